@@ -1,0 +1,114 @@
+// Runs on the machine's own Node.js: installs and builds what is missing or out of date, then runs one command
+// of this repository on the runtime that the project brings.
+import { spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { accessSync, constants, existsSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const root = fileURLToPath(new URL('../..', import.meta.url))
+const modules = path.join(root, 'node_modules')
+const stamp = path.join(modules, '.zolvar-setup')
+const runtimePackage = `node-${process.platform === 'win32' ? 'win' : process.platform}-${process.arch}`
+const runtime = path.join(modules, runtimePackage, 'bin', process.platform === 'win32' ? 'node.exe' : 'node')
+
+// The programs that the tests call, with the Debian package that brings each.
+const TEST_PROGRAMS = [
+  ['git', 'git'],
+  ['rg', 'ripgrep'],
+  ['sshd', 'openssh-server'],
+  ['ssh-agent', 'openssh-client'],
+]
+
+function run(command, args, options = {}) {
+  const result = spawnSync(command, args, { cwd: root, stdio: 'inherit', ...options })
+  if (result.error) {
+    console.error(`${command}: ${result.error.message}`)
+    process.exit(1)
+  }
+  return result.status ?? 1
+}
+
+function must(command, args, options) {
+  const status = run(command, args, options)
+  if (status !== 0) process.exit(status)
+}
+
+function onPath(program) {
+  const folders = [...(process.env.PATH ?? '').split(path.delimiter), '/usr/sbin', '/usr/local/sbin']
+  return folders.some((folder) => {
+    try {
+      accessSync(path.join(folder || '.', program), constants.X_OK)
+      return true
+    } catch {
+      return false // not in this folder
+    }
+  })
+}
+
+function setUpPackages() {
+  const wanted = createHash('sha256')
+    .update(readFileSync(path.join(root, 'package-lock.json')))
+    .digest('hex')
+  const current = existsSync(stamp) && existsSync(runtime) ? readFileSync(stamp, 'utf8') : ''
+  if (current !== wanted) {
+    // Standard output belongs to the program that follows, so npm's own goes to standard error.
+    must('npm', ['ci', '--no-fund', '--no-audit'], { stdio: ['ignore', 2, 2], shell: process.platform === 'win32' })
+    if (!existsSync(runtime)) {
+      console.error(`No runtime for this system: ${runtimePackage} is not among the project's packages.`)
+      process.exit(1)
+    }
+  }
+  must(runtime, ['app/scripts/build.ts'], { stdio: ['ignore', 2, 2] })
+  // Written again even when nothing changed: its time tells bin/zolvar-headless that set-up is newer than the lock file.
+  writeFileSync(stamp, wanted)
+}
+
+function setUpTestPrograms() {
+  const missing = TEST_PROGRAMS.filter(([program]) => !onPath(program))
+  if (!missing.length) return
+  const debianRoot = process.getuid?.() === 0 && onPath('apt-get')
+  if (debianRoot) {
+    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+    run('apt-get', ['update', '-q'], { stdio: ['ignore', 'ignore', 2], env })
+    const packages = missing.map(([, name]) => name)
+    run('apt-get', ['install', '-qy', '--no-install-recommends', ...packages], { stdio: ['ignore', 'ignore', 2], env })
+  }
+  for (const [program, name] of missing.filter(([p]) => !onPath(p)))
+    console.error(`Missing program: ${program} (Debian package ${name}); the tests that need it are skipped.`)
+}
+
+const tool = (name, entry) => path.join(modules, name, entry)
+const checks = [
+  ['format and lint', () => run(runtime, [tool('@biomejs/biome', 'bin/biome'), 'check', '--error-on-warnings', '.'])],
+  ['types', () => run(runtime, [tool('typescript', 'bin/tsc'), '-p', 'app'])],
+]
+
+const commands = {
+  setup() {},
+  start: (args) => run(runtime, ['app/src/headless/main.ts', 'repl', ...args]),
+  check() {
+    for (const [name, check] of checks) {
+      console.log(`— ${name}`)
+      const status = check()
+      if (status !== 0) return status
+    }
+    return 0
+  },
+  test(args) {
+    setUpTestPrograms()
+    const status = args.length ? 0 : commands.check()
+    if (status !== 0) return status
+    return run(runtime, [tool('vitest', 'vitest.mjs'), 'run', '--root', 'app', ...args])
+  },
+  bench: (args) => run(runtime, ['app/scripts/bench.ts', ...args]),
+}
+
+const [name = 'setup', ...args] = process.argv.slice(2)
+const command = Object.hasOwn(commands, name) ? commands[name] : null
+if (!command) {
+  console.error(`Unknown command: ${name}. One of: ${Object.keys(commands).join(', ')}`)
+  process.exit(2)
+}
+setUpPackages()
+process.exitCode = command(args) ?? 0

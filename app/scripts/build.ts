@@ -1,0 +1,29 @@
+// Makes what the program needs under app/build: today the launcher of the core.
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+
+const app = path.resolve(import.meta.dirname, '..')
+
+function writeIfChanged(file: string, content: string, mode: number) {
+  if (existsSync(file) && readFileSync(file, 'utf8') === content) return
+  mkdirSync(path.dirname(file), { recursive: true })
+  writeFileSync(file, content)
+  chmodSync(file, mode)
+}
+
+function buildCoreLauncher() {
+  const entry = path.join(app, 'src/zolvar-core/main.ts')
+  if (process.platform === 'win32') {
+    writeIfChanged(
+      path.join(app, 'build/zolvar-core/zolvar-core.cmd'),
+      `@"${process.execPath}" "${entry}" %*\r\n`,
+      0o755,
+    )
+    return
+  }
+  const quote = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
+  const script = `#!/bin/sh\nexec ${quote(process.execPath)} ${quote(entry)} "$@"\n`
+  writeIfChanged(path.join(app, 'build/zolvar-core/zolvar-core'), script, 0o755)
+}
+
+buildCoreLauncher()
