@@ -1,0 +1,32 @@
+// Replaces a file in one step, so that a reader or a crash never meets half of it.
+import { randomBytes } from 'node:crypto'
+import { copyFileSync, mkdirSync, renameSync, rmSync, type WriteFileOptions, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+
+export function atomicWriteFileSync(dest: string, data: string | NodeJS.ArrayBufferView, options?: WriteFileOptions) {
+  replaceFile(dest, (temporary) => writeFileSync(temporary, data, options))
+}
+
+/** The destination comes first. */
+export function atomicCopyFileSync(dest: string, src: string) {
+  replaceFile(dest, (temporary) => copyFileSync(src, temporary))
+}
+
+function replaceFile(dest: string, fill: (temporary: string) => void) {
+  const dir = dirname(dest)
+  mkdirSync(dir, { recursive: true })
+  // Beside the destination: a rename is atomic only within one file system.
+  const unique = `${process.pid}-${Date.now()}-${randomBytes(4).toString('hex')}`
+  const temporary = join(dir, `.zolvar-atomic-${unique}.tmp`)
+  try {
+    fill(temporary)
+    renameSync(temporary, dest)
+  } catch (error) {
+    try {
+      rmSync(temporary, { force: true })
+    } catch {
+      // The first error is the one that tells what went wrong.
+    }
+    throw error
+  }
+}
