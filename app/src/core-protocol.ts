@@ -52,6 +52,7 @@ export interface LlmTransport {
   /** The complete header map of a request: nothing is added to it, authentication included. */
   headers?: Record<string, string>
   authMode?: string
+  model?: string
 }
 
 export interface CoreEmbeddingConfig {
