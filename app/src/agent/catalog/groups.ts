@@ -1,0 +1,95 @@
+// The order of all tools, the index by name, and the name lists of turns that have no window.
+import { AGENTS_MD_PROPOSE_TOOL } from './agents-md-tool.ts'
+import { BROWSER_TOOLS } from './browser-tools.ts'
+import { CAMERA_TOOL, DESKTOP_CAMERA_PTZ_TOOL, DESKTOP_CAMERA_TOOL } from './camera-tools.ts'
+import { CODEBASE_TOOL, GLOB_TOOL, GRAPH_TOOLS, GREP_TOOL, LSP_TOOL, READ_SYMBOL_TOOL } from './code-search-tools.ts'
+import { COMPUTER_TOOL } from './computer-tools.ts'
+import { GOAL_START_TOOL, GOAL_TOOLS, GOAL_UPDATE_TOOL } from './goal-tools.ts'
+import { HOST_TOOLS } from './host-tools.ts'
+import { MCP_MANAGE_TOOL, MCP_TOOL_SCHEMA_TOOL } from './mcp-tools.ts'
+import { MEMORY_TOOLS, SESSION_RECALL_TOOL } from './memory-tools.ts'
+import type { ToolDef } from './params.ts'
+import { PEER_TOOLS } from './peer-tools.ts'
+import { PET_TOOLS } from './pet-tools.ts'
+import { PLAN_TOOLS } from './plan-tools.ts'
+import { AGENT_CAPABILITY_TOOL, AGENT_INSPECT_TOOL } from './self-tools.ts'
+import { CLARIFY_TOOL, FAN_OUT_TOOL, SESSION_TOOL, SESSION_WORKSPACE_TOOL } from './session-tools.ts'
+import { SKILL_CREATE_TOOL, SKILL_DELETE_TOOL, SKILL_UPDATE_TOOL } from './skill-tools.ts'
+import { SSH_TOOL } from './ssh-tool.ts'
+import { SUBAGENT_STATUS_TOOL, SUBAGENT_TOOL } from './subagent-tools.ts'
+import { WEB_TOOLS } from './web-tools.ts'
+import { WORKTREE_TOOL } from './worktree-tool.ts'
+
+/** The order is what the model sees; a change of it changes the agent's behaviour. */
+export const ALL_STATIC_TOOLS: readonly ToolDef[] = [
+  ...HOST_TOOLS,
+  ...WEB_TOOLS,
+  ...BROWSER_TOOLS,
+  CODEBASE_TOOL,
+  GREP_TOOL,
+  GLOB_TOOL,
+  READ_SYMBOL_TOOL,
+  LSP_TOOL,
+  ...GRAPH_TOOLS,
+  AGENTS_MD_PROPOSE_TOOL,
+  SKILL_CREATE_TOOL,
+  SKILL_DELETE_TOOL,
+  SKILL_UPDATE_TOOL,
+  ...MEMORY_TOOLS,
+  SESSION_RECALL_TOOL,
+  ...PLAN_TOOLS,
+  MCP_TOOL_SCHEMA_TOOL,
+  MCP_MANAGE_TOOL,
+  CLARIFY_TOOL,
+  SESSION_TOOL,
+  SESSION_WORKSPACE_TOOL,
+  FAN_OUT_TOOL,
+  SUBAGENT_TOOL,
+  SUBAGENT_STATUS_TOOL,
+  COMPUTER_TOOL,
+  CAMERA_TOOL,
+  DESKTOP_CAMERA_TOOL,
+  DESKTOP_CAMERA_PTZ_TOOL,
+  SSH_TOOL,
+  WORKTREE_TOOL,
+  ...PEER_TOOLS,
+  // Last, since they are for what the other tools leave unexplained.
+  AGENT_INSPECT_TOOL,
+  AGENT_CAPABILITY_TOOL,
+]
+
+/** Offered only where their condition holds, yet found by name and validated like the others. */
+export const CONDITIONAL_TOOLS: readonly ToolDef[] = [GOAL_START_TOOL, GOAL_UPDATE_TOOL, ...GOAL_TOOLS, ...PET_TOOLS]
+
+export const ALL_KNOWN_TOOLS: readonly ToolDef[] = [...ALL_STATIC_TOOLS, ...CONDITIONAL_TOOLS]
+
+const BY_NAME: ReadonlyMap<string, ToolDef> = new Map(ALL_KNOWN_TOOLS.map((tool) => [tool.function.name, tool]))
+
+/** The static tools of every turn that runs without a window. */
+export const PLAN_RUNTIME_TOOL_NAMES: readonly string[] = [
+  'host_exec',
+  'fs_read_file',
+  'fs_edit',
+  'fs_write_file',
+  'fs_list_dir',
+  'web_fetch',
+  'web_search',
+  'mcp_tool_schema',
+  'mcp_manage',
+  'agent_inspect',
+  'agent_capability',
+]
+
+/** Tools that only the window carries out. */
+export const RENDERER_ONLY_TOOLS: readonly string[] = ['agent_clarify', 'session_new', 'session_set_workspace']
+
+/** What a chat channel's turns add; there the main process carries the tool out. */
+export const CHANNEL_RUNTIME_TOOL_NAMES: readonly string[] = ['session_set_workspace']
+
+export function getToolByName(name: string | null | undefined): ToolDef | null {
+  return BY_NAME.get(name ?? '') ?? null
+}
+
+export function toolsByNames(names: readonly string[] | null | undefined): ToolDef[] {
+  return (names ?? []).flatMap((name) => getToolByName(name) ?? [])
+}

@@ -1,0 +1,35 @@
+// How a server's tool becomes an agent tool name, and how such names are recognised. Nobody else builds or tests them.
+
+/** The limit that model interfaces set on tool names. */
+const MCP_TOOL_NAME_MAX = 64
+const LONG_FORM_SERVER_MAX = 24
+
+/** The system's own tools that share the prefix; no server registers them. */
+export const MCP_BUILTIN_TOOL_NAMES: readonly string[] = Object.freeze(['mcp_tool_schema', 'mcp_manage'])
+
+const sanitizeMcpNamePart = (part: string | null | undefined) => (part ?? '').replace(/[^A-Za-z0-9_-]/g, '_')
+
+/** 32-bit FNV-1a over UTF-16 code units, in base 36. */
+export function simpleHash(text: string): string {
+  let hash = 2166136261
+  for (let i = 0; i < text.length; i++) hash = Math.imul(hash ^ text.charCodeAt(i), 16777619)
+  return (hash >>> 0).toString(36)
+}
+
+export function encodeMcpToolName(serverId: string, toolName: string): string {
+  const combined = `${serverId}__${toolName}`
+  const name = `mcp_${sanitizeMcpNamePart(combined)}`
+  if (name.length <= MCP_TOOL_NAME_MAX) return name
+  return `mcp_${sanitizeMcpNamePart(serverId).slice(0, LONG_FORM_SERVER_MAX)}_${simpleHash(combined)}`
+}
+
+/** What all short-form tool names of a server begin with; '' when no prefix is safe to match by. */
+export function mcpToolNamePrefix(serverId: string | null | undefined): string {
+  const id = sanitizeMcpNamePart(serverId)
+  const prefix = `mcp_${id}__`
+  return id && prefix.length <= MCP_TOOL_NAME_MAX ? prefix : ''
+}
+
+export function isMcpServerToolName(name: unknown): boolean {
+  return typeof name === 'string' && name.startsWith('mcp_') && !MCP_BUILTIN_TOOL_NAMES.includes(name)
+}
