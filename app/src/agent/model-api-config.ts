@@ -41,7 +41,9 @@ export interface CustomModel extends RequestDecorations {
   channelPolicy?: unknown
 }
 
-/** The content of model-settings.json after normalisation; every key is in plain text here. */
+export const MODEL_SETTINGS_FILE = 'model-settings.json'
+
+/** The content of that file after normalisation; every key is in plain text here. */
 export interface ModelSettings extends ModelRuntimeValues, RequestDecorations {
   textModel: string
   model?: string
