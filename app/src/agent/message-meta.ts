@@ -3,7 +3,7 @@
 /** Recognised only at the very start of a stored text. */
 export const MESSAGE_META_PREFIX = '【Zadizediva】'
 // Compact JSON escapes line feeds, so the first "}" before a line feed ends the record.
-const MESSAGE_META_RE = new RegExp(`^${MESSAGE_META_PREFIX}(\\{[^]*?\\})\\n([^]*)$`)
+const MESSAGE_META_RE = new RegExp(`^${MESSAGE_META_PREFIX}(\\{.*?\\})\\n(.*)$`, 's')
 
 const ATTACHMENT_META_KEYS = ['path', 'workspaceRelative', 'absolutePath', 'originalName', 'mime'] as const
 const META_STRING_MAX = 20_000
