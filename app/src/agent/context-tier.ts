@@ -141,9 +141,9 @@ export function resolveModelFacts(settings: ModelSettingsInput, route: string | 
     case 'plain': {
       const match = matchPlainRoute(settings, parsed.name)
       if (match && 'custom' in match) return { ...facts, ...customModelFacts(match.custom) }
-      // The row that the request will go to, or its tier would be that of another supplier's models.
-      const modelId = match?.modelId ?? parsed.name
-      return { ...facts, modelId, ...supplierModelFacts(match?.supplier ?? firstUsableSupplier(settings), modelId) }
+      // The row that the request will go to, or the tier would be that of another supplier's models.
+      const supplier = match?.supplier ?? firstUsableSupplier(settings)
+      return { ...facts, modelId: parsed.name, ...supplierModelFacts(supplier, parsed.name) }
     }
   }
 }

@@ -202,7 +202,7 @@ const topLevelConfig = (settings: ModelSettingsInput) =>
 const builtinConfig = (settings: ModelSettingsInput) =>
   asConfig(settings?.builtinBaseUrl, settings?.builtinApiKey, settings?.textModel, requestOptionsFrom(settings))
 
-const findSupplier = (settings: ModelSettingsInput, id: string) =>
+export const findSupplier = (settings: ModelSettingsInput, id: string) =>
   listSuppliers(settings).find((supplier) => String(supplier.id ?? '') === id)
 
 /** The first usable supplier that declares this model and has it switched on. */
@@ -215,20 +215,15 @@ function findModelSupplier(settings: ModelSettingsInput, modelId: string): Model
   )
 }
 
-export type PlainRouteMatch =
-  { custom: CustomModel } | { supplier: ModelSupplier; modelId: string; namesSupplier?: boolean }
-
-/**
- * Who a bare name means: a defined model, then a model of a supplier, then a supplier itself, with its default model.
- * The command line names suppliers in this last way.
- */
-export function matchPlainRoute(settings: ModelSettingsInput, name: string): PlainRouteMatch | undefined {
+/** Who a bare model name means: a defined model, else the supplier that the request will go to. */
+export function matchPlainRoute(
+  settings: ModelSettingsInput,
+  name: string,
+): { custom: CustomModel } | { supplier: ModelSupplier } | undefined {
   const custom = listCustomModels(settings).find((model) => model.name === name)
   if (custom) return { custom }
-  const offering = findModelSupplier(settings, name)
-  if (offering) return { supplier: offering, modelId: name }
-  const named = findSupplier(settings, name)
-  return named && { supplier: named, modelId: pickSupplierModelId(named), namesSupplier: true }
+  const supplier = findModelSupplier(settings, name)
+  return supplier && { supplier }
 }
 
 export function resolveSupplierApiConfig(settings: ModelSettingsInput, supplierId?: string | null): ApiConfig {
@@ -299,7 +294,7 @@ export function resolveApiConfigForRoute(
     case 'plain': {
       const match = matchPlainRoute(settings, parsed.name)
       if (match)
-        return 'custom' in match ? customConfig(settings, match.custom) : supplierConfig(match.supplier, match.modelId)
+        return 'custom' in match ? customConfig(settings, match.custom) : supplierConfig(match.supplier, parsed.name)
       if (!strict) return resolveDefaultApiConfig(settings)
       const single = topLevelConfig(settings)
       return isUsableApiConfig(single) ? single : asConfig()

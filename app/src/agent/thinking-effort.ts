@@ -1,0 +1,74 @@
+// The thinking levels that a user can pick, and whether a model takes them. Only a model that declares support ever
+// receives the field.
+import {
+  findSupplier,
+  listCustomModels,
+  type ModelSettingsInput,
+  matchPlainRoute,
+  parseModelRoute,
+} from './model-api-config.ts'
+
+export const THINKING_EFFORT_FIELD = 'reasoning_effort'
+export const THINKING_SUPPORTED = 'supported'
+
+export type ThinkingLevelId = 'default' | 'off' | 'low' | 'medium' | 'high'
+export type ThinkingSupport = 'supported' | 'unsupported' | ''
+
+export interface ThinkingLevel {
+  id: ThinkingLevelId
+  label: string
+  /** The request value; empty: the field is not sent and the endpoint decides. */
+  value: string
+}
+
+const DEFAULT_LEVEL: ThinkingLevel = { id: 'default', label: 'Default', value: '' }
+
+export const THINKING_LEVELS: readonly ThinkingLevel[] = [
+  DEFAULT_LEVEL,
+  { id: 'off', label: 'Off', value: 'none' },
+  { id: 'low', label: 'Low', value: 'low' },
+  { id: 'medium', label: 'Medium', value: 'medium' },
+  { id: 'high', label: 'High', value: 'high' },
+]
+export const DEFAULT_ONLY_LEVELS: readonly ThinkingLevel[] = [DEFAULT_LEVEL]
+
+/** Takes ids and request values alike: the page sends values, the host turns them back into levels. */
+function findLevel(idOrValue: unknown): ThinkingLevel {
+  return THINKING_LEVELS.find(({ id, value }) => id === idOrValue || value === idOrValue) ?? DEFAULT_LEVEL
+}
+
+export const normalizeThinkingLevel = (idOrValue: unknown): ThinkingLevelId => findLevel(idOrValue).id
+export const thinkingEffortValue = (id: unknown): string => findLevel(id).value
+export const thinkingEffortLabel = (id: unknown): string => findLevel(id).label
+
+export function normalizeThinkingSupport(value: unknown): ThinkingSupport {
+  return value === 'supported' || value === 'unsupported' ? value : ''
+}
+
+export const isThinkingSupported = (support: unknown) => normalizeThinkingSupport(support) === THINKING_SUPPORTED
+
+export const thinkingLevelsForSupport = (support: unknown) =>
+  isThinkingSupported(support) ? THINKING_LEVELS : DEFAULT_ONLY_LEVELS
+
+/** Looked up where the request goes: two suppliers with a model of one name keep their own declarations. */
+export function thinkingSupportFromSettings(
+  settings: ModelSettingsInput,
+  modelId: string | null | undefined,
+  route: string | null | undefined,
+): ThinkingSupport {
+  const parsed = parseModelRoute(route)
+  if (parsed.kind === 'custom') {
+    const model = listCustomModels(settings).find(({ id }) => id === parsed.customId)
+    return normalizeThinkingSupport(model?.thinkingSupport)
+  }
+  if (parsed.kind === 'builtin' && parsed.supplierId) {
+    const id = parsed.modelId || modelId || ''
+    return normalizeThinkingSupport(findSupplier(settings, parsed.supplierId)?.thinkingSupportByModel?.[id])
+  }
+  const name = String(modelId ?? '').trim()
+  const match = name ? matchPlainRoute(settings, name) : undefined
+  if (!match) return ''
+  return normalizeThinkingSupport(
+    'custom' in match ? match.custom.thinkingSupport : match.supplier.thinkingSupportByModel?.[name],
+  )
+}
