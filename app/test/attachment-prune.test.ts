@@ -38,7 +38,12 @@ test('shrinks real pictures in place, upright and in their format', async () => 
       create: { width, height, channels: 3, background: 'red', noise: { type: 'gaussian', mean: 128, sigma: 60 } },
     })
   await noise(800, 600).png().toFile(join(dir, 'a.png'))
-  await noise(800, 600).withMetadata({ orientation: 6 }).jpeg({ quality: 100 }).toFile(join(dir, 'b.JPG'))
+  const black = {
+    input: { create: { width: 800, height: 300, channels: 3, background: 'black' } },
+    gravity: 'north',
+  } as const
+  const lying = noise(800, 600).composite([black]).withMetadata({ orientation: 6 }) // its top belongs on the right
+  await lying.jpeg({ quality: 100 }).toFile(join(dir, 'b.JPG'))
   writeFileSync(join(dir, 'c.png'), Buffer.alloc(MB, 'no picture'))
 
   const report = await pruneAttachmentImages({ target, limits })
@@ -46,6 +51,8 @@ test('shrinks real pictures in place, upright and in their format', async () => 
   expect(readdirSync(dir).sort()).toEqual(['a.png', 'b.JPG', 'c.png'])
   expect(await sharp(join(dir, 'a.png')).metadata()).toMatchObject({ format: 'png', width: 100, height: 75 })
   expect(await sharp(join(dir, 'b.JPG')).metadata()).toMatchObject({ format: 'jpeg', width: 75, height: 100 })
+  const right = await sharp(join(dir, 'b.JPG')).extract({ left: 45, top: 0, width: 30, height: 100 }).toBuffer()
+  expect((await sharp(right).stats()).channels[0]!.mean).toBeLessThan(5)
   expect(readFileSync(join(dir, 'c.png'), 'latin1')).toContain('no picture')
 })
 

@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process'
+import { pbkdf2 } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -16,6 +17,7 @@ test('collects lines and appends them in order', async () => {
   expect(existsSync(file)).toBe(false)
   await vi.waitFor(() => expect(read(file)).toBe('1\n2\n'))
 
+  for (let i = 0; i < 8; i++) pbkdf2('', '', 20_000, 64, 'sha512', () => {}) // keeps the threads that write files busy
   log.write('3\n')
   log.flush() // still on its way when the next lines are forced out
   log.write('4\n')
@@ -71,8 +73,10 @@ test('emptied lines do not come back', async () => {
 test('everything written is there after the process has ended', () => {
   const file = join(tempDir(), 'a.log')
   const script = `
+    import { pbkdf2 } from 'node:crypto'
     const { getRotatingLog } = await import(${JSON.stringify(join(import.meta.dirname, '../../src/logs/rotating-log.ts'))})
     const log = getRotatingLog(${JSON.stringify(file)})
+    for (let i = 0; i < 8; i++) pbkdf2('', '', 20_000, 64, 'sha512', () => {})
     log.write('in flight\\n')
     log.flush()
     log.write('pending\\n')
