@@ -1,0 +1,344 @@
+// What the agent may do without asking, what needs the user's consent once, and what is never allowed.
+import path from 'node:path'
+import { READ_ONLY_ACTIONS } from '../computer/actions.ts'
+import { commandMayWrite, matchDangerousCommand, matchSystemInstall, NETWORK_COMMAND_RE } from './shell-policy.ts'
+
+export {
+  commandMayWrite,
+  DENY_COMMAND_WORDS,
+  matchDangerousCommand,
+  matchSystemInstall,
+  runsScriptInterpreter,
+  SANDBOX_DENY_LIST,
+  stripShellQuotedSegments,
+} from './shell-policy.ts'
+
+/** From the strictest to the loosest; the settings show them in this order. */
+export const SANDBOX_MODES = Object.freeze(['read-only', 'workspace-write', 'danger-full-access'] as const)
+export type SandboxMode = (typeof SANDBOX_MODES)[number]
+export const DEFAULT_SANDBOX_MODE: SandboxMode = 'workspace-write'
+
+export interface SandboxModeMeta {
+  id: SandboxMode
+  label: string
+  desc: string
+  allowsWorkspaceWrite: boolean
+  allowsNetwork: boolean
+}
+
+export const SANDBOX_MODE_META: Readonly<Record<SandboxMode, Readonly<SandboxModeMeta>>> = Object.freeze({
+  'read-only': Object.freeze({
+    id: 'read-only',
+    label: '只读',
+    desc: '只看不改：写文件和跑改文件的命令都会先问你一次。',
+    allowsWorkspaceWrite: false,
+    allowsNetwork: false,
+  }),
+  'workspace-write': Object.freeze({
+    id: 'workspace-write',
+    label: '工作区内可写（默认）',
+    desc: '工作区里随便改；写工作区之外、装到系统目录这类动作会先问你一次。',
+    allowsWorkspaceWrite: true,
+    allowsNetwork: true,
+  }),
+  'danger-full-access': Object.freeze({
+    id: 'danger-full-access',
+    label: '完全放开',
+    desc: '整盘可写可跑，适合装环境/改系统。只在你完全信任当前任务时用。',
+    allowsWorkspaceWrite: true,
+    allowsNetwork: true,
+  }),
+})
+
+/** Approvals are remembered per category. */
+export const SANDBOX_CATEGORIES = Object.freeze({
+  READ: 'read',
+  WRITE: 'write',
+  NETWORK: 'network',
+  DANGEROUS: 'dangerous',
+  OS_CONTROL: 'os-control',
+} as const)
+export type SandboxCategory = (typeof SANDBOX_CATEGORIES)[keyof typeof SANDBOX_CATEGORIES]
+
+/** All paths are absolute and already resolved. */
+export interface SandboxContext {
+  mode?: SandboxMode
+  /** The first one is also the base of relative paths when there is no `cwd`. */
+  workspaceRoots?: readonly string[]
+  /** The application's own data, log and agent-home folders. */
+  internalRoots?: readonly string[]
+  cwd?: string | null
+  /** The command or path is on the SSH host. */
+  remote?: boolean
+  /** What `~` stands for; empty when unknown. */
+  homeDir?: string
+}
+
+export interface SandboxDecision {
+  action: 'allow' | 'ask' | 'deny'
+  category: SandboxCategory
+  /** For the user's approval card and for the model. */
+  reason: string
+  mode: SandboxMode
+  /** What an approval is remembered by; may be empty. */
+  path?: string
+  /** The target, for people. */
+  detail?: string
+  /** What an approval of a computer action is remembered by: the machine. */
+  scope?: string
+}
+
+export interface SandboxRefusal {
+  ok: false
+  errorCode: string
+  error: string
+  retryable: false
+  sandboxMode: SandboxMode
+}
+
+export function normalizeSandboxMode(value: unknown): SandboxMode {
+  const text = typeof value === 'string' ? value.trim().toLowerCase() : ''
+  return SANDBOX_MODES.find((mode) => mode === text) ?? DEFAULT_SANDBOX_MODE
+}
+
+const FULL_ACCESS_REASON = '当前为完全放开档，直接放行。'
+const DETAIL_MAX_CHARS = 200
+
+export function decideShellCommand(command: unknown, context: SandboxContext = {}): SandboxDecision {
+  const text = String(command ?? '')
+  const mode = normalizeSandboxMode(context.mode)
+  const meta = SANDBOX_MODE_META[mode]
+  const where = context.remote === true ? '远端工作区' : '工作区'
+  const brief = text.slice(0, DETAIL_MAX_CHARS)
+
+  // Before the mode is looked at: no mode lifts this refusal.
+  const refused = matchDangerousCommand(text)
+  if (refused)
+    return {
+      action: 'deny',
+      category: 'dangerous',
+      reason: '这条命令属于任何档位都不放行的高危操作（磁盘/系统/关机/提权类）。',
+      mode,
+      detail: String(refused),
+    }
+
+  const writes = commandMayWrite(text)
+  const network = NETWORK_COMMAND_RE.test(text)
+  if (mode === 'danger-full-access')
+    return {
+      action: 'allow',
+      category: writes ? 'write' : network ? 'network' : 'read',
+      reason: FULL_ACCESS_REASON,
+      mode,
+    }
+  if (!writes) {
+    if (!network || meta.allowsNetwork)
+      return { action: 'allow', category: 'read', reason: '只读命令，直接放行。', mode }
+    const reason = `当前档位「${meta.label}」默认不出网；这条命令会联网。`
+    return { action: 'ask', category: 'network', reason, mode, detail: brief }
+  }
+
+  const tokens = extractPathTokens(text).filter((token) => !isHarmlessTarget(token))
+  const resolved = tokens.map((token) => resolveToken(token, context))
+  const writeRoots = [...(context.workspaceRoots ?? []), ...(context.internalRoots ?? [])]
+  const caseInsensitive = ignoresCase(context)
+  const outside = resolved.filter(
+    (target) => !/^[a-z]:\\?$/i.test(target) && !isUnderAny(target, writeRoots, caseInsensitive),
+  )
+  if (!meta.allowsWorkspaceWrite)
+    return {
+      action: 'ask',
+      category: 'write',
+      reason: `当前档位「${meta.label}」不写文件；这条命令会落盘。`,
+      mode,
+      path: outside[0] ?? resolved[0] ?? '',
+      detail: (outside[0] ?? tokens[0] ?? text).slice(0, DETAIL_MAX_CHARS),
+    }
+  if (outside.length > 0)
+    return {
+      action: 'ask',
+      category: 'write',
+      reason: `这条命令会写${where}之外的路径；当前档位「${meta.label}」需要你同意一次。`,
+      mode,
+      path: outside[0],
+      detail: outside.slice(0, 5).join(', '),
+    }
+  const install = matchSystemInstall(text)
+  if (install) {
+    const reason = `这条命令会装到${where}之外（${install}）；当前档位「${meta.label}」需要你同意一次。`
+    return { action: 'ask', category: 'write', reason, mode, detail: brief }
+  }
+  return { action: 'allow', category: 'write', reason: `写操作落在${where}内，直接放行。`, mode }
+}
+
+/** Compares the path as it is given: a caller that follows links passes the real path and the roots' real paths. */
+export function decideFsWrite(absPath: string, context: SandboxContext = {}): SandboxDecision {
+  const target = String(absPath ?? '')
+  const mode = normalizeSandboxMode(context.mode)
+  const { label, allowsWorkspaceWrite } = SANDBOX_MODE_META[mode]
+  const where = context.remote === true ? '远端工作区' : '工作区'
+  const caseInsensitive = ignoresCase(context)
+  const allow = (reason: string): SandboxDecision => ({ action: 'allow', category: 'write', reason, mode })
+  const ask = (reason: string): SandboxDecision => ({ action: 'ask', category: 'write', reason, mode, detail: target })
+
+  if (mode === 'danger-full-access') return allow(FULL_ACCESS_REASON)
+  if (isUnderAny(target, context.internalRoots, caseInsensitive))
+    return allow('本机内部目录（账本/日志/技能），直接放行。')
+  if (!allowsWorkspaceWrite) return ask(`当前档位「${label}」不写文件。`)
+  if (isUnderAny(target, context.workspaceRoots, caseInsensitive)) return allow(`写入落在${where}内，直接放行。`)
+  return ask(`目标不在${where}内；当前档位「${label}」需要你同意一次。`)
+}
+
+export function decideOsControlAction(
+  action: unknown,
+  options: { mode?: SandboxMode; remote?: boolean; hostKey?: string } = {},
+): SandboxDecision {
+  const name = String(action ?? '')
+  const mode = normalizeSandboxMode(options.mode)
+  const category = 'os-control'
+  if (READ_ONLY_ACTIONS.has(name))
+    return { action: 'allow', category, reason: '截屏/等待/列窗口属只读，电脑控制开关已同意。', mode }
+  if (mode === 'danger-full-access') return { action: 'allow', category, reason: FULL_ACCESS_REASON, mode }
+  const machine = options.remote ? '远端主机' : '本机'
+  const remoteScope = options.hostKey ? `remote-host:${options.hostKey}` : 'remote-host'
+  return {
+    action: 'ask',
+    category,
+    reason: `当前档位「${SANDBOX_MODE_META[mode].label}」下，操作${machine}鼠标/键盘需要你同意一次（本会话有效）。`,
+    mode,
+    detail: `动作：${name}`,
+    scope: options.remote ? remoteScope : 'local-host',
+  }
+}
+
+/** What the model is told when an action does not happen. Each cause has its code, and none is worth a retry. */
+export function sandboxErrorFor(
+  decision: SandboxDecision,
+  flags: { declined?: boolean; noChannel?: boolean; expired?: boolean } = {},
+): SandboxRefusal {
+  const mode = normalizeSandboxMode(decision?.mode)
+  const { label, allowsWorkspaceWrite } = SANDBOX_MODE_META[mode]
+  const [errorCode, opening] =
+    flags.noChannel === true
+      ? ['SANDBOX_NO_CHANNEL', '这个操作需要用户确认，但当前没有可用的确认通道（界面未连接/已关闭）。']
+      : flags.expired === true
+        ? ['SANDBOX_APPROVAL_TIMEOUT', '等待用户确认超时，按拒绝处理。']
+        : flags.declined === true
+          ? ['SANDBOX_DECLINED', '用户拒绝了一次越界操作。']
+          : ['SANDBOX_DENIED', `当前沙箱档位「${label}」拒绝了这个操作。`]
+  const advice =
+    errorCode !== 'SANDBOX_DENIED'
+      ? '不要重试同一操作；把你要做什么、为什么需要它说清楚，让用户手动执行，或请用户调整档位。'
+      : allowsWorkspaceWrite
+        ? '不要重试；把操作限制在工作区内，或者请用户同意/调整档位。'
+        : '不要重试；改成只读做法，或者请用户切到「工作区内可写」/「完全放开」档。'
+  const reason = decision?.reason ? `（${decision.reason}）` : ''
+  const detail = decision?.detail ? ` 目标：${decision.detail.slice(0, DETAIL_MAX_CHARS)}` : ''
+  return { ok: false, errorCode, error: `${opening}${reason}${detail} ${advice}`, retryable: false, sandboxMode: mode }
+}
+
+const ABSOLUTE_RE = /^(?:[a-z]:[\\/]|\\\\|\/)/i
+const PATH_TOKEN_MAX_CHARS = 400
+
+/** The texts of a command that may be paths, unresolved, in order of appearance. */
+export function extractPathTokens(command: unknown): string[] {
+  const text = String(command ?? '')
+  const tokens: string[] = []
+  const seen = new Set<string>()
+  const switchRe = /[a-z]:[\\/]|\\/i.test(text) ? /^\/[a-z]{1,4}$/i : /^\/[a-z]{1,2}$/i
+
+  function consider(word: string, redirected = false) {
+    const token = word.replace(/^["']/, '').replace(/["']$/, '')
+    if (!token || token.length > PATH_TOKEN_MAX_CHARS || switchRe.test(token)) return
+    if (!ABSOLUTE_RE.test(token) && (token.startsWith('-') || !/[\\/]/.test(token))) return
+    const bare = trimRun(token, '>&|', '>&|;,)')
+    if (bare.length < 2 && bare !== '-' && bare !== '/') return
+    if (redirected && seen.has(bare)) return
+    seen.add(bare)
+    tokens.push(bare)
+  }
+  for (const [word] of text.matchAll(/"[^"]*"|'[^']*'|\S+/g)) {
+    consider(word)
+    // A redirect may stand against the words around it: `2>/var/x`, `echo hi>../x`.
+    if (!/^["']/.test(word)) for (const target of word.split('>').slice(1)) consider(target, true)
+  }
+
+  // Absolute paths inside quotes and behind `=`: `of=/path`, `--out=/path`, a path in inline code.
+  const starts = /(?<![^\s='"`([{;,])(?:[a-z]:[\\/]|\\\\|\/)/gi
+  const ends = /[\s'"`)\]};&|,]|$/g
+  let end = 0
+  for (const { index } of text.matchAll(starts)) {
+    // Several starts may share one end (`/a=/b`), which is looked for only once.
+    if (end <= index) {
+      ends.lastIndex = index
+      end = ends.exec(text)?.index ?? text.length
+      while (text[end - 1] === '>') end--
+    }
+    const length = end - index
+    if (length < 2 || length > PATH_TOKEN_MAX_CHARS) continue
+    const token = text.slice(index, end)
+    if (switchRe.test(token) || seen.has(token)) continue
+    seen.add(token)
+    tokens.push(token)
+  }
+  return tokens
+}
+
+function trimRun(text: string, leading: string, trailing: string): string {
+  let start = 0
+  let end = text.length
+  while (start < end && leading.includes(text[start]!)) start++
+  while (end > start && trailing.includes(text[end - 1]!)) end--
+  return text.slice(start, end)
+}
+
+/** Writing there discards the output. */
+const HARMLESS_TARGETS: ReadonlySet<string> = new Set([
+  '/dev/null',
+  '/dev/stdout',
+  '/dev/stderr',
+  '/dev/zero',
+  '/dev/urandom',
+  '/dev/random',
+  'nul',
+  '$null',
+])
+
+function isHarmlessTarget(token: string): boolean {
+  return HARMLESS_TARGETS.has(token.trim().toLowerCase().replaceAll('\\', '/'))
+}
+
+function resolveToken(token: string, { cwd, workspaceRoots, remote, homeDir }: SandboxContext): string {
+  const rules = remote === true ? path.posix : path
+  const base = cwd || workspaceRoots?.[0] || ''
+  try {
+    // Without a home the token stays as it is, and so lies under no root.
+    if (/^~(?:[\\/]|$)/.test(token)) return homeDir ? rules.resolve(homeDir, token.slice(2)) : token
+    if (remote === true) return path.posix.resolve('/', base, token)
+    return /^(?:[a-z]:[\\/]|\\\\)/i.test(token) ? path.win32.resolve(token) : path.resolve(base, token)
+  } catch {
+    return token // the process's own folder is gone; the text as written lies under no root either
+  }
+}
+
+/** An SSH host and every system but Windows tell `/srv/App` from `/srv/app`. */
+function ignoresCase(context: SandboxContext): boolean {
+  return context.remote !== true && process.platform === 'win32'
+}
+
+/** The one test for whether a path lies under a root. Purely textual: both are absolute and resolved. */
+export function isUnder(target: string, root: string, caseInsensitive = false): boolean {
+  const inner = comparablePath(target, caseInsensitive)
+  const outer = comparablePath(root, caseInsensitive)
+  if (!inner || !outer) return false
+  return inner === outer || inner.startsWith(outer + '/')
+}
+
+export function isUnderAny(target: string, roots: readonly string[] | undefined, caseInsensitive = false): boolean {
+  return (roots ?? []).some((root) => isUnder(target, root, caseInsensitive))
+}
+
+function comparablePath(text: string, caseInsensitive: boolean): string {
+  const trimmed = trimRun(String(text ?? '').replaceAll('\\', '/'), '', '/')
+  return caseInsensitive ? trimmed.toLowerCase() : trimmed
+}
