@@ -22,7 +22,9 @@ function buildCoreLauncher() {
     return
   }
   const quote = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
-  const script = `#!/bin/sh\nexec ${quote(process.execPath)} ${quote(entry)} "$@"\n`
+  // Without the cache, loading the compiler that strips the types doubles the time to the first answer.
+  const cache = quote(path.join(app, 'build/compile-cache'))
+  const script = `#!/bin/sh\nexport NODE_COMPILE_CACHE=${cache}\nexec ${quote(process.execPath)} ${quote(entry)} "$@"\n`
   writeIfChanged(path.join(app, 'build/zolvar-core/zolvar-core'), script, 0o755)
 }
 

@@ -537,7 +537,7 @@ interface SymbolQuery {
 
 export interface CoreFileRead {
   data: string
-  encoding: 'utf8' | 'base64'
+  encoding: string
   path: string
   size: number
   offset: number

@@ -1,0 +1,87 @@
+// Vectors of texts from the configured embedding endpoint.
+import { resolveLlmEndpoint } from '../agent/llm-request.ts'
+import type { CoreEmbeddingConfig } from '../core-protocol.ts'
+import { parseHttpStatus } from '../llm-reconnect-retry.ts'
+import { responseFailure, serviceMessage } from './llm/failure.ts'
+import { post } from './llm/request.ts'
+
+const BATCH_SIZE = 64
+const BATCHES_AT_ONCE = 4
+const TIMEOUT_MS = 60_000
+
+export interface Embedder {
+  /** One vector per text, in order. */
+  embed(texts: string[]): Promise<number[][]>
+}
+
+export function hasRemoteEmbedding(config: CoreEmbeddingConfig): boolean {
+  return !config.disabled && config.provider !== 'local' && !!config.baseUrl?.trim() && !!config.model?.trim()
+}
+
+function createJsonReader() {
+  const chunks: Buffer[] = []
+  return {
+    push(bytes: Buffer) {
+      chunks.push(bytes)
+      return false
+    },
+    isFinished: () => false,
+    finish(): unknown {
+      try {
+        return JSON.parse(Buffer.concat(chunks).toString())
+      } catch {
+        throw responseFailure('向量接口的回答不是 JSON')
+      }
+    },
+  }
+}
+
+function vectorsOf(answer: unknown, expected: number): number[][] {
+  const rows = (answer as { data?: { index?: number; embedding?: number[] }[] } | null)?.data
+  if (!Array.isArray(rows)) throw responseFailure(serviceMessage(answer) || '向量接口的回答里没有向量')
+  const vectors: (number[] | undefined)[] = new Array(expected).fill(undefined)
+  for (const [i, row] of rows.entries()) vectors[row.index ?? i] = row.embedding
+  if (vectors.length !== expected || !vectors.every((vector) => Array.isArray(vector) && vector.length))
+    throw responseFailure(`向量条数不匹配：请求 ${expected}，返回 ${rows.length}`)
+  return vectors as number[][]
+}
+
+export function createEmbedder(getConfig: () => CoreEmbeddingConfig): Embedder {
+  // Endpoints that refuse a wanted vector size get requests without one; the configuration may change under us.
+  const withoutDimensions = new Set<string>()
+
+  async function embedBatch(texts: string[], config: CoreEmbeddingConfig): Promise<number[][]> {
+    const { baseUrl, model, dimensions, headers } = config
+    const url = resolveLlmEndpoint(baseUrl, 'embeddings')
+    const endpoint = `${model} ${url}`
+    const sendsDimensions = !!dimensions && !withoutDimensions.has(endpoint)
+    // An empty text is refused by many services, yet it must have its place in the answer.
+    const input = texts.map((text) => text || ' ')
+    const body = JSON.stringify({ model, input, ...(sendsDimensions && { dimensions }) })
+    try {
+      const answer = await post({ url, headers, body, timeoutMs: TIMEOUT_MS }, createJsonReader())
+      return vectorsOf(answer, texts.length)
+    } catch (error) {
+      const refused =
+        [400, 422].includes(parseHttpStatus(error)) && /dimension|matryoshka/i.test((error as Error).message)
+      if (!sendsDimensions || !refused) throw error
+      withoutDimensions.add(endpoint)
+      return embedBatch(texts, config)
+    }
+  }
+
+  return {
+    async embed(texts) {
+      const config = getConfig()
+      if (!hasRemoteEmbedding(config)) throw Object.assign(new Error('未配置向量通道'), { code: 'EMBEDDING_DISABLED' })
+      const batches: string[][] = []
+      for (let i = 0; i < texts.length; i += BATCH_SIZE) batches.push(texts.slice(i, i + BATCH_SIZE))
+      const vectors: number[][] = []
+      for (let i = 0; i < batches.length; i += BATCHES_AT_ONCE) {
+        const group = batches.slice(i, i + BATCHES_AT_ONCE)
+        for (const part of await Promise.all(group.map((batch) => embedBatch(batch, config)))) vectors.push(...part)
+      }
+      return vectors
+    },
+  }
+}

@@ -1,0 +1,52 @@
+// Quick reads of files and folders for the host, which has checked each path and reads by itself when this fails.
+import { open, readdir, stat } from 'node:fs/promises'
+import path from 'node:path'
+import type { CoreDirEntry, CoreFileRead, CoreParams } from '../core-protocol.ts'
+import { normalizeReadParams } from '../gateway/read-limits.ts'
+
+const STAT_CONCURRENCY = 32
+
+const isMissing = (error: unknown) => ['ENOENT', 'ENOTDIR'].includes(String((error as { code?: unknown }).code))
+
+export async function readFile(params: CoreParams<'fs.read_file'>): Promise<CoreFileRead> {
+  const { filePath } = params
+  const { offset: wantedOffset, maxBytes } = normalizeReadParams(params)
+  const offset = Math.floor(wantedOffset)
+  const encoding = Buffer.isEncoding(params.encoding ?? '') ? (params.encoding as BufferEncoding) : 'utf8'
+  const file = await open(filePath, 'r').catch((error) => {
+    // The host tells a missing file from a failure of the core by these words.
+    throw isMissing(error) ? Object.assign(new Error(`No such file: ${filePath}`), { code: 'ENOENT' }) : error
+  })
+  try {
+    const { size } = await file.stat()
+    const wanted = Math.max(0, Math.min(maxBytes, size - offset))
+    const buffer = Buffer.allocUnsafe(wanted)
+    let length = 0
+    while (length < wanted) {
+      const { bytesRead } = await file.read(buffer, length, wanted - length, offset + length)
+      if (!bytesRead) break
+      length += bytesRead
+    }
+    const data = buffer.toString(encoding, 0, length)
+    return { data, encoding, path: filePath, size, offset, truncated: offset + length < size }
+  } finally {
+    await file.close()
+  }
+}
+
+/** Links are followed. A missing folder gives an empty list: the host tests the folder itself. */
+export async function listDir({ dirPath }: CoreParams<'fs.list_dir'>): Promise<CoreDirEntry[]> {
+  const names = await readdir(dirPath).catch((error) => {
+    if (isMissing(error)) return []
+    throw error
+  })
+  const entries: CoreDirEntry[] = []
+  for (let i = 0; i < names.length; i += STAT_CONCURRENCY) {
+    const group = names.slice(i, i + STAT_CONCURRENCY).map(async (name) => {
+      const facts = await stat(path.join(dirPath, name)).catch(() => null)
+      return facts && { name, isDirectory: facts.isDirectory(), size: facts.size, mtimeMs: facts.mtimeMs }
+    })
+    for (const entry of await Promise.all(group)) if (entry) entries.push(entry)
+  }
+  return entries
+}

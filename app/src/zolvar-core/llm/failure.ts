@@ -1,0 +1,61 @@
+// The failures of a model call, in the words and codes by which the host tells them apart.
+import { LLM_TRANSPORT_CODE } from '../../llm-reconnect-retry.ts'
+
+const MAX_SERVICE_TEXT_CHARS = 800
+const MIN_SECRET_CHARS = 8
+const SECRET_NAME_RE = /auth|key|token|secret|cookie|sig/i
+
+export const cancelledFailure = () => Object.assign(new Error('run 已取消'), { code: 'AGENT_CANCELLED' })
+
+export const invalidParams = (message: string) => Object.assign(new Error(message), { code: 'INVALID_PARAMS' })
+
+/** No connection, a connection that was cut, or an answer that ends before its end. */
+export function transportFailure(cause: unknown): Error {
+  // Trying several addresses of a host gives one error without a text of its own.
+  const inner = cause instanceof AggregateError ? cause.errors[0] : cause
+  const text = inner instanceof Error ? inner.message : String(inner)
+  return Object.assign(new Error(`模型接口传输失败：${text}`), { code: LLM_TRANSPORT_CODE })
+}
+
+/** An HTTP error of the endpoint. */
+export function httpFailure(statusCode: number, body: string): Error {
+  const message = `模型接口返回 HTTP ${statusCode}：${serviceText(body)}`
+  return Object.assign(new Error(message), { code: 'LLM_HTTP_ERROR', statusCode })
+}
+
+/** An error inside a response that began as a success. */
+export const responseFailure = (message: string) => Object.assign(new Error(message), { code: 'LLM_RESPONSE_ERROR' })
+
+/** The error text in a service's JSON, whichever of the usual places it has. */
+export function serviceMessage(value: unknown): string {
+  if (typeof value === 'string') return value.trim().slice(0, MAX_SERVICE_TEXT_CHARS)
+  if (!value || typeof value !== 'object') return ''
+  const { error, message, msg, detail } = value as Record<string, unknown>
+  for (const candidate of [error, message, msg, detail]) {
+    const text = serviceMessage(candidate)
+    if (text) return text
+  }
+  return error || detail ? JSON.stringify(error || detail).slice(0, MAX_SERVICE_TEXT_CHARS) : ''
+}
+
+function serviceText(body: string): string {
+  try {
+    return serviceMessage(JSON.parse(body)) || '（没有说明）'
+  } catch {
+    // A proxy's error page: only its words help.
+    const words = body.replace(/<(style|script)\b.*?<\/\1>|<[^>]*>/gis, ' ').replace(/\s+/g, ' ')
+    return words.trim().slice(0, MAX_SERVICE_TEXT_CHARS) || '（没有说明）'
+  }
+}
+
+/** Services like to quote the key that they refuse, and error texts end up in logs and on screens. */
+export function withoutSecrets(text: string, url: URL, headers: Record<string, string>): string {
+  let result = text
+  for (const [name, value] of [...Object.entries(headers), ...url.searchParams, ['auth', url.password] as const]) {
+    if (!SECRET_NAME_RE.test(name)) continue
+    // "Bearer" and the key are two words of one value.
+    for (const word of String(value).split(/\s+/))
+      if (word.length >= MIN_SECRET_CHARS) result = result.replaceAll(word, '***')
+  }
+  return result
+}

@@ -1,0 +1,35 @@
+// The form in which a transcript goes to the model: reasoning where the service wants it, calls and results in pairs.
+import { backfillReasoningContent } from '../../agent/reasoning-backfill.ts'
+import type { ChatMessage } from '../../core-protocol.ts'
+
+/** Leaves out results without their call and calls without their result: services refuse such a history. */
+function pairToolMessages(messages: ChatMessage[]): ChatMessage[] {
+  const paired: ChatMessage[] = []
+  for (let i = 0; i < messages.length; i++) {
+    const message = messages[i]!
+    if (message.role === 'tool') continue // its call did not precede it, or it was taken along with the call
+    if (message.role !== 'assistant') {
+      paired.push(message)
+      continue
+    }
+    const results = new Map<string, ChatMessage>()
+    for (let next = messages[i + 1]; next?.role === 'tool'; next = messages[++i + 1])
+      results.set(next.tool_call_id ?? '', next)
+    const calls = message.tool_calls ?? []
+    const answered = calls.filter((call) => results.has(call.id))
+    if (answered.length) {
+      // Endpoints give the text of a pure call as null, and some refuse an empty one.
+      const content = message.content || null
+      paired.push({ ...message, content, tool_calls: answered })
+      for (const call of answered) paired.push(results.get(call.id)!)
+    } else if (message.content?.length) {
+      const { tool_calls: _unanswered, ...rest } = message
+      paired.push(rest)
+    }
+  }
+  return paired
+}
+
+export function shapeMessages(messages: ChatMessage[], hasTools: boolean, echoReasoning: boolean): ChatMessage[] {
+  return backfillReasoningContent(pairToolMessages(messages), hasTools, echoReasoning)
+}

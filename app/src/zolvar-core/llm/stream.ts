@@ -1,0 +1,180 @@
+// Puts the pieces of a model's response together: a stream of events or one JSON body, whichever the service sends.
+import { StringDecoder } from 'node:string_decoder'
+import { REASONING_KEY_CANDIDATES } from '../../agent/llm-channel.ts'
+import type { LlmCompleteResult, LlmUsage } from '../../core-protocol.ts'
+import { createLineSplitter } from '../lines.ts'
+import { responseFailure, serviceMessage, transportFailure } from './failure.ts'
+
+export type ModelAnswer = Omit<LlmCompleteResult, 'raw'>
+export type OnPiece = (content: string, reasoning: string) => void
+
+interface ToolCallDelta {
+  index?: number
+  id?: string
+  function?: { name?: string; arguments?: string | object }
+}
+
+interface Choice {
+  delta?: Record<string, unknown>
+  message?: Record<string, unknown>
+  finish_reason?: string | null
+  usage?: LlmUsage
+}
+
+interface Chunk {
+  choices?: Choice[]
+  usage?: LlmUsage | null
+  model?: string
+  error?: unknown
+}
+
+interface ToolCall {
+  index: number | undefined
+  id: string
+  name: string
+  arguments: string[]
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
+
+function reasoningOf(delta: Record<string, unknown>): string {
+  for (const key of REASONING_KEY_CANDIDATES) {
+    const text = textOf(delta[key])
+    if (text) return text
+  }
+  return ''
+}
+
+export function createAnswerReader(onPiece: OnPiece) {
+  const decoder = new StringDecoder('utf8')
+  // A JSON body where events were asked for, or the other way round, is told by its first character.
+  let form: 'unknown' | 'events' | 'json' = 'unknown'
+  const jsonText: string[] = []
+  let eventData: string[] = []
+
+  const content: string[] = []
+  const reasoning: string[] = []
+  const toolCalls: ToolCall[] = []
+  let finishReason: string | null = null
+  let usage: LlmUsage | null = null
+  let model: string | null = null
+  let ended = false
+  // What one network chunk brought, sent on as one piece.
+  let newContent = ''
+  let newReasoning = ''
+
+  function addToolCall({ index, id, function: called = {} }: ToolCallDelta): void {
+    const name = textOf(called.name)
+    let call = index === undefined ? toolCalls.at(-1) : toolCalls.findLast((known) => known.index === index)
+    // Some services number all calls alike or not at all; a further call then shows by a new id that comes with a name.
+    if (!call || (id && call.id && id !== call.id && name)) {
+      call = { index, id: '', name: '', arguments: [] }
+      toolCalls.push(call)
+    }
+    call.id ||= textOf(id)
+    call.name ||= name
+    const piece = called.arguments
+    if (piece) call.arguments.push(typeof piece === 'string' ? piece : JSON.stringify(piece))
+  }
+
+  function addDelta(delta: Record<string, unknown>): void {
+    const text = textOf(delta.content)
+    const thought = reasoningOf(delta)
+    if (text) content.push(text)
+    if (thought) reasoning.push(thought)
+    newContent += text
+    newReasoning += thought
+    if (Array.isArray(delta.tool_calls)) for (const call of delta.tool_calls) addToolCall(call as ToolCallDelta)
+  }
+
+  function addChunk(chunk: Chunk): void {
+    if (chunk.error) throw responseFailure(serviceMessage(chunk) || '模型接口返回了没有说明的错误')
+    const choice = chunk.choices?.[0]
+    if (!choice && !chunk.choices && !chunk.usage) {
+      const message = serviceMessage(chunk)
+      if (message) throw responseFailure(message)
+    }
+    model ||= textOf(chunk.model) || null
+    usage = chunk.usage ?? choice?.usage ?? usage
+    const delta = choice?.delta ?? choice?.message
+    if (delta) addDelta(delta)
+    finishReason = choice?.finish_reason || finishReason
+  }
+
+  function dispatchEvent(): void {
+    const data = eventData.join('\n').trim()
+    eventData = []
+    if (data === '[DONE]') ended = true
+    // Anything but an object is a sign of life or a remark.
+    if (!data.startsWith('{')) return
+    let chunk: Chunk
+    try {
+      chunk = JSON.parse(data)
+    } catch {
+      throw transportFailure('回答里有残缺的数据')
+    }
+    addChunk(chunk)
+  }
+
+  const splitLines = createLineSplitter((rawLine) => {
+    const line = rawLine.endsWith('\r') ? rawLine.slice(0, -1) : rawLine
+    if (!line) dispatchEvent()
+    else if (line.startsWith('data:')) eventData.push(line.slice(5))
+  })
+
+  function pushText(text: string): void {
+    if (form === 'unknown') {
+      const start = text.replace(/^\uFEFF/, '').trimStart()
+      if (!start) return
+      form = start.startsWith('{') ? 'json' : 'events'
+    }
+    if (form === 'json') jsonText.push(text)
+    else splitLines(text)
+  }
+
+  function flushPieces(): void {
+    if (!newContent && !newReasoning) return
+    onPiece(newContent, newReasoning)
+    newContent = ''
+    newReasoning = ''
+  }
+
+  return {
+    /** True from the service's own end mark on. */
+    push(bytes: Buffer): boolean {
+      if (!ended) pushText(decoder.write(bytes))
+      flushPieces()
+      return ended
+    },
+
+    /** True when the answer is complete, though its end mark is still to come. */
+    isFinished: () => finishReason !== null,
+
+    /** The whole answer; fails when the response stopped before its end. */
+    finish(): ModelAnswer {
+      if (form === 'json') {
+        let body: Chunk
+        try {
+          body = JSON.parse(jsonText.join(''))
+        } catch {
+          throw transportFailure('回答不完整')
+        }
+        addChunk(body)
+        if (!body.choices?.length) throw responseFailure('模型接口的回答里没有内容')
+      } else if (!ended) {
+        // The last event may lack its closing blank line.
+        splitLines('\n\n')
+        if (!ended && !finishReason) throw transportFailure('回答中途断开')
+      }
+      flushPieces()
+      return {
+        content: content.join(''),
+        reasoning: reasoning.join('') || null,
+        toolCalls: toolCalls.map((call) => ({ id: call.id, name: call.name, arguments: call.arguments.join('') })),
+        finishReason,
+        usage,
+        model,
+      }
+    },
+  }
+}

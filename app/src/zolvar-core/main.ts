@@ -1,0 +1,39 @@
+// zolvar-core: makes the model calls, keeps the runs and owns the session ledger. The host starts it as a child and
+// speaks with it in lines of JSON over standard input and output.
+import { createDispatch } from './dispatch.ts'
+import { createLineSplitter } from './lines.ts'
+import { createMethods } from './methods.ts'
+
+/** The host kills the core 5 s after asking it to end. */
+const LAST_REQUESTS_MS = 3000
+
+const log = (line: string) => void process.stderr.write(`${line}\n`)
+
+const { receive, idle, ...host } = createDispatch({
+  findMethod: (method) => methods.find(method),
+  write: (line) => void process.stdout.write(line),
+  log,
+})
+const methods = createMethods({ ...host, log })
+
+let ending = false
+
+/** Ends the model calls, lets the store finish what it was given, and leaves. */
+async function end(): Promise<void> {
+  if (ending) return
+  ending = true
+  const timeUp = new Promise((resolve) => setTimeout(resolve, LAST_REQUESTS_MS))
+  // Lines that the host wrote just before may still wait in the pipe.
+  await new Promise((resolve) => setImmediate(resolve))
+  await Promise.race([methods.stopModelCalls().then(idle), timeUp])
+  methods.closeStore()
+  process.exit(0)
+}
+
+process.stdin.setEncoding('utf8')
+process.stdin.on('data', createLineSplitter(receive))
+process.stdin.on('end', end) // the host is gone
+process.stdout.on('error', end)
+process.on('SIGTERM', end)
+// A Ctrl+C in the terminal reaches the whole process group; the host decides what it stops.
+process.on('SIGINT', () => {})

@@ -1,0 +1,163 @@
+// The table of everything that the core answers. Modules are loaded when a method first needs them, so that the core
+// answers its first ping at once.
+import type { CodebaseStatus, CoreEmbeddingConfig, CoreMethods, GraphStatus, IndexStatus } from '../core-protocol.ts'
+import type { CallHost, EmitEvent, MethodHandler, OpenRequest } from './dispatch.ts'
+import { createStoreLifecycle } from './store-lifecycle.ts'
+
+export const CORE_VERSION = '1'
+
+/** The methods that the ledger answers, besides all of `memory.*`. */
+const RUN_RECORD_METHODS = new Set([
+  'agent.run_upsert',
+  'agent.trace_save',
+  'agent.trace_get',
+  'agent.traces_get',
+  'agent.state_get',
+  'agent.plan_save',
+  'agent.steps_save',
+])
+
+type Handlers = {
+  [M in keyof CoreMethods]?: (
+    params: Parameters<CoreMethods[M]>[0],
+    request: OpenRequest,
+  ) => ReturnType<CoreMethods[M]> | Promise<ReturnType<CoreMethods[M]>>
+}
+
+export interface MethodDeps {
+  emit: EmitEvent
+  callHost: CallHost
+  cancelRequests: (ids: readonly number[]) => void
+  log: (line: string) => void
+}
+
+/** Everyone gets the same promise: calls that wait for it go on in the order in which they came. */
+function once<T>(load: () => Promise<T>): () => Promise<T> {
+  let loaded: Promise<T> | undefined
+  return () => (loaded ??= load())
+}
+
+function requireList<T>(value: T[], name: string): T[] {
+  if (Array.isArray(value)) return value
+  throw Object.assign(new Error(`缺少参数 ${name}`), { code: 'INVALID_PARAMS' })
+}
+
+const NOT_INDEXED: IndexStatus = {
+  indexed: false,
+  indexing: false,
+  lastError: '',
+  fileCount: 0,
+  indexedAt: 0,
+  phase: '',
+  filesDone: 0,
+  filesTotal: 0,
+}
+
+export function createMethods({ emit, callHost, cancelRequests, log }: MethodDeps) {
+  let embedding: CoreEmbeddingConfig = { disabled: true }
+  const embedder = once(async () => (await import('./embed.ts')).createEmbedder(() => embedding))
+  const embed = async (texts: string[]) => (await embedder()).embed(texts)
+  const store = createStoreLifecycle({ embed, log })
+
+  let modelCallsLoaded = false
+  const modelCalls = once(async () => {
+    modelCallsLoaded = true
+    const [{ createRuns }, { createCompletions }] = await Promise.all([
+      import('./run/loop.ts'),
+      import('./llm/complete.ts'),
+    ])
+    const runs = createRuns({ emit, callHost })
+    const completions = createCompletions({ emit })
+    const cancel = (runId: string) => {
+      runs.cancel(runId)
+      completions.cancel(runId)
+    }
+    return { runs, completions, cancel }
+  })
+
+  async function cancelRun({ runId }: { runId: string }) {
+    const { cancel } = await modelCalls()
+    if (runId) cancel(runId)
+    return { ok: true }
+  }
+
+  const pong = () => ({ ok: true as const, version: CORE_VERSION })
+  const handlers: Handlers = {
+    'core.ping': pong,
+    'agent.ping': pong,
+    'planner.ping': pong,
+    async 'core.configure'(config) {
+      if (config.embedding) embedding = config.embedding
+      if (config.data_dir) await store.useDataDir(config.data_dir)
+      setImmediate(() => void modelCalls()) // the first run should not wait for its modules
+      return { ok: true }
+    },
+    async 'rpc.cancel'({ runId, ids }) {
+      const { cancel } = await modelCalls()
+      if (Array.isArray(ids)) cancelRequests(ids)
+      if (runId) cancel(runId)
+      return { ok: true }
+    },
+
+    async 'agent.run.start'(params, request) {
+      const { runs } = await modelCalls()
+      request.cancel = () => runs.cancel(params.runId)
+      return runs.start(params)
+    },
+    async 'agent.run.tools'(params, request) {
+      const { runs } = await modelCalls()
+      request.cancel = () => runs.cancel(params.runId)
+      return runs.continueRun(params)
+    },
+    'agent.run.cancel': cancelRun,
+    'planner.run.cancel': cancelRun,
+    'llm.complete': async (params, request) => (await modelCalls()).completions.complete(params, request),
+
+    async 'compaction.estimate'({ messages }) {
+      const { estimateTranscript } = await import('./run/fold.ts')
+      return { tokens: estimateTranscript(requireList(messages, 'messages')) }
+    },
+    async 'compaction.fold'(params) {
+      requireList(params.messages, 'messages')
+      return (await import('./run/fold.ts')).foldMessages(params)
+    },
+    'embedding.query': async ({ texts }) => ({ vectors: await embed(requireList(texts, 'texts')) }),
+
+    'codebase.status': async (): Promise<CodebaseStatus> => ({
+      ...NOT_INDEXED,
+      chunkCount: 0,
+      vectorCount: 0,
+      vectorsReused: 0,
+      vectorsEmbedded: 0,
+      embeddingModel: '',
+      embeddingDims: 0,
+      embeddingStale: false,
+      embeddingEnabled: (await import('./embed.ts')).hasRemoteEmbedding(embedding),
+    }),
+    'graph.status': (): GraphStatus => ({
+      ...NOT_INDEXED,
+      symbolCount: 0,
+      edgeCount: 0,
+      callCount: 0,
+      callsBuilt: false,
+    }),
+
+    'fs.read_file': async (params) => (await import('./fs.ts')).readFile(params),
+    'fs.list_dir': async (params) => (await import('./fs.ts')).listDir(params),
+  }
+
+  return {
+    find(method: string): MethodHandler | undefined {
+      if (Object.hasOwn(handlers, method)) return handlers[method as keyof Handlers] as MethodHandler
+      if (!method.startsWith('memory.') && !RUN_RECORD_METHODS.has(method)) return undefined
+      return (params: object, request) => store.call(method, params, request)
+    },
+    async stopModelCalls() {
+      if (!modelCallsLoaded) return
+      const { runs, completions } = await modelCalls()
+      runs.cancelAll()
+      completions.cancelAll()
+    },
+    closeStore: store.close,
+  }
+}

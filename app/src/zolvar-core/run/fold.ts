@@ -1,0 +1,163 @@
+// Makes room in a transcript without a model call: old content is cut in place, no message goes and no pair is broken.
+import { isChatImagePart } from '../../agent/outbound-images.ts'
+import { compaction } from '../../agent/shared-constants.ts'
+import { isSyntheticLoopUserContent } from '../../agent/system-prompt-pack.ts'
+import { estimateMessageTokens } from '../../agent/token-estimate.ts'
+import type { ChatContentPart, ChatMessage, CompactionFoldParams, CompactionFoldResult } from '../../core-protocol.ts'
+
+/** A fold that only just reaches the line would be followed by another one in the next round. */
+const GOAL_SHARE = 0.7
+const KEPT_TOOL_ROUNDS = 3
+const OLD_IMAGE_NOTE = '（较早的图片已省略）'
+// The note between head and tail costs more than a small cut brings.
+const SMALLEST_CUT_CHARS = 60
+
+/** Characters that stay of each kind of old text; absent: it stays whole. */
+interface FoldLevel {
+  toolResult: number
+  assistantText?: number
+  userText?: number
+  images?: boolean
+}
+
+const LEVELS: readonly FoldLevel[] = [
+  { toolResult: 1200 },
+  { toolResult: 1200, assistantText: 800, images: true },
+  { toolResult: 400, assistantText: 300, userText: 300, images: true },
+]
+
+// Transcripts only grow between folds and their messages never change, so each one is measured once.
+const measured = new WeakMap<ChatMessage, number>()
+
+function estimateMessage(message: ChatMessage): number {
+  let tokens = measured.get(message)
+  if (tokens === undefined) {
+    // Tool calls are left out on purpose: the limits that the host sends were made for this count.
+    tokens = estimateMessageTokens({ content: message.content })
+    measured.set(message, tokens)
+  }
+  return tokens
+}
+
+export function estimateTranscript(messages: readonly ChatMessage[], from = 0): number {
+  let tokens = 0
+  for (let i = from; i < messages.length; i++) tokens += estimateMessage(messages[i]!)
+  return tokens
+}
+
+export function foldTrigger(tokenBudget: number, triggerRatio: number): number {
+  const { triggerRatioMin, triggerRatioMax } = compaction
+  return tokenBudget * Math.min(triggerRatioMax, Math.max(triggerRatioMin, triggerRatio))
+}
+
+/** The positions that no fold touches: system messages, the current task and the last rounds with tools. */
+function keptPositions(messages: readonly ChatMessage[]): Set<number> {
+  const kept = new Set<number>()
+  let toolRounds = 0
+  let taskSeen = false
+  for (let i = messages.length - 1; i >= 0; i--) {
+    const { role, content, tool_calls: calls } = messages[i]!
+    if (role === 'system') kept.add(i)
+    if (role === 'user' && !taskSeen && !isSyntheticLoopUserContent(content)) {
+      taskSeen = true
+      kept.add(i)
+    }
+    if (role === 'assistant' && calls?.length && toolRounds < KEPT_TOOL_ROUNDS) {
+      toolRounds++
+      kept.add(i)
+      for (let result = i + 1; messages[result]?.role === 'tool'; result++) kept.add(result)
+    }
+  }
+  return kept
+}
+
+function cutMiddle(text: string, keep: number): string {
+  const omitted = text.length - keep
+  if (omitted < SMALLEST_CUT_CHARS) return text
+  const half = keep / 2
+  return `${text.slice(0, half)}\n…（中段省略 ${omitted} 字符）…\n${text.slice(-half)}`
+}
+
+function foldAtLevel(messages: ChatMessage[], kept: Set<number>, level: FoldLevel) {
+  const counts = { foldedToolResults: 0, foldedTexts: 0, foldedImages: 0 }
+
+  function foldMessage(message: ChatMessage): ChatMessage {
+    const keep = { tool: level.toolResult, assistant: level.assistantText, user: level.userText, system: undefined }[
+      message.role
+    ]
+    let textCut = false
+    const foldText = (text: string) => {
+      const cut = keep === undefined ? text : cutMiddle(text, keep)
+      textCut ||= cut !== text
+      return cut
+    }
+    const foldPart = (part: ChatContentPart): ChatContentPart => {
+      if (level.images && isChatImagePart(part)) {
+        counts.foldedImages++
+        return { type: 'text', text: OLD_IMAGE_NOTE }
+      }
+      const text = typeof part.text === 'string' ? foldText(part.text) : part.text
+      return text === part.text ? part : { ...part, text }
+    }
+    let content = message.content
+    if (typeof content === 'string') {
+      content = foldText(content)
+    } else if (content) {
+      const parts = content.map(foldPart)
+      if (parts.some((part, i) => part !== message.content?.[i])) content = parts
+    }
+    if (textCut && message.role === 'tool') counts.foldedToolResults++
+    else if (textCut) counts.foldedTexts++
+    return content === message.content ? message : { ...message, content }
+  }
+
+  return { messages: messages.map((message, i) => (kept.has(i) ? message : foldMessage(message))), counts }
+}
+
+const NOTHING_FOLDED = { foldedToolResults: 0, foldedTexts: 0, foldedImages: 0 }
+
+/**
+ * Folds when the count has reached the trigger, or always with `force`. The count is what the model service reported
+ * last, when that is given, else the estimate.
+ */
+export function foldMessages(params: CompactionFoldParams): CompactionFoldResult {
+  const { messages, observedPromptTokens, force } = params
+  const estimated = estimateTranscript(messages)
+  const tokensBefore = observedPromptTokens || estimated
+  const trigger = foldTrigger(params.tokenBudget, params.triggerRatio)
+  const common = {
+    messages,
+    compacted: false,
+    tokensBefore,
+    tokensAfter: tokensBefore,
+    tokensBeforeEstimated: estimated,
+    triggerSource: observedPromptTokens ? ('usage' as const) : ('estimate' as const),
+    level: 0,
+    ...NOTHING_FOLDED,
+  }
+  const reached = params.tokenBudget > 0 && tokensBefore >= trigger
+  if (!reached && !force) return { ...common, triggered: false }
+
+  // Forced, it must bring something below the trigger too.
+  const goal = GOAL_SHARE * (force ? Math.min(trigger || tokensBefore, tokensBefore) : trigger)
+  const kept = keptPositions(messages)
+  let best: CompactionFoldResult = { ...common, triggered: true, foldSkipped: 'no_foldable' }
+  for (const [i, level] of LEVELS.entries()) {
+    const folded = foldAtLevel(messages, kept, level)
+    const { foldedToolResults, foldedTexts, foldedImages } = folded.counts
+    if (!foldedToolResults && !foldedTexts && !foldedImages) continue
+    // What the estimate does not see, such as tool schemas, is still there afterwards.
+    const tokensAfter = Math.max(0, tokensBefore - (estimated - estimateTranscript(folded.messages)))
+    best = {
+      ...common,
+      ...folded.counts,
+      messages: folded.messages,
+      compacted: true,
+      triggered: true,
+      tokensAfter,
+      level: i + 1,
+    }
+    if (tokensAfter < goal) break
+  }
+  return best
+}

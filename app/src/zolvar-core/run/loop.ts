@@ -1,0 +1,327 @@
+// The rounds of agent runs: each sends the transcript to the model and hands the tool calls of its answer to the host.
+import type {
+  ChatMessage,
+  ChatToolCall,
+  CoreToolSchema,
+  CoreTraceRow,
+  FoldFact,
+  LoopDelegate,
+  RunAnswer,
+  RunDone,
+  RunStartParams,
+  RunToolsParams,
+  RunTransport,
+  ToolResultInput,
+} from '../../core-protocol.ts'
+import { isContextOverflowError } from '../../llm-reconnect-retry.ts'
+import type { CallHost, EmitEvent } from '../dispatch.ts'
+import { cancelledFailure, invalidParams } from '../llm/failure.ts'
+import { shapeMessages } from '../llm/outgoing.ts'
+import { openRawCapture } from '../llm/raw-capture.ts'
+import { askModel } from '../llm/request.ts'
+import type { ModelAnswer } from '../llm/stream.ts'
+import { estimateTranscript, foldMessages } from './fold.ts'
+import { type PendingCall, traceRound } from './trace.ts'
+
+const PREPARE_TIMEOUT_MS = 60_000
+const CANCEL_MEMORY_MS = 60 * 60_000
+const ABANDONED_MS = 24 * 60 * 60_000
+
+interface Run {
+  id: string
+  model: string
+  messages: ChatMessage[]
+  tools: CoreToolSchema[]
+  maxToolCalls: number
+  maxRounds: number
+  tokenBudget: number
+  triggerRatio: number
+  /** Further body fields that the host may set. */
+  sampling: Record<string, unknown>
+  transport: RunTransport
+  /** Requests made and tool calls handed out. */
+  rounds: number
+  toolCalls: number
+  /** Calls whose results the next request brings. */
+  pending: PendingCall[]
+  trace: CoreTraceRow[]
+  lastText: string
+  /** The service's own count of the transcript up to this position. */
+  observed: { promptTokens: number; position: number } | null
+  stop: AbortController
+  busy: boolean
+  waitingSince: number
+}
+
+export interface RunsDeps {
+  emit: EmitEvent
+  callHost: CallHost
+}
+
+/** A budget, where 0 counts and only a missing one is none. */
+const budgetOf = (value: unknown) => (Number.isFinite(value) ? Math.max(0, Math.floor(value as number)) : null)
+
+function parseArguments(text: string): Record<string, unknown> | null {
+  if (!text.trim()) return {} // a tool without parameters
+  try {
+    const value: unknown = JSON.parse(text)
+    return value && typeof value === 'object' && !Array.isArray(value) ? (value as Record<string, unknown>) : null
+  } catch {
+    return null
+  }
+}
+
+const resultText = (value: unknown) => (typeof value === 'string' ? value : (JSON.stringify(value) ?? 'null'))
+
+export function createRuns({ emit, callHost }: RunsDeps) {
+  const runs = new Map<string, Run>()
+  /** Cancelled ids with the time of it, oldest first. */
+  const cancelled = new Map<string, number>()
+
+  function cancel(runId: string): void {
+    const now = Date.now()
+    for (const [id, at] of cancelled) {
+      if (now - at < CANCEL_MEMORY_MS) break
+      cancelled.delete(id)
+    }
+    cancelled.delete(runId)
+    cancelled.set(runId, now)
+    runs.get(runId)?.stop.abort()
+    runs.delete(runId)
+  }
+
+  function dropAbandoned(): void {
+    const oldest = Date.now() - ABANDONED_MS
+    for (const run of runs.values()) if (!run.busy && run.waitingSince < oldest) runs.delete(run.id)
+  }
+
+  // ---- The steps of one round ----
+
+  /** Each pending call gets exactly one answer: services refuse a history with an unanswered call. */
+  function takeResults(run: Run, results: ToolResultInput[]): void {
+    const byId = new Map(results.map((row) => [row.id, row]))
+    for (const { call, traceTool, refusal } of run.pending) {
+      const row = byId.get(call.id)
+      const error = refusal ?? (row ? row.error : '工具没有返回结果')
+      if (error) traceTool.error = error
+      else traceTool.result = row?.result
+      const content = error ? JSON.stringify({ ok: false, error }) : resultText(row?.result)
+      run.messages.push({ role: 'tool', tool_call_id: call.id, content })
+    }
+    run.pending = []
+  }
+
+  function countTokens(run: Run): number | null {
+    if (!run.observed) return null
+    return run.observed.promptTokens + estimateTranscript(run.messages, run.observed.position)
+  }
+
+  function fold(run: Run, force: boolean): FoldFact | undefined {
+    if (run.tokenBudget <= 0) return undefined
+    const { messages, tokenBudget, triggerRatio } = run
+    const result = foldMessages({ messages, tokenBudget, triggerRatio, observedPromptTokens: countTokens(run), force })
+    if (!result.compacted) return undefined
+    run.messages = result.messages
+    run.observed = null // it counted what is gone now, and would fold again in every round
+    const { level, tokensBefore, tokensAfter, tokensBeforeEstimated, triggerSource } = result
+    const { foldedToolResults, foldedTexts, foldedImages } = result
+    const counts = { foldedToolResults, foldedTexts, foldedImages }
+    return { level, tokensBefore, tokensAfter, tokensBeforeEstimated, triggerSource, ...counts }
+  }
+
+  /** What the host wants sent in this round; without a usable reply it is the transcript itself. */
+  async function prepareMessages(run: Run): Promise<ChatMessage[]> {
+    const { messages, stop } = run
+    try {
+      const params = { runId: run.id, round: run.rounds, messages }
+      const reply = await callHost('round.prepare', params, { timeoutMs: PREPARE_TIMEOUT_MS, signal: stop.signal })
+      return Array.isArray(reply?.messages) ? reply.messages : messages
+    } catch {
+      return messages // a cancelled run ends at the request that follows
+    }
+  }
+
+  async function ask(run: Run, messages: ChatMessage[], onStreamed: () => void): Promise<ModelAnswer> {
+    const { id: runId, tools, transport } = run
+    const stream = transport.stream !== false
+    const tag = { runId, round: run.rounds, model: run.model }
+    const raw = transport.includeRaw ? await openRawCapture(transport.url, stream ? 'stream' : 'json', tag) : undefined
+    const body: Record<string, unknown> = {
+      ...run.sampling,
+      model: run.model,
+      messages: shapeMessages(messages, tools.length > 0, transport.echoReasoning === true),
+    }
+    if (tools.length) body.tools = tools
+    if (transport.reasoningEffort) body.reasoning_effort = transport.reasoningEffort
+    try {
+      return await askModel({
+        url: transport.url,
+        headers: transport.llm?.headers,
+        body,
+        stream,
+        signal: run.stop.signal,
+        raw,
+        onPiece(content, reasoning) {
+          onStreamed()
+          emit({ type: 'agent.delta', runId, content, reasoning })
+        },
+      })
+    } finally {
+      raw?.save()
+    }
+  }
+
+  /** One answer of the model. When the service finds the context too long, it is folded harder and sent once more. */
+  async function request(run: Run): Promise<{ answer: ModelAnswer; compacted: FoldFact | undefined }> {
+    const compacted = fold(run, false)
+    const messages = await prepareMessages(run)
+    let streamed = false
+    const onStreamed = () => {
+      streamed = true
+    }
+    try {
+      return { answer: await ask(run, messages, onStreamed), compacted }
+    } catch (error) {
+      if (streamed || !isContextOverflowError(error)) throw error
+      const harder = fold(run, true)
+      if (!harder) throw error
+      // Not prepared again: the host has already given away the images that it had for this round.
+      const { tokenBudget, triggerRatio } = run
+      const shorter = foldMessages({ messages, tokenBudget, triggerRatio, force: true })
+      const fact = { ...harder, tokensBefore: compacted?.tokensBefore ?? harder.tokensBefore }
+      return { answer: await ask(run, shorter.messages, onStreamed), compacted: fact }
+    }
+  }
+
+  /** Calls as the transcript keeps them, with ids that tell them apart. */
+  function readCalls(answer: ModelAnswer): PendingCall[] {
+    const ids = new Set<string>()
+    return answer.toolCalls.map(({ id: givenId, name, arguments: text }) => {
+      const id = givenId && !ids.has(givenId) ? givenId : `call_${crypto.randomUUID().replaceAll('-', '')}`
+      ids.add(id)
+      const args = parseArguments(text)
+      const refusal = !name
+        ? '工具调用缺少名称，没有执行'
+        : args
+          ? undefined
+          : '工具参数不是完整的 JSON 对象，没有执行。请重新调用并给出完整参数；内容很长时分几次写'
+      // A broken text must not go back to the service either: many parse it.
+      const call: ChatToolCall = { id, type: 'function', function: { name, arguments: args ? text || '{}' : '{}' } }
+      return { call, traceTool: { name, args: args ?? {} }, ...(refusal && { refusal }) }
+    })
+  }
+
+  function record(run: Run, answer: ModelAnswer): void {
+    run.pending = readCalls(answer)
+    run.lastText = answer.content
+    const message: ChatMessage = { role: 'assistant', content: answer.content }
+    if (answer.reasoning) message.reasoning_content = answer.reasoning
+    if (run.pending.length) message.tool_calls = run.pending.map(({ call }) => call)
+    const promptTokens = Number(answer.usage?.prompt_tokens)
+    if (promptTokens > 0) run.observed = { promptTokens, position: run.messages.length }
+    run.messages.push(message)
+    const row = traceRound(run.rounds, answer, run.transport.contentChannel ?? 'answer', run.pending)
+    if (row) run.trace.push(row)
+  }
+
+  function done(run: Run, hitRoundLimit: boolean): RunDone {
+    runs.delete(run.id)
+    // The single text of such a model is its thinking. It answers the user only when there was nothing but it.
+    const onlyThinking = run.transport.contentChannel === 'reasoning' && run.trace.some((row) => row.tools.length > 0)
+    const content = onlyThinking ? '' : run.lastText
+    return { phase: 'done', runId: run.id, content, trace: run.trace, messages: run.messages, hitRoundLimit }
+  }
+
+  async function nextRound(run: Run): Promise<RunAnswer> {
+    if (run.rounds >= run.maxRounds || run.toolCalls >= run.maxToolCalls) return done(run, true)
+    const { answer, compacted } = await request(run)
+    run.rounds++
+    if (answer.usage)
+      emit({ type: 'agent.usage', runId: run.id, usage: answer.usage, model: answer.model ?? run.model })
+    record(run, answer)
+    const fact = compacted && { compacted }
+    if (!run.pending.length) return { ...done(run, false), ...fact }
+
+    const delegates: LoopDelegate[] = run.pending
+      .filter(({ refusal }) => !refusal)
+      .map(({ call, traceTool }) => ({ id: call.id, name: call.function.name, arguments: traceTool.args }))
+    run.toolCalls += delegates.length
+    return { phase: 'need_tools', runId: run.id, delegates, ...fact }
+  }
+
+  async function advance(run: Run): Promise<RunAnswer> {
+    run.busy = true
+    try {
+      const answer = await nextRound(run)
+      if (run.stop.signal.aborted) throw cancelledFailure()
+      return answer
+    } catch (error) {
+      // The host sends no cancel after a failure. A newer run may have taken the id meanwhile.
+      if (runs.get(run.id) === run) runs.delete(run.id)
+      throw run.stop.signal.aborted ? cancelledFailure() : error
+    } finally {
+      run.busy = false
+      run.waitingSince = Date.now()
+    }
+  }
+
+  // ---- What the host calls ----
+
+  function start(params: RunStartParams): Promise<RunAnswer> {
+    const { runId, messages, tools } = params
+    const maxToolCalls = budgetOf(params.maxToolCalls)
+    const maxRounds = budgetOf(params.maxRounds)
+    if (!runId) throw invalidParams('缺少参数 runId')
+    if (!params.url) throw invalidParams('缺少参数 url')
+    if (maxToolCalls === null || maxRounds === null) throw invalidParams('缺少参数 maxToolCalls 或 maxRounds')
+    dropAbandoned()
+    runs.get(runId)?.stop.abort()
+    cancelled.delete(runId)
+    const sampling: Record<string, unknown> = {}
+    for (const field of ['temperature', 'max_tokens']) if (params[field] != null) sampling[field] = params[field]
+    const run: Run = {
+      id: runId,
+      model: params.model,
+      messages: Array.isArray(messages) ? [...messages] : [],
+      tools: Array.isArray(tools) ? tools : [],
+      maxToolCalls,
+      maxRounds,
+      tokenBudget: Number(params.tokenBudget) || 0,
+      triggerRatio: Number(params.triggerRatio) || 0,
+      sampling,
+      transport: params,
+      rounds: 0,
+      toolCalls: 0,
+      pending: [],
+      trace: [],
+      lastText: '',
+      observed: null,
+      stop: new AbortController(),
+      busy: false,
+      waitingSince: 0,
+    }
+    runs.set(runId, run)
+    return advance(run)
+  }
+
+  function continueRun(params: RunToolsParams): Promise<RunAnswer> {
+    const { runId, results } = params
+    if (cancelled.has(runId)) throw cancelledFailure()
+    const run = runs.get(runId)
+    if (!run) throw Object.assign(new Error('找不到该运行'), { code: 'RUN_NOT_FOUND' })
+    if (run.busy) throw invalidParams('该运行的上一轮还没有结束')
+    if (!Array.isArray(results)) throw invalidParams('缺少参数 results')
+    run.transport = params
+    takeResults(run, results)
+    return advance(run)
+  }
+
+  return {
+    start,
+    continueRun,
+    cancel,
+    cancelAll() {
+      for (const id of [...runs.keys()]) cancel(id)
+    },
+  }
+}

@@ -1,0 +1,81 @@
+// When the session ledger is open: from the first configuration on, moved with its folder, closed at the end.
+import type { MethodTable, OpenRequest } from './dispatch.ts'
+import type { Embedder } from './embed.ts'
+
+type Store = ReturnType<typeof import('./store/open.ts').openStore>
+
+/** How long calls wait for the host to name the data folder. */
+const HOLD_MS = 10_000
+
+export interface StoreLifecycleDeps {
+  embed: Embedder['embed']
+  log: (line: string) => void
+}
+
+export function createStoreLifecycle({ embed, log }: StoreLifecycleDeps) {
+  let store: Store | null = null
+  let methods: MethodTable | null = null
+  let dataDir = ''
+  let opening: Promise<void> = Promise.resolve()
+  const named = Promise.withResolvers<void>()
+
+  function getStore(): Store {
+    if (!store) throw Object.assign(new Error('会话库没有打开'), { code: 'STORE_NOT_OPEN' })
+    return store
+  }
+
+  async function open(folder: string): Promise<void> {
+    const [{ openStore }, { createStoreMethods }] = await Promise.all([
+      import('./store/open.ts'),
+      import('./store/methods.ts'),
+    ])
+    const next = openStore(folder)
+    store?.close()
+    store = next
+    methods ??= createStoreMethods({ getStore, embed, log }) as MethodTable
+  }
+
+  /** Completes when the store of this folder is open; does nothing for the folder that is in use. */
+  function useDataDir(folder: string): Promise<void> {
+    if (folder === dataDir) return opening
+    dataDir = folder
+    const opened = opening
+      .catch(() => {}) // that failure belonged to another attempt
+      .then(() => open(folder))
+      .catch((error) => {
+        if (dataDir === folder) dataDir = '' // the next configuration tries again
+        throw error
+      })
+    opening = opened
+    named.resolve()
+    return opened
+  }
+
+  async function waitUntilNamed(): Promise<void> {
+    const { promise: expired, reject } = Promise.withResolvers<void>()
+    const timer = setTimeout(
+      () => reject(Object.assign(new Error('会话库还没有数据目录'), { code: 'STORE_NOT_CONFIGURED' })),
+      HOLD_MS,
+    )
+    await Promise.race([named.promise, expired]).finally(() => clearTimeout(timer))
+  }
+
+  async function call(method: string, params: object, request: OpenRequest): Promise<unknown> {
+    const given = process.env.ZOLVAR_DATA_DIR
+    if (!dataDir && !store && given) void useDataDir(given).catch(() => {}) // the wait below meets the failure
+    if (!dataDir && !store) await waitUntilNamed()
+    if (!methods || !store) await opening
+    const handler = methods && Object.hasOwn(methods, method) ? methods[method] : undefined
+    if (!handler) throw Object.assign(new Error(`unknown method: ${method}`), { code: 'UNKNOWN_METHOD' })
+    return handler(params as never, request)
+  }
+
+  return {
+    useDataDir,
+    call,
+    close() {
+      store?.close()
+      store = null
+    },
+  }
+}
