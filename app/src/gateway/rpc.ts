@@ -1,27 +1,25 @@
-// The gateway's handler table: what every namespace of methods is built from, and the scope in which a call runs.
+// The gateway's handler table: what every namespace of methods is built from, and how the namespaces are joined.
+import { resolve } from 'node:path'
 import type { CoreBridge } from '../core-bridge.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
 import type { TurnUndo } from '../undo/turn-undo.ts'
 import type { WorkspaceTarget } from '../workspace/target.ts'
+import { type CallScope, createCallScope, type RemoteAgentInfo } from './call-scope.ts'
+import { createCallWriteCheck, createSessionSandbox, type RemoteSandboxScope } from './call-write-check.ts'
+import { createCoreCalls } from './core-calls.ts'
 import type { GatewaySandbox } from './gateway-roots.ts'
+import { createAgentHandlers } from './handlers/agent.ts'
+import { createCodebaseHandlers } from './handlers/codebase.ts'
+import { createMemoryHandlers } from './handlers/memory.ts'
+import { createPermissionsHandlers } from './handlers/permissions.ts'
 import type { HostPermissions } from './host-permissions.ts'
 import type { RemoteFs } from './remote-fs.ts'
-import type { SandboxContext } from './sandbox-policy.ts'
+import { type DirEntry, listSidecarDirAt, readSidecarFileAt, type SidecarFileRead } from './sidecar-files.ts'
+
+export type { CallScope, DirEntry, RemoteAgentInfo, RemoteSandboxScope, SidecarFileRead }
 
 /** A map from full dotted method names to handlers. Each handler states the parameters that it reads. */
 export type RpcHandlers = Record<string, (params: never) => Promise<unknown>>
-
-export interface CallScope {
-  /** The workspace of the call, given explicitly: an absolute local path or an SSH workspace URI. */
-  runWorkspaceRoot: string | null
-  sessionId: string | null
-}
-
-/** One connection to the agent daemon of an SSH host. */
-export interface RemoteAgentInfo {
-  key: string
-  [detail: string]: unknown
-}
 
 /** What the gateway hands over each time it builds the table. Absent services are null. */
 export interface RpcHandlerContext {
@@ -29,10 +27,15 @@ export interface RpcHandlerContext {
   writableRoots: string[]
   permissions: HostPermissions
   sandbox: GatewaySandbox | null
+  /** A folder of this machine. */
   defaultCwd: string | null
+  /** Where a session without a workspace works: never in the folder of another session. */
+  unboundSessionCwd?: string | null
   userDataPath: string
   rustCore: CoreBridge | null
   ssh: SshSession | null
+  browser?: object | null
+  computer?: object | null
   turnUndo: TurnUndo | null
   setSessionWorkspaceContext(sessionId: string, workspacePath: string | null): void
   getWorkspaceTarget(): WorkspaceTarget | null
@@ -52,16 +55,20 @@ export interface FsTarget {
   explicitLocal: boolean
 }
 
-/** Where an SSH call may write, for sandbox decisions. */
-export interface RemoteSandboxScope {
-  workspaceRoot: string
-  allowedRoots: string[]
-  homeDir: string
-}
-
 export interface ReadWindow {
   offset?: number
   maxBytes?: number
+}
+
+/** What a write replaced, for the undo record of its turn. */
+export interface UndoWrite {
+  undoSessionId?: string
+  undoTurnId?: string
+  filePath: string
+  /** Null: the path did not exist, and undoing deletes it. */
+  beforeText: string | null
+  encoding?: string
+  remote?: boolean
 }
 
 /**
@@ -71,6 +78,7 @@ export interface ReadWindow {
 export interface RpcHandlerDeps {
   ctx: RpcHandlerContext
   perms: HostPermissions
+  /** As the session of the call may use it. */
   sandbox: GatewaySandbox | null
   turnUndo: TurnUndo | null
 
@@ -90,17 +98,18 @@ export interface RpcHandlerDeps {
   resolveFsTarget(rawPath: unknown): FsTarget
   /** The call's file transport on its SSH host; null for a local call; throws SSH_NOT_CONNECTED. */
   getRemoteFs(): RemoteFs | null
+  workspaceRootForUndo(): string | null
 
   // Permissions, roots and the sandbox.
   assertHostEnabled(ctx: RpcHandlerContext): void
+  assertWebFetchEnabled(): void
+  assertBrowserEnabled(): void
+  assertOsControlEnabled(): void
   readRootsForCall(): string[]
   writeRootsForCall(): string[]
   remoteSandboxScope(): RemoteSandboxScope | null
-  /** Resolves when the write may go ahead; otherwise throws the sandbox's refusal. */
-  assertSandboxWritable(
-    absPath: string,
-    options?: { tool?: string; remote?: RemoteFs | null; context?: SandboxContext },
-  ): Promise<void>
+  /** Resolves when the write may go ahead, links followed; otherwise throws the sandbox's refusal. */
+  assertSandboxWritable(absPath: string, tool: string, options?: { remote?: boolean }): Promise<void>
 
   // The core: one form rejects on any failure, the other answers null.
   requireRustCore(method: string, params: object, timeoutMs?: number): Promise<unknown>
@@ -110,21 +119,87 @@ export interface RpcHandlerDeps {
   sidecarReadOpts(): { workspacePath: string; userDataPath: string }
   readSidecarFileAt(absPath: string, encoding: string | undefined, window: ReadWindow): Promise<SidecarFileRead>
   listSidecarDirAt(absPath: string): Promise<DirEntry[]>
+
+  /** Never fails. */
+  captureUndoWrite?(write: UndoWrite): void
 }
 
-export interface SidecarFileRead {
-  data: string
-  encoding: string
-  path: string
-  size: number
-  offset: number
-  truncated: boolean
-  sidecar: true
+/**
+ * Builds a table. The gateway does so whenever something changes that the table has captured, so this makes closures
+ * and touches no file. A call sees a scope only if it was entered through the runner of the same table.
+ */
+export function createRpcHandlers(context: RpcHandlerContext) {
+  const scope = createCallScope(context)
+  const sandbox = context.sandbox && createSessionSandbox(context.sandbox, context, scope)
+  const ctx = { ...context, sandbox }
+  const writeCheck = createCallWriteCheck({
+    roots: context.allowedReadRoots.map((root) => resolve(root)),
+    writable: context.writableRoots.map((root) => resolve(root)),
+    sandbox,
+    scope,
+  })
+  const deps: RpcHandlerDeps = {
+    ctx,
+    perms: context.permissions,
+    sandbox,
+    turnUndo: context.turnUndo,
+    defaultCwd: context.defaultCwd,
+    ...scope,
+    ...writeCheck,
+    ...createCoreCalls(context.rustCore),
+    ...createPermissionGates(ctx),
+    readSidecarFileAt,
+    listSidecarDirAt,
+  }
+  return {
+    handlers: createExtractedHandlers(deps),
+    runWithCallContext: scope.runWithCallContext,
+    runWithWorkspaceRoot: <T>(runWorkspaceRoot: string | null, fn: () => Promise<T>) =>
+      scope.runWithCallContext({ runWorkspaceRoot }, fn),
+  }
 }
 
-export interface DirEntry {
-  name: string
-  isDirectory: boolean
-  size: number
-  mtimeMs: number
+/** The union of all namespaces; a later one would win. It has no prototype: only methods can be found in it. */
+export function createExtractedHandlers(deps: RpcHandlerDeps): RpcHandlers {
+  return Object.assign(
+    Object.create(null),
+    createPermissionsHandlers(deps),
+    createMemoryHandlers(deps),
+    createAgentHandlers(deps),
+    createCodebaseHandlers(deps),
+  )
+}
+
+function createPermissionGates(ctx: RpcHandlerContext) {
+  const { permissions } = ctx
+  const refuse = (code: string, message: string, more?: object) => {
+    throw Object.assign(new Error(message), { code, ...more })
+  }
+
+  function assertHostEnabled({ permissions }: RpcHandlerContext) {
+    if (!permissions.hostControl) refuse('HOST_DISABLED', '本机控制未启用')
+  }
+
+  /** The web does not depend on the control of this machine. */
+  function assertWebFetchEnabled() {
+    if (permissions.webFetch === false) refuse('WEB_FETCH_DISABLED', '联网抓取未授权')
+  }
+
+  function assertBrowserEnabled() {
+    assertHostEnabled(ctx)
+    if (permissions.browserAutomation === false) refuse('BROWSER_DISABLED', '浏览器自动化未授权')
+    if (!ctx.browser) refuse('BROWSER_UNAVAILABLE', '浏览器服务未初始化')
+  }
+
+  function assertOsControlEnabled() {
+    assertHostEnabled(ctx)
+    if (!permissions.osControl)
+      refuse('OS_CONTROL_DISABLED', '电脑控制未启用：请在 设置 → 权限 打开「启用电脑控制」', {
+        retryable: false,
+        suggestedFix: '不要重试；告知用户到设置页开启电脑控制后再继续。',
+      })
+    if (!ctx.computer) refuse('COMPUTER_UNAVAILABLE', '电脑控制服务未初始化')
+  }
+
+  return { assertHostEnabled, assertWebFetchEnabled, assertBrowserEnabled, assertOsControlEnabled }
 }

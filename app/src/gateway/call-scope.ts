@@ -1,0 +1,144 @@
+// The scope of a gateway call and what follows from it: workspace, working directory, SSH session, file transport.
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { resolve } from 'node:path'
+import type { SshSession } from '../ssh/ssh-session-manager.ts'
+import {
+  isSameSshTarget,
+  normalizeRemotePath,
+  parseWorkspaceInput,
+  type WorkspaceTarget,
+  workspacePathForSession,
+} from '../workspace/target.ts'
+import { decideFsTarget, isLocalPathRef } from './host-local.ts'
+import { createRemoteFsResolver } from './remote-fs.ts'
+import type { FsTarget, RpcHandlerContext } from './rpc.ts'
+
+export interface CallScope {
+  /** The workspace of the call, given explicitly: an absolute local path or an SSH workspace URI. */
+  runWorkspaceRoot: string | null
+  sessionId: string | null
+}
+
+/** One connection to the agent daemon of an SSH host. */
+export interface RemoteAgentInfo {
+  key: string
+  [detail: string]: unknown
+}
+
+const textOrNull = (value: unknown) => String(value ?? '').trim() || null
+
+/** No function here takes a session: each reads the call that it runs in, and calls of many sessions interleave. */
+export function createCallScope(context: RpcHandlerContext) {
+  const store = new AsyncLocalStorage<CallScope>()
+
+  /** A scope inside another one replaces it whole. */
+  function runWithCallContext<T>(scope: Partial<CallScope>, fn: () => Promise<T>): Promise<T> {
+    return store.run(
+      { runWorkspaceRoot: textOrNull(scope.runWorkspaceRoot), sessionId: textOrNull(scope.sessionId) },
+      fn,
+    )
+  }
+
+  const getActiveCallSessionId = () => store.getStore()?.sessionId ?? null
+  const getActiveRunWorkspaceRoot = () => store.getStore()?.runWorkspaceRoot ?? null
+
+  /** What the window shows counts only for a call that names neither a session nor a workspace. */
+  function resolveCallWorkspaceTarget(): WorkspaceTarget | null {
+    const { runWorkspaceRoot, sessionId } = store.getStore() ?? {}
+    if (runWorkspaceRoot) return parseWorkspaceInput(runWorkspaceRoot)
+    if (sessionId) return context.getSessionWorkspaceTarget(sessionId)
+    return context.getWorkspaceTarget()
+  }
+
+  function cwdForCall(): string | null {
+    const target = resolveCallWorkspaceTarget()
+    if (target) return target.kind === 'ssh' ? normalizeRemotePath(target.remotePath) : target.path
+    return (getActiveCallSessionId() && context.unboundSessionCwd) || context.defaultCwd
+  }
+
+  function resolveSshManager(): SshSession | null {
+    const target = resolveCallWorkspaceTarget()
+    if (target?.kind !== 'ssh') return context.ssh
+    const manager = context.getSshManagerForTarget(target)
+    if (manager) return manager
+    // The default one follows the window, which may show another host.
+    return context.ssh && isSameSshTarget(context.ssh.status(), target) ? context.ssh : null
+  }
+
+  function isSshConnectedForCall(): boolean {
+    const target = resolveCallWorkspaceTarget()
+    if (target?.kind !== 'ssh') return false
+    return context.isSshTargetConnected?.(target) ?? resolveSshManager()?.status().connected === true
+  }
+
+  function requireSshForCall(): SshSession {
+    if (resolveCallWorkspaceTarget()?.kind !== 'ssh') throw sshNotConnected('当前任务不是 SSH 工作空间')
+    const manager = resolveSshManager()
+    if (!manager?.status().connected) throw sshNotConnected('SSH 未连接，请在工作空间菜单中重新连接远程主机')
+    return manager
+  }
+
+  function currentSshWorkspaceRoot(): string | null {
+    const target = resolveCallWorkspaceTarget()
+    if (target?.kind !== 'ssh' || !isSshConnectedForCall() || !resolveSshManager()) return null
+    return normalizeRemotePath(target.remotePath)
+  }
+
+  function getRemoteAgentInfo(): RemoteAgentInfo | null {
+    try {
+      const scope = { target: resolveCallWorkspaceTarget(), sessionId: getActiveCallSessionId() }
+      return context.getRemoteAgentInfo?.(scope) ?? null
+    } catch {
+      return null // SFTP serves the call then
+    }
+  }
+
+  const getRemoteFs = createRemoteFsResolver({
+    resolveCallWorkspaceTarget,
+    requireSshForCall,
+    getRemoteAgentInfo,
+    cwdForCall,
+  })
+
+  function resolveFsTarget(rawPath: unknown): FsTarget {
+    return decideFsTarget(rawPath, {
+      // A path marked as one of this machine works while the SSH connection is down.
+      remote: isLocalPathRef(rawPath) ? null : getRemoteFs(),
+      defaultCwd: context.defaultCwd,
+      sessionCwd: cwdForCall(),
+    })
+  }
+
+  function sidecarReadOpts() {
+    return {
+      workspacePath: workspacePathForSession(resolveCallWorkspaceTarget()) ?? '',
+      userDataPath: context.userDataPath ?? '',
+    }
+  }
+
+  function workspaceRootForUndo(): string | null {
+    const cwd = cwdForCall()
+    if (resolveCallWorkspaceTarget()?.kind === 'ssh') return cwd
+    return cwd ? resolve(cwd) : null
+  }
+
+  return {
+    runWithCallContext,
+    getActiveCallSessionId,
+    getActiveRunWorkspaceRoot,
+    resolveCallWorkspaceTarget,
+    cwdForCall,
+    resolveSshManager,
+    isSshConnectedForCall,
+    requireSshForCall,
+    currentSshWorkspaceRoot,
+    getRemoteAgentInfo,
+    getRemoteFs,
+    resolveFsTarget,
+    sidecarReadOpts,
+    workspaceRootForUndo,
+  }
+}
+export type CallScopeFunctions = ReturnType<typeof createCallScope>
+
+const sshNotConnected = (message: string) => Object.assign(new Error(message), { code: 'SSH_NOT_CONNECTED' })

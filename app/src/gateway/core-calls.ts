@@ -1,0 +1,43 @@
+// Calls of the handlers to the core: one form for what only the core can do, one for optional fast paths.
+import type { CoreBridge } from '../core-bridge.ts'
+import type { CoreMethod, CoreParams } from '../core-protocol.ts'
+
+const MISSING_FILE = /os error [23]|找不到|no such file|not found/i
+
+export function createCoreCalls(rustCore: CoreBridge | null) {
+  // The handlers have checked and shaped the parameters of the method that they name.
+  const invoke = (core: CoreBridge, method: string, params: object, timeoutMs?: number): Promise<unknown> =>
+    core.invoke(method as CoreMethod, params as CoreParams<CoreMethod>, timeoutMs)
+
+  async function requireRustCore(method: string, params: object, timeoutMs?: number): Promise<unknown> {
+    if (!rustCore?.isReady()) throw Object.assign(new Error('zolvar-core 未就绪'), { code: 'RUST_CORE_UNAVAILABLE' })
+    try {
+      return await invoke(rustCore, method, params, timeoutMs)
+    } catch (error) {
+      const { code, message } = describe(error)
+      throw Object.assign(new Error(message, { cause: error }), { code })
+    }
+  }
+
+  /** Null on any failure: the caller has another way. */
+  async function invokeRustCore(method: string, params: object, timeoutMs?: number): Promise<unknown> {
+    if (!rustCore?.isReady()) {
+      console.warn('[zolvar:core]', 'RUST_CORE_UNAVAILABLE', method)
+      return null
+    }
+    try {
+      return await invoke(rustCore, method, params, timeoutMs)
+    } catch (error) {
+      const { code, message } = describe(error)
+      if (method !== 'fs.read_file' || !MISSING_FILE.test(message)) console.warn('[zolvar:core]', code, method, message)
+      return null
+    }
+  }
+
+  return { requireRustCore, invokeRustCore }
+}
+
+function describe(error: unknown): { code: string; message: string } {
+  const { code, message } = (error ?? {}) as { code?: string; message?: string }
+  return { code: code || 'RUST_CORE_ERROR', message: message ?? String(error) }
+}

@@ -1,0 +1,111 @@
+// The address of the gateway's private endpoint. Listeners and clients both take it from here.
+import { createHash } from 'node:crypto'
+import { chmodSync, mkdirSync, rmSync } from 'node:fs'
+import { connect, type Socket } from 'node:net'
+import { dirname, join, resolve } from 'node:path'
+
+export const SOCKET_FILE = 'gateway.sock'
+const PIPE_PREFIX = 'zolvar-gateway-'
+const PROBE_TIMEOUT_MS = 300
+
+export type GatewayEndpoint =
+  { transport: 'unix' | 'pipe'; path: string } | { transport: 'tcp'; host: string; port: number }
+
+export function resolveLocalGatewayEndpoint({
+  userDataPath,
+  env = process.env,
+  platform = process.platform,
+}: {
+  userDataPath: string
+  env?: NodeJS.ProcessEnv
+  platform?: NodeJS.Platform
+}): GatewayEndpoint {
+  const port = Number(env['ZOLVIA_GATEWAY_PORT'])
+  if (port > 0) return { transport: 'tcp', host: '127.0.0.1', port }
+  if (!userDataPath) throw new Error('resolveLocalGatewayEndpoint 需要 userDataPath')
+  return platform === 'win32'
+    ? { transport: 'pipe', path: pipePath(userDataPath) }
+    : { transport: 'unix', path: unixSocketPath(userDataPath) }
+}
+
+/** For logs and status labels. */
+export function describeLocalGatewayEndpoint(endpoint: GatewayEndpoint | null | undefined): string {
+  if (!endpoint) return '未启动'
+  return endpoint.transport === 'tcp' ? webSocketUrlForEndpoint(endpoint) : `${endpoint.transport}:${endpoint.path}`
+}
+
+/** What a WebSocket client takes as its `createConnection`; TCP needs none. */
+export function createConnectionForEndpoint(
+  endpoint: GatewayEndpoint | null | undefined,
+  { timeoutMs }: { timeoutMs?: number } = {},
+): (() => Socket) | undefined {
+  if (!endpoint || endpoint.transport === 'tcp') return undefined
+  return () => {
+    const socket = connect(endpoint.path)
+    if (timeoutMs) socket.setTimeout(timeoutMs)
+    return socket
+  }
+}
+
+/** The host of a private endpoint's URL is never looked up: the connection comes from the factory above. */
+export function webSocketUrlForEndpoint(endpoint: GatewayEndpoint | null | undefined): string {
+  return endpoint?.transport === 'tcp' ? `ws://${endpoint.host}:${endpoint.port}` : 'ws://zolvar-gateway/'
+}
+
+/** A socket file alone does not prove that anyone listens. */
+export function isEndpointListening(
+  endpoint: GatewayEndpoint | null | undefined,
+  timeoutMs = PROBE_TIMEOUT_MS,
+): Promise<boolean> {
+  return new Promise((done) => {
+    if (!endpoint) return done(false)
+    const socket = endpoint.transport === 'tcp' ? connect(endpoint.port, endpoint.host) : connect(endpoint.path)
+    const timer = setTimeout(finish, timeoutMs, false)
+    function finish(listening: boolean) {
+      clearTimeout(timer)
+      socket.destroy()
+      done(listening)
+    }
+    socket.once('connect', () => finish(true))
+    socket.on('error', () => finish(false))
+  })
+}
+
+/** True when a file was removed. */
+export function removeStaleUnixSocket(endpoint: GatewayEndpoint): boolean {
+  if (endpoint.transport !== 'unix') return false
+  try {
+    rmSync(endpoint.path)
+    return true
+  } catch {
+    return false // there was none, or the listener will report what is wrong with it
+  }
+}
+
+/** The folder's mode keeps others from replacing the socket; the socket's own mode only governs who may connect. */
+export function prepareSocketDir(endpoint: GatewayEndpoint) {
+  if (endpoint.transport !== 'unix') return
+  const dir = dirname(endpoint.path)
+  mkdirSync(dir, { recursive: true, mode: 0o700 })
+  restrict(dir, 0o700)
+}
+
+export function restrictSocketFile(endpoint: GatewayEndpoint) {
+  if (endpoint.transport === 'unix') restrict(endpoint.path, 0o600)
+}
+
+export const unixSocketPath = (userDataPath: string) => join(userDataPath, SOCKET_FILE)
+
+/** One folder, however its letters are cased, always has the same pipe. */
+export function pipePath(userDataPath: string): string {
+  const key = createHash('sha256').update(resolve(userDataPath).toLowerCase()).digest('hex').slice(0, 16)
+  return `\\\\.\\pipe\\${PIPE_PREFIX}${key}`
+}
+
+function restrict(path: string, mode: number) {
+  try {
+    chmodSync(path, mode)
+  } catch {
+    // the listener reports a path that cannot be used
+  }
+}

@@ -1,0 +1,610 @@
+// The one road on which the agent touches a machine: workspaces, permissions and the table of methods that act there.
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { getAgentLimit } from '../agent/agent-limits.ts'
+import { buildEmbeddingCoreConfig } from '../agent/embedding-core-config.ts'
+import { buildLlmHeadersFromConfig } from '../agent/llm-request.ts'
+import { zolvarDefaultWorkspaceDir } from '../agent-home.ts'
+import type { CoreBridge } from '../core-bridge.ts'
+import type { CoreConfig } from '../core-protocol.ts'
+import { loadModelSettings } from '../model-settings.ts'
+import type { SshSession, SshStatus } from '../ssh/ssh-session-manager.ts'
+import { createTurnUndoService, type TurnUndo } from '../undo/turn-undo.ts'
+import {
+  formatWorkspaceDisplay,
+  isSameSshTarget,
+  normalizeRemotePath,
+  parseWorkspaceInput,
+  projectWorkspacePath,
+  type SshTarget,
+  stripWorktreeSuffix,
+  targetFromDisk,
+  targetToDisk,
+  type WorkspaceTarget,
+  workspacePathForSession,
+} from '../workspace/target.ts'
+import type { CallScope } from './call-scope.ts'
+import { type GatewayEndpoint, resolveLocalGatewayEndpoint } from './endpoint.ts'
+import { GatewayRoots, type GatewayRootsOptions } from './gateway-roots.ts'
+import { createRpcHandlers, type RpcHandlerContext, type RpcHandlers } from './rpc.ts'
+import { createSocketServer, type GatewaySocketServer } from './socket-server.ts'
+import { createWorkspaceWatches, type WorkspaceServices, type WorkspaceWatches } from './workspace-watches.ts'
+
+/** The session manager that follows the workspace in effect. */
+export interface GatewaySsh extends SshSession {
+  disconnect(): Promise<unknown>
+}
+
+interface ConnectedEndpoint {
+  host: string
+  port: number
+  username: string
+}
+
+/** What the gateway uses of the pool that keeps one SSH session for each endpoint. */
+export interface GatewaySshPool {
+  isConnected(target: WorkspaceTarget): boolean
+  findConnectedEndpoint(hint?: WorkspaceTarget): ConnectedEndpoint | null
+  getLastConnectedManager(): SshSession | null
+  getConnectedManager(target: WorkspaceTarget): SshSession | null
+  getManagerForTarget(target: WorkspaceTarget): SshSession | null
+}
+
+type RemoteAgentInfoProvider = NonNullable<RpcHandlerContext['getRemoteAgentInfo']>
+type RemoteAgentHealer = (options: { reason?: string }) => Promise<unknown>
+
+export interface GatewayOptions extends GatewayRootsOptions, WorkspaceServices {
+  /** For frequent lines of little interest. */
+  logDebug?: (line: string) => void
+  browser?: object | null
+  computer?: object | null
+  ssh?: GatewaySsh | null
+  rustCore?: CoreBridge | null
+  getRemoteAgentInfo?: RemoteAgentInfoProvider | null
+  healRemoteAgentTransport?: RemoteAgentHealer | null
+  /** The sessions that hold a lease on a remote workspace. */
+  getLeasedSessionIds?: (() => string[]) | null
+}
+
+export interface GatewayEvent {
+  event: string
+  data: object
+}
+
+export interface WorkspaceView {
+  kind: 'local' | 'ssh'
+  workspacePath: string | null
+  /** The project that the workspace belongs to; routing keeps the worktree. */
+  displayPath: string
+  sshConnected: boolean
+  activeSessionId: string | null
+  ssh?: Omit<SshTarget, 'kind'>
+}
+
+type Workspace = string | WorkspaceTarget | null | undefined
+type HandlerTable = ReturnType<typeof createRpcHandlers>
+
+const noAgentInfo: RemoteAgentInfoProvider = () => null
+const messageOf = (error: unknown) => (error as { message?: string } | null)?.message ?? String(error)
+const trimmedId = (sessionId: unknown) => String(sessionId ?? '').trim()
+
+export class LocalGateway extends GatewayRoots {
+  readonly endpoint: GatewayEndpoint
+  readonly turnUndo: TurnUndo
+  workspaceTarget: WorkspaceTarget | null = null
+  browser: object | null
+  computer: object | null
+  ssh: GatewaySsh | null
+  rustCore: CoreBridge | null
+  sshPool: GatewaySshPool | null = null
+  remoteGatewayPool: object | null = null
+  portForwardManager: { removeAll(): Promise<unknown> } | null = null
+  healRemoteAgentTransport: RemoteAgentHealer | null
+
+  private readonly workspacePath: string
+  private readonly listener: GatewaySocketServer
+  private readonly watches: WorkspaceWatches
+  private readonly eventSinks = new Set<(payload: GatewayEvent) => void>()
+  private table: HandlerTable | null = null
+  private getRemoteAgentInfo: RemoteAgentInfoProvider
+  private getLeasedSessionIds: () => string[]
+  private remoteDisconnectGuard: ((kind: string) => boolean) | null = null
+  private configuring: Promise<void> | null = null
+  private configurationChanged = false
+
+  constructor(options: GatewayOptions) {
+    super(options)
+    this.workspacePath = join(this.userDataPath, 'workspace.json')
+    this.browser = options.browser ?? null
+    this.computer = options.computer ?? null
+    this.ssh = options.ssh ?? null
+    this.rustCore = options.rustCore ?? null
+    this.getRemoteAgentInfo = options.getRemoteAgentInfo ?? noAgentInfo
+    this.healRemoteAgentTransport = options.healRemoteAgentTransport ?? null
+    this.getLeasedSessionIds = options.getLeasedSessionIds ?? (() => [])
+    this.endpoint = resolveLocalGatewayEndpoint({ userDataPath: this.userDataPath })
+    this.turnUndo = createTurnUndoService({
+      userDataPath: this.userDataPath,
+      maxStack: () => getAgentLimit('maxUndoSteps', this.userDataPath), // asked at every trim
+    })
+    this.watches = createWorkspaceWatches(options, {
+      userDataPath: this.userDataPath,
+      log: this.log,
+      logDebug: options.logDebug ?? (() => {}),
+      getWorkspaceRoot: () => this._currentLocalRoot() ?? this.workspaceRoot,
+      getWatchedTargets: () => [
+        this.getEffectiveWorkspaceTarget(),
+        ...this.getLeasedSessionIds().map((sessionId) => this.getSessionWorkspaceTarget(sessionId)),
+      ],
+      isSshConnected: (target) => this._sshConnectedForTarget(target),
+      getSshManager: (target) => this.getSshManagerForTarget(target) ?? this.ssh,
+      getRustCore: () => this.rustCore,
+      publish: (event, data) => this.broadcastEvent(event, data),
+    })
+    this.invokeRpc = this.invokeRpc.bind(this) // it is handed around as a plain function
+    this.listener = createSocketServer({
+      endpoint: this.endpoint,
+      userDataPath: this.userDataPath,
+      log: this.log,
+      getHandlers: () => this.handlers,
+      invokeRpc: this.invokeRpc,
+    })
+  }
+
+  // ---- Services that come later in start-up --------------------------------------------------------------------
+
+  setSshConnectionPool(pool: GatewaySshPool | null) {
+    this.sshPool = pool
+    this._refreshHandlers()
+  }
+
+  setRemoteGatewayPool(pool: object | null) {
+    this.remoteGatewayPool = pool
+    this._refreshHandlers()
+  }
+
+  setPortForwardManager(manager: { removeAll(): Promise<unknown> } | null) {
+    this.portForwardManager = manager
+    this._refreshHandlers()
+  }
+
+  setRemoteAgentInfoProvider(provider: RemoteAgentInfoProvider | null) {
+    this.getRemoteAgentInfo = provider ?? noAgentInfo
+    this._refreshHandlers()
+  }
+
+  setHealRemoteAgentTransport(heal: RemoteAgentHealer | null) {
+    this.healRemoteAgentTransport = heal
+    this._refreshHandlers()
+  }
+
+  setLeasedSessionIdsProvider(provider: (() => string[]) | null) {
+    this.getLeasedSessionIds = provider ?? (() => [])
+  }
+
+  /** May veto that the SSH connection is dropped when a local workspace is chosen. */
+  setRemoteDisconnectGuard(guard: ((kind: string) => boolean) | null) {
+    this.remoteDisconnectGuard = guard
+  }
+
+  setSshManager(ssh: GatewaySsh | null) {
+    this.ssh = ssh
+    this._refreshHandlers()
+  }
+
+  setBrowser(browser: object | null) {
+    this.browser = browser
+    this._refreshHandlers()
+  }
+
+  setComputer(computer: object | null) {
+    this.computer = computer
+    this._refreshHandlers()
+  }
+
+  setRustCore(rustCore: CoreBridge | null) {
+    this.rustCore = rustCore
+    this._refreshHandlers()
+  }
+
+  getRustCore(): CoreBridge | null {
+    return this.rustCore
+  }
+
+  getSshManagerForTarget(target: WorkspaceTarget | null | undefined): SshSession | null {
+    if (target?.kind !== 'ssh' || !this.sshPool) return null
+    return this.sshPool.getConnectedManager(target) ?? this.sshPool.getManagerForTarget(target)
+  }
+
+  _sshConnectedForTarget(target = this.getEffectiveWorkspaceTarget()): boolean {
+    if (target?.kind !== 'ssh') return false
+    if (this.sshPool)
+      return this.sshPool.isConnected(target) || isSameSshTarget(this.sshPool.findConnectedEndpoint(target), target)
+    const status = this.ssh?.status()
+    return status?.connected === true && isSameSshTarget(status, target)
+  }
+
+  // ---- Events --------------------------------------------------------------------------------------------------
+
+  /** Returns the function that ends the subscription. */
+  onEvent(sink: (payload: GatewayEvent) => void): () => void {
+    if (typeof sink !== 'function') return () => {}
+    this.eventSinks.add(sink)
+    return () => void this.eventSinks.delete(sink)
+  }
+
+  broadcastEvent(event: string, data: object | null = {}) {
+    const payload = { event, data: data ?? {} }
+    this.listener.publish(event, payload.data)
+    for (const sink of this.eventSinks) {
+      try {
+        sink(payload)
+      } catch (error) {
+        this.log(`gateway event sink failed: ${messageOf(error)}`)
+      }
+    }
+  }
+
+  // ---- Workspaces ----------------------------------------------------------------------------------------------
+
+  /** What the window shows. The global workspace never stands in for a session that has none. */
+  getEffectiveWorkspaceTarget(): WorkspaceTarget | null {
+    return this.activeSessionId ? this.getSessionWorkspaceTarget(this.activeSessionId) : this.workspaceTarget
+  }
+
+  getSessionWorkspaceTarget(sessionId: string | null | undefined): WorkspaceTarget | null {
+    return this.sessionWorkspaceTargets.get(trimmedId(sessionId)) ?? null
+  }
+
+  getSessionWorkspacePath(sessionId: string | null | undefined): string | null {
+    return workspacePathForSession(this.getSessionWorkspaceTarget(sessionId))
+  }
+
+  getWorkspaceTarget(sessionId?: string | null): WorkspaceTarget | null {
+    return this.getSessionWorkspaceTarget(sessionId) ?? this.getEffectiveWorkspaceTarget()
+  }
+
+  getWorkspace(sessionId?: string | null): WorkspaceView {
+    const target = this.getWorkspaceTarget(sessionId)
+    const { activeSessionId } = this
+    if (!target) return { kind: 'local', workspacePath: null, displayPath: '', sshConnected: false, activeSessionId }
+    const workspacePath = workspacePathForSession(target)
+    if (target.kind === 'local') {
+      const displayPath = projectWorkspacePath(target.path) || target.path
+      return { kind: 'local', workspacePath, displayPath, sshConnected: false, activeSessionId }
+    }
+    const { host, port, username, remotePath } = target
+    const sshConnected = this._sshConnectedForTarget(target)
+    const project = { ...target, remotePath: projectWorkspacePath(normalizeRemotePath(remotePath)) }
+    return {
+      kind: 'ssh',
+      workspacePath,
+      displayPath: formatWorkspaceDisplay(project, { connected: sshConnected }),
+      sshConnected,
+      activeSessionId,
+      ssh: { host, port, username, remotePath },
+    }
+  }
+
+  /** Loads the binding of a session that this process has not met. */
+  async hydrateSessionWorkspaceContext(sessionId: string | null | undefined): Promise<void> {
+    const id = trimmedId(sessionId)
+    if (!id || this.sessionWorkspaceTargets.has(id)) return
+    try {
+      const read = this._currentTable().handlers['memory.session_get'] as
+        | ((params: { sessionId: string }) => Promise<unknown>)
+        | undefined
+      const row = (await read?.({ sessionId: id })) as { workspacePath?: string | null } | null | undefined
+      // The session may have been bound while its row was read.
+      if (row?.workspacePath && !this.sessionWorkspaceTargets.has(id))
+        this.setSessionWorkspaceContext(id, row.workspacePath)
+    } catch {
+      // without a core or a row the session has no workspace
+    }
+  }
+
+  /** Binds a session to a workspace, or to none. */
+  setSessionWorkspaceContext(sessionId: string | null | undefined, workspacePath?: Workspace) {
+    const id = trimmedId(sessionId)
+    if (!id) return
+    this._storeSessionWorkspaceTarget(id, workspacePath ? parseWorkspaceInput(workspacePath) : null)
+    this._refreshHandlers()
+    if (id === this.activeSessionId) this.watches.sync()
+  }
+
+  /** The only writer of the bindings. */
+  _storeSessionWorkspaceTarget(sessionId: string, target: WorkspaceTarget | null) {
+    if (!target) this.sessionWorkspaceTargets.delete(sessionId)
+    else if (!isRepositoryOfWorktree(target, this.getSessionWorkspaceTarget(sessionId)))
+      this.sessionWorkspaceTargets.set(sessionId, { ...target })
+  }
+
+  /** The caller has loaded the session's binding. */
+  setActiveSession(sessionId: string | null | undefined): WorkspaceView {
+    const previous = this.activeSessionId
+    this.activeSessionId = trimmedId(sessionId) || null
+    if (previous && previous !== this.activeSessionId) this.sandboxApprovals.clearSession(previous) // another task
+    this._refreshHandlers()
+    this.watches.sync()
+    const target = this.getEffectiveWorkspaceTarget()
+    if (target?.kind === 'local') this.watches.notifyWorkspaceOpened(target.path)
+    return this.getWorkspace()
+  }
+
+  /** Sets the global workspace, and with it that of the session that the window shows. */
+  setWorkspace(input?: Workspace): WorkspaceView {
+    const target = input ? parseWorkspaceInput(input) : null
+    if (target?.kind === 'local') this._disconnectOtherRemoteKinds('local')
+    this._setGlobalWorkspace(target?.kind === 'ssh' ? this._withConnectedEndpoint(target) : target, {
+      mirror: !!input, // without an input the session keeps its workspace
+    })
+    if (target?.kind === 'local') this.watches.notifyWorkspaceOpened(target.path)
+    return this.getWorkspace()
+  }
+
+  setLocalWorkspace(path?: string | null): WorkspaceView {
+    if (!path) this._disconnectOtherRemoteKinds('local')
+    return this.setWorkspace(path)
+  }
+
+  /** Moves to another folder of the SSH host that is connected. */
+  setSshWorkspace(remotePath = '/'): WorkspaceView {
+    const endpoint = this._connectedSshEndpoint()
+    if (!endpoint?.host || !endpoint.username)
+      throw Object.assign(new Error('SSH 未连接'), { code: 'SSH_NOT_CONNECTED' })
+    const { host, port, username } = endpoint
+    const target = { kind: 'ssh' as const, host, port: Number(port) || 22, username }
+    this._setGlobalWorkspace({ ...target, remotePath: normalizeRemotePath(remotePath) }, { mirror: true })
+    return this.getWorkspace()
+  }
+
+  _setGlobalWorkspace(target: WorkspaceTarget | null, { mirror }: { mirror: boolean }) {
+    this._dropPortForwardsForWorkspaceChange(target)
+    this.workspaceTarget = target
+    this.workspaceRoot = target?.kind === 'local' ? target.path : null
+    this._persistWorkspaceTarget()
+    if (mirror && this.activeSessionId) this._storeSessionWorkspaceTarget(this.activeSessionId, target)
+    this._refreshHandlers()
+    this.watches.sync()
+  }
+
+  _connectedSshEndpoint(): Partial<SshStatus> | null {
+    if (this.workspaceTarget?.kind === 'ssh' && this._sshConnectedForTarget(this.workspaceTarget))
+      return this.workspaceTarget
+    const status = this.sshPool ? this.sshPool.getLastConnectedManager()?.status() : this.ssh?.status()
+    if (status?.connected) return status
+    return this.sshPool?.findConnectedEndpoint() ?? null
+  }
+
+  _withConnectedEndpoint(target: SshTarget): SshTarget {
+    const status = this.ssh?.status()
+    if (!status?.connected || !isSameSshTarget(status, target)) return target
+    const { host = target.host, port = target.port, username = target.username } = status
+    return { ...target, host, port, username }
+  }
+
+  /** Forwards serve previews of the current remote workspace; another folder of the host keeps them. */
+  _dropPortForwardsForWorkspaceChange(next: WorkspaceTarget | null) {
+    const manager = this.portForwardManager
+    if (!manager || this.workspaceTarget?.kind !== 'ssh') return
+    if (next?.kind === 'ssh' && isSameSshTarget(next, this.workspaceTarget)) return
+    queueMicrotask(async () => {
+      try {
+        await manager.removeAll()
+      } catch (error) {
+        this.log(`port forward cleanup: ${messageOf(error)}`)
+      }
+    })
+  }
+
+  _disconnectOtherRemoteKinds(kind: WorkspaceTarget['kind']) {
+    if (kind === 'ssh' || !this.ssh || this.remoteDisconnectGuard?.('ssh')) return
+    this.ssh.disconnect().catch((error) => this.log(`ssh disconnect: ${messageOf(error)}`))
+  }
+
+  _persistWorkspaceTarget() {
+    if (!this.workspaceTarget) return this._deleteWorkspaceFile()
+    mkdirSync(this.userDataPath, { recursive: true })
+    writeFileSync(this.workspacePath, JSON.stringify(targetToDisk(this.workspaceTarget), null, 2))
+  }
+
+  _deleteWorkspaceFile() {
+    try {
+      rmSync(this.workspacePath, { force: true })
+    } catch {
+      // a file that stays is read again at the next start
+    }
+  }
+
+  _loadWorkspaceFromDisk() {
+    let target: WorkspaceTarget | null
+    try {
+      target = targetFromDisk(JSON.parse(readFileSync(this.workspacePath, 'utf8')))
+    } catch {
+      return // no global workspace yet, or an unreadable file
+    }
+    if (target?.kind === 'local' && !statSync(target.path, { throwIfNoEntry: false })?.isDirectory()) {
+      this.log(`全局工作空间目录已不存在，重置为默认: ${target.path}`)
+      this._deleteWorkspaceFile()
+      target = null
+    }
+    this.workspaceTarget = target
+    this.workspaceRoot = target?.kind === 'local' ? target.path : null
+  }
+
+  /** After a lease on a remote workspace has changed. */
+  syncWorkspaceDiagnosticsWatch() {
+    this.watches.syncDiagnostics()
+  }
+
+  // ---- The core's configuration --------------------------------------------------------------------------------
+
+  /** One configuration is under way at a time. Whoever asks meanwhile waits for the state that is current then. */
+  _syncRustCoreConfig(): Promise<void> {
+    if (!this.rustCore) return Promise.resolve()
+    this.configurationChanged = true
+    this.configuring ??= this._configureCore().finally(() => {
+      this.configuring = null
+      void this.syncRemoteIndexCoreConfig()
+    })
+    return this.configuring
+  }
+
+  async _configureCore() {
+    let sentTo: CoreBridge | null = null
+    let sent = ''
+    while (this.configurationChanged && this.rustCore) {
+      this.configurationChanged = false
+      try {
+        const config = this._buildCoreConfig()
+        const text = JSON.stringify(config)
+        if (sentTo === this.rustCore && sent === text) return
+        sentTo = this.rustCore
+        sent = text
+        await sentTo.configure(config)
+      } catch (error) {
+        this.log(`zolvar-core configure: ${messageOf(error)}`)
+      }
+    }
+  }
+
+  _buildCoreConfig(): CoreConfig {
+    const settings = loadModelSettings(this.userDataPath)
+    return {
+      data_dir: this.userDataPath,
+      workspace_roots: this._collectReadRoots(),
+      embedding: buildEmbeddingCoreConfig(settings, { userData: this.userDataPath }),
+      llm: {
+        baseUrl: settings.baseUrl ?? '',
+        apiKey: settings.apiKey ?? '',
+        textModel: settings.textModel ?? '',
+        headers: buildLlmHeadersFromConfig(settings),
+        authMode: String(settings.authMode ?? '').trim(),
+      },
+    }
+  }
+
+  /** Gives the index core of a connected SSH host the same embedding settings. */
+  async syncRemoteIndexCoreConfig(): Promise<unknown> {
+    if (!this.table) return { ok: false, reason: 'handlers_missing' }
+    const push = this.table.handlers['index.remote_sync_configure'] as
+      | ((params: object) => Promise<unknown>)
+      | undefined
+    try {
+      return (await push?.({})) ?? { ok: false, reason: 'no_remote_agent' }
+    } catch (error) {
+      this.log(`remote index configure: ${messageOf(error)}`)
+      return { ok: false, error: messageOf(error) }
+    }
+  }
+
+  // ---- Calls ---------------------------------------------------------------------------------------------------
+
+  /** Null before the first table is built and after `stop`. */
+  get handlers(): RpcHandlers | null {
+    return this.table?.handlers ?? null
+  }
+
+  _currentTable(): HandlerTable {
+    if (!this.table) this._refreshHandlers()
+    return this.table!
+  }
+
+  /** The new table serves later calls; one that runs keeps the table that it started with. */
+  _refreshHandlers() {
+    const defaultWorkspace = zolvarDefaultWorkspaceDir()
+    this.table = createRpcHandlers({
+      allowedReadRoots: this._collectReadRoots(),
+      writableRoots: this._collectWritableRoots(),
+      permissions: this.permissions,
+      sandbox: this.sandbox,
+      defaultCwd: this._currentLocalRoot() ?? defaultWorkspace,
+      unboundSessionCwd: (!this.activeSessionId && this.workspaceRoot) || defaultWorkspace,
+      userDataPath: this.userDataPath,
+      rustCore: this.rustCore,
+      ssh: this.ssh,
+      browser: this.browser,
+      computer: this.computer,
+      turnUndo: this.turnUndo,
+      setSessionWorkspaceContext: (sessionId, path) => this.setSessionWorkspaceContext(sessionId, path),
+      getWorkspaceTarget: () => this.getEffectiveWorkspaceTarget(),
+      getSessionWorkspaceTarget: (sessionId) => this.getSessionWorkspaceTarget(sessionId),
+      getSshManagerForTarget: (target) => this.getSshManagerForTarget(target),
+      isSshTargetConnected: (target) => this._sshConnectedForTarget(target),
+      getRemoteAgentInfo: (scope) => this.getRemoteAgentInfo(scope),
+    })
+    void this._syncRustCoreConfig()
+  }
+
+  /** The handler's own result or failure. With a time-out the handler runs on and its late result is dropped. */
+  async invokeRpc(method: string, params: object = {}, { timeoutMs }: { timeoutMs?: number } = {}): Promise<unknown> {
+    const { handlers, runWithCallContext } = this._currentTable()
+    const handler = handlers[method] as ((params: object) => Promise<unknown>) | undefined
+    if (!handler) throw Object.assign(new Error(`未知 RPC: ${method}`), { code: 'UNKNOWN_METHOD' })
+    const given = params && typeof params === 'object' ? params : {}
+    const { sessionId, runWorkspaceRoot } = given as Partial<CallScope>
+    const id = trimmedId(sessionId)
+    if (id && !this.sessionWorkspaceTargets.has(id)) await this.hydrateSessionWorkspaceContext(id)
+    const result = runWithCallContext({ sessionId, runWorkspaceRoot }, () => handler(given))
+    if (!timeoutMs || !(timeoutMs > 0)) return result
+
+    let timer: NodeJS.Timeout | undefined
+    const late = new Promise<never>((_, reject) => {
+      timer = setTimeout(() => {
+        reject(Object.assign(new Error(`RPC 超时: ${method} (>${timeoutMs}ms)`), { code: 'RPC_TIMEOUT' }))
+      }, timeoutMs)
+      timer.unref()
+    })
+    try {
+      return await Promise.race([result, late])
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+
+  // ---- Start and stop ------------------------------------------------------------------------------------------
+
+  getInfo() {
+    const { endpoint } = this
+    const isTcp = endpoint.transport === 'tcp'
+    return {
+      transport: endpoint.transport,
+      path: isTcp ? null : endpoint.path,
+      host: isTcp ? endpoint.host : null,
+      port: isTcp ? endpoint.port : null,
+      url: isTcp ? `ws://${endpoint.host}:${endpoint.port}` : null,
+      /** Calls in this process don't depend on the listener. */
+      rpcReady: this.table !== null,
+      listening: this.listener.isListening(),
+      token: this.listener.getToken(),
+      permissions: this.getPermissions(),
+      workspace: this.getWorkspace(),
+    }
+  }
+
+  start() {
+    if (this.listener.isOpen()) return
+    mkdirSync(resolve(this.readableDir), { recursive: true })
+    this._loadWorkspaceFromDisk()
+    this._refreshHandlers()
+    this.watches.sync()
+    this.listener.start()
+  }
+
+  /** Running calls finish. */
+  stop() {
+    this.listener.stop()
+    this.eventSinks.clear()
+    this.table = null
+    this.watches.stop()
+  }
+}
+
+/** A session that works in its own worktree on a host keeps it when the repository of that worktree is written back. */
+function isRepositoryOfWorktree(next: WorkspaceTarget, current: WorkspaceTarget | null): boolean {
+  if (next.kind !== 'ssh' || current?.kind !== 'ssh' || !isSameSshTarget(next, current)) return false
+  const repositoryOf = (path: string) => normalizeRemotePath(stripWorktreeSuffix(normalizeRemotePath(path)))
+  const here = normalizeRemotePath(current.remotePath)
+  const there = normalizeRemotePath(next.remotePath)
+  return here !== there && repositoryOf(here) === there && repositoryOf(there) === there
+}

@@ -1,0 +1,233 @@
+// The gateway's listener for other processes of the same user, and its frames: one JSON object per WebSocket message.
+//
+//   client → gateway   {type: "auth", id?, token?}     {type: "call", id, method, params}
+//   gateway → client   {v: 1, type: "auth_ok", id}     {v: 1, type: "result", id, ok: true, data}
+//                      {v: 1, type: "result", id, ok: false, error: {code, message, retryable?, suggestedFix?}}
+//                      {v: 1, type: "event", event, data}     {v: 1, type: "error", id, error: {code, message}}
+//
+// Whoever reaches the private socket or pipe has passed the file system's check; TCP asks for a token first.
+import { randomBytes } from 'node:crypto'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import { join } from 'node:path'
+import type { Duplex } from 'node:stream'
+import { type RawData, WebSocket, WebSocketServer } from 'ws'
+import {
+  describeLocalGatewayEndpoint,
+  type GatewayEndpoint,
+  isEndpointListening,
+  prepareSocketDir,
+  removeStaleUnixSocket,
+  restrictSocketFile,
+} from './endpoint.ts'
+import type { RpcHandlers } from './rpc.ts'
+
+const AUTH_TIMEOUT_MS = 15_000
+const TOKEN_FILE = 'gateway-token.txt'
+
+export interface SocketServerDeps {
+  endpoint: GatewayEndpoint
+  userDataPath: string
+  log: (line: string) => void
+  /** Null while the gateway has no table. */
+  getHandlers: () => RpcHandlers | null
+  invokeRpc: (method: string, params: object) => Promise<unknown>
+}
+export type GatewaySocketServer = ReturnType<typeof createSocketServer>
+
+interface ReceivedFrame {
+  type?: unknown
+  id?: unknown
+  token?: unknown
+  method?: unknown
+  params?: unknown
+}
+
+export function createSocketServer({ endpoint, userDataPath, log, getHandlers, invokeRpc }: SocketServerDeps) {
+  const clients = new Set<WebSocket>()
+  const streams = new Set<Duplex>()
+  let server: Server | null = null
+  let sockets: WebSocketServer | null = null
+  let ownsSocketFile = false
+  let token = ''
+
+  /** Read once the TCP listener opens. */
+  function ensureToken() {
+    const path = join(userDataPath, TOKEN_FILE)
+    try {
+      token = readToken(path)
+      if (!token) {
+        token = randomBytes(24).toString('hex')
+        writeFileSync(path, token, { mode: 0o600 })
+      }
+    } catch (error) {
+      log(`gateway token error: ${messageOf(error)}`)
+      token = randomBytes(12).toString('hex')
+    }
+  }
+
+  function forgetServers() {
+    server?.close()
+    server = null
+    sockets = null
+  }
+
+  /** Returns before it listens. A listener that cannot be opened leaves the gateway working in this process. */
+  function start() {
+    if (server) return
+    const http = createServer((_, response) => {
+      response.writeHead(426, { 'Content-Type': 'text/plain; charset=utf-8' })
+      response.end('local gateway speaks WebSocket only')
+    })
+    const upgrades = new WebSocketServer({ noServer: true })
+    server = http
+    sockets = upgrades
+    upgrades.on('connection', wireConnection)
+    http.on('upgrade', (request, stream, head) => {
+      streams.add(stream)
+      stream.once('close', () => streams.delete(stream))
+      upgrades.handleUpgrade(request, stream, head, (connection) => upgrades.emit('connection', connection, request))
+    })
+    http.on('error', (error: NodeJS.ErrnoException) => {
+      log(`gateway listener error (${describeLocalGatewayEndpoint(endpoint)}): ${error.message}`)
+      if (server === http && (error.code === 'EADDRINUSE' || error.code === 'EACCES')) forgetServers()
+    })
+
+    const where = describeLocalGatewayEndpoint(endpoint)
+    if (endpoint.transport === 'tcp') {
+      ensureToken()
+      http.listen(endpoint.port, endpoint.host, () => log(`local gateway ${where} (loopback + token)`))
+    } else if (endpoint.transport === 'pipe') {
+      http.listen(endpoint.path, () => log(`local gateway ${where} (private pipe)`))
+    } else {
+      prepareSocketDir(endpoint)
+      void listenUnix(http, endpoint.path)
+    }
+  }
+
+  async function listenUnix(http: Server, path: string) {
+    const busy = await isEndpointListening(endpoint)
+    if (server !== http) return // stopped meanwhile
+    if (busy) {
+      // Deleting the file would take the endpoint away from the instance that runs.
+      log(`gateway socket ${path} 已被占用：另一个实例在听，本实例只提供 IPC 通道`)
+      forgetServers()
+      return
+    }
+    if (removeStaleUnixSocket(endpoint)) log(`清掉上次残留的 gateway socket: ${path}`)
+    http.listen(path, () => {
+      ownsSocketFile = true
+      restrictSocketFile(endpoint)
+      log(`local gateway ${describeLocalGatewayEndpoint(endpoint)} (private socket)`)
+    })
+  }
+
+  function wireConnection(connection: WebSocket) {
+    const needsToken = endpoint.transport === 'tcp'
+    let authenticated = !needsToken
+    const timer = needsToken ? setTimeout(() => connection.close(4001, 'auth timeout'), AUTH_TIMEOUT_MS) : undefined
+    if (authenticated) clients.add(connection)
+
+    connection.on('error', (error) => log(`gateway client ws error: ${error.message}`))
+    connection.on('close', () => {
+      clearTimeout(timer)
+      clients.delete(connection)
+    })
+    connection.on('message', (data) => {
+      const frame = parseFrame(data)
+      if (!frame) return sendError(connection, null, 'BAD_JSON', 'invalid json')
+      const id = frame.id ?? null
+      if (frame.type === 'auth') {
+        if (needsToken && frame.token !== token) {
+          sendError(connection, id, 'AUTH_FAILED', 'invalid token')
+          connection.close(4003, 'auth failed')
+          return
+        }
+        authenticated = true
+        clearTimeout(timer)
+        if (server) clients.add(connection)
+        send(connection, { v: 1, type: 'auth_ok', id })
+      } else if (!authenticated) sendError(connection, id, 'NOT_AUTHED', 'send auth first')
+      else if (frame.type !== 'call') sendError(connection, id, 'UNKNOWN_TYPE', String(frame.type))
+      else void answerCall(connection, id, frame)
+    })
+  }
+
+  async function answerCall(connection: WebSocket, id: unknown, { method, params }: ReceivedFrame) {
+    const reply = (fields: object) => send(connection, { v: 1, type: 'result', id, ...fields })
+    const handlers = getHandlers()
+    if (!handlers) return reply({ ok: false, error: { code: 'GATEWAY_STOPPING', message: 'Gateway 正在关闭' } })
+    if (typeof method !== 'string' || !handlers[method])
+      return reply({ ok: false, error: { code: 'UNKNOWN_METHOD', message: String(method) } })
+    try {
+      reply({ ok: true, data: await invokeRpc(method, params && typeof params === 'object' ? params : {}) })
+    } catch (error) {
+      reply({ ok: false, error: describeFailure(error) })
+    }
+  }
+
+  function publish(event: string, data: object) {
+    for (const client of clients) send(client, { v: 1, type: 'event', event, data })
+  }
+
+  /** Connections stay open: running calls still answer, later ones hear that the gateway stops. */
+  function stop() {
+    sockets?.close()
+    forgetServers()
+    if (ownsSocketFile) removeStaleUnixSocket(endpoint)
+    ownsSocketFile = false
+    clients.clear()
+    // An open connection must not keep the process alive.
+    for (const stream of streams) if ('unref' in stream && typeof stream.unref === 'function') stream.unref()
+  }
+
+  return {
+    start,
+    stop,
+    publish,
+    /** Also while it is still about to listen. */
+    isOpen: () => server !== null,
+    isListening: () => server?.listening === true,
+    getToken: () => token,
+  }
+}
+
+const messageOf = (error: unknown) => (error as { message?: string } | null)?.message || String(error)
+
+function readToken(path: string): string {
+  try {
+    return readFileSync(path, 'utf8').trim()
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return ''
+    throw error
+  }
+}
+
+/** Null for what is no JSON. Any other value than an object counts as a frame without fields. */
+function parseFrame(data: RawData): ReceivedFrame | null {
+  try {
+    const value: unknown = JSON.parse(String(data))
+    return value && typeof value === 'object' ? value : {}
+  } catch {
+    return null
+  }
+}
+
+/** Throws only for what is no JSON. A connection that breaks while sending reports its own error. */
+function send(connection: WebSocket, frame: object) {
+  if (connection.readyState === WebSocket.OPEN) connection.send(JSON.stringify(frame), () => {})
+}
+
+const sendError = (connection: WebSocket, id: unknown, code: string, message: string) =>
+  send(connection, { v: 1, type: 'error', id, error: { code, message } })
+
+/** The tool layer decides on a retry by the last two fields, so they must cross the socket. */
+function describeFailure(error: unknown) {
+  const { code, retryable, suggestedFix } = (error ?? {}) as Record<string, unknown>
+  return {
+    code: code || 'EXEC_ERROR',
+    message: messageOf(error),
+    ...(typeof retryable === 'boolean' && { retryable }),
+    ...(suggestedFix ? { suggestedFix: String(suggestedFix) } : {}),
+  }
+}

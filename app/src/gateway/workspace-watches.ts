@@ -1,0 +1,156 @@
+// What follows the workspaces in use: the watches of the diagnostics service, and the index watcher with its schedulers.
+import { resolve } from 'node:path'
+import type { CoreBridge } from '../core-bridge.ts'
+import type { CoreMethod, CoreParams } from '../core-protocol.ts'
+import type { SshSession } from '../ssh/ssh-session-manager.ts'
+import { normalizeRemotePath, type SshTarget, sshTargetKey, type WorkspaceTarget } from '../workspace/target.ts'
+
+type SshExec = (command: string, cwd?: string | null, timeoutMs?: number) => ReturnType<SshSession['exec']>
+
+export interface LspDiagnosticsService {
+  startWorkspaceDiagnosticsWatch(root: string, options?: { mode: 'ssh'; sshExec: SshExec }): unknown
+  stopWorkspaceDiagnosticsWatch(root: string): unknown
+  getProjectScanStatus(root: string): unknown
+  shutdown(): unknown
+}
+
+export interface IncrementalScheduler {
+  notifyFileSaved(absPath: string, workspaceRoot?: string): void
+  notifyWorkspaceOpened(workspaceRoot?: string): void
+}
+
+export interface WorkspaceIndexWatcher {
+  start(root: string): unknown
+  stop(): void
+}
+
+interface SchedulerDeps {
+  userDataPath: string
+  log: (line: string) => void
+  getWorkspaceRoot: () => string | null
+  /** Null when the core is missing, not ready or fails. */
+  invokeRustCore: (method: string, params: object, timeoutMs?: number) => Promise<unknown>
+}
+
+/** Makers of the services that keep an index or diagnostics fresh. Without one, that part rests. */
+export interface WorkspaceServices {
+  createLspDiagnosticsService?: (deps: {
+    userDataPath: string
+    log: (line: string) => void
+    logDebug: (line: string) => void
+    onStoreUpdated: (workspaceRoot: string | null) => void
+  }) => LspDiagnosticsService
+  createGraphIncrementalScheduler?: (deps: SchedulerDeps) => IncrementalScheduler
+  createCodebaseIncrementalScheduler?: (deps: SchedulerDeps) => IncrementalScheduler
+  createWorkspaceIndexWatcher?: (deps: {
+    log: (line: string) => void
+    onFileChanged: (absPath: string, root: string) => void
+  }) => WorkspaceIndexWatcher
+}
+
+export interface WorkspaceWatchesDeps {
+  userDataPath: string
+  log: (line: string) => void
+  logDebug: (line: string) => void
+  getWorkspaceRoot: () => string | null
+  /** The workspace in effect first. */
+  getWatchedTargets: () => (WorkspaceTarget | null)[]
+  isSshConnected: (target: SshTarget) => boolean
+  getSshManager: (target: SshTarget) => SshSession | null
+  getRustCore: () => CoreBridge | null
+  publish: (event: string, data: object) => void
+}
+export type WorkspaceWatches = ReturnType<typeof createWorkspaceWatches>
+
+interface WatchRow {
+  watchKey: string
+  root: string
+  ssh?: SshTarget
+}
+
+export function createWorkspaceWatches(services: WorkspaceServices, deps: WorkspaceWatchesDeps) {
+  const { userDataPath, log, logDebug, getWorkspaceRoot, getWatchedTargets, isSshConnected, getSshManager } = deps
+  let active: WatchRow[] = []
+
+  const diagnostics = services.createLspDiagnosticsService?.({
+    userDataPath,
+    log: (line) => log(`[lsp] ${line}`),
+    logDebug: (line) => logDebug(`[lsp] ${line}`),
+    onStoreUpdated(root) {
+      const workspaceRoot = root ? resolve(root) : null
+      const projectScan = workspaceRoot ? (diagnostics?.getProjectScanStatus(workspaceRoot) ?? null) : null
+      deps.publish('diagnostics.store_updated', { workspaceRoot, projectScan })
+    },
+  })
+
+  const schedulerDeps: SchedulerDeps = {
+    userDataPath,
+    log,
+    getWorkspaceRoot,
+    async invokeRustCore(method, params, timeoutMs) {
+      const core = deps.getRustCore()
+      if (!core?.isReady()) return null
+      return core.invoke(method as CoreMethod, params as CoreParams<CoreMethod>, timeoutMs).catch(() => null)
+    },
+  }
+  const graph = services.createGraphIncrementalScheduler?.(schedulerDeps)
+  const codebase = services.createCodebaseIncrementalScheduler?.(schedulerDeps)
+  const indexWatcher = services.createWorkspaceIndexWatcher?.({
+    log,
+    onFileChanged(absPath, root) {
+      codebase?.notifyFileSaved(absPath, root)
+      graph?.notifyFileSaved(absPath, root)
+    },
+  })
+
+  function watchRowOf(target: WorkspaceTarget): WatchRow | null {
+    if (target.kind === 'local') {
+      const root = resolve(target.path)
+      return { watchKey: `local:${root.toLowerCase()}`, root }
+    }
+    if (!isSshConnected(target)) return null
+    const path = normalizeRemotePath(target.remotePath).toLowerCase()
+    return { watchKey: `ssh:${sshTargetKey(target)}:${path}`, root: target.remotePath, ssh: target }
+  }
+
+  function syncDiagnostics() {
+    if (!diagnostics) return
+    const wanted = new Map<string, WatchRow>()
+    for (const target of getWatchedTargets()) {
+      const row = target && watchRowOf(target)
+      if (row) wanted.set(row.watchKey, row)
+    }
+    for (const { watchKey, root } of active) if (!wanted.has(watchKey)) diagnostics.stopWorkspaceDiagnosticsWatch(root)
+    active = []
+    for (const row of wanted.values()) {
+      if (row.ssh) {
+        const manager = getSshManager(row.ssh)
+        if (!manager) continue
+        const sshExec: SshExec = (command, cwd, timeoutMs) => manager.exec(command, cwd, timeoutMs)
+        diagnostics.startWorkspaceDiagnosticsWatch(row.root, { mode: 'ssh', sshExec })
+      } else diagnostics.startWorkspaceDiagnosticsWatch(row.root)
+      active.push(row)
+    }
+  }
+
+  /** Follows a change of workspaces. The agent on an SSH host keeps the index there itself. */
+  function sync() {
+    syncDiagnostics()
+    const [current] = getWatchedTargets()
+    if (current?.kind === 'local') indexWatcher?.start(current.path)
+    else indexWatcher?.stop()
+  }
+
+  function notifyWorkspaceOpened(root: string) {
+    graph?.notifyWorkspaceOpened(root)
+    codebase?.notifyWorkspaceOpened(root)
+  }
+
+  /** Doesn't wait for the language servers. */
+  function stop() {
+    indexWatcher?.stop()
+    void diagnostics?.shutdown()
+  }
+
+  return { sync, syncDiagnostics, notifyWorkspaceOpened, stop }
+}
