@@ -57,7 +57,8 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
   let embedding: CoreEmbeddingConfig = { disabled: true }
   const embedder = once(async () => (await import('./embed.ts')).createEmbedder(() => embedding))
   const embed = async (texts: string[]) => (await embedder()).embed(texts)
-  const store = createStoreLifecycle({ embed, log })
+  const embeddingModel = () => `${embedding.model ?? ''}@${embedding.dimensions ?? 0}`
+  const store = createStoreLifecycle({ embed, embeddingModel, log })
 
   let modelCallsLoaded = false
   const modelCalls = once(async () => {

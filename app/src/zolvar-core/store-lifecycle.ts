@@ -9,10 +9,12 @@ const HOLD_MS = 10_000
 
 export interface StoreLifecycleDeps {
   embed: Embedder['embed']
+  /** Vectors are comparable only while this stays the same. */
+  embeddingModel: () => string
   log: (line: string) => void
 }
 
-export function createStoreLifecycle({ embed, log }: StoreLifecycleDeps) {
+export function createStoreLifecycle({ embed, embeddingModel, log }: StoreLifecycleDeps) {
   let store: Store | null = null
   let methods: MethodTable | null = null
   let dataDir = ''
@@ -32,7 +34,7 @@ export function createStoreLifecycle({ embed, log }: StoreLifecycleDeps) {
     const next = openStore(folder)
     store?.close()
     store = next
-    methods ??= createStoreMethods({ getStore, embed, log }) as MethodTable
+    methods ??= createStoreMethods({ getStore, embed, embeddingModel, log }) as MethodTable
   }
 
   /** Completes when the store of this folder is open; does nothing for the folder that is in use. */

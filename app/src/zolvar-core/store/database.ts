@@ -1,0 +1,119 @@
+// One SQLite file that several cores may use at once: how it is opened, brought to the present schema and written.
+import { mkdirSync } from 'node:fs'
+import path from 'node:path'
+import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
+
+/** How long one core waits for another that is writing. */
+const BUSY_TIMEOUT_MS = 5000
+const BUSY_PAUSE_MS = 10
+const SQLITE_BUSY = 5
+
+export type Value = string | number | boolean | Uint8Array | null | undefined
+
+/** Values are bound in order, or by name from one record; a missing value is NULL. */
+export interface Query<Row> {
+  get(...values: (Value | object)[]): Row | undefined
+  all(...values: (Value | object)[]): Row[]
+  iterate(...values: (Value | object)[]): IterableIterator<Row>
+}
+export interface Write {
+  run(...values: (Value | object)[]): { changes: number; lastInsertRowid: number }
+}
+
+export type Database = ReturnType<typeof openDatabase>
+
+const isBusy = (error: unknown) => (Number((error as { errcode?: number }).errcode) & 0xff) === SQLITE_BUSY
+
+/** Changing to the write-ahead log needs the file for a moment alone and does not heed the busy timeout. */
+function useWriteAheadLog(db: DatabaseSync): void {
+  const pause = new Int32Array(new SharedArrayBuffer(4))
+  for (const deadline = Date.now() + BUSY_TIMEOUT_MS; ; Atomics.wait(pause, 0, 0, BUSY_PAUSE_MS)) {
+    try {
+      db.exec('PRAGMA journal_mode = WAL')
+      return
+    } catch (error) {
+      if (!isBusy(error) || Date.now() > deadline) throw error
+    }
+  }
+}
+
+/** `migrations[n]` brings a file from version n to n + 1: append new ones, never change one that has been released. */
+export function openDatabase(file: string, migrations: readonly string[]) {
+  mkdirSync(path.dirname(file), { recursive: true })
+  const db = new DatabaseSync(file, { timeout: BUSY_TIMEOUT_MS })
+
+  function compile(sql: string): StatementSync {
+    const statement = db.prepare(sql)
+    statement.setAllowUnknownNamedParameters(true)
+    return statement
+  }
+
+  /** A statement that gives rows. It is compiled here, once: keep it. */
+  const prepare = <Row>(sql: string) => compile(sql) as unknown as Query<Row>
+
+  /** A statement that gives none. */
+  function prepareWrite(sql: string): Write {
+    const statement = compile(sql)
+    // After a deletion in a full-text table the connection's last row id is an internal one beyond the safe integers:
+    // read as a number it would make this write, and later ones, fail after they were done.
+    statement.setReadBigInts(true)
+    return {
+      run(...values) {
+        const { changes, lastInsertRowid } = statement.run(...(values as SQLInputValue[]))
+        return { changes: Number(changes), lastInsertRowid: Number(lastInsertRowid) }
+      },
+    }
+  }
+
+  function version(): number {
+    return Number(db.prepare('PRAGMA user_version').get()!.user_version)
+  }
+
+  function migrate(): void {
+    if (version() === migrations.length) return
+    transaction(() => {
+      const from = version() // again: another core may have done it meanwhile
+      if (from > migrations.length)
+        throw Object.assign(new Error(`${path.basename(file)} 由更新的版本写成，请升级后再打开`), {
+          code: 'STORE_TOO_NEW',
+        })
+      for (const sql of migrations.slice(from)) db.exec(sql)
+      db.exec(`PRAGMA user_version = ${migrations.length}`)
+    })
+  }
+
+  /** All or nothing. It takes the write lock at the start, so that what `work` reads cannot change under it. */
+  function transaction<T>(work: () => T): T {
+    begin.run()
+    try {
+      const result = work()
+      commit.run()
+      return result
+    } catch (error) {
+      if (db.isTransaction) rollback.run()
+      throw error
+    }
+  }
+
+  const begin = prepareWrite('BEGIN IMMEDIATE')
+  const commit = prepareWrite('COMMIT')
+  const rollback = prepareWrite('ROLLBACK')
+  try {
+    useWriteAheadLog(db)
+    // Survives the end of the process at any moment without waiting for the disk at every message.
+    db.exec('PRAGMA synchronous = NORMAL')
+    migrate()
+  } catch (error) {
+    db.close()
+    throw error
+  }
+
+  return {
+    prepare,
+    prepareWrite,
+    transaction,
+    close() {
+      if (db.isOpen) db.close()
+    },
+  }
+}

@@ -1,0 +1,125 @@
+// Messages of the ledger: appended, read in pages, withdrawn by turns, and searched.
+import { unpackMessageMeta } from '../../agent/message-meta.ts'
+import type { CoreParams, MessageHit, MessageRow } from '../../core-protocol.ts'
+import type { createArchives } from './archives.ts'
+import type { Database } from './database.ts'
+import { type createSessions, projectKey } from './sessions.ts'
+import { createTermIndex } from './term-index.ts'
+import { literalExcerpt, literalQuery } from './terms.ts'
+
+export const MESSAGES_SCHEMA = `
+  CREATE TABLE messages (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    sessionId TEXT NOT NULL REFERENCES sessions ON DELETE CASCADE,
+    role TEXT NOT NULL CHECK (role IN ('user', 'assistant', 'system')),
+    createdAt INTEGER NOT NULL,
+    content TEXT NOT NULL,
+    reasoning TEXT
+  ) STRICT;
+  CREATE INDEX messagesBySession ON messages (sessionId, id);
+  CREATE VIRTUAL TABLE messageTerms
+    USING fts5 (terms, content = '', contentless_delete = 1, tokenize = 'ascii', detail = none);
+`
+
+const COLUMNS = 'id, sessionId, role, content, reasoning, createdAt'
+
+export interface TextSearch {
+  query: string
+  workspacePath?: string
+  sessionId?: string
+  limit: number
+  snippetChars: number
+}
+
+interface MessagesDeps {
+  db: Database
+  sessions: Pick<ReturnType<typeof createSessions>, 'describe'>
+  archives: Pick<ReturnType<typeof createArchives>, 'addDeletedTurn'>
+}
+
+export function createMessages({ db, sessions, archives }: MessagesDeps) {
+  const { prepare, prepareWrite, transaction } = db
+  const bodyOf = (stored: string) => unpackMessageMeta(stored).content
+  const index = createTermIndex(db, {
+    name: 'messageTerms',
+    source: 'messages',
+    column: 'content',
+    textOf: bodyOf,
+  })
+
+  const insert = prepareWrite(
+    'INSERT INTO messages (sessionId, role, createdAt, content, reasoning) VALUES (?, ?, ?, ?, ?)',
+  )
+  const markUsed = prepare<{ undescribed: number }>(`
+    UPDATE sessions SET updatedAt = max(updatedAt, ?) WHERE id = ? RETURNING firstUserMessageId IS NULL AS undescribed`)
+  const newest = prepare<MessageRow>(`SELECT ${COLUMNS} FROM messages WHERE sessionId = ? ORDER BY id DESC LIMIT ?`)
+  const older = prepare<MessageRow>(`
+    SELECT ${COLUMNS} FROM messages WHERE sessionId = ? AND id < ? ORDER BY id DESC LIMIT ?`)
+  const after = prepare<MessageRow>(`SELECT ${COLUMNS} FROM messages WHERE id > ? ORDER BY id LIMIT ?`)
+  const named = prepare<MessageRow>(`
+    SELECT ${COLUMNS} FROM messages WHERE sessionId = ? AND id IN (SELECT value FROM json_each(?)) ORDER BY id`)
+  const firstOfUser = prepare<MessageRow>(`
+    SELECT ${COLUMNS} FROM messages WHERE sessionId = ? AND role = 'user' ORDER BY id LIMIT 1`)
+  const remove = prepareWrite('DELETE FROM messages WHERE id = ?')
+  const removeTerms = prepareWrite('DELETE FROM messageTerms WHERE rowid = ?')
+  const candidates = prepare<MessageRow & { title: string }>(`
+    SELECT m.sessionId, s.title, m.role, m.createdAt, m.content
+    FROM messageTerms t CROSS JOIN messages m ON m.id = t.rowid CROSS JOIN sessions s ON s.id = m.sessionId
+    WHERE t.messageTerms MATCH :match AND (:sessionId IS NULL OR m.sessionId = :sessionId)
+      AND (:project IS NULL OR s.projectPath = :project)
+    ORDER BY t.rowid DESC`)
+
+  return {
+    /** The message is on record when this returns. */
+    append({ sessionId, role, content, reasoning }: CoreParams<'memory.message_append'>): number {
+      const now = Date.now()
+      return transaction(() => {
+        const id = insert.run(sessionId, role, now, content, reasoning).lastInsertRowid
+        const session = markUsed.get(now, sessionId)
+        if (role === 'user' && session?.undescribed) sessions.describe(sessionId, { id, content })
+        return id
+      })
+    },
+
+    /** The newest ones, oldest first. */
+    recent: (sessionId: string, limit: number): MessageRow[] => newest.all(sessionId, limit).reverse(),
+    /** The nearest ones before a message, oldest first. */
+    older: (sessionId: string, beforeId: number, limit: number): MessageRow[] =>
+      older.all(sessionId, beforeId, limit).reverse(),
+    after: (afterId: number, limit: number): MessageRow[] => after.all(afterId, limit),
+
+    /** Removes the named messages, else the newest ones, and keeps their text findable among the archives. */
+    removeTurn(sessionId: string, ids: readonly number[], removeCount: number): number {
+      return transaction(() => {
+        const turn = ids.length
+          ? named.all(sessionId, JSON.stringify(ids))
+          : newest.all(sessionId, removeCount).reverse()
+        if (!turn.length) return 0
+        archives.addDeletedTurn(sessionId, turn.map(({ content }) => bodyOf(content)).join('\n\n'))
+        for (const { id } of turn) {
+          removeTerms.run(id)
+          remove.run(id)
+        }
+        if (turn.some(({ role }) => role === 'user')) sessions.describe(sessionId, firstOfUser.get(sessionId))
+        return turn.length
+      })
+    },
+
+    /** Every word of the query must stand in the message; newest first. */
+    async search({ query, workspacePath, sessionId, limit, snippetChars }: TextSearch): Promise<MessageHit[]> {
+      const match = literalQuery(query)
+      if (!match) return []
+      await index.catchUp()
+      const hits: MessageHit[] = []
+      const project = workspacePath ? projectKey(workspacePath) : null
+      for (const row of candidates.iterate({ match, sessionId: sessionId || null, project })) {
+        const snippet = literalExcerpt(bodyOf(row.content), query, snippetChars)
+        if (snippet === null) continue
+        const { title, role, createdAt } = row
+        hits.push({ sessionId: row.sessionId, title, role, createdAt, snippet })
+        if (hits.length >= limit) break
+      }
+      return hits
+    },
+  }
+}

@@ -1,0 +1,42 @@
+// The session ledger: one database in the data directory, which any number of cores may use at the same time.
+import path from 'node:path'
+import { ARCHIVES_SCHEMA, createArchives } from './archives.ts'
+import { openDatabase } from './database.ts'
+import { createMemories, MEMORIES_SCHEMA } from './memories.ts'
+import { createMessages, MESSAGES_SCHEMA } from './messages.ts'
+import { createProjects, PROJECTS_SCHEMA } from './projects.ts'
+import { createRuns, RUNS_SCHEMA } from './runs.ts'
+import { createSessions, SESSIONS_SCHEMA } from './sessions.ts'
+import { createSnapshots, SNAPSHOTS_SCHEMA } from './snapshots.ts'
+import { TERM_INDEX_SCHEMA } from './term-index.ts'
+
+const MIGRATIONS = [
+  [
+    SESSIONS_SCHEMA,
+    MESSAGES_SCHEMA,
+    ARCHIVES_SCHEMA,
+    MEMORIES_SCHEMA,
+    PROJECTS_SCHEMA,
+    RUNS_SCHEMA,
+    SNAPSHOTS_SCHEMA,
+    TERM_INDEX_SCHEMA,
+  ].join('\n'),
+]
+
+export type Store = ReturnType<typeof openStore>
+
+export function openStore(dataDir: string) {
+  const db = openDatabase(path.join(dataDir, 'ledger.sqlite'), MIGRATIONS)
+  const sessions = createSessions(db)
+  const archives = createArchives(db)
+  return {
+    sessions,
+    archives,
+    messages: createMessages({ db, sessions, archives }),
+    memories: createMemories(db),
+    projects: createProjects(db),
+    runs: createRuns(db),
+    snapshots: createSnapshots(db),
+    close: db.close,
+  }
+}

@@ -1,0 +1,103 @@
+// What each model request carried, for inspection afterwards. Its session need not exist: a snapshot must never fail a request.
+import type { CoreParams, CoreResult, RequestSnapshotHead, RequestSnapshotRow } from '../../core-protocol.ts'
+import type { Database } from './database.ts'
+
+// The long texts stand last: reading the other columns then touches none of their pages.
+const HEAD_COLUMNS = {
+  sessionId: 'TEXT NOT NULL',
+  runId: 'TEXT',
+  round: 'REAL',
+  source: 'TEXT',
+  model: 'TEXT',
+  stream: 'INTEGER',
+  messagesChars: 'INTEGER',
+  messageCount: 'INTEGER',
+  messagesHash: 'TEXT',
+  truncated: 'INTEGER',
+  systemHash: 'TEXT',
+  systemChars: 'INTEGER',
+  toolsHash: 'TEXT',
+  estTokens: 'REAL',
+  compacted: 'INTEGER',
+  tokensBefore: 'REAL',
+  tokensAfter: 'REAL',
+  compactionArchiveId: 'REAL',
+  tokenBudget: 'REAL',
+  triggerRatio: 'REAL',
+  compactionRoundCount: 'REAL',
+  reason: 'TEXT',
+  contextAuditJson: 'TEXT',
+  toolsNames: 'TEXT',
+}
+const COLUMNS = { ...HEAD_COLUMNS, systemText: 'TEXT', toolsJson: 'TEXT', messagesJson: 'TEXT NOT NULL' }
+
+const HEAD_NAMES = ['id', 'createdAt', ...Object.keys(HEAD_COLUMNS)].join(', ')
+const NAMES = Object.keys(COLUMNS)
+
+export const SNAPSHOTS_SCHEMA = `
+  CREATE TABLE snapshots (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    createdAt INTEGER NOT NULL,
+    ${Object.entries(COLUMNS)
+      .map(([name, type]) => `${name} ${type}`)
+      .join(',\n    ')}
+  ) STRICT;
+  CREATE INDEX snapshotsBySession ON snapshots (sessionId, id);
+`
+
+export function createSnapshots({ prepare, prepareWrite, transaction }: Database) {
+  const insert = prepareWrite(`
+    INSERT INTO snapshots (createdAt, ${NAMES.join(', ')}) VALUES (:createdAt, :${NAMES.join(', :')})`)
+  const recent = prepare<RequestSnapshotHead>(`
+    SELECT ${HEAD_NAMES} FROM snapshots WHERE sessionId = ? ORDER BY id DESC LIMIT ?`)
+  const byId = prepare<RequestSnapshotRow>('SELECT * FROM snapshots WHERE id = ?')
+
+  // The newest rows of the session stay, and beyond them the newest compacted ones.
+  const pruneSession = prepareWrite(`
+    WITH older AS (
+      SELECT id, compacted FROM snapshots WHERE sessionId = :sessionId ORDER BY id DESC LIMIT -1 OFFSET :keepPerSession
+    )
+    DELETE FROM snapshots WHERE id IN (SELECT id FROM older) AND id NOT IN (
+      SELECT id FROM older WHERE compacted ORDER BY id DESC LIMIT :keepCompacted
+    )`)
+  const pruneAll = prepareWrite(`
+    DELETE FROM snapshots WHERE id <= (SELECT id FROM snapshots ORDER BY id DESC LIMIT 1 OFFSET ?)`)
+
+  const audit = prepare<Omit<CoreResult<'memory.request_snapshot_index_audit'>, 'until'>>(`
+    WITH audits AS (
+      SELECT createdAt, CASE WHEN json_valid(contextAuditJson) THEN contextAuditJson -> '$.index' END AS audit
+      FROM snapshots WHERE createdAt >= :since
+    )
+    SELECT count(audit) AS rounds, count(*) AS total, coalesce(nullif(:since, 0), min(createdAt), 0) AS since,
+      coalesce(sum(audit ->> '$.repoMap' = 1), 0) AS repoMap,
+      coalesce(sum(audit ->> '$.code' = 'auto'), 0) AS codeAuto,
+      coalesce(sum(audit ->> '$.code' = 'explicit'), 0) AS codeExplicit
+    FROM audits`)
+
+  return {
+    /** Stores a row and removes what exceeds the given numbers; a number below 1 removes nothing. */
+    append({ keepPerSession = 0, keepCompacted = 0, keepTotalRows = 0, ...row }: AppendParams): {
+      id: number
+      pruned: number
+    } {
+      return transaction(() => {
+        const id = insert.run({ ...row, createdAt: Date.now() }).lastInsertRowid
+        let pruned = 0
+        if (keepPerSession >= 1)
+          pruned += pruneSession.run({ sessionId: row.sessionId, keepPerSession, keepCompacted }).changes
+        if (keepTotalRows >= 1) pruned += pruneAll.run(keepTotalRows).changes
+        return { id, pruned }
+      })
+    },
+
+    /** Without the long texts, newest first. */
+    recent: (sessionId: string, limit: number): RequestSnapshotHead[] => recent.all(sessionId, limit),
+    get: (id: number): RequestSnapshotRow | null => byId.get(id) ?? null,
+    indexAudit: (since: number): CoreResult<'memory.request_snapshot_index_audit'> => ({
+      ...audit.get({ since })!,
+      until: Date.now(),
+    }),
+  }
+}
+
+type AppendParams = CoreParams<'memory.request_snapshot_append'>

@@ -1,0 +1,56 @@
+// Keeps a full-text table in step with the texts of another table. It is brought up to date when somebody searches:
+// adding each row as it is written would cost many times the row itself.
+import { setImmediate } from 'node:timers/promises'
+import type { Database } from './database.ts'
+import { terms } from './terms.ts'
+
+export const TERM_INDEX_SCHEMA = `
+  CREATE TABLE termIndexes (name TEXT PRIMARY KEY, lastId INTEGER NOT NULL) STRICT;
+`
+
+/** How long the core works on it before it turns to other requests. */
+const SLICE_MS = 20
+
+interface TermIndexOptions {
+  /** The full-text table; its rows have the ids of the source's. */
+  name: string
+  source: string
+  column: string
+  textOf?: (stored: string) => string
+}
+
+export function createTermIndex(
+  { prepare, prepareWrite, transaction }: Database,
+  { name, source, column, textOf = String }: TermIndexOptions,
+) {
+  const lastIdOf = prepare<{ lastId: number }>('SELECT lastId FROM termIndexes WHERE name = ?')
+  const keepLastId = prepareWrite('INSERT OR REPLACE INTO termIndexes (name, lastId) VALUES (?, ?)')
+  const newest = prepare<{ id: number | null }>(`SELECT max(id) AS id FROM ${source}`)
+  const following = prepare<{ id: number; stored: string | null }>(
+    `SELECT id, ${column} AS stored FROM ${source} WHERE id > ? ORDER BY id`,
+  )
+  const add = prepareWrite(`INSERT INTO ${name} (rowid, terms) VALUES (?, ?)`)
+
+  const lastId = () => lastIdOf.get(name)?.lastId ?? 0
+  const isBehind = () => (newest.get()?.id ?? 0) > lastId()
+
+  function addSome(): void {
+    const until = performance.now() + SLICE_MS
+    let reached = lastId()
+    for (const { id, stored } of following.iterate(reached)) {
+      if (stored) add.run(id, terms(textOf(stored)))
+      reached = id
+      if (performance.now() > until) break
+    }
+    keepLastId.run(name, reached)
+  }
+
+  return {
+    async catchUp(): Promise<void> {
+      while (isBehind()) {
+        transaction(addSome)
+        await setImmediate()
+      }
+    },
+  }
+}
