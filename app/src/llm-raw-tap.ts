@@ -42,7 +42,9 @@ function keepEnds(text: string, cap: number, omitted: number) {
 /** Writes one record and says whether it did; a failure never reaches the request that is observed. */
 export function captureLlmRaw(entry: LlmRawEntry): boolean {
   try {
-    const log = getRotatingLog(llmRawTapFile(), { maxBytes: MAX_FILE_BYTES, maxBufferChars: MAX_BUFFER_CHARS })
+    // Flushed at every record: two large ones would not fit into the buffer together.
+    const options = { maxBytes: MAX_FILE_BYTES, maxBufferChars: MAX_BUFFER_CHARS, flushIntervalMs: 0 }
+    const log = getRotatingLog(llmRawTapFile(), options)
     if (!log) return false
     const raw = String(entry.raw ?? '')
     const omitted = Math.max(0, raw.length - MAX_CAPTURE_CHARS)

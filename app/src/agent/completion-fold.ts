@@ -130,26 +130,20 @@ function truncateText(text: string, maxChars: number, keepTail = false): string 
 }
 
 /** Images stay, in their place; the text parts share the cap in order. */
-function truncateParts(parts: ChatContentPart[], maxChars: number): ChatContentPart[] | '' {
+function truncateParts(parts: unknown[], maxChars: number): ChatContentPart[] | '' {
   let total = 0
-  const kept: ChatContentPart[] = []
-  for (const part of parts) {
-    if (isChatImagePart(part)) {
-      kept.push(part)
-      continue
-    }
-    if (total >= maxChars) continue
+  const kept = parts.flatMap((part) => {
+    if (isChatImagePart(part)) return [part]
+    if (total >= maxChars) return []
+    const room = maxChars - total
     const length = partCharLen(part)
-    if (total + length <= maxChars) {
-      kept.push(part)
-      total += length
-      continue
-    }
-    if (isTextPart(part))
-      kept.push({ ...part, text: `${part.text.slice(0, maxChars - total).toWellFormed()}\n…（已截断）` })
-    total = maxChars
-  }
-  return kept.length ? kept : ''
+    total = Math.min(maxChars, total + length)
+    if (length <= room) return [part]
+    const cut = (text: string) => `${text.slice(0, room).toWellFormed()}\n…（已截断）`
+    if (isTextPart(part)) return [{ ...part, text: cut(part.text) }]
+    return typeof part === 'string' ? [cut(part)] : []
+  })
+  return kept.length ? (kept as ChatContentPart[]) : ''
 }
 
 function truncateContent(content: unknown, maxChars: number, keepTail = false): ChatMessage['content'] {
