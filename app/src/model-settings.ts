@@ -102,8 +102,8 @@ export function setModelSettingsEncryptor(encryptor: SecretEncryptor | null) {
 function mapKeys(settings: StoredSettings, change: (key: string, place: string) => string): StoredSettings {
   const changed = { ...settings }
   const replace = (row: StoredSettings, field: string, place: string) => {
-    const key = row[field]
-    if (key !== undefined && key !== null) row[field] = change(String(key), place)
+    const key = change(String(row[field] ?? ''), place)
+    if (key || row[field] !== undefined) row[field] = key
   }
   for (const field of KEY_FIELDS) replace(changed, field, field)
   for (const list of KEY_LISTS) {
