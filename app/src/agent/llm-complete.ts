@@ -52,7 +52,9 @@ export const currentLlmCompleteBridge = () => installedBridge
  * since the core can't cancel this method.
  */
 export async function completeOnce(options: LlmCompleteOptions = {}): Promise<LlmCompleteResult> {
-  const { llm = {}, body = {}, signal } = options
+  const { signal } = options
+  const llm = options.llm ?? {}
+  const body = options.body ?? {}
   const bridge = options.coreBridge ?? installedBridge
   if (typeof bridge?.invoke !== 'function') throw new Error('llm.complete 需要 core 桥（先 setLlmCompleteBridge）')
   if (signal?.aborted) throw createAbortError('已取消')

@@ -18,11 +18,11 @@ import type { ChatMessage } from '../../src/core-protocol.ts'
 
 const NO_REPLY = '（模型未生成文字答复。）'
 const helpers = completionHistoryHelpers()
-/** As a page reads replies that hold their thinking trace after a line of dashes. */
+/** As a page reads replies that hold their thinking trace after a marker. */
 const pageHelpers: HistoryHelpers = {
   ...helpers,
   splitPersistedAssistantTrace: (raw) => {
-    const [content = '', trace] = raw.split('---')
+    const [content = '', trace] = raw.split('@trace')
     return { content, trace: trace ? JSON.parse(trace) : null }
   },
   toolFallback: (trace) => `did ${trace.length} things`,
@@ -47,9 +47,11 @@ test('the transcript holds what was said, with its reasoning beside it', () => {
 
 test.each([
   ['the body without its envelope', packMessageMeta(' hi ', { modelId: 'm' }), 'hi'],
-  ['the tool facts of a weak reply', '(空响应)---[1,2]', 'did 2 things'],
-  ['a weak reply without facts', '(空响应)---[]', '(空响应)'],
+  ['the tool facts of a weak reply', '(空响应)@trace[1,2]', 'did 2 things'],
+  ['a weak reply without facts', '(空响应)@trace[]', '(空响应)'],
   ['nothing', '', ''],
+  ['its text without the completion check', 'fixed\n\n---\n> ⚠️ **完成验收**：no test ran', 'fixed'],
+  ['no reply when there was only the check', '---\n> ⚠️ **完成验收**：no test ran', NO_REPLY],
 ])('a reply is read as %s', (_why, content, text) => {
   expect(assistantTextFromMessage({ content }, pageHelpers)).toBe(text)
 })
