@@ -163,8 +163,8 @@ export const BROWSER_TOOLS = [
     url: string('等跳转时可以直接给 URL 片段'),
     state: string('等元素时：visible（默认）| attached'),
     frame,
-    timeoutMs: number('最多等多少毫秒，默认 30000，范围 500～120000'),
-    intervalMs: number('检查间隔（毫秒），默认 300，范围 100～3000'),
+    timeoutMs: number('最多等多少毫秒，默认 30000'),
+    intervalMs: number('检查间隔（毫秒），默认 300'),
     engine,
   }),
   tool('browser_tabs', '管理浏览器标签页：列出、新开、切换、关闭。', {
@@ -177,7 +177,7 @@ export const BROWSER_TOOLS = [
   }),
   tool('browser_downloads', '查看页面触发的下载，或等待一个下载完成并取得文件路径。', {
     action: string('list（默认）| wait 等下载完成 | clear 清空列表'),
-    timeoutMs: number('wait 最多等多少毫秒，默认 30000，范围 500～120000'),
+    timeoutMs: number('wait 最多等多少毫秒，默认 30000'),
     engine,
   }),
   tool(
