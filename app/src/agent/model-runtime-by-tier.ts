@@ -42,7 +42,9 @@ const foldByTier = (record: unknown) => foldLegacyContextTierRecord(record, isVa
 
 function extractRuntimeOverrides(tierId: ContextTierId, values: object): RuntimeOverrides {
   const preset: Record<string, unknown> = { ...presetValues(tierId) }
-  return Object.fromEntries(Object.entries(values).filter(([key, value]) => value !== preset[key]))
+  return Object.fromEntries(
+    Object.entries(values).filter(([key, value]) => value !== undefined && value !== preset[key]),
+  )
 }
 
 /** Known tiers with their differences only; a tier without any has no entry. */
