@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest'
+import type { ChatMessage } from '../../src/core-protocol.ts'
+import { estimateTranscript, foldMessages } from '../../src/zolvar-core/run/fold.ts'
+
+const long = (mark: string) => `${mark} `.repeat(3000)
+
+/** A conversation with an older turn and a current task that has gone through some rounds with tools. */
+function transcript(rounds: number): ChatMessage[] {
+  const messages: ChatMessage[] = [
+    { role: 'system', content: long('rules') },
+    {
+      role: 'user',
+      content: [
+        { type: 'text', text: long('before') },
+        { type: 'image_url', image_url: { url: 'data:' } },
+      ],
+    },
+    { role: 'assistant', content: long('reply') },
+    { role: 'user', content: long('task') },
+  ]
+  for (let i = 0; i < rounds; i++)
+    messages.push(
+      {
+        role: 'assistant',
+        content: '',
+        tool_calls: [{ id: `c${i}`, type: 'function', function: { name: 'a', arguments: '{}' } }],
+      },
+      { role: 'tool', tool_call_id: `c${i}`, content: long(`result${i}`) },
+    )
+  return messages
+}
+
+const changedPositions = (before: ChatMessage[], after: ChatMessage[]) =>
+  after.flatMap((message, i) => (message === before[i] ? [] : [i]))
+
+test('a fold cuts only old content, as gently as the goal allows, and breaks no pair', () => {
+  const messages = transcript(8)
+  const total = estimateTranscript(messages)
+  // Positions 5 to 13 hold the results of the old rounds; 1 and 2 the older turn.
+  const cases = [
+    { tokenBudget: total, level: 1, changed: [5, 7, 9, 11, 13] },
+    { tokenBudget: total * 0.8, level: 2, changed: [1, 2, 5, 7, 9, 11, 13] },
+    { tokenBudget: total * 0.1, level: 3, changed: [1, 2, 5, 7, 9, 11, 13] },
+  ]
+  for (const { tokenBudget, level, changed } of cases) {
+    const result = foldMessages({ messages, tokenBudget, triggerRatio: 0.9 })
+    expect(result).toMatchObject({
+      compacted: true,
+      triggered: true,
+      level,
+      tokensBefore: total,
+      triggerSource: 'estimate',
+    })
+    expect(changedPositions(messages, result.messages)).toEqual(changed)
+    expect(result.tokensAfter).toBe(estimateTranscript(result.messages))
+    expect(result.messages.map(({ role, tool_call_id }) => [role, tool_call_id])).toEqual(
+      messages.map(({ role, tool_call_id }) => [role, tool_call_id]),
+    )
+    expect(result.foldedImages).toBe(level === 1 ? 0 : 1)
+  }
+})
+
+test('whether it folds is decided by the count of the service when there is one', () => {
+  const messages = transcript(5)
+  const total = estimateTranscript(messages)
+  const spec = { messages, tokenBudget: total * 2, triggerRatio: 0.9 }
+  expect(foldMessages(spec)).toMatchObject({ triggered: false, compacted: false, messages })
+  expect(foldMessages(spec)).not.toHaveProperty('foldSkipped')
+  const observed = foldMessages({ ...spec, observedPromptTokens: total * 2 })
+  expect(observed).toMatchObject({
+    compacted: true,
+    triggerSource: 'usage',
+    tokensBefore: total * 2,
+    tokensBeforeEstimated: total,
+  })
+  expect(foldMessages({ ...spec, force: true })).toMatchObject({ compacted: true, triggered: true })
+  expect(foldMessages({ ...spec, messages: messages.slice(3), force: true }).messages).toHaveLength(11)
+  const nothingOld = foldMessages({ ...spec, messages: transcript(3).slice(3), force: true })
+  expect(nothingOld).toMatchObject({ triggered: true, compacted: false, foldSkipped: 'no_foldable' })
+})

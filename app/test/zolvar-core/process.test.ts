@@ -1,0 +1,79 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { resolveZolvarCoreBinary } from '../../src/core-bridge-path.ts'
+import { startModelService } from '../fixtures/model-service.ts'
+import { startRealCore } from '../fixtures/real-core.ts'
+import { tempDir } from '../fixtures/temp-dir.ts'
+
+test('a method that is not there says so', async () => {
+  await using core = await startRealCore()
+  const invoke = core.bridge.invoke as (method: string, params: object) => Promise<unknown>
+  for (const method of ['planner.run.start', 'codebase.search', 'memory.nothing', 'constructor']) {
+    if (method.startsWith('memory.')) await core.bridge.configure({ data_dir: core.dataDir })
+    await expect(invoke(method, {})).rejects.toMatchObject({
+      code: 'UNKNOWN_METHOD',
+      message: expect.stringContaining('unknown method'),
+    })
+  }
+})
+
+test('files are read by windows, folders through links', async () => {
+  const dir = tempDir()
+  const filePath = path.join(dir, 'a.txt')
+  writeFileSync(filePath, '一二三')
+  mkdirSync(path.join(dir, 'sub'))
+  symlinkSync(path.join(dir, 'sub'), path.join(dir, 'link'))
+  symlinkSync('/no/such/file', path.join(dir, 'broken'))
+  await using core = await startRealCore()
+  const { invoke } = core.bridge
+  const facts = { path: filePath, size: 9 }
+  const windows = [
+    [{}, { ...facts, encoding: 'utf8', data: '一二三', offset: 0, truncated: false }],
+    [
+      { offset: 3, maxBytes: 3 },
+      { ...facts, encoding: 'utf8', data: '二', offset: 3, truncated: true },
+    ],
+    [
+      { offset: 6, encoding: 'base64' },
+      { ...facts, encoding: 'base64', data: '5LiJ', offset: 6, truncated: false },
+    ],
+    [{ offset: 99 }, { ...facts, encoding: 'utf8', data: '', offset: 99, truncated: false }],
+  ] as const
+  for (const [window, expected] of windows)
+    expect(await invoke('fs.read_file', { filePath, ...window })).toEqual(expected)
+  await expect(invoke('fs.read_file', { filePath: `${filePath}x` })).rejects.toThrow('No such file')
+  const entries = await invoke('fs.list_dir', { dirPath: dir })
+  expect(entries.map(({ name, isDirectory }) => [name, isDirectory]).sort()).toEqual([
+    ['a.txt', false],
+    ['link', true],
+    ['sub', true],
+  ])
+  expect(await invoke('fs.list_dir', { dirPath: '/no/such/dir' })).toEqual([])
+})
+
+test('vectors come from the configured endpoint, one for each text and in order', async () => {
+  await using service = await startModelService()
+  await using core = await startRealCore()
+  const { invoke, configure } = core.bridge
+  await expect(invoke('embedding.query', { texts: ['a'] })).rejects.toMatchObject({ code: 'EMBEDDING_DISABLED' })
+  await configure({ embedding: { baseUrl: service.baseUrl, model: 'vectors', dimensions: 8 } })
+  const texts = Array.from({ length: 150 }, (_, i) => `text ${i}`)
+  const { vectors } = await invoke('embedding.query', { texts })
+  const [single] = (await invoke('embedding.query', { texts: ['text 149'] })).vectors
+  expect(vectors).toHaveLength(150)
+  expect(vectors[149]).toEqual(single)
+})
+
+test('when the host is gone the core hangs up the model and leaves', async () => {
+  await using service = await startModelService([{ holdStart: new Promise(() => {}) }])
+  const core = spawn(resolveZolvarCoreBinary()!, ['serve-stdio'], { stdio: ['pipe', 'ignore', 'inherit'] })
+  const exit = once(core, 'exit')
+  core.stdin.write(`${JSON.stringify({ id: 1, method: 'llm.complete', params: { url: service.chatUrl, body: {} } })}\n`)
+  const request = await service.received(1)
+  core.stdin.end()
+  await request.hungUp
+  expect(await exit).toEqual([0, null])
+})

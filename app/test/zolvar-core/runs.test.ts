@@ -1,0 +1,347 @@
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import type { ChatMessage, RunAnswer, RunStartParams } from '../../src/core-protocol.ts'
+import { isContextOverflowError, isTransientLlmError, parseHttpStatus } from '../../src/llm-reconnect-retry.ts'
+import { type ModelScript, type ScriptedAnswer, startModelService } from '../fixtures/model-service.ts'
+import { startRealCore } from '../fixtures/real-core.ts'
+
+const KEY = 'sk-0123456789abcdef'
+const TOOLS = [{ type: 'function' as const, function: { name: 'look' } }]
+const NEVER = new Promise(() => {})
+
+let core: Awaited<ReturnType<typeof startRealCore>>
+let lastRun = 0
+beforeAll(async () => {
+  core = await startRealCore()
+})
+afterAll(() => core.stop())
+
+async function startService(script: ModelScript) {
+  const service = await startModelService(script)
+  onTestFinished(service.close)
+  const runId = `run-${++lastRun}`
+  const transport = { runId, url: service.chatUrl, stream: true, llm: { headers: { Authorization: `Bearer ${KEY}` } } }
+  const start = (params: Partial<RunStartParams> = {}) =>
+    core.bridge.invoke('agent.run.start', {
+      ...transport,
+      model: 'm',
+      messages: [{ role: 'user', content: 'go' }],
+      tools: TOOLS,
+      maxToolCalls: 10,
+      maxRounds: 10,
+      ...params,
+    })
+  /** Gives every call of the answer the same result. */
+  const goOn = (answer: RunAnswer, result: unknown = 'seen', more: Partial<RunStartParams> = {}) => {
+    if (answer.phase !== 'need_tools') throw new Error(`the run is ${answer.phase}`)
+    return core.bridge.invoke('agent.run.tools', {
+      ...transport,
+      ...more,
+      results: answer.delegates.map(({ id }) => ({ id, result })),
+    })
+  }
+  return { service, runId, start, goOn }
+}
+
+const look = (args: object | string, id?: string) => ({ name: 'look', args, ...(id !== undefined && { id }) })
+const sent = (service: { requests: { body: { messages: ChatMessage[] } }[] }, index: number) =>
+  service.requests[index]!.body.messages
+
+test('a run: pieces cut anywhere, several tool calls, and the results in the next request', async () => {
+  const { service, runId, start, goOn } = await startService([
+    {
+      reasoning: ['先想', '一想'],
+      text: ['我来', '看看😀'],
+      toolCalls: [look({ path: '甲' }), look({ path: '乙' })],
+      chunkBytes: 5,
+    },
+    { text: '看完了' },
+  ])
+  const before = core.events.length
+  const first = await start()
+  expect(first).toEqual({
+    phase: 'need_tools',
+    runId,
+    delegates: [
+      { id: 'call_0_0', name: 'look', arguments: { path: '甲' } },
+      { id: 'call_0_1', name: 'look', arguments: { path: '乙' } },
+    ],
+  })
+  const events = core.events.slice(before)
+  const streamed = events.flatMap((event) => (event.type === 'agent.delta' ? [event] : []))
+  expect(streamed.map(({ reasoning }) => reasoning).join('')).toBe('先想一想')
+  expect(streamed.map(({ content }) => content).join('')).toBe('我来看看😀')
+  expect(events.at(-1)).toMatchObject({ type: 'agent.usage', runId, model: 'm', usage: { prompt_tokens: 100 } })
+
+  const last = await goOn(first, { found: 1 })
+  expect(last).toMatchObject({ phase: 'done', content: '看完了', hitRoundLimit: false })
+  expect(last.phase === 'done' && last.trace).toEqual([
+    {
+      round: 1,
+      thought: '先想一想',
+      fullThought: '先想一想',
+      visibleContent: '我来看看😀',
+      tools: [
+        { name: 'look', args: { path: '甲' }, result: { found: 1 } },
+        { name: 'look', args: { path: '乙' }, result: { found: 1 } },
+      ],
+    },
+  ])
+  expect(sent(service, 1).slice(1)).toMatchObject([
+    {
+      role: 'assistant',
+      content: '我来看看😀',
+      reasoning_content: '先想一想',
+      tool_calls: [{ id: 'call_0_0' }, { id: 'call_0_1' }],
+    },
+    { role: 'tool', tool_call_id: 'call_0_0', content: '{"found":1}' },
+    { role: 'tool', tool_call_id: 'call_0_1', content: '{"found":1}' },
+  ])
+  expect(service.requests[0]).toMatchObject({
+    headers: { authorization: `Bearer ${KEY}` },
+    body: { model: 'm', tools: TOOLS, stream: true, stream_options: { include_usage: true } },
+  })
+})
+
+test('the first piece of an answer arrives while the model is still writing', async () => {
+  const end = Promise.withResolvers<void>()
+  const { runId, start } = await startService([{ text: 'early', holdEnd: end.promise }])
+  const answer = start()
+  await vi.waitFor(() =>
+    expect(core.events).toContainEqual({ type: 'agent.delta', runId, content: 'early', reasoning: '' }),
+  )
+  end.resolve()
+  await expect(answer).resolves.toMatchObject({ content: 'early' })
+})
+
+test('the host decides what each request carries, and the transcript stays', async () => {
+  const { service, start, goOn } = await startService([{ toolCalls: [look({})] }, { text: 'ok' }])
+  const rounds: number[] = []
+  onTestFinished(
+    core.bridge.onCoreCall('round.prepare', ({ round, messages }) => {
+      rounds.push(round)
+      return { messages: [{ role: 'system', content: `prepared ${messages.length}` }] }
+    }),
+  )
+  const last = await goOn(await start())
+  expect(rounds).toEqual([0, 1])
+  expect([sent(service, 0), sent(service, 1)]).toEqual([
+    [{ role: 'system', content: 'prepared 1' }],
+    [{ role: 'system', content: 'prepared 3' }],
+  ])
+  expect(last.phase === 'done' && last.messages.map(({ role }) => role)).toEqual([
+    'user',
+    'assistant',
+    'tool',
+    'assistant',
+  ])
+})
+
+test('broken and doubled tool calls never reach the host as if they were whole', async () => {
+  const { service, start, goOn } = await startService([
+    { toolCalls: [look('{"path": "a', 'x'), look({ path: 'b' }, 'y'), look('', 'y')] },
+    { toolCalls: [look('[1]')] },
+    { text: 'ok' },
+  ])
+  const first = await start()
+  const delegates = first.phase === 'need_tools' ? first.delegates : []
+  expect(delegates.map((call) => call.arguments)).toEqual([{ path: 'b' }, {}])
+  expect(new Set(delegates.map(({ id }) => id)).size).toBe(2)
+  const second = await goOn(first)
+  expect(second).toMatchObject({ phase: 'need_tools', delegates: [] })
+  await expect(goOn(second)).resolves.toMatchObject({ content: 'ok' })
+  const results = sent(service, 2).filter(({ role }) => role === 'tool')
+  expect(results.map(({ content }) => content)).toEqual([
+    expect.stringMatching(/"ok":false.*JSON/),
+    'seen',
+    'seen',
+    expect.stringMatching(/"ok":false.*JSON/),
+  ])
+})
+
+test.each<[string, ScriptedAnswer, object]>([
+  [
+    'HTTP error',
+    { status: 503, body: { error: { message: 'overloaded' } } },
+    { code: 'LLM_HTTP_ERROR', message: '模型接口返回 HTTP 503：overloaded' },
+  ],
+  [
+    'refused key',
+    { status: 401, body: { error: { message: `bad key ${KEY}` } } },
+    { message: '模型接口返回 HTTP 401：bad key ***' },
+  ],
+  [
+    'error page',
+    { status: 502, body: '<html><style>a{}</style><h1>Bad gateway</h1></html>' },
+    { message: '模型接口返回 HTTP 502：Bad gateway' },
+  ],
+  [
+    'error in the stream',
+    { text: 'a', streamError: { message: 'model crashed' } },
+    { code: 'LLM_RESPONSE_ERROR', message: 'model crashed' },
+  ],
+  [
+    'cut connection',
+    { text: 'a', drop: true },
+    { code: 'LLM_TRANSPORT', message: expect.stringMatching(/^模型接口传输失败/) },
+  ],
+  [
+    'early end',
+    { text: 'a', unfinished: true },
+    { code: 'LLM_TRANSPORT', message: expect.stringMatching(/^模型接口传输失败/) },
+  ],
+])('a failure is no answer: %s', async (_name, answer, expected) => {
+  const { service, start, goOn } = await startService([answer])
+  const error = await start().catch((failure) => failure)
+  expect(error).toMatchObject(expected)
+  const transient = !answer.streamError && answer.status !== 401
+  expect([isTransientLlmError(error), parseHttpStatus(error)]).toEqual([transient, answer.status ?? 0])
+  expect(service.requests).toHaveLength(1)
+  await expect(goOn({ phase: 'need_tools', runId: '', delegates: [] })).rejects.toMatchObject({ code: 'RUN_NOT_FOUND' })
+  expect(core.log.join('\n')).not.toContain(KEY)
+})
+
+test('an endpoint that nobody serves is a transport failure', async () => {
+  const { service, start } = await startService([])
+  await service.close()
+  const error = await start().catch((failure) => failure)
+  expect(error).toMatchObject({ code: 'LLM_TRANSPORT', message: expect.stringContaining('ECONNREFUSED') })
+})
+
+test.each([
+  ['a model call', { holdStart: NEVER }, false],
+  ['a streaming answer', { text: 'a', holdEnd: NEVER }, false],
+  ['the preparation of a round', {}, true],
+] as const)('cancelling ends %s at once', async (_name, answer, preparing) => {
+  const { service, runId, start, goOn } = await startService([answer])
+  const asked = Promise.withResolvers<void>()
+  if (preparing)
+    onTestFinished(
+      core.bridge.onCoreCall('round.prepare', () => {
+        asked.resolve()
+        return NEVER as Promise<never>
+      }),
+    )
+  const answered = start().catch((failure) => failure)
+  const request = await (preparing ? asked.promise : service.received(1))
+  await core.bridge.invoke('agent.run.cancel', { runId })
+  expect(await answered).toMatchObject({ code: 'AGENT_CANCELLED', message: 'run 已取消' })
+  await request?.hungUp
+  await expect(goOn({ phase: 'need_tools', runId, delegates: [] })).rejects.toMatchObject({ code: 'AGENT_CANCELLED' })
+  expect(service.requests).toHaveLength(preparing ? 0 : 1)
+})
+
+test('a stop of the host hangs up the model, and the same run id can start again', async () => {
+  const { service, runId, start } = await startService([{ text: 'a', holdEnd: NEVER }, { text: 'again' }])
+  const answered = start().catch((failure) => failure)
+  const request = await service.received(1)
+  core.bridge.abortPending({ runId })
+  expect(await answered).toMatchObject({ code: 'CORE_RPC_CANCELLED' })
+  await request.hungUp
+  await expect(start()).resolves.toMatchObject({ content: 'again' })
+})
+
+test('a budget ends the run after the results are in', async () => {
+  const { start, goOn } = await startService((_request, index) => ({ text: `round ${index}`, toolCalls: [look({})] }))
+  for (const budget of [{ maxRounds: 1 }, { maxToolCalls: 1 }]) {
+    const last = await goOn(await start(budget))
+    expect(last).toMatchObject({ phase: 'done', hitRoundLimit: true, content: expect.stringMatching(/^round/) })
+    expect(last.phase === 'done' && last.messages.at(-1)).toMatchObject({ role: 'tool', content: 'seen' })
+  }
+  await expect(start({ maxRounds: undefined as never })).rejects.toMatchObject({ code: 'INVALID_PARAMS' })
+})
+
+test('a context that the service finds too long is folded and sent once more', async () => {
+  const tooLong = { status: 400, body: { error: { message: "This model's maximum context length is 10 tokens" } } }
+  const messages: ChatMessage[] = [
+    { role: 'assistant', content: 'old '.repeat(2000) },
+    { role: 'user', content: 'task '.repeat(500) },
+  ]
+  const { service, start } = await startService([tooLong, { text: 'ok' }, tooLong, tooLong])
+  const budget = { tokenBudget: 100_000, triggerRatio: 0.9, messages }
+  await expect(start(budget)).resolves.toMatchObject({ content: 'ok', compacted: { level: 2, foldedTexts: 1 } })
+  expect(sent(service, 1)[0]!.content!.length).toBeLessThan(1000)
+  expect(sent(service, 1)[1]).toEqual(messages[1])
+
+  const error = await start({ ...budget, messages: messages.slice(1) }).catch((failure) => failure)
+  expect(isContextOverflowError(error)).toBe(true)
+  expect(service.requests).toHaveLength(3)
+})
+
+test('an endpoint that takes no images gets the round without them', async () => {
+  const refused = { status: 400, body: { error: { message: 'unknown variant `image_url`, expected `text`' } } }
+  const { service, start } = await startService([refused, { text: 'ok' }])
+  const image = { type: 'image_url', image_url: { url: 'data:image/png;base64,iVBORw0KGgo=' } }
+  const messages: ChatMessage[] = [{ role: 'user', content: [{ type: 'text', text: 'see' }, image] }]
+  const answer = await start({ messages })
+  expect(sent(service, 1)[0]!.content).toEqual([
+    { type: 'text', text: 'see' },
+    { type: 'text', text: expect.any(String) },
+  ])
+  expect(answer.phase === 'done' && answer.messages[0]).toEqual(messages[0])
+})
+
+test('text that was cut inside a character leaves the machine well-formed', async () => {
+  const { service, start } = await startService([{ text: 'ok' }])
+  await start({ messages: [{ role: 'user', content: `${'😀'.slice(0, 1)} and \\ud83d` }] })
+  expect(sent(service, 0)[0]!.content).toBe('\ufffd and \\ud83d')
+})
+
+test('the thinking of a single-text model answers only a run without tools', async () => {
+  const { start, goOn } = await startService([
+    { text: 'hm', toolCalls: [look({})] },
+    { text: 'thus' },
+    { text: 'just so' },
+  ])
+  const channel = { contentChannel: 'reasoning' as const }
+  const last = await goOn(await start(channel), 'seen', channel)
+  expect(last).toMatchObject({ content: '', trace: [{ thought: 'hm' }, { thought: 'thus' }] })
+  await expect(start(channel)).resolves.toMatchObject({ content: 'just so', trace: [{ thought: 'just so' }] })
+})
+
+test('one call outside a run: whole or streamed', async () => {
+  const { service, runId } = await startService([
+    { text: 'whole', reasoning: 'why', toolCalls: [look({ a: 1 })] },
+    { text: ['in ', 'pieces'], usage: null },
+  ])
+  const call = { url: service.chatUrl, body: { model: 'm', messages: [] }, llm: { headers: {} } }
+  await expect(core.bridge.invoke('llm.complete', call)).resolves.toMatchObject({
+    content: 'whole',
+    reasoning: 'why',
+    toolCalls: [{ id: 'call_0_0', name: 'look', arguments: '{"a":1}' }],
+    finishReason: 'tool_calls',
+    usage: { prompt_tokens: 100 },
+    raw: null,
+  })
+  const streamed = await core.bridge.invoke('llm.complete', { ...call, stream: true, includeRaw: true, runId })
+  expect(streamed).toMatchObject({ content: 'in pieces', usage: null, raw: expect.stringContaining('[DONE]') })
+  const pieces = core.events.flatMap((event) => (event.type === 'agent.delta' && event.runId === runId ? [event] : []))
+  expect(pieces.map(({ content }) => content).join('')).toBe('in pieces')
+})
+
+test('a kept connection that the service has closed meanwhile does no harm', async () => {
+  const used = new WeakSet<object>()
+  const server = http.createServer((req, res) => {
+    if (used.has(req.socket)) return void req.socket.destroy()
+    used.add(req.socket)
+    req.resume().on('end', () => res.end('{"choices":[{"message":{"content":"ok"}}]}'))
+  })
+  await new Promise<void>((resolve) => void server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void server.close())
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  for (let i = 0; i < 3; i++)
+    await expect(core.bridge.invoke('llm.complete', { url, body: {} })).resolves.toMatchObject({ content: 'ok' })
+})
+
+test('a killed core fails its open run with its last words', async () => {
+  await using own = await startRealCore()
+  const { service, runId } = await startService([{ holdStart: NEVER }])
+  const answered = own.bridge
+    .invoke('llm.complete', { url: service.chatUrl, body: {}, runId })
+    .catch((failure) => failure.message)
+  const request = await service.received(1)
+  own.kill()
+  expect(await answered).toBe('zolvar-core 已退出\ncode= signal=SIGKILL')
+  await request.hungUp
+})
