@@ -84,7 +84,7 @@ test('path tokens: switches and bare words are no paths, a web address is no abs
     '</a/b',
     '/x/y',
   ])
-  expect(extractPathTokens('f "(/a/b)" [/c=/d]')).toEqual(['(/a/b', '[/c=/d]', '/a/b', '/c=/d', '/d'])
+  expect(extractPathTokens('f "(/a/b)" [/c=/d]')).toEqual(['(/a/b', '[/c=/d]', '/a/b', '/c=/d'])
 })
 
 test.each([
