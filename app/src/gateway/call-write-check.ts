@@ -115,7 +115,7 @@ export function createCallWriteCheck({ roots, writable, sandbox, scope }: CallWr
       if (now === place) break
       place = now
     }
-    if (place !== absPath) admitWrittenPath(sandbox, absPath)
+    admitWrittenPath(sandbox, absPath)
   }
 
   async function enforce(sandbox: GatewaySandbox, path: string, tool: string, context: SandboxContext) {

@@ -1,5 +1,5 @@
 // The one road on which the agent touches a machine: workspaces, permissions and the table of methods that act there.
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { getAgentLimit } from '../agent/agent-limits.ts'
 import { buildEmbeddingCoreConfig } from '../agent/embedding-core-config.ts'
@@ -423,7 +423,7 @@ export class LocalGateway extends GatewayRoots {
     } catch {
       return // no global workspace yet, or an unreadable file
     }
-    if (target?.kind === 'local' && !statSync(target.path, { throwIfNoEntry: false })?.isDirectory()) {
+    if (target?.kind === 'local' && !existsSync(target.path)) {
       this.log(`全局工作空间目录已不存在，重置为默认: ${target.path}`)
       this._deleteWorkspaceFile()
       target = null
@@ -445,7 +445,8 @@ export class LocalGateway extends GatewayRoots {
     this.configurationChanged = true
     this.configuring ??= this._configureCore().finally(() => {
       this.configuring = null
-      void this.syncRemoteIndexCoreConfig()
+      if (this.configurationChanged) void this._syncRustCoreConfig()
+      else void this.syncRemoteIndexCoreConfig()
     })
     return this.configuring
   }
@@ -512,8 +513,14 @@ export class LocalGateway extends GatewayRoots {
 
   /** The new table serves later calls; one that runs keeps the table that it started with. */
   _refreshHandlers() {
+    this.table = createRpcHandlers(this._handlerContext())
+    void this._syncRustCoreConfig()
+  }
+
+  /** Values are those of this moment; the functions look up the state when they are called. */
+  _handlerContext(): RpcHandlerContext {
     const defaultWorkspace = zolvarDefaultWorkspaceDir()
-    this.table = createRpcHandlers({
+    return {
       allowedReadRoots: this._collectReadRoots(),
       writableRoots: this._collectWritableRoots(),
       permissions: this.permissions,
@@ -532,8 +539,7 @@ export class LocalGateway extends GatewayRoots {
       getSshManagerForTarget: (target) => this.getSshManagerForTarget(target),
       isSshTargetConnected: (target) => this._sshConnectedForTarget(target),
       getRemoteAgentInfo: (scope) => this.getRemoteAgentInfo(scope),
-    })
-    void this._syncRustCoreConfig()
+    }
   }
 
   /** The handler's own result or failure. With a time-out the handler runs on and its late result is dropped. */

@@ -1,0 +1,120 @@
+import { mkdirSync, rmSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { createCallScope } from '../../src/gateway/call-scope.ts'
+import { createCallWriteCheck, createSessionSandbox } from '../../src/gateway/call-write-check.ts'
+import { LocalGateway } from '../../src/gateway/local-gateway.ts'
+import { assertAllowedPath } from '../../src/gateway/path-policy.ts'
+import { tempDir, tempHome } from '../fixtures/temp-dir.ts'
+
+/** Writes as a handler does. `asked` lists the places that the user was asked about. */
+function createWriter({ mode = 'workspace-write', answer = async () => true } = {}) {
+  const home = tempHome()
+  const dir = tempDir()
+  for (const name of ['a', 'b', 'out', 'tmp']) mkdirSync(join(dir, name))
+  vi.stubEnv('TMPDIR', join(dir, 'tmp')) // the sandbox leaves the system's temporary folder open
+  const asked: string[] = []
+  const gateway = new LocalGateway({
+    userDataPath: join(home, 'data'),
+    readableDir: join(home, 'data', 'gateway-readable'),
+    sandboxModeOverride: mode,
+    requestSandboxApproval({ path }) {
+      asked.push(path.replace(dir + '/', ''))
+      return answer()
+    },
+  })
+  gateway.setSessionWorkspaceContext('a', join(dir, 'a'))
+  gateway.setSessionWorkspaceContext('b', join(dir, 'b'))
+
+  async function write(path: string, { sessionId = 'a', runWorkspaceRoot = '' } = {}) {
+    const context = gateway._handlerContext()
+    const scope = createCallScope(context)
+    const sandbox = createSessionSandbox(gateway.sandbox, context, scope)
+    const check = createCallWriteCheck({ roots: [], writable: context.writableRoots, sandbox, scope })
+    asked.length = 0
+    await scope.runWithCallContext({ sessionId, runWorkspaceRoot }, async () => {
+      await check.assertSandboxWritable(join(dir, path), 'fs.write_file')
+      assertAllowedPath(join(dir, path), check.writeRootsForCall())
+    })
+    return [...asked]
+  }
+  return { dir, gateway, write }
+}
+
+test('a write outside the workspace is asked about, wherever links lead', async () => {
+  const { dir, gateway, write } = createWriter()
+  symlinkSync('../out', join(dir, 'a/link'))
+  symlinkSync(join(dir, 'out/new/later'), join(dir, 'a/dangling'))
+  symlinkSync('.', join(dir, 'a/self'))
+  symlinkSync(join(dir, 'a'), join(dir, 'alias'))
+
+  for (const [path, asked, why] of [
+    ['a/new/file', [], 'inside'],
+    ['a/self/file', [], 'a link that stays inside'],
+    ['alias/file', [], 'a link from outside that leads inside'],
+    ['tmp/file', [], 'the temporary folder'],
+    ['out/deep/er/file', ['out/deep/er/file'], 'outside'],
+    ['a/link/file', ['out/file'], 'a link that leads out'],
+    ['a/link/other', [], 'the same place again'],
+    ['a/dangling', ['out/new/later'], 'a link whose destination is yet to be made'],
+  ] as const)
+    expect(await write(path), why).toEqual(asked)
+
+  gateway.setSessionWorkspaceContext('a', join(dir, 'alias'))
+  expect(await write('alias/file'), 'a workspace that is a link').toEqual([])
+  expect(await write('a/file'), 'and its real path').toEqual([])
+})
+
+test('the folder and the approvals of one session are nothing to another', async () => {
+  const { dir, gateway, write } = createWriter()
+  gateway.setActiveSession('b')
+  expect(await write('b/file')).toEqual(['b/file'])
+  expect(await write('b/file', { sessionId: 'b' })).toEqual([])
+  expect(await write('out/file')).toEqual(['out/file'])
+  expect(await write('out/file')).toEqual([])
+  expect(await write('out/file', { sessionId: 'b' })).toEqual(['out/file'])
+  expect(await write('out/file', { sessionId: '' }), 'the window asks in the name of its session').toEqual([])
+  // A helper of session a works in a worktree without a binding of its own.
+  const worktree = join(dir, 'a/.zolvar/worktrees/r1/main')
+  expect(await write('a/.zolvar/worktrees/r1/main/x', { sessionId: 'r1', runWorkspaceRoot: worktree })).toEqual([])
+})
+
+test('a link that is turned elsewhere while the user thinks is asked about again', async () => {
+  let dir = ''
+  const turns = ['out/other', 'out/other']
+  const writer = createWriter({
+    async answer() {
+      rmSync(join(dir, 'a/link'), { force: true })
+      symlinkSync(join(dir, turns.shift()!), join(dir, 'a/link'))
+      return true
+    },
+  })
+  dir = writer.dir
+  mkdirSync(join(dir, 'out/other'))
+  symlinkSync(join(dir, 'out'), join(dir, 'a/link'))
+  expect(await writer.write('a/link/file')).toEqual(['out/file', 'out/other/file'])
+})
+
+test('a refusal carries its code and mode; full access asks nothing', async () => {
+  const readOnly = createWriter({ mode: 'read-only', answer: async () => false })
+  await expect(readOnly.write('a/file')).rejects.toMatchObject({
+    code: 'SANDBOX_DECLINED',
+    sandboxMode: 'read-only',
+    retryable: false,
+  })
+  expect(await createWriter({ mode: 'danger-full-access' }).write('out/file')).toEqual([])
+})
+
+test('nothing is written without a sandbox, and nothing on a host that the call does not work on', async () => {
+  const { gateway } = createWriter()
+  const scope = createCallScope(gateway._handlerContext())
+  const check = (sandbox: typeof gateway.sandbox | null) =>
+    createCallWriteCheck({ roots: [], writable: [], sandbox, scope })
+  await expect(check(null).assertSandboxWritable('/tmp/x', 'fs.mkdir')).rejects.toMatchObject({
+    code: 'SANDBOX_UNAVAILABLE',
+    retryable: false,
+  })
+  await expect(
+    check(gateway.sandbox).assertSandboxWritable('/tmp/x', 'fs.mkdir', { remote: true }),
+  ).rejects.toMatchObject({ code: 'SSH_NOT_CONNECTED', message: 'SSH 未连接，无法校验远端写入' })
+})

@@ -1,0 +1,231 @@
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { CoreBridge } from '../../src/core-bridge.ts'
+import type { CoreConfig } from '../../src/core-protocol.ts'
+import { type GatewayOptions, type GatewaySsh, LocalGateway } from '../../src/gateway/local-gateway.ts'
+import { startRealCore } from '../fixtures/real-core.ts'
+import { tempDir, tempHome } from '../fixtures/temp-dir.ts'
+
+function createGateway(options: Partial<GatewayOptions> = {}) {
+  const home = tempHome()
+  const dir = tempDir()
+  for (const name of ['a', 'b']) mkdirSync(join(dir, name))
+  const userDataPath = options.userDataPath ?? join(home, 'data')
+  const log: string[] = []
+  const gateway = new LocalGateway({
+    userDataPath,
+    readableDir: join(userDataPath, 'gateway-readable'),
+    log: (line) => log.push(line),
+    ...options,
+  })
+  return { gateway, home, a: join(dir, 'a'), b: join(dir, 'b'), log, userDataPath }
+}
+
+const host = (remotePath: string, port = 22) => `ssh://ann@box${port === 22 ? '' : `:${port}`}${remotePath}`
+
+test('a session works in its own workspace or in none, never in the one that another shows', async () => {
+  const { gateway, home, a, b } = createGateway()
+  gateway.setWorkspace(a)
+  expect(gateway.getWorkspace()).toMatchObject({ kind: 'local', workspacePath: a, displayPath: a })
+  expect(gateway._collectReadRoots()).toContain(a)
+
+  const empty = { kind: 'local', workspacePath: null, displayPath: '', sshConnected: false, activeSessionId: 's1' }
+  expect(gateway.setActiveSession(' s1 ')).toEqual(empty)
+  expect(gateway._collectReadRoots()).not.toContain(a)
+  expect(gateway._handlerContext().defaultCwd).toBe(join(home, '.zolvar/workspace'))
+
+  gateway.setSessionWorkspaceContext('s1', a)
+  gateway.setSessionWorkspaceContext('s2', b)
+  expect(gateway.getWorkspace('s2').workspacePath).toBe(b)
+  expect(gateway.getWorkspace('s3').workspacePath, 'the window answers for an unknown session').toBe(a)
+  expect(gateway.getSessionWorkspacePath('s3')).toBeNull()
+  expect(gateway._handlerContext()).toMatchObject({ defaultCwd: a, unboundSessionCwd: join(home, '.zolvar/workspace') })
+  expect(gateway.writableRootsForMode().workspace).toEqual([a, join(home, '.zolvar/workspace'), a, b])
+  const seen = (await gateway.invokeRpc('permissions.sandbox_state', { sessionId: 's2' })) as Record<string, string[]>
+  expect(seen['workspaceRoots']).toEqual([join(home, '.zolvar/workspace'), b])
+  expect(seen['writableRoots']).not.toContain(a)
+
+  expect(gateway.setWorkspace('').workspacePath, 'clearing the global one keeps the binding').toBe(a)
+  expect(gateway.setWorkspace(b).workspacePath).toBe(b)
+  expect(gateway.setWorkspace('ssh:ann@box:/srv').workspacePath, 'what is no workspace removes it').toBeNull()
+})
+
+test('the global workspace survives a restart if its folder does', () => {
+  const first = createGateway()
+  const file = join(first.userDataPath, 'workspace.json')
+  first.gateway.setWorkspace(first.a)
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ kind: 'local', workspacePath: first.a })
+  const restart = () => {
+    const { gateway, log } = createGateway({ userDataPath: first.userDataPath })
+    gateway._loadWorkspaceFromDisk()
+    return { path: gateway.getWorkspace().workspacePath, log }
+  }
+  expect(restart().path).toBe(first.a)
+  rmSync(first.a, { recursive: true })
+  expect(restart()).toMatchObject({ path: null, log: [`全局工作空间目录已不存在，重置为默认: ${first.a}`] })
+  expect(existsSync(file)).toBe(false)
+  first.gateway.setWorkspace(host('/srv/app'))
+  expect(restart().path).toBe(host('/srv/app'))
+})
+
+test('an SSH workspace keeps its worktree, its forwards and its host as long as they fit', async () => {
+  const calls: string[] = []
+  const status = { connected: true, host: 'box', port: 22, username: 'ann' }
+  const ssh = { status: () => status, disconnect: async () => void calls.push('disconnect') } as unknown as GatewaySsh
+  const { gateway, a } = createGateway({ ssh })
+  gateway.setPortForwardManager({ removeAll: async () => void calls.push('forwards') })
+  const worktree = host('/srv/app/.zolvar/worktrees/s1/main')
+  for (const [next, stored] of [
+    [host('/srv/app'), worktree],
+    [host('/srv/app', 2222), host('/srv/app', 2222)],
+    [host('/srv/other'), host('/srv/other')],
+  ] as const) {
+    gateway.setSessionWorkspaceContext('s1', worktree)
+    gateway.setSessionWorkspaceContext('s1', next)
+    expect(gateway.getSessionWorkspacePath('s1')).toBe(stored)
+  }
+
+  expect(gateway.setWorkspace(worktree)).toEqual({
+    kind: 'ssh',
+    workspacePath: worktree,
+    displayPath: 'SSH ann@box:/srv/app',
+    sshConnected: true,
+    activeSessionId: null,
+    ssh: { host: 'box', port: 22, username: 'ann', remotePath: '/srv/app/.zolvar/worktrees/s1/main' },
+  })
+  expect(gateway.setSshWorkspace().workspacePath).toBe(host('/'))
+  await Promise.resolve()
+  expect(calls).toEqual([])
+  gateway.setRemoteDisconnectGuard((kind) => kind === 'ssh')
+  gateway.setWorkspace(a)
+  await Promise.resolve()
+  expect(calls).toEqual(['forwards'])
+  gateway.setRemoteDisconnectGuard(null)
+  gateway.setLocalWorkspace(a)
+  expect(calls).toEqual(['forwards', 'disconnect'])
+  status.connected = false
+  expect(() => gateway.setSshWorkspace('/srv')).toThrow(expect.objectContaining({ code: 'SSH_NOT_CONNECTED' }))
+})
+
+test('a call is bound to the stored workspace of its session, and fails as its handler does', async () => {
+  await using core = await startRealCore()
+  const { gateway, a } = createGateway({ rustCore: core.bridge, userDataPath: core.dataDir })
+  await gateway._syncRustCoreConfig()
+  const { invokeRpc } = gateway
+  const { id } = (await invokeRpc('memory.session_create', { title: 't', workspacePath: a })) as { id: string }
+  gateway.sessionWorkspaceTargets.clear() // as after a restart
+  expect(await invokeRpc('permissions.sandbox_state', { sessionId: id })).toMatchObject({ sessionId: id })
+  expect(gateway.getSessionWorkspacePath(id)).toBe(a)
+
+  for (const method of ['fs.nothing', 'toString', '__proto__'])
+    await expect(invokeRpc(method)).rejects.toMatchObject({ code: 'UNKNOWN_METHOD', message: `未知 RPC: ${method}` })
+  await expect(invokeRpc('codebase.status', { workspaceRoot: host('/srv') })).rejects.toMatchObject({
+    code: 'REMOTE_TARGET_UNRESOLVED',
+    retryable: false,
+  })
+  gateway.setRustCore({
+    isReady: () => true,
+    configure: async () => ({}),
+    invoke: () => new Promise(() => {}),
+  } as never)
+  await expect(invokeRpc('memory.session_get', { sessionId: id }, { timeoutMs: 5 })).rejects.toMatchObject({
+    code: 'RPC_TIMEOUT',
+    message: 'RPC 超时: memory.session_get (>5ms)',
+  })
+})
+
+test('the core gets one configuration at a time, and the last one is the current state', async () => {
+  const sent: CoreConfig[] = []
+  const settle: (() => void)[] = []
+  const configure = (config: CoreConfig) => {
+    sent.push(config)
+    return new Promise<void>((done) => settle.push(done))
+  }
+  const { gateway, a, b } = createGateway()
+  gateway.setRustCore({ isReady: () => false, configure } as unknown as CoreBridge)
+  gateway.setSessionWorkspaceContext('s1', a)
+  gateway.setSessionWorkspaceContext('s2', b)
+  expect(sent).toHaveLength(1)
+  expect(sent[0]).toMatchObject({ data_dir: gateway.userDataPath, llm: { textModel: expect.any(String) } })
+
+  const done = gateway._syncRustCoreConfig()
+  settle[0]!()
+  await expect.poll(() => sent.length).toBe(2)
+  expect(sent[1]!.workspace_roots).toEqual(expect.arrayContaining([a, b]))
+  gateway._refreshHandlers() // changes nothing, so nothing is sent again
+  settle[1]!()
+  await done
+  expect(sent).toHaveLength(2)
+})
+
+test('a stricter mode takes back what was approved', () => {
+  const { gateway, log, userDataPath } = createGateway({ sandboxModeOverride: 'read-only' })
+  expect(existsSync(join(userDataPath, 'host-permissions.json'))).toBe(false)
+  const modes = [
+    [{ unrestrictedPaths: true, sandboxMode: 'read-only' }, 'danger-full-access', true],
+    [{ fsRead: false }, 'danger-full-access', true],
+    [{ sandboxMode: 'workspace-write' }, 'workspace-write', false],
+  ] as const
+  for (const [change, mode, kept] of modes) {
+    gateway.sandboxApprovals.grant('s1', 'write')
+    expect(gateway.setPermissions(change).sandboxMode).toBe(mode)
+    expect(gateway.sandboxApprovals.grantedFor('s1', 'write')).toBe(kept)
+  }
+  expect(log).toContain('SANDBOX_GRANTS_CLEARED danger-full-access -> workspace-write')
+  expect(gateway.getSandboxState()).toMatchObject({ mode: 'workspace-write', grants: [] })
+})
+
+test('watches follow the workspaces in use', () => {
+  const calls: string[] = []
+  const call =
+    (name: string) =>
+    (...args: unknown[]) =>
+      void calls.push([name, ...args.filter((arg) => typeof arg === 'string')].join(' '))
+  const scheduler = (name: string) => () => ({
+    notifyFileSaved: call(`${name} saved`),
+    notifyWorkspaceOpened: call(`${name} opened`),
+  })
+  let change = (_path: string, _root: string) => {}
+  let storeUpdated = (_root: string | null) => {}
+  const { gateway, a, b } = createGateway({
+    getLeasedSessionIds: () => ['s2'],
+    createGraphIncrementalScheduler: scheduler('graph'),
+    createCodebaseIncrementalScheduler: scheduler('code'),
+    createWorkspaceIndexWatcher({ onFileChanged }) {
+      change = onFileChanged
+      return { start: call('index'), stop: call('index off') }
+    },
+    createLspDiagnosticsService({ onStoreUpdated }) {
+      storeUpdated = onStoreUpdated
+      return {
+        startWorkspaceDiagnosticsWatch: call('watch'),
+        stopWorkspaceDiagnosticsWatch: call('unwatch'),
+        getProjectScanStatus: () => ({ running: false }),
+        shutdown: call('shutdown'),
+      }
+    },
+  })
+  const take = () => calls.splice(0).map((line) => line.replace(a, 'A').replace(b, 'B'))
+  gateway.setSessionWorkspaceContext('s2', b)
+  gateway.setWorkspace(a)
+  expect(take()).toEqual(['watch A', 'watch B', 'index A', 'graph opened A', 'code opened A'])
+  gateway.setActiveSession('s1')
+  expect(take()).toEqual(['unwatch A', 'watch B', 'index off'])
+  change(join(a, 'x'), a)
+  expect(take().map((line) => line.split(' ')[0])).toEqual(['code', 'graph'])
+
+  const events: unknown[] = []
+  gateway.onEvent(() => {
+    throw new Error('a broken subscriber')
+  })
+  const off = gateway.onEvent((payload) => events.push(payload))
+  storeUpdated(a)
+  off()
+  storeUpdated(b)
+  expect(events).toEqual([
+    { event: 'diagnostics.store_updated', data: { workspaceRoot: a, projectScan: { running: false } } },
+  ])
+  gateway.stop()
+  expect(take()).toEqual(['index off', 'shutdown'])
+})
