@@ -1,18 +1,12 @@
 // When the session ledger is open: from the first configuration on, moved with its folder, closed at the end.
 import type { MethodTable, OpenRequest } from './dispatch.ts'
-import type { Embedder } from './embed.ts'
-
-type Store = ReturnType<typeof import('./store/open.ts').openStore>
+import type { StoreMethodsDeps } from './store/methods.ts'
+import type { Store } from './store/open.ts'
 
 /** How long calls wait for the host to name the data folder. */
 const HOLD_MS = 10_000
 
-export interface StoreLifecycleDeps {
-  embed: Embedder['embed']
-  /** Vectors are comparable only while this stays the same. */
-  embeddingModel: () => string
-  log: (line: string) => void
-}
+export type StoreLifecycleDeps = Omit<StoreMethodsDeps, 'getStore'>
 
 export function createStoreLifecycle({ embed, embeddingModel, log }: StoreLifecycleDeps) {
   let store: Store | null = null

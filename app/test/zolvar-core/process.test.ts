@@ -77,3 +77,23 @@ test('when the host is gone the core hangs up the model and leaves', async () =>
   await request.hungUp
   expect(await exit).toEqual([0, null])
 })
+
+test('the ledger: calls wait for its folder, and what was written just before a stop is kept', async () => {
+  const first = tempDir()
+  const second = tempDir()
+  await using core = await startRealCore()
+  const { invoke, configure, stop, start } = core.bridge
+  const early = invoke('memory.session_create', { title: 'early' })
+  await configure({ data_dir: first })
+  const { id: sessionId } = await early
+  const lost = invoke('memory.message_append', { sessionId, role: 'user', content: 'last words' })
+  await Promise.all([expect(lost).rejects.toThrow('zolvar-core 已停止'), stop()])
+
+  await start()
+  await configure({ data_dir: second })
+  expect(await invoke('memory.session_get', { sessionId })).toBeNull()
+  await configure({ data_dir: first })
+  expect(await invoke('memory.messages_recent', { sessionId })).toMatchObject([{ content: 'last words' }])
+  await expect(configure({ data_dir: '/dev/null/no' })).rejects.toThrow()
+  await expect(invoke('memory.session_get', { sessionId })).resolves.toMatchObject({ id: sessionId })
+})

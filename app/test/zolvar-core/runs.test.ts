@@ -341,7 +341,7 @@ test('a killed core fails its open run with its last words', async () => {
     .invoke('llm.complete', { url: service.chatUrl, body: {}, runId })
     .catch((failure) => failure.message)
   const request = await service.received(1)
-  own.kill()
+  process.kill(own.pid(), 'SIGKILL')
   expect(await answered).toBe('zolvar-core 已退出\ncode= signal=SIGKILL')
   await request.hungUp
 })
