@@ -170,7 +170,7 @@ export function createExtractedHandlers(deps: RpcHandlerDeps): RpcHandlers {
   )
 }
 
-function createPermissionGates(ctx: RpcHandlerContext) {
+export function createPermissionGates(ctx: RpcHandlerContext) {
   const { permissions } = ctx
   const refuse = (code: string, message: string, more?: object) => {
     throw Object.assign(new Error(message), { code, ...more })
