@@ -1,0 +1,65 @@
+// The two folders of this machine that serve SSH workspaces too, and the paths under which the agent knows them.
+import { homedir } from 'node:os'
+import { join, resolve, sep } from 'node:path'
+import { isRemoteWorkspacePath } from '../workspace/target.ts'
+
+/** Spilled tool output and copies of tool images, relative to the workspace. */
+export const TOOL_OUTPUT_REL = '.zolvar/tool-output'
+/** Logs of the integrated terminals, relative to the workspace. */
+export const TERMINALS_REL = '.zolvar/terminals'
+
+/** Nothing of this machine can be stored inside such a workspace. */
+export const isVirtualWorkspacePath = (workspacePath: unknown) => isRemoteWorkspacePath(workspacePath)
+
+export function hostSidecarRoots(userDataPath?: string | null) {
+  const base = resolve(userDataPath || join(homedir(), '.zolvar'))
+  return { toolOutput: join(base, 'tool-output'), terminals: join(base, 'terminals') }
+}
+
+/** Old run traces hold Windows paths in the extended-length form, which never compare equal to the ordinary one. */
+export function stripWindowsExtendedPrefix(p: unknown): string {
+  const text = p == null ? '' : String(p)
+  if (text.startsWith('\\\\?\\UNC\\')) return `\\\\${text.slice(8)}`
+  if (/^\\\\\?\\[a-z]:\\/i.test(text)) return text.slice(4)
+  if (/^\/\/\?\/UNC\//i.test(text)) return `\\\\${text.slice(8).replaceAll('/', '\\')}`
+  if (/^\/\/\?\/[a-z]:\//i.test(text)) return text.slice(4).replaceAll('/', '\\')
+  return text
+}
+
+/** The file of this machine that a path means, or null for an ordinary path of the workspace. */
+export function resolveHostSidecarLocalPath(
+  filePath: unknown,
+  { userDataPath, workspacePath }: { userDataPath?: string | null; workspacePath?: string | null } = {},
+): string | null {
+  const text = stripWindowsExtendedPrefix(String(filePath ?? '').trim())
+  if (!text) return null
+  const { toolOutput, terminals } = hostSidecarRoots(userDataPath)
+  // A POSIX absolute path doesn't count: it may name a file of the SSH host.
+  if (/^[a-z]:[\\/]|^\\\\/i.test(text)) {
+    const path = resolve(text)
+    return isInside(toolOutput, path) || isInside(terminals, path) ? path : null
+  }
+  if (!isVirtualWorkspacePath(workspacePath)) return null
+  const relative = text.replaceAll('\\', '/').replace(/^\.\//, '')
+  for (const [shown, root] of [
+    [TOOL_OUTPUT_REL, toolOutput],
+    [TERMINALS_REL, terminals],
+  ] as const) {
+    if (relative !== shown && !relative.startsWith(`${shown}/`)) continue
+    const path = join(root, ...relative.slice(shown.length).split('/'))
+    return isInside(root, path) ? path : null // the agent chose the rest, which may climb out
+  }
+  return null
+}
+
+function isInside(parent: string, child: string): boolean {
+  const comparable = (path: string) => (process.platform === 'win32' ? path.toLowerCase() : path)
+  const root = comparable(parent)
+  const path = comparable(child)
+  return path === root || path.startsWith(root + sep)
+}
+
+/** How the agent is told of a file below the tool-output folder while it works on an SSH host. */
+export function workspaceRelativeSpillPath(subPath: string, fileName: string): string {
+  return [TOOL_OUTPUT_REL, subPath.replaceAll('\\', '/'), fileName].filter(Boolean).join('/')
+}
