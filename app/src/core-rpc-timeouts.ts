@@ -25,8 +25,11 @@ const TIMEOUT_BY_METHOD: ReadonlyMap<string, number> = new Map([
   ['agent.run.tools', AGENT_RUN_TIMEOUT_MS],
 ])
 
+/** Longer timers fire at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1
+
 /** A positive `timeoutMs` wins over the table. */
 export function resolveCoreRpcTimeoutMs(method: string, timeoutMs?: unknown): number {
-  if (typeof timeoutMs === 'number' && timeoutMs > 0) return timeoutMs
+  if (typeof timeoutMs === 'number' && timeoutMs > 0) return Math.min(timeoutMs, LONGEST_TIMER_MS)
   return TIMEOUT_BY_METHOD.get(method) ?? DEFAULT_TIMEOUT_MS
 }

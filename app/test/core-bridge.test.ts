@@ -169,6 +169,7 @@ test('a positive time-out of the caller wins over the table', () => {
     ['codebase.status', 0, 15_000],
     ['memory.sessions_list', '5', 120_000],
     ['memory.sessions_list', 5, 5],
+    ['memory.sessions_list', Number.POSITIVE_INFINITY, 2 ** 31 - 1],
   ] as const
   for (const [method, given, expected] of cases) expect(resolveCoreRpcTimeoutMs(method, given)).toBe(expected)
 })

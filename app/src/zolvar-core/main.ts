@@ -34,6 +34,7 @@ process.stdin.setEncoding('utf8')
 process.stdin.on('data', createLineSplitter(receive))
 process.stdin.on('end', end) // the host is gone
 process.stdout.on('error', end)
+process.stderr.on('error', () => {}) // nobody reads the log any more
 process.on('SIGTERM', end)
 // A Ctrl+C in the terminal reaches the whole process group; the host decides what it stops.
 process.on('SIGINT', () => {})

@@ -282,6 +282,13 @@ test('an endpoint that takes no images gets the round without them', async () =>
   expect(answer.phase === 'done' && answer.messages[0]).toEqual(messages[0])
 })
 
+test('an endpoint that does not know the request for usage is asked only once', async () => {
+  const refused = { status: 400, body: { error: { message: 'Unrecognized request argument: stream_options' } } }
+  const { service, start, goOn } = await startService([refused, { toolCalls: [look({})] }, { text: 'ok' }])
+  await expect(start().then((answer) => goOn(answer))).resolves.toMatchObject({ content: 'ok' })
+  expect(service.requests.map(({ body }) => 'stream_options' in body)).toEqual([true, false, false])
+})
+
 test('text that was cut inside a character leaves the machine well-formed', async () => {
   const { service, start } = await startService([{ text: 'ok' }])
   await start({ messages: [{ role: 'user', content: `${'😀'.slice(0, 1)} and \\ud83d` }] })

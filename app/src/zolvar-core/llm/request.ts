@@ -194,12 +194,15 @@ function repairBody(body: Record<string, unknown>, error: unknown): Record<strin
   return mapChatImages(copy, () => ({ type: 'text', text: IMAGE_LEFT_OUT })) ? copy : null
 }
 
+/** Endpoints that refused to be asked for usage; asking again would cost every round a second request. */
+const withoutStreamOptions = new Set<string>()
+
 /** One answer of a model. A body that the endpoint refuses for its images or options goes out once more without them. */
 export async function askModel(request: ModelRequest): Promise<ModelAnswer> {
   const { url, headers, stream, signal } = request
   const deadline = Date.now() + REQUEST_TIMEOUT_MS
   let body: Record<string, unknown> = { ...request.body, stream }
-  if (stream) body.stream_options ??= { include_usage: true }
+  if (stream && !withoutStreamOptions.has(url)) body.stream_options ??= { include_usage: true }
   for (;;) {
     const reader = createAnswerReader(request.onPiece)
     const timeoutMs = Math.min(CALL_TIMEOUT_MS, deadline - Date.now())
@@ -209,6 +212,7 @@ export async function askModel(request: ModelRequest): Promise<ModelAnswer> {
     } catch (error) {
       const repaired = repairBody(body, error)
       if (!repaired) throw error
+      if (body.stream_options && !repaired.stream_options) withoutStreamOptions.add(url)
       body = repaired
     }
   }
