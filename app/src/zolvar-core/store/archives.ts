@@ -4,7 +4,7 @@ import type { Database } from './database.ts'
 import type { TextSearch } from './messages.ts'
 import { projectKey } from './sessions.ts'
 import { createTermIndex } from './term-index.ts'
-import { literalExcerpt, literalQuery } from './terms.ts'
+import { LITERAL_CANDIDATES_MAX, literalExcerpt, literalQuery } from './terms.ts'
 
 export const ARCHIVES_SCHEMA = `
   CREATE TABLE archives (
@@ -38,7 +38,7 @@ export function createArchives(db: Database) {
     FROM archiveTerms t CROSS JOIN archives a ON a.id = t.rowid CROSS JOIN sessions s ON s.id = a.sessionId
     WHERE t.archiveTerms MATCH :match AND (:sessionId IS NULL OR a.sessionId = :sessionId)
       AND (:project IS NULL OR s.projectPath = :project)
-    ORDER BY t.rowid DESC`)
+    ORDER BY t.rowid DESC LIMIT ${LITERAL_CANDIDATES_MAX}`)
 
   return {
     addCompaction({ foldedTranscript: text, ...archive }: CoreParams<'memory.compaction_archive'>): number {

@@ -5,7 +5,7 @@ import type { createArchives } from './archives.ts'
 import type { Database } from './database.ts'
 import { type createSessions, projectKey } from './sessions.ts'
 import { createTermIndex } from './term-index.ts'
-import { literalExcerpt, literalQuery } from './terms.ts'
+import { LITERAL_CANDIDATES_MAX, literalExcerpt, literalQuery } from './terms.ts'
 
 export const MESSAGES_SCHEMA = `
   CREATE TABLE messages (
@@ -67,7 +67,7 @@ export function createMessages({ db, sessions, archives }: MessagesDeps) {
     FROM messageTerms t CROSS JOIN messages m ON m.id = t.rowid CROSS JOIN sessions s ON s.id = m.sessionId
     WHERE t.messageTerms MATCH :match AND (:sessionId IS NULL OR m.sessionId = :sessionId)
       AND (:project IS NULL OR s.projectPath = :project)
-    ORDER BY t.rowid DESC`)
+    ORDER BY t.rowid DESC LIMIT ${LITERAL_CANDIDATES_MAX}`)
 
   return {
     /** The message is on record when this returns. */

@@ -51,6 +51,12 @@ export function anyTermQuery(wanted: readonly string[]): string | null {
   return wanted.length ? wanted.map((term) => `"${term}"`).join(' OR ') : null
 }
 
+/**
+ * So many rows that `literalQuery` gives are looked at, the newest first. Nearly every one holds the words, except for
+ * queries like "a.b"; those must not keep the core busy with the whole ledger.
+ */
+export const LITERAL_CANDIDATES_MAX = 20_000
+
 /** A full-text query for every row that may hold the words literally; `literalExcerpt` decides. Null: nothing to ask. */
 export function literalQuery(query: string): string | null {
   const conditions = (query.match(PIECE) ?? []).flatMap((piece) => {

@@ -1,0 +1,332 @@
+// Sessions, messages, handoffs and memories of the session ledger, which the core keeps: parameters are checked and
+// bounded here, workspaces brought into their one stored form.
+import { readGitRemoteUrl } from '../../git/remote-url.ts'
+import { parseWorkspaceInput, projectWorkspacePath, workspacePathForSession } from '../../workspace/target.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+
+type Params = Record<string, unknown>
+
+const SEARCH_MS = 120_000
+const EMBEDDING_MS = 120_000
+/** One batch of vectors in the background, outside any turn. */
+const EMBEDDING_BATCH_MS = 300_000
+const REINDEX_MS = 600_000
+/** Most projects have no memories: a slow answer must not hold up the core's other requests. */
+const PROJECT_RECALL_MS = 12_000
+
+const MESSAGE_ROLES: unknown[] = ['user', 'assistant', 'system']
+
+const coded = (code: string, message: string) => Object.assign(new Error(message), { code })
+
+const text = (value: unknown) => String(value ?? '')
+const textOrLeftOut = (value: unknown) => text(value) || undefined
+const textOrNull = (value: unknown) => (value === undefined || value === null ? null : String(value))
+const bounded = (value: unknown, low: number, high: number, byDefault: number) =>
+  Math.min(high, Math.max(low, Number(value) || byDefault))
+
+function requireContent(value: unknown): string {
+  if (typeof value === 'string' && value) return value
+  throw coded('INVALID_CONTENT', 'content 必填')
+}
+
+/** The one form in which a session's workspace is stored; null for none. */
+function normalizeSessionWorkspacePath(value: unknown): string | null {
+  const raw = text(value).trim()
+  if (!raw) return null
+  const target = parseWorkspaceInput(raw)
+  if (!target) throw coded('INVALID_PARAMS', `工作空间路径无法识别：${raw}（远端须写成 ssh://user@host/path）`)
+  return workspacePathForSession(target)
+}
+
+/** Points at the repository, never at the worktree of the session that wrote the handoff. */
+function handoffWithProjectWorkspace(answer: unknown): unknown {
+  if (typeof answer !== 'object' || answer === null) return answer ?? null
+  const workspacePath = text((answer as { workspacePath?: unknown }).workspacePath).trim()
+  return { ...answer, workspacePath: projectWorkspacePath(workspacePath) || workspacePath || null }
+}
+
+export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDeps, 'requireRustCore' | 'ctx'>) {
+  async function resolveProjectScope(workspacePath: unknown) {
+    const given = text(workspacePath).trim()
+    if (!given) return { scope: '', projectId: 0, rootPath: '', aliased: false }
+    const root = projectWorkspacePath(given) || given
+    const gitOrigin = readGitRemoteUrl(root) || null
+    const found = (await requireRustCore('memory.project_resolve', { path: root, gitOrigin })) as Params | null
+    return {
+      scope: text(found?.scope),
+      projectId: Number(found?.projectId) || 0,
+      rootPath: text(found?.rootPath) || root,
+      aliased: !!found?.aliased,
+    }
+  }
+
+  return {
+    // ---- Sessions ----
+
+    'memory.session_create': async ({ title, workspacePath }: Params) =>
+      requireRustCore('memory.session_create', {
+        title: textOrLeftOut(title),
+        workspacePath: normalizeSessionWorkspacePath(workspacePath),
+      }),
+
+    'memory.session_get': async ({ sessionId }: Params) =>
+      (await requireRustCore('memory.session_get', { sessionId: text(sessionId) })) ?? null,
+
+    /** The project path groups sessions: each may work in a worktree of its own. */
+    'memory.sessions_list': async ({ limit, archived }: Params) => {
+      const rows = await requireRustCore('memory.sessions_list', {
+        limit: bounded(limit, 1, 100, 40),
+        archived: !!archived,
+      })
+      if (!Array.isArray(rows)) return rows
+      return rows.map((row) => ({ ...row, workspaceProjectPath: projectWorkspacePath(row.workspacePath) }))
+    },
+
+    'memory.touch_session': async ({ sessionId, title }: Params) => {
+      const answer = await requireRustCore('memory.touch_session', { sessionId: text(sessionId), title })
+      return { ok: true, ...(answer as object | null) }
+    },
+
+    'memory.session_set_title': async (params: Params) => {
+      const [sessionId, title, source] = [params.sessionId, params.title, params.source].map((value) =>
+        text(value).trim(),
+      )
+      if (!sessionId) throw coded('INVALID_PARAMS', 'sessionId 必填')
+      if (!title) throw coded('INVALID_CONTENT', 'title 必填')
+      if (!source) throw coded('INVALID_PARAMS', 'source 必填（ai / user）')
+      return requireRustCore('memory.session_set_title', { sessionId, title, source })
+    },
+
+    /** The stored row and the gateway's own binding change together. */
+    'memory.session_workspace_set': async (params: Params) => {
+      const sessionId = text(params.sessionId)
+      const workspacePath = normalizeSessionWorkspacePath(params.workspacePath)
+      const answer = await requireRustCore('memory.session_workspace_set', { sessionId, workspacePath })
+      ctx.setSessionWorkspaceContext(sessionId, workspacePath ?? '')
+      return answer
+    },
+
+    'memory.session_archive': async ({ sessionId, archived }: Params) =>
+      requireRustCore('memory.session_archive', { sessionId: text(sessionId), archived: archived !== false }),
+
+    'memory.session_delete': async ({ sessionId }: Params) =>
+      requireRustCore('memory.session_delete', { sessionId: text(sessionId) }),
+
+    'memory.session_goal_get': async ({ sessionId }: Params) =>
+      requireRustCore('memory.session_goal_get', { sessionId: text(sessionId) }),
+
+    'memory.session_goal_put': async ({ sessionId, goalJson }: Params) =>
+      requireRustCore('memory.session_goal_put', { sessionId: text(sessionId), goalJson: textOrNull(goalJson) }),
+
+    // ---- Handoffs ----
+
+    'memory.handoff_save': async ({ sessionId, title, payload }: Params) => {
+      if (typeof payload !== 'string' || !payload.trim()) throw coded('INVALID_CONTENT', 'payload 必填')
+      return requireRustCore('memory.handoff_save', { sessionId: text(sessionId), title: text(title), payload })
+    },
+
+    'memory.handoff_get': async ({ sessionId }: Params) =>
+      handoffWithProjectWorkspace(await requireRustCore('memory.handoff_get', { sessionId: text(sessionId) })),
+
+    'memory.handoff_latest': async ({ excludeSessionId }: Params) =>
+      handoffWithProjectWorkspace(
+        await requireRustCore('memory.handoff_latest', { excludeSessionId: textOrNull(excludeSessionId) }),
+      ),
+
+    'memory.handoff_take': async (params: Params) => {
+      const sessionId = text(params.sessionId).trim()
+      if (!sessionId) throw coded('INVALID_PARAMS', 'sessionId 必填')
+      return handoffWithProjectWorkspace(await requireRustCore('memory.handoff_take', { sessionId }))
+    },
+
+    // ---- Messages ----
+
+    'memory.message_append': async ({ sessionId, role, content, reasoning }: Params) => {
+      if (!MESSAGE_ROLES.includes(role)) throw coded('INVALID_ROLE', '非法 role')
+      const answer = await requireRustCore('memory.message_append', {
+        sessionId: text(sessionId),
+        role,
+        content: requireContent(content),
+        reasoning: typeof reasoning === 'string' && reasoning.trim() ? reasoning : undefined,
+      })
+      return { ok: true, localMsgId: (answer as { localMsgId: number }).localMsgId }
+    },
+
+    'memory.messages_recent': async ({ sessionId, limit }: Params) =>
+      requireRustCore('memory.messages_recent', { sessionId: text(sessionId), limit: bounded(limit, 1, 500, 50) }),
+
+    'memory.messages_older': async ({ sessionId, beforeId, limit }: Params) => {
+      if (!Number.isFinite(beforeId)) throw coded('INVALID_PARAMS', 'beforeId 必填')
+      return requireRustCore('memory.messages_older', {
+        sessionId: text(sessionId),
+        beforeId,
+        limit: bounded(limit, 1, 500, 100),
+      })
+    },
+
+    'memory.messages_delete_turn': async ({ sessionId, messageId, removeCount }: Params) => {
+      const ids = Array.isArray(messageId) ? messageId.filter(Number.isFinite) : []
+      return requireRustCore('memory.messages_delete_turn', {
+        sessionId: text(sessionId),
+        messageId: ids,
+        removeCount: ids.length ? undefined : removeCount,
+      })
+    },
+
+    'memory.messages_search': async ({ query, workspacePath, sessionId, limit, snippetChars }: Params) =>
+      requireRustCore(
+        'memory.messages_search',
+        {
+          query: text(query),
+          workspacePath: textOrLeftOut(workspacePath),
+          sessionId: textOrLeftOut(sessionId),
+          limit: bounded(limit, 1, 100, 20),
+          snippetChars: bounded(snippetChars, 60, 2000, 240),
+        },
+        SEARCH_MS,
+      ),
+
+    'memory.sessions_with_messages': async () => requireRustCore('memory.sessions_with_messages', {}),
+
+    'memory.messages_after': async ({ afterId, limit }: Params) =>
+      requireRustCore('memory.messages_after', { afterId, limit }),
+
+    // ---- Long memories ----
+
+    'memory.long_add': async (params: Params) => {
+      const { kind, scope, importance, expiresAt, metadata } = params
+      return requireRustCore(
+        'memory.long_add',
+        {
+          content: requireContent(params.content),
+          source: text(params.source) || 'user',
+          kind,
+          scope,
+          importance,
+          expiresAt,
+          metadata,
+          sessionId: textOrLeftOut(params.sessionId),
+        },
+        EMBEDDING_MS,
+      )
+    },
+
+    'memory.long_add_many': async ({ items, source, scope, sessionId }: Params) => {
+      if (!Array.isArray(items) || !items.length) return { ok: true, results: [] }
+      return requireRustCore(
+        'memory.long_add_many',
+        {
+          items: items.map((item: Params | null) => ({
+            content: text(item?.content),
+            kind: item?.kind,
+            importance: item?.importance,
+            metadata: item?.metadata,
+          })),
+          source: text(source) || 'user',
+          scope: textOrLeftOut(scope),
+          sessionId: textOrLeftOut(sessionId),
+        },
+        EMBEDDING_BATCH_MS,
+      )
+    },
+
+    'memory.long_recent': async ({ limit, scope }: Params) =>
+      requireRustCore('memory.long_recent', { limit: bounded(limit, 1, 100, 20), scope: textOrLeftOut(scope) }),
+
+    'memory.long_recall': async ({ query, limit, scope }: Params) =>
+      requireRustCore(
+        'memory.long_recall',
+        { query: text(query).trim(), limit: bounded(limit, 1, 50, 12), scope },
+        EMBEDDING_MS,
+      ),
+
+    'memory.session_memories': async ({ sessionId, limit }: Params) =>
+      requireRustCore('memory.long_by_session', { sessionId: text(sessionId), limit: bounded(limit, 1, 200, 50) }),
+
+    'memory.session_memories_forget': async ({ sessionId }: Params) =>
+      requireRustCore('memory.long_forget_session', { sessionId: text(sessionId) }),
+
+    'memory.long_keyword_search': async ({ query, limit }: Params) =>
+      requireRustCore('memory.long_keyword_search', { query: text(query), limit }),
+
+    'memory.long_reindex': async ({ limit }: Params) => requireRustCore('memory.long_reindex', { limit }, REINDEX_MS),
+
+    'memory.long_vector_status': async () => requireRustCore('memory.long_vector_status', {}),
+
+    'memory.long_status_set': async ({ memoryId, status }: Params) =>
+      requireRustCore('memory.long_status_set', { memoryId, status }),
+
+    'memory.long_decay': async ({ staleDays, archiveDays }: Params) =>
+      requireRustCore('memory.long_decay', { staleDays, archiveDays }),
+
+    'memory.long_memories_after': async ({ afterId, limit }: Params) =>
+      requireRustCore('memory.long_memories_after', { afterId, limit }),
+
+    'memory.consolidation_job_create': async ({ scope, reason }: Params) =>
+      requireRustCore('memory.consolidation_job_create', { scope, reason }),
+
+    'memory.consolidation_job_finish': async ({ jobId, status, error }: Params) =>
+      requireRustCore('memory.consolidation_job_finish', { jobId, status, error }),
+
+    // ---- Projects ----
+
+    'memory.project_scope': async ({ workspacePath }: Params) => resolveProjectScope(workspacePath),
+
+    'memory.project_recall': async ({ workspacePath, query, limit }: Params) => {
+      const { scope } = await resolveProjectScope(workspacePath)
+      if (!scope) return { ok: true, mode: 'recent', results: [] }
+      return requireRustCore('memory.long_recall', { query: text(query), limit, scope }, PROJECT_RECALL_MS)
+    },
+
+    'memory.project_add': async (params: Params) => {
+      const { scope } = await resolveProjectScope(params.workspacePath)
+      if (!scope) throw coded('INVALID_WORKSPACE', 'workspacePath 必填')
+      const { kind, importance, metadata } = params
+      const added = (await requireRustCore(
+        'memory.long_add',
+        {
+          content: requireContent(params.content),
+          source: text(params.source) || 'project',
+          kind,
+          importance,
+          metadata,
+          sessionId: textOrLeftOut(params.sessionId),
+          scope,
+        },
+        EMBEDDING_MS,
+      )) as { localMemoryId: number; vector?: object }
+      return { ok: true, localMemoryId: added.localMemoryId, scope, vector: added.vector ?? { indexed: false } }
+    },
+
+    'memory.project_list': async ({ limit }: Params) => requireRustCore('memory.project_list', { limit }),
+
+    'memory.project_alias_add': async ({ projectId, path }: Params) =>
+      requireRustCore('memory.project_alias_add', { projectId, path }),
+
+    // ---- Compaction archives and request snapshots ----
+
+    'memory.compaction_archive': async (params: Params) => requireRustCore('memory.compaction_archive', params),
+
+    'memory.compaction_recent': async ({ sessionId, limit }: Params) =>
+      requireRustCore('memory.compaction_recent', { sessionId: text(sessionId), limit }),
+
+    'memory.compaction_folded': async ({ query, workspacePath, sessionId, limit, snippetChars }: Params) =>
+      requireRustCore(
+        'memory.compaction_folded',
+        {
+          query: text(query),
+          workspacePath: textOrLeftOut(workspacePath),
+          sessionId: textOrLeftOut(sessionId),
+          limit: bounded(limit, 1, 50, 10),
+          snippetChars: bounded(snippetChars, 60, 4000, 600),
+        },
+        SEARCH_MS,
+      ),
+
+    'memory.request_snapshot_recent': async ({ sessionId, limit }: Params) =>
+      requireRustCore('memory.request_snapshot_recent', { sessionId: text(sessionId), limit }),
+
+    'memory.request_snapshot_get': async ({ id }: Params) =>
+      requireRustCore('memory.request_snapshot_get', { id: Number(id) }),
+  } satisfies RpcHandlers
+}
