@@ -98,6 +98,7 @@ export function createCallScope(context: RpcHandlerContext) {
     requireSshForCall,
     getRemoteAgentInfo,
     cwdForCall,
+    getRemoteAgentClient: context.getRemoteAgentClient,
   })
 
   function resolveFsTarget(rawPath: unknown): FsTarget {

@@ -59,8 +59,8 @@ export interface RemoteFs {
   stat(path: string): Promise<FileStat>
   mkdir(dirPath: string): Promise<{ ok: true; path: string; remote: true }>
   /** Null when this transport cannot search. */
-  grep(params?: GrepOptions): Promise<GrepResult | null>
-  glob(params?: GlobOptions): Promise<GlobResult | null>
+  grep(params: GrepOptions): Promise<GrepResult | null>
+  glob(params: GlobOptions): Promise<GlobResult | null>
   listArtifactFiles(limit?: number, options?: { sinceMs?: number; maxDepth?: number }): Promise<ArtifactScanResult>
 }
 
@@ -154,8 +154,8 @@ export function createRemoteFsAdapter(
       await ssh.sftpMkdirp(path)
       return { ok: true, path, remote: true }
     },
-    grep: async (params) => (await execGrep?.(params ?? {})) ?? null,
-    glob: async (params) => (await execGlob?.(params ?? {})) ?? null,
+    grep: async (params) => (await execGrep?.(params)) ?? null,
+    glob: async (params) => (await execGlob?.(params)) ?? null,
     listArtifactFiles: (limit, options) => scanRemoteArtifacts(root, listDir, limit, options),
   }
 }
@@ -208,8 +208,8 @@ export function createRemoteAgentFsAdapter(
       const answer = await call('fs.mkdir', { dirPath: resolve(dirPath) })
       return { ...(answer as { ok: true; path: string }), remote: true }
     },
-    grep: async (params) => (await call('fs.grep', params ?? {})) as GrepResult,
-    glob: async (params) => (await call('fs.glob', params ?? {})) as GlobResult,
+    grep: async (params) => (await call('fs.grep', params)) as GrepResult,
+    glob: async (params) => (await call('fs.glob', params)) as GlobResult,
     listArtifactFiles: (limit, options) => scanRemoteArtifacts(root, listDir, limit, options),
   }
 }

@@ -4,17 +4,20 @@ import type { CoreBridge } from '../core-bridge.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
 import type { TurnUndo } from '../undo/turn-undo.ts'
 import type { WorkspaceTarget } from '../workspace/target.ts'
+import { createAllowedFileRead } from './allowed-file-read.ts'
 import { type CallScope, createCallScope, type RemoteAgentInfo } from './call-scope.ts'
 import { createCallWriteCheck, createSessionSandbox, type RemoteSandboxScope } from './call-write-check.ts'
 import { createCoreCalls } from './core-calls.ts'
 import type { GatewaySandbox } from './gateway-roots.ts'
 import { createAgentHandlers } from './handlers/agent.ts'
 import { createCodebaseHandlers } from './handlers/codebase.ts'
+import { createFsHandlers } from './handlers/fs.ts'
 import { createMemoryHandlers } from './handlers/memory.ts'
 import { createPermissionsHandlers } from './handlers/permissions.ts'
 import type { HostPermissions } from './host-permissions.ts'
-import type { RemoteFs } from './remote-fs.ts'
+import type { FileReadResult, GetRemoteAgentClient, RemoteFs } from './remote-fs.ts'
 import { type DirEntry, listSidecarDirAt, readSidecarFileAt, type SidecarFileRead } from './sidecar-files.ts'
+import type { IncrementalScheduler, SshExec } from './workspace-watches.ts'
 
 export type { CallScope, DirEntry, RemoteAgentInfo, RemoteSandboxScope, SidecarFileRead }
 
@@ -43,6 +46,22 @@ export interface RpcHandlerContext {
   getSshManagerForTarget(target: WorkspaceTarget): SshSession | null
   isSshTargetConnected?(target: WorkspaceTarget): boolean
   getRemoteAgentInfo?(scope: { target: WorkspaceTarget | null; sessionId: string | null }): RemoteAgentInfo | null
+  getRemoteAgentClient?: GetRemoteAgentClient | null
+  lspDiagnostics?: FileDiagnostics | null
+  graphIncremental?: IncrementalScheduler | null
+  codebaseIncremental?: IncrementalScheduler | null
+  /** Never fails and keeps nobody waiting; files that are no skill are ignored. */
+  recordSkillRead?(read: { userData: string; skillPath: string; sessionId?: string }): void
+}
+
+/** What a write tells the diagnostics service. */
+export interface FileDiagnostics {
+  scheduleFileDiagnosticsRefresh?(
+    workspaceRoot: string,
+    absPath: string,
+    options?: { immediate: true; mode: 'ssh'; sshExec: SshExec },
+  ): Promise<unknown>
+  invalidateCacheForPath?(absPath: string): void
 }
 
 /** Where a file path of a call goes. */
@@ -115,6 +134,9 @@ export interface RpcHandlerDeps {
   requireRustCore(method: string, params: object, timeoutMs?: number): Promise<unknown>
   invokeRustCore(method: string, params: object, timeoutMs?: number): Promise<unknown>
 
+  /** The bounded read of a file on this machine inside the call's read roots. */
+  readAllowedTextFile(filePath: string, encoding?: string, window?: ReadWindow): Promise<FileReadResult>
+
   // Files that this machine keeps for the agent whatever the workspace is.
   sidecarReadOpts(): { workspacePath: string; userDataPath: string }
   readSidecarFileAt(absPath: string, encoding: string | undefined, window: ReadWindow): Promise<SidecarFileRead>
@@ -148,6 +170,7 @@ export function createRpcHandlers(context: RpcHandlerContext) {
     ...writeCheck,
     ...createCoreCalls(context.rustCore),
     ...createPermissionGates(ctx),
+    readAllowedTextFile: createAllowedFileRead({ ...scope, ...writeCheck }),
     readSidecarFileAt,
     listSidecarDirAt,
   }
@@ -164,6 +187,7 @@ export function createExtractedHandlers(deps: RpcHandlerDeps): RpcHandlers {
   return Object.assign(
     Object.create(null),
     createPermissionsHandlers(deps),
+    createFsHandlers(deps),
     createMemoryHandlers(deps),
     createAgentHandlers(deps),
     createCodebaseHandlers(deps),

@@ -5,7 +5,7 @@ import type { CoreMethod, CoreParams } from '../core-protocol.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
 import { normalizeRemotePath, type SshTarget, sshTargetKey, type WorkspaceTarget } from '../workspace/target.ts'
 
-type SshExec = (command: string, cwd?: string | null, timeoutMs?: number) => ReturnType<SshSession['exec']>
+export type SshExec = (command: string, cwd?: string | null, timeoutMs?: number) => ReturnType<SshSession['exec']>
 
 export interface LspDiagnosticsService {
   startWorkspaceDiagnosticsWatch(root: string, options?: { mode: 'ssh'; sshExec: SshExec }): unknown

@@ -1,0 +1,22 @@
+// The bounded read of a file on this machine, wherever the call may read.
+import { readFile } from '../zolvar-core/fs.ts'
+import { normalizeFilePathInput } from './host-local.ts'
+import { assertAllowedPath } from './path-policy.ts'
+import type { FileReadResult } from './remote-fs.ts'
+
+export interface AllowedFileReadDeps {
+  cwdForCall: () => string | null
+  readRootsForCall: () => string[]
+}
+
+export function createAllowedFileRead({ cwdForCall, readRootsForCall }: AllowedFileReadDeps) {
+  /** Throws PATH_NOT_ALLOWED. The window isn't moved to whole characters. */
+  return async function readAllowedTextFile(
+    filePath: string,
+    encoding?: string,
+    window: { offset?: number; maxBytes?: number } = {},
+  ): Promise<FileReadResult> {
+    const path = assertAllowedPath(normalizeFilePathInput(filePath, cwdForCall()), readRootsForCall())
+    return readFile({ ...window, filePath: path, encoding })
+  }
+}

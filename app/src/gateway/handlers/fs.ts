@@ -1,0 +1,385 @@
+// The files of the call's workspace: reads, listings, facts, writes and edits.
+import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
+import { dirname, resolve } from 'node:path'
+import { resolveHostSidecarLocalPath } from '../../agent/host-sidecar.ts'
+import { sshTargetKey } from '../../workspace/target.ts'
+import { listDir } from '../../zolvar-core/fs.ts'
+import { decodeWriteData, type ExactContent, encodeExactly } from '../file-content.ts'
+import { inFileOrder } from '../file-order.ts'
+import { type EditArgs, normalizeEditArgs, runEditFile, toEditableText } from '../fs-edit.ts'
+import { annotateLocalPathMiss, normalizeFilePathInput } from '../host-local.ts'
+import { summarizeLineDiff, type WriteDiffSummary } from '../line-diff.ts'
+import { assertAllowedPath, isPathMissingError, resolveRealPath } from '../path-policy.ts'
+import { ABSOLUTE_READ_MAX_BYTES } from '../read-limits.ts'
+import {
+  type FileReadResult,
+  type FileStat,
+  isRemoteAgentUsable,
+  type RemoteFs,
+  type RemoteWriteResult,
+} from '../remote-fs.ts'
+import type { FsTarget, RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import type { DirEntry } from '../sidecar-files.ts'
+
+const REMOTE_INDEX_NOTIFY_TIMEOUT_MS = 8000
+
+interface ReadParams {
+  filePath?: string
+  /** `base64` for bytes; otherwise text, as UTF-8 by default. */
+  encoding?: string
+  offset?: number
+  maxBytes?: number
+  sessionId?: string
+}
+
+interface WriteParams {
+  filePath?: string
+  data?: string
+  encoding?: string
+  /** The turn whose record gets what stood in the file before. */
+  undoSessionId?: string
+  undoTurnId?: string
+  /** The file's text, when the caller has just read it. */
+  undoBeforeText?: string
+}
+
+interface LocalWriteResult {
+  ok: true
+  path: string
+  diff: WriteDiffSummary | null
+}
+
+type EditParams = EditArgs & Pick<WriteParams, 'undoSessionId' | 'undoTurnId'>
+
+/** Runs a write's last step, which replaces the file, when its turn has come. */
+type InOrder = <T>(file: string, change: () => Promise<T>) => Promise<T>
+
+export function createFsHandlers(deps: RpcHandlerDeps) {
+  const { ctx, perms, resolveFsTarget, cwdForCall, readRootsForCall, writeRootsForCall } = deps
+  const { assertHostEnabled, assertSandboxWritable, invokeRustCore, readAllowedTextFile, sidecarReadOpts } = deps
+
+  function assertReadEnabled() {
+    if (!perms.hostControl || !perms.fsRead) throw coded('FS_READ_DISABLED', '文件读取未授权')
+  }
+
+  function assertWriteEnabled() {
+    assertHostEnabled(ctx)
+    if (!perms.fsWrite) throw coded('FS_WRITE_DISABLED', '文件写入未授权')
+  }
+
+  const readablePath = ({ path, base }: FsTarget) =>
+    assertAllowedPath(normalizeFilePathInput(path, base), readRootsForCall())
+
+  // ---- Reading -------------------------------------------------------------------------------------------------
+
+  async function readFileOfCall({ filePath, encoding, offset, maxBytes, sessionId }: ReadParams) {
+    assertReadEnabled()
+    const window = { offset, maxBytes }
+    try {
+      // This machine keeps such files whatever the workspace is.
+      const kept = resolveHostSidecarLocalPath(filePath, sidecarReadOpts())
+      if (kept) return await deps.readSidecarFileAt(kept, encoding, window)
+      const target = resolveFsTarget(filePath)
+      if (target.remote)
+        return await onHost(filePath, target.remote, (remote) => remote.readFile(target.path, encoding, window))
+      const path = readablePath(target)
+      const read =
+        ((await invokeRustCore('fs.read_file', { filePath: path, encoding, ...window })) as FileReadResult | null) ??
+        (await readAllowedTextFile(path, encoding, window))
+      ctx.recordSkillRead?.({ userData: ctx.userDataPath, skillPath: path, sessionId })
+      return read
+    } catch (error) {
+      throw isPathMissingError(error) ? asFileNotFound(error) : error
+    }
+  }
+
+  /** Never an empty list for want of a folder: the agent would take it that nothing was made and make it again. */
+  async function listLocalFolder(path: string): Promise<DirEntry[]> {
+    const rows = (await invokeRustCore('fs.list_dir', { dirPath: path })) as DirEntry[] | null
+    if (rows?.length) return rows
+    const refuse = (message: string, cause?: unknown) =>
+      Object.assign(new Error(`${message}: ${path}`, { cause }), { code: 'FS_LIST_FAILED', path })
+    const unreadable = (error: unknown) => {
+      throw refuse('目录不存在或无法访问', error)
+    }
+    const info = await stat(path).catch(unreadable)
+    if (!info.isDirectory()) throw refuse('不是目录（是文件）')
+    return rows ?? (await listDir({ dirPath: path }).catch(unreadable))
+  }
+
+  // ---- Writing -------------------------------------------------------------------------------------------------
+
+  async function writeFileOfCall(params: WriteParams, inOrder: InOrder): Promise<LocalWriteResult | RemoteWriteResult> {
+    assertWriteEnabled()
+    const { data, encoding } = params
+    if (encoding !== 'base64' && typeof data !== 'string')
+      throw coded('FS_WRITE_INVALID_DATA', 'fs.write_file 缺少有效 data（字符串）')
+    if (data === undefined || data === null) throw coded('FS_WRITE_INVALID_DATA', 'fs.write_file 缺少 data')
+    const write = { ...params, data: String(data) }
+    const target = resolveFsTarget(params.filePath)
+    return target.remote ? writeOnHost(target.remote, target.path, write, inOrder) : writeHere(target, write, inOrder)
+  }
+
+  async function writeHere(target: FsTarget, params: WriteParams & { data: string }, inOrder: InOrder) {
+    const { data, encoding } = params
+    const absPath = normalizeFilePathInput(target.path, target.base)
+    // First the sandbox: a folder that the user approves becomes one of the roots.
+    await assertSandboxWritable(absPath, 'fs.write_file')
+    const path = assertAllowedPath(absPath, writeRootsForCall())
+    const before = await inOrder(await localFileKey(path), async () => {
+      const before = await contentBefore(params, () => readHere(path))
+      if (!before) await mkdir(dirname(path), { recursive: true })
+      await replaceHere(path, decodeWriteData(data, encoding), before)
+      return before
+    })
+
+    const cwd = cwdForCall()
+    const indexRoot = !target.explicitLocal && cwd ? resolve(cwd) : undefined
+    refreshDiagnosticsHere(path, indexRoot)
+    captureUndo(params, path, before, false)
+    const isText = encoding !== 'base64'
+    if (isText) {
+      ctx.graphIncremental?.notifyFileSaved(path, indexRoot)
+      ctx.codebaseIncremental?.notifyFileSaved(path, indexRoot)
+    }
+    return { ok: true as const, path, diff: isText ? summarizeLineDiff(textOf(before) ?? null, data) : null }
+  }
+
+  async function writeOnHost(
+    remote: RemoteFs,
+    filePath: string,
+    params: WriteParams & { data: string },
+    inOrder: InOrder,
+  ) {
+    const { data, encoding } = params
+    const isText = encoding !== 'base64'
+    const absPath = remote.resolve(filePath)
+    await assertSandboxWritable(absPath, 'fs.write_file', { remote: true })
+    const { before, written } = await inOrder(hostFileKey(absPath), async () => {
+      const before = await contentBefore(params, () => readOnHost(remote, filePath))
+      const known = isText ? textOf(before) : before?.text
+      const written = await onHost(filePath, remote, () => remote.writeFile(filePath, data, encoding, known))
+      return { before, written }
+    })
+
+    const path = written.path || filePath
+    if (remote.transport === 'sftp')
+      notifyRemoteIndexChange(
+        { getRemoteAgentInfo: deps.getRemoteAgentInfo, getRemoteAgentClient: ctx.getRemoteAgentClient },
+        { filePath: path, encoding: isText ? 'utf8' : 'base64', op: 'write' },
+      )
+    if (isText) refreshDiagnosticsOnHost(path)
+    captureUndo(params, path, before, true)
+    return written
+  }
+
+  /**
+   * What undo would put back, exact to the byte. Null: there is no file, and undo deletes the new one, so a file that
+   * can't be read stops the write. Undefined: nobody asks for it.
+   */
+  async function contentBefore(
+    { encoding, undoBeforeText, undoSessionId, undoTurnId }: WriteParams,
+    read: () => Promise<Buffer | null>,
+  ): Promise<ExactContent | null | undefined> {
+    if (typeof undoBeforeText === 'string') return { text: undoBeforeText, encoding: 'utf8' }
+    if (encoding === 'base64' && !(undoSessionId && undoTurnId)) return undefined
+    const bytes = await read()
+    // The record keeps one encoding for a path, and the new content may be any bytes.
+    return bytes && (encoding === 'base64' ? { text: bytes.toString('base64'), encoding } : encodeExactly(bytes))
+  }
+
+  function captureUndo(
+    { undoSessionId, undoTurnId, encoding }: WriteParams,
+    filePath: string,
+    before: ExactContent | null | undefined,
+    remote: boolean,
+  ) {
+    if (before === undefined) return
+    deps.captureUndoWrite?.({
+      undoSessionId,
+      undoTurnId,
+      filePath,
+      beforeText: before?.text ?? null,
+      encoding: before?.encoding ?? (encoding === 'base64' ? encoding : 'utf8'),
+      remote,
+    })
+  }
+
+  const hostFileKey = (absPath: string) => `${sshTargetKey(deps.resolveCallWorkspaceTarget())}:${absPath}`
+
+  /** What an edit holds from its read to its write. Null: the path is refused, as the read is going to say. */
+  async function fileKey(filePath: unknown): Promise<string | null> {
+    try {
+      const { remote, path, base } = resolveFsTarget(filePath)
+      return remote ? hostFileKey(remote.resolve(path)) : await localFileKey(normalizeFilePathInput(path, base))
+    } catch {
+      return null
+    }
+  }
+
+  // ---- What follows a write. It only keeps things fresh, so nobody waits for it. ---------------------------------
+
+  function refreshDiagnosticsHere(path: string, root: string | undefined) {
+    const { lspDiagnostics } = ctx
+    // Through the queue of the service: an agent may write hundreds of files in one turn.
+    if (root && lspDiagnostics?.scheduleFileDiagnosticsRefresh)
+      inBackground(() => lspDiagnostics.scheduleFileDiagnosticsRefresh?.(root, path))
+    else inBackground(() => lspDiagnostics?.invalidateCacheForPath?.(path))
+  }
+
+  function refreshDiagnosticsOnHost(path: string) {
+    const { lspDiagnostics } = ctx
+    if (!lspDiagnostics?.scheduleFileDiagnosticsRefresh || !perms.shellExec || !deps.isSshConnectedForCall()) return
+    inBackground(() => {
+      const ssh = deps.requireSshForCall()
+      const root = (cwdForCall() ?? '').replaceAll('\\', '/').replace(/\/$/, '')
+      return lspDiagnostics.scheduleFileDiagnosticsRefresh?.(root, path, {
+        immediate: true,
+        mode: 'ssh',
+        sshExec: (command, cwd, timeoutMs) => ssh.exec(command, cwd, timeoutMs),
+      })
+    })
+  }
+
+  return {
+    'fs.read_file': readFileOfCall,
+
+    'fs.write_file': (params: WriteParams) => writeFileOfCall(params, inFileOrder),
+
+    async 'fs.edit_file'(params: EditParams) {
+      assertWriteEnabled()
+      const { undoSessionId, undoTurnId } = params
+      const edit = () =>
+        runEditFile(params, {
+          readUtf8: async (filePath, maxBytes) =>
+            toEditableText(await readFileOfCall({ filePath, encoding: 'base64', maxBytes })),
+          writeUtf8: (filePath, data, { undoBeforeText }) =>
+            writeFileOfCall(
+              { filePath, data, encoding: 'utf8', undoSessionId, undoTurnId, undoBeforeText },
+              (_file, change) => change(), // its turn has come with the edit's
+            ),
+        })
+      const key = await fileKey(normalizeEditArgs(params).filePath)
+      return key ? inFileOrder(key, edit) : edit()
+    },
+
+    async 'fs.mkdir'({ dirPath }: { dirPath?: string }) {
+      assertWriteEnabled()
+      const target = resolveFsTarget(dirPath)
+      if (target.remote)
+        return onHost(dirPath, target.remote, async (remote) => {
+          await assertSandboxWritable(remote.resolve(target.path), 'fs.mkdir', { remote: true })
+          return remote.mkdir(target.path)
+        })
+      const absPath = normalizeFilePathInput(target.path, target.base)
+      await assertSandboxWritable(absPath, 'fs.mkdir')
+      const path = assertAllowedPath(absPath, writeRootsForCall())
+      await mkdir(path, { recursive: true })
+      return { ok: true, path }
+    },
+
+    async 'fs.list_dir'({ dirPath }: { dirPath?: string }): Promise<DirEntry[]> {
+      assertReadEnabled()
+      const kept = resolveHostSidecarLocalPath(dirPath, sidecarReadOpts())
+      if (kept) return deps.listSidecarDirAt(kept)
+      const target = resolveFsTarget(dirPath)
+      if (target.remote) return onHost(dirPath, target.remote, (remote) => remote.listDir(target.path))
+      return listLocalFolder(readablePath(target))
+    },
+
+    async 'fs.stat'({ filePath }: { filePath?: string }): Promise<FileStat> {
+      assertReadEnabled()
+      const target = resolveFsTarget(filePath)
+      if (target.remote) return onHost(filePath, target.remote, (remote) => remote.stat(target.path))
+      const info = await stat(readablePath(target))
+      return { isFile: info.isFile(), isDirectory: info.isDirectory(), size: info.size, mtimeMs: info.mtimeMs }
+    },
+  } satisfies RpcHandlers
+}
+
+const coded = (code: string, message: string) => Object.assign(new Error(message), { code })
+const messageOf = (error: unknown) => (error as { message?: string } | null)?.message ?? String(error)
+
+function asFileNotFound(error: unknown): Error {
+  const failure = error instanceof Error ? error : new Error(messageOf(error) || '读取失败')
+  return Object.assign(failure, { code: 'FILE_NOT_FOUND' })
+}
+
+/** A failure there may only mean that the path wanted the marker of this machine. */
+async function onHost<T>(rawPath: unknown, remote: RemoteFs, work: (remote: RemoteFs) => Promise<T>): Promise<T> {
+  try {
+    return await work(remote)
+  } catch (error) {
+    throw annotateLocalPathMiss(error, rawPath)
+  }
+}
+
+/** For the counts of changed lines: what is no UTF-8 may look odd there. */
+function textOf<Absent extends null | undefined>(content: ExactContent | Absent): string | Absent {
+  if (!content) return content
+  return content.encoding === 'base64' ? Buffer.from(content.text, 'base64').toString('utf8') : content.text
+}
+
+/** One file has one key, also behind links. */
+async function localFileKey(path: string): Promise<string> {
+  const real = await resolveRealPath(path).catch(() => path)
+  return `local:${process.platform === 'win32' ? real.toLowerCase() : real}`
+}
+
+async function readHere(path: string): Promise<Buffer | null> {
+  try {
+    // A pipe would never end.
+    if (!(await stat(path)).isFile()) throw new Error('不是普通文件')
+    return await readFile(path)
+  } catch (error) {
+    if (isPathMissingError(error)) return null
+    throw undoUnavailable(path, error)
+  }
+}
+
+async function readOnHost(remote: RemoteFs, filePath: string): Promise<Buffer | null> {
+  try {
+    const { data, truncated } = await remote.readFile(filePath, 'base64', { maxBytes: ABSOLUTE_READ_MAX_BYTES })
+    if (truncated) throw new Error('文件超过可读取大小上限')
+    return Buffer.from(data, 'base64')
+  } catch (error) {
+    if (isPathMissingError(error)) return null
+    throw undoUnavailable(filePath, error)
+  }
+}
+
+function undoUnavailable(path: string, cause: unknown) {
+  const message = `写入前的原文读取失败，撤回快照不可用，已放弃本次写入（${path}）：${messageOf(cause)}`
+  return Object.assign(new Error(message, { cause }), { code: 'UNDO_SNAPSHOT_UNAVAILABLE', path })
+}
+
+/** In place, so that links and permissions stay. */
+async function replaceHere(path: string, bytes: Buffer, before: ExactContent | null | undefined) {
+  try {
+    await writeFile(path, bytes)
+  } catch (error) {
+    // A full disk has cut the file short, and a failed write leaves no undo record.
+    if (before) await writeFile(path, before.text, before.encoding).catch(() => {})
+    throw error
+  }
+}
+
+function inBackground(work: () => unknown) {
+  void (async () => work())().catch(() => {})
+}
+
+/** The agent daemon of a host learns of a write that went past it. Never throws. */
+export function notifyRemoteIndexChange(
+  {
+    getRemoteAgentInfo,
+    getRemoteAgentClient,
+  }: Pick<RpcHandlerDeps, 'getRemoteAgentInfo'> & Pick<RpcHandlerDeps['ctx'], 'getRemoteAgentClient'>,
+  params: { filePath: string; encoding?: string; op: string },
+) {
+  if (!getRemoteAgentClient) return
+  inBackground(() => {
+    const info = getRemoteAgentInfo()
+    if (!isRemoteAgentUsable(info)) return
+    return getRemoteAgentClient(info).call('index.notify_change', params, REMOTE_INDEX_NOTIFY_TIMEOUT_MS)
+  })
+}
