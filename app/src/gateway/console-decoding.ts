@@ -1,0 +1,96 @@
+// How the bytes that console programs write become text: strict UTF-8 first, code page 936 (GBK) where that fails.
+
+const strictUtf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
+const lenientUtf8 = new TextDecoder('utf-8', { ignoreBOM: true })
+const gbk = createGbkDecoder()
+
+/** Some builds of the runtime carry no table for it; they decode as UTF-8 with replacement characters. */
+export const GBK_SUPPORTED = gbk !== null
+
+function createGbkDecoder(): TextDecoder | null {
+  try {
+    return new TextDecoder('gbk')
+  } catch {
+    return null
+  }
+}
+
+const decodeGbk = (bytes: Uint8Array) => (gbk ?? lenientUtf8).decode(bytes)
+
+function decodeStrictly(bytes: Uint8Array): string | null {
+  try {
+    return strictUtf8.decode(bytes)
+  } catch {
+    return null
+  }
+}
+
+const isContinuation = (byte: number) => byte >= 0x80 && byte <= 0xbf
+const isGbkLead = (byte: number) => byte >= 0x81 && byte <= 0xfe
+
+/** How many bytes at the end are the start of a UTF-8 character that goes on in the next chunk. */
+export function utf8IncompleteTailLen(bytes: Uint8Array): number {
+  for (let length = 1; length <= Math.min(4, bytes.length); length++) {
+    const byte = bytes[bytes.length - length]!
+    if (isContinuation(byte)) continue
+    const needed = byte < 0xc0 || byte > 0xf7 ? 0 : byte < 0xe0 ? 2 : byte < 0xf0 ? 3 : 4
+    return length < needed ? length : 0
+  }
+  return 0
+}
+
+/**
+ * 1 when the last byte is the first half of a GBK character. The second half may look like a first one, so the whole
+ * run of such bytes counts: they pair up from its start.
+ */
+export function gbkIncompleteTailLen(bytes: Uint8Array): number {
+  let start = bytes.length
+  while (start > 0 && isGbkLead(bytes[start - 1]!)) start--
+  return (bytes.length - start) % 2
+}
+
+/**
+ * The decoder of one stream: takes the next chunk and returns the text that is complete. It never throws, since it runs
+ * in the output callbacks of the main process.
+ */
+export function createOutputStreamDecoder(): (chunk: Uint8Array | null | undefined) => string {
+  let carry: Uint8Array = new Uint8Array()
+  let carryIsGbk = false
+
+  function keep(bytes: Uint8Array, tail: number, isGbk: boolean): Uint8Array {
+    const end = bytes.length - tail
+    carry = bytes.slice(end)
+    carryIsGbk = isGbk && tail > 0
+    return bytes.subarray(0, end)
+  }
+
+  return (chunk) => {
+    if (!chunk?.length) return ''
+    const bytes = carry.length ? Buffer.concat([carry, chunk]) : chunk
+    if (!carryIsGbk) {
+      const tail = utf8IncompleteTailLen(bytes)
+      const text = decodeStrictly(bytes.subarray(0, bytes.length - tail))
+      if (text !== null) {
+        keep(bytes, tail, false)
+        return text
+      }
+    }
+    return decodeGbk(keep(bytes, gbkIncompleteTailLen(bytes), true))
+  }
+}
+
+/** Decodes a whole stretch of output, such as the end of a log file, which may begin inside a character. */
+export function decodeConsoleBytes(bytes: Uint8Array): string {
+  const text = decodeStrictly(bytes)
+  if (text !== null) return text
+  const head = utf8DanglingHeadLen(bytes)
+  return (head > 0 ? decodeStrictly(bytes.subarray(head)) : null) ?? decodeGbk(bytes)
+}
+
+/** A lead byte must follow: GBK characters may also begin with a byte that continues one in UTF-8. */
+function utf8DanglingHeadLen(bytes: Uint8Array): number {
+  let length = 0
+  while (length < Math.min(4, bytes.length) && isContinuation(bytes[length]!)) length++
+  const next = bytes[length]
+  return length > 0 && next !== undefined && next >= 0xc2 && next <= 0xf4 ? length : 0
+}
