@@ -1,0 +1,242 @@
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { createAllowedFileRead } from '../../../src/gateway/allowed-file-read.ts'
+import { createCallScope } from '../../../src/gateway/call-scope.ts'
+import { createFsHandlers } from '../../../src/gateway/handlers/fs.ts'
+import { DEFAULTS } from '../../../src/gateway/host-permissions.ts'
+import type { RpcHandlerContext, RpcHandlerDeps, UndoWrite } from '../../../src/gateway/rpc.ts'
+import { listSidecarDirAt, readSidecarFileAt } from '../../../src/gateway/sidecar-files.ts'
+import type { SshSession } from '../../../src/ssh/ssh-session-manager.ts'
+import { parseWorkspaceInput } from '../../../src/workspace/target.ts'
+import { folderHost } from '../../fixtures/folder-host.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+
+type Place = 'here' | 'on a host'
+const places: Place[] = ['here', 'on a host']
+
+/** A workspace in a folder, worked on directly or as the folder of an SSH host. */
+function openWorkspace(place: Place, more: Partial<RpcHandlerContext> = {}, ssh: Partial<SshSession> = {}) {
+  const dir = tempDir()
+  const root = join(dir, 'ws')
+  mkdirSync(root)
+  const session = { ...folderHost('/', join(dir, 'home')), ...ssh }
+  const captured: UndoWrite[] = []
+  const asked: string[] = []
+  const context: RpcHandlerContext = {
+    allowedReadRoots: [],
+    writableRoots: [],
+    permissions: { ...DEFAULTS, hostControl: true, fsRead: true, fsWrite: true, shellExec: true },
+    sandbox: null,
+    defaultCwd: dir,
+    userDataPath: join(dir, 'data'),
+    rustCore: null,
+    ssh: session,
+    turnUndo: null,
+    setSessionWorkspaceContext: () => {},
+    getWorkspaceTarget: () => parseWorkspaceInput(place === 'here' ? root : `ssh://ann@box${root}`),
+    getSessionWorkspaceTarget: () => null,
+    getSshManagerForTarget: () => session,
+    ...more,
+  }
+  const scope = createCallScope(context)
+  const readRootsForCall = () => [root, join(dir, 'own')]
+  const deps = {
+    ...scope,
+    ctx: context,
+    perms: context.permissions,
+    readRootsForCall,
+    writeRootsForCall: readRootsForCall,
+    assertHostEnabled: () => {},
+    async assertSandboxWritable(path: string) {
+      asked.push(path)
+      if (path.includes('secret')) throw Object.assign(new Error('no'), { code: 'SANDBOX_DECLINED' })
+    },
+    invokeRustCore: async () => null,
+    readAllowedTextFile: createAllowedFileRead({ ...scope, readRootsForCall }),
+    readSidecarFileAt,
+    listSidecarDirAt,
+    captureUndoWrite: (write: UndoWrite) => void captured.push(write),
+  } as unknown as RpcHandlerDeps
+  const put = (name: string, content: string | Buffer) => {
+    mkdirSync(dirname(join(root, name)), { recursive: true })
+    writeFileSync(join(root, name), content)
+  }
+  const get = (name: string) => readFileSync(join(root, name))
+  return { dir, root, fs: createFsHandlers(deps), put, get, captured, asked }
+}
+
+const turn = { undoSessionId: 's', undoTurnId: 't' }
+const gbk = Buffer.from([0xd6, 0xd0, 0xce, 0xc4, 0x20, 0x78, 0x0a]) // 中文 x
+
+test.each(places)('a file is read in windows of bytes, %s', async (place) => {
+  const { fs, put } = openWorkspace(place)
+  put('a.txt', '0123456789')
+  for (const [params, data, truncated] of [
+    [{}, '0123456789', false],
+    [{ offset: 2, maxBytes: 3 }, '234', true],
+    [{ offset: 7, maxBytes: 3 }, '789', false],
+    [{ offset: 99 }, '', false],
+    [{ maxBytes: 3, encoding: 'base64' }, 'MDEy', true],
+  ] as const)
+    expect(await fs['fs.read_file']({ filePath: 'a.txt', ...params })).toMatchObject({ data, truncated, size: 10 })
+  await expect(fs['fs.read_file']({ filePath: 'b.txt' })).rejects.toMatchObject({ code: 'FILE_NOT_FOUND' })
+  await expect(fs['fs.read_file']({ filePath: '/etc/hostname' })).rejects.toMatchObject({ code: 'PATH_NOT_ALLOWED' })
+})
+
+test.each(places)('folders are listed, made and examined, %s', async (place) => {
+  const { fs, root, put, asked } = openWorkspace(place)
+  put('a.txt', 'abc')
+  await fs['fs.mkdir']({ dirPath: 'new/deep' })
+  await fs['fs.mkdir']({ dirPath: 'new/deep' })
+  expect(asked).toEqual([join(root, 'new/deep'), join(root, 'new/deep')])
+  const rows = await fs['fs.list_dir']({ dirPath: '.' })
+  expect(rows.map(({ name, isDirectory }) => [name, isDirectory]).sort()).toEqual([
+    ['a.txt', false],
+    ['new', true],
+  ])
+  expect(await fs['fs.list_dir']({ dirPath: 'new/deep' })).toEqual([])
+  expect(await fs['fs.stat']({ filePath: 'a.txt' })).toMatchObject({ isFile: true, isDirectory: false, size: 3 })
+  await expect(fs['fs.mkdir']({ dirPath: 'secret/a' })).rejects.toMatchObject({ code: 'SANDBOX_DECLINED' })
+  await expect(fs['fs.stat']({ filePath: 'secret' })).rejects.toMatchObject({ code: 'ENOENT' })
+})
+
+test('a missing folder of this machine is never an empty one', async () => {
+  const { fs, put } = openWorkspace('here')
+  put('a.txt', '')
+  for (const [dirPath, refusal] of [
+    ['none', { code: 'FS_LIST_FAILED', message: /^目录不存在或无法访问: .*none$/ }],
+    ['a.txt', { code: 'FS_LIST_FAILED', message: /^不是目录（是文件）: / }],
+    ['', { code: 'INVALID_PATH', message: /./ }],
+  ] as const)
+    await expect(fs['fs.list_dir']({ dirPath })).rejects.toMatchObject({
+      code: refusal.code,
+      message: expect.stringMatching(refusal.message),
+    })
+})
+
+test('on an SSH host the marker and the kept folders still mean this machine', async () => {
+  const { dir, fs, get } = openWorkspace('on a host')
+  mkdirSync(join(dir, 'data/tool-output/run'), { recursive: true })
+  writeFileSync(join(dir, 'data/tool-output/run/1.log'), 'spilled')
+  const kept = { filePath: '.zolvar/tool-output/run/1.log' }
+  expect(await fs['fs.read_file'](kept)).toMatchObject({ data: 'spilled', sidecar: true })
+
+  const filePath = `local:${join(dir, 'own/a.txt')}`
+  expect(await fs['fs.write_file']({ filePath, data: 'mine' })).toMatchObject({ diff: { created: true } })
+  expect(await fs['fs.read_file']({ filePath })).not.toHaveProperty('remote')
+  expect(await fs['fs.write_file']({ filePath: 'a.txt', data: 'x\ny' })).toMatchObject({
+    remote: true,
+    diff: { added: 2, removed: 0 },
+  })
+  expect(get('a.txt').toString()).toBe('x\ny')
+  await expect(fs['fs.read_file']({ filePath: 'C:\\ws\\a.txt' })).rejects.toMatchObject({
+    code: 'FILE_NOT_FOUND',
+    suggestedFix: expect.stringContaining('local:C:\\ws\\a.txt'),
+  })
+})
+
+test.each(places)('undo gets what stood in the file, exact to the byte, %s', async (place) => {
+  const { fs, put, get, captured } = openWorkspace(place)
+  const marked = '\uFEFFa\r\nb\r\n'
+  for (const [name, before, params, text, encoding] of [
+    ['new/a.txt', null, { data: 'x' }, null, 'utf8'],
+    ['marked.txt', marked, { data: 'x' }, marked, 'utf8'],
+    ['empty.txt', '', { data: 'x' }, '', 'utf8'],
+    ['gbk.c', gbk, { data: 'x' }, gbk.toString('base64'), 'base64'],
+    ['image.png', 'old', { data: gbk.toString('base64'), encoding: 'base64' }, 'b2xk', 'base64'],
+    ['new.png', null, { data: gbk.toString('base64'), encoding: 'base64' }, null, 'base64'],
+  ] as const) {
+    if (before !== null) put(name, before)
+    captured.length = 0
+    await fs['fs.write_file']({ filePath: name, ...params, ...turn })
+    expect(captured, name).toMatchObject([{ ...turn, beforeText: text, encoding, remote: place !== 'here' }])
+    expect(get(name), name).toEqual('encoding' in params ? gbk : Buffer.from('x'))
+  }
+})
+
+test.each(places)('an edit keeps every byte that it was not asked to change, %s', async (place) => {
+  const { fs, put, get, captured } = openWorkspace(place)
+  put('a.c', '\uFEFF中文 x\r\nend\r\n')
+  const done = await fs['fs.edit_file']({ path: 'a.c', oldString: 'x\nend', newString: 'y\nend', ...turn })
+  expect(done).toMatchObject({ ok: true, operation: 'edit', replacements: 1, diff: { added: 1, removed: 1 } })
+  expect(get('a.c').toString()).toBe('\uFEFF中文 y\r\nend\r\n')
+  expect(captured).toMatchObject([{ beforeText: '\uFEFF中文 x\r\nend\r\n', encoding: 'utf8' }])
+
+  put('gbk.c', gbk)
+  const refused = await fs['fs.edit_file']({ filePath: 'gbk.c', oldString: 'x', newString: 'y' })
+  expect(refused).toMatchObject({ ok: false, errorCode: 'FS_EDIT_NOT_UTF8', suggestedFix: expect.any(String) })
+  expect(get('gbk.c')).toEqual(gbk)
+
+  const missing = await fs['fs.edit_file']({ filePath: 'none.c', oldString: 'x', newString: 'y' })
+  expect(missing).toMatchObject({ ok: false, errorCode: 'FILE_NOT_FOUND' })
+  await expect(fs['fs.edit_file']({ oldString: 'x' })).rejects.toMatchObject({ code: 'FS_EDIT_MISSING_PATH' })
+})
+
+test.each(places)('edits of one file at the same time all arrive, %s', async (place) => {
+  const { fs, put, get, root } = openWorkspace(place)
+  const names = Array.from({ length: 20 }, (_, i) => `item${i}.`)
+  put('a.txt', names.join('\n'))
+  symlinkSync('a.txt', join(root, 'link.txt'))
+  await Promise.all([
+    fs['fs.edit_file']({ filePath: 'a.txt', oldString: 'no such text', newString: '' }),
+    ...names.map((name, i) => {
+      const filePath = place === 'here' && i % 2 ? 'link.txt' : 'a.txt'
+      return fs['fs.edit_file']({ filePath, oldString: name, newString: name.toUpperCase() })
+    }),
+  ])
+  expect(get('a.txt').toString()).toBe(names.join('\n').toUpperCase())
+})
+
+test.each(places)('a write that must not be leaves the file alone, %s', async (place) => {
+  const { fs, put, get, captured, asked } = openWorkspace(place)
+  put('secret.txt', 'old')
+  put('folder/a.txt', 'old')
+  for (const [params, code] of [
+    [{ filePath: 'secret.txt', data: 'x' }, 'SANDBOX_DECLINED'],
+    [{ filePath: 'folder', data: 'x' }, 'UNDO_SNAPSHOT_UNAVAILABLE'],
+    [{ filePath: 'folder/a.txt' }, 'FS_WRITE_INVALID_DATA'],
+    [{ filePath: 'folder/a.txt', encoding: 'base64' }, 'FS_WRITE_INVALID_DATA'],
+    [{ filePath: '/etc/zolvar-test', data: 'x' }, 'PATH_NOT_ALLOWED'],
+  ] as const)
+    await expect(fs['fs.write_file']({ ...params, ...turn }), params.filePath).rejects.toMatchObject({ code })
+  expect([get('secret.txt'), get('folder/a.txt')].join()).toBe('old,old')
+  expect(captured).toEqual([])
+  // A folder of this machine can still become a root; on a host the roots stand.
+  expect(asked.includes('/etc/zolvar-test')).toBe(place === 'here')
+})
+
+test('a write is told to whoever keeps an index or diagnostics', async () => {
+  const told: unknown[] = []
+  const tell = (who: string) => ({ notifyFileSaved: (...args: unknown[]) => void told.push([who, ...args]) })
+  const services = {
+    graphIncremental: tell('graph'),
+    codebaseIncremental: tell('codebase'),
+    lspDiagnostics: {
+      async scheduleFileDiagnosticsRefresh(root: string, path: string, options?: { mode: string }) {
+        told.push(['lsp', path, root, options?.mode])
+        throw new Error('no server')
+      },
+      invalidateCacheForPath: (path: string) => void told.push(['lsp cache', path]),
+    },
+  } as unknown as Partial<RpcHandlerContext>
+
+  const here = openWorkspace('here', services)
+  const path = join(here.root, 'a.ts')
+  await here.fs['fs.write_file']({ filePath: 'a.ts', data: 'x' })
+  const own = join(here.dir, 'own/b.ts')
+  await here.fs['fs.write_file']({ filePath: `local:${own}`, data: 'x' })
+  expect(told).toEqual([
+    ['lsp', path, here.root, undefined],
+    ['graph', path, here.root],
+    ['codebase', path, here.root],
+    ['lsp cache', own],
+    ['graph', own, undefined],
+    ['codebase', own, undefined],
+  ])
+
+  told.length = 0
+  const host = openWorkspace('on a host', services)
+  await host.fs['fs.write_file']({ filePath: 'a.ts', data: 'x' })
+  expect(told).toEqual([['lsp', join(host.root, 'a.ts'), host.root, 'ssh']])
+})
