@@ -74,9 +74,9 @@ export function splitHostLocalRef(input: unknown): HostPathRef {
 
 function expandTilde(input: string): string {
   const text = input.trim()
-  if (text !== '~' && !/^~[\\/]/.test(text)) return text
+  if (text !== '~' && !/^~[\\/]./.test(text)) return text
   const home = host().getBuiltinModule('node:os').homedir()
-  return text.length > 2 ? nodePath().join(home, text.slice(2)) : home
+  return text === '~' ? home : nodePath().join(home, text.slice(2))
 }
 
 /** Null for an unmarked glob. Glob engines take patterns below a root, so the fixed folders in front become the root. */

@@ -533,6 +533,7 @@ export class LocalGateway extends GatewayRoots {
       browser: this.browser,
       computer: this.computer,
       turnUndo: this.turnUndo,
+      ...this.watches.services,
       setSessionWorkspaceContext: (sessionId, path) => this.setSessionWorkspaceContext(sessionId, path),
       getWorkspaceTarget: () => this.getEffectiveWorkspaceTarget(),
       getSessionWorkspaceTarget: (sessionId) => this.getSessionWorkspaceTarget(sessionId),

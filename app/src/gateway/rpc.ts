@@ -17,7 +17,7 @@ import { createPermissionsHandlers } from './handlers/permissions.ts'
 import type { HostPermissions } from './host-permissions.ts'
 import type { FileReadResult, GetRemoteAgentClient, RemoteFs } from './remote-fs.ts'
 import { type DirEntry, listSidecarDirAt, readSidecarFileAt, type SidecarFileRead } from './sidecar-files.ts'
-import type { IncrementalScheduler, SshExec } from './workspace-watches.ts'
+import type { IncrementalScheduler, LspDiagnosticsService } from './workspace-watches.ts'
 
 export type { CallScope, DirEntry, RemoteAgentInfo, RemoteSandboxScope, SidecarFileRead }
 
@@ -47,21 +47,11 @@ export interface RpcHandlerContext {
   isSshTargetConnected?(target: WorkspaceTarget): boolean
   getRemoteAgentInfo?(scope: { target: WorkspaceTarget | null; sessionId: string | null }): RemoteAgentInfo | null
   getRemoteAgentClient?: GetRemoteAgentClient | null
-  lspDiagnostics?: FileDiagnostics | null
+  lspDiagnostics?: LspDiagnosticsService | null
   graphIncremental?: IncrementalScheduler | null
   codebaseIncremental?: IncrementalScheduler | null
   /** Never fails and keeps nobody waiting; files that are no skill are ignored. */
   recordSkillRead?(read: { userData: string; skillPath: string; sessionId?: string }): void
-}
-
-/** What a write tells the diagnostics service. */
-export interface FileDiagnostics {
-  scheduleFileDiagnosticsRefresh?(
-    workspaceRoot: string,
-    absPath: string,
-    options?: { immediate: true; mode: 'ssh'; sshExec: SshExec },
-  ): Promise<unknown>
-  invalidateCacheForPath?(absPath: string): void
 }
 
 /** Where a file path of a call goes. */

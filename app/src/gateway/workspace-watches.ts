@@ -5,12 +5,19 @@ import type { CoreMethod, CoreParams } from '../core-protocol.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
 import { normalizeRemotePath, type SshTarget, sshTargetKey, type WorkspaceTarget } from '../workspace/target.ts'
 
-export type SshExec = (command: string, cwd?: string | null, timeoutMs?: number) => ReturnType<SshSession['exec']>
+type SshExec = (command: string, cwd?: string | null, timeoutMs?: number) => ReturnType<SshSession['exec']>
 
 export interface LspDiagnosticsService {
   startWorkspaceDiagnosticsWatch(root: string, options?: { mode: 'ssh'; sshExec: SshExec }): unknown
   stopWorkspaceDiagnosticsWatch(root: string): unknown
   getProjectScanStatus(root: string): unknown
+  /** Without `immediate` the file waits in the queue of its workspace. */
+  scheduleFileDiagnosticsRefresh?(
+    workspaceRoot: string,
+    absPath: string,
+    options?: { immediate: true; mode: 'ssh'; sshExec: SshExec },
+  ): Promise<unknown>
+  invalidateCacheForPath?(absPath: string): void
   shutdown(): unknown
 }
 
@@ -152,5 +159,16 @@ export function createWorkspaceWatches(services: WorkspaceServices, deps: Worksp
     void diagnostics?.shutdown()
   }
 
-  return { sync, syncDiagnostics, notifyWorkspaceOpened, stop }
+  return {
+    /** For the handlers that write files. */
+    services: {
+      lspDiagnostics: diagnostics ?? null,
+      graphIncremental: graph ?? null,
+      codebaseIncremental: codebase ?? null,
+    },
+    sync,
+    syncDiagnostics,
+    notifyWorkspaceOpened,
+    stop,
+  }
 }
