@@ -11,6 +11,7 @@ import {
 } from '../workspace/target.ts'
 import { decideFsTarget, isLocalPathRef } from './host-local.ts'
 import { createRemoteFsResolver } from './remote-fs.ts'
+import { createRemoteSearch } from './remote-search.ts'
 import type { FsTarget, RpcHandlerContext } from './rpc.ts'
 
 export interface CallScope {
@@ -93,7 +94,9 @@ export function createCallScope(context: RpcHandlerContext) {
     }
   }
 
+  const remoteSearch = createRemoteSearch({ isSshConnectedForCall, requireSshForCall })
   const getRemoteFs = createRemoteFsResolver({
+    ...remoteSearch,
     resolveCallWorkspaceTarget,
     requireSshForCall,
     getRemoteAgentInfo,
@@ -135,6 +138,7 @@ export function createCallScope(context: RpcHandlerContext) {
     currentSshWorkspaceRoot,
     getRemoteAgentInfo,
     getRemoteFs,
+    ...remoteSearch,
     resolveFsTarget,
     sidecarReadOpts,
     workspaceRootForUndo,

@@ -14,8 +14,11 @@ import { createCodebaseHandlers } from './handlers/codebase.ts'
 import { createFsHandlers } from './handlers/fs.ts'
 import { createMemoryHandlers } from './handlers/memory.ts'
 import { createPermissionsHandlers } from './handlers/permissions.ts'
+import { createSearchHandlers } from './handlers/search.ts'
+import { createWorkspaceHandlers } from './handlers/workspace.ts'
 import type { HostPermissions } from './host-permissions.ts'
 import type { FileReadResult, GetRemoteAgentClient, RemoteFs } from './remote-fs.ts'
+import type { GlobOptions, GlobResult, GrepOptions, GrepResult } from './search.ts'
 import { type DirEntry, listSidecarDirAt, readSidecarFileAt, type SidecarFileRead } from './sidecar-files.ts'
 import type { IncrementalScheduler, LspDiagnosticsService } from './workspace-watches.ts'
 
@@ -107,6 +110,9 @@ export interface RpcHandlerDeps {
   resolveFsTarget(rawPath: unknown): FsTarget
   /** The call's file transport on its SSH host; null for a local call; throws SSH_NOT_CONNECTED. */
   getRemoteFs(): RemoteFs | null
+  /** Null without a connection. Without `regex` the pattern is a basic regular expression. */
+  grepViaRemoteExec(cwd: string | null, options: GrepOptions): Promise<GrepResult | null>
+  globViaRemoteExec(cwd: string | null, options: GlobOptions): Promise<GlobResult | null>
   workspaceRootForUndo(): string | null
 
   // Permissions, roots and the sandbox.
@@ -178,6 +184,8 @@ export function createExtractedHandlers(deps: RpcHandlerDeps): RpcHandlers {
     Object.create(null),
     createPermissionsHandlers(deps),
     createFsHandlers(deps),
+    createSearchHandlers(deps),
+    createWorkspaceHandlers(deps),
     createMemoryHandlers(deps),
     createAgentHandlers(deps),
     createCodebaseHandlers(deps),

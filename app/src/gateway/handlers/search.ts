@@ -1,0 +1,82 @@
+// Content and name searches in the call's workspace, wherever it is.
+import { splitLocalGlob } from '../host-local.ts'
+import { assertAllowedPath } from '../path-policy.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import { type GrepOptions, globWorkspace, grepWorkspace } from '../search.ts'
+
+interface GrepParams extends GrepOptions {
+  case_insensitive?: boolean
+  before_context?: number
+  after_context?: number
+}
+
+export function createSearchHandlers({
+  perms,
+  resolveFsTarget,
+  getRemoteFs,
+  cwdForCall,
+  readRootsForCall,
+}: RpcHandlerDeps) {
+  function assertReadEnabled() {
+    if (!perms.hostControl || !perms.fsRead) throw coded('FS_READ_DISABLED', '文件读取未授权')
+  }
+
+  function workspaceRoot(): string {
+    const cwd = cwdForCall()
+    if (!cwd) throw coded('INVALID_WORKSPACE', '未设置工作区')
+    return cwd
+  }
+
+  return {
+    async 'fs.grep'(params: GrepParams) {
+      assertReadEnabled()
+      const options = foldGrepParams(params)
+      const target = resolveFsTarget(params.path)
+      if (target.remote) return (await target.remote.grep(options)) ?? hostWentAway()
+      const root = assertAllowedPath(target.explicitLocal ? target.path : workspaceRoot(), readRootsForCall())
+      return grepWorkspace(root, { ...options, path: target.explicitLocal ? undefined : options.path })
+    },
+
+    async 'fs.glob'({ pattern: given, maxResults }: { pattern?: string; maxResults?: number }) {
+      assertReadEnabled()
+      const pattern = requirePattern(given)
+      const here = splitLocalGlob(pattern)
+      if (here)
+        return globWorkspace(assertAllowedPath(here.root, readRootsForCall()), { pattern: here.pattern, maxResults })
+      const remote = getRemoteFs()
+      if (remote) return (await remote.glob({ pattern, maxResults })) ?? hostWentAway()
+      return globWorkspace(assertAllowedPath(workspaceRoot(), readRootsForCall()), { pattern, maxResults })
+    },
+  } satisfies RpcHandlers
+}
+
+const coded = (code: string, message: string) => Object.assign(new Error(message), { code })
+
+/** A folder of this machine may have the same path; what it holds is no answer. */
+function hostWentAway(): never {
+  throw coded('SSH_NOT_CONNECTED', 'SSH 未连接，请在工作空间菜单中重新连接远程主机')
+}
+
+function requirePattern(given: unknown): string {
+  const pattern = String(given ?? '').trim()
+  if (!pattern) throw coded('MISSING_PATTERN', 'pattern 必填')
+  return pattern
+}
+
+function foldGrepParams(params: GrepParams): GrepOptions {
+  const { glob, path, context, type, maxResults } = params
+  return {
+    pattern: requirePattern(params.pattern),
+    glob,
+    path,
+    regex: params.regex === true,
+    caseInsensitive: params.caseInsensitive === true || params.case_insensitive === true,
+    context,
+    beforeContext: params.beforeContext ?? params.before_context,
+    afterContext: params.afterContext ?? params.after_context,
+    multiline: params.multiline === true,
+    type: type || undefined,
+    count: params.count === true,
+    maxResults,
+  }
+}
