@@ -52,7 +52,9 @@ interface LocalWriteResult {
 type EditParams = EditArgs & Pick<WriteParams, 'undoSessionId' | 'undoTurnId'>
 
 /** Runs a write's last step, which replaces the file, when its turn has come. */
-type InOrder = <T>(file: string, change: () => Promise<T>) => Promise<T>
+type InOrder = <T>(fileKey: () => string | Promise<string>, change: () => Promise<T>) => Promise<T>
+
+const waitForTurn: InOrder = async (fileKey, change) => inFileOrder(await fileKey(), change)
 
 export function createFsHandlers(deps: RpcHandlerDeps) {
   const { ctx, perms, resolveFsTarget, cwdForCall, readRootsForCall, writeRootsForCall } = deps
@@ -126,12 +128,15 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     // First the sandbox: a folder that the user approves becomes one of the roots.
     await assertSandboxWritable(absPath, 'fs.write_file')
     const path = assertAllowedPath(absPath, writeRootsForCall())
-    const before = await inOrder(await localFileKey(path), async () => {
-      const before = await contentBefore(params, () => readHere(path))
-      if (!before) await mkdir(dirname(path), { recursive: true })
-      await replaceHere(path, decodeWriteData(data, encoding), before)
-      return before
-    })
+    const before = await inOrder(
+      () => localFileKey(path),
+      async () => {
+        const before = await contentBefore(params, () => readHere(path))
+        if (!before) await mkdir(dirname(path), { recursive: true })
+        await replaceHere(path, decodeWriteData(data, encoding), before)
+        return before
+      },
+    )
 
     const cwd = cwdForCall()
     const indexRoot = !target.explicitLocal && cwd ? resolve(cwd) : undefined
@@ -155,12 +160,15 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     const isText = encoding !== 'base64'
     const absPath = remote.resolve(filePath)
     await assertSandboxWritable(absPath, 'fs.write_file', { remote: true })
-    const { before, written } = await inOrder(hostFileKey(absPath), async () => {
-      const before = await contentBefore(params, () => readOnHost(remote, filePath))
-      const known = isText ? textOf(before) : before?.text
-      const written = await onHost(filePath, remote, () => remote.writeFile(filePath, data, encoding, known))
-      return { before, written }
-    })
+    const { before, written } = await inOrder(
+      () => hostFileKey(absPath),
+      async () => {
+        const before = await contentBefore(params, () => readOnHost(remote, filePath))
+        const known = isText ? textOf(before) : before?.text
+        const written = await onHost(filePath, remote, () => remote.writeFile(filePath, data, encoding, known))
+        return { before, written }
+      },
+    )
 
     const path = written.path || filePath
     if (remote.transport === 'sftp')
@@ -244,7 +252,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
   return {
     'fs.read_file': readFileOfCall,
 
-    'fs.write_file': (params: WriteParams) => writeFileOfCall(params, inFileOrder),
+    'fs.write_file': (params: WriteParams) => writeFileOfCall(params, waitForTurn),
 
     async 'fs.edit_file'(params: EditParams) {
       assertWriteEnabled()
@@ -256,7 +264,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
           writeUtf8: (filePath, data, { undoBeforeText }) =>
             writeFileOfCall(
               { filePath, data, encoding: 'utf8', undoSessionId, undoTurnId, undoBeforeText },
-              (_file, change) => change(), // its turn has come with the edit's
+              (_fileKey, change) => change(), // its turn has come with the edit's
             ),
         })
       const key = await fileKey(normalizeEditArgs(params).filePath)
