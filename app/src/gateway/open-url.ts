@@ -1,0 +1,53 @@
+// Opens web addresses in the user's default browser.
+import { spawn } from 'node:child_process'
+import { homedir } from 'node:os'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { attachExecSettlement } from './shell-runner.ts'
+
+const OPENER_WAIT_MS = 15_000
+
+export function assertHttpUrl(url: unknown): string {
+  const text = String(url ?? '').trim()
+  const refuse = (message: string) => Object.assign(new Error(message), { code: 'INVALID_URL' })
+  const parsed = URL.parse(text)
+  if (!parsed) throw refuse('无效的 URL')
+  if (parsed.protocol !== 'http:' && parsed.protocol !== 'https:') throw refuse('仅支持 http/https 链接')
+  return text
+}
+
+export async function openExternalUrl(url: unknown): Promise<{ ok: true; url: string }> {
+  const address = assertHttpUrl(url)
+  const [program, args] = openerOf(address)
+  const isWindows = process.platform === 'win32'
+  const opener = spawn(program, args, {
+    cwd: homedir(),
+    detached: !isWindows, // a browser that it starts outlives this process
+    windowsHide: true,
+    windowsVerbatimArguments: isWindows,
+    stdio: ['ignore', 'ignore', 'pipe'],
+  })
+  const waiting = new AbortController()
+  const ended = attachExecSettlement({ err: opener.stderr, life: opener }, { accumulate: true })
+  try {
+    // An opener that starts the browser itself runs for as long as the browser does.
+    const late = sleep(OPENER_WAIT_MS, null, { signal: waiting.signal })
+    late.catch(() => {}) // no longer needed
+    const result = await Promise.race([ended, late])
+    // Some exit with a code of their own although the page is there; only an explained failure counts.
+    if (result && result.code !== 0 && result.stderr.trim()) throw new Error(result.stderr.trim())
+  } catch (error) {
+    throw Object.assign(new Error((error as Error).message), { code: 'OPEN_URL_FAILED' })
+  } finally {
+    waiting.abort()
+    opener.unref()
+  }
+  return { ok: true, url: address }
+}
+
+function openerOf(url: string): [program: string, args: string[]] {
+  if (process.platform === 'darwin') return ['open', [url]]
+  if (process.platform !== 'win32') return ['xdg-open', [url]]
+  // Carets protect every character; white space and quotes have a form of their own in addresses.
+  const plain = url.replace(/[\s"]/g, encodeURIComponent).replace(/[^\w/:.?=~-]/g, '^$&')
+  return [process.env['ComSpec'] || 'cmd.exe', ['/d', '/s', '/c', `"start "" ${plain}"`]]
+}
