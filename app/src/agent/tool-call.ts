@@ -1,6 +1,7 @@
 // One tool call of an agent as it passes the checks and the harness, what its run says about it, and how it fails.
 import type { ToolHarnessSession } from './tool-harness.ts'
 import { normalizeAgentToolName, type ToolArgs, textOf } from './tool-names.ts'
+import { recordToolTelemetry } from './tool-telemetry.ts'
 
 /** What the caller tells the tool bridge about a call. */
 export interface ToolCallContext {
@@ -162,6 +163,25 @@ export function wrapStructuredError(
     ...(diagnostics !== undefined && { diagnostics }),
     ...extra,
   }
+}
+
+/** How a check refuses a call: this is the call's only telemetry row, since nothing runs after it. */
+export function refuseCall(
+  call: ToolCall,
+  refusal: Omit<ToolFailure, 'retryable'>,
+  extra?: Parameters<typeof wrapStructuredError>[1],
+) {
+  recordCall(call, { ok: false, errorCode: refusal.errorCode, durationMs: 0, attempt: 0 })
+  call.block = wrapStructuredError({ ...refusal, retryable: false }, extra)
+}
+
+export function recordCall(
+  call: ToolCall,
+  outcome: { ok: boolean; errorCode: string; durationMs: number; attempt: number },
+) {
+  const { userDataPath, model, sessionId } = callContext(call)
+  const { ok, errorCode, durationMs, attempt } = outcome
+  recordToolTelemetry(userDataPath, { tool: call.name, ok, errorCode, model, sessionId, durationMs, attempt })
 }
 
 const BRIEF_CHARS = 80

@@ -1,0 +1,190 @@
+// The tools that read earlier conversations and distilled memory during a turn, and archive memories that were wrong.
+import type { CoreMethods } from '../../core-protocol.ts'
+import type { FileReadResult } from '../../gateway/remote-fs.ts'
+import { getAgentLimits } from '../agent-limits.ts'
+import { PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries } from '../project-memory.ts'
+import type { ToolCallContext } from '../tool-call.ts'
+import { type ToolArgs, textOf } from '../tool-names.ts'
+import type { MainToolDeps, MainToolHandlers } from './registry.ts'
+
+const SESSION_RECALL_MAX = 20
+const MEMORY_RECALL_MAX = 12
+const MEMORY_FILE_MAX_BYTES = 96000
+const CONTENT_MAX_CHARS = 400
+const SAME_ENTRY_CHARS = 80
+const FORGET_REASON_MAX_CHARS = 200
+const MIN_TOKEN_CHARS = 2
+/** Folded text has lost its context, so its excerpts are longer. */
+const FOLDED_SNIPPET_FACTOR = 3
+
+type MemoryMethod = Extract<keyof CoreMethods, `memory.${string}`>
+type Answer<M extends MemoryMethod> = Partial<ReturnType<CoreMethods[M]>> | null
+
+const gatewayUnavailable = { error: 'Gateway 未就绪', errorCode: 'GATEWAY_UNAVAILABLE' }
+const queryRequired = { error: 'query 必填' }
+const nothingFound = (note: string) => ({ ok: true, total: 0, results: [], note })
+
+const workspaceRootOf = ({ workspacePath, worktreePath }: ToolCallContext) => workspacePath || worktreePath || ''
+
+function countOf(args: ToolArgs, fallback: number, max: number): number {
+  const given = textOf(args.limit).trim() === '' ? Number.NaN : Number(args.limit)
+  return Math.min(max, Math.max(1, Math.floor(Number.isFinite(given) ? given : fallback)))
+}
+
+function firstOfEach<T>(items: readonly T[], keyOf: (item: T) => unknown): T[] {
+  const seen = new Set<unknown>()
+  return items.filter((item) => seen.size !== seen.add(keyOf(item)).size)
+}
+
+export function createMemoryHandlers({ gateway, userDataPath }: MainToolDeps) {
+  const invoke = <M extends MemoryMethod>(method: M, params: Parameters<CoreMethods[M]>[0]) =>
+    gateway!.invokeRpc(method, params) as Promise<Answer<M>>
+
+  async function recallSessions(args: ToolArgs, ctx: ToolCallContext) {
+    if (!gateway) return gatewayUnavailable
+    const query = textOf(args.query).trim()
+    if (!query) return queryRequired
+    const limits = getAgentLimits(userDataPath, ctx.contextTierId)
+    const limit = countOf(args, limits.sessionRecallLimit, SESSION_RECALL_MAX)
+    const isSessionOnly = args.scope === 'session'
+    const place = isSessionOnly ? { sessionId: ctx.sessionId } : { workspacePath: workspaceRootOf(ctx) }
+    if (!isSessionOnly && !place.workspacePath)
+      return nothingFound('当前会话没有绑定工作空间，无法跨会话检索；可改用 scope=session 只看本会话')
+    // Without either the search would go through the conversations of every workspace.
+    const isNowhere = isSessionOnly && !place.sessionId
+    const snippetChars = limits.sessionRecallSnippetChars
+    const [found, folded] = isNowhere
+      ? []
+      : await Promise.all([
+          invoke('memory.messages_search', { query, ...place, limit, snippetChars }),
+          args.folded === true
+            ? invoke('memory.compaction_folded', {
+                query,
+                ...place,
+                limit: Math.min(limit, limits.sessionRecallFoldedLimit),
+                snippetChars: snippetChars * FOLDED_SNIPPET_FACTOR,
+              })
+            : null,
+        ])
+    const results = [
+      ...(found?.results ?? []).map(({ sessionId, title, role, createdAt, snippet }) => ({
+        kind: 'message',
+        sessionId: sessionId ?? null,
+        title: title ?? null,
+        role: role ?? '',
+        createdAt: createdAt ?? 0,
+        snippet,
+      })),
+      ...(folded?.results ?? []).map(({ kind, sessionId, createdAt, chars, snippet }) => ({
+        kind: kind === 'turn_delete' ? 'retracted' : 'folded',
+        sessionId: sessionId ?? null,
+        createdAt: createdAt ?? 0,
+        chars: chars ?? 0,
+        snippet,
+      })),
+    ]
+    if (!results.length) return nothingFound('没找到匹配的既往对话（也可能那段对话在别的工作空间里，或关键词太具体）')
+    return {
+      ok: true,
+      mode: found?.mode ?? 'none',
+      total: results.length,
+      results,
+      note:
+        'kind=message 是账本里的原话摘录；kind=folded 是被压缩摘要吞掉的原文片段；' +
+        'kind=retracted 是用户当时撤回/删除的那一轮原文（不是压缩产物，别当成有效上下文引用）。' +
+        '三者都只是摘录，需要完整上下文就带上 sessionId 问用户是否要继续那次会话',
+    }
+  }
+
+  /** A project without the file has no memory of its own. */
+  async function projectEntries(query: string, root: string): Promise<string[]> {
+    try {
+      const params = { filePath: PROJECT_MEMORY_REL_PATH, maxBytes: MEMORY_FILE_MAX_BYTES, runWorkspaceRoot: root }
+      const file = (await gateway!.invokeRpc('fs.read_file', params)) as FileReadResult
+      const entries = file.encoding === 'base64' ? [] : parseProjectMemoryEntries(file.data)
+      const tokens = query
+        .toLowerCase()
+        .split(/[\s,，、;；/\\]+/)
+        .filter((token) => token.length >= MIN_TOKEN_CHARS)
+      return tokens.length
+        ? entries.filter((entry) => tokens.some((token) => entry.toLowerCase().includes(token)))
+        : entries
+    } catch {
+      return []
+    }
+  }
+
+  async function recallMemories(args: ToolArgs, ctx: ToolCallContext) {
+    if (!gateway) return gatewayUnavailable
+    const query = textOf(args.query).trim()
+    if (!query) return queryRequired
+    const limits = getAgentLimits(userDataPath, ctx.contextTierId)
+    const limit = countOf(args, limits.memoryToolRecallLimit, MEMORY_RECALL_MAX)
+    const root = workspaceRootOf(ctx)
+    const [entries, recalled] = await Promise.all([
+      args.scope !== 'global' && root ? projectEntries(query, root) : [],
+      args.scope !== 'project' ? invoke('memory.long_recall', { query, scope: 'global', limit }) : null,
+    ])
+    const longRows = (recalled?.results ?? []).filter(({ id }) => typeof id === 'number')
+    const results = [
+      ...firstOfEach(entries, (entry) => entry.slice(0, SAME_ENTRY_CHARS)).map((entry) => ({
+        scope: 'project',
+        source: PROJECT_MEMORY_REL_PATH,
+        content: entry.slice(0, CONTENT_MAX_CHARS),
+      })),
+      ...firstOfEach(longRows, ({ id }) => id)
+        .sort((a, b) => (b.score ?? 0) - (a.score ?? 0))
+        .map(({ id, kind, importance, score, content }) => ({
+          id,
+          scope: 'global',
+          kind: kind || 'normal',
+          importance,
+          score: score ?? 0,
+          content: textOf(content).slice(0, CONTENT_MAX_CHARS),
+        })),
+    ].slice(0, limit)
+    if (!results.length) return nothingFound('没找到相关记忆（可能确实没记过，或换个更具体的说法再试）')
+    return {
+      ok: true,
+      total: results.length,
+      results,
+      note:
+        `source=${PROJECT_MEMORY_REL_PATH} 的条目没有 id：它们就是文件里的一行，改/删请直接编辑文件；` +
+        '其余带 id 的条目可在用户说记错时交给 memory_forget 归档',
+    }
+  }
+
+  async function forgetMemories(args: ToolArgs, ctx: ToolCallContext) {
+    if (!gateway) return gatewayUnavailable
+    const limits = getAgentLimits(userDataPath, ctx.contextTierId)
+    const ids = (Array.isArray(args.memoryIds) ? args.memoryIds : [args.memoryId])
+      .map(Number)
+      .filter((id) => Number.isFinite(id) && id > 0)
+      .slice(0, limits.memoryToolForgetMaxIds)
+    if (!ids.length) return { error: 'memoryIds 必填（来自 memory_recall 的结果）' }
+    const archived: number[] = []
+    for (const memoryId of ids) {
+      try {
+        await invoke('memory.long_status_set', { memoryId, status: 'archived' })
+        archived.push(memoryId)
+      } catch {
+        // left out of the answer's list
+      }
+    }
+    const reason = textOf(args.reason).replace(/\s+/g, ' ').trim()
+    if (reason)
+      console.warn(`[zolvar:memory] forget ${archived.join(',')} · ${reason.slice(0, FORGET_REASON_MAX_CHARS)}`)
+    return {
+      ok: archived.length > 0,
+      archived,
+      requested: ids.length,
+      note: archived.length ? '已软归档（可恢复）：不再参与注入与召回' : '没有可归档的条目（id 可能不存在或已归档）',
+    }
+  }
+
+  return {
+    session_recall: recallSessions,
+    memory_recall: recallMemories,
+    memory_forget: forgetMemories,
+  } satisfies MainToolHandlers
+}

@@ -1,0 +1,32 @@
+// The tools that the main process runs itself, because they act on services that no gateway method reaches.
+import type { ToolCallContext } from '../tool-call.ts'
+import type { ToolArgs } from '../tool-names.ts'
+import { createAgentModeHandlers } from './fan-out.ts'
+import { createMemoryHandlers } from './memory-tools.ts'
+import { createServiceOffHandlers } from './services-off.ts'
+
+/** Expected failures are answers, with `error` and mostly an `errorCode`; the harness shapes them for the model. */
+export type MainToolHandler = (args: ToolArgs, ctx: ToolCallContext) => Promise<unknown>
+export type MainToolHandlers = Record<string, MainToolHandler>
+
+/** Of the local gateway, what tools use. */
+export interface ToolGateway {
+  invokeRpc(method: string, params: object): Promise<unknown>
+  getPermissions?(): object
+}
+
+/** What every family is built from. A service that this process lacks is null. */
+export interface MainToolDeps {
+  gateway: ToolGateway | null
+  userDataPath: string
+}
+
+/** By exact name and without a prototype: a name that is not here belongs to somebody else. */
+export function createMainToolHandlers(shared: MainToolDeps): Partial<MainToolHandlers> {
+  return Object.assign(
+    Object.create(null),
+    createServiceOffHandlers(),
+    createAgentModeHandlers(),
+    createMemoryHandlers(shared),
+  )
+}

@@ -1,0 +1,41 @@
+// What the host-only tools answer whose service is not part of this program. They stay in the tool list, so that the model
+// can tell a service that is off from one that does not exist.
+import type { MainToolHandlers } from './registry.ts'
+
+type Names = readonly string[]
+
+/** A family that is built later takes its names out of here. */
+const SERVICES_OFF: readonly (readonly [names: Names, errorCode: string, error: string])[] = [
+  [
+    ['camera_look', 'desktop_camera_look'],
+    'CAMERA_UNAVAILABLE',
+    '这台机器没有手机桥，无法调用手机摄像头。请改用其它方式（让用户描述，或用 computer 看屏幕）。',
+  ],
+  [
+    ['desktop_camera_ptz'],
+    'DESKTOP_CAMERA_PTZ_UNSUPPORTED',
+    '这台机器没有接入本机云台。可以改用手机摄像头（camera_look）或 computer 看屏幕。',
+  ],
+  [['goal_start', 'goal_update', 'goal_check', 'goal_finish'], 'PLANS_UNAVAILABLE', '计划 API 不可用'],
+  [
+    ['plan_create', 'plan_list', 'plan_delete', 'plan_update', 'plan_set_enabled'],
+    'PLANS_UNAVAILABLE',
+    '计划 API 不可用',
+  ],
+  [['plan_run', 'plan_cancel'], 'PLANS_UNAVAILABLE', '计划调度未就绪'],
+  [['mcp_tool_schema'], 'MCP_UNAVAILABLE', 'MCP 运行时未就绪'],
+  [['mcp_manage'], 'MCP_UNAVAILABLE', 'MCP 管理未就绪（运行时尚未装配）'],
+  [['peer_list', 'peer_claim', 'peer_send'], 'PEER_UNAVAILABLE', '内网互通未启用'],
+  [['pet_set', 'pet_act'], 'PET_UNAVAILABLE', '这台机器没有桌面宠物（无界面运行 / 网页版），Moku这具身体不存在。'],
+  [['ssh'], 'SSH_UNAVAILABLE', 'SSH 不可用（未装配）'],
+  [['worktree'], 'WORKTREE_UNAVAILABLE', 'Worktree 不可用（未装配）'],
+  [['skill_create'], 'SKILL_CREATE_UNAVAILABLE', '技能创建不可用'],
+  [['skill_update', 'skill_delete'], 'SKILL_UPDATE_UNAVAILABLE', '技能修改不可用'],
+]
+
+export function createServiceOffHandlers(): MainToolHandlers {
+  const handlers: MainToolHandlers = {}
+  for (const [names, errorCode, error] of SERVICES_OFF)
+    for (const name of names) handlers[name] = async () => ({ ok: false, error, errorCode, retryable: false })
+  return handlers
+}
