@@ -12,6 +12,7 @@ import type { GatewaySandbox } from './gateway-roots.ts'
 import { createAgentHandlers } from './handlers/agent.ts'
 import { createCodebaseHandlers } from './handlers/codebase.ts'
 import { createFsHandlers } from './handlers/fs.ts'
+import { createHostHandlers } from './handlers/host.ts'
 import { createMemoryHandlers } from './handlers/memory.ts'
 import { createPermissionsHandlers } from './handlers/permissions.ts'
 import { createSearchHandlers } from './handlers/search.ts'
@@ -186,6 +187,7 @@ export function createExtractedHandlers(deps: RpcHandlerDeps): RpcHandlers {
     createFsHandlers(deps),
     createSearchHandlers(deps),
     createWorkspaceHandlers(deps),
+    createHostHandlers(deps),
     createMemoryHandlers(deps),
     createAgentHandlers(deps),
     createCodebaseHandlers(deps),

@@ -1,4 +1,5 @@
 // The shells of all chat sessions: one is attached to the terminal pane, the others run on and keep their output.
+import { clampNumber } from '../gateway/process-handles.ts'
 import { normalizeRemotePath, sshTargetKey, type WorkspaceTarget } from '../workspace/target.ts'
 import type { TerminalHandle } from './shell-session.ts'
 
@@ -48,7 +49,7 @@ type SessionId = string | null | undefined
 const idOf = (sessionId: SessionId) => String(sessionId ?? '').trim()
 
 export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolOptions = {}) {
-  const limit = Math.max(1, Number(maxEntries ?? DEFAULT_MAX_ENTRIES) || DEFAULT_MAX_ENTRIES)
+  const limit = clampNumber(maxEntries, 1, Number.POSITIVE_INFINITY, DEFAULT_MAX_ENTRIES)
   const entries = new Map<string, TerminalEntry>()
   let attachedId: string | null = null
 
@@ -72,7 +73,7 @@ export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolO
     }
     entries.set(id, entry)
     const others = [...entries.values()]
-      .filter((other) => other !== entry && other.sessionId !== attachedId)
+      .filter((other) => other.sessionId !== attachedId)
       .sort((a, b) => a.lastUsedAt - b.lastUsedAt)
     for (const oldest of others.slice(0, Math.max(0, entries.size - limit))) {
       log(`Terminal pool evicted ${oldest.sessionId}`)

@@ -1,4 +1,4 @@
-import { readFileSync, rmSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { afterEach, expect, test, vi } from 'vitest'
 import {
   killRemoteProcess,
@@ -9,30 +9,27 @@ import {
   takeSettledRemoteReports,
   waitRemoteProcess,
 } from '../../src/gateway/remote-processes.ts'
-import { bashHost } from '../fixtures/bash-host.ts'
+import { losableHost } from '../fixtures/losable-host.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
 
 const started: RemoteStart[] = []
 
 async function start(
   command: string,
-  options: { cwd?: string; sessionId?: string; ssh?: ReturnType<typeof bashHost> },
+  options: { cwd?: string; sessionId?: string; ssh?: ReturnType<typeof losableHost> },
 ) {
-  const job = await startRemoteDetached({ ssh: bashHost(), command, ...options })
+  const job = await startRemoteDetached({ ssh: losableHost(), command, ...options })
   started.push(job)
   return job
 }
 
 afterEach(async () => {
-  for (const { id, pid, logPath, errLogPath, statusPath } of started.splice(0)) {
-    if (pid) await killRemoteProcess({ ssh: bashHost(), id })
-    for (const file of [logPath, errLogPath, statusPath]) rmSync(file, { force: true })
-  }
+  for (const { id, pid } of started.splice(0)) if (pid) await killRemoteProcess({ ssh: losableHost(), id })
 })
 
 test('a job runs as it was written, and a wait brings its end, code and output', async () => {
   const cwd = tempDir()
-  const ssh = bashHost()
+  const ssh = losableHost()
   const { id, logPath } = await start(`pwd; echo "it's \`echo ok\`" 'a b' >&2\nset -e; exit 3 # done`, { cwd })
   const end = await waitRemoteProcess({ ssh, id, waitMs: 20_000 })
   expect(end).toMatchObject({
@@ -50,11 +47,11 @@ test('a job runs as it was written, and a wait brings its end, code and output',
 test('a folder that is missing starts nothing', async () => {
   const job = await start('touch /tmp/never', { cwd: '/no/such folder' })
   expect(job).toMatchObject({ pid: null, code: 1, stderr: expect.stringContaining('/no/such folder') })
-  expect(await readRemoteOutput({ ssh: bashHost(), id: job.id })).toMatchObject({ errorCode: 'PROC_NOT_FOUND' })
+  expect(await readRemoteOutput({ ssh: losableHost(), id: job.id })).toMatchObject({ errorCode: 'PROC_NOT_FOUND' })
 })
 
 test('ending a job ends all that it started', async () => {
-  const ssh = bashHost()
+  const ssh = losableHost()
   const { id } = await start(`sh -c "trap '' TERM; echo \\$\\$; while :; do sleep 1; done" & wait`, {
     sessionId: 'kill',
   })
@@ -75,16 +72,16 @@ test('ending a job ends all that it started', async () => {
 
 test('sessions and hosts are kept apart', async () => {
   const { id, pid } = await start('sleep 30', { sessionId: 'mine' })
-  const ssh = bashHost()
+  const ssh = losableHost()
   expect(await killRemoteProcess({ ssh, id, sessionId: 'other' })).toMatchObject({ errorCode: 'PROC_SESSION_MISMATCH' })
   expect(await killRemoteProcess({ ssh, pid, sessionId: 'other' })).toMatchObject({ errorCode: 'PROC_NOT_FOUND' })
   expect(await listRemoteProcesses({ ssh, sessionId: 'other' })).toMatchObject({ count: 0 })
-  expect(await killRemoteProcess({ ssh: bashHost('elsewhere'), id })).toMatchObject({ errorCode: 'PROC_NOT_FOUND' })
+  expect(await killRemoteProcess({ ssh: losableHost('elsewhere'), id })).toMatchObject({ errorCode: 'PROC_NOT_FOUND' })
   expect(await listRemoteProcesses({ ssh, sessionId: 'mine' })).toMatchObject({ processes: [{ id, pid, alive: true }] })
 })
 
 test('a lost connection ends no job, and unreadable logs are not empty ones', async () => {
-  const ssh = bashHost()
+  const ssh = losableHost()
   const { id } = await start('true', { sessionId: 'lost' })
   ssh.connected = false
   expect(await listRemoteProcesses({ ssh, sessionId: 'lost' })).toMatchObject({ processes: [{ id, alive: true }] })

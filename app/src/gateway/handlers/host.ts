@@ -1,0 +1,399 @@
+// The gateway's host.* methods: shell commands and background jobs on this machine or the session's SSH host, opening
+// web addresses, printing images.
+import { mkdir, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { isAbsolute, join, resolve } from 'node:path'
+import { getRunAbortSignal } from '../../agent/run-cancel.ts'
+import type { SshSession } from '../../ssh/ssh-session-manager.ts'
+import { isForeignPosixPath } from '../../workspace/target.ts'
+import {
+  annotateLocalPathMiss,
+  isLocalFlag,
+  normalizeFilePathInput,
+  procHandleScope,
+  splitHostLocalRef,
+} from '../host-local.ts'
+import { openExternalUrl } from '../open-url.ts'
+import { assertAllowedPath } from '../path-policy.ts'
+import { assertPrintable, printImage } from '../print-image.ts'
+import {
+  type HandleFailure,
+  killProcessHandle,
+  listProcessHandles,
+  type OutputQuery,
+  readProcessOutput,
+  takeSettledReports,
+} from '../process-handles.ts'
+import { ABSOLUTE_READ_MAX_BYTES } from '../read-limits.ts'
+import type { RemoteFs } from '../remote-fs.ts'
+import {
+  killRemoteProcess,
+  listRemoteProcesses,
+  readRemoteOutput,
+  startRemoteDetached,
+  takeSettledRemoteReports,
+  waitRemoteProcess,
+} from '../remote-processes.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import { decideShellCommand } from '../sandbox-policy.ts'
+import { runShellDetached } from '../shell-detached.ts'
+import { validateShellCommand } from '../shell-policy.ts'
+import { clampExecTimeoutMs, movedToBackgroundHint, runShell, shellStopFailure } from '../shell-runner.ts'
+
+export interface ExecParams {
+  command: string
+  /** May carry the `local:` marker. */
+  cwd?: string | null
+  local?: unknown
+  timeoutMs?: unknown
+  /** How long to wait before the command goes on in the background. */
+  waitMs?: unknown
+  keepOnTimeout?: unknown
+  detached?: unknown
+  runId?: string
+  sessionId?: string | null
+}
+
+/** Which fields are there depends on how the command ended, or didn't. */
+export interface ExecResult {
+  code: number | null
+  stdout: string
+  stderr: string
+  cwd?: string
+  remote?: true
+  detached?: true
+  truncated?: boolean
+  droppedChars?: number
+  behindStillHoldingStdio?: true
+  timedOut?: true
+  stillRunning?: true
+  pid?: number | null
+  handle?: string
+  waitedMs?: number
+  logPath?: string
+  outputUnreadable?: true
+  /** A warning: the outcome is not known. */
+  errorCode?: string
+  hint?: string
+}
+
+interface ReportQuery {
+  sessionId?: string | null
+  tailBytes?: unknown
+  limit?: unknown
+}
+
+/** What a remote wait looks at once, so that a stop or a lost connection is noticed soon. */
+const REMOTE_WAIT_SLICE_MS = 5000
+
+const isWindow = (waitMs: unknown) => Number.isFinite(Number(waitMs)) && Number(waitMs) > 0
+
+export function createHostHandlers(deps: RpcHandlerDeps) {
+  const { ctx, perms, sandbox } = deps
+
+  function refuse(code: string, message: string, more?: object): never {
+    throw Object.assign(new Error(message), { code, ...more })
+  }
+
+  function assertShellEnabled() {
+    deps.assertHostEnabled(ctx)
+    if (!perms.shellExec) refuse('SHELL_DISABLED', 'Shell 执行未授权')
+  }
+
+  const sessionOf = (sessionId?: string | null) => sessionId || deps.getActiveCallSessionId()
+  const worksOnHost = () => deps.resolveCallWorkspaceTarget()?.kind === 'ssh'
+
+  // ---- Commands ----------------------------------------------------------------------------------------------------
+
+  async function exec(params: ExecParams): Promise<ExecResult> {
+    assertShellEnabled()
+    const { command, runId } = params
+    if (!command || typeof command !== 'string') refuse('INVALID_COMMAND', 'command 必填')
+    const check = validateShellCommand(command)
+    if (!check.ok) refuse(check.code || 'SHELL_POLICY_BLOCKED', check.message || '命令被安全策略拒绝')
+    const signal = runId ? getRunAbortSignal(runId) : null
+    const { local, path } = splitHostLocalRef(params.cwd ?? '')
+    if (local || isLocalFlag(params.local)) return execHere(params, path, signal, true)
+    const remoteFs = deps.getRemoteFs()
+    return remoteFs ? execOnHost(params, path, signal, remoteFs) : execHere(params, path, signal, false)
+  }
+
+  /** The one way to the sandbox. A command that can't be judged doesn't run. */
+  async function guardShell(command: string, workDir: string | null, sessionId: string | null, remote: boolean) {
+    if (!sandbox)
+      refuse('SANDBOX_UNAVAILABLE', '沙箱未就绪，已拒绝执行（请重启应用；装配问题不该由用户承担风险）', {
+        retryable: false,
+      })
+    const context = sandbox.context({ cwd: workDir, remote: remote ? deps.remoteSandboxScope() : null })
+    const decision = decideShellCommand(command, { ...context, remote })
+    const refusal = await sandbox.guard(decision, { tool: 'host_exec', sessionId, path: decision.path ?? '', remote })
+    if (refusal) refuse(refusal.errorCode, refusal.error, { sandboxMode: refusal.sandboxMode, retryable: false })
+  }
+
+  async function execHere(
+    { command, timeoutMs, waitMs, keepOnTimeout, detached, ...params }: ExecParams,
+    path: string,
+    signal: AbortSignal | null,
+    askedForThisMachine: boolean,
+  ): Promise<ExecResult> {
+    const sessionId = sessionOf(params.sessionId)
+    const cwd = localWorkDir(path, askedForThisMachine)
+    await guardShell(command, cwd, sessionId, false)
+    if (signal?.aborted) throw shellStopFailure() // the user may have taken a while to answer
+    if (detached) return runShellDetached(command, { cwd, sessionId })
+    return runShell(command, {
+      cwd,
+      timeoutMs: isWindow(waitMs) ? waitMs : timeoutMs,
+      keepOnTimeout: isWindow(waitMs) || keepOnTimeout === true,
+      sessionId,
+      trackProcess: true,
+      signal,
+    })
+  }
+
+  function localWorkDir(path: string, askedForThisMachine: boolean): string | null {
+    // The folder of an SSH workspace is none of this machine's.
+    const base = worksOnHost() ? deps.defaultCwd : deps.cwdForCall()
+    if (!path.trim()) return base
+    if (askedForThisMachine && process.platform === 'win32' && isForeignPosixPath(path))
+      refuse('LOCAL_PATH_WRONG_DIALECT', `本机是 Windows，local 执行时不能给 POSIX 路径「${path}」`, {
+        retryable: false,
+        suggestedFix: '本机路径写成 Windows 形式（例 local:C:\\Users\\me\\work），或干脆不带 local / 不传 cwd 走远端。',
+      })
+    const absolute = isAbsolute(path) || !base ? resolve(path) : resolve(base, path)
+    return assertAllowedPath(absolute, deps.readRootsForCall())
+  }
+
+  async function execOnHost(
+    { command, timeoutMs, waitMs, keepOnTimeout, detached, ...params }: ExecParams,
+    path: string,
+    signal: AbortSignal | null,
+    remoteFs: RemoteFs,
+  ): Promise<ExecResult> {
+    const sessionId = sessionOf(params.sessionId)
+    const workDir = path.trim() ? remoteFs.resolve(path, remoteFs.root) : remoteFs.root
+    await guardShell(command, workDir, sessionId, true)
+    if (signal?.aborted) throw shellStopFailure()
+    const ssh = deps.requireSshForCall()
+    const windowMs = isWindow(waitMs)
+      ? clampExecTimeoutMs(waitMs)
+      : keepOnTimeout === true
+        ? clampExecTimeoutMs(timeoutMs)
+        : 0
+    if (!detached && !windowMs) {
+      const { code, stdout, stderr, truncated, droppedChars } = await ssh.exec(command, workDir, Number(timeoutMs) || 0)
+      return remoteFinished({ code, stdout, stderr, truncated, droppedChars })
+    }
+
+    const job = await startRemoteDetached({ ssh, command, cwd: workDir, sessionId, timeoutMs })
+    const { id, pid, logPath, stderr } = job
+    if (!pid || job.code !== 0)
+      return {
+        code: job.code || 1,
+        stdout: stderr,
+        stderr,
+        remote: true,
+        ...(detached ? { detached: true } : null),
+        hint: detached
+          ? `后台启动失败：先确认 cwd「${workDir}」在远端存在、命令本身能跑；启动日志在 ${logPath}。`
+          : `启动失败：先确认 cwd「${workDir}」在远端存在、命令本身能跑；日志在 ${logPath}。`,
+      }
+    if (detached)
+      return {
+        code: 0,
+        stdout: `已后台启动 PID ${pid}（句柄 ${id}；输出写入 ${logPath}）`,
+        stderr,
+        remote: true,
+        detached: true,
+        pid,
+        handle: id,
+        logPath,
+        hint: `用 host_proc action=output id=${id} 读输出（可加 waitMs），action=kill id=${id} 结束。`,
+      }
+    return waitOnHost(ssh, { id, pid, logPath }, windowMs, sessionId, signal)
+  }
+
+  async function waitOnHost(
+    ssh: SshSession,
+    { id, pid, logPath }: { id: string; pid: number; logPath: string },
+    windowMs: number,
+    sessionId: string | null,
+    signal: AbortSignal | null,
+  ): Promise<ExecResult> {
+    const deadline = Date.now() + windowMs
+    let answer: Awaited<ReturnType<typeof waitRemoteProcess>> | null = null
+    for (;;) {
+      if (signal?.aborted) {
+        await killRemoteProcess({ ssh, id, sessionId }) // it is reported as stopped whatever comes of this
+        throw shellStopFailure()
+      }
+      const left = deadline - Date.now()
+      if (left <= 0) break
+      if (!ssh.status().connected) {
+        answer = null
+        break
+      }
+      const slice = Math.max(1000, Math.min(REMOTE_WAIT_SLICE_MS, left))
+      answer = await waitRemoteProcess({ ssh, id, sessionId, waitMs: slice })
+      if (!answer.ok || !answer.alive) break
+    }
+
+    const job = { remote: true as const, pid, handle: id, logPath }
+    if (!answer?.ok)
+      return {
+        code: null,
+        stdout: '',
+        stderr: answer?.error ?? '',
+        ...job,
+        stillRunning: true,
+        errorCode: answer?.errorCode || 'PROC_STATUS_UNKNOWN',
+        hint: `无法确认远端进程是否结束，命令仍在远端运行（结果未知≠没执行）。用 host_proc action=output id=${id} 读输出、action=kill id=${id} 结束。`,
+      }
+    const { stdout, stderr } = answer
+    if (answer.alive)
+      return {
+        code: null,
+        stdout,
+        stderr,
+        ...job,
+        timedOut: true,
+        stillRunning: true,
+        waitedMs: windowMs,
+        hint: movedToBackgroundHint(windowMs, id),
+      }
+    if (answer.outputUnreadable)
+      return {
+        code: answer.exitCode,
+        stdout: '',
+        stderr: '',
+        ...job,
+        outputUnreadable: true,
+        errorCode: 'PROC_OUTPUT_UNREADABLE',
+        hint: `远端进程已结束，但日志文件读不到（SFTP 被禁或连接抖动）：这次没有任何可读输出。不要据此判断命令成功或失败 —— 用 host_proc action=output id=${id} 或 fs_read_file 读 ${logPath} 再确认。`,
+      }
+    return remoteFinished({ ...answer, code: answer.exitCode })
+  }
+
+  function remoteFinished(
+    end: Pick<ExecResult, 'code' | 'stdout' | 'stderr' | 'truncated' | 'droppedChars'>,
+  ): ExecResult {
+    const { code, stdout, stderr, truncated, droppedChars } = end
+    return {
+      code,
+      stdout,
+      stderr,
+      remote: true,
+      truncated,
+      droppedChars,
+      ...(truncated && { hint: '输出超过上限，只保留了尾部；要更多请缩小范围（head / tail / grep）。' }),
+    }
+  }
+
+  // ---- Handles -----------------------------------------------------------------------------------------------------
+
+  /** A handle reaches the table that it came from, also in a session of the other kind. */
+  function procScope(id: unknown, local: unknown): 'local' | 'remote' {
+    if (isLocalFlag(local)) return 'local'
+    return procHandleScope(id) ?? (worksOnHost() ? 'remote' : 'local')
+  }
+
+  /** Failures of the tables are values; callers of the gateway get errors. */
+  function unwrap<T extends { ok: true }>(answer: T | HandleFailure, code: string, message: string): T {
+    if (answer.ok) return answer
+    return refuse(answer.errorCode || code, answer.error || message, answer.hint ? { hint: answer.hint } : undefined)
+  }
+
+  async function settledReports({ sessionId, tailBytes, limit }: ReportQuery) {
+    const query = { sessionId: sessionOf(sessionId), tailBytes, limit }
+    const here = takeSettledReports(query)
+    if (!worksOnHost()) return here
+    // Jobs may have ended on both machines.
+    try {
+      const there = await takeSettledRemoteReports({ ssh: deps.requireSshForCall(), ...query })
+      if (there.count === 0) return here
+      if (here.count === 0) return there
+      return { ok: true as const, count: here.count + there.count, jobs: [...here.jobs, ...there.jobs] }
+    } catch {
+      return here // those of the host come with a later prompt
+    }
+  }
+
+  // ---- Printing ----------------------------------------------------------------------------------------------------
+
+  async function print(filePath: unknown) {
+    const { remote, path, base } = deps.resolveFsTarget(filePath)
+    if (remote) return printFromHost(remote, path)
+    const absolute = normalizeFilePathInput(path, base ?? deps.defaultCwd)
+    return printImage(assertAllowedPath(absolute, deps.readRootsForCall()))
+  }
+
+  async function printFromHost(remoteFs: RemoteFs, remotePath: string) {
+    const extension = assertPrintable(remotePath)
+    const read = await remoteFs
+      .readFile(remotePath, 'base64', { maxBytes: ABSOLUTE_READ_MAX_BYTES })
+      .catch((error: unknown) => {
+        throw annotateLocalPathMiss(error, remotePath)
+      })
+    const bytes = Buffer.from(read.data, 'base64')
+    if (bytes.length === 0) refuse('FILE_NOT_FOUND', `远端文件为空或读不到: ${remotePath}`)
+    if (read.truncated)
+      refuse('FILE_TOO_LARGE', `远端图片超过 ${ABSOLUTE_READ_MAX_BYTES} 字节上限，读回来的副本不完整，不能打印`, {
+        retryable: false,
+        suggestedFix: '先在远端把图缩小（如 convert 缩放）再打印；不要原样重试。',
+      })
+    const dir = join(tmpdir(), 'zolvar-print')
+    await mkdir(dir, { recursive: true, mode: 0o700 })
+    const localCopy = join(dir, `remote${extension}`) // stays: the printing program may open it later
+    await writeFile(localCopy, bytes)
+    return { ...(await printImage(localCopy)), source: 'remote' as const, remotePath, localCopy, bytes: bytes.length }
+  }
+
+  return {
+    'host.exec': exec,
+
+    'host.proc_list': async (params: { includeFinished?: unknown; sessionId?: string | null; local?: unknown }) => {
+      assertShellEnabled()
+      const query = { sessionId: sessionOf(params.sessionId), includeFinished: params.includeFinished }
+      return procScope(null, params.local) === 'remote'
+        ? listRemoteProcesses({ ssh: deps.requireSshForCall(), ...query })
+        : listProcessHandles(query)
+    },
+
+    'host.proc_settled': async (params: ReportQuery) => {
+      assertShellEnabled()
+      return settledReports(params)
+    },
+
+    'host.proc_output': async ({ local, ...params }: OutputQuery & { sessionId?: string | null; local?: unknown }) => {
+      assertShellEnabled()
+      const { id, pid, offset, tailBytes, waitMs } = params
+      const query = { id, pid, offset, tailBytes, waitMs, sessionId: sessionOf(params.sessionId) }
+      const answer =
+        procScope(id, local) === 'remote'
+          ? await readRemoteOutput({ ssh: deps.requireSshForCall(), ...query })
+          : await readProcessOutput(query)
+      return unwrap(answer, 'PROC_OUTPUT_FAILED', '读取进程输出失败')
+    },
+
+    'host.proc_kill': async (params: { id?: unknown; pid?: unknown; sessionId?: string | null; local?: unknown }) => {
+      assertShellEnabled()
+      const { id, pid } = params
+      const query = { id, pid, sessionId: sessionOf(params.sessionId) }
+      const answer =
+        procScope(id, params.local) === 'remote'
+          ? await killRemoteProcess({ ssh: deps.requireSshForCall(), ...query })
+          : await killProcessHandle(query)
+      return unwrap(answer, 'PROC_KILL_FAILED', '结束进程失败')
+    },
+
+    'host.open_url': async ({ url }: { url: string }) => {
+      deps.assertHostEnabled(ctx)
+      return openExternalUrl(url)
+    },
+
+    'host.print_image': async ({ filePath }: { filePath: string }) => {
+      deps.assertHostEnabled(ctx)
+      return print(filePath)
+    },
+  } satisfies RpcHandlers
+}

@@ -1,0 +1,145 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, expect, test, vi } from 'vitest'
+import { clearRunAbortController, ensureRunAbortController } from '../../../src/agent/run-cancel.ts'
+import type { ExecParams, ExecResult } from '../../../src/gateway/handlers/host.ts'
+import type { HostPermissions } from '../../../src/gateway/host-permissions.ts'
+import { type GatewaySshPool, LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { losableHost } from '../../fixtures/losable-host.ts'
+import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+
+/** Session "here" works in a folder, session "there" in the same folder as one of an SSH host. */
+function openGateway(permissions: Partial<HostPermissions> = {}) {
+  const dir = tempDir()
+  vi.stubEnv('TMPDIR', dir) // for the logs of jobs
+  const root = join(dir, 'ws')
+  mkdirSync(root)
+  const home = tempHome()
+  mkdirSync(join(home, '.zolvar/workspace'), { recursive: true })
+  const userDataPath = join(home, 'data')
+  const gateway = new LocalGateway({ userDataPath, readableDir: join(userDataPath, 'readable'), permissions })
+  const ssh = losableHost()
+  gateway.setSshConnectionPool({
+    isConnected: () => ssh.connected,
+    findConnectedEndpoint: () => null,
+    getLastConnectedManager: () => ssh,
+    getConnectedManager: () => ssh,
+    getManagerForTarget: () => ssh,
+  } satisfies GatewaySshPool)
+  gateway.setSessionWorkspaceContext('here', root)
+  gateway.setSessionWorkspaceContext('there', `ssh://ann@box${root}`)
+  const call = <T = Record<string, unknown>>(method: string, params: object) =>
+    gateway.invokeRpc(method, params) as Promise<T>
+  const exec = (sessionId: string, command: string, params: Partial<ExecParams> = {}) =>
+    call<ExecResult>('host.exec', { sessionId, command, ...params })
+  return { gateway, root, ssh, call, exec }
+}
+
+afterEach(() => void vi.unstubAllEnvs())
+
+test.each(['here', 'there'])('a command runs in its workspace, %s', async (session) => {
+  const { root, exec } = openGateway()
+  mkdirSync(join(root, 'sub'))
+  const where = session === 'there' ? { remote: true } : { cwd: join(root, 'sub') }
+  const expected = { code: 2, stdout: expect.stringMatching(`^${root}/sub\\s*$`), ...where }
+  expect(await exec(session, 'pwd; exit 2', { cwd: 'sub' })).toMatchObject(expected)
+  if (session === 'there')
+    expect(await exec(session, 'pwd; exit 2', { cwd: 'sub', waitMs: 20_000 })).toMatchObject(expected)
+  await expect(exec(session, 'true', { cwd: '/usr' })).rejects.toMatchObject({ code: 'PATH_NOT_ALLOWED' })
+})
+
+test.each(['here', 'there'])('a long command goes on behind a handle, %s', async (session) => {
+  const { call, exec } = openGateway()
+  const prefix = session === 'here' ? 'hostproc-' : 'sshproc-'
+  const moved = await exec(session, 'echo one; sleep 30', { waitMs: 300 })
+  expect(moved).toMatchObject({ code: null, stdout: 'one', timedOut: true, stillRunning: true, waitedMs: 1000 })
+  const { handle: id } = moved
+  expect(id).toMatch(prefix)
+  expect(await call('host.proc_list', { sessionId: session })).toMatchObject({ processes: [{ id, alive: true }] })
+  expect(await call('host.proc_output', { id, sessionId: session })).toMatchObject({ alive: true, stdout: 'one' })
+  expect(await call('host.proc_kill', { id, sessionId: session })).toMatchObject({ killed: [{ id, alive: false }] })
+
+  const job = await exec(session, 'sh -c "exit 4"', { detached: true, waitMs: 5000 })
+  expect(job).toMatchObject({ code: 0, detached: true, handle: expect.stringMatching(prefix) })
+  await vi.waitFor(async () => {
+    const { jobs } = await call<{ jobs: object[] }>('host.proc_settled', { sessionId: session })
+    expect(jobs).toContainEqual(expect.objectContaining({ id: job.handle, exitCode: 4, alive: false }))
+  }, 3000)
+  expect(await call('host.proc_settled', { sessionId: session })).toMatchObject({ count: 0 })
+})
+
+test.each(['here', 'there'])('a stop of the run ends a command that is waited for, %s', async (session) => {
+  const { root, exec } = openGateway()
+  const stop = ensureRunAbortController('run-1')!
+  const run = exec(session, 'echo $$ > pid; exec sleep 30', { runId: 'run-1', waitMs: 1500 })
+  const pid = await vi.waitFor(() => Number(readFileSync(join(root, 'pid'), 'utf8') || expect.fail('no pid')))
+  stop.abort()
+  await expect(run).rejects.toMatchObject({ code: 'SHELL_ABORTED', name: 'AbortError' })
+  expect(() => readFileSync(`/proc/${pid}/cmdline`, 'utf8') || expect.fail('ended')).toThrow()
+  await expect(exec(session, 'touch late', { runId: 'run-1', detached: true })).rejects.toThrow('已停止')
+  expect(existsSync(join(root, 'late'))).toBe(false)
+  clearRunAbortController('run-1')
+})
+
+test('a lost connection leaves the outcome open, and this machine in reach', async () => {
+  const { ssh, call, exec } = openGateway()
+  const { exec: execOnHost } = ssh
+  ssh.exec = async (...args) => {
+    const started = await execOnHost(...args)
+    ssh.connected = false
+    return started
+  }
+  const lost = await exec('there', 'sleep 30', { waitMs: 20_000 })
+  expect(lost).toMatchObject({ code: null, remote: true, stillRunning: true, errorCode: 'PROC_STATUS_UNKNOWN' })
+  await expect(exec('there', 'true')).rejects.toMatchObject({ code: 'SSH_NOT_CONNECTED' })
+  expect(await exec('there', 'echo here', { local: 'YES' })).toMatchObject({ code: 0, stdout: 'here' })
+  expect(await call('host.proc_settled', { sessionId: 'there' })).toMatchObject({ ok: true, count: 0 })
+  ssh.connected = true
+  ssh.exec = execOnHost
+  expect(await call('host.proc_kill', { id: lost.handle, sessionId: 'there' })).toMatchObject({ ok: true })
+})
+
+test('a handle reaches the machine that it came from', async () => {
+  const { call, exec } = openGateway()
+  const { handle: id } = await exec('there', 'true; sleep 0.1', { local: true, detached: true })
+  expect(await call('host.proc_output', { id, sessionId: 'there', waitMs: 5000 })).toMatchObject({ exitCode: 0 })
+  await expect(call('host.proc_output', { id, sessionId: 'here' })).rejects.toMatchObject({
+    code: 'PROC_SESSION_MISMATCH',
+  })
+  await expect(call('host.proc_kill', { id: 'sshproc-1', sessionId: 'here' })).rejects.toMatchObject({
+    code: 'SSH_NOT_CONNECTED',
+  })
+})
+
+test('nothing runs without the switches, the policy and the sandbox', async () => {
+  const { exec, call, gateway, root } = openGateway()
+  for (const [command, code] of [
+    ['', 'INVALID_COMMAND'],
+    ['  ', 'EMPTY'],
+    ['rm -rf /', 'BLOCKED'],
+    ['touch /etc/zolvar-test', 'SANDBOX_NO_CHANNEL'],
+  ] as const)
+    for (const session of ['here', 'there'])
+      await expect(exec(session, command), command).rejects.toMatchObject({ code })
+  await expect(exec('here', 'true', { cwd: 'local:' })).rejects.toMatchObject({ code: 'LOCAL_PATH_REQUIRED' })
+  gateway.setPermissions({ sandboxMode: 'read-only' })
+  await expect(exec('here', 'touch a')).rejects.toMatchObject({ sandboxMode: 'read-only', retryable: false })
+  expect(existsSync(join(root, 'a'))).toBe(false)
+  gateway.setPermissions({ shellExec: false })
+  await expect(exec('here', 'true')).rejects.toMatchObject({ code: 'SHELL_DISABLED' })
+  await expect(call('host.open_url', { url: 'ftp://x' })).rejects.toMatchObject({ code: 'INVALID_URL' })
+  gateway.setPermissions({ hostControl: false })
+  await expect(call('host.open_url', { url: 'ftp://x' })).rejects.toMatchObject({ code: 'HOST_DISABLED' })
+})
+
+test('pictures of a host are printed from a copy', async () => {
+  const { root, call } = openGateway()
+  vi.stubEnv('PATH', root) // there is no printer
+  writeFileSync(join(root, 'a.PNG'), 'picture')
+  const print = (filePath: string) => call('host.print_image', { sessionId: 'there', filePath })
+  const localCopy = join(root, '../zolvar-print/remote.png')
+  expect(await print('a.PNG')).toMatchObject({ code: 127, source: 'remote', localCopy, bytes: 7 })
+  expect(readFileSync(localCopy, 'utf8')).toBe('picture')
+  await expect(print('missing.svg')).rejects.toMatchObject({ code: 'UNSUPPORTED_FORMAT' })
+  await expect(print('missing.png')).rejects.toThrow()
+})
