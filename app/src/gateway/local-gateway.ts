@@ -379,8 +379,8 @@ export class LocalGateway extends GatewayRoots {
   _withConnectedEndpoint(target: SshTarget): SshTarget {
     const status = this.ssh?.status()
     if (!status?.connected || !isSameSshTarget(status, target)) return target
-    const { host = target.host, port = target.port, username = target.username } = status
-    return { ...target, host, port, username }
+    const { host, port = target.port, username } = status
+    return { ...target, host: host ?? target.host, port, username: username ?? target.username }
   }
 
   /** Forwards serve previews of the current remote workspace; another folder of the host keeps them. */

@@ -1,0 +1,259 @@
+// How a connection to an SSH host proves who it is: which methods are offered, in which order and with which material.
+// Agent and keys go first: a server counts its authentication tries, and a password would use them up.
+import { existsSync } from 'node:fs'
+import { readFile, stat } from 'node:fs/promises'
+import {
+  type AuthenticationType,
+  type BaseAgent,
+  createAgent,
+  type AnyAuthMethod as LibraryMethod,
+  type Prompt,
+} from 'ssh2'
+
+export type SshAuthMethod = 'agent' | 'key' | 'password'
+
+export interface SshJumpHop {
+  host: string
+  /** `host` when empty. */
+  hostname: string
+  port: number
+  username: string
+  identityFiles: string[]
+  privateKeyPath?: string
+  passphrase?: string
+}
+
+/** What one connection needs, be it to the target or to a jump host. */
+export interface EndpointSettings {
+  hostname: string
+  port: number
+  username: string
+  methods: readonly SshAuthMethod[]
+  password: string
+  privateKeyPath: string
+  passphrase: string
+  identityFiles: readonly string[]
+  /** Detected when empty. */
+  agentSocket: string
+}
+
+export interface PrivateKey {
+  data: Buffer
+  passphrase: string
+  path: string
+}
+
+export type AuthPlanEntry =
+  | { type: 'agent'; socket: string }
+  | { type: 'publickey'; key: PrivateKey }
+  | { type: 'keyboard-interactive'; password: string }
+  | { type: 'password'; password: string }
+
+/** What one connection learned while it proved itself. */
+export interface AuthState {
+  /** The questions of the last round that nobody here could answer. */
+  unanswerablePrompts: string[]
+  agentFailed: boolean
+}
+
+export const WINDOWS_OPENSSH_AGENT_PIPE = '\\\\.\\pipe\\openssh-ssh-agent'
+
+const MAX_KEY_FILE_BYTES = 1024 * 1024
+const AGENT_UNAVAILABLE =
+  '未检测到 ssh-agent（SSH_AUTH_SOCK / Windows OpenSSH 命名管道）。请先启动 ssh-agent 并 ssh-add，或改用私钥 / 密码登录。'
+
+const coded = (code: string, message: string, fields: object = {}) =>
+  Object.assign(new Error(message), { code, ...fields })
+
+// ---- Material ---------------------------------------------------------------------------------------------------
+
+/** Empty when there is none: an agent that can't be reached would cost one of the server's tries. */
+export function detectAgentSocket(
+  env: NodeJS.ProcessEnv = process.env,
+  platform: NodeJS.Platform = process.platform,
+  exists: (path: string) => boolean = existsSync,
+): string {
+  const socket = env['SSH_AUTH_SOCK']?.trim()
+  if (socket) return socket
+  try {
+    return platform === 'win32' && exists(WINDOWS_OPENSSH_AGENT_PIPE) ? WINDOWS_OPENSSH_AGENT_PIPE : ''
+  } catch {
+    return '' // it can't be used either
+  }
+}
+
+/** Several keys mean several tries, one after another. A file that can't be read is skipped. */
+export async function readPrivateKeys({
+  privateKeyPath,
+  identityFiles,
+  passphrase,
+}: Pick<EndpointSettings, 'privateKeyPath' | 'identityFiles' | 'passphrase'>) {
+  const paths = [...new Set([privateKeyPath, ...identityFiles].map((path) => path.trim()).filter(Boolean))]
+  const keys: PrivateKey[] = []
+  let failure: unknown
+  for (const path of paths) {
+    try {
+      keys.push({ data: await readKeyFile(path), passphrase, path })
+    } catch (error) {
+      failure = error
+    }
+  }
+  return { keys, failure, paths }
+}
+
+/** A pipe or a device has no end, and the path may come from anywhere. */
+async function readKeyFile(path: string): Promise<Buffer> {
+  const info = await stat(path)
+  if (!info.isFile() || info.size > MAX_KEY_FILE_BYTES) throw new Error(`不是私钥文件：${path}`)
+  return readFile(path)
+}
+
+/** A hop uses the agent of the target's connection, or its own keys; never a password. */
+export function hopSpec(hop: SshJumpHop, agentSocket: string): EndpointSettings {
+  const hostname = hop.hostname || hop.host
+  const privateKeyPath = hop.privateKeyPath ?? ''
+  const methods: SshAuthMethod[] = []
+  if (agentSocket) methods.push('agent')
+  if (privateKeyPath || hop.identityFiles.length > 0) methods.push('key')
+  if (methods.length === 0) {
+    throw coded(
+      'SSH_JUMP_NO_AUTH',
+      `跳板机 ${hostname} 没有可用认证：请在 ~/.ssh/config 为它配置 IdentityFile，或先启动 ssh-agent（不支持用密码登录跳板机）`,
+    )
+  }
+  return {
+    hostname,
+    port: Number(hop.port) || 22,
+    username: hop.username,
+    methods,
+    password: '',
+    privateKeyPath,
+    passphrase: hop.passphrase ?? '',
+    identityFiles: hop.identityFiles,
+    agentSocket,
+  }
+}
+
+// ---- Plan -------------------------------------------------------------------------------------------------------
+
+export const createAuthState = (): AuthState => ({ unanswerablePrompts: [], agentFailed: false })
+
+export function buildAuthPlan(agentSocket: string, keys: readonly PrivateKey[], password: string): AuthPlanEntry[] {
+  const plan: AuthPlanEntry[] = agentSocket ? [{ type: 'agent', socket: agentSocket }] : []
+  for (const key of keys) if (key.data.length > 0) plan.push({ type: 'publickey', key })
+  if (password) plan.push({ type: 'keyboard-interactive', password }, { type: 'password', password })
+  return plan
+}
+
+/** Fails before anything is sent when there is nothing to offer. */
+export async function prepareAuth(spec: EndpointSettings): Promise<AuthPlanEntry[]> {
+  const { methods, hostname } = spec
+  let keys: PrivateKey[] = []
+  if (methods.includes('key')) {
+    const read = await readPrivateKeys(spec)
+    keys = read.keys
+    if (keys.length === 0) {
+      const reason = (read.failure as Error | undefined)?.message || '无法读取'
+      throw coded(
+        'INVALID_SSH',
+        `无法读取私钥文件（${hostname}）：${read.paths.length > 0 ? reason : '未指定私钥文件'}`,
+      )
+    }
+  }
+  const agentSocket = methods.includes('agent') ? spec.agentSocket || detectAgentSocket() : ''
+  if (methods.includes('agent') && !agentSocket) throw coded('SSH_AGENT_UNAVAILABLE', AGENT_UNAVAILABLE)
+  const plan = buildAuthPlan(agentSocket, keys, methods.includes('password') ? spec.password : '')
+  if (plan.length === 0) throw coded('SSH_NO_AUTH_METHOD', '没有可用的认证方式：agent / 私钥 / 密码 都为空')
+  return plan
+}
+
+/** The server's name for what an entry does. */
+export function serverMethodOf(type: AuthPlanEntry['type']): AuthenticationType {
+  return type === 'agent' ? 'publickey' : type
+}
+
+/** Answers the library's question for the next method; false: there is none. */
+export function createOrderedAuthHandler(username: string, plan: readonly AuthPlanEntry[], state: AuthState) {
+  const tried = new Set<AuthPlanEntry>()
+  const maxCalls = plan.length + 3
+  let calls = 0
+  let last: AuthPlanEntry | null = null
+  let agentKeyAccepted = false
+
+  function answer(entry: AuthPlanEntry): LibraryMethod {
+    last = entry
+    switch (entry.type) {
+      case 'agent':
+        return { type: 'agent', username, agent: watchSigning(entry.socket, () => (agentKeyAccepted = true)) }
+      case 'publickey': {
+        const { data, passphrase } = entry.key
+        return { type: 'publickey', username, key: data, passphrase: passphrase || undefined }
+      }
+      case 'keyboard-interactive':
+        return { type: entry.type, username, prompt: createKeyboardInteractivePrompt(entry.password, state) }
+      case 'password':
+        return { type: entry.type, username, password: entry.password }
+    }
+  }
+
+  return (methodsLeft: readonly AuthenticationType[] | null, partialSuccess: boolean | null): LibraryMethod | false => {
+    if (++calls > maxCalls) return false
+    // The first call makes the server tell what it allows. It must tell again when it has accepted a key of the agent
+    // and wants something more: the library doesn't pass that answer on.
+    if (!methodsLeft || agentKeyAccepted) {
+      agentKeyAccepted = false
+      last = null
+      return { type: 'none', username }
+    }
+    const allowed = (entry: AuthPlanEntry) => methodsLeft.includes(serverMethodOf(entry.type))
+    if (partialSuccess && last && allowed(last)) return answer(last)
+    const next = plan.find((entry) => !tried.has(entry) && allowed(entry))
+    if (!next) return false
+    tried.add(next)
+    return answer(next)
+  }
+}
+
+/** The agent signs only for a key that the server knows. */
+function watchSigning(socket: string, onSign: () => void): BaseAgent {
+  const agent = createAgent(socket)
+  const sign = agent.sign.bind(agent) as (...args: unknown[]) => void
+  agent.sign = (...args: unknown[]) => {
+    onSign()
+    sign(...args)
+  }
+  return agent
+}
+
+/** Only a hidden single question is one for the password; a code or several questions need a person. */
+export function createKeyboardInteractivePrompt(password: string, state: AuthState) {
+  return (
+    name: string,
+    _instructions: string,
+    _language: string,
+    prompts: Prompt[],
+    finish: (answers: string[]) => void,
+  ) => {
+    const [prompt] = prompts
+    if (password && prompts.length === 1 && !prompt!.echo) return finish([password])
+    const texts = prompts.map(({ prompt }) => prompt.trim()).filter(Boolean)
+    state.unanswerablePrompts = texts.length > 0 ? texts : [name || 'keyboard-interactive']
+    // One answer each, although empty: OpenSSH hangs up on any other number, and the next method would never be tried.
+    finish(prompts.map(() => ''))
+  }
+}
+
+/** Says what an authentication failure is really about. */
+export function withAuthHint(error: Error, state: AuthState, plan: readonly AuthPlanEntry[]): Error {
+  if (!/authentication/i.test(error.message)) return error
+  const { unanswerablePrompts: prompts, agentFailed } = state
+  if (prompts.length > 0) {
+    return coded(
+      'SSH_NEEDS_INTERACTIVE_PROMPT',
+      `服务器要求交互式认证（${prompts.join(' / ')}）。本客户端无法代答验证码或多次提问，请改用 ssh-agent 或公钥免密登录。`,
+      { prompts, cause: error },
+    )
+  }
+  const onlyAgent = plan.every(({ type }) => type === 'agent')
+  return agentFailed && onlyAgent ? coded('SSH_AGENT_UNAVAILABLE', AGENT_UNAVAILABLE, { cause: error }) : error
+}
