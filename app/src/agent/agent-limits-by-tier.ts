@@ -43,6 +43,19 @@ export function cleanLimitsByTier(record: unknown): LimitsByTier {
   return cleaned
 }
 
+const completed = new WeakMap<LimitOverrides, AgentLimits>()
+
+/** One frozen record for each set of overrides: limits are read in every tool call, and copying the table is slow. */
+export function completeLimits(overrides: LimitOverrides | undefined): AgentLimits {
+  if (!overrides) return AGENT_LIMITS_DEFAULTS
+  let limits = completed.get(overrides)
+  if (!limits) {
+    limits = Object.freeze(normalizeAgentLimits(overrides))
+    completed.set(overrides, limits)
+  }
+  return limits
+}
+
 let limitsByTier: LimitsByTier = {}
 reloadLimitsByTier()
 
@@ -68,7 +81,7 @@ function replaceTier(id: ContextTierId, overrides: LimitOverrides) {
 }
 
 export function getLimitsForTier(tierId?: string): AgentLimits {
-  return normalizeAgentLimits(limitsByTier[normalizeContextTierId(tierId)])
+  return completeLimits(limitsByTier[normalizeContextTierId(tierId)])
 }
 
 export function getLimitsOverridesForTier(tierId?: string): LimitOverrides {

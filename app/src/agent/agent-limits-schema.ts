@@ -222,10 +222,10 @@ const defaults = {
   defaultWorkspaceGcMaxEntries: 0, // no cap
 }
 
-export type AgentLimits = typeof defaults
+export type AgentLimits = Readonly<typeof defaults>
 export type AgentLimitKey = keyof AgentLimits
 
-export const AGENT_LIMITS_DEFAULTS: Readonly<AgentLimits> = Object.freeze(defaults)
+export const AGENT_LIMITS_DEFAULTS: AgentLimits = Object.freeze(defaults)
 
 export interface AgentLimitSchemaItem {
   key: AgentLimitKey

@@ -2,6 +2,7 @@
 // With a user-data path the answer comes from the main process's file, without one from the page's store.
 import {
   cleanLimitsByTier,
+  completeLimits,
   extractLimitOverrides,
   foldLimitsByTier,
   getAllLimitsByTier,
@@ -97,7 +98,7 @@ function cachedByTier(userDataPath: string): LimitsByTier {
 }
 
 function readTierFromMain(userDataPath: string | null | undefined, tierId?: string): AgentLimits {
-  return normalizeAgentLimits(userDataPath && cachedByTier(userDataPath)[normalizeContextTierId(tierId)])
+  return completeLimits(userDataPath ? cachedByTier(userDataPath)[normalizeContextTierId(tierId)] : undefined)
 }
 
 export const isAgentLimitsByTierShape = isLimitsByTierShape
