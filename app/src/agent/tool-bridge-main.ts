@@ -82,7 +82,7 @@ export function createMainToolBridge({
   function inTurn(name: string, ctx: ToolCallContext, run: () => Promise<unknown>): Promise<unknown> {
     if (!isMutatingAgentTool(name)) return run()
     const key = ctx.worktreePath || ctx.workspacePath || ctx.sessionId
-    return runExclusive(async () => run(), key, null, { tool: name, sessionId: ctx.sessionId })
+    return runExclusive(run, key, null, { tool: name, sessionId: ctx.sessionId })
   }
 
   async function route(name: string, args: ToolArgs, ctx: ToolCallContext): Promise<unknown> {
