@@ -10,6 +10,7 @@ import { createCallWriteCheck, createSessionSandbox, type RemoteSandboxScope } f
 import { createCoreCalls } from './core-calls.ts'
 import type { GatewaySandbox } from './gateway-roots.ts'
 import { createAgentHandlers } from './handlers/agent.ts'
+import { createArtifactHandlers } from './handlers/artifact.ts'
 import { createCodebaseHandlers } from './handlers/codebase.ts'
 import { createFsHandlers } from './handlers/fs.ts'
 import { createHostHandlers } from './handlers/host.ts'
@@ -186,6 +187,7 @@ export function createExtractedHandlers(deps: RpcHandlerDeps): RpcHandlers {
     createPermissionsHandlers(deps),
     createFsHandlers(deps),
     createSearchHandlers(deps),
+    createArtifactHandlers(deps),
     createWorkspaceHandlers(deps),
     createHostHandlers(deps),
     createMemoryHandlers(deps),

@@ -1,0 +1,53 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { DEFAULTS } from '../../../src/gateway/host-permissions.ts'
+import { createRpcHandlers } from '../../../src/gateway/rpc.ts'
+import { parseWorkspaceInput } from '../../../src/workspace/target.ts'
+import { folderHost } from '../../fixtures/folder-host.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+
+function openGateway(remote: boolean) {
+  const dir = tempDir()
+  const root = join(dir, 'ws')
+  mkdirSync(join(dir, 'data/tool-output'), { recursive: true })
+  mkdirSync(join(root, 'sub'), { recursive: true })
+  writeFileSync(join(root, 'sub/report.txt'), 'report')
+  const session = folderHost('/', join(dir, 'home'))
+  const { handlers } = createRpcHandlers({
+    allowedReadRoots: [root],
+    writableRoots: [root],
+    permissions: { ...DEFAULTS, hostControl: false, fsRead: false },
+    sandbox: null,
+    defaultCwd: root,
+    userDataPath: join(dir, 'data'),
+    rustCore: null,
+    ssh: remote ? session : null,
+    turnUndo: null,
+    setSessionWorkspaceContext: () => {},
+    getWorkspaceTarget: () => parseWorkspaceInput(remote ? `ssh://ann@box${root}` : root),
+    getSessionWorkspaceTarget: () => null,
+    getSshManagerForTarget: () => session,
+  })
+  const call = (method: string, params: object) => handlers[method]!(params as never)
+  return { dir, root, call }
+}
+
+test.each([false, true])('the pages list and read what a session produced (on a host: %s)', async (remote) => {
+  const { dir, root, call } = openGateway(remote)
+  const file = { path: join(root, 'sub/report.txt'), relativePath: 'sub/report.txt', size: 6 }
+  const listed = remote ? { ...file, remote: true } : file
+  expect(await call('artifact.list_files', {})).toMatchObject({ base: root, total: 1, files: [listed] })
+  expect(
+    await call('artifact.read_file', { filePath: 'sub/report.txt', encoding: 'base64', maxBytes: 1 }),
+  ).toMatchObject({ path: file.path, data: Buffer.from('r').toString('base64'), size: 6, truncated: true })
+  if (remote) expect(await call('artifact.list_files', { dirPath: dir })).toMatchObject({ base: root })
+  else await expect(call('artifact.list_files', { dirPath: dir })).rejects.toMatchObject({ code: 'PATH_NOT_ALLOWED' })
+
+  // Tool output is kept on this machine, also that of a workspace on a host.
+  const kept = join(dir, 'data/tool-output/run.txt')
+  writeFileSync(kept, 'output')
+  const answer = call('artifact.read_file', { filePath: '.zolvar/tool-output/run.txt' })
+  if (remote) expect(await answer).toMatchObject({ path: kept, data: 'output', sidecar: true })
+  else await expect(answer).rejects.toThrow()
+})
