@@ -1,0 +1,95 @@
+// Thins out streamed progress: of payloads that each hold the whole state, only the newest is delivered, at most once an
+// interval or with the next animation frame.
+
+export interface ProgressFlushOptions<T> {
+  flush: (payload: T) => void
+  /** Between two deliveries of changes in structure. */
+  minIntervalMs?: number
+  /** Payloads with the same signature differ only in their text. */
+  signature?: (payload: T) => string | null | undefined
+  now?: () => number
+  setTimer?: (run: () => void, ms: number) => unknown
+  clearTimer?: (timer: unknown) => void
+  /** Pages only: text follows the frames of the display. */
+  requestFrame?: (run: () => void) => unknown
+  cancelFrame?: (frame: unknown) => void
+}
+
+export interface ProgressFlush<T> {
+  push(payload: T): void
+  /** To be called before anything is sent that has to come after the pending payload. */
+  flushNow(): void
+  cancel(): void
+  readonly hasPending: boolean
+}
+
+export function createProgressFlush<T>({
+  flush,
+  minIntervalMs,
+  signature,
+  now = Date.now,
+  setTimer = setTimeout,
+  clearTimer = (timer) => clearTimeout(timer as number),
+  requestFrame,
+  cancelFrame,
+}: ProgressFlushOptions<T>): ProgressFlush<T> {
+  if (typeof flush !== 'function') throw new Error('createProgressFlush: 需要 flush 回调')
+  const interval = typeof minIntervalMs === 'number' && minIntervalMs > 0 ? minIntervalMs : 0
+  let pending: { payload: T } | undefined
+  // Wrapped, since a handle may be any value.
+  let timer: { handle: unknown } | undefined
+  let frame: { handle: unknown } | undefined
+  let lastDeliveryAt = 0
+  let lastSignature: string | undefined
+
+  function unschedule() {
+    if (timer) clearTimer(timer.handle)
+    if (frame) cancelFrame?.(frame.handle)
+    timer = frame = undefined
+  }
+
+  function deliver() {
+    unschedule()
+    if (!pending) return
+    const { payload } = pending
+    pending = undefined
+    lastDeliveryAt = now()
+    flush(payload)
+  }
+
+  function deliverOnFrame() {
+    if (!frame && requestFrame) frame = { handle: requestFrame(deliver) }
+  }
+
+  function push(payload: T) {
+    pending = { payload }
+    const before = lastSignature
+    lastSignature = signature?.(payload) ?? ''
+    if (before === undefined) return deliver()
+    if (lastSignature === before && requestFrame) return deliverOnFrame()
+    if (frame) {
+      cancelFrame?.(frame.handle)
+      frame = undefined
+    }
+    if (timer) return
+    const wait = Math.max(0, interval - (now() - lastDeliveryAt))
+    const onTimer = () => {
+      timer = undefined
+      if (requestFrame) deliverOnFrame()
+      else deliver()
+    }
+    timer = { handle: setTimer(onTimer, wait) }
+  }
+
+  return {
+    push,
+    flushNow: deliver,
+    cancel() {
+      unschedule()
+      pending = undefined
+    },
+    get hasPending() {
+      return pending !== undefined
+    },
+  }
+}
