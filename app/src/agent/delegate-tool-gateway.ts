@@ -1,7 +1,7 @@
 // Turns one tool call into one call of a gateway method: which method, which parameters, and whether it carries the run's
 // workspace and session.
 import { isLocalFlag } from '../gateway/host-local.ts'
-import { AGENT_LIMITS_DEFAULTS, getAgentLimits } from './agent-limits.ts'
+import { getAgentLimits } from './agent-limits.ts'
 import type { ToolGateway } from './main-tools/registry.ts'
 import { applyPatchUnsupported } from './tool-args.ts'
 import type { ToolCallContext } from './tool-call.ts'
@@ -47,14 +47,9 @@ const firstFilled = (args: ToolArgs, ...keys: string[]) => args[keys.find((key) 
 // ---- Files, search, shell ---------------------------------------------------------------------------------------------
 
 export function resolveFsReadMaxBytes(args: ToolArgs, { userDataPath, contextTierId }: ToolCallContext = {}): number {
-  for (const candidate of [
-    () => args.maxBytes,
-    () => getAgentLimits(userDataPath, contextTierId).fsReadDefaultMaxBytes,
-  ]) {
-    const bytes = Number(candidate())
-    if (Number.isFinite(bytes) && bytes > 0) return Math.floor(bytes)
-  }
-  return AGENT_LIMITS_DEFAULTS.fsReadDefaultMaxBytes
+  const asked = Number(args.maxBytes)
+  if (Number.isFinite(asked) && asked > 0) return Math.floor(asked)
+  return getAgentLimits(userDataPath, contextTierId).fsReadDefaultMaxBytes
 }
 
 const undoOf = ({ sessionId, undoTurnId }: ToolCallContext) => ({ undoSessionId: sessionId, undoTurnId })

@@ -76,9 +76,11 @@ export interface StructuredError {
   repeated?: true
 }
 
+export const TOOL_GATE_STAGES = Object.freeze(['before', 'after'] as const)
+
 export interface ToolGateHook {
   id: string
-  stage: 'before' | 'after'
+  stage: (typeof TOOL_GATE_STAGES)[number]
   /** Before the tool runs, `call.block` refuses it; afterwards `call.result` may be rewritten. */
   run(call: ToolCall): void | Promise<void>
 }

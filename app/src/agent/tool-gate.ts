@@ -16,8 +16,6 @@ import { readOnlyScope, subagentScope } from './tool-gate-scope.ts'
 import { createGuardrailApi, PERMISSION_GATED_TOOLS, permissionGateBlockMessage } from './tool-guardrails.ts'
 import { spillToolOutputIfLarge } from './tool-output-spill.ts'
 
-export const TOOL_GATE_STAGES = Object.freeze(['before', 'after'] as const)
-
 const validateArgs: ToolGateHook = {
   id: 'validate-args',
   stage: 'before',

@@ -1,14 +1,14 @@
 // Runs one tool call: checks before it, attempts with waits between them, a watch for calls that never return, checks after
 // it. Keeps what the calls of one run share.
 import { constants } from 'node:os'
-import { setTimeout as sleep } from 'node:timers/promises'
-import { parseHttpStatus } from '../llm-reconnect-retry.ts'
+import { parseHttpStatus, sleepMs } from '../llm-reconnect-retry.ts'
 import { getAgentLimits } from './agent-limits.ts'
 import { subagentActivityAt } from './subagent-activity.ts'
 import {
   callContext,
   createToolCall,
   formatArgsBrief,
+  isToolCall,
   type ToolCall,
   type ToolCallContext,
   type ToolFailure,
@@ -44,9 +44,9 @@ export class ToolHarnessSession {
   execute(call: ToolCall, invoke: InvokeTool): Promise<unknown>
   execute(name: string, args: unknown, invoke: InvokeTool): Promise<unknown>
   async execute(callOrName: ToolCall | string, argsOrInvoke: unknown, lastInvoke?: InvokeTool): Promise<unknown> {
-    const isNamed = typeof callOrName === 'string'
-    const call = isNamed ? createToolCall({ name: callOrName, args: argsOrInvoke }) : callOrName
-    const invoke = isNamed ? lastInvoke : (argsOrInvoke as InvokeTool)
+    const isBuilt = isToolCall(callOrName)
+    const call = isBuilt ? callOrName : createToolCall({ name: callOrName, args: argsOrInvoke })
+    const invoke = isBuilt ? (argsOrInvoke as InvokeTool) : lastInvoke
     if (typeof invoke !== 'function') throw new Error('ToolHarnessSession.execute 需要 invoke 函数')
     call.harness = this
     call.startedAt ||= Date.now()
@@ -68,7 +68,7 @@ export class ToolHarnessSession {
         call.failure = classifyThrown(error)
       }
       if (!call.failure?.retryable || attempt >= limits.transientMaxRetries) break
-      await sleep((Number(limits.retryBaseMs) || 0) * (attempt + 1))
+      await sleepMs(limits.retryBaseMs * (attempt + 1))
     }
     await finish(call)
     return call.failure ? wrapStructuredError(call.failure, { attempts: call.attempt + 1 }) : call.result
@@ -241,7 +241,7 @@ export function classifyFailure(_name: string, result?: unknown, thrown?: unknow
 
 function classifyThrown(thrown: unknown): ToolFailure {
   const fields: FailureFields = typeof thrown === 'object' && thrown !== null ? thrown : {}
-  const error = textOf(fields.message) || textOf(thrown)
+  const error = textOf(fields.message) || textOf(thrown) || '工具失败'
   const code = fields.errorCode || fields.code
   const retryable = typeof fields.retryable === 'boolean' ? fields.retryable : isTransientError(code, error, thrown)
   return {

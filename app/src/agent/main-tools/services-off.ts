@@ -7,9 +7,14 @@ type Names = readonly string[]
 /** A family that is built later takes its names out of here. */
 const SERVICES_OFF: readonly (readonly [names: Names, errorCode: string, error: string])[] = [
   [
-    ['camera_look', 'desktop_camera_look'],
+    ['camera_look'],
     'CAMERA_UNAVAILABLE',
     '这台机器没有手机桥，无法调用手机摄像头。请改用其它方式（让用户描述，或用 computer 看屏幕）。',
+  ],
+  [
+    ['desktop_camera_look'],
+    'DESKTOP_CAMERA_UNSUPPORTED',
+    '这台机器没有接入本机摄像头。请改用其它方式（让用户描述，或用 computer 看屏幕）。',
   ],
   [
     ['desktop_camera_ptz'],
@@ -29,6 +34,8 @@ const SERVICES_OFF: readonly (readonly [names: Names, errorCode: string, error: 
   [['pet_set', 'pet_act'], 'PET_UNAVAILABLE', '这台机器没有桌面宠物（无界面运行 / 网页版），Moku这具身体不存在。'],
   [['ssh'], 'SSH_UNAVAILABLE', 'SSH 不可用（未装配）'],
   [['worktree'], 'WORKTREE_UNAVAILABLE', 'Worktree 不可用（未装配）'],
+  [['agent_inspect', 'agent_capability'], 'SELF_INSPECTION_UNAVAILABLE', '自查不可用（未装配）'],
+  [['agents_md_propose'], 'AGENTS_MD_UNAVAILABLE', '项目地图维护不可用（未装配）'],
   [['skill_create'], 'SKILL_CREATE_UNAVAILABLE', '技能创建不可用'],
   [['skill_update', 'skill_delete'], 'SKILL_UPDATE_UNAVAILABLE', '技能修改不可用'],
 ]

@@ -1,0 +1,84 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { createMemoryHandlers } from '../../../src/agent/main-tools/memory-tools.ts'
+import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { startRealCore } from '../../fixtures/real-core.ts'
+import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+
+interface Recalled {
+  total: number
+  note: string
+  results: { kind?: string; id?: number; snippet?: string; content: string }[]
+}
+
+test('earlier conversations and memories are found, each in its own place, and wrong ones archived', async () => {
+  await using core = await startRealCore()
+  tempHome()
+  const userDataPath = core.dataDir
+  const readableDir = join(userDataPath, 'readable')
+  const gateway = new LocalGateway({ userDataPath, readableDir, log: () => {}, rustCore: core.bridge })
+  await gateway._syncRustCoreConfig()
+  const { invokeRpc } = gateway
+  const tools = createMemoryHandlers({ gateway, userDataPath })
+  const recall = (name: keyof typeof tools, args: object, ctx: object) =>
+    tools[name]({ ...args }, ctx) as unknown as Promise<Recalled>
+
+  const [here, elsewhere] = [tempDir(), tempDir()]
+  const say = async (workspacePath: string, content: string) => {
+    const { id } = (await invokeRpc('memory.session_create', { workspacePath })) as { id: string }
+    const row = await invokeRpc('memory.message_append', { sessionId: id, role: 'user', content })
+    return { id, messageId: (row as { localMsgId: number }).localMsgId }
+  }
+  const kept = await say(here, 'the lantern is green')
+  const taken = await say(here, 'the lantern was withdrawn')
+  await say(elsewhere, 'the lantern of another project')
+  await invokeRpc('memory.messages_delete_turn', { sessionId: taken.id, messageId: [taken.messageId] })
+
+  const query = { query: 'lantern' }
+  const found = await recall('session_recall', { ...query, folded: true, limit: 50 }, { workspacePath: here })
+  expect(found.results.map(({ kind, snippet }) => [kind, snippet])).toEqual([
+    ['message', expect.stringContaining('green')],
+    ['retracted', expect.stringContaining('withdrawn')],
+  ])
+  const own = await recall('session_recall', { ...query, scope: 'session' }, { sessionId: kept.id })
+  expect(own.total).toBe(1)
+  // Without a session or a workspace nothing may leak in from others.
+  expect(await recall('session_recall', { ...query, scope: 'session' }, {})).toMatchObject({ total: 0 })
+  expect((await recall('session_recall', query, {})).note).toContain('没有绑定工作空间')
+
+  mkdirSync(join(here, '.zolvar'))
+  const long = `${'x'.repeat(90)} lantern`
+  writeFileSync(
+    join(here, '.zolvar/memory.md'),
+    `# 项目记忆\n- Lantern  first\n- other\n- ${long} 1\n- ${long} 2\n* lantern\n`,
+  )
+  await invokeRpc('memory.long_add', { content: 'lantern first', scope: 'global' })
+  const memories = await recall('memory_recall', query, { worktreePath: here })
+  expect(memories.results.map(({ content }) => content)).toEqual(['Lantern first', `${long} 1`, 'lantern first'])
+  expect(await recall('memory_recall', { query: '锁', scope: 'project' }, { workspacePath: here })).toMatchObject({
+    total: 3,
+  })
+  expect(await recall('memory_recall', { ...query, scope: 'project' }, {})).toMatchObject({ total: 0 })
+
+  const { id } = memories.results.at(-1)!
+  const forgotten = await tools.memory_forget({ memoryIds: [id, 'x', -1, 0] }, {})
+  expect(forgotten).toMatchObject({ ok: true, archived: [id], requested: 1 })
+  expect(await recall('memory_recall', { ...query, scope: 'global' }, {})).toMatchObject({ total: 0 })
+})
+
+test('missing services and arguments are named', async () => {
+  const off = createMemoryHandlers({ gateway: null, userDataPath: '' })
+  for (const tool of Object.values(off)) expect(await tool({}, {})).toMatchObject({ errorCode: 'GATEWAY_UNAVAILABLE' })
+
+  const invokeRpc = async () => {
+    throw new Error('core down')
+  }
+  const tools = createMemoryHandlers({ gateway: { invokeRpc }, userDataPath: '' })
+  expect(await tools.session_recall({ query: ' ' }, {})).toEqual({ error: 'query 必填' })
+  expect(await tools.memory_forget({ memoryIds: [] }, {})).toEqual({
+    error: 'memoryIds 必填（来自 memory_recall 的结果）',
+  })
+  expect(await tools.memory_forget({ memoryId: 3 }, {})).toMatchObject({ ok: false, archived: [], requested: 1 })
+  await expect(tools.memory_recall({ query: 'q' }, { workspacePath: '/ws' })).rejects.toThrow('core down')
+})
