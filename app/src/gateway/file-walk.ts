@@ -89,7 +89,7 @@ function globToRegExp(glob: string): RegExp {
   return new RegExp(`^${wildcardSource(pattern.includes('/') ? pattern : `**/${pattern}`, false)}$`, 'is')
 }
 
-export function parseGitignoreLines(text: string, baseRel: string): GitignoreRule[] {
+function parseGitignoreLines(text: string, baseRel: string): GitignoreRule[] {
   const rules: GitignoreRule[] = []
   for (const line of text.split('\n')) {
     if (rules.length === GITIGNORE_MAX_RULES) break

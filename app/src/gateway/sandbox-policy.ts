@@ -138,7 +138,7 @@ export function decideShellCommand(command: unknown, context: SandboxContext = {
     return { action: 'ask', category: 'network', reason, mode, detail: brief }
   }
 
-  const tokens = extractPathTokens(text).filter((token) => !isHarmlessTarget(token))
+  const tokens = extractPathTokens(text, ignoresCase(context)).filter((token) => !isHarmlessTarget(token))
   const resolved = tokens.map((token) => resolveToken(token, context))
   const writeRoots = [...(context.workspaceRoots ?? []), ...(context.internalRoots ?? [])]
   const caseInsensitive = ignoresCase(context)
@@ -240,12 +240,15 @@ export function sandboxErrorFor(
 const ABSOLUTE_RE = /^(?:[a-z]:[\\/]|\\\\|\/)/i
 const PATH_TOKEN_MAX_CHARS = 400
 
-/** The texts of a command that may be paths, unresolved, in order of appearance. */
-export function extractPathTokens(command: unknown): string[] {
+/**
+ * The texts of a command that may be paths, unresolved, in order of appearance. Only on Windows may `/MIR` be a switch:
+ * elsewhere `/opt` is a folder, also in a command that has a backslash.
+ */
+export function extractPathTokens(command: unknown, onWindows = true): string[] {
   const text = String(command ?? '')
   const tokens: string[] = []
   const seen = new Set<string>()
-  const switchRe = /[a-z]:[\\/]|\\/i.test(text) ? /^\/[a-z]{1,4}$/i : /^\/[a-z]{1,2}$/i
+  const switchRe = onWindows && /[a-z]:[\\/]|\\/i.test(text) ? /^\/[a-z]{1,4}$/i : /^\/[a-z]{1,2}$/i
 
   function consider(word: string, redirected = false) {
     const token = word.replace(/^["']/, '').replace(/["']$/, '')

@@ -168,15 +168,15 @@ export async function grepWorkspace(root: string, options: GrepOptions): Promise
   ]
   let probe: Promise<OversizeSkipped | null> | undefined
   const probeOnce = () => (probe ??= probeOversizeFiles(base, searchPath).catch(() => null)) // only a hint
-  const output = await spawnRg(args, base, { timeoutMs: options.timeoutMs, onQuiet: probeOnce })
+  const run = await spawnRg(args, base, { timeoutMs: options.timeoutMs, onQuiet: probeOnce })
   let answer: GrepResult
-  if (output === null) answer = await grepJsFallback(base, searchPath, limit, context, options)
+  if (!run) answer = await grepJsFallback(base, searchPath, limit, context, options)
   else if (options.count === true) {
-    const count = output.split('\n').reduce((sum, line) => sum + Number(/:(\d+)\s*$/.exec(line)?.[1] ?? 0), 0)
-    answer = { ok: true, matches: [], count, truncated: false, source: 'rg', countOnly: true }
+    const count = run.output.split('\n').reduce((sum, line) => sum + Number(/:(\d+)\s*$/.exec(line)?.[1] ?? 0), 0)
+    answer = { ok: true, matches: [], count, truncated: run.killed, source: 'rg', countOnly: true }
   } else {
-    const matches = parseRgJsonMatches(output, base, limit, context)
-    answer = { ok: true, matches, truncated: matches.length >= limit, source: 'rg', context }
+    const matches = parseRgJsonMatches(run.output, base, limit, context)
+    answer = { ok: true, matches, truncated: run.killed || matches.length >= limit, source: 'rg', context }
   }
   return withOversizeHint(answer, probeOnce)
 }
@@ -189,10 +189,10 @@ export async function globWorkspace(root: string, options: GlobOptions): Promise
   const [problem, ignoreArgs] = await Promise.all([searchRootProblem(base), ignoreFileArgs(base)])
   if (problem) return problem
   const args = ['--files', '--no-config', ...ignoreArgs, ...globArgs(pattern), ...EXCLUDE_ARGS]
-  const output = await spawnRg(args, base, options)
-  if (output !== null) {
-    const files = parseRgFiles(output, base, limit)
-    return { ok: true, files, truncated: files.length >= limit, source: 'rg' }
+  const run = await spawnRg(args, base, options)
+  if (run) {
+    const files = parseRgFiles(run.output, base, limit)
+    return { ok: true, files, truncated: run.killed || files.length >= limit, source: 'rg' }
   }
   const walk = await walkFiles(base, pattern, MAX_WALK_FILES, MAX_WALK_FILES, true)
   const files = walk.files.slice(0, limit)
@@ -255,6 +255,12 @@ async function ignoreFileArgs(root: string): Promise<string[]> {
   return found.includes(true) ? [] : ['--no-require-git', '--no-ignore-parent']
 }
 
+interface RgRun {
+  output: string
+  /** It took too long or printed too much: the output is a part of the answer. */
+  killed: boolean
+}
+
 /**
  * What ripgrep printed, or null when it is missing or refused the search. `onQuiet` is called when it has found nothing
  * for a while: time to prepare for an answer without a hit.
@@ -263,17 +269,17 @@ function spawnRg(
   args: string[],
   cwd: string,
   { timeoutMs = RG_TIMEOUT_MS, onQuiet }: { timeoutMs?: number; onQuiet?: () => unknown },
-): Promise<string | null> {
+): Promise<RgRun | null> {
   return new Promise((resolve) => {
     const child = spawn('rg', args, { cwd, windowsHide: true, stdio: ['ignore', 'pipe', 'ignore'] })
     const timer = setTimeout(() => child.kill(), timeoutMs)
     const chunks: string[] = []
     let length = 0
     const quietTimer = setTimeout(() => length === 0 && onQuiet?.(), RG_QUIET_MS)
-    const settle = (output: string | null) => {
+    const settle = (run: RgRun | null) => {
       clearTimeout(timer)
       clearTimeout(quietTimer)
-      resolve(output)
+      resolve(run)
     }
     child.stdout.setEncoding('utf8')
     child.stdout.on('data', (chunk: string) => {
@@ -285,7 +291,7 @@ function spawnRg(
     child.on('close', (status) => {
       const output = chunks.join('')
       // 1 is "nothing found"; no status at all means killed, and what was printed until then counts.
-      settle((status ?? 1) <= 1 || output.trim() ? output : null)
+      settle((status ?? 1) <= 1 || output.trim() ? { output, killed: status === null } : null)
     })
   })
 }
@@ -426,9 +432,9 @@ async function grepJsFallback(
       matches.push(...hits.slice(0, limit - matches.length))
     }
   }
-  if (countOnly) return { ok: true, matches: [], count, truncated: stopped, source: 'js', countOnly: true }
-  const truncated = matches.length >= limit || stopped || walk.truncated
-  return { ok: true, matches, truncated, source: 'js', context }
+  const incomplete = stopped || walk.truncated
+  if (countOnly) return { ok: true, matches: [], count, truncated: incomplete, source: 'js', countOnly: true }
+  return { ok: true, matches, truncated: incomplete || matches.length >= limit, source: 'js', context }
 }
 
 /** Global, so that the multiline scan can go on from match to match. Null: no valid regular expression. */

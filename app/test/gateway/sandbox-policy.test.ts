@@ -37,6 +37,7 @@ test.each([
   ['echo hi>/etc/hosts', 'workspace-write', { action: 'ask', path: '/etc/hosts' }],
   ['make 2>../log/x', 'workspace-write', { action: 'ask', path: '/work/log/x' }],
   ['echo hi >"../x"', 'workspace-write', { action: 'ask', path: '/work/x' }],
+  ['rm -r /opt && printf "\\n"', 'workspace-write', { action: 'ask', path: '/opt' }],
   ['robocopy src dist /E', 'workspace-write', { action: 'allow' }],
   ['copy C:\\ x', 'workspace-write', { action: 'allow' }],
   [
