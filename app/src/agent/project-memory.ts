@@ -13,3 +13,39 @@ export function parseProjectMemoryEntries(text: string): string[] {
     .map((line) => line.slice(2).replace(/\s+/g, ' ').trim().slice(0, ENTRY_MAX_CHARS))
     .filter(Boolean)
 }
+
+/** What the user marked as secret or private never enters a prompt or a file by itself, and never leaves the machine. */
+export function isShareableKind(kind?: string | null): boolean {
+  return !['secret', 'private'].includes((kind ?? '').toLowerCase())
+}
+
+const BLOCK_DEFAULT_CHARS = 2400
+const BLOCK_MIN_CHARS = 400 // room for the longest entry
+
+/** The newest entries that fit; '' when there is none. */
+export function formatProjectMemoryBlock(
+  text: string,
+  { maxChars, workspacePath }: { maxChars?: number; workspacePath?: string | null } = {},
+): string {
+  const entries = parseProjectMemoryEntries(text)
+  const budget = Math.max(BLOCK_MIN_CHARS, Number(maxChars) || BLOCK_DEFAULT_CHARS)
+  const lines: string[] = []
+  let chars = 0
+  for (const entry of entries) {
+    const line = `- ${entry}`
+    chars += line.length + 1
+    if (chars > budget) break
+    lines.push(line)
+  }
+  if (!lines.length) return ''
+  const left = entries.length - lines.length
+  return [
+    `【项目记忆 · ${PROJECT_MEMORY_REL_PATH} · 跨会话沉淀，非本轮对话记录】`,
+    ...(workspacePath ? [`绑定工作空间：${workspacePath}`] : []),
+    '与当前任务相关时优先遵守；与用户最新输入或【本会话近期对话】冲突时以会话对话为准。手改该文件即时生效。',
+    ...lines,
+    ...(left
+      ? [`（还有 ${left} 条更早的条目未注入，需要时用 memory_recall 或直接读 ${PROJECT_MEMORY_REL_PATH}）`]
+      : []),
+  ].join('\n')
+}
