@@ -1,0 +1,105 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { createSshSessionManager, type SshSessionManager } from '../../src/ssh/ssh-session-manager.ts'
+import { type SshServer, sshAvailable, startSshServer } from '../fixtures/ssh-server.ts'
+import { tempDir } from '../fixtures/temp-dir.ts'
+
+const failureOf = (promise: Promise<unknown>) => promise.then(() => null, Object)
+const plain = { loginShell: false }
+
+async function accept(ssh: SshSessionManager, { login }: SshServer) {
+  await failureOf(ssh.connect(login))
+  await ssh.connect({ ...login, acceptNewHostKey: true })
+}
+
+describe.skipIf(!sshAvailable)('commands on an SSH host', () => {
+  let server: SshServer
+  let ssh: SshSessionManager
+  const log: string[] = []
+
+  beforeAll(async () => {
+    server = await startSshServer()
+    ssh = createSshSessionManager({ log: (line) => log.push(line) })
+    await accept(ssh, server)
+  })
+  afterAll(async () => {
+    await ssh.disconnect()
+    await server[Symbol.asyncDispose]()
+  })
+
+  test('text reaches the shell of the host as it was written', async () => {
+    const folder = join(tempDir(), `it's $(touch owned) "a" folder`)
+    mkdirSync(folder)
+    const { stdout } = await ssh.exec(`pwd; echo 'single' "double $HOME" \\$x`, folder)
+    expect(stdout).toBe(`${folder}\nsingle double ${server.home} $x\n`)
+
+    const script = `cat <<'END'\nit's "quoted" 'twice' $HOME\nEND\nexit 3`
+    expect(await ssh.execScript(script)).toEqual({
+      code: 3,
+      settledBy: 'close',
+      stdout: `it's "quoted" 'twice' $HOME\n`,
+      stderr: '',
+      truncated: false,
+    })
+    expect(await ssh.exec('shopt -q login_shell', null, 0)).toMatchObject({ code: 0 })
+    expect(await ssh.exec('true', '/no/such/folder', 0, plain)).toMatchObject({ code: 1 })
+  })
+
+  test('commands run one after another, and a failing one holds up nobody', async () => {
+    const file = join(tempDir(), 'order')
+    const results = await Promise.all([
+      ssh.exec(`sleep 0.1; echo one >> ${file}`, null, 0, plain),
+      failureOf(ssh.exec(`echo two >> ${file}; kill -9 $$`, null, 0, plain)),
+      failureOf(ssh.exec(`echo three >> ${file}; exec sleep 5`, null, 1, plain)), // a second at least
+      ssh.exec(`cat ${file}`, null, 0, plain),
+    ])
+    expect(results).toMatchObject([
+      { code: 0 },
+      { code: 'SSH_EXEC_UNKNOWN_STATUS', retryable: false },
+      { code: 'SSH_EXEC_TIMEOUT', message: '远程命令超时（1000ms）' },
+      { stdout: 'one\ntwo\nthree\n' },
+    ])
+  })
+
+  test('a command that leaves something in the background has ended when it exits', async () => {
+    const result = await ssh.exec('sleep 30 & echo $!', null, 0, plain)
+    expect(result).toMatchObject({ code: 0, settledBy: 'exit' })
+    expect(log.at(-1)).toContain('已按 exit-status 收尾')
+    process.kill(Number(result.stdout), 'SIGKILL') // it went on
+  })
+
+  test('of a long output the end stays', async () => {
+    const { stdout, truncated, droppedChars } = await ssh.exec('seq 200000; echo 完', null, 0, plain)
+    expect(stdout).toHaveLength(512 * 1024)
+    expect(stdout.endsWith('200000\n完\n')).toBe(true)
+    expect({ truncated, droppedChars }).toEqual({ truncated: true, droppedChars: 1288895 + 2 - 512 * 1024 })
+  })
+
+  test('a shell talks both ways', async () => {
+    const cwd = join(tempDir(), '工作 folder')
+    mkdirSync(cwd)
+    let screen = ''
+    const exit = Promise.withResolvers<number | null>()
+    const shell = await ssh.openShell({ cwd, onData: (text) => void (screen += text), onExit: exit.resolve, cols: 200 })
+    expect(shell).toMatchObject({ cwd, shell: 'bash -l', remote: true })
+    shell.write(`printf '\\345'; sleep 0.05; printf '\\256\\214'; pwd; stty size; exit 4\n`)
+    expect(await exit.promise).toBe(4)
+    expect(screen).toContain(`完${cwd}`)
+    expect(screen).toContain('30 200')
+    shell.write('nobody listens')
+    shell.kill()
+  })
+
+  test('a command that the host has no room for is tried again', async () => {
+    await using small = await startSshServer({ config: ['MaxSessions 2'] }) // the file channel is one of them
+    const manager = createSshSessionManager()
+    await accept(manager, small)
+    const shell = await manager.openShell()
+    const result = manager.exec('echo room', null, 0, plain)
+    await expect.poll(() => small.log()).toContain('no more sessions')
+    shell.kill()
+    expect((await result).stdout).toBe('room\n')
+    await manager.disconnect()
+  })
+})
