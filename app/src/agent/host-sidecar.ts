@@ -40,7 +40,7 @@ export function resolveHostSidecarLocalPath(
     return isInside(toolOutput, path) || isInside(terminals, path) ? path : null
   }
   if (!isVirtualWorkspacePath(workspacePath)) return null
-  const relative = text.replaceAll('\\', '/').replace(/^\.\//, '')
+  const relative = relativeForm(text)
   for (const [shown, root] of [
     [TOOL_OUTPUT_REL, toolOutput],
     [TERMINALS_REL, terminals],
@@ -50,6 +50,14 @@ export function resolveHostSidecarLocalPath(
     return isInside(root, path) ? path : null // the agent chose the rest, which may climb out
   }
   return null
+}
+
+const relativeForm = (path: string) => path.replaceAll('\\', '/').replace(/^\.\//, '')
+
+/** Whether a relative path leads into one of the two folders. Only the workspace has them, never a run's own copy of it. */
+export function isHostSidecarRef(path: unknown): boolean {
+  const relative = relativeForm(String(path ?? '').trim())
+  return [TOOL_OUTPUT_REL, TERMINALS_REL].some((shown) => relative === shown || relative.startsWith(`${shown}/`))
 }
 
 function isInside(parent: string, child: string): boolean {

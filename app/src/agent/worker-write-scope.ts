@@ -10,6 +10,7 @@ import {
   parseWorkspaceInput,
   stripWorktreeSuffix,
 } from '../workspace/target.ts'
+import { isHostSidecarRef } from './host-sidecar.ts'
 import type { ToolCallContext } from './tool-call.ts'
 import { type ToolArgs, textOf } from './tool-names.ts'
 
@@ -195,6 +196,10 @@ export function createCallPaths({ workspacePath, worktreePath, sessionId }: Tool
   }
 
   function resolveReadTarget(value: unknown): string | undefined {
+    if (scope && isHostSidecarRef(value)) {
+      const path = textOf(value).trim()
+      return scope.remote ? path : join(scope.mainRoot, path)
+    }
     const path = resolvePath(value)
     return path && scope ? scope.mapRead(path, existsSync) : path
   }
