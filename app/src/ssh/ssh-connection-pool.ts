@@ -99,7 +99,7 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
     if (!isFree(entry)) return false
     await entry.manager.disconnect().catch(() => {})
     if (entries.get(entry.key) !== entry) return false
-    if (!isFree(entry)) {
+    if (!isFree(entry) || isConnectedManager(entry.manager)) {
       log(`SSH pool keep ${entry.key} (acquired during evict)`)
       return false
     }
