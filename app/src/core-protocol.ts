@@ -331,23 +331,24 @@ export interface FoldedHit {
 
 export interface RequestSnapshotInput {
   sessionId: string
-  runId: string
-  round: number
+  runId: string | null
+  round: number | null
   source: string
-  model: string
+  model: string | null
   stream: boolean | number | null
   messagesJson: string
   messagesChars: number
   messageCount: number
   messagesHash: string
   truncated: boolean | number
-  systemHash: string
-  systemChars: number
-  systemText: string
-  toolsHash: string
-  toolsNames: string
-  toolsJson: string
-  estTokens: number
+  systemHash: string | null
+  systemChars: number | null
+  /** Null with a number of characters: too long to be stored. */
+  systemText: string | null
+  toolsHash: string | null
+  toolsNames: string | null
+  toolsJson: string | null
+  estTokens: number | null
   compacted: boolean | number | null
   tokensBefore: number | null
   tokensAfter: number | null

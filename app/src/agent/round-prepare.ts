@@ -1,0 +1,173 @@
+// What a request of a run really carries: the core asks before it sends, and the run's transcript stays as it is. Also
+// records what the core folded.
+import type { CoreBridge } from '../core-bridge.ts'
+import type { ChatMessage, CoreCalls, CoreToolSchema, FoldFact } from '../core-protocol.ts'
+import type { AbortSignalLike } from '../llm-reconnect-retry.ts'
+import { AGENT_LIMITS_DEFAULTS, getAgentLimits } from './agent-limits.ts'
+import { recordFoldTelemetry } from './compaction-agent.ts'
+import type { LoopCompactionHandler } from './compaction-loop.ts'
+import {
+  type CompletionCaps,
+  type ContextAudit,
+  foldOlderCompletionMessages,
+  trimMessagesToCharBudget,
+} from './completion-fold.ts'
+import type { LoopPhaseListener } from './loop-runner.ts'
+import { sanitizeChatBodyImagesForApi } from './outbound-images.ts'
+import type { RequestSnapshotWriter } from './request-snapshot.ts'
+import type { RunStallWatchdog } from './run-stall-watchdog.ts'
+
+const MIN_REQUEST_CHARS = 50_000
+
+type RoundPrepareParams = Parameters<CoreCalls['round.prepare']>[0]
+type RoundPrepareAnswer = ReturnType<CoreCalls['round.prepare']>
+export type RoundPrepareHandler = (params: RoundPrepareParams) => RoundPrepareAnswer | Promise<RoundPrepareAnswer>
+
+// ---- One registration for all runs of a core -----------------------------------------------------------------------
+
+type CallingBridge = Partial<Pick<CoreBridge, 'onCoreCall'>>
+
+/** The bridge takes one handler for a method, and its core serves every run of the process. */
+const roundPrepareRuns = new WeakMap<CallingBridge, { handlers: Map<string, RoundPrepareHandler>; off: () => void }>()
+
+export function attachRoundPrepare(
+  bridge: CallingBridge | null | undefined,
+  runId: string,
+  handler: RoundPrepareHandler,
+): () => void {
+  if (!bridge?.onCoreCall) return () => {}
+  let entry = roundPrepareRuns.get(bridge)
+  if (!entry) {
+    const handlers = new Map<string, RoundPrepareHandler>()
+    const off = bridge.onCoreCall('round.prepare', (params) => {
+      const handle = handlers.get(String(params.runId ?? ''))
+      return handle ? handle(params) : { messages: params.messages ?? null }
+    })
+    roundPrepareRuns.set(bridge, (entry = { handlers, off }))
+  }
+  const { handlers, off } = entry
+  handlers.set(runId, handler)
+  return () => {
+    if (!handlers.delete(runId) || handlers.size) return
+    off()
+    roundPrepareRuns.delete(bridge)
+  }
+}
+
+// ---- The messages of one request -----------------------------------------------------------------------------------
+
+/** The images that tools took for a run and that its model has not seen yet. */
+export interface VisionImageQueue {
+  takePendingVisionImages(runId: string): { source: string }[]
+  clearPendingVisionImages(runId: string): void
+  buildVisionMessage(images: { source: string }[]): ChatMessage | null | undefined
+}
+
+const VISION_PHASES = [
+  ['browser', 'browser_vision_injected'],
+  ['attachment', 'attachment_vision_injected'],
+  ['mcp', 'mcp_vision_injected'],
+] as const
+
+/** Guards against the length limits of endpoints. When history is compacted is for the core alone to say. */
+export function applyLlmMessageCharCap(
+  messages: ChatMessage[],
+  toolsChars: number,
+  userData: string | null | undefined,
+  contextTierId: string | undefined,
+): ChatMessage[] {
+  const limits = getAgentLimits(userData, contextTierId)
+  const maxChars = limits.llmRequestMaxChars || AGENT_LIMITS_DEFAULTS.llmRequestMaxChars
+  const caps: CompletionCaps = {
+    historyMaxChars: limits.completionHistoryMaxChars,
+    messageMaxChars: limits.completionMessageMaxChars,
+    lastUserMaxChars: limits.completionLastUserMaxChars,
+    turnRideMaxChars: limits.completionTurnRideMaxChars,
+    requestMaxChars: Math.max(MIN_REQUEST_CHARS, maxChars - toolsChars),
+    recentTurns: limits.completionRecentTurns,
+    foldedMaxChars: limits.completionFoldedMaxChars,
+    toolResultMaxChars: limits.toolResultMaxJson,
+  }
+  return trimMessagesToCharBudget(foldOlderCompletionMessages(messages, {}, caps), caps)
+}
+
+export interface RoundPreparationDeps {
+  runId: string
+  model: string
+  tools: CoreToolSchema[]
+  /** Length of the tool list as JSON. */
+  toolsChars: number
+  userData: string | null | undefined
+  contextTierId: string | undefined
+  acceptsImages: boolean
+  vision: VisionImageQueue | null | undefined
+  contextAudit: ContextAudit | null | undefined
+  signal: AbortSignalLike | null | undefined
+  watchdog: Pick<RunStallWatchdog, 'note'>
+  snapshots: Pick<RequestSnapshotWriter, 'enabled' | 'write'>
+  onPhase: LoopPhaseListener
+  /** The run's own count. */
+  currentRound: () => number
+}
+
+export function createRoundPreparation(deps: RoundPreparationDeps): RoundPrepareHandler {
+  const { runId, model, tools, toolsChars, userData, contextTierId, signal, snapshots, onPhase } = deps
+
+  function withVision(messages: ChatMessage[], round: number) {
+    const images = deps.acceptsImages ? (deps.vision?.takePendingVisionImages(runId) ?? []) : []
+    if (!images.length) return { messages, injected: 0 }
+    for (const [source, phase] of VISION_PHASES) {
+      const count = images.filter((image) => image.source === source).length
+      if (count) onPhase(phase, { runId, round, count })
+    }
+    const message = deps.vision?.buildVisionMessage(images)
+    return message ? { messages: [...messages, message], injected: images.length } : { messages, injected: 0 }
+  }
+
+  /** The order counts: repaired images have another length, and new ones must not be trimmed away. */
+  function prepareRequestMessages(given: ChatMessage[], round: number) {
+    const body = { messages: Array.isArray(given) ? [...given] : [] }
+    if (sanitizeChatBodyImagesForApi(body)) onPhase('llm_images_sanitized', { runId, round })
+    return withVision(applyLlmMessageCharCap(body.messages, toolsChars, userData, contextTierId), round)
+  }
+
+  function writeRequestSnapshot(messages: ChatMessage[], round: number): void {
+    if (!snapshots.enabled || signal?.aborted) return
+    const contextAudit = round === 0 ? deps.contextAudit : null
+    void snapshots.write({ body: { model, messages, tools }, runId, round, reason: 'initial', contextAudit })
+  }
+
+  return ({ round: givenRound, messages: given }) => {
+    const round = Number(givenRound ?? deps.currentRound())
+    const { messages, injected } = prepareRequestMessages(given, round)
+    deps.watchdog.note('llm_snapshot')
+    // The model call waits for this answer, so the copy for the store is made after it has gone out.
+    setImmediate(writeRequestSnapshot, messages, round)
+    return deps.acceptsImages ? { messages, visionInjected: injected } : { messages }
+  }
+}
+
+// ---- Folds ---------------------------------------------------------------------------------------------------------
+
+export interface FoldFactReport {
+  fact: FoldFact | null | undefined
+  compactMessages: Pick<LoopCompactionHandler, 'archiveFold'> | null | undefined
+  runId: string
+  round: number
+  onPhase: LoopPhaseListener
+  userData: string | null | undefined
+  sessionId: string | null | undefined
+}
+
+export async function handleFoldFact(report: FoldFactReport): Promise<void> {
+  const { fact, compactMessages, runId, round, onPhase, userData, sessionId } = report
+  if (!fact?.level) return
+  const { tokensBefore, tokensAfter, level, triggerSource } = fact
+  onPhase('compacted', { runId, round, tokensBefore, tokensAfter, level, triggerSource })
+  try {
+    recordFoldTelemetry(userData, fact, { force: false, sessionId })
+    await compactMessages?.archiveFold(fact)
+  } catch {
+    // The fold has happened, recorded or not.
+  }
+}
