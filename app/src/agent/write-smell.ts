@@ -164,9 +164,11 @@ export async function collectWriteSmellHints(input: WriteSmellInput): Promise<st
   if (!path) return []
 
   const tracker = trackerOf(runKey)
-  const siblings = readDirNames ? await siblingsOf(tracker, path, readDirNames) : null
+  const created = wasCreated(answer)
+  // Most writes change a file that was there: they don't need the listing.
+  const siblings = readDirNames && created !== false ? await siblingsOf(tracker, path, readDirNames) : null
   // No waiting from here on: parallel writes of the run share the tracker.
-  const hints = [familyHint(tracker, path, siblings, wasCreated(answer))]
+  const hints = [familyHint(tracker, path, siblings, created)]
   const text = writtenText(toolName, args)
   if (text) hints.push(swallowedHint(text), secretHint(text), ...constantHints(tracker, path, text))
   const found = hints.filter(Boolean)
