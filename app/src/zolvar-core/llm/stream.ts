@@ -142,8 +142,11 @@ export function createAnswerReader(onPiece: OnPiece) {
   return {
     /** True from the service's own end mark on. */
     push(bytes: Buffer): boolean {
-      if (!ended) pushText(decoder.write(bytes))
-      flushPieces()
+      try {
+        if (!ended) pushText(decoder.write(bytes))
+      } finally {
+        flushPieces() // text that came together with an error has come
+      }
       return ended
     },
 
