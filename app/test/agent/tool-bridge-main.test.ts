@@ -20,6 +20,8 @@ function slowGateway() {
   }
   return { calls, ...createMainToolBridge({ gateway }) }
 }
+/** Of a write that changed an existing file, so that nobody looks at its neighbours. */
+const WRITTEN = { ok: true, diff: { created: false } }
 const settle = () => new Promise((done) => setTimeout(done, 5))
 const write = (filePath: string) => ({ filePath, content: 'x' })
 
@@ -74,10 +76,10 @@ test('calls that change something wait for each other in one workspace, and not 
     join(ws, '.zolvar/worktrees/r1/c'),
     join(ws, '.zolvar/worktrees/r2/c'),
   ])
-  for (const { end } of calls) end({ ok: true })
+  for (const { end } of calls) end(WRITTEN)
   await settle()
   expect(calls.at(-1)?.params.filePath).toBe(join(ws, 'b'))
-  calls.at(-1)?.end({ ok: true })
+  calls.at(-1)?.end(WRITTEN)
   expect(await Promise.all([first, second, read, ...others])).toHaveLength(5)
 })
 
@@ -89,8 +91,8 @@ test('nothing of a stopped run acts any more', async () => {
   const waiting = executeAgentTool('fs_write_file', write('b'), ctx)
   await settle()
   abortRun('r1')
-  calls[0]?.end({ ok: true })
-  expect(await running).toEqual({ ok: true })
+  calls[0]?.end(WRITTEN)
+  expect(await running).toEqual(WRITTEN)
   expect(await waiting).toMatchObject({ ok: false, errorCode: 'ABORT_ERR' })
   expect(calls).toHaveLength(1)
 
@@ -127,7 +129,7 @@ test('each tool goes to whoever runs it, and a missing one is named', async () =
 test('a file write says what is odd about its result, beside the warnings that it had', async () => {
   const { calls, executeAgentTool } = slowGateway()
   const code = { filePath: 'src/a.ts', content: 'try {\n  run()\n} catch (e) {}\n' }
-  const writing = executeAgentTool('fs_write_file', code, { workspacePath: '/ws', sessionId: 's1' })
+  const writing = executeAgentTool('fs_write_file', code, { workspacePath: '/ws', sessionId: 'smell' })
   await settle()
   calls[0]?.end({ ok: true, warnings: ['first'] })
   await settle()
