@@ -16,6 +16,7 @@ import {
   normalizeRemotePath,
   parseWorkspaceInput,
   projectWorkspacePath,
+  type SshEndpoint,
   type SshTarget,
   stripWorktreeSuffix,
   targetFromDisk,
@@ -35,16 +36,10 @@ export interface GatewaySsh extends SshSession {
   disconnect(): Promise<unknown>
 }
 
-interface ConnectedEndpoint {
-  host: string
-  port: number
-  username: string
-}
-
 /** What the gateway uses of the pool that keeps one SSH session for each endpoint. */
 export interface GatewaySshPool {
   isConnected(target: WorkspaceTarget): boolean
-  findConnectedEndpoint(hint?: WorkspaceTarget): ConnectedEndpoint | null
+  findConnectedEndpoint(hint?: Partial<SshEndpoint>): SshEndpoint | null
   getLastConnectedManager(): SshSession | null
   getConnectedManager(target: WorkspaceTarget): SshSession | null
   getManagerForTarget(target: WorkspaceTarget): SshSession | null

@@ -1,17 +1,16 @@
-import { mkdirSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createCallScope } from '../../src/gateway/call-scope.ts'
-import { createCallWriteCheck, createSessionSandbox } from '../../src/gateway/call-write-check.ts'
+import { createCallWriteCheck } from '../../src/gateway/call-write-check.ts'
 import { LocalGateway } from '../../src/gateway/local-gateway.ts'
-import { assertAllowedPath } from '../../src/gateway/path-policy.ts'
 import { tempDir, tempHome } from '../fixtures/temp-dir.ts'
 
-/** Writes as a handler does. `asked` lists the places that the user was asked about. */
+/** `write` tells which places the user was asked about. */
 function createWriter({ mode = 'workspace-write', answer = async () => true } = {}) {
   const home = tempHome()
   const dir = tempDir()
-  for (const name of ['a', 'b', 'out', 'tmp']) mkdirSync(join(dir, name))
+  for (const name of ['a', 'b', 'out', 'else', 'tmp']) mkdirSync(join(dir, name))
   vi.stubEnv('TMPDIR', join(dir, 'tmp')) // the sandbox leaves the system's temporary folder open
   const asked: string[] = []
   const gateway = new LocalGateway({
@@ -27,15 +26,9 @@ function createWriter({ mode = 'workspace-write', answer = async () => true } = 
   gateway.setSessionWorkspaceContext('b', join(dir, 'b'))
 
   async function write(path: string, { sessionId = 'a', runWorkspaceRoot = '' } = {}) {
-    const context = gateway._handlerContext()
-    const scope = createCallScope(context)
-    const sandbox = createSessionSandbox(gateway.sandbox, context, scope)
-    const check = createCallWriteCheck({ roots: [], writable: context.writableRoots, sandbox, scope })
     asked.length = 0
-    await scope.runWithCallContext({ sessionId, runWorkspaceRoot }, async () => {
-      await check.assertSandboxWritable(join(dir, path), 'fs.write_file')
-      assertAllowedPath(join(dir, path), check.writeRootsForCall())
-    })
+    await gateway.invokeRpc('fs.write_file', { filePath: join(dir, path), data: path, sessionId, runWorkspaceRoot })
+    expect(readFileSync(join(dir, path), 'utf8')).toBe(path)
     return [...asked]
   }
   return { dir, gateway, write }
@@ -44,7 +37,7 @@ function createWriter({ mode = 'workspace-write', answer = async () => true } = 
 test('a write outside the workspace is asked about, wherever links lead', async () => {
   const { dir, gateway, write } = createWriter()
   symlinkSync('../out', join(dir, 'a/link'))
-  symlinkSync(join(dir, 'out/new/later'), join(dir, 'a/dangling'))
+  symlinkSync(join(dir, 'else/later'), join(dir, 'a/dangling'))
   symlinkSync('.', join(dir, 'a/self'))
   symlinkSync(join(dir, 'a'), join(dir, 'alias'))
 
@@ -56,7 +49,7 @@ test('a write outside the workspace is asked about, wherever links lead', async 
     ['out/deep/er/file', ['out/deep/er/file'], 'outside'],
     ['a/link/file', ['out/file'], 'a link that leads out'],
     ['a/link/other', [], 'the same place again'],
-    ['a/dangling', ['out/new/later'], 'a link whose destination is yet to be made'],
+    ['a/dangling', ['else/later'], 'a link whose destination is yet to be made'],
   ] as const)
     expect(await write(path), why).toEqual(asked)
 
