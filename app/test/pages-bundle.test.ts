@@ -32,6 +32,7 @@ const PAGE_MODULES = [
   'agent/catalog/worktree-tool.ts',
   'agent/completion-fold.ts',
   'agent/computer-args.ts',
+  'agent/context-signals.ts',
   'agent/context-tier.ts',
   'agent/llm-channel.ts',
   'agent/llm-request.ts',
