@@ -2,6 +2,7 @@
 import { posix } from 'node:path'
 import { remoteAllowedRoots, resolveRemotePath, shellQuoteSingle } from '../ssh/remote-path.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
+import { comparePaths, matchesEveryPath } from './file-walk.ts'
 import {
   collectHits,
   type GlobOptions,
@@ -97,6 +98,7 @@ export function createRemoteSearch({ isSshConnectedForCall, requireSshForCall }:
     const { program, code, stdout, stderr } = result
     const source = program === 'rg' ? 'remote_rg' : 'remote_grep'
     const matches = countOnly ? [] : parseClassicGrepLines(stdout, limit, context)
+    matches.sort((a, b) => comparePaths(a.path, b.path)) // the program searches several files at a time
     const counts = countOnly ? [...stdout.matchAll(/:(\d+)[^\S\n]*$/gm)].map(([, number]) => Number(number)) : []
     // A login shell may print lines of its own, so it is what was found that counts.
     if (matches.length + counts.length === 0 && ((code ?? 2) > 1 || COMMAND_ERROR.test(stderr))) {
@@ -116,7 +118,7 @@ export function createRemoteSearch({ isSshConnectedForCall, requireSshForCall }:
     if (!isSshConnectedForCall()) return null
     const limit = bounded(options.maxResults, 80, 1, 400)
     const timeoutMs = bounded(options.timeoutMs, 60_000, 3000, 60_000)
-    const words = [`--glob=${shellQuoteSingle(options.pattern)}`, ...excludeGlobs(['node_modules', '.git'])]
+    const words = [...globWords(options.pattern), ...excludeGlobs(['node_modules', '.git'])]
     const command = `rg --files --no-config ${words.join(' ')} 2>/dev/null | head -n ${limit}${EXIT_OF_SEARCH}`
     const result = await requireSshForCall()
       .exec(command, workspace, timeoutMs)
@@ -128,6 +130,7 @@ export function createRemoteSearch({ isSshConnectedForCall, requireSshForCall }:
       .map((line) => line.trim())
       .filter(Boolean)
       .slice(0, limit)
+      .sort(comparePaths)
     return { ok: true, files, truncated: files.length >= limit, source: 'remote_rg' }
   }
 
@@ -142,7 +145,14 @@ interface AnswerShape {
   countOnly: boolean
 }
 
-const excludeGlobs = (names: readonly string[]) => names.map((name) => `--glob=${shellQuoteSingle(`!${name}/**`)}`)
+/** To ripgrep a glob overrides the ignore rules. One that matches everything would bring back all that they hide. */
+const globWords = (glob: string | undefined) =>
+  glob && !matchesEveryPath(glob) ? [`--glob=${shellQuoteSingle(glob)}`] : []
+/** Hidden files are searched, hidden folders are not: as on this machine. */
+const excludeGlobs = (names: readonly string[]) => [
+  '--hidden',
+  ...['.*/', ...names.map((name) => `${name}/**`)].map((glob) => `--glob=${shellQuoteSingle(`!${glob}`)}`),
+]
 const EXCLUDED = ['node_modules', '.git', 'dist', 'target']
 
 function rgWords(options: GrepOptions, { context, countOnly }: AnswerShape, target: string): string[] {
@@ -151,7 +161,7 @@ function rgWords(options: GrepOptions, { context, countOnly }: AnswerShape, targ
     '--no-config --no-heading --no-column --line-number --color=never --max-filesize 1M --with-filename',
     ...(options.regex === true ? [] : ['-F']),
     ...(options.caseInsensitive === true ? ['-i'] : []),
-    ...(options.glob ? [`--glob=${shellQuoteSingle(options.glob)}`] : []),
+    ...globWords(options.glob),
     ...excludeGlobs(EXCLUDED), // after the caller's own: the last one that matches a file decides
     ...(type ? [`--type=${shellQuoteSingle(type)}`] : []),
     ...(options.multiline === true ? ['-U --multiline-dotall'] : []),
@@ -168,12 +178,14 @@ function grepWords(
 ): string[] {
   const type = typeOf(options)
   const extensions = Object.hasOwn(TYPE_EXT, type) ? TYPE_EXT[type]! : []
+  // To grep this is also about the folder that it is given, and `../x` begins with a dot.
+  const hidden = target === shellQuoteSingle('.') ? ['.?*'] : []
   const includes = [...(include ? [include] : []), ...extensions.map((extension) => `*${extension}`)]
   return [
     '-RIn --with-filename',
     ...(options.regex === undefined ? [] : [options.regex === true ? '-E' : '-F']),
     ...(options.caseInsensitive === true ? ['-i'] : []),
-    ...EXCLUDED.map((name) => `--exclude-dir=${shellQuoteSingle(name)}`),
+    ...[...hidden, ...EXCLUDED].map((name) => `--exclude-dir=${shellQuoteSingle(name)}`),
     ...includes.map((pattern) => `--include=${shellQuoteSingle(pattern)}`),
     ...(countOnly ? ['-c'] : ['--null', `-m ${limit}`, ...contextWords(context)]),
     ...['--', shellQuoteSingle(options.pattern), target],

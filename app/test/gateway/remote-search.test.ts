@@ -26,6 +26,8 @@ const files = {
   'src/2024-01-15-notes.md': 'one\nhit a.b(\ntwo\n',
   'src/deep/a.ts': 'hit axb(\nhit\n',
   'node_modules/x/a.ts': 'hit\n',
+  '.env': 'secret\n',
+  '.github/x.yml': 'secret\n',
 }
 
 test.each([true, false])('a search answers alike with and without ripgrep: %s', async (ripgrep) => {
@@ -46,6 +48,8 @@ test.each([true, false])('a search answers alike with and without ripgrep: %s', 
   expect(await search({ path: 'src/deep/a.ts', count: true })).toBe(2)
   expect(await search({ count: true })).toBe(3)
   expect(await search({ glob: 'src/deep/*.ts' })).toEqual(all.slice(1))
+  expect(await search({ pattern: 'secret' }), 'hidden files, but no hidden folders').toEqual(['.env:1'])
+  expect(await search({ pattern: 'secret', path: '.github' }), 'unless one is named').toEqual(['.github/x.yml:1'])
   expect(await search({ pattern: 'absent' })).toEqual([])
   expect(await search({ maxResults: -1 })).toHaveLength(1)
 
