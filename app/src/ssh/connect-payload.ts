@@ -2,7 +2,7 @@
 // the connect form, the agent's tool and the automatic reconnect.
 import type { SshEndpoint } from '../workspace/target.ts'
 import { detectAgentSocket, type SshAuthMethod, type SshJumpHop } from './ssh-auth.ts'
-import { parseProxyJump, resolveHostConfig, type SshConfigBlock, type SshHostConfig } from './ssh-config.ts'
+import { expandHome, parseProxyJump, resolveHostConfig, type SshConfigBlock, type SshHostConfig } from './ssh-config.ts'
 import type { SshCredentialsStore, SshSavedSecrets } from './ssh-logins.ts'
 
 export interface SshConnectIntent {
@@ -89,7 +89,7 @@ export function resolveConnectPayload(
   const socket = textOf(agentSocket ?? detectAgentSocket())
   const typedPassword = secretOf(wish.password)
   const password = typedPassword || secretOf(saved?.password)
-  const privateKeyPath = textOf(wish.privateKeyPath) || savedKeyPath || textOf(identityFiles[0])
+  const privateKeyPath = expandHome(textOf(wish.privateKeyPath)) || savedKeyPath || textOf(identityFiles[0])
   const passphrase = secretOf(wish.passphrase) || secretOf(saved?.passphrase)
 
   const methods = chooseMethods(textOf(wish.authType), {

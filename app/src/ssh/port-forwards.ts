@@ -127,11 +127,15 @@ export async function createSshTunnel(
       alive = false
       unsubscribe()
     })
-    listener.on('error', (error) => {
+    const fail = (error: Error) => {
       unsubscribe()
       reject(error)
+    }
+    listener.on('error', fail)
+    listener.listen(localPort, localHost, () => {
+      listener.off('error', fail).on('error', () => {}) // a connection could not be taken; the next one may
+      resolve(listener)
     })
-    listener.listen(localPort, localHost, () => resolve(listener))
   })
 }
 

@@ -154,13 +154,13 @@ export function resolveHostConfig(blocks: readonly SshConfigBlock[], alias: stri
     hostName: firstOf('hostname') || (matching.length > 0 ? name : ''),
     user: firstOf('user'),
     port: port ?? 0,
-    identityFiles: valuesOf('identityfile').map((path) => expandHome(path, homedir())),
+    identityFiles: valuesOf('identityfile').map((path) => expandHome(path)),
     proxyJump: firstOf('proxyjump'),
     proxyCommand: firstOf('proxycommand'),
   }
 }
 
-function expandHome(path: string, home: string): string {
+export function expandHome(path: string, home = homedir()): string {
   if (path === '~') return home
   return /^~[/\\]/.test(path) ? join(home, path.slice(2)) : path
 }

@@ -76,7 +76,7 @@ export async function openLink(spec: EndpointSettings, { transport, verifyHost, 
           return
         }
         reject(error)
-        link.transport.destroy()
+        dropLink(link)
       })
       client.connect({
         sock: link.transport,
@@ -90,7 +90,7 @@ export async function openLink(spec: EndpointSettings, { transport, verifyHost, 
     })
     return link
   } catch (error) {
-    link.transport.destroy()
+    dropLink(link)
     if (signal.aborted) throw signal.reason
     throw refusal ?? normalizeConnectError(withAuthHint(error as Error, state, plan), handshaken)
   }
@@ -147,15 +147,23 @@ export async function forwardSocket({ client }: SshLink, host: string, port: num
 }
 
 /** Asks the other side to close, and doesn't wait long for it. */
-export async function closeLink({ client, transport, closed }: SshLink): Promise<void> {
-  if (!closed) {
+export async function closeLink(link: SshLink): Promise<void> {
+  if (!link.closed) {
     try {
-      const whenClosed = new Promise<void>((resolve) => client.once('close', resolve))
-      client.end()
+      const whenClosed = new Promise<void>((resolve) => link.client.once('close', resolve))
+      link.client.end()
       await withTimeout(whenClosed, CLOSE_WAIT_MS, { mode: 'null' })
     } catch {
       // It is dropped all the same.
     }
   }
-  transport.destroy()
+  dropLink(link)
+}
+
+export function dropLink({ transport }: SshLink) {
+  try {
+    transport.destroy()
+  } catch {
+    // A channel through a jump host that has gone before it.
+  }
 }

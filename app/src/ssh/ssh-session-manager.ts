@@ -4,7 +4,7 @@ import type { Client, SFTPWrapper } from 'ssh2'
 import { createHostKeyCheck } from './host-keys.ts'
 import { type EndpointSettings, hopSpec, type SshAuthMethod, type SshJumpHop } from './ssh-auth.ts'
 import { createSshCommands } from './ssh-exec.ts'
-import { closeLink, forwardSocket, linkStep, openLink, type SshLink } from './ssh-link.ts'
+import { closeLink, dropLink, forwardSocket, linkStep, openLink, type SshLink } from './ssh-link.ts'
 import { createSftpOperations } from './ssh-sftp.ts'
 
 export type { SshExecResult } from './ssh-exec.ts'
@@ -181,7 +181,7 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
     const own = { client: link.client, sftp, identity, links }
     current = own
     // A session without its file channel is of no use to anybody, and would never get a new one.
-    sftp.on('close', () => link.transport.destroy())
+    sftp.on('close', () => dropLink(link))
     link.client.on('close', () => {
       if (current !== own) return // it was closed on request
       current = null

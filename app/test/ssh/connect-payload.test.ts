@@ -1,3 +1,5 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import {
   type ConnectPayloadDeps,
@@ -81,6 +83,7 @@ for (const [why, intent, deps, expected] of [
     { methods: ['agent'], password: '' },
   ],
   ['a broken store has no logins', { ...web, useSaved: true }, { credentialsStore: broken }, { username: 'deploy' }],
+  ['a key in the home folder', { ...web, privateKeyPath: '~/k' }, {}, { privateKeyPath: join(homedir(), 'k') }],
   ['an agent asked for but missing', { ...web, authType: 'agent' }, { agentSocket: '' }, { methods: ['agent'] }],
   ['no password, but an agent', { ...web, authType: 'password' }, {}, { methods: ['agent'] }],
   [
