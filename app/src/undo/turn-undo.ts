@@ -382,6 +382,11 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     return { ok: true }
   }
 
+  /** Before the program ends: a turn can then be taken back after the next start. */
+  async function flush() {
+    await store?.flush()
+  }
+
   return {
     beginTurn,
     captureWrite,
@@ -391,6 +396,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     capturePlanApplyPaths,
     finalizeTurn,
     clearSession,
+    flush,
     getRecord,
     ...createTurnRollback({ currentState, saveNow }),
   }

@@ -1,5 +1,5 @@
 // The undo records of each session on disk: one small metadata file, and each content once in a file named by its hash.
-import { createHash, randomBytes } from 'node:crypto'
+import { createHash } from 'node:crypto'
 import { readFileSync, type Stats, statSync } from 'node:fs'
 import { mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -50,6 +50,7 @@ interface SessionWrites {
   queued: number
   deletions: number
   timer?: NodeJS.Timeout
+  saveLater?: () => void
   /** Of the contents in the newest metadata, so that none is hashed twice. */
   refs: Map<string, string>
   /** Of the metadata file as this process knows it. */
@@ -115,6 +116,7 @@ export function createTurnUndoStore(userDataPath: string) {
     const id = sessionId.trim()
     if (!id) return false
     const writes = writesOf(id)
+    forgetTimer(writes)
     await enqueue(writes, () => save(id, writes, state))
     return true
   }
@@ -141,19 +143,30 @@ export function createTurnUndoStore(userDataPath: string) {
     const id = sessionId.trim()
     if (!id) return
     const writes = writesOf(id)
-    clearTimeout(writes.timer)
-    writes.timer = setTimeout(() => {
-      writes.timer = undefined
+    forgetTimer(writes)
+    writes.saveLater = () => {
       writeSessionNow(id, state).catch(() => {}) // the next save writes everything again
-    }, SAVE_DEBOUNCE_MS)
+    }
+    writes.timer = setTimeout(writes.saveLater, SAVE_DEBOUNCE_MS)
+  }
+
+  function forgetTimer(writes: SessionWrites) {
+    clearTimeout(writes.timer)
+    writes.timer = undefined
+    writes.saveLater = undefined
+  }
+
+  /** When everything is on disk. */
+  async function flush() {
+    for (const writes of sessions.values()) writes.saveLater?.()
+    await Promise.all([...sessions.values()].map((writes) => writes.queue))
   }
 
   async function deleteSession(sessionId: string) {
     const id = sessionId.trim()
     if (!id) return
     const writes = writesOf(id)
-    clearTimeout(writes.timer)
-    writes.timer = undefined
+    forgetTimer(writes)
     writes.deletions++
     try {
       // In the queue, so that the files of a session that begins anew are not taken for the old ones.
@@ -168,7 +181,7 @@ export function createTurnUndoStore(userDataPath: string) {
     }
   }
 
-  return { loadSessionSync, isChangedElsewhere, writeSessionNow, scheduleSave, deleteSession }
+  return { loadSessionSync, isChangedElsewhere, writeSessionNow, scheduleSave, flush, deleteSession }
 }
 
 const fileNameOf = (id: string) => id.replace(/[^A-Za-z0-9._-]+/g, '_').slice(0, NAME_MAX_CHARS)
@@ -179,7 +192,7 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
 
 /** Answers the version of the new file. */
 async function replaceFile(path: string, text: string): Promise<string> {
-  const temporary = `${path}.${process.pid}.${Date.now()}.${randomBytes(3).toString('hex')}.tmp`
+  const temporary = `${path}.${process.pid}.${Date.now()}.tmp`
   try {
     await writeFile(temporary, text)
     const version = versionOf(await stat(temporary))
