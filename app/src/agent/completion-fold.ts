@@ -173,10 +173,15 @@ function clip(text: string, maxChars: number) {
   return text.length <= maxChars ? text : `${text.slice(0, maxChars - 1).toWellFormed()}…`
 }
 
+const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
+
 function snippetOf(message: ChatMessage | null, maxChars: number) {
   const calls = toolCallsText(message)
   const text = messageContentText(message?.content) + (calls && `\n${calls}`)
-  return `[${message?.role || '?'}] ${clip(text.replace(/\s+/g, ' ').trim(), maxChars)}`
+  // Runs over the whole history at every request, and the beginning of a message nearly always fills its snippet.
+  let line = oneLine(text.slice(0, 4 * maxChars))
+  if (line.length <= maxChars) line = oneLine(text)
+  return `[${message?.role || '?'}] ${clip(line, maxChars)}`
 }
 
 /** Replaces the older history by one user message; the very input list when there is nothing to fold. */
