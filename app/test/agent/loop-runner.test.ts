@@ -27,14 +27,22 @@ async function startTurn(script: ModelScript) {
   onTestFinished(service.close)
   const phases: { [P in LoopPhase]: [phase: P, data: LoopPhases[P]] }[LoopPhase][] = []
   const log: string[] = []
+  /** Phases, and the line that ends the run. */
+  const steps: string[] = []
   const run = ({ startParams, ...more }: Partial<AgentLoopOptions> = {}) =>
     runRustAgentLoop({
       coreBridge: core.bridge,
       llm: { baseUrl: service.baseUrl, apiKey: 'key' },
       startParams: { model: 'm', messages: [user('go')], maxToolCalls: 20, maxRounds: 20, ...startParams },
       delegateTool: async (name) => `${name} ok`,
-      onPhase: (...event) => void phases.push(event),
-      log: (line) => void log.push(line),
+      onPhase(...event) {
+        phases.push(event)
+        steps.push(event[0])
+      },
+      log(line) {
+        log.push(line)
+        if (line.includes('run.end')) steps.push('run.end')
+      },
       ...more,
     })
   return {
@@ -42,7 +50,8 @@ async function startTurn(script: ModelScript) {
     phases,
     log,
     run,
-    names: () => phases.map(([phase]) => phase),
+    /** Without repeats: how many pieces a text comes in is up to the network. */
+    steps: () => steps.filter((step, i) => step !== steps[i - 1]),
     dataOf: <P extends LoopPhase>(phase: P) =>
       phases.filter((event) => event[0] === phase).map((event) => event[1] as LoopPhases[P]),
     endOfLog: () => log.findLast((line) => line.includes('run.end')),
@@ -76,9 +85,9 @@ test('a run reports its rounds in order, gives the tools’ results back, and le
 
   expect(result).toMatchObject({ phase: 'done', content: '好了', hitRoundLimit: false })
   expect(result.messages?.at(-1)).toMatchObject({ role: 'assistant', content: '好了' })
-  expect(turn.names().filter((name, i, all) => name !== all[i - 1])).toEqual([
+  expect(turn.steps()).toEqual([
     ...['start', 'llm_request', 'llm_delta', 'llm_response', 'delegate_start', 'delegate_parallel'],
-    ...['delegate_result', 'llm_request', 'llm_delta', 'llm_response', 'done'],
+    ...['delegate_result', 'llm_request', 'llm_delta', 'llm_response', 'done', 'run.end'],
   ])
   const { runId } = result
   expect(turn.dataOf('llm_delta').findLast(({ round }) => round === 0)).toEqual({
@@ -152,7 +161,7 @@ test('a stop ends the open model call at once, and the session can go on', async
   stop.abort(Object.assign(new Error('RUN_SUPERSEDED by turn-2'), { code: 'RUN_SUPERSEDED' }))
   await expect(running).rejects.toMatchObject({ name: 'AbortError', message: '已停止' })
   await request.hungUp
-  expect(turn.names().at(-1)).toMatch(/^llm_(request|delta)$/)
+  expect(turn.steps().at(-2)).toMatch(/^llm_(request|delta)$/)
   expect(turn.endOfLog()).toMatch(/reason=superseded .* supersededBy=RUN_SUPERSEDED by turn-2$/)
   expect(await turn.run()).toMatchObject({ content: 'next' })
 })
@@ -176,7 +185,7 @@ test('a run that is cancelled in the core ends as stopped', async () => {
   const { runId } = turn.dataOf('start')[0]!
   await core.bridge.invoke('agent.run.cancel', { runId })
   await expect(running).rejects.toMatchObject({ name: 'AbortError' })
-  expect(turn.names()).not.toContain('loop_failed')
+  expect(turn.steps()).toEqual(['start', 'llm_request', 'run.end'])
 })
 
 // ---- Failures ------------------------------------------------------------------------------------------------------
@@ -272,7 +281,7 @@ test('a fold of the core is shown and archived', async () => {
   expect(fold).toMatchObject({ round: 0, level: 2, triggerSource: 'estimate' })
   expect(fold!.tokensAfter).toBeLessThan(fold!.tokensBefore / 2)
   expect(archived).toMatchObject([{ level: 2, foldedTexts: 1 }])
-  expect(turn.names().indexOf('compacted')).toBe(turn.names().indexOf('llm_response') - 1)
+  expect(turn.steps().slice(-4)).toEqual(['compacted', 'llm_response', 'done', 'run.end'])
 })
 
 test('a model that only thinks still answers, and after tools its answer is written from what they did', async () => {
@@ -288,11 +297,7 @@ test('a model that only thinks still answers, and after tools its answer is writ
   const result = await turn.run({ startParams: { model }, turnEndSynthesis: true })
   expect(result.content).toBe('没有问题')
   expect(turn.service.requests[2]!.headers.authorization).toBe('Bearer key')
-  expect(turn.names().slice(-5)).toEqual([
-    'done',
-    'synthesis_start',
-    ...Array(2).fill('synthesis_delta'),
-    'synthesis_done',
-  ])
+  // The run is over, for whoever asks whether the machine is busy, before its answer is written.
+  expect(turn.steps().slice(-5)).toEqual(['done', 'synthesis_start', 'run.end', 'synthesis_delta', 'synthesis_done'])
   expect(result.trace!.at(-1)).toMatchObject({ phase: '汇总', thought: '已完成' })
 })

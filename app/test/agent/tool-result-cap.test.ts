@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import { capDelegateResults, capToolResultValue, type TruncatedToolResult } from '../../src/agent/tool-result-cap.ts'
+
+/** An object whose JSON has exactly so many characters. */
+const objectOf = (chars: number) => ({ text: 'x'.repeat(chars - '{"text":""}'.length) })
+const circular: Record<string, unknown> = { name: 'loop' }
+circular.self = circular
+
+test.each([
+  [14_000, 10_000, 4000],
+  [4000, 2800, 1200],
+  [30_000, 26_000, 4000],
+  [9999.7, 7000, 2999],
+  [0, 10_000, 4000],
+  ['many', 10_000, 4000],
+])('a record above a cap of %s keeps %s characters of its beginning and %s of its end', (cap, head, tail) => {
+  const fitting = objectOf(head + tail)
+  expect(capToolResultValue(fitting, cap)).toBe(fitting)
+  const cut = capToolResultValue(objectOf(head + tail + 1), cap) as TruncatedToolResult
+  expect([cut.preview.length, cut.previewTail.length, cut.originalChars]).toEqual([head, tail, head + tail + 1])
+  expect(cut.preview.startsWith('{"text"') && cut.previewTail.endsWith('x"}')).toBe(true)
+})
+
+test('texts, numbers, nothing, and what JSON can’t hold', () => {
+  expect(capToolResultValue('字'.repeat(20), 10)).toBe(`${'字'.repeat(10)}\n…（工具结果已截断，原文 20 字符）`)
+  expect([42, true, null].map((value) => capToolResultValue(value))).toEqual(['42', 'true', null])
+  expect(capToolResultValue(circular)).toMatchObject({ truncated: true, preview: expect.stringContaining('loop') })
+})
+
+test('rows keep their order, and a call that raised passes whole', () => {
+  const raised = { id: 'b', result: { long: 'x'.repeat(50) }, error: 'bad' }
+  const rows = [{ id: 'a', result: { long: 'x'.repeat(50) } }, raised]
+  const capped = capDelegateResults(rows, 20)
+  expect(capped[0]).toMatchObject({ id: 'a', result: { truncated: true } })
+  expect(capped[1]).toBe(raised)
+  expect(rows[0]!.result.long).toHaveLength(50)
+  expect(capDelegateResults(null, 20)).toEqual([])
+})
