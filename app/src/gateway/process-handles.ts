@@ -456,15 +456,15 @@ export async function killProcessHandle(query: HandleQuery = {}) {
 
 const failure = (errorCode: string, error: string): HandleFailure => ({ ok: false, errorCode, error })
 
-/** Stops the shell commands of one session, or of all when none is named. It doesn't wait for their end. */
-export function killActiveShellChildren({ sessionId }: { sessionId?: string | null } = {}): void {
+/** Stops the shell commands of one session, or of all when none is named. Completes when they have ended. */
+export async function killActiveShellChildren({ sessionId }: { sessionId?: string | null } = {}): Promise<void> {
   const session = textOf(sessionId)
-  for (const child of [...activeShellChildren]) {
-    if (session && child.__zolvarSessionId !== session) continue
+  const children = [...activeShellChildren].filter((child) => !session || child.__zolvarSessionId === session)
+  for (const child of children) {
     child.__zolvarStopKill = true
-    void terminateTree(child.pid, child)
     activeShellChildren.delete(child)
   }
+  await Promise.all(children.map((child) => terminateTree(child.pid, child)))
 }
 
 /**

@@ -1,0 +1,256 @@
+// The commands that work with the booted services: one turn, a chat in the terminal, a service that stays up, a self-test.
+import { once } from 'node:events'
+import { createInterface } from 'node:readline'
+import { bootHeadless, type HeadlessBoot } from './boot.ts'
+import type { CliOptions } from './cli-args.ts'
+import type { HeadlessLogger } from './log.ts'
+import { stdout } from './output.ts'
+
+export const EXIT_OK = 0
+export const EXIT_FAILED = 2
+/** The surroundings or the settings are incomplete. */
+export const EXIT_CONFIG = 3
+
+const SESSION_TITLE = '无界面终端'
+const RUN_TITLE_CHARS = 40
+/** Their text reaches the output as increments. */
+const DELTA_PHASES: ReadonlySet<string> = new Set(['llm_delta', 'synthesis_delta'])
+
+type Gateway = Pick<HeadlessBoot['gateway'], 'invokeRpc'>
+
+// ---- What the commands share -----------------------------------------------------------------------------------------
+
+export async function ensureSession(
+  gateway: Gateway,
+  { sessionId, workspacePath, title }: { sessionId?: string; workspacePath?: string; title?: string },
+): Promise<string> {
+  const wanted = sessionId?.trim()
+  if (wanted) {
+    const row = (await gateway.invokeRpc('memory.session_get', { sessionId: wanted })) as { id?: string } | null
+    if (!row?.id) throw Object.assign(new Error(`会话不存在：${wanted}`), { code: 'SESSION_NOT_FOUND' })
+    return row.id
+  }
+  const fields = { title: title || SESSION_TITLE, workspacePath: workspacePath || null }
+  const created = (await gateway.invokeRpc('memory.session_create', fields)) as { id?: string } | null
+  if (!created?.id) throw new Error('创建会话失败')
+  return created.id
+}
+
+/** Turns the text so far of each model round into increments. */
+export function createTerminalSink(
+  stream?: { write(text: string): unknown } | null,
+  onDelta?: ((text: string) => void) | null,
+) {
+  let last = ''
+  return {
+    push(value: unknown) {
+      const text = String(value ?? '')
+      if (!text) return
+      const increment = text.startsWith(last) ? text.slice(last.length) : `\n${text}`
+      last = text
+      if (!increment) return
+      onDelta?.(increment)
+      stream?.write(increment)
+    },
+    reset() {
+      last = ''
+    },
+    /** Shows the final text when no increment has brought it: one that was put together after the last round. */
+    complete(text: string) {
+      if (text.trim() !== last.trim()) this.push(text)
+    },
+  }
+}
+
+const PHASE_FIELDS = ['runId', 'round', 'model', 'name', 'ok', 'error', 'errorCode', 'status'] as const
+
+/** Some phases carry the whole prompt or all messages; a script needs none of that. */
+export function leanPhaseData(data: unknown): Record<string, unknown> {
+  if (typeof data !== 'object' || data === null) return {}
+  const { toolCalls, tools, ...fields } = data as Record<string, unknown>
+  const lean: Record<string, unknown> = {}
+  for (const field of PHASE_FIELDS) if (fields[field] !== undefined) lean[field] = fields[field]
+  if (Array.isArray(toolCalls)) lean['toolCalls'] = toolCalls.length
+  else if (typeof toolCalls === 'number') lean['toolCalls'] = toolCalls
+  if (Array.isArray(tools)) lean['toolCount'] = tools.length
+  return lean
+}
+
+type Turns = typeof import('../agent/main-turn.ts')
+type Body = (boot: HeadlessBoot, turns: Turns, signal: AbortSignal) => Promise<number>
+
+const ENDING_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
+
+/**
+ * Boots, runs the body and stops, whatever happens. A signal first ends the turn and its commands, which the system would
+ * leave running, and then the process in the system's usual way.
+ */
+async function withServices(opts: CliOptions, log: HeadlessLogger, body: Body): Promise<number> {
+  // The boot comes first: it starts the core, which needs its time.
+  const [boot, turns] = await Promise.all([bootHeadless({ ...opts, log }), import('../agent/main-turn.ts')])
+  const ending = new AbortController()
+  const end = (signal: NodeJS.Signals) => ending.abort(signal)
+  for (const signal of ENDING_SIGNALS) process.once(signal, end)
+  try {
+    return await body(boot, turns, ending.signal)
+  } finally {
+    await boot.stop()
+    for (const signal of ENDING_SIGNALS) process.off(signal, end)
+    if (ending.signal.aborted) process.kill(process.pid, ending.signal.reason)
+  }
+}
+
+function turnOf(boot: HeadlessBoot, { model, route }: CliOptions, sessionId: string, text: string) {
+  const { userData, gateway, coreBridge, compactionAgent, workspacePath } = boot
+  const services = { userData, gateway, coreBridge, compactionAgent, toolBridge: boot.createToolBridge() }
+  return {
+    ...services,
+    sessionId,
+    workspacePath,
+    userText: text,
+    ledgerText: text,
+    runSource: 'headless',
+    model,
+    route,
+  }
+}
+
+const writeEvent = (event: object) => void stdout.write(`${JSON.stringify(event)}\n`)
+
+// ---- run -------------------------------------------------------------------------------------------------------------
+
+function run(opts: CliOptions, log: HeadlessLogger): Promise<number> {
+  const { text, json, sessionId: wanted } = opts
+  return withServices(opts, log, async (boot, { resolveTurnModel, runMainTurn }, signal) => {
+    resolveTurnModel({ userData: boot.userData, route: opts.route, model: opts.model }) // before a session is created
+    const title = text.slice(0, RUN_TITLE_CHARS)
+    const sessionId = await ensureSession(boot.gateway, { sessionId: wanted, workspacePath: boot.workspacePath, title })
+    const sink = json
+      ? createTerminalSink(null, (delta) => writeEvent({ type: 'delta', text: delta }))
+      : createTerminalSink(stdout)
+    const { runId, aborted, content } = await runMainTurn({
+      ...turnOf(boot, opts, sessionId, text),
+      signal,
+      sink,
+      ...(json && {
+        onPhase(phase, data) {
+          if (!DELTA_PHASES.has(phase)) writeEvent({ type: 'phase', phase, data: leanPhaseData(data) })
+        },
+      }),
+    })
+    if (json) writeEvent({ type: 'done', sessionId, runId, aborted, content })
+    else {
+      if (!aborted) sink.complete(content)
+      stdout.write('\n')
+    }
+    return aborted ? EXIT_FAILED : EXIT_OK
+  })
+}
+
+// ---- repl ------------------------------------------------------------------------------------------------------------
+
+function repl(opts: CliOptions, log: HeadlessLogger): Promise<number> {
+  return withServices(opts, log, async (boot, { resolveTurnModel, runMainTurn }, signal) => {
+    const { gateway, workspacePath } = boot
+    const reader = createInterface({ input: process.stdin, output: stdout, prompt: '\n› ' })
+    const lines = reader[Symbol.asyncIterator]() // made now, or the lines that come before the loop are lost
+    let turn: AbortController | null = null
+    let leaving = false
+
+    function leave() {
+      leaving = true
+      reader.close()
+    }
+    // The reader owns the terminal: an interrupt that nobody handles here would only pause the input.
+    reader.on('SIGINT', () => {
+      if (!turn || turn.signal.aborted) return leave()
+      turn.abort()
+      process.stderr.write('\n（正在中止本轮…再按一次 Ctrl-C 直接退出）\n')
+    })
+    signal.addEventListener('abort', () => {
+      turn?.abort()
+      leave()
+    })
+
+    async function play(sessionId: string, text: string) {
+      turn = new AbortController()
+      const sink = createTerminalSink(stdout)
+      try {
+        const { aborted, content } = await runMainTurn({
+          ...turnOf(boot, opts, sessionId, text),
+          signal: turn.signal,
+          abortedNote: '（任务已由用户中止）',
+          sink,
+        })
+        if (!aborted) sink.complete(content)
+        else await boot.stopCommands(sessionId)
+      } catch (error) {
+        const { userSafe, message } = error as { userSafe?: boolean; message: string }
+        process.stderr.write(`\n${userSafe ? message : '执行失败，请查看日志'}\n`)
+        if (!userSafe) log.error(stackOf(error))
+      } finally {
+        turn = null
+      }
+    }
+
+    try {
+      resolveTurnModel({ userData: boot.userData, route: opts.route, model: opts.model })
+      let sessionId = await ensureSession(gateway, { sessionId: opts.sessionId, workspacePath })
+      log.info(`会话：${sessionId}（/exit 退出；跑动中 Ctrl-C 中止本轮，空闲时 Ctrl-C 退出）`)
+      reader.prompt()
+      for await (const line of lines) {
+        const text = line.trim()
+        if (leaving || text === '/exit' || text === '/quit') break
+        if (text === '/new') {
+          sessionId = await ensureSession(gateway, { workspacePath })
+          log.info(`新会话：${sessionId}`)
+        } else if (text) await play(sessionId, text)
+        if (leaving) break
+        reader.prompt()
+      }
+      return EXIT_OK
+    } finally {
+      reader.close()
+    }
+  })
+}
+
+// ---- serve -----------------------------------------------------------------------------------------------------------
+
+async function serve(opts: CliOptions, log: HeadlessLogger): Promise<number> {
+  const missing = [opts.web && '--web（浏览器界面）', opts.plans && '--plans（定时计划）'].filter(Boolean)
+  if (missing.length) throw Object.assign(new Error(`当前版本还不提供 ${missing.join('、')}`), { userSafe: true })
+  const boot = await bootHeadless({ ...opts, log })
+  log.info(`headless 已就绪（pid ${process.pid}）`)
+  log.info('当前只提供本地 Gateway 与工具面；要交互请加 --web（浏览器）或 --plans（定时任务）')
+  await Promise.race([once(process, 'SIGINT'), once(process, 'SIGTERM')])
+  log.info('收到退出信号，正在关闭…')
+  await boot.stop()
+  return EXIT_OK
+}
+
+// ---- self-test -------------------------------------------------------------------------------------------------------
+
+function selfTest(opts: CliOptions, log: HeadlessLogger): Promise<number> {
+  return withServices(opts, log, async (boot) => {
+    const { gateway, workspacePath } = boot
+    const sessionId = await ensureSession(gateway, { workspacePath, title: 'self-test' })
+    const messages = await gateway.invokeRpc('memory.messages_recent', { sessionId, limit: 5 })
+    if (!Array.isArray(messages)) throw new Error('memory.messages_recent 返回异常')
+
+    const call = { workspacePath, sessionId, model: '' }
+    const listed = await boot.createToolBridge().executeAgentTool('fs_list_dir', { dirPath: workspacePath }, call)
+    const { ok, error, message } = (listed ?? { ok: false }) as { ok?: boolean; error?: string; message?: string }
+    if (ok === false) throw new Error(`fs_list_dir 失败：${error || message || '未知原因'}`)
+
+    const { sandboxMode } = gateway.getPermissions()
+    const core = boot.coreBridge?.isReady() ? 'ready' : 'missing'
+    const facts = [`core=${core}`, `workspace=${workspacePath}`, `sandbox=${sandboxMode}`, `session=${sessionId}`]
+    stdout.write(`self-test: OK\n${facts.map((fact) => `  ${fact}\n`).join('')}`)
+    return EXIT_OK
+  })
+}
+
+export const stackOf = (error: unknown) => (error instanceof Error ? (error.stack ?? error.message) : String(error))
+
+export const SERVICE_COMMANDS = { run, repl, serve, 'self-test': selfTest }

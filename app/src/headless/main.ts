@@ -1,0 +1,70 @@
+// The entry of the headless program: reads the command line, runs one command and maps its outcome to an exit code.
+import { join, resolve } from 'node:path'
+import { readJsonFile } from '../json-file.ts'
+import { parseCliArgs, USAGE } from './cli-args.ts'
+import { EXIT_CONFIG, EXIT_FAILED, EXIT_OK, SERVICE_COMMANDS, stackOf } from './commands.ts'
+import { createLogger } from './log.ts'
+import { reserveStdout, stdout } from './output.ts'
+import { generateKeyFile } from './secret-storage.ts'
+
+export { createTerminalSink, ensureSession } from './commands.ts'
+export { EXIT_CONFIG, EXIT_FAILED, EXIT_OK }
+
+const CONFIG_CODES: ReadonlySet<unknown> = new Set([
+  'CORE_UNAVAILABLE',
+  'NO_API_KEY',
+  'NO_MODEL',
+  'GATEWAY_UNAVAILABLE',
+])
+/** A pipe needs a moment to take what was written last. */
+const DRAIN_MS = 10
+
+function versionLine(): string {
+  const manifest = readJsonFile(join(import.meta.dirname, '../../package.json')) as { version?: string } | null
+  return `zolvar-headless ${manifest?.version || 'unknown'}\n`
+}
+
+function generateKey(out: string): number {
+  const file = resolve(generateKeyFile(out))
+  stdout.write(`已生成凭据密钥：${file}（权限 0600）\n把它的路径写进服务环境：ZOLVAR_SECRET_KEY_FILE=${file}\n`)
+  return EXIT_OK
+}
+
+/** Completes with the exit code. */
+export async function main(argv: readonly string[]): Promise<number> {
+  const parsed = parseCliArgs(argv)
+  if (!parsed.ok) {
+    process.stderr.write(`${parsed.error}\n\n${USAGE}`)
+    return EXIT_FAILED
+  }
+  if (!parsed.opts) {
+    stdout.write('version' in parsed ? versionLine() : USAGE)
+    return EXIT_OK
+  }
+  const { opts } = parsed
+  if (opts.command === 'gen-key') return generateKey(opts.out)
+  const log = createLogger({ level: opts.logLevel })
+  try {
+    return await SERVICE_COMMANDS[opts.command](opts, log)
+  } catch (error) {
+    const { userSafe, message, code } = error as { userSafe?: boolean; message?: string; code?: unknown }
+    if (userSafe) process.stderr.write(`${message}\n`)
+    else log.error(stackOf(error))
+    return CONFIG_CODES.has(code) ? EXIT_CONFIG : EXIT_FAILED
+  }
+}
+
+async function start() {
+  reserveStdout()
+  delete process.env['NODE_COMPILE_CACHE'] // it is this program's, not that of the commands that the agent runs
+  try {
+    const code = await main(process.argv.slice(2))
+    process.exitCode = code
+    setTimeout(() => process.exit(code), DRAIN_MS)
+  } catch (error) {
+    process.stderr.write(`[zolvar-headless] 启动失败：${error instanceof Error ? error.message : String(error)}\n`)
+    process.exit(EXIT_FAILED)
+  }
+}
+
+if (import.meta.main) void start()
