@@ -2,8 +2,9 @@
 // What the settings declare decides; the model's name is read for clues only where they declare nothing.
 import {
   type CustomModel,
+  findCustomModel,
+  findSupplier,
   isUsableApiConfig,
-  listCustomModels,
   listSuppliers,
   type ModelModality,
   type ModelSettingsInput,
@@ -128,14 +129,12 @@ export function resolveModelFacts(settings: ModelSettingsInput, route: string | 
     case 'default':
       return facts
     case 'custom': {
-      const model = listCustomModels(settings).find((row) => String(row.id ?? '') === parsed.customId)
+      const model = findCustomModel(settings, parsed.customId)
       return model ? { ...facts, ...customModelFacts(model) } : { ...facts, customId: parsed.customId }
     }
     case 'builtin': {
       const { supplierId, modelId } = parsed
-      const supplier = supplierId
-        ? listSuppliers(settings).find((row) => String(row.id ?? '') === supplierId)
-        : firstUsableSupplier(settings)
+      const supplier = supplierId ? findSupplier(settings, supplierId) : firstUsableSupplier(settings)
       return { ...facts, supplierId, modelId, ...supplierModelFacts(supplier, modelId) }
     }
     case 'plain': {

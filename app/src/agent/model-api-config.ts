@@ -205,6 +205,9 @@ const builtinConfig = (settings: ModelSettingsInput) =>
 export const findSupplier = (settings: ModelSettingsInput, id: string) =>
   listSuppliers(settings).find((supplier) => String(supplier.id ?? '') === id)
 
+export const findCustomModel = (settings: ModelSettingsInput, id: string) =>
+  listCustomModels(settings).find((model) => String(model.id ?? '') === id)
+
 /** The first usable supplier that declares this model and has it switched on. */
 function findModelSupplier(settings: ModelSettingsInput, modelId: string): ModelSupplier | undefined {
   return listSuppliers(settings).find(
@@ -278,7 +281,7 @@ export function resolveApiConfigForRoute(
     case 'default':
       return resolveDefaultApiConfig(settings)
     case 'custom': {
-      const custom = listCustomModels(settings).find((model) => String(model.id ?? '') === parsed.customId)
+      const custom = findCustomModel(settings, parsed.customId)
       if (custom) return customConfig(settings, custom)
       return strict ? asConfig() : resolveDefaultApiConfig(settings)
     }

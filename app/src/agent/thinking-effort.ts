@@ -1,8 +1,9 @@
 // The thinking levels that a user can pick, and whether a model takes them. Only a model that declares support ever
 // receives the field.
+import { firstUsableSupplier } from './context-tier.ts'
 import {
+  findCustomModel,
   findSupplier,
-  listCustomModels,
   type ModelSettingsInput,
   matchPlainRoute,
   parseModelRoute,
@@ -57,13 +58,14 @@ export function thinkingSupportFromSettings(
   route: string | null | undefined,
 ): ThinkingSupport {
   const parsed = parseModelRoute(route)
-  if (parsed.kind === 'custom') {
-    const model = listCustomModels(settings).find(({ id }) => id === parsed.customId)
-    return normalizeThinkingSupport(model?.thinkingSupport)
-  }
-  if (parsed.kind === 'builtin' && parsed.supplierId) {
-    const id = parsed.modelId || modelId || ''
-    return normalizeThinkingSupport(findSupplier(settings, parsed.supplierId)?.thinkingSupportByModel?.[id])
+  if (parsed.kind === 'custom')
+    return normalizeThinkingSupport(findCustomModel(settings, parsed.customId)?.thinkingSupport)
+  if (parsed.kind === 'builtin') {
+    // Without a supplier's id the request takes the first usable one, and that one's own default model.
+    const { supplierId } = parsed
+    const supplier = supplierId ? findSupplier(settings, supplierId) : firstUsableSupplier(settings)
+    const id = (supplierId && parsed.modelId) || modelId || ''
+    return normalizeThinkingSupport(supplier?.thinkingSupportByModel?.[id])
   }
   const name = String(modelId ?? '').trim()
   const match = name ? matchPlainRoute(settings, name) : undefined

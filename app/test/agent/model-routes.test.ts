@@ -149,6 +149,7 @@ test('speech, read-aloud and embedding each have their own endpoint', () => {
 test('only a model that declares support takes a thinking level', () => {
   expect(isThinkingSupported(thinkingSupportFromSettings(settings, 'gpt-4o', 'builtin:s2:gpt-4o'))).toBe(true)
   expect(thinkingSupportFromSettings(settings, 'gpt-4o', 'builtin:s1:gpt-4o')).toBe('')
+  expect(thinkingSupportFromSettings(settings, 'gpt-4o', 'builtin')).toBe('') // it goes to s1
   expect(thinkingSupportFromSettings(settings, 'gpt-4o', '')).toBe('supported')
   expect(['none', 'off', 'high', '', 'max'].map(normalizeThinkingLevel)).toEqual([
     'off',
