@@ -1,5 +1,6 @@
 // Range, step, texts and display form of the seven runtime values, with their one clamp and one formatter.
 import { MODEL_RUNTIME_DEFAULTS, type ModelRuntimeValues } from './model-runtime-presets.ts'
+import { compaction } from './shared-constants.ts'
 
 export { MODEL_RUNTIME_DEFAULTS }
 
@@ -42,7 +43,7 @@ export const MODEL_RUNTIME_SCHEMA: readonly ModelRuntimeSchemaGroup[] = [
         label: '上下文窗口',
         hint: '按模型文档填写真实值；滑块上限 2M，常见为 32k / 128k / 200k / 1M',
         type: 'number',
-        min: 8192,
+        min: compaction.contextWindowFloorTokens,
         max: CONTEXT_WINDOW_MAX,
         step: 1024,
         format: 'tokens',
