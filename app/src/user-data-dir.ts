@@ -92,7 +92,7 @@ export function configure(shell: UserDataShell) {
 
 /** The `file:` URL of the code editor's scripts, or an empty text when the editor is not there. */
 export function getEditorAssetsUrl({
-  resourcesPath,
+  resourcesPath = (process as { resourcesPath?: string }).resourcesPath, // set in a packaged application only
   appDir = APP_DIR,
 }: {
   resourcesPath?: string

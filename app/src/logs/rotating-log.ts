@@ -1,7 +1,7 @@
 // The one writer of growing log files: batched appends, rotation by renaming, bounded memory, no failure for the caller.
 import {
   appendFileSync,
-  closeSync,
+  close as closeFile,
   fstatSync,
   mkdirSync,
   openSync,
@@ -161,7 +161,7 @@ function createRotatingLog(filePath: string, options: RotatingLogOptions) {
     }
     writeToFile(fd, chunk, () => {
       inFlight = undefined
-      closeSync(fd)
+      closeFile(fd, () => {}) // a network drive may report a full disk only here
       flush()
     })
   }
