@@ -10,6 +10,7 @@ import type { CoreConfig } from '../core-protocol.ts'
 import { loadModelSettings } from '../model-settings.ts'
 import type { SshSession, SshStatus } from '../ssh/ssh-session-manager.ts'
 import { createTurnUndoService, type TurnUndo } from '../undo/turn-undo.ts'
+import { withTimeout } from '../with-timeout.ts'
 import {
   formatWorkspaceDisplay,
   isSameSshTarget,
@@ -548,20 +549,7 @@ export class LocalGateway extends GatewayRoots {
     const id = trimmedId(sessionId)
     if (id && !this.sessionWorkspaceTargets.has(id)) await this.hydrateSessionWorkspaceContext(id)
     const result = runWithCallContext({ sessionId, runWorkspaceRoot }, () => handler(given))
-    if (!timeoutMs || !(timeoutMs > 0)) return result
-
-    let timer: NodeJS.Timeout | undefined
-    const late = new Promise<never>((_, reject) => {
-      timer = setTimeout(() => {
-        reject(Object.assign(new Error(`RPC 超时: ${method} (>${timeoutMs}ms)`), { code: 'RPC_TIMEOUT' }))
-      }, timeoutMs)
-      timer.unref()
-    })
-    try {
-      return await Promise.race([result, late])
-    } finally {
-      clearTimeout(timer)
-    }
+    return withTimeout(result, timeoutMs, { message: `RPC 超时: ${method} (>${timeoutMs}ms)`, code: 'RPC_TIMEOUT' })
   }
 
   // ---- Start and stop ------------------------------------------------------------------------------------------
