@@ -6,7 +6,6 @@ import { encodeExactly } from '../gateway/file-content.ts'
 import { WORKTREE_SNAPSHOT_MAX_BYTES } from '../git/git-target.ts'
 import { captureGitWorkingBaseline } from '../git/turn-baseline.ts'
 import { normalizeRemotePath, parseWorkspaceInput } from '../workspace/target.ts'
-import { enforceContentBudget } from './content-budget.ts'
 import { createTurnRollback } from './turn-rollback.ts'
 import { createTurnUndoStore } from './undo-store.ts'
 
@@ -170,17 +169,9 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
   }
 
   function saveNow(sessionId: string, state: SessionUndoState) {
-    if (!store) return
-    enforceContentBudget(state)
-    store.writeSessionNow(sessionId, state).catch((error) => {
+    store?.writeSessionNow(sessionId, state).catch((error) => {
       console.warn('[undo] 快照落盘失败', error?.message ?? error)
     })
-  }
-
-  function saveSoon(sessionId: string, state: SessionUndoState) {
-    if (!store) return
-    enforceContentBudget(state)
-    store.scheduleSave(sessionId, state)
   }
 
   /** Null for a turn that takes no more captures. */
@@ -267,7 +258,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     const existed = key in record.files
     if (!existed) record.files[key] = entry
     markTouchedPaths(record, [key])
-    saveSoon(record.sessionId, state)
+    store?.scheduleSave(record.sessionId, state)
     return existed ? { ok: true, skipped: true, existed } : { ok: true, captured: true, path: key }
   }
 
@@ -314,7 +305,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     }
     batches.push(batch)
     attachToToolBatch(record, batch, Boolean(fullSnapshot))
-    saveSoon(record.sessionId, state)
+    store?.scheduleSave(record.sessionId, state)
     return {
       ok: true,
       batchId: batch.id,

@@ -4,6 +4,7 @@ import { readFileSync, type Stats, statSync } from 'node:fs'
 import { mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { readJsonFile } from '../json-file.ts'
+import { enforceContentBudget } from './content-budget.ts'
 import type { SessionUndoState, TurnUndoRecord, UndoBatch, UndoFileEntry, UndoFiles } from './turn-undo.ts'
 
 export const BLOB_DIR_SUFFIX = '.blobs'
@@ -123,6 +124,7 @@ export function createTurnUndoStore(userDataPath: string) {
 
   /** Contents first, leftovers last: the metadata on disk only ever refers to contents that are there. */
   async function save(id: string, writes: SessionWrites, state: SessionUndoState) {
+    enforceContentBudget(state) // here and not at every change, because it looks at all contents
     const { stored, refs } = serializeSessionState(state, writes.refs)
     writes.refs = refs
     const blobs = blobDir(id)
@@ -130,12 +132,12 @@ export function createTurnUndoStore(userDataPath: string) {
     // Looked up each time, because another process may have removed what this one wrote.
     const present = new Set(await readdir(blobs).catch(() => []))
     const needed = new Set(refs.values())
-    for (const [text, ref] of refs) {
-      if (present.has(ref)) continue
-      await mkdir(blobs, { recursive: true, mode: OWNER_ONLY })
-      await replaceFile(join(blobs, ref), text)
-    }
-    writes.version = await replaceFile(metaFile(id), JSON.stringify(stored))
+    const missing = [...refs].filter(([, ref]) => !present.has(ref))
+    if (missing.length) await mkdir(blobs, { recursive: true, mode: OWNER_ONLY })
+    for (const [text, ref] of missing) await replaceFile(join(blobs, ref), text)
+    await replaceFile(metaFile(id), JSON.stringify(stored), (info) => {
+      writes.version = versionOf(info)
+    })
     for (const name of present) if (!needed.has(name)) await rm(join(blobs, name), { force: true }).catch(() => {}) // the next save tries again
   }
 
@@ -190,14 +192,13 @@ const refOf = (text: string) => createHash('sha256').update(text).digest('hex').
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-/** Answers the version of the new file. */
-async function replaceFile(path: string, text: string): Promise<string> {
+async function replaceFile(path: string, text: string, onReplace?: (info: Stats) => void) {
   const temporary = `${path}.${process.pid}.${Date.now()}.tmp`
   try {
     await writeFile(temporary, text)
-    const version = versionOf(await stat(temporary))
+    const info = onReplace && (await stat(temporary))
     await rename(temporary, path)
-    return version
+    if (info) onReplace(info)
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {}) // the first error is the one that tells
     throw error
