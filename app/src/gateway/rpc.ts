@@ -17,11 +17,13 @@ import { createHostHandlers } from './handlers/host.ts'
 import { createMemoryHandlers } from './handlers/memory.ts'
 import { createPermissionsHandlers } from './handlers/permissions.ts'
 import { createSearchHandlers } from './handlers/search.ts'
+import { createUndoHandlers } from './handlers/undo.ts'
 import { createWorkspaceHandlers } from './handlers/workspace.ts'
 import type { HostPermissions } from './host-permissions.ts'
 import type { FileReadResult, GetRemoteAgentClient, RemoteFs } from './remote-fs.ts'
 import type { GlobOptions, GlobResult, GrepOptions, GrepResult } from './search.ts'
 import { type DirEntry, listSidecarDirAt, readSidecarFileAt, type SidecarFileRead } from './sidecar-files.ts'
+import { createUndoCapture, type UndoCapture } from './undo-capture.ts'
 import type { IncrementalScheduler, LspDiagnosticsService } from './workspace-watches.ts'
 
 export type { CallScope, DirEntry, RemoteAgentInfo, RemoteSandboxScope, SidecarFileRead }
@@ -82,6 +84,8 @@ export interface UndoWrite {
   /** Null: the path did not exist, and undoing deletes it. */
   beforeText: string | null
   encoding?: string
+  /** The permissions that the file had, on this machine. */
+  mode?: number
   remote?: boolean
 }
 
@@ -140,8 +144,11 @@ export interface RpcHandlerDeps {
   readSidecarFileAt(absPath: string, encoding: string | undefined, window: ReadWindow): Promise<SidecarFileRead>
   listSidecarDirAt(absPath: string): Promise<DirEntry[]>
 
-  /** Never fails. */
-  captureUndoWrite?(write: UndoWrite): void
+  // What a turn can take back.
+  captureUndoWrite: UndoCapture['captureUndoWrite']
+  captureUndoCheckpointSnapshot: UndoCapture['captureUndoCheckpointSnapshot']
+  restoreUndoFilesConcurrent: UndoCapture['restoreUndoFilesConcurrent']
+  undoRestoreCallContext: UndoCapture['undoRestoreCallContext']
 }
 
 /**
@@ -171,6 +178,12 @@ export function createRpcHandlers(context: RpcHandlerContext) {
     readAllowedTextFile: createAllowedFileRead({ ...scope, ...writeCheck }),
     readSidecarFileAt,
     listSidecarDirAt,
+    ...createUndoCapture({
+      ...scope,
+      ...writeCheck,
+      turnUndo: context.turnUndo,
+      defaultCwd: context.defaultCwd,
+    }),
   }
   return {
     handlers: createExtractedHandlers(deps),
@@ -193,6 +206,7 @@ export function createExtractedHandlers(deps: RpcHandlerDeps): RpcHandlers {
     createMemoryHandlers(deps),
     createAgentHandlers(deps),
     createCodebaseHandlers(deps),
+    createUndoHandlers(deps),
   )
 }
 

@@ -18,7 +18,7 @@ import {
   type RemoteFs,
   type RemoteWriteResult,
 } from '../remote-fs.ts'
-import type { FsTarget, RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import type { FsTarget, RpcHandlerDeps, RpcHandlers, UndoWrite } from '../rpc.ts'
 import type { DirEntry } from '../sidecar-files.ts'
 
 const REMOTE_INDEX_NOTIFY_TIMEOUT_MS = 8000
@@ -141,7 +141,9 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     const cwd = cwdForCall()
     const indexRoot = !target.explicitLocal && cwd ? resolve(cwd) : undefined
     refreshDiagnosticsHere(path, indexRoot)
-    captureUndo(params, path, before, false)
+    // The write has kept the permissions.
+    const mode = before && params.undoTurnId ? (await stat(path).catch(() => null))?.mode : undefined
+    captureUndo(params, path, before, { remote: false, mode })
     const isText = encoding !== 'base64'
     if (isText) {
       ctx.graphIncremental?.notifyFileSaved(path, indexRoot)
@@ -177,7 +179,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
         { filePath: path, encoding: isText ? 'utf8' : 'base64', op: 'write' },
       )
     if (isText) refreshDiagnosticsOnHost(path)
-    captureUndo(params, path, before, true)
+    captureUndo(params, path, before, { remote: true })
     return written
   }
 
@@ -200,16 +202,16 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     { undoSessionId, undoTurnId, encoding }: WriteParams,
     filePath: string,
     before: ExactContent | null | undefined,
-    remote: boolean,
+    place: Pick<UndoWrite, 'remote' | 'mode'>,
   ) {
     if (before === undefined) return
-    deps.captureUndoWrite?.({
+    deps.captureUndoWrite({
       undoSessionId,
       undoTurnId,
       filePath,
       beforeText: before?.text ?? null,
       encoding: before?.encoding ?? (encoding === 'base64' ? encoding : 'utf8'),
-      remote,
+      ...place,
     })
   }
 

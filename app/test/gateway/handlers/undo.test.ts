@@ -1,0 +1,334 @@
+import { execFileSync } from 'node:child_process'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { HEAD_MOVED_WARNING, SHELL_UNCOVERED_WARNING } from '../../../src/gateway/handlers/undo.ts'
+import { DEFAULTS } from '../../../src/gateway/host-permissions.ts'
+import { type GatewaySsh, LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { createRpcHandlers, type RpcHandlerContext } from '../../../src/gateway/rpc.ts'
+import { shellHost } from '../../fixtures/shell-host.ts'
+import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+
+type Place = 'a folder' | 'a repository' | 'a folder on a host' | 'a repository on a host'
+const places: Place[] = ['a folder', 'a repository', 'a folder on a host', 'a repository on a host']
+
+interface Rollback {
+  ok: boolean
+  strategy: string
+  restored: number
+  errors: { path: string; error: string }[]
+  warning: string
+  notice: string
+  committed: boolean
+}
+
+function openWorkspace(place: Place) {
+  const userDataPath = join(tempHome(), 'data')
+  const dir = tempDir()
+  const root = join(dir, 'ws')
+  mkdirSync(root)
+  const isRemote = place.endsWith('host')
+  const workspace = isRemote ? `ssh://ann@box${root}` : root
+  const { session } = shellHost({ home: dir })
+  const status = () => ({ connected: true, host: 'box', port: 22, username: 'ann' })
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=t', '-c', 'user.email=t@localhost', ...args], { cwd: root, encoding: 'utf8' })
+  const put = (name: string, content: string | Buffer) => {
+    mkdirSync(dirname(join(root, name)), { recursive: true })
+    writeFileSync(join(root, name), content)
+  }
+  const get = (name: string) => readFileSync(join(root, name), 'utf8')
+
+  function start() {
+    const gateway = new LocalGateway({
+      userDataPath,
+      readableDir: join(userDataPath, 'readable'),
+      permissions: { ...DEFAULTS, hostControl: true, fsRead: true, fsWrite: true },
+      ...(isRemote && { ssh: { ...session, status, disconnect: async () => {} } as unknown as GatewaySsh }),
+    })
+    onTestFinished(() => gateway.turnUndo.flush())
+    gateway.setSessionWorkspaceContext('s', workspace)
+    const call = <T = { ok: boolean }>(method: string, params: object = {}) =>
+      gateway.invokeRpc(method, { sessionId: 's', turnId: 't', ...params }) as Promise<T>
+    const write = (name: string, data: string, more: object = {}) =>
+      call('fs.write_file', { filePath: join(root, name), data, undoSessionId: 's', undoTurnId: 't', ...more })
+    return {
+      gateway,
+      call,
+      write,
+      begin: (turnId = 't') =>
+        call<{ strategy: string }>('undo.turn_begin', {
+          turnId,
+          workspaceRoot: workspace,
+          runWorkspaceRoot: workspace,
+        }),
+      checkpoint: async (params: object = {}) =>
+        (await call<{ batchId: string }>('undo.capture_batch', params)).batchId,
+      rollback: () => call<Rollback>('undo.rollback'),
+    }
+  }
+
+  /** Every file with its bytes and permissions; links as what they say. */
+  function look(): Record<string, string> {
+    const files = readdirSync(root, { recursive: true, withFileTypes: true })
+      .map((entry) => ({ entry, path: join(entry.parentPath, entry.name) }))
+      .filter(({ entry, path }) => !entry.isDirectory() && !path.startsWith(join(root, '.git/')))
+    return Object.fromEntries(
+      files.map(({ entry, path }) => [
+        path.slice(root.length + 1),
+        entry.isSymbolicLink()
+          ? `-> ${readlinkSync(path)}`
+          : `${(statSync(path).mode & 0o777).toString(8)} ${readFileSync(path).toString('latin1')}`,
+      ]),
+    )
+  }
+
+  if (place.startsWith('a repository')) git('init', '-q', '-b', 'main')
+  return { dir, root, git, put, get, start, look }
+}
+
+const contents: Record<string, string | Buffer> = {
+  'unix.txt': 'a\nb',
+  'dos 中文.txt': '\uFEFFeins\r\nzwei\r\n',
+  'gbk.txt': Buffer.from([0xd6, 0xd0, 0xce, 0xc4, 0x0a]),
+  'image.bin': Buffer.from([0, 1, 2, 255, 0]),
+  'empty.txt': '',
+  'it\'s "one" of\nthem.txt': 'odd name',
+  '.env': 'KEY=1', // ignored
+  'run.sh': 'echo',
+}
+
+test.each(places)('a turn leaves every file as it found it: %s', async (place) => {
+  const { root, git, put, start, look } = openWorkspace(place)
+  for (const [name, content] of Object.entries(contents)) put(name, content)
+  put('real/target.txt', 'behind a link')
+  symlinkSync('real/target.txt', join(root, 'link.txt'))
+  chmodSync(join(root, 'run.sh'), 0o755)
+  const isRepository = place.startsWith('a repository')
+  if (isRepository) {
+    put('.gitignore', '.env\n')
+    git('add', 'unix.txt', 'gbk.txt', 'image.bin', 'link.txt', 'real', '.gitignore')
+    git('commit', '-qm', 'start')
+    put('unix.txt', 'changed by the user\n')
+  }
+  const before = look()
+
+  const { begin, write, call, rollback } = start()
+  expect(await begin()).toMatchObject({ ok: true, strategy: isRepository ? 'git' : 'snapshot' })
+  for (const name of [...Object.keys(contents), 'link.txt', 'new/deep/file.txt']) {
+    await write(name, `${name} changed`)
+    await write(name, `${name} changed again`)
+  }
+  await write('bytes.bin', 'AAEC', { encoding: 'base64' })
+  expect(await call('undo.can_rollback')).toMatchObject({ can: false, reason: 'not-finalized' })
+  await call('undo.turn_finalize')
+  expect(look()).not.toEqual(before)
+  expect(await rollback()).toMatchObject({ ok: true, errors: [], warning: '', committed: true })
+  expect(look()).toEqual(before)
+  await expect(rollback()).rejects.toMatchObject({ code: 'UNDO_FAILED', message: '只能按倒序撤回最近一轮' })
+})
+
+test.each(['a repository', 'a repository on a host'] as const)(
+  'what shell commands changed and committed is taken back after a restart: %s',
+  async (place) => {
+    const { root, git, put, start, look } = openWorkspace(place)
+    for (const name of ['a.txt', 'b.txt', 'gone 中.txt', 'same.txt']) put(name, 'start\n')
+    git('add', '.')
+    git('commit', '-qm', 'start')
+    put('mine.txt', 'not committed')
+    const head = git('rev-parse', 'HEAD')
+    const before = look()
+
+    const first = start()
+    await first.begin()
+    put('a.txt', 'by a command\n') // and then by a tool, which meets that
+    put('same.txt', 'by a command\n')
+    await first.checkpoint({ fullSnapshot: true })
+    await first.write('a.txt', 'by a tool\n')
+    await first.write('same.txt', 'start\n')
+    renameSync(join(root, 'b.txt'), join(root, 'moved.txt'))
+    rmSync(join(root, 'gone 中.txt'))
+    put('made/by command.txt', 'x')
+    git('add', 'a.txt', 'made')
+    git('commit', '-qm', 'the agent commits')
+    await first.call('undo.turn_finalize')
+    await first.gateway.turnUndo.flush()
+
+    const result = await start().rollback()
+    expect(result).toMatchObject({ ok: true, strategy: 'git', errors: [], warning: '', committed: true })
+    expect(result.notice).toBe(`本轮提交过 1 个提交，已从「main」分支退回到 ${head.slice(0, 8)}`)
+    expect(look()).toEqual(before)
+    expect(git('rev-parse', 'HEAD')).toBe(head)
+    expect(git('status', '--porcelain')).toBe('?? mine.txt\n')
+  },
+)
+
+test('a commit that went into another branch is reverted there, and one that can not be undone is told', async () => {
+  const { dir, git, put, get, start } = openWorkspace('a repository')
+  put('a.txt', 'start\n')
+  git('add', '.')
+  git('commit', '-qm', 'start')
+  const release = join(dir, 'release')
+  git('worktree', 'add', '-q', '-b', 'release', release)
+  const { begin, write, call } = start()
+  const runTurn = async (turnId: string, ...commit: string[]) => {
+    await begin(turnId)
+    await write('a.txt', `${turnId}\n`, { undoTurnId: turnId })
+    git('commit', '-qa', ...commit)
+    if (turnId === 'merged') git('-C', release, 'merge', '-q', '--no-ff', '-m', 'merge', 'main')
+    await call('undo.turn_finalize', { turnId })
+    return call<Rollback>('undo.rollback', { turnId })
+  }
+
+  const merged = await runTurn('merged', '-m', 'by the agent')
+  expect(merged).toMatchObject({ ok: true, errors: [], warning: '', committed: true })
+  const revert = git('-C', release, 'rev-parse', 'HEAD').slice(0, 8)
+  expect(merged.notice.split('；')).toEqual([
+    `本轮提交过 1 个提交，已从「main」分支退回到 ${git('rev-parse', 'HEAD').slice(0, 8)}`,
+    `已在「release」（${release}）上用 ${revert} revert 掉本轮提交`,
+    '已构建/部署出去的产物不会一起回退：要让页面跟着变，需要重新构建并重启对应服务',
+  ])
+  expect(readFileSync(join(release, 'a.txt'), 'utf8')).toBe('start\n')
+
+  expect(await runTurn('amended', '--amend', '--no-edit')).toMatchObject({ ok: true, warning: HEAD_MOVED_WARNING })
+  expect(get('a.txt')).toBe('start\n')
+})
+
+test('without git the user learns that the changes of shell commands stay', async () => {
+  const { root, put, get, start } = openWorkspace('a folder')
+  put('a.txt', 'start')
+  put('run.sh', 'start')
+  chmodSync(join(root, 'run.sh'), 0o755)
+  const { begin, checkpoint, write, call, rollback } = start()
+  await begin()
+  await checkpoint({ fullSnapshot: true })
+  put('b.txt', 'by a command')
+  await write('a.txt', 'by a tool')
+  await write('run.sh', 'by a tool')
+  rmSync(join(root, 'run.sh'))
+  await call('undo.turn_finalize')
+  expect(await rollback()).toMatchObject({ ok: true, restored: 2, warning: SHELL_UNCOVERED_WARNING })
+  expect([get('a.txt'), get('b.txt'), get('run.sh')]).toEqual(['start', 'by a command', 'start'])
+  expect(statSync(join(root, 'run.sh')).mode & 0o777).toBe(0o755)
+})
+
+const batchCases = places.flatMap((place) => [
+  { place, announced: true },
+  { place, announced: false },
+])
+test.each(batchCases)('a turn goes back to the start of any of its tool batches: %o', async ({ place, announced }) => {
+  const { root, put, get, start } = openWorkspace(place)
+  put('a.txt', 'a0')
+  put('b.txt', 'b0')
+  const { gateway, begin, checkpoint, write, call } = start()
+  await begin()
+  const checkpoints: string[] = []
+  /** The window asks for the checkpoint when it hears of the batch, and nobody waits for that. */
+  async function batch(changes: Record<string, string>) {
+    const ask = () => checkpoint({ round: checkpoints.length + 1, touchPaths: Object.keys(changes) })
+    const writeAll = async () => {
+      for (const [name, data] of Object.entries(changes)) await write(name, data)
+    }
+    if (announced) {
+      gateway.turnUndo.beginToolBatch({ sessionId: 's', turnId: 't' })
+      await writeAll()
+      checkpoints.push(await ask())
+    } else {
+      const [id] = await Promise.all([ask(), writeAll()])
+      checkpoints.push(id)
+    }
+  }
+  await batch({ 'a.txt': 'a1', 'new.txt': 'n1' })
+  await batch({ 'a.txt': 'a2', 'b.txt': 'b2' })
+  await batch({ 'b.txt': 'b3' })
+  await batch({ 'a.txt': 'a4', 'new.txt': 'n4' })
+
+  const now = () => [get('a.txt'), get('b.txt'), existsSync(join(root, 'new.txt')) ? get('new.txt') : null]
+  for (const [index, expected] of [
+    [3, ['a2', 'b3', 'n1']],
+    [2, ['a2', 'b2', 'n1']],
+    [1, ['a1', 'b0', 'n1']],
+    [0, ['a0', 'b0', null]],
+    [3, ['a2', 'b3', 'n1']],
+  ] as const) {
+    const result = await call<Rollback>('undo.rollback_batch', { batchId: checkpoints[index] })
+    expect(result).toMatchObject({ ok: true, committed: false, warning: '' })
+    expect(now()).toEqual(expected)
+  }
+  await expect(call('undo.rollback_batch', { batchId: 'b99' })).rejects.toMatchObject({ code: 'UNDO_FAILED' })
+})
+
+test('a checkpoint that can not be complete is none, and a file too large to keep is never deleted', async () => {
+  const { root, put, start } = openWorkspace('a folder')
+  const { begin, checkpoint, write, call } = start()
+  await begin()
+  await write('log.txt', 'new')
+  put('log.txt', Buffer.alloc(4 * 1024 * 1024 + 1))
+  const batchId = await checkpoint()
+  expect(await call('undo.rollback_batch', { batchId })).toMatchObject({
+    files: [],
+    warning: '这些文件的改前内容已丢失，保持现状：log.txt。',
+  })
+  expect(existsSync(join(root, 'log.txt'))).toBe(true)
+  rmSync(join(root, 'log.txt'))
+  mkdirSync(join(root, 'log.txt'))
+  await expect(checkpoint()).rejects.toMatchObject({
+    code: 'UNDO_SNAPSHOT_UNAVAILABLE',
+    message: `检查点快照读取失败，已放弃本批快照（${join(root, 'log.txt')}）：不是普通文件`,
+  })
+})
+
+test('a path that can not be restored is named, and the rollback can be repeated', async () => {
+  const { dir, root, put, get, start } = openWorkspace('a folder')
+  for (const name of ['a.txt', 'b.txt', 'sub/c.txt']) put(name, 'start')
+  const { gateway, begin, write, call, rollback } = start()
+  await begin()
+  for (const name of ['a.txt', 'b.txt', 'sub/c.txt', 'sub/new.txt']) await write(name, 'changed')
+  await call('undo.turn_finalize')
+
+  // The user may take back what the agent may not change any more, but not through a link to elsewhere.
+  gateway.setPermissions({ sandboxMode: 'read-only' })
+  mkdirSync(join(dir, 'outside'))
+  for (const name of ['c.txt', 'new.txt']) writeFileSync(join(dir, 'outside', name), 'of somebody else')
+  renameSync(join(root, 'sub'), join(root, 'kept'))
+  symlinkSync(join(dir, 'outside'), join(root, 'sub'))
+  rmSync(join(root, 'b.txt'))
+  put('b.txt/full.txt', 'x')
+  const { errors, ...result } = await rollback()
+  expect(result).toMatchObject({ ok: false, restored: 1, committed: false })
+  expect(errors.map(({ path }) => path).sort()).toEqual(['b.txt', 'sub/c.txt', 'sub/new.txt'])
+  expect(get('a.txt')).toBe('start')
+  for (const name of ['c.txt', 'new.txt'])
+    expect(readFileSync(join(dir, 'outside', name), 'utf8')).toBe('of somebody else')
+
+  rmSync(join(root, 'sub'))
+  renameSync(join(root, 'kept'), join(root, 'sub'))
+  rmSync(join(root, 'b.txt/full.txt'))
+  expect(await rollback()).toMatchObject({ ok: true, restored: 4, committed: true })
+  expect([get('b.txt'), get('sub/c.txt'), existsSync(join(root, 'sub/new.txt'))]).toEqual(['start', 'start', false])
+})
+
+test('without the service every method still answers', async () => {
+  const context = { permissions: DEFAULTS, allowedReadRoots: [], writableRoots: [], turnUndo: null }
+  const { handlers } = createRpcHandlers(context as unknown as RpcHandlerContext)
+  const call = (name: string) => (handlers[`undo.${name}`] as (params: object) => Promise<unknown>)({})
+  const off = { ok: false, error: 'undo 未启用' }
+  for (const name of ['turn_begin', 'turn_finalize', 'capture_plan_apply', 'capture_batch', 'rollback_commit'])
+    expect(await call(name)).toEqual(off)
+  expect(await call('can_rollback')).toEqual({ ok: true, can: false, reason: 'disabled' })
+  expect(await call('session_clear')).toEqual({ ok: true })
+  for (const name of ['rollback', 'rollback_batch'])
+    await expect(call(name)).rejects.toMatchObject({ code: 'UNDO_DISABLED', message: 'undo 未启用' })
+})
