@@ -38,6 +38,11 @@ export interface CheckpointOptions {
   workspaceRoot?: string | null
 }
 
+interface RemotePath {
+  path: string
+  isExact: boolean
+}
+
 export interface RestoreError {
   path: string
   error: string
@@ -69,10 +74,20 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     return resolve(workspaceRoot || cwdForCall() || defaultCwd || '', key)
   }
 
-  /** Null for a name that the road to the host would change, and with it the file that is meant. */
-  function remotePathOf(remote: RemoteFs, key: string, workspaceRoot?: string | null): string | null {
+  /** `isExact`: the usual road to the host takes the name as it is, without trimming or unquoting it. */
+  function remotePathOf(remote: RemoteFs, key: string, workspaceRoot?: string | null): RemotePath {
     const path = posix.resolve('/', workspaceRoot || remote.root, key)
-    return remote.resolve(path) === path ? path : null
+    return { path, isExact: remote.resolve(path) === path }
+  }
+
+  /** Null for a file that is too large to keep. */
+  async function readOnHost(remote: RemoteFs, { path, isExact }: RemotePath): Promise<Buffer | null> {
+    if (!isExact) {
+      const { buf } = await deps.requireSshForCall().sftpReadFile(path, WORKTREE_SNAPSHOT_MAX_BYTES + 1)
+      return buf.length > WORKTREE_SNAPSHOT_MAX_BYTES ? null : buf
+    }
+    const { data, truncated } = await remote.readFile(path, 'base64', { maxBytes: WORKTREE_SNAPSHOT_MAX_BYTES })
+    return truncated ? null : Buffer.from(data, 'base64')
   }
 
   // ---- Checkpoints ---------------------------------------------------------------------------------------------
@@ -90,12 +105,11 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     if (meta.remote) {
       const remote = getRemoteFs()
       if (!remote) throw unavailable(relPath, '远程工作区未连接')
-      const path = remotePathOf(remote, relPath, workspaceRoot)
-      if (!path) return meta
+      const place = remotePathOf(remote, relPath, workspaceRoot)
       try {
-        const read = await remote.readFile(path, 'base64', { maxBytes: WORKTREE_SNAPSHOT_MAX_BYTES })
-        if (read.truncated) return tooLarge(meta)
-        const { text, encoding } = encodeExactly(Buffer.from(read.data, 'base64'))
+        const bytes = await readOnHost(remote, place)
+        if (!bytes) return tooLarge(meta)
+        const { text, encoding } = encodeExactly(bytes)
         return { before: text, encoding, remote: true }
       } catch (error) {
         if (isPathMissingError(error)) return { before: null, encoding: meta.encoding, remote: true }
@@ -149,15 +163,24 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
   async function restoreOnHost({ path: key, before, encoding, workspaceRoot }: UndoRestoreItem) {
     const remote = getRemoteFs()
     if (!remote) throw coded('REMOTE_NOT_CONNECTED', '远程工作区未连接，无法撤回文件')
-    const path = remotePathOf(remote, key, workspaceRoot)
-    if (!path) throw coded('INVALID_PATH', '远程文件名首尾带引号或空白，无法撤回')
-    if (before !== null) {
+    const place = remotePathOf(remote, key, workspaceRoot)
+    const { path, isExact } = place
+    if (before === null) {
+      const command = `rm -f ${shellQuoteSingle(path)}`
+      const { code, stderr } = await deps.requireSshForCall().exec(command, remote.root, REMOTE_DELETE_TIMEOUT_MS)
+      if (code !== 0) throw new Error(stderr.trim() || '远程删除文件失败')
+      return
+    }
+    const bytes = decodeWriteData(before, encoding)
+    const now = await readOnHost(remote, place).catch(() => null)
+    if (now?.equals(bytes)) return
+    if (isExact) {
       await remote.writeFile(path, before, encoding, null)
       return
     }
-    const command = `rm -f ${shellQuoteSingle(path)}`
-    const { code, stderr } = await deps.requireSshForCall().exec(command, remote.root, REMOTE_DELETE_TIMEOUT_MS)
-    if (code !== 0) throw new Error(stderr.trim() || '远程删除文件失败')
+    const ssh = deps.requireSshForCall()
+    await ssh.sftpMkdirp(posix.dirname(path))
+    await ssh.sftpWriteFile(path, bytes)
   }
 
   async function removeHere({ path: key, workspaceRoot }: UndoRestoreItem) {
@@ -173,12 +196,14 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
   async function writeHere({ path: key, mode, workspaceRoot }: UndoRestoreItem, bytes: Buffer) {
     const path = localPathOf(key, workspaceRoot)
     await assertRestorable(path, await resolveRealPath(path))
-    await mkdir(dirname(path), { recursive: true })
-    await writeFile(path, bytes).catch(async (error) => {
-      if (error.code !== 'EISDIR') throw error
-      await rmdir(path) // an empty folder has taken the place of the file
-      await writeFile(path, bytes)
-    })
+    if (!(await holds(path, bytes))) {
+      await mkdir(dirname(path), { recursive: true })
+      await writeFile(path, bytes).catch(async (error) => {
+        if (error.code !== 'EISDIR') throw error
+        await rmdir(path) // an empty folder has taken the place of the file
+        await writeFile(path, bytes)
+      })
+    }
     if (mode === undefined) return
     const now = await stat(path)
     if ((now.mode & PERMISSION_BITS) !== (mode & PERMISSION_BITS)) await chmod(path, mode & PERMISSION_BITS)
@@ -246,6 +271,12 @@ function isUnder(path: string, roots: readonly string[]): boolean {
   } catch {
     return false
   }
+}
+
+/** After a shell command every known file is restored: most are as they were, and some are read-only. */
+async function holds(path: string, bytes: Buffer): Promise<boolean> {
+  const info = await stat(path).catch(() => null)
+  return Boolean(info?.isFile() && info.size === bytes.length && (await readFile(path)).equals(bytes))
 }
 
 /**

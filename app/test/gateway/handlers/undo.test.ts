@@ -175,6 +175,37 @@ test.each(['a repository', 'a repository on a host'] as const)(
   },
 )
 
+test.each(['a repository', 'a repository on a host'] as const)(
+  'a name is taken letter by letter: %s',
+  async (place) => {
+    const { git, put, start, look } = openWorkspace(place)
+    const names = [
+      '[id].tsx',
+      ' lead.txt',
+      'trail .txt ',
+      '"q".txt"',
+      'a*b',
+      ':colon',
+      '-dash',
+      'back\\slash',
+      '__proto__',
+    ]
+    for (const name of [...names, 'i.tsx']) put(name, 'start')
+    git('commit', '-q', '--allow-empty', '-m', 'start')
+    const before = look()
+    const { begin, checkpoint, call, rollback } = start()
+    await begin()
+    const batchId = await checkpoint({ fullSnapshot: true })
+    for (const name of names) put(name, 'by a command')
+    expect(await call('undo.rollback_batch', { batchId })).toMatchObject({ ok: true, warning: SHELL_UNCOVERED_WARNING })
+    expect(look()).toEqual(before)
+    for (const name of names) put(name, 'by a command')
+    await call('undo.turn_finalize')
+    expect(await rollback()).toMatchObject({ ok: true, warning: '' })
+    expect(look()).toEqual(before)
+  },
+)
+
 test('a commit that went into another branch is reverted there, and one that can not be undone is told', async () => {
   const { dir, git, put, get, start } = openWorkspace('a repository')
   put('a.txt', 'start\n')
