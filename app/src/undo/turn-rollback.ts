@@ -35,6 +35,9 @@ export interface TurnRollbackPlan extends RestorePlan {
   gitStashSha: string | null
   gitHead: string | null
   gitUntrackedAtStart: string[] | null
+  /** Untracked files of the turn's start whose content nobody holds. */
+  notHeld: string[]
+  startedAt: number
   /** Contents were dropped for their size. */
   snapshotDropped: boolean
 }
@@ -87,6 +90,8 @@ export function createTurnRollback({ currentState, saveNow }: TurnRollbackDeps) 
       gitStashSha,
       gitHead,
       gitUntrackedAtStart: gitUntrackedAtStart && [...gitUntrackedAtStart],
+      notHeld: gitUntrackedAtStart?.filter((path) => !(path in files)) ?? [],
+      startedAt: record.createdAt,
       snapshotDropped: Boolean(contentDropped),
     }
   }

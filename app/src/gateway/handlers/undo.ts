@@ -1,4 +1,6 @@
 // The one door to turn undo: a record for each turn, a checkpoint for each tool batch, and the way back.
+import { lstat } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { CommittedTurnReport } from '../../git/committed-turn-undo.ts'
 import { batchPaths, type GitTarget } from '../../git/git-target.ts'
 import {
@@ -18,7 +20,7 @@ import {
 } from '../../undo/turn-undo.ts'
 import { withTimeout } from '../../with-timeout.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
-import type { RestoreError } from '../undo-capture.ts'
+import { mapWithConcurrency, type RestoreError } from '../undo-capture.ts'
 
 export const SHELL_UNCOVERED_WARNING =
   '本轮有 shell 命令（host_exec）改过文件，撤回快照逐文件记不到它们，只能靠回合开始时的 git 树撤回。这次工作区不是 git 仓库（或拿不到回合开始树），这些改动没有还原。'
@@ -30,6 +32,9 @@ export const SNAPSHOT_DROPPED_WARNING =
 /** Within the time that the page gives the start of a turn. */
 const REMOTE_BASELINE_TIMEOUT_MS = 30_000
 const SHA_SHOWN = 8
+const STATS_AT_ONCE = 16
+/** The times of files move in steps behind the clock. */
+const FILE_TIME_LAG_MS = 10
 
 interface TurnParams {
   sessionId?: string
@@ -184,6 +189,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     const git = tree ? await rollbackWithGit(plan, tree, String(turnId ?? '').trim()) : null
     const isLeft = (path: string) => !git?.settles(path)
     const snapshots = await deps.restoreUndoFilesConcurrent(plan.restore.filter(({ path }) => isLeft(path)))
+    const changedUntracked = git && plan.shellMutated ? await listChangedNotHeld(plan) : []
     const uncovered = git?.uncovered ?? []
     const errors = [
       ...(git?.errors ?? []),
@@ -194,7 +200,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     const warnings = [
       !tree && plan.shellMutated && SHELL_UNCOVERED_WARNING,
       tree && plan.snapshotDropped && SNAPSHOT_DROPPED_WARNING,
-      describeLost(plan.lost.filter(isLeft)),
+      describeLost([...plan.lost.filter(isLeft), ...changedUntracked]),
       git?.headMoved && HEAD_MOVED_WARNING,
       warning,
     ]
@@ -299,7 +305,19 @@ const normalizeUndoTouchPaths = (paths: readonly unknown[], workspaceRoot: strin
   new Set(paths.map((path) => undoRelativeKey(path, workspaceRoot)).filter(Boolean))
 
 const describeLost = (paths: string[]) =>
-  paths.length > 0 && `这些文件的改前内容已丢失，保持现状：${paths.join('、')}。`
+  paths.length > 0 && `这些文件没有可用的改前内容，保持现状：${paths.join('、')}。`
+
+/** A shell command may have changed or removed a file that was too large to keep. The clock of a host tells nothing. */
+async function listChangedNotHeld({ workspaceKind, workspaceRoot, notHeld, startedAt }: TurnRollbackPlan) {
+  if (workspaceKind === 'ssh' || !workspaceRoot) return []
+  const changed = await mapWithConcurrency(notHeld, STATS_AT_ONCE, (path) =>
+    lstat(join(workspaceRoot, path)).then(
+      (info) => !info.isDirectory() && info.ctimeMs > startedAt - FILE_TIME_LAG_MS,
+      () => true,
+    ),
+  )
+  return notHeld.filter((_, i) => changed[i])
+}
 
 async function listPathsInTree(target: GitTarget, tree: string, paths: string[]): Promise<string[]> {
   const found: string[] = []

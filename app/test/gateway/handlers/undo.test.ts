@@ -188,6 +188,7 @@ test.each(['a repository', 'a repository on a host'] as const)(
       ':colon',
       '-dash',
       'back\\slash',
+      '新/文 件',
       '__proto__',
     ]
     for (const name of [...names, 'i.tsx']) put(name, 'start')
@@ -205,6 +206,21 @@ test.each(['a repository', 'a repository on a host'] as const)(
     expect(look()).toEqual(before)
   },
 )
+
+test('a file that was too large to keep is named when a command has changed it', async () => {
+  const { git, put, start } = openWorkspace('a repository')
+  git('commit', '-q', '--allow-empty', '-m', 'start')
+  for (const name of ['changed.csv', 'same.csv']) put(name, Buffer.alloc(4 * 1024 * 1024 + 1))
+  const { begin, checkpoint, call, rollback } = start()
+  await begin()
+  await checkpoint({ fullSnapshot: true })
+  put('changed.csv', 'by a command')
+  await call('undo.turn_finalize')
+  expect(await rollback()).toMatchObject({
+    ok: true,
+    warning: '这些文件没有可用的改前内容，保持现状：changed.csv。',
+  })
+})
 
 test('a commit that went into another branch is reverted there, and one that can not be undone is told', async () => {
   const { dir, git, put, get, start } = openWorkspace('a repository')
@@ -310,7 +326,7 @@ test('a checkpoint that can not be complete is none, and a file too large to kee
   const batchId = await checkpoint()
   expect(await call('undo.rollback_batch', { batchId })).toMatchObject({
     files: [],
-    warning: '这些文件的改前内容已丢失，保持现状：log.txt。',
+    warning: '这些文件没有可用的改前内容，保持现状：log.txt。',
   })
   expect(existsSync(join(root, 'log.txt'))).toBe(true)
   rmSync(join(root, 'log.txt'))
