@@ -5,6 +5,8 @@ export interface TimeoutOptions {
   mode?: 'reject' | 'null'
   message?: string | ((ms: number) => string)
   code?: string
+  /** The wait alone does not keep the process running. */
+  unref?: boolean
 }
 
 const LONGEST_TIMER_MS = 2 ** 31 - 1 // a longer timer would fire at once
@@ -23,7 +25,7 @@ export function withTimeout<T>(
 export async function withTimeout<T>(
   promise: T | PromiseLike<T>,
   ms: number | string | undefined,
-  { mode, message, code }: TimeoutOptions = {},
+  { mode, message, code, unref }: TimeoutOptions = {},
 ): Promise<T | null> {
   const wait = Number(ms)
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -38,6 +40,7 @@ export async function withTimeout<T>(
         },
         Math.min(wait, LONGEST_TIMER_MS),
       )
+      if (unref) Object(timer).unref?.() // in a page a timer is a number
     })
     return await Promise.race([promise, late])
   } catch (error) {

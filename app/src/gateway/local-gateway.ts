@@ -549,7 +549,11 @@ export class LocalGateway extends GatewayRoots {
     const id = trimmedId(sessionId)
     if (id && !this.sessionWorkspaceTargets.has(id)) await this.hydrateSessionWorkspaceContext(id)
     const result = runWithCallContext({ sessionId, runWorkspaceRoot }, () => handler(given))
-    return withTimeout(result, timeoutMs, { message: `RPC 超时: ${method} (>${timeoutMs}ms)`, code: 'RPC_TIMEOUT' })
+    return withTimeout(result, timeoutMs, {
+      message: `RPC 超时: ${method} (>${timeoutMs}ms)`,
+      code: 'RPC_TIMEOUT',
+      unref: true,
+    })
   }
 
   // ---- Start and stop ------------------------------------------------------------------------------------------

@@ -85,7 +85,7 @@ test('the run that is stopped ends its command at once', async () => {
 test('a stop of the agent reaches the commands of its session only', async () => {
   const mine = runShell('sleep 30', { sessionId: 'mine' })
   const other = runShell('sleep 1; echo done', { sessionId: 'other' })
-  killActiveShellChildren({ sessionId: 'mine' })
+  void killActiveShellChildren({ sessionId: 'mine' })
   await expect(mine).rejects.toMatchObject({ code: 'SHELL_ABORTED' })
   expect(await other).toMatchObject({ code: 0, stdout: 'done' })
 })
