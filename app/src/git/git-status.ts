@@ -1,0 +1,125 @@
+// The one reading of a working tree's status: what git says of each path, and of the branch.
+import { exactGitRelPath, type GitTarget, normalizeGitText } from './git-target.ts'
+
+export interface GitBranch {
+  /** "HEAD" without a branch; empty when unknown. */
+  branch: string
+  upstream: string
+  ahead: number
+  behind: number
+  detached: boolean
+  /** Without a commit yet. */
+  unborn: boolean
+}
+
+/** Paths are relative to the target's root. */
+export interface GitStatusEntry {
+  /** That of an untracked folder ends with a slash. */
+  path: string
+  /** The old path of a rename or copy. */
+  origPath: string
+  /** What the index says of it, in git's letters. */
+  x: string
+  /** What the working tree says. */
+  y: string
+  untracked: boolean
+}
+
+export interface GitWorkingStatus extends GitBranch {
+  ok: true
+  isRepo: boolean
+  entries: GitStatusEntry[]
+  /** There are more entries. */
+  truncated?: boolean
+}
+
+export interface LegacyStatusItem {
+  path: string
+  status: string
+  kind: 'untracked' | 'deleted' | 'modified'
+}
+
+/** What git writes for an unmerged path: DD, AU, UD, UA, DU, AA and UU. */
+const CONFLICT_XY = /U|DD|AA/
+/** "normal" lists an untracked folder as one entry. */
+const UNTRACKED_MODE_ARGS = { normal: '-unormal', all: '-uall' } as const
+/** The path of an untracked folder that is the root. */
+const ROOT_ITSELF = './'
+
+const noBranch = (): GitBranch => ({
+  branch: '',
+  upstream: '',
+  ahead: 0,
+  behind: 0,
+  detached: false,
+  unborn: false,
+})
+
+/** Below the top folder of a repository, only what lies under the root counts. */
+export async function readGitStatus(
+  target: GitTarget,
+  { untrackedMode = 'all' }: { untrackedMode?: keyof typeof UNTRACKED_MODE_ARGS } = {},
+): Promise<GitWorkingStatus> {
+  const place = await target.run(['rev-parse', '--show-prefix'])
+  if (!place.ok) return { ok: true, isRepo: false, ...noBranch(), entries: [] }
+  const prefix = place.stdout.replace(/\r?\n$/, '')
+
+  const args = ['status', '--porcelain', '-z', '--branch', UNTRACKED_MODE_ARGS[untrackedMode]]
+  const result = await target.run(prefix ? [...args, '--', '.'] : args, { partial: true })
+  if (!result.ok) throw new Error(normalizeGitText(result.stdout, result.stderr) || 'git status 失败')
+  const output = result.truncated ? result.stdout.slice(0, result.stdout.lastIndexOf('\0')) : result.stdout
+  const { entries, ...branch } = parsePorcelainZ(output, prefix)
+  return { ok: true, isRepo: true, ...branch, entries, ...(result.truncated && { truncated: true }) }
+}
+
+/** Git's paths begin at the top of the repository; those outside `prefix` are left out. */
+export function parsePorcelainZ(output: string, prefix = ''): GitBranch & { entries: GitStatusEntry[] } {
+  function relative(path = ''): string {
+    if (prefix && path === prefix) return ROOT_ITSELF
+    return path.startsWith(prefix) ? exactGitRelPath(path.slice(prefix.length)) : ''
+  }
+  const info = noBranch()
+  const entries: GitStatusEntry[] = []
+  const records = output.split('\0')
+  let at = 0
+  if (records[0]?.startsWith('## ')) parseBranchHeader(records[at++]!.slice(3), info)
+  while (at < records.length) {
+    const record = records[at++]!
+    if (record.length < 3 || record.startsWith('!!')) continue
+    const [x, y] = record as unknown as [string, string]
+    // The record of the old path goes with this one whatever its own path is worth.
+    const origPath = /[RC]/.test(x + y) ? relative(records[at++]) : ''
+    const path = relative(record.slice(3))
+    if (path) entries.push({ path, origPath, x, y, untracked: x === '?' })
+  }
+  return { ...info, entries }
+}
+
+export function parseBranchHeader(text: string, info: GitBranch): void {
+  const header = text.trim()
+  const unborn = /^(?:No commits yet|Initial commit) on (.+)$/.exec(header)
+  if (unborn) {
+    info.branch = unborn[1]!
+    info.unborn = true
+  } else if (header.startsWith('HEAD (no branch)')) {
+    info.branch = 'HEAD'
+    info.detached = true
+  } else if (header) {
+    const [, names = '', counts = ''] = /^(.*?)(?:\s*\[([^\]]*)\])?$/.exec(header) ?? []
+    info.ahead = Number(/ahead (\d+)/.exec(counts)?.[1] ?? 0)
+    info.behind = Number(/behind (\d+)/.exec(counts)?.[1] ?? 0)
+    const [branch = '', upstream = ''] = names.split('...')
+    info.branch = branch.trim()
+    info.upstream = upstream.trim()
+  }
+}
+
+export const isConflictEntry = ({ x, y }: GitStatusEntry) => CONFLICT_XY.test(x + y)
+
+export function toLegacyStatusItem({ path, x, y, untracked }: GitStatusEntry): LegacyStatusItem {
+  const kind = untracked ? 'untracked' : x === 'D' || y === 'D' ? 'deleted' : 'modified'
+  return { path, status: (x + y).trim(), kind }
+}
+
+export const parsePorcelainStatus = (output: string): LegacyStatusItem[] =>
+  parsePorcelainZ(output).entries.map(toLegacyStatusItem)

@@ -1,0 +1,199 @@
+// Brings a working tree back to what it was when a turn began, whoever has changed it since.
+import { normalizeRemotePath } from '../workspace/target.ts'
+import { type CommittedTurnReport, undoCommittedTurn } from './committed-turn-undo.ts'
+import {
+  batchPaths,
+  createGitTarget,
+  exactGitRelPath,
+  type GitTarget,
+  normalizeGitText,
+  type SshExec,
+} from './git-target.ts'
+import { GIT_ROLLBACK_TIMEOUT_MS, listUntrackedPaths } from './turn-baseline.ts'
+
+export interface NameStatusEntry {
+  /** A: in the index, but not in the tree. */
+  status: string
+  path: string
+}
+
+export interface TreeRollbackOptions {
+  /** Absent or null: not known, and then no file is deleted. */
+  untrackedAtStart?: readonly string[] | null
+  headAtStart?: string
+  commitRevertMessage?: string
+}
+
+export interface TreeRollbackResult {
+  restored: string[]
+  removed: string[]
+  /** An empty path for what belongs to none. */
+  errors: { path: string; error: string }[]
+  /** What still differs. */
+  uncovered: string[]
+  /** What differed before. */
+  changed: string[]
+  /** Nothing else may write these now. */
+  handled: string[]
+  /** HEAD is still not where the turn began. */
+  headMoved: boolean
+  committed: CommittedTurnReport | null
+}
+
+/** Terminal logs, backups and the worktrees of other runs are no work of the turn. */
+const OWN_FOLDER = '.zolvar/'
+
+const messageOf = (error: unknown) => (error as Error).message
+
+/** Null when the workspace has no root or can't be reached. */
+export function gitTargetForWorkspace(
+  { workspaceKind, workspaceRoot }: { workspaceKind?: string | null; workspaceRoot?: string | null },
+  { sshExec }: { sshExec?: SshExec } = {},
+): GitTarget | null {
+  const root = workspaceRoot?.trim()
+  if (!root) return null
+  if (workspaceKind !== 'ssh') return createGitTarget({ root })
+  return sshExec ? createGitTarget({ kind: 'ssh', root: normalizeRemotePath(root), sshExec }) : null
+}
+
+export function parseNameStatus(output: string): NameStatusEntry[] {
+  const tokens = output.split('\0')
+  const entries: NameStatusEntry[] = []
+  for (let at = 0; at + 1 < tokens.length; at += 2) {
+    const status = tokens[at]!.trim().charAt(0).toUpperCase()
+    const path = exactGitRelPath(tokens[at + 1])
+    if (status && path) entries.push({ status, path })
+  }
+  return entries
+}
+
+/** Tracked files under the target's root that differ from the tree now. */
+export async function listChangedSinceTree(target: GitTarget, treeSha: string): Promise<NameStatusEntry[]> {
+  // A tree made for undo says nothing of submodules, so each would seem changed for ever.
+  const args = ['diff', '--name-status', '--no-renames', '--relative', '--ignore-submodules=all', '-z', treeSha, '--']
+  const { ok, stdout, stderr } = await target.run(args, { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
+  if (!ok) {
+    const message = normalizeGitText(stdout, stderr) || `git diff 失败（${treeSha}）`
+    throw Object.assign(new Error(message), { code: 'UNDO_GIT_DIFF_FAILED' })
+  }
+  return parseNameStatus(stdout)
+}
+
+/** Goes on after a failure, and says in the end what still differs. Throws only when nothing could be compared. */
+export async function rollbackToTree(
+  target: GitTarget,
+  treeSha: string,
+  { untrackedAtStart, headAtStart: start, commitRevertMessage }: TreeRollbackOptions = {},
+): Promise<TreeRollbackResult> {
+  const headAtStart = start?.trim()
+  const wasThere = untrackedAtStart && untrackedBefore(untrackedAtStart)
+  const changes = await listChangedSinceTree(target, treeSha)
+  const changed = [...new Set(changes.map(({ path }) => path))]
+  const added = new Set(changes.filter(({ status }) => status === 'A').map(({ path }) => path))
+  const removed: string[] = []
+  const errors: TreeRollbackResult['errors'] = []
+
+  async function remove(path: string) {
+    try {
+      await target.removeFile(path)
+      removed.push(path)
+    } catch (error) {
+      errors.push({ path, error: messageOf(error) })
+    }
+  }
+
+  /** Untracked files that the turn has left, as most shell commands do. */
+  async function listCreated(): Promise<string[]> {
+    const paths = wasThere ? (await listUntrackedPaths(target)).paths : null
+    return paths?.filter((path) => !wasThere?.(path) && !path.startsWith(OWN_FOLDER)) ?? []
+  }
+
+  // New files first: one may stand where a folder has to come back.
+  for (const path of added) if (wasThere && !wasThere(path)) await remove(path)
+  const restored = await checkOut(
+    target,
+    treeSha,
+    changed.filter((path) => !added.has(path)),
+    errors,
+  )
+  await restoreIndex(target, headAtStart && treeSha !== headAtStart ? `${treeSha}^2` : treeSha, changed)
+  for (const path of await listCreated()) await remove(path)
+
+  const committed = headAtStart ? await undoCommits(target, headAtStart, commitRevertMessage) : null
+  for (const { ok, branch, error } of committed?.integrations ?? [])
+    if (!ok) errors.push({ path: branch, error: `「${branch}」上还留着本轮改动（${error}），撤回未完成` })
+  if (committed?.error) errors.push({ path: '', error: `本轮改动曾被提交，退回分支失败：${committed.error}` })
+
+  const uncovered = new Set<string>()
+  try {
+    for (const { path } of await listChangedSinceTree(target, treeSha)) uncovered.add(path)
+    for (const path of await listCreated()) uncovered.add(path)
+  } catch (error) {
+    errors.push({ path: '', error: messageOf(error) })
+  }
+  const headNow = headAtStart && (await target.textOrEmpty(['rev-parse', '--verify', '-q', 'HEAD']))
+  return {
+    restored,
+    removed,
+    errors,
+    uncovered: [...uncovered],
+    changed,
+    handled: [...restored, ...removed],
+    headMoved: Boolean(headNow) && headNow !== headAtStart,
+    committed,
+  }
+}
+
+/** A folder in the list is a repository of its own, whose files show one by one once its `.git` is gone. */
+function untrackedBefore(paths: readonly string[]): (path: string) => boolean {
+  const known = new Set(paths)
+  const folders = paths.filter((path) => path.endsWith('/'))
+  return (path) => known.has(path) || folders.some((folder) => path.startsWith(folder))
+}
+
+/** Answers the paths that were brought back. One bad path fails its whole command, so its batch goes one by one. */
+async function checkOut(
+  target: GitTarget,
+  treeSha: string,
+  paths: string[],
+  errors: TreeRollbackResult['errors'],
+): Promise<string[]> {
+  const run = (some: string[]) =>
+    target.run(['checkout', treeSha, '--', ...some], { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
+  const restored: string[] = []
+  for (const batch of batchPaths(paths)) {
+    if ((await run(batch)).ok) {
+      restored.push(...batch)
+      continue
+    }
+    for (const path of batch) {
+      const { ok, stdout, stderr } = await run([path])
+      if (ok) restored.push(path)
+      else errors.push({ path, error: normalizeGitText(stdout, stderr) || 'git checkout 失败' })
+    }
+  }
+  return restored
+}
+
+/** What the user had staged, and no more. The comparison at the end doesn't depend on it. */
+async function restoreIndex(target: GitTarget, indexSha: string, paths: string[]) {
+  for (const batch of batchPaths(paths)) await target.run(['reset', '-q', indexSha, '--', ...batch])
+}
+
+async function undoCommits(target: GitTarget, headAtStart: string, message = 'revert: 撤回本轮改动') {
+  try {
+    return await undoCommittedTurn(target, { headAtStart, message })
+  } catch (error) {
+    // The working tree is back all the same, and that is to be told.
+    return {
+      reset: false,
+      headAtStart,
+      headNow: '',
+      branch: '',
+      commits: [],
+      integrations: [],
+      skippedBranches: [],
+      error: messageOf(error),
+    } satisfies CommittedTurnReport
+  }
+}
