@@ -16,6 +16,7 @@ import { createFsHandlers } from './handlers/fs.ts'
 import { createHostHandlers } from './handlers/host.ts'
 import { createMemoryHandlers } from './handlers/memory.ts'
 import { createPermissionsHandlers } from './handlers/permissions.ts'
+import { createScmHandlers } from './handlers/scm.ts'
 import { createSearchHandlers } from './handlers/search.ts'
 import { createUndoHandlers } from './handlers/undo.ts'
 import { createWorkspaceHandlers } from './handlers/workspace.ts'
@@ -206,6 +207,7 @@ export function createExtractedHandlers(deps: RpcHandlerDeps): RpcHandlers {
     createMemoryHandlers(deps),
     createAgentHandlers(deps),
     createCodebaseHandlers(deps),
+    createScmHandlers(deps),
     createUndoHandlers(deps),
   )
 }

@@ -4,6 +4,7 @@ import { stat as statFile } from 'node:fs'
 import { readdir, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { createContext, Script } from 'node:vm'
+import { bufferLooksBinary } from '../git/git-target.ts'
 import { comparePaths, escapeRegex, matchesEveryPath, shouldSkipDir, shouldSkipFile, walkFiles } from './file-walk.ts'
 
 const DEFAULT_GREP_LIMIT = 50
@@ -452,7 +453,7 @@ async function readSearchableText(file: string): Promise<string | null> {
   try {
     if ((await stat(file)).size > MAX_FILE_BYTES) return null
     const bytes = await readFile(file)
-    return bytes.includes(0) ? null : bytes.toString('utf8')
+    return bufferLooksBinary(bytes) ? null : bytes.toString('utf8')
   } catch {
     return null
   }
