@@ -26,6 +26,7 @@ import {
   runWithLlmReconnectRetry,
   throwIfAborted,
 } from '../llm-reconnect-retry.ts'
+import { withTimeout } from '../with-timeout.ts'
 import { type AgentLoopSpec, getAgentLimits, resolveAgentLoopSpec } from './agent-limits.ts'
 import type { LoopCompactionHandler } from './compaction-loop.ts'
 import type { ContextAudit } from './completion-fold.ts'
@@ -53,6 +54,8 @@ import { applyTurnEndSynthesis, type TurnSynthesisOptions } from './turn-synthes
 export { createRunStallWatchdog }
 
 const STALL_CHECK_MS = 30_000
+/** A core that works answers a cancellation at once. */
+const CANCEL_WAIT_MS = 2000
 const RUN_ID_CHARS = '0123456789abcdefghijklmnopqrstuvwxyz'
 const OVERFLOW_NOTE = '上下文已满：本轮到最后一轮为止的内容已交付，可能不完整。'
 
@@ -234,14 +237,10 @@ function isCancelledRpcError(error: unknown): boolean {
   return isAbortError(error) || CANCELLED_RE.test(`${name} ${messageOf(error)}`)
 }
 
-/** Ends a run in the core and everything of it that the host still waits for. */
+/** Ends a run in the core and everything of it that the host still waits for. A core that hangs must not hold up a stop. */
 async function abortSidecarRun(bridge: CoreBridgeLike, runId: string): Promise<void> {
   bridge.abortPending?.({ runId, reason: '已停止' })
-  try {
-    await bridge.invoke('agent.run.cancel', { runId })
-  } catch {
-    // a core that is gone has no run left
-  }
+  await withTimeout(bridge.invoke('agent.run.cancel', { runId }), CANCEL_WAIT_MS, { mode: 'null' })
 }
 
 // ---- The run -------------------------------------------------------------------------------------------------------
@@ -450,7 +449,7 @@ function createRun(options: AgentLoopOptions) {
         sessionId,
       })
 
-      const delegates = answer?.phase === 'need_tools' ? (answer.delegates ?? []) : []
+      const delegates = answer?.phase === 'need_tools' && Array.isArray(answer.delegates) ? answer.delegates : []
       emit('llm_response', {
         runId,
         round,
@@ -495,7 +494,8 @@ function createRun(options: AgentLoopOptions) {
   }
 
   function finish(answer: RunDone | null): LoopResult {
-    reportLostToolCalls()
+    // A run at its limit ends without another model call.
+    if (answer?.hitRoundLimit !== true) reportLostToolCalls()
     if (answer?.phase !== 'done') {
       const { phase, message } = (answer ?? {}) as { phase?: string; message?: string }
       throw new Error(message || `agent.run 未知阶段: ${phase || 'null'}`)

@@ -145,6 +145,7 @@ test('a run keeps to its budget, and its requests carry what the settings say', 
   expect(turn.service.requests).toHaveLength(1)
   expect(result.hitRoundLimit).toBe(true)
   expect(turn.endOfLog()).toContain('reason=round_limit rounds=2')
+  expect(turn.log).toHaveLength(3) // no word of an empty reply: the end came without a request
   // What is left can be taken up by a new run: every call has its answer.
   expect(await turn.run({ startParams: { messages: [...result.messages!, user('继续')] } })).toMatchObject({
     content: 'more',
@@ -186,6 +187,18 @@ test('a run that is cancelled in the core ends as stopped', async () => {
   await core.bridge.invoke('agent.run.cancel', { runId })
   await expect(running).rejects.toMatchObject({ name: 'AbortError' })
   expect(turn.steps()).toEqual(['start', 'llm_request', 'run.end'])
+})
+
+test('a stop does not wait for a core that hangs', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const stop = new AbortController()
+  const coreBridge = { invoke: () => NEVER } as unknown as AgentLoopOptions['coreBridge']
+  const running = runRustAgentLoop({ coreBridge, llm: { baseUrl: 'http://x' }, log: () => {}, signal: stop.signal })
+  const ended = expect(running).rejects.toThrow('已停止')
+  stop.abort()
+  await vi.advanceTimersByTimeAsync(3000)
+  await ended
 })
 
 // ---- Failures ------------------------------------------------------------------------------------------------------
