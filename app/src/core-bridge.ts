@@ -11,6 +11,7 @@ import type {
   CoreReply,
 } from './core-protocol.ts'
 import { resolveCoreRpcTimeoutMs, SLOW_RPC_LOG_MS } from './core-rpc-timeouts.ts'
+import { createLineSplitter } from './line-splitter.ts'
 
 /** The core winds down blocking work for up to this long before it is killed. */
 export const STOP_GRACE_MS = 5000
@@ -71,22 +72,6 @@ function runIdOf(params: unknown): string | null {
   if (!params || typeof params !== 'object') return null
   const { runId, run_id } = params as { runId?: unknown; run_id?: unknown }
   return trimmedText(runId) ?? trimmedText(run_id)
-}
-
-/** Cuts text that comes in pieces into lines. Pieces are joined once, since one line can hold many megabytes. */
-function createLineSplitter(onLine: (line: string) => void) {
-  let pieces: string[] = []
-  return (text: string) => {
-    let start = 0
-    for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', start)) {
-      pieces.push(text.slice(start, end))
-      const line = pieces.length === 1 ? pieces[0]! : pieces.join('')
-      pieces = []
-      start = end + 1
-      onLine(line)
-    }
-    if (start < text.length) pieces.push(text.slice(start))
-  }
 }
 
 export function createCoreBridge({ binaryPath, args, env, pingTimeoutMs, log = console.warn }: CoreBridgeOptions) {
@@ -326,7 +311,7 @@ export function createCoreBridge({ binaryPath, args, env, pingTimeoutMs, log = c
   const invoke = (async (method, params, timeoutMs) => send(method, params ?? {}, timeoutMs)) as CoreInvoke
 
   async function configure(params: CoreConfig = {}): Promise<{ ok: boolean; reason?: string }> {
-    if (!current || current.child.killed) return { ok: false, reason: 'not_running' }
+    if (!current || !isAlive(current)) return { ok: false, reason: 'not_running' }
     return invoke('core.configure', params, CONFIGURE_TIMEOUT_MS)
   }
 

@@ -25,8 +25,6 @@ interface DispatchDeps {
   log: (line: string) => void
 }
 
-export type Dispatch = ReturnType<typeof createDispatch>
-
 function errorDataOf(error: unknown): CoreErrorData {
   const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown }
   return {

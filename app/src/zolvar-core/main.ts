@@ -1,7 +1,7 @@
 // zolvar-core: makes the model calls, keeps the runs and owns the session ledger. The host starts it as a child and
 // speaks with it in lines of JSON over standard input and output.
+import { createLineSplitter } from '../line-splitter.ts'
 import { createDispatch } from './dispatch.ts'
-import { createLineSplitter } from './lines.ts'
 import { createMethods } from './methods.ts'
 
 /** The host kills the core 5 s after asking it to end. */

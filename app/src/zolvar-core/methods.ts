@@ -2,9 +2,10 @@
 // answers its first ping at once.
 import type { CodebaseStatus, CoreEmbeddingConfig, CoreMethods, GraphStatus, IndexStatus } from '../core-protocol.ts'
 import type { CallHost, EmitEvent, MethodHandler, OpenRequest } from './dispatch.ts'
+import { requireList } from './params.ts'
 import { createStoreLifecycle } from './store-lifecycle.ts'
 
-export const CORE_VERSION = '1'
+const CORE_VERSION = '1'
 
 /** The methods that the ledger answers, besides all of `memory.*`. */
 const RUN_RECORD_METHODS = new Set([
@@ -35,11 +36,6 @@ export interface MethodDeps {
 function once<T>(load: () => Promise<T>): () => Promise<T> {
   let loaded: Promise<T> | undefined
   return () => (loaded ??= load())
-}
-
-function requireList<T>(value: T[], name: string): T[] {
-  if (Array.isArray(value)) return value
-  throw Object.assign(new Error(`缺少参数 ${name}`), { code: 'INVALID_PARAMS' })
 }
 
 const NOT_INDEXED: IndexStatus = {

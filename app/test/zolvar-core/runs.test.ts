@@ -160,6 +160,14 @@ test('broken and doubled tool calls never reach the host as if they were whole',
   ])
 })
 
+test('calls that a service leaves without ids stay apart', async () => {
+  const { start } = await startService([{ toolCalls: [look({ path: 'a' }, ''), look({ path: 'b' }, '')] }])
+  const answer = await start({ stream: false })
+  const delegates = answer.phase === 'need_tools' ? answer.delegates : []
+  expect(delegates.map((call) => call.arguments)).toEqual([{ path: 'a' }, { path: 'b' }])
+  expect(new Set(delegates.map(({ id }) => id)).size).toBe(2)
+})
+
 test.each<[string, ScriptedAnswer, object]>([
   [
     'HTTP error',
@@ -170,6 +178,11 @@ test.each<[string, ScriptedAnswer, object]>([
     'refused key',
     { status: 401, body: { error: { message: `bad key ${KEY}` } } },
     { message: '模型接口返回 HTTP 401：bad key ***' },
+  ],
+  [
+    "words that would pass for the user's own stop",
+    { status: 401, body: { error: { message: '该模型已停止服务' } } },
+    { message: '模型接口返回 HTTP 401：该模型已经停止服务' },
   ],
   [
     'error page',

@@ -7,8 +7,6 @@ const SECRET_NAME_RE = /auth|key|token|secret|cookie|sig/i
 
 export const cancelledFailure = () => Object.assign(new Error('run 已取消'), { code: 'AGENT_CANCELLED' })
 
-export const invalidParams = (message: string) => Object.assign(new Error(message), { code: 'INVALID_PARAMS' })
-
 /** No connection, a connection that was cut, or an answer that ends before its end. */
 export function transportFailure(cause: unknown): Error {
   // Trying several addresses of a host gives one error without a text of its own.
@@ -17,14 +15,18 @@ export function transportFailure(cause: unknown): Error {
   return Object.assign(new Error(`模型接口传输失败：${text}`), { code: LLM_TRANSPORT_CODE })
 }
 
+/** The host takes these words for the user's own stop, which ends a turn without a word; a service speaks of a model. */
+const withoutStopWords = (text: string) => text.replaceAll('已停止', '已经停止')
+
 /** An HTTP error of the endpoint. */
 export function httpFailure(statusCode: number, body: string): Error {
-  const message = `模型接口返回 HTTP ${statusCode}：${serviceText(body)}`
+  const message = `模型接口返回 HTTP ${statusCode}：${withoutStopWords(serviceText(body))}`
   return Object.assign(new Error(message), { code: 'LLM_HTTP_ERROR', statusCode })
 }
 
 /** An error inside a response that began as a success. */
-export const responseFailure = (message: string) => Object.assign(new Error(message), { code: 'LLM_RESPONSE_ERROR' })
+export const responseFailure = (message: string) =>
+  Object.assign(new Error(withoutStopWords(message)), { code: 'LLM_RESPONSE_ERROR' })
 
 /** The error text in a service's JSON, whichever of the usual places it has. */
 export function serviceMessage(value: unknown): string {

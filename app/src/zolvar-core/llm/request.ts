@@ -4,7 +4,8 @@ import https from 'node:https'
 import { StringDecoder } from 'node:string_decoder'
 import { mapChatImages } from '../../agent/outbound-images.ts'
 import { isContextOverflowError, parseHttpStatus } from '../../llm-reconnect-retry.ts'
-import { cancelledFailure, httpFailure, invalidParams, transportFailure, withoutSecrets } from './failure.ts'
+import { invalidParams } from '../params.ts'
+import { cancelledFailure, httpFailure, transportFailure, withoutSecrets } from './failure.ts'
 import { createAnswerReader, type ModelAnswer, type OnPiece } from './stream.ts'
 
 const CALL_TIMEOUT_MS = 600_000
@@ -16,7 +17,7 @@ const IDLE_CONNECTION_MS = 50_000
 const END_MARK_WAIT_MS = 5000
 const MAX_ERROR_BODY_CHARS = 64 * 1024
 
-export const IMAGE_LEFT_OUT = '（图片已省略：模型接口不接受）'
+const IMAGE_LEFT_OUT = '（图片已省略：模型接口不接受）'
 
 const agentOptions = { keepAlive: true, timeout: IDLE_CONNECTION_MS }
 const agents = { 'http:': new http.Agent(agentOptions), 'https:': new https.Agent(agentOptions) }

@@ -2,7 +2,7 @@
 import { StringDecoder } from 'node:string_decoder'
 import { REASONING_KEY_CANDIDATES } from '../../agent/llm-channel.ts'
 import type { LlmCompleteResult, LlmUsage } from '../../core-protocol.ts'
-import { createLineSplitter } from '../lines.ts'
+import { createLineSplitter } from '../../line-splitter.ts'
 import { responseFailure, serviceMessage, transportFailure } from './failure.ts'
 
 export type ModelAnswer = Omit<LlmCompleteResult, 'raw'>
@@ -11,7 +11,7 @@ export type OnPiece = (content: string, reasoning: string) => void
 interface ToolCallDelta {
   index?: number
   id?: string
-  function?: { name?: string; arguments?: string | object }
+  function?: { name?: string; arguments?: string | object } | null
 }
 
 interface Choice {
@@ -63,28 +63,32 @@ export function createAnswerReader(onPiece: OnPiece) {
   let newContent = ''
   let newReasoning = ''
 
-  function addToolCall({ index, id, function: called = {} }: ToolCallDelta): void {
-    const name = textOf(called.name)
+  function addToolCall(delta: ToolCallDelta, isWhole: boolean): void {
+    const { index, function: called } = delta
+    const id = textOf(delta.id)
+    const name = textOf(called?.name)
     let call = index === undefined ? toolCalls.at(-1) : toolCalls.findLast((known) => known.index === index)
-    // Some services number all calls alike or not at all; a further call then shows by a new id that comes with a name.
-    if (!call || (id && call.id && id !== call.id && name)) {
+    // Some services number all calls alike or not at all; a further call then shows by its name and perhaps a new id.
+    const isNext = name && (id && call?.id ? id !== call.id : index === undefined && call?.name)
+    if (!call || isWhole || isNext) {
       call = { index, id: '', name: '', arguments: [] }
       toolCalls.push(call)
     }
-    call.id ||= textOf(id)
+    call.id ||= id
     call.name ||= name
-    const piece = called.arguments
+    const piece = called?.arguments
     if (piece) call.arguments.push(typeof piece === 'string' ? piece : JSON.stringify(piece))
   }
 
-  function addDelta(delta: Record<string, unknown>): void {
+  function addDelta(delta: Record<string, unknown>, isWhole: boolean): void {
     const text = textOf(delta.content)
     const thought = reasoningOf(delta)
     if (text) content.push(text)
     if (thought) reasoning.push(thought)
     newContent += text
     newReasoning += thought
-    if (Array.isArray(delta.tool_calls)) for (const call of delta.tool_calls) addToolCall(call as ToolCallDelta)
+    if (Array.isArray(delta.tool_calls))
+      for (const call of delta.tool_calls) addToolCall(call as ToolCallDelta, isWhole)
   }
 
   function addChunk(chunk: Chunk): void {
@@ -96,8 +100,8 @@ export function createAnswerReader(onPiece: OnPiece) {
     }
     model ||= textOf(chunk.model) || null
     usage = chunk.usage ?? choice?.usage ?? usage
-    const delta = choice?.delta ?? choice?.message
-    if (delta) addDelta(delta)
+    if (choice?.delta) addDelta(choice.delta, false)
+    else if (choice?.message) addDelta(choice.message, true)
     finishReason = choice?.finish_reason || finishReason
   }
 
@@ -122,11 +126,12 @@ export function createAnswerReader(onPiece: OnPiece) {
     else if (line.startsWith('data:')) eventData.push(line.slice(5))
   })
 
-  function pushText(text: string): void {
+  function pushText(piece: string): void {
+    let text = piece
     if (form === 'unknown') {
-      const start = text.replace(/^\uFEFF/, '').trimStart()
-      if (!start) return
-      form = start.startsWith('{') ? 'json' : 'events'
+      text = piece.trimStart() // a byte order mark counts as white space here
+      if (!text) return
+      form = text.startsWith('{') ? 'json' : 'events'
     }
     if (form === 'json') jsonText.push(text)
     else splitLines(text)

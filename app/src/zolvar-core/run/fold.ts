@@ -45,7 +45,7 @@ export function estimateTranscript(messages: readonly ChatMessage[], from = 0): 
   return tokens
 }
 
-export function foldTrigger(tokenBudget: number, triggerRatio: number): number {
+function foldTrigger(tokenBudget: number, triggerRatio: number): number {
   const { triggerRatioMin, triggerRatioMax } = compaction
   return tokenBudget * Math.min(triggerRatioMax, Math.max(triggerRatioMin, triggerRatio))
 }

@@ -15,11 +15,12 @@ import type {
 } from '../../core-protocol.ts'
 import { isContextOverflowError } from '../../llm-reconnect-retry.ts'
 import type { CallHost, EmitEvent } from '../dispatch.ts'
-import { cancelledFailure, invalidParams } from '../llm/failure.ts'
+import { cancelledFailure } from '../llm/failure.ts'
 import { shapeMessages } from '../llm/outgoing.ts'
 import { openRawCapture } from '../llm/raw-capture.ts'
 import { askModel } from '../llm/request.ts'
 import type { ModelAnswer } from '../llm/stream.ts'
+import { invalidParams } from '../params.ts'
 import { estimateTranscript, foldMessages } from './fold.ts'
 import { type PendingCall, traceRound } from './trace.ts'
 

@@ -1,6 +1,7 @@
 // The ledger's methods as the host calls them: parameters bounded, failures named, memories given their vectors.
 import type { CoreMethod, CoreParams, CoreResult, MemoryAdded, MemoryInput, MemoryKind } from '../../core-protocol.ts'
 import { withTimeout } from '../../with-timeout.ts'
+import { invalidParams, requireList } from '../params.ts'
 import { DEFAULT_SCOPE, hasVector, type VectorOf } from './memories.ts'
 import type { Store } from './open.ts'
 
@@ -47,12 +48,7 @@ function named(error: unknown, method: string): unknown {
   if (errcode === SQLITE_CONSTRAINT_FOREIGNKEY)
     return Object.assign(new Error('会话不存在'), { code: 'SESSION_NOT_FOUND' })
   const isRefusal = [SQLITE_CONSTRAINT, SQLITE_MISMATCH].includes(errcode & 0xff) || code === 'ERR_INVALID_ARG_TYPE'
-  return isRefusal ? Object.assign(new Error(`${method} 参数无效：${message}`), { code: 'INVALID_PARAMS' }) : error
-}
-
-function requireList<T>(value: readonly T[], name: string): readonly T[] {
-  if (Array.isArray(value)) return value
-  throw Object.assign(new Error(`缺少参数 ${name}`), { code: 'INVALID_PARAMS' })
+  return isRefusal ? invalidParams(`${method} 参数无效：${message}`) : error
 }
 
 export function createStoreMethods({ getStore, embed, embeddingModel, log }: StoreMethodsDeps): StoreMethods {
@@ -164,7 +160,7 @@ export function createStoreMethods({ getStore, embed, embeddingModel, log }: Sto
     'memory.handoff_take': ({ sessionId }) => getStore().sessions.takeHandoff(sessionId),
 
     async 'memory.long_add'(params) {
-      if (!params.content) throw Object.assign(new Error('缺少参数 content'), { code: 'INVALID_PARAMS' })
+      if (!params.content) throw invalidParams('缺少参数 content')
       const [added] = await addMemories([params], params)
       return added!
     },

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, onTestFinished, test } from 'vitest'
 import type { CoreMethod, CoreParams, CoreResult } from '../../../src/core-protocol.ts'
-import { createLineSplitter } from '../../../src/zolvar-core/lines.ts'
+import { createLineSplitter } from '../../../src/line-splitter.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
 
 const MAIN = join(import.meta.dirname, '../../../src/zolvar-core/main.ts')
