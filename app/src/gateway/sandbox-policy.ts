@@ -142,7 +142,8 @@ export function decideShellCommand(command: unknown, context: SandboxContext = {
   const resolved = tokens.map((token) => resolveToken(token, context))
   const writeRoots = [...(context.workspaceRoots ?? []), ...(context.internalRoots ?? [])]
   const caseInsensitive = ignoresCase(context)
-  const outside = resolved.filter(
+  const reached = new Set([...resolved, ...enteredFolders(text, context)])
+  const outside = [...reached].filter(
     (target) => !/^[a-z]:\\?$/i.test(target) && !isUnderAny(target, writeRoots, caseInsensitive),
   )
   if (!meta.allowsWorkspaceWrite)
@@ -237,6 +238,7 @@ export function sandboxErrorFor(
   return { ok: false, errorCode, error: `${opening}${reason}${detail} ${advice}`, retryable: false, sandboxMode: mode }
 }
 
+const HOME_RE = /^(?:~|\$\{?HOME\}?|\$env:USERPROFILE|%USERPROFILE%)(?=[\\/]|$)/i
 const ABSOLUTE_RE = /^(?:[a-z]:[\\/]|\\\\|\/)/i
 const PATH_TOKEN_MAX_CHARS = 400
 
@@ -250,30 +252,33 @@ export function extractPathTokens(command: unknown, onWindows = true): string[] 
   const seen = new Set<string>()
   const switchRe = onWindows && /[a-z]:[\\/]|\\/i.test(text) ? /^\/[a-z]{1,4}$/i : /^\/[a-z]{1,2}$/i
 
-  function consider(word: string, redirected = false) {
+  let previous = ''
+  function consider(word: string) {
     const token = word.replace(/^["']/, '').replace(/["']$/, '')
-    if (!token || token.length > PATH_TOKEN_MAX_CHARS || switchRe.test(token)) return
-    if (!ABSOLUTE_RE.test(token) && (token.startsWith('-') || !/[\\/]/.test(token))) return
     const bare = trimRun(token, '>&|', '>&|;,)')
-    if (bare.length < 2 && bare !== '-' && bare !== '/') return
-    if (redirected && seen.has(bare)) return
+    // Where `cd` leads is followed step by step: `cd app && make && cd ..` stays inside.
+    const namesFolder = bare === '..' ? !/^["']?(?:cd|chdir|pushd)$/i.test(previous) : HOME_RE.test(bare)
+    previous = word
+    if (!token || token.length > PATH_TOKEN_MAX_CHARS || switchRe.test(token)) return
+    if (!namesFolder && !ABSOLUTE_RE.test(token) && (token.startsWith('-') || !/[\\/]/.test(token))) return
+    if (!namesFolder && bare.length < 2 && bare !== '-' && bare !== '/') return
     seen.add(bare)
     tokens.push(bare)
   }
-  for (const [word] of text.matchAll(/"[^"]*"|'[^']*'|\S+/g)) {
-    consider(word)
-    // A redirect may stand against the words around it: `2>/var/x`, `echo hi>../x`.
-    if (!/^["']/.test(word)) for (const target of word.split('>').slice(1)) consider(target, true)
+  for (const [word, quoted] of text.matchAll(/("[^"]*"|'[^']*')|\S+/g)) {
+    // Separators and redirects need no blanks around them: `2>/var/x`, `echo hi>../x`, `ls;rm ../x;ls`.
+    for (const part of quoted ? [word] : word.split(/[>;&|(]+/)) consider(part)
   }
 
-  // Absolute paths inside quotes and behind `=`: `of=/path`, `--out=/path`, a path in inline code.
-  const starts = /(?<![^\s='"`([{;,])(?:[a-z]:[\\/]|\\\\|\/)/gi
+  // Absolute paths inside quotes and behind `=`: `of=/path`, `--out=/path`, a path in inline code. Behind `=` also
+  // those that lead up or home.
+  const starts = /(?<![^\s='"`([{;,])(?:[a-z]:[\\/]|\\\\|\/)|(?<==)(?:\.\.|~|\$\{?HOME\}?)[\\/]/gi
   const ends = /[\s'"`)\]};&|,]|$/g
   let end = 0
-  for (const { index } of text.matchAll(starts)) {
+  for (const { 0: start, index } of text.matchAll(starts)) {
     // Several starts may share one end (`/a=/b`), which is looked for only once.
     if (end <= index) {
-      ends.lastIndex = index
+      ends.lastIndex = index + start.length
       end = ends.exec(text)?.index ?? text.length
       while (text[end - 1] === '>') end--
     }
@@ -311,17 +316,38 @@ function isHarmlessTarget(token: string): boolean {
   return HARMLESS_TARGETS.has(token.trim().toLowerCase().replaceAll('\\', '/'))
 }
 
-function resolveToken(token: string, { cwd, workspaceRoots, remote, homeDir }: SandboxContext): string {
+function resolveToken(text: string, { cwd, workspaceRoots, remote, homeDir }: SandboxContext): string {
+  const token = text.replace(HOME_RE, '~')
   const rules = remote === true ? path.posix : path
   const base = cwd || workspaceRoots?.[0] || ''
   try {
     // Without a home the token stays as it is, and so lies under no root.
+    if (/^~\w+(?:[\\/]|$)/.test(token)) return token // another user's home
     if (/^~(?:[\\/]|$)/.test(token)) return homeDir ? rules.resolve(homeDir, token.slice(2)) : token
     if (remote === true) return path.posix.resolve('/', base, token)
     return /^(?:[a-z]:[\\/]|\\\\)/i.test(token) ? path.win32.resolve(token) : path.resolve(base, token)
   } catch {
     return token // the process's own folder is gone; the text as written lies under no root either
   }
+}
+
+const CHANGE_FOLDER_RE =
+  /[()]|(?<![^\s;&|(`"'])(?:cd|chdir|pushd)(?:[^\S\n]+(?:\/d[^\S\n]+)?("[^"]*"|'[^']*'|[^\s;&|()`"']+)|(?=[^\S\n]*[;&\n]))/gi
+
+/** Where `cd` leads, one step after the other. Words without a folder are written there. */
+function enteredFolders(command: string, context: SandboxContext): string[] {
+  const folders: string[] = []
+  const outer: (string | null | undefined)[] = []
+  let { cwd } = context
+  for (const [found, target = '~'] of command.matchAll(CHANGE_FOLDER_RE)) {
+    if (found === '(') outer.push(cwd)
+    else if (found === ')') cwd = outer.length > 0 ? outer.pop() : cwd
+    else {
+      cwd = resolveToken(target.replace(/^["']|["']$/g, ''), { ...context, cwd })
+      folders.push(cwd)
+    }
+  }
+  return folders
 }
 
 /** An SSH host and every system but Windows tell `/srv/App` from `/srv/app`. */

@@ -33,9 +33,12 @@ export const DENY_COMMAND_WORDS: readonly string[] = Object.freeze(['shutdown', 
 const DENY_WRAPPER_WORDS: ReadonlySet<string> = new Set(
   'sudo doas env exec command call start nohup timeout runas su xargs cmd cmd.exe'.split(' '),
 )
+/** Words of the shell's own language that stand before a command. */
+const SHELL_KEYWORDS: ReadonlySet<string> = new Set('if then elif else while until do { ! time'.split(' '))
 const DELETE_COMMAND_WORDS: ReadonlySet<string> = new Set(['del', 'erase', 'rd', 'rmdir'])
 const DANGEROUS_DELETE_SWITCH_RE = /^\/[a-eg-rt-z]*[fs][a-z]*$/i
-const SHELL_SEPARATOR_TOKENS: ReadonlySet<string> = new Set(['&&', '||', ';', '|', '&'])
+/** A command may follow each of them; with a bracket or a backtick a line inside the line begins or ends. */
+const SHELL_SEPARATOR_TOKENS: ReadonlySet<string> = new Set(['&&', '||', ';', '|', '&', '\n', '(', ')', '`'])
 const INTERPRETER_BASENAMES: ReadonlySet<string> = new Set(
   (
     'node nodejs deno bun tsx ts-node python python3 py perl ruby php ' +
@@ -208,7 +211,7 @@ export function matchDangerousCommand(command: unknown): RegExp | string | null 
 /** On the text with its quotes, so that a quoted wildcard and `cmd /c "rd /s build"` are seen. */
 function matchDangerousDeleteCommand(text: string): string | undefined {
   for (const tokens of segmentsOf(text)) {
-    const at = commandPosition(tokens)
+    const at = commandPosition(tokens, 0, lowerCased)
     const word = normalizeCommandWord(tokens[at] ?? '')
     if (!DELETE_COMMAND_WORDS.has(word)) continue
     if (tokens.slice(at + 1).some((token) => DANGEROUS_DELETE_SWITCH_RE.test(token) || /[*?]/.test(token))) return word
@@ -218,7 +221,7 @@ function matchDangerousDeleteCommand(text: string): string | undefined {
 
 function commandWords(text: string): string[] {
   const segments = segmentsOf(stripShellQuotedSegments(text))
-  return segments.map((tokens) => normalizeCommandWord(tokens[commandPosition(tokens)] ?? ''))
+  return segments.map((tokens) => normalizeCommandWord(tokens[commandPosition(tokens, 0, lowerCased)] ?? ''))
 }
 
 function segmentsOf(text: string): string[][] {
@@ -231,18 +234,18 @@ function normalizeCommandWord(token: string): string {
   return bare.endsWith('.exe') ? bare.slice(0, -4) : bare
 }
 
-function commandPosition(tokens: readonly string[]): number {
-  let at = 0
-  while (at < tokens.length && DENY_WRAPPER_WORDS.has(tokens[at]!.toLowerCase())) at = afterWrapper(tokens, at)
-  return at
-}
+const lowerCased = (token: string) => token.toLowerCase()
 
-/** The place behind the wrapper word at `at` and its values. */
-function afterWrapper(tokens: readonly string[], at: number): number {
-  let next = at + 1
-  // `-u` brings a user name along.
-  while (next < tokens.length && /^(?:[-/]|\d+$)/.test(tokens[next]!)) next += tokens[next] === '-u' ? 2 : 1
-  return next
+/** From `at` on, behind keywords, assignments (`A=b make`), and wrapper words with their values. */
+function commandPosition(tokens: readonly string[], at: number, nameOf: (token: string) => string): number {
+  for (; at < tokens.length; at++) {
+    const token = tokens[at]!
+    if (DENY_WRAPPER_WORDS.has(nameOf(token)))
+      // `-u` brings a user name along. A switch such as `/c` has one slash, unlike the path of a program.
+      while (/^(?:-|\/[^/]*$|\d[\d.]*[smhd]?$)/.test(tokens[at + 1] ?? '')) at += tokens[at + 1] === '-u' ? 2 : 1
+    else if (!SHELL_KEYWORDS.has(token) && !/^\w+=/.test(token)) break
+  }
+  return at
 }
 
 /** Empties quoted runs, the single-quoted ones first. A quote without a partner stays. */
@@ -280,27 +283,41 @@ export function matchSystemInstall(command: unknown): string {
 /** Leans towards yes: a wrong suspicion costs one question, a missed write goes unasked. */
 export function commandMayWrite(command: unknown): boolean {
   const text = String(command ?? '')
-  return WRITE_TESTS.some((test) => test(text)) || matchSystemInstall(text) !== '' || runsScriptInterpreter(text)
+  return namesWriter(text) || searchPrograms(text, namesWriter)
+}
+
+function namesWriter(text: string): boolean {
+  return WRITE_TESTS.some((test) => test(text)) || matchSystemInstall(text) !== ''
+}
+
+/** Whether a script interpreter runs anywhere in the line, also inside the lines that it hands to other shells. */
+export function runsScriptInterpreter(command: unknown): boolean {
+  return searchPrograms(String(command ?? ''), () => false)
 }
 
 const INTERPRETER_MAX_DEPTH = 4
 /** Characters of nested command lines looked at before the answer is that an interpreter runs. */
 const NESTED_MAX_CHARS = INTERPRETER_MAX_DEPTH * LINE_MAX_CHARS
 
-/** Whether a script interpreter runs anywhere in the line, also inside the lines that it hands to other shells. */
-export function runsScriptInterpreter(command: unknown): boolean {
+/**
+ * Whether an interpreter runs, or `found` holds for what a test of the whole text can't see: a line handed to another
+ * shell in quotes, and a program called by its path (`/bin/rm x` is tested as `rm x`).
+ */
+function searchPrograms(command: string, found: TextTest): boolean {
   let nestedChars = 0
 
   function lineRuns(line: string, depth: number): boolean {
     if (depth > 0) nestedChars += line.length
     if (depth > INTERPRETER_MAX_DEPTH || nestedChars > NESTED_MAX_CHARS) return true
-    const tokens = splitArgv(line)
-    return programPositions(tokens).some((at) => programRuns(tokens, at, depth))
+    if (depth > 0 && found(line)) return true
+    const tokens = splitArgv(line.trim())
+    return programPositions(tokens).some(({ at, end }) => programRuns(tokens, at, end, depth))
   }
 
-  function programRuns(tokens: readonly string[], at: number, depth: number): boolean {
+  function programRuns(tokens: readonly string[], at: number, end: number, depth: number): boolean {
     const program = tokens[at]!
     const name = baseNameOf(program)
+    if (/[\\/]/.test(program) && found([name, ...tokens.slice(at + 1, end)].join(' '))) return true
     // A whole command line in quotes, such as the argument of `cmd /c`.
     if (!INTERPRETER_BASENAMES.has(name)) return /\s/.test(program) && lineRuns(program, depth + 1)
     const args = tokens.slice(at + 1)
@@ -310,49 +327,50 @@ export function runsScriptInterpreter(command: unknown): boolean {
     return inner.length > 0 && lineRuns(inner.join(' '), depth + 1)
   }
 
-  return lineRuns(String(command ?? ''), 0)
+  return lineRuns(command, 0)
 }
 
-function programPositions(tokens: readonly string[]): number[] {
-  const positions: number[] = []
-  let expected = true
-  for (let at = 0; at < tokens.length; ) {
-    if (expected && DENY_WRAPPER_WORDS.has(baseNameOf(tokens[at]!))) {
-      at = afterWrapper(tokens, at)
-      continue
-    }
-    const separator = SHELL_SEPARATOR_TOKENS.has(tokens[at]!)
-    if (expected && !separator) positions.push(at)
-    expected = separator
-    at++
+/** Where each program stands, and where its own arguments end. */
+function programPositions(tokens: readonly string[]): { at: number; end: number }[] {
+  const positions: { at: number; end: number }[] = []
+  for (let end = 0; end < tokens.length; end++) {
+    const at = commandPosition(tokens, end, baseNameOf)
+    end = at
+    while (end < tokens.length && !SHELL_SEPARATOR_TOKENS.has(tokens[end]!)) end++
+    if (end > at) positions.push({ at, end })
   }
   return positions
 }
 
+/** Words without their quotes, and the separators between them, which need no blanks around them. */
 function splitArgv(line: string): string[] {
   const tokens: string[] = []
   const unpaired = new Set<string>()
-  const tokenStart = /\S/g
-  const wordEnd = /\s|$/g
-  for (let found = tokenStart.exec(line); found; found = tokenStart.exec(line)) {
-    const { index } = found
-    const quote = found[0]
-    let close = -1
-    if ((quote === '"' || quote === "'") && !unpaired.has(quote)) {
-      close = quote === '"' ? closingQuote(line, index) : line.indexOf(quote, index + 1)
-      if (close < 0) unpaired.add(quote)
+  let word: string | null = null
+  const pieces = /&&|\|\||[;|&()`\n]|["']|[^\S\n]+|(?:>&|[^\s;&|()`"'])+/g
+  for (let found = pieces.exec(line); found; found = pieces.exec(line)) {
+    const [piece] = found
+    if ((piece === '"' || piece === "'") && !unpaired.has(piece)) {
+      const open = found.index
+      const close = piece === '"' ? closingQuote(line, open) : line.indexOf(piece, open + 1)
+      if (close >= 0) {
+        const run = line.slice(open + 1, close)
+        word = (word ?? '') + (piece === '"' ? run.replaceAll('\\"', '"') : run)
+        pieces.lastIndex = close + 1
+        continue
+      }
+      unpaired.add(piece)
     }
-    if (close >= 0) {
-      const run = line.slice(index + 1, close)
-      tokens.push(quote === '"' ? run.replaceAll('\\"', '"') : run)
-      tokenStart.lastIndex = close + 1
-    } else {
-      wordEnd.lastIndex = index
-      const end = wordEnd.exec(line)!.index
-      tokens.push(line.slice(index, end))
-      tokenStart.lastIndex = end
+    const separator = SHELL_SEPARATOR_TOKENS.has(piece)
+    if (!separator && !/^\s/.test(piece)) {
+      word = (word ?? '') + piece
+      continue
     }
+    if (word !== null) tokens.push(word)
+    word = null
+    if (separator) tokens.push(piece)
   }
+  if (word !== null) tokens.push(word)
   return tokens
 }
 
