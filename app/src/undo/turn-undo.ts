@@ -44,14 +44,16 @@ export interface UndoBatch {
 }
 
 /** The tool batch under way. */
-interface ToolBatch {
-  /** What each path held before its first write in the batch. */
+export interface ToolBatch {
+  /** What each path held before its first write since the batch began. */
   before: Map<string, UndoFileEntry>
   /** What is still as the checkpoint before had it. */
   known: UndoFiles
   checkpointAsked: boolean
   checkpoint: UndoBatch | null
   runsShell: boolean
+  /** An earlier batch whose checkpoint was still being read: later writes change what that finds. */
+  unread?: ToolBatch
 }
 
 export interface TurnUndoRecord {
@@ -137,6 +139,8 @@ export interface BatchCheckpoint extends TurnIds {
   /** The batch runs a shell command. */
   fullSnapshot?: boolean
   filesSnapshot?: UndoFiles
+  /** For which the files were read, since the next one may have begun meanwhile. */
+  toolBatch?: ToolBatch
 }
 
 export type TurnUndo = ReturnType<typeof createTurnUndoService>
@@ -271,12 +275,10 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     if (open) nextToolBatch(open.record)
   }
 
-  /** Before the files are read for a checkpoint. Answers what needs no reading. */
-  function openBatchCheckpoint(record: TurnUndoRecord, runsShell: boolean): UndoFiles {
+  /** Before the files are read for a checkpoint. What the batch knows of them needs no reading. */
+  function openBatchCheckpoint(record: TurnUndoRecord, runsShell: boolean): ToolBatch {
     const batch = !record.toolBatch || record.toolBatch.checkpointAsked ? nextToolBatch(record) : record.toolBatch
-    batch.checkpointAsked = true
-    batch.runsShell = runsShell
-    return batch.known
+    return Object.assign(batch, { checkpointAsked: true, runsShell })
   }
 
   function captureBatchCheckpoint({
@@ -285,6 +287,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     touchedPaths = [],
     fullSnapshot,
     filesSnapshot,
+    toolBatch,
     ...ids
   }: BatchCheckpoint) {
     const open = openRecord(ids)
@@ -304,7 +307,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
       createdAt: Date.now(),
     }
     batches.push(batch)
-    attachToToolBatch(record, batch, Boolean(fullSnapshot))
+    attachToToolBatch(toolBatch ?? openBatchCheckpoint(record, Boolean(fullSnapshot)), batch)
     store?.scheduleSave(record.sessionId, state)
     return {
       ok: true,
@@ -408,23 +411,25 @@ function nextToolBatch(record: TurnUndoRecord): ToolBatch {
   // A shell command may have changed any path, and without a checkpoint nothing is known.
   const known = copyFiles(last?.checkpoint && !last.runsShell ? last.checkpoint.files : {})
   if (last) for (const key of last.before.keys()) delete known[key]
-  record.toolBatch = { before: new Map(), known, checkpointAsked: false, checkpoint: null, runsShell: false }
+  const unread = last?.checkpointAsked && !last.checkpoint ? last : last?.unread
+  record.toolBatch = { before: new Map(), known, checkpointAsked: false, checkpoint: null, runsShell: false, unread }
   return record.toolBatch
 }
 
-/** Nobody waits for a checkpoint, so the batch's own writes may overtake the reading of the files. */
-function attachToToolBatch(record: TurnUndoRecord, checkpoint: UndoBatch, runsShell: boolean) {
-  const open = record.toolBatch
-  const batch = open?.checkpointAsked && !open.checkpoint ? open : nextToolBatch(record)
+/** Nobody waits for a checkpoint, so writes may overtake the reading of the files. */
+function attachToToolBatch(batch: ToolBatch, checkpoint: UndoBatch) {
   for (const [key, entry] of batch.before) if (key in checkpoint.files) checkpoint.files[key] = entry
-  Object.assign(batch, { checkpointAsked: true, checkpoint, runsShell })
+  batch.checkpoint = checkpoint
 }
 
 function noteWriteInBatch({ toolBatch, batches }: TurnUndoRecord, key: string, entry: UndoFileEntry) {
+  // After a shell command a write may have found a later state.
+  for (let unread = toolBatch?.unread; unread; unread = unread.unread)
+    if (!unread.checkpoint && !unread.runsShell && !unread.before.has(key)) unread.before.set(key, entry)
   if (!toolBatch || toolBatch.before.has(key)) return
   toolBatch.before.set(key, entry)
   const { checkpoint, runsShell } = toolBatch
-  // After a shell command the write may have found a later state; the first checkpoint was complete before the run.
+  // The first checkpoint was complete before the run.
   if (!checkpoint || runsShell || checkpoint === batches[0]) return
   const held = checkpoint.files[key]
   if (held && (held.before !== entry.before || held.encoding !== entry.encoding)) checkpoint.files[key] = entry

@@ -96,6 +96,24 @@ test('a long turn keeps a checkpoint for every stretch of it', async () => {
   expect(back('b2')).toEqual({ a: 'round 2', late: 'untouched till then' })
 })
 
+test('a checkpoint that is read for so long that the next batch has begun still holds the start of its own', async () => {
+  const service = createTurnUndoService()
+  await service.beginTurn({ sessionId, turnId: 't', workspaceKind: 'ssh', workspaceRoot })
+  const write = (path: string, beforeText: string) =>
+    service.captureWrite({ sessionId, filePath: `/ws/${path}`, beforeText })
+  write('a', 'a0')
+  write('b', 'b0')
+  service.beginToolBatch({ sessionId })
+  const toolBatch = service.openBatchCheckpoint(service.getRecord(sessionId, 't')!, false)
+  write('a', 'a1')
+  service.beginToolBatch({ sessionId })
+  write('a', 'a2')
+  write('b', 'b1')
+  const filesSnapshot: UndoFiles = { a: { before: 'a3', encoding: 'utf8' }, b: { before: 'b2', encoding: 'utf8' } }
+  const { batchId } = service.captureBatchCheckpoint({ sessionId, filesSnapshot, toolBatch })
+  expect(planned(service.planRollbackBatch({ sessionId, turnId: 't', batchId }))).toEqual({ a: 'a1', b: 'b1' })
+})
+
 test('content over the budget goes from the oldest turn first, and only where that frees something', async () => {
   const service = createTurnUndoService()
   const shared = 's'.repeat(10)

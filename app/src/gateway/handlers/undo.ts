@@ -114,7 +114,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     const record = service.getRecord(sessionId, turnId)
     if (!record || record.rolledBack) return { ok: false, skipped: true }
     const workspaceRoot = record.workspaceRoot ?? workspaceRootForUndo()
-    const lastBatchFiles = service.openBatchCheckpoint(record, fullSnapshot)
+    const toolBatch = service.openBatchCheckpoint(record, fullSnapshot)
     const { merged, mergedKeys } =
       record.strategy === 'git' ? { merged: 0, mergedKeys: [] } : await addChangedFiles(record)
     const touchOnly =
@@ -123,7 +123,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
         : null
     const filesSnapshot = await deps.captureUndoCheckpointSnapshot(record.files, {
       touchOnly,
-      lastBatchFiles,
+      lastBatchFiles: toolBatch.known,
       workspaceRoot,
     })
     const touchedPaths = [...mergedKeys, ...(touchOnly ?? [])]
@@ -135,6 +135,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
       touchedPaths,
       fullSnapshot,
       filesSnapshot,
+      toolBatch,
     })
   }
 
