@@ -46,7 +46,7 @@ import {
   thinkingSupportFromSettings,
 } from './thinking-effort.ts'
 import { executeDelegateBatch, type ToolExecutor } from './tool-batch.ts'
-import { textOf } from './tool-names.ts'
+import { isMutatingAgentTool, textOf } from './tool-names.ts'
 import { capDelegateResults } from './tool-result-cap.ts'
 import { replyHasToolCallMarkup } from './turn-delivery.ts'
 import { applyTurnEndSynthesis, type TurnSynthesisOptions } from './turn-synthesis.ts'
@@ -77,6 +77,8 @@ export interface AgentLoopOptions {
   onPhase?: LoopPhaseListener | null
   signal?: AbortSignal | null
   delegateTool?: ToolExecutor | null
+  /** Hears of a batch with a tool that changes something before any of its tools runs; turn undo wants to know. */
+  beginToolBatch?: (() => void) | null
   compactMessages?: LoopCompactionHandler | null
   /** True unless `false` is given. */
   useStream?: boolean
@@ -467,6 +469,7 @@ function createRun(options: AgentLoopOptions) {
   }
 
   async function runTools(delegates: LoopDelegate[]): Promise<ToolResultInput[]> {
+    if (delegates.some(({ name }) => isMutatingAgentTool(name))) options.beginToolBatch?.()
     emit('delegate_start', { runId, delegates })
     watchdog.note('delegate')
     toolCount += delegates.length

@@ -5,7 +5,7 @@ import type { RequestingPage } from '../llm-ipc.ts'
 import { createAbortError } from '../llm-reconnect-retry.ts'
 import { isMcpServerToolName } from '../mcp/tool-name.ts'
 import { withTimeout } from '../with-timeout.ts'
-import { getAgentLimits } from './agent-limits.ts'
+import { getAgentLimit, getAgentLimits } from './agent-limits.ts'
 import { delegateAgentToolViaGateway } from './delegate-tool-gateway.ts'
 import { createMainToolHandlers, type ToolGateway } from './main-tools/registry.ts'
 import { runExclusive } from './mutate-queue.ts'
@@ -42,10 +42,12 @@ export function createMainToolBridge({
 
   /** The result for the model, failures included. Only a stopped run makes this reject. */
   async function executeAgentTool(name: string, args?: unknown, ctx: ToolCallContext = {}): Promise<unknown> {
-    const signals = [ctx.signal, ensureRunAbortController(ctx.runId, ctx.sessionId)?.signal]
+    const signals = [ctx.signal]
     const throwIfStopped = () => {
       if (signals.some((signal) => signal?.aborted)) throw Object.assign(createAbortError(), { code: 'ABORT_ERR' })
     }
+    throwIfStopped() // first, for a run that has ended must not be registered again
+    signals.push(ensureRunAbortController(ctx.runId, ctx.sessionId)?.signal)
     throwIfStopped()
 
     const harness = getToolHarnessSession({
@@ -82,7 +84,8 @@ export function createMainToolBridge({
   function inTurn(name: string, ctx: ToolCallContext, run: () => Promise<unknown>): Promise<unknown> {
     if (!isMutatingAgentTool(name)) return run()
     const key = ctx.worktreePath || ctx.workspacePath || ctx.sessionId
-    return runExclusive(run, key, null, { tool: name, sessionId: ctx.sessionId })
+    const stallMs = getAgentLimit('toolStallMs', userDataPath)
+    return runExclusive(run, key, null, { tool: name, sessionId: ctx.sessionId, stallMs })
   }
 
   async function route(name: string, args: ToolArgs, ctx: ToolCallContext): Promise<unknown> {

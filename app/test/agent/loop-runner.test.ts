@@ -121,6 +121,20 @@ test('a run reports its rounds in order, gives the tools’ results back, and le
   ])
 })
 
+test('turn undo hears of a batch before its first tool runs, and of none that only reads', async () => {
+  const turn = await startTurn([
+    { toolCalls: [call('grep')] },
+    { toolCalls: [call('grep'), call('fs_edit'), call('host_exec')] },
+    { text: 'done' },
+  ])
+  const heard: string[] = []
+  await turn.run({
+    beginToolBatch: () => void heard.push('begin'),
+    delegateTool: (name) => void heard.push(name),
+  })
+  expect(heard).toEqual(['grep', 'begin', 'grep', 'fs_edit', 'host_exec'])
+})
+
 test('runs side by side hear only their own text', async () => {
   const turns = await Promise.all(['甲', '乙', '丙'].map((text) => startTurn([{ text: [text, text], delayMs: 5 }])))
   const results = await Promise.all(turns.map((turn) => turn.run()))

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { AGENT_LIMITS_DEFAULTS } from '../../src/agent/agent-limits.ts'
 import type { ToolGateway } from '../../src/agent/main-tools/registry.ts'
-import { abortRun, clearRunAbortController } from '../../src/agent/run-cancel.ts'
+import { abortRun, clearRunAbortController, getRunAbortSignal } from '../../src/agent/run-cancel.ts'
 import { createMainToolBridge } from '../../src/agent/tool-bridge-main.ts'
 import { LocalGateway } from '../../src/gateway/local-gateway.ts'
 import { tempDir, tempHome } from '../fixtures/temp-dir.ts'
@@ -98,7 +98,9 @@ test('nothing of a stopped run acts any more', async () => {
 
   const stopped = { name: 'AbortError', code: 'ABORT_ERR', message: '已停止' }
   await expect(executeAgentTool('grep', {}, ctx)).rejects.toMatchObject(stopped)
-  await expect(executeAgentTool('grep', {}, { signal: AbortSignal.abort() })).rejects.toMatchObject(stopped)
+  const ended = { runId: 'ended', signal: AbortSignal.abort() }
+  await expect(executeAgentTool('grep', {}, ended)).rejects.toMatchObject(stopped)
+  expect(getRunAbortSignal('ended'), 'a late call does not bring its run back').toBeNull()
 })
 
 test('each tool goes to whoever runs it, and a missing one is named', async () => {
