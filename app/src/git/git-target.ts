@@ -93,7 +93,8 @@ interface GitTransport {
   run(args: readonly string[], options?: GitRunOptions): Promise<GitRunResult>
   /** A link reads as git keeps it: where it points to. Throws for a missing or unreadable file. */
   readText(rel: string, options?: { maxBytes?: number }): Promise<GitTextRead>
-  removeFile(rel: string): Promise<{ ok: true }>
+  /** Missing files are no failure. */
+  removeFile(...rels: string[]): Promise<{ ok: true }>
   pathExists(rel: string): Promise<boolean>
 }
 
@@ -200,10 +201,11 @@ function createLocalGitTarget(folder: string): GitTransport {
     root,
     run,
     readText,
-    async removeFile(rel) {
-      await unlink(at(rel)).catch((error) => {
-        if (error.code !== 'ENOENT' && error.code !== 'ENOTDIR') throw error
-      })
+    async removeFile(...rels) {
+      for (const rel of rels)
+        await unlink(at(rel)).catch((error) => {
+          if (error.code !== 'ENOENT' && error.code !== 'ENOTDIR') throw error
+        })
       return { ok: true }
     },
     pathExists: (rel) =>
@@ -261,8 +263,12 @@ function createSshGitTarget({ root: folder, sshExec }: { root: string; sshExec: 
     sshExec,
     run,
     readText,
-    async removeFile(rel) {
-      const { code, stderr } = await sshExec(`rm -f -- ${shellQuoteSingle(rel)}`, root, REMOTE_FILE_TIMEOUT_MS)
+    async removeFile(...rels) {
+      const { code, stderr } = await sshExec(
+        `rm -f -- ${rels.map(shellQuoteSingle).join(' ')}`,
+        root,
+        REMOTE_FILE_TIMEOUT_MS,
+      )
       if (code !== 0) throw new Error(normalizeGitText(stderr) || '远程删除文件失败')
       return { ok: true }
     },

@@ -1,4 +1,5 @@
 // Brings a working tree back to what it was when a turn began, whoever has changed it since.
+import { posix } from 'node:path'
 import { normalizeRemotePath } from '../workspace/target.ts'
 import { type CommittedTurnReport, undoCommittedTurn } from './committed-turn-undo.ts'
 import {
@@ -90,17 +91,12 @@ export async function rollbackToTree(
   const changes = await listChangedSinceTree(target, treeSha)
   const changed = [...new Set(changes.map(({ path }) => path))]
   const added = new Set(changes.filter(({ status }) => status === 'A').map(({ path }) => path))
-  const removed: string[] = []
   const errors: TreeRollbackResult['errors'] = []
 
-  async function remove(path: string) {
-    try {
-      await target.removeFile(path)
-      removed.push(path)
-    } catch (error) {
-      errors.push({ path, error: messageOf(error) })
-    }
-  }
+  const removeFiles = (paths: string[]) =>
+    settle(paths, errors, async (some) => {
+      await target.removeFile(...some)
+    })
 
   /** Untracked files that the turn has left, as most shell commands do. */
   async function listCreated(): Promise<string[]> {
@@ -109,15 +105,19 @@ export async function rollbackToTree(
   }
 
   // New files first: one may stand where a folder has to come back.
-  for (const path of added) if (wasThere && !wasThere(path)) await remove(path)
-  const restored = await checkOut(
-    target,
-    treeSha,
-    changed.filter((path) => !added.has(path)),
-    errors,
-  )
+  const removed = await removeFiles([...added].filter((path) => wasThere && !wasThere(path)))
+  const existing = changed.filter((path) => !added.has(path))
+  const restored = await settle(existing, errors, async (some) => {
+    const checkout = await target.run(['checkout', treeSha, '--', ...some], { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
+    if (!checkout.ok) throw new Error(normalizeGitText(checkout.stdout, checkout.stderr) || 'git checkout 失败')
+  })
   await restoreIndex(target, headAtStart && treeSha !== headAtStart ? `${treeSha}^2` : treeSha, changed)
-  for (const path of await listCreated()) await remove(path)
+  let created: string[]
+  do {
+    created = (await listCreated()).filter((path) => !errors.some((error) => error.path === path))
+    removed.push(...(await removeFiles(created)))
+    // A new ignore file has hidden others.
+  } while (created.some((path) => posix.basename(path) === '.gitignore'))
 
   const committed = headAtStart ? await undoCommits(target, headAtStart, commitRevertMessage) : null
   for (const { ok, branch, error } of committed?.integrations ?? [])
@@ -151,28 +151,28 @@ function untrackedBefore(paths: readonly string[]): (path: string) => boolean {
   return (path) => known.has(path) || folders.some((folder) => path.startsWith(folder))
 }
 
-/** Answers the paths that were brought back. One bad path fails its whole command, so its batch goes one by one. */
-async function checkOut(
-  target: GitTarget,
-  treeSha: string,
+/** Answers the paths that worked. One bad path fails its whole command, so its batch then goes one by one. */
+async function settle(
   paths: string[],
   errors: TreeRollbackResult['errors'],
+  run: (some: string[]) => Promise<void>,
 ): Promise<string[]> {
-  const run = (some: string[]) =>
-    target.run(['checkout', treeSha, '--', ...some], { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
-  const restored: string[] = []
+  const settled: string[] = []
   for (const batch of batchPaths(paths)) {
-    if ((await run(batch)).ok) {
-      restored.push(...batch)
-      continue
-    }
-    for (const path of batch) {
-      const { ok, stdout, stderr } = await run([path])
-      if (ok) restored.push(path)
-      else errors.push({ path, error: normalizeGitText(stdout, stderr) || 'git checkout 失败' })
+    try {
+      await run(batch)
+      settled.push(...batch)
+    } catch {
+      for (const path of batch)
+        try {
+          await run([path])
+          settled.push(path)
+        } catch (error) {
+          errors.push({ path, error: messageOf(error) })
+        }
     }
   }
-  return restored
+  return settled
 }
 
 /** What the user had staged, and no more. The comparison at the end doesn't depend on it. */

@@ -190,6 +190,18 @@ test('without the list of untracked files nothing is deleted', async () => {
   await expect(rollbackToTree(target, 'f'.repeat(40))).rejects.toMatchObject({ code: 'UNDO_GIT_DIFF_FAILED' })
 })
 
+test('what a new ignore file hides is removed with it', async () => {
+  const repo = gitRepo({ a: '1' })
+  const baseline = await places.local(repo.root)
+  repo.write('.gitignore', 'node_modules\n')
+  repo.write('node_modules/x/index.js')
+  expect(await rollBack(baseline)).toMatchObject({
+    removed: ['.gitignore', 'node_modules/x/index.js'],
+    errors: [],
+    uncovered: [],
+  })
+})
+
 test('submodules and the repositories in a workspace don’t stand in the way', async () => {
   const inner = gitRepo({ f: '1' })
   const repo = gitRepo({ a: '1' })

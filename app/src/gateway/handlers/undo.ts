@@ -1,6 +1,6 @@
 // The one door to turn undo: a record for each turn, a checkpoint for each tool batch, and the way back.
 import { lstat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, posix } from 'node:path'
 import type { CommittedTurnReport } from '../../git/committed-turn-undo.ts'
 import { batchPaths, type GitTarget } from '../../git/git-target.ts'
 import {
@@ -162,7 +162,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     if (!target) return failed('拿不到该回合的工作区根，无法按回合开始树撤回')
     try {
       const result = await rollbackToTree(target, tree, {
-        untrackedAtStart: plan.gitUntrackedAtStart,
+        untrackedAtStart: (await restoreIgnoreFiles(plan)) ? plan.gitUntrackedAtStart : null,
         headAtStart: plan.gitHead ?? undefined,
         commitRevertMessage: `revert: 撤回本轮改动（${turnId}）`,
       })
@@ -183,6 +183,13 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     } catch (error) {
       return failed(messageOf(error))
     }
+  }
+
+  /** While an ignore file that git doesn't keep is changed, what it hid would pass for new and be deleted. */
+  async function restoreIgnoreFiles({ gitUntrackedAtStart, restore, lost }: TurnRollbackPlan): Promise<boolean> {
+    const files = new Set(gitUntrackedAtStart?.filter((path) => posix.basename(path) === '.gitignore'))
+    const { errors } = await deps.restoreUndoFilesConcurrent(restore.filter(({ path }) => files.has(path)))
+    return !errors.length && !lost.some((path) => files.has(path))
   }
 
   async function rollbackTurn(service: TurnUndo, plan: TurnRollbackPlan, { sessionId, turnId }: TurnParams) {
