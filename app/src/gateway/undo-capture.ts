@@ -221,6 +221,16 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     await deps.assertSandboxWritable(path, 'undo.rollback')
   }
 
+  /** Names that are links to one file get one content, the first and so the oldest. */
+  async function withoutOtherNames(items: readonly UndoRestoreItem[]): Promise<UndoRestoreItem[]> {
+    const files = await mapWithConcurrency(items, CHECKPOINT_READS, async ({ remote, path, workspaceRoot }) => {
+      const info = remote ? null : await stat(localPathOf(path, workspaceRoot), { bigint: true }).catch(() => null)
+      return info && `${info.dev}:${info.ino}`
+    })
+    const seen = new Set<string>()
+    return items.filter((_, i) => !files[i] || seen.size !== seen.add(files[i]).size)
+  }
+
   /** Never fails; one failure doesn't stop the others. */
   async function restoreUndoFilesConcurrent(
     items: readonly UndoRestoreItem[] | null | undefined,
@@ -229,14 +239,16 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     const errors: RestoreError[] = []
     const all = items ?? []
     // A file may have to make room for the folder of another one.
-    for (const wave of [all.filter(({ before }) => before === null), all.filter(({ before }) => before !== null)])
-      await mapWithConcurrency(wave, limit, async (item) => {
+    const restore = (items: readonly UndoRestoreItem[]) =>
+      mapWithConcurrency(items, limit, async (item) => {
         try {
           await restoreUndoFile(item)
         } catch (error) {
           errors.push({ path: item.path, error: messageOf(error) })
         }
       })
+    await restore(all.filter(({ before }) => before === null))
+    await restore(await withoutOtherNames(all.filter(({ before }) => before !== null)))
     return { restored: all.length - errors.length, errors }
   }
 
