@@ -13,13 +13,15 @@ export async function readFile(params: CoreParams<'fs.read_file'>): Promise<Core
   const { offset: wantedOffset, maxBytes } = normalizeReadParams(params)
   const offset = Math.floor(wantedOffset)
   const encoding = Buffer.isEncoding(params.encoding ?? '') ? (params.encoding as BufferEncoding) : 'utf8'
-  const file = await open(filePath, 'r').catch((error) => {
+  const { size } = await stat(filePath).catch((error) => {
     // The host tells a missing file from a failure of the core by these words.
     throw isMissing(error) ? Object.assign(new Error(`No such file: ${filePath}`), { code: 'ENOENT' }) : error
   })
+  const wanted = Math.max(0, Math.min(maxBytes, size - offset))
+  // Opening a pipe, whose size is 0, would wait for its other end.
+  if (wanted === 0) return { data: '', encoding, path: filePath, size, offset, truncated: offset < size }
+  const file = await open(filePath, 'r')
   try {
-    const { size } = await file.stat()
-    const wanted = Math.max(0, Math.min(maxBytes, size - offset))
     const buffer = Buffer.allocUnsafe(wanted)
     let length = 0
     while (length < wanted) {

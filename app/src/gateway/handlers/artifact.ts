@@ -13,16 +13,16 @@ interface ScanWindow {
 
 /** These serve the pages, not the agent's tools, so no permission flag applies: the roots of the call do. */
 export function createArtifactHandlers({
-  ctx,
-  defaultCwd,
+  cwdForCall,
   getRemoteFs,
+  readRootsForCall,
   readAllowedTextFile,
   readSidecarFileAt,
   sidecarReadOpts,
 }: RpcHandlerDeps) {
   function listAllowedArtifactFiles(dirPath: string | undefined, limit: number | undefined, window: ScanWindow) {
-    const roots = [...new Set([...ctx.allowedReadRoots, ...ctx.writableRoots])]
-    const base = assertAllowedPath(normalizeFilePathInput(dirPath || defaultCwd, defaultCwd), roots)
+    const cwd = cwdForCall()
+    const base = assertAllowedPath(normalizeFilePathInput(dirPath || cwd, cwd), readRootsForCall())
     return scanRecentArtifactFiles(createLocalScanIo(), { ...window, base, limit })
   }
 

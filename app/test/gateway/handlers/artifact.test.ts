@@ -14,7 +14,7 @@ function openGateway(remote: boolean) {
   mkdirSync(join(root, 'sub'), { recursive: true })
   writeFileSync(join(root, 'sub/report.txt'), 'report')
   const session = folderHost('/', join(dir, 'home'))
-  const { handlers } = createRpcHandlers({
+  const { handlers, runWithWorkspaceRoot } = createRpcHandlers({
     allowedReadRoots: [root],
     writableRoots: [root],
     permissions: { ...DEFAULTS, hostControl: false, fsRead: false },
@@ -30,11 +30,11 @@ function openGateway(remote: boolean) {
     getSshManagerForTarget: () => session,
   })
   const call = (method: string, params: object) => handlers[method]!(params as never)
-  return { dir, root, call }
+  return { dir, root, call, runWithWorkspaceRoot }
 }
 
 test.each([false, true])('the pages list and read what a session produced (on a host: %s)', async (remote) => {
-  const { dir, root, call } = openGateway(remote)
+  const { dir, root, call, runWithWorkspaceRoot } = openGateway(remote)
   const file = { path: join(root, 'sub/report.txt'), relativePath: 'sub/report.txt', size: 6 }
   const listed = remote ? { ...file, remote: true } : file
   expect(await call('artifact.list_files', {})).toMatchObject({ base: root, total: 1, files: [listed] })
@@ -43,6 +43,12 @@ test.each([false, true])('the pages list and read what a session produced (on a 
   ).toMatchObject({ path: file.path, data: Buffer.from('r').toString('base64'), size: 6, truncated: true })
   if (remote) expect(await call('artifact.list_files', { dirPath: dir })).toMatchObject({ base: root })
   else await expect(call('artifact.list_files', { dirPath: dir })).rejects.toMatchObject({ code: 'PATH_NOT_ALLOWED' })
+
+  // Without a folder it is that of the call, whatever the window shows.
+  const own = remote ? `ssh://ann@box${root}/sub` : join(root, 'sub')
+  expect(await runWithWorkspaceRoot(own, () => call('artifact.list_files', {}))).toMatchObject({
+    base: join(root, 'sub'),
+  })
 
   // Tool output is kept on this machine, also that of a workspace on a host.
   const kept = join(dir, 'data/tool-output/run.txt')
