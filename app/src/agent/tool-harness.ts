@@ -175,8 +175,9 @@ const TRANSIENT_RESULT_RE = /超时|timeout|ECONN|暂时|not ready|display surfa
 const POLICY_RESULT_RE = /安全策略|BLOCKED|重复|缺少|无效|未知工具|validation|拒绝/i
 
 const TRANSIENT_STATUS = new Set([429, 502, 503])
+/** Not any such number: it may count lines or matches. */
 const HTTP_STATUS_RE =
-  /(?:\bHTTP(?:\/[\d.]+)?|\bstatus(?: ?code)?|状态码?)[\s:：=]*(?:429|502|503)(?!\d)|\b(?:429 Too Many|502 Bad Gateway|503 Service)/i
+  /(?:^|[(（：]|\bHTTP(?:\/[\d.]+)?|\b(?:status|error|code)|状态码?|错误|返回)[\s:：=]*(?:429|502|503)(?!\d|\s*[行条个])|\b(?:429 Too Many|502 Bad Gateway|503 Service)/i
 
 /** Words with a slash or an inner dot: `error-503.html` is no HTTP status and `timeout.ts` no time-out. */
 const withoutFileNames = (message: string) =>

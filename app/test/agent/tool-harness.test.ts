@@ -31,9 +31,10 @@ test.each<[what: string, outcome: { result?: unknown; thrown?: unknown }, code: 
   ['a time-out in words', { result: { error: '请求超时', retryable: false } }, 'TRANSIENT', true],
   ['an HTTP status', { result: { error: 'HTTP/1.1 503' } }, 'TRANSIENT', true],
   ['a status with its name', { thrown: new Error('502 Bad Gateway') }, 'TRANSIENT', true],
+  ['the bare status of a foreign service', { result: { error: '搜索失败（429）' } }, 'TRANSIENT', true],
   ['a status field', { thrown: coded('no answer', { statusCode: 429 }) }, 'TRANSIENT', true],
   ['a file named like a status', { result: { error: '文件不存在：docs/error-503.html' } }, 'TOOL_ERROR', false],
-  ['a number that is no status', { result: { error: '第 502 行有语法错误' } }, 'TOOL_ERROR', false],
+  ['a number that is no status', { result: { error: '第 502 行有语法错误：503 条' } }, 'TOOL_ERROR', false],
   ['a missing argument', { result: { error: '缺少 filePath' } }, 'POLICY', false],
   ['a missing file', { thrown: coded("ENOENT: open '/x/timeout-503'", { code: 'ENOENT' }) }, 'ENOENT', false],
   [
