@@ -51,7 +51,7 @@ export function createWorkerWriteScope(workspacePath: unknown, worktreePath: unk
 
 // ---- Copies on this machine ------------------------------------------------------------------------------------------
 
-export function isSameOrUnder(root: string, p: string): boolean {
+function isSameOrUnder(root: string, p: string): boolean {
   const path = relative(root, p)
   return path !== '..' && !path.startsWith(`..${sep}`) && !isAbsolute(path)
 }
@@ -99,14 +99,14 @@ function localScope(workspace: string, worktree: string): WorkerWriteScope | nul
 
 // ---- Copies on an SSH host -------------------------------------------------------------------------------------------
 
-export function isSameOrUnderPosix(root: string, p: string): boolean {
+function isSameOrUnderPosix(root: string, p: string): boolean {
   const trim = (path: string) => path.replace(/(?<!\/)\/+$/, '') || '/'
   const [outer, inner] = [trim(root), trim(p)]
   return inner === outer || inner.startsWith(outer === '/' ? '/' : `${outer}/`)
 }
 
 /** The folder on the SSH host that a workspace or a copy names. */
-export function remotePosixOf(p: string): string {
+function remotePosixOf(p: string): string {
   if (!p) return ''
   if (!isRemoteWorkspacePath(p)) return normalizeRemotePath(p)
   const target = parseWorkspaceInput(p)
@@ -172,7 +172,7 @@ export function findMainWorkspacePathInCommand(command: unknown, mainRoot: strin
 // ---- The paths of one call -------------------------------------------------------------------------------------------
 
 /** The first of them that holds a path says where the call works. Calls that name a root must declare the same one. */
-export const PATH_HINT_KEYS = Object.freeze(['workspaceRoot', 'filePath', 'dirPath', 'path', 'cwd', 'baselinePath'])
+const PATH_HINT_KEYS = Object.freeze(['workspaceRoot', 'filePath', 'dirPath', 'path', 'cwd', 'baselinePath'])
 
 const LEADING_RE = /^(?:\.?[\\/])/
 const isGiven = (value: unknown) => value !== undefined && value !== null

@@ -9,8 +9,8 @@ import { normalizeRemotePath, parseWorkspaceInput } from '../workspace/target.ts
 import { createTurnRollback } from './turn-rollback.ts'
 import { createTurnUndoStore } from './undo-store.ts'
 
-export const MAX_BATCHES_PER_TURN = 32
-export const DEFAULT_MAX_STACK = AGENT_LIMITS_DEFAULTS.maxUndoSteps
+const MAX_BATCHES_PER_TURN = 32
+const DEFAULT_MAX_STACK = AGENT_LIMITS_DEFAULTS.maxUndoSteps
 
 /** `git`: the workspace was a repository when the turn began, and git puts its files back. */
 export type UndoStrategy = 'git' | 'snapshot'

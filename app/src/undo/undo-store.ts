@@ -7,10 +7,10 @@ import { readJsonFile } from '../json-file.ts'
 import { enforceContentBudget } from './content-budget.ts'
 import type { SessionUndoState, TurnUndoRecord, UndoBatch, UndoFileEntry, UndoFiles } from './turn-undo.ts'
 
-export const BLOB_DIR_SUFFIX = '.blobs'
-export const REF_HEX_LEN = 32
-export const STORE_VERSION = 2
-export const SAVE_DEBOUNCE_MS = 400
+const BLOB_DIR_SUFFIX = '.blobs'
+const REF_HEX_LEN = 32
+const STORE_VERSION = 2
+const SAVE_DEBOUNCE_MS = 400
 
 const NAME_MAX_CHARS = 120
 const REF = new RegExp(`^[0-9a-f]{${REF_HEX_LEN}}$`)

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import {
   chmodSync,
   existsSync,
+  linkSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -222,6 +223,22 @@ test('a file that was too large to keep is named when a command has changed it',
   })
 })
 
+test('what an ignore file hid is still there after a turn that deleted the ignore file', async () => {
+  const { root, git, put, start, look } = openWorkspace('a repository')
+  git('commit', '-q', '--allow-empty', '-m', 'start')
+  put('.gitignore', '.env\n')
+  put('.env', 'KEY=1')
+  const before = look()
+  const { begin, checkpoint, call, rollback } = start()
+  await begin()
+  await checkpoint({ fullSnapshot: true })
+  rmSync(join(root, '.gitignore'))
+  put('new.txt', 'by a command')
+  await call('undo.turn_finalize')
+  expect(await rollback()).toMatchObject({ ok: true, errors: [] })
+  expect(look()).toEqual(before)
+})
+
 test('a commit that went into another branch is reverted there, and one that can not be undone is told', async () => {
   const { dir, git, put, get, start } = openWorkspace('a repository')
   put('a.txt', 'start\n')
@@ -315,6 +332,19 @@ test.each(batchCases)('a turn goes back to the start of any of its tool batches:
     expect(now()).toEqual(expected)
   }
   await expect(call('undo.rollback_batch', { batchId: 'b99' })).rejects.toMatchObject({ code: 'UNDO_FAILED' })
+})
+
+test('a file that was written under two names gets back its oldest content', async () => {
+  const { root, put, get, start } = openWorkspace('a folder')
+  put('file.txt', 'as the turn found it')
+  symlinkSync('file.txt', join(root, 'link.txt'))
+  linkSync(join(root, 'file.txt'), join(root, 'other.txt'))
+  const { begin, write, call, rollback } = start()
+  await begin()
+  for (const name of ['link.txt', 'file.txt', 'other.txt']) await write(name, `by the name of ${name}`)
+  await call('undo.turn_finalize')
+  expect(await rollback()).toMatchObject({ ok: true, errors: [] })
+  expect(get('file.txt')).toBe('as the turn found it')
 })
 
 test('a checkpoint that can not be complete is none, and a file too large to keep is never deleted', async () => {
