@@ -54,6 +54,8 @@ export function spillToolOutputIfLarge(name: string, payload: unknown, opts: Spi
   if (typeof payload !== 'object' || payload === null) return payload
   const result = payload as ToolResult
   if (result.error) return payload // the model must see a failure itself
+  // Reading is how the model gets at what was written here; it would only ever find the next file.
+  if (name === 'fs_read_file') return payload
 
   const bulk = findBulk(name, result)
   const text = bulk.text.trim()

@@ -41,6 +41,8 @@ test('only successful output from the threshold on is written', () => {
   expect(spill('host_exec', { stdout: half, stderr: half.slice(1) }, { workspacePath })).toHaveProperty('outputFile')
   const failed = { error: 'no', stdout: half.repeat(9) }
   expect(spill('host_exec', failed, { workspacePath })).toBe(failed)
+  const readBack = { data: half.repeat(9) }
+  expect(spill('fs_read_file', readBack, { workspacePath })).toBe(readBack)
   expect(spill('host_exec', null)).toBeNull()
 })
 
