@@ -113,6 +113,9 @@ function checkWakeCommand(call: ToolCall, root: string, budget: WakeBudget | nul
     return refuse('WAKE_PATH_OUTSIDE', `host_exec 没有执行：cwd 必须在「${root}」之下。`)
   const decision = decideShellCommand(args.command, { mode: 'workspace-write', workspaceRoots: [root], cwd })
   if (decision.action !== 'allow') return refuseDecision(decision, 'host_exec', '这条命令', refuse)
+  // Each of them would let the command run on when its time is up, and after the turn.
+  delete args.waitMs
+  delete args.keepOnTimeout
   if (!budget) return
   if (budget.execs >= budget.maxExecs)
     return refuse('WAKE_BUDGET', `这一轮的命令次数用完了（上限 ${budget.maxExecs} 条）。剩下的留到下次醒来。`)

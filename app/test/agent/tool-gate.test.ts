@@ -136,8 +136,10 @@ test('a turn of the heartbeat acts only within its power, its root and its budge
     [30_000, 30_000],
   ]) {
     const harness = new ToolHarnessSession({ ...exec, wakeBudget: { ...budget, execs: 0 } })
-    const call = createToolCall({ name: 'host_exec', args: { command: 'ls', timeoutMs: asked }, harness })
-    expect([await runToolGateStage('before', call), call.args.timeoutMs]).toEqual([null, allowed])
+    const args = { command: 'ls', timeoutMs: asked, waitMs: 1000, keepOnTimeout: true }
+    const call = createToolCall({ name: 'host_exec', args, harness })
+    expect(await runToolGateStage('before', call)).toBeNull()
+    expect(call.args, 'nothing runs on in the background').toEqual({ command: 'ls', timeoutMs: allowed })
   }
 })
 
