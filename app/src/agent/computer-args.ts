@@ -7,14 +7,10 @@ import {
   REGION_ACTIONS,
 } from '../computer/actions.ts'
 import { AGENT_LIMITS_DEFAULTS as limits } from './agent-limits-schema.ts'
-import type { ToolArgsVerdict } from './schema-rules.ts'
+import { refuse, type ToolArgsVerdict } from './schema-rules.ts'
 import { type ToolArgs, textOf } from './tool-names.ts'
 
-function refuse(errorCode: string, error: string, suggestedFix?: string): ToolArgsVerdict {
-  return { ok: false, error, errorCode, retryable: false, ...(suggestedFix ? { suggestedFix } : {}) }
-}
-
-const isGiven = (value: unknown) => value !== undefined && value !== null
+export const isGiven = (value: unknown) => value !== undefined && value !== null
 
 /** The number that a value stands for, NaN for none: the way the executing side reads it. */
 export function numericReading(value: unknown): number {

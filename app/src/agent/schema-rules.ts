@@ -1,13 +1,23 @@
 // Evaluates the conditions in a tool's schema (`allOf`, `anyOf`, `if`/`then`, `not`) against the arguments of a call.
 import type { JsonSchema } from './catalog/params.ts'
-import type { ToolArgs } from './tool-names.ts'
+import { isRecord, type ToolArgs } from './tool-names.ts'
 
 /** Whether a call's arguments are acceptable, and if not, what the model is told. */
-export type ToolArgsVerdict =
-  | { ok: true }
-  | { ok: false; error: string; errorCode: string; retryable: boolean; suggestedFix?: string; field?: string }
+export type ToolArgsVerdict = { ok: true } | ToolArgsRefusal
+export interface ToolArgsRefusal {
+  ok: false
+  error: string
+  errorCode: string
+  retryable: boolean
+  suggestedFix?: string
+  field?: string
+}
 
 const ACCEPTED: ToolArgsVerdict = { ok: true }
+
+export function refuse(errorCode: string, error: string, suggestedFix?: string): ToolArgsRefusal {
+  return { ok: false, error, errorCode, retryable: false, ...(suggestedFix ? { suggestedFix } : {}) }
+}
 
 /** Fields in which an empty text is a value: an empty file, or a plan that follows the open workspace. */
 export const BLANK_OK: ReadonlySet<string> = new Set([
@@ -32,9 +42,6 @@ export function missingCodeFor(field: string): 'MISSING_PATH' | 'MISSING_CONTENT
   if (name.includes('path') || name === 'dir' || name === 'file') return 'MISSING_PATH'
   return name === 'content' || name === 'text' || name === 'body' ? 'MISSING_CONTENT' : 'MISSING_ARG'
 }
-
-const isRecord = (value: unknown): value is ToolArgs =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 export function typeOk(value: unknown, type: string): boolean {
   switch (type) {
@@ -74,10 +81,6 @@ export function matches(args: ToolArgs, schema: JsonSchema | undefined): boolean
   )
 }
 
-function refuse(errorCode: string, error: string, field?: string): ToolArgsVerdict {
-  return { ok: false, error, errorCode, retryable: false, ...(field === undefined ? {} : { field }) }
-}
-
 function describeCondition(condition: JsonSchema): string {
   const parts = Object.entries(condition.properties ?? {}).flatMap(([field, spec]) => {
     if (Object.hasOwn(spec, 'const')) return `${field}=${spec.const}`
@@ -94,7 +97,7 @@ function describeAlternatives(alternatives: readonly JsonSchema[]): string {
 function checkClause(tool: string, args: ToolArgs, clause: JsonSchema, condition: string): ToolArgsVerdict {
   const when = condition && `（${condition} 时）`
   for (const field of clause.required ?? []) {
-    if (!present(args, field)) return refuse(missingCodeFor(field), `${tool} 缺少 ${field}${when}`, field)
+    if (!present(args, field)) return { ...refuse(missingCodeFor(field), `${tool} 缺少 ${field}${when}`), field }
   }
   if (clause.anyOf?.length && !clause.anyOf.some((alternative) => matches(args, alternative))) {
     return refuse('MISSING_ARG', `${tool} 需要 ${describeAlternatives(clause.anyOf)} 之一${when}`)
@@ -106,13 +109,14 @@ function checkClause(tool: string, args: ToolArgs, clause: JsonSchema, condition
     if (!present(args, field)) continue
     const value = args[field]
     if (spec.required?.length) {
-      if (!isRecord(value)) return refuse('INVALID_ARG', `${tool} 的 ${field} 应该是对象${when}`, field)
+      if (!isRecord(value)) return { ...refuse('INVALID_ARG', `${tool} 的 ${field} 应该是对象${when}`), field }
       const missing = spec.required.find((inner) => !present(value, inner))
       if (missing !== undefined) {
-        return refuse(missingCodeFor(missing), `${tool} 缺少 ${field}.${missing}${when}`, `${field}.${missing}`)
+        const inner = `${field}.${missing}`
+        return { ...refuse(missingCodeFor(missing), `${tool} 缺少 ${inner}${when}`), field: inner }
       }
     } else if (!fieldMatches(value, spec)) {
-      return refuse('INVALID_ARG', `${tool} 的 ${field} 取值不合法${when}`, field)
+      return { ...refuse('INVALID_ARG', `${tool} 的 ${field} 取值不合法${when}`), field }
     }
   }
   return ACCEPTED

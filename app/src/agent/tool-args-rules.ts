@@ -1,10 +1,8 @@
 // The argument rules that follow from the tool schemas: required fields, types, allowed values, bounds and conditions.
 import type { JsonSchema } from './catalog/params.ts'
-import { evaluateRules, missingCodeFor, present, type ToolArgsVerdict, typeOk } from './schema-rules.ts'
+import { evaluateRules, missingCodeFor, present, refuse, type ToolArgsVerdict, typeOk } from './schema-rules.ts'
 import { ALL_KNOWN_TOOLS } from './tool-catalog.ts'
-import { type ToolArgs, textOf } from './tool-names.ts'
-
-export type { ToolArgsVerdict }
+import { isRecord, textOf } from './tool-names.ts'
 
 export type ToolArgCheck =
   | { kind: 'type'; field: string; type: string }
@@ -42,20 +40,18 @@ export const RULES: ReadonlyMap<string, ToolArgRules> = new Map(
 )
 
 function failedCheck(name: string, check: ToolArgCheck, value: unknown): ToolArgsVerdict | null {
-  const refuse = (error: string, retryable = false): ToolArgsVerdict => {
-    return { ok: false, error: `${name} 的 ${check.field} ${error}`, errorCode: 'INVALID_ARG', retryable }
-  }
+  const invalid = (error: string) => refuse('INVALID_ARG', `${name} 的 ${check.field} ${error}`)
   switch (check.kind) {
     case 'type':
-      return typeOk(value, check.type) ? null : refuse(`应该是 ${check.type}`)
+      return typeOk(value, check.type) ? null : invalid(`应该是 ${check.type}`)
     case 'enum':
       return check.values.includes(value)
         ? null
-        : refuse(`必须是 ${check.values.join(' / ')}（收到「${textOf(value)}」）`)
+        : invalid(`必须是 ${check.values.join(' / ')}（收到「${textOf(value)}」）`)
     case 'range': {
       const number = Number(value)
       const inside = number >= (check.min ?? -Infinity) && number <= (check.max ?? Infinity)
-      return inside && Number.isFinite(number) ? null : refuse(`超出范围（${textOf(value)}）`, true)
+      return inside && Number.isFinite(number) ? null : { ...invalid(`超出范围（${textOf(value)}）`), retryable: true }
     }
   }
 }
@@ -65,11 +61,9 @@ export function validateToolArgsGenerated(toolName: string, toolArgs: unknown): 
   const name = textOf(toolName).trim()
   const rules = RULES.get(name)
   if (!rules) return { ok: true }
-  const args: ToolArgs =
-    typeof toolArgs === 'object' && toolArgs !== null && !Array.isArray(toolArgs) ? (toolArgs as ToolArgs) : {}
+  const args = isRecord(toolArgs) ? toolArgs : {}
   for (const field of rules.required) {
-    if (present(args, field)) continue
-    return { ok: false, error: `${name} 缺少 ${field}`, errorCode: missingCodeFor(field), retryable: false }
+    if (!present(args, field)) return refuse(missingCodeFor(field), `${name} 缺少 ${field}`)
   }
   for (const check of rules.checks) {
     const value = args[check.field]

@@ -3,41 +3,30 @@ import { validateShellCommand } from '../gateway/shell-policy.ts'
 import { isMcpServerToolName } from '../mcp/tool-name.ts'
 import { isRemoteTransport, MCP_MANAGE_ACTIONS } from '../mcp/vocabulary.ts'
 import type { JsonSchema } from './catalog/params.ts'
-import { numericReading, validateComputerArgs } from './computer-args.ts'
-import { typeOk } from './schema-rules.ts'
-import { type ToolArgsVerdict, validateToolArgsGenerated } from './tool-args-rules.ts'
+import { isGiven, numericReading, validateComputerArgs } from './computer-args.ts'
+import { refuse, type ToolArgsRefusal, type ToolArgsVerdict, typeOk } from './schema-rules.ts'
+import { validateToolArgsGenerated } from './tool-args-rules.ts'
 import { getToolByName } from './tool-catalog.ts'
-import { fsEditArgsPresent, GRAPH_OPERATIONS, type ToolArgs, textOf } from './tool-names.ts'
+import { fsEditArgsPresent, GRAPH_OPERATIONS, isRecord, type ToolArgs, textOf } from './tool-names.ts'
 
-export type { ToolArgsVerdict }
-export { validateComputerArgs }
-
-type Refusal = Extract<ToolArgsVerdict, { ok: false }>
 /** Answers a refusal, or nothing when the call may go on. */
 type Rule = (args: ToolArgs, name: string) => ToolArgsVerdict | null | undefined
 
-function refuse(errorCode: string, error: string, suggestedFix?: string): Refusal {
-  return { ok: false, error, errorCode, retryable: false, ...(suggestedFix ? { suggestedFix } : {}) }
-}
 const missing = (error: string, suggestedFix?: string) => refuse('MISSING_ARG', error, suggestedFix)
 const invalid = (error: string) => refuse('INVALID_ARG', error)
-
-const isRecord = (value: unknown): value is ToolArgs =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** Unset values, blank texts and empty lists say nothing. */
 function isBlank(value: unknown): boolean {
   if (typeof value === 'string') return value.trim() === ''
   return Array.isArray(value) ? value.length === 0 : !value
 }
-const isGiven = (value: unknown) => value !== undefined && value !== null
 const trimmed = (value: unknown) => (value ? textOf(value).trim() : '')
 
 const APPLY_PATCH_RE = /(?:^|[\s;&|`])apply_patch(?!\w)/
 const ABSOLUTE_DIR_RE = /^(?:[A-Za-z]:[\\/]|\\\\|\/)/
 
 /** Models ask for this tool, or write it into a command; there is none. */
-export function applyPatchUnsupported(): Refusal {
+export function applyPatchUnsupported(): ToolArgsRefusal {
   return refuse(
     'USE_FS_EDIT',
     '没有 apply_patch 命令/工具。请用 fs_edit 修改已有文件，或 fs_write_file 新建/覆盖。',
@@ -96,8 +85,8 @@ const validateHostExec: Rule = ({ command }) => {
   const text = trimmed(command)
   const policy = validateShellCommand(text)
   if (!policy.ok) {
-    const fix = '拆分命令逐步执行，或改用临时 .py/.ps1 脚本'
-    return refuse(policy.code || 'BLOCKED', policy.message || '命令被安全策略拒绝', fix)
+    const suggestedFix = '拆分命令逐步执行，或改用临时 .py/.ps1 脚本'
+    return refuse(policy.code || 'BLOCKED', policy.message || '命令被安全策略拒绝', suggestedFix)
   }
   return APPLY_PATCH_RE.test(text) ? applyPatchUnsupported() : null
 }

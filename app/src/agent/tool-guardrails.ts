@@ -67,7 +67,6 @@ export interface GuardrailLimits {
   repeatToolStreakLimit?: unknown
   repeatHistoryMax?: unknown
 }
-export type GuardrailApi = ReturnType<typeof createGuardrailApi>
 
 const STREAK_LIMIT_MIN = 2
 

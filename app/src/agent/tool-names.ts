@@ -60,7 +60,6 @@ export const MUTATING_TOOL_NAMES: ReadonlySet<string> = new Set([
   'worktree',
   'agents_md_propose',
 ])
-export { MUTATING_TOOL_NAMES as MUTATING_TOOLS }
 
 export const BROWSER_MUTATING_PREFIXES: readonly string[] = [
   'browser_click',
@@ -132,7 +131,8 @@ export function textOf(value: unknown): string {
   }
 }
 
-function isArgs(value: unknown): value is ToolArgs {
+/** An object that is no list, as arguments, results and schemas are. */
+export function isRecord(value: unknown): value is ToolArgs {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
@@ -195,7 +195,7 @@ export function normalizeAgentToolName(toolName: unknown, toolArgs?: unknown): {
   const raw = textOf(toolName).trim()
   const key = raw.toLowerCase()
   const name = Object.hasOwn(TOOL_NAME_ALIASES, key) ? TOOL_NAME_ALIASES[key]! : raw
-  const args: ToolArgs = isArgs(toolArgs) ? { ...toolArgs } : {}
+  const args: ToolArgs = isRecord(toolArgs) ? { ...toolArgs } : {}
   rewriteArgs(name, args)
   if (Object.hasOwn(GRAPH_LEGACY_OPS, key)) {
     if (!args.operation) args.operation = args.op || GRAPH_LEGACY_OPS[key]
@@ -207,7 +207,7 @@ export function normalizeAgentToolName(toolName: unknown, toolArgs?: unknown): {
 
 /** Which of the two forms of an edit the arguments of `fs_edit` carry. */
 export function fsEditArgsPresent(toolArgs: unknown) {
-  const args = isArgs(toolArgs) ? toolArgs : {}
+  const args = isRecord(toolArgs) ? toolArgs : {}
   const oldString = args.oldString ?? args.old_string
   const newString = args.newString ?? args.new_string
   const hasLegacy = typeof oldString === 'string' && oldString !== '' && typeof newString === 'string'
@@ -223,7 +223,7 @@ export function isMutatingAgentTool(toolName: unknown): boolean {
 }
 
 export function hostExecCommand(args: unknown): string {
-  return isArgs(args) ? textOf(args.command).trim() : ''
+  return isRecord(args) ? textOf(args.command).trim() : ''
 }
 
 function commandText(commandOrArgs: unknown): string {
@@ -236,7 +236,7 @@ export function hostExecLooksFileWriting(commandOrArgs: unknown): boolean {
 
 /** Whether a command is a test, lint, type check or build; the model's own `verify` flag decides before any word list. */
 export function hostExecLooksValidation(commandOrArgs: unknown): boolean {
-  if (isArgs(commandOrArgs) && typeof commandOrArgs.verify === 'boolean') return commandOrArgs.verify
+  if (isRecord(commandOrArgs) && typeof commandOrArgs.verify === 'boolean') return commandOrArgs.verify
   return HOST_EXEC_VALIDATION_RE.test(commandText(commandOrArgs))
 }
 
