@@ -30,6 +30,8 @@ export const AGENT_IDENTITY = ['-c', 'user.name=zolvar-agent', '-c', 'user.email
 const PLAIN_CONFIG = [
   'core.fsmonitor=false',
   'core.hooksPath=/dev/null',
+  'diff.renames=true',
+  'status.renames=true',
   'log.showSignature=false',
   'log.showRoot=true',
 ]

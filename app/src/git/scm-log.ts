@@ -166,7 +166,7 @@ export function layoutCommitLanes(
 
 // ---- One commit --------------------------------------------------------------------------------------------------
 
-const SHOW = ['show', '--format=', '-M'] as const
+const SHOW = ['show', '--format='] as const
 
 const readSha = (sha: unknown) => {
   const text = String(sha ?? '').trim()

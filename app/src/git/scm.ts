@@ -159,7 +159,7 @@ export async function getScmStatus(target: GitTarget): Promise<ScmStatus> {
   const groups = buildScmRows(entries)
   const count = async (rows: ScmRow[], ...args: string[]) => {
     if (!rows.length) return
-    const counts = await readNumstat(target, ['diff', '--numstat', '-z', '-M', ...args, '--'])
+    const counts = await readNumstat(target, ['diff', '--numstat', '-z', ...args, '--'])
     for (const row of rows) Object.assign(row, counts.get(row.path))
   }
   await Promise.all([count(groups.staged, '--cached'), count(groups.unstaged)])
@@ -224,8 +224,8 @@ export async function getScmFileDiff(
   // The index has no single version of an unmerged file; "2" is that of the current branch.
   const beforeSpec = staged ? `HEAD:${origPath || path}` : `:${group === 'conflicted' ? 2 : 0}:${path}`
   const [patch, counts, before, after] = await Promise.all([
-    readPatch(target, ['diff', '-M', ...cached, ...PATCH_ARGS, '--', ...paths]),
-    readNumstat(target, ['diff', '-M', ...cached, '--numstat', '-z', '--', ...paths]),
+    readPatch(target, ['diff', ...cached, ...PATCH_ARGS, '--', ...paths]),
+    readNumstat(target, ['diff', ...cached, '--numstat', '-z', '--', ...paths]),
     readGitBlob(target, beforeSpec),
     staged ? readGitBlob(target, `:0:${path}`) : readWorktreeSafe(target, path),
   ])

@@ -53,14 +53,8 @@ test('reads a real repository from its top and from a folder in it, whatever the
     const { entries } = await readGitStatus(createGitTarget({ root: `${root}/${folder}` }), { untrackedMode })
     return entries.map(({ x, y, path }) => `${x}${y} ${path}`)
   }
-  expect((await read('')).sort()).toEqual([
-    ' M a.txt',
-    ' M app/b.txt',
-    '?? app/fresh/c.txt',
-    'A  app/ new',
-    'D  app/old.txt',
-  ])
-  expect((await read('app', 'normal')).sort()).toEqual([' M b.txt', '?? fresh/', 'A   new', 'D  old.txt'])
+  expect((await read('')).sort()).toEqual([' M a.txt', ' M app/b.txt', '?? app/fresh/c.txt', 'R  app/ new'])
+  expect((await read('app', 'normal')).sort()).toEqual([' M b.txt', '?? fresh/', 'R   new'])
   expect(await read('app/fresh', 'normal'), 'the root itself is untracked').toEqual(['?? ./'])
   expect(await readGitStatus(createGitTarget({ root: tempDir() }))).toMatchObject({ isRepo: false, entries: [] })
 })

@@ -1,0 +1,58 @@
+// What the start of a turn costs in a large repository, beside the status that git itself needs for it.
+import { execFile, execFileSync } from 'node:child_process'
+import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { promisify } from 'node:util'
+import { captureGitWorkingBaseline } from '../../src/git/turn-baseline.ts'
+import type { BenchRow } from '../bench.ts'
+import { median, medianTime } from '../measure.ts'
+
+const FILES = 50_000
+const CHANGED_FILES = 30
+
+function createRepository() {
+  const root = mkdtempSync(path.join(tmpdir(), 'zolvar-bench-'))
+  const nameOf = (file: number) => path.join(root, `package${Math.floor(file / 1000)}`, `file${file}.ts`)
+  for (let file = 0; file < FILES; file++) {
+    if (file % 1000 === 0) mkdirSync(path.dirname(nameOf(file)))
+    writeFileSync(nameOf(file), `export const value${file} = ${file}\n`)
+  }
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=bench', '-c', 'user.email=bench@localhost', ...args], { cwd: root })
+  git('init', '-q')
+  git('add', '-A')
+  git('commit', '-q', '-m', 'first')
+  return {
+    root,
+    change() {
+      for (let i = 0; i < CHANGED_FILES; i++) appendFileSync(nameOf((i * FILES) / CHANGED_FILES), '// changed\n')
+    },
+    [Symbol.dispose]: () => rmSync(root, { recursive: true }),
+  }
+}
+
+const run = promisify(execFile)
+
+function turnStartRow(name: string, changed: boolean): BenchRow {
+  return {
+    name: `start of a turn, ${FILES} files, ${name}`,
+    unit: 'ms',
+    floor: 'git status',
+    async measure() {
+      using repository = createRepository()
+      const { root } = repository
+      if (changed) repository.change()
+      // By turns, so that both meet the same machine.
+      const values: number[] = []
+      const floors: number[] = []
+      for (let turn = 0; turn < 5; turn++) {
+        floors.push(await medianTime(3, () => run('git', ['status', '--porcelain'], { cwd: root })))
+        values.push(await medianTime(3, () => captureGitWorkingBaseline(root, { turnStartState: true })))
+      }
+      return { value: median(values), floor: median(floors) }
+    },
+  }
+}
+
+export const rows: BenchRow[] = [turnStartRow('clean', false), turnStartRow(`${CHANGED_FILES} changed`, true)]
