@@ -1,5 +1,5 @@
 // Quick reads of files and folders for the host, which has checked each path and reads by itself when this fails.
-import { open, readdir, stat } from 'node:fs/promises'
+import { open, readdir, readFile as readWholeFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { CoreDirEntry, CoreFileRead, CoreParams } from '../core-protocol.ts'
 import { normalizeReadParams } from '../gateway/read-limits.ts'
@@ -20,6 +20,14 @@ export async function readFile(params: CoreParams<'fs.read_file'>): Promise<Core
   const wanted = Math.max(0, Math.min(maxBytes, size - offset))
   // Opening a pipe, whose size is 0, would wait for its other end.
   if (wanted === 0) return { data: '', encoding, path: filePath, size, offset, truncated: offset < size }
+  // A small file in one piece takes one round trip to the disk instead of three. It may have grown meanwhile.
+  const bytes =
+    wanted === size ? (await readWholeFile(filePath)).subarray(0, size) : await readSlice(filePath, offset, wanted)
+  const data = bytes.toString(encoding)
+  return { data, encoding, path: filePath, size, offset, truncated: offset + bytes.length < size }
+}
+
+async function readSlice(filePath: string, offset: number, wanted: number): Promise<Buffer> {
   const file = await open(filePath, 'r')
   try {
     const buffer = Buffer.allocUnsafe(wanted)
@@ -29,8 +37,7 @@ export async function readFile(params: CoreParams<'fs.read_file'>): Promise<Core
       if (!bytesRead) break
       length += bytesRead
     }
-    const data = buffer.toString(encoding, 0, length)
-    return { data, encoding, path: filePath, size, offset, truncated: offset + length < size }
+    return buffer.subarray(0, length)
   } finally {
     await file.close()
   }

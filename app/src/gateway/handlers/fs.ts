@@ -18,7 +18,7 @@ import {
   type RemoteFs,
   type RemoteWriteResult,
 } from '../remote-fs.ts'
-import type { FsTarget, RpcHandlerDeps, RpcHandlers, UndoWrite } from '../rpc.ts'
+import type { FsTarget, ReadWindow, RpcHandlerDeps, RpcHandlers, UndoWrite } from '../rpc.ts'
 import type { DirEntry } from '../sidecar-files.ts'
 
 const REMOTE_INDEX_NOTIFY_TIMEOUT_MS = 8000
@@ -74,7 +74,15 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 
   // ---- Reading -------------------------------------------------------------------------------------------------
 
-  async function readFileOfCall({ filePath, encoding, offset, maxBytes, sessionId }: ReadParams) {
+  async function readThroughCore(path: string, encoding: string | undefined, window: ReadWindow) {
+    const read = await invokeRustCore('fs.read_file', { filePath: path, encoding, ...window })
+    return (read as FileReadResult | null) ?? readAllowedTextFile(path, encoding, window)
+  }
+
+  async function readFileOfCall(
+    { filePath, encoding, offset, maxBytes, sessionId }: ReadParams,
+    readLocalFile: RpcHandlerDeps['readAllowedTextFile'],
+  ) {
     assertReadEnabled()
     const window = { offset, maxBytes }
     try {
@@ -85,9 +93,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       if (target.remote)
         return await onHost(filePath, target.remote, (remote) => remote.readFile(target.path, encoding, window))
       const path = readablePath(target)
-      const read =
-        ((await invokeRustCore('fs.read_file', { filePath: path, encoding, ...window })) as FileReadResult | null) ??
-        (await readAllowedTextFile(path, encoding, window))
+      const read = await readLocalFile(path, encoding, window)
       ctx.recordSkillRead?.({ userData: ctx.userDataPath, skillPath: path, sessionId })
       return read
     } catch (error) {
@@ -128,21 +134,22 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     // First the sandbox: a folder that the user approves becomes one of the roots.
     await assertSandboxWritable(absPath, 'fs.write_file')
     const path = assertAllowedPath(absPath, writeRootsForCall())
-    const before = await inOrder(
+    const { before, mode } = await inOrder(
       () => localFileKey(path),
       async () => {
         const before = await contentBefore(params, () => readHere(path))
         if (!before) await mkdir(dirname(path), { recursive: true })
-        await replaceHere(path, decodeWriteData(data, encoding), before)
-        return before
+        const [info] = await Promise.all([
+          before && params.undoTurnId ? stat(path).catch(() => null) : null, // the write keeps the permissions
+          replaceHere(path, decodeWriteData(data, encoding), before),
+        ])
+        return { before, mode: info?.mode }
       },
     )
 
     const cwd = cwdForCall()
     const indexRoot = !target.explicitLocal && cwd ? resolve(cwd) : undefined
     refreshDiagnosticsHere(path, indexRoot)
-    // The write has kept the permissions.
-    const mode = before && params.undoTurnId ? (await stat(path).catch(() => null))?.mode : undefined
     captureUndo(params, path, before, { remote: false, mode })
     const isText = encoding !== 'base64'
     if (isText) {
@@ -252,7 +259,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
   }
 
   return {
-    'fs.read_file': readFileOfCall,
+    'fs.read_file': (params: ReadParams) => readFileOfCall(params, readThroughCore),
 
     'fs.write_file': (params: WriteParams) => writeFileOfCall(params, waitForTurn),
 
@@ -261,8 +268,9 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       const { undoSessionId, undoTurnId } = params
       const edit = () =>
         runEditFile(params, {
+          // The way to the core and back takes longer than the rest of an edit.
           readUtf8: async (filePath, maxBytes) =>
-            toEditableText(await readFileOfCall({ filePath, encoding: 'base64', maxBytes })),
+            toEditableText(await readFileOfCall({ filePath, encoding: 'base64', maxBytes }, readAllowedTextFile)),
           writeUtf8: (filePath, data, { undoBeforeText }) =>
             writeFileOfCall(
               { filePath, data, encoding: 'utf8', undoSessionId, undoTurnId, undoBeforeText },
