@@ -14,6 +14,7 @@ import { createArtifactHandlers } from './handlers/artifact.ts'
 import { createCodebaseHandlers } from './handlers/codebase.ts'
 import { createFsHandlers } from './handlers/fs.ts'
 import { createHostHandlers } from './handlers/host.ts'
+import { createLspWorkspaceHandlers } from './handlers/lsp-workspace.ts'
 import { createMemoryHandlers } from './handlers/memory.ts'
 import { createPermissionsHandlers } from './handlers/permissions.ts'
 import { createScmHandlers } from './handlers/scm.ts'
@@ -208,6 +209,7 @@ export function createExtractedHandlers(deps: RpcHandlerDeps): RpcHandlers {
     createAgentHandlers(deps),
     createCodebaseHandlers(deps),
     createScmHandlers(deps),
+    createLspWorkspaceHandlers(deps),
     createUndoHandlers(deps),
   )
 }

@@ -52,6 +52,11 @@ test('works on the repository of the call, here and on a host', async () => {
   expect(await call('scm.commit_files', { sha })).toMatchObject({ files: [{ path: 'a.txt' }, { path: 'app/b.txt' }] })
   expect(await call('scm.commit_diff', { sha, path: 'a.txt' })).toMatchObject({ afterText: '1' })
 
+  const diff = 'workspace.git_diff'
+  repo.write('app/c.ts')
+  for (const scope of [{}, remote]) expect(await call(diff, {}, scope)).toMatchObject({ reason: 'ok', files: ['c.ts'] })
+  await expect(call(diff, { workspaceRoot: repo.root })).rejects.toMatchObject({ code: 'PATH_NOT_ALLOWED' })
+
   const unavailable = { code: 'SCM_NO_WORKSPACE' }
   await expect(call('scm.status', {}, { sessionId: 'without a workspace' })).rejects.toMatchObject(unavailable)
   host.connected = false
@@ -68,6 +73,7 @@ test('permissions come first', async () => {
         (error) => error.code,
       )
   expect(await refusal({ hostControl: false }, 'scm.status')).toBe('FS_READ_DISABLED')
+  expect(await refusal({ fsRead: false }, 'workspace.git_diff')).toBe('FS_READ_DISABLED')
   expect(await refusal({ hostControl: false }, 'scm.stage')).toBe('HOST_DISABLED')
   for (const method of ['scm.status', 'scm.log']) expect(await refusal({ fsWrite: false }, method)).toBe('allowed')
   for (const method of ['scm.stage', 'scm.unstage', 'scm.discard', 'scm.commit'])

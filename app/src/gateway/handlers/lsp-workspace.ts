@@ -1,0 +1,51 @@
+// What the code of a workspace is like now: what git says of the user's changes.
+import { resolve } from 'node:path'
+import { getWorkspaceGitDiffContext } from '../../git/diff-context.ts'
+import { normalizeFilePathInput } from '../host-local.ts'
+import { assertAllowedPath } from '../path-policy.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+
+interface GitDiffParams {
+  workspaceRoot?: string
+  /** Their changes come first. */
+  files?: string[]
+  maxChars?: number
+  maxFiles?: number
+}
+
+export function createLspWorkspaceHandlers(deps: RpcHandlerDeps) {
+  const { perms, defaultCwd, resolveCallWorkspaceTarget, cwdForCall, requireSshForCall, readRootsForCall } = deps
+
+  function assertMayRead() {
+    if (!perms.hostControl || !perms.fsRead)
+      throw Object.assign(new Error('文件读取未授权'), { code: 'FS_READ_DISABLED' })
+  }
+
+  return {
+    async 'workspace.git_diff'({ workspaceRoot, files, maxChars, maxFiles }: GitDiffParams) {
+      assertMayRead()
+      const focus = Array.isArray(files) ? files.map(String) : []
+      if (resolveCallWorkspaceTarget()?.kind === 'ssh') {
+        requireSshForCall() // a folder of this machine may have the same path
+        return getWorkspaceGitDiffContext(cwdForCall() ?? '/', focus, {
+          maxChars,
+          maxFiles,
+          remote: true,
+          // Looked up for each command: the connection may be a new one.
+          sshExec: async (command, cwd, timeoutMs) => requireSshForCall().exec(command, cwd, timeoutMs),
+        })
+      }
+      const folder = workspaceRoot?.trim() || cwdForCall() || defaultCwd
+      if (!folder) return { ok: false, error: '未设置工作区', text: '' }
+      const root = assertAllowedPath(resolve(folder), readRootsForCall())
+      const paths = focus.flatMap((file) => {
+        try {
+          return normalizeFilePathInput(file, root)
+        } catch {
+          return [] // the others are still known
+        }
+      })
+      return getWorkspaceGitDiffContext(root, paths, { maxChars, maxFiles })
+    },
+  } satisfies RpcHandlers
+}
