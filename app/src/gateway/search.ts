@@ -169,14 +169,19 @@ export async function grepWorkspace(root: string, options: GrepOptions): Promise
   ]
   let probe: Promise<OversizeSkipped | null> | undefined
   const probeOnce = () => (probe ??= probeOversizeFiles(base, searchPath).catch(() => null)) // only a hint
-  const run = await spawnRg(args, base, { timeoutMs: options.timeoutMs, onQuiet: probeOnce })
+  let count = 0
+  const found = createMatchReader(base)
+  const run = await spawnRg(args, base, {
+    timeoutMs: options.timeoutMs,
+    onQuiet: probeOnce,
+    onLine: options.count === true ? (line) => (count += Number(/:(\d+)\s*$/.exec(line)?.[1] ?? 0)) : found.add,
+  })
   let answer: GrepResult
   if (!run) answer = await grepJsFallback(base, searchPath, limit, context, options)
-  else if (options.count === true) {
-    const count = run.output.split('\n').reduce((sum, line) => sum + Number(/:(\d+)\s*$/.exec(line)?.[1] ?? 0), 0)
+  else if (options.count === true)
     answer = { ok: true, matches: [], count, truncated: run.killed, source: 'rg', countOnly: true }
-  } else {
-    const matches = parseRgJsonMatches(run.output, base, limit, context)
+  else {
+    const matches = found.hits(limit, context)
     answer = { ok: true, matches, truncated: run.killed || matches.length >= limit, source: 'rg', context }
   }
   return withOversizeHint(answer, probeOnce)
@@ -190,14 +195,15 @@ export async function globWorkspace(root: string, options: GlobOptions): Promise
   const [problem, ignoreArgs] = await Promise.all([searchRootProblem(base), ignoreFileArgs(base)])
   if (problem) return problem
   const args = ['--files', '--no-config', ...ignoreArgs, ...globArgs(pattern), ...EXCLUDE_ARGS]
-  const run = await spawnRg(args, base, options)
-  if (run) {
-    const files = parseRgFiles(run.output, base, limit)
-    return { ok: true, files, truncated: run.killed || files.length >= limit, source: 'rg' }
-  }
+  const files: string[] = []
+  const run = await spawnRg(args, base, {
+    timeoutMs: options.timeoutMs,
+    onLine: (line) => keepFirst(files, toRelative(line.trim(), base), limit),
+  })
+  if (run) return { ok: true, files, truncated: run.killed || files.length >= limit, source: 'rg' }
   const walk = await walkFiles(base, pattern, MAX_WALK_FILES, MAX_WALK_FILES, true)
-  const files = walk.files.slice(0, limit)
-  return { ok: true, files, truncated: walk.truncated || files.length >= limit, source: 'js' }
+  const truncated = walk.truncated || walk.files.length >= limit
+  return { ok: true, files: walk.files.slice(0, limit), truncated, source: 'js' }
 }
 
 async function searchRootProblem(root: string, searchPath = root): Promise<SearchFailure | null> {
@@ -256,43 +262,49 @@ async function ignoreFileArgs(root: string): Promise<string[]> {
   return found.includes(true) ? [] : ['--no-require-git', '--no-ignore-parent']
 }
 
-interface RgRun {
-  output: string
-  /** It took too long or printed too much: the output is a part of the answer. */
-  killed: boolean
+interface RgOptions {
+  timeoutMs?: number
+  /** While ripgrep still searches: what it prints costs no time afterwards. */
+  onLine(line: string): unknown
+  /** It has found nothing for a while: time to prepare for an answer without a hit. */
+  onQuiet?(): unknown
 }
 
-/**
- * What ripgrep printed, or null when it is missing or refused the search. `onQuiet` is called when it has found nothing
- * for a while: time to prepare for an answer without a hit.
- */
+/** Null: ripgrep is missing or refused the search. `killed`: it took too long or printed too much, so a part is missing. */
 function spawnRg(
   args: string[],
   cwd: string,
-  { timeoutMs = RG_TIMEOUT_MS, onQuiet }: { timeoutMs?: number; onQuiet?: () => unknown },
-): Promise<RgRun | null> {
+  { timeoutMs = RG_TIMEOUT_MS, onLine, onQuiet }: RgOptions,
+): Promise<{ killed: boolean } | null> {
   return new Promise((resolve) => {
     const child = spawn('rg', args, { cwd, windowsHide: true, stdio: ['ignore', 'pipe', 'ignore'] })
     const timer = setTimeout(() => child.kill(), timeoutMs)
-    const chunks: string[] = []
     let length = 0
+    let unfinished = ''
+    let hasPrinted = false
     const quietTimer = setTimeout(() => length === 0 && onQuiet?.(), RG_QUIET_MS)
-    const settle = (run: RgRun | null) => {
+    const settle = (run: { killed: boolean } | null) => {
       clearTimeout(timer)
       clearTimeout(quietTimer)
       resolve(run)
     }
     child.stdout.setEncoding('utf8')
     child.stdout.on('data', (chunk: string) => {
-      chunks.push(chunk)
       length += chunk.length
+      hasPrinted ||= /\S/.test(chunk)
+      unfinished += chunk
+      if (chunk.includes('\n')) {
+        const lines = unfinished.split('\n')
+        unfinished = lines.pop()!
+        for (const line of lines) onLine(line)
+      }
       if (length > RG_OUTPUT_MAX_CHARS) child.kill()
     })
     child.on('error', () => settle(null))
     child.on('close', (status) => {
-      const output = chunks.join('')
+      onLine(unfinished)
       // 1 is "nothing found"; no status at all means killed, and what was printed until then counts.
-      settle((status ?? 1) <= 1 || output.trim() ? { output, killed: status === null } : null)
+      settle((status ?? 1) <= 1 || hasPrinted ? { killed: status === null } : null)
     })
   })
 }
@@ -304,20 +316,16 @@ export interface RgRecord {
 }
 
 /** Files come in any order, since ripgrep searches several at a time; the answer has them sorted. */
-function parseRgJsonMatches(
-  output: string,
-  root: string,
-  limit: number,
-  { before, after }: { before: number; after: number },
-): GrepHit[] {
+function createMatchReader(root: string) {
   const files = new Map<string, RgRecord[]>()
   let accepted = 0
-  for (const line of output.split('\n')) {
-    if (accepted >= MAX_RAW_GREP_ITEMS) break
-    if (!line.startsWith('{"type":"match"') && !line.startsWith('{"type":"context"')) continue
+
+  function add(line: string) {
+    if (accepted >= MAX_RAW_GREP_ITEMS) return
+    if (!line.startsWith('{"type":"match"') && !line.startsWith('{"type":"context"')) return
     const record = parseRgRecord(line)
     const file = record?.data?.path?.text
-    if (!file) continue
+    if (!file) return
     accepted++
     const records = files.get(file) ?? []
     if (records.length === 0) files.set(file, records)
@@ -328,9 +336,13 @@ function parseRgJsonMatches(
     })
   }
 
-  const sorted = [...files].map(([file, records]) => ({ path: toRelative(file, root), records }))
-  sorted.sort((a, b) => comparePaths(a.path, b.path))
-  return collectHits(sorted, limit, { before, after })
+  function hits(limit: number, context: { before: number; after: number }): GrepHit[] {
+    const sorted = [...files].map(([file, records]) => ({ path: toRelative(file, root), records }))
+    sorted.sort((a, b) => comparePaths(a.path, b.path))
+    return collectHits(sorted, limit, context)
+  }
+
+  return { add, hits }
 }
 
 /** Context goes by the place among a file's records, and leaves out the lines that match themselves. */
@@ -371,24 +383,19 @@ function toRelative(file: string, root: string): string {
   return path.sep === '/' ? relative : relative.replaceAll(path.sep, '/')
 }
 
-/** The first `limit` files in their order. Most files of a large folder cost one comparison here, a full sort many. */
-function parseRgFiles(output: string, root: string, limit: number): string[] {
-  const first: string[] = []
-  for (const line of output.split('\n')) {
-    const file = toRelative(line.trim(), root)
-    if (!file || file.startsWith('..')) continue
-    if (first.length >= limit && comparePaths(file, first.at(-1)!) >= 0) continue
-    let low = 0
-    let high = first.length
-    while (low < high) {
-      const middle = (low + high) >> 1
-      if (comparePaths(first[middle]!, file) <= 0) low = middle + 1
-      else high = middle
-    }
-    first.splice(low, 0, file)
-    if (first.length > limit) first.pop()
+/** Keeps the first `limit` files in their order. Most of a large folder cost one comparison here, a full sort many. */
+function keepFirst(files: string[], file: string, limit: number) {
+  if (!file || file.startsWith('..')) return
+  if (files.length >= limit && comparePaths(file, files.at(-1)!) >= 0) return
+  let low = 0
+  let high = files.length
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (comparePaths(files[middle]!, file) <= 0) low = middle + 1
+    else high = middle
   }
-  return first
+  files.splice(low, 0, file)
+  if (files.length > limit) files.pop()
 }
 
 interface FileScan {
