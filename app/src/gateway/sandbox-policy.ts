@@ -331,6 +331,7 @@ function resolveToken(text: string, { cwd, workspaceRoots, remote, homeDir }: Sa
   }
 }
 
+const PATH_MAX_CHARS = 4096
 const CHANGE_FOLDER_RE =
   /[()]|(?<![^\s;&|(`"'])(?:cd|chdir|pushd)(?:[^\S\n]+(?:\/d[^\S\n]+)?("[^"]*"|'[^']*'|[^\s;&|()`"']+)|(?=[^\S\n]*[;&\n]))/gi
 
@@ -345,6 +346,7 @@ function enteredFolders(command: string, context: SandboxContext): string[] {
     else {
       cwd = resolveToken(target.replace(/^["']|["']$/g, ''), { ...context, cwd })
       folders.push(cwd)
+      if (cwd.length > PATH_MAX_CHARS) break // no such folder exists
     }
   }
   return folders
