@@ -5,6 +5,7 @@ import type { SshSession } from '../ssh/ssh-session-manager.ts'
 import { comparePaths, matchesEveryPath } from './file-walk.ts'
 import {
   collectHits,
+  excludedFolders,
   type GlobOptions,
   type GlobResult,
   type GrepHit,
@@ -64,8 +65,7 @@ export function createRemoteSearch({ isSshConnectedForCall, requireSshForCall }:
 
     // Relative, so that the answered paths are relative to the workspace.
     const roots = remoteAllowedRoots(cwd, ssh.getHomeDir())
-    const targetOf = (path: string) =>
-      shellQuoteSingle(path ? posix.relative(cwd, resolveRemotePath(path, roots, cwd)) || '.' : '.')
+    const targetOf = (path: string) => (path && posix.relative(cwd, resolveRemotePath(path, roots, cwd))) || '.'
 
     const run = async (program: 'rg' | 'grep', words: readonly string[]): Promise<CommandResult> => {
       const lines = countOnly ? COUNT_LINES : limit * (1 + context.before + context.after)
@@ -153,7 +153,6 @@ const excludeGlobs = (names: readonly string[]) => [
   '--hidden',
   ...['.*/', ...names.map((name) => `${name}/**`)].map((glob) => `--glob=${shellQuoteSingle(`!${glob}`)}`),
 ]
-const EXCLUDED = ['node_modules', '.git', 'dist', 'target']
 
 function rgWords(options: GrepOptions, { context, countOnly }: AnswerShape, target: string): string[] {
   const type = typeOf(options)
@@ -162,11 +161,11 @@ function rgWords(options: GrepOptions, { context, countOnly }: AnswerShape, targ
     ...(options.regex === true ? [] : ['-F']),
     ...(options.caseInsensitive === true ? ['-i'] : []),
     ...globWords(options.glob),
-    ...excludeGlobs(EXCLUDED), // after the caller's own: the last one that matches a file decides
+    ...excludeGlobs(excludedFolders(target)), // after the caller's own: the last one that matches a file decides
     ...(type ? [`--type=${shellQuoteSingle(type)}`] : []),
     ...(options.multiline === true ? ['-U --multiline-dotall'] : []),
     ...(countOnly ? ['--count-matches'] : ['--null', ...contextWords(context)]),
-    ...['--', shellQuoteSingle(options.pattern), target],
+    ...['--', shellQuoteSingle(options.pattern), shellQuoteSingle(target)],
   ]
 }
 
@@ -179,16 +178,16 @@ function grepWords(
   const type = typeOf(options)
   const extensions = Object.hasOwn(TYPE_EXT, type) ? TYPE_EXT[type]! : []
   // To grep this is also about the folder that it is given, and `../x` begins with a dot.
-  const hidden = target === shellQuoteSingle('.') ? ['.?*'] : []
+  const hidden = target === '.' ? ['.?*'] : []
   const includes = [...(include ? [include] : []), ...extensions.map((extension) => `*${extension}`)]
   return [
     '-RIn --with-filename',
     ...(options.regex === undefined ? [] : [options.regex === true ? '-E' : '-F']),
     ...(options.caseInsensitive === true ? ['-i'] : []),
-    ...[...hidden, ...EXCLUDED].map((name) => `--exclude-dir=${shellQuoteSingle(name)}`),
+    ...[...hidden, ...excludedFolders(target)].map((name) => `--exclude-dir=${shellQuoteSingle(name)}`),
     ...includes.map((pattern) => `--include=${shellQuoteSingle(pattern)}`),
     ...(countOnly ? ['-c'] : ['--null', `-m ${limit}`, ...contextWords(context)]),
-    ...['--', shellQuoteSingle(options.pattern), target],
+    ...['--', shellQuoteSingle(options.pattern), shellQuoteSingle(target)],
   ]
 }
 

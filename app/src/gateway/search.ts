@@ -162,7 +162,7 @@ export async function grepWorkspace(root: string, options: GrepOptions): Promise
     ...globArgs(options.glob),
     ...(type ? [`--type=${type}`] : []),
     ...(options.multiline === true ? ['-U', '--multiline-dotall'] : []),
-    ...EXCLUDE_ARGS,
+    ...excludeArgs(toRelative(searchPath, base)),
     ...(options.count !== true && context.before > 0 ? ['-B', String(context.before)] : []),
     ...(options.count !== true && context.after > 0 ? ['-A', String(context.after)] : []),
     ...['--', options.pattern, searchPath],
@@ -194,7 +194,7 @@ export async function globWorkspace(root: string, options: GlobOptions): Promise
   const limit = clampLimit(options.maxResults, DEFAULT_GLOB_LIMIT, MAX_GLOB_LIMIT)
   const [problem, ignoreArgs] = await Promise.all([searchRootProblem(base), ignoreFileArgs(base)])
   if (problem) return problem
-  const args = ['--files', '--no-config', ...ignoreArgs, ...globArgs(pattern), ...EXCLUDE_ARGS]
+  const args = ['--files', '--no-config', ...ignoreArgs, ...globArgs(pattern), ...excludeArgs('')]
   const files: string[] = []
   const run = await spawnRg(args, base, {
     timeoutMs: options.timeoutMs,
@@ -235,14 +235,20 @@ function globArgs(glob: string | undefined): string[] {
   return glob && !matchesEveryPath(glob) ? [`--glob=${glob}`] : []
 }
 
+/** The folders of a workspace that are left out, but for the one that the caller names. */
+export function excludedFolders(scope: string): string[] {
+  const [first] = scope.split('/')
+  return ['node_modules', '.git', 'dist', 'target'].filter((name) => name !== first)
+}
+
 /**
  * Hidden files are searched, hidden folders are not. This stands after the caller's own glob, since the last one that
  * matches decides.
  */
-const EXCLUDE_ARGS = [
-  '--hidden',
-  ...['.*/', 'node_modules/**', '.git/**', 'dist/**', 'target/**'].flatMap((glob) => ['--glob', `!${glob}`]),
-]
+function excludeArgs(scope: string): string[] {
+  const globs = ['.*/', ...excludedFolders(scope).map((name) => `${name}/**`)]
+  return ['--hidden', ...globs.flatMap((glob) => ['--glob', `!${glob}`])]
+}
 
 /**
  * By itself ripgrep reads `.gitignore` files only in a git repository. Elsewhere it is told to, but without those above

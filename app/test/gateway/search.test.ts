@@ -72,6 +72,8 @@ test.each([
   [{ pattern: 'gamma' }, ''],
   [{ pattern: 'made by tools' }, '.gitignore:1'],
   [{ pattern: 'gamma', path: '.github' }, '.github/workflows/ci.yml:1'],
+  [{ pattern: 'alpha', path: 'node_modules/pkg' }, 'node_modules/pkg/index.js:1'],
+  [{ pattern: 'alpha', path: 'dist' }, 'dist/bundle.ts:1'],
   [{ pattern: 'alpha', path: 'generated' }, 'generated/alpha.ts:1'],
   [{ pattern: 'second', context: 3, beforeContext: 0 }, 'src/deep/three.ts:2'],
   [{ pattern: 'second alpha\nthird', multiline: true }, 'src/deep/three.ts:2'],
