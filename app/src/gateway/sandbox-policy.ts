@@ -142,8 +142,9 @@ export function decideShellCommand(command: unknown, context: SandboxContext = {
   const resolved = tokens.map((token) => resolveToken(token, context))
   const writeRoots = [...(context.workspaceRoots ?? []), ...(context.internalRoots ?? [])]
   const caseInsensitive = ignoresCase(context)
-  const reached = new Set([...resolved, ...enteredFolders(text, context)])
-  const outside = [...reached].filter(
+  // With the separator an approval is remembered for the folder itself, not for the one above it.
+  const entered = enteredFolders(text, context).flatMap((folder) => (resolved.includes(folder) ? [] : `${folder}/`))
+  const outside = [...resolved, ...entered].filter(
     (target) => !/^[a-z]:\\?$/i.test(target) && !isUnderAny(target, writeRoots, caseInsensitive),
   )
   if (!meta.allowsWorkspaceWrite)

@@ -204,7 +204,7 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
   /** The last one first: each runs through those before it. */
   function close(links: SshLink[]) {
     const closed = links.reduceRight((later, link) => later.then(() => closeLink(link)), Promise.resolve())
-    closing = Promise.all([closing, closed])
+    closing = Promise.all([closing, closed]).then(() => {})
   }
 
   function tearDown() {
