@@ -139,12 +139,15 @@ export function decideShellCommand(command: unknown, context: SandboxContext = {
   }
 
   const tokens = extractPathTokens(text, ignoresCase(context)).filter((token) => !isHarmlessTarget(token))
-  const resolved = tokens.map((token) => resolveToken(token, context))
+  const entered = enteredFolders(text, context)
+  const resolved = tokens.map((token) => {
+    const step = entered.findIndex(({ target }) => target === token)
+    return step < 0 ? resolveToken(token, context) : entered.splice(step, 1)[0]!.folder
+  })
   const writeRoots = [...(context.workspaceRoots ?? []), ...(context.internalRoots ?? [])]
   const caseInsensitive = ignoresCase(context)
   // With the separator an approval is remembered for the folder itself, not for the one above it.
-  const entered = enteredFolders(text, context).flatMap((folder) => (resolved.includes(folder) ? [] : `${folder}/`))
-  const outside = [...resolved, ...entered].filter(
+  const outside = [...resolved, ...entered.map(({ folder }) => `${folder}/`)].filter(
     (target) => !/^[a-z]:\\?$/i.test(target) && !isUnderAny(target, writeRoots, caseInsensitive),
   )
   if (!meta.allowsWorkspaceWrite)
@@ -337,20 +340,21 @@ const CHANGE_FOLDER_RE =
   /[()]|(?<![^\s;&|(`"'])(?:cd|chdir|pushd)(?:[^\S\n]+(?:\/d[^\S\n]+)?("[^"]*"|'[^']*'|[^\s;&|()`"']+)|(?=[^\S\n]*[;&\n]))/gi
 
 /** Where `cd` leads, one step after the other. Words without a folder are written there. */
-function enteredFolders(command: string, context: SandboxContext): string[] {
-  const folders: string[] = []
+function enteredFolders(command: string, context: SandboxContext): { target: string; folder: string }[] {
+  const steps: { target: string; folder: string }[] = []
   const outer: (string | null | undefined)[] = []
   let { cwd } = context
-  for (const [found, target = '~'] of command.matchAll(CHANGE_FOLDER_RE)) {
+  for (const [found, word = '~'] of command.matchAll(CHANGE_FOLDER_RE)) {
     if (found === '(') outer.push(cwd)
     else if (found === ')') cwd = outer.length > 0 ? outer.pop() : cwd
     else {
-      cwd = resolveToken(target.replace(/^["']|["']$/g, ''), { ...context, cwd })
-      folders.push(cwd)
+      const target = word.replace(/^["']|["']$/g, '')
+      cwd = resolveToken(target, { ...context, cwd })
+      steps.push({ target, folder: cwd })
       if (cwd.length > PATH_MAX_CHARS) break // no such folder exists
     }
   }
-  return folders
+  return steps
 }
 
 /** An SSH host and every system but Windows tell `/srv/App` from `/srv/app`. */

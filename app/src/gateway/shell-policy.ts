@@ -320,7 +320,8 @@ function searchPrograms(command: string, found: TextTest): boolean {
     if (/[\\/]/.test(program) && found([name, ...tokens.slice(at + 1, end)].join(' '))) return true
     // A whole command line in quotes, such as the argument of `cmd /c`.
     if (!INTERPRETER_BASENAMES.has(name)) return /\s/.test(program) && lineRuns(program, depth + 1)
-    const args = tokens.slice(at + 1)
+    const closing = tokens.findIndex((token, place) => place > at && (token === ')' || token === '`'))
+    const args = tokens.slice(at + 1, closing < 0 ? undefined : closing)
     if (args.length === 0) return true // interactive
     if (!SHELL_HOST_BASENAMES.has(name)) return !args.every((arg) => INFO_ONLY_ARG_RE.test(arg))
     const inner = args.filter((arg) => !/^[-/]/.test(arg))

@@ -40,6 +40,8 @@ test.each([
   ['rm -r /opt && printf "\\n"', 'workspace-write', { action: 'ask', path: '/opt' }],
   ['cd .. && rm x', 'workspace-write', { action: 'ask', path: '/work/' }],
   ['cd app && make && cd .. && rm x', 'workspace-write', { action: 'allow' }],
+  ['cd a/b && make && cd ../.. && rm x', 'workspace-write', { action: 'allow' }],
+  ['cd ../b && rm x', 'workspace-write', { action: 'ask', path: '/work/b', detail: '/work/b' }],
   ['(cd app; make); cd ..; rm x', 'workspace-write', { action: 'ask', path: '/work/' }],
   ['bash -c "cd .. && rm x"', 'workspace-write', { action: 'ask', path: '/work/' }],
   ['cp a.txt ..', 'workspace-write', { action: 'ask', path: '/work' }],

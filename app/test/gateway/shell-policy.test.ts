@@ -96,6 +96,7 @@ test.each([
   ['if test -f x; then node x; fi', true],
   ['git log --format="%h|node x"', false],
   ['which node; python --version', false],
+  ['echo $(node -v) `python --version` x', false],
   ['sh -c sh -c sh -c sh -c sh -c ls', true],
 ])('runs an interpreter: %s', (command, expected) => {
   expect(runsScriptInterpreter(command)).toBe(expected)
