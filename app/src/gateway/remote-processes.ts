@@ -20,6 +20,7 @@ const HANDLE_MAX = 200
 const COMMAND_MAX_CHARS = 500
 const POLL_MS = 250
 const SCRIPT_TIMEOUT_MS = 20_000
+/** Where somebody else has it, the user's number follows. */
 export const LOG_DIR = '/tmp/zolvar-host-proc'
 
 interface RemoteProcessHandleEntry {
@@ -111,11 +112,13 @@ export async function startRemoteDetached(
   job: OnHost & { command: string; cwd?: string | null; sessionId?: string | null; timeoutMs?: unknown },
 ): Promise<RemoteStart> {
   const n = ++remoteHandleSeq
-  const base = `${LOG_DIR}/bg-${Date.now()}-${n}`
-  const files = { logPath: `${base}.out.log`, errLogPath: `${base}.err.log`, statusPath: `${base}.status` }
+  const name = `bg-${Date.now()}-${n}`
   const timeoutMs = Math.min(30_000, Number(job.timeoutMs) || 15_000)
-  const { code, stdout, stderr } = await job.ssh.exec(buildStartScript(job.command, files), job.cwd || null, timeoutMs)
-  const pid = Number(lastLine(stdout, /^\d+$/)) || null
+  const { code, stdout, stderr } = await job.ssh.exec(buildStartScript(job.command, name), job.cwd || null, timeoutMs)
+  const [, number, dir = LOG_DIR] = STARTED.exec(lastLine(stdout, STARTED) ?? '') ?? []
+  const pid = Number(number) || null
+  const base = `${dir}/${name}`
+  const files = { logPath: `${base}.out.log`, errLogPath: `${base}.err.log`, statusPath: `${base}.status` }
   const id = `sshproc-${n}`
   if (pid) {
     remoteHandles.set(id, {
@@ -143,21 +146,30 @@ function lastLine(output: string, form: RegExp): string | undefined {
     .findLast((line) => form.test(line))
 }
 
-function buildStartScript(command: string, files: { logPath: string; errLogPath: string; statusPath: string }): string {
-  const [dir, out, err, status] = [LOG_DIR, files.logPath, files.errLogPath, files.statusPath].map(shellQuoteSingle)
+/** The number of the job and the folder of its files. */
+const STARTED = /^(\d+) (\/.+)$/
+
+/**
+ * All users of the host share its `/tmp`. In a folder of somebody else, or behind a link, our files could be read,
+ * replaced or refused. Once `find` has seen a folder of ours, nobody else can put another thing in its place.
+ */
+const FIND_DIR = `for zolvar_dir in ${LOG_DIR} ${LOG_DIR}-$EUID; do
+  mkdir -p -m 700 "$zolvar_dir" && [ "$(find "$zolvar_dir" -prune -type d -user $EUID)" ] && chmod 700 "$zolvar_dir" && break
+  zolvar_dir=
+done
+if [ ! "$zolvar_dir" ]; then echo '${LOG_DIR} 不属于当前用户，无法写入后台日志' >&2; exit 1; fi`
+
+function buildStartScript(command: string, name: string): string {
   // A subshell: an `exit` in the command ends only that, and the status is still written.
-  const inner = shellQuoteSingle(`(\n${command}\n)\necho $? > ${status}`)
-  const run = `bash -c ${inner} </dev/null >${out} 2>${err} &`
-  // All users of the host share its `/tmp`. In a folder of somebody else our files could be read, replaced or refused.
-  const checkDir =
-    `mkdir -p -m 700 ${dir}; if [ ! -O ${dir} ] || [ -L ${dir} ]; ` +
-    `then echo ${shellQuoteSingle(`${LOG_DIR} 不属于当前用户，无法写入后台日志`)} >&2; exit 1; fi`
+  const inner = `${shellQuoteSingle(`(\n${command}\n)\necho $? > `)}"$zolvar_job.status"`
+  const run = `bash -c ${inner} </dev/null >"$zolvar_job.out.log" 2>"$zolvar_job.err.log" &`
+  // In braces, so that none of it runs where the change of directory before it fails.
   // Without `setsid`, job control gives the job its process group.
-  // One command in braces, so that none of it runs where the change of directory before it fails.
-  return (
-    `{ ${checkDir}; : >${out} && : >${err} || exit 1; ` +
-    `if command -v setsid >/dev/null 2>&1; then setsid ${run} else set -m; ${run} fi; echo $!; }`
-  )
+  return `{ ${FIND_DIR}
+zolvar_job=$zolvar_dir/${name}
+: >"$zolvar_job.out.log" && : >"$zolvar_job.err.log" || exit 1
+if command -v setsid >/dev/null 2>&1; then setsid ${run} else set -m; ${run} fi
+echo "$! $zolvar_dir"; }`
 }
 
 // ---- Liveness, logs and exit status -----------------------------------------------------------------------------

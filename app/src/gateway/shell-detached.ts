@@ -1,8 +1,9 @@
 // Starts background jobs on this machine: they write to log files, outlive the application, and are known by a handle.
 import { type ChildProcess, spawn } from 'node:child_process'
-import { closeSync, mkdirSync, openSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { closeSync, openSync, rmSync } from 'node:fs'
+import { devNull } from 'node:os'
 import { join } from 'node:path'
+import { privateTempDir } from './private-temp-dir.ts'
 import { registerProcessHandle, resolveSpawnCwd } from './process-handles.ts'
 import { attachExecSettlement } from './shell-runner.ts'
 
@@ -28,19 +29,22 @@ interface JobLogs {
 }
 
 let detachedLogSeq = 0
-const hostProcLogDir = () => join(tmpdir(), 'zolvar-host-proc')
+
+/** A job whose logs have no place starts without them. */
+function newLogs(): JobLogs {
+  const stamp = `${Date.now()}-${++detachedLogSeq}`
+  try {
+    const dir = privateTempDir('zolvar-host-proc') // output may hold secrets
+    return { logPath: join(dir, `bg-${stamp}.out.log`), errLogPath: join(dir, `bg-${stamp}.err.log`) }
+  } catch {
+    return { logPath: devNull, errLogPath: devNull }
+  }
+}
 
 export async function runShellDetached(command: string, { cwd, sessionId }: JobOptions = {}): Promise<DetachedStart> {
-  const dir = hostProcLogDir()
-  const stamp = `${Date.now()}-${++detachedLogSeq}`
-  const logPath = join(dir, `bg-${stamp}.out.log`)
-  const errLogPath = join(dir, `bg-${stamp}.err.log`)
-  try {
-    mkdirSync(dir, { recursive: true, mode: 0o700 }) // output may hold secrets
-  } catch {
-    // the job starts without its logs
-  }
-  const { child, ...start } = await spawnDetachedProcess(command, { cwd, logPath, errLogPath })
+  const logs = newLogs()
+  const { logPath } = logs
+  const { child, ...start } = await spawnDetachedProcess(command, { cwd, ...logs })
   const { id, pid } = registerProcessHandle({
     command,
     cwd: start.cwd,
@@ -49,8 +53,7 @@ export async function runShellDetached(command: string, { cwd, sessionId }: JobO
     pid: start.pid,
     child,
     awaitReport: true,
-    logPath,
-    errLogPath,
+    ...logs,
   })
   return {
     ...start,

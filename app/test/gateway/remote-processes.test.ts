@@ -1,5 +1,6 @@
-import { readFileSync } from 'node:fs'
-import { afterEach, expect, test, vi } from 'vitest'
+import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import {
   killRemoteProcess,
   listRemoteProcesses,
@@ -9,14 +10,15 @@ import {
   takeSettledRemoteReports,
   waitRemoteProcess,
 } from '../../src/gateway/remote-processes.ts'
-import { losableHost } from '../fixtures/losable-host.ts'
+import { hostLogDir, losableHost } from '../fixtures/losable-host.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
+import { thingsInTheWay } from '../fixtures/things-in-the-way.ts'
 
 const started: RemoteStart[] = []
 
 async function start(
   command: string,
-  options: { cwd?: string; sessionId?: string; ssh?: ReturnType<typeof losableHost> },
+  options: { cwd?: string; sessionId?: string; ssh?: ReturnType<typeof losableHost> } = {},
 ) {
   const job = await startRemoteDetached({ ssh: losableHost(), command, ...options })
   started.push(job)
@@ -48,6 +50,17 @@ test('a folder that is missing starts nothing', async () => {
   const job = await start('touch /tmp/never', { cwd: '/no/such folder' })
   expect(job).toMatchObject({ pid: null, code: 1, stderr: expect.stringContaining('/no/such folder') })
   expect(await readRemoteOutput({ ssh: losableHost(), id: job.id })).toMatchObject({ errorCode: 'PROC_NOT_FOUND' })
+})
+
+test.each(thingsInTheWay)('logs stay out of what has the name of their folder: %s', async (_, put) => {
+  rmSync(hostLogDir, { recursive: true, force: true })
+  onTestFinished(() => rmSync(hostLogDir, { recursive: true }))
+  const elsewhere = put(hostLogDir)
+  const { id, logPath } = await start('echo mine')
+  expect(dirname(logPath)).toBe(`${hostLogDir}-${process.getuid!()}`)
+  expect(statSync(dirname(logPath)).mode & 0o777).toBe(0o700)
+  expect(await waitRemoteProcess({ ssh: losableHost(), id })).toMatchObject({ exitCode: 0, stdout: 'mine', logPath })
+  expect(readdirSync(elsewhere)).toEqual([])
 })
 
 test('ending a job ends all that it started', async () => {

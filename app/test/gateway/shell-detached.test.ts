@@ -1,11 +1,13 @@
-import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { chmodSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openExternalUrl } from '../../src/gateway/open-url.ts'
 import { printImage } from '../../src/gateway/print-image.ts'
 import { killProcessHandle, listProcessHandles, readProcessOutput } from '../../src/gateway/process-handles.ts'
 import { parseSimpleCommand, psSingleQuote, runShellDetached } from '../../src/gateway/shell-detached.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
+import { thingsInTheWay } from '../fixtures/things-in-the-way.ts'
 
 beforeEach(() => void vi.stubEnv('TMPDIR', tempDir())) // for the logs
 afterEach(() => void vi.unstubAllEnvs())
@@ -52,8 +54,19 @@ test('ending a job ends what its shell started', async () => {
   expect(() => readFileSync(`/proc/${pid}/cmdline`, 'utf8') || expect.fail('ended')).toThrow()
 })
 
+test.each(thingsInTheWay)('logs stay out of what has the name of their folder: %s', async (_, put) => {
+  const dir = join(tmpdir(), 'zolvar-host-proc')
+  const elsewhere = put(dir)
+  const { handle: id, logPath } = await runShellDetached('echo mine')
+  expect(dirname(logPath!)).toBe(`${dir}-${process.getuid!()}`)
+  expect(statSync(dirname(logPath!)).mode & 0o777).toBe(0o700)
+  await vi.waitFor(async () => expect(await readProcessOutput({ id })).toMatchObject({ exited: true, stdout: 'mine' }))
+  expect(readdirSync(elsewhere)).toEqual([])
+})
+
 test('a start that fails leaves no handle', async () => {
   const before = listProcessHandles({ includeFinished: true }).count
+  vi.stubEnv('PATH', tempDir()) // a folder that this user can't read would change the reason
   await expect(runShellDetached('no-such-program')).rejects.toMatchObject({ code: 'ENOENT' })
   await expect(runShellDetached('true', { cwd: '/no/such/dir' })).rejects.toMatchObject({ code: 'CWD_NOT_FOUND' })
   await expect(runShellDetached(' ')).rejects.toThrow('command 为空')

@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished } from 'vitest'
 import { LocalGateway } from '../../src/gateway/local-gateway.ts'
+import type { ProcessHandle } from '../../src/gateway/process-handles.ts'
 import { createSshConnectionPool } from '../../src/ssh/ssh-connection-pool.ts'
 import type { SshTarget } from '../../src/workspace/target.ts'
 import { type SshServer, startSshServer, testSsh } from '../fixtures/ssh-server.ts'
@@ -106,6 +107,10 @@ testSsh('a session on an SSH host reads, writes, searches and runs as one on thi
     expect(remote, label).toMatchObject({ answer: expected })
   }
   execFileSync('diff', ['-r', here, there]) // fails on the first difference
+  const jobs = { sessionId: 'there', includeFinished: true }
+  const { processes } = (await gateway.invokeRpc('host.proc_list', jobs)) as { processes: ProcessHandle[] }
+  for (const { logPath } of processes)
+    for (const ending of ['.out.log', '.err.log', '.status']) rmSync(logPath!.replace('.out.log', ending))
 
   for (const [method, params, code] of [
     ['fs.read_file', { filePath: 'missing' }, 'FILE_NOT_FOUND'],

@@ -1,7 +1,6 @@
 // The gateway's host.* methods: shell commands and background jobs on this machine or the session's SSH host, opening
 // web addresses, printing images.
-import { mkdir, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { writeFile } from 'node:fs/promises'
 import { isAbsolute, join, resolve } from 'node:path'
 import { getRunAbortSignal } from '../../agent/run-cancel.ts'
 import type { SshSession } from '../../ssh/ssh-session-manager.ts'
@@ -16,6 +15,7 @@ import {
 import { openExternalUrl } from '../open-url.ts'
 import { assertAllowedPath } from '../path-policy.ts'
 import { assertPrintable, printImage } from '../print-image.ts'
+import { privateTempDir } from '../private-temp-dir.ts'
 import {
   type HandleFailure,
   killProcessHandle,
@@ -341,9 +341,8 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
         retryable: false,
         suggestedFix: '先在远端把图缩小（如 convert 缩放）再打印；不要原样重试。',
       })
-    const dir = join(tmpdir(), 'zolvar-print')
-    await mkdir(dir, { recursive: true, mode: 0o700 })
-    const localCopy = join(dir, `remote${extension}`) // stays: the printing program may open it later
+    // It stays: the printing program may open it later.
+    const localCopy = join(privateTempDir('zolvar-print'), `remote${extension}`)
     await writeFile(localCopy, bytes)
     return { ...(await printImage(localCopy)), source: 'remote' as const, remotePath, localCopy, bytes: bytes.length }
   }
