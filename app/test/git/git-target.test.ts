@@ -62,7 +62,9 @@ describe.each(Object.entries(places))('%s', (_, targetAt) => {
     const target = targetAt(root)
     expect(await target.run(['no-such-command'])).toMatchObject({ ok: false, code: 1 })
     await expect(target.textOrThrow(['cat-file', 'blob', 'HEAD:x'])).rejects.toThrow(/path 'x' does not exist/)
-    await expect(target.textOrThrow(['diff', '--quiet', '--no-index', root, '/etc'])).rejects.toThrow('git diff 失败')
+    await expect(target.textOrThrow(['diff', '--quiet', '--no-index', root, tempDir()])).rejects.toThrow(
+      'git diff 失败',
+    )
     expect(await target.textOrEmpty(['rev-parse', 'none'])).toBe('')
     expect([await target.isRepo(), await target.atRoot(tempDir()).isRepo()]).toEqual([true, false])
   })

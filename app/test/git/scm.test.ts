@@ -177,6 +177,8 @@ test('a conflict is compared with the own version, and discarding it brings that
   git('checkout', '-q', 'main')
   commit('ours', { a: 'ours\n' })
   expect(() => git('merge', 'other')).toThrow()
+  git('config', 'user.name', 'Ann')
+  git('config', 'user.email', 'ann@example.com')
   const target = createGitTarget({ root })
   expect(await rowsOf(target)).toEqual(['conflicted U a 0 0', 'staged A b 1 0'])
   expect(await getScmFileDiff(target, { path: 'a', group: 'conflicted' })).toMatchObject({

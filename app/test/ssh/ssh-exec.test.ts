@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, type TestContext, test } from 'vitest'
+import type { SshShellOptions } from '../../src/ssh/ssh-exec.ts'
 import { createSshSessionManager, type SshSessionManager } from '../../src/ssh/ssh-session-manager.ts'
 import { type SshServer, sshAvailable, startSshServer } from '../fixtures/ssh-server.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
@@ -11,6 +12,17 @@ const plain = { loginShell: false }
 async function accept(ssh: SshSessionManager, { login }: SshServer) {
   await failureOf(ssh.connect(login))
   await ssh.connect({ ...login, acceptNewHostKey: true })
+}
+
+/** Where sshd would have to change the owner of a terminal, only root's can hand one out. */
+async function openShell({ skip }: TestContext, manager: SshSessionManager, options?: SshShellOptions) {
+  try {
+    return await manager.openShell(options)
+  } catch (error) {
+    if (process.getuid?.() === 0 || !/pseudo-terminal/.test((error as Error).message)) throw error
+    console.warn('Skipped: the sshd of this user has no pseudo-terminals')
+    return skip()
+  }
 }
 
 describe.skipIf(!sshAvailable)('commands on an SSH host', () => {
@@ -43,7 +55,7 @@ describe.skipIf(!sshAvailable)('commands on an SSH host', () => {
       truncated: false,
     })
     expect(await ssh.exec('shopt -q login_shell', null, 0)).toMatchObject({ code: 0 })
-    expect(await ssh.exec('true', '/no/such/folder', 0, plain)).toMatchObject({ code: 1 })
+    expect((await ssh.exec('true', '/no/such/folder', 0, plain)).code).toBeGreaterThan(0) // each shell has its own
   })
 
   test('commands run one after another, and a failing one holds up nobody', async () => {
@@ -76,12 +88,13 @@ describe.skipIf(!sshAvailable)('commands on an SSH host', () => {
     expect({ truncated, droppedChars }).toEqual({ truncated: true, droppedChars: 1288895 + 2 - 512 * 1024 })
   })
 
-  test('a shell talks both ways', async () => {
+  test('a shell talks both ways', async (context) => {
     const cwd = join(tempDir(), '工作 folder')
     mkdirSync(cwd)
     let screen = ''
     const exit = Promise.withResolvers<number | null>()
-    const shell = await ssh.openShell({ cwd, onData: (text) => void (screen += text), onExit: exit.resolve, cols: 200 })
+    const onData = (text: string) => void (screen += text)
+    const shell = await openShell(context, ssh, { cwd, onData, onExit: exit.resolve, cols: 200 })
     expect(shell).toMatchObject({ cwd, shell: 'bash -l', remote: true })
     shell.write(`printf '\\345'; sleep 0.05; printf '\\256\\214'; pwd; stty size; exit 4\n`)
     expect(await exit.promise).toBe(4)
@@ -91,11 +104,11 @@ describe.skipIf(!sshAvailable)('commands on an SSH host', () => {
     shell.kill()
   })
 
-  test('a command that the host has no room for is tried again', async () => {
+  test('a command that the host has no room for is tried again', async (context) => {
     await using small = await startSshServer({ config: ['MaxSessions 2'] }) // the file channel is one of them
     const manager = createSshSessionManager()
     await accept(manager, small)
-    const shell = await manager.openShell()
+    const shell = await openShell(context, manager)
     const result = manager.exec('echo room', null, 0, plain)
     await expect.poll(() => small.log()).toContain('no more sessions')
     shell.kill()
