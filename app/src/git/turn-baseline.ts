@@ -9,13 +9,13 @@ import type { UndoFileEntry, UndoFiles } from '../undo/turn-undo.ts'
 import { normalizeRemotePath } from '../workspace/target.ts'
 import { type GitWorkingStatus, type LegacyStatusItem, readGitStatus, toLegacyStatusItem } from './git-status.ts'
 import {
-  AGENT_IDENTITY,
   createGitTarget,
   encodeWorktreeContent,
   exactGitRelPath,
   type GitTarget,
   WORKTREE_SNAPSHOT_MAX_BYTES,
 } from './git-target.ts'
+import { captureTurnStartTree } from './turn-start-tree.ts'
 
 export const GIT_ROLLBACK_TIMEOUT_MS = 120_000
 
@@ -142,18 +142,10 @@ export async function captureTurnStartState(
   // In a large repository each of these commands costs as much as the status: none runs for what that has told.
   const untracked = entries.filter((entry) => entry.untracked).map(({ path }) => path)
   const [stashSha, listed] = await Promise.all([
-    untracked.length < entries.length ? captureTurnStartTree(target) : head,
+    captureTurnStartTree(target, { head, entries }),
     untracked.some((path) => path.endsWith('/')) ? listUntrackedPaths(target) : { paths: untracked },
   ])
   return { stashSha, untracked: listed.paths }
-}
-
-/** A commit of the working tree that changes neither files nor index nor refs. Empty when there can be none. */
-export async function captureTurnStartTree(target: GitTarget): Promise<string> {
-  const stash = await target.run([...AGENT_IDENTITY, 'stash', 'create'])
-  // In the middle of a merge, for example. HEAD in its place would let a rollback overwrite the user's changes.
-  if (!stash.ok) return ''
-  return stash.stdout.trim() || readHead(target)
 }
 
 /** What is neither tracked nor ignored under the root, file by file; null when unknown or more than `limit`. */

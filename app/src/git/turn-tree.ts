@@ -11,6 +11,7 @@ import {
   type SshExec,
 } from './git-target.ts'
 import { GIT_ROLLBACK_TIMEOUT_MS, listUntrackedPaths } from './turn-baseline.ts'
+import { readTurnStartTree } from './turn-start-tree.ts'
 
 export interface NameStatusEntry {
   /** A: in the index, but not in the tree. */
@@ -26,6 +27,8 @@ export interface TreeRollbackOptions {
 }
 
 export interface TreeRollbackResult {
+  /** The whole tree that the turn began with. */
+  workingTree: string
   restored: string[]
   removed: string[]
   /** An empty path for what belongs to none. */
@@ -88,7 +91,8 @@ export async function rollbackToTree(
 ): Promise<TreeRollbackResult> {
   const headAtStart = start?.trim()
   const wasThere = untrackedAtStart && untrackedBefore(untrackedAtStart)
-  const changes = await listChangedSinceTree(target, treeSha)
+  const { workingTree, stagedTree } = await readTurnStartTree(target, headAtStart, treeSha)
+  const changes = await listChangedSinceTree(target, workingTree)
   const changed = [...new Set(changes.map(({ path }) => path))]
   const added = new Set(changes.filter(({ status }) => status === 'A').map(({ path }) => path))
   const errors: TreeRollbackResult['errors'] = []
@@ -108,10 +112,10 @@ export async function rollbackToTree(
   const removed = await removeFiles([...added].filter((path) => wasThere && !wasThere(path)))
   const existing = changed.filter((path) => !added.has(path))
   const restored = await settle(existing, errors, async (some) => {
-    const checkout = await target.run(['checkout', treeSha, '--', ...some], { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
+    const checkout = await target.run(['checkout', workingTree, '--', ...some], { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
     if (!checkout.ok) throw new Error(normalizeGitText(checkout.stdout, checkout.stderr) || 'git checkout 失败')
   })
-  await restoreIndex(target, headAtStart && treeSha !== headAtStart ? `${treeSha}^2` : treeSha, changed)
+  await restoreIndex(target, stagedTree, changed)
   let created: string[]
   do {
     created = (await listCreated()).filter((path) => !errors.some((error) => error.path === path))
@@ -126,13 +130,14 @@ export async function rollbackToTree(
 
   const uncovered = new Set<string>()
   try {
-    for (const { path } of await listChangedSinceTree(target, treeSha)) uncovered.add(path)
+    for (const { path } of await listChangedSinceTree(target, workingTree)) uncovered.add(path)
     for (const path of await listCreated()) uncovered.add(path)
   } catch (error) {
     errors.push({ path: '', error: messageOf(error) })
   }
   const headNow = headAtStart && (await target.textOrEmpty(['rev-parse', '--verify', '-q', 'HEAD']))
   return {
+    workingTree,
     restored,
     removed,
     errors,

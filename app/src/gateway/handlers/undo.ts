@@ -166,12 +166,12 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
         headAtStart: plan.gitHead ?? undefined,
         commitRevertMessage: `revert: 撤回本轮改动（${turnId}）`,
       })
-      const { restored, removed, handled, changed, errors, uncovered, headMoved, committed } = result
+      const { workingTree, restored, removed, handled, changed, errors, uncovered, headMoved, committed } = result
       const settled = new Set(handled)
       const differed = new Set(changed)
       const others = plan.files.filter((path) => !settled.has(path) && !differed.has(path))
       // A tracked file that didn't differ is right as it is, whatever it held when a tool first wrote it.
-      for (const path of await listPathsInTree(target, tree, others)) settled.add(path)
+      for (const path of await listPathsInTree(target, workingTree, others)) settled.add(path)
       return {
         count: restored.length + removed.length,
         errors,
