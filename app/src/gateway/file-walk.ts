@@ -21,7 +21,8 @@ interface WalkFrame {
 }
 
 /** The order of all search results. One fixed collation, so that no machine's language changes an answer. */
-export const comparePaths = new Intl.Collator('en').compare
+export const comparePaths = (a: string, b: string) => (collate ??= new Intl.Collator('en').compare)(a, b)
+let collate: Intl.Collator['compare'] | undefined // the first one of a process takes 10 ms to make
 
 /**
  * Paths are relative to `root`, with `/`, and sorted. `limit` caps the files listed, `maxWalk` those counted. With a

@@ -8,10 +8,10 @@
 // Whoever reaches the private socket or pipe has passed the file system's check; TCP asks for a token first.
 import { randomBytes } from 'node:crypto'
 import { readFileSync, writeFileSync } from 'node:fs'
-import { createServer, type Server } from 'node:http'
+import type { Server as HttpServer } from 'node:http'
+import { createServer, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
-import type { Duplex } from 'node:stream'
-import { type RawData, WebSocket, WebSocketServer } from 'ws'
+import type { RawData, WebSocket } from 'ws'
 import {
   describeLocalGatewayEndpoint,
   type GatewayEndpoint,
@@ -45,9 +45,9 @@ interface ReceivedFrame {
 
 export function createSocketServer({ endpoint, userDataPath, log, getHandlers, invokeRpc }: SocketServerDeps) {
   const clients = new Set<WebSocket>()
-  const streams = new Set<Duplex>()
+  const streams = new Set<Socket>()
   let server: Server | null = null
-  let sockets: WebSocketServer | null = null
+  let protocol: Promise<HttpServer> | null = null
   let ownsSocketFile = false
   let token = ''
 
@@ -69,45 +69,34 @@ export function createSocketServer({ endpoint, userDataPath, log, getHandlers, i
   function forgetServers() {
     server?.close()
     server = null
-    sockets = null
   }
 
   /** Returns before it listens. A listener that cannot be opened leaves the gateway working in this process. */
   function start() {
     if (server) return
-    const http = createServer((_, response) => {
-      response.writeHead(426, { 'Content-Type': 'text/plain; charset=utf-8' })
-      response.end('local gateway speaks WebSocket only')
-    })
-    const upgrades = new WebSocketServer({ noServer: true })
-    server = http
-    sockets = upgrades
-    upgrades.on('connection', wireConnection)
-    http.on('upgrade', (request, stream, head) => {
-      streams.add(stream)
-      stream.once('close', () => streams.delete(stream))
-      upgrades.handleUpgrade(request, stream, head, (connection) => upgrades.emit('connection', connection, request))
-    })
-    http.on('error', (error: NodeJS.ErrnoException) => {
+    // The connection waits unread until its protocol is there.
+    const listener = createServer({ pauseOnConnect: true, noDelay: true }, (stream) => void accept(stream))
+    server = listener
+    listener.on('error', (error: NodeJS.ErrnoException) => {
       log(`gateway listener error (${describeLocalGatewayEndpoint(endpoint)}): ${error.message}`)
-      if (server === http && (error.code === 'EADDRINUSE' || error.code === 'EACCES')) forgetServers()
+      if (server === listener && (error.code === 'EADDRINUSE' || error.code === 'EACCES')) forgetServers()
     })
 
     const where = describeLocalGatewayEndpoint(endpoint)
     if (endpoint.transport === 'tcp') {
       ensureToken()
-      http.listen(endpoint.port, endpoint.host, () => log(`local gateway ${where} (loopback + token)`))
+      listener.listen(endpoint.port, endpoint.host, () => log(`local gateway ${where} (loopback + token)`))
     } else if (endpoint.transport === 'pipe') {
-      http.listen(endpoint.path, () => log(`local gateway ${where} (private pipe)`))
+      listener.listen(endpoint.path, () => log(`local gateway ${where} (private pipe)`))
     } else {
       prepareSocketDir(endpoint)
-      void listenUnix(http, endpoint.path)
+      void listenUnix(listener, endpoint.path)
     }
   }
 
-  async function listenUnix(http: Server, path: string) {
+  async function listenUnix(listener: Server, path: string) {
     const busy = await isEndpointListening(endpoint)
-    if (server !== http) return // stopped meanwhile
+    if (server !== listener) return // stopped meanwhile
     if (busy) {
       // Deleting the file would take the endpoint away from the instance that runs.
       log(`gateway socket ${path} 已被占用：另一个实例在听，本实例只提供 IPC 通道`)
@@ -115,11 +104,38 @@ export function createSocketServer({ endpoint, userDataPath, log, getHandlers, i
       return
     }
     if (removeStaleUnixSocket(endpoint)) log(`清掉上次残留的 gateway socket: ${path}`)
-    http.listen(path, () => {
+    listener.listen(path, () => {
       ownsSocketFile = true
       restrictSocketFile(endpoint)
       log(`local gateway ${describeLocalGatewayEndpoint(endpoint)} (private socket)`)
     })
+  }
+
+  /** HTTP and WebSocket take longer to load than the rest of the gateway, and many processes never get a caller. */
+  async function loadProtocol(): Promise<HttpServer> {
+    const { WebSocketServer } = await import('ws')
+    const upgrades = new WebSocketServer({ noServer: true })
+    upgrades.on('connection', wireConnection)
+    // Importing the module would load all of its members, a whole HTTP client among them.
+    const http = process.getBuiltinModule('node:http').createServer((_, response) => {
+      response.writeHead(426, { 'Content-Type': 'text/plain; charset=utf-8' })
+      response.end('local gateway speaks WebSocket only')
+    })
+    http.on('upgrade', (request, stream, head) => {
+      upgrades.handleUpgrade(request, stream, head, (connection) => upgrades.emit('connection', connection, request))
+    })
+    return http
+  }
+
+  async function accept(stream: Socket) {
+    streams.add(stream)
+    stream.once('close', () => streams.delete(stream))
+    stream.on('error', () => {}) // reported by the protocol, if it has taken over
+    protocol ??= loadProtocol()
+    const http = await protocol
+    if (!server) return void stream.destroy() // stopped meanwhile
+    http.emit('connection', stream)
+    stream.resume()
   }
 
   function wireConnection(connection: WebSocket) {
@@ -172,13 +188,12 @@ export function createSocketServer({ endpoint, userDataPath, log, getHandlers, i
 
   /** Connections stay open: running calls still answer, later ones hear that the gateway stops. */
   function stop() {
-    sockets?.close()
     forgetServers()
     if (ownsSocketFile) removeStaleUnixSocket(endpoint)
     ownsSocketFile = false
     clients.clear()
     // An open connection must not keep the process alive.
-    for (const stream of streams) if ('unref' in stream && typeof stream.unref === 'function') stream.unref()
+    for (const stream of streams) stream.unref()
   }
 
   return {
@@ -215,7 +230,7 @@ function parseFrame(data: RawData): ReceivedFrame | null {
 
 /** Throws only for what is no JSON. A connection that breaks while sending reports its own error. */
 function send(connection: WebSocket, frame: object) {
-  if (connection.readyState === WebSocket.OPEN) connection.send(JSON.stringify(frame), () => {})
+  if (connection.readyState === connection.OPEN) connection.send(JSON.stringify(frame), () => {})
 }
 
 const sendError = (connection: WebSocket, id: unknown, code: string, message: string) =>

@@ -37,9 +37,6 @@ const READ_DEFAULT_BYTES = 512 * 1024
 const READ_CHUNK_BYTES = 254 * 1024
 const SFTP_PERMISSION: readonly unknown[] = [3, 'EACCES', 'EPERM', 'PERMISSION_DENIED']
 
-// Letter case only breaks ties, as people read a list.
-const byName = new Intl.Collator('zh-CN').compare
-
 /** Servers that send no mode show the type in the first letter of the long listing. */
 export function sftpEntryIsDirectory({ attrs, longname }: SftpEntry): boolean {
   if (attrs?.mode > 0) return (attrs.mode & FILE_TYPE) === DIRECTORY
@@ -185,6 +182,7 @@ export function createSftpOperations({ requireConnection, getConnection, exec }:
 }
 
 function toListing(entries: SftpEntry[]): RemoteDirEntry[] {
+  const { compare } = new Intl.Collator('zh-CN') // letter case only breaks ties, as people read a list
   return entries
     .filter(({ filename }) => filename && filename !== '.' && filename !== '..')
     .map((entry) => ({
@@ -193,7 +191,7 @@ function toListing(entries: SftpEntry[]): RemoteDirEntry[] {
       size: entry.attrs?.size || 0,
       mtimeMs: (entry.attrs?.mtime || 0) * 1000,
     }))
-    .sort((a, b) => Number(b.isDirectory) - Number(a.isDirectory) || byName(a.name, b.name))
+    .sort((a, b) => Number(b.isDirectory) - Number(a.isDirectory) || compare(a.name, b.name))
 }
 
 function browseFailure(cause: unknown, dir: string): Error {
