@@ -23,7 +23,11 @@ async function connect(request: SshConnectRequest) {
 async function startAgent(dir: string, keyPath: string): Promise<string> {
   const agentSocket = join(dir, 'agent')
   const agent = spawn('ssh-agent', ['-D', '-a', agentSocket], { stdio: ['ignore', 'pipe', 'ignore'] })
-  onTestFinished(() => void agent.kill())
+  const exit = once(agent, 'exit')
+  onTestFinished(async () => {
+    agent.kill()
+    await exit // it removes its socket, which must not happen while the folder is removed
+  })
   await once(agent.stdout, 'data') // it tells its address once it listens
   spawnSync('ssh-add', ['-q', keyPath], { env: { SSH_AUTH_SOCK: agentSocket } })
   return agentSocket
