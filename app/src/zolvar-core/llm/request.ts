@@ -1,12 +1,15 @@
 // One model call over HTTP: exactly the given headers, the answer as it comes, and an end at once when it is cancelled.
-import http from 'node:http'
-import https from 'node:https'
+import type { ClientRequest, IncomingMessage } from 'node:http'
 import { StringDecoder } from 'node:string_decoder'
 import { mapChatImages } from '../../agent/outbound-images.ts'
 import { isContextOverflowError, parseHttpStatus } from '../../llm-reconnect-retry.ts'
 import { invalidParams } from '../params.ts'
 import { cancelledFailure, httpFailure, transportFailure, withoutSecrets } from './failure.ts'
 import { createAnswerReader, type ModelAnswer, type OnPiece } from './stream.ts'
+
+// Importing them would load every member, a whole second HTTP client among them, and double the core's start.
+const http = process.getBuiltinModule('node:http')
+const https = process.getBuiltinModule('node:https')
 
 const CALL_TIMEOUT_MS = 600_000
 // The host gives up on the whole request at 660 s, a second sending included.
@@ -47,7 +50,7 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
   const target = url
   const headers = call.headers ?? { 'Content-Type': 'application/json' }
   const { promise, resolve, reject } = Promise.withResolvers<T>()
-  let request: http.ClientRequest | undefined
+  let request: ClientRequest | undefined
   let settled = false
   let endMarkTimer: NodeJS.Timeout | undefined
 
@@ -67,7 +70,7 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
     reject(error)
   }
 
-  function succeed(response: http.IncomingMessage): void {
+  function succeed(response: IncomingMessage): void {
     if (settled) return
     try {
       const result = reader.finish()
@@ -82,7 +85,7 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
     response.on('close', () => clearTimeout(endTimer))
   }
 
-  function readError(response: http.IncomingMessage): void {
+  function readError(response: IncomingMessage): void {
     let text = ''
     response.setEncoding('utf8')
     response.on('data', (piece: string) => {
@@ -93,7 +96,7 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
     response.on('close', () => fail(httpFailure(response.statusCode ?? 0, text)))
   }
 
-  function readAnswer(response: http.IncomingMessage): void {
+  function readAnswer(response: IncomingMessage): void {
     response.on('data', (bytes: Buffer) => {
       if (settled) return
       try {
