@@ -115,7 +115,7 @@ export async function rollbackToTree(
     const checkout = await target.run(['checkout', workingTree, '--', ...some], { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
     if (!checkout.ok) throw new Error(normalizeGitText(checkout.stdout, checkout.stderr) || 'git checkout 失败')
   })
-  await restoreIndex(target, stagedTree, changed)
+  await restoreIndex(target, stagedTree)
   let created: string[]
   do {
     created = (await listCreated()).filter((path) => !errors.some((error) => error.path === path))
@@ -181,8 +181,11 @@ async function settle(
 }
 
 /** What the user had staged, and no more. The comparison at the end doesn't depend on it. */
-async function restoreIndex(target: GitTarget, indexSha: string, paths: string[]) {
-  for (const batch of batchPaths(paths)) await target.run(['reset', '-q', indexSha, '--', ...batch])
+async function restoreIndex(target: GitTarget, stagedTree: string) {
+  const args = ['diff', '--cached', '--name-only', '--no-renames', '--relative', '-z', stagedTree, '--']
+  const { ok, stdout } = await target.run(args, { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
+  const paths = ok ? stdout.split('\0').map(exactGitRelPath).filter(Boolean) : []
+  for (const batch of batchPaths(paths)) await target.run(['reset', '-q', stagedTree, '--', ...batch])
 }
 
 async function undoCommits(target: GitTarget, headAtStart: string, message = 'revert: 撤回本轮改动') {

@@ -4,9 +4,7 @@ import {
   existsSync,
   linkSync,
   mkdirSync,
-  readdirSync,
   readFileSync,
-  readlinkSync,
   renameSync,
   rmSync,
   statSync,
@@ -19,6 +17,7 @@ import { HEAD_MOVED_WARNING, SHELL_UNCOVERED_WARNING } from '../../../src/gatewa
 import { DEFAULTS } from '../../../src/gateway/host-permissions.ts'
 import { type GatewaySsh, LocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { createRpcHandlers, type RpcHandlerContext } from '../../../src/gateway/rpc.ts'
+import { lookAtFolder } from '../../fixtures/look-at-folder.ts'
 import { shellHost } from '../../fixtures/shell-host.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
 
@@ -81,23 +80,8 @@ function openWorkspace(place: Place) {
     }
   }
 
-  /** Every file with its bytes and permissions; links as what they say. */
-  function look(): Record<string, string> {
-    const files = readdirSync(root, { recursive: true, withFileTypes: true })
-      .map((entry) => ({ entry, path: join(entry.parentPath, entry.name) }))
-      .filter(({ entry, path }) => !entry.isDirectory() && !path.startsWith(join(root, '.git/')))
-    return Object.fromEntries(
-      files.map(({ entry, path }) => [
-        path.slice(root.length + 1),
-        entry.isSymbolicLink()
-          ? `-> ${readlinkSync(path)}`
-          : `${(statSync(path).mode & 0o777).toString(8)} ${readFileSync(path).toString('latin1')}`,
-      ]),
-    )
-  }
-
   if (place.startsWith('a repository')) git('init', '-q', '-b', 'main')
-  return { dir, root, git, put, get, start, look }
+  return { dir, root, git, put, get, start, look: () => lookAtFolder(root) }
 }
 
 const contents: Record<string, string | Buffer> = {
