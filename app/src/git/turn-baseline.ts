@@ -32,6 +32,10 @@ export interface TurnStartState {
   untracked: string[] | null
 }
 
+export interface TurnEnd extends TurnStartState {
+  head: string
+}
+
 interface WorkingState extends TurnStartState {
   /** Empty without a commit. */
   head: string
@@ -146,6 +150,13 @@ export async function captureTurnStartState(
     untracked.some((path) => path.endsWith('/')) ? listUntrackedPaths(target) : { paths: untracked },
   ])
   return { stashSha, untracked: listed.paths }
+}
+
+/** How a turn leaves its workspace. Null when the repository can't be reached. */
+export async function captureTurnEnd(target: GitTarget): Promise<TurnEnd | null> {
+  const [status, head] = await Promise.all([readGitStatus(target, { untrackedMode: 'normal' }), readHead(target)])
+  if (!status.isRepo) return null
+  return { head, ...(await captureTurnStartState(target, { status, head })) }
 }
 
 /** What is neither tracked nor ignored under the root, file by file; null when unknown or more than `limit`. */

@@ -2,6 +2,7 @@
 import { posix } from 'node:path'
 import { normalizeRemotePath } from '../workspace/target.ts'
 import { type CommittedTurnReport, undoCommittedTurn } from './committed-turn-undo.ts'
+import { readGitStatus } from './git-status.ts'
 import {
   batchPaths,
   createGitTarget,
@@ -10,8 +11,8 @@ import {
   normalizeGitText,
   type SshExec,
 } from './git-target.ts'
-import { GIT_ROLLBACK_TIMEOUT_MS, listUntrackedPaths } from './turn-baseline.ts'
-import { readTurnStartTree } from './turn-start-tree.ts'
+import { GIT_ROLLBACK_TIMEOUT_MS, listUntrackedPaths, type TurnEnd } from './turn-baseline.ts'
+import { captureTurnStartTree, readTurnStartTree } from './turn-start-tree.ts'
 
 export interface NameStatusEntry {
   /** A: in the index, but not in the tree. */
@@ -24,6 +25,8 @@ export interface TreeRollbackOptions {
   untrackedAtStart?: readonly string[] | null
   headAtStart?: string
   commitRevertMessage?: string
+  /** Without it everything since the start counts as the turn's. */
+  end?: TurnEnd | null
 }
 
 export interface TreeRollbackResult {
@@ -42,6 +45,18 @@ export interface TreeRollbackResult {
   /** HEAD is still not where the turn began. */
   headMoved: boolean
   committed: CommittedTurnReport | null
+  later: LaterChanges
+}
+
+/** What has happened since the turn ended. */
+export interface LaterChanges {
+  /** Paths that the turn had not changed: they stay as they are. */
+  others: string[]
+  /** Paths of the turn that have changed once more, and the commit that keeps what they held. */
+  again: string[]
+  keptIn: string
+  /** With commits on top, no commit is taken back. */
+  hasCommits: boolean
 }
 
 /** Terminal logs, backups and the worktrees of other runs are no work of the turn. */
@@ -71,11 +86,17 @@ export function parseNameStatus(output: string): NameStatusEntry[] {
   return entries
 }
 
-/** Tracked files under the target's root that differ from the tree now. */
-export async function listChangedSinceTree(target: GitTarget, treeSha: string): Promise<NameStatusEntry[]> {
-  // A tree made for undo says nothing of submodules, so each would seem changed for ever.
-  const args = ['diff', '--name-status', '--no-renames', '--relative', '--ignore-submodules=all', '-z', treeSha, '--']
-  const { ok, stdout, stderr } = await target.run(args, { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
+/** Tracked files under the target's root that differ from the tree now, or in another tree. */
+export async function listChangedSinceTree(
+  target: GitTarget,
+  treeSha: string,
+  otherTree?: string,
+): Promise<NameStatusEntry[]> {
+  // A submodule has changes of its own, which nobody takes back.
+  const args = ['diff', '--name-status', '--no-renames', '--relative', '--ignore-submodules=all', '-z', treeSha]
+  const { ok, stdout, stderr } = await target.run([...args, ...(otherTree ? [otherTree] : []), '--'], {
+    timeoutMs: GIT_ROLLBACK_TIMEOUT_MS,
+  })
   if (!ok) {
     const message = normalizeGitText(stdout, stderr) || `git diff 失败（${treeSha}）`
     throw Object.assign(new Error(message), { code: 'UNDO_GIT_DIFF_FAILED' })
@@ -87,12 +108,14 @@ export async function listChangedSinceTree(target: GitTarget, treeSha: string): 
 export async function rollbackToTree(
   target: GitTarget,
   treeSha: string,
-  { untrackedAtStart, headAtStart: start, commitRevertMessage }: TreeRollbackOptions = {},
+  { untrackedAtStart, headAtStart: start, commitRevertMessage, end }: TreeRollbackOptions = {},
 ): Promise<TreeRollbackResult> {
   const headAtStart = start?.trim()
-  const wasThere = untrackedAtStart && untrackedBefore(untrackedAtStart)
+  const wasThere = untrackedAtStart ? untrackedBefore(untrackedAtStart) : null
   const { workingTree, stagedTree } = await readTurnStartTree(target, headAtStart, treeSha)
-  const changes = await listChangedSinceTree(target, workingTree)
+  const later = await listLaterChanges(target, { workingTree, headAtStart, wasThere, end })
+  const others = new Set(later.others)
+  const changes = (await listChangedSinceTree(target, workingTree)).filter(({ path }) => !others.has(path))
   const changed = [...new Set(changes.map(({ path }) => path))]
   const added = new Set(changes.filter(({ status }) => status === 'A').map(({ path }) => path))
   const errors: TreeRollbackResult['errors'] = []
@@ -102,12 +125,6 @@ export async function rollbackToTree(
       await target.removeFile(...some)
     })
 
-  /** Untracked files that the turn has left, as most shell commands do. */
-  async function listCreated(): Promise<string[]> {
-    const paths = wasThere ? (await listUntrackedPaths(target)).paths : null
-    return paths?.filter((path) => !wasThere?.(path) && !path.startsWith(OWN_FOLDER)) ?? []
-  }
-
   // New files first: one may stand where a folder has to come back.
   const removed = await removeFiles([...added].filter((path) => wasThere && !wasThere(path)))
   const existing = changed.filter((path) => !added.has(path))
@@ -115,42 +132,93 @@ export async function rollbackToTree(
     const checkout = await target.run(['checkout', workingTree, '--', ...some], { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
     if (!checkout.ok) throw new Error(normalizeGitText(checkout.stdout, checkout.stderr) || 'git checkout 失败')
   })
-  await restoreIndex(target, stagedTree)
+  await restoreIndex(target, stagedTree, (path) => !others.has(path) && (!later.hasCommits || changed.includes(path)))
   let created: string[]
   do {
-    created = (await listCreated()).filter((path) => !errors.some((error) => error.path === path))
+    created = (await listCreated(target, wasThere)).filter(
+      (path) => !others.has(path) && !errors.some((error) => error.path === path),
+    )
     removed.push(...(await removeFiles(created)))
     // A new ignore file has hidden others.
   } while (created.some((path) => posix.basename(path) === '.gitignore'))
 
-  const committed = headAtStart ? await undoCommits(target, headAtStart, commitRevertMessage) : null
+  const committed =
+    headAtStart && !later.hasCommits ? await undoCommits(target, headAtStart, commitRevertMessage) : null
   for (const { ok, branch, error } of committed?.integrations ?? [])
     if (!ok) errors.push({ path: branch, error: `「${branch}」上还留着本轮改动（${error}），撤回未完成` })
   if (committed?.error) errors.push({ path: '', error: `本轮改动曾被提交，退回分支失败：${committed.error}` })
 
-  const uncovered = new Set<string>()
+  let uncovered: string[] = []
   try {
-    for (const { path } of await listChangedSinceTree(target, workingTree)) uncovered.add(path)
-    for (const path of await listCreated()) uncovered.add(path)
+    uncovered = (await listDifferences(target, workingTree, wasThere)).filter((path) => !others.has(path))
   } catch (error) {
     errors.push({ path: '', error: messageOf(error) })
   }
-  const headNow = headAtStart && (await target.textOrEmpty(['rev-parse', '--verify', '-q', 'HEAD']))
+  const headNow = headAtStart && (await readHead(target))
   return {
     workingTree,
     restored,
     removed,
     errors,
-    uncovered: [...uncovered],
+    uncovered,
     changed,
     handled: [...restored, ...removed],
     headMoved: Boolean(headNow) && headNow !== headAtStart,
     committed,
+    later,
   }
 }
 
+const readHead = (target: GitTarget) => target.textOrEmpty(['rev-parse', '--verify', '-q', 'HEAD'])
+
+type WasThere = ((path: string) => boolean) | null
+
+/** Untracked files that were not there, as most shell commands leave them. */
+async function listCreated(target: GitTarget, wasThere: WasThere): Promise<string[]> {
+  const paths = wasThere ? (await listUntrackedPaths(target)).paths : null
+  return paths?.filter((path) => !wasThere?.(path) && !path.startsWith(OWN_FOLDER)) ?? []
+}
+
+async function listDifferences(target: GitTarget, tree: string, wasThere: WasThere): Promise<string[]> {
+  const changes = await listChangedSinceTree(target, tree)
+  return [...new Set([...changes.map(({ path }) => path), ...(await listCreated(target, wasThere))])]
+}
+
+interface TurnSpan {
+  workingTree: string
+  headAtStart: string | undefined
+  wasThere: WasThere
+  end: TurnEnd | null | undefined
+}
+
+/** Between a turn and its rollback the user may have gone on working. */
+async function listLaterChanges(
+  target: GitTarget,
+  { workingTree, headAtStart, wasThere, end }: TurnSpan,
+): Promise<LaterChanges> {
+  const none = { others: [], again: [], keptIn: '', hasCommits: false }
+  if (!end?.stashSha) return none
+  const headNow = await readHead(target)
+  // An earlier attempt may have taken the turn's commits back.
+  const hasCommits = headNow !== end.head && headNow !== headAtStart
+  const endTree = (await readTurnStartTree(target, end.head, end.stashSha)).workingTree
+  const since = await listDifferences(target, endTree, end.untracked && untrackedBefore(end.untracked))
+  if (!since.length) return { ...none, hasCommits }
+
+  const ofTurn = new Set((await listChangedSinceTree(target, workingTree, endTree)).map(({ path }) => path))
+  for (const path of end.untracked ?? []) if (!wasThere?.(path)) ofTurn.add(path)
+  const others = since.filter((path) => !ofTurn.has(path))
+  const different = new Set(await listDifferences(target, workingTree, wasThere))
+  const again = since.filter((path) => ofTurn.has(path) && different.has(path))
+  if (!again.length) return { others, again, keptIn: '', hasCommits }
+  const { entries } = await readGitStatus(target, { untrackedMode: 'normal' })
+  const keptIn = await captureTurnStartTree(target, { head: headNow, entries })
+  if (!keptIn) throw new Error(`这些文件在本轮之后又改过，无法先留底，未撤回：${again.join('、')}`)
+  return { others, again, keptIn, hasCommits }
+}
+
 /** A folder in the list is a repository of its own, whose files show one by one once its `.git` is gone. */
-function untrackedBefore(paths: readonly string[]): (path: string) => boolean {
+function untrackedBefore(paths: readonly string[]): NonNullable<WasThere> {
   const known = new Set(paths)
   const folders = paths.filter((path) => path.endsWith('/'))
   return (path) => known.has(path) || folders.some((folder) => path.startsWith(folder))
@@ -181,11 +249,11 @@ async function settle(
 }
 
 /** What the user had staged, and no more. The comparison at the end doesn't depend on it. */
-async function restoreIndex(target: GitTarget, stagedTree: string) {
+async function restoreIndex(target: GitTarget, stagedTree: string, isWanted: (path: string) => boolean) {
   const args = ['diff', '--cached', '--name-only', '--no-renames', '--relative', '-z', stagedTree, '--']
   const { ok, stdout } = await target.run(args, { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
   const paths = ok ? stdout.split('\0').map(exactGitRelPath).filter(Boolean) : []
-  for (const batch of batchPaths(paths)) await target.run(['reset', '-q', stagedTree, '--', ...batch])
+  for (const batch of batchPaths(paths.filter(isWanted))) await target.run(['reset', '-q', stagedTree, '--', ...batch])
 }
 
 async function undoCommits(target: GitTarget, headAtStart: string, message = 'revert: 撤回本轮改动') {

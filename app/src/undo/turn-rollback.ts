@@ -1,4 +1,5 @@
 // Whether a turn can be taken back, and what that has to restore. It plans only: whoever restores the files commits.
+import type { TurnEnd } from '../git/turn-baseline.ts'
 import type { SessionUndoState, TurnUndoRecord, UndoFileEntry, UndoStrategy } from './turn-undo.ts'
 
 /** One path to restore. */
@@ -35,6 +36,7 @@ export interface TurnRollbackPlan extends RestorePlan {
   gitStashSha: string | null
   gitHead: string | null
   gitUntrackedAtStart: string[] | null
+  gitEnd: TurnEnd | null
   /** Untracked files of the turn's start whose content nobody holds. */
   notHeld: string[]
   startedAt: number
@@ -90,6 +92,7 @@ export function createTurnRollback({ currentState, saveNow }: TurnRollbackDeps) 
       gitStashSha,
       gitHead,
       gitUntrackedAtStart: gitUntrackedAtStart && [...gitUntrackedAtStart],
+      gitEnd: record.gitEnd ?? null,
       notHeld: gitUntrackedAtStart?.filter((path) => !(path in files)) ?? [],
       startedAt: record.createdAt,
       snapshotDropped: Boolean(contentDropped),

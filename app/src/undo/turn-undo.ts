@@ -4,7 +4,7 @@ import { resolve } from 'node:path'
 import { AGENT_LIMITS_DEFAULTS } from '../agent/agent-limits-schema.ts'
 import { encodeExactly } from '../gateway/file-content.ts'
 import { WORKTREE_SNAPSHOT_MAX_BYTES } from '../git/git-target.ts'
-import { captureGitWorkingBaseline } from '../git/turn-baseline.ts'
+import { captureGitWorkingBaseline, type TurnEnd } from '../git/turn-baseline.ts'
 import { normalizeRemotePath, parseWorkspaceInput } from '../workspace/target.ts'
 import { createTurnRollback } from './turn-rollback.ts'
 import { createTurnUndoStore } from './undo-store.ts'
@@ -69,6 +69,8 @@ export interface TurnUndoRecord {
   gitStashSha: string | null
   /** Null: unknown, which is not the same as none. */
   gitUntrackedAtStart: string[] | null
+  /** Later changes are the user's. */
+  gitEnd?: TurnEnd | null
   /** A shell command ran, whose changes are not captured path by path. */
   shellMutated: boolean
   /** What each known path held before the turn first changed it. */
@@ -141,6 +143,12 @@ export interface BatchCheckpoint extends TurnIds {
   filesSnapshot?: UndoFiles
   /** For which the files were read, since the next one may have begun meanwhile. */
   toolBatch?: ToolBatch
+}
+
+export interface TurnOutcome extends TurnIds {
+  gitEnd?: TurnEnd | null
+  /** Known paths that are as the turn found them, and so not its own. */
+  unchangedPaths?: readonly string[]
 }
 
 export type TurnUndo = ReturnType<typeof createTurnUndoService>
@@ -347,12 +355,17 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     return { ok: true, captured }
   }
 
-  function finalizeTurn({ sessionId, turnId }: TurnIds) {
+  function finalizeTurn({ sessionId, turnId, gitEnd, unchangedPaths = [] }: TurnOutcome) {
     const state = stateOf(sessionId)
     if (!state) return { ok: false }
     const id = idOf(turnId) || textOf(state.activeTurnId)
     const record = state.records.get(id)
     if (!record) return { ok: false, error: '未找到 turn 记录' }
+    if (!record.finalized) {
+      record.gitEnd = gitEnd ?? null
+      const unchanged = new Set(unchangedPaths)
+      record.touchedPaths = record.touchedPaths?.filter((path) => !unchanged.has(path))
+    }
     record.finalized = true
     record.toolBatch = undefined
     if (state.activeTurnId === id) state.activeTurnId = null

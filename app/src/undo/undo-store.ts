@@ -327,6 +327,7 @@ function deserializeSessionState(
       gitHead: stored.gitHead || null,
       gitStashSha: stored.gitStashSha || null,
       gitUntrackedAtStart: Array.isArray(stored.gitUntrackedAtStart) ? [...stored.gitUntrackedAtStart] : null,
+      ...(isRecord(stored.gitEnd) && { gitEnd: stored.gitEnd }),
       shellMutated: Boolean(stored.shellMutated),
       files: hydrateFiles(stored.files),
       batches: Array.isArray(stored.batches) ? stored.batches.filter(isRecordOf<StoredBatch>).map(hydrateBatch) : [],

@@ -6,9 +6,10 @@ import { batchPaths, type GitTarget } from '../../git/git-target.ts'
 import {
   captureGitWorkingBaseline,
   captureRemoteGitWorkingBaseline,
+  captureTurnEnd,
   mergeBaselineFilesInto,
 } from '../../git/turn-baseline.ts'
-import { gitTargetForWorkspace, rollbackToTree } from '../../git/turn-tree.ts'
+import { gitTargetForWorkspace, type LaterChanges, rollbackToTree } from '../../git/turn-tree.ts'
 import type { TurnRollbackPlan } from '../../undo/turn-rollback.ts'
 import {
   inferUndoWorkspaceKind,
@@ -26,11 +27,15 @@ export const SHELL_UNCOVERED_WARNING =
   '本轮有 shell 命令（host_exec）改过文件，撤回快照逐文件记不到它们，只能靠回合开始时的 git 树撤回。这次工作区不是 git 仓库（或拿不到回合开始树），这些改动没有还原。'
 export const HEAD_MOVED_WARNING =
   '本轮 HEAD 变过且退不回去（回合开始提交已不在当前历史里）：工作区已回到回合开始的样子，但提交里的改动没有被撤回，要彻底退回请在仓库里自行处理。'
+export const LATER_COMMITS_WARNING =
+  '本轮之后 HEAD 又变过（有新的提交或换了分支），所有提交都保持不动：本轮改动只在工作区里撤回，请检查后自行提交。'
 export const SNAPSHOT_DROPPED_WARNING =
   '该回合的部分「改前内容」已按体积预算丢弃：已跟踪文件按回合开始树还原了，但未跟踪文件的原文无法还原（已被修改的会保持现状）。'
 
 /** Within the time that the page gives the start of a turn. */
 const REMOTE_BASELINE_TIMEOUT_MS = 30_000
+/** Within that for its end. */
+const TURN_END_TIMEOUT_MS = 30_000
 const SHA_SHOWN = 8
 const STATS_AT_ONCE = 16
 /** The times of files move in steps behind the clock. */
@@ -56,6 +61,7 @@ interface GitRollback {
   uncovered: string[]
   headMoved: boolean
   committed: CommittedTurnReport | null
+  later: LaterChanges | null
   /** Snapshots must not be written over these. */
   settles: (path: string) => boolean
 }
@@ -74,6 +80,12 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     if (!turnUndo) throw coded('UNDO_DISABLED', DISABLED)
     return turnUndo
   }
+
+  const openGitTarget = (workspace: Parameters<typeof gitTargetForWorkspace>[0]) =>
+    gitTargetForWorkspace(workspace, {
+      // Looked up for each command: the connection may be a new one.
+      sshExec: async (command, cwd, timeoutMs) => requireSshForCall().exec(command, cwd, timeoutMs),
+    })
 
   // ---- Captures ------------------------------------------------------------------------------------------------
 
@@ -139,6 +151,24 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     })
   }
 
+  /** Without an answer everything that is found later counts as the turn's. */
+  async function captureOutcome({ files, gitStashSha, shellMutated, ...workspace }: TurnUndoRecord) {
+    const target = gitStashSha ? openGitTarget(workspace) : null
+    const { workspaceRoot } = workspace
+    const [gitEnd, now] = await Promise.all([
+      target && captureTurnEnd(target).catch(() => null),
+      // A shell command counts as a change of every known path.
+      shellMutated ? deps.captureUndoCheckpointSnapshot(files, { workspaceRoot }).catch(() => null) : null,
+    ])
+    const isUnchanged = (path: string) => {
+      const [was, is] = [files[path], now?.[path]]
+      return (
+        is && !is.contentDropped && is.before === was?.before && is.encoding === was.encoding && is.mode === was.mode
+      )
+    }
+    return { gitEnd, unchangedPaths: Object.keys(now ?? {}).filter(isUnchanged) }
+  }
+
   // ---- The way back --------------------------------------------------------------------------------------------
 
   async function rollbackWithGit(plan: TurnRollbackPlan, tree: string, turnId: string): Promise<GitRollback> {
@@ -148,14 +178,12 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
       uncovered: [],
       headMoved: false,
       committed: null,
+      later: null,
       settles: () => false,
     })
     let target: GitTarget | null
     try {
-      target = gitTargetForWorkspace(plan, {
-        // Looked up for each command: the connection may be a new one.
-        sshExec: async (command, cwd, timeoutMs) => requireSshForCall().exec(command, cwd, timeoutMs),
-      })
+      target = openGitTarget(plan)
     } catch (error) {
       return failed(`无法按回合开始树撤回：${messageOf(error)}`)
     }
@@ -165,9 +193,11 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
         untrackedAtStart: (await restoreIgnoreFiles(plan)) ? plan.gitUntrackedAtStart : null,
         headAtStart: plan.gitHead ?? undefined,
         commitRevertMessage: `revert: 撤回本轮改动（${turnId}）`,
+        end: plan.gitEnd,
       })
-      const { workingTree, restored, removed, handled, changed, errors, uncovered, headMoved, committed } = result
-      const settled = new Set(handled)
+      const { workingTree, restored, removed, handled, changed, errors, uncovered, headMoved, committed, later } =
+        result
+      const settled = new Set([...handled, ...later.others])
       const differed = new Set(changed)
       const others = plan.files.filter((path) => !settled.has(path) && !differed.has(path))
       // A tracked file that didn't differ is right as it is, whatever it held when a tool first wrote it.
@@ -178,6 +208,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
         uncovered,
         headMoved,
         committed,
+        later,
         settles: (path) => settled.has(path),
       }
     } catch (error) {
@@ -209,7 +240,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
       !tree && plan.shellMutated && SHELL_UNCOVERED_WARNING,
       tree && plan.snapshotDropped && SNAPSHOT_DROPPED_WARNING,
       describeLost([...plan.lost.filter(isLeft), ...changedUntracked]),
-      git?.headMoved && HEAD_MOVED_WARNING,
+      git?.headMoved && (git.later?.hasCommits ? LATER_COMMITS_WARNING : HEAD_MOVED_WARNING),
       warning,
     ]
     const result = {
@@ -219,7 +250,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
       errors,
       uncovered,
       warning: warnings.filter(Boolean).join(' '),
-      notice,
+      notice: [notice, describeChangedAgain(git?.later)].filter(Boolean).join('；'),
       committedTurn: git?.committed ?? null,
     }
     // A committed rollback can't be repeated.
@@ -249,7 +280,15 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     },
 
     async 'undo.turn_finalize'({ sessionId, turnId }: TurnParams) {
-      return turnUndo ? turnUndo.finalizeTurn({ sessionId, turnId }) : disabled
+      if (!turnUndo) return disabled
+      const record = turnUndo.getRecord(sessionId, turnId)
+      const outcome =
+        record && !record.finalized
+          ? await deps.runWithCallContext(deps.undoRestoreCallContext(record, sessionId), () =>
+              withTimeout(captureOutcome(record), TURN_END_TIMEOUT_MS, { mode: 'null' }),
+            )
+          : null
+      return turnUndo.finalizeTurn({ sessionId, turnId, ...outcome })
     },
 
     async 'undo.capture_plan_apply'({
@@ -314,6 +353,11 @@ const normalizeUndoTouchPaths = (paths: readonly unknown[], workspaceRoot: strin
 
 const describeLost = (paths: string[]) =>
   paths.length > 0 && `这些文件没有可用的改前内容，保持现状：${paths.join('、')}。`
+
+const describeChangedAgain = (later: LaterChanges | null | undefined) =>
+  later?.again.length
+    ? `${later.again.join('、')} 在本轮之后又改过，撤回前的内容留在提交 ${shortSha(later.keptIn)} 里`
+    : ''
 
 /** A shell command may have changed or removed a file that was too large to keep. The clock of a host tells nothing. */
 async function listChangedNotHeld({ workspaceKind, workspaceRoot, notHeld, startedAt }: TurnRollbackPlan) {

@@ -13,7 +13,11 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { HEAD_MOVED_WARNING, SHELL_UNCOVERED_WARNING } from '../../../src/gateway/handlers/undo.ts'
+import {
+  HEAD_MOVED_WARNING,
+  LATER_COMMITS_WARNING,
+  SHELL_UNCOVERED_WARNING,
+} from '../../../src/gateway/handlers/undo.ts'
 import { DEFAULTS } from '../../../src/gateway/host-permissions.ts'
 import { type GatewaySsh, LocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { createRpcHandlers, type RpcHandlerContext } from '../../../src/gateway/rpc.ts'
@@ -253,6 +257,54 @@ test('a commit that went into another branch is reverted there, and one that can
   expect(await runTurn('amended', '--amend', '--no-edit')).toMatchObject({ ok: true, warning: HEAD_MOVED_WARNING })
   expect(get('a.txt')).toBe('start\n')
 })
+
+test.each(['a repository', 'a repository on a host'] as const)(
+  'what the user did after a turn is not taken back with it: %s',
+  async (place) => {
+    const { git, put, get, look, start } = openWorkspace(place)
+    for (const name of ['turn.txt', 'both.txt', 'user.txt', 'staged.txt']) put(name, 'start\n')
+    git('add', '.')
+    git('commit', '-qm', 'start')
+    put('notes.txt', 'untracked\n')
+    const runTurn = async (turnId: string) => {
+      const { begin, write, checkpoint, call } = start()
+      await begin(turnId)
+      await checkpoint({ turnId, fullSnapshot: true })
+      for (const name of ['turn.txt', 'new.txt']) await write(name, 'by the turn\n', { undoTurnId: turnId })
+      put('both.txt', 'by a command\n')
+      if (turnId === 'committed') git('commit', '-qam', 'by the turn')
+      await call('undo.turn_finalize', { turnId })
+      return () => call<Rollback>('undo.rollback', { turnId })
+    }
+
+    const rollback = await runTurn('uncommitted')
+    for (const name of ['both.txt', 'user.txt', 'notes.txt', 'mine.txt']) put(name, 'by the user\n')
+    const { notice, ...result } = await rollback()
+    expect(result).toMatchObject({ ok: true, errors: [], warning: '' })
+    const [, kept] = /^both\.txt 在本轮之后又改过，撤回前的内容留在提交 ([0-9a-f]{8}) 里$/.exec(notice) ?? []
+    expect(git('show', `${kept}:both.txt`)).toBe('by the user\n')
+    const ofUser = {
+      'user.txt': '644 by the user\n',
+      'notes.txt': '644 by the user\n',
+      'mine.txt': '644 by the user\n',
+    }
+    const asAtStart = { 'turn.txt': '644 start\n', 'both.txt': '644 start\n', 'staged.txt': '644 start\n' }
+    expect(look()).toEqual({ ...asAtStart, ...ofUser })
+
+    const rollbackCommitted = await runTurn('committed')
+    put('staged.txt', 'by the user\n')
+    git('add', '.')
+    git('commit', '-qm', 'by the user')
+    const head = git('rev-parse', 'HEAD')
+    expect(await rollbackCommitted()).toMatchObject({ ok: true, errors: [], warning: LATER_COMMITS_WARNING })
+    expect(git('rev-parse', 'HEAD')).toBe(head)
+    expect(look()).toEqual({ ...asAtStart, ...ofUser, 'staged.txt': '644 by the user\n' })
+    expect([get('turn.txt'), git('status', '--porcelain')]).toEqual([
+      'start\n',
+      'M  both.txt\nD  new.txt\nM  turn.txt\n',
+    ])
+  },
+)
 
 test('without git the user learns that the changes of shell commands stay', async () => {
   const { root, put, get, start } = openWorkspace('a folder')
