@@ -96,12 +96,12 @@ export function parsePorcelainZ(output: string, prefix = ''): GitBranch & { entr
 }
 
 export function parseBranchHeader(text: string, info: GitBranch): void {
-  const header = text.trim()
-  const unborn = /^(?:No commits yet|Initial commit) on (.+)$/.exec(header)
-  if (unborn) {
-    info.branch = unborn[1]!
+  // The clone of an empty repository has an upstream all the same.
+  const header = text.trim().replace(/^(?:No commits yet|Initial commit) on /, () => {
     info.unborn = true
-  } else if (header.startsWith('HEAD (no branch)')) {
+    return ''
+  })
+  if (header.startsWith('HEAD (no branch)')) {
     info.branch = 'HEAD'
     info.detached = true
   } else if (header) {

@@ -9,6 +9,7 @@ test.for([
   ['main...origin/main [gone]', { branch: 'main', upstream: 'origin/main', ahead: 0, behind: 0 }],
   ['dev', { branch: 'dev', upstream: '', unborn: false, detached: false }],
   ['No commits yet on main', { branch: 'main', unborn: true, upstream: '' }],
+  ['No commits yet on main...origin/main [gone]', { branch: 'main', unborn: true, upstream: 'origin/main' }],
   ['Initial commit on main', { branch: 'main', unborn: true }],
   ['HEAD (no branch)', { branch: 'HEAD', detached: true }],
 ] as const)('the branch line "%s"', ([line, expected]) => {
