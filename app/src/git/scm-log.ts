@@ -166,7 +166,8 @@ export function layoutCommitLanes(
 
 // ---- One commit --------------------------------------------------------------------------------------------------
 
-const SHOW = ['show', '--format='] as const
+/** A merge is compared with its first parent, as its diffs are. */
+const SHOW = ['show', '--format=', '-m', '--first-parent'] as const
 
 const readSha = (sha: unknown) => {
   const text = String(sha ?? '').trim()

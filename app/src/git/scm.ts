@@ -380,5 +380,7 @@ async function explainCommitFailure(target: GitTarget, failure: GitRunResult): P
     }
   // A merge may be committed without a change.
   if (staged.ok && !merge) return { ok: false, code: 'NOTHING_TO_COMMIT', error: '没有可提交的改动' }
-  return { ok: false, code: 'COMMIT_FAILED', error: gitFailure(failure, 'git commit 失败') }
+  // On the output git only lists the files that stand in the way.
+  const error = normalizeGitText(failure.stderr, failure.stdout) || 'git commit 失败'
+  return { ok: false, code: 'COMMIT_FAILED', error }
 }

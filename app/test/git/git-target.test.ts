@@ -96,7 +96,11 @@ describe.each(Object.entries(places))('%s', (_, targetAt) => {
 test('a missing git, a lost connection and a cut answer are failures with a reason', async () => {
   const { root } = gitRepo()
   vi.stubEnv('PATH', '/nowhere')
-  expect(await createGitTarget({ root }).run(['status'])).toMatchObject({ ok: false, code: 1, stderr: /ENOENT/ })
+  expect(await createGitTarget({ root }).run(['status'])).toMatchObject({
+    ok: false,
+    code: 1,
+    stderr: expect.stringMatching(/ENOENT/),
+  })
   vi.unstubAllEnvs()
 
   const over = (sshExec: () => Promise<never | { code: number | null; stdout: string; stderr: string }>) =>

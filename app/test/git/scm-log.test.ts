@@ -97,6 +97,9 @@ test('a commit tells its files and their diffs', async () => {
     afterText: '1\n',
     patch: expect.stringContaining('+++ b/c'),
   })
+  const merge = repo.git('commit-tree', `${sha}^{tree}`, '-p', root, '-p', sha, '-m', 'merge')
+  expect(await getScmCommitFiles(target, { sha: merge })).toMatchObject({ files: [{ path: ' new' }, { path: 'c' }] })
+  expect(await diff({ sha: merge, path: 'c' })).toMatchObject({ added: 1, patch: expect.stringContaining('+2') })
   for (const [params, error] of [
     [{ sha: 'abc' }, '无效的提交'],
     [{ sha: '--output=x' }, '无效的提交'],

@@ -100,7 +100,11 @@ describe.each(Object.entries(places))('%s', (_, targetAt) => {
     expect(commit).toMatchObject({ ok: true, sha: repo.git('rev-parse', '--short', 'HEAD') })
     expect(repo.git('log', '--format=%an|%B')).toBe('Ann|--amend "x" $HOME\n\n正文\n')
     expect(readFileSync(ran, 'utf8'), 'with the hooks').toContain('post-commit')
-    expect(await scmStage(target, ['missing'])).toMatchObject({ ok: false, error: /missing/, paths: ['missing'] })
+    expect(await scmStage(target, ['missing'])).toMatchObject({
+      ok: false,
+      error: expect.stringMatching(/missing/),
+      paths: ['missing'],
+    })
     expect(await scmUnstage(target, undefined)).toEqual({ ok: false, error: '未选择文件' })
   })
 })
@@ -185,7 +189,10 @@ test('a conflict is compared with the own version, and discarding it brings that
     beforeText: 'ours\n',
     created: false,
   })
-  expect(await scmCommit(target, { message: 'x' })).toMatchObject({ code: 'COMMIT_FAILED', error: /unmerged/ })
+  expect(await scmCommit(target, { message: 'x' })).toMatchObject({
+    code: 'COMMIT_FAILED',
+    error: expect.stringMatching(/unmerged/),
+  })
   await scmDiscard(target, { entries: [{ path: 'a' }] })
   expect(readFileSync(path.join(root, 'a'), 'utf8')).toBe('ours\n')
 })
@@ -198,7 +205,10 @@ test('a refused commit says why, in every language and whatever a hook prints', 
   git('add', 'a')
   const hook = path.join(hooks, 'pre-commit')
   writeFileSync(hook, '#!/bin/sh\necho "user.name is undefined, nothing to commit"; exit 1\n', { mode: 0o755 })
-  expect(await scmCommit(target, { message: 'x' })).toMatchObject({ code: 'COMMIT_FAILED', error: /is undefined/ })
+  expect(await scmCommit(target, { message: 'x' })).toMatchObject({
+    code: 'COMMIT_FAILED',
+    error: expect.stringMatching(/is undefined/),
+  })
   // What a hook leaves running must not hold up the answer.
   writeFileSync(hook, '#!/bin/sh\nsleep 30 &\necho $! > pid\n')
   expect(await scmCommit(target, { message: 'x' })).toMatchObject({ ok: true })
