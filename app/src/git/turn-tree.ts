@@ -132,7 +132,6 @@ export async function rollbackToTree(
     const checkout = await target.run(['checkout', workingTree, '--', ...some], { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
     if (!checkout.ok) throw new Error(normalizeGitText(checkout.stdout, checkout.stderr) || 'git checkout 失败')
   })
-  await restoreIndex(target, stagedTree, (path) => !others.has(path) && (!later.hasCommits || changed.includes(path)))
   let created: string[]
   do {
     created = (await listCreated(target, wasThere)).filter(
@@ -147,6 +146,11 @@ export async function rollbackToTree(
   for (const { ok, branch, error } of committed?.integrations ?? [])
     if (!ok) errors.push({ path: branch, error: `「${branch}」上还留着本轮改动（${error}），撤回未完成` })
   if (committed?.error) errors.push({ path: '', error: `本轮改动曾被提交，退回分支失败：${committed.error}` })
+  const headNow = headAtStart && (await readHead(target))
+  const headMoved = Boolean(headNow) && headNow !== headAtStart
+  // With commits that stay, the whole index of the start would stage the reverse of what they hold of the user's.
+  const toRestore = headMoved ? new Set(changed) : null
+  await restoreIndex(target, stagedTree, (path) => !others.has(path) && toRestore?.has(path) !== false)
 
   let uncovered: string[] = []
   try {
@@ -154,7 +158,6 @@ export async function rollbackToTree(
   } catch (error) {
     errors.push({ path: '', error: messageOf(error) })
   }
-  const headNow = headAtStart && (await readHead(target))
   return {
     workingTree,
     restored,
@@ -163,7 +166,7 @@ export async function rollbackToTree(
     uncovered,
     changed,
     handled: [...restored, ...removed],
-    headMoved: Boolean(headNow) && headNow !== headAtStart,
+    headMoved,
     committed,
     later,
   }
@@ -213,7 +216,8 @@ async function listLaterChanges(
   if (!again.length) return { others, again, keptIn: '', hasCommits }
   const { entries } = await readGitStatus(target, { untrackedMode: 'normal' })
   const keptIn = await captureTurnStartTree(target, { head: headNow, entries })
-  if (!keptIn) throw new Error(`这些文件在本轮之后又改过，无法先留底，未撤回：${again.join('、')}`)
+  if (!keptIn)
+    throw new Error(`这些文件在本轮之后又动过，而现在的内容无法留底（例如正在合并），未撤回：${again.join('、')}`)
   return { others, again, keptIn, hasCommits }
 }
 

@@ -356,7 +356,7 @@ const describeLost = (paths: string[]) =>
 
 const describeChangedAgain = (later: LaterChanges | null | undefined) =>
   later?.again.length
-    ? `${later.again.join('、')} 在本轮之后又改过，撤回前的内容留在提交 ${shortSha(later.keptIn)} 里`
+    ? `${later.again.join('、')} 在本轮之后又动过，撤回前的内容留在提交 ${shortSha(later.keptIn)} 里`
     : ''
 
 /** A shell command may have changed or removed a file that was too large to keep. The clock of a host tells nothing. */

@@ -281,7 +281,7 @@ test.each(['a repository', 'a repository on a host'] as const)(
     for (const name of ['both.txt', 'user.txt', 'notes.txt', 'mine.txt']) put(name, 'by the user\n')
     const { notice, ...result } = await rollback()
     expect(result).toMatchObject({ ok: true, errors: [], warning: '' })
-    const [, kept] = /^both\.txt 在本轮之后又改过，撤回前的内容留在提交 ([0-9a-f]{8}) 里$/.exec(notice) ?? []
+    const [, kept] = /^both\.txt 在本轮之后又动过，撤回前的内容留在提交 ([0-9a-f]{8}) 里$/.exec(notice) ?? []
     expect(git('show', `${kept}:both.txt`)).toBe('by the user\n')
     const ofUser = {
       'user.txt': '644 by the user\n',
