@@ -1,10 +1,11 @@
 // The commands that work with the booted services: one turn, a chat in the terminal, a service that stays up, a self-test.
 import { once } from 'node:events'
-import { createInterface } from 'node:readline'
+import { join } from 'node:path'
+import { MODEL_SETTINGS_FILE } from '../agent/model-api-config.ts'
 import { bootHeadless, type HeadlessBoot } from './boot.ts'
 import type { CliOptions } from './cli-args.ts'
 import type { HeadlessLogger } from './log.ts'
-import { stdout } from './output.ts'
+import { replyStream, stdout } from './output.ts'
 
 export const EXIT_OK = 0
 export const EXIT_FAILED = 2
@@ -79,7 +80,7 @@ export function leanPhaseData(data: unknown): Record<string, unknown> {
 type Turns = typeof import('../agent/main-turn.ts')
 type Body = (boot: HeadlessBoot, turns: Turns, signal: AbortSignal) => Promise<number>
 
-const ENDING_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
+const ENDING_SIGNALS = ['SIGINT', 'SIGTERM'] as const // SIGHUP stays as it is, or `nohup` would have no effect
 
 /**
  * Boots, runs the body and stops, whatever happens. A signal first ends the turn and its commands, which the system would
@@ -115,20 +116,30 @@ function turnOf(boot: HeadlessBoot, { model, route }: CliOptions, sessionId: str
   }
 }
 
+/** Reads settings only, so that an incomplete configuration costs no session. */
+function requireModel({ resolveTurnModel }: Turns, { userData }: HeadlessBoot, opts: CliOptions, log: HeadlessLogger) {
+  try {
+    resolveTurnModel({ userData, route: opts.route, model: opts.model })
+  } catch (error) {
+    log.warn(`模型设置文件：${join(userData, MODEL_SETTINGS_FILE)}`) // there is no settings page here
+    throw error
+  }
+}
+
 const writeEvent = (event: object) => void stdout.write(`${JSON.stringify(event)}\n`)
 
 // ---- run -------------------------------------------------------------------------------------------------------------
 
 function run(opts: CliOptions, log: HeadlessLogger): Promise<number> {
   const { text, json, sessionId: wanted } = opts
-  return withServices(opts, log, async (boot, { resolveTurnModel, runMainTurn }, signal) => {
-    resolveTurnModel({ userData: boot.userData, route: opts.route, model: opts.model }) // before a session is created
+  return withServices(opts, log, async (boot, turns, signal) => {
+    requireModel(turns, boot, opts, log)
     const title = text.slice(0, RUN_TITLE_CHARS)
     const sessionId = await ensureSession(boot.gateway, { sessionId: wanted, workspacePath: boot.workspacePath, title })
     const sink = json
       ? createTerminalSink(null, (delta) => writeEvent({ type: 'delta', text: delta }))
-      : createTerminalSink(stdout)
-    const { runId, aborted, content } = await runMainTurn({
+      : createTerminalSink(replyStream)
+    const { runId, aborted, content } = await turns.runMainTurn({
       ...turnOf(boot, opts, sessionId, text),
       signal,
       sink,
@@ -141,7 +152,7 @@ function run(opts: CliOptions, log: HeadlessLogger): Promise<number> {
     if (json) writeEvent({ type: 'done', sessionId, runId, aborted, content })
     else {
       if (!aborted) sink.complete(content)
-      stdout.write('\n')
+      replyStream.write('\n')
     }
     return aborted ? EXIT_FAILED : EXIT_OK
   })
@@ -150,17 +161,29 @@ function run(opts: CliOptions, log: HeadlessLogger): Promise<number> {
 // ---- repl ------------------------------------------------------------------------------------------------------------
 
 function repl(opts: CliOptions, log: HeadlessLogger): Promise<number> {
-  return withServices(opts, log, async (boot, { resolveTurnModel, runMainTurn }, signal) => {
+  return withServices(opts, log, async (boot, turns, signal) => {
     const { gateway, workspacePath } = boot
-    const reader = createInterface({ input: process.stdin, output: stdout, prompt: '\n› ' })
+    const { createInterface } = await import('node:readline')
+    const reader = createInterface({ input: process.stdin, output: stdout, prompt: '› ' })
     const lines = reader[Symbol.asyncIterator]() // made now, or the lines that come before the loop are lost
     let turn: AbortController | null = null
     let leaving = false
+    let atEnd = false
+    reader.on('close', () => {
+      atEnd = true
+    })
 
     function leave() {
       leaving = true
       reader.close()
     }
+
+    /** A line break and the prompt; no prompt when the end of a piped input has been read and its last lines are played. */
+    function ask() {
+      replyStream.write('\n') // the reader would wipe the line that the cursor is in
+      if (!atEnd) reader.prompt()
+    }
+
     // The reader owns the terminal: an interrupt that nobody handles here would only pause the input.
     reader.on('SIGINT', () => {
       if (!turn || turn.signal.aborted) return leave()
@@ -174,9 +197,9 @@ function repl(opts: CliOptions, log: HeadlessLogger): Promise<number> {
 
     async function play(sessionId: string, text: string) {
       turn = new AbortController()
-      const sink = createTerminalSink(stdout)
+      const sink = createTerminalSink(replyStream)
       try {
-        const { aborted, content } = await runMainTurn({
+        const { aborted, content } = await turns.runMainTurn({
           ...turnOf(boot, opts, sessionId, text),
           signal: turn.signal,
           abortedNote: '（任务已由用户中止）',
@@ -194,10 +217,10 @@ function repl(opts: CliOptions, log: HeadlessLogger): Promise<number> {
     }
 
     try {
-      resolveTurnModel({ userData: boot.userData, route: opts.route, model: opts.model })
+      requireModel(turns, boot, opts, log)
       let sessionId = await ensureSession(gateway, { sessionId: opts.sessionId, workspacePath })
       log.info(`会话：${sessionId}（/exit 退出；跑动中 Ctrl-C 中止本轮，空闲时 Ctrl-C 退出）`)
-      reader.prompt()
+      ask()
       for await (const line of lines) {
         const text = line.trim()
         if (leaving || text === '/exit' || text === '/quit') break
@@ -206,8 +229,9 @@ function repl(opts: CliOptions, log: HeadlessLogger): Promise<number> {
           log.info(`新会话：${sessionId}`)
         } else if (text) await play(sessionId, text)
         if (leaving) break
-        reader.prompt()
+        ask()
       }
+      if (atEnd && reader.terminal) stdout.write('\n') // no key that ends the input moves on to a new line
       return EXIT_OK
     } finally {
       reader.close()

@@ -4,7 +4,7 @@ import { readJsonFile } from '../json-file.ts'
 import { parseCliArgs, USAGE } from './cli-args.ts'
 import { EXIT_CONFIG, EXIT_FAILED, EXIT_OK, SERVICE_COMMANDS, stackOf } from './commands.ts'
 import { createLogger } from './log.ts'
-import { reserveStdout, stdout } from './output.ts'
+import { logStream, reserveStdout, stdout } from './output.ts'
 import { generateKeyFile } from './secret-storage.ts'
 
 export { createTerminalSink, ensureSession } from './commands.ts'
@@ -43,7 +43,7 @@ export async function main(argv: readonly string[]): Promise<number> {
   }
   const { opts } = parsed
   if (opts.command === 'gen-key') return generateKey(opts.out)
-  const log = createLogger({ level: opts.logLevel })
+  const log = createLogger({ level: opts.logLevel, stream: logStream })
   try {
     return await SERVICE_COMMANDS[opts.command](opts, log)
   } catch (error) {
@@ -56,6 +56,7 @@ export async function main(argv: readonly string[]): Promise<number> {
 
 async function start() {
   reserveStdout()
+  process.stderr.on('error', () => {}) // nobody reads the log any more
   delete process.env['NODE_COMPILE_CACHE'] // it is this program's, not that of the commands that the agent runs
   try {
     const code = await main(process.argv.slice(2))

@@ -8,3 +8,22 @@ export function reserveStdout() {
   stdout.on('error', () => {}) // whoever read the results is gone; the work goes on
   Object.defineProperty(process, 'stdout', { configurable: true, get: () => process.stderr })
 }
+
+let replyIsOpen = false
+
+/** Takes a reply piece by piece. */
+export const replyStream = {
+  write(text: string) {
+    replyIsOpen = !text.endsWith('\n')
+    return stdout.write(text)
+  },
+}
+
+/** Standard error. Where a terminal shows both, no log line goes on in the middle of a reply's line. */
+export const logStream = {
+  write(text: string) {
+    const isShared = stdout.isTTY && process.stderr.isTTY
+    if (isShared && replyIsOpen) replyStream.write('\n')
+    return process.stderr.write(text)
+  },
+}

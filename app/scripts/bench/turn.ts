@@ -1,0 +1,93 @@
+// A whole turn of the program: how soon its command reaches the model, and what a round costs beside the model and the tool.
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import http from 'node:http'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { type ModelScript, startModelService } from '../../test/fixtures/model-service.ts'
+import type { BenchRow } from '../bench.ts'
+import { median, medianTime } from '../measure.ts'
+
+const PROGRAM = path.resolve(import.meta.dirname, '../../../bin/zolvar-headless')
+const ROUNDS = 60
+
+/** A user with a file to read and a model that notes when each request comes. */
+async function startUser(answer: Exclude<ModelScript, unknown[]>) {
+  const home = mkdtempSync(path.join(tmpdir(), 'zolvar-bench-'))
+  const userData = path.join(home, 'data')
+  const arrivals: number[] = []
+  const service = await startModelService((request, index) => {
+    arrivals.push(performance.now())
+    return answer(request, index)
+  })
+  mkdirSync(userData)
+  const settings = { baseUrl: service.baseUrl, apiKey: 'key', textModel: 'bench' }
+  writeFileSync(path.join(userData, 'model-settings.json'), JSON.stringify(settings))
+  writeFileSync(path.join(home, 'file.txt'), 'a line of text\n'.repeat(200))
+  const env = { ...process.env, HOME: home, ZOLVAR_USER_DATA: userData, ZOLVAR_WORKSPACE: home }
+
+  async function run(): Promise<void> {
+    const child = spawn(PROGRAM, ['run', 'go', '--log-level', 'error'], { env, stdio: ['ignore', 'ignore', 'inherit'] })
+    const [code] = await once(child, 'exit')
+    if (code !== 0) throw new Error(`the turn ended with ${code}`)
+  }
+  async function dispose(): Promise<void> {
+    await service.close()
+    rmSync(home, { recursive: true, force: true })
+  }
+  return { home, service, arrivals, run, [Symbol.asyncDispose]: dispose }
+}
+
+const gapsOf = (times: number[]) => times.slice(1).map((time, i) => time - times[i]!)
+
+/** The same exchange by a client that does nothing but read the file and ask again. */
+async function bareRounds({ home, service, arrivals }: Awaited<ReturnType<typeof startUser>>): Promise<number> {
+  const agent = new http.Agent({ keepAlive: true })
+  const body = JSON.stringify({ ...service.requests.at(-1)!.body, stream: true })
+  arrivals.length = 0
+  for (let i = 0; i < ROUNDS; i++) {
+    const request = http.request(service.chatUrl, { method: 'POST', agent })
+    request.end(body)
+    const [response] = (await once(request, 'response')) as [http.IncomingMessage]
+    await once(response.resume(), 'end')
+    await readFile(path.join(home, 'file.txt'))
+  }
+  agent.destroy()
+  return median(gapsOf(arrivals))
+}
+
+export const rows: BenchRow[] = [
+  {
+    name: 'from the command to the first request',
+    unit: 'ms',
+    floor: 'bare start of the runtime',
+    async measure() {
+      await using user = await startUser(() => ({ text: 'done' }))
+      const samples: number[] = []
+      for (let i = 0; i < 12; i++) {
+        const start = performance.now()
+        await user.run()
+        if (i > 1) samples.push(user.arrivals.at(-1)! - start) // the first ones fill the compile cache
+      }
+      const bare = () => once(spawn(process.execPath, ['-e', '0'], { stdio: 'ignore' }), 'exit')
+      return { value: median(samples), floor: await medianTime(10, bare) }
+    },
+  },
+  {
+    name: 'a round that reads a file, from request to request',
+    unit: 'ms',
+    floor: 'model and file alone',
+    async measure() {
+      await using user = await startUser((_, index) => {
+        if (index === ROUNDS) return { text: 'done' }
+        // A call that only repeats another would be refused.
+        return { toolCalls: [{ name: 'fs_read_file', args: { filePath: 'file.txt', offset: index } }] }
+      })
+      await user.run()
+      const value = median(gapsOf(user.arrivals))
+      return { value, floor: await bareRounds(user) }
+    },
+  },
+]

@@ -1,0 +1,253 @@
+// The program as its users start it, with the real core and a scripted model.
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { connect } from 'node:net'
+import { join, resolve } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { onTestFinished, test, vi } from 'vitest'
+import { isPidAlive } from '../../src/gateway/process-handles.ts'
+import { type ModelScript, type ScriptedAnswer, startModelService } from '../fixtures/model-service.ts'
+import { tempDir } from '../fixtures/temp-dir.ts'
+
+const PROGRAM = resolve(import.meta.dirname, '../../../bin/zolvar-headless')
+
+/** A user with a home, a workspace and a model that answers by the script. */
+async function startUser(script: ModelScript = [], settings: object = { textModel: 'scripted' }) {
+  const home = tempDir()
+  const workspace = join(home, 'project')
+  const userData = join(home, 'data')
+  for (const dir of [workspace, userData]) mkdirSync(dir)
+  const service = await startModelService(script)
+  onTestFinished(service.close)
+  const model = { baseUrl: service.baseUrl, apiKey: 'key', ...settings }
+  writeFileSync(join(userData, 'model-settings.json'), JSON.stringify(model))
+
+  function start(args: string[], env: Record<string, string> = {}, program = [PROGRAM]) {
+    const child = spawn(program[0]!, [...program.slice(1), ...args], {
+      cwd: workspace,
+      env: { PATH: process.env.PATH, HOME: home, ZOLVAR_USER_DATA: userData, ZOLVAR_WORKSPACE: workspace, ...env },
+    })
+    onTestFinished(() => void child.kill('SIGKILL'))
+    return { child, ended: outcomeOf(child) }
+  }
+
+  async function run(args: string[], { input = '', env }: { input?: string; env?: Record<string, string> } = {}) {
+    const { child, ended } = start(args, env)
+    child.stdin.end(input)
+    return ended
+  }
+
+  const file = (name: string) => join(workspace, name)
+  return { home, workspace, userData, service, start, run, file }
+}
+
+async function outcomeOf(child: ChildProcess) {
+  const [out, log, [code, signal]] = await Promise.all([text(child.stdout!), text(child.stderr!), once(child, 'close')])
+  return { out, log, code: (signal ?? code) as number | string }
+}
+
+const call = (name: string, args: object) => ({ name, args })
+
+/** What the model was told of the calls that it made last. */
+function resultsIn(request: { body: { messages: { role: string; content?: unknown }[] } } | undefined): string[] {
+  const messages = request?.body.messages ?? []
+  const lastCalls = messages.findLastIndex(({ role }) => role === 'assistant')
+  return messages.slice(lastCalls + 1).map(({ content }) => String(content))
+}
+
+test('a long turn: read, search, edit, run, fail, correct, answer', async ({ expect }) => {
+  const check = call('host_exec', { command: 'node check.mjs' })
+  const fix = (oldString: string, newString: string) => call('fs_edit', { filePath: 'price.mjs', oldString, newString })
+  const user = await startUser([
+    {
+      text: '先看看代码。',
+      toolCalls: [call('fs_read_file', { filePath: 'price.mjs' }), call('grep', { pattern: 'total(' })],
+    },
+    { toolCalls: [fix('count + price', 'count * price')] },
+    { toolCalls: [fix('price + count', 'price - count')] },
+    { toolCalls: [check] },
+    { toolCalls: [fix('price - count', 'price * count')] },
+    { toolCalls: [check] },
+    { text: ['修好了：', '总价现在是乘积。'] },
+  ])
+  writeFileSync(user.file('price.mjs'), 'export const total = (price, count) => price + count\n')
+  writeFileSync(
+    user.file('check.mjs'),
+    "import { total } from './price.mjs'\nif (total(3, 4) !== 12) throw new Error('total is ' + total(3, 4))\nconsole.log('all good')\n",
+  )
+
+  const { out, code, log } = await user.run(['run', '总价算错了，修一下'])
+  expect({ out, code }, log).toEqual({ out: '先看看代码。\n修好了：总价现在是乘积。\n', code: 0 })
+  expect(readFileSync(user.file('price.mjs'), 'utf8')).toContain('price * count')
+  const { requests } = user.service
+  const told = requests.slice(1).map((request) => resultsIn(request).join('\n'))
+  expect(told).toEqual([
+    expect.stringMatching(/price \+ count.*check\.mjs/s),
+    expect.stringContaining('FS_EDIT_NOT_FOUND'),
+    expect.stringContaining('price.mjs'),
+    expect.stringContaining('total is -1'),
+    expect.stringContaining('price.mjs'),
+    expect.stringContaining('all good'),
+  ])
+  expect(JSON.stringify(requests[0]!.body.messages.at(-1))).toContain('总价算错了，修一下')
+})
+
+test('nothing outside the workspace is written, and large output can be read on where it was kept', async ({
+  expect,
+}) => {
+  const outside = `/opt/zolvar-test-${process.pid}`
+  let kept = ''
+  const user = await startUser((request, index): ScriptedAnswer => {
+    if (index === 0)
+      return {
+        toolCalls: [
+          call('fs_write_file', { filePath: outside, content: 'x' }),
+          call('host_exec', { command: 'seq 100000 130000' }),
+        ],
+      }
+    if (index > 1) return { text: 'ok' }
+    kept = /\.zolvar\/tool-output\/[^"\\\s]+/.exec(resultsIn(request)[1] ?? '')?.[0] ?? ''
+    return { toolCalls: [call('fs_read_file', { filePath: kept, offset: 70_000, maxBytes: 2000 })] }
+  })
+  const { code, log } = await user.run(['run', 'go'])
+  expect(code, log).toBe(0)
+  const [refusal, large] = resultsIn(user.service.requests[1])
+  expect(refusal).toMatch(/"errorCode":"(SANDBOX|PATH)_/)
+  expect(existsSync(outside)).toBe(false)
+  expect(large!.length).toBeLessThan(20_000)
+  expect(resultsIn(user.service.requests[2])[0]).toMatch(/1100\d\d/)
+})
+
+test('events for scripts, and a session that goes on', async ({ expect }) => {
+  const user = await startUser([
+    { text: '看一下', toolCalls: [call('fs_list_dir', { dirPath: '.' })] },
+    { text: '四十二' },
+    { text: '还是四十二' },
+  ])
+  // Whatever else the process prints belongs to standard error.
+  const stray = "if (/headless/.test(process.argv[1])) setTimeout(() => console.log('stray'), 1)"
+  const env = { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(stray)}` }
+  const first = await user.run(['run', '--json', '答案是什么？'], { env })
+  expect(first.log).toContain('stray')
+  const events = first.out
+    .trimEnd()
+    .split('\n')
+    .map((line) => JSON.parse(line))
+  const brief = events.map(({ type, phase, text }) => (type === 'delta' ? text : (phase ?? type)))
+  expect(brief).toEqual([
+    ...['start', 'llm_request', '看一下', 'llm_response', 'delegate_start', 'delegate_parallel', 'delegate_result'],
+    ...['llm_request', '\n四十二', 'llm_response', 'done', 'done'],
+  ])
+  expect(events[3].data).toEqual({ runId: expect.any(String), round: 0, model: 'scripted', toolCalls: 1 })
+  const { sessionId, runId } = events.at(-1)
+  expect(events.at(-1)).toEqual({ type: 'done', sessionId, runId, aborted: false, content: '四十二' })
+
+  const second = await user.run(['run', '确定吗？', '--session', sessionId])
+  expect(second).toMatchObject({ out: '还是四十二\n', code: 0 })
+  const asked = JSON.stringify(user.service.requests[2]!.body.messages)
+  for (const words of ['答案是什么？', '四十二', '确定吗？']) expect(asked).toContain(words)
+})
+
+test('the exit code tells what was wrong, in words that fit', async ({ expect }) => {
+  const keyless = await startUser([], { apiKey: '' })
+  const modelless = await startUser([], { textModel: '', route: 'x' })
+  const silent = await startUser([{ text: '' }])
+  const cases: [typeof silent, string[], Record<string, string>, number, RegExp][] = [
+    [keyless, ['run', 'x'], {}, 3, /model-settings\.json\n.*\n未配置 API Key，请在「模型设置」里填写\n$/s],
+    [modelless, ['run', 'x'], {}, 3, /没有可用的默认模型/],
+    [silent, ['run', 'x'], { ZOLVAR_CORE: '0' }, 3, /zolvar-core 未就绪/],
+    [silent, ['run', 'x'], {}, 2, /模型未返回任何正文/],
+    [silent, ['run', 'x', '--session', 'nobody'], {}, 2, /会话不存在：nobody/],
+    [silent, ['serve', '--web'], {}, 2, /还不提供 --web/],
+    [silent, ['fly'], {}, 2, /^未知命令：fly\n\nzolvar-headless ——/],
+  ]
+  await Promise.all(
+    cases.map(async ([user, args, env, code, words]) => {
+      const result = await user.run(args, { env })
+      expect(result, args.join(' ')).toMatchObject({ out: expect.stringMatching(/^\n?$/), code })
+      expect(result.log).toMatch(words)
+    }),
+  )
+})
+
+test('a model that has nothing but its thinking is heard', async ({ expect }) => {
+  const user = await startUser([{ text: '你好！' }], {})
+  expect(await user.run(['run', '你好'])).toMatchObject({ out: '你好！\n', code: 0 })
+  expect(user.service.requests[0]!.body.model).toBe('mimo-v2.5-pro')
+})
+
+test('key file, version and self-test', async ({ expect }) => {
+  const user = await startUser()
+  const keyFile = join(user.home, 'etc/secret.key')
+  const made = await user.run(['gen-key', '--out', '../etc/secret.key'])
+  expect(made.out).toBe(
+    `已生成凭据密钥：${keyFile}（权限 0600）\n把它的路径写进服务环境：ZOLVAR_SECRET_KEY_FILE=${keyFile}\n`,
+  )
+  expect(statSync(keyFile).mode & 0o777).toBe(0o600)
+  expect((await user.run(['-v'])).out).toMatch(/^zolvar-headless \d+\.\d+\.\d+\n$/)
+
+  const tested = await user.run(['self-test', '--sandbox', 'read-only'], { env: { ZOLVAR_SECRET_KEY_FILE: keyFile } })
+  expect(tested.out).toMatch(
+    /^self-test: OK\n {2}core=ready\n {2}workspace=\S+\/project\n {2}sandbox=read-only\n {2}session=\S+\n$/,
+  )
+  expect(tested.log).not.toContain('未配置 ZOLVAR_SECRET_KEY_FILE')
+})
+
+test('serve answers on its socket until it is told to end', async ({ expect }) => {
+  const user = await startUser()
+  const { child, ended } = user.start(['serve'])
+  const socket = join(user.userData, 'gateway.sock')
+  await vi.waitFor(async () => {
+    const client = connect(socket)
+    await once(client, 'connect').finally(() => client.destroy())
+  }, 5000)
+  child.kill('SIGTERM')
+  const { out, log, code } = await ended
+  expect({ out, code }).toEqual({ out: '', code: 0 })
+  expect(log).toMatch(/headless 已就绪（pid \d+）.*收到退出信号，正在关闭….*zolvar-core 退出 code=0/s)
+})
+
+const LONG_COMMAND = call('host_exec', { command: 'echo $$ > pid; trap "" TERM; while :; do sleep 0.2; done' })
+
+async function pidOfCommand(file: string): Promise<number> {
+  return vi.waitFor(() => {
+    const pid = Number(readFileSync(file, 'utf8'))
+    if (!pid) throw new Error('not written yet')
+    return pid
+  }, 5000)
+}
+
+test('an interrupt ends the turn with its commands, and then the process as usual', async ({ expect }) => {
+  const user = await startUser([{ toolCalls: [LONG_COMMAND, LONG_COMMAND] }, { text: 'too late' }])
+  const { child, ended } = user.start(['run', 'wait'])
+  const pid = await pidOfCommand(user.file('pid'))
+  child.kill('SIGINT')
+  expect(await ended).toMatchObject({ out: '\n', code: 'SIGINT' })
+  expect(isPidAlive(pid)).toBe(false)
+  expect(user.service.requests).toHaveLength(1)
+})
+
+test('a chat: from a pipe, and in a terminal where Ctrl-C ends a turn and then the program', async ({ expect }) => {
+  const user = await startUser([{ text: '一' }, { text: '二' }, { toolCalls: [LONG_COMMAND] }, { text: '三' }])
+  const piped = await user.run(['repl'], { input: 'first\n\n/new\nsecond\n/exit\nnever\n' })
+  expect(piped.out.replaceAll(/› |\n/g, '')).toBe('一二')
+  expect(JSON.stringify(user.service.requests[1]!.body.messages)).not.toContain('first')
+
+  // The system's own terminal recorder gives the program a terminal.
+  const terminal = user.start([], {}, ['script', '-qec', `${PROGRAM} repl --log-level error`, '/dev/null'])
+  let screen = ''
+  terminal.child.stdout.on('data', (bytes) => (screen += bytes))
+  const shown = (words: RegExp) => vi.waitFor(() => expect(screen).toMatch(words), 5000)
+  await shown(/› /)
+  terminal.child.stdin.write('third\r')
+  const pid = await pidOfCommand(user.file('pid'))
+  terminal.child.stdin.write('\x03')
+  await shown(/正在中止本轮.*› /s)
+  expect(isPidAlive(pid)).toBe(false)
+  terminal.child.stdin.write('fourth\r')
+  await shown(/三\r\n.*› /s)
+  expect(JSON.stringify(user.service.requests[3]!.body.messages)).toContain('（任务已由用户中止）')
+  terminal.child.stdin.write('\x03')
+  expect((await terminal.ended).code).toBe(0)
+})
