@@ -82,6 +82,7 @@ const tool = (name, entry) => path.join(modules, name, entry)
 const checks = [
   ['format and lint', () => run(runtime, [tool('@biomejs/biome', 'bin/biome'), 'check', '--error-on-warnings', '.'])],
   ['types', () => run(runtime, [tool('typescript', 'bin/tsc'), '-p', 'app'])],
+  ['imports', () => run(runtime, ['app/scripts/check-imports.ts'])],
 ]
 
 const commands = {
