@@ -87,7 +87,10 @@ const checks = [
 
 const commands = {
   setup() {},
-  start: (args) => run(runtime, ['app/src/headless/main.ts', 'repl', ...args]),
+  start(args) {
+    const env = { ...process.env, NODE_COMPILE_CACHE: path.join(root, 'app/build/compile-cache') }
+    return run(runtime, ['app/src/headless/main.ts', 'repl', ...args], { env })
+  },
   check() {
     for (const [name, check] of checks) {
       console.log(`— ${name}`)

@@ -1,0 +1,147 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { setLoopRunnerLog } from '../../src/agent/loop-runner.ts'
+import { type MainTurnContext, resolveTurnModel, runMainTurn } from '../../src/agent/main-turn.ts'
+import { createMainToolBridge } from '../../src/agent/tool-bridge-main.ts'
+import type { MessageRow, SessionRow, TraceRow } from '../../src/core-protocol.ts'
+import { LocalGateway } from '../../src/gateway/local-gateway.ts'
+import { type ModelScript, startModelService } from '../fixtures/model-service.ts'
+import { startRealCore } from '../fixtures/real-core.ts'
+import { tempDir, tempHome } from '../fixtures/temp-dir.ts'
+
+setLoopRunnerLog(() => {})
+
+/** A session in a process without a window, and a model that answers by the script. */
+async function startSession(script: ModelScript) {
+  tempHome()
+  const core = await startRealCore()
+  onTestFinished(core.stop)
+  const service = await startModelService(script)
+  onTestFinished(service.close)
+  const { bridge, dataDir: userData } = core
+  const settings = { baseUrl: service.baseUrl, apiKey: 'key', textModel: 'scripted' }
+  writeFileSync(join(userData, 'model-settings.json'), JSON.stringify(settings))
+  const gateway = new LocalGateway({ userDataPath: userData, readableDir: join(userData, 'readable') })
+  onTestFinished(() => gateway.stop())
+  gateway.setRustCore(bridge)
+  const workspacePath = tempDir()
+  const { id } = (await gateway.invokeRpc('memory.session_create', { workspacePath })) as SessionRow
+
+  const toolBridge = createMainToolBridge({ gateway, userDataPath: userData })
+  const base = { userData, gateway, coreBridge: bridge, toolBridge, sessionId: id, workspacePath, userText: 'go' }
+  const turn = (more: Partial<MainTurnContext> = {}) => runMainTurn({ ...base, ...more })
+  const stored = async () => (await gateway.invokeRpc('memory.messages_recent', { sessionId: id })) as MessageRow[]
+  return { core, gateway, service, sessionId: id, workspacePath, turn, stored }
+}
+
+const call = (name: string, args: object = {}) => ({ name, args })
+
+test('stores what was asked and answered, with its trace, and lets the caller take part in the tools', async () => {
+  const { gateway, service, sessionId, workspacePath, turn, stored } = await startSession([
+    {
+      reasoning: '先看看',
+      toolCalls: [call('place'), call('fs_list_dir', { dirPath: '.' }), call('grep', { pattern: 'x' })],
+    },
+    { text: ['好', '了 '] },
+  ])
+  const seen: string[] = []
+  const afterAgentRun = vi.fn()
+  const result = await turn({
+    userText: ' 看图 ',
+    ledgerText: '看图\n附件：a.png',
+    imageParts: [{ type: 'image_url', image_url: { url: 'data:image/png;base64,iVBORw0KGgo=' } }],
+    triggerMeta: { kind: 'channel' },
+    sessionTitle: ' 新标题 ',
+    extraTools: [{ type: 'function', function: { name: 'place', description: '', parameters: { type: 'object' } } }],
+    preTool: async (name) => (name === 'place' ? { moved: true } : null),
+    async postTool(name) {
+      seen.push(name)
+      if (name === 'grep') throw new Error('only an observer')
+      return { seen: name }
+    },
+    sink: { push: (text) => seen.push(text) },
+    afterAgentRun,
+  })
+  expect(result).toMatchObject({ sessionId, content: '好了', aborted: false, stopReason: null })
+  expect(seen.toSorted()).toEqual(['fs_list_dir', 'grep', '好', '好了 '].toSorted())
+  const [first, second] = service.requests.map(({ body }) => body)
+  expect(first!.tools!.at(-1)!.function.name).toBe('place')
+  expect(first!.messages.at(-1)!.content).toContainEqual(expect.objectContaining({ type: 'image_url' }))
+  expect(second!.messages.slice(-3).map(({ content }) => content)).toEqual([
+    '{"moved":true}',
+    '{"seen":"fs_list_dir"}',
+    expect.stringContaining('"matches":[]'),
+  ])
+
+  const [asked, answered] = await stored()
+  expect(asked!.content).toMatch(/^【Zadizediva】\{"trigger":\{"kind":"channel"\}\}\n看图\n附件：a\.png$/)
+  expect(answered).toMatchObject({ role: 'assistant', reasoning: '先看看' })
+  const traceId = /^【Zadizediva】\{"traceRunId":"(trace-[0-9a-f-]{36})"\}\n好了$/.exec(answered!.content)?.[1]
+  const trace = (await gateway.invokeRpc('agent.trace_get', { runId: traceId })) as TraceRow
+  expect(trace).toMatchObject({ sessionId, messageId: answered!.id, userMessageId: asked!.id, status: 'completed' })
+  expect(await gateway.invokeRpc('memory.session_get', { sessionId })).toMatchObject({ title: '新标题' })
+  const { opts } = afterAgentRun.mock.lastCall![0]
+  expect(opts).toMatchObject({ sessionId, workspacePath, model: 'scripted', userText: '看图\n附件：a.png' })
+})
+
+test('a stopped turn leaves its note, and stays a stop when the core is gone first', async () => {
+  const { core, service, turn, stored } = await startSession(() => ({ holdStart: new Promise(() => {}) }))
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  onTestFinished(() => warn.mockRestore())
+  for (const [round, stop] of [() => {}, core.stop].entries()) {
+    const controller = new AbortController()
+    const running = turn({ signal: controller.signal })
+    await service.received(round + 1)
+    controller.abort()
+    await stop()
+    expect(await running).toMatchObject({ content: '（任务已中止）', trace: [], runId: null, aborted: true })
+    if (round === 0) expect((await stored()).map(({ content }) => content)).toEqual(['go', '（任务已中止）'])
+  }
+  expect(String(warn.mock.lastCall)).toMatch('[turn] 中止留痕落库失败')
+})
+
+test('only a wake turn may end without words, and it has its own few tools', async () => {
+  const list = { toolCalls: [call('fs_list_dir', { dirPath: '.' })] }
+  const { service, turn, stored } = await startSession([list, { text: '' }, { text: '' }, { text: '' }])
+  await expect(turn()).rejects.toMatchObject({
+    message: '模型执行了 1 次工具调用但未生成任何正文，请查看日志后重试',
+    code: 'EMPTY_REPLY',
+    userSafe: true,
+  })
+  expect(await stored()).toHaveLength(1)
+
+  const toolScope = { readOnly: true, senses: { eyes: true } }
+  expect(await turn({ internal: true, toolScope })).toMatchObject({ content: '', aborted: false })
+  expect((await stored()).at(-1)!.content).toMatch(/（模型未生成文字答复。）$/)
+  const offered = service.requests.at(-1)!.body.tools!.map((tool) => tool.function.name)
+  expect(offered).toContain('camera_look')
+  expect(offered).not.toContain('fs_write_file')
+})
+
+test('says what is missing before anything is stored', async () => {
+  const { turn, stored } = await startSession([])
+  for (const [missing, code] of [
+    [{ gateway: null }, 'GATEWAY_UNAVAILABLE'],
+    [{ coreBridge: null }, 'CORE_UNAVAILABLE'],
+    [{ userText: ' ' }, 'EMPTY_TEXT'],
+    [{ route: 'custom:deleted' }, 'NO_API_KEY'],
+  ] as const)
+    await expect(turn(missing)).rejects.toMatchObject({ code, userSafe: true })
+  await expect(turn({ sessionId: '' })).rejects.toThrow('会话未就绪')
+  expect(await stored()).toEqual([])
+})
+
+test('a route that no longer exists falls back only when it may, and a hint sets the tier', () => {
+  const userData = tempDir()
+  const settings = { baseUrl: 'http://a/v1', apiKey: 'key', textModel: 'one' }
+  writeFileSync(join(userData, 'model-settings.json'), JSON.stringify(settings))
+  const route = 'custom:deleted'
+  expect(() => resolveTurnModel({ userData, route })).toThrow('未配置 API Key')
+  expect(resolveTurnModel({ userData, route, strict: false })).toMatchObject({
+    llmModel: 'one',
+    apiCfg: { apiKey: 'key' },
+  })
+  expect(resolveTurnModel({ userData }).contextTierId).toBe('default')
+  expect(resolveTurnModel({ userData, tierHint: ' some-model-1m ' }).contextTierId).not.toBe('default')
+})
