@@ -4,6 +4,7 @@ import { lstat, readdir, rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { zolvarDefaultWorkspaceDir } from './agent-home.ts'
 import { type LimitsRecord, retentionLimit } from './retention-limit.ts'
+import { messageOf } from './unknown-value.ts'
 
 /** Top-level names that stay, whatever their age. */
 export const PROTECTED_NAMES: ReadonlySet<string> = new Set(['.zolvar', 'README.md'])
@@ -210,8 +211,4 @@ function list(dir: string): Promise<Dirent[]> {
 
 function megabytes(bytes: number) {
   return Math.round((bytes / 1024 / 1024) * 10) / 10
-}
-
-function messageOf(error: unknown) {
-  return error instanceof Error ? error.message : String(error)
 }

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { zolvarHome } from './agent-home.ts'
 import { readJsonFile } from './json-file.ts'
+import { isRecord } from './unknown-value.ts'
 
 /** An empty text or null in a deploy file switches an endpoint off. */
 export interface DeployConfig {
@@ -35,7 +36,7 @@ export function getDeployConfig(options: { repoRoot?: string; reload?: boolean }
   let merged: Json = { ...BUILTIN_DEFAULTS }
   for (const file of files) {
     const layer = readJsonFile(file)
-    if (isObject(layer)) merged = merge(merged, layer)
+    if (isRecord(layer)) merged = merge(merged, layer)
   }
 
   const { SERVER_URL, UPDATE_URL, UPDATE_URL_FALLBACK } = process.env
@@ -49,20 +50,16 @@ export function getDeployConfig(options: { repoRoot?: string; reload?: boolean }
 }
 
 function merge(base: unknown, patch: Json): Json {
-  const result: Json = isObject(base) ? { ...base } : {}
-  for (const [key, value] of Object.entries(patch)) result[key] = isObject(value) ? merge(result[key], value) : value
+  const result: Json = isRecord(base) ? { ...base } : {}
+  for (const [key, value] of Object.entries(patch)) result[key] = isRecord(value) ? merge(result[key], value) : value
   return result
 }
 
 /** Always an object, also when a file put something else in its place. */
 function section(value: unknown, environment: Record<string, string | undefined>): Json {
-  const result: Json = isObject(value) ? { ...value } : {}
+  const result: Json = isRecord(value) ? { ...value } : {}
   for (const [key, text] of Object.entries(environment)) if (text?.trim()) result[key] = text.trim()
   return result
-}
-
-function isObject(value: unknown): value is Json {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 function findApplicationRoot() {

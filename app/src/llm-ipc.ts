@@ -3,6 +3,7 @@ import { completeOnce, currentLlmCompleteBridge } from './agent/llm-complete.ts'
 import { sanitizeChatBodyImagesForApi } from './agent/outbound-images.ts'
 import type { LlmCompleteResult } from './core-protocol.ts'
 import { isAbortError } from './llm-reconnect-retry.ts'
+import { messageOf } from './unknown-value.ts'
 
 /** The page that sent a request. */
 export interface RequestingPage {
@@ -44,8 +45,6 @@ function requireBridge() {
   if (!bridge) throw new Error('LLM 请求只能由 core 发：入口应先 setLlmCompleteBridge(coreBridge)')
   return bridge
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error ?? ''))
 
 function prepareBody(given: unknown): Record<string, unknown> {
   let body = given

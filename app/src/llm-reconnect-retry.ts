@@ -1,5 +1,6 @@
 // Whether a failed model request is worth sending again, how long to wait, and how a user's stop ends every wait.
 import { contextOverflowPatterns, llmErrors } from './agent/shared-constants.ts'
+import { messageOf } from './unknown-value.ts'
 
 /** Carried by transport failures of model requests, which are always worth a retry. */
 export const LLM_TRANSPORT_CODE = llmErrors.transportCode
@@ -54,11 +55,6 @@ interface FailureFields {
 }
 
 const fieldsOf = (error: unknown): FailureFields => (typeof error === 'object' && error !== null ? error : {})
-
-function messageOf(error: unknown) {
-  const { message } = fieldsOf(error)
-  return String(message || (error ?? ''))
-}
 
 /** The failure and its causes; a chain that loops back ends at the first repeated link. */
 function* causeChain(error: unknown) {

@@ -11,6 +11,7 @@ import {
 import { atomicCopyFileSync, atomicWriteFileSync } from './atomic-file.ts'
 import { readJsonFile } from './json-file.ts'
 import { createSecretStore, type SecretEncryptor } from './secret-store.ts'
+import { isRecord, trimmed } from './unknown-value.ts'
 
 export type { ModelSettings }
 
@@ -44,10 +45,6 @@ export const DEFAULTS: Readonly<ModelSettings> = Object.freeze({
 })
 
 type StoredSettings = Record<string, unknown>
-
-const isRecord = (value: unknown): value is StoredSettings =>
-  Boolean(value) && typeof value === 'object' && !Array.isArray(value)
-const trimmed = (value: unknown) => String(value ?? '').trim()
 
 export const clampAgentMaxRounds = (value: unknown) => clampModelRuntimeValue('agentMaxRounds', value)
 

@@ -3,6 +3,7 @@ import { chmodSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs
 import { join } from 'node:path'
 import { atomicWriteFileSync } from './atomic-file.ts'
 import { readJsonFile } from './json-file.ts'
+import { messageOf } from './unknown-value.ts'
 
 /** The desktop shell's encryption of small secrets, or the headless program's key file. */
 export interface SecretEncryptor {
@@ -166,8 +167,4 @@ export function createSecretStore({
   }
 
   return { filePath, canEncrypt, encryptSecret, decryptSecret, readJson, writeJson, getHealth, resetCorruptFile }
-}
-
-function messageOf(error: unknown) {
-  return error instanceof Error ? error.message : String(error)
 }

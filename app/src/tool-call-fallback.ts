@@ -1,6 +1,7 @@
 // Recovers tool calls that a model wrote as text markup, and removes such markup from what the user sees.
 import { ALL_STATIC_TOOLS } from './agent/tool-catalog.ts'
 import { TOOL_NAME_ALIASES } from './agent/tool-names.ts'
+import { isRecord } from './unknown-value.ts'
 
 type ToolArgs = Record<string, unknown>
 
@@ -23,9 +24,6 @@ export interface StructuredToolCall {
   function?: { name?: unknown; arguments?: unknown } | null
   [field: string]: unknown
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** The name of the tool that is really meant; a name without an alias stays as written. */
 export function normalizeToolName(name: unknown): string {

@@ -1,4 +1,5 @@
 // The page's store of agent limits: the user's overrides of each context tier, in memory and in local storage.
+import { isRecord } from '../unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS, type AgentLimits, normalizeAgentLimits, SCHEMA_BY_KEY } from './agent-limits-schema.ts'
 import { isValidContextTierId, normalizeContextTierId } from './context-tier.ts'
 import { type ContextTierId, foldLegacyContextTierRecord, remapLegacyContextTierId } from './model-runtime-presets.ts'
@@ -10,9 +11,6 @@ export const LEGACY_STORAGE_KEY = 'zolvia.agent.limits.v1'
 
 export type LimitOverrides = Partial<AgentLimits>
 export type LimitsByTier = Partial<Record<ContextTierId, LimitOverrides>>
-
-const isRecord = (value: unknown): value is object =>
-  Boolean(value) && typeof value === 'object' && !Array.isArray(value)
 
 export const isValidLimitsTierId = isValidContextTierId
 

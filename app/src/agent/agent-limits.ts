@@ -1,5 +1,6 @@
 // Reads and changes the agent limits of a context tier, and turns them into the numbers that a run starts with.
 // With a user-data path the answer comes from the main process's file, without one from the page's store.
+import { isRecord } from '../unknown-value.ts'
 import {
   cleanLimitsByTier,
   completeLimits,
@@ -102,9 +103,6 @@ function readTierFromMain(userDataPath: string | null | undefined, tierId?: stri
 }
 
 export const isAgentLimitsByTierShape = isLimitsByTierShape
-
-const isRecord = (value: unknown): value is object =>
-  Boolean(value) && typeof value === 'object' && !Array.isArray(value)
 
 export function loadLimitsByTierFromDisk(userDataPath?: string | null): LimitsByTier {
   if (!userDataPath) return {}

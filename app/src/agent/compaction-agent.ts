@@ -3,6 +3,7 @@ import type { CoreBridge } from '../core-bridge.ts'
 import type { ChatMessage, CompactionFoldResult, FoldFact } from '../core-protocol.ts'
 import { COMPACTION_FOLD_TIMEOUT_MS } from '../core-rpc-timeouts.ts'
 import { type AbortSignalLike, isAbortError, raceAbortable, throwIfAborted } from '../llm-reconnect-retry.ts'
+import { messageOf } from '../unknown-value.ts'
 import { compactionTelemetryRow, recordCompactionTelemetry } from './compaction-telemetry.ts'
 import { resolveFoldSpec } from './input-budget.ts'
 
@@ -79,7 +80,7 @@ export function createMainCompactionAgent(
       answer = await raceAbortable(core.invoke('compaction.fold', request, COMPACTION_FOLD_TIMEOUT_MS), signal)
     } catch (error) {
       if (isAbortError(error)) throw error
-      const foldError = error instanceof Error ? error.message : String(error)
+      const foldError = messageOf(error)
       console.warn('[compaction] fold 失败（已记 failed）', foldError)
       answer = { triggered: true, foldSkipped: 'rpc_error', foldError }
     }

@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { CompactionFoldResult } from '../core-protocol.ts'
 import { flushLog, getRotatingLog, truncateLog } from '../logs/rotating-log.ts'
+import { trimmed } from '../unknown-value.ts'
 
 export const COMPACTION_TELEMETRY_FILE = 'compaction-telemetry.jsonl'
 export const TRIGGER_AUTO = 'auto'
@@ -62,7 +63,6 @@ export function recordCompactionTelemetry(userDataPath?: string | null, row?: Co
   getRotatingLog(compactionTelemetryPath(userDataPath))?.write(`${JSON.stringify({ ts: Date.now(), ...row })}\n`)
 }
 
-const normalizeTelemetrySessionId = (sessionId: unknown) => String(sessionId ?? '').trim()
 const countOrAbsent = (value: unknown) => Number(value) || undefined
 
 /** Null for an attempt that stayed below the trigger line: those come before every request and say nothing. */
@@ -77,7 +77,7 @@ export function compactionTelemetryRow(attempt: CompactionAttempt): CompactionTe
   const estimatedBefore = Number(payload.tokensBeforeEstimated) || 0
   const saved = (estimatedBefore > 0 ? estimatedBefore : tokensBefore) - tokensAfter
   return {
-    sessionId: normalizeTelemetrySessionId(sessionId) || undefined,
+    sessionId: trimmed(sessionId) || undefined,
     trigger: force ? TRIGGER_FORCE : TRIGGER_AUTO,
     result: compacted ? RESULT_COMPACTED : foldError.trim() ? RESULT_FAILED : RESULT_NOOP,
     reason: compacted ? undefined : String(payload.foldSkipped ?? '').trim() || 'no_foldable',
@@ -138,7 +138,7 @@ export function summarizeCompactionTelemetry(
   } catch {
     return summary // nothing recorded yet
   }
-  const session = normalizeTelemetrySessionId(sessionId)
+  const session = trimmed(sessionId)
   if (session) {
     // Before the window is cut, or other sessions would fill it. The closing quote keeps longer ids out.
     const sessionNeedle = `"sessionId":${JSON.stringify(session)}`

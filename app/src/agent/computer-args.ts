@@ -6,11 +6,10 @@ import {
   MODIFIER_NAMES,
   REGION_ACTIONS,
 } from '../computer/actions.ts'
+import { isGiven, textOf } from '../unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS as limits } from './agent-limits-schema.ts'
 import { refuse, type ToolArgsVerdict } from './schema-rules.ts'
-import { type ToolArgs, textOf } from './tool-names.ts'
-
-export const isGiven = (value: unknown) => value !== undefined && value !== null
+import type { ToolArgs } from './tool-names.ts'
 
 /** The number that a value stands for, NaN for none: the way the executing side reads it. */
 export function numericReading(value: unknown): number {

@@ -1,5 +1,6 @@
 // The list of context tiers with their one normaliser, and the facts of a model route: name, modality, window, tier.
 // What the settings declare decides; the model's name is read for clues only where they declare nothing.
+import { trimmed } from '../unknown-value.ts'
 import {
   type CustomModel,
   findCustomModel,
@@ -31,7 +32,6 @@ export interface ModelFacts {
 }
 
 const TIER_IDS: readonly ContextTierId[] = MODEL_RUNTIME_PRESETS.map((preset) => preset.id)
-const trimmed = (value: unknown) => String(value ?? '').trim()
 
 export const listContextTierIds = (): ContextTierId[] => [...TIER_IDS]
 

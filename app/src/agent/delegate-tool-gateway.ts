@@ -1,11 +1,12 @@
 // Turns one tool call into one call of a gateway method: which method, which parameters, and whether it carries the run's
 // workspace and session.
 import { isLocalFlag } from '../gateway/host-local.ts'
+import { isGiven, textOf } from '../unknown-value.ts'
 import { getAgentLimits } from './agent-limits.ts'
 import type { ToolGateway } from './main-tools/registry.ts'
 import { applyPatchUnsupported } from './tool-args.ts'
 import type { ToolCallContext } from './tool-call.ts'
-import { fsEditArgsPresent, normalizeAgentToolName, type ToolArgs, textOf } from './tool-names.ts'
+import { fsEditArgsPresent, normalizeAgentToolName, type ToolArgs } from './tool-names.ts'
 import {
   type CallPaths,
   createCallPaths,
@@ -32,7 +33,6 @@ interface CallParts {
 type Row = (call: CallParts) => Delegation
 
 const fail = (error: string): Delegation => ({ answer: { error } })
-const isGiven = (value: unknown) => value !== undefined && value !== null
 
 /** The arguments that pass unchanged. */
 function pick(args: ToolArgs, keys: string): ToolArgs {

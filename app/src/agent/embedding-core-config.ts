@@ -2,6 +2,7 @@
 // Which of the two serves a request is the core's decision.
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { trimmed } from '../unknown-value.ts'
 import { buildLlmHeadersFromConfig, type HeaderMap } from './llm-request.ts'
 import type { ModelSettingsInput } from './model-api-config.ts'
 import { getEmbeddingConfig } from './model-request-config.ts'
@@ -29,8 +30,6 @@ export interface BuildEmbeddingCoreConfigOptions {
   allowLocal?: boolean
   env?: NodeJS.ProcessEnv
 }
-
-const trimmed = (value: unknown) => String(value ?? '').trim()
 
 export function ortLibName(platform: NodeJS.Platform = process.platform): string {
   if (platform === 'win32') return 'onnxruntime.dll'

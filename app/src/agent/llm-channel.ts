@@ -1,4 +1,5 @@
 // Which text of a model belongs to its reasoning and which to its answer, decided by each model's channel policy.
+import { isRecord } from '../unknown-value.ts'
 
 export const CHANNEL_REASONING = 'reasoning'
 export const CHANNEL_ANSWER = 'answer'
@@ -31,9 +32,6 @@ export const DEFAULT_CHANNEL_POLICY: Readonly<ChannelPolicy> = Object.freeze({
 export const CHANNEL_POLICY_BY_MODEL: Readonly<Record<string, Partial<ChannelPolicy>>> = Object.freeze({
   'mimo-v2.5-pro': { singleChannel: true },
 })
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 const normalizeModelId = (value: unknown) =>
   String(value ?? '')

@@ -1,4 +1,5 @@
 // URL and headers of every request to an OpenAI-compatible service. Pure and without a word about any vendor:
+import { trimmed } from '../unknown-value.ts'
 // what one of them wants beyond the standard comes in as configured headers.
 
 export type LlmEndpointKind = 'chat' | 'models' | 'embeddings' | 'transcriptions'
@@ -47,8 +48,6 @@ export const RESERVED_HEADERS: ReadonlySet<string> = new Set([
 
 const HEADER_NAME = /^[A-Za-z0-9!#$%&'*+\-.^_`|~]+$/
 const PLACEHOLDER = /\{\{\s*([A-Za-z][A-Za-z0-9_]*)\s*\}\}/g
-
-const trimmed = (value: unknown) => String(value ?? '').trim()
 
 /** Empty for a blank base URL: what that means is the caller's to say. */
 export function resolveLlmEndpoint(baseUrl: string | null | undefined, kind: LlmEndpointKind = 'chat'): string {

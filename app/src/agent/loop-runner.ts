@@ -26,6 +26,7 @@ import {
   runWithLlmReconnectRetry,
   throwIfAborted,
 } from '../llm-reconnect-retry.ts'
+import { messageOf, textOf } from '../unknown-value.ts'
 import { withTimeout } from '../with-timeout.ts'
 import { type AgentLoopSpec, getAgentLimits, resolveAgentLoopSpec } from './agent-limits.ts'
 import type { LoopCompactionHandler } from './compaction-loop.ts'
@@ -46,7 +47,7 @@ import {
   thinkingSupportFromSettings,
 } from './thinking-effort.ts'
 import { executeDelegateBatch, type ToolExecutor } from './tool-batch.ts'
-import { isMutatingAgentTool, textOf } from './tool-names.ts'
+import { isMutatingAgentTool } from './tool-names.ts'
 import { capDelegateResults } from './tool-result-cap.ts'
 import { replyHasToolCallMarkup } from './turn-delivery.ts'
 import { applyTurnEndSynthesis, type TurnSynthesisOptions } from './turn-synthesis.ts'
@@ -231,7 +232,6 @@ function newRunId(): string {
 // ---- Failures ------------------------------------------------------------------------------------------------------
 
 const CANCELLED_RE = /AGENT_CANCELLED|CORE_RPC_CANCELLED|run 已取消|已停止/i
-const messageOf = (error: unknown) => textOf((error as Error | null)?.message) || textOf(error)
 const codeOf = (error: unknown) => textOf((error as { code?: unknown } | null)?.code)
 
 function isCancelledRpcError(error: unknown): boolean {

@@ -1,4 +1,5 @@
 // The envelope of a stored chat message: one line of JSON facts about the turn in front of the body that the model reads.
+import { isRecord, textOf } from '../unknown-value.ts'
 
 /** Recognised only at the very start of a stored text. */
 export const MESSAGE_META_PREFIX = '【Zadizediva】'
@@ -33,11 +34,6 @@ export interface MessageMeta {
   traceRunId?: string
   [key: string]: unknown
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
-const textOf = (value: unknown) => String(value ?? '')
 
 /** References of staged attachments; bytes, previews and entries without any path never reach the ledger. */
 export function slimAttachmentsForPersist(list: unknown): AttachmentReference[] {

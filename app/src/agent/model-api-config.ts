@@ -1,5 +1,6 @@
 // From model settings and a route to the endpoint, key, model name and headers of one request.
 // Nothing here reads a file or keeps a copy, so a changed setting counts from the next call on.
+import { isRecord, trimmed } from '../unknown-value.ts'
 import { type ConfiguredHeaders, type HeaderMap, normalizeConfiguredHeaders } from './llm-request.ts'
 import type { ModelRuntimeValues } from './model-runtime-presets.ts'
 import type { EmbeddingEntry } from './model-settings-embedding.ts'
@@ -104,10 +105,6 @@ export const NON_CHAT_MODALITIES: ReadonlySet<string> = new Set(['speech', 'tts'
 export const CUSTOM_ROUTE_RE = /^(?:auto-)?custom:(.+)$/s
 export const BUILTIN_ROUTE_RE = /^(?:auto-)?builtin(?::|$)/
 
-const trimmed = (value: unknown) => String(value ?? '').trim()
-const isMap = (value: unknown): value is Record<string, unknown> =>
-  Boolean(value) && typeof value === 'object' && !Array.isArray(value)
-
 export const isNonChatModality = (kind: unknown) => NON_CHAT_MODALITIES.has(trimmed(kind))
 
 export function isTextCustomModel(model: CustomModel): boolean {
@@ -136,19 +133,19 @@ export function parseModelRoute(route: string | null | undefined): ParsedModelRo
 /** All three maps count: `enabledModels` only holds the models whose switch the user has touched. */
 export function supplierModelIds(supplier: ModelSupplier | null | undefined): string[] {
   const maps = [supplier?.enabledModels, supplier?.modelModalities, supplier?.contextTierByModel]
-  return [...new Set(maps.flatMap((map) => (isMap(map) ? Object.keys(map) : [])))].filter(Boolean)
+  return [...new Set(maps.flatMap((map) => (isRecord(map) ? Object.keys(map) : [])))].filter(Boolean)
 }
 
 export function isSupplierModelEnabled(supplier: ModelSupplier | null | undefined, modelId: string): boolean {
   if (!supplier || typeof supplier !== 'object' || !modelId) return false
   const { enabledModels } = supplier
-  return !(isMap(enabledModels) && Object.hasOwn(enabledModels, modelId) && enabledModels[modelId] === false)
+  return !(isRecord(enabledModels) && Object.hasOwn(enabledModels, modelId) && enabledModels[modelId] === false)
 }
 
 export function pickSupplierModelId(supplier: ModelSupplier | null | undefined): string {
   const enabled = supplierModelIds(supplier).filter((id) => isSupplierModelEnabled(supplier, id))
   const modalities = supplier?.modelModalities
-  return enabled.find((id) => !(isMap(modalities) && isNonChatModality(modalities[id]))) ?? enabled[0] ?? ''
+  return enabled.find((id) => !(isRecord(modalities) && isNonChatModality(modalities[id]))) ?? enabled[0] ?? ''
 }
 
 export function requestOptionsFrom(row: RequestDecorations | null | undefined): RequestOptions {

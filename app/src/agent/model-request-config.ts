@@ -1,4 +1,5 @@
 // From loaded model settings to the request configuration of one kind of call: text, transcription, read-aloud, embedding.
+import { trimmed } from '../unknown-value.ts'
 import type { ConfiguredHeaders } from './llm-request.ts'
 import {
   type ApiConfig,
@@ -46,7 +47,6 @@ export interface EmbeddingConfig {
   disabled?: true
 }
 
-const trimmed = (value: unknown) => String(value ?? '').trim()
 const firstFilled = (...values: unknown[]) => values.map(trimmed).find(Boolean) ?? ''
 
 /** Endpoint and model name come from one resolution: no endpoint's key is sent with a model name of another. */

@@ -1,4 +1,5 @@
 // The embedding entries of the model settings: their one normal form, and the top-level copy of the active one.
+import { trimmed } from '../unknown-value.ts'
 import type { ModelSettings, ModelSettingsInput, RequestDecorations } from './model-api-config.ts'
 
 export const EMBEDDING_DIMENSIONS_MIN = 64
@@ -16,7 +17,6 @@ export interface EmbeddingEntry extends RequestDecorations {
 
 type StoredEntry = Record<string, unknown> | null | undefined
 
-const trimmed = (value: unknown) => String(value ?? '').trim()
 const isSet = (value: unknown) => value !== undefined && value !== null && value !== ''
 
 /** An entry of a built-in model that no longer exists. */

@@ -1,4 +1,5 @@
 // The one place where tool calls that change something wait for each other: one at a time for each key, in arrival order.
+import { trimmed } from '../unknown-value.ts'
 import { getAgentLimit } from './agent-limits.ts'
 
 const MIN_STALL_MS = 1000
@@ -34,8 +35,6 @@ let log: (line: string) => void = () => {}
 export function setMutateQueueLog(writer: ((line: string) => void) | null | undefined) {
   log = typeof writer === 'function' ? writer : () => {}
 }
-
-const trimmed = (value: string | null | undefined) => String(value ?? '').trim()
 
 export function normalizeWorkspaceMutateKey(workspaceKey: string | null | undefined): string {
   return trimmed(workspaceKey) || GLOBAL_KEY

@@ -1,4 +1,5 @@
 // Which images may leave for a model: one bad image makes the endpoint refuse the whole request, and history repeats it.
+import { isRecord } from '../unknown-value.ts'
 
 export const VISION_IMAGE_MIME: readonly string[] = Object.freeze([
   'image/png',
@@ -72,9 +73,6 @@ export function sanitizeImageUrlForApi(address: unknown): string {
   // A good address is returned as it is, so that a long history is not copied at every request.
   return url.startsWith(prefix) && url.length === prefix.length + clean.length ? url : prefix + clean
 }
-
-const isRecord = (value: unknown): value is ChatPart =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 export function isChatImagePart(part: unknown): part is ChatPart {
   return isRecord(part) && (part.type === 'image_url' || part.type === 'input_image' || part.type === 'image')

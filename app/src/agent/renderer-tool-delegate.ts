@@ -1,8 +1,9 @@
 // Asks the window's page to run the tools that only it can run, and to show the sandbox's questions to the user.
 import type { SandboxApprovalRequest } from '../gateway/sandbox-approvals.ts'
 import type { RequestChannelRegistry, RequestingPage } from '../llm-ipc.ts'
+import { messageOf, textOf } from '../unknown-value.ts'
 import { RENDERER_ONLY_TOOLS } from './tool-catalog.ts'
-import { type ToolArgs, textOf } from './tool-names.ts'
+import type { ToolArgs } from './tool-names.ts'
 
 const ANSWER_TIMEOUT_MS = 120_000
 
@@ -100,7 +101,7 @@ export async function requestSandboxApproval(
     windowPage.send('agent:sandbox-approval', { ...payload, requestId })
     return await promise
   } catch (error) {
-    return { granted: false, reason: `弹窗失败：${error instanceof Error ? error.message : textOf(error)}` }
+    return { granted: false, reason: `弹窗失败：${messageOf(error)}` }
   } finally {
     clearTimeout(timer)
     pendingApprovals.delete(requestId)

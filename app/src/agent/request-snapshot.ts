@@ -9,10 +9,10 @@ import type {
   RequestSnapshotInput,
   SnapshotPruning,
 } from '../core-protocol.ts'
+import { textOf } from '../unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS, type AgentLimits, getAgentLimits } from './agent-limits.ts'
 import type { ContextAudit } from './completion-fold.ts'
 import { estimateFullContextUsage } from './token-estimate.ts'
-import { textOf } from './tool-names.ts'
 
 export const SNAPSHOT_APPEND_RPC = 'memory.request_snapshot_append'
 const WRITE_TIMEOUT_MS = 4000

@@ -1,6 +1,5 @@
 // Who may stop what: one abort controller for each agent run, and one owner for each chat session.
-
-const trimmed = (id: string | null | undefined) => String(id ?? '').trim()
+import { trimmed } from '../unknown-value.ts'
 
 // ---- Runs ----------------------------------------------------------------------------------------------------------
 

@@ -1,6 +1,6 @@
 // The progress of a run as live views receive it, and the rows of its thinking trace. The page and the main process
+import { isRecord, textOf } from '../unknown-value.ts'
 // make, read and apply these records with the same functions.
-import { textOf } from './tool-names.ts'
 
 // ---- Event types -------------------------------------------------------------------------------------------------
 
@@ -168,8 +168,6 @@ export const AGENT_RUN_EVENT_FIELDS = Object.freeze([
   field('meta', 'object | null'),
 ])
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const idOf = (value: unknown) => (value === undefined || value === null ? null : textOf(value))
 const copyOf = (value: unknown) => (isRecord(value) ? { ...value } : null)
 

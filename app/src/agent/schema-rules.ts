@@ -1,6 +1,7 @@
 // Evaluates the conditions in a tool's schema (`allOf`, `anyOf`, `if`/`then`, `not`) against the arguments of a call.
+import { isRecord } from '../unknown-value.ts'
 import type { JsonSchema } from './catalog/params.ts'
-import { isRecord, type ToolArgs } from './tool-names.ts'
+import type { ToolArgs } from './tool-names.ts'
 
 /** Whether a call's arguments are acceptable, and if not, what the model is told. */
 export type ToolArgsVerdict = { ok: true } | ToolArgsRefusal

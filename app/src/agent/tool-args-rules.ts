@@ -1,8 +1,8 @@
 // The argument rules that follow from the tool schemas: required fields, types, allowed values, bounds and conditions.
+import { isRecord, textOf } from '../unknown-value.ts'
 import type { JsonSchema } from './catalog/params.ts'
 import { evaluateRules, missingCodeFor, present, refuse, type ToolArgsVerdict, typeOk } from './schema-rules.ts'
 import { ALL_KNOWN_TOOLS } from './tool-catalog.ts'
-import { isRecord, textOf } from './tool-names.ts'
 
 export type ToolArgCheck =
   | { kind: 'type'; field: string; type: string }

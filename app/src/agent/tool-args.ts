@@ -2,12 +2,13 @@
 import { validateShellCommand } from '../gateway/shell-policy.ts'
 import { isMcpServerToolName } from '../mcp/tool-name.ts'
 import { isRemoteTransport, MCP_MANAGE_ACTIONS } from '../mcp/vocabulary.ts'
+import { isGiven, isRecord, textOf, trimmed } from '../unknown-value.ts'
 import type { JsonSchema } from './catalog/params.ts'
-import { isGiven, numericReading, validateComputerArgs } from './computer-args.ts'
+import { numericReading, validateComputerArgs } from './computer-args.ts'
 import { refuse, type ToolArgsRefusal, type ToolArgsVerdict, typeOk } from './schema-rules.ts'
 import { validateToolArgsGenerated } from './tool-args-rules.ts'
 import { getToolByName } from './tool-catalog.ts'
-import { fsEditArgsPresent, GRAPH_OPERATIONS, isRecord, type ToolArgs, textOf } from './tool-names.ts'
+import { fsEditArgsPresent, GRAPH_OPERATIONS, type ToolArgs } from './tool-names.ts'
 
 /** Answers a refusal, or nothing when the call may go on. */
 type Rule = (args: ToolArgs, name: string) => ToolArgsVerdict | null | undefined
@@ -20,7 +21,6 @@ function isBlank(value: unknown): boolean {
   if (typeof value === 'string') return value.trim() === ''
   return Array.isArray(value) ? value.length === 0 : !value
 }
-const trimmed = (value: unknown) => (value ? textOf(value).trim() : '')
 
 const APPLY_PATCH_RE = /(?:^|[\s;&|`])apply_patch(?!\w)/
 const ABSOLUTE_DIR_RE = /^(?:[A-Za-z]:[\\/]|\\\\|\/)/

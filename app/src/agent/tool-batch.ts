@@ -3,8 +3,9 @@
 import { normalize } from 'node:path'
 import type { LoopDelegate, ToolResultInput } from '../core-protocol.ts'
 import { type AbortSignalLike, isAbortError, raceAbortable, throwIfAborted } from '../llm-reconnect-retry.ts'
+import { textOf } from '../unknown-value.ts'
 import type { LoopPhaseListener } from './loop-runner.ts'
-import { FILE_PATH_KEYED_WRITE_TOOL_NAMES, isMutatingAgentTool, type ToolArgs, textOf } from './tool-names.ts'
+import { FILE_PATH_KEYED_WRITE_TOOL_NAMES, isMutatingAgentTool, type ToolArgs } from './tool-names.ts'
 
 export { isMutatingAgentTool }
 

@@ -1,6 +1,7 @@
 // One tool call of an agent as it passes the checks and the harness, what its run says about it, and how it fails.
+import { textOf } from '../unknown-value.ts'
 import type { ToolHarnessSession } from './tool-harness.ts'
-import { normalizeAgentToolName, type ToolArgs, textOf } from './tool-names.ts'
+import { normalizeAgentToolName, type ToolArgs } from './tool-names.ts'
 import { recordToolTelemetry } from './tool-telemetry.ts'
 
 /** What the caller tells the tool bridge about a call. */

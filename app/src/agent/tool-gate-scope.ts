@@ -2,6 +2,7 @@
 import { resolve } from 'node:path'
 import { isLocalPathRef, splitHostLocalRef } from '../gateway/host-local.ts'
 import { decideFsWrite, decideShellCommand, isUnder, type SandboxDecision } from '../gateway/sandbox-policy.ts'
+import { textOf } from '../unknown-value.ts'
 import {
   ALIVE_SENSE_TOOLS,
   ALIVE_WAKE_WRITE_TOOL_NAMES,
@@ -10,7 +11,6 @@ import {
 } from './alive-tool-tiers.ts'
 import { getActiveAgentLoopCount } from './loop-runner.ts'
 import { callContext, refuseCall, type ToolCall, type ToolGateHook, type WakeBudget } from './tool-call.ts'
-import { textOf } from './tool-names.ts'
 
 type Refuse = (errorCode: string, error: string) => void
 

@@ -1,6 +1,7 @@
 // What stops or cleans a turn's tool calls: permissions that are off, calls repeated unchanged, notes left in stored replies.
+import { textOf } from '../unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS } from './agent-limits-schema.ts'
-import { type ToolArgs, textOf } from './tool-names.ts'
+import type { ToolArgs } from './tool-names.ts'
 
 /** Tool name to the permission that must be on before it runs. */
 export const PERMISSION_GATED_TOOLS: Readonly<Record<string, string>> = Object.freeze({

@@ -2,6 +2,7 @@
 // it. Keeps what the calls of one run share.
 import { constants } from 'node:os'
 import { parseHttpStatus, sleepMs } from '../llm-reconnect-retry.ts'
+import { textOf } from '../unknown-value.ts'
 import { getAgentLimits } from './agent-limits.ts'
 import { subagentActivityAt } from './subagent-activity.ts'
 import {
@@ -15,7 +16,7 @@ import {
   wrapStructuredError,
 } from './tool-call.ts'
 import { runToolGateStage } from './tool-gate.ts'
-import { isLongRunningAgentTool, type ToolArgs, textOf } from './tool-names.ts'
+import { isLongRunningAgentTool, type ToolArgs } from './tool-names.ts'
 
 export { formatArgsBrief }
 

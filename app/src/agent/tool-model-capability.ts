@@ -1,5 +1,5 @@
 // Which models are too small to be trusted with the full tool list, judged by the size marks in their id alone.
-import { textOf } from './tool-names.ts'
+import { textOf } from '../unknown-value.ts'
 
 const WEAK_SIZE_MAX_B = 8
 // A number after "x" or "*" belongs to a count of experts, so neither it nor its fraction is a size.

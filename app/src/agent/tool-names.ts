@@ -1,4 +1,7 @@
 // The names of tools: aliases that models invent, the arguments that go with them, and the classes that callers decide by.
+import { isRecord, textOf } from '../unknown-value.ts'
+
+export { textOf }
 
 export type ToolArgs = Record<string, unknown>
 
@@ -119,22 +122,6 @@ export const HOST_EXEC_VALIDATION_RE = new RegExp(
 )
 
 const ARG_TEXT_MAX = 500
-
-/** The text of any value that a model sent; '' for none. */
-export function textOf(value: unknown): string {
-  if (typeof value === 'string') return value
-  if (value === undefined || value === null) return ''
-  try {
-    return String(value)
-  } catch {
-    return '' // an object whose own toString field is no function has no text
-  }
-}
-
-/** An object that is no list, as arguments, results and schemas are. */
-export function isRecord(value: unknown): value is ToolArgs {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-}
 
 /** The value of the first key that holds something, else the last key's value. */
 function takeFrom(args: ToolArgs, ...keys: string[]): unknown {

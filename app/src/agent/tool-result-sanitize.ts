@@ -1,21 +1,22 @@
 // What the model gets of a result with a picture or page text: the facts about the picture, never its pixels. Pictures reach
+import { isGiven, isRecord } from '../unknown-value.ts'
+
 // the model on a road of their own.
 
 type ToolResult = Readonly<Record<string, unknown>>
 
 const PAGE_TEXT_MAX = 6000
 
-const isPresent = (value: unknown) => value !== undefined && value !== null
 const isNonEmptyList = (value: unknown) => Array.isArray(value) && value.length > 0
 
 /** When a field that isn't copied in every case is. */
 const CONDITIONS: Readonly<Record<string, (value: unknown) => boolean>> = {
   applied: (value) => value === true, // the model tells by this field alone that the system didn't drop the action
-  typed: isPresent,
-  changed: isPresent,
-  stable: isPresent,
-  timedOut: isPresent,
-  waitedMs: isPresent,
+  typed: isGiven,
+  changed: isGiven,
+  stable: isGiven,
+  timedOut: isGiven,
+  waitedMs: isGiven,
   visionImage: Boolean,
   visionTokens: Boolean,
   imagePaths: isNonEmptyList,
@@ -73,10 +74,6 @@ export function sanitizeToolResultForApi(name: unknown, result: unknown): unknow
   if (!isRecord(screenshot) || !screenshot.base64) return withShortPageText(result)
   const { mime, width, height, base64 } = screenshot
   return { ...withShortPageText(result), screenshot: { mime, width, height, ...omitted(base64) } }
-}
-
-function isRecord(value: unknown): value is ToolResult {
-  return typeof value === 'object' && value !== null
 }
 
 const omitted = (base64: unknown) => ({ base64Omitted: true, base64Length: String(base64).length })

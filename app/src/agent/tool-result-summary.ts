@@ -1,5 +1,5 @@
 // One line that says what a tool call came to, for the rows of the thinking area. The same wherever a result is shown.
-import { textOf } from './tool-names.ts'
+import { isGiven, isRecord, textOf } from '../unknown-value.ts'
 
 type Fields = Readonly<Record<string, unknown>>
 /** Null when the result lacks what the line would tell. */
@@ -8,9 +8,6 @@ type Summary = (result: Fields, name: string) => string | null
 const DONE = '完成'
 const NO_OUTPUT = '命令成功（无输出）'
 
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-const isPresent = (value: unknown) => value !== undefined && value !== null
 const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {})
 const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 const count = (value: unknown) => Number(value) || 0
@@ -34,7 +31,7 @@ const isBlank = (result: Fields) => fieldsOf(result.renderHealth).likelyBlank
 // ---- Files -----------------------------------------------------------------------------------------------------------
 
 const writeSummary: Summary = ({ path, diff, replacements }, name) => {
-  if (!isPresent(path)) return null
+  if (!isGiven(path)) return null
   const { created, added, removed } = fieldsOf(diff)
   const done = created === true ? '新建' : name === 'fs_edit' ? '已替换' : '已写入'
   const lines = note(isRecord(diff), `+${count(added)} -${count(removed)}`)
@@ -46,18 +43,18 @@ const writeSummary: Summary = ({ path, diff, replacements }, name) => {
 const FILE_SUMMARIES: ReadonlyMap<string, Summary> = new Map<string, Summary>([
   ['fs_write_file', writeSummary],
   ['fs_edit', writeSummary],
-  ['fs_list_dir', ({ entries }) => (isPresent(entries) ? `${listOf(entries).length} 项` : null)],
+  ['fs_list_dir', ({ entries }) => (isGiven(entries) ? `${listOf(entries).length} 项` : null)],
 ])
 
 const printedSummary: Summary = ({ stdout, exitCode }) => {
-  if (!isPresent(stdout)) return null
+  if (!isGiven(stdout)) return null
   return textOf(stdout).trim().slice(0, 100) || (exitCode === 0 ? NO_OUTPUT : `exit ${count(exitCode)}`)
 }
 
 // ---- All other tools -------------------------------------------------------------------------------------------------
 
 const webTextSummary: Summary = ({ text, length, truncated }) =>
-  isPresent(text) ? `${textOf(length ?? textOf(text).length)} 字${truncated ? '（已截断）' : ''}` : null
+  isGiven(text) ? `${textOf(length ?? textOf(text).length)} 字${truncated ? '（已截断）' : ''}` : null
 
 const navigationSummary: Summary = (result, name) => `${name.slice('browser_'.length)} → ${head(pageOf(result), 80)}`
 const pageActionSummary: Summary = ({ ok }) => (ok === false ? '失败' : DONE)
@@ -66,7 +63,7 @@ const OTHER_SUMMARIES: ReadonlyMap<string, Summary> = new Map<string, Summary>([
   [
     'agent_clarify',
     ({ selectedIds, labels, freeText }) => {
-      if (!isPresent(selectedIds) && !isPresent(freeText)) return null
+      if (!isGiven(selectedIds) && !isGiven(freeText)) return null
       const chosen = listOf(selectedIds)
       const shown = listOf(labels).length ? listOf(labels) : chosen
       const text = textOf(freeText).trim()
@@ -74,12 +71,12 @@ const OTHER_SUMMARIES: ReadonlyMap<string, Summary> = new Map<string, Summary>([
       return joined(parts) || '已确认'
     },
   ],
-  ['agents_md_propose', ({ message }) => (isPresent(message) ? head(message, 120) : null)],
+  ['agents_md_propose', ({ message }) => (isGiven(message) ? head(message, 120) : null)],
   [
     'web_search',
     (result, name) => {
       const { resultCount, length, truncated } = result
-      if (!isPresent(resultCount)) return webTextSummary(result, name)
+      if (!isGiven(resultCount)) return webTextSummary(result, name)
       const pages = listOf(result.pages)
       const read = pages.filter((page) => fieldsOf(page).ok === true).length
       const bodies = note(pages.length, `正文 ${read}/${pages.length} 篇`)
@@ -91,7 +88,7 @@ const OTHER_SUMMARIES: ReadonlyMap<string, Summary> = new Map<string, Summary>([
   [
     'browser_navigate',
     (result) => {
-      if (!isPresent(result.url)) return null
+      if (!isGiven(result.url)) return null
       return pageOf(result) + after(' · ', result.engine) + after('/', result.channel) + after(' · ', result.note, 60)
     },
   ],
@@ -109,7 +106,7 @@ const OTHER_SUMMARIES: ReadonlyMap<string, Summary> = new Map<string, Summary>([
   [
     'browser_snapshot',
     (result) => {
-      if (!isPresent(result.elements)) return null
+      if (!isGiven(result.elements)) return null
       const frames = listOf(result.blockedIframes).length
       const page = `${listOf(result.elements).length} 个元素 · ${head(pageOf(result), 60)}`
       return page + after(' · epoch ', result.refEpoch) + note(frames, `${frames} 个跨域 iframe`)
@@ -172,7 +169,7 @@ const OTHER_SUMMARIES: ReadonlyMap<string, Summary> = new Map<string, Summary>([
   [
     'browser_viewport',
     ({ reset, viewport, mirroredTo }) => {
-      if (!isPresent(viewport)) return reset ? '已恢复默认视口' : '视口已更新'
+      if (!isGiven(viewport)) return reset ? '已恢复默认视口' : '视口已更新'
       const size = fieldsOf(viewport)
       return `视口 ${sizeOf(size)}${note(size.mobile, '移动端')}${after(' · 已同步 ', mirroredTo)}`
     },
@@ -181,7 +178,7 @@ const OTHER_SUMMARIES: ReadonlyMap<string, Summary> = new Map<string, Summary>([
     'browser_screenshot',
     (result) => {
       const { base64, base64Omitted, mime, saveError, path } = result
-      if (!isPresent(base64) && !base64Omitted && mime !== 'image/png') return null
+      if (!isGiven(base64) && !base64Omitted && mime !== 'image/png') return null
       const shot = `截图 ${sizeOf(result)} · `
       if (saveError) return `${shot}保存失败：${head(saveError, 40)}`
       if (path) return `${shot}已存 ${fileName(path)}`
@@ -190,7 +187,7 @@ const OTHER_SUMMARIES: ReadonlyMap<string, Summary> = new Map<string, Summary>([
   ],
   [
     'browser_pdf',
-    ({ bytes, path }) => `PDF ${isPresent(bytes) ? `${Math.round(count(bytes) / 1024)}KB · ` : ''}${fileName(path)}`,
+    ({ bytes, path }) => `PDF ${isGiven(bytes) ? `${Math.round(count(bytes) / 1024)}KB · ` : ''}${fileName(path)}`,
   ],
   [
     'browser_evaluate',
@@ -204,8 +201,8 @@ const OTHER_SUMMARIES: ReadonlyMap<string, Summary> = new Map<string, Summary>([
     'browser_export_storage',
     ({ cancelled, cookieCount, localStorageCount, localStorageError }) => {
       if (cancelled) return '已取消导出登录态'
-      const cookies = isPresent(cookieCount) && `Cookie ${textOf(cookieCount)} 条`
-      const items = isPresent(localStorageCount) && `localStorage ${textOf(localStorageCount)} 项`
+      const cookies = isGiven(cookieCount) && `Cookie ${textOf(cookieCount)} 条`
+      const items = isGiven(localStorageCount) && `localStorage ${textOf(localStorageCount)} 项`
       if (!cookies && !items && localStorageError) return `导出失败：${head(localStorageError, 60)}`
       return `已导出 ${joined([cookies, items]) || '登录态'}`
     },
@@ -252,7 +249,7 @@ const OTHER_SUMMARIES: ReadonlyMap<string, Summary> = new Map<string, Summary>([
   [
     'browser_tabs',
     ({ tabs, activeTabId }) =>
-      isPresent(tabs) ? `${listOf(tabs).length} 个标签 · 当前 ${textOf(activeTabId) || '-'}` : null,
+      isGiven(tabs) ? `${listOf(tabs).length} 个标签 · 当前 ${textOf(activeTabId) || '-'}` : null,
   ],
   [
     'browser_downloads',
@@ -280,7 +277,7 @@ const OTHER_SUMMARIES: ReadonlyMap<string, Summary> = new Map<string, Summary>([
   [
     'browser_status',
     ({ browserview, activeEngine }) => {
-      if (!isPresent(browserview)) return null
+      if (!isGiven(browserview)) return null
       const view = fieldsOf(browserview)
       return `${pageOf(view) || '空闲'} · ${textOf(activeEngine)}${note(isBlank(view), '页面未渲染')}`
     },
@@ -304,7 +301,7 @@ const OTHER_SUMMARIES: ReadonlyMap<string, Summary> = new Map<string, Summary>([
   [
     'lsp',
     ({ kind, hover, locations }) => {
-      if (kind === 'hover') return isPresent(hover) ? 'hover' : '无 hover'
+      if (kind === 'hover') return isGiven(hover) ? 'hover' : '无 hover'
       return `${listOf(locations).length} 个位置`
     },
   ],
@@ -312,12 +309,12 @@ const OTHER_SUMMARIES: ReadonlyMap<string, Summary> = new Map<string, Summary>([
     'computer',
     (result) => {
       const { action, display, screen, typed, windows, screenshotError, waitedMs, activeWindow } = result
-      const waited = isPresent(waitedMs) && `等了 ${Math.round(count(waitedMs) / 100) / 10}s`
+      const waited = isGiven(waitedMs) && `等了 ${Math.round(count(waitedMs) / 100) / 10}s`
       return joined([
         textOf(action) || '动作',
         after('屏 ', display),
         isRecord(screen) && sizeOf(screen),
-        isPresent(typed) && `输入 ${textOf(typed)} 字`,
+        isGiven(typed) && `输入 ${textOf(typed)} 字`,
         Array.isArray(windows) && `${windows.length} 个窗口`,
         screenshotError && '动作已执行 · 截图失败',
         result.changed === false && '画面未变',
@@ -371,10 +368,10 @@ export function summarizeHostExecResult(result?: unknown, error?: unknown): stri
   }
   const code = result.code ?? result.exitCode
   const stderr = textOf(result.stderr).trim()
-  if (stderr && isPresent(code) && code !== 0) return `exit ${textOf(code)} · ${stderr.slice(0, 80)}`
+  if (stderr && isGiven(code) && code !== 0) return `exit ${textOf(code)} · ${stderr.slice(0, 80)}`
   const output = textOf(result.stdout ?? result.output).trim()
   if (output.length > 80 && DOCUMENT_RE.test(output)) return `exit ${textOf(code ?? 0)} · 输出 ${output.length} 字`
   if (BARE_VALUE_RE.test(output)) return `exit ${textOf(code ?? 0)} · ${output}`
   if (output || stderr) return clip(output || stderr, 100)
-  return isPresent(code) ? `exit ${textOf(code)}` : NO_OUTPUT
+  return isGiven(code) ? `exit ${textOf(code)}` : NO_OUTPUT
 }

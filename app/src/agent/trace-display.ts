@@ -1,9 +1,7 @@
 // The short form of a stored trace that a replayed conversation shows until the user opens a round.
+import { isRecord } from '../unknown-value.ts'
 
 type Fields = Record<string, unknown>
-
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** Without results and arguments; a diff keeps its counts, and its emptied texts as keys by which it is shown. */
 export function trimToolForDisplay<T>(tool: T): { tool: T; trimmed: boolean } {

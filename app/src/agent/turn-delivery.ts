@@ -1,4 +1,5 @@
 // What a finished turn delivers: when the model's text is an answer, what stands in for one, and what may be stored.
+import { trimmed } from '../unknown-value.ts'
 import type { TraceEntry } from './run-events.ts'
 
 /** Opens reasoning that is shown in place of an answer. Shown only: it never reaches the ledger. */
@@ -42,7 +43,6 @@ export interface FanOutRequest {
 }
 
 const rowsOf = (trace: Trace) => (Array.isArray(trace) ? (trace as readonly TraceEntry[]).filter(Boolean) : [])
-const trimmed = (text: unknown) => String(text ?? '').trim()
 
 export function countTraceTools(trace?: Trace): number {
   return rowsOf(trace).reduce((count, { tools }) => count + (tools?.length ?? 0), 0)

@@ -1,5 +1,6 @@
 // Whether a finished turn is really finished, judged by evidence alone: page errors, failed expectations, diagnostics of
 // written files, failed checks. The verdict is a hint for the user and never holds a reply back.
+import { isGiven, isRecord } from '../unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS } from './agent-limits-schema.ts'
 import type { TraceTool } from './run-events.ts'
 import { FILE_WRITE_TOOL_NAMES, hostExecLooksValidation, MUTATING_TOOL_NAMES } from './tool-names.ts'
@@ -99,8 +100,7 @@ export interface TurnReadinessOptions {
 
 type Fields = Record<string, unknown>
 
-const fieldsOf = (value: unknown): Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {}
+const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {})
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 const oneLine = (value: unknown, max: number) =>
   String(value ?? '')
@@ -143,7 +143,6 @@ function firstFailedAssertion(result: Fields, count: number): string {
   const failure = results.find(({ pass }) => pass === false)
   if (!failure) return `未通过 ${count} 条断言`
   const { id, kind, expected, actual } = failure
-  const isGiven = (value: unknown) => value !== undefined && value !== null
   return [
     String(id || kind || '').trim(),
     isGiven(expected) && `期望 ${String(expected)}`,

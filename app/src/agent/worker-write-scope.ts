@@ -3,6 +3,7 @@
 import { existsSync } from 'node:fs'
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { isLocalPathRef, looksLikeWindowsPath, splitHostLocalRef } from '../gateway/host-local.ts'
+import { isGiven, textOf } from '../unknown-value.ts'
 import {
   buildSshUri,
   isRemoteWorkspacePath,
@@ -12,7 +13,7 @@ import {
 } from '../workspace/target.ts'
 import { isHostSidecarRef } from './host-sidecar.ts'
 import type { ToolCallContext } from './tool-call.ts'
-import { type ToolArgs, textOf } from './tool-names.ts'
+import type { ToolArgs } from './tool-names.ts'
 
 /** A tool's answer when a path is refused. Nothing has run. */
 export interface WorkerScopeDenial {
@@ -175,7 +176,6 @@ export function findMainWorkspacePathInCommand(command: unknown, mainRoot: strin
 const PATH_HINT_KEYS = Object.freeze(['workspaceRoot', 'filePath', 'dirPath', 'path', 'cwd', 'baselinePath'])
 
 const LEADING_RE = /^(?:\.?[\\/])/
-const isGiven = (value: unknown) => value !== undefined && value !== null
 
 export type CallPaths = ReturnType<typeof createCallPaths>
 

@@ -1,4 +1,5 @@
 // Which machine a path or a command means: the session's own, or with the `local:` marker the one that runs this program.
+import { textOf } from '../unknown-value.ts'
 import { isForeignPosixPath } from '../workspace/target.ts'
 
 // Nothing is guessed from the look of a path: C:\… may well lie on an SSH host that runs Windows, and a wrong guess
@@ -39,7 +40,6 @@ interface HostProcess {
 const host = () => (globalThis as unknown as { process: HostProcess }).process
 const nodePath = () => host().getBuiltinModule('node:path')
 const examples = () => (host().platform === 'win32' ? EXAMPLES.win32 : EXAMPLES.posix)
-const textOf = (value: unknown) => (value == null ? '' : String(value))
 
 export function isLocalPathRef(input: unknown): boolean {
   return /^\s*local:/i.test(textOf(input))

@@ -1,6 +1,7 @@
 // What the user lets the agent do on this machine: the flags, their defaults and their file.
 import { atomicWriteFileSync } from '../atomic-file.ts'
 import { readJsonFile } from '../json-file.ts'
+import { isRecord } from '../unknown-value.ts'
 import { normalizeSandboxMode, type SandboxMode } from './sandbox-policy.ts'
 
 /** Flags are kept as they were stored; fields of other versions too. */
@@ -37,7 +38,7 @@ export const DEFAULTS: Readonly<HostPermissions> = Object.freeze({
 })
 
 export function normalizePermissions(raw: unknown): HostPermissions {
-  const given = raw !== null && typeof raw === 'object' && !Array.isArray(raw) ? (raw as Partial<HostPermissions>) : {}
+  const given: Partial<HostPermissions> = isRecord(raw) ? raw : {}
   // Only the user's own act ever sets `unrestrictedPaths`, and old files have nothing else to say so.
   const sandboxMode = given.unrestrictedPaths === true ? 'danger-full-access' : normalizeSandboxMode(given.sandboxMode)
   return { ...DEFAULTS, ...given, sandboxMode, unrestrictedPaths: sandboxMode === 'danger-full-access' }

@@ -10,6 +10,7 @@ import type { CoreConfig } from '../core-protocol.ts'
 import { loadModelSettings } from '../model-settings.ts'
 import type { SshSession, SshStatus } from '../ssh/ssh-session-manager.ts'
 import { createTurnUndoService, type TurnUndo } from '../undo/turn-undo.ts'
+import { messageOf, trimmed } from '../unknown-value.ts'
 import { withTimeout } from '../with-timeout.ts'
 import {
   formatWorkspaceDisplay,
@@ -81,8 +82,6 @@ type Workspace = string | WorkspaceTarget | null | undefined
 type HandlerTable = ReturnType<typeof createRpcHandlers>
 
 const noAgentInfo: RemoteAgentInfoProvider = () => null
-const messageOf = (error: unknown) => (error as { message?: string } | null)?.message ?? String(error)
-const trimmedId = (sessionId: unknown) => String(sessionId ?? '').trim()
 
 export class LocalGateway extends GatewayRoots {
   readonly endpoint: GatewayEndpoint
@@ -249,7 +248,7 @@ export class LocalGateway extends GatewayRoots {
   }
 
   getSessionWorkspaceTarget(sessionId: string | null | undefined): WorkspaceTarget | null {
-    return this.sessionWorkspaceTargets.get(trimmedId(sessionId)) ?? null
+    return this.sessionWorkspaceTargets.get(trimmed(sessionId)) ?? null
   }
 
   getSessionWorkspacePath(sessionId: string | null | undefined): string | null {
@@ -284,7 +283,7 @@ export class LocalGateway extends GatewayRoots {
 
   /** Loads the binding of a session that this process has not met. */
   async hydrateSessionWorkspaceContext(sessionId: string | null | undefined): Promise<void> {
-    const id = trimmedId(sessionId)
+    const id = trimmed(sessionId)
     if (!id || this.sessionWorkspaceTargets.has(id)) return
     try {
       const read = this._currentTable().handlers['memory.session_get'] as
@@ -301,7 +300,7 @@ export class LocalGateway extends GatewayRoots {
 
   /** Binds a session to a workspace, or to none. */
   setSessionWorkspaceContext(sessionId: string | null | undefined, workspacePath?: Workspace) {
-    const id = trimmedId(sessionId)
+    const id = trimmed(sessionId)
     if (!id) return
     this._storeSessionWorkspaceTarget(id, workspacePath ? parseWorkspaceInput(workspacePath) : null)
     this._refreshHandlers()
@@ -318,7 +317,7 @@ export class LocalGateway extends GatewayRoots {
   /** The caller has loaded the session's binding. */
   setActiveSession(sessionId: string | null | undefined): WorkspaceView {
     const previous = this.activeSessionId
-    this.activeSessionId = trimmedId(sessionId) || null
+    this.activeSessionId = trimmed(sessionId) || null
     if (previous && previous !== this.activeSessionId) this.sandboxApprovals.clearSession(previous) // another task
     this._refreshHandlers()
     this.watches.sync()
@@ -546,7 +545,7 @@ export class LocalGateway extends GatewayRoots {
     if (!handler) throw Object.assign(new Error(`未知 RPC: ${method}`), { code: 'UNKNOWN_METHOD' })
     const given = params && typeof params === 'object' ? params : {}
     const { sessionId, runWorkspaceRoot } = given as Partial<CallScope>
-    const id = trimmedId(sessionId)
+    const id = trimmed(sessionId)
     if (id && !this.sessionWorkspaceTargets.has(id)) await this.hydrateSessionWorkspaceContext(id)
     const result = runWithCallContext({ sessionId, runWorkspaceRoot }, () => handler(given))
     return withTimeout(result, timeoutMs, {

@@ -3,6 +3,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { closeSync, fstatSync, openSync, readSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { trimmed } from '../unknown-value.ts'
 import { decodeConsoleBytes } from './console-decoding.ts'
 
 const PROCESS_HANDLE_MAX = 200
@@ -117,7 +118,6 @@ let processHandleSeq = 0
 /** The shell commands that a stop of the agent ends. */
 export const activeShellChildren = new Set<ShellChild>()
 
-const textOf = (value: unknown) => String(value ?? '').trim()
 const positivePid = (value: unknown) => (Number.isFinite(Number(value)) && Number(value) > 0 ? Number(value) : null)
 
 /** A call that names no session, and a job of none, fit everything. */
@@ -142,7 +142,7 @@ export function registerProcessHandle(info: ProcessHandleInfo): ProcessHandleEnt
     pid: positivePid(info.pid) ?? positivePid(child?.pid),
     command: (info.command ?? '').slice(0, COMMAND_MAX_CHARS),
     cwd: info.cwd ?? '',
-    sessionId: textOf(info.sessionId),
+    sessionId: trimmed(info.sessionId),
     detached: info.detached === true,
     startedAt: Date.now(),
     ...(child && { child }),
@@ -208,7 +208,7 @@ export function publicProcessRecord(entry: ProcessHandleEntry): ProcessHandle {
 }
 
 export function listProcessHandles(query: { sessionId?: unknown; includeFinished?: unknown } = {}) {
-  const session = textOf(query.sessionId)
+  const session = trimmed(query.sessionId)
   const processes = [...processHandles.values()]
     .filter((entry) => !isOfOtherSession(session, entry.sessionId))
     .map(publicProcessRecord)
@@ -274,9 +274,9 @@ function sizeOf(file: string): number {
 }
 
 export async function readProcessOutput(query: OutputQuery = {}) {
-  const id = textOf(query.id)
+  const id = trimmed(query.id)
   const pid = positivePid(query.pid)
-  const session = textOf(query.sessionId)
+  const session = trimmed(query.sessionId)
   const entry = id
     ? processHandles.get(id)
     : pid
@@ -342,7 +342,7 @@ async function waitForOutput(entry: ProcessHandleEntry, waitMs: number): Promise
 
 /** Each end of a background job is handed out once. A named session gets only its own jobs. */
 export function takeSettledReports(query: { sessionId?: unknown; tailBytes?: unknown; limit?: unknown } = {}) {
-  const session = textOf(query.sessionId)
+  const session = trimmed(query.sessionId)
   const tailBytes = clampNumber(query.tailBytes, 256, OUTPUT_BUFFER_MAX, 1200)
   const jobs = [...processHandles.values()]
     .filter(
@@ -428,9 +428,9 @@ export async function killProcessTree(entry: ProcessHandleEntry): Promise<TreeKi
 
 /** Only processes of the table: a number that no entry holds is never signalled. */
 export async function killProcessHandle(query: HandleQuery = {}) {
-  const id = textOf(query.id)
+  const id = trimmed(query.id)
   const pid = positivePid(query.pid)
-  const session = textOf(query.sessionId)
+  const session = trimmed(query.sessionId)
   let targets: ProcessHandleEntry[]
   if (id) {
     const entry = processHandles.get(id)
@@ -458,7 +458,7 @@ const failure = (errorCode: string, error: string): HandleFailure => ({ ok: fals
 
 /** Stops the shell commands of one session, or of all when none is named. Completes when they have ended. */
 export async function killActiveShellChildren({ sessionId }: { sessionId?: string | null } = {}): Promise<void> {
-  const session = textOf(sessionId)
+  const session = trimmed(sessionId)
   const children = [...activeShellChildren].filter((child) => !session || child.__zolvarSessionId === session)
   for (const child of children) {
     child.__zolvarStopKill = true
@@ -472,7 +472,7 @@ export async function killActiveShellChildren({ sessionId }: { sessionId?: strin
  * program.
  */
 export function resolveSpawnCwd(rawCwd?: string | null): string {
-  const cwd = textOf(rawCwd) ? rawCwd! : homedir()
+  const cwd = trimmed(rawCwd) ? rawCwd! : homedir()
   let isDirectory = false
   try {
     isDirectory = statSync(cwd).isDirectory()

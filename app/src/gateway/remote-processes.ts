@@ -2,6 +2,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { shellQuoteSingle } from '../ssh/remote-path.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
+import { trimmed } from '../unknown-value.ts'
 import {
   clampNumber,
   type HandleFailure,
@@ -61,7 +62,6 @@ export interface RemoteStart {
 const remoteHandles = new Map<string, RemoteProcessHandleEntry>()
 let remoteHandleSeq = 0
 
-const textOf = (value: unknown) => String(value ?? '').trim()
 const failure = (errorCode: string, error: string, hint?: string): HandleFailure => ({
   ok: false,
   errorCode,
@@ -86,9 +86,9 @@ function matchSession(entry: RemoteProcessHandleEntry, session: string): boolean
 }
 
 function findHandle(ssh: SshSession, query: HandleQuery): RemoteProcessHandleEntry | HandleFailure {
-  const id = textOf(query.id)
+  const id = trimmed(query.id)
   const pid = Number(query.pid)
-  const session = textOf(query.sessionId)
+  const session = trimmed(query.sessionId)
   if (id) {
     const entry = entriesOn(ssh).find((candidate) => candidate.id === id)
     if (!entry)
@@ -127,7 +127,7 @@ export async function startRemoteDetached(
       host: hostOf(job.ssh),
       command: job.command.slice(0, COMMAND_MAX_CHARS),
       cwd: job.cwd ?? '',
-      sessionId: textOf(job.sessionId),
+      sessionId: trimmed(job.sessionId),
       startedAt: Date.now(),
       ...files,
       exited: false,
@@ -269,7 +269,7 @@ export async function listRemoteProcesses({
   sessionId,
   includeFinished,
 }: OnHost & { sessionId?: unknown; includeFinished?: unknown }) {
-  const session = textOf(sessionId)
+  const session = trimmed(sessionId)
   const entries = entriesOn(ssh).filter((entry) => matchSession(entry, session))
   await updateExited(ssh, entries)
   const processes = entries
@@ -440,7 +440,7 @@ export async function takeSettledRemoteReports({
   ssh,
   ...query
 }: OnHost & { sessionId?: unknown; tailBytes?: unknown; limit?: unknown }) {
-  const session = textOf(query.sessionId)
+  const session = trimmed(query.sessionId)
   const tailBytes = clampNumber(query.tailBytes, 256, OUTPUT_BUFFER_MAX, 1200)
   const candidates = entriesOn(ssh).filter((entry) => !entry.reportedAt && (!session || entry.sessionId === session))
   await updateExited(ssh, candidates)

@@ -12,6 +12,7 @@ import type { Server as HttpServer } from 'node:http'
 import { createServer, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
 import type { RawData, WebSocket } from 'ws'
+import { messageOf } from '../unknown-value.ts'
 import {
   describeLocalGatewayEndpoint,
   type GatewayEndpoint,
@@ -206,8 +207,6 @@ export function createSocketServer({ endpoint, userDataPath, log, getHandlers, i
     getToken: () => token,
   }
 }
-
-const messageOf = (error: unknown) => (error as { message?: string } | null)?.message || String(error)
 
 function readToken(path: string): string {
   try {

@@ -5,6 +5,7 @@ import { WORKTREE_SNAPSHOT_MAX_BYTES } from '../git/git-target.ts'
 import { shellQuoteSingle } from '../ssh/remote-path.ts'
 import type { TurnRollbackPlan, UndoRestoreItem } from '../undo/turn-rollback.ts'
 import type { UndoFileEntry, UndoFiles } from '../undo/turn-undo.ts'
+import { messageOf } from '../unknown-value.ts'
 import type { CallScope } from './call-scope.ts'
 import { decodeWriteData, encodeExactly } from './file-content.ts'
 import { LOCAL_PATH_PREFIX } from './host-local.ts'
@@ -49,7 +50,6 @@ export interface RestoreError {
 }
 
 const coded = (code: string, message: string, more?: object) => Object.assign(new Error(message), { code, ...more })
-const messageOf = (error: unknown) => (error as { message?: string } | null)?.message ?? String(error)
 /** Also when a folder of the path has become a file. */
 const isGone = (error: unknown) =>
   isPathMissingError(error) || (error as NodeJS.ErrnoException | null)?.code === 'ENOTDIR'

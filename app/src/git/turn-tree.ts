@@ -1,5 +1,6 @@
 // Brings a working tree back to what it was when a turn began, whoever has changed it since.
 import { posix } from 'node:path'
+import { messageOf } from '../unknown-value.ts'
 import { normalizeRemotePath } from '../workspace/target.ts'
 import { type CommittedTurnReport, undoCommittedTurn } from './committed-turn-undo.ts'
 import { readGitStatus } from './git-status.ts'
@@ -61,8 +62,6 @@ export interface LaterChanges {
 
 /** Terminal logs, backups and the worktrees of other runs are no work of the turn. */
 const OWN_FOLDER = '.zolvar/'
-
-const messageOf = (error: unknown) => (error as Error).message
 
 /** Null when the workspace has no root or can't be reached. */
 export function gitTargetForWorkspace(

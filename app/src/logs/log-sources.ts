@@ -1,6 +1,7 @@
 // The logs that the viewer shows: reading their tails, removing what is too old, emptying them.
 import { lstatSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { messageOf } from '../unknown-value.ts'
 import { flushLog } from './rotating-log.ts'
 
 export const LOG_RETENTION_DAYS = 3
@@ -169,8 +170,4 @@ function listDir(dir: string) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []
     throw error
   }
-}
-
-function messageOf(error: unknown) {
-  return error instanceof Error ? error.message : String(error)
 }

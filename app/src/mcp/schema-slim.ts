@@ -1,5 +1,6 @@
 // What the model sees of a server's tool: a short description and a small schema. Calls are checked against the full one.
 import type { JsonSchema, ToolDef } from '../agent/catalog/params.ts'
+import { isRecord } from '../unknown-value.ts'
 
 /** One tool as the MCP runtime lists it. */
 export interface McpToolEntry {
@@ -23,9 +24,6 @@ const PROPERTY_DESCRIPTION_MAX = 120
 const ENUM_MAX = 16
 const ITEMS_DEPTH_MAX = 2
 
-type Fields = Record<string, unknown>
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const fold = (value: unknown) => (typeof value === 'string' ? value : '').replace(/\s+/g, ' ').trim()
 const isFilledList = (value: unknown): value is string[] => Array.isArray(value) && value.length > 0
 

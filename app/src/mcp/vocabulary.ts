@@ -1,4 +1,5 @@
 // The words of MCP management: its actions and the ways a server is reached. The pages load it too.
+import { trimmed } from '../unknown-value.ts'
 
 export const MCP_MANAGE_ACTIONS: readonly string[] = Object.freeze([
   'list',
@@ -22,8 +23,6 @@ export const MCP_TRANSPORT_KINDS: readonly string[] = Object.freeze(['stdio', ..
 
 /** Every word that means a remote server; the first two are older aliases, understood and never stored. */
 export const MCP_REMOTE_TRANSPORTS: readonly string[] = Object.freeze(['remote', 'http', ...MCP_REMOTE_TRANSPORT_KINDS])
-
-const trimmed = (value: unknown) => (value === undefined || value === null ? '' : String(value).trim())
 
 export function normalizeRemoteTransport(value: unknown): string {
   return trimmed(value).toLowerCase() === 'sse' ? 'sse' : 'streamable-http'

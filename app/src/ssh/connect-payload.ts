@@ -1,5 +1,6 @@
 // Turns the wish to connect to an SSH host into the parameters of the connection, the same way for everybody who asks:
 // the connect form, the agent's tool and the automatic reconnect.
+import { trimmed } from '../unknown-value.ts'
 import type { SshEndpoint } from '../workspace/target.ts'
 import { detectAgentSocket, type SshAuthMethod, type SshJumpHop } from './ssh-auth.ts'
 import { expandHome, parseProxyJump, resolveHostConfig, type SshConfigBlock, type SshHostConfig } from './ssh-config.ts'
@@ -56,9 +57,8 @@ export interface ConnectPayloadDeps {
   log?: (line: string) => void
 }
 
-const textOf = (value: unknown) => String(value ?? '').trim()
 /** Blanks may belong to a secret, but don't make one. */
-const secretOf = (value: unknown) => (textOf(value) ? String(value) : '')
+const secretOf = (value: unknown) => (trimmed(value) ? String(value) : '')
 
 const invalid = (message: string, code = 'INVALID_SSH') => Object.assign(new Error(message), { code })
 
@@ -67,32 +67,32 @@ export function resolveConnectPayload(
   { credentialsStore, sshConfigBlocks, agentSocket, log }: ConnectPayloadDeps = {},
 ): SshConnectPayload {
   const wish = intent ?? {}
-  const alias = textOf(wish.host)
+  const alias = trimmed(wish.host)
   if (!alias) throw invalid('主机与用户名必填')
   const blocks = sshConfigBlocks ?? []
   const config = resolveHostConfig(blocks, alias)
 
-  const hostname = textOf(wish.hostname) || config.hostName || alias
+  const hostname = trimmed(wish.hostname) || config.hostName || alias
   const wishedPort = Number(wish.port) || 0
   // The form always sends its port field: 22 there is no choice of the user.
   const port = (wishedPort !== 22 && wishedPort) || config.port || wishedPort || 22
 
-  let username = textOf(wish.username) || config.user
+  let username = trimmed(wish.username) || config.user
   const identityFiles = [...config.identityFiles]
   const useSaved = Boolean(wish.remember) || wish.useSaved === true
   const saved = useSaved && credentialsStore ? findSaved(credentialsStore, [alias, hostname], port, username) : null
-  const savedKeyPath = textOf(saved?.privateKeyPath)
-  username ||= textOf(saved?.username)
+  const savedKeyPath = trimmed(saved?.privateKeyPath)
+  username ||= trimmed(saved?.username)
   if (identityFiles.length === 0 && savedKeyPath) identityFiles.push(savedKeyPath)
   if (!username) throw invalid('用户名必填（也可以在 ~/.ssh/config 里为该主机配置 User）')
 
-  const socket = textOf(agentSocket ?? detectAgentSocket())
+  const socket = trimmed(agentSocket ?? detectAgentSocket())
   const typedPassword = secretOf(wish.password)
   const password = typedPassword || secretOf(saved?.password)
-  const privateKeyPath = expandHome(textOf(wish.privateKeyPath)) || savedKeyPath || textOf(identityFiles[0])
+  const privateKeyPath = expandHome(trimmed(wish.privateKeyPath)) || savedKeyPath || trimmed(identityFiles[0])
   const passphrase = secretOf(wish.passphrase) || secretOf(saved?.passphrase)
 
-  const methods = chooseMethods(textOf(wish.authType), {
+  const methods = chooseMethods(trimmed(wish.authType), {
     hasAgent: socket !== '',
     hasKeyPath: privateKeyPath !== '',
     hasIdentityFiles: identityFiles.length > 0,
@@ -109,7 +109,7 @@ export function resolveConnectPayload(
   }
   if (authType === 'key' && !privateKeyPath) throw invalid('请选择私钥文件')
 
-  const jumps = resolveJumps(textOf(wish.proxyJump) || config.proxyJump, blocks, username)
+  const jumps = resolveJumps(trimmed(wish.proxyJump) || config.proxyJump, blocks, username)
   const usesKey = methods.includes('key')
   const via = jumps.length > 0 ? ` via ${jumps.map(({ host }) => host).join(',')}` : ''
   const source = config.matched ? ' (来自 ssh config)' : ''

@@ -1,5 +1,6 @@
 // The SSH logins that the user asked to remember: passwords and key passphrases, encrypted, in one file.
 import { createSecretStore, type SecretEncryptor, type SecretStoreHealth } from '../secret-store.ts'
+import { trimmed } from '../unknown-value.ts'
 
 type LoginKind = 'key' | 'password'
 
@@ -54,7 +55,6 @@ export type SshCredentialsStore = ReturnType<typeof createSshCredentialsStore>
 const FILE_NAME = 'ssh-profiles.json'
 const ENCRYPT_UNAVAILABLE = '当前系统无法加密存储凭据，无法保存记住的登录信息'
 
-const trimmed = (value: unknown) => String(value ?? '').trim()
 const portOf = (value: unknown) => Number(value) || 22
 
 export function createSshCredentialsStore({ encryptor, userDataPath, log }: SshCredentialsStoreDeps) {

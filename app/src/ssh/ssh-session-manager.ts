@@ -1,6 +1,7 @@
 // One SSH session to one endpoint: connecting through jump hosts, its state, and its end. What runs over it is in
 // ssh-exec.ts and ssh-sftp.ts.
 import type { Client, SFTPWrapper } from 'ssh2'
+import { trimmed } from '../unknown-value.ts'
 import { createHostKeyCheck } from './host-keys.ts'
 import { type EndpointSettings, hopSpec, type SshAuthMethod, type SshJumpHop } from './ssh-auth.ts'
 import { createSshCommands } from './ssh-exec.ts'
@@ -162,7 +163,7 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
       signal.throwIfAborted()
       if (link.closed) throw coded('SSH_CONNECT_CLOSED', 'SSH 连接已关闭')
       claim(link, sftp, links, {
-        host: textOf(payload.host) || target.hostname,
+        host: trimmed(payload.host) || target.hostname,
         hostname: target.hostname,
         port: target.port,
         username: target.username,
@@ -247,11 +248,9 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
   }
 }
 
-const textOf = (value: unknown) => String(value ?? '').trim()
-
 function readTarget(payload: SshConnectRequest): EndpointSettings {
-  const hostname = textOf(payload.hostname) || textOf(payload.host)
-  const username = textOf(payload.username)
+  const hostname = trimmed(payload.hostname) || trimmed(payload.host)
+  const username = trimmed(payload.username)
   if (!hostname || !username) throw coded('INVALID_SSH', '主机与用户名必填')
   return {
     hostname,

@@ -1,5 +1,6 @@
 // The shells of all chat sessions: one is attached to the terminal pane, the others run on and keep their output.
 import { clampNumber } from '../gateway/process-handles.ts'
+import { trimmed } from '../unknown-value.ts'
 import { normalizeRemotePath, sshTargetKey, type WorkspaceTarget } from '../workspace/target.ts'
 import type { TerminalHandle } from './shell-session.ts'
 
@@ -46,19 +47,18 @@ export interface TerminalPoolOptions {
 export type TerminalPool = ReturnType<typeof createTerminalPool>
 
 type SessionId = string | null | undefined
-const idOf = (sessionId: SessionId) => String(sessionId ?? '').trim()
 
 export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolOptions = {}) {
   const limit = clampNumber(maxEntries, 1, Number.POSITIVE_INFINITY, DEFAULT_MAX_ENTRIES)
   const entries = new Map<string, TerminalEntry>()
   let attachedId: string | null = null
 
-  const getEntry = (sessionId: SessionId) => entries.get(idOf(sessionId)) ?? null
-  const getEntryOrAttached = (sessionId: SessionId) => getEntry(idOf(sessionId) || attachedId)
+  const getEntry = (sessionId: SessionId) => entries.get(trimmed(sessionId)) ?? null
+  const getEntryOrAttached = (sessionId: SessionId) => getEntry(trimmed(sessionId) || attachedId)
 
   /** Takes the place of the session's older shell, which ends. */
   function register(sessionId: SessionId, handle: TerminalHandle, meta: TerminalMeta): TerminalEntry {
-    const id = idOf(sessionId)
+    const id = trimmed(sessionId)
     if (!id) throw new Error('terminal pool: sessionId required')
     const previous = entries.get(id)
     if (previous && previous.handle !== handle) killHandle(previous)
@@ -137,7 +137,7 @@ export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolO
   }
 
   function killExceptSessionIds(sessionIds: Iterable<SessionId>) {
-    const kept = new Set(Array.from(sessionIds, idOf))
+    const kept = new Set(Array.from(sessionIds, trimmed))
     for (const id of [...entries.keys()]) if (!kept.has(id)) kill(id)
   }
 

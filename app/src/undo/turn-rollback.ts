@@ -1,5 +1,6 @@
 // Whether a turn can be taken back, and what that has to restore. It plans only: whoever restores the files commits.
 import type { TurnEnd } from '../git/turn-baseline.ts'
+import { trimmed } from '../unknown-value.ts'
 import type { SessionUndoState, TurnUndoRecord, UndoFileEntry, UndoStrategy } from './turn-undo.ts'
 
 /** One path to restore. */
@@ -66,13 +67,12 @@ interface TurnIds {
   turnId?: unknown
 }
 
-const idOf = (value: unknown) => String(value ?? '').trim()
 const refuse = (error: string): RollbackRefusal => ({ ok: false, error })
 
 export function createTurnRollback({ currentState, saveNow }: TurnRollbackDeps) {
   function describeCanRollback(sessionId: unknown, turnId: unknown) {
     const state = currentState(sessionId)
-    const reason = state ? reasonAgainst(state, state.records.get(idOf(turnId))) : 'no-session'
+    const reason = state ? reasonAgainst(state, state.records.get(trimmed(turnId))) : 'no-session'
     return { can: !reason, reason }
   }
 
@@ -81,7 +81,7 @@ export function createTurnRollback({ currentState, saveNow }: TurnRollbackDeps) 
   function planRollback({ sessionId, turnId }: TurnIds): TurnRollbackPlan | RollbackRefusal {
     const state = currentState(sessionId)
     if (!state) return refuse('无效 session')
-    const record = state.records.get(idOf(turnId))
+    const record = state.records.get(trimmed(turnId))
     if (!record || reasonAgainst(state, record)) return refuse('只能按倒序撤回最近一轮')
     const hasTree = record.strategy === 'git' && Boolean(record.gitStashSha)
     if (record.contentDropped && !hasTree) return refuse('该回合的改前内容已按体积预算丢弃，无法整轮撤回')
@@ -106,9 +106,9 @@ export function createTurnRollback({ currentState, saveNow }: TurnRollbackDeps) 
   }: TurnIds & { batchId?: unknown }): BatchRollbackPlan | RollbackRefusal {
     const state = currentState(sessionId)
     if (!state) return refuse('无效 session')
-    const record = state.records.get(idOf(turnId))
+    const record = state.records.get(trimmed(turnId))
     if (!record || record.rolledBack) return refuse('记录不可恢复')
-    const id = idOf(batchId)
+    const id = trimmed(batchId)
     const batch = record.batches.find((batch) => batch.id === id)
     if (!batch) return refuse('该检查点已被合并（单轮最多 32 个），请用整轮撤回或较新的检查点')
     if (batch.contentDropped) return refuse('该检查点的内容已按体积预算丢弃，请用整轮撤回或较新的检查点')
@@ -122,11 +122,11 @@ export function createTurnRollback({ currentState, saveNow }: TurnRollbackDeps) 
   function commitRollback({ sessionId, turnId }: TurnIds): { ok: true; turnId: string } | RollbackRefusal {
     const state = currentState(sessionId)
     if (!state) return refuse('无效 session')
-    const record = state.records.get(idOf(turnId))
+    const record = state.records.get(trimmed(turnId))
     if (!record || record.rolledBack) return refuse('记录不可提交')
     record.rolledBack = true
     state.stack = state.stack.filter((id) => id !== record.turnId)
-    saveNow(idOf(sessionId), state)
+    saveNow(trimmed(sessionId), state)
     return { ok: true, turnId: record.turnId }
   }
 

@@ -5,6 +5,7 @@ import { AGENT_LIMITS_DEFAULTS } from '../agent/agent-limits-schema.ts'
 import { encodeExactly } from '../gateway/file-content.ts'
 import { WORKTREE_SNAPSHOT_MAX_BYTES } from '../git/git-target.ts'
 import { captureGitWorkingBaseline, type TurnEnd } from '../git/turn-baseline.ts'
+import { textOf, trimmed } from '../unknown-value.ts'
 import { normalizeRemotePath, parseWorkspaceInput } from '../workspace/target.ts'
 import { createTurnRollback } from './turn-rollback.ts'
 import { createTurnUndoStore } from './undo-store.ts'
@@ -153,8 +154,6 @@ export interface TurnOutcome extends TurnIds {
 
 export type TurnUndo = ReturnType<typeof createTurnUndoService>
 
-const textOf = (value: unknown) => String(value ?? '')
-const idOf = (value: unknown) => textOf(value).trim()
 const copyFiles = (files: UndoFiles = {}): UndoFiles => Object.assign(Object.create(null), files)
 
 export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOptions = {}) {
@@ -163,7 +162,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
 
   /** Null for an empty session id. */
   function stateOf(sessionId: unknown): SessionUndoState | null {
-    const id = idOf(sessionId)
+    const id = trimmed(sessionId)
     if (!id) return null
     let state = states.get(id)
     if (!state) {
@@ -175,7 +174,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
 
   /** With the turns that another process has recorded meanwhile. */
   function currentState(sessionId: unknown): SessionUndoState | null {
-    const id = idOf(sessionId)
+    const id = trimmed(sessionId)
     if (states.has(id) && store?.isChangedElsewhere(id)) states.delete(id)
     return stateOf(id)
   }
@@ -189,13 +188,13 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
   /** Null for a turn that takes no more captures. */
   function openRecord({ sessionId, turnId }: TurnIds) {
     const state = stateOf(sessionId)
-    const record = state?.records.get(idOf(turnId) || textOf(state.activeTurnId))
+    const record = state?.records.get(trimmed(turnId) || textOf(state.activeTurnId))
     return state && record && !record.rolledBack ? { state, record } : null
   }
 
   /** There is no fallback to the active turn. */
   function getRecord(sessionId: unknown, turnId: unknown): TurnUndoRecord | null {
-    return stateOf(sessionId)?.records.get(idOf(turnId)) ?? null
+    return stateOf(sessionId)?.records.get(trimmed(turnId)) ?? null
   }
 
   async function beginTurn({
@@ -205,8 +204,8 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     | { ok: true; turnId: string; strategy: UndoStrategy; fileCount: number; gitStashSha: string | null }
     | { ok: false; error: string }
   > {
-    const sessionId = idOf(begin.sessionId)
-    const turnId = idOf(begin.turnId)
+    const sessionId = trimmed(begin.sessionId)
+    const turnId = trimmed(begin.turnId)
     if (!sessionId || !turnId) return { ok: false, error: 'sessionId / turnId 必填' }
     const workspaceKind = inferUndoWorkspaceKind(begin)
     const workspaceRoot = normalizeUndoWorkspaceRoot(workspaceKind, begin.workspaceRoot)
@@ -358,7 +357,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
   function finalizeTurn({ sessionId, turnId, gitEnd, unchangedPaths = [] }: TurnOutcome) {
     const state = stateOf(sessionId)
     if (!state) return { ok: false }
-    const id = idOf(turnId) || textOf(state.activeTurnId)
+    const id = trimmed(turnId) || textOf(state.activeTurnId)
     const record = state.records.get(id)
     if (!record) return { ok: false, error: '未找到 turn 记录' }
     if (!record.finalized) {
@@ -383,7 +382,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
   }
 
   function clearSession(sessionId: unknown) {
-    const id = idOf(sessionId)
+    const id = trimmed(sessionId)
     states.delete(id)
     store?.deleteSession(id).catch(() => {}) // the session is gone either way
     return { ok: true }
@@ -510,13 +509,13 @@ export function inferUndoWorkspaceKind({
   workspaceRoot,
   runWorkspaceRoot,
 }: Pick<TurnBegin, 'workspaceKind' | 'workspaceRoot' | 'runWorkspaceRoot'>): WorkspaceKind {
-  return workspaceKind === 'ssh' || isSshUri(idOf(runWorkspaceRoot) || workspaceRoot) ? 'ssh' : 'local'
+  return workspaceKind === 'ssh' || isSshUri(trimmed(runWorkspaceRoot) || workspaceRoot) ? 'ssh' : 'local'
 }
 
-const isSshUri = (root: unknown) => /^ssh:/i.test(idOf(root))
+const isSshUri = (root: unknown) => /^ssh:/i.test(trimmed(root))
 
 export function normalizeUndoWorkspaceRoot(kind: WorkspaceKind, root: unknown): string | null {
-  const text = idOf(root)
+  const text = trimmed(root)
   if (!text) return null
   if (kind !== 'ssh' && !isSshUri(text)) return resolve(text)
   const target = parseWorkspaceInput(text)
@@ -525,8 +524,8 @@ export function normalizeUndoWorkspaceRoot(kind: WorkspaceKind, root: unknown): 
 }
 
 function normalizeUndoRunWorkspaceRoot(kind: WorkspaceKind, runRoot: unknown, root: unknown): string | null {
-  const run = idOf(runRoot)
-  const workspace = idOf(root)
+  const run = trimmed(runRoot)
+  const workspace = trimmed(root)
   if (isSshUri(run)) return run
   if (isSshUri(workspace)) return workspace
   return (kind === 'ssh' ? run : run || workspace) || null

@@ -4,6 +4,7 @@ import { readFileSync, type Stats, statSync } from 'node:fs'
 import { mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { readJsonFile } from '../json-file.ts'
+import { isRecord } from '../unknown-value.ts'
 import { enforceContentBudget } from './content-budget.ts'
 import type { SessionUndoState, TurnUndoRecord, UndoBatch, UndoFileEntry, UndoFiles } from './turn-undo.ts'
 
@@ -189,8 +190,6 @@ export function createTurnUndoStore(userDataPath: string) {
 const fileNameOf = (id: string) => id.replace(/[^A-Za-z0-9._-]+/g, '_').slice(0, NAME_MAX_CHARS)
 const versionOf = (info?: Stats) => (info ? `${info.ino}:${info.size}:${info.mtimeMs}` : '')
 const refOf = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, REF_HEX_LEN)
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 async function replaceFile(path: string, text: string, onReplace?: (info: Stats) => void) {
   const temporary = `${path}.${process.pid}.${Date.now()}.tmp`

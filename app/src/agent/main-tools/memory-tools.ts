@@ -1,10 +1,11 @@
 // The tools that read earlier conversations and distilled memory during a turn, and archive memories that were wrong.
 import type { CoreMethods } from '../../core-protocol.ts'
 import type { FileReadResult } from '../../gateway/remote-fs.ts'
+import { textOf } from '../../unknown-value.ts'
 import { getAgentLimits } from '../agent-limits.ts'
 import { PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries } from '../project-memory.ts'
 import type { ToolCallContext } from '../tool-call.ts'
-import { type ToolArgs, textOf } from '../tool-names.ts'
+import type { ToolArgs } from '../tool-names.ts'
 import type { MainToolDeps, MainToolHandlers } from './registry.ts'
 
 const SESSION_RECALL_MAX = 20

@@ -2,6 +2,7 @@
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { resolveHostSidecarLocalPath } from '../../agent/host-sidecar.ts'
+import { messageOf } from '../../unknown-value.ts'
 import { sshTargetKey } from '../../workspace/target.ts'
 import { listDir } from '../../zolvar-core/fs.ts'
 import { decodeWriteData, type ExactContent, encodeExactly } from '../file-content.ts'
@@ -316,7 +317,6 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 }
 
 const coded = (code: string, message: string) => Object.assign(new Error(message), { code })
-const messageOf = (error: unknown) => (error as { message?: string } | null)?.message ?? String(error)
 
 function asFileNotFound(error: unknown): Error {
   const failure = error instanceof Error ? error : new Error(messageOf(error) || '读取失败')

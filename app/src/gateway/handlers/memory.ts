@@ -1,6 +1,7 @@
 // Sessions, messages, handoffs and memories of the session ledger, which the core keeps: parameters are checked and
 // bounded here, workspaces brought into their one stored form.
 import { readGitRemoteUrl } from '../../git/remote-url.ts'
+import { textOf } from '../../unknown-value.ts'
 import { parseWorkspaceInput, projectWorkspacePath, workspacePathForSession } from '../../workspace/target.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 
@@ -18,8 +19,7 @@ const MESSAGE_ROLES: unknown[] = ['user', 'assistant', 'system']
 
 const coded = (code: string, message: string) => Object.assign(new Error(message), { code })
 
-const text = (value: unknown) => String(value ?? '')
-const textOrLeftOut = (value: unknown) => text(value) || undefined
+const textOrLeftOut = (value: unknown) => textOf(value) || undefined
 const textOrNull = (value: unknown) => (value === undefined || value === null ? null : String(value))
 const bounded = (value: unknown, low: number, high: number, byDefault: number) =>
   Math.min(high, Math.max(low, Number(value) || byDefault))
@@ -31,7 +31,7 @@ function requireContent(value: unknown): string {
 
 /** The one form in which a session's workspace is stored; null for none. */
 function normalizeSessionWorkspacePath(value: unknown): string | null {
-  const raw = text(value).trim()
+  const raw = textOf(value).trim()
   if (!raw) return null
   const target = parseWorkspaceInput(raw)
   if (!target) throw coded('INVALID_PARAMS', `工作空间路径无法识别：${raw}（远端须写成 ssh://user@host/path）`)
@@ -41,21 +41,21 @@ function normalizeSessionWorkspacePath(value: unknown): string | null {
 /** Points at the repository, never at the worktree of the session that wrote the handoff. */
 function handoffWithProjectWorkspace(answer: unknown): unknown {
   if (typeof answer !== 'object' || answer === null) return answer ?? null
-  const workspacePath = text((answer as { workspacePath?: unknown }).workspacePath).trim()
+  const workspacePath = textOf((answer as { workspacePath?: unknown }).workspacePath).trim()
   return { ...answer, workspacePath: projectWorkspacePath(workspacePath) || workspacePath || null }
 }
 
 export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDeps, 'requireRustCore' | 'ctx'>) {
   async function resolveProjectScope(workspacePath: unknown) {
-    const given = text(workspacePath).trim()
+    const given = textOf(workspacePath).trim()
     if (!given) return { scope: '', projectId: 0, rootPath: '', aliased: false }
     const root = projectWorkspacePath(given) || given
     const gitOrigin = readGitRemoteUrl(root) || null
     const found = (await requireRustCore('memory.project_resolve', { path: root, gitOrigin })) as Params | null
     return {
-      scope: text(found?.scope),
+      scope: textOf(found?.scope),
       projectId: Number(found?.projectId) || 0,
-      rootPath: text(found?.rootPath) || root,
+      rootPath: textOf(found?.rootPath) || root,
       aliased: !!found?.aliased,
     }
   }
@@ -70,7 +70,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
       }),
 
     'memory.session_get': async ({ sessionId }: Params) =>
-      (await requireRustCore('memory.session_get', { sessionId: text(sessionId) })) ?? null,
+      (await requireRustCore('memory.session_get', { sessionId: textOf(sessionId) })) ?? null,
 
     /** The project path groups sessions: each may work in a worktree of its own. */
     'memory.sessions_list': async ({ limit, archived }: Params) => {
@@ -83,13 +83,13 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     },
 
     'memory.touch_session': async ({ sessionId, title }: Params) => {
-      const answer = await requireRustCore('memory.touch_session', { sessionId: text(sessionId), title })
+      const answer = await requireRustCore('memory.touch_session', { sessionId: textOf(sessionId), title })
       return { ok: true, ...(answer as object | null) }
     },
 
     'memory.session_set_title': async (params: Params) => {
       const [sessionId, title, source] = [params.sessionId, params.title, params.source].map((value) =>
-        text(value).trim(),
+        textOf(value).trim(),
       )
       if (!sessionId) throw coded('INVALID_PARAMS', 'sessionId 必填')
       if (!title) throw coded('INVALID_CONTENT', 'title 必填')
@@ -99,7 +99,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
 
     /** The stored row and the gateway's own binding change together. */
     'memory.session_workspace_set': async (params: Params) => {
-      const sessionId = text(params.sessionId)
+      const sessionId = textOf(params.sessionId)
       const workspacePath = normalizeSessionWorkspacePath(params.workspacePath)
       const answer = await requireRustCore('memory.session_workspace_set', { sessionId, workspacePath })
       ctx.setSessionWorkspaceContext(sessionId, workspacePath ?? '')
@@ -107,26 +107,26 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     },
 
     'memory.session_archive': async ({ sessionId, archived }: Params) =>
-      requireRustCore('memory.session_archive', { sessionId: text(sessionId), archived: archived !== false }),
+      requireRustCore('memory.session_archive', { sessionId: textOf(sessionId), archived: archived !== false }),
 
     'memory.session_delete': async ({ sessionId }: Params) =>
-      requireRustCore('memory.session_delete', { sessionId: text(sessionId) }),
+      requireRustCore('memory.session_delete', { sessionId: textOf(sessionId) }),
 
     'memory.session_goal_get': async ({ sessionId }: Params) =>
-      requireRustCore('memory.session_goal_get', { sessionId: text(sessionId) }),
+      requireRustCore('memory.session_goal_get', { sessionId: textOf(sessionId) }),
 
     'memory.session_goal_put': async ({ sessionId, goalJson }: Params) =>
-      requireRustCore('memory.session_goal_put', { sessionId: text(sessionId), goalJson: textOrNull(goalJson) }),
+      requireRustCore('memory.session_goal_put', { sessionId: textOf(sessionId), goalJson: textOrNull(goalJson) }),
 
     // ---- Handoffs ----
 
     'memory.handoff_save': async ({ sessionId, title, payload }: Params) => {
       if (typeof payload !== 'string' || !payload.trim()) throw coded('INVALID_CONTENT', 'payload 必填')
-      return requireRustCore('memory.handoff_save', { sessionId: text(sessionId), title: text(title), payload })
+      return requireRustCore('memory.handoff_save', { sessionId: textOf(sessionId), title: textOf(title), payload })
     },
 
     'memory.handoff_get': async ({ sessionId }: Params) =>
-      handoffWithProjectWorkspace(await requireRustCore('memory.handoff_get', { sessionId: text(sessionId) })),
+      handoffWithProjectWorkspace(await requireRustCore('memory.handoff_get', { sessionId: textOf(sessionId) })),
 
     'memory.handoff_latest': async ({ excludeSessionId }: Params) =>
       handoffWithProjectWorkspace(
@@ -134,7 +134,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
       ),
 
     'memory.handoff_take': async (params: Params) => {
-      const sessionId = text(params.sessionId).trim()
+      const sessionId = textOf(params.sessionId).trim()
       if (!sessionId) throw coded('INVALID_PARAMS', 'sessionId 必填')
       return handoffWithProjectWorkspace(await requireRustCore('memory.handoff_take', { sessionId }))
     },
@@ -144,7 +144,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     'memory.message_append': async ({ sessionId, role, content, reasoning }: Params) => {
       if (!MESSAGE_ROLES.includes(role)) throw coded('INVALID_ROLE', '非法 role')
       const answer = await requireRustCore('memory.message_append', {
-        sessionId: text(sessionId),
+        sessionId: textOf(sessionId),
         role,
         content: requireContent(content),
         reasoning: typeof reasoning === 'string' && reasoning.trim() ? reasoning : undefined,
@@ -153,12 +153,12 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     },
 
     'memory.messages_recent': async ({ sessionId, limit }: Params) =>
-      requireRustCore('memory.messages_recent', { sessionId: text(sessionId), limit: bounded(limit, 1, 500, 50) }),
+      requireRustCore('memory.messages_recent', { sessionId: textOf(sessionId), limit: bounded(limit, 1, 500, 50) }),
 
     'memory.messages_older': async ({ sessionId, beforeId, limit }: Params) => {
       if (!Number.isFinite(beforeId)) throw coded('INVALID_PARAMS', 'beforeId 必填')
       return requireRustCore('memory.messages_older', {
-        sessionId: text(sessionId),
+        sessionId: textOf(sessionId),
         beforeId,
         limit: bounded(limit, 1, 500, 100),
       })
@@ -167,7 +167,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     'memory.messages_delete_turn': async ({ sessionId, messageId, removeCount }: Params) => {
       const ids = Array.isArray(messageId) ? messageId.filter(Number.isFinite) : []
       return requireRustCore('memory.messages_delete_turn', {
-        sessionId: text(sessionId),
+        sessionId: textOf(sessionId),
         messageId: ids,
         removeCount: ids.length ? undefined : removeCount,
       })
@@ -177,7 +177,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
       requireRustCore(
         'memory.messages_search',
         {
-          query: text(query),
+          query: textOf(query),
           workspacePath: textOrLeftOut(workspacePath),
           sessionId: textOrLeftOut(sessionId),
           limit: bounded(limit, 1, 100, 20),
@@ -199,7 +199,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
         'memory.long_add',
         {
           content: requireContent(params.content),
-          source: text(params.source) || 'user',
+          source: textOf(params.source) || 'user',
           kind,
           scope,
           importance,
@@ -217,12 +217,12 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
         'memory.long_add_many',
         {
           items: items.map((item: Params | null) => ({
-            content: text(item?.content),
+            content: textOf(item?.content),
             kind: item?.kind,
             importance: item?.importance,
             metadata: item?.metadata,
           })),
-          source: text(source) || 'user',
+          source: textOf(source) || 'user',
           scope: textOrLeftOut(scope),
           sessionId: textOrLeftOut(sessionId),
         },
@@ -236,18 +236,18 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     'memory.long_recall': async ({ query, limit, scope }: Params) =>
       requireRustCore(
         'memory.long_recall',
-        { query: text(query).trim(), limit: bounded(limit, 1, 50, 12), scope },
+        { query: textOf(query).trim(), limit: bounded(limit, 1, 50, 12), scope },
         EMBEDDING_MS,
       ),
 
     'memory.session_memories': async ({ sessionId, limit }: Params) =>
-      requireRustCore('memory.long_by_session', { sessionId: text(sessionId), limit: bounded(limit, 1, 200, 50) }),
+      requireRustCore('memory.long_by_session', { sessionId: textOf(sessionId), limit: bounded(limit, 1, 200, 50) }),
 
     'memory.session_memories_forget': async ({ sessionId }: Params) =>
-      requireRustCore('memory.long_forget_session', { sessionId: text(sessionId) }),
+      requireRustCore('memory.long_forget_session', { sessionId: textOf(sessionId) }),
 
     'memory.long_keyword_search': async ({ query, limit }: Params) =>
-      requireRustCore('memory.long_keyword_search', { query: text(query), limit }),
+      requireRustCore('memory.long_keyword_search', { query: textOf(query), limit }),
 
     'memory.long_reindex': async ({ limit }: Params) => requireRustCore('memory.long_reindex', { limit }, REINDEX_MS),
 
@@ -275,7 +275,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     'memory.project_recall': async ({ workspacePath, query, limit }: Params) => {
       const { scope } = await resolveProjectScope(workspacePath)
       if (!scope) return { ok: true, mode: 'recent', results: [] }
-      return requireRustCore('memory.long_recall', { query: text(query), limit, scope }, PROJECT_RECALL_MS)
+      return requireRustCore('memory.long_recall', { query: textOf(query), limit, scope }, PROJECT_RECALL_MS)
     },
 
     'memory.project_add': async (params: Params) => {
@@ -286,7 +286,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
         'memory.long_add',
         {
           content: requireContent(params.content),
-          source: text(params.source) || 'project',
+          source: textOf(params.source) || 'project',
           kind,
           importance,
           metadata,
@@ -308,13 +308,13 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     'memory.compaction_archive': async (params: Params) => requireRustCore('memory.compaction_archive', params),
 
     'memory.compaction_recent': async ({ sessionId, limit }: Params) =>
-      requireRustCore('memory.compaction_recent', { sessionId: text(sessionId), limit }),
+      requireRustCore('memory.compaction_recent', { sessionId: textOf(sessionId), limit }),
 
     'memory.compaction_folded': async ({ query, workspacePath, sessionId, limit, snippetChars }: Params) =>
       requireRustCore(
         'memory.compaction_folded',
         {
-          query: text(query),
+          query: textOf(query),
           workspacePath: textOrLeftOut(workspacePath),
           sessionId: textOrLeftOut(sessionId),
           limit: bounded(limit, 1, 50, 10),
@@ -324,7 +324,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
       ),
 
     'memory.request_snapshot_recent': async ({ sessionId, limit }: Params) =>
-      requireRustCore('memory.request_snapshot_recent', { sessionId: text(sessionId), limit }),
+      requireRustCore('memory.request_snapshot_recent', { sessionId: textOf(sessionId), limit }),
 
     'memory.request_snapshot_get': async ({ id }: Params) =>
       requireRustCore('memory.request_snapshot_get', { id: Number(id) }),

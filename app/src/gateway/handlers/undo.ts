@@ -19,6 +19,7 @@ import {
   type TurnUndoRecord,
   undoRelativeKey,
 } from '../../undo/turn-undo.ts'
+import { messageOf } from '../../unknown-value.ts'
 import { withTimeout } from '../../with-timeout.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 import { mapWithConcurrency, type RestoreError } from '../undo-capture.ts'
@@ -68,7 +69,6 @@ interface GitRollback {
 
 const DISABLED = 'undo 未启用'
 const coded = (code: string, message: string) => Object.assign(new Error(message), { code })
-const messageOf = (error: unknown) => (error as { message?: string } | null)?.message ?? String(error)
 const shortSha = (sha: string) => sha.slice(0, SHA_SHOWN)
 
 export function createUndoHandlers(deps: RpcHandlerDeps) {

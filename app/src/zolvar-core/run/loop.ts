@@ -14,6 +14,7 @@ import type {
   ToolResultInput,
 } from '../../core-protocol.ts'
 import { isContextOverflowError } from '../../llm-reconnect-retry.ts'
+import { isRecord } from '../../unknown-value.ts'
 import type { CallHost, EmitEvent } from '../dispatch.ts'
 import { cancelledFailure } from '../llm/failure.ts'
 import { shapeMessages } from '../llm/outgoing.ts'
@@ -66,7 +67,7 @@ function parseArguments(text: string): Record<string, unknown> | null {
   if (!text.trim()) return {} // a tool without parameters
   try {
     const value: unknown = JSON.parse(text)
-    return value && typeof value === 'object' && !Array.isArray(value) ? (value as Record<string, unknown>) : null
+    return isRecord(value) ? value : null
   } catch {
     return null
   }

@@ -1,0 +1,25 @@
+// What can be said of a value whose type nobody vouches for: a model's argument, a stored record, a caught error.
+
+/** '' for none. */
+export function textOf(value: unknown): string {
+  if (typeof value === 'string') return value
+  if (value === undefined || value === null) return ''
+  try {
+    return String(value)
+  } catch {
+    return '' // an object whose own toString field is no function has no text
+  }
+}
+
+export const trimmed = (value: unknown) => textOf(value).trim()
+
+export const isGiven = (value: unknown) => value !== undefined && value !== null
+
+/** An object that is no list. */
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+export function messageOf(error: unknown): string {
+  return textOf((error as { message?: unknown } | null | undefined)?.message || error)
+}
