@@ -3,6 +3,7 @@ import type { ChatContentPart, CoreMethod, CoreParams, CoreResult, CoreToolSchem
 import type { LocalGateway } from '../gateway/local-gateway.ts'
 import { isAbortError } from '../llm-reconnect-retry.ts'
 import { loadModelSettings, type ModelSettings } from '../model-settings.ts'
+import { messageOf, textOf } from '../unknown-value.ts'
 import { resolveAgentMaxRounds, resolveLoopToolCallLimit } from './agent-limits.ts'
 import { aliveWakeToolNames } from './alive-tool-tiers.ts'
 import type { CompactionAgent } from './compaction-agent.ts'
@@ -28,7 +29,7 @@ import type { ToolExecutor } from './tool-batch.ts'
 import type { MainToolBridge } from './tool-bridge-main.ts'
 import type { ToolCallContext, WakeBudget, WakeSenses } from './tool-call.ts'
 import { clearToolHarnessSessionsForSession } from './tool-harness.ts'
-import { type ToolArgs, textOf } from './tool-names.ts'
+import type { ToolArgs } from './tool-names.ts'
 import { buildMainAgentTools, type McpToolLister } from './tool-sets.ts'
 import {
   countTraceTools,
@@ -231,8 +232,6 @@ function readWakeScope(scope: WakeToolScope | null | undefined) {
 }
 
 // ---- The turn ------------------------------------------------------------------------------------------------------
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 /** The history ends with the message that was just stored: it is the current task. */
 async function buildTurnMessages(ctx: MainTurnContext, gateway: TurnGateway, storedText: string) {

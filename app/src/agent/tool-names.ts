@@ -1,8 +1,6 @@
 // The names of tools: aliases that models invent, the arguments that go with them, and the classes that callers decide by.
 import { isRecord, textOf } from '../unknown-value.ts'
 
-export { textOf }
-
 export type ToolArgs = Record<string, unknown>
 
 export const TOOL_NAME_ALIASES: Readonly<Record<string, string>> = Object.freeze({

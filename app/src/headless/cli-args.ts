@@ -1,6 +1,7 @@
 // The command line of the headless program: its commands, its options and its usage text.
 import { resolve } from 'node:path'
 import { SANDBOX_MODES } from '../gateway/sandbox-policy.ts'
+import { messageOf } from '../unknown-value.ts'
 import { normalizeLevel } from './log.ts'
 
 export const COMMANDS = ['serve', 'repl', 'run', 'self-test', 'gen-key'] as const
@@ -56,7 +57,7 @@ export function parseCliArgs(argv: readonly string[] = []): CliParseResult {
   try {
     return scan(argv)
   } catch (error) {
-    return refuse(error instanceof Error ? error.message : String(error)) // the working directory may be gone
+    return refuse(messageOf(error)) // the working directory may be gone
   }
 }
 

@@ -1,6 +1,7 @@
 // The entry of the headless program: reads the command line, runs one command and maps its outcome to an exit code.
 import { join, resolve } from 'node:path'
 import { readJsonFile } from '../json-file.ts'
+import { messageOf } from '../unknown-value.ts'
 import { parseCliArgs, USAGE } from './cli-args.ts'
 import { EXIT_CONFIG, EXIT_FAILED, EXIT_OK, SERVICE_COMMANDS, stackOf } from './commands.ts'
 import { createLogger } from './log.ts'
@@ -63,7 +64,7 @@ async function start() {
     process.exitCode = code
     setTimeout(() => process.exit(code), DRAIN_MS)
   } catch (error) {
-    process.stderr.write(`[zolvar-headless] 启动失败：${error instanceof Error ? error.message : String(error)}\n`)
+    process.stderr.write(`[zolvar-headless] 启动失败：${messageOf(error)}\n`)
     process.exit(EXIT_FAILED)
   }
 }

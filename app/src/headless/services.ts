@@ -13,6 +13,7 @@ import { describeLocalGatewayEndpoint, isEndpointListening } from '../gateway/en
 import { LocalGateway } from '../gateway/local-gateway.ts'
 import { killActiveShellChildren } from '../gateway/process-handles.ts'
 import { setModelSettingsEncryptor } from '../model-settings.ts'
+import { messageOf } from '../unknown-value.ts'
 import { ensureZolvarMdInHome } from '../zolvar-md.ts'
 import { type BootOptions, type StartingCore, UNAVAILABLE_CAPABILITIES } from './boot.ts'
 import { createSecretStorage } from './secret-storage.ts'
@@ -100,7 +101,7 @@ export async function assembleServices(options: ServiceOptions) {
       const { created, path } = ensureZolvarMdInHome()
       if (created) log.info(`已创建 zolvar.md：${path}`)
     } catch (error) {
-      log.warn(`zolvar.md 初始化失败：${error instanceof Error ? error.message : String(error)}`)
+      log.warn(`zolvar.md 初始化失败：${messageOf(error)}`)
     }
   }
 
