@@ -536,16 +536,20 @@ interface SymbolQuery {
 
 // ---- Files -----------------------------------------------------------------------------------------------------
 
+/** One bounded read. Offsets and sizes count bytes. */
 export interface CoreFileRead {
   data: string
+  /** `base64`, or the text encoding of `data`. */
   encoding: string
   path: string
+  /** Of the whole file. */
   size: number
   offset: number
+  /** Bytes of the file remain after the window. */
   truncated: boolean
 }
 
-export interface CoreDirEntry {
+export interface DirEntry {
   name: string
   isDirectory: boolean
   size: number
@@ -789,7 +793,7 @@ export interface CoreMethods {
   }) => { ingested: number }
 
   'fs.read_file': (params: { filePath: string; encoding?: string; offset?: number; maxBytes?: number }) => CoreFileRead
-  'fs.list_dir': (params: { dirPath: string }) => CoreDirEntry[]
+  'fs.list_dir': (params: { dirPath: string }) => DirEntry[]
 }
 
 export type CoreMethod = keyof CoreMethods

@@ -13,6 +13,9 @@ export function textOf(value: unknown): string {
 
 export const trimmed = (value: unknown) => textOf(value).trim()
 
+/** Line breaks and runs of blanks become one blank. */
+export const oneLine = (value: unknown) => textOf(value).replace(/\s+/g, ' ').trim()
+
 export const isGiven = (value: unknown) => value !== undefined && value !== null
 
 /** An object that is no list. */

@@ -1,6 +1,7 @@
 // Bounds a request in characters: older history becomes one short message, and each message and the whole are cut to
 // their caps. The current task is never folded or dropped.
 import type { ChatContentPart, ChatMessage } from '../core-protocol.ts'
+import { oneLine } from '../unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS } from './agent-limits-schema.ts'
 import { isChatImagePart } from './outbound-images.ts'
 import {
@@ -172,8 +173,6 @@ function truncateLastUserKeepingTask(content: unknown, caps: TaskCaps): ChatMess
 function clip(text: string, maxChars: number) {
   return text.length <= maxChars ? text : `${text.slice(0, maxChars - 1).toWellFormed()}…`
 }
-
-const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
 
 function snippetOf(message: ChatMessage | null, maxChars: number) {
   const calls = toolCallsText(message)

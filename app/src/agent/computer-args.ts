@@ -6,7 +6,7 @@ import {
   MODIFIER_NAMES,
   REGION_ACTIONS,
 } from '../computer/actions.ts'
-import { isGiven, textOf } from '../unknown-value.ts'
+import { isGiven, textOf, trimmed } from '../unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS as limits } from './agent-limits-schema.ts'
 import { refuse, type ToolArgsVerdict } from './schema-rules.ts'
 import type { ToolArgs } from './tool-names.ts'
@@ -43,7 +43,7 @@ function validateComputerExtras(action: string, { modifiers, region }: ToolArgs)
     }
     // Dropping a misspelt one in silence would turn a shift-click into a plain click.
     const unknown = modifiers
-      .map((entry) => textOf(entry).trim().toLowerCase())
+      .map((entry) => trimmed(entry).toLowerCase())
       .filter((entry) => entry && !MODIFIER_NAMES.includes(entry))
     if (unknown.length) {
       return refuse('INVALID_ARG', `不支持的修饰键「${unknown.join('、')}」`, `modifiers 只支持：${names}`)
@@ -70,7 +70,7 @@ function validateComputerExtras(action: string, { modifiers, region }: ToolArgs)
 }
 
 function validateKey(value: unknown): ToolArgsVerdict | null {
-  const key = textOf(value).trim()
+  const key = trimmed(value)
   if (!key) return refuse('MISSING_ARG', 'computer key 需要 key（如 "ctrl+c"）')
   if (key.length > limits.computerKeyMaxLen) return refuse('INVALID_ARG', `key 超长（> ${limits.computerKeyMaxLen}）`)
   if (/^[A-Za-z0-9+]+$/.test(key)) return null

@@ -1,7 +1,7 @@
 // Turns one tool call into one call of a gateway method: which method, which parameters, and whether it carries the run's
 // workspace and session.
 import { isLocalFlag } from '../gateway/host-local.ts'
-import { isGiven, textOf } from '../unknown-value.ts'
+import { isGiven, trimmed } from '../unknown-value.ts'
 import { getAgentLimits } from './agent-limits.ts'
 import type { ToolGateway } from './main-tools/registry.ts'
 import { applyPatchUnsupported } from './tool-args.ts'
@@ -119,7 +119,7 @@ const queryLanguageServer: Row = ({ args, paths }) => {
       line: args.line,
       character: args.character ?? args.column ?? args.col,
       query: args.query ?? firstFilled(args, 'symbol', 'name'),
-      ...(textOf(filePath || '').trim() && { filePath: paths.resolveReadTarget(filePath) }),
+      ...(trimmed(filePath || '') && { filePath: paths.resolveReadTarget(filePath) }),
     },
   }
 }
@@ -185,7 +185,7 @@ const GRAPH_METHODS: Readonly<Record<string, readonly [method: string, keys: str
 }
 
 const queryGraph: Row = (call) => {
-  const operation = textOf(firstFilled(call.args, 'operation', 'op')).trim()
+  const operation = trimmed(firstFilled(call.args, 'operation', 'op'))
   if (!Object.hasOwn(GRAPH_METHODS, operation)) return fail(`未知 graph.operation: ${operation || '(空)'}`)
   const [method, keys, fixed] = GRAPH_METHODS[operation]!
   return { method, params: { ...pick(call.args, keys), workspaceRoot: indexRoot(call), ...fixed } }

@@ -26,7 +26,7 @@ import {
   runWithLlmReconnectRetry,
   throwIfAborted,
 } from '../llm-reconnect-retry.ts'
-import { messageOf, textOf } from '../unknown-value.ts'
+import { messageOf, textOf, trimmed } from '../unknown-value.ts'
 import { withTimeout } from '../with-timeout.ts'
 import { type AgentLoopSpec, getAgentLimits, resolveAgentLoopSpec } from './agent-limits.ts'
 import type { LoopCompactionHandler } from './compaction-loop.ts'
@@ -288,7 +288,7 @@ function createRun(options: AgentLoopOptions) {
 
   const runId = newRunId()
   const startedAt = Date.now()
-  const sessionId = textOf(options.sessionId || llm.sessionId).trim()
+  const sessionId = trimmed(options.sessionId || llm.sessionId)
   const source = options.runSource || 'chat'
   const label = `run=${runId} session=${sessionId || '-'} source=${source}`
 

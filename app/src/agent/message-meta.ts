@@ -1,5 +1,5 @@
 // The envelope of a stored chat message: one line of JSON facts about the turn in front of the body that the model reads.
-import { isRecord, textOf } from '../unknown-value.ts'
+import { isRecord, textOf, trimmed } from '../unknown-value.ts'
 
 /** Recognised only at the very start of a stored text. */
 export const MESSAGE_META_PREFIX = '【Zadizediva】'
@@ -52,11 +52,11 @@ export function slimAttachmentsForPersist(list: unknown): AttachmentReference[] 
 
 function slimTrigger(trigger: unknown): MessageTrigger | undefined {
   if (!isRecord(trigger)) return undefined
-  const kind = textOf(trigger.kind).trim().slice(0, TRIGGER_KIND_MAX)
+  const kind = trimmed(trigger.kind).slice(0, TRIGGER_KIND_MAX)
   if (!kind) return undefined
   const slim: MessageTrigger = { kind }
   for (const key of ['planId', 'planName', 'at'] as const) {
-    const text = textOf(trigger[key]).trim().slice(0, TRIGGER_FIELD_MAX)
+    const text = trimmed(trigger[key]).slice(0, TRIGGER_FIELD_MAX)
     if (text) slim[key] = text
   }
   return slim
@@ -64,7 +64,7 @@ function slimTrigger(trigger: unknown): MessageTrigger | undefined {
 
 function userRecord(meta: Record<string, unknown>): MessageMeta {
   const record: MessageMeta = {}
-  const inputText = textOf(meta.inputText).trim()
+  const inputText = trimmed(meta.inputText)
   if (inputText) record.inputText = inputText
   const attachments = slimAttachmentsForPersist(meta.attachments)
   if (attachments.length) record.attachments = attachments

@@ -1,4 +1,5 @@
 // What the agent has learned about one project: a Markdown file inside it, one entry a line, the newest first.
+import { oneLine } from '../unknown-value.ts'
 
 /** Relative to the project's root. */
 export const PROJECT_MEMORY_REL_PATH = '.zolvar/memory.md'
@@ -10,7 +11,7 @@ export function parseProjectMemoryEntries(text: string): string[] {
     .split('\n')
     .map((line) => line.trim())
     .filter((line) => line.startsWith('- '))
-    .map((line) => line.slice(2).replace(/\s+/g, ' ').trim().slice(0, ENTRY_MAX_CHARS))
+    .map((line) => oneLine(line.slice(2)).slice(0, ENTRY_MAX_CHARS))
     .filter(Boolean)
 }
 

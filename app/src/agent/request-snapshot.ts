@@ -9,7 +9,7 @@ import type {
   RequestSnapshotInput,
   SnapshotPruning,
 } from '../core-protocol.ts'
-import { textOf } from '../unknown-value.ts'
+import { textOf, trimmed } from '../unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS, type AgentLimits, getAgentLimits } from './agent-limits.ts'
 import type { ContextAudit } from './completion-fold.ts'
 import { estimateFullContextUsage } from './token-estimate.ts'
@@ -147,7 +147,7 @@ function pruningOf(limits: SnapshotLimits): SnapshotPruning {
 export function buildRequestSnapshotPayload(desc: SnapshotDescription): RequestSnapshotParams | null {
   const { body, compaction, contextAudit } = desc
   const limits = desc.limits ?? AGENT_LIMITS_DEFAULTS
-  const sessionId = textOf(desc.sessionId).trim()
+  const sessionId = trimmed(desc.sessionId)
   const messages = body?.messages
   if (!sessionId || limits.requestSnapshotEnabled === false || !Array.isArray(messages) || !messages.length) return null
 
@@ -195,7 +195,7 @@ export function createRequestSnapshotWriter({
   limits = AGENT_LIMITS_DEFAULTS,
   logger = console,
 }: RequestSnapshotWriterOptions = {}) {
-  const sessionId = textOf(givenSessionId).trim()
+  const sessionId = trimmed(givenSessionId)
   const enabled = typeof invoke === 'function' && sessionId !== '' && limits.requestSnapshotEnabled !== false
   let count = 0
   let lastFailureLogAt = Number.NEGATIVE_INFINITY

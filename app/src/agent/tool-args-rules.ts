@@ -1,5 +1,5 @@
 // The argument rules that follow from the tool schemas: required fields, types, allowed values, bounds and conditions.
-import { isRecord, textOf } from '../unknown-value.ts'
+import { isRecord, textOf, trimmed } from '../unknown-value.ts'
 import type { JsonSchema } from './catalog/params.ts'
 import { evaluateRules, missingCodeFor, present, refuse, type ToolArgsVerdict, typeOk } from './schema-rules.ts'
 import { ALL_KNOWN_TOOLS } from './tool-catalog.ts'
@@ -58,7 +58,7 @@ function failedCheck(name: string, check: ToolArgCheck, value: unknown): ToolArg
 
 /** The first refusal by the tool's own schema. Names without a schema, such as MCP server tools, pass. */
 export function validateToolArgsGenerated(toolName: string, toolArgs: unknown): ToolArgsVerdict {
-  const name = textOf(toolName).trim()
+  const name = trimmed(toolName)
   const rules = RULES.get(name)
   if (!rules) return { ok: true }
   const args = isRecord(toolArgs) ? toolArgs : {}

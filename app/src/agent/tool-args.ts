@@ -212,7 +212,7 @@ export function validateToolArgs(
   toolArgs: unknown,
   options: { mcpSchema?: unknown } = {},
 ): ToolArgsVerdict {
-  const name = textOf(toolName).trim()
+  const name = trimmed(toolName)
   if (!name) return refuse('INVALID_NAME', '工具名为空')
   const args = isRecord(toolArgs) ? toolArgs : {}
   const generated = validateToolArgsGenerated(name, args)
@@ -237,7 +237,7 @@ function jsonSchemaTypeOk(value: unknown, type: unknown): boolean {
 
 /** A server tool's call against the server's own schema. Only what that schema requires is looked at. */
 export function validateMcpInputArgs(toolName: unknown, toolArgs: unknown, schema?: unknown): ToolArgsVerdict {
-  const name = textOf(toolName).trim() || 'mcp'
+  const name = trimmed(toolName) || 'mcp'
   const args = isRecord(toolArgs) ? toolArgs : {}
   if (!isRecord(schema)) return { ok: true }
   const { type, properties, required }: JsonSchema = schema

@@ -4,7 +4,7 @@ import { resolve } from 'node:path'
 import type { RequestingPage } from '../llm-ipc.ts'
 import { createAbortError } from '../llm-reconnect-retry.ts'
 import { isMcpServerToolName } from '../mcp/tool-name.ts'
-import { textOf } from '../unknown-value.ts'
+import { trimmed } from '../unknown-value.ts'
 import { withTimeout } from '../with-timeout.ts'
 import { getAgentLimit, getAgentLimits } from './agent-limits.ts'
 import { delegateAgentToolViaGateway } from './delegate-tool-gateway.ts'
@@ -77,7 +77,7 @@ export function createMainToolBridge({
    * lead, as the checks assume.
    */
   function executorContext(ctx: ToolCallContext): ToolCallContext {
-    const wakeRoot = ctx.wakePower ? textOf(ctx.wakeRoot).trim() : ''
+    const wakeRoot = ctx.wakePower ? trimmed(ctx.wakeRoot) : ''
     return { ...ctx, userDataPath, ...(wakeRoot && { workspacePath: resolve(wakeRoot) }) }
   }
 

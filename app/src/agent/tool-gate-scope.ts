@@ -2,7 +2,7 @@
 import { resolve } from 'node:path'
 import { isLocalPathRef, splitHostLocalRef } from '../gateway/host-local.ts'
 import { decideFsWrite, decideShellCommand, isUnder, type SandboxDecision } from '../gateway/sandbox-policy.ts'
-import { textOf } from '../unknown-value.ts'
+import { textOf, trimmed } from '../unknown-value.ts'
 import {
   ALIVE_SENSE_TOOLS,
   ALIVE_WAKE_WRITE_TOOL_NAMES,
@@ -108,7 +108,7 @@ function checkWakeCommand(call: ToolCall, root: string, budget: WakeBudget | nul
       'WAKE_POLICY_DENIED',
       'host_exec 没有执行：心跳轮不允许 detached=true（会在你不在时留下一个没人收尾的常驻进程）。',
     )
-  const cwd = targetOf(root, textOf(args.cwd).trim())
+  const cwd = targetOf(root, trimmed(args.cwd))
   if (!cwd || !isUnder(cwd, root, ignoresCase))
     return refuse('WAKE_PATH_OUTSIDE', `host_exec 没有执行：cwd 必须在「${root}」之下。`)
   const decision = decideShellCommand(args.command, { mode: 'workspace-write', workspaceRoots: [root], cwd })

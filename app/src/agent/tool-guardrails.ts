@@ -1,5 +1,5 @@
 // What stops or cleans a turn's tool calls: permissions that are off, calls repeated unchanged, notes left in stored replies.
-import { textOf } from '../unknown-value.ts'
+import { textOf, trimmed } from '../unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS } from './agent-limits-schema.ts'
 import type { ToolArgs } from './tool-names.ts'
 
@@ -41,7 +41,7 @@ export function stableStringifyArgs(args: unknown): string {
 }
 
 export function toolCallFingerprint(toolName: unknown, args: unknown): string {
-  return textOf(toolName).trim() + SEPARATOR + stableStringifyArgs(args)
+  return trimmed(toolName) + SEPARATOR + stableStringifyArgs(args)
 }
 
 export function parseFingerprint(fingerprint: string): { name: string; args: ToolArgs } {

@@ -1,5 +1,5 @@
 // The names of tools: aliases that models invent, the arguments that go with them, and the classes that callers decide by.
-import { isRecord, textOf } from '../unknown-value.ts'
+import { isRecord, textOf, trimmed } from '../unknown-value.ts'
 
 export type ToolArgs = Record<string, unknown>
 
@@ -177,7 +177,7 @@ function rewriteArgs(name: string, args: ToolArgs): void {
 
 /** The catalog's name for a tool call and a copy of its arguments under the catalog's keys. */
 export function normalizeAgentToolName(toolName: unknown, toolArgs?: unknown): { name: string; args: ToolArgs } {
-  const raw = textOf(toolName).trim()
+  const raw = trimmed(toolName)
   const key = raw.toLowerCase()
   const name = Object.hasOwn(TOOL_NAME_ALIASES, key) ? TOOL_NAME_ALIASES[key]! : raw
   const args: ToolArgs = isRecord(toolArgs) ? { ...toolArgs } : {}
@@ -208,7 +208,7 @@ export function isMutatingAgentTool(toolName: unknown): boolean {
 }
 
 export function hostExecCommand(args: unknown): string {
-  return isRecord(args) ? textOf(args.command).trim() : ''
+  return isRecord(args) ? trimmed(args.command) : ''
 }
 
 function commandText(commandOrArgs: unknown): string {
@@ -226,11 +226,11 @@ export function hostExecLooksValidation(commandOrArgs: unknown): boolean {
 }
 
 export function isWriteTool(toolName: unknown, args?: unknown): boolean {
-  const name = textOf(toolName).trim()
+  const name = trimmed(toolName)
   if (FILE_PATH_KEYED_WRITE_TOOL_NAMES.has(name)) return true
   return name === 'host_exec' && hostExecLooksFileWriting(hostExecCommand(args))
 }
 
 export function isLongRunningAgentTool(toolName: unknown): boolean {
-  return LONG_RUNNING_TOOL_NAMES.has(textOf(toolName).trim().toLowerCase())
+  return LONG_RUNNING_TOOL_NAMES.has(trimmed(toolName).toLowerCase())
 }

@@ -1,5 +1,5 @@
 // One line that says what a tool call came to, for the rows of the thinking area. The same wherever a result is shown.
-import { isGiven, isRecord, textOf } from '../unknown-value.ts'
+import { isGiven, isRecord, textOf, trimmed } from '../unknown-value.ts'
 
 type Fields = Readonly<Record<string, unknown>>
 /** Null when the result lacks what the line would tell. */
@@ -48,7 +48,7 @@ const FILE_SUMMARIES: ReadonlyMap<string, Summary> = new Map<string, Summary>([
 
 const printedSummary: Summary = ({ stdout, exitCode }) => {
   if (!isGiven(stdout)) return null
-  return textOf(stdout).trim().slice(0, 100) || (exitCode === 0 ? NO_OUTPUT : `exit ${count(exitCode)}`)
+  return trimmed(stdout).slice(0, 100) || (exitCode === 0 ? NO_OUTPUT : `exit ${count(exitCode)}`)
 }
 
 // ---- All other tools -------------------------------------------------------------------------------------------------
@@ -66,7 +66,7 @@ const OTHER_SUMMARIES: ReadonlyMap<string, Summary> = new Map<string, Summary>([
       if (!isGiven(selectedIds) && !isGiven(freeText)) return null
       const chosen = listOf(selectedIds)
       const shown = listOf(labels).length ? listOf(labels) : chosen
-      const text = textOf(freeText).trim()
+      const text = trimmed(freeText)
       const parts = [chosen.length && `已选：${shown.map(textOf).join('、')}`, text && `补充：${clip(text, 80)}`]
       return joined(parts) || '已确认'
     },
@@ -367,9 +367,9 @@ export function summarizeHostExecResult(result?: unknown, error?: unknown): stri
     return head(textOf(result.stdout) || (handle ? `已后台启动（${handle}）` : '已转后台继续运行'), 120)
   }
   const code = result.code ?? result.exitCode
-  const stderr = textOf(result.stderr).trim()
+  const stderr = trimmed(result.stderr)
   if (stderr && isGiven(code) && code !== 0) return `exit ${textOf(code)} · ${stderr.slice(0, 80)}`
-  const output = textOf(result.stdout ?? result.output).trim()
+  const output = trimmed(result.stdout ?? result.output)
   if (output.length > 80 && DOCUMENT_RE.test(output)) return `exit ${textOf(code ?? 0)} · 输出 ${output.length} 字`
   if (BARE_VALUE_RE.test(output)) return `exit ${textOf(code ?? 0)} · ${output}`
   if (output || stderr) return clip(output || stderr, 100)

@@ -1,5 +1,5 @@
 // What a finished turn delivers: when the model's text is an answer, what stands in for one, and what may be stored.
-import { trimmed } from '../unknown-value.ts'
+import { oneLine, trimmed } from '../unknown-value.ts'
 import type { TraceEntry } from './run-events.ts'
 
 /** Opens reasoning that is shown in place of an answer. Shown only: it never reaches the ledger. */
@@ -155,7 +155,7 @@ export function findFanOutRequest(trace?: Trace): FanOutRequest | null {
   if (!call) return null
   const args: Record<string, unknown> = call.toolArgs ?? call.args ?? {}
   return {
-    reason: trimmed(args.reason).replace(/\s+/g, ' ') || DEFAULT_FAN_OUT_REASON,
+    reason: oneLine(args.reason) || DEFAULT_FAN_OUT_REASON,
     subtasks: Array.isArray(args.subtasks) ? args.subtasks : [],
   }
 }

@@ -1,6 +1,6 @@
 // Whether a finished turn is really finished, judged by evidence alone: page errors, failed expectations, diagnostics of
 // written files, failed checks. The verdict is a hint for the user and never holds a reply back.
-import { isGiven, isRecord } from '../unknown-value.ts'
+import { isGiven, isRecord, oneLine } from '../unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS } from './agent-limits-schema.ts'
 import type { TraceTool } from './run-events.ts'
 import { FILE_WRITE_TOOL_NAMES, hostExecLooksValidation, MUTATING_TOOL_NAMES } from './tool-names.ts'
@@ -102,17 +102,12 @@ type Fields = Record<string, unknown>
 
 const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {})
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
-const oneLine = (value: unknown, max: number) =>
-  String(value ?? '')
-    .replace(/\s+/g, ' ')
-    .trim()
-    .slice(0, max)
-const sampleText = (value: unknown) => oneLine(value, MAX_ERROR_SAMPLE_CHARS)
+const sampleText = (value: unknown) => oneLine(value).slice(0, MAX_ERROR_SAMPLE_CHARS)
 
 // ---- What the trace says -----------------------------------------------------------------------------------------
 
 const argsOf = (tool: ToolRecord) => fieldsOf(tool.toolArgs ?? tool.args)
-const commandOf = (tool: ToolRecord) => oneLine(argsOf(tool).command ?? tool.command, Number.POSITIVE_INFINITY)
+const commandOf = (tool: ToolRecord) => oneLine(argsOf(tool).command ?? tool.command)
 
 /** Never read out of an output text, which may well speak of exit codes. */
 function structuredExitCode(tool: ToolRecord): number | null {

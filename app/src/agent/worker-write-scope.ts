@@ -3,7 +3,7 @@
 import { existsSync } from 'node:fs'
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { isLocalPathRef, looksLikeWindowsPath, splitHostLocalRef } from '../gateway/host-local.ts'
-import { isGiven, textOf } from '../unknown-value.ts'
+import { isGiven, textOf, trimmed } from '../unknown-value.ts'
 import {
   buildSshUri,
   isRemoteWorkspacePath,
@@ -43,8 +43,8 @@ export function deny(error: string): WorkerScopeDenial {
 
 /** Null for a run without a copy of its own. */
 export function createWorkerWriteScope(workspacePath: unknown, worktreePath: unknown): WorkerWriteScope | null {
-  const workspace = textOf(workspacePath).trim()
-  const worktree = textOf(worktreePath).trim()
+  const workspace = trimmed(workspacePath)
+  const worktree = trimmed(worktreePath)
   if (!workspace || !worktree) return null
   const isRemote = isRemoteWorkspacePath(workspace) || isRemoteWorkspacePath(worktree)
   return isRemote ? remoteScope(remotePosixOf(workspace), remotePosixOf(worktree)) : localScope(workspace, worktree)
@@ -197,7 +197,7 @@ export function createCallPaths({ workspacePath, worktreePath, sessionId }: Tool
 
   function resolveReadTarget(value: unknown): string | undefined {
     if (scope && isHostSidecarRef(value)) {
-      const path = textOf(value).trim()
+      const path = trimmed(value)
       return scope.remote ? path : join(scope.mainRoot, path)
     }
     const path = resolvePath(value)
@@ -211,7 +211,7 @@ export function createCallPaths({ workspacePath, worktreePath, sessionId }: Tool
 
   /** A file that a tool writes only when it is told where. */
   function writeFileArg(value: unknown): ScopedPath {
-    return textOf(value).trim() ? resolveWriteTarget(value) : { path: undefined }
+    return trimmed(value) ? resolveWriteTarget(value) : { path: undefined }
   }
 
   /** A command writes where it runs, so its folder is a write target. */

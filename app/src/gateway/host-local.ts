@@ -1,5 +1,5 @@
 // Which machine a path or a command means: the session's own, or with the `local:` marker the one that runs this program.
-import { textOf } from '../unknown-value.ts'
+import { textOf, trimmed } from '../unknown-value.ts'
 import { isForeignPosixPath } from '../workspace/target.ts'
 
 // Nothing is guessed from the look of a path: C:\… may well lie on an SSH host that runs Windows, and a wrong guess
@@ -46,14 +46,14 @@ export function isLocalPathRef(input: unknown): boolean {
 }
 
 export function looksLikeWindowsPath(input: unknown): boolean {
-  const text = textOf(input).trim()
+  const text = trimmed(input)
   return DRIVE_PATH.test(text) || text.startsWith('\\\\')
 }
 
 /** A marked path must be absolute: relative ones of this machine have no single base. */
 export function splitHostLocalRef(input: unknown): HostPathRef {
   if (!isLocalPathRef(input)) return { local: false, path: textOf(input) }
-  const path = expandTilde(textOf(input).trim().slice(LOCAL_PATH_PREFIX.length))
+  const path = expandTilde(trimmed(input).slice(LOCAL_PATH_PREFIX.length))
   const example = `例：${examples().file}`
   if (!path) throw hostLocalError('LOCAL_PATH_REQUIRED', 'local: 后面要跟本机绝对路径', example)
   // A leading slash alone would mean the root of the current drive there.
@@ -106,7 +106,7 @@ function trimTrailingSeparators(path: string): string {
 
 /** The `local` parameter of calls without a path. Models also send it as text. */
 export function isLocalFlag(value: unknown): boolean {
-  return ['true', 'local', '1', 'yes'].includes(textOf(value).trim().toLowerCase())
+  return ['true', 'local', '1', 'yes'].includes(trimmed(value).toLowerCase())
 }
 
 /** Where a file path of a call goes. `remote` is the transport to the session's SSH host, if it has one. */
@@ -122,14 +122,14 @@ export function decideFsTarget<Remote>(
 
 /** A process handle names its machine. */
 export function procHandleScope(id: unknown): 'local' | 'remote' | null {
-  const text = textOf(id).trim()
+  const text = trimmed(id)
   if (text.startsWith(LOCAL_PROC_HANDLE_PREFIX)) return 'local'
   return text.startsWith(REMOTE_PROC_HANDLE_PREFIX) ? 'remote' : null
 }
 
 /** Empty unless the path looks like one of this machine that went to the SSH host for want of the marker. */
 export function localPathReminder(rawPath: unknown): string {
-  const raw = textOf(rawPath).trim()
+  const raw = trimmed(rawPath)
   if (!looksLikeWindowsPath(raw)) return ''
   return `「${raw}」看起来是本机 Windows 路径，而这次按会话工作空间（SSH 远端主机）去找了：远端是 Linux/macOS 时那里必然没有这个文件。要读写本机文件，路径加 local: 前缀（例 local:${raw}）；要碰远端文件就用远端路径（绝对路径以 / 开头）。`
 }
@@ -146,7 +146,7 @@ export function annotateLocalPathMiss(err: unknown, rawPath: unknown): unknown {
 
 /** The absolute path on this machine that a model or a user meant. */
 export function normalizeFilePathInput(filePath: unknown, defaultCwd?: string | null): string {
-  const raw = textOf(filePath).trim()
+  const raw = trimmed(filePath)
   if (!raw) throw Object.assign(new Error('filePath 必填'), { code: 'INVALID_PATH' })
   // Two quoted paths in a row come from a double paste; the last one is meant.
   const pasted = raw.match(/[a-z]:[\\/][^"']*/gi) ?? []

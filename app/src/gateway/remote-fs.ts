@@ -1,8 +1,9 @@
 // The file operations of a call on its SSH host: one interface over the agent daemon there, or over SFTP without one.
 import { posix } from 'node:path'
+import type { CoreFileRead, DirEntry } from '../core-protocol.ts'
 import { resolveRemotePath } from '../ssh/remote-path.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
-import { sftpEntryIsDirectory } from '../ssh/ssh-sftp.ts'
+import { toDirEntries } from '../ssh/ssh-sftp.ts'
 import { normalizeRemotePath, type SshTarget, type WorkspaceTarget } from '../workspace/target.ts'
 import { type ArtifactScanResult, scanRecentArtifactFiles } from './artifact-scan.ts'
 import type { RemoteAgentInfo } from './call-scope.ts'
@@ -11,19 +12,8 @@ import { computeLineDiffStats } from './line-diff.ts'
 import { remoteAllowedRoots } from './path-policy.ts'
 import { normalizeReadParams } from './read-limits.ts'
 import type { GlobOptions, GlobResult, GrepOptions, GrepResult } from './search.ts'
-import type { DirEntry } from './sidecar-files.ts'
 
-/** One bounded read. Offsets and sizes count bytes. */
-export interface FileReadResult {
-  data: string
-  /** `base64`, or the text encoding of `data`. */
-  encoding: string
-  path: string
-  /** Of the whole file. */
-  size: number
-  offset: number
-  /** Bytes of the file remain after the window. */
-  truncated: boolean
+export interface FileReadResult extends CoreFileRead {
   /** The file is one that this machine keeps for the agent. */
   sidecar?: true
   remote?: true
@@ -111,15 +101,7 @@ export function createRemoteFsAdapter(
   }
 
   const listDir: RemoteFs['listDir'] = async (dirPath) => {
-    const entries = await ssh.sftpReaddir(resolve(dirPath || root))
-    return entries
-      .filter(({ filename }) => filename && filename !== '.' && filename !== '..')
-      .map((entry) => ({
-        name: entry.filename,
-        isDirectory: sftpEntryIsDirectory(entry),
-        size: entry.attrs?.size || 0,
-        mtimeMs: (entry.attrs?.mtime || 0) * 1000,
-      }))
+    return toDirEntries(await ssh.sftpReaddir(resolve(dirPath || root)))
   }
 
   return {

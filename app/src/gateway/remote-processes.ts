@@ -302,27 +302,17 @@ export async function readRemoteOutput({ ssh, ...query }: OnHost & OutputQuery) 
   // Asked first: what the job wrote before it ended is then in its logs.
   const alive = await isAlive(ssh, entry)
   const logs = await readLogs(ssh, entry)
-  const exitCode = alive ? null : await readRemoteExitCode(ssh, entry)
   const out = pickOutputWindow(logs.out.text, { offset: query.offset, tailBytes })
   const err = pickOutputWindow(logs.err.text, { offset: query.offset, tailBytes })
-  if (!alive) entry.reportedAt ||= Date.now()
-  const { id, pid, command, logPath } = entry
+  const { logPath } = entry
   return {
-    ok: true as const,
-    id,
-    pid,
-    command,
-    alive,
-    exitCode,
-    exited: !alive,
+    ...(await describeJob(ssh, entry, alive)),
     stdout: out.text.trim(),
     stderr: err.text.trim(),
     offset: { stdout: out.next, stderr: err.next },
     truncated: out.more || err.more,
     outputUnreadable: logs.unreadable,
     waitedMs,
-    logPath,
-    remote: true as const,
     hint: !alive
       ? `远端进程已结束；完整日志在 ${logPath}（可 fs_read_file）。`
       : logs.unreadable
@@ -331,6 +321,14 @@ export async function readRemoteOutput({ ssh, ...query }: OnHost & OutputQuery) 
           ? '进程仍在运行，上面是到目前为止的输出。'
           : '暂无输出。长任务可能还在初始化；可用 waitMs（如 30000）等待新输出。',
   }
+}
+
+/** The caller hands this very answer to the model, which so learns of an end. */
+async function describeJob(ssh: SshSession, entry: RemoteProcessHandleEntry, alive: boolean) {
+  const exitCode = alive ? null : await readRemoteExitCode(ssh, entry)
+  if (!alive) entry.reportedAt ||= Date.now()
+  const { id, pid, command, logPath } = entry
+  return { ok: true as const, id, pid, command, alive, exitCode, exited: !alive, logPath, remote: true as const }
 }
 
 /** Until the logs grow, the job ends, or the time is over. Returns how long that took. */
@@ -371,27 +369,15 @@ export async function waitRemoteProcess({
     alive = answer ? answer === 'ALIVE' : await isAlive(ssh, entry)
   }
   const { out, err, unreadable } = await readLogs(ssh, entry, tailBytes)
-  const exitCode = alive ? null : await readRemoteExitCode(ssh, entry)
   const droppedChars = Math.max(0, out.bytes - out.length)
-  // The caller hands this very answer to the model.
-  if (!alive) entry.reportedAt ||= Date.now()
-  const { id, pid, command, logPath } = entry
   return {
-    ok: true as const,
-    id,
-    pid,
-    command,
-    alive,
-    exitCode,
-    exited: !alive,
+    ...(await describeJob(ssh, entry, alive)),
     stdout: out.text.trim(),
     stderr: err.text.trim(),
     truncated: droppedChars > 0,
     droppedChars,
     outputUnreadable: unreadable,
     waitedMs: Date.now() - start,
-    logPath,
-    remote: true as const,
   }
 }
 

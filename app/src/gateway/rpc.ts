@@ -1,6 +1,7 @@
 // The gateway's handler table: what every namespace of methods is built from, and how the namespaces are joined.
 import { resolve } from 'node:path'
 import type { CoreBridge } from '../core-bridge.ts'
+import type { DirEntry } from '../core-protocol.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
 import type { TurnUndo } from '../undo/turn-undo.ts'
 import type { WorkspaceTarget } from '../workspace/target.ts'
@@ -24,7 +25,7 @@ import { createWorkspaceHandlers } from './handlers/workspace.ts'
 import type { HostPermissions } from './host-permissions.ts'
 import type { FileReadResult, GetRemoteAgentClient, RemoteFs } from './remote-fs.ts'
 import type { GlobOptions, GlobResult, GrepOptions, GrepResult } from './search.ts'
-import { type DirEntry, listSidecarDirAt, readSidecarFileAt, type SidecarFileRead } from './sidecar-files.ts'
+import { listSidecarDirAt, readSidecarFileAt, type SidecarFileRead } from './sidecar-files.ts'
 import { createUndoCapture, type UndoCapture } from './undo-capture.ts'
 import type { IncrementalScheduler, LspDiagnosticsService } from './workspace-watches.ts'
 

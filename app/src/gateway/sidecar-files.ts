@@ -1,23 +1,9 @@
 // Reads of the files that this machine keeps for the agent whatever the workspace is: spilled output, terminal logs.
 import { stat } from 'node:fs/promises'
+import type { CoreFileRead, DirEntry } from '../core-protocol.ts'
 import { listDir, readFile } from '../zolvar-core/fs.ts'
 
-export interface SidecarFileRead {
-  data: string
-  encoding: string
-  path: string
-  size: number
-  offset: number
-  truncated: boolean
-  sidecar: true
-}
-
-export interface DirEntry {
-  name: string
-  isDirectory: boolean
-  size: number
-  mtimeMs: number
-}
+export type SidecarFileRead = CoreFileRead & { sidecar: true }
 
 export async function readSidecarFileAt(
   absPath: string,

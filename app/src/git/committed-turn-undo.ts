@@ -1,6 +1,6 @@
 // Takes back the commits of a turn: reverted where they were merged, and removed from the turn's own branch.
 import { AGENT_IDENTITY, type GitRunResult, type GitTarget, normalizeGitText } from './git-target.ts'
-import { GIT_ROLLBACK_TIMEOUT_MS } from './turn-baseline.ts'
+import { GIT_ROLLBACK_TIMEOUT_MS, readHead } from './turn-baseline.ts'
 
 export interface BranchRevertResult {
   branch: string
@@ -50,7 +50,7 @@ export async function undoCommittedTurn(
   { headAtStart: start, message }: { headAtStart?: string | null; message?: string },
 ): Promise<CommittedTurnReport | null> {
   const headAtStart = start?.trim()
-  const headNow = headAtStart && (await target.textOrEmpty(['rev-parse', '--verify', '-q', 'HEAD']))
+  const headNow = headAtStart && (await readHead(target))
   if (!headAtStart || !headNow || headNow === headAtStart) return null
   const report: CommittedTurnReport = {
     reset: false,

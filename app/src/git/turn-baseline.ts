@@ -134,7 +134,7 @@ async function captureChangedFiles(
   return files
 }
 
-const readHead = (target: GitTarget) => target.textOrEmpty(['rev-parse', '--verify', '-q', 'HEAD'])
+export const readHead = (target: GitTarget) => target.textOrEmpty(['rev-parse', '--verify', '-q', 'HEAD'])
 
 /** `status` is the one just read, with each untracked folder as one entry. */
 export async function captureTurnStartState(

@@ -12,7 +12,7 @@ import {
   normalizeGitText,
   type SshExec,
 } from './git-target.ts'
-import { GIT_ROLLBACK_TIMEOUT_MS, listUntrackedPaths, type TurnEnd } from './turn-baseline.ts'
+import { GIT_ROLLBACK_TIMEOUT_MS, listUntrackedPaths, readHead, type TurnEnd } from './turn-baseline.ts'
 import { captureTurnStartTree, readTurnStartTree } from './turn-start-tree.ts'
 
 export interface NameStatusEntry {
@@ -170,8 +170,6 @@ export async function rollbackToTree(
     later,
   }
 }
-
-const readHead = (target: GitTarget) => target.textOrEmpty(['rev-parse', '--verify', '-q', 'HEAD'])
 
 type WasThere = ((path: string) => boolean) | null
 

@@ -1,6 +1,7 @@
 // File operations of an SSH session over its SFTP channel, and the home directory on its host.
 import { posix } from 'node:path'
 import type { Attributes, SFTPWrapper } from 'ssh2'
+import type { DirEntry } from '../core-protocol.ts'
 import { isPathMissingError } from '../gateway/path-policy.ts'
 import { normalizeRemotePath } from '../workspace/target.ts'
 import type { SshExecOptions, SshExecResult } from './ssh-exec.ts'
@@ -14,13 +15,6 @@ export interface SftpEntry {
   /** As `ls -l` shows it. */
   longname: string
   attrs: SftpAttrs
-}
-
-export interface RemoteDirEntry {
-  name: string
-  isDirectory: boolean
-  size: number
-  mtimeMs: number
 }
 
 export interface SftpOperationsDeps {
@@ -116,7 +110,7 @@ export function createSftpOperations({ requireConnection, getConnection, exec }:
     requireConnection()
     const dir = normalizeRemotePath(path)
     try {
-      return { ok: true as const, path: dir, entries: toListing(await sftpReaddir(dir)) }
+      return { ok: true as const, path: dir, entries: sortForReading(toDirEntries(await sftpReaddir(dir))) }
     } catch (error) {
       throw browseFailure(error, dir)
     }
@@ -181,8 +175,7 @@ export function createSftpOperations({ requireConnection, getConnection, exec }:
   }
 }
 
-function toListing(entries: SftpEntry[]): RemoteDirEntry[] {
-  const { compare } = new Intl.Collator('zh-CN') // letter case only breaks ties, as people read a list
+export function toDirEntries(entries: SftpEntry[]): DirEntry[] {
   return entries
     .filter(({ filename }) => filename && filename !== '.' && filename !== '..')
     .map((entry) => ({
@@ -191,7 +184,12 @@ function toListing(entries: SftpEntry[]): RemoteDirEntry[] {
       size: entry.attrs?.size || 0,
       mtimeMs: (entry.attrs?.mtime || 0) * 1000,
     }))
-    .sort((a, b) => Number(b.isDirectory) - Number(a.isDirectory) || compare(a.name, b.name))
+}
+
+/** Folders first, by names as people read a list: letter case only breaks ties. */
+function sortForReading(entries: DirEntry[]): DirEntry[] {
+  const { compare } = new Intl.Collator('zh-CN')
+  return entries.sort((a, b) => Number(b.isDirectory) - Number(a.isDirectory) || compare(a.name, b.name))
 }
 
 function browseFailure(cause: unknown, dir: string): Error {

@@ -1,7 +1,7 @@
 // Quick reads of files and folders for the host, which has checked each path and reads by itself when this fails.
 import { open, readdir, readFile as readWholeFile, stat } from 'node:fs/promises'
 import path from 'node:path'
-import type { CoreDirEntry, CoreFileRead, CoreParams } from '../core-protocol.ts'
+import type { CoreFileRead, CoreParams, DirEntry } from '../core-protocol.ts'
 import { normalizeReadParams } from '../gateway/read-limits.ts'
 
 const STAT_CONCURRENCY = 32
@@ -44,12 +44,12 @@ async function readSlice(filePath: string, offset: number, wanted: number): Prom
 }
 
 /** Links are followed. A missing folder gives an empty list: the host tests the folder itself. */
-export async function listDir({ dirPath }: CoreParams<'fs.list_dir'>): Promise<CoreDirEntry[]> {
+export async function listDir({ dirPath }: CoreParams<'fs.list_dir'>): Promise<DirEntry[]> {
   const names = await readdir(dirPath).catch((error) => {
     if (isMissing(error)) return []
     throw error
   })
-  const entries: CoreDirEntry[] = []
+  const entries: DirEntry[] = []
   for (let i = 0; i < names.length; i += STAT_CONCURRENCY) {
     const group = names.slice(i, i + STAT_CONCURRENCY).map(async (name) => {
       const facts = await stat(path.join(dirPath, name)).catch(() => null)

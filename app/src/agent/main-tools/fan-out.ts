@@ -1,5 +1,5 @@
 // The tool with which the model asks, in the middle of a run, that the request be done by several workers instead.
-import { textOf } from '../../unknown-value.ts'
+import { oneLine, trimmed } from '../../unknown-value.ts'
 import type { MainToolHandlers } from './registry.ts'
 
 const FAN_OUT_MAX_SUBTASKS = 12
@@ -9,7 +9,7 @@ export function createAgentModeHandlers() {
   return {
     /** Switches nothing: the page finds the call in the run's trace and hands the request over when the run has ended. */
     async fan_out(args) {
-      const reason = textOf(args.reason).replace(/\s+/g, ' ').trim()
+      const reason = oneLine(args.reason)
       if (!reason)
         return {
           ok: false,
@@ -18,8 +18,8 @@ export function createAgentModeHandlers() {
         }
       const subtasks = (Array.isArray(args.subtasks) ? args.subtasks : [])
         .map((task: { title?: unknown; instruction?: unknown } | null) => ({
-          title: textOf(task?.title).trim(),
-          instruction: textOf(task?.instruction).trim(),
+          title: trimmed(task?.title),
+          instruction: trimmed(task?.instruction),
         }))
         .filter(({ title, instruction }) => title || instruction)
         .slice(0, FAN_OUT_MAX_SUBTASKS)

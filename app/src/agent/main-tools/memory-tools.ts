@@ -1,7 +1,7 @@
 // The tools that read earlier conversations and distilled memory during a turn, and archive memories that were wrong.
 import type { CoreMethods } from '../../core-protocol.ts'
 import type { FileReadResult } from '../../gateway/remote-fs.ts'
-import { textOf } from '../../unknown-value.ts'
+import { oneLine, textOf, trimmed } from '../../unknown-value.ts'
 import { getAgentLimits } from '../agent-limits.ts'
 import { PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries } from '../project-memory.ts'
 import type { ToolCallContext } from '../tool-call.ts'
@@ -28,7 +28,7 @@ const nothingFound = (note: string) => ({ ok: true, total: 0, results: [], note 
 const workspaceRootOf = ({ workspacePath, worktreePath }: ToolCallContext) => workspacePath || worktreePath || ''
 
 function countOf(args: ToolArgs, fallback: number, max: number): number {
-  const given = textOf(args.limit).trim() === '' ? Number.NaN : Number(args.limit)
+  const given = trimmed(args.limit) === '' ? Number.NaN : Number(args.limit)
   return Math.min(max, Math.max(1, Math.floor(Number.isFinite(given) ? given : fallback)))
 }
 
@@ -43,7 +43,7 @@ export function createMemoryHandlers({ gateway, userDataPath }: MainToolDeps) {
 
   async function recallSessions(args: ToolArgs, ctx: ToolCallContext) {
     if (!gateway) return gatewayUnavailable
-    const query = textOf(args.query).trim()
+    const query = trimmed(args.query)
     if (!query) return queryRequired
     const limits = getAgentLimits(userDataPath, ctx.contextTierId)
     const limit = countOf(args, limits.sessionRecallLimit, SESSION_RECALL_MAX)
@@ -117,7 +117,7 @@ export function createMemoryHandlers({ gateway, userDataPath }: MainToolDeps) {
 
   async function recallMemories(args: ToolArgs, ctx: ToolCallContext) {
     if (!gateway) return gatewayUnavailable
-    const query = textOf(args.query).trim()
+    const query = trimmed(args.query)
     if (!query) return queryRequired
     const limits = getAgentLimits(userDataPath, ctx.contextTierId)
     const limit = countOf(args, limits.memoryToolRecallLimit, MEMORY_RECALL_MAX)
@@ -172,7 +172,7 @@ export function createMemoryHandlers({ gateway, userDataPath }: MainToolDeps) {
         // left out of the answer's list
       }
     }
-    const reason = textOf(args.reason).replace(/\s+/g, ' ').trim()
+    const reason = oneLine(args.reason)
     if (reason)
       console.warn(`[zolvar:memory] forget ${archived.join(',')} · ${reason.slice(0, FORGET_REASON_MAX_CHARS)}`)
     return {

@@ -1,4 +1,5 @@
 // What the blocks of a prompt share: the workspace that a recall looks into, and the rule that a failed one is left out.
+import { oneLine } from '../../unknown-value.ts'
 import type { SystemPromptPrepSnapshot } from '../system-prompt-prep.ts'
 
 export function workspaceRootOf({ workspaceInfo, runWorkspaceRoot }: SystemPromptPrepSnapshot): string {
@@ -22,8 +23,4 @@ export async function blockOrNothing(build: () => Promise<string>): Promise<stri
 }
 
 /** One line of at most `max` characters. */
-export const compactPlainText = (value: unknown, max: number) =>
-  String(value ?? '')
-    .replace(/\s+/g, ' ')
-    .trim()
-    .slice(0, max)
+export const compactPlainText = (value: unknown, max: number) => oneLine(value).slice(0, max)

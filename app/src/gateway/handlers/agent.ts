@@ -9,6 +9,11 @@ interface TraceShape {
   shape?: string
 }
 
+/** The core gets these fields and none that a caller adds. */
+function only<T extends object, K extends keyof T>(params: T, ...fields: K[]) {
+  return Object.fromEntries(fields.map((field) => [field, params[field]])) as Pick<T, K>
+}
+
 export function createAgentHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDeps, 'requireRustCore' | 'ctx'>) {
   function shaped<T>(row: T): T {
     return shapeTraceForDisplay(row, {
@@ -17,80 +22,53 @@ export function createAgentHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDep
   }
 
   return {
-    'agent.run_upsert': async ({
-      id,
-      sessionId,
-      userMessageId,
-      assistantMessageId,
-      status,
-      summary,
-      stateSnapshot,
-    }: CoreParams<'agent.run_upsert'>) =>
-      requireRustCore('agent.run_upsert', {
-        id,
-        sessionId,
-        userMessageId,
-        assistantMessageId,
-        status,
-        summary,
-        stateSnapshot,
-      }),
+    'agent.run_upsert': async (params: CoreParams<'agent.run_upsert'>) =>
+      requireRustCore(
+        'agent.run_upsert',
+        only(params, 'id', 'sessionId', 'userMessageId', 'assistantMessageId', 'status', 'summary', 'stateSnapshot'),
+      ),
 
-    'agent.plan_save': async ({
-      id,
-      runId,
-      sessionId,
-      version,
-      status,
-      parentPlanId,
-      summary,
-      plan,
-      steps,
-      stateSnapshot,
-    }: CoreParams<'agent.plan_save'>) =>
-      requireRustCore('agent.plan_save', {
-        id,
-        runId,
-        sessionId,
-        version,
-        status,
-        parentPlanId,
-        summary,
-        plan,
-        steps,
-        stateSnapshot,
-      }),
+    'agent.plan_save': async (params: CoreParams<'agent.plan_save'>) =>
+      requireRustCore(
+        'agent.plan_save',
+        only(
+          params,
+          'id',
+          'runId',
+          'sessionId',
+          'version',
+          'status',
+          'parentPlanId',
+          'summary',
+          'plan',
+          'steps',
+          'stateSnapshot',
+        ),
+      ),
 
-    'agent.steps_save': async ({ planId, runId, sessionId, steps, status }: CoreParams<'agent.steps_save'>) =>
-      requireRustCore('agent.steps_save', { planId, runId, sessionId, steps, status }),
+    'agent.steps_save': async (params: CoreParams<'agent.steps_save'>) =>
+      requireRustCore('agent.steps_save', only(params, 'planId', 'runId', 'sessionId', 'steps', 'status')),
 
     'agent.state_get': async ({ sessionId }: { sessionId?: unknown }) =>
       requireRustCore('agent.state_get', { sessionId: String(sessionId ?? '') }),
 
-    'agent.trace_save': async ({
-      runId,
-      sessionId,
-      messageId,
-      userMessageId,
-      trace,
-      traceFrom,
-      phase,
-      status,
-      summary,
-      stateSnapshot,
-    }: CoreParams<'agent.trace_save'>) =>
-      requireRustCore('agent.trace_save', {
-        runId,
-        sessionId,
-        messageId,
-        userMessageId,
-        trace,
-        traceFrom,
-        phase,
-        status,
-        summary,
-        stateSnapshot,
-      }),
+    'agent.trace_save': async (params: CoreParams<'agent.trace_save'>) =>
+      requireRustCore(
+        'agent.trace_save',
+        only(
+          params,
+          'runId',
+          'sessionId',
+          'messageId',
+          'userMessageId',
+          'trace',
+          'traceFrom',
+          'phase',
+          'status',
+          'summary',
+          'stateSnapshot',
+        ),
+      ),
 
     'agent.trace_get': async ({ runId, messageId, shape }: CoreParams<'agent.trace_get'> & TraceShape) => {
       const row = await requireRustCore('agent.trace_get', { runId, messageId })

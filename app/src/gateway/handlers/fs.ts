@@ -2,6 +2,7 @@
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { resolveHostSidecarLocalPath } from '../../agent/host-sidecar.ts'
+import type { DirEntry } from '../../core-protocol.ts'
 import { messageOf } from '../../unknown-value.ts'
 import { sshTargetKey } from '../../workspace/target.ts'
 import { listDir } from '../../zolvar-core/fs.ts'
@@ -20,7 +21,6 @@ import {
   type RemoteWriteResult,
 } from '../remote-fs.ts'
 import type { FsTarget, ReadWindow, RpcHandlerDeps, RpcHandlers, UndoWrite } from '../rpc.ts'
-import type { DirEntry } from '../sidecar-files.ts'
 
 const REMOTE_INDEX_NOTIFY_TIMEOUT_MS = 8000
 

@@ -1,7 +1,7 @@
 // Sessions, messages, handoffs and memories of the session ledger, which the core keeps: parameters are checked and
 // bounded here, workspaces brought into their one stored form.
 import { readGitRemoteUrl } from '../../git/remote-url.ts'
-import { textOf } from '../../unknown-value.ts'
+import { textOf, trimmed } from '../../unknown-value.ts'
 import { parseWorkspaceInput, projectWorkspacePath, workspacePathForSession } from '../../workspace/target.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 
@@ -31,7 +31,7 @@ function requireContent(value: unknown): string {
 
 /** The one form in which a session's workspace is stored; null for none. */
 function normalizeSessionWorkspacePath(value: unknown): string | null {
-  const raw = textOf(value).trim()
+  const raw = trimmed(value)
   if (!raw) return null
   const target = parseWorkspaceInput(raw)
   if (!target) throw coded('INVALID_PARAMS', `工作空间路径无法识别：${raw}（远端须写成 ssh://user@host/path）`)
@@ -41,13 +41,13 @@ function normalizeSessionWorkspacePath(value: unknown): string | null {
 /** Points at the repository, never at the worktree of the session that wrote the handoff. */
 function handoffWithProjectWorkspace(answer: unknown): unknown {
   if (typeof answer !== 'object' || answer === null) return answer ?? null
-  const workspacePath = textOf((answer as { workspacePath?: unknown }).workspacePath).trim()
+  const workspacePath = trimmed((answer as { workspacePath?: unknown }).workspacePath)
   return { ...answer, workspacePath: projectWorkspacePath(workspacePath) || workspacePath || null }
 }
 
 export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDeps, 'requireRustCore' | 'ctx'>) {
   async function resolveProjectScope(workspacePath: unknown) {
-    const given = textOf(workspacePath).trim()
+    const given = trimmed(workspacePath)
     if (!given) return { scope: '', projectId: 0, rootPath: '', aliased: false }
     const root = projectWorkspacePath(given) || given
     const gitOrigin = readGitRemoteUrl(root) || null
@@ -88,9 +88,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     },
 
     'memory.session_set_title': async (params: Params) => {
-      const [sessionId, title, source] = [params.sessionId, params.title, params.source].map((value) =>
-        textOf(value).trim(),
-      )
+      const [sessionId, title, source] = [params.sessionId, params.title, params.source].map(trimmed)
       if (!sessionId) throw coded('INVALID_PARAMS', 'sessionId 必填')
       if (!title) throw coded('INVALID_CONTENT', 'title 必填')
       if (!source) throw coded('INVALID_PARAMS', 'source 必填（ai / user）')
@@ -134,7 +132,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
       ),
 
     'memory.handoff_take': async (params: Params) => {
-      const sessionId = textOf(params.sessionId).trim()
+      const sessionId = trimmed(params.sessionId)
       if (!sessionId) throw coded('INVALID_PARAMS', 'sessionId 必填')
       return handoffWithProjectWorkspace(await requireRustCore('memory.handoff_take', { sessionId }))
     },
@@ -236,7 +234,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     'memory.long_recall': async ({ query, limit, scope }: Params) =>
       requireRustCore(
         'memory.long_recall',
-        { query: textOf(query).trim(), limit: bounded(limit, 1, 50, 12), scope },
+        { query: trimmed(query), limit: bounded(limit, 1, 50, 12), scope },
         EMBEDDING_MS,
       ),
 

@@ -1,10 +1,8 @@
 // Text that has left the conversation but can still be found: what compaction summed up, and turns that were deleted.
 import type { CompactionArchiveRow, CoreParams, FoldedHit } from '../../core-protocol.ts'
 import type { Database } from './database.ts'
-import type { TextSearch } from './messages.ts'
-import { projectKey } from './sessions.ts'
-import { createTermIndex } from './term-index.ts'
-import { LITERAL_CANDIDATES_MAX, literalExcerpt, literalQuery } from './terms.ts'
+import { createTermIndex, type TextSearch } from './term-index.ts'
+import { LITERAL_CANDIDATES_MAX } from './terms.ts'
 
 export const ARCHIVES_SCHEMA = `
   CREATE TABLE archives (
@@ -49,19 +47,11 @@ export function createArchives(db: Database) {
     },
     recentCompactions: (sessionId: string, limit: number): CompactionArchiveRow[] => recent.all(sessionId, limit),
 
-    async search({ query, workspacePath, sessionId, limit, snippetChars }: TextSearch): Promise<FoldedHit[]> {
-      const match = literalQuery(query)
-      if (!match) return []
-      await index.catchUp()
-      const hits: FoldedHit[] = []
-      const project = workspacePath ? projectKey(workspacePath) : null
-      for (const { text, ...row } of candidates.iterate({ match, sessionId: sessionId || null, project })) {
-        const snippet = literalExcerpt(text, query, snippetChars)
-        if (snippet === null) continue
-        hits.push({ ...row, chars: text.length, snippet })
-        if (hits.length >= limit) break
-      }
-      return hits
-    },
+    search: (search: TextSearch): Promise<FoldedHit[]> =>
+      index.search(search, {
+        candidates,
+        textOf: ({ text }) => text,
+        hitOf: ({ text, ...row }, snippet) => ({ ...row, chars: text.length, snippet }),
+      }),
   }
 }

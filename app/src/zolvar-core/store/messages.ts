@@ -3,9 +3,9 @@ import { unpackMessageMeta } from '../../agent/message-meta.ts'
 import type { CoreParams, MessageHit, MessageRow } from '../../core-protocol.ts'
 import type { createArchives } from './archives.ts'
 import type { Database } from './database.ts'
-import { type createSessions, projectKey } from './sessions.ts'
-import { createTermIndex } from './term-index.ts'
-import { LITERAL_CANDIDATES_MAX, literalExcerpt, literalQuery } from './terms.ts'
+import type { createSessions } from './sessions.ts'
+import { createTermIndex, type TextSearch } from './term-index.ts'
+import { LITERAL_CANDIDATES_MAX } from './terms.ts'
 
 export const MESSAGES_SCHEMA = `
   CREATE TABLE messages (
@@ -22,14 +22,6 @@ export const MESSAGES_SCHEMA = `
 `
 
 const COLUMNS = 'id, sessionId, role, content, reasoning, createdAt'
-
-export interface TextSearch {
-  query: string
-  workspacePath?: string
-  sessionId?: string
-  limit: number
-  snippetChars: number
-}
 
 interface MessagesDeps {
   db: Database
@@ -62,7 +54,7 @@ export function createMessages({ db, sessions, archives }: MessagesDeps) {
     SELECT ${COLUMNS} FROM messages WHERE sessionId = ? AND role = 'user' ORDER BY id LIMIT 1`)
   const remove = prepareWrite('DELETE FROM messages WHERE id = ?')
   const removeTerms = prepareWrite('DELETE FROM messageTerms WHERE rowid = ?')
-  const candidates = prepare<MessageRow & { title: string }>(`
+  const candidates = prepare<Omit<MessageHit, 'snippet'> & { content: string }>(`
     SELECT m.sessionId, s.title, m.role, m.createdAt, m.content
     FROM messageTerms t CROSS JOIN messages m ON m.id = t.rowid CROSS JOIN sessions s ON s.id = m.sessionId
     WHERE t.messageTerms MATCH :match AND (:sessionId IS NULL OR m.sessionId = :sessionId)
@@ -105,21 +97,11 @@ export function createMessages({ db, sessions, archives }: MessagesDeps) {
       })
     },
 
-    /** Every word of the query must stand in the message; newest first. */
-    async search({ query, workspacePath, sessionId, limit, snippetChars }: TextSearch): Promise<MessageHit[]> {
-      const match = literalQuery(query)
-      if (!match) return []
-      await index.catchUp()
-      const hits: MessageHit[] = []
-      const project = workspacePath ? projectKey(workspacePath) : null
-      for (const row of candidates.iterate({ match, sessionId: sessionId || null, project })) {
-        const snippet = literalExcerpt(bodyOf(row.content), query, snippetChars)
-        if (snippet === null) continue
-        const { title, role, createdAt } = row
-        hits.push({ sessionId: row.sessionId, title, role, createdAt, snippet })
-        if (hits.length >= limit) break
-      }
-      return hits
-    },
+    search: (search: TextSearch): Promise<MessageHit[]> =>
+      index.search(search, {
+        candidates,
+        textOf: ({ content }) => bodyOf(content),
+        hitOf: ({ content: _content, ...row }, snippet) => ({ ...row, snippet }),
+      }),
   }
 }

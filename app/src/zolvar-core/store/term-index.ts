@@ -1,8 +1,9 @@
 // Keeps a full-text table in step with the texts of another table. It is brought up to date when somebody searches:
 // adding each row as it is written would cost many times the row itself.
 import { setImmediate } from 'node:timers/promises'
-import type { Database } from './database.ts'
-import { terms } from './terms.ts'
+import type { Database, Query } from './database.ts'
+import { projectKey } from './sessions.ts'
+import { literalExcerpt, literalQuery, terms } from './terms.ts'
 
 export const TERM_INDEX_SCHEMA = `
   CREATE TABLE termIndexes (name TEXT PRIMARY KEY, lastId INTEGER NOT NULL) STRICT;
@@ -17,6 +18,21 @@ interface TermIndexOptions {
   source: string
   column: string
   textOf?: (stored: string) => string
+}
+
+export interface TextSearch {
+  query: string
+  workspacePath?: string
+  sessionId?: string
+  limit: number
+  snippetChars: number
+}
+
+interface SearchedTexts<Row, Hit> {
+  /** Takes `match`, `sessionId` and `project`. */
+  candidates: Query<Row>
+  textOf: (row: Row) => string
+  hitOf: (row: Row, snippet: string) => Hit
 }
 
 export function createTermIndex(
@@ -45,12 +61,31 @@ export function createTermIndex(
     keepLastId.run(name, reached)
   }
 
+  async function catchUp(): Promise<void> {
+    while (isBehind()) {
+      transaction(addSome)
+      await setImmediate()
+    }
+  }
+
   return {
-    async catchUp(): Promise<void> {
-      while (isBehind()) {
-        transaction(addSome)
-        await setImmediate()
+    catchUp,
+    /** Every word of the query must stand in the text; in the order of the candidates. */
+    async search<Row, Hit>(
+      { query, workspacePath, sessionId, limit, snippetChars }: TextSearch,
+      { candidates, textOf, hitOf }: SearchedTexts<Row, Hit>,
+    ): Promise<Hit[]> {
+      const match = literalQuery(query)
+      if (!match) return []
+      await catchUp()
+      const hits: Hit[] = []
+      const project = workspacePath ? projectKey(workspacePath) : null
+      for (const row of candidates.iterate({ match, sessionId: sessionId || null, project })) {
+        const snippet = literalExcerpt(textOf(row), query, snippetChars)
+        if (snippet !== null) hits.push(hitOf(row, snippet))
+        if (hits.length >= limit) break
       }
+      return hits
     },
   }
 }
