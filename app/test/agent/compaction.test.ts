@@ -1,5 +1,4 @@
 import { appendFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createMainCompactionAgent, recordFoldTelemetry } from '../../src/agent/compaction-agent.ts'
 import { buildLoopCompactionHandler } from '../../src/agent/compaction-loop.ts'
@@ -13,8 +12,7 @@ import {
 import { applyToolSchemaDeduction, getEffectiveInputBudget, resolveFoldSpec } from '../../src/agent/input-budget.ts'
 import type { CoreBridge } from '../../src/core-bridge.ts'
 import type { ChatMessage, FoldFact } from '../../src/core-protocol.ts'
-import { LocalGateway } from '../../src/gateway/local-gateway.ts'
-import { startRealCore } from '../fixtures/real-core.ts'
+import { startCoreGateway } from '../fixtures/core-gateway.ts'
 import { tempDir, tempHome } from '../fixtures/temp-dir.ts'
 
 const fact: FoldFact = {
@@ -55,15 +53,8 @@ test('a run gets the budget of its tier, less what its tools take beyond the res
 
 test('a list is folded on request, counted and archived', async () => {
   tempHome()
-  await using core = await startRealCore()
-  const userData = core.dataDir
-  const gateway = new LocalGateway({
-    userDataPath: userData,
-    readableDir: join(userData, 'r'),
-    log: () => {},
-    rustCore: core.bridge,
-  })
-  await gateway._syncRustCoreConfig()
+  await using core = await startCoreGateway()
+  const { gateway, dataDir: userData } = core
   const { id: sessionId } = (await gateway.invokeRpc('memory.session_create')) as { id: string }
   const compactionAgent = createMainCompactionAgent(userData, core.bridge)
   const compact = buildLoopCompactionHandler({ compactionAgent, gateway, sessionId, contextTierId: 'ctx-16k' })!

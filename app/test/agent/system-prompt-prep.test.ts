@@ -8,24 +8,16 @@ import {
   type SystemPromptPrepSnapshot,
 } from '../../src/agent/system-prompt-prep.ts'
 import { buildPrepSystemPromptDeps } from '../../src/agent/system-prompt-prep-main.ts'
-import { LocalGateway } from '../../src/gateway/local-gateway.ts'
+import { startCoreGateway } from '../fixtures/core-gateway.ts'
 import { gitRepo } from '../fixtures/git-repo.ts'
-import { startRealCore } from '../fixtures/real-core.ts'
 import { tempHome } from '../fixtures/temp-dir.ts'
 
 const headersOf = (text: string) => text.match(/^【[^】·]*/gm)?.map((header) => header.slice(1).trim())
 
 test('a turn recalls what the ledger, the workspace and the home know of it', async () => {
   const home = tempHome()
-  await using core = await startRealCore()
-  const userData = core.dataDir
-  const gateway = new LocalGateway({
-    userDataPath: userData,
-    readableDir: join(userData, 'r'),
-    log: () => {},
-    rustCore: core.bridge,
-  })
-  await gateway._syncRustCoreConfig()
+  await using core = await startCoreGateway()
+  const { gateway, dataDir: userData } = core
   const { root: workspacePath, write } = gitRepo({ 'wick.ts': 'cotton\n', 'oil.ts': 'olive\n' })
   write('wick.ts', 'linen\n')
   mkdirSync(join(workspacePath, '.zolvar'))

@@ -12,7 +12,7 @@ import { buildSshUri, type SshTarget } from '../../src/workspace/target.ts'
 import { lookAtFolder } from '../fixtures/look-at-folder.ts'
 import { type ScriptedCall, startModelService } from '../fixtures/model-service.ts'
 import { startRealCore } from '../fixtures/real-core.ts'
-import { startSshServer, testSsh } from '../fixtures/ssh-server.ts'
+import { connectTrusting, startSshServer, testSsh } from '../fixtures/ssh-server.ts'
 import { tempDir, tempHome } from '../fixtures/temp-dir.ts'
 
 let core: Awaited<ReturnType<typeof startRealCore>>
@@ -165,8 +165,7 @@ testSsh('an agent’s turn on an SSH host is taken back after a restart', async 
   async function start() {
     const pool = createSshConnectionPool({ userDataPath })
     onTestFinished(() => pool.disconnectAll())
-    await pool.connect(target, login).catch(() => {}) // the first time the host's key is unknown
-    await pool.acquire(target, { ...login, acceptNewHostKey: true })
+    await connectTrusting((request) => pool.acquire(target, request), login)
     const gateway = new LocalGateway({ userDataPath, readableDir: join(userDataPath, 'readable'), log: () => {} })
     onTestFinished(() => gateway.turnUndo.flush())
     gateway.setPermissions({ sandboxMode: 'danger-full-access' })

@@ -6,7 +6,7 @@ import { LocalGateway } from '../../src/gateway/local-gateway.ts'
 import type { ProcessHandle } from '../../src/gateway/process-handles.ts'
 import { createSshConnectionPool } from '../../src/ssh/ssh-connection-pool.ts'
 import type { SshTarget } from '../../src/workspace/target.ts'
-import { type SshServer, startSshServer, testSsh } from '../fixtures/ssh-server.ts'
+import { connectTrusting, type SshServer, startSshServer, testSsh } from '../fixtures/ssh-server.ts'
 import { tempDir, tempHome } from '../fixtures/temp-dir.ts'
 
 const files: Record<string, string | Buffer> = {
@@ -38,8 +38,7 @@ async function startGateway({ host, port, username, login }: SshServer) {
   const target: SshTarget = { kind: 'ssh', host, port, username, remotePath: there }
   const pool = createSshConnectionPool({ userDataPath })
   onTestFinished(() => pool.disconnectAll())
-  await pool.connect(target, login).catch(() => {}) // the first time the host's key is unknown
-  await pool.acquire(target, { ...login, acceptNewHostKey: true })
+  await connectTrusting((request) => pool.acquire(target, request), login)
 
   const gateway = new LocalGateway({ userDataPath, readableDir: join(userDataPath, 'readable'), log: () => {} })
   gateway.setSshManager(pool.createFacade(() => gateway.getEffectiveWorkspaceTarget()))

@@ -6,9 +6,7 @@ import { buffer } from 'node:stream/consumers'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import { createPortForwardManager, probeForwardedHttp } from '../../src/ssh/port-forwards.ts'
 import { createSshSessionManager, type SshSessionManager } from '../../src/ssh/ssh-session-manager.ts'
-import { type SshServer, sshAvailable, startSshServer } from '../fixtures/ssh-server.ts'
-
-const failureOf = (promise: Promise<unknown>) => promise.then(() => null, Object)
+import { connectTrusting, failureOf, type SshServer, sshAvailable, startSshServer } from '../fixtures/ssh-server.ts'
 
 async function listen(service: Server, host = '127.0.0.1'): Promise<number> {
   service.listen(0, host)
@@ -31,8 +29,7 @@ describe.skipIf(!sshAvailable)('ports behind an SSH host', () => {
   beforeAll(async () => {
     server = await startSshServer()
     ssh = createSshSessionManager({ userDataPath: server.dir })
-    await failureOf(ssh.connect(server.login))
-    await ssh.connect({ ...server.login, acceptNewHostKey: true })
+    await connectTrusting(ssh.connect, server.login)
   })
   afterAll(async () => {
     await ssh.disconnect()

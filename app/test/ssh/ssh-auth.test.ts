@@ -7,17 +7,13 @@ import { type AuthContext, type KeyboardAuthContext, Server, type ServerConnecti
 import { expect, onTestFinished, test } from 'vitest'
 import { detectAgentSocket, WINDOWS_OPENSSH_AGENT_PIPE } from '../../src/ssh/ssh-auth.ts'
 import { createSshSessionManager, type SshConnectRequest } from '../../src/ssh/ssh-session-manager.ts'
-import { startSshServer, testSsh, writeKeyPair } from '../fixtures/ssh-server.ts'
+import { connectTrusting, failureOf, startSshServer, testSsh, writeKeyPair } from '../fixtures/ssh-server.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
 
-const failureOf = (promise: Promise<unknown>) => promise.then(() => null, Object)
-
-/** Connects as a user does who accepts the host's key when it is new. */
 async function connect(request: SshConnectRequest) {
   const manager = createSshSessionManager()
   onTestFinished(() => manager.disconnect())
-  expect(await failureOf(manager.connect(request))).toMatchObject({ code: 'SSH_HOST_KEY_UNKNOWN' })
-  return manager.connect({ ...request, acceptNewHostKey: true })
+  return connectTrusting(manager.connect, request)
 }
 
 async function startAgent(dir: string, keyPath: string): Promise<string> {

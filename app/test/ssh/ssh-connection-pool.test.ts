@@ -2,10 +2,9 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createSshConnectionPool, type SshConnectionPoolOptions } from '../../src/ssh/ssh-connection-pool.ts'
 import type { SshConnectRequest, SshSessionManager } from '../../src/ssh/ssh-session-manager.ts'
 import type { SshTarget } from '../../src/workspace/target.ts'
-import { startSshServer, testSsh } from '../fixtures/ssh-server.ts'
+import { connectTrusting, failureOf, startSshServer, testSsh } from '../fixtures/ssh-server.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
 
-const failureOf = (promise: Promise<unknown>) => promise.then(() => null, Object)
 const targetOf = (host: string, remotePath = '/'): SshTarget => ({
   kind: 'ssh',
   host,
@@ -157,8 +156,7 @@ testSsh('a connection that breaks is reported with its endpoint', async () => {
   const closed = Promise.withResolvers<string>()
   const pool = createSshConnectionPool({ userDataPath: tempDir(), onTargetClose: closed.resolve })
   onTestFinished(() => pool.disconnectAll())
-  await failureOf(pool.connect(target, login))
-  await pool.connect(target, { ...login, acceptNewHostKey: true })
+  await connectTrusting((request) => pool.connect(target, request), login)
   server.dropConnections()
   expect(await closed.promise).toBe(`${username}@${host}:${port}`)
   expect(pool.isConnected(target)).toBe(false)

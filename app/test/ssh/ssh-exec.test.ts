@@ -3,16 +3,10 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, type TestContext, test } from 'vitest'
 import type { SshShellOptions } from '../../src/ssh/ssh-exec.ts'
 import { createSshSessionManager, type SshSessionManager } from '../../src/ssh/ssh-session-manager.ts'
-import { type SshServer, sshAvailable, startSshServer } from '../fixtures/ssh-server.ts'
+import { connectTrusting, failureOf, type SshServer, sshAvailable, startSshServer } from '../fixtures/ssh-server.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
 
-const failureOf = (promise: Promise<unknown>) => promise.then(() => null, Object)
 const plain = { loginShell: false }
-
-async function accept(ssh: SshSessionManager, { login }: SshServer) {
-  await failureOf(ssh.connect(login))
-  await ssh.connect({ ...login, acceptNewHostKey: true })
-}
 
 /** Where sshd would have to change the owner of a terminal, only root's can hand one out. */
 async function openShell({ skip }: TestContext, manager: SshSessionManager, options?: SshShellOptions) {
@@ -33,7 +27,7 @@ describe.skipIf(!sshAvailable)('commands on an SSH host', () => {
   beforeAll(async () => {
     server = await startSshServer()
     ssh = createSshSessionManager({ log: (line) => log.push(line) })
-    await accept(ssh, server)
+    await connectTrusting(ssh.connect, server.login)
   })
   afterAll(async () => {
     await ssh.disconnect()
@@ -107,7 +101,7 @@ describe.skipIf(!sshAvailable)('commands on an SSH host', () => {
   test('a command that the host has no room for is tried again', async (context) => {
     await using small = await startSshServer({ config: ['MaxSessions 2'] }) // the file channel is one of them
     const manager = createSshSessionManager()
-    await accept(manager, small)
+    await connectTrusting(manager.connect, small.login)
     const shell = await openShell(context, manager)
     const result = manager.exec('echo room', null, 0, plain)
     await expect.poll(() => small.log()).toContain('no more sessions')

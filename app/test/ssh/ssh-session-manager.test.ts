@@ -9,10 +9,8 @@ import {
   type SshConnectRequest,
   type SshSessionManagerOptions,
 } from '../../src/ssh/ssh-session-manager.ts'
-import { type SshServer, startSshServer, testSsh } from '../fixtures/ssh-server.ts'
+import { failureOf, type SshServer, startSshServer, testSsh } from '../fixtures/ssh-server.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
-
-const failureOf = (promise: Promise<unknown>) => promise.then(() => null, Object)
 
 function session(options?: SshSessionManagerOptions) {
   const manager = createSshSessionManager(options)

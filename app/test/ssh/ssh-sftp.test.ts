@@ -3,10 +3,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { createSshSessionManager, type SshSessionManager } from '../../src/ssh/ssh-session-manager.ts'
 import { sftpEntryIsDirectory } from '../../src/ssh/ssh-sftp.ts'
-import { type SshServer, sshAvailable, startSshServer } from '../fixtures/ssh-server.ts'
+import { connectTrusting, failureOf, type SshServer, sshAvailable, startSshServer } from '../fixtures/ssh-server.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
-
-const failureOf = (promise: Promise<unknown>) => promise.then(() => null, Object)
 
 describe.skipIf(!sshAvailable)('files on an SSH host', () => {
   let server: SshServer
@@ -15,8 +13,7 @@ describe.skipIf(!sshAvailable)('files on an SSH host', () => {
   beforeAll(async () => {
     server = await startSshServer()
     ssh = createSshSessionManager()
-    await failureOf(ssh.connect(server.login))
-    await ssh.connect({ ...server.login, acceptNewHostKey: true })
+    await connectTrusting(ssh.connect, server.login)
   })
   afterAll(async () => {
     await ssh.disconnect()

@@ -2,8 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createMemoryHandlers } from '../../../src/agent/main-tools/memory-tools.ts'
-import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
-import { startRealCore } from '../../fixtures/real-core.ts'
+import { startCoreGateway } from '../../fixtures/core-gateway.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
 
 interface Recalled {
@@ -13,12 +12,9 @@ interface Recalled {
 }
 
 test('earlier conversations and memories are found, each in its own place, and wrong ones archived', async () => {
-  await using core = await startRealCore()
   tempHome()
-  const userDataPath = core.dataDir
-  const readableDir = join(userDataPath, 'readable')
-  const gateway = new LocalGateway({ userDataPath, readableDir, log: () => {}, rustCore: core.bridge })
-  await gateway._syncRustCoreConfig()
+  await using core = await startCoreGateway()
+  const { gateway, dataDir: userDataPath } = core
   const { invokeRpc } = gateway
   const tools = createMemoryHandlers({ gateway, userDataPath })
   const recall = (name: keyof typeof tools, args: object, ctx: object) =>
