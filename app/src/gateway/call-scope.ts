@@ -2,6 +2,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { resolve } from 'node:path'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
+import { trimmed } from '../unknown-value.ts'
 import {
   isSameSshTarget,
   normalizeRemotePath,
@@ -26,7 +27,7 @@ export interface RemoteAgentInfo {
   [detail: string]: unknown
 }
 
-const textOrNull = (value: unknown) => String(value ?? '').trim() || null
+const textOrNull = (value: unknown) => trimmed(value) || null
 
 /** No function here takes a session: each reads the call that it runs in, and calls of many sessions interleave. */
 export function createCallScope(context: RpcHandlerContext) {

@@ -57,7 +57,7 @@ export function isEndpointListening(
   endpoint: GatewayEndpoint | null | undefined,
   timeoutMs = PROBE_TIMEOUT_MS,
 ): Promise<boolean> {
-  return new Promise((done) => {
+  const answer = new Promise<boolean>((done) => {
     if (!endpoint) return done(false)
     const socket = endpoint.transport === 'tcp' ? connect(endpoint.port, endpoint.host) : connect(endpoint.path)
     const timer = setTimeout(finish, timeoutMs, false)
@@ -69,6 +69,7 @@ export function isEndpointListening(
     socket.once('connect', () => finish(true))
     socket.on('error', () => finish(false))
   })
+  return answer.catch(() => false) // the number is no port
 }
 
 /** True when a file was removed. */

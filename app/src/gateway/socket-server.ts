@@ -86,7 +86,11 @@ export function createSocketServer({ endpoint, userDataPath, log, getHandlers, i
     const where = describeLocalGatewayEndpoint(endpoint)
     if (endpoint.transport === 'tcp') {
       ensureToken()
-      listener.listen(endpoint.port, endpoint.host, () => log(`local gateway ${where} (loopback + token)`))
+      try {
+        listener.listen(endpoint.port, endpoint.host, () => log(`local gateway ${where} (loopback + token)`))
+      } catch (error) {
+        listener.emit('error', error) // a number that is no port
+      }
     } else if (endpoint.transport === 'pipe') {
       listener.listen(endpoint.path, () => log(`local gateway ${where} (private pipe)`))
     } else {
@@ -165,7 +169,7 @@ export function createSocketServer({ endpoint, userDataPath, log, getHandlers, i
         if (server) clients.add(connection)
         send(connection, { v: 1, type: 'auth_ok', id })
       } else if (!authenticated) sendError(connection, id, 'NOT_AUTHED', 'send auth first')
-      else if (frame.type !== 'call') sendError(connection, id, 'UNKNOWN_TYPE', String(frame.type))
+      else if (frame.type !== 'call') sendError(connection, id, 'UNKNOWN_TYPE', asSent(frame.type))
       else void answerCall(connection, id, frame)
     })
   }
@@ -175,7 +179,7 @@ export function createSocketServer({ endpoint, userDataPath, log, getHandlers, i
     const handlers = getHandlers()
     if (!handlers) return reply({ ok: false, error: { code: 'GATEWAY_STOPPING', message: 'Gateway 正在关闭' } })
     if (typeof method !== 'string' || !handlers[method])
-      return reply({ ok: false, error: { code: 'UNKNOWN_METHOD', message: String(method) } })
+      return reply({ ok: false, error: { code: 'UNKNOWN_METHOD', message: asSent(method) } })
     try {
       reply({ ok: true, data: await invokeRpc(method, params && typeof params === 'object' ? params : {}) })
     } catch (error) {
@@ -183,7 +187,7 @@ export function createSocketServer({ endpoint, userDataPath, log, getHandlers, i
     }
   }
 
-  function publish(event: string, data: object) {
+  function publish({ event, data }: { event: string; data: object }) {
     for (const client of clients) send(client, { v: 1, type: 'event', event, data })
   }
 
@@ -226,6 +230,9 @@ function parseFrame(data: RawData): ReceivedFrame | null {
     return null
   }
 }
+
+/** Objects of a frame may have a `toString` that is no function. */
+const asSent = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value) : String(value))
 
 /** Throws only for what is no JSON. A connection that breaks while sending reports its own error. */
 function send(connection: WebSocket, frame: object) {

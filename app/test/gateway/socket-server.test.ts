@@ -82,6 +82,7 @@ test('a private socket serves calls in the scope of their session, until the gat
     ['{', error('BAD_JSON', 'invalid json')],
     ['5', error('UNKNOWN_TYPE', 'undefined')],
     [{ type: 'ping', id: 'x' }, error('UNKNOWN_TYPE', 'ping', 'x')],
+    [{ type: { toString: 1 } }, error('UNKNOWN_TYPE', '{"toString":1}')],
     [
       { type: 'auth', token: 'any' },
       { v: 1, type: 'auth_ok', id: null },
@@ -104,7 +105,7 @@ test('a private socket serves calls in the scope of their session, until the gat
   )
   expect(status).toBe(426)
 
-  gateway.stop()
+  await gateway.stop()
   expect(existsSync(join(userDataPath, 'gateway.sock'))).toBe(false)
   expect(await send({ type: 'call', id: 3, method: 'permissions.get' })).toEqual(
     failure(3, 'GATEWAY_STOPPING', 'Gateway 正在关闭'),
@@ -118,15 +119,23 @@ test('one gateway holds the socket; a file left by a crash is replaced', async (
   const second = startGateway(userDataPath)
   await expect.poll(() => second.log.at(-1)).toContain('已被占用：另一个实例在听')
   expect(second.gateway.getInfo()).toMatchObject({ listening: false, rpcReady: true })
-  second.gateway.stop()
+  await second.gateway.stop()
   expect(await isEndpointListening(first.gateway.endpoint)).toBe(true)
 
-  first.gateway.stop()
+  await first.gateway.stop()
   expect(await isEndpointListening(first.gateway.endpoint)).toBe(false)
   writeFileSync(join(userDataPath, 'gateway.sock'), '')
   const third = startGateway(userDataPath)
   await third.listening()
   expect(third.log).toContain(`清掉上次残留的 gateway socket: ${join(userDataPath, 'gateway.sock')}`)
+})
+
+test('a port that is none leaves the gateway working in its process', async () => {
+  vi.stubEnv('ZOLVIA_GATEWAY_PORT', '70000')
+  const { gateway, log } = startGateway(join(tempHome(), 'data'))
+  expect(await isEndpointListening(gateway.endpoint)).toBe(false)
+  expect(log.at(-1)).toMatch(/^gateway listener error \(ws:\/\/127\.0\.0\.1:70000\): /)
+  expect(gateway.getInfo()).toMatchObject({ listening: false, rpcReady: true })
 })
 
 test('a TCP client sends the token first', async () => {
