@@ -33,7 +33,7 @@ async function inWorkspace<T>(run: (workspace: Workspace) => Promise<T>): Promis
     const call = (method: string, params: object) => gateway.invokeRpc(method, { ...params, sessionId: SESSION })
     return await run({ file, cwd, call })
   } finally {
-    gateway.stop()
+    await gateway.stop()
     rmSync(cwd, { recursive: true })
   }
 }

@@ -230,8 +230,7 @@ export class LocalGateway extends GatewayRoots {
 
   broadcastEvent(event: string, data: object | null = {}) {
     const payload = { event, data: data ?? {} }
-    this.listener.publish(event, payload.data)
-    for (const sink of this.eventSinks) {
+    for (const sink of [this.listener.publish, ...this.eventSinks]) {
       try {
         sink(payload)
       } catch (error) {
@@ -584,12 +583,13 @@ export class LocalGateway extends GatewayRoots {
     this.listener.start()
   }
 
-  /** Running calls finish. */
-  stop() {
+  /** Has stopped when it returns, while running calls finish. The promise waits until finished turns can be undone later. */
+  async stop(): Promise<void> {
     this.listener.stop()
     this.eventSinks.clear()
     this.table = null
     this.watches.stop()
+    await this.turnUndo.flush()
   }
 }
 

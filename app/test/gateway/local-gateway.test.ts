@@ -176,7 +176,7 @@ test('a stricter mode takes back what was approved', () => {
   expect(gateway.getSandboxState()).toMatchObject({ mode: 'workspace-write', grants: [] })
 })
 
-test('watches follow the workspaces in use', () => {
+test('watches follow the workspaces in use', async () => {
   const calls: string[] = []
   const call =
     (name: string) =>
@@ -226,6 +226,16 @@ test('watches follow the workspaces in use', () => {
   expect(events).toEqual([
     { event: 'diagnostics.store_updated', data: { workspaceRoot: a, projectScan: { running: false } } },
   ])
-  gateway.stop()
+  await gateway.stop()
   expect(take()).toEqual(['index off', 'shutdown'])
+})
+
+test('what a turn replaced is on disk once the gateway has stopped', async () => {
+  const { gateway, a, userDataPath } = createGateway()
+  const turn = { sessionId: 's1', turnId: 't1' }
+  await gateway.turnUndo.beginTurn({ ...turn, workspaceRoot: a })
+  gateway.turnUndo.captureWrite({ ...turn, filePath: 'x.txt', beforeText: 'old' })
+  await gateway.stop()
+  const { turnUndo } = createGateway({ userDataPath }).gateway
+  expect(turnUndo.getRecord('s1', 't1')?.files['x.txt']).toMatchObject({ before: 'old' })
 })
