@@ -4,6 +4,7 @@ import type { LocalGateway } from '../gateway/local-gateway.ts'
 import { isAbortError } from '../llm-reconnect-retry.ts'
 import { loadModelSettings, type ModelSettings } from '../model-settings.ts'
 import { messageOf, textOf } from '../unknown-value.ts'
+import { isRemoteWorkspacePath } from '../workspace/target.ts'
 import { resolveAgentMaxRounds, resolveLoopToolCallLimit } from './agent-limits.ts'
 import { aliveWakeToolNames } from './alive-tool-tiers.ts'
 import type { CompactionAgent } from './compaction-agent.ts'
@@ -44,7 +45,7 @@ const INDEX_STATUS_TIMEOUT_MS = 2500
 const ABORTED_NOTE = '（任务已中止）'
 const CORE_BUILD_COMMAND = 'node app/scripts/bootstrap.mjs setup'
 
-export type TurnGateway = Pick<LocalGateway, 'invokeRpc' | 'getPermissions'>
+export type TurnGateway = Pick<LocalGateway, 'invokeRpc' | 'getPermissions' | 'getWorkspace'>
 
 /** What a wake turn of the heartbeat may do. */
 export interface WakeToolScope {
@@ -167,13 +168,15 @@ export function resolveTurnModel({ userData, route, model, strict, tierHint }: T
 
 // ---- The prompt ----------------------------------------------------------------------------------------------------
 
-type RpcCaller = Pick<LocalGateway, 'invokeRpc'>
-
 /** False also when the answer takes too long: the turn then goes on without the index. */
-export async function codebaseIndexReady(gateway: RpcCaller, workspacePath?: string | null): Promise<boolean> {
+export async function codebaseIndexReady(
+  gateway: Pick<LocalGateway, 'invokeRpc'>,
+  workspacePath?: string | null,
+): Promise<boolean> {
   if (!workspacePath) return false
   try {
-    const answer = await gateway.invokeRpc('codebase.status', {}, { timeoutMs: INDEX_STATUS_TIMEOUT_MS })
+    const scope = { runWorkspaceRoot: workspacePath } // a window may show another one
+    const answer = await gateway.invokeRpc('codebase.status', scope, { timeoutMs: INDEX_STATUS_TIMEOUT_MS })
     const status = answer as { indexed?: unknown; indexing?: unknown; chunkCount?: unknown; chunk_count?: unknown }
     return Boolean(status.indexed) && !status.indexing && Number(status.chunkCount ?? status.chunk_count) > 0
   } catch {
@@ -182,7 +185,7 @@ export async function codebaseIndexReady(gateway: RpcCaller, workspacePath?: str
 }
 
 export interface TurnSnapshotRequest {
-  gateway: RpcCaller
+  gateway: Pick<LocalGateway, 'invokeRpc' | 'getWorkspace'>
   sessionId: string
   workspacePath?: string | null
   userQuery: string
@@ -192,10 +195,12 @@ export interface TurnSnapshotRequest {
 export async function buildTurnSnapshot(request: TurnSnapshotRequest): Promise<SystemPromptPrepSnapshot> {
   const { gateway, sessionId, userQuery } = request
   const workspacePath = request.workspacePath || null
+  const kind = isRemoteWorkspacePath(workspacePath) ? 'ssh' : 'local'
+  const { sshConnected } = gateway.getWorkspace(sessionId)
   return {
     userQuery,
     sessionId,
-    workspaceInfo: workspacePath ? { workspacePath, kind: /^ssh:/i.test(workspacePath) ? 'ssh' : 'local' } : null,
+    workspaceInfo: workspacePath ? { workspacePath, kind, sshConnected } : null,
     runWorkspaceRoot: workspacePath,
     indexOk: await codebaseIndexReady(gateway, workspacePath),
     graphIndexOk: false,

@@ -2,10 +2,11 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { setLoopRunnerLog } from '../../src/agent/loop-runner.ts'
-import { type MainTurnContext, resolveTurnModel, runMainTurn } from '../../src/agent/main-turn.ts'
+import { buildTurnSnapshot, type MainTurnContext, resolveTurnModel, runMainTurn } from '../../src/agent/main-turn.ts'
 import { createMainToolBridge } from '../../src/agent/tool-bridge-main.ts'
+import type { CoreBridge } from '../../src/core-bridge.ts'
 import type { MessageRow, SessionRow, TraceRow } from '../../src/core-protocol.ts'
-import { LocalGateway } from '../../src/gateway/local-gateway.ts'
+import { type GatewaySshPool, LocalGateway } from '../../src/gateway/local-gateway.ts'
 import { type ModelScript, startModelService } from '../fixtures/model-service.ts'
 import { startRealCore } from '../fixtures/real-core.ts'
 import { tempDir, tempHome } from '../fixtures/temp-dir.ts'
@@ -131,6 +132,38 @@ test('says what is missing before anything is stored', async () => {
     await expect(turn(missing)).rejects.toMatchObject({ code, userSafe: true })
   await expect(turn({ sessionId: '' })).rejects.toThrow('会话未就绪')
   expect(await stored()).toEqual([])
+})
+
+test('the prompt speaks of the workspace of the turn, whatever a window shows', async () => {
+  tempHome()
+  const [shown, own] = [tempDir(), tempDir()]
+  const gateway = new LocalGateway({ userDataPath: join(tempDir(), 'data'), readableDir: shown })
+  gateway.setSshConnectionPool({
+    isConnected: (target) => target.kind === 'ssh' && target.host === 'up',
+    findConnectedEndpoint: () => null,
+  } as GatewaySshPool)
+  gateway.setRustCore({
+    isReady: () => true,
+    configure: async () => ({}),
+    invoke: async (_: string, { workspaceRoot }: { workspaceRoot: string }) => ({
+      indexed: workspaceRoot === own,
+      chunkCount: 1,
+    }),
+  } as unknown as CoreBridge)
+  gateway.setWorkspace(shown)
+  for (const [workspacePath, workspaceInfo, indexOk] of [
+    [own, { workspacePath: own, kind: 'local' }, true],
+    [shown, { workspacePath: shown, kind: 'local' }, false],
+    ['ssh://ann@up/srv', { kind: 'ssh', sshConnected: true }, false],
+    ['ssh://ann@down/srv', { kind: 'ssh', sshConnected: false }, false],
+    ['', null, false],
+  ] as const) {
+    gateway.setSessionWorkspaceContext('s1', workspacePath)
+    const snapshot = await buildTurnSnapshot({ gateway, sessionId: 's1', workspacePath, userQuery: '' })
+    expect(snapshot.indexOk, workspacePath).toBe(indexOk)
+    if (workspaceInfo) expect(snapshot.workspaceInfo).toMatchObject(workspaceInfo)
+    else expect(snapshot.workspaceInfo).toBeNull()
+  }
 })
 
 test('a route that no longer exists falls back only when it may, and a hint sets the tier', () => {
