@@ -7,9 +7,8 @@ export const FILENAME = 'zolvar.md'
 export const MAX_CHARS = 12000
 /** The assistant's name in every prompt that names it. */
 export const ASSISTANT_IDENTITY = 'Zolvar Agent（Vessa）'
-export const ZOLVAR_BLOCK_HEADER = '【全局用户规则 · zolvar.md】'
-export const ZOLVAR_BLOCK_PREAMBLE =
-  '跨项目个人偏好，优先于长期记忆；与 AGENTS.md 并存，与用户本轮输入冲突时以用户输入为准。'
+const ZOLVAR_BLOCK_HEADER = '【全局用户规则 · zolvar.md】'
+const ZOLVAR_BLOCK_PREAMBLE = '跨项目个人偏好，优先于长期记忆；与 AGENTS.md 并存，与用户本轮输入冲突时以用户输入为准。'
 
 const TEMPLATE = resolve(import.meta.dirname, '../assets', FILENAME)
 

@@ -74,7 +74,7 @@ export function inferContextWindowFromModelName(name: unknown): number | null {
   return /\b8k\b/i.test(String(name ?? '')) ? 8192 : null
 }
 
-export function declaredModality(value: unknown, kind?: unknown): ModelModality {
+function declaredModality(value: unknown, kind?: unknown): ModelModality {
   const isModality = (text: unknown): text is ModelModality =>
     text === 'text' || text === 'vision' || text === 'speech' || text === 'tts'
   if (isModality(value)) return value

@@ -7,15 +7,7 @@ import type { ToolGateway } from './main-tools/registry.ts'
 import { applyPatchUnsupported } from './tool-args.ts'
 import type { ToolCallContext } from './tool-call.ts'
 import { fsEditArgsPresent, normalizeAgentToolName, type ToolArgs } from './tool-names.ts'
-import {
-  type CallPaths,
-  createCallPaths,
-  createWorkerWriteScope,
-  deny,
-  findMainWorkspacePathInCommand,
-} from './worker-write-scope.ts'
-
-export { createWorkerWriteScope, findMainWorkspacePathInCommand }
+import { type CallPaths, createCallPaths, deny, findMainWorkspacePathInCommand } from './worker-write-scope.ts'
 
 /** What the gateway is asked, or the tool's answer when there is nothing to ask. */
 type Delegation = GatewayCall | { answer: object }

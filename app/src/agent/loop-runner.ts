@@ -52,8 +52,6 @@ import { capDelegateResults } from './tool-result-cap.ts'
 import { replyHasToolCallMarkup } from './turn-delivery.ts'
 import { applyTurnEndSynthesis, type TurnSynthesisOptions } from './turn-synthesis.ts'
 
-export { createRunStallWatchdog }
-
 const STALL_CHECK_MS = 30_000
 /** A core that works answers a cancellation at once. */
 const CANCEL_WAIT_MS = 2000

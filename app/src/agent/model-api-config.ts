@@ -107,7 +107,7 @@ export const BUILTIN_ROUTE_RE = /^(?:auto-)?builtin(?::|$)/
 
 export const isNonChatModality = (kind: unknown) => NON_CHAT_MODALITIES.has(trimmed(kind))
 
-export function isTextCustomModel(model: CustomModel): boolean {
+function isTextCustomModel(model: CustomModel): boolean {
   const kind = trimmed(model.kind) || 'text'
   return kind !== 'vision' && !isNonChatModality(kind)
 }

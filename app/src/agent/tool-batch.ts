@@ -7,8 +7,6 @@ import { textOf } from '../unknown-value.ts'
 import type { LoopPhaseListener } from './loop-runner.ts'
 import { FILE_PATH_KEYED_WRITE_TOOL_NAMES, isMutatingAgentTool, type ToolArgs } from './tool-names.ts'
 
-export { isMutatingAgentTool }
-
 /** A failed call answers with a record that says so; what is thrown reaches the model as an error text. */
 export type ToolExecutor = (name: string, args: ToolArgs) => unknown
 

@@ -18,8 +18,6 @@ import { isMutatingAgentTool, type ToolArgs } from './tool-names.ts'
 import { sanitizeToolResultForApi } from './tool-result-sanitize.ts'
 import { collectWriteSmellHints, filterDirNames, relDirGlobPattern, relDirOf } from './write-smell.ts'
 
-export { isMutatingAgentTool, sanitizeToolResultForApi }
-
 const PAGE_TOOL_TIMEOUT_MS = 300_000
 
 /** Read when the bridge is built: what is null then stays null for it. */

@@ -8,7 +8,6 @@ import { subagentActivityAt } from './subagent-activity.ts'
 import {
   callContext,
   createToolCall,
-  formatArgsBrief,
   isToolCall,
   type ToolCall,
   type ToolCallContext,
@@ -17,8 +16,6 @@ import {
 } from './tool-call.ts'
 import { runToolGateStage } from './tool-gate.ts'
 import { isLongRunningAgentTool, type ToolArgs } from './tool-names.ts'
-
-export { formatArgsBrief }
 
 export type InvokeTool = (name: string, args: ToolArgs) => unknown
 

@@ -350,7 +350,7 @@ function failureSummary(error: unknown, { errorCode, suggestedFix }: Fields): st
 // ---- Commands --------------------------------------------------------------------------------------------------------
 
 /** The command still runs: it was started so, or the wait for it ended first. */
-export function isBackgroundedHostExec(result: unknown): boolean {
+function isBackgroundedHostExec(result: unknown): boolean {
   const { detached, timedOut, stillRunning } = fieldsOf(result)
   return detached === true || (timedOut === true && stillRunning === true)
 }

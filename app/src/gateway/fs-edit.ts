@@ -105,7 +105,7 @@ const toLf = (text: string) => text.replace(/\r\n?/g, '\n')
  * Every edit is matched against the text as it was given, never against the result of an earlier one. The whole file
  * comes out with the line ends of its first line.
  */
-export function applyFileEdits(
+function applyFileEdits(
   text: string,
   edits: readonly EditItem[],
 ): { ok: true; text: string; replacements: number } | RefusedEdit {
@@ -201,7 +201,7 @@ function createFuzzyFinder(source: string) {
   }
 }
 
-export function normalizeForFuzzyMatch(text: string): string {
+function normalizeForFuzzyMatch(text: string): string {
   return text.split('\n').map(foldLine).join('\n')
 }
 

@@ -1,8 +1,9 @@
 // Content and name searches on an SSH host without an agent daemon: command lines, run with what the host has.
 import { posix } from 'node:path'
-import { remoteAllowedRoots, resolveRemotePath, shellQuoteSingle } from '../ssh/remote-path.ts'
+import { resolveRemotePath, shellQuoteSingle } from '../ssh/remote-path.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
 import { comparePaths, matchesEveryPath } from './file-walk.ts'
+import { remoteAllowedRoots } from './path-policy.ts'
 import {
   collectHits,
   excludedFolders,

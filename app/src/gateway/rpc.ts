@@ -29,8 +29,6 @@ import { listSidecarDirAt, readSidecarFileAt, type SidecarFileRead } from './sid
 import { createUndoCapture, type UndoCapture } from './undo-capture.ts'
 import type { IncrementalScheduler, LspDiagnosticsService } from './workspace-watches.ts'
 
-export type { CallScope, DirEntry, RemoteAgentInfo, RemoteSandboxScope, SidecarFileRead }
-
 /** A map from full dotted method names to handlers. Each handler states the parameters that it reads. */
 export type RpcHandlers = Record<string, (params: never) => Promise<unknown>>
 

@@ -90,7 +90,7 @@ interface AuditEntry {
   [field: string]: unknown
 }
 
-export const sessionKey = (sessionId: unknown) => String(sessionId ?? '').trim() || ANYWHERE
+const sessionKey = (sessionId: unknown) => String(sessionId ?? '').trim() || ANYWHERE
 
 export function createSandboxApprovals({
   request,

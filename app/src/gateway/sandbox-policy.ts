@@ -3,16 +3,6 @@ import path from 'node:path'
 import { READ_ONLY_ACTIONS } from '../computer/actions.ts'
 import { commandMayWrite, matchDangerousCommand, matchSystemInstall, NETWORK_COMMAND_RE } from './shell-policy.ts'
 
-export {
-  commandMayWrite,
-  DENY_COMMAND_WORDS,
-  matchDangerousCommand,
-  matchSystemInstall,
-  runsScriptInterpreter,
-  SANDBOX_DENY_LIST,
-  stripShellQuotedSegments,
-} from './shell-policy.ts'
-
 /** From the strictest to the loosest; the settings show them in this order. */
 export const SANDBOX_MODES = Object.freeze(['read-only', 'workspace-write', 'danger-full-access'] as const)
 export type SandboxMode = (typeof SANDBOX_MODES)[number]
@@ -370,7 +360,7 @@ export function isUnder(target: string, root: string, caseInsensitive = false): 
   return inner === outer || inner.startsWith(outer + '/')
 }
 
-export function isUnderAny(target: string, roots: readonly string[] | undefined, caseInsensitive = false): boolean {
+function isUnderAny(target: string, roots: readonly string[] | undefined, caseInsensitive = false): boolean {
   return (roots ?? []).some((root) => isUnder(target, root, caseInsensitive))
 }
 

@@ -102,7 +102,7 @@ export const gitFailure = ({ stdout, stderr }: GitRunResult, fallback: string) =
   normalizeGitText(stdout, stderr) || fallback
 
 /** Of `git diff --numstat -z`; a renamed file counts under its new path. */
-export function parseNumstat(output: string): Map<string, LineCounts> {
+function parseNumstat(output: string): Map<string, LineCounts> {
   const counts = new Map<string, LineCounts>()
   const records = output.split('\0')
   for (let at = 0; at < records.length; at++) {
@@ -170,7 +170,7 @@ export async function getScmStatus(target: GitTarget): Promise<ScmStatus> {
 }
 
 /** A file that was staged and then changed again is in two groups, as git has it. */
-export function buildScmRows(entries: GitStatusEntry[]): ScmGroups {
+function buildScmRows(entries: GitStatusEntry[]): ScmGroups {
   const groups: ScmGroups = { conflicted: [], staged: [], unstaged: [], untracked: [] }
   for (const entry of entries) {
     const { path, origPath, x, y, untracked } = entry

@@ -23,7 +23,6 @@ export interface LogTail {
   totalLines?: number
   error?: string
 }
-export type LogFetchResult = ReturnType<typeof fetchAllLogs>
 
 export interface CleanLogsOptions {
   /** The file that the main process's logger writes now; empty when the logger cannot tell. */

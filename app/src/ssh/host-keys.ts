@@ -8,12 +8,11 @@ export interface HostKeyCheckDeps {
   userDataPath?: string
   log: (line: string) => void
 }
-export type HostKeyCheck = ReturnType<typeof createHostKeyCheck>
 
 const KNOWN_HOSTS_FILE = 'ssh-known-hosts.json'
 
 /** Also reads fingerprints with colons, capitals or a leading "SHA256:". */
-export function normalizeFingerprint(value: unknown): string {
+function normalizeFingerprint(value: unknown): string {
   const text = Buffer.isBuffer(value) ? value.toString('hex') : String(value ?? '')
   return text
     .trim()

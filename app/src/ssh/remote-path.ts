@@ -1,8 +1,6 @@
 // Paths and words for an SSH host: which path an input means there, and how text goes safely into a command line.
 import { normalizeRemotePath } from '../workspace/target.ts'
 
-export { REMOTE_SHARED_TMP_ROOT, remoteAllowedRoots } from '../gateway/path-policy.ts'
-
 // Only the path of such an address is used; which host it names decides nothing here.
 const SSH_URI = /^ssh:(?:\/\/)?[^@/]+@[^/:]+(?::\d+)?(\/.*)?$/is
 

@@ -70,7 +70,7 @@ export function stripComment(line: string): string {
 }
 
 /** Backslashes are ordinary characters: Windows paths survive whole. */
-export function splitArgs(text: string): string[] {
+function splitArgs(text: string): string[] {
   return (text.match(ARGUMENT) ?? []).map((argument) => argument.replace(QUOTED, '$1$2'))
 }
 

@@ -41,7 +41,6 @@ export interface SshConnectionPoolOptions {
 
 type Target = WorkspaceTarget | null | undefined
 export type SshConnectionPool = ReturnType<typeof createSshConnectionPool>
-export type SshFacade = ReturnType<SshConnectionPool['createFacade']>
 
 const coded = (code: string, message: string) => Object.assign(new Error(message), { code })
 const isConnectedManager = (manager: SshSessionManager) => manager.status().connected === true

@@ -9,7 +9,7 @@ import { closeLink, dropLink, forwardSocket, linkStep, openLink, type SshLink } 
 import { createSftpOperations } from './ssh-sftp.ts'
 
 export type { SshExecResult } from './ssh-exec.ts'
-export type { SftpAttrs, SftpEntry } from './ssh-sftp.ts'
+export type { SftpEntry } from './ssh-sftp.ts'
 
 /** A `SshConnectPayload`, or as much of one as there is. */
 export interface SshConnectRequest {

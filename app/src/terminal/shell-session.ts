@@ -7,8 +7,6 @@ import { createOutputStreamDecoder } from '../gateway/console-decoding.ts'
 import { terminateTree } from '../gateway/process-handles.ts'
 import { attachExecSettlement } from '../gateway/shell-runner.ts'
 
-export { createOutputStreamDecoder }
-
 /** A shell as the terminal pool knows it, on this machine or on an SSH host. */
 export interface TerminalHandle {
   write(text: string): void

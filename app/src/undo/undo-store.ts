@@ -59,8 +59,6 @@ interface SessionWrites {
   version: string
 }
 
-export type TurnUndoStore = ReturnType<typeof createTurnUndoStore>
-
 export function createTurnUndoStore(userDataPath: string) {
   const dir = join(userDataPath, 'undo-sessions')
   const sessions = new Map<string, SessionWrites>()

@@ -49,7 +49,7 @@ export interface SharedMemoryRecall {
   recall(query: string, options: { limit: number }): Promise<MemoryRecall | null>
 }
 
-export function recordMemoryAudit<K extends keyof MemoryInjectionAudit>(
+function recordMemoryAudit<K extends keyof MemoryInjectionAudit>(
   audit: MemoryInjectionAudit | null | undefined,
   key: K,
   value: MemoryInjectionAudit[K],
@@ -57,7 +57,7 @@ export function recordMemoryAudit<K extends keyof MemoryInjectionAudit>(
   if (audit && value) audit[key] = value
 }
 
-export const isInjectableMemoryRow = (row?: RecalledMemory | null) => !!row && isShareableKind(row.kind)
+const isInjectableMemoryRow = (row?: RecalledMemory | null) => !!row && isShareableKind(row.kind)
 
 const idsOf = (rows: readonly RecalledMemory[]) =>
   rows.map(({ id }) => id).filter((id): id is number => typeof id === 'number')
@@ -233,7 +233,7 @@ export type WorkMemoryState = Partial<Omit<RunState, 'stateSnapshot' | 'plan' | 
 
 const hasWorkMemory = ({ summary, stateSnapshot, plan }: WorkMemoryState) => !!(summary || stateSnapshot || plan)
 
-export function shouldInjectWorkMemory(
+function shouldInjectWorkMemory(
   state: WorkMemoryState | null | undefined,
   snapshot: SystemPromptPrepSnapshot,
 ): boolean {

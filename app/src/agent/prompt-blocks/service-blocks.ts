@@ -14,7 +14,7 @@ const SKILL_DESCRIPTION_MAX_CHARS = 320
 
 // ---- Background jobs that ended ----------------------------------------------------------------------------------
 
-export function formatStartedAgo(startedAt: unknown, now = Date.now()): string {
+function formatStartedAgo(startedAt: unknown, now = Date.now()): string {
   const start = Number(startedAt)
   if (!(start > 0)) return ''
   const minutes = Math.floor((now - start) / 60_000)
@@ -33,7 +33,7 @@ function outputTail({ stdout, stderr }: Partial<SettledJobReport>): string {
     .trim()
 }
 
-export function formatSettledJobsBlock(
+function formatSettledJobsBlock(
   jobs: readonly Partial<SettledJobReport>[] | null | undefined,
   now = Date.now(),
 ): string {
@@ -217,7 +217,7 @@ function formatMcpServer({ id, name, description, command, args, envHintNames }:
 }
 
 /** Short when the turn's tool list has MCP tools, whose schemas say the rest. */
-export function formatMcpPromptBlock(servers: readonly McpServerEntry[], compactToolsPresent?: boolean): string {
+function formatMcpPromptBlock(servers: readonly McpServerEntry[], compactToolsPresent?: boolean): string {
   const enabled = servers.filter((server) => server?.enabled)
   if (!enabled.length) return ''
   if (compactToolsPresent)
