@@ -154,7 +154,7 @@ test('the exit code tells what was wrong, in words that fit', async ({ expect })
   const modelless = await startUser([], { textModel: '', route: 'x' })
   const silent = await startUser([{ text: '' }])
   const cases: [typeof silent, string[], Record<string, string>, number, RegExp][] = [
-    [keyless, ['run', 'x'], {}, 3, /model-settings\.json\n.*\n未配置 API Key，请在「模型设置」里填写\n$/s],
+    [keyless, ['run', 'x'], {}, 3, /model-settings\.json$.*^未配置 API Key，请在「模型设置」里填写$/ms],
     [modelless, ['run', 'x'], {}, 3, /没有可用的默认模型/],
     [silent, ['run', 'x'], { ZOLVAR_CORE: '0' }, 3, /zolvar-core 未就绪/],
     [silent, ['run', 'x'], {}, 2, /模型未返回任何正文/],
