@@ -144,6 +144,7 @@ function truncateParts(parts: unknown[], maxChars: number): ChatContentPart[] | 
     if (isTextPart(part)) return [{ ...part, text: cut(part.text) }]
     return typeof part === 'string' ? [cut(part)] : []
   })
+  if (kept.length === parts.length && kept.every((part, i) => part === parts[i])) return parts as ChatContentPart[]
   return kept.length ? (kept as ChatContentPart[]) : ''
 }
 
@@ -165,7 +166,8 @@ function truncateLastUserKeepingTask(content: unknown, caps: TaskCaps): ChatMess
   const parts = content as ChatContentPart[]
   const at = parts.findIndex(isTextPart)
   if (at < 0) return truncateContent(parts, caps.lastUserMaxChars + caps.turnRideMaxChars)
-  return parts.with(at, { ...parts[at]!, text: squeeze(parts[at]!.text!) })
+  const text = squeeze(parts[at]!.text!)
+  return text === parts[at]!.text ? parts : parts.with(at, { ...parts[at]!, text })
 }
 
 // ---- Folding -----------------------------------------------------------------------------------------------------
@@ -199,6 +201,8 @@ export function foldOlderCompletionMessages(
   if (cut <= 0) return messages
 
   const older = rest.slice(0, cut)
+  // History that came folded and is longer by just that message: a digest of the digest would lose nearly all of it.
+  if (cut === 1 && messageContentText(older[0]?.content).startsWith(FOLDED_HISTORY_HEADER)) return messages
   const allowance = Math.min(800, Math.max(160, Math.floor(foldedMaxChars / older.length)))
   const body = older.map((message) => snippetOf(message, allowance)).join('\n')
   if (opts.audit) {
@@ -222,15 +226,16 @@ export function foldOlderCompletionMessages(
 
 // ---- Trimming ----------------------------------------------------------------------------------------------------
 
-/** Cuts every message to its cap and drops the oldest history that does not fit; the input stays as it is. */
-export function trimMessagesToCharBudget(messages: ChatMessage[], opts: CompletionCapOptions = {}): ChatMessage[] {
+/** Cuts every message to its cap and drops the oldest history that does not fit. What needs no cut is not copied. */
+export function fitMessagesToCharBudget(messages: ChatMessage[], opts: CompletionCapOptions = {}): ChatMessage[] {
   if (!messages.length) return messages
   const caps = resolveCompletionCaps(opts)
-  const system = messages.filter((message) => message?.role === 'system').map((message) => ({ ...message }))
+  const system = messages.filter((message) => message?.role === 'system')
   const rest = messages.filter((message) => message?.role !== 'system')
   let shortened = 0
 
   function withContent(message: ChatMessage, content: ChatMessage['content']): ChatMessage {
+    if (content === message.content) return message
     if (contentCharLen(content) < contentCharLen(message.content)) shortened++
     return { ...message, content }
   }
@@ -294,4 +299,9 @@ export function trimMessagesToCharBudget(messages: ChatMessage[], opts: Completi
     }
   }
   return [...system, ...kept]
+}
+
+/** The same in messages of its own, which the caller may change. */
+export function trimMessagesToCharBudget(messages: ChatMessage[], opts: CompletionCapOptions = {}): ChatMessage[] {
+  return messages.length ? fitMessagesToCharBudget(messages, opts).map((message) => ({ ...message })) : messages
 }

@@ -46,6 +46,10 @@ test('older history becomes one message; the task and its tool rounds stay word 
 
   const short = messages.slice(8)
   expect(foldOlderCompletionMessages(short)).toBe(short)
+
+  // Every request folds what the turn's beginning has folded already.
+  const once = foldOlderCompletionMessages(messages)
+  expect(foldOlderCompletionMessages(once)).toBe(once)
 })
 
 test('the part that stays never begins with tool results', () => {
