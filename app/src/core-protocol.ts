@@ -817,9 +817,16 @@ export type CoreEvent = { [T in keyof CoreEvents]: { type: T } & CoreEvents[T] }
 
 /** What the core asks of the host. */
 export interface CoreCalls {
-  /** The messages that one request of a run really sends; the run's transcript stays as it is. */
-  'round.prepare': (params: { runId: string; round: number; messages: ChatMessage[] }) => {
-    messages: ChatMessage[] | null
+  /**
+   * The messages that one request of a run really sends; the run's transcript stays as it is.
+   *
+   * A long transcript need not travel twice in every round. A core that gives `known` can read positions in the
+   * transcript in place of messages. A host that answers with `known` keeps so many of them, and the next call may bring
+   * only those that follow.
+   */
+  'round.prepare': (params: { runId: string; round: number; messages: ChatMessage[]; known?: number }) => {
+    messages: (ChatMessage | number)[] | null
+    known?: number
     visionInjected?: number
   }
 }

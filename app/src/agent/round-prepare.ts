@@ -9,8 +9,8 @@ import type { LoopCompactionHandler } from './compaction-loop.ts'
 import {
   type CompletionCaps,
   type ContextAudit,
+  fitMessagesToCharBudget,
   foldOlderCompletionMessages,
-  trimMessagesToCharBudget,
 } from './completion-fold.ts'
 import type { LoopPhaseListener } from './loop-runner.ts'
 import { sanitizeChatBodyImagesForApi } from './outbound-images.ts'
@@ -41,7 +41,8 @@ export function attachRoundPrepare(
     const handlers = new Map<string, RoundPrepareHandler>()
     const off = bridge.onCoreCall('round.prepare', (params) => {
       const handle = handlers.get(String(params.runId ?? ''))
-      return handle ? handle(params) : { messages: params.messages ?? null }
+      if (handle) return handle(params)
+      return { messages: params.known ? null : (params.messages ?? null) }
     })
     roundPrepareRuns.set(bridge, (entry = { handlers, off }))
   }
@@ -88,7 +89,7 @@ export function applyLlmMessageCharCap(
     foldedMaxChars: limits.completionFoldedMaxChars,
     toolResultMaxChars: limits.toolResultMaxJson,
   }
-  return trimMessagesToCharBudget(foldOlderCompletionMessages(messages, {}, caps), caps)
+  return fitMessagesToCharBudget(foldOlderCompletionMessages(messages, {}, caps), caps)
 }
 
 export interface RoundPreparationDeps {
@@ -124,11 +125,25 @@ export function createRoundPreparation(deps: RoundPreparationDeps): RoundPrepare
     return message ? { messages: [...messages, message], injected: images.length } : { messages, injected: 0 }
   }
 
+  /** The run's transcript with its images repaired, and where the messages stand that needed no repair. */
+  let transcript: ChatMessage[] = []
+  let positions = new Map<ChatMessage, number>()
+
+  function takeTranscript(given: ChatMessage[], known = 0): void {
+    if (!known) {
+      transcript = []
+      positions = new Map()
+    }
+    for (const message of Array.isArray(given) ? given : []) {
+      if (!sanitizeChatBodyImagesForApi({ messages: [message] })) positions.set(message, transcript.length)
+      transcript.push(message)
+    }
+  }
+
   /** The order counts: repaired images have another length, and new ones must not be trimmed away. */
-  function prepareRequestMessages(given: ChatMessage[], round: number) {
-    const body = { messages: Array.isArray(given) ? [...given] : [] }
-    if (sanitizeChatBodyImagesForApi(body)) onPhase('llm_images_sanitized', { runId, round })
-    return withVision(applyLlmMessageCharCap(body.messages, toolsChars, userData, contextTierId), round)
+  function prepareRequestMessages(round: number) {
+    if (positions.size < transcript.length) onPhase('llm_images_sanitized', { runId, round })
+    return withVision(applyLlmMessageCharCap(transcript, toolsChars, userData, contextTierId), round)
   }
 
   function writeRequestSnapshot(messages: ChatMessage[], round: number): void {
@@ -137,13 +152,17 @@ export function createRoundPreparation(deps: RoundPreparationDeps): RoundPrepare
     void snapshots.write({ body: { model, messages, tools }, runId, round, reason: 'initial', contextAudit })
   }
 
-  return ({ round: givenRound, messages: given }) => {
+  return ({ round: givenRound, messages: given, known }) => {
     const round = Number(givenRound ?? deps.currentRound())
-    const { messages, injected } = prepareRequestMessages(given, round)
+    takeTranscript(given, known)
+    const { messages, injected } = prepareRequestMessages(round)
     deps.watchdog.note('llm_snapshot')
     // The model call waits for this answer, so the copy for the store is made after it has gone out.
     setImmediate(writeRequestSnapshot, messages, round)
-    return deps.acceptsImages ? { messages, visionInjected: injected } : { messages }
+    const count = deps.acceptsImages ? { visionInjected: injected } : {}
+    if (known === undefined) return { messages, ...count }
+    const positionsOrMessages = messages.map((message) => positions.get(message) ?? message)
+    return { messages: positionsOrMessages, known: transcript.length, ...count }
   }
 }
 

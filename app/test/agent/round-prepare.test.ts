@@ -77,6 +77,21 @@ test('a request stays below what endpoints accept, with room for the tools and t
   expect(messages!.at(-1)).toEqual(user('the task'))
 })
 
+test('a core that asks so gets positions in place of the messages that stay as they are', async () => {
+  const { handler, phases } = prepare()
+  const image = { type: 'image_url', image_url: { url: 'data:image/png;base64,bm90IGFuIGltYWdl' } }
+  const first = await handler({ runId: 'r', round: 0, known: 0, messages: [user([image]), user('go')] })
+  expect(first).toEqual({ messages: [user([expect.objectContaining({ type: 'text' })]), 1], known: 2 })
+  const long: ChatMessage = { role: 'assistant', content: 'x'.repeat(9000) }
+  const next = await handler({ runId: 'r', round: 1, known: 2, messages: [long, { role: 'assistant', content: 'y' }] })
+  expect(next).toEqual({
+    messages: [first.messages![0], 1, { role: 'assistant', content: expect.stringContaining('已截断') }, 3],
+    known: 4,
+  })
+  expect(phases.map(([phase]) => phase)).toEqual(['llm_images_sanitized', 'llm_images_sanitized'])
+  expect(await handler({ runId: 'r', round: 2, known: 0, messages: [user('go')] })).toEqual({ messages: [0], known: 1 })
+})
+
 test('queued images join the next request only', async () => {
   let queue = ['browser', 'browser', 'mcp', 'computer'].map((source) => ({ source }))
   const vision = {

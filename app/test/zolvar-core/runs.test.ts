@@ -1,6 +1,7 @@
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { attachRoundPrepare, createRoundPreparation } from '../../src/agent/round-prepare.ts'
 import type { ChatMessage, RunAnswer, RunStartParams } from '../../src/core-protocol.ts'
 import { isContextOverflowError, isTransientLlmError, parseHttpStatus } from '../../src/llm-reconnect-retry.ts'
 import { type ModelScript, type ScriptedAnswer, startModelService } from '../fixtures/model-service.ts'
@@ -136,6 +137,39 @@ test('the host decides what each request carries, and the transcript stays', asy
     'tool',
     'assistant',
   ])
+})
+
+test('a transcript goes to the host once, and again after a fold', async () => {
+  const { service, runId, start, goOn } = await startService([
+    { toolCalls: [look({ path: 'a' })] },
+    { toolCalls: [look({ path: 'b' })], usage: { prompt_tokens: 95_000 } },
+    { toolCalls: [look({ path: 'c' })] },
+    { text: 'ok' },
+  ])
+  const prepare = createRoundPreparation({
+    ...{ runId, model: 'm', tools: [], toolsChars: 0, userData: null, contextTierId: undefined, acceptsImages: false },
+    ...{ vision: null, contextAudit: null, signal: null, watchdog: { note() {} } },
+    snapshots: { enabled: false, write: async () => null },
+    onPhase() {},
+    currentRound: () => 0,
+  })
+  const brought: number[] = []
+  onTestFinished(
+    attachRoundPrepare(core.bridge, runId, (params) => {
+      brought.push(params.messages.length)
+      return prepare(params)
+    }),
+  )
+  const old: ChatMessage = { role: 'assistant', content: 'o'.repeat(9000) }
+  const messages: ChatMessage[] = [{ role: 'user', content: 'before' }, old, { role: 'user', content: 'go' }]
+  let answer = await start({ messages, tokenBudget: 100_000, triggerRatio: 0.9 })
+  while (answer.phase === 'need_tools') answer = await goOn(answer)
+  expect(brought).toEqual([3, 2, 7, 2])
+  // The host cuts old texts to 8000 characters, the fold to 300.
+  const lengths = service.requests.map(({ body }) => body.messages.map(({ content }) => content?.length ?? 0))
+  expect(lengths.map(([, second]) => Math.floor(second! / 100))).toEqual([80, 80, 3, 3])
+  expect(lengths.map((row) => row.length)).toEqual([3, 5, 7, 9])
+  expect(sent(service, 3).slice(-2)).toMatchObject([{ tool_calls: [{ id: 'call_2_0' }] }, { content: 'seen' }])
 })
 
 test('broken and doubled tool calls never reach the host as if they were whole', async () => {

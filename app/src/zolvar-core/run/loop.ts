@@ -33,6 +33,8 @@ interface Run {
   id: string
   model: string
   messages: ChatMessage[]
+  /** So many of them the host keeps since the last round. */
+  knownToHost: number
   tools: CoreToolSchema[]
   maxToolCalls: number
   maxRounds: number
@@ -124,6 +126,7 @@ export function createRuns({ emit, callHost }: RunsDeps) {
     const result = foldMessages({ messages, tokenBudget, triggerRatio, observedPromptTokens: countTokens(run), force })
     if (!result.compacted) return undefined
     run.messages = result.messages
+    run.knownToHost = 0
     run.observed = null // it counted what is gone now, and would fold again in every round
     const { level, tokensBefore, tokensAfter, tokensBeforeEstimated, triggerSource } = result
     const { foldedToolResults, foldedTexts, foldedImages } = result
@@ -133,11 +136,14 @@ export function createRuns({ emit, callHost }: RunsDeps) {
 
   /** What the host wants sent in this round; without a usable reply it is the transcript itself. */
   async function prepareMessages(run: Run): Promise<ChatMessage[]> {
-    const { messages, stop } = run
+    const { messages, knownToHost: known, stop } = run
+    run.knownToHost = 0
     try {
-      const params = { runId: run.id, round: run.rounds, messages }
+      const params = { runId: run.id, round: run.rounds, known, messages: messages.slice(known) }
       const reply = await callHost('round.prepare', params, { timeoutMs: PREPARE_TIMEOUT_MS, signal: stop.signal })
-      return Array.isArray(reply?.messages) ? reply.messages : messages
+      if (!Array.isArray(reply?.messages)) return messages
+      run.knownToHost = reply.known ?? 0
+      return reply.messages.map((message) => (typeof message === 'number' ? messages[message]! : message))
     } catch {
       return messages // a cancelled run ends at the request that follows
     }
@@ -285,6 +291,7 @@ export function createRuns({ emit, callHost }: RunsDeps) {
       id: runId,
       model: params.model,
       messages: Array.isArray(messages) ? [...messages] : [],
+      knownToHost: 0,
       tools: Array.isArray(tools) ? tools : [],
       maxToolCalls,
       maxRounds,
