@@ -12,7 +12,7 @@ import type {
 import { textOf, trimmed } from '../unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS, type AgentLimits, getAgentLimits } from './agent-limits.ts'
 import type { ContextAudit } from './completion-fold.ts'
-import { estimateFullContextUsage } from './token-estimate.ts'
+import { estimateMessageTokens, estimateToolsTokens } from './token-estimate.ts'
 
 export const SNAPSHOT_APPEND_RPC = 'memory.request_snapshot_append'
 const WRITE_TIMEOUT_MS = 4000
@@ -99,15 +99,27 @@ function jsonOf(value: unknown): string {
   }
 }
 
+// Each request of a run carries the whole transcript again. What was found out about a message is kept with it.
+const measured = new WeakMap<ChatMessage, { json: string; tokens: number }>()
+
+function measureMessage(message: ChatMessage) {
+  let facts = measured.get(message)
+  if (!facts) {
+    facts = { json: jsonOf(message), tokens: estimateMessageTokens(message) }
+    measured.set(message, facts)
+  }
+  return facts
+}
+
 /** Text above a positive cap becomes a record with its beginning and end, so that one request can't swell the store. */
-export function envelopeMessages(messagesJson: string, maxChars: number) {
+export function envelopeMessages(messagesJson: string, maxChars: number, hash = sha256(messagesJson)) {
   const chars = messagesJson.length
   if (!(maxChars > 0) || chars <= maxChars) return { messagesJson, truncated: false, chars }
   const envelope = {
     truncated: true,
     chars,
     maxChars,
-    hash: sha256(messagesJson),
+    hash,
     head: messagesJson.slice(0, PREVIEW_CHARS),
     tail: messagesJson.slice(-PREVIEW_CHARS),
   }
@@ -151,8 +163,10 @@ export function buildRequestSnapshotPayload(desc: SnapshotDescription): RequestS
   const messages = body?.messages
   if (!sessionId || limits.requestSnapshotEnabled === false || !Array.isArray(messages) || !messages.length) return null
 
-  const messagesJson = jsonOf(messages)
-  const stored = envelopeMessages(messagesJson, limits.requestSnapshotMaxMessagesChars)
+  const facts = messages.map(measureMessage)
+  const messagesJson = `[${facts.map(({ json }) => json).join(',')}]`
+  const messagesHash = sha256(messagesJson)
+  const stored = envelopeMessages(messagesJson, limits.requestSnapshotMaxMessagesChars, messagesHash)
   const systemText = systemTextOf(messages)
   const tools = Array.isArray(body.tools) ? body.tools : []
   const toolsJson = tools.length ? jsonOf(tools) : ''
@@ -166,7 +180,7 @@ export function buildRequestSnapshotPayload(desc: SnapshotDescription): RequestS
     messagesJson: stored.messagesJson,
     messagesChars: stored.chars,
     messageCount: messages.length,
-    messagesHash: sha256(messagesJson),
+    messagesHash,
     truncated: stored.truncated,
     systemHash: systemText ? sha256(systemText) : null,
     systemChars: systemText.length || null,
@@ -174,7 +188,7 @@ export function buildRequestSnapshotPayload(desc: SnapshotDescription): RequestS
     toolsHash: toolsJson ? sha256(toolsJson) : null,
     toolsNames: toolsJson ? JSON.stringify(toolNamesOf(tools)) : null,
     toolsJson: (toolsJson && withinCap(toolsJson, limits.requestSnapshotToolsMaxChars)) || null,
-    estTokens: estimateFullContextUsage({ messages, tools }) || null,
+    estTokens: facts.reduce((sum, { tokens }) => sum + tokens, estimateToolsTokens(tools)) || null,
     compacted: compaction?.compacted === true,
     tokensBefore: finiteOrNull(compaction?.tokensBefore),
     tokensAfter: finiteOrNull(compaction?.tokensAfter),

@@ -2,6 +2,19 @@
 import { backfillReasoningContent } from '../../agent/reasoning-backfill.ts'
 import type { ChatMessage } from '../../core-protocol.ts'
 
+// The same messages go out with every round. One object for each lets the request keep what it made of it.
+const shaped = new WeakMap<ChatMessage, ChatMessage>()
+
+function shapeCalls(message: ChatMessage): ChatMessage {
+  let copy = shaped.get(message)
+  if (!copy) {
+    // Endpoints give the text of a pure call as null, and some refuse an empty one.
+    copy = backfillReasoningContent([{ ...message, content: message.content || null }])[0]!
+    shaped.set(message, copy)
+  }
+  return copy
+}
+
 /** Leaves out results without their call and calls without their result: services refuse such a history. */
 function pairToolMessages(messages: ChatMessage[]): ChatMessage[] {
   const paired: ChatMessage[] = []
@@ -18,9 +31,8 @@ function pairToolMessages(messages: ChatMessage[]): ChatMessage[] {
     const calls = message.tool_calls ?? []
     const answered = calls.filter((call) => results.has(call.id))
     if (answered.length) {
-      // Endpoints give the text of a pure call as null, and some refuse an empty one.
-      const content = message.content || null
-      paired.push({ ...message, content, tool_calls: answered })
+      const outgoing = shapeCalls(message)
+      paired.push(answered.length === calls.length ? outgoing : { ...outgoing, tool_calls: answered })
       for (const call of answered) paired.push(results.get(call.id)!)
     } else if (message.content?.length) {
       const { tool_calls: _unanswered, ...rest } = message

@@ -20,6 +20,7 @@ const IDLE_CONNECTION_MS = 50_000
 const END_MARK_WAIT_MS = 5000
 const MAX_ERROR_BODY_CHARS = 64 * 1024
 
+const COMMA = Buffer.from(',')
 const IMAGE_LEFT_OUT = '（图片已省略：模型接口不接受）'
 
 const agentOptions = { keepAlive: true, timeout: IDLE_CONNECTION_MS }
@@ -29,7 +30,7 @@ export interface HttpCall {
   url: string
   /** Complete: nothing is added but what the transport itself needs. */
   headers: Record<string, string> | undefined
-  body: string
+  body: string | Buffer
   signal?: AbortSignal
   timeoutMs: number
 }
@@ -185,6 +186,22 @@ function toJson(body: object): string {
   return json.replace(/(?<!\\)((?:\\\\)*)\\ud[89a-f][0-9a-f]{2}/g, '$1\ufffd')
 }
 
+// Each round sends the whole transcript again. Its messages never change, so their bytes are kept.
+const encoded = new WeakMap<object, Buffer>()
+
+function encodeMessage(message: object): Buffer {
+  let bytes = encoded.get(message)
+  if (!bytes) encoded.set(message, (bytes = Buffer.from(toJson(message))))
+  return bytes
+}
+
+function encodeBody({ messages, ...fields }: Record<string, unknown>): Buffer {
+  const json = toJson(fields)
+  if (!Array.isArray(messages)) return Buffer.from(json)
+  const list = messages.flatMap((message: object) => [COMMA, encodeMessage(message)]).slice(1)
+  return Buffer.concat([Buffer.from(`${json.slice(0, -1)},"messages":[`), ...list, Buffer.from(']}')])
+}
+
 /** The body without what the endpoint refused in it, or null when that was something else. */
 function repairBody(body: Record<string, unknown>, error: unknown): Record<string, unknown> | null {
   if (parseHttpStatus(error) !== 400 || isContextOverflowError(error)) return null
@@ -210,7 +227,7 @@ export async function askModel(request: ModelRequest): Promise<ModelAnswer> {
   for (;;) {
     const reader = createAnswerReader(request.onPiece)
     const timeoutMs = Math.min(CALL_TIMEOUT_MS, deadline - Date.now())
-    const call = { url, headers, body: toJson(body), signal, timeoutMs }
+    const call = { url, headers, body: encodeBody(body), signal, timeoutMs }
     try {
       return await post(call, request.raw ? tap(reader, request.raw) : reader)
     } catch (error) {
