@@ -11,7 +11,6 @@ import type { BenchRow } from '../bench.ts'
 import { median, medianTime } from '../measure.ts'
 
 const PROGRAM = path.resolve(import.meta.dirname, '../../../bin/zolvar-headless')
-const ROUNDS = 60
 
 /** A user with a file to read and a model that notes when each request comes. */
 async function startUser(answer: Exclude<ModelScript, unknown[]>) {
@@ -20,12 +19,14 @@ async function startUser(answer: Exclude<ModelScript, unknown[]>) {
   const arrivals: number[] = []
   const service = await startModelService((request, index) => {
     arrivals.push(performance.now())
+    const previous = service.requests.at(-2)
+    if (previous) previous.body.messages = [] // hundreds of long transcripts would slow this process down
     return answer(request, index)
   })
   mkdirSync(userData)
   const settings = { baseUrl: service.baseUrl, apiKey: 'key', textModel: 'bench' }
   writeFileSync(path.join(userData, 'model-settings.json'), JSON.stringify(settings))
-  writeFileSync(path.join(home, 'file.txt'), 'a line of text\n'.repeat(200))
+  writeFileSync(path.join(home, 'file.txt'), 'a line of text\n'.repeat(1000))
   const env = { ...process.env, HOME: home, ZOLVAR_USER_DATA: userData, ZOLVAR_WORKSPACE: home }
 
   async function run(): Promise<void> {
@@ -43,11 +44,14 @@ async function startUser(answer: Exclude<ModelScript, unknown[]>) {
 const gapsOf = (times: number[]) => times.slice(1).map((time, i) => time - times[i]!)
 
 /** The same exchange by a client that does nothing but read the file and ask again. */
-async function bareRounds({ home, service, arrivals }: Awaited<ReturnType<typeof startUser>>): Promise<number> {
+async function bareRounds(
+  { home, service, arrivals }: Awaited<ReturnType<typeof startUser>>,
+  rounds: number,
+): Promise<number> {
   const agent = new http.Agent({ keepAlive: true })
   const body = JSON.stringify({ ...service.requests.at(-1)!.body, stream: true })
   arrivals.length = 0
-  for (let i = 0; i < ROUNDS; i++) {
+  for (let i = 0; i < rounds; i++) {
     const request = http.request(service.chatUrl, { method: 'POST', agent })
     request.end(body)
     const [response] = (await once(request, 'response')) as [http.IncomingMessage]
@@ -56,6 +60,18 @@ async function bareRounds({ home, service, arrivals }: Awaited<ReturnType<typeof
   }
   agent.destroy()
   return median(gapsOf(arrivals))
+}
+
+/** Rounds that each read a part of a file; what counts are those after the given number. */
+const roundsAfter = (earlier: number, rounds: number, maxBytes: number) => async () => {
+  await using user = await startUser((_, index) => {
+    if (index === earlier + rounds) return { text: 'done' }
+    // A call that only repeats another would be refused.
+    return { toolCalls: [{ name: 'fs_read_file', args: { filePath: 'file.txt', offset: index, maxBytes } }] }
+  })
+  await user.run()
+  const value = median(gapsOf(user.arrivals.slice(earlier)))
+  return { value, floor: await bareRounds(user, rounds) }
 }
 
 export const rows: BenchRow[] = [
@@ -79,15 +95,12 @@ export const rows: BenchRow[] = [
     name: 'a round that reads a file, from request to request',
     unit: 'ms',
     floor: 'model and file alone',
-    async measure() {
-      await using user = await startUser((_, index) => {
-        if (index === ROUNDS) return { text: 'done' }
-        // A call that only repeats another would be refused.
-        return { toolCalls: [{ name: 'fs_read_file', args: { filePath: 'file.txt', offset: index } }] }
-      })
-      await user.run()
-      const value = median(gapsOf(user.arrivals))
-      return { value, floor: await bareRounds(user) }
-    },
+    measure: roundsAfter(0, 60, 3000),
+  },
+  {
+    name: 'the same after 250 rounds, with 1 MB of transcript',
+    unit: 'ms',
+    floor: 'model and file alone',
+    measure: roundsAfter(250, 40, 4000),
   },
 ]
