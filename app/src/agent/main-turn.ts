@@ -239,7 +239,12 @@ function readWakeScope(scope: WakeToolScope | null | undefined) {
 // ---- The turn ------------------------------------------------------------------------------------------------------
 
 /** The history ends with the message that was just stored: it is the current task. */
-async function buildTurnMessages(ctx: MainTurnContext, gateway: TurnGateway, storedText: string) {
+async function buildTurnMessages(
+  ctx: MainTurnContext,
+  gateway: TurnGateway,
+  storedText: string,
+  messageId: number | undefined,
+) {
   const { userData, sessionId, workspacePath, imageParts = [] } = ctx
   const userQuery = ctx.userText?.trim() || storedText
   const snapshot = await buildTurnSnapshot({ gateway, sessionId, workspacePath, userQuery })
@@ -251,7 +256,7 @@ async function buildTurnMessages(ctx: MainTurnContext, gateway: TurnGateway, sto
     listMcpServers: ctx.listMcpServers,
   })
   const { content, stable, turnRide } = await prepSystemPrompt(snapshot, deps)
-  const history = await loadRecentTurnMessages(gateway, sessionId, HISTORY_LIMIT)
+  const history = await loadRecentTurnMessages(gateway, sessionId, HISTORY_LIMIT, messageId)
   const hasImages = imageParts.length > 0
   const prepared = hasImages
     ? {
@@ -321,7 +326,7 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
   }
 
   const userMessageId = await storeMessage('user', storedText, { attachments: ctx.ledgerAttachments })
-  const messages = await buildTurnMessages(ctx, gateway, storedText)
+  const messages = await buildTurnMessages(ctx, gateway, storedText, userMessageId)
   const tools = await buildMainAgentTools(ctx.mcpRuntime, wake.toolNames)
   let done: LoopResult
   try {

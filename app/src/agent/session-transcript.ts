@@ -141,16 +141,20 @@ export interface RecentTurnMessage {
   created_at: unknown
 }
 
-/** The history of a turn without a window, oldest first. */
+/**
+ * The history of a turn without a window, oldest first. With `lastId` it ends there: another process may have gone on in
+ * the session meanwhile.
+ */
 export async function loadRecentTurnMessages(
   gateway: { invokeRpc(method: string, params: object): Promise<unknown> },
   sessionId: string,
   limit = RECENT_MESSAGES_LIMIT,
+  lastId = Number.POSITIVE_INFINITY,
 ): Promise<RecentTurnMessage[]> {
   const rows = await gateway.invokeRpc('memory.messages_recent', { sessionId, limit })
   if (!Array.isArray(rows)) return []
   return (rows as (MessageRow & { created_at?: unknown })[])
-    .filter((row) => row.role === 'user' || row.role === 'assistant')
+    .filter((row) => (row.role === 'user' || row.role === 'assistant') && !(row.id > lastId))
     .map((row) => ({
       role: row.role as 'user' | 'assistant',
       content: String(row.content ?? ''),

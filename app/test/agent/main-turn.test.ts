@@ -103,6 +103,15 @@ test('a stopped turn leaves its note, and stays a stop when the core is gone fir
   expect(String(warn.mock.lastCall)).toMatch('[turn] 中止留痕落库失败')
 })
 
+test('two turns at once in one session each answer their own question', async () => {
+  const { turn } = await startSession(({ body }) => ({
+    text: /question \w+/.exec(String(body.messages.at(-1)!.content))![0],
+  }))
+  const questions = ['question one', 'question two']
+  const answers = await Promise.all(questions.map((userText) => turn({ userText })))
+  expect(answers.map(({ content }) => content)).toEqual(questions)
+})
+
 test('only a wake turn may end without words, and it has its own few tools', async () => {
   const list = { toolCalls: [call('fs_list_dir', { dirPath: '.' })] }
   const { service, turn, stored } = await startSession([list, { text: '' }, { text: '' }, { text: '' }])
