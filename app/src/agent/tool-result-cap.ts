@@ -1,10 +1,13 @@
 // Bounds what a tool hands back to the model. Nothing is dropped without a word: a long text keeps its beginning, a large
-// record the beginning and the end of its JSON.
+// record the beginning and the end of its JSON. Files, the bulk of all results, stay readable.
 import { inspect } from 'node:util'
 import type { ToolResultInput } from '../core-protocol.ts'
+import { isRecord } from '../unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS } from './agent-limits-schema.ts'
 
 const MAX_TAIL_CHARS = 4000
+/** Room for what tells the model where a shortened file goes on. */
+const SLICE_NOTE_CHARS = 120
 
 export interface TruncatedToolResult {
   truncated: true
@@ -33,6 +36,29 @@ export function tailAwarePreview(text: string, max: number): TruncatedToolResult
   }
 }
 
+/** A read file shows less of itself and says where to go on; a write leaves out the texts before and after it. */
+function shortenFileResult(value: object, json: string, max: number): object | null {
+  const result = value as Record<string, unknown>
+  const { data, encoding, offset, size, diff } = result
+  if (isRecord(diff) && 'afterText' in diff) {
+    const { beforeText: _before, afterText: _after, beforeSnippet, afterSnippet, ...counts } = diff
+    const snippets = { beforeSnippet, afterSnippet }
+    const fitting = JSON.stringify(snippets).length <= max / 2 ? snippets : null
+    return { ...result, diff: { ...counts, ...fitting, textTruncated: true } }
+  }
+  if (typeof data !== 'string' || encoding !== 'utf8' || typeof offset !== 'number' || typeof size !== 'number')
+    return null
+  const escaped = JSON.stringify(data)
+  const room = Math.max(0, max - (json.length - escaped.length) - SLICE_NOTE_CHARS)
+  const whole = escaped.slice(1, room).replace(/(?<!\\)((?:\\\\)*)\\(?:u.{0,3})?$/, '$1') // no half of an escape
+  const text: string = JSON.parse(`"${whole}"`)
+  const shown = text.slice(0, text.lastIndexOf('\n') + 1 || undefined).replace(/[\ud800-\udbff]$/, '')
+  // Bytes that are no text can't be counted by the characters in their place.
+  if (!shown || shown.includes('\ufffd')) return null
+  const nextOffset = offset + Buffer.byteLength(shown)
+  return { ...result, data: shown, truncated: true, nextOffset, note: `后面还有内容，续读用 offset=${nextOffset}` }
+}
+
 export function capToolResultValue(value: unknown, maxChars?: unknown): unknown {
   const max = resolveCap(maxChars)
   if (value === null || value === undefined) return value
@@ -47,7 +73,9 @@ export function capToolResultValue(value: unknown, maxChars?: unknown): unknown 
   } catch {
     return tailAwarePreview(inspect(value), max)
   }
-  return json.length <= max ? value : tailAwarePreview(json, max)
+  if (json.length <= max) return value
+  const shorter = shortenFileResult(value, json, max)
+  return shorter && JSON.stringify(shorter).length <= max ? shorter : tailAwarePreview(json, max)
 }
 
 /** Rows of calls that raised pass whole. */

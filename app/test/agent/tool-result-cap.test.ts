@@ -36,3 +36,31 @@ test('rows keep their order, and a call that raised passes whole', () => {
   expect(rows[0]!.result.long).toHaveLength(50)
   expect(capDelegateResults(null, 20)).toEqual([])
 })
+
+test('a large file is read on where it was cut, and no line, character or escape is lost', () => {
+  const lines = Array.from({ length: 900 }, (_, i) => `${i}: "中文" \\ \u0001 😀${i % 300 ? '' : '长'.repeat(900)}\n`)
+  const file = Buffer.from(lines.join(''))
+  let text = ''
+  for (let offset = 0, reads = 0; offset < file.length; reads++) {
+    const slice = { data: file.toString('utf8', offset), encoding: 'utf8', path: '/a', size: file.length, offset }
+    const result = capToolResultValue({ ...slice, truncated: false }, 4000) as typeof slice & { nextOffset?: number }
+    expect(JSON.stringify(result).length).toBeLessThanOrEqual(4000)
+    text += result.data
+    offset = result.nextOffset ?? file.length
+    if (reads > 50) throw new Error('no end')
+  }
+  expect(text).toBe(file.toString())
+  const garbled = { data: '\ufffd'.repeat(5000), encoding: 'utf8', path: '/a', size: 9, offset: 0 }
+  expect(capToolResultValue(garbled, 4000)).toHaveProperty('previewTail')
+})
+
+test.each([
+  ['a change of a large file is told by its lines', 'a', { beforeSnippet: 'a', afterSnippet: 'b' }],
+  ['a rewritten one by their count', 'x'.repeat(3000), {}],
+])('%s', (_title, beforeSnippet, shown) => {
+  const text = 'x'.repeat(3000)
+  const counts = { added: 1, removed: 1 }
+  const diff = { ...counts, beforeText: text, afterText: text, beforeSnippet, afterSnippet: 'b' }
+  const capped = capToolResultValue({ ok: true, diff, replacements: 1 }, 4000)
+  expect(capped).toEqual({ ok: true, diff: { ...counts, ...shown, textTruncated: true }, replacements: 1 })
+})
