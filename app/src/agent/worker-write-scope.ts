@@ -2,7 +2,7 @@
 // into its own copy. A worker's prompt still names the main workspace, and models write absolute paths.
 import { existsSync } from 'node:fs'
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
-import { isLocalPathRef, looksLikeWindowsPath, splitHostLocalRef } from '../gateway/host-local.ts'
+import { expandTilde, isLocalPathRef, looksLikeWindowsPath, splitHostLocalRef } from '../gateway/host-local.ts'
 import { isGiven, textOf, trimmed } from '../unknown-value.ts'
 import {
   buildSshUri,
@@ -190,6 +190,8 @@ export function createCallPaths({ workspacePath, worktreePath, sessionId }: Tool
     if (!isGiven(value)) return undefined
     const p = textOf(value)
     if (isLocalPathRef(p) || looksLikeWindowsPath(p) || !base || isRemoteWorkspacePath(base)) return p
+    const atHome = expandTilde(p)
+    if (atHome !== p.trim()) return atHome // nobody means a folder named `~`
     const separator = base.includes('\\') ? '\\' : '/'
     if (separator === '/' && p.startsWith('/')) return p
     return base.replace(/[\\/]+$/, '') + separator + p.replace(LEADING_RE, '')

@@ -72,7 +72,8 @@ export function splitHostLocalRef(input: unknown): HostPathRef {
   return { local: true, path }
 }
 
-function expandTilde(input: string): string {
+/** `~` and what lies below it, in the home folder of this machine; other paths only trimmed. */
+export function expandTilde(input: string): string {
   const text = input.trim()
   if (text !== '~' && !/^~[\\/]./.test(text)) return text
   const home = host().getBuiltinModule('node:os').homedir()

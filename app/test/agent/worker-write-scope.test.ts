@@ -1,4 +1,5 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import {
@@ -92,6 +93,9 @@ test('runs without a copy of their own have no scope, and their paths are only j
     ['C:\\ws', '/src/a', 'C:\\ws\\src/a'],
     ['C:\\ws', 'D:/x', 'D:/x'],
     ['C:\\ws', '\\\\nas\\x', '\\\\nas\\x'],
+    ['/ws', '~/x', join(homedir(), 'x')],
+    ['/ws', 'a~/x', '/ws/a~/x'],
+    ['ssh://u@h/srv', '~/x', '~/x'],
     ['ssh://u@h/srv', 'a', 'a'],
     ['', 'a', 'a'],
   ] as const)

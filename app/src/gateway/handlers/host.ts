@@ -7,6 +7,7 @@ import type { SshSession } from '../../ssh/ssh-session-manager.ts'
 import { isForeignPosixPath } from '../../workspace/target.ts'
 import {
   annotateLocalPathMiss,
+  expandTilde,
   isLocalFlag,
   normalizeFilePathInput,
   procHandleScope,
@@ -160,7 +161,8 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
         retryable: false,
         suggestedFix: '本机路径写成 Windows 形式（例 local:C:\\Users\\me\\work），或干脆不带 local / 不传 cwd 走远端。',
       })
-    const absolute = isAbsolute(path) || !base ? resolve(path) : resolve(base, path)
+    const folder = expandTilde(path)
+    const absolute = isAbsolute(folder) || !base ? resolve(folder) : resolve(base, folder)
     return assertAllowedPath(absolute, deps.readRootsForCall())
   }
 
