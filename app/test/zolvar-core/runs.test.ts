@@ -223,6 +223,7 @@ test.each<[string, ScriptedAnswer, object]>([
     { status: 502, body: '<html><style>a{}</style><h1>Bad gateway</h1></html>' },
     { message: '模型接口返回 HTTP 502：Bad gateway' },
   ],
+  ['page of a site', { body: '<!doctype html><p>Log in' }, { message: expect.stringContaining('请检查接口地址') }],
   [
     'error in the stream',
     { text: 'a', streamError: { message: 'model crashed' } },
@@ -242,11 +243,25 @@ test.each<[string, ScriptedAnswer, object]>([
   const { service, start, goOn } = await startService([answer])
   const error = await start().catch((failure) => failure)
   expect(error).toMatchObject(expected)
-  const transient = !answer.streamError && answer.status !== 401
+  const isPage = answer.body !== undefined && !answer.status
+  const transient = !answer.streamError && !isPage && answer.status !== 401
   expect([isTransientLlmError(error), parseHttpStatus(error)]).toEqual([transient, answer.status ?? 0])
   expect(service.requests).toHaveLength(1)
   await expect(goOn({ phase: 'need_tools', runId: '', delegates: [] })).rejects.toMatchObject({ code: 'RUN_NOT_FOUND' })
   expect(core.log.join('\n')).not.toContain(KEY)
+})
+
+test('a short trouble after a tool round costs no work; what has begun to answer is not asked again', async () => {
+  const { service, start, goOn } = await startService([
+    { toolCalls: [look({})] },
+    { status: 429, body: {} },
+    { toolCalls: [look({})] },
+    { text: 'half', drop: true },
+  ])
+  const answer = await goOn(await start())
+  expect(sent(service, 2)).toEqual(sent(service, 1))
+  await expect(goOn(answer)).rejects.toMatchObject({ code: 'LLM_TRANSPORT' })
+  expect(service.requests).toHaveLength(4)
 })
 
 test('an endpoint that nobody serves is a transport failure', async () => {

@@ -131,6 +131,8 @@ export function createAnswerReader(onPiece: OnPiece) {
     if (form === 'unknown') {
       text = piece.trimStart() // a byte order mark counts as white space here
       if (!text) return
+      // A wrong address often leads to a site that greets everybody with a page.
+      if (text.startsWith('<')) throw responseFailure('模型接口返回的是网页，不是模型的回答：请检查接口地址')
       form = text.startsWith('{') ? 'json' : 'events'
     }
     if (form === 'json') jsonText.push(text)

@@ -13,8 +13,8 @@ import type {
   RunTransport,
   ToolResultInput,
 } from '../../core-protocol.ts'
-import { isContextOverflowError } from '../../llm-reconnect-retry.ts'
-import { isRecord } from '../../unknown-value.ts'
+import { isContextOverflowError, isTransientLlmError, runWithLlmReconnectRetry } from '../../llm-reconnect-retry.ts'
+import { isRecord, messageOf } from '../../unknown-value.ts'
 import type { CallHost, EmitEvent } from '../dispatch.ts'
 import { cancelledFailure } from '../llm/failure.ts'
 import { shapeMessages } from '../llm/outgoing.ts'
@@ -28,6 +28,8 @@ import { type PendingCall, traceRound } from './trace.ts'
 const PREPARE_TIMEOUT_MS = 60_000
 const CANCEL_MEMORY_MS = 60 * 60_000
 const ABANDONED_MS = 24 * 60 * 60_000
+/** With one last request of 600 s after it, still less than the 660 s that the host waits. */
+const LATER_ROUND_RETRY_MS = 55_000
 
 interface Run {
   id: string
@@ -60,6 +62,7 @@ interface Run {
 export interface RunsDeps {
   emit: EmitEvent
   callHost: CallHost
+  log: (line: string) => void
 }
 
 /** A budget, where 0 counts and only a missing one is none. */
@@ -77,7 +80,7 @@ function parseArguments(text: string): Record<string, unknown> | null {
 
 const resultText = (value: unknown) => (typeof value === 'string' ? value : (JSON.stringify(value) ?? 'null'))
 
-export function createRuns({ emit, callHost }: RunsDeps) {
+export function createRuns({ emit, callHost, log }: RunsDeps) {
   const runs = new Map<string, Run>()
   /** Cancelled ids with the time of it, oldest first. */
   const cancelled = new Map<string, number>()
@@ -187,8 +190,16 @@ export function createRuns({ emit, callHost }: RunsDeps) {
     const onStreamed = () => {
       streamed = true
     }
+    // The host sends a first request again by itself. A later one has work behind it that can't be done again.
+    const askAgain = () =>
+      runWithLlmReconnectRetry(() => ask(run, messages, onStreamed), {
+        signal: run.stop.signal,
+        isTransient: (error) => run.rounds > 0 && !streamed && isTransientLlmError(error),
+        maxWaitMs: LATER_ROUND_RETRY_MS,
+        onWait: ({ waitMs, error }) => log(`${messageOf(error)}；${Math.round(waitMs / 1000)}s 后自动重试`),
+      })
     try {
-      return { answer: await ask(run, messages, onStreamed), compacted }
+      return { answer: await askAgain(), compacted }
     } catch (error) {
       if (streamed || !isContextOverflowError(error)) throw error
       const harder = fold(run, true)
