@@ -152,11 +152,13 @@ export function createCoreBridge({ binaryPath, args, env, pingTimeoutMs, log = c
     if (!call) return // timed out, aborted, or nobody waits for it
     const elapsed = Date.now() - call.sentAt
     if (elapsed >= SLOW_RPC_LOG_MS) log(`[zolvar:core] RPC_SLOW ${call.method} ${elapsed}ms (id=${id})`)
-    if (!error) call.resolve(result)
-    else
-      call.reject(
-        Object.assign(new Error(error.message || 'rust core error'), { code: error.code || 'RUST_CORE_ERROR' }),
-      )
+    if (!error) {
+      call.resolve(result)
+      return
+    }
+    const message = error.message || 'rust core error'
+    // Where this process read the answer says nothing about a failure in the other one.
+    call.reject(Object.assign(new Error(message), { code: error.code || 'RUST_CORE_ERROR', stack: message }))
   }
 
   function receiveLine(core: CoreProcess, rawLine: string): void {

@@ -1,7 +1,10 @@
 // The commands that work with the booted services: one turn, a chat in the terminal, a service that stays up, a self-test.
 import { once } from 'node:events'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { MODEL_SETTINGS_FILE } from '../agent/model-api-config.ts'
+import { readJsonFile } from '../json-file.ts'
+import { isRecord } from '../unknown-value.ts'
 import { bootHeadless, type HeadlessBoot } from './boot.ts'
 import type { CliOptions } from './cli-args.ts'
 import type { HeadlessLogger } from './log.ts'
@@ -121,7 +124,9 @@ function requireModel({ resolveTurnModel }: Turns, { userData }: HeadlessBoot, o
   try {
     resolveTurnModel({ userData, route: opts.route, model: opts.model })
   } catch (error) {
-    log.warn(`模型设置文件：${join(userData, MODEL_SETTINGS_FILE)}`) // there is no settings page here
+    const file = join(userData, MODEL_SETTINGS_FILE) // there is no settings page here
+    const fault = isRecord(readJsonFile(file)) ? '' : existsSync(file) ? '（不是有效的 JSON）' : '（还没有这个文件）'
+    log.warn(`模型设置文件：${file}${fault}`)
     throw error
   }
 }

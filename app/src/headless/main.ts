@@ -5,7 +5,7 @@ import { messageOf } from '../unknown-value.ts'
 import { parseCliArgs, USAGE } from './cli-args.ts'
 import { EXIT_CONFIG, EXIT_FAILED, EXIT_OK, SERVICE_COMMANDS, stackOf } from './commands.ts'
 import { createLogger } from './log.ts'
-import { logStream, reserveStdout, stdout } from './output.ts'
+import { logStream, reserveStdout, stdout, stdoutFailure } from './output.ts'
 import { generateKeyFile } from './secret-storage.ts'
 
 export { createTerminalSink, ensureSession } from './commands.ts'
@@ -62,7 +62,11 @@ async function start() {
   try {
     const code = await main(process.argv.slice(2))
     process.exitCode = code
-    setTimeout(() => process.exit(code), DRAIN_MS)
+    setTimeout(() => {
+      const failure = stdoutFailure()
+      if (failure) process.stderr.write(`[zolvar-headless] 结果写不出去：${failure.message}\n`)
+      process.exit(failure ? code || EXIT_FAILED : code)
+    }, DRAIN_MS)
   } catch (error) {
     process.stderr.write(`[zolvar-headless] 启动失败：${messageOf(error)}\n`)
     process.exit(EXIT_FAILED)

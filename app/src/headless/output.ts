@@ -3,9 +3,16 @@
 /** The true standard output, also after `reserveStdout`. */
 export const stdout: NodeJS.WriteStream = process.stdout
 
+let failure: NodeJS.ErrnoException | null = null
+
+/** Why results are missing that somebody may still wait for: a full disk, for instance. */
+export const stdoutFailure = () => failure
+
 /** From now on everybody else's standard output, `console.log` included, is standard error. */
 export function reserveStdout() {
-  stdout.on('error', () => {}) // whoever read the results is gone; the work goes on
+  stdout.on('error', (error: NodeJS.ErrnoException) => {
+    if (error.code !== 'EPIPE') failure = error // else whoever read the results is gone; the work goes on
+  })
   Object.defineProperty(process, 'stdout', { configurable: true, get: () => process.stderr })
 }
 

@@ -153,9 +153,14 @@ test('the exit code tells what was wrong, in words that fit', async ({ expect })
   const keyless = await startUser([], { apiKey: '' })
   const modelless = await startUser([], { textModel: '', route: 'x' })
   const silent = await startUser([{ text: '' }])
+  const garbled = await startUser()
+  writeFileSync(join(garbled.userData, 'model-settings.json'), '{ apiKey')
+  writeFileSync(join(garbled.userData, 'ledger.sqlite'), 'no database')
   const cases: [typeof silent, string[], Record<string, string>, number, RegExp][] = [
     [keyless, ['run', 'x'], {}, 3, /model-settings\.json$.*^未配置 API Key，请在「模型设置」里填写$/ms],
     [modelless, ['run', 'x'], {}, 3, /没有可用的默认模型/],
+    [garbled, ['run', 'x'], {}, 3, /model-settings\.json（不是有效的 JSON）\n/],
+    [garbled, ['self-test'], {}, 2, /会话账本打不开（\S+\/ledger\.sqlite）/],
     [silent, ['run', 'x'], { ZOLVAR_CORE: '0' }, 3, /zolvar-core 未就绪/],
     [silent, ['run', 'x'], {}, 2, /模型未返回任何正文/],
     [silent, ['run', 'x', '--session', 'nobody'], {}, 2, /会话不存在：nobody/],
@@ -169,6 +174,12 @@ test('the exit code tells what was wrong, in words that fit', async ({ expect })
       expect(result.log).toMatch(words)
     }),
   )
+})
+
+test('results that could not be written are no success', async ({ expect }) => {
+  const { start } = await startUser()
+  const { ended } = start([], {}, ['sh', '-c', `${PROGRAM} --version > /dev/full`])
+  expect(await ended).toMatchObject({ log: expect.stringContaining('ENOSPC'), code: 2 })
 })
 
 test('a model that has nothing but its thinking is heard', async ({ expect }) => {

@@ -1,5 +1,6 @@
 // The session ledger: one database in the data directory, which any number of cores may use at the same time.
 import path from 'node:path'
+import { messageOf } from '../../unknown-value.ts'
 import { ARCHIVES_SCHEMA, createArchives } from './archives.ts'
 import { openDatabase } from './database.ts'
 import { createMemories, MEMORIES_SCHEMA } from './memories.ts'
@@ -23,10 +24,18 @@ const MIGRATIONS = [
   ].join('\n'),
 ]
 
+function openLedger(file: string) {
+  try {
+    return openDatabase(file, MIGRATIONS)
+  } catch (error) {
+    throw new Error(`会话账本打不开（${file}）：${messageOf(error)}`, { cause: error })
+  }
+}
+
 export type Store = ReturnType<typeof openStore>
 
 export function openStore(dataDir: string) {
-  const db = openDatabase(path.join(dataDir, 'ledger.sqlite'), MIGRATIONS)
+  const db = openLedger(path.join(dataDir, 'ledger.sqlite'))
   const sessions = createSessions(db)
   const archives = createArchives(db)
   return {
