@@ -1,12 +1,18 @@
 // Where one call may read and write, and whether one write may go ahead now.
-import { resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { zolvarDefaultWorkspaceDir } from '../agent-home.ts'
 import { normalizeRemotePath, projectWorkspacePath } from '../workspace/target.ts'
 import type { CallScopeFunctions } from './call-scope.ts'
 import type { GatewaySandbox } from './gateway-roots.ts'
 import { assertAllowedPath, remoteAllowedRoots, resolveRealPath } from './path-policy.ts'
 import type { RpcHandlerContext } from './rpc.ts'
-import { decideFsWrite, isUnder, type SandboxContext } from './sandbox-policy.ts'
+import {
+  decideFsWrite,
+  isUnder,
+  type SandboxContext,
+  type SandboxDecision,
+  shellWriteTargets,
+} from './sandbox-policy.ts'
 
 /** Where an SSH call may write, for sandbox decisions. */
 export interface RemoteSandboxScope {
@@ -138,6 +144,24 @@ export function createCallWriteCheck({ roots, writable, sandbox, scope }: CallWr
   }
 
   return { readRootsForCall, writeRootsForCall, remoteSandboxScope, assertSandboxWritable }
+}
+
+/** A command that stays in the workspace by its text may leave it by a link. Null when it does not. */
+export async function decideLinkedWrite(command: string, context: SandboxContext): Promise<SandboxDecision | null> {
+  const targets = shellWriteTargets(command, context)
+  if (!targets.length) return null
+  const places = await Promise.all(
+    targets.map(async ({ path, isReplaced }) => {
+      try {
+        return isReplaced ? join(await resolveRealPath(dirname(path)), basename(path)) : await resolveRealPath(path)
+      } catch {
+        return [] // the command can't reach it either
+      }
+    }),
+  )
+  const realContext = await withRealRoots(context)
+  const decisions = places.flat().map((path) => ({ ...decideFsWrite(path, realContext), path }))
+  return decisions.find(({ action }) => action !== 'allow') ?? null
 }
 
 async function withRealRoots(context: SandboxContext): Promise<SandboxContext> {

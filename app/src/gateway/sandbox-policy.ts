@@ -1,7 +1,14 @@
 // What the agent may do without asking, what needs the user's consent once, and what is never allowed.
 import path from 'node:path'
 import { READ_ONLY_ACTIONS } from '../computer/actions.ts'
-import { commandMayWrite, matchDangerousCommand, matchSystemInstall, NETWORK_COMMAND_RE } from './shell-policy.ts'
+import {
+  commandMayWrite,
+  type FileTarget,
+  matchDangerousCommand,
+  matchSystemInstall,
+  NETWORK_COMMAND_RE,
+  namedFileTargets,
+} from './shell-policy.ts'
 
 /** From the strictest to the loosest; the settings show them in this order. */
 export const SANDBOX_MODES = Object.freeze(['read-only', 'workspace-write', 'danger-full-access'] as const)
@@ -345,6 +352,17 @@ function enteredFolders(command: string, context: SandboxContext): { target: str
     }
   }
   return steps
+}
+
+/** What a command names as its targets, absolute, for a caller that follows links. */
+export function shellWriteTargets(command: string, context: SandboxContext): FileTarget[] {
+  let { cwd } = context
+  return namedFileTargets(command).flatMap((target) => {
+    if (isHarmlessTarget(target.path)) return []
+    const path = resolveToken(target.path, { ...context, cwd })
+    if (target.isEntered) cwd = path
+    return path.length > PATH_MAX_CHARS ? [] : [{ ...target, path }]
+  })
 }
 
 /** An SSH host and every system but Windows tell `/srv/App` from `/srv/app`. */

@@ -283,7 +283,23 @@ export function matchSystemInstall(command: unknown): string {
 /** Leans towards yes: a wrong suspicion costs one question, a missed write goes unasked. */
 export function commandMayWrite(command: unknown): boolean {
   const text = String(command ?? '')
-  return namesWriter(text) || searchPrograms(text, namesWriter)
+  return namesWriter(text) || searchPrograms(text, namesWriter, isWriter)
+}
+
+const GIT_WRITE_VERBS: ReadonlySet<string> = new Set(
+  'add commit checkout switch restore reset clean apply am stash merge rebase revert cherry-pick pull init'.split(' '),
+)
+
+/** Programs that write by some of their arguments only, or whose name is an ordinary word anywhere else. */
+function isWriter(name: string, args: readonly string[]): boolean {
+  if (name === 'sed') return args.some((arg) => /^(?:-[a-z]*i|--in-place)/i.test(arg))
+  if (name === 'find') return args.some((arg) => /^-(?:delete|fprint|fls)/.test(arg))
+  if (name === 'git') {
+    let at = 0
+    while (args[at]?.startsWith('-')) at += /^-c$/i.test(args[at]!) ? 2 : 1
+    return GIT_WRITE_VERBS.has(args[at] ?? '')
+  }
+  return ['install', 'patch', 'rsync', 'shred', 'unlink'].includes(name)
 }
 
 function namesWriter(text: string): boolean {
@@ -303,7 +319,11 @@ const NESTED_MAX_CHARS = INTERPRETER_MAX_DEPTH * LINE_MAX_CHARS
  * Whether an interpreter runs, or `found` holds for what a test of the whole text can't see: a line handed to another
  * shell in quotes, and a program called by its path (`/bin/rm x` is tested as `rm x`).
  */
-function searchPrograms(command: string, found: TextTest): boolean {
+function searchPrograms(
+  command: string,
+  found: TextTest,
+  foundProgram: (name: string, args: readonly string[]) => boolean = () => false,
+): boolean {
   let nestedChars = 0
 
   function lineRuns(line: string, depth: number): boolean {
@@ -317,7 +337,8 @@ function searchPrograms(command: string, found: TextTest): boolean {
   function programRuns(tokens: readonly string[], at: number, end: number, depth: number): boolean {
     const program = tokens[at]!
     const name = baseNameOf(program)
-    if (/[\\/]/.test(program) && found([name, ...tokens.slice(at + 1, end)].join(' '))) return true
+    const own = tokens.slice(at + 1, end)
+    if (foundProgram(name, own) || (/[\\/]/.test(program) && found([name, ...own].join(' ')))) return true
     // A whole command line in quotes, such as the argument of `cmd /c`.
     if (!INTERPRETER_BASENAMES.has(name)) return /\s/.test(program) && lineRuns(program, depth + 1)
     const closing = tokens.findIndex((token, place) => place > at && (token === ')' || token === '`'))
@@ -329,6 +350,42 @@ function searchPrograms(command: string, found: TextTest): boolean {
   }
 
   return lineRuns(command, 0)
+}
+
+export interface FileTarget {
+  path: string
+  /** The folder is changed to. */
+  isEntered?: true
+  /** A link is itself meant, not what it leads to. */
+  isReplaced?: true
+}
+
+const COPY_PROGRAMS: ReadonlySet<string> = new Set('cp install ln mv rsync'.split(' '))
+const REMOVE_PROGRAMS: ReadonlySet<string> = new Set('mv rm rmdir unlink'.split(' '))
+const FILE_PROGRAMS: ReadonlySet<string> = new Set('chmod chown mkdir shred tee touch truncate'.split(' '))
+
+/** The files and folders that a line names as what it writes, in order. */
+export function namedFileTargets(command: string): FileTarget[] {
+  const targets: FileTarget[] = []
+  const tokens = splitArgv(command.trim())
+  for (const { at, end } of programPositions(tokens)) {
+    const words: string[] = []
+    for (let i = at; i < end; i++) {
+      const [word = '', ...rest] = tokens[i]!.split(/>+\|?/)
+      if (!rest.length) words.push(word)
+      else if (!rest.at(-1)!.startsWith('&')) targets.push({ path: rest.at(-1) || tokens[++i] || '' })
+    }
+    const name = baseNameOf(words[0] ?? '')
+    const paths = words.slice(1).filter((word) => !word.startsWith('-'))
+    const last = COPY_PROGRAMS.has(name) ? paths.pop() : undefined
+    if (/^(?:cd|chdir|pushd)$/.test(name)) targets.push({ path: paths[0] ?? '~', isEntered: true })
+    else if (REMOVE_PROGRAMS.has(name)) for (const path of paths) targets.push({ path, isReplaced: true })
+    else if (FILE_PROGRAMS.has(name) || (name === 'sed' && isWriter(name, words)))
+      for (const path of paths) targets.push({ path })
+    else if (name === 'dd') for (const path of paths) if (path.startsWith('of=')) targets.push({ path: path.slice(3) })
+    if (last !== undefined) targets.push({ path: last })
+  }
+  return targets
 }
 
 /** Where each program stands, and where its own arguments end. */

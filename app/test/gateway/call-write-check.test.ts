@@ -1,8 +1,8 @@
-import { mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdirSync, readFileSync, realpathSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createCallScope } from '../../src/gateway/call-scope.ts'
-import { createCallWriteCheck } from '../../src/gateway/call-write-check.ts'
+import { createCallWriteCheck, decideLinkedWrite } from '../../src/gateway/call-write-check.ts'
 import { LocalGateway } from '../../src/gateway/local-gateway.ts'
 import { tempDir, tempHome } from '../fixtures/temp-dir.ts'
 
@@ -56,6 +56,31 @@ test('a write outside the workspace is asked about, wherever links lead', async 
   gateway.setSessionWorkspaceContext('a', join(dir, 'alias'))
   expect(await write('alias/file'), 'a workspace that is a link').toEqual([])
   expect(await write('a/file'), 'and its real path').toEqual([])
+})
+
+test('a command is asked about when a link in the workspace takes its write out', async () => {
+  const dir = realpathSync(tempDir())
+  for (const name of ['real', 'out']) mkdirSync(join(dir, name))
+  for (const [link, target] of Object.entries({ ws: 'real', 'real/link': '../out', 'real/loop': 'loop' }))
+    symlinkSync(target, join(dir, link))
+  const context = { workspaceRoots: [join(dir, 'ws')], cwd: join(dir, 'ws') }
+  for (const [command, place] of [
+    ['touch link/x', 'out/x'],
+    ['echo x>link/x 2>&1', 'out/x'],
+    ['> "link/x"', 'out/x'],
+    ['rm -rf link/*', 'out/*'],
+    ['cd link && make', 'out'],
+    ['mkdir new && cd new && cp ../a ../link/b', 'out/b'],
+    ['dd if=a of=link/x', 'out/x'],
+    ['sed -i.bak s/a/b/ link/x', 'out/x'],
+    ['rm link', null],
+    ['cp link/x x', null],
+    ['sed s/a/b/ link/x | tee new/x >/dev/null', null],
+    ['touch loop new', null],
+  ]) {
+    const decision = await decideLinkedWrite(command!, context)
+    expect(decision?.path ?? null, command!).toBe(place && join(dir, place))
+  }
 })
 
 test('the folder and the approvals of one session are nothing to another', async () => {

@@ -5,6 +5,7 @@ import { isAbsolute, join, resolve } from 'node:path'
 import { getRunAbortSignal } from '../../agent/run-cancel.ts'
 import type { SshSession } from '../../ssh/ssh-session-manager.ts'
 import { isForeignPosixPath } from '../../workspace/target.ts'
+import { decideLinkedWrite } from '../call-write-check.ts'
 import {
   annotateLocalPathMiss,
   expandTilde,
@@ -126,7 +127,10 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
         retryable: false,
       })
     const context = sandbox.context({ cwd: workDir, remote: remote ? deps.remoteSandboxScope() : null })
-    const decision = decideShellCommand(command, { ...context, remote })
+    let decision = decideShellCommand(command, { ...context, remote })
+    const { action, category, mode } = decision
+    if (!remote && action === 'allow' && category === 'write' && mode !== 'danger-full-access')
+      decision = (await decideLinkedWrite(command, context)) ?? decision
     const refusal = await sandbox.guard(decision, { tool: 'host_exec', sessionId, path: decision.path ?? '', remote })
     if (refusal) refuse(refusal.errorCode, refusal.error, { sandboxMode: refusal.sandboxMode, retryable: false })
   }
