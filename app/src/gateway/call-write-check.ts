@@ -167,8 +167,12 @@ export async function decideLinkedWrite(command: string, context: SandboxContext
 async function withRealRoots(context: SandboxContext): Promise<SandboxContext> {
   const real = (roots: readonly string[] = []) =>
     Promise.all(roots.map((root) => resolveRealPath(root).catch(() => root)))
-  const [workspaceRoots, internalRoots] = await Promise.all([real(context.workspaceRoots), real(context.internalRoots)])
-  return { ...context, workspaceRoots, internalRoots }
+  const [workspaceRoots, internalRoots, settingsFiles] = await Promise.all([
+    real(context.workspaceRoots),
+    real(context.internalRoots),
+    real(context.settingsFiles),
+  ])
+  return { ...context, workspaceRoots, internalRoots, settingsFiles }
 }
 
 const refusal = (code: string, message: string, more?: object) =>

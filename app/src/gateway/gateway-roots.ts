@@ -2,6 +2,7 @@
 // sandbox that every write, command and computer action passes.
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
+import { MODEL_SETTINGS_FILE } from '../agent/model-api-config.ts'
 import {
   systemTempDir,
   zolvarDefaultWorkspaceDir,
@@ -202,6 +203,7 @@ export abstract class GatewayRoots {
       mode,
       workspaceRoots: this._workspaceWriteRoots(),
       internalRoots: this.writableRootsForMode().internal,
+      settingsFiles: [this.permissionsPath, resolve(this.userDataPath, MODEL_SETTINGS_FILE)],
       ...(cwd && { cwd }),
       homeDir: zolvarUserHome(),
     }

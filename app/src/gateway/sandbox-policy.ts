@@ -64,6 +64,8 @@ export interface SandboxContext {
   workspaceRoots?: readonly string[]
   /** The application's own data, log and agent-home folders. */
   internalRoots?: readonly string[]
+  /** Files in them that say what the agent may do and where its data goes: changing these takes consent. */
+  settingsFiles?: readonly string[]
   cwd?: string | null
   /** The command or path is on the SSH host. */
   remote?: boolean
@@ -145,7 +147,9 @@ export function decideShellCommand(command: unknown, context: SandboxContext = {
   const caseInsensitive = ignoresCase(context)
   // With the separator an approval is remembered for the folder itself, not for the one above it.
   const outside = [...resolved, ...entered.map(({ folder }) => `${folder}/`)].filter(
-    (target) => !/^[a-z]:\\?$/i.test(target) && !isUnderAny(target, writeRoots, caseInsensitive),
+    (target) =>
+      (!/^[a-z]:\\?$/i.test(target) && !isUnderAny(target, writeRoots, caseInsensitive)) ||
+      isUnderAny(target, context.settingsFiles, caseInsensitive),
   )
   if (!meta.allowsWorkspaceWrite)
     return {
@@ -184,10 +188,12 @@ export function decideFsWrite(absPath: string, context: SandboxContext = {}): Sa
   const ask = (reason: string): SandboxDecision => ({ action: 'ask', category: 'write', reason, mode, detail: target })
 
   if (mode === 'danger-full-access') return allow(FULL_ACCESS_REASON)
-  if (isUnderAny(target, context.internalRoots, caseInsensitive))
+  const isFree = !isUnderAny(target, context.settingsFiles, caseInsensitive)
+  if (isFree && isUnderAny(target, context.internalRoots, caseInsensitive))
     return allow('本机内部目录（账本/日志/技能），直接放行。')
   if (!allowsWorkspaceWrite) return ask(`当前档位「${label}」不写文件。`)
-  if (isUnderAny(target, context.workspaceRoots, caseInsensitive)) return allow(`写入落在${where}内，直接放行。`)
+  if (isFree && isUnderAny(target, context.workspaceRoots, caseInsensitive))
+    return allow(`写入落在${where}内，直接放行。`)
   return ask(`目标不在${where}内；当前档位「${label}」需要你同意一次。`)
 }
 

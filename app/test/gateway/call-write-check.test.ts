@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, realpathSync, rmSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, realpathSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createCallScope } from '../../src/gateway/call-scope.ts'
@@ -31,7 +31,7 @@ function createWriter({ mode = 'workspace-write', answer = async () => true } = 
     expect(readFileSync(join(dir, path), 'utf8')).toBe(path)
     return [...asked]
   }
-  return { dir, gateway, write }
+  return { dir, gateway, write, asked }
 }
 
 test('a write outside the workspace is asked about, wherever links lead', async () => {
@@ -56,6 +56,22 @@ test('a write outside the workspace is asked about, wherever links lead', async 
   gateway.setSessionWorkspaceContext('a', join(dir, 'alias'))
   expect(await write('alias/file'), 'a workspace that is a link').toEqual([])
   expect(await write('a/file'), 'and its real path').toEqual([])
+})
+
+test('what the agent may do, and where its data goes, changes only with consent', async () => {
+  const { gateway, asked } = createWriter({ answer: async () => false })
+  const { userDataPath } = gateway
+  const write = (filePath: string) => gateway.invokeRpc('fs.write_file', { filePath, data: '{}', sessionId: 'a' })
+  const exec = (command: string) => gateway.invokeRpc('host.exec', { command, sessionId: 'a' })
+  await write(join(userDataPath, 'notes.json'))
+  expect(asked).toEqual([])
+  for (const name of ['host-permissions.json', 'model-settings.json']) {
+    const file = join(userDataPath, name)
+    await expect(write(file)).rejects.toMatchObject({ code: 'SANDBOX_DECLINED' })
+    for (const command of [`echo {} > ${file}`, `cd ${userDataPath} && echo {} > ${name}`])
+      await expect(exec(command), command).rejects.toMatchObject({ code: 'SANDBOX_DECLINED' })
+    expect(existsSync(file)).toBe(false)
+  }
 })
 
 test('a command is asked about when a link in the workspace takes its write out', async () => {
