@@ -145,7 +145,7 @@ export function projectSandboxState(state: unknown, modes?: SandboxModeTable | n
 const ROOTS_SHOWN = 4
 
 function rootsLine({ workspaceRoots, grantedPaths, internalCount }: SandboxFacts): string {
-  const roots = [...workspaceRoots, ...grantedPaths].map((root) => root.trim()).filter(Boolean)
+  const roots = [...new Set([...workspaceRoots, ...grantedPaths].map((root) => root.trim()).filter(Boolean))]
   if (!roots.length) return ''
   const more = roots.length > ROOTS_SHOWN ? `（另 ${roots.length - ROOTS_SHOWN} 处）` : ''
   const internal = internalCount > 0 ? '，另含应用内部目录（账本/日志/技能，任何档位都可写）' : ''
