@@ -36,10 +36,18 @@ export function tailAwarePreview(text: string, max: number): TruncatedToolResult
   }
 }
 
-/** A read file shows less of itself and says where to go on; a write leaves out the texts before and after it. */
+/**
+ * A read file shows less of itself and says where to go on, a write leaves out the texts before and after it, and output
+ * that was kept in a file as one endless line shows its two ends.
+ */
 function shortenFileResult(value: object, json: string, max: number): object | null {
   const result = value as Record<string, unknown>
-  const { data, encoding, offset, size, diff } = result
+  const { data, encoding, offset, size, diff, outputFile, preview } = result
+  if (outputFile && typeof preview === 'string') {
+    const part = Math.floor(max / 8) // escapes may double it
+    const ends = [preview.slice(0, 2 * part), preview.slice(-part)].map((end) => end.toWellFormed())
+    return { ...result, preview: ends.join('\n…\n') }
+  }
   if (isRecord(diff) && 'afterText' in diff) {
     const { beforeText: _before, afterText: _after, beforeSnippet, afterSnippet, ...counts } = diff
     const snippets = { beforeSnippet, afterSnippet }

@@ -64,3 +64,9 @@ test.each([
   const capped = capToolResultValue({ ok: true, diff, replacements: 1 }, 4000)
   expect(capped).toEqual({ ok: true, diff: { ...counts, ...shown, textTruncated: true }, replacements: 1 })
 })
+
+test('one endless line of output shows its two ends and the file that has it whole', () => {
+  const kept = { code: 0, outputFile: '.zolvar/tool-output/a.log', outputBytes: 20_002 }
+  const capped = capToolResultValue({ ...kept, preview: `[${'"x",'.repeat(5000)}]` }, 4000)
+  expect(capped).toEqual({ ...kept, preview: expect.stringMatching(/^\["x",.*\n…\n.*"x",\]$/) })
+})
