@@ -257,6 +257,7 @@ export function createRuns({ emit, callHost, log }: RunsDeps) {
     run.rounds++
     if (answer.usage)
       emit({ type: 'agent.usage', runId: run.id, usage: answer.usage, model: answer.model ?? run.model })
+    if (answer.finishReason === 'length') log('模型的回答到了输出上限，可能不完整')
     record(run, answer)
     const fact = compacted && { compacted }
     if (!run.pending.length) return { ...done(run, false), ...fact }
