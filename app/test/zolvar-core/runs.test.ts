@@ -251,19 +251,6 @@ test.each<[string, ScriptedAnswer, object]>([
   expect(core.log.join('\n')).not.toContain(KEY)
 })
 
-test('a short trouble after a tool round costs no work; what has begun to answer is not asked again', async () => {
-  const { service, start, goOn } = await startService([
-    { toolCalls: [look({})] },
-    { status: 429, body: {} },
-    { toolCalls: [look({})] },
-    { text: 'half', drop: true },
-  ])
-  const answer = await goOn(await start())
-  expect(sent(service, 2)).toEqual(sent(service, 1))
-  await expect(goOn(answer)).rejects.toMatchObject({ code: 'LLM_TRANSPORT' })
-  expect(service.requests).toHaveLength(4)
-})
-
 test('an endpoint that nobody serves is a transport failure', async () => {
   const { service, start } = await startService([])
   await service.close()

@@ -13,8 +13,8 @@ import type {
   RunTransport,
   ToolResultInput,
 } from '../../core-protocol.ts'
-import { isContextOverflowError, isTransientLlmError, runWithLlmReconnectRetry } from '../../llm-reconnect-retry.ts'
-import { isRecord, messageOf } from '../../unknown-value.ts'
+import { isContextOverflowError } from '../../llm-reconnect-retry.ts'
+import { isRecord } from '../../unknown-value.ts'
 import type { CallHost, EmitEvent } from '../dispatch.ts'
 import { cancelledFailure } from '../llm/failure.ts'
 import { shapeMessages } from '../llm/outgoing.ts'
@@ -28,8 +28,6 @@ import { type PendingCall, traceRound } from './trace.ts'
 const PREPARE_TIMEOUT_MS = 60_000
 const CANCEL_MEMORY_MS = 60 * 60_000
 const ABANDONED_MS = 24 * 60 * 60_000
-/** With one last request of 600 s after it, still less than the 660 s that the host waits. */
-const LATER_ROUND_RETRY_MS = 55_000
 
 interface Run {
   id: string
@@ -190,16 +188,8 @@ export function createRuns({ emit, callHost, log }: RunsDeps) {
     const onStreamed = () => {
       streamed = true
     }
-    // The host sends a first request again by itself. A later one has work behind it that can't be done again.
-    const askAgain = () =>
-      runWithLlmReconnectRetry(() => ask(run, messages, onStreamed), {
-        signal: run.stop.signal,
-        isTransient: (error) => run.rounds > 0 && !streamed && isTransientLlmError(error),
-        maxWaitMs: LATER_ROUND_RETRY_MS,
-        onWait: ({ waitMs, error }) => log(`${messageOf(error)}；${Math.round(waitMs / 1000)}s 后自动重试`),
-      })
     try {
-      return { answer: await askAgain(), compacted }
+      return { answer: await ask(run, messages, onStreamed), compacted }
     } catch (error) {
       if (streamed || !isContextOverflowError(error)) throw error
       const harder = fold(run, true)
