@@ -163,13 +163,12 @@ function buildStartScript(command: string, name: string): string {
   // A subshell: an `exit` in the command ends only that, and the status is still written.
   const inner = `${shellQuoteSingle(`(\n${command}\n)\necho $? > `)}"$zolvar_job.status"`
   const run = `bash -c ${inner} </dev/null >"$zolvar_job.out.log" 2>"$zolvar_job.err.log" &`
-  // In braces, so that none of it runs where the change of directory before it fails.
   // Without `setsid`, job control gives the job its process group.
-  return `{ ${FIND_DIR}
+  return `${FIND_DIR}
 zolvar_job=$zolvar_dir/${name}
 : >"$zolvar_job.out.log" && : >"$zolvar_job.err.log" || exit 1
 if command -v setsid >/dev/null 2>&1; then setsid ${run} else set -m; ${run} fi
-echo "$! $zolvar_dir"; }`
+echo "$! $zolvar_dir"`
 }
 
 // ---- Liveness, logs and exit status -----------------------------------------------------------------------------

@@ -55,8 +55,9 @@ const MAX_TRIES = 4
 const RETRY_STEP_MS = 250
 const CHANNEL_REFUSED = /channel open failure/i
 
+/** Without the folder nothing runs: behind `&&` only the first of several commands would be held back. */
 const inFolder = (command: string, cwd: string | null | undefined) =>
-  cwd ? `cd ${shellQuoteSingle(normalizeRemotePath(cwd))} && ${command}` : command
+  cwd ? `cd ${shellQuoteSingle(normalizeRemotePath(cwd))} || exit\n${command}` : command
 
 function commandLine(command: string, { loginShell, bashScript }: SshExecOptions): string {
   if (bashScript) return `bash -c 'echo ${Buffer.from(command).toString('base64')} | base64 -d | bash'`

@@ -49,7 +49,11 @@ describe.skipIf(!sshAvailable)('commands on an SSH host', () => {
       truncated: false,
     })
     expect(await ssh.exec('shopt -q login_shell', null, 0)).toMatchObject({ code: 0 })
-    expect((await ssh.exec('true', '/no/such/folder', 0, plain)).code).toBeGreaterThan(0) // each shell has its own
+    // A missing folder ends all of the command: its later parts would work in the home directory.
+    for (const options of [{}, plain, { bashScript: true }]) {
+      const { code, stdout } = await ssh.exec('true; echo ran\necho ran', '/no/such/folder', 0, options)
+      expect({ failed: code > 0, stdout }, JSON.stringify(options)).toEqual({ failed: true, stdout: '' })
+    }
   })
 
   test('commands run one after another, and a failing one holds up nobody', async () => {
