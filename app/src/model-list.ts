@@ -94,6 +94,7 @@ const saysModelIsGone = (status: number, body: string) =>
 async function isModelAvailable(chatUrl: string, headers: Record<string, string>, model: string) {
   try {
     const response = await fetch(chatUrl, {
+      redirect: 'manual',
       method: 'POST',
       headers,
       body: JSON.stringify({ model, messages: [{ role: 'user', content: 'ping' }], max_tokens: 1, stream: false }),
@@ -132,6 +133,7 @@ export async function fetchOpenAiModelList(
   const spec = { apiKey, authMode, headers, userAgent, accept: 'application/json' }
 
   const response = await fetch(modelsUrl, {
+    redirect: 'manual', // the headers with the keys would go along to the other host
     headers: buildLlmHeaders({ ...spec, json: false }),
     signal: AbortSignal.timeout(LIST_TIMEOUT_MS),
   })

@@ -16,7 +16,7 @@ const server = createServer(async (request, response) => {
   requests.push({ url: request.url, headers: request.headers, body })
   if (request.url === '/v1/models') {
     const { status = 200, body: answer } = listing
-    response.writeHead(status).end(typeof answer === 'string' ? answer : JSON.stringify(answer))
+    response.writeHead(status, { location: '/elsewhere' }).end(typeof answer === 'string' ? answer : JSON.stringify(answer))
     return
   }
   busiest = Math.max(busiest, ++busy)
@@ -120,6 +120,7 @@ test('asks at most 48 models, five at a time, and keeps the others', async () =>
 test.each([
   ['no address', { baseUrl: ' ' }, undefined, /^未配置接口地址$/],
   ['a refusal without a body', {}, { status: 401, body: '' }, /^模型列表 HTTP 401$/],
+  ['a redirect, which could lead to another host', {}, { status: 307, body: '' }, /^模型列表 HTTP 307$/],
   ['a refusal with a long body', {}, { status: 500, body: 'x'.repeat(300) }, /^模型列表 HTTP 500: x{200}$/],
   ['a body that is no JSON', {}, { body: '<html>' }, /JSON/],
   ['no service', { baseUrl: 'http://127.0.0.1:1' }, undefined, /ECONNREFUSED|bad port/],
