@@ -16,7 +16,9 @@ const server = createServer(async (request, response) => {
   requests.push({ url: request.url, headers: request.headers, body })
   if (request.url === '/v1/models') {
     const { status = 200, body: answer } = listing
-    response.writeHead(status, { location: '/elsewhere' }).end(typeof answer === 'string' ? answer : JSON.stringify(answer))
+    response
+      .writeHead(status, { location: '/elsewhere' })
+      .end(typeof answer === 'string' ? answer : JSON.stringify(answer))
     return
   }
   busiest = Math.max(busiest, ++busy)

@@ -160,8 +160,9 @@ export async function decideLinkedWrite(command: string, context: SandboxContext
     }),
   )
   const realContext = await withRealRoots(context)
-  const decisions = places.flat().map((path) => ({ ...decideFsWrite(path, realContext), path }))
-  return decisions.find(({ action }) => action !== 'allow') ?? null
+  const paths = [...new Set(places.flat())].filter((path) => decideFsWrite(path, realContext).action !== 'allow')
+  const [path] = paths
+  return path === undefined ? null : { ...decideFsWrite(path, realContext), path, paths }
 }
 
 async function withRealRoots(context: SandboxContext): Promise<SandboxContext> {

@@ -5,6 +5,8 @@ import type { SandboxDecision } from './sandbox-policy.ts'
 export const GRANT_TTL_MS = 2 * 60 * 60 * 1000
 export const APPROVAL_TIMEOUT_MS = 120_000
 const MAX_AUDIT_ENTRIES = 200
+/** So many places of one command the user is shown, and so many an approval is remembered for. */
+const MAX_SHOWN_PLACES = 5
 const ANYWHERE = '-' // no session, or no place
 const WAIT_ENDED = 'APPROVAL_WAIT_ENDED'
 
@@ -76,8 +78,16 @@ interface PathGrant {
   remote: boolean
   at: number
 }
-interface RequestRecord extends Grant {
+/** What an approval is for, and what it is remembered by. */
+interface Place {
   path: string
+  scope: string
+}
+interface RequestRecord {
+  sessionId: string
+  category: string
+  places: Place[]
+  at: number
   remote: boolean
   /** The place was named by the decision, not taken from a path. */
   named: boolean
@@ -128,6 +138,15 @@ export function createSandboxApprovals({
     grants.set(grantKey(session, category, scope, onHost), { sessionId: session, category, scope, at: now() })
   }
 
+  function rememberPlaces(session: string, places: readonly Place[], remote: boolean) {
+    for (const { path, scope } of places) if (scope !== ANYWHERE) rememberPath(session, path, { remote })
+  }
+
+  function approve({ sessionId, category, places, remote, named }: RequestRecord) {
+    for (const { scope } of places) store(sessionId, category, scope, remote && !named)
+    rememberPlaces(sessionId, places, remote)
+  }
+
   /** Never rejects: whatever goes wrong is a refusal. */
   async function ask(
     decision: Partial<SandboxDecision>,
@@ -137,11 +156,14 @@ export function createSandboxApprovals({
     const session = sessionKey(trimmed)
     const category = decision.category || 'write'
     const named = !!decision.scope
-    const scope = decision.scope || scopeOf(path)
+    const paths = !named && decision.paths?.length ? decision.paths : [path ?? '']
+    const places = paths.map((path): Place => ({ path, scope: decision.scope || scopeOf(path) }))
     const mode = decision.mode ?? ''
     const onHost = remote === true && !named
-    if (hasLive(grantKey(session, category, scope, onHost))) {
-      if (scope !== ANYWHERE) rememberPath(session, path, { remote })
+    const open = places.filter(({ scope }) => !hasLive(grantKey(session, category, scope, onHost)))
+    const { path: firstPath, scope } = (open[0] ?? places[0])!
+    if (!open.length) {
+      rememberPlaces(session, places, onHost)
       note('grant-reuse', { sessionId: session, category, scope, action: decision.action })
       return { granted: true, remembered: true, reason: '本会话此前已批准过同一位置的同类操作' }
     }
@@ -153,25 +175,26 @@ export function createSandboxApprovals({
 
     const requestId = `sbx-${++counter}-${now().toString(36)}`
     for (const [id, record] of requests) if (!isLive(record)) requests.delete(id)
-    requests.set(requestId, {
+    const shown = open.slice(0, MAX_SHOWN_PLACES)
+    const record = {
       sessionId: session,
       category,
-      scope,
-      path: path ?? '',
+      places: shown,
       remote: remote === true,
       named,
       mode,
       tool,
       at: now(),
-    })
+    }
+    requests.set(requestId, record)
     const payload: SandboxApprovalRequest = {
       requestId,
       mode,
       category,
       reason: decision.reason ?? '',
-      detail: decision.detail ?? '',
+      detail: places.length > 1 ? listPlaces(shown, open.length) : (decision.detail ?? ''),
       tool,
-      path: path ?? '',
+      path: firstPath,
       ...(trimmed && { sessionId: trimmed }),
     }
     log(`SANDBOX_ASK request=${requestId} category=${category} mode=${mode} session=${session} scope=${scope}`)
@@ -195,8 +218,7 @@ export function createSandboxApprovals({
       return { granted: false, remembered: false, noChannel: false, expired: true, reason: '等待确认超时' }
     }
     if (reply.granted === true) {
-      store(session, category, scope, onHost)
-      if (scope !== ANYWHERE) rememberPath(session, path, { remote })
+      approve(record)
       note('grant', { requestId, sessionId: session, category, scope, mode })
       log(`SANDBOX_GRANTED request=${requestId} category=${category} session=${session} scope=${scope}`)
       return { granted: true, remembered: false, reason: '用户同意' }
@@ -213,15 +235,15 @@ export function createSandboxApprovals({
       requests.delete(requestId)
       return { ok: false, expired: true, reason: '该确认已过期（超过有效时间），请重新让 Agent 执行' }
     }
-    const { sessionId, category, scope, mode, tool, path, remote, named } = record
+    const { sessionId, category, mode, tool } = record
+    const { scope } = record.places[0]!
     const about = { sessionId, category, scope, mode, tool }
     if (!granted) {
       note('decline-late', { requestId, sessionId, category, scope })
       log(`SANDBOX_DECLINED_LATE request=${requestId} category=${category} session=${sessionId}`)
       return { ok: true, granted: false, reason: '用户拒绝（本次执行已结束）', ...about }
     }
-    store(sessionId, category, scope, remote && !named)
-    if (scope !== ANYWHERE) rememberPath(sessionId, path, { remote })
+    approve(record)
     note('grant-late', { requestId, sessionId, category, scope })
     log(`SANDBOX_GRANT_LATE request=${requestId} category=${category} session=${sessionId} scope=${scope}`)
     return { ok: true, granted: true, reason: '已记住本会话对该位置的授权', ...about }
@@ -303,6 +325,11 @@ export function createSandboxApprovals({
     timeoutMs: wait,
     grantTtlMs: ttl,
   }
+}
+
+function listPlaces(shown: readonly Place[], count: number): string {
+  const list = shown.map(({ path }) => path).join(', ')
+  return count > shown.length ? `${list} 等 ${count} 处` : list
 }
 
 /** The directory that an approval for the path covers; never a whole volume. */

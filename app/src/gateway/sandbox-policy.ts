@@ -8,6 +8,7 @@ import {
   matchSystemInstall,
   NETWORK_COMMAND_RE,
   namedFileTargets,
+  nestedCommandLines,
 } from './shell-policy.ts'
 
 /** From the strictest to the loosest; the settings show them in this order. */
@@ -81,6 +82,8 @@ export interface SandboxDecision {
   mode: SandboxMode
   /** What an approval is remembered by; may be empty. */
   path?: string
+  /** All that a command names, where an approval of the first says nothing of the others. */
+  paths?: readonly string[]
   /** The target, for people. */
   detail?: string
   /** What an approval of a computer action is remembered by: the machine. */
@@ -137,7 +140,9 @@ export function decideShellCommand(command: unknown, context: SandboxContext = {
     return { action: 'ask', category: 'network', reason, mode, detail: brief }
   }
 
-  const tokens = extractPathTokens(text, ignoresCase(context)).filter((token) => !isHarmlessTarget(token))
+  const tokens = [text, ...nestedCommandLines(text)]
+    .flatMap((line) => extractPathTokens(line, ignoresCase(context)))
+    .filter((token) => !isHarmlessTarget(token))
   const entered = enteredFolders(text, context)
   const resolved = tokens.map((token) => {
     const step = entered.findIndex(({ target }) => target === token)
@@ -146,7 +151,8 @@ export function decideShellCommand(command: unknown, context: SandboxContext = {
   const writeRoots = [...(context.workspaceRoots ?? []), ...(context.internalRoots ?? [])]
   const caseInsensitive = ignoresCase(context)
   // With the separator an approval is remembered for the folder itself, not for the one above it.
-  const outside = [...resolved, ...entered.map(({ folder }) => `${folder}/`)].filter(
+  const named = new Set([...resolved, ...entered.map(({ folder }) => `${folder}/`)])
+  const outside = [...named].filter(
     (target) =>
       (!/^[a-z]:\\?$/i.test(target) && !isUnderAny(target, writeRoots, caseInsensitive)) ||
       isUnderAny(target, context.settingsFiles, caseInsensitive),
@@ -158,6 +164,7 @@ export function decideShellCommand(command: unknown, context: SandboxContext = {
       reason: `当前档位「${meta.label}」不写文件；这条命令会落盘。`,
       mode,
       path: outside[0] ?? resolved[0] ?? '',
+      paths: [...new Set([...outside, ...resolved])],
       detail: (outside[0] ?? tokens[0] ?? text).slice(0, DETAIL_MAX_CHARS),
     }
   if (outside.length > 0)
@@ -167,6 +174,7 @@ export function decideShellCommand(command: unknown, context: SandboxContext = {
       reason: `这条命令会写${where}之外的路径；当前档位「${meta.label}」需要你同意一次。`,
       mode,
       path: outside[0],
+      paths: outside,
       detail: outside.slice(0, 5).join(', '),
     }
   const install = matchSystemInstall(text)
@@ -363,7 +371,7 @@ function enteredFolders(command: string, context: SandboxContext): { target: str
 /** What a command names as its targets, absolute, for a caller that follows links. */
 export function shellWriteTargets(command: string, context: SandboxContext): FileTarget[] {
   let { cwd } = context
-  return namedFileTargets(command).flatMap((target) => {
+  return [command, ...nestedCommandLines(command)].flatMap(namedFileTargets).flatMap((target) => {
     if (isHarmlessTarget(target.path)) return []
     const path = resolveToken(target.path, { ...context, cwd })
     if (target.isEntered) cwd = path

@@ -31,7 +31,7 @@ export const DENY_COMMAND_WORDS: readonly string[] = Object.freeze(['shutdown', 
 
 /** Words that run the command after them. */
 const DENY_WRAPPER_WORDS: ReadonlySet<string> = new Set(
-  'sudo doas env exec command call start nohup timeout runas su xargs cmd cmd.exe'.split(' '),
+  'sudo doas env exec eval command call start nohup timeout runas su xargs cmd cmd.exe'.split(' '),
 )
 /** Words of the shell's own language that stand before a command. */
 const SHELL_KEYWORDS: ReadonlySet<string> = new Set('if then elif else while until do { ! time'.split(' '))
@@ -292,18 +292,25 @@ const GIT_WRITE_VERBS: ReadonlySet<string> = new Set(
 
 /** Programs that write by some of their arguments only, or whose name is an ordinary word anywhere else. */
 function isWriter(name: string, args: readonly string[]): boolean {
-  if (name === 'sed') return args.some((arg) => /^(?:-[a-z]*i|--in-place)/i.test(arg))
-  if (name === 'find') return args.some((arg) => /^-(?:delete|fprint|fls)/.test(arg))
+  const has = (option: RegExp) => args.some((arg) => option.test(arg))
+  if (name === 'sed') return has(/^(?:-[a-z]*i|--in-place)/i)
+  if (name === 'find') return has(/^-(?:delete|fprint|fls)/)
+  // Behind letters that take no value of their own: `-fsSLo`, `-qO`. A dash behind it is standard output.
+  if (name === 'curl') return has(/^(?:-[#\dafgijklnpqrsvz]*o|--output|--remote-name)/i)
+  if (name === 'wget') return has(/^(?:-[bcdkmnpqrvx]*[OP](?!-$)|--output-document|--directory-prefix)/)
+  if (name === 'scp') return !/^[^/]*:/.test(args.at(-1) ?? ':')
+  if (/^(?:gzip|gunzip|bzip2|bunzip2|xz|unxz)$/.test(name)) return !has(/^(?:-\w*[clt]|--(?:stdout|list|test))/)
   if (name === 'git') {
     let at = 0
     while (args[at]?.startsWith('-')) at += /^-c$/i.test(args[at]!) ? 2 : 1
     return GIT_WRITE_VERBS.has(args[at] ?? '')
   }
-  return ['install', 'patch', 'rsync', 'shred', 'unlink'].includes(name)
+  return ['chgrp', 'install', 'patch', 'rsync', 'shred', 'unlink'].includes(name)
 }
 
 function namesWriter(text: string): boolean {
-  return WRITE_TESTS.some((test) => test(text)) || matchSystemInstall(text) !== ''
+  const line = text.replaceAll('`', ';') // a command stands behind each of them too
+  return WRITE_TESTS.some((test) => test(line)) || matchSystemInstall(line) !== ''
 }
 
 /** Whether a script interpreter runs anywhere in the line, also inside the lines that it hands to other shells. */
@@ -338,18 +345,33 @@ function searchPrograms(
     const program = tokens[at]!
     const name = baseNameOf(program)
     const own = tokens.slice(at + 1, end)
-    if (foundProgram(name, own) || (/[\\/]/.test(program) && found([name, ...own].join(' ')))) return true
+    if (foundProgram(name, own) || found(/[\\/]/.test(program) ? [name, ...own].join(' ') : name)) return true
     // A whole command line in quotes, such as the argument of `cmd /c`.
     if (!INTERPRETER_BASENAMES.has(name)) return /\s/.test(program) && lineRuns(program, depth + 1)
     const closing = tokens.findIndex((token, place) => place > at && (token === ')' || token === '`'))
     const args = tokens.slice(at + 1, closing < 0 ? undefined : closing)
     if (args.length === 0) return true // interactive
     if (!SHELL_HOST_BASENAMES.has(name)) return !args.every((arg) => INFO_ONLY_ARG_RE.test(arg))
-    const inner = args.filter((arg) => !/^[-/]/.test(arg))
-    return inner.length > 0 && lineRuns(inner.join(' '), depth + 1)
+    const inner = handedLine(args)
+    return inner !== '' && lineRuns(inner, depth + 1)
   }
 
   return lineRuns(command, 0)
+}
+
+/** What is left of a shell's arguments without its switches. */
+const handedLine = (args: readonly string[]) => args.filter((arg) => !/^(?:-|\/\S*$)/.test(arg)).join(' ')
+
+/** What a line hands to other shells, as lines of their own: in quotes its paths are not seen. */
+export function nestedCommandLines(command: string, depth = 1): string[] {
+  if (depth > INTERPRETER_MAX_DEPTH) return []
+  const tokens = splitArgv(command.trim())
+  return programPositions(tokens).flatMap(({ at, end }) => {
+    const program = tokens[at]!
+    const isShell = SHELL_HOST_BASENAMES.has(baseNameOf(program))
+    const line = isShell ? handedLine(tokens.slice(at + 1, end)) : /\s/.test(program) ? program : ''
+    return line ? [line, ...nestedCommandLines(line, depth + 1)] : []
+  })
 }
 
 export interface FileTarget {

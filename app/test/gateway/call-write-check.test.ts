@@ -99,6 +99,20 @@ test('a command is asked about when a link in the workspace takes its write out'
   }
 })
 
+test('a place that was approved takes no other one along in a command', async () => {
+  const { dir, gateway, write, asked } = createWriter()
+  symlinkSync('../else', join(dir, 'a/link'))
+  expect(await write('out/file')).toEqual(['out/file'])
+  asked.length = 0
+  const exec = (command: string) => gateway.invokeRpc('host.exec', { command, sessionId: 'a' })
+  await exec('touch ../out/1 ../out/2')
+  expect(asked).toEqual([])
+  await exec('touch ../out/3 link/1 && bash -c "touch ../b/1"')
+  expect(asked).toEqual(['b/1'])
+  await exec('touch ../b/2 link/2')
+  expect(asked).toEqual(['b/1'])
+})
+
 test('the folder and the approvals of one session are nothing to another', async () => {
   const { dir, gateway, write } = createWriter()
   gateway.setActiveSession('b')

@@ -77,6 +77,21 @@ test('one approval covers a session, a category and a folder for two hours', asy
   expect(approvals.snapshot()).toEqual([])
 })
 
+test('of the places that a command names, an approval covers those that were shown', async () => {
+  const { approvals, asked } = createApprovals()
+  const ask = async (...paths: string[]) => {
+    asked.length = 0
+    await approvals.ask({ ...write, paths }, { sessionId: 's1', path: paths[0] })
+    return asked.map(({ path, detail }) => [path, detail])
+  }
+  await ask('/a/1')
+  expect(await ask('/a/2', '/b/1', '/c/1')).toEqual([['/b/1', '/b/1, /c/1']])
+  expect(await ask('/c/2', '/a/3')).toEqual([])
+  const many = [1, 2, 3, 4, 5, 6].map((n) => `/many${n}/x`)
+  expect(await ask(...many)).toEqual([[many[0], `${many.slice(0, 5).join(', ')} 等 6 处`]])
+  expect(await ask(...many)).toEqual([[many[5], many[5]]])
+})
+
 test('an approval for the SSH host says nothing about this machine', async () => {
   const { approvals, asked } = createApprovals()
   const place = { sessionId: 's1', path: '/srv/app/x' }

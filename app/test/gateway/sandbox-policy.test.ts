@@ -44,6 +44,8 @@ test.each([
   ['cd ../b && rm x', 'workspace-write', { action: 'ask', path: '/work/b', detail: '/work/b' }],
   ['(cd app; make); cd ..; rm x', 'workspace-write', { action: 'ask', path: '/work/' }],
   ['bash -c "cd .. && rm x"', 'workspace-write', { action: 'ask', path: '/work/' }],
+  ['bash -lc "rm -rf ~/x"', 'workspace-write', { action: 'ask', path: '/home/u/x' }],
+  ['curl -fsSLo ~/x https://host/x', 'workspace-write', { action: 'ask', path: '/home/u/x' }],
   ['cp a.txt ..', 'workspace-write', { action: 'ask', path: '/work' }],
   ['cp a.txt ~', 'workspace-write', { action: 'ask', path: '/home/u' }],
   ['rm "$HOME/x"', 'workspace-write', { action: 'ask', path: '/home/u/x' }],

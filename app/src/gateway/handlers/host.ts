@@ -129,8 +129,10 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
     const context = sandbox.context({ cwd: workDir, remote: remote ? deps.remoteSandboxScope() : null })
     let decision = decideShellCommand(command, { ...context, remote })
     const { action, category, mode } = decision
-    if (!remote && action === 'allow' && category === 'write' && mode !== 'danger-full-access')
-      decision = (await decideLinkedWrite(command, context)) ?? decision
+    if (!remote && action !== 'deny' && category === 'write' && mode === 'workspace-write') {
+      const linked = await decideLinkedWrite(command, context)
+      if (linked) decision = { ...linked, paths: [...new Set([...(decision.paths ?? []), ...linked.paths!])] }
+    }
     const refusal = await sandbox.guard(decision, { tool: 'host_exec', sessionId, path: decision.path ?? '', remote })
     if (refusal) refuse(refusal.errorCode, refusal.error, { sandboxMode: refusal.sandboxMode, retryable: false })
   }
