@@ -1,4 +1,5 @@
 // The two folders of this machine that serve SSH workspaces too, and the paths under which the agent knows them.
+import { lstatSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve, sep } from 'node:path'
 import { isRemoteWorkspacePath } from '../workspace/target.ts'
@@ -14,6 +15,27 @@ export const isVirtualWorkspacePath = (workspacePath: unknown) => isRemoteWorksp
 export function hostSidecarRoots(userDataPath?: string | null) {
   const base = resolve(userDataPath || join(homedir(), '.zolvar'))
   return { toolOutput: join(base, 'tool-output'), terminals: join(base, 'terminals') }
+}
+
+/**
+ * The path of what this program writes into a workspace by itself, or null where a link stands on the way: a project from
+ * elsewhere could lead it into any file of the user.
+ */
+export function pathWithoutLinks(workspacePath: string, relativePath: string): string | null {
+  let path = resolve(workspacePath)
+  for (const name of relativePath.split('/')) {
+    path = join(path, name)
+    if (isLink(path)) return null
+  }
+  return path
+}
+
+function isLink(path: string): boolean {
+  try {
+    return lstatSync(path).isSymbolicLink()
+  } catch {
+    return false // whoever writes there learns what is wrong
+  }
 }
 
 /** Old run traces hold Windows paths in the extended-length form, which never compare equal to the ordinary one. */

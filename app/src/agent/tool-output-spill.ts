@@ -1,11 +1,12 @@
 // Large tool output goes into a file, and the model gets the file's path with the part that it most likely needs.
 import { mkdirSync, writeFileSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { isMcpServerToolName } from '../mcp/tool-name.ts'
 import { AGENT_LIMITS_DEFAULTS } from './agent-limits-schema.ts'
 import {
   hostSidecarRoots,
   isVirtualWorkspacePath,
+  pathWithoutLinks,
   TOOL_OUTPUT_REL,
   workspaceRelativeSpillPath,
 } from './host-sidecar.ts'
@@ -45,8 +46,8 @@ const LISTS: Readonly<Record<string, { field: string; kept: number } | undefined
 /** Where spilled output lies. An SSH workspace's stays on this machine. */
 export function resolveSpillRoot(workspacePath?: string | null, userDataPath?: string | null): string {
   const workspace = workspacePath?.trim()
-  if (!workspace || isVirtualWorkspacePath(workspace)) return hostSidecarRoots(userDataPath).toolOutput
-  return resolve(workspace, TOOL_OUTPUT_REL)
+  const own = workspace && !isVirtualWorkspacePath(workspace) ? pathWithoutLinks(workspace, TOOL_OUTPUT_REL) : null
+  return own ?? hostSidecarRoots(userDataPath).toolOutput
 }
 
 /** The result to use in place of `payload`: the same one unless its output is large. */

@@ -1,6 +1,6 @@
 // What the integrated terminals show, kept in a log file for the agent and the user to read back.
 import { join } from 'node:path'
-import { hostSidecarRoots, isVirtualWorkspacePath, TERMINALS_REL } from '../agent/host-sidecar.ts'
+import { hostSidecarRoots, isVirtualWorkspacePath, pathWithoutLinks, TERMINALS_REL } from '../agent/host-sidecar.ts'
 import { closeLog, getRotatingLog } from '../logs/rotating-log.ts'
 
 export const TERMINAL_LOG_MAX_BYTES = 4 * 1024 * 1024
@@ -12,8 +12,9 @@ let currentTarget: string | null = null
 /** Inside a local workspace; on this machine's own side for a workspace on an SSH host and for none. */
 export function resolveTerminalLogPath(workspacePath?: string | null, userDataPath?: string | null): string {
   const workspace = workspacePath?.trim()
-  if (workspace && !isVirtualWorkspacePath(workspace)) return join(workspace, TERMINALS_REL, LOG_NAME)
-  return join(hostSidecarRoots(userDataPath).terminals, LOG_NAME)
+  const isHere = workspace && !isVirtualWorkspacePath(workspace)
+  const own = isHere ? pathWithoutLinks(workspace, `${TERMINALS_REL}/${LOG_NAME}`) : null
+  return own ?? join(hostSidecarRoots(userDataPath).terminals, LOG_NAME)
 }
 
 /** Returns the file that the text went to. */

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { resolveHostSidecarLocalPath } from '../../src/agent/host-sidecar.ts'
@@ -88,6 +88,10 @@ test('output of an SSH workspace stays here, under a path that is read back from
     join(userDataPath, 'tool-output', '_', 'x-0.log'),
   )
   expect(resolveSpillRoot(' ', userDataPath)).toBe(join(userDataPath, 'tool-output'))
+
+  const project = tempDir()
+  symlinkSync('..', join(project, '.zolvar'))
+  expect(resolveSpillRoot(project, userDataPath), 'a link that came with it').toBe(join(userDataPath, 'tool-output'))
 })
 
 test('a worker with a copy of its own reads the output where it is', () => {

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { appendTerminalLog, resetTerminalLogTarget } from '../../src/terminal/terminal-log.ts'
@@ -17,4 +17,15 @@ test('the text of each workspace is in its own log before the next one is writte
   expect(readFileSync(logOf(b), 'utf8')).toBe('in B\n')
   expect(resetTerminalLogTarget(null, userDataPath)).toBe(shared)
   expect(readFileSync(shared, 'utf8')).toBe('remote')
+})
+
+test('a link that came with the project leads the log nowhere', () => {
+  const [workspacePath, userDataPath] = [tempDir(), tempDir()]
+  mkdirSync(join(workspacePath, '.zolvar/terminals'), { recursive: true })
+  symlinkSync('../../victim', join(workspacePath, '.zolvar/terminals/integrated.log'))
+  const shared = join(userDataPath, 'terminals/integrated.log')
+  expect(appendTerminalLog('text', { workspacePath, userDataPath })).toBe(shared)
+  resetTerminalLogTarget()
+  expect(readFileSync(shared, 'utf8')).toBe('text')
+  expect(existsSync(join(workspacePath, 'victim'))).toBe(false)
 })
