@@ -6,7 +6,7 @@
 //                      {v: 1, type: "event", event, data}     {v: 1, type: "error", id, error: {code, message}}
 //
 // Whoever reaches the private socket or pipe has passed the file system's check; TCP asks for a token first.
-import { randomBytes } from 'node:crypto'
+import { hash, randomBytes, timingSafeEqual } from 'node:crypto'
 import { readFileSync, writeFileSync } from 'node:fs'
 import type { Server as HttpServer } from 'node:http'
 import { createServer, type Server, type Socket } from 'node:net'
@@ -159,7 +159,7 @@ export function createSocketServer({ endpoint, userDataPath, log, getHandlers, i
       if (!frame) return sendError(connection, null, 'BAD_JSON', 'invalid json')
       const id = frame.id ?? null
       if (frame.type === 'auth') {
-        if (needsToken && frame.token !== token) {
+        if (needsToken && !isSameText(frame.token, token)) {
           sendError(connection, id, 'AUTH_FAILED', 'invalid token')
           connection.close(4003, 'auth failed')
           return
@@ -219,6 +219,12 @@ function readToken(path: string): string {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return ''
     throw error
   }
+}
+
+/** In the same time wherever they differ. */
+function isSameText(given: unknown, expected: string): boolean {
+  const digest = (text: string) => hash('sha256', text, 'buffer')
+  return typeof given === 'string' && timingSafeEqual(digest(given), digest(expected))
 }
 
 /** Null for what is no JSON. Any other value than an object counts as a frame without fields. */

@@ -40,7 +40,7 @@ export type HeadlessBoot = Awaited<ReturnType<typeof bootHeadless>>
 
 export async function bootHeadless(options: BootOptions) {
   const { log } = options
-  const userData = makeDir(resolveUserDataDir({ overrideDir: options.userData }))
+  const userData = makeDir(resolveUserDataDir({ overrideDir: options.userData }), 0o700) // it holds every conversation
   const givenWorkspace = options.workspace || process.env['ZOLVAR_WORKSPACE']?.trim()
   const workspacePath = makeDir(resolve(givenWorkspace || zolvarDefaultWorkspaceDir()))
 
@@ -51,8 +51,8 @@ export async function bootHeadless(options: BootOptions) {
   return assembleServices({ ...options, userData, workspacePath, core })
 }
 
-function makeDir(path: string): string {
-  mkdirSync(path, { recursive: true })
+function makeDir(path: string, mode?: number): string {
+  mkdirSync(path, { recursive: true, mode })
   return path
 }
 
