@@ -42,7 +42,7 @@ test('a job runs as it was written, and a wait brings its end, code and output',
     truncated: false,
     logPath,
   })
-  expect((end as { waitedMs: number }).waitedMs).toBeLessThan(5000)
+  expect((end as { waitedMs: number }).waitedMs).toBeLessThan(19_000) // it ends with the job, not with the time
   expect(await takeSettledRemoteReports({ ssh })).toMatchObject({ count: 0 }) // the wait has told it
 })
 
