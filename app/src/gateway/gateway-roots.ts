@@ -11,6 +11,8 @@ import {
   zolvarSkillsDir,
   zolvarUserHome,
 } from '../agent-home.ts'
+import { KNOWN_HOSTS_FILE } from '../ssh/host-keys.ts'
+import { SSH_LOGINS_FILE } from '../ssh/ssh-logins.ts'
 import type { WorkspaceTarget } from '../workspace/target.ts'
 import { zolvarMdPath } from '../zolvar-md.ts'
 import {
@@ -74,6 +76,10 @@ export interface GatewayRootsOptions {
   requestSandboxApproval?: SandboxApprovalChannel | null
 }
 
+const PERMISSIONS_FILE = 'host-permissions.json'
+/** They say what the agent may do, and to whom its data and the user's passwords go. */
+const SETTINGS_FILES = [PERMISSIONS_FILE, MODEL_SETTINGS_FILE, KNOWN_HOSTS_FILE, SSH_LOGINS_FILE]
+
 const missingRootsLogged = new Set<string>()
 
 export abstract class GatewayRoots {
@@ -97,7 +103,7 @@ export abstract class GatewayRoots {
     this.readableDir = options.readableDir
     this.extraReadRoots = options.extraReadRoots ?? []
     this.log = options.log ?? (() => {})
-    this.permissionsPath = resolve(options.userDataPath, 'host-permissions.json')
+    this.permissionsPath = resolve(options.userDataPath, PERMISSIONS_FILE)
     const stored = options.permissions ?? loadPermissions(this.permissionsPath)
     this.permissions = options.sandboxModeOverride
       ? withSandboxMode(stored, options.sandboxModeOverride)
@@ -203,7 +209,7 @@ export abstract class GatewayRoots {
       mode,
       workspaceRoots: this._workspaceWriteRoots(),
       internalRoots: this.writableRootsForMode().internal,
-      settingsFiles: [this.permissionsPath, resolve(this.userDataPath, MODEL_SETTINGS_FILE)],
+      settingsFiles: SETTINGS_FILES.map((name) => resolve(this.userDataPath, name)),
       ...(cwd && { cwd }),
       homeDir: zolvarUserHome(),
     }

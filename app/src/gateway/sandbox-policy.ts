@@ -152,10 +152,13 @@ export function decideShellCommand(command: unknown, context: SandboxContext = {
   const caseInsensitive = ignoresCase(context)
   // With the separator an approval is remembered for the folder itself, not for the one above it.
   const named = new Set([...resolved, ...entered.map(({ folder }) => `${folder}/`)])
+  // Their folder as a whole too: it may be removed, or a file of such a name copied into it.
+  const settings = context.settingsFiles?.flatMap((file) => [file, path.dirname(file)]) ?? []
+  const guarded = new Set(settings.map((place) => comparablePath(place, caseInsensitive)))
   const outside = [...named].filter(
     (target) =>
       (!/^[a-z]:\\?$/i.test(target) && !isUnderAny(target, writeRoots, caseInsensitive)) ||
-      isUnderAny(target, context.settingsFiles, caseInsensitive),
+      guarded.has(comparablePath(target, caseInsensitive)),
   )
   if (!meta.allowsWorkspaceWrite)
     return {

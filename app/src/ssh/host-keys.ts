@@ -9,7 +9,7 @@ export interface HostKeyCheckDeps {
   log: (line: string) => void
 }
 
-const KNOWN_HOSTS_FILE = 'ssh-known-hosts.json'
+export const KNOWN_HOSTS_FILE = 'ssh-known-hosts.json'
 
 /** Also reads fingerprints with colons, capitals or a leading "SHA256:". */
 function normalizeFingerprint(value: unknown): string {

@@ -52,7 +52,7 @@ export interface SshCredentialsStoreDeps {
 }
 export type SshCredentialsStore = ReturnType<typeof createSshCredentialsStore>
 
-const FILE_NAME = 'ssh-profiles.json'
+export const SSH_LOGINS_FILE = 'ssh-profiles.json'
 const ENCRYPT_UNAVAILABLE = '当前系统无法加密存储凭据，无法保存记住的登录信息'
 
 const portOf = (value: unknown) => Number(value) || 22
@@ -60,7 +60,7 @@ const portOf = (value: unknown) => Number(value) || 22
 export function createSshCredentialsStore({ encryptor, userDataPath, log }: SshCredentialsStoreDeps) {
   const store = createSecretStore({
     userDataPath,
-    fileName: FILE_NAME,
+    fileName: SSH_LOGINS_FILE,
     encryptor,
     log,
     encryptUnavailableMessage: ENCRYPT_UNAVAILABLE,

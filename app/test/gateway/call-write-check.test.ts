@@ -65,13 +65,14 @@ test('what the agent may do, and where its data goes, changes only with consent'
   const exec = (command: string) => gateway.invokeRpc('host.exec', { command, sessionId: 'a' })
   await write(join(userDataPath, 'notes.json'))
   expect(asked).toEqual([])
-  for (const name of ['host-permissions.json', 'model-settings.json']) {
+  for (const name of ['host-permissions.json', 'model-settings.json', 'ssh-known-hosts.json', 'ssh-profiles.json']) {
     const file = join(userDataPath, name)
     await expect(write(file)).rejects.toMatchObject({ code: 'SANDBOX_DECLINED' })
     for (const command of [`echo {} > ${file}`, `cd ${userDataPath} && echo {} > ${name}`])
       await expect(exec(command), command).rejects.toMatchObject({ code: 'SANDBOX_DECLINED' })
     expect(existsSync(file)).toBe(false)
   }
+  await expect(exec(`rm -rf ${userDataPath}`)).rejects.toMatchObject({ code: 'SANDBOX_DECLINED' })
 })
 
 test('a command is asked about when a link in the workspace takes its write out', async () => {
