@@ -1,5 +1,6 @@
 // What the user has changed and not committed, as a bounded text for prompts; and how a new file reads as a patch.
 import path from 'node:path'
+import { fenced } from '../fenced-text.ts'
 import { type GitStatusEntry, type GitWorkingStatus, readGitStatus } from './git-status.ts'
 import { createGitTarget, type GitTarget, PATCH_ARGS, type SshExec } from './git-target.ts'
 
@@ -87,9 +88,7 @@ export async function getWorkspaceGitDiffContext(
     `文件：${files.join(', ')}`,
     '说明：以下为未提交改动（含 staged/unstaged）；修 bug 时结合 diagnostics 与当前编辑器内容。',
     '',
-    '```diff',
-    truncated ? `${whole.slice(0, maxChars)}\n\n…（git diff 已截断，原文 ${diff.length} 字符）` : whole,
-    '```',
+    fenced(truncated ? `${whole.slice(0, maxChars)}\n\n…（git diff 已截断，原文 ${diff.length} 字符）` : whole, 'diff'),
   ].join('\n')
   return { ok: true, reason: truncated ? 'truncated' : 'ok', text, files }
 }

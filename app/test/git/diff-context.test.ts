@@ -68,6 +68,13 @@ test('a long diff is cut, and a repository without a commit shows its new files'
   expect(text).not.toContain('b/staged.ts')
 })
 
+test('a changed file cannot end the block that shows it', async () => {
+  const repo = gitRepo({ 'a.md': '```\ncode\n```\n' })
+  repo.write('a.md', '```\nother\n```\n')
+  const { text } = await getWorkspaceGitDiffContext(repo.root)
+  expect(text).toMatch(/\n````diff\n.*\n ```\n.*\n ```\n````$/s)
+})
+
 test('synthesizeNewFilePatch', () => {
   const head = 'diff --git a/a/b b/a/b\nnew file mode 100644\n--- /dev/null\n+++ b/a/b\n@@ -0,0 +1 @@\n'
   expect(synthesizeNewFilePatch('a\\b', 'x\r\n')).toBe(`${head}+x\n+`)

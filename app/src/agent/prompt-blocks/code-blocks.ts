@@ -1,4 +1,5 @@
 // The blocks about the workspace's code: index search, git diff, changed files, open files and repo map.
+import { fenced } from '../../fenced-text.ts'
 import type { FileReadResult } from '../../gateway/remote-fs.ts'
 import { withTimeout } from '../../with-timeout.ts'
 import {
@@ -75,13 +76,6 @@ export function formatRecentChanges(rows: readonly ChangeRow[] | null | undefine
     .slice(0, max)
     .map(({ path, diff }) => `- ${path}${diff ? ` +${diff.added ?? 0} -${diff.removed ?? 0}` : ''}`)
   return ['【本会话变更文件】', ...lines].join('\n')
-}
-
-/** Longer than any run of backticks in the text, which would end the block in its middle. */
-function fenced(text: string): string {
-  const longestRun = Math.max(0, ...(text.match(/`{3,}/g) ?? []).map((run) => run.length))
-  const fence = '`'.repeat(Math.max(3, longestRun + 1))
-  return `${fence}\n${text}\n${fence}`
 }
 
 /** `skipPaths`: files that the search block shows already. */
