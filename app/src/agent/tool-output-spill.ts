@@ -68,7 +68,7 @@ export function spillToolOutputIfLarge(name: string, payload: unknown, opts: Spi
   const filePath = join(dir, fileName)
   try {
     mkdirSync(dir, { recursive: true })
-    writeFileSync(filePath, text)
+    writeFileSync(filePath, text, { mode: 0o600 }) // it may hold secrets, and others may read the project
   } catch (error) {
     return {
       ...result,

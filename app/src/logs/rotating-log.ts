@@ -18,6 +18,8 @@ const DEFAULT_FLUSH_INTERVAL_MS = 250
 const DEFAULT_MAX_BUFFER_CHARS = 256 * 1024
 const SMALLEST_LIMIT = 1024
 const IN_FLIGHT_WAIT_MS = 500
+/** Conversations and terminal output stand in logs, some of them in folders that others can read. */
+const PRIVATE = 0o600
 
 export interface RotatingLogOptions {
   /** Size above which the file becomes the backup `.1`. */
@@ -65,7 +67,7 @@ export function truncateLog(filePath: string): boolean {
   flushLog(filePath)
   try {
     mkdirSync(dirname(resolve(filePath)), { recursive: true })
-    writeFileSync(filePath, '')
+    writeFileSync(filePath, '', { mode: PRIVATE })
     return true
   } catch {
     return false
@@ -154,7 +156,7 @@ function createRotatingLog(filePath: string, options: RotatingLogOptions) {
     prepareFile()
     let fd: number
     try {
-      fd = openSync(filePath, 'a')
+      fd = openSync(filePath, 'a', PRIVATE)
       inFlight = { fd, sizeAfter: fstatSync(fd).size + chunk.length }
     } catch {
       return // the chunk is lost, the log goes on
@@ -180,7 +182,7 @@ function createRotatingLog(filePath: string, options: RotatingLogOptions) {
       if (!buffer) return
       const chunk = takeBuffer()
       prepareFile()
-      appendFileSync(filePath, chunk)
+      appendFileSync(filePath, chunk, { mode: PRIVATE })
     } catch {
       // The chunk is lost, the log goes on.
     }

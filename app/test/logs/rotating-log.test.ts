@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { pbkdf2 } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { closeLog, flushLog, getRotatingLog, truncateLog } from '../../src/logs/rotating-log.ts'
@@ -16,6 +16,7 @@ test('collects lines and appends them in order', async () => {
   log.write('2\n')
   expect(existsSync(file)).toBe(false)
   await vi.waitFor(() => expect(read(file)).toBe('1\n2\n'))
+  if (process.platform !== 'win32') expect(statSync(file).mode & 0o777, 'for its owner only').toBe(0o600)
 
   for (let i = 0; i < 8; i++) pbkdf2('', '', 20_000, 64, 'sha512', () => {}) // keeps the threads that write files busy
   log.write('3\n')
