@@ -8,7 +8,7 @@
 // Whoever reaches the private socket or pipe has passed the file system's check; TCP asks for a token first.
 import { hash, randomBytes, timingSafeEqual } from 'node:crypto'
 import { readFileSync, writeFileSync } from 'node:fs'
-import type { Server as HttpServer } from 'node:http'
+import type { Server as HttpServer, IncomingMessage } from 'node:http'
 import { createServer, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
 import type { RawData, WebSocket } from 'ws'
@@ -24,6 +24,8 @@ import {
 import type { RpcHandlers } from './rpc.ts'
 
 const AUTH_TIMEOUT_MS = 15_000
+/** Any page in the user's browser can reach the port. */
+const UNKNOWN_CALLER_MAX_BYTES = 64 * 1024
 const TOKEN_FILE = 'gateway-token.txt'
 
 export interface SocketServerDeps {
@@ -143,11 +145,17 @@ export function createSocketServer({ endpoint, userDataPath, log, getHandlers, i
     stream.resume()
   }
 
-  function wireConnection(connection: WebSocket) {
+  function wireConnection(connection: WebSocket, { socket }: IncomingMessage) {
     const needsToken = endpoint.transport === 'tcp'
     let authenticated = !needsToken
     const timer = needsToken ? setTimeout(() => connection.close(4001, 'auth timeout'), AUTH_TIMEOUT_MS) : undefined
     if (authenticated) clients.add(connection)
+    else socket.on('data', limitUnknownCaller)
+    let received = 0
+    function limitUnknownCaller(bytes: Buffer) {
+      received += bytes.length
+      if (received > UNKNOWN_CALLER_MAX_BYTES) socket.destroy()
+    }
 
     connection.on('error', (error) => log(`gateway client ws error: ${error.message}`))
     connection.on('close', () => {
@@ -165,6 +173,7 @@ export function createSocketServer({ endpoint, userDataPath, log, getHandlers, i
           return
         }
         authenticated = true
+        socket.off('data', limitUnknownCaller)
         clearTimeout(timer)
         if (server) clients.add(connection)
         send(connection, { v: 1, type: 'auth_ok', id })

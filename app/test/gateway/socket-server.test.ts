@@ -155,7 +155,11 @@ test('a TCP client sends the token first', async () => {
   const call = { type: 'call', id: 1, method: 'permissions.get' }
   expect(await good.send(call)).toMatchObject({ type: 'error', id: 1, error: { code: 'NOT_AUTHED' } })
   expect(await good.send({ type: 'auth', id: 2, token })).toEqual({ v: 1, type: 'auth_ok', id: 2 })
-  expect(await good.send(call)).toMatchObject({ ok: true })
+  const big = { ...call, params: { text: 'x'.repeat(100_000) } }
+  expect(await good.send(big)).toMatchObject({ ok: true })
+  const stranger = await connect(gateway.endpoint)
+  void stranger.send(big)
+  expect(await stranger.closed, 'nobody else may send so much').toBe('1006 ')
   const bad = await connect(gateway.endpoint)
   expect(await bad.send({ type: 'auth', token: 'x' })).toMatchObject({ error: { code: 'AUTH_FAILED' } })
   expect(await bad.closed).toBe('4003 auth failed')
