@@ -332,7 +332,7 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
   try {
     done = await runRustAgentLoop({
       coreBridge,
-      llm: apiCfg,
+      llm: { ...apiCfg, sessionId }, // a configured header may name the session
       settings: runSettings,
       userData,
       signal: ctx.signal,

@@ -21,7 +21,8 @@ async function startSession(script: ModelScript) {
   const service = await startModelService(script)
   onTestFinished(service.close)
   const { bridge, dataDir: userData } = core
-  const settings = { baseUrl: service.baseUrl, apiKey: 'key', textModel: 'scripted' }
+  const headers = { 'X-Session': '{{sessionId}}' }
+  const settings = { baseUrl: service.baseUrl, apiKey: 'key', textModel: 'scripted', headers }
   writeFileSync(join(userData, 'model-settings.json'), JSON.stringify(settings))
   const gateway = new LocalGateway({ userDataPath: userData, readableDir: join(userData, 'readable') })
   onTestFinished(() => gateway.stop())
@@ -67,6 +68,7 @@ test('stores what was asked and answered, with its trace, and lets the caller ta
   expect(result).toMatchObject({ sessionId, content: '好了', aborted: false, stopReason: null })
   const whole = seen.filter((text) => text !== '好') // pieces that arrive together are shown as one
   expect(whole.toSorted()).toEqual(['fs_list_dir', 'grep', '好了 '].toSorted())
+  expect(service.requests[0]!.headers).toMatchObject({ 'x-session': sessionId })
   const [first, second] = service.requests.map(({ body }) => body)
   expect(first!.tools!.at(-1)!.function.name).toBe('place')
   expect(first!.messages.at(-1)!.content).toContainEqual(expect.objectContaining({ type: 'image_url' }))
