@@ -97,10 +97,13 @@ const OTHER_SUMMARIES: ReadonlyMap<string, Summary> = new Map<string, Summary>([
   ['browser_forward', navigationSummary],
   [
     'browser_import_storage',
-    ({ cancelled, applied }) => {
+    ({ cancelled, cookies, localStorage }) => {
       if (cancelled) return '用户取消导入'
-      const { cookies, localStorage } = fieldsOf(applied)
-      return `已导入${after(' · Cookie ', cookies)}${after(' · localStorage ', localStorage)}`
+      const counts = [
+        after(' · Cookie ', fieldsOf(cookies).applied),
+        after(' · localStorage ', fieldsOf(localStorage).applied),
+      ]
+      return `已导入${counts.join('')}`
     },
   ],
   [

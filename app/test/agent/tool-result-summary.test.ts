@@ -77,6 +77,11 @@ test.each<[tool: string, result: unknown, summary: string]>([
   ['browser_visual_diff', { changed: true, changedPercent: 12.5 }, '画面有变化 · 12.5% 像素'],
   ['browser_expect', { total: 3, failed: 1 }, '断言 2/3 通过 · 1 条未通过'],
   ['browser_screenshot', { base64Omitted: true, width: 800, path: 'C:\\x\\a.png' }, '截图 800×? · 已存 a.png'],
+  [
+    'browser_import_storage',
+    { cookies: { applied: 3 }, localStorage: { applied: 0 } },
+    '已导入 · Cookie 3 · localStorage 0',
+  ],
   ['browser_export_storage', { cookieCount: 0, localStorageCount: 2 }, '已导出 Cookie 0 条 · localStorage 2 项'],
   [
     'browser_route',
