@@ -1,6 +1,7 @@
 // Makes TCP services on or behind an SSH host reachable on this machine: each local connection gets a channel of its own.
 import { connect, createServer, type Server, type Socket } from 'node:net'
 import type { Client } from 'ssh2'
+import { trimmed } from '../unknown-value.ts'
 import type { SshSessionManager } from './ssh-session-manager.ts'
 
 /** A session, or the pool's facade. */
@@ -189,6 +190,9 @@ export function probeForwardedHttp({
 
 // ---- Forwards ---------------------------------------------------------------------------------------------------
 
+/** A blank one must not reach the listener, which would take it for all addresses of this machine. */
+const hostOf = (host: unknown) => trimmed(host) || LOOPBACK
+
 export function createPortForwardManager({ log }: { log: (line: string) => void }) {
   const forwards = new Map<string, PortForward>()
   let lastId = 0
@@ -196,7 +200,7 @@ export function createPortForwardManager({ log }: { log: (line: string) => void 
   async function addForward(session: ForwardingSession, spec: ForwardSpec): Promise<ForwardRow> {
     session.assertConnected()
     const client = session.getClient()
-    const { localHost = LOOPBACK, remoteHost = LOOPBACK } = spec
+    const [localHost, remoteHost] = [hostOf(spec.localHost), hostOf(spec.remoteHost)]
     const remotePort = Number(spec.remotePort)
     if (!remotePort) throw Object.assign(new Error('remotePort 必填'), { code: 'INVALID_PORT_FORWARD' })
 
@@ -258,8 +262,7 @@ export function createPortForwardManager({ log }: { log: (line: string) => void 
 
     /** Keeps the remote port number on this machine where it can, so that absolute addresses in a page go on working. */
     async findOrAddForward(session: ForwardingSession, spec: ForwardSpec): Promise<FoundForward> {
-      const { remoteHost = LOOPBACK, hostKey = '' } = spec
-      const found = findLive(String(hostKey), remoteHost, Number(spec.remotePort))
+      const found = findLive(String(spec.hostKey ?? ''), hostOf(spec.remoteHost), Number(spec.remotePort))
       if (found) return { ...rowOf(found), reused: true }
       const preferredPort = Number(spec.localPort) || Number(spec.remotePort)
       let preferredError: NodeJS.ErrnoException

@@ -118,7 +118,7 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
   async function connect(payload: SshConnectRequest): Promise<SshStatus & { ok: true }> {
     const target = readTarget(payload)
     const jumps = payload.jumps ?? []
-    const intent = intentOf(target, payload.authType ?? 'password', jumps)
+    const intent = intentOf(target, authTypeOf(payload), jumps)
     if (attempt?.intent === intent) return attempt.outcome
 
     cancelAttempt()
@@ -167,7 +167,7 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
         hostname: target.hostname,
         port: target.port,
         username: target.username,
-        authType: payload.authType ?? 'password',
+        authType: authTypeOf(payload),
         viaJump: (payload.jumps ?? []).map(({ hostname, host }) => hostname || host),
       })
     } catch (error) {
@@ -248,6 +248,9 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
   }
 }
 
+const authTypeOf = ({ authType }: SshConnectRequest): SshAuthMethod =>
+  authType === 'key' || authType === 'agent' ? authType : 'password'
+
 function readTarget(payload: SshConnectRequest): EndpointSettings {
   const hostname = trimmed(payload.hostname) || trimmed(payload.host)
   const username = trimmed(payload.username)
@@ -256,7 +259,7 @@ function readTarget(payload: SshConnectRequest): EndpointSettings {
     hostname,
     port: Number(payload.port) || 22,
     username,
-    methods: payload.methods?.length ? payload.methods : [payload.authType ?? 'password'],
+    methods: payload.methods?.length ? payload.methods : [authTypeOf(payload)],
     password: payload.password ?? '',
     privateKeyPath: payload.privateKeyPath ?? '',
     passphrase: payload.passphrase ?? '',

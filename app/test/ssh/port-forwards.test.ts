@@ -58,8 +58,8 @@ describe.skipIf(!sshAvailable)('ports behind an SSH host', () => {
     expect(await forwards.findOrAddForward(ssh, spec)).toEqual({ ...first, reused: true })
     expect(await forwards.probeHttp({ port: first.localPort })).toMatchObject({ ok: true, status: 204 })
 
-    const second = await forwards.findOrAddForward(ssh, { ...spec, hostKey: 'other' })
-    expect(second).toMatchObject({ reused: false, localPortFallback: true })
+    const second = await forwards.findOrAddForward(ssh, { ...spec, hostKey: 'other', localHost: '' })
+    expect(second).toMatchObject({ reused: false, localPortFallback: true, localHost: '127.0.0.1' })
     expect(second.preferredLocalPortError).toContain('EADDRINUSE')
     expect(second.localPort).not.toBe(remotePort)
   })
