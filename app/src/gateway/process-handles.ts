@@ -379,7 +379,10 @@ export function takeSettledReports(query: { sessionId?: unknown; tailBytes?: unk
  * Ends a process and all that it started. Our children lead a process group of their own on POSIX systems, and its
  * number stays theirs while any member lives; a process that leads none is signalled alone.
  */
-export async function terminateTree(pid: number | null | undefined, child?: ChildProcess): Promise<TreeKillResult> {
+export async function terminateTree(
+  pid: number | null | undefined,
+  { child }: { child?: ChildProcess } = {},
+): Promise<TreeKillResult> {
   if (!positivePid(pid)) return { killed: false, alive: false, reason: '无有效 PID' }
   // The system may have given the number of an ended child to a stranger.
   if ((child && hasChildEnded(child)) || !isPidAlive(pid)) return { killed: false, alive: false, reason: '进程已结束' }
@@ -421,7 +424,7 @@ function runTaskkill(pid: number, child?: ChildProcess): Promise<void> {
 
 export async function killProcessTree(entry: ProcessHandleEntry): Promise<TreeKillResult> {
   if (entry.exited) return { killed: false, alive: false, reason: '进程已结束' }
-  const result = await terminateTree(entry.pid, entry.child)
+  const result = await terminateTree(entry.pid, entry)
   if (entry.pid && !result.alive) entry.exited = true
   return result
 }
@@ -464,7 +467,7 @@ export async function killActiveShellChildren({ sessionId }: { sessionId?: strin
     child.__zolvarStopKill = true
     activeShellChildren.delete(child)
   }
-  await Promise.all(children.map((child) => terminateTree(child.pid, child)))
+  await Promise.all(children.map((child) => terminateTree(child.pid, { child })))
 }
 
 /**

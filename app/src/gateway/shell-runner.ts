@@ -304,7 +304,7 @@ export async function runShell(
 
     function kill() {
       killed = true
-      return terminateTree(child.pid, child)
+      return terminateTree(child.pid, { child })
     }
 
     /** The answer doesn't wait for pipes that something outside the tree may hold. */

@@ -67,7 +67,7 @@ export function createTerminalSession({ cwd: wanted, onData, onExit }: TerminalS
       child.stdin.end() // lets it save its history; an interactive shell ignores the first signal
       // Windows lets programs outlive the console that they were started from.
       if (isWindows) child.kill()
-      else void terminateTree(child.pid, child)
+      else void terminateTree(child.pid, { child })
     },
     pid: child.pid,
     shell,

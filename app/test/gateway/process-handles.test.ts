@@ -86,7 +86,7 @@ test('an ended process is not signalled: its number may be that of a stranger by
   const stranger = sleeper()
   const ended = await endedJob({ pid: stranger.pid })
   const gone = { killed: false, alive: false, reason: '进程已结束' }
-  expect(await terminateTree(stranger.pid, ended.child)).toEqual(gone)
+  expect(await terminateTree(stranger.pid, ended)).toEqual(gone)
   expect(await killProcessHandle({ id: ended.id })).toMatchObject({ killed: [gone] })
   expect(stranger.signalCode).toBeNull()
 })
