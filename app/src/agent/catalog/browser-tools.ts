@@ -340,7 +340,7 @@ export const BROWSER_TOOLS = [
       types: array({ type: 'string' }, '只看这些事件类型，如 click、input、submit、navigate'),
       type: string('只看一种事件类型'),
       source: string('page = 页面事件；agent = 你的操作；省略 = 都看'),
-      frame: string('只看某个 frame 的记录'),
+      frame: string('main = 只看主文档里的；iframe = 只看 iframe 里的；省略 = 都看'),
       urlPattern,
       includeInput: boolean('true 时附上输入内容，默认不附'),
       engine,
