@@ -124,6 +124,8 @@ export interface RpcHandlerDeps {
 
   // Permissions, roots and the sandbox.
   assertHostEnabled(ctx: RpcHandlerContext): void
+  assertFsReadEnabled(): void
+  assertFsWriteEnabled(): void
   assertWebFetchEnabled(): void
   assertBrowserEnabled(): void
   assertOsControlEnabled(): void
@@ -223,6 +225,15 @@ export function createPermissionGates(ctx: RpcHandlerContext) {
     if (!permissions.hostControl) refuse('HOST_DISABLED', '本机控制未启用')
   }
 
+  function assertFsReadEnabled() {
+    if (!permissions.hostControl || !permissions.fsRead) refuse('FS_READ_DISABLED', '文件读取未授权')
+  }
+
+  function assertFsWriteEnabled() {
+    assertHostEnabled(ctx)
+    if (!permissions.fsWrite) refuse('FS_WRITE_DISABLED', '文件写入未授权')
+  }
+
   /** The web does not depend on the control of this machine. */
   function assertWebFetchEnabled() {
     if (permissions.webFetch === false) refuse('WEB_FETCH_DISABLED', '联网抓取未授权')
@@ -244,5 +255,12 @@ export function createPermissionGates(ctx: RpcHandlerContext) {
     if (!ctx.computer) refuse('COMPUTER_UNAVAILABLE', '电脑控制服务未初始化')
   }
 
-  return { assertHostEnabled, assertWebFetchEnabled, assertBrowserEnabled, assertOsControlEnabled }
+  return {
+    assertHostEnabled,
+    assertFsReadEnabled,
+    assertFsWriteEnabled,
+    assertWebFetchEnabled,
+    assertBrowserEnabled,
+    assertOsControlEnabled,
+  }
 }

@@ -59,16 +59,8 @@ const waitForTurn: InOrder = async (fileKey, change) => inFileOrder(await fileKe
 
 export function createFsHandlers(deps: RpcHandlerDeps) {
   const { ctx, perms, resolveFsTarget, cwdForCall, readRootsForCall, writeRootsForCall } = deps
-  const { assertHostEnabled, assertSandboxWritable, invokeRustCore, readAllowedTextFile, sidecarReadOpts } = deps
-
-  function assertReadEnabled() {
-    if (!perms.hostControl || !perms.fsRead) throw coded('FS_READ_DISABLED', '文件读取未授权')
-  }
-
-  function assertWriteEnabled() {
-    assertHostEnabled(ctx)
-    if (!perms.fsWrite) throw coded('FS_WRITE_DISABLED', '文件写入未授权')
-  }
+  const { assertFsReadEnabled, assertFsWriteEnabled, assertSandboxWritable } = deps
+  const { invokeRustCore, readAllowedTextFile, sidecarReadOpts } = deps
 
   const readablePath = ({ path, base }: FsTarget) =>
     assertAllowedPath(normalizeFilePathInput(path, base), readRootsForCall())
@@ -84,7 +76,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     { filePath, encoding, offset, maxBytes, sessionId }: ReadParams,
     readLocalFile: RpcHandlerDeps['readAllowedTextFile'],
   ) {
-    assertReadEnabled()
+    assertFsReadEnabled()
     const window = { offset, maxBytes }
     try {
       // This machine keeps such files whatever the workspace is.
@@ -119,7 +111,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
   // ---- Writing -------------------------------------------------------------------------------------------------
 
   async function writeFileOfCall(params: WriteParams, inOrder: InOrder): Promise<LocalWriteResult | RemoteWriteResult> {
-    assertWriteEnabled()
+    assertFsWriteEnabled()
     const { data, encoding } = params
     if (encoding !== 'base64' && typeof data !== 'string')
       throw coded('FS_WRITE_INVALID_DATA', 'fs.write_file 缺少有效 data（字符串）')
@@ -265,7 +257,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     'fs.write_file': (params: WriteParams) => writeFileOfCall(params, waitForTurn),
 
     async 'fs.edit_file'(params: EditParams) {
-      assertWriteEnabled()
+      assertFsWriteEnabled()
       const { undoSessionId, undoTurnId } = params
       const edit = () =>
         runEditFile(params, {
@@ -283,7 +275,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     },
 
     async 'fs.mkdir'({ dirPath }: { dirPath?: string }) {
-      assertWriteEnabled()
+      assertFsWriteEnabled()
       const target = resolveFsTarget(dirPath)
       if (target.remote)
         return onHost(dirPath, target.remote, async (remote) => {
@@ -298,7 +290,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     },
 
     async 'fs.list_dir'({ dirPath }: { dirPath?: string }): Promise<DirEntry[]> {
-      assertReadEnabled()
+      assertFsReadEnabled()
       const kept = resolveHostSidecarLocalPath(dirPath, sidecarReadOpts())
       if (kept) return deps.listSidecarDirAt(kept)
       const target = resolveFsTarget(dirPath)
@@ -307,7 +299,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     },
 
     async 'fs.stat'({ filePath }: { filePath?: string }): Promise<FileStat> {
-      assertReadEnabled()
+      assertFsReadEnabled()
       const target = resolveFsTarget(filePath)
       if (target.remote) return onHost(filePath, target.remote, (remote) => remote.stat(target.path))
       const info = await stat(readablePath(target))

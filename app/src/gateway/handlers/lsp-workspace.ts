@@ -14,16 +14,11 @@ interface GitDiffParams {
 }
 
 export function createLspWorkspaceHandlers(deps: RpcHandlerDeps) {
-  const { perms, defaultCwd, resolveCallWorkspaceTarget, cwdForCall, requireSshForCall, readRootsForCall } = deps
-
-  function assertMayRead() {
-    if (!perms.hostControl || !perms.fsRead)
-      throw Object.assign(new Error('文件读取未授权'), { code: 'FS_READ_DISABLED' })
-  }
+  const { defaultCwd, resolveCallWorkspaceTarget, cwdForCall, requireSshForCall, readRootsForCall } = deps
 
   return {
     async 'workspace.git_diff'({ workspaceRoot, files, maxChars, maxFiles }: GitDiffParams) {
-      assertMayRead()
+      deps.assertFsReadEnabled()
       const focus = Array.isArray(files) ? files.map(String) : []
       if (resolveCallWorkspaceTarget()?.kind === 'ssh') {
         requireSshForCall() // a folder of this machine may have the same path

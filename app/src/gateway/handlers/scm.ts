@@ -13,25 +13,13 @@ import { getScmCommitDiff, getScmCommitFiles, getScmLog } from '../../git/scm-lo
 import { normalizeRemotePath } from '../../workspace/target.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 
-const coded = (code: string, message: string) => Object.assign(new Error(message), { code })
-
 export function createScmHandlers({
-  ctx,
-  perms,
-  assertHostEnabled,
+  assertFsReadEnabled,
+  assertFsWriteEnabled,
   resolveCallWorkspaceTarget,
   isSshConnectedForCall,
   requireSshForCall,
 }: RpcHandlerDeps) {
-  function assertScmRead() {
-    if (!perms.hostControl || !perms.fsRead) throw coded('FS_READ_DISABLED', '文件读取未授权')
-  }
-
-  function assertScmWrite() {
-    assertHostEnabled(ctx)
-    if (!perms.fsWrite) throw coded('FS_WRITE_DISABLED', '文件写入未授权')
-  }
-
   function resolveGitTarget(): GitTarget | null {
     const workspace = resolveCallWorkspaceTarget()
     if (!workspace) return null
@@ -47,7 +35,8 @@ export function createScmHandlers({
 
   async function withGit<T>(operate: (target: GitTarget) => Promise<T>): Promise<T> {
     const target = resolveGitTarget()
-    if (!target) throw coded('SCM_NO_WORKSPACE', '当前工作区不可用：未选择工作区，或 SSH 未连接')
+    if (!target)
+      throw Object.assign(new Error('当前工作区不可用：未选择工作区，或 SSH 未连接'), { code: 'SCM_NO_WORKSPACE' })
     // The workspace may be a folder inside the repository, and a commit takes what is staged anywhere in it.
     const { ok, stdout } = await target.run(['rev-parse', '--show-toplevel'])
     return operate(ok ? target.atRoot(stdout.replace(/\r?\n$/, '')) : target)
@@ -55,47 +44,47 @@ export function createScmHandlers({
 
   return {
     async 'scm.status'() {
-      assertScmRead()
+      assertFsReadEnabled()
       return withGit(getScmStatus)
     },
 
     async 'scm.file_diff'({ path, group, status, origPath }: Parameters<typeof getScmFileDiff>[1]) {
-      assertScmRead()
+      assertFsReadEnabled()
       return withGit((target) => getScmFileDiff(target, { path, group, status, origPath }))
     },
 
     async 'scm.stage'({ paths }: { paths?: string[] }) {
-      assertScmWrite()
+      assertFsWriteEnabled()
       return withGit((target) => scmStage(target, paths))
     },
 
     async 'scm.unstage'({ paths }: { paths?: string[] }) {
-      assertScmWrite()
+      assertFsWriteEnabled()
       return withGit((target) => scmUnstage(target, paths))
     },
 
     async 'scm.discard'({ entries, deleteUntracked }: { entries?: DiscardEntry[]; deleteUntracked?: boolean }) {
-      assertScmWrite()
+      assertFsWriteEnabled()
       return withGit((target) => scmDiscard(target, { entries, deleteUntracked }))
     },
 
     async 'scm.commit'({ message, paths }: { message?: string; paths?: string[] }) {
-      assertScmWrite()
+      assertFsWriteEnabled()
       return withGit((target) => scmCommit(target, { message, paths }))
     },
 
     async 'scm.log'({ limit, skip, resume }: { limit?: number; skip?: number; resume?: string[] }) {
-      assertScmRead()
+      assertFsReadEnabled()
       return withGit((target) => getScmLog(target, { limit, skip, resume }))
     },
 
     async 'scm.commit_files'({ sha }: { sha?: string }) {
-      assertScmRead()
+      assertFsReadEnabled()
       return withGit((target) => getScmCommitFiles(target, { sha }))
     },
 
     async 'scm.commit_diff'({ sha, path }: { sha?: string; path?: string }) {
-      assertScmRead()
+      assertFsReadEnabled()
       return withGit((target) => getScmCommitDiff(target, { sha, path }))
     },
   } satisfies RpcHandlers

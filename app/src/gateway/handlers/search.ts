@@ -11,16 +11,12 @@ interface GrepParams extends GrepOptions {
 }
 
 export function createSearchHandlers({
-  perms,
+  assertFsReadEnabled,
   resolveFsTarget,
   getRemoteFs,
   cwdForCall,
   readRootsForCall,
 }: RpcHandlerDeps) {
-  function assertReadEnabled() {
-    if (!perms.hostControl || !perms.fsRead) throw coded('FS_READ_DISABLED', '文件读取未授权')
-  }
-
   function workspaceRoot(): string {
     const cwd = cwdForCall()
     if (!cwd) throw coded('INVALID_WORKSPACE', '未设置工作区')
@@ -29,7 +25,7 @@ export function createSearchHandlers({
 
   return {
     async 'fs.grep'(params: GrepParams) {
-      assertReadEnabled()
+      assertFsReadEnabled()
       const options = foldGrepParams(params)
       const target = resolveFsTarget(params.path)
       if (target.remote) return (await target.remote.grep(options)) ?? hostWentAway()
@@ -38,7 +34,7 @@ export function createSearchHandlers({
     },
 
     async 'fs.glob'({ pattern: given, maxResults }: { pattern?: string; maxResults?: number }) {
-      assertReadEnabled()
+      assertFsReadEnabled()
       const pattern = requirePattern(given)
       const here = splitLocalGlob(pattern)
       if (here)

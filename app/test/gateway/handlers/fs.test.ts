@@ -5,7 +5,12 @@ import { createAllowedFileRead } from '../../../src/gateway/allowed-file-read.ts
 import { createCallScope } from '../../../src/gateway/call-scope.ts'
 import { createFsHandlers } from '../../../src/gateway/handlers/fs.ts'
 import { DEFAULTS } from '../../../src/gateway/host-permissions.ts'
-import type { RpcHandlerContext, RpcHandlerDeps, UndoWrite } from '../../../src/gateway/rpc.ts'
+import {
+  createPermissionGates,
+  type RpcHandlerContext,
+  type RpcHandlerDeps,
+  type UndoWrite,
+} from '../../../src/gateway/rpc.ts'
 import { listSidecarDirAt, readSidecarFileAt } from '../../../src/gateway/sidecar-files.ts'
 import type { SshSession } from '../../../src/ssh/ssh-session-manager.ts'
 import { parseWorkspaceInput } from '../../../src/workspace/target.ts'
@@ -47,7 +52,7 @@ function openWorkspace(place: Place, more: Partial<RpcHandlerContext> = {}, ssh:
     perms: context.permissions,
     readRootsForCall,
     writeRootsForCall: readRootsForCall,
-    assertHostEnabled: () => {},
+    ...createPermissionGates(context),
     async assertSandboxWritable(path: string) {
       asked.push(path)
       if (path.includes('secret')) throw Object.assign(new Error('no'), { code: 'SANDBOX_DECLINED' })
