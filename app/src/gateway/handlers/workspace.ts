@@ -12,6 +12,7 @@ import {
 import type { RemoteFs } from '../remote-fs.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 import type { GlobResult } from '../search.ts'
+import { mapWithConcurrency } from '../undo-capture.ts'
 
 const DEFAULT_TIMEOUT_MS = 10_000
 const MIN_TIMEOUT_MS = 3000
@@ -142,15 +143,9 @@ function boundedWhole(value: unknown, fallback: number, min: number, max: number
 }
 
 /** In the order given. What can't be examined ranks last. */
-export async function statCandidates(remote: Pick<RemoteFs, 'stat'>, paths: readonly string[]) {
-  const facts = paths.map((path) => ({ path, size: 0, mtimeMs: 0 }))
-  const waiting = facts.values()
-  const work = async () => {
-    for (const fact of waiting) {
-      const { size, mtimeMs } = await remote.stat(fact.path).catch(() => fact)
-      Object.assign(fact, { size, mtimeMs })
-    }
-  }
-  await Promise.all(Array.from({ length: STAT_CONCURRENCY }, work))
-  return facts
+export function statCandidates(remote: Pick<RemoteFs, 'stat'>, paths: readonly string[]) {
+  return mapWithConcurrency(paths, STAT_CONCURRENCY, async (path) => {
+    const { size, mtimeMs } = await remote.stat(path).catch(() => ({ size: 0, mtimeMs: 0 }))
+    return { path, size, mtimeMs }
+  })
 }
