@@ -1,9 +1,21 @@
 // What the agent has learned about one project: a Markdown file inside it, one entry a line, the newest first.
+import type { FileReadResult } from '../gateway/remote-fs.ts'
 import { oneLine } from '../unknown-value.ts'
 
 /** Relative to the project's root. */
 export const PROJECT_MEMORY_REL_PATH = '.zolvar/memory.md'
+const FILE_MAX_BYTES = 96_000
 const ENTRY_MAX_CHARS = 300
+
+/** The file's text; `scope` names the session and the workspace that the gateway reads it in. */
+export async function readProjectMemory(
+  invokeRpc: (method: string, params: object) => Promise<unknown>,
+  scope: { sessionId?: string; runWorkspaceRoot?: string },
+): Promise<string> {
+  const request = { ...scope, filePath: PROJECT_MEMORY_REL_PATH, maxBytes: FILE_MAX_BYTES }
+  const file = (await invokeRpc('fs.read_file', request)) as FileReadResult | null
+  return file && file.encoding !== 'base64' ? String(file.data ?? '') : ''
+}
 
 /** People edit the file too: every other line is theirs and no entry. */
 export function parseProjectMemoryEntries(text: string): string[] {

@@ -1,16 +1,14 @@
 // The tools that read earlier conversations and distilled memory during a turn, and archive memories that were wrong.
 import type { CoreMethods } from '../../core-protocol.ts'
-import type { FileReadResult } from '../../gateway/remote-fs.ts'
 import { oneLine, textOf, trimmed } from '../../unknown-value.ts'
 import { getAgentLimits } from '../agent-limits.ts'
-import { PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries } from '../project-memory.ts'
+import { PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries, readProjectMemory } from '../project-memory.ts'
 import type { ToolCallContext } from '../tool-call.ts'
 import type { ToolArgs } from '../tool-names.ts'
 import type { MainToolDeps, MainToolHandlers } from './registry.ts'
 
 const SESSION_RECALL_MAX = 20
 const MEMORY_RECALL_MAX = 12
-const MEMORY_FILE_MAX_BYTES = 96000
 const CONTENT_MAX_CHARS = 400
 const SAME_ENTRY_CHARS = 80
 const FORGET_REASON_MAX_CHARS = 200
@@ -100,9 +98,8 @@ export function createMemoryHandlers({ gateway, userDataPath }: MainToolDeps) {
   /** A project without the file has no memory of its own. */
   async function projectEntries(query: string, root: string): Promise<string[]> {
     try {
-      const params = { filePath: PROJECT_MEMORY_REL_PATH, maxBytes: MEMORY_FILE_MAX_BYTES, runWorkspaceRoot: root }
-      const file = (await gateway!.invokeRpc('fs.read_file', params)) as FileReadResult
-      const entries = file.encoding === 'base64' ? [] : parseProjectMemoryEntries(file.data)
+      const invokeRpc = (method: string, params: object) => gateway!.invokeRpc(method, params)
+      const entries = parseProjectMemoryEntries(await readProjectMemory(invokeRpc, { runWorkspaceRoot: root }))
       const tokens = query
         .toLowerCase()
         .split(/[\s,，、;；/\\]+/)

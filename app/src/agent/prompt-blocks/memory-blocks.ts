@@ -1,12 +1,11 @@
 // The blocks about what was learned before this turn. Each says where its text comes from and records what it injected.
 import type { CompactionArchiveRow, HandoffRow, MemoryRow, RunState } from '../../core-protocol.ts'
-import type { FileReadResult } from '../../gateway/remote-fs.ts'
 import { withTimeout } from '../../with-timeout.ts'
 import {
   formatProjectMemoryBlock,
   isShareableKind,
-  PROJECT_MEMORY_REL_PATH,
   parseProjectMemoryEntries,
+  readProjectMemory,
 } from '../project-memory.ts'
 import { formatCompactionArchiveBlock } from '../system-prompt-pack.ts'
 import type { InvokeRpc, PrepLimits, SystemPromptPrepSnapshot } from '../system-prompt-prep.ts'
@@ -15,7 +14,6 @@ import { blockOrNothing, callScopeOf, compactPlainText, workspaceRootOf } from '
 export const HANDOFF_BLOCK_MAX_CHARS = 4000
 const HANDOFF_TITLE_MAX_CHARS = 48
 const PROJECT_MEMORY_TIMEOUT_MS = 8000
-const PROJECT_MEMORY_MAX_BYTES = 96_000
 const GLOBAL_MEMORY_TIMEOUT_MS = 10_000
 const GLOBAL_MEMORY_LINES = 20
 const GLOBAL_MEMORY_LINE_CHARS = 360
@@ -75,10 +73,8 @@ export function fetchProjectMemoryBlock(
   return blockOrNothing(async () => {
     const workspacePath = workspaceRootOf(snapshot)
     if (!workspacePath) return ''
-    const request = { ...callScopeOf(snapshot), filePath: PROJECT_MEMORY_REL_PATH, maxBytes: PROJECT_MEMORY_MAX_BYTES }
-    const reading = withTimeout(invokeRpc('fs.read_file', request), PROJECT_MEMORY_TIMEOUT_MS, { mode: 'null' })
-    const file = (await reading) as FileReadResult | null
-    const text = file && file.encoding !== 'base64' ? String(file.data ?? '') : ''
+    const reading = readProjectMemory(invokeRpc, callScopeOf(snapshot))
+    const text = (await withTimeout(reading, PROJECT_MEMORY_TIMEOUT_MS, { mode: 'null' })) ?? ''
     const block = formatProjectMemoryBlock(text, { maxChars: lim.PROJECT_MEMORY_FILE_MAX_CHARS, workspacePath })
     recordMemoryAudit(audit, 'project', {
       mode: 'file',
