@@ -1,6 +1,6 @@
 // URL and headers of every request to an OpenAI-compatible service. Pure and without a word about any vendor:
-import { trimmed } from '../unknown-value.ts'
 // what one of them wants beyond the standard comes in as configured headers.
+import { trimmed } from '../unknown-value.ts'
 
 export type LlmEndpointKind = 'chat' | 'models' | 'embeddings' | 'transcriptions'
 

@@ -1,6 +1,6 @@
 // The progress of a run as live views receive it, and the rows of its thinking trace. The page and the main process
-import { isRecord, textOf } from '../unknown-value.ts'
 // make, read and apply these records with the same functions.
+import { isRecord, textOf } from '../unknown-value.ts'
 
 // ---- Event types -------------------------------------------------------------------------------------------------
 

@@ -1,7 +1,6 @@
 // What the model gets of a result with a picture or page text: the facts about the picture, never its pixels. Pictures reach
-import { isGiven, isRecord } from '../unknown-value.ts'
-
 // the model on a road of their own.
+import { isGiven, isRecord } from '../unknown-value.ts'
 
 type ToolResult = Readonly<Record<string, unknown>>
 
