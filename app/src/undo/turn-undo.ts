@@ -4,7 +4,7 @@ import { resolve } from 'node:path'
 import { AGENT_LIMITS_DEFAULTS } from '../agent/agent-limits-schema.ts'
 import { encodeExactly } from '../gateway/file-content.ts'
 import { WORKTREE_SNAPSHOT_MAX_BYTES } from '../git/git-target.ts'
-import { captureGitWorkingBaseline, type TurnEnd } from '../git/turn-baseline.ts'
+import { captureGitWorkingBaseline, type RemoteGitWorkingBaseline, type TurnEnd } from '../git/turn-baseline.ts'
 import { textOf, trimmed } from '../unknown-value.ts'
 import { normalizeRemotePath, parseWorkspaceInput } from '../workspace/target.ts'
 import { createTurnRollback } from './turn-rollback.ts'
@@ -96,15 +96,6 @@ export interface SessionUndoState {
   records: Map<string, TurnUndoRecord>
 }
 
-/** What git knew of an SSH workspace when the turn began. */
-export interface RemoteGitBaseline {
-  isGitRepo: boolean
-  head: string
-  stashSha: string
-  untracked: string[] | null
-  files: UndoFiles
-}
-
 export interface TurnUndoOptions {
   /** Without it everything stays in memory. */
   userDataPath?: string
@@ -122,7 +113,7 @@ export interface TurnBegin extends TurnIds {
   workspaceKind?: string | null
   workspaceRoot?: string | null
   runWorkspaceRoot?: string | null
-  remoteGitBaseline?: RemoteGitBaseline | null
+  remoteGitBaseline?: RemoteGitWorkingBaseline | null
 }
 
 export interface CapturedWrite extends TurnIds {
