@@ -99,17 +99,26 @@ function jsonOf(value: unknown): string {
   }
 }
 
-// Each request of a run carries the whole transcript again. What was found out about a message is kept with it.
-const measured = new WeakMap<ChatMessage, { json: string; tokens: number }>()
-
-function measureMessage(message: ChatMessage) {
-  let facts = measured.get(message)
-  if (!facts) {
-    facts = { json: jsonOf(message), tokens: estimateMessageTokens(message) }
-    measured.set(message, facts)
+// Each request of a run carries the whole transcript and the same tools again. What was found out about a message or a
+// list of tools is kept with it.
+function keptWith<T extends object, F>(measure: (value: T) => F): (value: T) => F {
+  const known = new WeakMap<T, F>()
+  return (value) => {
+    let facts = known.get(value)
+    if (!facts) known.set(value, (facts = measure(value)))
+    return facts
   }
-  return facts
 }
+
+const measureMessage = keptWith((message: ChatMessage) => ({
+  json: jsonOf(message),
+  tokens: estimateMessageTokens(message),
+}))
+
+const measureTools = keptWith((tools: readonly CoreToolSchema[]) => {
+  const json = jsonOf(tools)
+  return { json, hash: sha256(json), names: JSON.stringify(toolNamesOf(tools)), tokens: estimateToolsTokens(tools) }
+})
 
 /** Text above a positive cap becomes a record with its beginning and end, so that one request can't swell the store. */
 export function envelopeMessages(messagesJson: string, maxChars: number, hash = sha256(messagesJson)) {
@@ -168,8 +177,7 @@ export function buildRequestSnapshotPayload(desc: SnapshotDescription): RequestS
   const messagesHash = sha256(messagesJson)
   const stored = envelopeMessages(messagesJson, limits.requestSnapshotMaxMessagesChars, messagesHash)
   const systemText = systemTextOf(messages)
-  const tools = Array.isArray(body.tools) ? body.tools : []
-  const toolsJson = tools.length ? jsonOf(tools) : ''
+  const tools = Array.isArray(body.tools) && body.tools.length ? measureTools(body.tools) : null
   return {
     sessionId,
     runId: desc.runId || null,
@@ -185,10 +193,10 @@ export function buildRequestSnapshotPayload(desc: SnapshotDescription): RequestS
     systemHash: systemText ? sha256(systemText) : null,
     systemChars: systemText.length || null,
     systemText: (systemText && withinCap(systemText, limits.requestSnapshotSystemMaxChars)) || null,
-    toolsHash: toolsJson ? sha256(toolsJson) : null,
-    toolsNames: toolsJson ? JSON.stringify(toolNamesOf(tools)) : null,
-    toolsJson: (toolsJson && withinCap(toolsJson, limits.requestSnapshotToolsMaxChars)) || null,
-    estTokens: facts.reduce((sum, { tokens }) => sum + tokens, estimateToolsTokens(tools)) || null,
+    toolsHash: tools?.hash ?? null,
+    toolsNames: tools?.names ?? null,
+    toolsJson: tools && withinCap(tools.json, limits.requestSnapshotToolsMaxChars),
+    estTokens: facts.reduce((sum, { tokens }) => sum + tokens, tools?.tokens ?? 0) || null,
     compacted: compaction?.compacted === true,
     tokensBefore: finiteOrNull(compaction?.tokensBefore),
     tokensAfter: finiteOrNull(compaction?.tokensAfter),
