@@ -2,7 +2,7 @@
 // their caps. The current task is never folded or dropped.
 import type { ChatContentPart, ChatMessage } from '../core-protocol.ts'
 import { oneLine } from '../unknown-value.ts'
-import { AGENT_LIMITS_DEFAULTS } from './agent-limits-schema.ts'
+import { AGENT_LIMITS_DEFAULTS, type AgentLimits } from './agent-limits-schema.ts'
 import { isChatImagePart } from './outbound-images.ts'
 import {
   FOLDED_HISTORY_HEADER,
@@ -55,6 +55,10 @@ export const DEFAULT_COMPLETION_CAPS: Readonly<CompletionCaps> = Object.freeze(
     return value
   }),
 )
+
+/** The caps that a tier's limits set. */
+export const completionCapsOf = (limits: AgentLimits): CompletionCaps =>
+  capsFrom((name) => limits[CAP_LIMIT_KEYS[name]])
 
 /** Filled in for the caller; stored with the request snapshot of the run. */
 export interface ContextAudit {

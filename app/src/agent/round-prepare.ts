@@ -3,12 +3,12 @@
 import type { CoreBridge } from '../core-bridge.ts'
 import type { ChatMessage, CoreCalls, CoreToolSchema, FoldFact } from '../core-protocol.ts'
 import type { AbortSignalLike } from '../llm-reconnect-retry.ts'
-import { AGENT_LIMITS_DEFAULTS, getAgentLimits } from './agent-limits.ts'
+import { getAgentLimits } from './agent-limits.ts'
 import { recordFoldTelemetry } from './compaction-agent.ts'
 import type { LoopCompactionHandler } from './compaction-loop.ts'
 import {
-  type CompletionCaps,
   type ContextAudit,
+  completionCapsOf,
   fitMessagesToCharBudget,
   foldOlderCompletionMessages,
 } from './completion-fold.ts'
@@ -77,18 +77,8 @@ export function applyLlmMessageCharCap(
   userData: string | null | undefined,
   contextTierId: string | undefined,
 ): ChatMessage[] {
-  const limits = getAgentLimits(userData, contextTierId)
-  const maxChars = limits.llmRequestMaxChars || AGENT_LIMITS_DEFAULTS.llmRequestMaxChars
-  const caps: CompletionCaps = {
-    historyMaxChars: limits.completionHistoryMaxChars,
-    messageMaxChars: limits.completionMessageMaxChars,
-    lastUserMaxChars: limits.completionLastUserMaxChars,
-    turnRideMaxChars: limits.completionTurnRideMaxChars,
-    requestMaxChars: Math.max(MIN_REQUEST_CHARS, maxChars - toolsChars),
-    recentTurns: limits.completionRecentTurns,
-    foldedMaxChars: limits.completionFoldedMaxChars,
-    toolResultMaxChars: limits.toolResultMaxJson,
-  }
+  const caps = completionCapsOf(getAgentLimits(userData, contextTierId))
+  caps.requestMaxChars = Math.max(MIN_REQUEST_CHARS, caps.requestMaxChars - toolsChars)
   return fitMessagesToCharBudget(foldOlderCompletionMessages(messages, {}, caps), caps)
 }
 
