@@ -5,6 +5,7 @@ import { readdir, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { createContext, Script } from 'node:vm'
 import { bufferLooksBinary } from '../git/git-target.ts'
+import { createLineSplitter } from '../line-splitter.ts'
 import { comparePaths, escapeRegex, matchesEveryPath, shouldSkipDir, shouldSkipFile, walkFiles } from './file-walk.ts'
 
 const DEFAULT_GREP_LIMIT = 50
@@ -285,8 +286,8 @@ function spawnRg(
   return new Promise((resolve) => {
     const child = spawn('rg', args, { cwd, windowsHide: true, stdio: ['ignore', 'pipe', 'ignore'] })
     const timer = setTimeout(() => child.kill(), timeoutMs)
+    const splitLines = createLineSplitter(onLine)
     let length = 0
-    let unfinished = ''
     let hasPrinted = false
     const quietTimer = setTimeout(() => length === 0 && onQuiet?.(), RG_QUIET_MS)
     const settle = (run: { killed: boolean } | null) => {
@@ -298,17 +299,12 @@ function spawnRg(
     child.stdout.on('data', (chunk: string) => {
       length += chunk.length
       hasPrinted ||= /\S/.test(chunk)
-      unfinished += chunk
-      if (chunk.includes('\n')) {
-        const lines = unfinished.split('\n')
-        unfinished = lines.pop()!
-        for (const line of lines) onLine(line)
-      }
+      splitLines(chunk)
       if (length > RG_OUTPUT_MAX_CHARS) child.kill()
     })
     child.on('error', () => settle(null))
     child.on('close', (status) => {
-      onLine(unfinished)
+      splitLines('\n') // the last line may have no end
       // 1 is "nothing found"; no status at all means killed, and what was printed until then counts.
       settle((status ?? 1) <= 1 || hasPrinted ? { killed: status === null } : null)
     })
