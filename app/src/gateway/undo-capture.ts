@@ -6,6 +6,7 @@ import { shellQuoteSingle } from '../ssh/remote-path.ts'
 import type { TurnRollbackPlan, UndoRestoreItem } from '../undo/turn-rollback.ts'
 import type { UndoFileEntry, UndoFiles } from '../undo/turn-undo.ts'
 import { messageOf } from '../unknown-value.ts'
+import { isRemoteWorkspacePath } from '../workspace/target.ts'
 import type { CallScope } from './call-scope.ts'
 import { decodeWriteData, encodeExactly } from './file-content.ts'
 import { LOCAL_PATH_PREFIX } from './host-local.ts'
@@ -260,7 +261,7 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     const candidates = [plan.runWorkspaceRoot, deps.getActiveRunWorkspaceRoot()].map((root) => root?.trim() || null)
     const runWorkspaceRoot =
       plan.workspaceKind === 'ssh'
-        ? candidates.find((root) => /^ssh:/i.test(root ?? '')) // a bare path would be taken for a folder of this machine
+        ? candidates.find(isRemoteWorkspacePath) // a bare path would be taken for a folder of this machine
         : (candidates.find(Boolean) ?? plan.workspaceRoot?.trim())
     return { runWorkspaceRoot: runWorkspaceRoot || null, sessionId: sessionId || null }
   }

@@ -6,7 +6,7 @@ import { encodeExactly } from '../gateway/file-content.ts'
 import { WORKTREE_SNAPSHOT_MAX_BYTES } from '../git/git-target.ts'
 import { captureGitWorkingBaseline, type RemoteGitWorkingBaseline, type TurnEnd } from '../git/turn-baseline.ts'
 import { textOf, trimmed } from '../unknown-value.ts'
-import { normalizeRemotePath, parseWorkspaceInput } from '../workspace/target.ts'
+import { isRemoteWorkspacePath, normalizeRemotePath, parseWorkspaceInput } from '../workspace/target.ts'
 import { createTurnRollback } from './turn-rollback.ts'
 import { createTurnUndoStore } from './undo-store.ts'
 
@@ -500,15 +500,13 @@ export function inferUndoWorkspaceKind({
   workspaceRoot,
   runWorkspaceRoot,
 }: Pick<TurnBegin, 'workspaceKind' | 'workspaceRoot' | 'runWorkspaceRoot'>): WorkspaceKind {
-  return workspaceKind === 'ssh' || isSshUri(trimmed(runWorkspaceRoot) || workspaceRoot) ? 'ssh' : 'local'
+  return workspaceKind === 'ssh' || isRemoteWorkspacePath(trimmed(runWorkspaceRoot) || workspaceRoot) ? 'ssh' : 'local'
 }
-
-const isSshUri = (root: unknown) => /^ssh:/i.test(trimmed(root))
 
 export function normalizeUndoWorkspaceRoot(kind: WorkspaceKind, root: unknown): string | null {
   const text = trimmed(root)
   if (!text) return null
-  if (kind !== 'ssh' && !isSshUri(text)) return resolve(text)
+  if (kind !== 'ssh' && !isRemoteWorkspacePath(text)) return resolve(text)
   const target = parseWorkspaceInput(text)
   if (target?.kind === 'ssh') return normalizeRemotePath(target.remotePath)
   return normalizeRemotePath(text.replaceAll('\\', '/').replace(/^[a-z]:/i, ''))
@@ -517,7 +515,7 @@ export function normalizeUndoWorkspaceRoot(kind: WorkspaceKind, root: unknown): 
 function normalizeUndoRunWorkspaceRoot(kind: WorkspaceKind, runRoot: unknown, root: unknown): string | null {
   const run = trimmed(runRoot)
   const workspace = trimmed(root)
-  if (isSshUri(run)) return run
-  if (isSshUri(workspace)) return workspace
+  if (isRemoteWorkspacePath(run)) return run
+  if (isRemoteWorkspacePath(workspace)) return workspace
   return (kind === 'ssh' ? run : run || workspace) || null
 }
