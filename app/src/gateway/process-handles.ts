@@ -1,4 +1,5 @@
 // The processes that the agent started on this machine: their handles, their output, their end, and the one tree kill.
+// What a handle shows, and to which session, holds for jobs on SSH hosts as well.
 import { type ChildProcess, spawn } from 'node:child_process'
 import { closeSync, fstatSync, openSync, readSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
@@ -118,10 +119,17 @@ let processHandleSeq = 0
 /** The shell commands that a stop of the agent ends. */
 export const activeShellChildren = new Set<ShellChild>()
 
+export const failure = (errorCode: string, error: string, hint?: string): HandleFailure => ({
+  ok: false,
+  errorCode,
+  error,
+  ...(hint && { hint }),
+})
+
 const positivePid = (value: unknown) => (Number.isFinite(Number(value)) && Number(value) > 0 ? Number(value) : null)
 
 /** A call that names no session, and a job of none, fit everything. */
-const isOfOtherSession = (wanted: string, owner: string) => wanted !== '' && owner !== '' && wanted !== owner
+export const isOfOtherSession = (wanted: string, owner: string) => wanted !== '' && owner !== '' && wanted !== owner
 
 export function clampNumber(value: unknown, min: number, max: number, fallback: number): number {
   const number = Number(value)
@@ -254,6 +262,25 @@ export function pickOutputWindow(text: string, options: { offset?: unknown; tail
   return { text: text.slice(offset, end), next: Math.min(length, end), more: length > end }
 }
 
+/** What a call gets to see of the two streams, and the hint that goes with it while the job runs. */
+export function showOutput(written: { stdout: string; stderr: string }, { offset, tailBytes }: OutputQuery) {
+  const window = { offset, tailBytes: clampNumber(tailBytes, 1024, OUTPUT_BUFFER_MAX, OUTPUT_TAIL_DEFAULT) }
+  const out = pickOutputWindow(written.stdout, window)
+  const err = pickOutputWindow(written.stderr, window)
+  return {
+    shown: {
+      stdout: out.text.trim(),
+      stderr: err.text.trim(),
+      offset: { stdout: out.next, stderr: err.next },
+      truncated: out.more || err.more,
+    },
+    runningHint:
+      out.text || err.text
+        ? '进程仍在运行，上面是到目前为止的输出。'
+        : '暂无输出。长任务可能还在初始化；可用 waitMs（如 30000）等待新输出。',
+  }
+}
+
 /** What the job has written so far. `bytes` grows with all new output, also when old text has been dropped. */
 export function readRecordSnapshot(entry: ProcessHandleEntry | null | undefined) {
   if (!entry) return { stdout: '', stderr: '', bytes: 0 }
@@ -283,10 +310,11 @@ export async function readProcessOutput(query: OutputQuery = {}) {
       ? [...processHandles.values()].find((candidate) => candidate.pid === pid)
       : undefined
   if (!entry)
-    return {
-      ...failure('PROC_NOT_FOUND', id ? `未找到进程句柄 ${id}` : '未找到该 PID 对应的 host_exec 进程'),
-      hint: '先用 host_proc action=list 查看可用句柄（includeFinished=true 可看已结束的）',
-    }
+    return failure(
+      'PROC_NOT_FOUND',
+      id ? `未找到进程句柄 ${id}` : '未找到该 PID 对应的 host_exec 进程',
+      '先用 host_proc action=list 查看可用句柄（includeFinished=true 可看已结束的）',
+    )
   if (isOfOtherSession(session, entry.sessionId))
     return failure('PROC_SESSION_MISMATCH', '该进程属于其它会话，拒绝读取')
 
@@ -295,13 +323,7 @@ export async function readProcessOutput(query: OutputQuery = {}) {
 
   // Asked first: what a process wrote before it ended is then in the snapshot.
   const alive = isAlive(entry)
-  const snapshot = readRecordSnapshot(entry)
-  const window = {
-    offset: query.offset,
-    tailBytes: clampNumber(query.tailBytes, 1024, OUTPUT_BUFFER_MAX, OUTPUT_TAIL_DEFAULT),
-  }
-  const out = pickOutputWindow(snapshot.stdout, window)
-  const err = pickOutputWindow(snapshot.stderr, window)
+  const { shown, runningHint } = showOutput(readRecordSnapshot(entry), query)
   const exitCode = alive ? null : exitCodeOf(entry)
   if (entry.awaitReport && !alive && !entry.reportedAt) entry.reportedAt = Date.now()
   return {
@@ -312,16 +334,9 @@ export async function readProcessOutput(query: OutputQuery = {}) {
     alive,
     exitCode,
     exited: !alive && entry.exited,
-    stdout: out.text.trim(),
-    stderr: err.text.trim(),
-    offset: { stdout: out.next, stderr: err.next },
-    truncated: out.more || err.more,
+    ...shown,
     waitedMs,
-    hint: !alive
-      ? `进程已结束（exitCode=${exitCode ?? '未知'}）。`
-      : out.text || err.text
-        ? '进程仍在运行，上面是到目前为止的输出。'
-        : '暂无输出。长任务可能还在初始化；可用 waitMs（如 30000）等待新输出。',
+    hint: alive ? runningHint : `进程已结束（exitCode=${exitCode ?? '未知'}）。`,
   }
 }
 
@@ -456,8 +471,6 @@ export async function killProcessHandle(query: HandleQuery = {}) {
   }
   return { ok: true as const, killed }
 }
-
-const failure = (errorCode: string, error: string): HandleFailure => ({ ok: false, errorCode, error })
 
 /** Stops the shell commands of one session, or of all when none is named. Completes when they have ended. */
 export async function killActiveShellChildren({ sessionId }: { sessionId?: string | null } = {}): Promise<void> {

@@ -5,15 +5,17 @@ import type { SshSession } from '../ssh/ssh-session-manager.ts'
 import { trimmed } from '../unknown-value.ts'
 import {
   clampNumber,
+  failure,
   type HandleFailure,
   type HandleQuery,
+  isOfOtherSession,
   OUTPUT_BUFFER_MAX,
   OUTPUT_TAIL_DEFAULT,
   OUTPUT_WAIT_MAX_MS,
   type OutputQuery,
   type ProcessHandle,
-  pickOutputWindow,
   type SettledJobReport,
+  showOutput,
 } from './process-handles.ts'
 import { clampExecTimeoutMs } from './shell-runner.ts'
 
@@ -62,13 +64,6 @@ export interface RemoteStart {
 const remoteHandles = new Map<string, RemoteProcessHandleEntry>()
 let remoteHandleSeq = 0
 
-const failure = (errorCode: string, error: string, hint?: string): HandleFailure => ({
-  ok: false,
-  errorCode,
-  error,
-  ...(hint && { hint }),
-})
-
 /** Empty while the session is not connected. */
 function hostOf(ssh: SshSession): string {
   const { username, host, hostname, port } = ssh.status()
@@ -79,10 +74,6 @@ function hostOf(ssh: SshSession): string {
 function entriesOn(ssh: SshSession): RemoteProcessHandleEntry[] {
   const host = hostOf(ssh)
   return [...remoteHandles.values()].filter((entry) => !host || !entry.host || entry.host === host)
-}
-
-function matchSession(entry: RemoteProcessHandleEntry, session: string): boolean {
-  return !session || !entry.sessionId || entry.sessionId === session
 }
 
 function findHandle(ssh: SshSession, query: HandleQuery): RemoteProcessHandleEntry | HandleFailure {
@@ -97,11 +88,13 @@ function findHandle(ssh: SshSession, query: HandleQuery): RemoteProcessHandleEnt
         `未找到远端进程句柄 ${id}`,
         '先用 host_proc action=list 查看可用句柄（includeFinished=true 可看已结束的）',
       )
-    return matchSession(entry, session) ? entry : failure('PROC_SESSION_MISMATCH', '该进程属于其它会话，拒绝操作')
+    if (isOfOtherSession(session, entry.sessionId))
+      return failure('PROC_SESSION_MISMATCH', '该进程属于其它会话，拒绝操作')
+    return entry
   }
   if (!(Number.isFinite(pid) && pid > 0)) return failure('PROC_ID_REQUIRED', '需提供 id 或 pid')
   return (
-    entriesOn(ssh).find((entry) => entry.pid === pid && matchSession(entry, session)) ??
+    entriesOn(ssh).find((entry) => entry.pid === pid && !isOfOtherSession(session, entry.sessionId)) ??
     failure('PROC_NOT_FOUND', '该 PID 不是由 host_exec 启动，拒绝操作（只能操作本会话登记的远端进程）')
   )
 }
@@ -269,7 +262,7 @@ export async function listRemoteProcesses({
   includeFinished,
 }: OnHost & { sessionId?: unknown; includeFinished?: unknown }) {
   const session = trimmed(sessionId)
-  const entries = entriesOn(ssh).filter((entry) => matchSession(entry, session))
+  const entries = entriesOn(ssh).filter((entry) => !isOfOtherSession(session, entry.sessionId))
   await updateExited(ssh, entries)
   const processes = entries
     .filter(({ exited }) => !exited || includeFinished === true)
@@ -294,31 +287,24 @@ export async function listRemoteProcesses({
 export async function readRemoteOutput({ ssh, ...query }: OnHost & OutputQuery) {
   const entry = findHandle(ssh, query)
   if ('ok' in entry) return entry
-  const tailBytes = clampNumber(query.tailBytes, 1024, OUTPUT_BUFFER_MAX, OUTPUT_TAIL_DEFAULT)
   const waitMs = clampNumber(query.waitMs, 0, OUTPUT_WAIT_MAX_MS, 0)
   const waitedMs = waitMs > 0 ? await waitForOutput(ssh, entry, waitMs) : 0
 
   // Asked first: what the job wrote before it ended is then in its logs.
   const alive = await isAlive(ssh, entry)
   const logs = await readLogs(ssh, entry)
-  const out = pickOutputWindow(logs.out.text, { offset: query.offset, tailBytes })
-  const err = pickOutputWindow(logs.err.text, { offset: query.offset, tailBytes })
+  const { shown, runningHint } = showOutput({ stdout: logs.out.text, stderr: logs.err.text }, query)
   const { logPath } = entry
   return {
     ...(await describeJob(ssh, entry, alive)),
-    stdout: out.text.trim(),
-    stderr: err.text.trim(),
-    offset: { stdout: out.next, stderr: err.next },
-    truncated: out.more || err.more,
+    ...shown,
     outputUnreadable: logs.unreadable,
     waitedMs,
     hint: !alive
       ? `远端进程已结束；完整日志在 ${logPath}（可 fs_read_file）。`
       : logs.unreadable
         ? `这次读不到日志（SFTP 被禁或连接抖动），不代表进程没输出：稍后用 host_proc action=output 再读，或 fs_read_file ${logPath}。`
-        : out.text || err.text
-          ? '进程仍在运行，上面是到目前为止的输出。'
-          : '暂无输出。长任务可能还在初始化；可用 waitMs（如 30000）等待新输出。',
+        : runningHint,
   }
 }
 
