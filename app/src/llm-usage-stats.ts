@@ -1,5 +1,6 @@
 // Reads the token usage that providers report under many names, adds it up, and estimates it where none was sent.
 import { estimateMessagesTokens, estimateTextTokens, estimateToolsTokens } from './agent/token-estimate.ts'
+import { listOf } from './unknown-value.ts'
 
 const MODEL_NAME_MAX = 120
 
@@ -179,8 +180,6 @@ export function usageToActivityPatch(input: unknown, model?: unknown): UsageActi
     }),
   }
 }
-
-const listOf = (value: unknown) => (Array.isArray(value) ? (value as unknown[]) : [])
 
 export const estimateTokensFromText = (text: unknown) => estimateTextTokens(text)
 export const estimatePromptTokensFromMessages = (messages: unknown) => estimateMessagesTokens(listOf(messages))

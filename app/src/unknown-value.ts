@@ -13,6 +13,9 @@ export function textOf(value: unknown): string {
 
 export const trimmed = (value: unknown) => textOf(value).trim()
 
+/** '' for anything that is no text to begin with. */
+export const trimmedString = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+
 /** Line breaks and runs of blanks become one blank. */
 export const oneLine = (value: unknown) => textOf(value).replace(/\s+/g, ' ').trim()
 
@@ -22,6 +25,12 @@ export const isGiven = (value: unknown) => value !== undefined && value !== null
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
+
+/** None for anything but a record. */
+export const fieldsOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
+
+/** Empty for anything but a list. */
+export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 
 export function messageOf(error: unknown): string {
   return textOf((error as { message?: unknown } | null | undefined)?.message || error)

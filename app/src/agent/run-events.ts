@@ -1,6 +1,6 @@
 // The progress of a run as live views receive it, and the rows of its thinking trace. The page and the main process
 // make, read and apply these records with the same functions.
-import { isRecord, textOf } from '../unknown-value.ts'
+import { fieldsOf, isRecord, textOf } from '../unknown-value.ts'
 
 // ---- Event types -------------------------------------------------------------------------------------------------
 
@@ -289,7 +289,7 @@ export function mapLegacyServiceEventType(serviceType: unknown): AgentRunEventTy
 }
 
 export function agentRunEventFromServicePayload(payload: unknown): AgentRunEvent {
-  const { type, sessionId, runId, requestId, trace, error, summary, streamContent } = isRecord(payload) ? payload : {}
+  const { type, sessionId, runId, requestId, trace, error, summary, streamContent } = fieldsOf(payload)
   const text = [streamContent, summary].find((value) => typeof value === 'string') ?? ''
   return createAgentRunEvent(mapLegacyServiceEventType(type), {
     sessionId,

@@ -1,5 +1,5 @@
 // Evaluates the conditions in a tool's schema (`allOf`, `anyOf`, `if`/`then`, `not`) against the arguments of a call.
-import { isRecord } from '../unknown-value.ts'
+import { fieldsOf, isRecord } from '../unknown-value.ts'
 import type { JsonSchema } from './catalog/params.ts'
 import type { ToolArgs } from './tool-names.ts'
 
@@ -129,7 +129,7 @@ export function evaluateRules(
   params: Pick<JsonSchema, 'allOf' | 'anyOf'>,
   toolArgs: unknown,
 ): ToolArgsVerdict {
-  const args = isRecord(toolArgs) ? toolArgs : {}
+  const args = fieldsOf(toolArgs)
   for (const branch of params.allOf ?? []) {
     if (!isRecord(branch)) continue
     const { if: condition, then: clause }: JsonSchema = branch

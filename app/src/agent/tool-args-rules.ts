@@ -1,5 +1,5 @@
 // The argument rules that follow from the tool schemas: required fields, types, allowed values, bounds and conditions.
-import { isRecord, textOf, trimmed } from '../unknown-value.ts'
+import { fieldsOf, textOf, trimmed } from '../unknown-value.ts'
 import type { JsonSchema } from './catalog/params.ts'
 import { evaluateRules, missingCodeFor, present, refuse, type ToolArgsVerdict, typeOk } from './schema-rules.ts'
 import { ALL_KNOWN_TOOLS } from './tool-catalog.ts'
@@ -61,7 +61,7 @@ export function validateToolArgsGenerated(toolName: string, toolArgs: unknown): 
   const name = trimmed(toolName)
   const rules = RULES.get(name)
   if (!rules) return { ok: true }
-  const args = isRecord(toolArgs) ? toolArgs : {}
+  const args = fieldsOf(toolArgs)
   for (const field of rules.required) {
     if (!present(args, field)) return refuse(missingCodeFor(field), `${name} 缺少 ${field}`)
   }

@@ -2,7 +2,7 @@
 import { validateShellCommand } from '../gateway/shell-policy.ts'
 import { isMcpServerToolName } from '../mcp/tool-name.ts'
 import { isRemoteTransport, MCP_MANAGE_ACTIONS } from '../mcp/vocabulary.ts'
-import { isGiven, isRecord, textOf, trimmed } from '../unknown-value.ts'
+import { fieldsOf, isGiven, isRecord, textOf, trimmed } from '../unknown-value.ts'
 import type { JsonSchema } from './catalog/params.ts'
 import { numericReading, validateComputerArgs } from './computer-args.ts'
 import { refuse, type ToolArgsRefusal, type ToolArgsVerdict, typeOk } from './schema-rules.ts'
@@ -214,7 +214,7 @@ export function validateToolArgs(
 ): ToolArgsVerdict {
   const name = trimmed(toolName)
   if (!name) return refuse('INVALID_NAME', '工具名为空')
-  const args = isRecord(toolArgs) ? toolArgs : {}
+  const args = fieldsOf(toolArgs)
   const generated = validateToolArgsGenerated(name, args)
   if (!generated.ok) return generated
   if (isMcpServerToolName(name)) return validateMcpInputArgs(name, args, options.mcpSchema)
@@ -238,7 +238,7 @@ function jsonSchemaTypeOk(value: unknown, type: unknown): boolean {
 /** A server tool's call against the server's own schema. Only what that schema requires is looked at. */
 export function validateMcpInputArgs(toolName: unknown, toolArgs: unknown, schema?: unknown): ToolArgsVerdict {
   const name = trimmed(toolName) || 'mcp'
-  const args = isRecord(toolArgs) ? toolArgs : {}
+  const args = fieldsOf(toolArgs)
   if (!isRecord(schema)) return { ok: true }
   const { type, properties, required }: JsonSchema = schema
   if (type && !(Array.isArray(type) ? type : [type]).includes('object') && !properties) {

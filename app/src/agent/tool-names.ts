@@ -1,5 +1,5 @@
 // The names of tools: aliases that models invent, the arguments that go with them, and the classes that callers decide by.
-import { isRecord, textOf, trimmed } from '../unknown-value.ts'
+import { fieldsOf, isRecord, textOf, trimmed } from '../unknown-value.ts'
 
 export type ToolArgs = Record<string, unknown>
 
@@ -192,7 +192,7 @@ export function normalizeAgentToolName(toolName: unknown, toolArgs?: unknown): {
 
 /** Which of the two forms of an edit the arguments of `fs_edit` carry. */
 export function fsEditArgsPresent(toolArgs: unknown) {
-  const args = isRecord(toolArgs) ? toolArgs : {}
+  const args = fieldsOf(toolArgs)
   const oldString = args.oldString ?? args.old_string
   const newString = args.newString ?? args.new_string
   const hasLegacy = typeof oldString === 'string' && oldString !== '' && typeof newString === 'string'

@@ -1,5 +1,5 @@
 // One line that says what a tool call came to, for the rows of the thinking area. The same wherever a result is shown.
-import { isGiven, isRecord, textOf, trimmed } from '../unknown-value.ts'
+import { fieldsOf, isGiven, isRecord, listOf, textOf, trimmed } from '../unknown-value.ts'
 
 type Fields = Readonly<Record<string, unknown>>
 /** Null when the result lacks what the line would tell. */
@@ -8,8 +8,6 @@ type Summary = (result: Fields, name: string) => string | null
 const DONE = '完成'
 const NO_OUTPUT = '命令成功（无输出）'
 
-const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {})
-const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 const count = (value: unknown) => Number(value) || 0
 
 const head = (value: unknown, max: number) => textOf(value).slice(0, max)

@@ -1,6 +1,6 @@
 // Whether a finished turn is really finished, judged by evidence alone: page errors, failed expectations, diagnostics of
 // written files, failed checks. The verdict is a hint for the user and never holds a reply back.
-import { isGiven, isRecord, oneLine } from '../unknown-value.ts'
+import { fieldsOf, isGiven, listOf, oneLine, trimmedString } from '../unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS } from './agent-limits-schema.ts'
 import type { TraceTool } from './run-events.ts'
 import { FILE_WRITE_TOOL_NAMES, hostExecLooksValidation, MUTATING_TOOL_NAMES } from './tool-names.ts'
@@ -100,8 +100,6 @@ export interface TurnReadinessOptions {
 
 type Fields = Record<string, unknown>
 
-const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {})
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 const sampleText = (value: unknown) => oneLine(value).slice(0, MAX_ERROR_SAMPLE_CHARS)
 
 // ---- What the trace says -----------------------------------------------------------------------------------------
@@ -116,9 +114,10 @@ function structuredExitCode(tool: ToolRecord): number | null {
   return value !== null && value !== undefined && Number.isFinite(Number(value)) ? Number(value) : null
 }
 
-export function toolFailed(tool: ToolRecord, name = trimmed(tool.name)): boolean {
+export function toolFailed(tool: ToolRecord, name = trimmedString(tool.name)): boolean {
   const result = fieldsOf(tool.result)
-  if (trimmed(tool.error) || tool.failed === true || result.ok === false || trimmed(result.error)) return true
+  if (trimmedString(tool.error) || tool.failed === true || result.ok === false || trimmedString(result.error))
+    return true
   return name === 'host_exec' && !!structuredExitCode(tool)
 }
 
@@ -130,11 +129,11 @@ function isValidationTool(tool: ToolRecord, name: string): boolean {
 function toolFilePath(tool: ToolRecord): string {
   const args = argsOf(tool)
   const { path, filePath } = fieldsOf(tool.result)
-  return [...PATH_ARGS.map((key) => args[key]), path, filePath].map(trimmed).find(Boolean) ?? ''
+  return [...PATH_ARGS.map((key) => args[key]), path, filePath].map(trimmedString).find(Boolean) ?? ''
 }
 
 function firstFailedAssertion(result: Fields, count: number): string {
-  const results = Array.isArray(result.results) ? result.results.map(fieldsOf) : []
+  const results = listOf(result.results).map(fieldsOf)
   const failure = results.find(({ pass }) => pass === false)
   if (!failure) return `未通过 ${count} 条断言`
   const { id, kind, expected, actual } = failure
@@ -152,7 +151,9 @@ function readExpectation(tool: ToolRecord): BrowserExpectation {
   const result = fieldsOf(tool.result)
   const failedCount = Number(result.failed ?? 0) || 0
   const problem =
-    failedCount > 0 ? firstFailedAssertion(result, failedCount) : trimmed(result.error) || trimmed(tool.error)
+    failedCount > 0
+      ? firstFailedAssertion(result, failedCount)
+      : trimmedString(result.error) || trimmedString(tool.error)
   return { used: true, lastFailed: failedCount > 0 || !!problem, lastSummary: problem.slice(0, SUMMARY_MAX_CHARS) }
 }
 
@@ -166,7 +167,7 @@ export function collectEvidence(trace?: Trace): ReadinessEvidence {
 
   const tools = (Array.isArray(trace) ? (trace as NonNullable<Trace>) : []).flatMap((entry) => entry?.tools ?? [])
   for (const tool of tools) {
-    const name = trimmed(tool?.name)
+    const name = trimmedString(tool?.name)
     if (!name) continue
     const failed = toolFailed(tool, name)
     if (MUTATING_TOOL_NAMES.has(name)) writeTools.add(name)
@@ -205,7 +206,7 @@ async function collectDiagnostics(
   if (!gateway || !files.length || !userDataPath) return null
   const settings = loadLspSettings?.(userDataPath)
   if (!settings?.enabled) return null
-  const workspaceRoot = trimmed(workspacePath)
+  const workspaceRoot = trimmedString(workspacePath)
   const answer = fieldsOf(
     await gateway.invokeRpc(
       'workspace.diagnostics',
@@ -222,9 +223,10 @@ async function collectDiagnostics(
     ),
   )
   if (answer.ok !== true) return null
-  const items = Array.isArray(answer.items) ? answer.items.map(fieldsOf) : []
+  const items = listOf(answer.items).map(fieldsOf)
   const errors = items.flatMap(({ file, diagnostics }) =>
-    (Array.isArray(diagnostics) ? diagnostics.map(fieldsOf) : [])
+    listOf(diagnostics)
+      .map(fieldsOf)
       .filter(({ severity }) => severity === 'error')
       .map(({ line, message }) => ({ place: `${file ?? ''}${Number(line) > 0 ? `:${line}` : ''}`, message })),
   )
@@ -258,7 +260,7 @@ async function collectBrowser(
   async function readJournal(method: string): Promise<Fields[]> {
     try {
       const { entries } = fieldsOf(await gateway!.invokeRpc(method, query, { timeoutMs: BROWSER_EVIDENCE_TIMEOUT_MS }))
-      return Array.isArray(entries) ? entries.map(fieldsOf) : []
+      return listOf(entries).map(fieldsOf)
     } catch {
       return [] // the other journal still counts
     }

@@ -2,6 +2,7 @@
 // without tools, from the task and what the tools reported. The model's reasoning never goes into it.
 import type { ChatMessage, CoreEvent } from '../core-protocol.ts'
 import { createAbortError, isAbortError } from '../llm-reconnect-retry.ts'
+import { trimmedString } from '../unknown-value.ts'
 import { getAgentLimits } from './agent-limits.ts'
 import { completeOnce, currentLlmCompleteBridge, type LlmCallConfig, type LlmCompleteBridge } from './llm-complete.ts'
 import type { TraceEntry } from './run-events.ts'
@@ -84,18 +85,16 @@ export function extractLastUserMessageText(messages?: readonly ChatMessage[] | n
   return ''
 }
 
-const trimmedText = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
-
 /** One line for each tool call, as the tool layer recorded it. */
 export function buildTraceFactsDigest(trace?: Trace): string {
   const lines: string[] = []
   for (const tool of (trace ?? []).flatMap((row) => row?.tools ?? [])) {
     if (!tool || typeof tool !== 'object') continue
-    const name = trimmedText(tool.name) || 'tool'
+    const name = trimmedString(tool.name) || 'tool'
     const fact =
-      trimmedText(tool.summary) ||
-      trimmedText(tool.error) ||
-      trimmedText(tool.argsBrief) ||
+      trimmedString(tool.summary) ||
+      trimmedString(tool.error) ||
+      trimmedString(tool.argsBrief) ||
       // The core's own rows have the bare result only.
       (tool.result !== undefined && summarizeToolResult(name, tool.result).trim()) ||
       '已执行'

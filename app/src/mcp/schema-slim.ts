@@ -1,6 +1,6 @@
 // What the model sees of a server's tool: a short description and a small schema. Calls are checked against the full one.
 import type { JsonSchema, ToolDef } from '../agent/catalog/params.ts'
-import { isRecord } from '../unknown-value.ts'
+import { fieldsOf, isRecord } from '../unknown-value.ts'
 
 /** One tool as the MCP runtime lists it. */
 export interface McpToolEntry {
@@ -48,11 +48,11 @@ function slimProperty(raw: unknown, depth: number): JsonSchema {
 }
 
 function slimProperties(raw: unknown, depth: number): Record<string, JsonSchema> {
-  return Object.fromEntries(Object.entries(isRecord(raw) ? raw : {}).map(([key, p]) => [key, slimProperty(p, depth)]))
+  return Object.fromEntries(Object.entries(fieldsOf(raw)).map(([key, p]) => [key, slimProperty(p, depth)]))
 }
 
 export function slimMcpInputSchema(schema: unknown): JsonSchema {
-  const raw = isRecord(schema) ? schema : {}
+  const raw = fieldsOf(schema)
   if (raw.type && raw.type !== 'object' && !raw.properties) {
     const description = typeof raw.description === 'string' ? raw.description : ''
     return { type: raw.type as string | string[], description: description.slice(0, PROPERTY_DESCRIPTION_MAX) }
