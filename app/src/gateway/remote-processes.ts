@@ -239,8 +239,6 @@ async function readLogTail(ssh: SshSession, path: string, maxBytes = OUTPUT_BUFF
 
 async function readRemoteExitCode(ssh: SshSession, { statusPath }: RemoteProcessHandleEntry): Promise<number | null> {
   try {
-    const { size } = await ssh.sftpStat(statusPath)
-    if (!size) return null
     const { buf } = await ssh.sftpReadFile(statusPath, 32)
     const code = Number.parseInt(buf.toString('utf8').trim(), 10)
     return Number.isNaN(code) ? null : code
@@ -344,15 +342,15 @@ export async function waitRemoteProcess({
   const windowMs = clampExecTimeoutMs(query.waitMs)
   const tailBytes = clampNumber(query.tailBytes, 1024, OUTPUT_BUFFER_MAX, OUTPUT_TAIL_DEFAULT)
 
-  let alive = await isAlive(ssh, entry)
-  if (alive) {
+  if (!entry.exited) {
     const answer = await ssh.exec(buildWaitScript(entry.pid, windowMs), null, windowMs + 15_000).then(
       ({ stdout }) => lastLine(stdout, ALIVE_OR_DEAD),
       () => undefined,
     )
     if (answer === 'DEAD') entry.exited = true
-    alive = answer ? answer === 'ALIVE' : await isAlive(ssh, entry)
+    if (!answer) await updateExited(ssh, [entry])
   }
+  const alive = !entry.exited
   const { out, err, unreadable } = await readLogs(ssh, entry, tailBytes)
   const droppedChars = Math.max(0, out.bytes - out.length)
   return {
