@@ -2,7 +2,7 @@
 import { posix } from 'node:path'
 import { resolveRemotePath, shellQuoteSingle } from '../ssh/remote-path.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
-import { comparePaths, matchesEveryPath } from './file-walk.ts'
+import { comparePaths } from './file-walk.ts'
 import { remoteAllowedRoots } from './path-policy.ts'
 import {
   collectHits,
@@ -16,6 +16,7 @@ import {
   MAX_RAW_GREP_ITEMS,
   type RgRecord,
   resolveGrepContext,
+  rgFileArgs,
   type SearchFailure,
   TYPE_EXT,
 } from './search.ts'
@@ -119,7 +120,7 @@ export function createRemoteSearch({ isSshConnectedForCall, requireSshForCall }:
     if (!isSshConnectedForCall()) return null
     const limit = bounded(options.maxResults, 80, 1, 400)
     const timeoutMs = bounded(options.timeoutMs, 60_000, 3000, 60_000)
-    const words = [...globWords(options.pattern), ...excludeGlobs(['node_modules', '.git'])]
+    const words = rgFileArgs(options.pattern, ['node_modules', '.git'], shellQuoteSingle)
     const command = `rg --files --no-config ${words.join(' ')} 2>/dev/null | head -n ${limit}${EXIT_OF_SEARCH}`
     const result = await requireSshForCall()
       .exec(command, workspace, timeoutMs)
@@ -146,23 +147,13 @@ interface AnswerShape {
   countOnly: boolean
 }
 
-/** To ripgrep a glob overrides the ignore rules. One that matches everything would bring back all that they hide. */
-const globWords = (glob: string | undefined) =>
-  glob && !matchesEveryPath(glob) ? [`--glob=${shellQuoteSingle(glob)}`] : []
-/** Hidden files are searched, hidden folders are not: as on this machine. */
-const excludeGlobs = (names: readonly string[]) => [
-  '--hidden',
-  ...['.*/', ...names.map((name) => `${name}/**`)].map((glob) => `--glob=${shellQuoteSingle(`!${glob}`)}`),
-]
-
 function rgWords(options: GrepOptions, { context, countOnly }: AnswerShape, target: string): string[] {
   const type = typeOf(options)
   return [
     '--no-config --no-heading --no-column --line-number --color=never --max-filesize 1M --with-filename',
     ...(options.regex === true ? [] : ['-F']),
     ...(options.caseInsensitive === true ? ['-i'] : []),
-    ...globWords(options.glob),
-    ...excludeGlobs(excludedFolders(target)), // after the caller's own: the last one that matches a file decides
+    ...rgFileArgs(options.glob, excludedFolders(target), shellQuoteSingle),
     ...(type ? [`--type=${shellQuoteSingle(type)}`] : []),
     ...(options.multiline === true ? ['-U --multiline-dotall'] : []),
     ...(countOnly ? ['--count-matches'] : ['--null', ...contextWords(context)]),

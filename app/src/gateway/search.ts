@@ -160,10 +160,9 @@ export async function grepWorkspace(root: string, options: GrepOptions): Promise
     ...['--no-config', '--max-filesize', '1M', ...ignoreArgs],
     ...(options.regex === true ? [] : ['-F']),
     ...(options.caseInsensitive === true ? ['-i'] : []),
-    ...globArgs(options.glob),
+    ...rgFileArgs(options.glob, excludedFolders(toRelative(searchPath, base))),
     ...(type ? [`--type=${type}`] : []),
     ...(options.multiline === true ? ['-U', '--multiline-dotall'] : []),
-    ...excludeArgs(toRelative(searchPath, base)),
     ...(options.count !== true && context.before > 0 ? ['-B', String(context.before)] : []),
     ...(options.count !== true && context.after > 0 ? ['-A', String(context.after)] : []),
     ...['--', options.pattern, searchPath],
@@ -195,7 +194,7 @@ export async function globWorkspace(root: string, options: GlobOptions): Promise
   const limit = clampLimit(options.maxResults, DEFAULT_GLOB_LIMIT, MAX_GLOB_LIMIT)
   const [problem, ignoreArgs] = await Promise.all([searchRootProblem(base), ignoreFileArgs(base)])
   if (problem) return problem
-  const args = ['--files', '--no-config', ...ignoreArgs, ...globArgs(pattern), ...excludeArgs('')]
+  const args = ['--files', '--no-config', ...ignoreArgs, ...rgFileArgs(pattern, excludedFolders(''))]
   const files: string[] = []
   const run = await spawnRg(args, base, {
     timeoutMs: options.timeoutMs,
@@ -231,11 +230,6 @@ async function searchRootProblem(root: string, searchPath = root): Promise<Searc
   )
 }
 
-/** To ripgrep a glob overrides the ignore rules. One that matches everything would bring back all that they hide. */
-function globArgs(glob: string | undefined): string[] {
-  return glob && !matchesEveryPath(glob) ? [`--glob=${glob}`] : []
-}
-
 /** The folders of a workspace that are left out, but for the one that the caller names. */
 export function excludedFolders(scope: string): string[] {
   const [first] = scope.split('/')
@@ -243,12 +237,14 @@ export function excludedFolders(scope: string): string[] {
 }
 
 /**
- * Hidden files are searched, hidden folders are not. This stands after the caller's own glob, since the last one that
- * matches decides.
+ * Which files ripgrep looks at: hidden ones too, but no hidden folders. The caller's own glob stands first, since the
+ * last one that matches decides. To ripgrep a glob overrides the ignore rules, and one that matches everything would
+ * bring back all that they hide.
  */
-function excludeArgs(scope: string): string[] {
-  const globs = ['.*/', ...excludedFolders(scope).map((name) => `${name}/**`)]
-  return ['--hidden', ...globs.flatMap((glob) => ['--glob', `!${glob}`])]
+export function rgFileArgs(glob: string | undefined, excluded: readonly string[], quote = (text: string) => text) {
+  const own = glob && !matchesEveryPath(glob) ? [glob] : []
+  const globs = [...own, '!.*/', ...excluded.map((name) => `!${name}/**`)]
+  return ['--hidden', ...globs.map((text) => `--glob=${quote(text)}`)]
 }
 
 /**
