@@ -1,5 +1,5 @@
 // Takes back the commits of a turn: reverted where they were merged, and removed from the turn's own branch.
-import { AGENT_IDENTITY, type GitRunResult, type GitTarget, normalizeGitText } from './git-target.ts'
+import { AGENT_IDENTITY, type GitRunResult, type GitTarget, gitFailure } from './git-target.ts'
 import { GIT_ROLLBACK_TIMEOUT_MS, readHead } from './turn-baseline.ts'
 
 export interface BranchRevertResult {
@@ -42,8 +42,6 @@ const REVERTS_SEARCHED = 200
 const HEADS = 'refs/heads/'
 const OPERATIONS_UNDER_WAY = ['MERGE_HEAD', 'REVERT_HEAD', 'CHERRY_PICK_HEAD']
 
-const failureText = ({ stdout, stderr }: GitRunResult, fallback: string) => normalizeGitText(stdout, stderr) || fallback
-
 /** Null when the turn made no commits. */
 export async function undoCommittedTurn(
   target: GitTarget,
@@ -74,7 +72,7 @@ export async function undoCommittedTurn(
   if (report.integrations.some(({ ok }) => !ok)) return report
 
   const reset = await target.run(['reset', '--soft', headAtStart], { timeoutMs: COMMIT_TIMEOUT_MS })
-  return reset.ok ? { ...report, reset: true } : { ...report, error: failureText(reset, 'reset 失败') }
+  return reset.ok ? { ...report, reset: true } : { ...report, error: gitFailure(reset, 'reset 失败') }
 }
 
 async function revertElsewhere(target: GitTarget, report: CommittedTurnReport, message?: string) {
@@ -104,7 +102,7 @@ export async function revertTurnCommitsInBranch(
   const checkout = target.atRoot(path)
 
   const staged = await checkout.run(['diff', '--cached', '--quiet'])
-  if (!staged.ok) return failed(failureText(staged, '该分支的索引里有已暂存改动，未自动撤回'))
+  if (!staged.ok) return failed(gitFailure(staged, '该分支的索引里有已暂存改动，未自动撤回'))
   // The revert would end what the user has begun there.
   const begun = await checkout.textOrEmpty(['rev-list', '--no-walk', '--ignore-missing', ...OPERATIONS_UNDER_WAY, '--'])
   if (begun) return failed('该分支上有未完成的合并、还原或拣选，未自动撤回')
@@ -118,7 +116,7 @@ export async function revertTurnCommitsInBranch(
   async function giveUp(failure: GitRunResult, fallback: string) {
     await checkout.run(['reset', '--merge', head], { timeoutMs: COMMIT_TIMEOUT_MS })
     await checkout.run(['revert', '--quit'])
-    return failed(failureText(failure, fallback))
+    return failed(gitFailure(failure, fallback))
   }
 
   const revert = await checkout.run(['revert', '--no-commit', ...commits], { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })

@@ -1,5 +1,5 @@
 // The one reading of a working tree's status: what git says of each path, and of the branch.
-import { exactGitRelPath, type GitTarget, normalizeGitText } from './git-target.ts'
+import { exactGitRelPath, type GitTarget, gitFailure } from './git-target.ts'
 
 export interface GitBranch {
   /** "HEAD" without a branch; empty when unknown. */
@@ -66,7 +66,7 @@ export async function readGitStatus(
 
   const args = ['status', '--porcelain', '-z', '--branch', UNTRACKED_MODE_ARGS[untrackedMode]]
   const result = await target.run(prefix ? [...args, '--', '.'] : args, { partial: true })
-  if (!result.ok) throw new Error(normalizeGitText(result.stdout, result.stderr) || 'git status 失败')
+  if (!result.ok) throw new Error(gitFailure(result, 'git status 失败'))
   const output = result.truncated ? result.stdout.slice(0, result.stdout.lastIndexOf('\0')) : result.stdout
   const { entries, ...branch } = parsePorcelainZ(output, prefix)
   return { ok: true, isRepo: true, ...branch, entries, ...(result.truncated && { truncated: true }) }

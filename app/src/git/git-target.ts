@@ -113,9 +113,9 @@ export function createGitTarget(options: GitTargetOptions): GitTarget {
   const transport = options.kind === 'ssh' ? createSshGitTarget(options) : createLocalGitTarget(options.root)
 
   async function textOrThrow(args: readonly string[], options?: GitRunOptions): Promise<string> {
-    const { ok, stdout, stderr } = await transport.run(args, options)
-    if (!ok) throw new Error(normalizeGitText(stdout, stderr) || `git ${args[0]} 失败`)
-    return normalizeGitText(stdout)
+    const result = await transport.run(args, options)
+    if (!result.ok) throw new Error(gitFailure(result, `git ${args[0]} 失败`))
+    return normalizeGitText(result.stdout)
   }
 
   return {
@@ -316,6 +316,9 @@ export function batchPaths(paths: readonly string[]): string[][] {
 export function normalizeGitText(stdout: string, stderr = ''): string {
   return (stdout || stderr).replaceAll('\r\n', '\n').trim()
 }
+
+export const gitFailure = ({ stdout, stderr }: GitRunResult, fallback: string) =>
+  normalizeGitText(stdout, stderr) || fallback
 
 /** No text file holds a NUL byte. */
 export const bufferLooksBinary = (bytes: Uint8Array | null | undefined): boolean => bytes?.includes(0) ?? false

@@ -1,8 +1,7 @@
 // The commit history page by page, with the lanes that its graph is drawn in, and what one commit changed.
-import { exactGitRelPath, type GitTarget, PATCH_ARGS } from './git-target.ts'
+import { exactGitRelPath, type GitTarget, gitFailure, PATCH_ARGS } from './git-target.ts'
 import {
   compareSides,
-  gitFailure,
   type LineCounts,
   readGitBlob,
   readNumstat,

@@ -6,6 +6,7 @@ import {
   exactGitRelPath,
   type GitRunResult,
   type GitTarget,
+  gitFailure,
   normalizeGitText,
   PATCH_ARGS,
 } from './git-target.ts'
@@ -97,9 +98,6 @@ export function scmStatusLabel(code: string): string {
   const letter = code.toUpperCase()
   return STATUS_TITLE[letter] ?? (letter || '修改')
 }
-
-export const gitFailure = ({ stdout, stderr }: GitRunResult, fallback: string) =>
-  normalizeGitText(stdout, stderr) || fallback
 
 /** Of `git diff --numstat -z`; a renamed file counts under its new path. */
 function parseNumstat(output: string): Map<string, LineCounts> {

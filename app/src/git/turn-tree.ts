@@ -4,14 +4,7 @@ import { messageOf } from '../unknown-value.ts'
 import { normalizeRemotePath } from '../workspace/target.ts'
 import { type CommittedTurnReport, undoCommittedTurn } from './committed-turn-undo.ts'
 import { readGitStatus } from './git-status.ts'
-import {
-  batchPaths,
-  createGitTarget,
-  exactGitRelPath,
-  type GitTarget,
-  normalizeGitText,
-  type SshExec,
-} from './git-target.ts'
+import { batchPaths, createGitTarget, exactGitRelPath, type GitTarget, gitFailure, type SshExec } from './git-target.ts'
 import { GIT_ROLLBACK_TIMEOUT_MS, listUntrackedPaths, readHead, type TurnEnd } from './turn-baseline.ts'
 import { captureTurnStartTree, readTurnStartTree } from './turn-start-tree.ts'
 
@@ -93,14 +86,12 @@ export async function listChangedSinceTree(
 ): Promise<NameStatusEntry[]> {
   // A submodule has changes of its own, which nobody takes back.
   const args = ['diff', '--name-status', '--no-renames', '--relative', '--ignore-submodules=all', '-z', treeSha]
-  const { ok, stdout, stderr } = await target.run([...args, ...(otherTree ? [otherTree] : []), '--'], {
+  const diff = await target.run([...args, ...(otherTree ? [otherTree] : []), '--'], {
     timeoutMs: GIT_ROLLBACK_TIMEOUT_MS,
   })
-  if (!ok) {
-    const message = normalizeGitText(stdout, stderr) || `git diff 失败（${treeSha}）`
-    throw Object.assign(new Error(message), { code: 'UNDO_GIT_DIFF_FAILED' })
-  }
-  return parseNameStatus(stdout)
+  if (!diff.ok)
+    throw Object.assign(new Error(gitFailure(diff, `git diff 失败（${treeSha}）`)), { code: 'UNDO_GIT_DIFF_FAILED' })
+  return parseNameStatus(diff.stdout)
 }
 
 /** Goes on after a failure, and says in the end what still differs. Throws only when nothing could be compared. */
@@ -129,7 +120,7 @@ export async function rollbackToTree(
   const existing = changed.filter((path) => !added.has(path))
   const restored = await settle(existing, errors, async (some) => {
     const checkout = await target.run(['checkout', workingTree, '--', ...some], { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
-    if (!checkout.ok) throw new Error(normalizeGitText(checkout.stdout, checkout.stderr) || 'git checkout 失败')
+    if (!checkout.ok) throw new Error(gitFailure(checkout, 'git checkout 失败'))
   })
   let created: string[]
   do {
