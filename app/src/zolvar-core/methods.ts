@@ -8,7 +8,7 @@ import { createStoreLifecycle } from './store-lifecycle.ts'
 const CORE_VERSION = '1'
 
 /** The methods that the ledger answers, besides all of `memory.*`. */
-const RUN_RECORD_METHODS = new Set([
+export const RUN_RECORD_METHODS = [
   'agent.run_upsert',
   'agent.trace_save',
   'agent.trace_get',
@@ -16,7 +16,7 @@ const RUN_RECORD_METHODS = new Set([
   'agent.state_get',
   'agent.plan_save',
   'agent.steps_save',
-])
+] as const
 
 type Handlers = {
   [M in keyof CoreMethods]?: (
@@ -146,7 +146,7 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
   return {
     find(method: string): MethodHandler | undefined {
       if (Object.hasOwn(handlers, method)) return handlers[method as keyof Handlers] as MethodHandler
-      if (!method.startsWith('memory.') && !RUN_RECORD_METHODS.has(method)) return undefined
+      if (!method.startsWith('memory.') && !RUN_RECORD_METHODS.some((name) => name === method)) return undefined
       return (params: object, request) => store.call(method, params, request)
     },
     async stopModelCalls() {

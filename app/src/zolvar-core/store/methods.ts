@@ -1,19 +1,12 @@
 // The ledger's methods as the host calls them: parameters bounded, failures named, memories given their vectors.
 import type { CoreMethod, CoreParams, CoreResult, MemoryAdded, MemoryInput, MemoryKind } from '../../core-protocol.ts'
 import { withTimeout } from '../../with-timeout.ts'
+import type { RUN_RECORD_METHODS } from '../methods.ts'
 import { invalidParams, requireList } from '../params.ts'
 import { DEFAULT_SCOPE, hasVector, type VectorOf } from './memories.ts'
 import type { Store } from './open.ts'
 
-type StoreMethod =
-  | Extract<CoreMethod, `memory.${string}`>
-  | 'agent.run_upsert'
-  | 'agent.trace_save'
-  | 'agent.trace_get'
-  | 'agent.traces_get'
-  | 'agent.state_get'
-  | 'agent.plan_save'
-  | 'agent.steps_save'
+type StoreMethod = Extract<CoreMethod, `memory.${string}`> | (typeof RUN_RECORD_METHODS)[number]
 
 export type StoreMethods = {
   [M in StoreMethod]: (params: CoreParams<M>) => CoreResult<M> | Promise<CoreResult<M>>
