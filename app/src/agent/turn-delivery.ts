@@ -44,9 +44,8 @@ export interface FanOutRequest {
 
 const rowsOf = (trace: Trace) => (Array.isArray(trace) ? (trace as readonly TraceEntry[]).filter(Boolean) : [])
 
-export function countTraceTools(trace?: Trace): number {
-  return rowsOf(trace).reduce((count, { tools }) => count + (tools?.length ?? 0), 0)
-}
+export const traceToolsOf = (trace?: Trace) => rowsOf(trace).flatMap(({ tools }) => tools ?? [])
+export const countTraceTools = (trace?: Trace) => traceToolsOf(trace).length
 
 export function toolCallMarkupIndex(text?: string | null): number {
   return String(text ?? '').search(TOOL_CALL_MARKUP_RE)
@@ -149,9 +148,7 @@ export function emptyTurnFailureMessage(toolCount?: unknown): string {
 
 /** The model's mid-turn request to split the work. Only real calls count, never a text that mentions the tool. */
 export function findFanOutRequest(trace?: Trace): FanOutRequest | null {
-  const call = rowsOf(trace)
-    .flatMap(({ tools }) => tools ?? [])
-    .find((tool) => trimmed(tool?.name) === FAN_OUT_TOOL_NAME)
+  const call = traceToolsOf(trace).find((tool) => trimmed(tool?.name) === FAN_OUT_TOOL_NAME)
   if (!call) return null
   const args: Record<string, unknown> = call.toolArgs ?? call.args ?? {}
   return {

@@ -4,7 +4,7 @@ import { fieldsOf, isGiven, listOf, oneLine, trimmedString } from '../unknown-va
 import { AGENT_LIMITS_DEFAULTS } from './agent-limits-schema.ts'
 import type { TraceTool } from './run-events.ts'
 import { FILE_WRITE_TOOL_NAMES, hostExecLooksValidation, MUTATING_TOOL_NAMES } from './tool-names.ts'
-import type { Trace } from './turn-delivery.ts'
+import { type Trace, traceToolsOf } from './turn-delivery.ts'
 
 // The built-in values: whether a note shows must not hang on a setting that was made for something else.
 const MAX_DIAG_FILES = AGENT_LIMITS_DEFAULTS.readinessMaxDiagFiles
@@ -165,8 +165,7 @@ export function collectEvidence(trace?: Trace): ReadinessEvidence {
   let browserToolUsed = false
   let expectation: BrowserExpectation = { used: false, lastFailed: false, lastSummary: '' }
 
-  const tools = (Array.isArray(trace) ? (trace as NonNullable<Trace>) : []).flatMap((entry) => entry?.tools ?? [])
-  for (const tool of tools) {
+  for (const tool of traceToolsOf(trace)) {
     const name = trimmedString(tool?.name)
     if (!name) continue
     const failed = toolFailed(tool, name)

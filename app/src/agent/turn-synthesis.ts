@@ -18,6 +18,7 @@ import {
   SYNTHESIS_START,
   synthesizedReplyIsUsable,
   type Trace,
+  traceToolsOf,
 } from './turn-delivery.ts'
 
 const TEMPERATURE = 0.3
@@ -88,7 +89,7 @@ export function extractLastUserMessageText(messages?: readonly ChatMessage[] | n
 /** One line for each tool call, as the tool layer recorded it. */
 export function buildTraceFactsDigest(trace?: Trace): string {
   const lines: string[] = []
-  for (const tool of (trace ?? []).flatMap((row) => row?.tools ?? [])) {
+  for (const tool of traceToolsOf(trace)) {
     if (!tool || typeof tool !== 'object') continue
     const name = trimmedString(tool.name) || 'tool'
     const fact =
