@@ -21,7 +21,6 @@ import {
   TYPE_EXT,
 } from './search.ts'
 
-const MAX_GREP_CONTEXT = 10
 const COUNT_LINES = 400
 /** The status of the search itself: that of `head` says nothing. */
 const EXIT_OF_SEARCH = `; exit \${PIPESTATUS[0]}`
@@ -231,10 +230,9 @@ export function parseClassicGrepLines(
     if (records.length === 0) files.set(path, records)
     records.push({ isMatch: mark === ':', line: Number(line) || 1, text: text.slice(0, LINE_MAX_CHARS) })
   }
-  const size = (value: unknown) => bounded(value, 0, 0, MAX_GREP_CONTEXT)
   return collectHits(
     [...files].map(([path, records]) => ({ path, records })),
     hitLimit(limit),
-    { before: size(context.before), after: size(context.after) },
+    resolveGrepContext({ beforeContext: context.before, afterContext: context.after }),
   )
 }

@@ -133,7 +133,7 @@ function clampLimit(value: unknown, fallback: number, max: number): number {
   return Number.isFinite(wanted) && wanted > 0 ? Math.min(Math.max(Math.floor(wanted), 1), max) : fallback
 }
 
-export function resolveGrepContext({ context, beforeContext, afterContext }: GrepOptions) {
+export function resolveGrepContext({ context, beforeContext, afterContext }: Partial<GrepOptions>) {
   const size = (value: unknown) => {
     const wanted = Number(value)
     return Number.isFinite(wanted) && wanted > 0 ? Math.min(Math.floor(wanted), MAX_GREP_CONTEXT) : 0
