@@ -1,5 +1,5 @@
 // The one road on which the agent touches a machine: workspaces, permissions and the table of methods that act there.
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { getAgentLimit } from '../agent/agent-limits.ts'
 import { buildEmbeddingCoreConfig } from '../agent/embedding-core-config.ts'
@@ -7,6 +7,7 @@ import { buildLlmHeadersFromConfig } from '../agent/llm-request.ts'
 import { zolvarDefaultWorkspaceDir } from '../agent-home.ts'
 import type { CoreBridge } from '../core-bridge.ts'
 import type { CoreConfig } from '../core-protocol.ts'
+import { writeJsonFile } from '../json-file.ts'
 import { loadModelSettings } from '../model-settings.ts'
 import type { SshSession, SshStatus } from '../ssh/ssh-session-manager.ts'
 import { createTurnUndoService, type TurnUndo } from '../undo/turn-undo.ts'
@@ -398,8 +399,7 @@ export class LocalGateway extends GatewayRoots {
 
   _persistWorkspaceTarget() {
     if (!this.workspaceTarget) return this._deleteWorkspaceFile()
-    mkdirSync(this.userDataPath, { recursive: true })
-    writeFileSync(this.workspacePath, JSON.stringify(targetToDisk(this.workspaceTarget), null, 2))
+    writeJsonFile(this.workspacePath, targetToDisk(this.workspaceTarget))
   }
 
   _deleteWorkspaceFile() {
