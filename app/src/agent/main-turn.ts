@@ -5,7 +5,6 @@ import { isAbortError } from '../llm-reconnect-retry.ts'
 import { loadModelSettings, type ModelSettings } from '../model-settings.ts'
 import { messageOf, textOf } from '../unknown-value.ts'
 import { isRemoteWorkspacePath } from '../workspace/target.ts'
-import { resolveAgentMaxRounds, resolveLoopToolCallLimit } from './agent-limits.ts'
 import { aliveWakeToolNames } from './alive-tool-tiers.ts'
 import type { CompactionAgent } from './compaction-agent.ts'
 import { buildLoopCompactionHandler } from './compaction-loop.ts'
@@ -343,8 +342,6 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
         model,
         messages,
         tools: [...tools, ...(ctx.extraTools ?? [])],
-        maxToolCalls: resolveLoopToolCallLimit(runSettings),
-        maxRounds: resolveAgentMaxRounds(runSettings),
         ...(workspacePath && { workspaceRoot: workspacePath }),
       },
       compactMessages: buildLoopCompactionHandler({
