@@ -3,15 +3,17 @@ import { trimmed } from '../unknown-value.ts'
 import type { ConfiguredHeaders } from './llm-request.ts'
 import {
   type ApiConfig,
+  asConfig,
+  type CustomModel,
   findSupplier,
   isSupplierModelEnabled,
   listCustomModels,
   listSuppliers,
   MODEL_SETTINGS_FILE,
   type ModelSettingsInput,
+  type ModelSupplier,
   matchPlainRoute,
   parseModelRoute,
-  type RequestOptions,
   requestOptionsFrom,
   resolveApiConfigForRoute,
   resolveDefaultApiConfig,
@@ -75,37 +77,29 @@ function namesSupplier(settings: ModelSettingsInput, route: string): boolean {
 export function resolveSpeechApiConfig(settings: ModelSettingsInput): SpeechApiConfig {
   const language = trimmed(settings?.speechLanguage) || 'zh'
   const own = listCustomModels(settings).find((model) => model.kind === 'speech' && trimmed(model.name))
-  if (own) return { baseUrl: trimmed(own.baseUrl), apiKey: trimmed(own.apiKey), model: trimmed(own.name), language }
+  if (own) return { ...asConfig(own.baseUrl, own.apiKey, own.name), language }
   const supplier = listSuppliers(settings).find((row) => trimmed(row.baseUrl))
-  return {
-    ...requestOptionsFrom(supplier ?? settings),
-    baseUrl: firstFilled(settings?.speechBaseUrl, supplier?.baseUrl, settings?.builtinBaseUrl, settings?.baseUrl),
-    apiKey: firstFilled(settings?.speechApiKey, supplier?.apiKey, settings?.builtinApiKey, settings?.apiKey),
-    model: trimmed(settings?.speechWhisperModel) || 'whisper-1',
-    language,
-  }
+  const baseUrl = firstFilled(settings?.speechBaseUrl, supplier?.baseUrl, settings?.builtinBaseUrl, settings?.baseUrl)
+  const apiKey = firstFilled(settings?.speechApiKey, supplier?.apiKey, settings?.builtinApiKey, settings?.apiKey)
+  const model = trimmed(settings?.speechWhisperModel) || 'whisper-1'
+  return { ...asConfig(baseUrl, apiKey, model, requestOptionsFrom(supplier ?? settings)), language }
 }
 
 /** Null when there is no read-aloud model; a transcription model never stands in for one. */
 export function resolveTtsApiConfig(settings: ModelSettingsInput): TtsApiConfig | null {
-  const config = (options: RequestOptions, row: { baseUrl?: string; apiKey?: string }, model: string) => ({
-    ...options,
-    baseUrl: trimmed(row.baseUrl),
-    apiKey: trimmed(row.apiKey),
-    model: trimmed(model),
-  })
+  const config = (row: ModelSupplier | CustomModel, model?: string) =>
+    asConfig(row.baseUrl, row.apiKey, model, requestOptionsFrom(row))
   const own = listCustomModels(settings).find((model) => model.kind === 'tts' && trimmed(model.name))
   if (own) {
     if (!trimmed(own.baseUrl)) return null
-    const request = config(requestOptionsFrom(own), own, own.name ?? '')
-    return { ...request, voice: trimmed(own.voice), format: trimmed(own.format) }
+    return { ...config(own, own.name), voice: trimmed(own.voice), format: trimmed(own.format) }
   }
   for (const supplier of listSuppliers(settings)) {
     if (!trimmed(supplier.baseUrl)) continue
     const model = supplierModelIds(supplier).find(
       (id) => isSupplierModelEnabled(supplier, id) && trimmed(supplier.modelModalities?.[id]) === 'tts',
     )
-    if (model) return { ...config(requestOptionsFrom(supplier), supplier, model), voice: '', format: '' }
+    if (model) return { ...config(supplier, model), voice: '', format: '' }
   }
   return null
 }
