@@ -56,6 +56,9 @@ export interface ExecParams {
   sessionId?: string | null
 }
 
+/** A command that may run, and the folder that it runs in. */
+type AllowedCommand = ExecParams & { cwd: string | null; sessionId: string | null }
+
 /** Which fields are there depends on how the command ended, or didn't. */
 export interface ExecResult {
   code: number | null
@@ -90,6 +93,9 @@ const REMOTE_WAIT_SLICE_MS = 5000
 
 const isWindow = (waitMs: unknown) => Number.isFinite(Number(waitMs)) && Number(waitMs) > 0
 
+const remoteWorkDir = (path: string, remoteFs: RemoteFs) =>
+  path.trim() ? remoteFs.resolve(path, remoteFs.root) : remoteFs.root
+
 export function createHostHandlers(deps: RpcHandlerDeps) {
   const { ctx, perms, sandbox } = deps
 
@@ -115,9 +121,14 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
     if (!check.ok) refuse(check.code || 'SHELL_POLICY_BLOCKED', check.message || '命令被安全策略拒绝')
     const signal = runId ? getRunAbortSignal(runId) : null
     const { local, path } = splitHostLocalRef(params.cwd ?? '')
-    if (local || isLocalFlag(params.local)) return execHere(params, path, signal, true)
-    const remoteFs = deps.getRemoteFs()
-    return remoteFs ? execOnHost(params, path, signal, remoteFs) : execHere(params, path, signal, false)
+    const askedForThisMachine = local || isLocalFlag(params.local)
+    const remoteFs = askedForThisMachine ? null : deps.getRemoteFs()
+    const cwd = remoteFs ? remoteWorkDir(path, remoteFs) : localWorkDir(path, askedForThisMachine)
+    const sessionId = sessionOf(params.sessionId)
+    await guardShell(command, cwd, sessionId, remoteFs !== null)
+    if (signal?.aborted) throw shellStopFailure() // the user may have taken a while to answer
+    const allowed = { ...params, cwd, sessionId }
+    return remoteFs ? execOnHost(allowed, signal) : execHere(allowed, signal)
   }
 
   /** The one way to the sandbox. A command that can't be judged doesn't run. */
@@ -138,15 +149,9 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
   }
 
   async function execHere(
-    { command, timeoutMs, waitMs, keepOnTimeout, detached, ...params }: ExecParams,
-    path: string,
+    { command, cwd, sessionId, timeoutMs, waitMs, keepOnTimeout, detached }: AllowedCommand,
     signal: AbortSignal | null,
-    askedForThisMachine: boolean,
   ): Promise<ExecResult> {
-    const sessionId = sessionOf(params.sessionId)
-    const cwd = localWorkDir(path, askedForThisMachine)
-    await guardShell(command, cwd, sessionId, false)
-    if (signal?.aborted) throw shellStopFailure() // the user may have taken a while to answer
     if (detached) return runShellDetached(command, { cwd, sessionId })
     return runShell(command, {
       cwd,
@@ -173,15 +178,9 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
   }
 
   async function execOnHost(
-    { command, timeoutMs, waitMs, keepOnTimeout, detached, ...params }: ExecParams,
-    path: string,
+    { command, cwd, sessionId, timeoutMs, waitMs, keepOnTimeout, detached }: AllowedCommand,
     signal: AbortSignal | null,
-    remoteFs: RemoteFs,
   ): Promise<ExecResult> {
-    const sessionId = sessionOf(params.sessionId)
-    const workDir = path.trim() ? remoteFs.resolve(path, remoteFs.root) : remoteFs.root
-    await guardShell(command, workDir, sessionId, true)
-    if (signal?.aborted) throw shellStopFailure()
     const ssh = deps.requireSshForCall()
     const windowMs = isWindow(waitMs)
       ? clampExecTimeoutMs(waitMs)
@@ -189,11 +188,11 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
         ? clampExecTimeoutMs(timeoutMs)
         : 0
     if (!detached && !windowMs) {
-      const { code, stdout, stderr, truncated, droppedChars } = await ssh.exec(command, workDir, Number(timeoutMs) || 0)
+      const { code, stdout, stderr, truncated, droppedChars } = await ssh.exec(command, cwd, Number(timeoutMs) || 0)
       return remoteFinished({ code, stdout, stderr, truncated, droppedChars })
     }
 
-    const job = await startRemoteDetached({ ssh, command, cwd: workDir, sessionId, timeoutMs })
+    const job = await startRemoteDetached({ ssh, command, cwd, sessionId, timeoutMs })
     const { id, pid, logPath, stderr } = job
     if (!pid || job.code !== 0)
       return {
@@ -203,8 +202,8 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
         remote: true,
         ...(detached ? { detached: true } : null),
         hint: detached
-          ? `后台启动失败：先确认 cwd「${workDir}」在远端存在、命令本身能跑；启动日志在 ${logPath}。`
-          : `启动失败：先确认 cwd「${workDir}」在远端存在、命令本身能跑；日志在 ${logPath}。`,
+          ? `后台启动失败：先确认 cwd「${cwd}」在远端存在、命令本身能跑；启动日志在 ${logPath}。`
+          : `启动失败：先确认 cwd「${cwd}」在远端存在、命令本身能跑；日志在 ${logPath}。`,
       }
     if (detached)
       return {
