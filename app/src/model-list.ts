@@ -1,5 +1,6 @@
 // Lists the models of an OpenAI-compatible service and leaves out those that it marks or answers as gone.
 import { buildLlmHeaders, resolveLlmEndpoint } from './agent/llm-request.ts'
+import { mapWithConcurrency } from './map-with-concurrency.ts'
 
 const DEFAULT_PROBE_CONCURRENCY = 5
 const DEFAULT_PROBE_TIMEOUT_MS = 8000
@@ -109,17 +110,10 @@ async function isModelAvailable(chatUrl: string, headers: Record<string, string>
 
 /** The models without those found gone; the ones beyond the first 48 stay unasked. */
 async function probeModels(models: ListedModel[], concurrency: number, isAvailable: (id: string) => Promise<boolean>) {
-  const probed = Math.min(models.length, MAX_MODELS_TO_PROBE)
-  const gone = new Set<ListedModel>()
-  let next = 0
-  const work = async () => {
-    while (next < probed) {
-      const model = models[next++]!
-      if (!(await isAvailable(model.id))) gone.add(model)
-    }
-  }
-  await Promise.all(Array.from({ length: Math.min(concurrency, probed) }, work))
-  return { models: models.filter((model) => !gone.has(model)), probed, removed: gone.size }
+  const probed = models.slice(0, MAX_MODELS_TO_PROBE)
+  const answers = await mapWithConcurrency(probed, concurrency, ({ id }) => isAvailable(id))
+  const left = models.filter((_, i) => answers[i] !== false)
+  return { models: left, probed: probed.length, removed: models.length - left.length }
 }
 
 export async function fetchOpenAiModelList(

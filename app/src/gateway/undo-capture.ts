@@ -2,6 +2,7 @@
 import { chmod, mkdir, readFile, rm, rmdir, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, posix, resolve } from 'node:path'
 import { WORKTREE_SNAPSHOT_MAX_BYTES } from '../git/git-target.ts'
+import { mapWithConcurrency } from '../map-with-concurrency.ts'
 import { shellQuoteSingle } from '../ssh/remote-path.ts'
 import type { TurnRollbackPlan, UndoRestoreItem } from '../undo/turn-rollback.ts'
 import type { UndoFileEntry, UndoFiles } from '../undo/turn-undo.ts'
@@ -298,21 +299,3 @@ async function holds(path: string, bytes: Buffer): Promise<boolean> {
  */
 const tooLarge = (meta: UndoFileEntry): UndoFileEntry =>
   meta.before === null ? { ...meta, contentDropped: true } : meta
-
-/** In the order of `items`. The first failure ends it. */
-export async function mapWithConcurrency<T, R>(
-  items: readonly T[],
-  limit: number,
-  fn: (item: T, index: number) => Promise<R>,
-): Promise<R[]> {
-  const results = new Array<R>(items.length)
-  let next = 0
-  async function work() {
-    while (next < items.length) {
-      const index = next++
-      results[index] = await fn(items[index]!, index)
-    }
-  }
-  await Promise.all(Array.from({ length: Math.min(Math.max(1, limit), items.length) }, work))
-  return results
-}

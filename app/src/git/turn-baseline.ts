@@ -3,7 +3,7 @@
 import { lstat, readFile } from 'node:fs/promises'
 import { join, posix } from 'node:path'
 import { isPathMissingError } from '../gateway/path-policy.ts'
-import { mapWithConcurrency } from '../gateway/undo-capture.ts'
+import { mapWithConcurrency } from '../map-with-concurrency.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
 import type { UndoFileEntry, UndoFiles } from '../undo/turn-undo.ts'
 import { normalizeRemotePath } from '../workspace/target.ts'

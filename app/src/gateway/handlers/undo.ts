@@ -10,6 +10,7 @@ import {
   mergeBaselineFilesInto,
 } from '../../git/turn-baseline.ts'
 import { gitTargetForWorkspace, type LaterChanges, rollbackToTree } from '../../git/turn-tree.ts'
+import { mapWithConcurrency } from '../../map-with-concurrency.ts'
 import type { TurnRollbackPlan } from '../../undo/turn-rollback.ts'
 import {
   inferUndoWorkspaceKind,
@@ -22,7 +23,7 @@ import {
 import { messageOf } from '../../unknown-value.ts'
 import { withTimeout } from '../../with-timeout.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
-import { mapWithConcurrency, type RestoreError } from '../undo-capture.ts'
+import type { RestoreError } from '../undo-capture.ts'
 
 export const SHELL_UNCOVERED_WARNING =
   '本轮有 shell 命令（host_exec）改过文件，撤回快照逐文件记不到它们，只能靠回合开始时的 git 树撤回。这次工作区不是 git 仓库（或拿不到回合开始树），这些改动没有还原。'

@@ -1,5 +1,6 @@
 // Finds what a path stands for in an SSH workspace when it was written from another machine's viewpoint.
 import { posix } from 'node:path'
+import { mapWithConcurrency } from '../../map-with-concurrency.ts'
 import {
   buildCandidateGlobs,
   extractTailSegments,
@@ -12,7 +13,6 @@ import {
 import type { RemoteFs } from '../remote-fs.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 import type { GlobResult } from '../search.ts'
-import { mapWithConcurrency } from '../undo-capture.ts'
 
 const DEFAULT_TIMEOUT_MS = 10_000
 const MIN_TIMEOUT_MS = 3000
