@@ -2,6 +2,7 @@
 import type { SandboxApprovalRequest } from '../gateway/sandbox-approvals.ts'
 import type { RequestChannelRegistry, RequestingPage } from '../llm-ipc.ts'
 import { messageOf, textOf } from '../unknown-value.ts'
+import { withTimeout } from '../with-timeout.ts'
 import { RENDERER_ONLY_TOOLS } from './tool-catalog.ts'
 import type { ToolArgs } from './tool-names.ts'
 
@@ -33,13 +34,11 @@ export async function requestToolFromRenderer(
     throw Object.assign(new Error('Renderer 不可用，无法执行 UI 工具'), { code: 'RENDERER_UNAVAILABLE' })
   const requestId = `td-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
   const { promise, resolve, reject } = Promise.withResolvers<unknown>()
-  const timer = setTimeout(() => reject(new Error(`工具 ${name} 等待 Renderer 超时`)), timeoutMs)
   pendingTools.set(requestId, { resolve, reject })
   try {
     windowPage.send('agent:main-tool-delegate', { requestId, name, args: args ?? {}, ...(sessionId && { sessionId }) })
-    return await promise
+    return await withTimeout(promise, timeoutMs, { message: `工具 ${name} 等待 Renderer 超时` })
   } finally {
-    clearTimeout(timer)
     pendingTools.delete(requestId)
   }
 }
