@@ -3,7 +3,7 @@
 import { normalize } from 'node:path'
 import type { LoopDelegate, ToolResultInput } from '../core-protocol.ts'
 import { type AbortSignalLike, isAbortError, raceAbortable, throwIfAborted } from '../llm-reconnect-retry.ts'
-import { textOf } from '../unknown-value.ts'
+import { messageOf, textOf } from '../unknown-value.ts'
 import type { LoopPhaseListener } from './loop-runner.ts'
 import { FILE_PATH_KEYED_WRITE_TOOL_NAMES, isMutatingAgentTool, type ToolArgs } from './tool-names.ts'
 
@@ -50,7 +50,7 @@ export async function executeDelegateBatch(
       outcome = { result: await raceAbortable(delegateTool(name, args), signal) }
     } catch (error) {
       if (isAbortError(error)) throw error
-      outcome = { error: textOf((error as Error | null)?.message) || textOf(error) }
+      outcome = { error: messageOf(error) }
     }
     throwIfAborted(signal)
     onPhase?.('delegate_result', { runId, id, name, arguments: args, ...outcome })

@@ -2,7 +2,7 @@
 // it. Keeps what the calls of one run share.
 import { constants } from 'node:os'
 import { parseHttpStatus, sleepMs } from '../llm-reconnect-retry.ts'
-import { textOf } from '../unknown-value.ts'
+import { messageOf, textOf } from '../unknown-value.ts'
 import { getAgentLimits } from './agent-limits.ts'
 import { subagentActivityAt } from './subagent-activity.ts'
 import {
@@ -198,7 +198,6 @@ function isTransientError(code: unknown, message: string, error: unknown): boole
 interface FailureFields {
   ok?: unknown
   error?: unknown
-  message?: unknown
   errorCode?: unknown
   code?: unknown
   retryable?: unknown
@@ -240,7 +239,7 @@ export function classifyFailure(_name: string, result?: unknown, thrown?: unknow
 
 function classifyThrown(thrown: unknown): ToolFailure {
   const fields: FailureFields = typeof thrown === 'object' && thrown !== null ? thrown : {}
-  const error = textOf(fields.message) || textOf(thrown) || '工具失败'
+  const error = messageOf(thrown) || '工具失败'
   const code = fields.errorCode || fields.code
   const retryable = typeof fields.retryable === 'boolean' ? fields.retryable : isTransientError(code, error, thrown)
   return {
