@@ -1,7 +1,6 @@
 // Prepares the prompt of a turn: recalls every context block at once and places what came back in one fixed order.
 import { SLOW_RPC_LOG_MS } from '../core-rpc-timeouts.ts'
-import { getAgentLimits } from './agent-limits.ts'
-import { AGENT_LIMITS_DEFAULTS, type AgentLimits } from './agent-limits-schema.ts'
+import type { AgentLimits } from './agent-limits-schema.ts'
 import type { PermissionSnapshot, SandboxFacts } from './capabilities.ts'
 import {
   type CodeContextSnapshot,
@@ -38,7 +37,7 @@ import {
   type RenderSessionGoal,
   type SkillSource,
 } from './prompt-blocks/service-blocks.ts'
-import { type AgentHomePaths, assembleSystemPrompt, type WorkspaceFacts } from './system-prompt.ts'
+import { type AgentHomePaths, assembleSystemPrompt, readPromptLimits, type WorkspaceFacts } from './system-prompt.ts'
 import type { SystemPromptPack } from './system-prompt-pack.ts'
 import { type AgentTaskTierResult, skipAutoCodebaseForTaskTier } from './task-tier.ts'
 
@@ -138,15 +137,6 @@ const prepLimitsOf = (limits: AgentLimits) => ({
   SKILL_TOTAL_COUNT: limits.skillTotalCount,
 })
 
-/** The preparation knows no context tier: it goes by the default one. */
-function readLimits(userDataPath?: string | null): AgentLimits {
-  try {
-    return getAgentLimits(userDataPath)
-  } catch {
-    return AGENT_LIMITS_DEFAULTS
-  }
-}
-
 /** Whatever can't be read is left out of the prompt. */
 async function readOrNull<T>(read: () => T | Promise<T>): Promise<T | null> {
   try {
@@ -197,7 +187,7 @@ export async function prepSystemPrompt(
   const startedAt = performance.now()
   const { invokeRpc, userDataPath } = deps
   if (typeof invokeRpc !== 'function') throw new Error('prepSystemPrompt 需要 invokeRpc')
-  const limits = readLimits(userDataPath)
+  const limits = readPromptLimits(userDataPath) // of the default tier: the preparation knows no other
   const lim = prepLimitsOf(limits)
   const snapshot = withCodeFlags(given, limits.taskTierEnabled)
   const hasQuery = !!snapshot.userQuery?.trim()

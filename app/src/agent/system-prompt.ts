@@ -72,9 +72,10 @@ export const buildCoreAgentRules = () => CORE_RULES
 
 // Caps
 
-function readLimits(): PromptLimits {
+/** No turn fails for want of its limits. */
+export function readPromptLimits(userDataPath?: string | null): AgentLimits {
   try {
-    return getAgentLimits()
+    return getAgentLimits(userDataPath)
   } catch {
     return AGENT_LIMITS_DEFAULTS // a page that is still starting
   }
@@ -82,7 +83,7 @@ function readLimits(): PromptLimits {
 
 const cut = (text: string, max: number, marker: string) => (text.length > max ? text.slice(0, max) + marker : text)
 
-export function capUserSystemText(text?: string | null, limits: PromptLimits = readLimits()): string {
+export function capUserSystemText(text?: string | null, limits: PromptLimits = readPromptLimits()): string {
   return cut(String(text ?? ''), limits.userSystemMaxChars, '\n…（用户系统提示已截断）')
 }
 
@@ -128,7 +129,7 @@ export function formatWorkspaceChunk(workspaceInfo?: WorkspaceFacts | null, agen
 
 export function assembleSystemPrompt(options: SystemPromptOptions = {}): SystemPromptPack {
   const { agentHome, workspaceInfo, permissions, sandbox } = options
-  const limits = options.limits ?? readLimits()
+  const limits = options.limits ?? readPromptLimits()
   const stableChunks = [
     options.languagePrompt,
     capUserSystemText(options.userSystem, limits),
