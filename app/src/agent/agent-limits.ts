@@ -81,7 +81,7 @@ export function resolveAgentLimitsTierId(opts: AgentLimitsReadOptions = {}): str
 
 export function getAgentLimits(source?: LimitsSource, tierId?: string): AgentLimits {
   if (isUserDataPath(source)) return readTierFromMain(source, tierId)
-  const options = source && typeof source === 'object' && !Array.isArray(source) ? source : {}
+  const options = isRecord(source) ? source : {}
   return getLimitsForTier(resolveAgentLimitsTierId(options))
 }
 

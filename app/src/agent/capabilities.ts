@@ -1,5 +1,6 @@
 // The abilities that the user switches on: which are on now, where the others are switched on, and how the prompt says so.
 import type { HostPermissions } from '../gateway/host-permissions.ts'
+import { isRecord, trimmedString } from '../unknown-value.ts'
 
 /** A permission record; a flag that is missing counts as the tables below say. */
 export type PermissionSnapshot = Partial<HostPermissions> | null | undefined
@@ -99,7 +100,7 @@ export function enabledCapabilities(permissions: PermissionSnapshot): { on: stri
 }
 
 export function resolveRequestKind(kind: unknown): CapabilityRequest | null {
-  const key = typeof kind === 'string' ? kind.trim() : ''
+  const key = trimmedString(kind)
   const row = ROW_BY_KEY.get(key)
   if (row) return { key, label: row.label, guide: row.guide }
   return Object.hasOwn(EXTRA_REQUEST_KINDS, key) ? EXTRA_REQUEST_KINDS[key]! : null
@@ -122,10 +123,8 @@ export interface SandboxFacts {
 
 export type SandboxModeTable = Readonly<Record<string, { readonly label: string; readonly desc: string }>>
 
-export function projectSandboxState(state: unknown, modes?: SandboxModeTable | null): SandboxFacts | null {
-  if (typeof state !== 'object' || state === null || Array.isArray(state)) return null
-  const raw = state as Record<string, unknown>
-  if (raw.unavailable) return null
+export function projectSandboxState(raw: unknown, modes?: SandboxModeTable | null): SandboxFacts | null {
+  if (!isRecord(raw) || raw.unavailable) return null
   const mode = typeof raw.mode === 'string' ? raw.mode : ''
   const meta = modes && Object.hasOwn(modes, mode) ? modes[mode] : undefined
   const remoteGoverned = raw.remoteGoverned === true

@@ -1,5 +1,5 @@
 // Which text of a model belongs to its reasoning and which to its answer, decided by each model's channel policy.
-import { isRecord } from '../unknown-value.ts'
+import { fieldsOf, isRecord } from '../unknown-value.ts'
 
 export const CHANNEL_REASONING = 'reasoning'
 export const CHANNEL_ANSWER = 'answer'
@@ -39,7 +39,7 @@ const normalizeModelId = (value: unknown) =>
     .toLowerCase()
 
 export function normalizeChannelPolicy(declaration?: unknown): ChannelPolicy {
-  const declared = isRecord(declaration) ? declaration : {}
+  const declared = fieldsOf(declaration)
   const singleChannel = declared.singleChannel === true
   return {
     reasoningField:

@@ -1,4 +1,5 @@
 // The context tiers with their factory values, and the fold that moves stored per-tier records onto current ids.
+import { isRecord } from '../unknown-value.ts'
 
 export interface ModelRuntimeValues {
   temperature: number
@@ -125,7 +126,7 @@ export function foldLegacyContextTierRecord(
   const folded: Record<string, Record<string, unknown>> = {}
   if (!record || typeof record !== 'object') return folded
   for (const [key, value] of Object.entries(record)) {
-    if (!value || typeof value !== 'object' || Array.isArray(value)) continue
+    if (!isRecord(value)) continue
     const id = remapLegacyContextTierId(key)
     if (isKnownId && !isKnownId(id)) continue
     if (!Object.hasOwn(folded, id) || key === id) folded[id] = { ...value }

@@ -1,5 +1,5 @@
 // Which images may leave for a model: one bad image makes the endpoint refuse the whole request, and history repeats it.
-import { isRecord } from '../unknown-value.ts'
+import { isRecord, trimmedString } from '../unknown-value.ts'
 
 export const VISION_IMAGE_MIME: readonly string[] = Object.freeze([
   'image/png',
@@ -20,7 +20,7 @@ export const UNSUPPORTED_IMAGE_PLACEHOLDER: Readonly<ChatPart> = Object.freeze({
 
 /** The accepted form of a declared type, or ''. */
 export function normalizeVisionImageMime(mime: unknown): string {
-  const type = typeof mime === 'string' ? mime.trim().toLowerCase() : ''
+  const type = trimmedString(mime).toLowerCase()
   const normal = type === 'image/jpg' ? 'image/jpeg' : type
   return VISION_IMAGE_MIME.includes(normal) ? normal : ''
 }
@@ -63,7 +63,7 @@ function dataUrlPayload(url: string): string {
 
 /** An address that is safe to send, with the type that the bytes show, or '' when the image must stay behind. */
 export function sanitizeImageUrlForApi(address: unknown): string {
-  const url = typeof address === 'string' ? address.trim() : ''
+  const url = trimmedString(address)
   if (/^https?:/i.test(url)) return UNSUPPORTED_IMAGE_EXT_RE.test(url) ? '' : url
   const payload = /^data:/i.test(url) ? dataUrlPayload(url) : url
   const mime = sniffVisionImageMime(payload)
@@ -82,7 +82,7 @@ function sourceAddress(source: unknown): string {
   if (!isRecord(source)) return ''
   if (source.type === 'url') return typeof source.url === 'string' ? source.url : ''
   const data = source.type === 'base64' && typeof source.data === 'string' ? source.data.replace(/\s+/g, '') : ''
-  const mime = typeof source.media_type === 'string' ? source.media_type.trim() : ''
+  const mime = trimmedString(source.media_type)
   return data && `data:${mime || 'application/octet-stream'};base64,${data}`
 }
 

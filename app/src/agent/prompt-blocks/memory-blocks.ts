@@ -1,5 +1,6 @@
 // The blocks about what was learned before this turn. Each says where its text comes from and records what it injected.
 import type { CompactionArchiveRow, HandoffRow, MemoryRow, RunState } from '../../core-protocol.ts'
+import { listOf } from '../../unknown-value.ts'
 import { withTimeout } from '../../with-timeout.ts'
 import {
   formatProjectMemoryBlock,
@@ -241,7 +242,7 @@ export function formatAgentStateBlock(state?: WorkMemoryState | null): string {
   if (!state || !hasWorkMemory(state)) return ''
   const { stateSnapshot: stored, plan, runId } = state
   const list = (items: unknown) =>
-    (Array.isArray(items) ? items : [])
+    listOf(items)
       .map((item) => compactPlainText(item, WORK_MEMORY_ITEM_CHARS))
       .filter(Boolean)
       .join('；')
