@@ -29,8 +29,7 @@ export interface ForwardRow {
 
 interface PortForward extends ForwardRow {
   listener: Server
-  channelErrors: number
-  lastChannelError: string
+  health: { channelErrors: number; lastChannelError: string }
 }
 
 export interface FoundForward extends ForwardRow {
@@ -218,11 +217,9 @@ export function createPortForwardManager({ log }: { log: (line: string) => void 
         if (forward && forwards.delete(forward.id)) log(`SSH 端口转发已失效并移除 ${describe(forward)}`)
       },
       onChannelError({ message }) {
-        const { channelErrors } = Object.assign(forward ?? health, {
-          channelErrors: (forward ?? health).channelErrors + 1,
-          lastChannelError: message,
-        })
-        if (channelErrors === 1) log(`SSH 端口转发通道失败 → ${remoteHost}:${remotePort}：${message}`) // browsers retry
+        health.channelErrors++
+        health.lastChannelError = message
+        if (health.channelErrors === 1) log(`SSH 端口转发通道失败 → ${remoteHost}:${remotePort}：${message}`) // browsers retry
       },
     })
     if (dead) {
@@ -232,7 +229,7 @@ export function createPortForwardManager({ log }: { log: (line: string) => void 
     const address = listener.address()
     const localPort = typeof address === 'object' && address ? address.port : Number(spec.localPort)
     const hostKey = String(spec.hostKey ?? '')
-    forward = { id: String(++lastId), localHost, localPort, remoteHost, remotePort, hostKey, listener, ...health }
+    forward = { id: String(++lastId), localHost, localPort, remoteHost, remotePort, hostKey, listener, health }
     forwards.set(forward.id, forward)
     log(`SSH 端口转发 ${describe(forward)}`)
     return rowOf(forward)
@@ -287,8 +284,7 @@ export function createPortForwardManager({ log }: { log: (line: string) => void 
     getForward(id: string | number) {
       const forward = forwards.get(String(id))
       if (!forward) return null
-      const { listener, channelErrors, lastChannelError } = forward
-      return { ...rowOf(forward), alive: listener.listening, channelErrors, lastChannelError }
+      return { ...rowOf(forward), alive: forward.listener.listening, ...forward.health }
     },
 
     removeForward,
