@@ -2,6 +2,7 @@
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../atomic-file.ts'
 import { readJsonFile } from '../json-file.ts'
+import { isRecord } from '../unknown-value.ts'
 
 export interface HostKeyCheckDeps {
   /** Without it nothing is pinned, and every key is an unknown one. */
@@ -28,7 +29,7 @@ export function createHostKeyCheck({ userDataPath, log }: HostKeyCheckDeps) {
 
   function readPinned(): Record<string, unknown> {
     const data = file ? readJsonFile(file) : null
-    return typeof data === 'object' && !Array.isArray(data) ? { ...data } : {}
+    return isRecord(data) ? data : {}
   }
 
   function pin(entry: string, fingerprint: string) {
