@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import {
   type DecodedImage,
   MAX_FILES_PER_PASS,
@@ -100,9 +100,6 @@ test('starts one pass for a burst of writes', async () => {
   await start()
   expect(decoded).toBe(MAX_FILES_PER_PASS)
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
-  onTestFinished(() => {
-    vi.useRealTimers()
-  })
   await start()
   expect(decoded).toBe(2 * MAX_FILES_PER_PASS)
 })

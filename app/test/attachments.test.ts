@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import {
   pinDeliverableFiles,
   resolveAttachmentsDir,
@@ -97,9 +97,6 @@ test('a pinned source keeps its copy when it is gone, and gets a new one when it
   expect(await pin('s')).toBe(second)
 
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 6 * 3_600_000 + 1000 })
-  onTestFinished(() => {
-    vi.useRealTimers()
-  })
   expect(await pin('s')).toBeUndefined()
 })
 

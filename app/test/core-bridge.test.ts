@@ -153,7 +153,6 @@ test('a start that fails says why', async () => {
 })
 
 test('the executable is the configured file or that of the development tree, unless the core is switched off', () => {
-  onTestFinished(() => void vi.unstubAllEnvs())
   vi.stubEnv('ZOLVAR_CORE_BIN', ` ${FAKE_CORE} `)
   expect(resolveZolvarCoreBinary()).toBe(FAKE_CORE)
   vi.stubEnv('ZOLVAR_CORE_BIN', '/no/such/core')

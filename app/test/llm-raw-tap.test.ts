@@ -1,16 +1,12 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
-import { afterEach, expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { captureLlmRaw, createRawAccumulator, llmRawTapFile, MAX_CAPTURE_CHARS, safeUrl } from '../src/llm-raw-tap.ts'
 import { closeLog, flushLog } from '../src/logs/rotating-log.ts'
 
-afterEach(() => {
-  delete process.env.ZOLVAR_LLM_RAW_LOG
-})
-
 test.each([undefined, '', '  ', 'OFF', 'False', '0'])('capture is off for %j', (value) => {
-  if (value !== undefined) process.env.ZOLVAR_LLM_RAW_LOG = value
+  vi.stubEnv('ZOLVAR_LLM_RAW_LOG', value)
   expect(llmRawTapFile()).toBe('')
   expect(captureLlmRaw({ raw: 'x' })).toBe(false)
 })
@@ -18,7 +14,7 @@ test.each([undefined, '', '  ', 'OFF', 'False', '0'])('capture is off for %j', (
 test('writes readable records without secrets, clipped in the middle', () => {
   const dir = mkdtempSync(join(tmpdir(), 'raw-tap-'))
   const file = join(dir, 'raw.log')
-  process.env.ZOLVAR_LLM_RAW_LOG = relative(process.cwd(), file)
+  vi.stubEnv('ZOLVAR_LLM_RAW_LOG', relative(process.cwd(), file))
   try {
     expect(captureLlmRaw({ raw: 'a'.repeat(MAX_CAPTURE_CHARS), url: 'https://u:p@host:1/v1/chat?key=SECRET#f' })).toBe(
       true,

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import {
   isAbortError,
   isContextOverflowError,
@@ -10,12 +10,7 @@ import {
   sleepMs,
 } from '../src/llm-reconnect-retry.ts'
 
-beforeEach(() => {
-  vi.useFakeTimers()
-})
-afterEach(() => {
-  vi.useRealTimers()
-})
+beforeEach(() => void vi.useFakeTimers())
 
 const withCode = (message: string, code: string) => Object.assign(new Error(message), { code })
 const looped = new Error('outer')

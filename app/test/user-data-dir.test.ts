@@ -42,9 +42,6 @@ test('copies the former data once, without its sockets, and never merges', async
   })
   await vi.waitFor(() => expect(existsSync(join(legacy, 'gateway.sock'))).toBe(true))
   vi.stubEnv('ZOLVAR_USER_DATA', '')
-  onTestFinished(() => {
-    vi.unstubAllEnvs()
-  })
 
   const told: string[] = []
   configure({

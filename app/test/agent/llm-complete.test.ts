@@ -82,5 +82,4 @@ test('usage reaches the receiver and every listener, whatever one of them does',
   recordLlmUsage({ total_tokens: 4 }, 'm')
   expect(seen).toEqual(['m:3'])
   expect(warn).toHaveBeenCalledTimes(2)
-  warn.mockRestore()
 })

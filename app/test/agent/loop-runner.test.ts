@@ -205,7 +205,6 @@ test('a run that is cancelled in the core ends as stopped', async () => {
 
 test('a stop does not wait for a core that hangs', async () => {
   vi.useFakeTimers()
-  onTestFinished(() => void vi.useRealTimers())
   const stop = new AbortController()
   const coreBridge = { invoke: () => NEVER } as unknown as AgentLoopOptions['coreBridge']
   const running = runRustAgentLoop({ coreBridge, llm: { baseUrl: 'http://x' }, log: () => {}, signal: stop.signal })
@@ -274,7 +273,6 @@ test('a killed core fails the run with what is needed to take the turn up again'
 
 test('a run without progress is reported, and after a long time cancelled', async () => {
   vi.useFakeTimers()
-  onTestFinished(() => void vi.useRealTimers())
   const log: string[] = []
   const answer = Promise.withResolvers<never>()
   const invoke = vi.fn(async (method: string) => {

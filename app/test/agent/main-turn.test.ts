@@ -92,7 +92,6 @@ test('stores what was asked and answered, with its trace, and lets the caller ta
 test('a stopped turn leaves its note, and stays a stop when the core is gone first', async () => {
   const { core, service, turn, stored } = await startSession(() => ({ holdStart: new Promise(() => {}) }))
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  onTestFinished(() => warn.mockRestore())
   for (const [round, stop] of [() => {}, core.stop].entries()) {
     const controller = new AbortController()
     const running = turn({ signal: controller.signal })

@@ -38,10 +38,7 @@ test('calls of one key run one by one in arrival order, and a failure reaches on
 
 test('a call that holds a key too long lets exactly the next one in, and still answers its caller', async () => {
   vi.useFakeTimers()
-  onTestFinished(() => {
-    vi.useRealTimers()
-    setMutateQueueLog(null)
-  })
+  onTestFinished(() => setMutateQueueLog(null))
   const lines: string[] = []
   setMutateQueueLog((line) => lines.push(line))
   const started: string[] = []

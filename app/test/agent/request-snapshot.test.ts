@@ -70,7 +70,6 @@ test('a store that fails costs one log line a minute, and without a session noth
   vi.advanceTimersByTime(60_000)
   await writer.write({ body: { messages } })
   expect([warn.mock.calls.length, writer.count]).toEqual([2, 0])
-  vi.useRealTimers()
 
   const limits = { ...AGENT_LIMITS_DEFAULTS, requestSnapshotEnabled: false }
   for (const options of [{ sessionId: ' ' }, { sessionId: 's', limits }]) {

@@ -119,7 +119,6 @@ test('each tool goes to whoever runs it, and a missing one is named', async () =
   })
 
   vi.useFakeTimers()
-  onTestFinished(() => void vi.useRealTimers())
   const off = createMainToolBridge().executeAgentTool('mcp_files__read', {})
   await vi.runAllTimersAsync()
   expect(await off).toMatchObject({

@@ -1,4 +1,4 @@
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { noteSubagentActivity } from '../../src/agent/subagent-activity.ts'
 import { createToolCall } from '../../src/agent/tool-call.ts'
 import {
@@ -10,10 +10,7 @@ import {
   ToolHarnessSession,
 } from '../../src/agent/tool-harness.ts'
 
-beforeEach(() => {
-  vi.useFakeTimers()
-  onTestFinished(() => void vi.useRealTimers())
-})
+beforeEach(() => void vi.useFakeTimers())
 
 const coded = (message: string, fields: object) => Object.assign(new Error(message), fields)
 
@@ -75,7 +72,6 @@ test('a passing failure is tried again after growing waits, and everything after
 
 test('a check that fails after the call neither repeats the call nor hides its result', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  onTestFinished(() => void warn.mockRestore())
   const fail = () => {
     throw new Error('timeout')
   }

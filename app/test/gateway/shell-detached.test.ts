@@ -1,7 +1,7 @@
 import { chmodSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { openExternalUrl } from '../../src/gateway/open-url.ts'
 import { printImage } from '../../src/gateway/print-image.ts'
 import { killProcessHandle, listProcessHandles, readProcessOutput } from '../../src/gateway/process-handles.ts'
@@ -10,7 +10,6 @@ import { tempDir } from '../fixtures/temp-dir.ts'
 import { thingsInTheWay } from '../fixtures/things-in-the-way.ts'
 
 beforeEach(() => void vi.stubEnv('TMPDIR', tempDir())) // for the logs
-afterEach(() => void vi.unstubAllEnvs())
 
 /** Puts a program on the path that writes its arguments to a file, one a line. */
 function recorder(name: string, tail = ''): () => string {

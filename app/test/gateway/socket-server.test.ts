@@ -165,7 +165,6 @@ test('a TCP client sends the token first', async () => {
   expect(await bad.closed).toBe('4003 auth failed')
 
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  onTestFinished(() => void vi.useRealTimers())
   const silent = await connect(gateway.endpoint)
   await good.send(call) // the gateway has met the silent one by now
   vi.advanceTimersByTime(15_000)

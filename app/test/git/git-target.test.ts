@@ -119,7 +119,6 @@ test('a repository that started this program does not become the one that is mea
   const { root } = gitRepo({ a: 'here' })
   vi.stubEnv('GIT_DIR', path.join(gitRepo({ a: 'elsewhere' }).root, '.git'))
   expect(await createGitTarget({ root }).textOrEmpty(['show', 'HEAD:a'])).toBe('here')
-  vi.unstubAllEnvs()
 })
 
 test('paths stay inside the repository', () => {

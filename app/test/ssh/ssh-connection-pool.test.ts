@@ -1,4 +1,4 @@
-import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createSshConnectionPool, type SshConnectionPoolOptions } from '../../src/ssh/ssh-connection-pool.ts'
 import type { SshConnectRequest, SshSessionManager } from '../../src/ssh/ssh-session-manager.ts'
 import type { SshTarget } from '../../src/workspace/target.ts'
@@ -41,8 +41,6 @@ function fakePool(options: SshConnectionPoolOptions = {}) {
   const hosts = () => made.map((key) => key.split(/[@:]/)[1]!).filter((host) => pool.isConnected(targetOf(host)))
   return { pool, log, made, state, hosts }
 }
-
-afterEach(() => void vi.useRealTimers())
 
 test('folders of one host share a connection, which stays while somebody holds it', async () => {
   const { pool, made, hosts, log } = fakePool()

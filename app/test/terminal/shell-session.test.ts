@@ -57,7 +57,6 @@ test('killing ends the shell, which ignores a polite request, and what runs in i
 
 test('a shell that does not exist', () => {
   vi.stubEnv('SHELL', '/no/shell')
-  onTestFinished(() => void vi.unstubAllEnvs())
   const open = () => createTerminalSession({ onData() {}, onExit() {} })
   expect(open).toThrow(expect.objectContaining({ code: 'ENOENT', message: 'Shell 不存在: /no/shell' }))
 })

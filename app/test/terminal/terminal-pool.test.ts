@@ -38,7 +38,6 @@ test('the shell unused for longest makes room, never the one that is shown', () 
     if (id === 'a') pool.attach('a')
     return handle
   })
-  vi.useRealTimers()
   expect(pool.listSessionIds()).toEqual(['a', 'c', 'd'])
   expect(handles[1]!.kill).toHaveBeenCalledOnce()
   expect(log.mock.calls).toEqual([['Terminal pool evicted b']])

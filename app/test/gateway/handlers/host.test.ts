@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { clearRunAbortController, ensureRunAbortController } from '../../../src/agent/run-cancel.ts'
 import type { ExecParams, ExecResult } from '../../../src/gateway/handlers/host.ts'
 import type { HostPermissions } from '../../../src/gateway/host-permissions.ts'
@@ -34,8 +34,6 @@ function openGateway(permissions: Partial<HostPermissions> = {}) {
     call<ExecResult>('host.exec', { sessionId, command, ...params })
   return { gateway, root, ssh, call, exec }
 }
-
-afterEach(() => void vi.unstubAllEnvs())
 
 test.each(['here', 'there'])('a command runs in its workspace, %s', async (session) => {
   const { root, exec } = openGateway()

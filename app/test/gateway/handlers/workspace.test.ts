@@ -1,6 +1,6 @@
 import { mkdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createWorkspaceHandlers } from '../../../src/gateway/handlers/workspace.ts'
 import { createRemoteFsAdapter } from '../../../src/gateway/remote-fs.ts'
 import { createRemoteSearch } from '../../../src/gateway/remote-search.ts'
@@ -67,9 +67,6 @@ test("another machine's path gives candidates by its longest tail", async () => 
 test('what can not be resolved says why', async () => {
   const { scope, resolvePath } = openHost(['a.c'])
   vi.useFakeTimers({ toFake: ['Date'] })
-  onTestFinished(() => {
-    vi.useRealTimers()
-  })
   const code = async (inputPath: string) => {
     const answer = await resolvePath({ inputPath })
     return answer.ok ? 'ok' : answer.code

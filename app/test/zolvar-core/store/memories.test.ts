@@ -77,7 +77,6 @@ test('unused memories lose importance and leave recall; used, expired and foreig
   }
   expect(await call('memory.long_recent', {})).toMatchObject([{ content: '常用的约定', importance: 3 }])
   expect(await call('memory.long_decay', {})).toEqual({ aged: 0, archived: 0 })
-  vi.useRealTimers()
 })
 
 test('a project keeps its memories when its repository moves', async () => {

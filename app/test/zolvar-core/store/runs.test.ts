@@ -50,7 +50,6 @@ test('the state of a session is that of its latest run with its newest plan', as
       { step_key: '2', step_number: 2, title: '改', status: 'pending' },
     ],
   })
-  vi.useRealTimers()
 })
 
 test('request snapshots are pruned to the numbers given and say what the index contributed', async () => {

@@ -67,7 +67,6 @@ test('messages come in pages, oldest first, and sessions by their last use', asy
   expect(await listed(false)).toEqual(['other', 'first'])
   await call('memory.session_archive', { sessionId: other.id, archived: true })
   expect([await listed(false), await listed(true)]).toEqual([['first'], ['other']])
-  vi.useRealTimers()
 })
 
 test('a handoff is taken once and stays readable for the session that took it', async () => {
@@ -87,7 +86,6 @@ test('a handoff is taken once and stays readable for the session that took it', 
   expect(await call('memory.handoff_get', { sessionId })).toBeNull()
   await call('memory.handoff_save', { sessionId, title: '新', payload: '新' })
   expect(await call('memory.handoff_latest', { excludeSessionId: null })).toMatchObject({ title: '新' })
-  vi.useRealTimers()
 })
 
 test('deleting a session removes all that belongs to it, but not the memories it wrote', async () => {

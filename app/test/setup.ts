@@ -1,0 +1,4 @@
+// Time runs as usual again after a test, whether it has failed or not.
+import { afterEach, vi } from 'vitest'
+
+afterEach(() => void vi.useRealTimers())
