@@ -4,7 +4,7 @@ import { zolvarDefaultWorkspaceDir } from '../agent-home.ts'
 import { normalizeRemotePath, projectWorkspacePath } from '../workspace/target.ts'
 import type { CallScopeFunctions } from './call-scope.ts'
 import type { GatewaySandbox } from './gateway-roots.ts'
-import { assertAllowedPath, remoteAllowedRoots, resolveRealPath } from './path-policy.ts'
+import { isAllowedPath, remoteAllowedRoots, resolveRealPath } from './path-policy.ts'
 import type { RpcHandlerContext } from './rpc.ts'
 import {
   decideFsWrite,
@@ -136,11 +136,7 @@ export function createCallWriteCheck({ roots, writable, sandbox, scope }: CallWr
 
   /** The path test that follows compares the path as the call wrote it, which may reach the roots through a link. */
   function admitWrittenPath(sandbox: GatewaySandbox, absPath: string) {
-    try {
-      assertAllowedPath(absPath, writeRootsForCall())
-    } catch {
-      sandbox.addWriteRoot(getActiveCallSessionId(), absPath)
-    }
+    if (!isAllowedPath(absPath, writeRootsForCall())) sandbox.addWriteRoot(getActiveCallSessionId(), absPath)
   }
 
   return { readRootsForCall, writeRootsForCall, remoteSandboxScope, assertSandboxWritable }

@@ -19,14 +19,17 @@ export const MISSING_PATH_CODES: ReadonlySet<unknown> = new Set([
 
 /** The absolute form of `p`, which lies in one of the roots; otherwise throws PATH_NOT_ALLOWED. */
 export function assertAllowedPath(p: string, allowedRoots: readonly string[]): string {
-  const absolute = path.resolve(p)
-  const comparable = (text: string) => (process.platform === 'win32' ? text.toLowerCase() : text)
-  const wanted = comparable(absolute)
-  for (const allowed of allowedRoots) {
-    const root = comparable(path.resolve(allowed))
-    if (wanted === root || wanted.startsWith(root.endsWith(path.sep) ? root : root + path.sep)) return absolute
-  }
+  if (isAllowedPath(p, allowedRoots)) return path.resolve(p)
   throw Object.assign(new Error('路径不在白名单内'), { code: 'PATH_NOT_ALLOWED' })
+}
+
+export function isAllowedPath(p: string, allowedRoots: readonly string[]): boolean {
+  const comparable = (text: string) => (process.platform === 'win32' ? text.toLowerCase() : text)
+  const wanted = comparable(path.resolve(p))
+  return allowedRoots.some((allowed) => {
+    const root = comparable(path.resolve(allowed))
+    return wanted === root || wanted.startsWith(root.endsWith(path.sep) ? root : root + path.sep)
+  })
 }
 
 /**

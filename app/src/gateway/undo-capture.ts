@@ -11,7 +11,7 @@ import { isRemoteWorkspacePath } from '../workspace/target.ts'
 import type { CallScope } from './call-scope.ts'
 import { decodeWriteData, encodeExactly } from './file-content.ts'
 import { LOCAL_PATH_PREFIX } from './host-local.ts'
-import { assertAllowedPath, isPathMissingError, resolveRealPath } from './path-policy.ts'
+import { assertAllowedPath, isAllowedPath, isPathMissingError, resolveRealPath } from './path-policy.ts'
 import type { RemoteFs } from './remote-fs.ts'
 import type { RpcHandlerDeps, UndoWrite } from './rpc.ts'
 
@@ -215,10 +215,10 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
   async function assertRestorable(path: string, place: string) {
     const roots = writeRootsForCall()
     if (roots.includes(path)) throw coded('PATH_NOT_ALLOWED', '不能撤回工作区目录本身')
-    if (isUnder(path, roots)) {
-      if (isUnder(place, roots)) return
+    if (isAllowedPath(path, roots)) {
+      if (isAllowedPath(place, roots)) return
       const realRoots = await Promise.all(roots.map((root) => resolveRealPath(root).catch(() => root)))
-      if (isUnder(place, realRoots)) return
+      if (isAllowedPath(place, realRoots)) return
     }
     await deps.assertSandboxWritable(path, 'undo.rollback')
   }
@@ -277,15 +277,6 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
   }
 }
 export type UndoCapture = ReturnType<typeof createUndoCapture>
-
-function isUnder(path: string, roots: readonly string[]): boolean {
-  try {
-    assertAllowedPath(path, roots)
-    return true
-  } catch {
-    return false
-  }
-}
 
 /** After a shell command every known file is restored: most are as they were, and some are read-only. */
 async function holds(path: string, bytes: Buffer): Promise<boolean> {
