@@ -21,6 +21,9 @@ export const oneLine = (value: unknown) => textOf(value).replace(/\s+/g, ' ').tr
 
 export const isGiven = (value: unknown) => value !== undefined && value !== null
 
+/** Given, and not as an empty text. */
+export const isFilled = (value: unknown) => isGiven(value) && value !== ''
+
 /** An object that is no list. */
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)

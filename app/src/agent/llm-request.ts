@@ -1,6 +1,6 @@
 // URL and headers of every request to an OpenAI-compatible service. Pure and without a word about any vendor:
 // what one of them wants beyond the standard comes in as configured headers.
-import { trimmed } from '../unknown-value.ts'
+import { isFilled, trimmed } from '../unknown-value.ts'
 
 export type LlmEndpointKind = 'chat' | 'models' | 'embeddings' | 'transcriptions'
 
@@ -122,7 +122,6 @@ export function buildLlmHeaders(spec: LlmHeaderSpec): HeaderMap {
 export function buildLlmHeadersFromConfig(config: LlmHeaderConfig, extraVars?: HeaderVars | null): HeaderMap {
   const { apiKey, authMode, headers, userAgent, sessionId, model } = config ?? {}
   const vars: HeaderVars = { sessionId, model }
-  for (const [name, value] of Object.entries(extraVars ?? {}))
-    if (value !== undefined && value !== null && value !== '') vars[name] = value
+  for (const [name, value] of Object.entries(extraVars ?? {})) if (isFilled(value)) vars[name] = value
   return buildLlmHeaders({ apiKey, authMode, headers, userAgent, vars })
 }

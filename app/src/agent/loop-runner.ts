@@ -26,7 +26,7 @@ import {
   runWithLlmReconnectRetry,
   throwIfAborted,
 } from '../llm-reconnect-retry.ts'
-import { messageOf, textOf, trimmed } from '../unknown-value.ts'
+import { isFilled, messageOf, textOf, trimmed } from '../unknown-value.ts'
 import { withTimeout } from '../with-timeout.ts'
 import { type AgentLoopSpec, getAgentLimits, resolveAgentLoopSpec } from './agent-limits.ts'
 import type { LoopCompactionHandler } from './compaction-loop.ts'
@@ -204,8 +204,6 @@ export function resolveChatUrl(baseUrl: string | null | undefined): string {
   return url
 }
 
-const isGiven = (value: unknown) => value !== undefined && value !== null && value !== ''
-
 export function applyResolvedLoopSpec(
   startParams: StartParams | null | undefined,
   spec: Partial<AgentLoopSpec> | null | undefined,
@@ -213,7 +211,7 @@ export function applyResolvedLoopSpec(
 ): StartParams {
   const params = { ...startParams }
   for (const budget of ['maxToolCalls', 'maxRounds'] as const)
-    if (!isGiven(params[budget]) && isGiven(spec?.[budget])) params[budget] = spec![budget]
+    if (!isFilled(params[budget]) && isFilled(spec?.[budget])) params[budget] = spec![budget]
   const tokenBudget = Number(foldSpec?.tokenBudget)
   if (tokenBudget > 0) {
     params.tokenBudget = tokenBudget

@@ -1,5 +1,5 @@
 // The embedding entries of the model settings: their one normal form, and the top-level copy of the active one.
-import { trimmed } from '../unknown-value.ts'
+import { isFilled, trimmed } from '../unknown-value.ts'
 import type { ModelSettings, ModelSettingsInput, RequestDecorations } from './model-api-config.ts'
 
 export const EMBEDDING_DIMENSIONS_MIN = 64
@@ -16,8 +16,6 @@ export interface EmbeddingEntry extends RequestDecorations {
 }
 
 type StoredEntry = Record<string, unknown> | null | undefined
-
-const isSet = (value: unknown) => value !== undefined && value !== null && value !== ''
 
 /** An entry of a built-in model that no longer exists. */
 export function isLegacyBuiltinEmbeddingEntry(entry: StoredEntry): boolean {
@@ -40,9 +38,9 @@ export function normalizeEmbeddingEntry(entry: StoredEntry, index: number): Embe
     dimensions: Math.min(EMBEDDING_DIMENSIONS_MAX, Math.max(EMBEDDING_DIMENSIONS_MIN, size)),
     active: active === true,
   }
-  if (isSet(headers)) normal.headers = headers
-  if (isSet(authMode)) normal.authMode = trimmed(authMode)
-  if (isSet(userAgent)) normal.userAgent = trimmed(userAgent)
+  if (isFilled(headers)) normal.headers = headers
+  if (isFilled(authMode)) normal.authMode = trimmed(authMode)
+  if (isFilled(userAgent)) normal.userAgent = trimmed(userAgent)
   return normal
 }
 

@@ -1,5 +1,5 @@
 // The names of tools: aliases that models invent, the arguments that go with them, and the classes that callers decide by.
-import { fieldsOf, isRecord, textOf, trimmed } from '../unknown-value.ts'
+import { fieldsOf, isFilled, isRecord, textOf, trimmed } from '../unknown-value.ts'
 
 export type ToolArgs = Record<string, unknown>
 
@@ -196,7 +196,7 @@ export function fsEditArgsPresent(toolArgs: unknown) {
   const oldString = args.oldString ?? args.old_string
   const newString = args.newString ?? args.new_string
   const hasLegacy = typeof oldString === 'string' && oldString !== '' && typeof newString === 'string'
-  const hasEdits = args.edits !== undefined && args.edits !== null && args.edits !== ''
+  const hasEdits = isFilled(args.edits)
   return { ok: hasLegacy || hasEdits, hasLegacy, hasEdits, oldString, newString }
 }
 

@@ -1,6 +1,7 @@
 // Hints for the model about a file that it has just written: versions kept in file names, swallowed exceptions, credentials
 // in source, one constant in several files. They inform and never block.
 import { collectFileEdits } from '../gateway/fs-edit.ts'
+import { isFilled } from '../unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS } from './agent-limits-schema.ts'
 import type { ToolArgs } from './tool-names.ts'
 
@@ -176,7 +177,7 @@ export async function collectWriteSmellHints(input: WriteSmellInput): Promise<st
 }
 
 function writtenPath({ filePath, path, file, filename }: ToolArgs): string {
-  const given = [filePath, path, file, filename].find((value) => value !== undefined && value !== null && value !== '')
+  const given = [filePath, path, file, filename].find(isFilled)
   return typeof given === 'string' ? given.trim() : ''
 }
 
