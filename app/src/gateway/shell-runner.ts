@@ -270,7 +270,6 @@ export async function runShell(
 
   return new Promise((resolve, reject) => {
     let settled = false
-    let killed = false
     let stopRequested = false
 
     /** True for the first event that decides. */
@@ -288,7 +287,7 @@ export async function runShell(
     }
 
     function finish(code: number | null, settledBy: 'close' | 'exit') {
-      if (stopRequested || child.__zolvarStopKill || killed) return fail(shellStopFailure())
+      if (stopRequested || child.__zolvarStopKill) return fail(shellStopFailure())
       if (!settle()) return
       const { dropped } = output
       resolve({
@@ -302,15 +301,10 @@ export async function runShell(
       })
     }
 
-    function kill() {
-      killed = true
-      return terminateTree(child.pid, { child })
-    }
-
     /** The answer doesn't wait for pipes that something outside the tree may hold. */
     function onAbort() {
       stopRequested = true
-      void kill().then(() => fail(shellStopFailure()))
+      void terminateTree(child.pid, { child }).then(() => fail(shellStopFailure()))
     }
 
     function onTimeout() {
@@ -337,7 +331,7 @@ export async function runShell(
         child.once('close', () => activeShellChildren.delete(child))
         return
       }
-      void kill()
+      void terminateTree(child.pid, { child })
       fail(shellTimeoutFailure(output, timeoutMs))
     }
 
