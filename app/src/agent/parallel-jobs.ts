@@ -1,5 +1,6 @@
 // Runs jobs side by side, at most so many at once, and collects every outcome. A cancelled run does not wait for them.
 import { type AbortSignalLike, createAbortError as abortError } from '../llm-reconnect-retry.ts'
+import { mapWithConcurrency } from '../map-with-concurrency.ts'
 
 /** `promise` fails when the run is cancelled; `cancel` lets go of what the waiter holds. */
 export interface AbortWaiter {
@@ -18,11 +19,6 @@ export interface ParallelJobOptions {
   createAbortError?: () => unknown
 }
 
-function runnerCount(limit: unknown, jobCount: number): number {
-  if (typeof limit !== 'number' || Number.isNaN(limit)) return jobCount
-  return Math.min(jobCount, Math.max(1, Math.floor(limit)))
-}
-
 /** One record for each job, in the order of the jobs. Jobs that still run after a cancellation end by themselves. */
 export async function settleAllAbortable<J, R>(
   jobs: readonly J[],
@@ -30,23 +26,16 @@ export async function settleAllAbortable<J, R>(
   { limit, signal, createAbortWaiter, onAbort, createAbortError }: ParallelJobOptions = {},
 ): Promise<PromiseSettledResult<Awaited<R>>[]> {
   const list = Array.isArray(jobs) ? (jobs as readonly J[]) : []
-  const records = new Array<PromiseSettledResult<Awaited<R>>>(list.length)
-  let next = 0
+  const atOnce = typeof limit === 'number' && !Number.isNaN(limit) ? limit : list.length
 
-  async function runner() {
-    while (next < list.length) {
-      const index = next++
-      try {
-        records[index] = { status: 'fulfilled', value: await runJob(list[index]!) }
-      } catch (reason) {
-        records[index] = { status: 'rejected', reason }
-      }
+  async function settle(job: J): Promise<PromiseSettledResult<Awaited<R>>> {
+    try {
+      return { status: 'fulfilled', value: await runJob(job) }
+    } catch (reason) {
+      return { status: 'rejected', reason }
     }
   }
-  const runAll = async () => {
-    await Promise.all(Array.from({ length: runnerCount(limit, list.length) }, runner))
-    return records
-  }
+  const runAll = () => mapWithConcurrency(list, atOnce, settle)
 
   if (!createAbortWaiter) return runAll()
   const waiter = createAbortWaiter(signal)
