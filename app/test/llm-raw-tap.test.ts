@@ -1,9 +1,9 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { captureLlmRaw, createRawAccumulator, llmRawTapFile, MAX_CAPTURE_CHARS, safeUrl } from '../src/llm-raw-tap.ts'
-import { closeLog, flushLog } from '../src/logs/rotating-log.ts'
+import { flushLog } from '../src/logs/rotating-log.ts'
+import { tempDir } from './fixtures/temp-dir.ts'
 
 test.each([undefined, '', '  ', 'OFF', 'False', '0'])('capture is off for %j', (value) => {
   vi.stubEnv('ZOLVAR_LLM_RAW_LOG', value)
@@ -12,19 +12,17 @@ test.each([undefined, '', '  ', 'OFF', 'False', '0'])('capture is off for %j', (
 })
 
 test('writes readable records without secrets, clipped in the middle', () => {
-  const dir = mkdtempSync(join(tmpdir(), 'raw-tap-'))
-  const file = join(dir, 'raw.log')
+  const file = join(tempDir(), 'raw.log')
   vi.stubEnv('ZOLVAR_LLM_RAW_LOG', relative(process.cwd(), file))
-  try {
-    expect(captureLlmRaw({ raw: 'a'.repeat(MAX_CAPTURE_CHARS), url: 'https://u:p@host:1/v1/chat?key=SECRET#f' })).toBe(
-      true,
-    )
-    expect(
-      captureLlmRaw({ raw: `${'a'.repeat(MAX_CAPTURE_CHARS)}b`, mode: 'stream', tag: { runId: 'r' }, note: 'n' }),
-    ).toBe(true)
-    flushLog(file)
-    const text = readFileSync(file, 'utf8').replace(/a{1000,}/g, 'A')
-    expect(text.replace(/RAW \S+Z/g, 'RAW T')).toBe(`
+  expect(captureLlmRaw({ raw: 'a'.repeat(MAX_CAPTURE_CHARS), url: 'https://u:p@host:1/v1/chat?key=SECRET#f' })).toBe(
+    true,
+  )
+  expect(
+    captureLlmRaw({ raw: `${'a'.repeat(MAX_CAPTURE_CHARS)}b`, mode: 'stream', tag: { runId: 'r' }, note: 'n' }),
+  ).toBe(true)
+  flushLog(file)
+  const text = readFileSync(file, 'utf8').replace(/a{1000,}/g, 'A')
+  expect(text.replace(/RAW \S+Z/g, 'RAW T')).toBe(`
 ===== LLM RAW T =====
 mode: unknown
 url: https://host:1/v1/chat
@@ -46,10 +44,6 @@ A
 Ab
 --- end ---
 `)
-  } finally {
-    closeLog(file)
-    rmSync(dir, { recursive: true })
-  }
 })
 
 test('a URL that does not parse loses its query too', () => {

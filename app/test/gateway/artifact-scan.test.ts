@@ -1,41 +1,28 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type ArtifactScanIo, createLocalScanIo, scanRecentArtifactFiles } from '../../src/gateway/artifact-scan.ts'
+import { tempDir } from '../fixtures/temp-dir.ts'
 
 test('a local scan lists the files of the time window, newest first', async () => {
-  const base = mkdtempSync(join(tmpdir(), 'zolvar-artifacts-'))
-  try {
-    const files = [
-      'old.txt',
-      'report.docx',
-      '~$report.docx',
-      'out/x',
-      'sub/release',
-      'sub/~$x/y',
-      'a/b/c/d/deep',
-      'e/f',
-    ]
-    for (const [age, name] of files.entries()) {
-      const file = join(base, name)
-      mkdirSync(dirname(file), { recursive: true })
-      writeFileSync(file, name)
-      utimesSync(file, 1000 + age, 1000 + age)
-    }
-    symlinkSync(join(base, 'old.txt'), join(base, 'link'))
-    const scan = async (options: object) => {
-      const { files, total } = await scanRecentArtifactFiles(createLocalScanIo(), { base, ...options })
-      return [total, ...files.map((file) => file.relativePath)]
-    }
-    expect(await scan({})).toEqual([5, 'e/f', 'a/b/c/d/deep', 'sub/release', 'report.docx', 'old.txt'])
-    expect(await scan({ maxDepth: 0, limit: 1.7 })).toEqual([2, 'report.docx'])
-    expect(await scan({ sinceMs: 1_004_000, maxDepth: 3 })).toEqual([2, 'e/f', 'sub/release'])
-    expect(await scan({ sinceMs: Date.now() })).toEqual([0])
-    expect(await scan({ base: join(base, 'nothing') })).toEqual([0])
-  } finally {
-    rmSync(base, { recursive: true })
+  const base = tempDir()
+  const files = ['old.txt', 'report.docx', '~$report.docx', 'out/x', 'sub/release', 'sub/~$x/y', 'a/b/c/d/deep', 'e/f']
+  for (const [age, name] of files.entries()) {
+    const file = join(base, name)
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, name)
+    utimesSync(file, 1000 + age, 1000 + age)
   }
+  symlinkSync(join(base, 'old.txt'), join(base, 'link'))
+  const scan = async (options: object) => {
+    const { files, total } = await scanRecentArtifactFiles(createLocalScanIo(), { base, ...options })
+    return [total, ...files.map((file) => file.relativePath)]
+  }
+  expect(await scan({})).toEqual([5, 'e/f', 'a/b/c/d/deep', 'sub/release', 'report.docx', 'old.txt'])
+  expect(await scan({ maxDepth: 0, limit: 1.7 })).toEqual([2, 'report.docx'])
+  expect(await scan({ sinceMs: 1_004_000, maxDepth: 3 })).toEqual([2, 'e/f', 'sub/release'])
+  expect(await scan({ sinceMs: Date.now() })).toEqual([0])
+  expect(await scan({ base: join(base, 'nothing') })).toEqual([0])
 })
 
 test('limits hold, and a scan of too many files says that it stopped', async () => {

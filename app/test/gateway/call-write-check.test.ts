@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, realpathSync, rmSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createCallScope } from '../../src/gateway/call-scope.ts'
@@ -76,7 +76,7 @@ test('what the agent may do, and where its data goes, changes only with consent'
 })
 
 test('a command is asked about when a link in the workspace takes its write out', async () => {
-  const dir = realpathSync(tempDir())
+  const dir = tempDir()
   for (const name of ['real', 'out']) mkdirSync(join(dir, name))
   for (const [link, target] of Object.entries({ ws: 'real', 'real/link': '../out', 'real/loop': 'loop' }))
     symlinkSync(target, join(dir, link))

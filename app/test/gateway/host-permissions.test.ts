@@ -1,5 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import {
@@ -9,6 +8,7 @@ import {
   savePermissions,
   withSandboxMode,
 } from '../../src/gateway/host-permissions.ts'
+import { tempDir } from '../fixtures/temp-dir.ts'
 
 test.each([
   [{ unrestrictedPaths: true, sandboxMode: 'read-only' }, 'danger-full-access'],
@@ -25,20 +25,15 @@ test.each([
 })
 
 test('the file keeps fields it does not know, and a damaged or missing one gives the defaults', () => {
-  const dir = mkdtempSync(join(tmpdir(), 'zolvar-permissions-'))
-  const file = join(dir, 'host-permissions.json')
-  try {
-    expect(loadPermissions(file)).toEqual(DEFAULTS)
-    const saved = savePermissions(file, { unrestrictedPaths: true, shellExec: 0, later: 'x' })
-    expect(loadPermissions(file)).toEqual(saved)
-    expect(saved).toMatchObject({ later: 'x', shellExec: 0, sandboxMode: 'danger-full-access' })
-    expect(withSandboxMode(saved, 'workspace-write')).toMatchObject({
-      sandboxMode: 'workspace-write',
-      unrestrictedPaths: false,
-    })
-    writeFileSync(file, '[1')
-    expect(loadPermissions(file)).toEqual(DEFAULTS)
-  } finally {
-    rmSync(dir, { recursive: true })
-  }
+  const file = join(tempDir(), 'host-permissions.json')
+  expect(loadPermissions(file)).toEqual(DEFAULTS)
+  const saved = savePermissions(file, { unrestrictedPaths: true, shellExec: 0, later: 'x' })
+  expect(loadPermissions(file)).toEqual(saved)
+  expect(saved).toMatchObject({ later: 'x', shellExec: 0, sandboxMode: 'danger-full-access' })
+  expect(withSandboxMode(saved, 'workspace-write')).toMatchObject({
+    sandboxMode: 'workspace-write',
+    unrestrictedPaths: false,
+  })
+  writeFileSync(file, '[1')
+  expect(loadPermissions(file)).toEqual(DEFAULTS)
 })

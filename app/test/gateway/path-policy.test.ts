@@ -1,5 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import {
@@ -8,6 +7,7 @@ import {
   remoteAllowedRoots,
   resolveRealPath,
 } from '../../src/gateway/path-policy.ts'
+import { tempDir } from '../fixtures/temp-dir.ts'
 
 test('a path lies in a root or is refused', () => {
   for (const p of ['/work/app', '/work/app/a/../b', '/work/app/..x'])
@@ -40,28 +40,24 @@ test.each([
 })
 
 test('the real path of a file that may not exist yet follows every link on the way, dangling ones too', async () => {
-  const dir = realpathSync(mkdtempSync(join(tmpdir(), 'zolvar-real-')))
-  try {
-    mkdirSync(join(dir, 'out/deep'), { recursive: true })
-    mkdirSync(join(dir, 'ws/own'), { recursive: true })
-    writeFileSync(join(dir, 'out/file'), '')
-    symlinkSync(join(dir, 'out/deep'), join(dir, 'ws/folder'))
-    symlinkSync('../out/file', join(dir, 'ws/file'))
-    symlinkSync('folder/../new', join(dir, 'ws/dangling'))
-    symlinkSync('dangling/x', join(dir, 'ws/chain'))
-    symlinkSync('loop', join(dir, 'ws/loop'))
-    for (const [path, real] of [
-      ['ws/own/a/b', 'ws/own/a/b'],
-      ['ws/folder/a/b', 'out/deep/a/b'],
-      ['ws/file', 'out/file'],
-      ['ws/file/below', 'out/file/below'],
-      ['ws/dangling', 'out/new'],
-      ['ws/dangling/y', 'out/new/y'],
-      ['ws/chain', 'out/new/x'],
-    ] as const)
-      expect(await resolveRealPath(join(dir, path)), path).toBe(join(dir, real))
-    await expect(resolveRealPath(join(dir, 'ws/loop/x'))).rejects.toMatchObject({ code: 'ELOOP' })
-  } finally {
-    rmSync(dir, { recursive: true })
-  }
+  const dir = tempDir()
+  mkdirSync(join(dir, 'out/deep'), { recursive: true })
+  mkdirSync(join(dir, 'ws/own'), { recursive: true })
+  writeFileSync(join(dir, 'out/file'), '')
+  symlinkSync(join(dir, 'out/deep'), join(dir, 'ws/folder'))
+  symlinkSync('../out/file', join(dir, 'ws/file'))
+  symlinkSync('folder/../new', join(dir, 'ws/dangling'))
+  symlinkSync('dangling/x', join(dir, 'ws/chain'))
+  symlinkSync('loop', join(dir, 'ws/loop'))
+  for (const [path, real] of [
+    ['ws/own/a/b', 'ws/own/a/b'],
+    ['ws/folder/a/b', 'out/deep/a/b'],
+    ['ws/file', 'out/file'],
+    ['ws/file/below', 'out/file/below'],
+    ['ws/dangling', 'out/new'],
+    ['ws/dangling/y', 'out/new/y'],
+    ['ws/chain', 'out/new/x'],
+  ] as const)
+    expect(await resolveRealPath(join(dir, path)), path).toBe(join(dir, real))
+  await expect(resolveRealPath(join(dir, 'ws/loop/x'))).rejects.toMatchObject({ code: 'ELOOP' })
 })

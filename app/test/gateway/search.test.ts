@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type GlobOptions, globWorkspace, grepWorkspace } from '../../src/gateway/search.ts'
+import { tempDir } from '../fixtures/temp-dir.ts'
 
 const workspace = mkdtempSync(join(tmpdir(), 'zolvar-search-'))
 const plainFolder = mkdtempSync(join(tmpdir(), 'zolvar-search-'))
@@ -154,16 +155,12 @@ test('a search that cannot run never looks like one that found nothing', async (
 })
 
 test('neither a glob nor a regular expression can stall the program', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'zolvar-search-'))
-  try {
-    write(folder, { '.gitignore': `${'*a'.repeat(20)}*b\n`, ['a'.repeat(200)]: `${'a'.repeat(40)}!` })
-    const begun = performance.now()
-    const [, glob] = await bothRoads(() => globWorkspace(folder, { pattern: `${'**/*a*a'.repeat(9)}*b` }))
-    expect(glob).toMatchObject({ files: [], source: 'js' })
-    const slow = await grepWorkspace(folder, { pattern: '(?=a)(a+)+$', regex: true })
-    expect(slow).toMatchObject({ matches: [], truncated: true, source: 'js' })
-    expect(performance.now() - begun).toBeLessThan(5000)
-  } finally {
-    rmSync(folder, { recursive: true })
-  }
+  const folder = tempDir()
+  write(folder, { '.gitignore': `${'*a'.repeat(20)}*b\n`, ['a'.repeat(200)]: `${'a'.repeat(40)}!` })
+  const begun = performance.now()
+  const [, glob] = await bothRoads(() => globWorkspace(folder, { pattern: `${'**/*a*a'.repeat(9)}*b` }))
+  expect(glob).toMatchObject({ files: [], source: 'js' })
+  const slow = await grepWorkspace(folder, { pattern: '(?=a)(a+)+$', regex: true })
+  expect(slow).toMatchObject({ matches: [], truncated: true, source: 'js' })
+  expect(performance.now() - begun).toBeLessThan(5000)
 })
