@@ -14,10 +14,10 @@ const SKILL_DESCRIPTION_MAX_CHARS = 320
 
 // ---- Background jobs that ended ----------------------------------------------------------------------------------
 
-function formatStartedAgo(startedAt: unknown, now = Date.now()): string {
+function formatStartedAgo(startedAt: unknown): string {
   const start = Number(startedAt)
   if (!(start > 0)) return ''
-  const minutes = Math.floor((now - start) / 60_000)
+  const minutes = Math.floor((Date.now() - start) / 60_000)
   if (minutes < 1) return '刚刚'
   return minutes < 60 ? `${minutes} 分钟前` : `${Math.floor(minutes / 60)} 小时前`
 }
@@ -33,16 +33,13 @@ function outputTail({ stdout, stderr }: Partial<SettledJobReport>): string {
     .trim()
 }
 
-function formatSettledJobsBlock(
-  jobs: readonly Partial<SettledJobReport>[] | null | undefined,
-  now = Date.now(),
-): string {
+function formatSettledJobsBlock(jobs: readonly Partial<SettledJobReport>[] | null | undefined): string {
   const ended = (jobs ?? []).filter((job) => job?.id).slice(0, SETTLED_JOBS_MAX)
   if (!ended.length) return ''
   const lines = ['【后台任务已结束】（下面这些后台/长任务已经跑完；用户很可能还不知道结果，必要时在正文里说清）']
   for (const job of ended) {
     const command = compactPlainText(job.command, COMMAND_MAX_CHARS) || '命令未记录'
-    const age = formatStartedAgo(job.startedAt, now)
+    const age = formatStartedAgo(job.startedAt)
     const status = typeof job.exitCode === 'number' ? `已结束，exit ${job.exitCode}` : '已结束（退出码未知）'
     lines.push(`- ${job.id}（${command}${age && `，${age}启动`}）${status}`)
     const tail = outputTail(job)
