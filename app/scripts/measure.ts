@@ -1,4 +1,7 @@
 // What the measurements share.
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import http from 'node:http'
 
 export function median(samples: number[]): number {
   const sorted = samples.toSorted((a, b) => a - b)
@@ -14,4 +17,31 @@ export async function medianTime(times: number, run: () => unknown): Promise<num
     if (i) samples.push(performance.now() - start)
   }
   return median(samples)
+}
+
+/** A row's value and its floor by turns, so that both meet the same machine. */
+export async function measureByTurns(run: () => unknown, runFloor: () => unknown) {
+  const values: number[] = []
+  const floors: number[] = []
+  for (let turn = 0; turn < 5; turn++) {
+    floors.push(await medianTime(3, runFloor))
+    values.push(await medianTime(3, run))
+  }
+  return { value: median(values), floor: median(floors) }
+}
+
+export const bareStartTime = () =>
+  medianTime(10, () => once(spawn(process.execPath, ['-e', '0'], { stdio: 'ignore' }), 'exit'))
+
+/** Asks a model so many times, each time as soon as the answer is there and `afterAnswer` is done. */
+export async function askRepeatedly(times: number, url: string, body: string, afterAnswer?: () => Promise<unknown>) {
+  const agent = new http.Agent({ keepAlive: true })
+  for (let i = 0; i < times; i++) {
+    const request = http.request(url, { method: 'POST', agent })
+    request.end(body)
+    const [response] = (await once(request, 'response')) as [http.IncomingMessage]
+    await once(response.resume(), 'end')
+    await afterAnswer?.()
+  }
+  agent.destroy()
 }

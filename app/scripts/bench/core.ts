@@ -1,6 +1,4 @@
 // The core beside the model: how soon it answers, what a round of a run adds, and what a long run keeps in memory.
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -9,7 +7,7 @@ import { resolveZolvarCoreBinary } from '../../src/core-bridge-path.ts'
 import type { ChatMessage } from '../../src/core-protocol.ts'
 import { startRealCore } from '../../test/fixtures/real-core.ts'
 import type { BenchRow } from '../bench.ts'
-import { median, medianTime } from '../measure.ts'
+import { askRepeatedly, bareStartTime, median } from '../measure.ts'
 
 const TOOL_CALL = [{ index: 0, id: 'call', type: 'function', function: { name: 'look', arguments: '{}' } }]
 const ANSWER = [
@@ -42,14 +40,7 @@ async function startModel() {
 /** The same exchange without a core: a client that sends its next request as soon as it has the answer. */
 async function bareRoundTrips(rounds: number, body: string): Promise<number> {
   const model = await startModel()
-  const agent = new http.Agent({ keepAlive: true })
-  for (let i = 0; i < rounds; i++) {
-    const request = http.request(model.url, { method: 'POST', agent })
-    request.end(body)
-    const [response] = (await once(request, 'response')) as [http.IncomingMessage]
-    await once(response.resume(), 'end')
-  }
-  agent.destroy()
+  await askRepeatedly(rounds, model.url, body)
   model.close()
   return median(model.gaps)
 }
@@ -106,8 +97,7 @@ export const rows: BenchRow[] = [
         samples.push(performance.now() - start)
         await bridge.stop()
       }
-      const bare = () => once(spawn(process.execPath, ['-e', '0'], { stdio: 'ignore' }), 'exit')
-      return { value: median(samples), floor: await medianTime(10, bare) }
+      return { value: median(samples), floor: await bareStartTime() }
     },
   },
   roundRow('from the end of an answer to the next request, 20 KB history', 20_000),

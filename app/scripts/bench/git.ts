@@ -6,7 +6,7 @@ import path from 'node:path'
 import { promisify } from 'node:util'
 import { captureGitWorkingBaseline } from '../../src/git/turn-baseline.ts'
 import type { BenchRow } from '../bench.ts'
-import { median, medianTime } from '../measure.ts'
+import { measureByTurns } from '../measure.ts'
 
 const FILES = 50_000
 const CHANGED_FILES = 30
@@ -43,14 +43,10 @@ function turnStartRow(name: string, changed: boolean): BenchRow {
       using repository = createRepository()
       const { root } = repository
       if (changed) repository.change()
-      // By turns, so that both meet the same machine.
-      const values: number[] = []
-      const floors: number[] = []
-      for (let turn = 0; turn < 5; turn++) {
-        floors.push(await medianTime(3, () => run('git', ['status', '--porcelain'], { cwd: root })))
-        values.push(await medianTime(3, () => captureGitWorkingBaseline(root, { turnStartState: true })))
-      }
-      return { value: median(values), floor: median(floors) }
+      return await measureByTurns(
+        () => captureGitWorkingBaseline(root, { turnStartState: true }),
+        () => run('git', ['status', '--porcelain'], { cwd: root }),
+      )
     },
   }
 }

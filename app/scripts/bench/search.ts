@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { globWorkspace, grepWorkspace } from '../../src/gateway/search.ts'
 import type { BenchRow } from '../bench.ts'
-import { median, medianTime } from '../measure.ts'
+import { measureByTurns } from '../measure.ts'
 
 const FILES = 50_000
 
@@ -33,14 +33,10 @@ function searchRow(name: string, search: (root: string) => Promise<unknown>, arg
     async measure() {
       using workspace = createWorkspace()
       const { root } = workspace
-      // By turns, so that both meet the same machine.
-      const values: number[] = []
-      const floors: number[] = []
-      for (let turn = 0; turn < 5; turn++) {
-        floors.push(await medianTime(3, () => runRipgrep(root, args)))
-        values.push(await medianTime(3, () => search(root)))
-      }
-      return { value: median(values), floor: median(floors) }
+      return await measureByTurns(
+        () => search(root),
+        () => runRipgrep(root, args),
+      )
     },
   }
 }

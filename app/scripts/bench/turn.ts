@@ -3,12 +3,11 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
-import http from 'node:http'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { type ModelScript, startModelService } from '../../test/fixtures/model-service.ts'
 import type { BenchRow } from '../bench.ts'
-import { median, medianTime } from '../measure.ts'
+import { askRepeatedly, bareStartTime, median } from '../measure.ts'
 
 const PROGRAM = path.resolve(import.meta.dirname, '../../../bin/zolvar-headless')
 
@@ -48,17 +47,9 @@ async function bareRounds(
   { home, service, arrivals }: Awaited<ReturnType<typeof startUser>>,
   rounds: number,
 ): Promise<number> {
-  const agent = new http.Agent({ keepAlive: true })
   const body = JSON.stringify({ ...service.requests.at(-1)!.body, stream: true })
   arrivals.length = 0
-  for (let i = 0; i < rounds; i++) {
-    const request = http.request(service.chatUrl, { method: 'POST', agent })
-    request.end(body)
-    const [response] = (await once(request, 'response')) as [http.IncomingMessage]
-    await once(response.resume(), 'end')
-    await readFile(path.join(home, 'file.txt'))
-  }
-  agent.destroy()
+  await askRepeatedly(rounds, service.chatUrl, body, () => readFile(path.join(home, 'file.txt')))
   return median(gapsOf(arrivals))
 }
 
@@ -87,8 +78,7 @@ export const rows: BenchRow[] = [
         await user.run()
         if (i > 1) samples.push(user.arrivals.at(-1)! - start) // the first ones fill the compile cache
       }
-      const bare = () => once(spawn(process.execPath, ['-e', '0'], { stdio: 'ignore' }), 'exit')
-      return { value: median(samples), floor: await medianTime(10, bare) }
+      return { value: median(samples), floor: await bareStartTime() }
     },
   },
   {
