@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { readdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import {
@@ -9,6 +9,7 @@ import {
   type WorkspaceEntry,
 } from '../src/default-workspace-gc.ts'
 import { tempDir } from './fixtures/temp-dir.ts'
+import { writeFiles } from './fixtures/write-files.ts'
 
 const DAY = 86_400_000
 const MB = 1024 * 1024
@@ -18,11 +19,9 @@ const now = Date.now()
 function workspace(files: Record<string, number>) {
   const root = tempDir()
   for (const [name, days] of Object.entries(files)) {
-    const path = join(root, name)
-    mkdirSync(dirname(path), { recursive: true })
-    writeFileSync(path, 'x')
+    writeFiles(root, { [name]: 'x' })
     const time = new Date(now - days * DAY)
-    for (let at = path; at !== root; at = dirname(at)) utimesSync(at, time, time)
+    for (let at = join(root, name); at !== root; at = dirname(at)) utimesSync(at, time, time)
   }
   return root
 }

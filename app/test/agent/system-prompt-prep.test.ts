@@ -1,4 +1,3 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { SkillEntry } from '../../src/agent/prompt-blocks/service-blocks.ts'
@@ -20,9 +19,8 @@ test('a turn recalls what the ledger, the workspace and the home know of it', as
   const { gateway, dataDir: userData } = core
   const { root: workspacePath, write } = gitRepo({ 'wick.ts': 'cotton\n', 'oil.ts': 'olive\n' })
   write('wick.ts', 'linen\n')
-  mkdirSync(join(workspacePath, '.zolvar'))
-  writeFileSync(join(workspacePath, '.zolvar/memory.md'), '# notes\n- the lantern is built with make\n')
-  writeFileSync(join(workspacePath, 'lantern.md'), 'how to light\n```\nmake\n```\n')
+  write('.zolvar/memory.md', '# notes\n- the lantern is built with make\n')
+  write('lantern.md', 'how to light\n```\nmake\n```\n')
   const create = async () =>
     ((await gateway.invokeRpc('memory.session_create', { workspacePath })) as { id: string }).id
   const [old, sessionId] = [await create(), await create()]

@@ -1,17 +1,16 @@
-import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { symlinkSync, utimesSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type ArtifactScanIo, createLocalScanIo, scanRecentArtifactFiles } from '../../src/gateway/artifact-scan.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
+import { writeFiles } from '../fixtures/write-files.ts'
 
 test('a local scan lists the files of the time window, newest first', async () => {
   const base = tempDir()
   const files = ['old.txt', 'report.docx', '~$report.docx', 'out/x', 'sub/release', 'sub/~$x/y', 'a/b/c/d/deep', 'e/f']
   for (const [age, name] of files.entries()) {
-    const file = join(base, name)
-    mkdirSync(dirname(file), { recursive: true })
-    writeFileSync(file, name)
-    utimesSync(file, 1000 + age, 1000 + age)
+    writeFiles(base, { [name]: name })
+    utimesSync(join(base, name), 1000 + age, 1000 + age)
   }
   symlinkSync(join(base, 'old.txt'), join(base, 'link'))
   const scan = async (options: object) => {

@@ -1,16 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { symlinkSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { walkFiles } from '../../src/gateway/file-walk.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
+import { writeFiles } from '../fixtures/write-files.ts'
 
 function tree(files: Record<string, string>): string {
   const root = tempDir()
-  for (const [name, text] of Object.entries(files)) {
-    mkdirSync(dirname(join(root, name)), { recursive: true })
-    writeFileSync(join(root, name), text)
-  }
+  writeFiles(root, files)
   return root
 }
 

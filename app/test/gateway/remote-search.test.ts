@@ -1,18 +1,16 @@
-import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { existsSync, mkdirSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createRemoteSearch, grepGlobParts, parseClassicGrepLines } from '../../src/gateway/remote-search.ts'
 import { shellHost } from '../fixtures/shell-host.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
+import { writeFiles } from '../fixtures/write-files.ts'
 
 /** A host with ripgrep, or one that has only the usual programs. */
 function searchHost(files: Record<string, string>, { ripgrep = true } = {}) {
   const dir = tempDir()
   const root = join(dir, 'ws')
-  for (const [name, text] of Object.entries(files)) {
-    mkdirSync(dirname(join(root, name)), { recursive: true })
-    writeFileSync(join(root, name), text)
-  }
+  writeFiles(root, files)
   const bin = join(dir, 'bin')
   mkdirSync(bin)
   for (const name of ['grep', 'head'])

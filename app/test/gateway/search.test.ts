@@ -1,25 +1,19 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type GlobOptions, globWorkspace, grepWorkspace } from '../../src/gateway/search.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
+import { writeFiles } from '../fixtures/write-files.ts'
 
 const workspace = mkdtempSync(join(tmpdir(), 'zolvar-search-'))
 const plainFolder = mkdtempSync(join(tmpdir(), 'zolvar-search-'))
 const PATH = process.env['PATH']
 
-function write(root: string, files: Record<string, string | Buffer>) {
-  for (const [name, content] of Object.entries(files)) {
-    mkdirSync(dirname(join(root, name)), { recursive: true })
-    writeFileSync(join(root, name), content)
-  }
-}
-
 beforeAll(() => {
   execFileSync('git', ['init', '-q', workspace])
-  write(workspace, {
+  writeFiles(workspace, {
     '.gitignore': '# made by tools\ngenerated/\n*.tmp \n/only-here.txt\n!keep.tmp\n[z-a]\n',
     'src/one.ts': 'const alpha = 1\n\nfoo(a.b(1))\n\nconst Beta = 2\nlast line',
     'src/two.js': 'alpha\nfooXa.b(1)\n',
@@ -42,7 +36,7 @@ beforeAll(() => {
     'docs/more.md': 'row\n'.repeat(3),
     'logs/big.log': `alpha delta ${'x'.repeat(1024 * 1024)}`,
   })
-  write(plainFolder, { '.gitignore': 'out.txt\n', 'out.txt': 'alpha', 'in.txt': 'alpha' })
+  writeFiles(plainFolder, { '.gitignore': 'out.txt\n', 'out.txt': 'alpha', 'in.txt': 'alpha' })
 })
 afterAll(() => {
   for (const folder of [workspace, plainFolder]) rmSync(folder, { recursive: true })
@@ -156,7 +150,7 @@ test('a search that cannot run never looks like one that found nothing', async (
 
 test('neither a glob nor a regular expression can stall the program', async () => {
   const folder = tempDir()
-  write(folder, { '.gitignore': `${'*a'.repeat(20)}*b\n`, ['a'.repeat(200)]: `${'a'.repeat(40)}!` })
+  writeFiles(folder, { '.gitignore': `${'*a'.repeat(20)}*b\n`, ['a'.repeat(200)]: `${'a'.repeat(40)}!` })
   const begun = performance.now()
   const [, glob] = await bothRoads(() => globWorkspace(folder, { pattern: `${'**/*a*a'.repeat(9)}*b` }))
   expect(glob).toMatchObject({ files: [], source: 'js' })

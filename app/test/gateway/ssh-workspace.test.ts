@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, onTestFinished } from 'vitest'
 import { LocalGateway } from '../../src/gateway/local-gateway.ts'
 import type { ProcessHandle } from '../../src/gateway/process-handles.ts'
@@ -8,8 +8,9 @@ import { createSshConnectionPool } from '../../src/ssh/ssh-connection-pool.ts'
 import type { SshTarget } from '../../src/workspace/target.ts'
 import { connectTrusting, type SshServer, startSshServer, testSsh } from '../fixtures/ssh-server.ts'
 import { tempDir, tempHome } from '../fixtures/temp-dir.ts'
+import { writeFiles } from '../fixtures/write-files.ts'
 
-const files: Record<string, string | Buffer> = {
+const files = {
   'README.md': '# Title\n\nneedle here\nNeedle there\n',
   'src/main.ts': 'const a = 1\nconst needle = 2\nconst b = 3\n',
   'src/deep/er/util.py': 'def needle():\n    return "a.b"\n',
@@ -24,10 +25,7 @@ const files: Record<string, string | Buffer> = {
 
 function makeProject(): string {
   const root = join(tempDir(), 'project')
-  for (const [path, data] of Object.entries(files)) {
-    mkdirSync(dirname(join(root, path)), { recursive: true })
-    writeFileSync(join(root, path), data)
-  }
+  writeFiles(root, files)
   return root
 }
 

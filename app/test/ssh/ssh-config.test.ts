@@ -1,5 +1,5 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import {
   getSshConfigBlocks,
@@ -12,6 +12,7 @@ import {
   type SshConfigBlock,
 } from '../../src/ssh/ssh-config.ts'
 import { tempHome } from '../fixtures/temp-dir.ts'
+import { writeFiles } from '../fixtures/write-files.ts'
 
 afterEach(resetSshConfigCache)
 
@@ -59,12 +60,7 @@ test('parseProxyJump', () => {
 
 test('files are included where they are named, each once and not too deep, and read again when they change', () => {
   const home = tempHome()
-  const write = (files: Record<string, string>) => {
-    for (const [path, text] of Object.entries(files)) {
-      mkdirSync(dirname(join(home, '.ssh', path)), { recursive: true })
-      writeFileSync(join(home, '.ssh', path), text)
-    }
-  }
+  const write = (files: Record<string, string>) => writeFiles(join(home, '.ssh'), files)
   expect(getSshConfigBlocks()).toEqual([])
   write({
     config: 'Host first\nInclude conf.d/*.conf missing "~/.ssh/chain/1"\n IdentityFile ~/key\nHost last',

@@ -1,9 +1,8 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createMemoryHandlers } from '../../../src/agent/main-tools/memory-tools.ts'
 import { startCoreGateway } from '../../fixtures/core-gateway.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { writeFiles } from '../../fixtures/write-files.ts'
 
 interface Recalled {
   total: number
@@ -43,12 +42,10 @@ test('earlier conversations and memories are found, each in its own place, and w
   expect(await recall('session_recall', { ...query, scope: 'session' }, {})).toMatchObject({ total: 0 })
   expect((await recall('session_recall', query, {})).note).toContain('没有绑定工作空间')
 
-  mkdirSync(join(here, '.zolvar'))
   const long = `${'x'.repeat(90)} lantern`
-  writeFileSync(
-    join(here, '.zolvar/memory.md'),
-    `# 项目记忆\n- Lantern  first\n- other\n- ${long} 1\n- ${long} 2\n* lantern\n`,
-  )
+  writeFiles(here, {
+    '.zolvar/memory.md': `# 项目记忆\n- Lantern  first\n- other\n- ${long} 1\n- ${long} 2\n* lantern\n`,
+  })
   await invokeRpc('memory.long_add', { content: 'lantern first', scope: 'global' })
   const memories = await recall('memory_recall', query, { worktreePath: here })
   expect(memories.results.map(({ content }) => content)).toEqual(['Lantern first', `${long} 1`, 'lantern first'])

@@ -1,4 +1,3 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { DEFAULTS } from '../../../src/gateway/host-permissions.ts'
@@ -6,13 +5,12 @@ import { createRpcHandlers } from '../../../src/gateway/rpc.ts'
 import { parseWorkspaceInput } from '../../../src/workspace/target.ts'
 import { folderHost } from '../../fixtures/folder-host.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { writeFiles } from '../../fixtures/write-files.ts'
 
 function openGateway(remote: boolean) {
   const dir = tempDir()
   const root = join(dir, 'ws')
-  mkdirSync(join(dir, 'data/tool-output'), { recursive: true })
-  mkdirSync(join(root, 'sub'), { recursive: true })
-  writeFileSync(join(root, 'sub/report.txt'), 'report')
+  writeFiles(root, { 'sub/report.txt': 'report' })
   const session = folderHost('/', join(dir, 'home'))
   const { handlers, runWithWorkspaceRoot } = createRpcHandlers({
     allowedReadRoots: [root],
@@ -52,7 +50,7 @@ test.each([false, true])('the pages list and read what a session produced (on a 
 
   // Tool output is kept on this machine, also that of a workspace on a host.
   const kept = join(dir, 'data/tool-output/run.txt')
-  writeFileSync(kept, 'output')
+  writeFiles(dir, { 'data/tool-output/run.txt': 'output' })
   const answer = call('artifact.read_file', { filePath: '.zolvar/tool-output/run.txt' })
   if (remote) expect(await answer).toMatchObject({ path: kept, data: 'output', sidecar: true })
   else await expect(answer).rejects.toThrow()

@@ -1,5 +1,5 @@
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { mkdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createAllowedFileRead } from '../../../src/gateway/allowed-file-read.ts'
 import { createCallScope } from '../../../src/gateway/call-scope.ts'
@@ -16,6 +16,7 @@ import type { SshSession } from '../../../src/ssh/ssh-session-manager.ts'
 import { parseWorkspaceInput } from '../../../src/workspace/target.ts'
 import { folderHost } from '../../fixtures/folder-host.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { writeFiles } from '../../fixtures/write-files.ts'
 
 type Place = 'here' | 'on a host'
 const places: Place[] = ['here', 'on a host']
@@ -63,10 +64,7 @@ function openWorkspace(place: Place, more: Partial<RpcHandlerContext> = {}, ssh:
     listSidecarDirAt,
     captureUndoWrite: (write: UndoWrite) => void captured.push(write),
   } as unknown as RpcHandlerDeps
-  const put = (name: string, content: string | Buffer) => {
-    mkdirSync(dirname(join(root, name)), { recursive: true })
-    writeFileSync(join(root, name), content)
-  }
+  const put = (name: string, content: string | Buffer) => writeFiles(root, { [name]: content })
   const get = (name: string) => readFileSync(join(root, name))
   return { dir, root, fs: createFsHandlers(deps), put, get, captured, asked }
 }
@@ -122,8 +120,7 @@ test('a missing folder of this machine is never an empty one', async () => {
 
 test('on an SSH host the marker and the kept folders still mean this machine', async () => {
   const { dir, fs, get } = openWorkspace('on a host')
-  mkdirSync(join(dir, 'data/tool-output/run'), { recursive: true })
-  writeFileSync(join(dir, 'data/tool-output/run/1.log'), 'spilled')
+  writeFiles(dir, { 'data/tool-output/run/1.log': 'spilled' })
   const kept = { filePath: '.zolvar/tool-output/run/1.log' }
   expect(await fs['fs.read_file'](kept)).toMatchObject({ data: 'spilled', sidecar: true })
 

@@ -11,7 +11,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import {
   HEAD_MOVED_WARNING,
@@ -24,6 +24,7 @@ import { createRpcHandlers, type RpcHandlerContext } from '../../../src/gateway/
 import { lookAtFolder } from '../../fixtures/look-at-folder.ts'
 import { shellHost } from '../../fixtures/shell-host.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { writeFiles } from '../../fixtures/write-files.ts'
 
 type Place = 'a folder' | 'a repository' | 'a folder on a host' | 'a repository on a host'
 const places: Place[] = ['a folder', 'a repository', 'a folder on a host', 'a repository on a host']
@@ -49,10 +50,7 @@ function openWorkspace(place: Place) {
   const status = () => ({ connected: true, host: 'box', port: 22, username: 'ann' })
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=t', '-c', 'user.email=t@localhost', ...args], { cwd: root, encoding: 'utf8' })
-  const put = (name: string, content: string | Buffer) => {
-    mkdirSync(dirname(join(root, name)), { recursive: true })
-    writeFileSync(join(root, name), content)
-  }
+  const put = (name: string, content: string | Buffer) => writeFiles(root, { [name]: content })
   const get = (name: string) => readFileSync(join(root, name), 'utf8')
 
   function start() {
@@ -101,7 +99,7 @@ const contents: Record<string, string | Buffer> = {
 
 test.each(places)('a turn leaves every file as it found it: %s', async (place) => {
   const { root, git, put, start, look } = openWorkspace(place)
-  for (const [name, content] of Object.entries(contents)) put(name, content)
+  writeFiles(root, contents)
   put('real/target.txt', 'behind a link')
   symlinkSync('real/target.txt', join(root, 'link.txt'))
   chmodSync(join(root, 'run.sh'), 0o755)

@@ -1,5 +1,5 @@
-import { mkdirSync, utimesSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { utimesSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createWorkspaceHandlers } from '../../../src/gateway/handlers/workspace.ts'
 import { createRemoteFsAdapter } from '../../../src/gateway/remote-fs.ts'
@@ -7,13 +7,13 @@ import { createRemoteSearch } from '../../../src/gateway/remote-search.ts'
 import { parseWorkspaceInput } from '../../../src/workspace/target.ts'
 import { shellHost } from '../../fixtures/shell-host.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { writeFiles } from '../../fixtures/write-files.ts'
 
 /** Files are listed from the oldest to the newest. */
 function openHost(files: string[]) {
   const root = tempDir()
   for (const [age, name] of files.entries()) {
-    mkdirSync(dirname(join(root, name)), { recursive: true })
-    writeFileSync(join(root, name), name)
+    writeFiles(root, { [name]: name })
     utimesSync(join(root, name), 1000 + age, 1000 + age)
   }
   const { session, commands } = shellHost()
