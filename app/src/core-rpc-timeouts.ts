@@ -1,5 +1,6 @@
 // How long a call to zolvar-core may take, by method; the local bridge and the SSH hosts use the same table.
 import { rpc } from './agent/shared-constants.ts'
+import { LONGEST_TIMER_MS } from './with-timeout.ts'
 
 export const DEFAULT_TIMEOUT_MS = 120_000
 export const INDEX_TIMEOUT_MS = 600_000
@@ -24,9 +25,6 @@ const TIMEOUT_BY_METHOD: ReadonlyMap<string, number> = new Map([
   ['agent.run.start', AGENT_RUN_TIMEOUT_MS],
   ['agent.run.tools', AGENT_RUN_TIMEOUT_MS],
 ])
-
-/** Longer timers fire at once. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1
 
 /** A positive `timeoutMs` wins over the table. */
 export function resolveCoreRpcTimeoutMs(method: string, timeoutMs?: unknown): number {

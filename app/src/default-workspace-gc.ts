@@ -5,6 +5,7 @@ import { join, resolve } from 'node:path'
 import { zolvarDefaultWorkspaceDir } from './agent-home.ts'
 import { type LimitsRecord, retentionLimit } from './retention-limit.ts'
 import { messageOf } from './unknown-value.ts'
+import { LONGEST_TIMER_MS } from './with-timeout.ts'
 
 /** Top-level names that stay, whatever their age. */
 export const PROTECTED_NAMES: ReadonlySet<string> = new Set(['.zolvar', 'README.md'])
@@ -22,7 +23,6 @@ export const PROJECT_MARKERS: ReadonlySet<string> = new Set([
 const HOUR_MS = 3_600_000
 const DAY_MS = 24 * HOUR_MS
 const FALLBACK_INTERVAL_MS = 6 * HOUR_MS
-const LONGEST_TIMER_MS = 2 ** 31 - 1 // a longer interval would fire without pause
 
 export interface WorkspaceEntry {
   name: string

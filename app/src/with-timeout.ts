@@ -9,7 +9,8 @@ export interface TimeoutOptions {
   unref?: boolean
 }
 
-const LONGEST_TIMER_MS = 2 ** 31 - 1 // a longer timer would fire at once
+/** A longer timer would fire at once. */
+export const LONGEST_TIMER_MS = 2 ** 31 - 1
 
 /** The awaited operation is not cancelled: it runs on and its late result is dropped. */
 export function withTimeout<T>(
