@@ -41,7 +41,7 @@ const KEEP = `!keep() { ${OWN_INDEX}
 
 const COMPLETE = `!complete() { ${OWN_INDEX}
   git ls-tree -r -z --name-only "$2^1" > "$folder/names"
-  for side in "$2" "$(git rev-parse --verify -q "$2^2" || echo "$2^1")"; do
+  for side in "$2" $(git rev-parse --verify -q "$2^2"); do
     own read-tree "$1"
     own update-index --force-remove -z --stdin < "$folder/names"
     git ls-tree -r -z "$side" > "$folder/entries"
@@ -79,6 +79,6 @@ export async function readTurnStartTree(target: GitTarget, headAtStart: string |
   if (!headAtStart || kept === headAtStart) return { workingTree: kept, stagedTree: kept }
   const args = ['-c', `alias.complete-tree=${COMPLETE}`, 'complete-tree', headAtStart, kept]
   const trees = await target.textOrThrow([...SCRIPT_ARGS, ...args])
-  const [workingTree = '', stagedTree = ''] = trees.split('\n')
+  const [workingTree = '', stagedTree = headAtStart] = trees.split('\n') // one tree when nothing was staged
   return { workingTree, stagedTree }
 }
