@@ -1,8 +1,7 @@
 // Keeps the images of an attachment library under a total size by shrinking the oldest in place. It deletes nothing.
-import { randomInt } from 'node:crypto'
 import { lstat, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { extname, join, posix } from 'node:path'
-import type { AttachmentPlace } from './attachments.ts'
+import { type AttachmentPlace, sixRandomCharacters } from './attachments.ts'
 import { type LimitsRecord, retentionLimit } from './retention-limit.ts'
 import type { SftpEntry, SshSession } from './ssh/ssh-session-manager.ts'
 
@@ -152,12 +151,7 @@ async function decodeWithSharp(bytes: Uint8Array): Promise<DecodedImage | null> 
   }
 }
 
-function temporaryName(path: string) {
-  const random = randomInt(36 ** 6)
-    .toString(36)
-    .padStart(6, '0')
-  return `${path}.tmp-${process.pid}-${Date.now()}-${random}`
-}
+const temporaryName = (path: string) => `${path}.tmp-${process.pid}-${Date.now()}-${sixRandomCharacters()}`
 
 function localImages(dir: string): ImageStore {
   async function list() {

@@ -188,11 +188,14 @@ async function readSource(path: string, place: AttachmentPlace, machine: StageOp
 }
 
 function libraryName(originalName: string) {
-  const random = randomInt(36 ** 6)
+  const safe = originalName.replace(/[^A-Za-z0-9_.\-()+\u4e00-\u9fff]/g, '_').slice(0, MAX_NAME_CHARS)
+  return `${Date.now()}-${sixRandomCharacters()}-${safe}`
+}
+
+export function sixRandomCharacters() {
+  return randomInt(36 ** 6)
     .toString(36)
     .padStart(6, '0')
-  const safe = originalName.replace(/[^A-Za-z0-9_.\-()+\u4e00-\u9fff]/g, '_').slice(0, MAX_NAME_CHARS)
-  return `${Date.now()}-${random}-${safe}`
 }
 
 function isInside(dir: string, path: string) {
