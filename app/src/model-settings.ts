@@ -10,8 +10,8 @@ import {
 } from './agent/model-settings-embedding.ts'
 import { atomicCopyFileSync, atomicWriteFileSync } from './atomic-file.ts'
 import { readJsonFile } from './json-file.ts'
-import { createSecretStore, type SecretEncryptor } from './secret-store.ts'
-import { isRecord, trimmed } from './unknown-value.ts'
+import { createSecretStore, damagedCopyPath, type SecretEncryptor } from './secret-store.ts'
+import { isRecord, messageOf, trimmed } from './unknown-value.ts'
 
 export type { ModelSettings }
 
@@ -155,7 +155,7 @@ export function saveModelSettings(userData: string, settings: unknown) {
   const before = readJsonFile(file)
   // A slip in a file edited by hand must not cost the keys in it.
   if (!isRecord(before) && existsSync(file) && readFileSync(file, 'utf8').trim())
-    atomicCopyFileSync(`${file}.corrupt-${new Date().toISOString().replace(/[:.]/g, '-')}`, file)
+    atomicCopyFileSync(damagedCopyPath(file), file)
   const normal = normalizeModelSettings(settings)
   const protectedSettings = protectKeys({ ...normal }, isRecord(before) ? before : {})
   atomicWriteFileSync(file, JSON.stringify(protectedSettings, null, 2), { mode: 0o600 })
@@ -189,7 +189,7 @@ export function applyModelSettings(options: ApplyModelSettingsOptions): ApplyMod
     try {
       saveModelSettings(userData, settings)
     } catch (error) {
-      log?.(`模型设置落盘失败：${(error instanceof Error && error.message) || String(error)}`)
+      log?.(`模型设置落盘失败：${messageOf(error)}`)
       return { ok: false, saved: false }
     }
     const speech = mobileBridge?.broadcast && agentService?.getSpeechSettings?.()

@@ -3,7 +3,7 @@ import { chmodSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs
 import { join } from 'node:path'
 import { atomicWriteFileSync } from './atomic-file.ts'
 import { readJsonFile } from './json-file.ts'
-import { messageOf } from './unknown-value.ts'
+import { isRecord, messageOf } from './unknown-value.ts'
 
 /** The desktop shell's encryption of small secrets, or the headless program's key file. */
 export interface SecretEncryptor {
@@ -30,9 +30,11 @@ export interface SecretStoreHealth {
   corrupt: boolean
   message: string
 }
-export type SecretStore = ReturnType<typeof createSecretStore>
 
 const PRIVATE = 0o600
+
+/** Where a damaged file is kept for a rescue by hand. */
+export const damagedCopyPath = (file: string) => `${file}.corrupt-${new Date().toISOString().replace(/[:.]/g, '-')}`
 
 export function createSecretStore({
   userDataPath = '',
@@ -124,9 +126,8 @@ export function createSecretStore({
   function takeOverMarker() {
     if (damage) return
     const marker = readJsonFile(markerPath)
-    if (typeof marker !== 'object' || marker === null || Array.isArray(marker)) return
-    const { message, at } = marker as { message?: unknown; at?: unknown }
-    damage = { message: String(message || `${label} 已损坏（${filePath}）`), at: Number(at) || 0 }
+    if (!isRecord(marker)) return
+    damage = { message: String(marker.message || `${label} 已损坏（${filePath}）`), at: Number(marker.at) || 0 }
   }
 
   function writeJson(data: object) {
@@ -159,7 +160,7 @@ export function createSecretStore({
       clearDamage()
       return { moved: false, backupPath: '' }
     }
-    const backupPath = `${filePath}.corrupt-${new Date().toISOString().replace(/[:.]/g, '-')}`
+    const backupPath = damagedCopyPath(filePath)
     renameSync(filePath, backupPath)
     clearDamage()
     log(`[${label}] 损坏的文件已备份为 ${backupPath}，将按空态重建`)
