@@ -69,7 +69,7 @@ export function createTerminalSink(
 const PHASE_FIELDS = ['runId', 'round', 'model', 'name', 'ok', 'error', 'errorCode', 'status'] as const
 
 /** Some phases carry the whole prompt or all messages; a script needs none of that. */
-export function leanPhaseData(data: unknown): Record<string, unknown> {
+function leanPhaseData(data: unknown): Record<string, unknown> {
   if (typeof data !== 'object' || data === null) return {}
   const { toolCalls, tools, ...fields } = data as Record<string, unknown>
   const lean: Record<string, unknown> = {}

@@ -14,7 +14,6 @@ const UNAVAILABLE =
   '当前系统无法加密存储凭据（headless 缺少 ZOLVAR_SECRET_KEY_FILE：请先运行 `zolvar-headless gen-key --out /etc/zolvar/secret.key` 并把它写进服务环境）'
 
 type Log = (line: string) => void
-export type SecretStorage = ReturnType<typeof createSecretStorage>
 
 /** The same operations as the desktop shell's encryption. The key is read once. */
 export function createSecretStorage({ keyFile, log }: { keyFile?: string; log?: Log }) {
