@@ -103,9 +103,10 @@ export async function rollbackToTree(
   const headAtStart = start?.trim()
   const wasThere = untrackedAtStart ? untrackedBefore(untrackedAtStart) : null
   const { workingTree, stagedTree } = await readTurnStartTree(target, headAtStart, treeSha)
-  const later = await listLaterChanges(target, { workingTree, headAtStart, wasThere, end })
+  const differing = await listChangedSinceTree(target, workingTree)
+  const later = await listLaterChanges(target, { workingTree, differing, headAtStart, wasThere, end })
   const others = new Set(later.others)
-  const changes = (await listChangedSinceTree(target, workingTree)).filter(({ path }) => !others.has(path))
+  const changes = differing.filter(({ path }) => !others.has(path))
   const changed = [...new Set(changes.map(({ path }) => path))]
   const added = new Set(changes.filter(({ status }) => status === 'A').map(({ path }) => path))
   const errors: TreeRollbackResult['errors'] = []
@@ -144,7 +145,8 @@ export async function rollbackToTree(
 
   let uncovered: string[] = []
   try {
-    uncovered = (await listDifferences(target, workingTree, wasThere)).filter((path) => !others.has(path))
+    const left = await listChangedSinceTree(target, workingTree)
+    uncovered = (await withCreated(target, left, wasThere)).filter((path) => !others.has(path))
   } catch (error) {
     errors.push({ path: '', error: messageOf(error) })
   }
@@ -170,13 +172,14 @@ async function listCreated(target: GitTarget, wasThere: WasThere): Promise<strin
   return paths?.filter((path) => !wasThere?.(path) && !path.startsWith(OWN_FOLDER)) ?? []
 }
 
-async function listDifferences(target: GitTarget, tree: string, wasThere: WasThere): Promise<string[]> {
-  const changes = await listChangedSinceTree(target, tree)
+async function withCreated(target: GitTarget, changes: NameStatusEntry[], wasThere: WasThere): Promise<string[]> {
   return [...new Set([...changes.map(({ path }) => path), ...(await listCreated(target, wasThere))])]
 }
 
 interface TurnSpan {
   workingTree: string
+  /** What differs from it now. */
+  differing: NameStatusEntry[]
   headAtStart: string | undefined
   wasThere: WasThere
   end: TurnEnd | null | undefined
@@ -185,7 +188,7 @@ interface TurnSpan {
 /** Between a turn and its rollback the user may have gone on working. */
 async function listLaterChanges(
   target: GitTarget,
-  { workingTree, headAtStart, wasThere, end }: TurnSpan,
+  { workingTree, differing, headAtStart, wasThere, end }: TurnSpan,
 ): Promise<LaterChanges> {
   const none = { others: [], again: [], keptIn: '', hasCommits: false }
   if (!end?.stashSha) return none
@@ -193,13 +196,14 @@ async function listLaterChanges(
   // An earlier attempt may have taken the turn's commits back.
   const hasCommits = headNow !== end.head && headNow !== headAtStart
   const endTree = (await readTurnStartTree(target, end.head, end.stashSha)).workingTree
-  const since = await listDifferences(target, endTree, end.untracked && untrackedBefore(end.untracked))
+  const sinceEnd = await listChangedSinceTree(target, endTree)
+  const since = await withCreated(target, sinceEnd, end.untracked && untrackedBefore(end.untracked))
   if (!since.length) return { ...none, hasCommits }
 
   const ofTurn = new Set((await listChangedSinceTree(target, workingTree, endTree)).map(({ path }) => path))
   for (const path of end.untracked ?? []) if (!wasThere?.(path)) ofTurn.add(path)
   const others = since.filter((path) => !ofTurn.has(path))
-  const different = new Set(await listDifferences(target, workingTree, wasThere))
+  const different = new Set(await withCreated(target, differing, wasThere))
   const again = since.filter((path) => ofTurn.has(path) && different.has(path))
   if (!again.length) return { others, again, keptIn: '', hasCommits }
   const { entries } = await readGitStatus(target, { untrackedMode: 'normal' })
