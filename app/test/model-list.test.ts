@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { detectModelsFromPayload } from '../src/model-list.ts'
+import { listen } from './fixtures/listen.ts'
 
 /** A model service: `listing` is its answer to the list request, `probes` maps a model to status and body. */
 let listing: { status?: number; body: unknown }
@@ -31,8 +31,7 @@ const server = createServer(async (request, response) => {
 let baseUrl = ''
 
 beforeAll(async () => {
-  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
-  baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  baseUrl = `http://127.0.0.1:${await listen(server)}`
 })
 afterAll(() => {
   server.close()

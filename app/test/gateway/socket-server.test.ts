@@ -1,6 +1,5 @@
 import { existsSync, writeFileSync } from 'node:fs'
-import { createServer, request } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { request } from 'node:http'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
@@ -11,6 +10,7 @@ import {
   webSocketUrlForEndpoint,
 } from '../../src/gateway/endpoint.ts'
 import { LocalGateway } from '../../src/gateway/local-gateway.ts'
+import { freePort } from '../fixtures/listen.ts'
 import { tempHome } from '../fixtures/temp-dir.ts'
 
 function startGateway(userDataPath: string) {
@@ -140,10 +140,7 @@ test('a port that is none leaves the gateway working in its process', async () =
 
 test('a TCP client sends the token first', async () => {
   const userDataPath = join(tempHome(), 'data')
-  const probe = createServer().listen(0, '127.0.0.1')
-  await new Promise((done) => probe.once('listening', done))
-  const { port } = probe.address() as AddressInfo
-  await new Promise((done) => probe.close(done))
+  const port = await freePort()
   vi.stubEnv('ZOLVIA_GATEWAY_PORT', String(port))
   const { gateway, listening } = startGateway(userDataPath)
   await listening()

@@ -1,21 +1,20 @@
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer as createHttpServer } from 'node:http'
-import { type AddressInfo, connect, createServer, type Server } from 'node:net'
+import { connect, createServer, type Server } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import { createPortForwardManager, probeForwardedHttp } from '../../src/ssh/port-forwards.ts'
 import { createSshSessionManager, type SshSessionManager } from '../../src/ssh/ssh-session-manager.ts'
+import { listen } from '../fixtures/listen.ts'
 import { connectTrusting, failureOf, type SshServer, sshAvailable, startSshServer } from '../fixtures/ssh-server.ts'
 
-async function listen(service: Server, host = '127.0.0.1'): Promise<number> {
-  service.listen(0, host)
-  await once(service, 'listening')
+function serve(service: Server, host?: string): Promise<number> {
   onTestFinished(() => void service.close())
-  return (service.address() as AddressInfo).port
+  return listen(service, host)
 }
 const webServer = (host?: string) =>
-  listen(
+  serve(
     createHttpServer((_request, response) => response.writeHead(204).end()),
     host,
   )
@@ -42,7 +41,7 @@ describe.skipIf(!sshAvailable)('ports behind an SSH host', () => {
       socket.on('data', (chunk: Buffer) => received.push(chunk))
       socket.on('end', () => socket.end(Buffer.concat([...received, ...received])))
     })
-    const { localPort } = await forwards.addForward(ssh, { remotePort: await listen(service) })
+    const { localPort } = await forwards.addForward(ssh, { remotePort: await serve(service) })
     const data = randomBytes(3_000_000)
     const socket = connect({ port: localPort, host: '127.0.0.1', allowHalfOpen: true })
     socket.end(data)
@@ -66,7 +65,7 @@ describe.skipIf(!sshAvailable)('ports behind an SSH host', () => {
 
   test('a service that is not there shows in the health of its forward', async () => {
     const service = createServer()
-    const remotePort = await listen(service)
+    const remotePort = await serve(service)
     service.close()
     const { id, localPort } = await forwards.addForward(ssh, { remotePort })
     for (let tries = 0; tries < 3; tries++)
@@ -111,10 +110,10 @@ test('a probe tells what is wrong', async () => {
   const silent = createServer((socket) => void socket.on('error', () => {}))
   const rude = createServer((socket) => void socket.end('who is there?'))
   const gone = createServer()
-  const gonePort = await listen(gone)
+  const gonePort = await serve(gone)
   gone.close()
   expect(await probeForwardedHttp({})).toEqual({ ok: false, error: 'no_port' })
-  expect(await probeForwardedHttp({ port: await listen(silent), timeoutMs: 1 })).toMatchObject({ error: 'timeout' })
-  expect(await probeForwardedHttp({ port: await listen(rude) })).toEqual({ ok: true, bytes: 13 })
+  expect(await probeForwardedHttp({ port: await serve(silent), timeoutMs: 1 })).toMatchObject({ error: 'timeout' })
+  expect(await probeForwardedHttp({ port: await serve(rude) })).toEqual({ ok: true, bytes: 13 })
   expect(await probeForwardedHttp({ port: gonePort })).toEqual({ ok: false, error: 'ECONNREFUSED' })
 })

@@ -1,12 +1,12 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { appendFileSync, readFileSync } from 'node:fs'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { type AuthContext, type KeyboardAuthContext, Server, type ServerConnectionListener } from 'ssh2'
 import { expect, onTestFinished, test } from 'vitest'
 import { detectAgentSocket, WINDOWS_OPENSSH_AGENT_PIPE } from '../../src/ssh/ssh-auth.ts'
 import { createSshSessionManager, type SshConnectRequest } from '../../src/ssh/ssh-session-manager.ts'
+import { listen } from '../fixtures/listen.ts'
 import { connectTrusting, failureOf, startSshServer, testSsh, writeKeyPair } from '../fixtures/ssh-server.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
 
@@ -70,10 +70,8 @@ async function startStrictServer(rule: Rule) {
     client.on('session', (accept) => void accept().on('sftp', (accept) => void accept()))
   }
   const server = new Server({ hostKeys: [readFileSync(writeKeyPair(join(tempDir(), 'host')))] }, onConnection)
-  server.listen(0, '127.0.0.1')
-  await once(server, 'listening')
   onTestFinished(() => void server.close())
-  return { seen, port: (server.address() as AddressInfo).port }
+  return { seen, port: await listen(server) }
 }
 
 const accepts = (context: AuthContext, password = 'pä ss ') =>

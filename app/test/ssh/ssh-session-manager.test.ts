@@ -1,6 +1,5 @@
-import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
-import { type AddressInfo, createServer, type Socket } from 'node:net'
+import { createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { SshJumpHop } from '../../src/ssh/ssh-auth.ts'
@@ -9,6 +8,7 @@ import {
   type SshConnectRequest,
   type SshSessionManagerOptions,
 } from '../../src/ssh/ssh-session-manager.ts'
+import { listen } from '../fixtures/listen.ts'
 import { failureOf, type SshServer, startSshServer, testSsh } from '../fixtures/ssh-server.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
 
@@ -133,14 +133,12 @@ async function startTcpServer(onSocket: (socket: Socket) => void) {
       .on('error', () => {})
       .resume()
     onSocket(socket)
-  }).listen(0, '127.0.0.1')
-  await once(server, 'listening')
+  })
   onTestFinished(() => {
     server.close()
     for (const socket of sockets) socket.destroy()
   })
-  const { port } = server.address() as AddressInfo
-  return { sockets, request: { host: '127.0.0.1', port, username: 'ann', password: 'secret' } }
+  return { sockets, request: { host: '127.0.0.1', port: await listen(server), username: 'ann', password: 'secret' } }
 }
 
 for (const [why, answer, code] of [

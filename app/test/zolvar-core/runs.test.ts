@@ -1,9 +1,9 @@
 import http from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { attachRoundPrepare, createRoundPreparation } from '../../src/agent/round-prepare.ts'
 import type { ChatMessage, RunAnswer, RunStartParams } from '../../src/core-protocol.ts'
 import { isContextOverflowError, isTransientLlmError, parseHttpStatus } from '../../src/llm-reconnect-retry.ts'
+import { listen } from '../fixtures/listen.ts'
 import { type ModelScript, type ScriptedAnswer, startModelService } from '../fixtures/model-service.ts'
 import { startRealCore } from '../fixtures/real-core.ts'
 
@@ -389,9 +389,8 @@ test('a kept connection that the service has closed meanwhile does no harm', asy
     used.add(req.socket)
     req.resume().on('end', () => res.end('{"choices":[{"message":{"content":"ok"}}]}'))
   })
-  await new Promise<void>((resolve) => void server.listen(0, '127.0.0.1', resolve))
   onTestFinished(() => void server.close())
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const url = `http://127.0.0.1:${await listen(server)}`
   for (let i = 0; i < 3; i++)
     await expect(core.bridge.invoke('llm.complete', { url, body: {} })).resolves.toMatchObject({ content: 'ok' })
 })
