@@ -101,35 +101,32 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     }
   }
 
-  /** Without a baseline from the turn's start, what git calls changed now is the best that is known of it. */
-  async function addChangedFiles({ files, workspaceKind, workspaceRoot }: TurnUndoRecord) {
-    const nothing = { merged: 0, mergedKeys: [] as string[] }
+  /**
+   * Without a baseline from the turn's start, what git calls changed now is the best that is known of it. Answers the
+   * added paths.
+   */
+  async function addChangedFiles({ files, workspaceKind, workspaceRoot }: TurnUndoRecord): Promise<string[]> {
     try {
       const root = workspaceRoot ?? workspaceRootForUndo()
       const remote = getRemoteFs()
-      if (!root || (workspaceKind === 'ssh') !== Boolean(remote)) return nothing
-      if (remote) {
-        const { isGitRepo, files: changed } = await captureRemoteGitWorkingBaseline(requireSshForCall(), root)
-        return isGitRepo ? mergeBaselineFilesInto(files, changed) : nothing
-      }
-      const { isRepo, files: changed } = await captureGitWorkingBaseline(root)
-      return isRepo ? mergeBaselineFilesInto(files, changed) : nothing
+      if (!root || (workspaceKind === 'ssh') !== Boolean(remote)) return []
+      const baseline = await (remote
+        ? captureRemoteGitWorkingBaseline(requireSshForCall(), root)
+        : captureGitWorkingBaseline(root))
+      return mergeBaselineFilesInto(files, baseline.files).mergedKeys
     } catch {
-      return nothing
+      return []
     }
   }
 
   async function captureBatch(service: TurnUndo, params: BatchParams) {
-    const { round, touchPaths } = params
-    const sessionId = String(params.sessionId ?? '').trim()
-    const turnId = String(params.turnId ?? '').trim()
+    const { sessionId, turnId, round, touchPaths } = params
     const fullSnapshot = Boolean(params.fullSnapshot)
     const record = service.getRecord(sessionId, turnId)
     if (!record || record.rolledBack) return { ok: false, skipped: true }
     const workspaceRoot = record.workspaceRoot ?? workspaceRootForUndo()
     const toolBatch = service.openBatchCheckpoint(record, fullSnapshot)
-    const { merged, mergedKeys } =
-      record.strategy === 'git' ? { merged: 0, mergedKeys: [] } : await addChangedFiles(record)
+    const addedPaths = record.strategy === 'git' ? [] : await addChangedFiles(record)
     const touchOnly =
       !fullSnapshot && Array.isArray(touchPaths) && touchPaths.length
         ? normalizeUndoTouchPaths(touchPaths, workspaceRoot)
@@ -139,13 +136,12 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
       lastBatchFiles: toolBatch.known,
       workspaceRoot,
     })
-    const touchedPaths = [...mergedKeys, ...(touchOnly ?? [])]
     return service.captureBatchCheckpoint({
       sessionId,
       turnId,
       round,
-      merged,
-      touchedPaths,
+      merged: addedPaths.length,
+      touchedPaths: [...addedPaths, ...(touchOnly ?? [])],
       fullSnapshot,
       filesSnapshot,
       toolBatch,
