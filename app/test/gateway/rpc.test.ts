@@ -4,36 +4,29 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { createCallScope } from '../../src/gateway/call-scope.ts'
 import { DEFAULTS, type HostPermissions } from '../../src/gateway/host-permissions.ts'
-import { createPermissionGates, type RpcHandlerContext } from '../../src/gateway/rpc.ts'
+import { createPermissionGates } from '../../src/gateway/rpc.ts'
 import { listSidecarDirAt, readSidecarFileAt } from '../../src/gateway/sidecar-files.ts'
 import { createGatewayFileLogger } from '../../src/gateway-file-log.ts'
 import { flushLog } from '../../src/logs/rotating-log.ts'
 import type { SshSession } from '../../src/ssh/ssh-session-manager.ts'
 import { parseWorkspaceInput } from '../../src/workspace/target.ts'
+import { handlerContext } from '../fixtures/handler-context.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
 
 const session = (host: string, connected = true) =>
   ({ status: () => ({ connected, host, port: 22, username: 'ann' }), getHomeDir: () => '' }) as unknown as SshSession
 
 /** The window shows the host "shown"; session "a" works on "other", "l" in a folder, "down" on a host that is gone. */
-function createContext(): RpcHandlerContext {
+function createContext() {
   const workspaces: Record<string, string> = { a: 'ssh://ann@other/srv/a', l: '/work/l', down: 'ssh://ann@down/srv' }
   const sessions: Record<string, SshSession> = { other: session('other'), down: session('down', false) }
-  return {
-    allowedReadRoots: [],
-    writableRoots: [],
-    permissions: DEFAULTS,
-    sandbox: null,
+  return handlerContext({
     defaultCwd: '/work/default',
-    userDataPath: '/data',
-    rustCore: null,
     ssh: session('shown'),
-    turnUndo: null,
-    setSessionWorkspaceContext: () => {},
     getWorkspaceTarget: () => parseWorkspaceInput('ssh://ann@shown/srv/shown'),
     getSessionWorkspaceTarget: (id) => parseWorkspaceInput(workspaces[id]),
     getSshManagerForTarget: (target) => (target.kind === 'ssh' && sessions[target.host]) || null,
-  }
+  })
 }
 
 test('every call works where its scope says, however calls interleave', async () => {

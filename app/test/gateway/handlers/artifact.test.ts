@@ -4,6 +4,7 @@ import { DEFAULTS } from '../../../src/gateway/host-permissions.ts'
 import { createRpcHandlers } from '../../../src/gateway/rpc.ts'
 import { parseWorkspaceInput } from '../../../src/workspace/target.ts'
 import { folderHost } from '../../fixtures/folder-host.ts'
+import { handlerContext } from '../../fixtures/handler-context.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
 import { writeFiles } from '../../fixtures/write-files.ts'
 
@@ -12,21 +13,18 @@ function openGateway(remote: boolean) {
   const root = join(dir, 'ws')
   writeFiles(root, { 'sub/report.txt': 'report' })
   const session = folderHost('/', join(dir, 'home'))
-  const { handlers, runWithWorkspaceRoot } = createRpcHandlers({
-    allowedReadRoots: [root],
-    writableRoots: [root],
-    permissions: { ...DEFAULTS, hostControl: false, fsRead: false },
-    sandbox: null,
-    defaultCwd: root,
-    userDataPath: join(dir, 'data'),
-    rustCore: null,
-    ssh: remote ? session : null,
-    turnUndo: null,
-    setSessionWorkspaceContext: () => {},
-    getWorkspaceTarget: () => parseWorkspaceInput(remote ? `ssh://ann@box${root}` : root),
-    getSessionWorkspaceTarget: () => null,
-    getSshManagerForTarget: () => session,
-  })
+  const { handlers, runWithWorkspaceRoot } = createRpcHandlers(
+    handlerContext({
+      allowedReadRoots: [root],
+      writableRoots: [root],
+      permissions: { ...DEFAULTS, hostControl: false, fsRead: false },
+      defaultCwd: root,
+      userDataPath: join(dir, 'data'),
+      ssh: remote ? session : null,
+      getWorkspaceTarget: () => parseWorkspaceInput(remote ? `ssh://ann@box${root}` : root),
+      getSshManagerForTarget: () => session,
+    }),
+  )
   const call = (method: string, params: object) => handlers[method]!(params as never)
   return { dir, root, call, runWithWorkspaceRoot }
 }

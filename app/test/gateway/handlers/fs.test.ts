@@ -15,6 +15,7 @@ import { listSidecarDirAt, readSidecarFileAt } from '../../../src/gateway/sideca
 import type { SshSession } from '../../../src/ssh/ssh-session-manager.ts'
 import { parseWorkspaceInput } from '../../../src/workspace/target.ts'
 import { folderHost } from '../../fixtures/folder-host.ts'
+import { handlerContext } from '../../fixtures/handler-context.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
 import { writeFiles } from '../../fixtures/write-files.ts'
 
@@ -29,22 +30,15 @@ function openWorkspace(place: Place, more: Partial<RpcHandlerContext> = {}, ssh:
   const session = { ...folderHost('/', join(dir, 'home')), ...ssh }
   const captured: UndoWrite[] = []
   const asked: string[] = []
-  const context: RpcHandlerContext = {
-    allowedReadRoots: [],
-    writableRoots: [],
+  const context = handlerContext({
     permissions: { ...DEFAULTS, hostControl: true, fsRead: true, fsWrite: true, shellExec: true },
-    sandbox: null,
     defaultCwd: dir,
     userDataPath: join(dir, 'data'),
-    rustCore: null,
     ssh: session,
-    turnUndo: null,
-    setSessionWorkspaceContext: () => {},
     getWorkspaceTarget: () => parseWorkspaceInput(place === 'here' ? root : `ssh://ann@box${root}`),
-    getSessionWorkspaceTarget: () => null,
     getSshManagerForTarget: () => session,
     ...more,
-  }
+  })
   const scope = createCallScope(context)
   const readRootsForCall = () => [root, join(dir, 'own')]
   const deps = {

@@ -4,28 +4,23 @@ import { DEFAULTS, type HostPermissions } from '../../../src/gateway/host-permis
 import { createRpcHandlers } from '../../../src/gateway/rpc.ts'
 import { parseWorkspaceInput } from '../../../src/workspace/target.ts'
 import { gitRepo } from '../../fixtures/git-repo.ts'
+import { handlerContext } from '../../fixtures/handler-context.ts'
 import { shellHost } from '../../fixtures/shell-host.ts'
 
 /** Session "s" works in a folder of the repository; the window shows it too. */
 function openGateway(root: string, permissions: Partial<HostPermissions> = {}) {
   const { session } = shellHost()
   const host = { connected: true }
-  const { handlers, runWithCallContext } = createRpcHandlers({
-    allowedReadRoots: [],
-    writableRoots: [],
-    permissions: { ...DEFAULTS, ...permissions },
-    sandbox: null,
-    defaultCwd: root,
-    userDataPath: '/data',
-    rustCore: null,
-    ssh: null,
-    turnUndo: null,
-    setSessionWorkspaceContext: () => {},
-    getWorkspaceTarget: () => parseWorkspaceInput(root),
-    getSessionWorkspaceTarget: (id) => (id === 's' ? parseWorkspaceInput(root) : null),
-    getSshManagerForTarget: () => session,
-    isSshTargetConnected: () => host.connected,
-  })
+  const { handlers, runWithCallContext } = createRpcHandlers(
+    handlerContext({
+      permissions: { ...DEFAULTS, ...permissions },
+      defaultCwd: root,
+      getWorkspaceTarget: () => parseWorkspaceInput(root),
+      getSessionWorkspaceTarget: (id) => (id === 's' ? parseWorkspaceInput(root) : null),
+      getSshManagerForTarget: () => session,
+      isSshTargetConnected: () => host.connected,
+    }),
+  )
   const call = (method: string, params = {}, scope = {}) =>
     runWithCallContext(scope, () => handlers[method]!(params as never))
   return { call, host }

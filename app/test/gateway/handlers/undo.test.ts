@@ -20,7 +20,8 @@ import {
 } from '../../../src/gateway/handlers/undo.ts'
 import { DEFAULTS } from '../../../src/gateway/host-permissions.ts'
 import { type GatewaySsh, LocalGateway } from '../../../src/gateway/local-gateway.ts'
-import { createRpcHandlers, type RpcHandlerContext } from '../../../src/gateway/rpc.ts'
+import { createRpcHandlers } from '../../../src/gateway/rpc.ts'
+import { handlerContext } from '../../fixtures/handler-context.ts'
 import { lookAtFolder } from '../../fixtures/look-at-folder.ts'
 import { shellHost } from '../../fixtures/shell-host.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
@@ -432,8 +433,7 @@ test('a path that can not be restored is named, and the rollback can be repeated
 })
 
 test('without the service every method still answers', async () => {
-  const context = { permissions: DEFAULTS, allowedReadRoots: [], writableRoots: [], turnUndo: null }
-  const { handlers } = createRpcHandlers(context as unknown as RpcHandlerContext)
+  const { handlers } = createRpcHandlers(handlerContext())
   const call = (name: string) => (handlers[`undo.${name}`] as (params: object) => Promise<unknown>)({})
   const off = { ok: false, error: 'undo 未启用' }
   for (const name of ['turn_begin', 'turn_finalize', 'capture_plan_apply', 'capture_batch', 'rollback_commit'])
