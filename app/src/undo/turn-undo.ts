@@ -3,6 +3,7 @@ import { readFileSync, statSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { AGENT_LIMITS_DEFAULTS } from '../agent/agent-limits-schema.ts'
 import { encodeExactly } from '../gateway/file-content.ts'
+import { LOCAL_PATH_PREFIX } from '../gateway/host-local.ts'
 import { WORKTREE_SNAPSHOT_MAX_BYTES } from '../git/git-target.ts'
 import { captureGitWorkingBaseline, type RemoteGitWorkingBaseline, type TurnEnd } from '../git/turn-baseline.ts'
 import { textOf, trimmed } from '../unknown-value.ts'
@@ -247,7 +248,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     // By the turn's own root: a call may work in another folder, such as a worktree with the same files.
     const key =
       record.workspaceKind === 'ssh' && !isRemote
-        ? `local:${textOf(filePath)}`
+        ? LOCAL_PATH_PREFIX + textOf(filePath)
         : undoRelativeKey(filePath, record.workspaceRoot ?? workspaceRoot)
     if (!key) return { ok: false, skipped: true }
     const entry: UndoFileEntry = {
