@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
@@ -9,6 +8,7 @@ import { SHELL_UNCOVERED_WARNING } from '../../src/gateway/handlers/undo.ts'
 import { LocalGateway } from '../../src/gateway/local-gateway.ts'
 import { createSshConnectionPool } from '../../src/ssh/ssh-connection-pool.ts'
 import { buildSshUri, type SshTarget } from '../../src/workspace/target.ts'
+import { runScript } from '../fixtures/git-repo.ts'
 import { lookAtFolder } from '../fixtures/look-at-folder.ts'
 import { type ScriptedCall, startModelService } from '../fixtures/model-service.ts'
 import { startRealCore } from '../fixtures/real-core.ts'
@@ -21,11 +21,6 @@ beforeAll(async () => {
   await core.bridge.invoke('core.configure', { data_dir: core.dataDir })
 })
 afterAll(() => core.stop())
-
-const who = { GIT_AUTHOR_NAME: 't', GIT_AUTHOR_EMAIL: 't@t', GIT_COMMITTER_NAME: 't', GIT_COMMITTER_EMAIL: 't@t' }
-const env = { ...process.env, ...who, GIT_CONFIG_GLOBAL: '/dev/null' }
-const shell = (cwd: string, script: string) =>
-  execFileSync('bash', ['-ec', script], { cwd, env, encoding: 'utf8', stdio: 'pipe' })
 
 const call = (name: string, args: object): ScriptedCall => ({ name, args })
 const write = (filePath: string, content: string) => call('fs_write_file', { filePath, content })
@@ -79,7 +74,7 @@ const rollBack = (gateway: LocalGateway, runWorkspaceRoot: string) =>
 /** Files as people have them, and work that the user has begun: staged, staged in part, and not at all. */
 function makeProject(root: string, start = 'git init -q -b main') {
   mkdirSync(root, { recursive: true })
-  shell(
+  runScript(
     root,
     `${start}
      printf 'one\\r\\ntwo\\r\\n' > edited.txt; echo gone > gone.txt; echo text > moved.txt; printf '\\0\\1' > image.bin
@@ -93,7 +88,7 @@ function makeProject(root: string, start = 'git init -q -b main') {
 }
 const lookAt = (root: string) => ({
   files: lookAtFolder(root),
-  git: shell(root, 'git status --porcelain; git diff --cached --raw; git rev-parse HEAD; git symbolic-ref HEAD'),
+  git: runScript(root, 'git status --porcelain; git diff --cached --raw; git rev-parse HEAD; git symbolic-ref HEAD'),
 })
 
 const changes = [
@@ -144,12 +139,12 @@ function openLocal(make: (dir: string) => void) {
 
 function addSubmodule(dir: string): string {
   mkdirSync(join(dir, 'inner'))
-  shell(join(dir, 'inner'), 'git init -q; echo 1 > file; git add .; git commit -qm inner')
+  runScript(join(dir, 'inner'), 'git init -q; echo 1 > file; git add .; git commit -qm inner')
   return `git init -q -b main; git -c protocol.file.allow=always submodule add -q ${dir}/inner sub; echo 2 > sub/file`
 }
 
 function addWorktree(dir: string): string {
-  shell(dir, 'git init -q main; cd main; git commit -q --allow-empty -m first')
+  runScript(dir, 'git init -q main; cd main; git commit -q --allow-empty -m first')
   return `git -C ${dir}/main worktree add -q -b side ${dir}/ws; cd ${dir}/ws`
 }
 
@@ -191,9 +186,9 @@ test.for([
 ] as const)('what tools wrote is taken back %s, and the rest is told', async ([, script]) => {
   const { root, start } = openLocal((dir) => {
     mkdirSync(join(dir, 'ws'))
-    shell(join(dir, 'ws'), script)
+    runScript(join(dir, 'ws'), script)
   })
-  const look = () => [lookAtFolder(root), shell(root, 'git status --porcelain; git ls-files -s')]
+  const look = () => [lookAtFolder(root), runScript(root, 'git status --porcelain; git ls-files -s')]
   const before = look()
   await runTurn(start(), root, [[write('a', 'resolved'), write('b', 'new')], [run('echo x >> a')]])
   expect(await rollBack(start(), root)).toMatchObject({ ok: true, warning: SHELL_UNCOVERED_WARNING })

@@ -1,9 +1,8 @@
-import { execFileSync } from 'node:child_process'
 import { expect, test } from 'vitest'
 import { readGitStatus } from '../../src/git/git-status.ts'
 import { createGitTarget } from '../../src/git/git-target.ts'
 import { captureTurnStartTree, readTurnStartTree } from '../../src/git/turn-start-tree.ts'
-import { type GitRepo, gitRepo, useTrickyGitConfig } from '../fixtures/git-repo.ts'
+import { type GitRepo, gitRepo, runScript, useTrickyGitConfig } from '../fixtures/git-repo.ts'
 
 async function keep({ root, git }: GitRepo) {
   const head = git('rev-parse', 'HEAD')
@@ -38,7 +37,7 @@ test.for([
   const names = ['both', 'worktree', 'index', 'forgotten', 'gone', 'removed', 'mode', 'same', 'd/b c', 'f/x']
   const repo = gitRepo({ ...Object.fromEntries(names.map((name) => [name, '1\n'])), moved: 'text\n'.repeat(9) })
   const { root, git } = repo
-  execFileSync('bash', ['-ec', script], { cwd: root, env: { ...process.env, GIT_CONFIG_GLOBAL: '/dev/null' } })
+  runScript(root, script)
   const { target, head, kept } = await keep(repo)
   const trees = await readTurnStartTree(target, head, kept)
   const treeOf = (commit: string) => git('rev-parse', `${commit}^{tree}`)

@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import path from 'node:path'
 import { describe, expect, test } from 'vitest'
@@ -8,7 +7,7 @@ import {
   mergeBaselineFilesInto,
 } from '../../src/git/turn-baseline.ts'
 import { gitTargetForWorkspace, parseNameStatus, rollbackToTree } from '../../src/git/turn-tree.ts'
-import { type GitRepo, gitRepo, useTrickyGitConfig } from '../fixtures/git-repo.ts'
+import { type GitRepo, gitRepo, runScript, useTrickyGitConfig } from '../fixtures/git-repo.ts'
 import { shellHost } from '../fixtures/shell-host.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
 
@@ -53,9 +52,6 @@ function linkOf(file: string) {
   }
 }
 
-const shell = (cwd: string, script: string) =>
-  execFileSync('bash', ['-ec', script], { cwd, env: { ...process.env, GIT_CONFIG_GLOBAL: '/dev/null' } })
-
 describe.each(['local', 'ssh'] as const)('%s', (place) => {
   test('whatever shell commands did to a turn is taken back, the index included', async () => {
     const { ran } = useTrickyGitConfig()
@@ -78,13 +74,13 @@ describe.each(['local', 'ssh'] as const)('%s', (place) => {
     repo.write('other.md', 'changed by the user\n')
     repo.write('mine/new file', 'untracked\n')
     repo.write('ignored', 'secret\n')
-    shell(repo.root, 'rm removed-before.txt; ln -s gone.txt link')
+    runScript(repo.root, 'rm removed-before.txt; ln -s gone.txt link')
     const before = look(repo)
     const baseline = await places[place](repo.root)
     expect(look(repo), 'the capture changes nothing').toEqual(before)
     expect(baseline.untracked?.toSorted()).toEqual(['link', 'mine/new file'])
 
-    shell(
+    runScript(
       repo.root,
       `sed -i s/原文/改/ *名.txt; echo x >> "it's"; echo x >> gbk.txt; echo x >> image.bin; rm gone.txt '*.md'
        rm -r dir; echo file > dir; echo four > staged.txt; echo x > removed-before.txt
@@ -106,14 +102,14 @@ describe.each(['local', 'ssh'] as const)('%s', (place) => {
     repo.write('app/a.txt', 'mine\n')
     const baseline = await places[place](path.join(repo.root, 'app'))
     expect(Object.keys(baseline.files)).toEqual(['a.txt'])
-    shell(repo.root, 'echo 2 > top.txt; echo 2 > app/a.txt; echo 2 > app/new.txt; echo 2 > new.txt')
+    runScript(repo.root, 'echo 2 > top.txt; echo 2 > app/a.txt; echo 2 > app/new.txt; echo 2 > new.txt')
     expect(await rollBack(baseline)).toMatchObject({
       restored: ['a.txt'],
       removed: ['new.txt'],
       errors: [],
       uncovered: [],
     })
-    expect(shell(repo.root, 'cat app/a.txt top.txt new.txt').toString()).toBe('mine\n2\n2\n')
+    expect(runScript(repo.root, 'cat app/a.txt top.txt new.txt')).toBe('mine\n2\n2\n')
   })
 
   test('contents of changed files are kept exactly', async () => {
@@ -122,7 +118,7 @@ describe.each(['local', 'ssh'] as const)('%s', (place) => {
     repo.write('nul', Buffer.from([1, 0]))
     repo.write('large', Buffer.alloc(4 * 1024 * 1024 + 1, 'x'))
     repo.write('folder/inner')
-    shell(repo.root, 'rm deleted')
+    runScript(repo.root, 'rm deleted')
     repo.git('rm', '-q', '--cached', 'unstaged')
     repo.git('mv', 'moved', 'to here')
     const { files } = await places[place](repo.root)
@@ -208,10 +204,10 @@ test('submodules and the repositories in a workspace don’t stand in the way', 
   repo.git('submodule', 'add', '-q', inner.root, 'sub')
   repo.commit('with a submodule')
   gitRepo({ own: '1' }, path.join(repo.root, 'nested'))
-  shell(repo.root, 'echo 2 > sub/f; git -C sub -c user.name=a -c user.email=a commit -qam 2; echo 3 > sub/f')
+  runScript(repo.root, 'echo 2 > sub/f; git -C sub -c user.name=a -c user.email=a commit -qam 2; echo 3 > sub/f')
   const baseline = await places.local(repo.root)
   expect(baseline.untracked).toEqual(['nested/'])
-  shell(repo.root, 'echo 2 > a; rm -rf nested/.git')
+  runScript(repo.root, 'echo 2 > a; rm -rf nested/.git')
   expect(await rollBack(baseline)).toMatchObject({ restored: ['a'], removed: [], errors: [], uncovered: [] })
   expect(existsSync(path.join(repo.root, 'nested/own'))).toBe(true)
 })
