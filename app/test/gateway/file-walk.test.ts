@@ -1,16 +1,10 @@
-import { execFileSync } from 'node:child_process'
 import { symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { walkFiles } from '../../src/gateway/file-walk.ts'
+import { gitRepo } from '../fixtures/git-repo.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
 import { writeFiles } from '../fixtures/write-files.ts'
-
-function tree(files: Record<string, string>): string {
-  const root = tempDir()
-  writeFiles(root, files)
-  return root
-}
 
 test('the walk leaves out what git ignores', async () => {
   const names = ['logs', 'a/logs/x', 'keep.log', 'a/keep.log', 'b.log', 'top.txt', 'a/top.txt', 'a/b/c/deep.txt']
@@ -18,13 +12,13 @@ test('the walk leaves out what git ignores', async () => {
   names.push('a/in/here.txt', 'in/here.txt', 'docs/api/v1/x.md', 'docs/v1/x.md', 'docs/api/y.md')
   const rules = ['# comment', '', 'logs/', '*.log', '!keep.log', '/top.txt', 'x[0-9].c  ', 'star\\*.c', '\\#note']
   rules.push('a/mid', 'a/**/deep.txt', '*a*a*b', 'docs/**/v1/', '!', '/', '[z-a]')
-  const root = tree({
+  const { root, git } = gitRepo(null)
+  writeFiles(root, {
     ...Object.fromEntries(names.map((name) => [name, ''])),
     '.gitignore': rules.join('\n'),
     'a/.gitignore': 'in/here.txt\n!keep.log\nkeep.log\n',
   })
-  execFileSync('git', ['init', '-q'], { cwd: root })
-  const listed = execFileSync('git', ['ls-files', '-zo', '--exclude-standard'], { cwd: root, encoding: 'utf8' })
+  const listed = git('ls-files', '-zo', '--exclude-standard')
   const { files } = await walkFiles(root, '', 100, 100, true)
   expect(files.toSorted()).toEqual(listed.split('\0').filter(Boolean).toSorted())
 })
@@ -44,7 +38,8 @@ test.each([
     'build/d.ts',
     'e.png',
   ]
-  const root = tree(Object.fromEntries(names.map((name) => [name, ''])))
+  const root = tempDir()
+  writeFiles(root, Object.fromEntries(names.map((name) => [name, ''])))
   symlinkSync('A.TS', join(root, 'link.ts'))
   expect(await walkFiles(root, glob, 10, 10)).toEqual({ files: expected, truncated: false })
   expect((await walkFiles(root, '', 2, 10)).files).toHaveLength(2)

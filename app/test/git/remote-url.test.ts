@@ -1,7 +1,7 @@
-import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { normalizeRemoteUrl, readGitRemoteUrl } from '../../src/git/remote-url.ts'
+import { gitRepo } from '../fixtures/git-repo.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
 
 for (const [url, expected] of [
@@ -15,13 +15,10 @@ for (const [url, expected] of [
   test(`normalizeRemoteUrl: ${url}`, () => expect(normalizeRemoteUrl(url)).toBe(expected))
 
 test('a repository and its worktrees have one remote, a subfolder has none', () => {
-  const repository = join(tempDir(), 'app')
-  const git = (...args: string[]) => execFileSync('git', ['-C', repository, ...args], { stdio: 'ignore' })
-  execFileSync('git', ['init', '-q', repository])
+  const { root: repository, git } = gitRepo({}, join(tempDir(), 'app'))
   expect(readGitRemoteUrl(repository)).toBe('')
   git('remote', 'add', 'upstream', 'git@host:org/app.git')
   git('remote', 'add', 'origin', 'git@host:me/app.git')
-  git('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '--allow-empty', '-m', 'first')
   git('worktree', 'add', '../linked')
   expect(readGitRemoteUrl(repository)).toBe('host/org/app')
   expect(readGitRemoteUrl(join(repository, '../linked'))).toBe('host/org/app')
