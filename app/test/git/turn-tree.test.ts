@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { describe, expect, test } from 'vitest'
 import {
@@ -8,6 +8,7 @@ import {
 } from '../../src/git/turn-baseline.ts'
 import { gitTargetForWorkspace, parseNameStatus, rollbackToTree } from '../../src/git/turn-tree.ts'
 import { type GitRepo, gitRepo, runScript, useTrickyGitConfig } from '../fixtures/git-repo.ts'
+import { lookAtFolder } from '../fixtures/look-at-folder.ts'
 import { shellHost } from '../fixtures/shell-host.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
 
@@ -31,26 +32,11 @@ type Baseline = Awaited<ReturnType<typeof places.local>>
 const rollBack = ({ target, stashSha, untracked, head }: Baseline) =>
   rollbackToTree(target, stashSha, { untrackedAtStart: untracked, headAtStart: head })
 
-/** Every file with its content, what is staged, and where HEAD is. */
-function look({ root, git }: GitRepo) {
-  const names = readdirSync(root, { recursive: true, withFileTypes: true })
-    .filter((entry) => !entry.isDirectory())
-    .map((entry) => path.join(entry.parentPath, entry.name))
-    .filter((file) => !path.relative(root, file).startsWith('.git/'))
-  const files = names.sort().map((file) => {
-    const isLink = !existsSync(file) || readFileSync(file).length === 0
-    return [path.relative(root, file), isLink ? linkOf(file) : readFileSync(file, 'base64')]
-  })
-  return { files, staged: git('diff', '--cached', '--raw', '--no-renames'), head: git('rev-parse', 'HEAD') }
-}
-
-function linkOf(file: string) {
-  try {
-    return readlinkSync(file)
-  } catch {
-    return ''
-  }
-}
+const look = ({ root, git }: GitRepo) => ({
+  files: lookAtFolder(root),
+  staged: git('diff', '--cached', '--raw', '--no-renames'),
+  head: git('rev-parse', 'HEAD'),
+})
 
 describe.each(['local', 'ssh'] as const)('%s', (place) => {
   test('whatever shell commands did to a turn is taken back, the index included', async () => {
@@ -92,7 +78,7 @@ describe.each(['local', 'ssh'] as const)('%s', (place) => {
     expect(result.removed.toSorted()).toEqual(['-rf', 'deep/er/x', 'line\nbreak', 'removed-before.txt'].toSorted())
     expect(result.handled).not.toContain('mine/new file')
     const after = look(repo)
-    after.files = after.files.filter(([name]) => name !== '.zolvar/terminals/1')
+    delete after.files['.zolvar/terminals/1']
     expect(after).toEqual(before)
     expect(existsSync(ran), 'no hook and no configured program ran').toBe(false)
   })
