@@ -1,51 +1,24 @@
 // Real cores on one data directory: started at once, both writing, one of them killed.
-import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, onTestFinished, test } from 'vitest'
-import type { CoreMethod, CoreParams, CoreResult } from '../../../src/core-protocol.ts'
-import { createLineSplitter } from '../../../src/line-splitter.ts'
+import { startRealCore } from '../../fixtures/real-core.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
-
-const MAIN = join(import.meta.dirname, '../../../src/zolvar-core/main.ts')
-
-function startCore(dataDir: string) {
-  const child: ChildProcessWithoutNullStreams = spawn(process.execPath, [MAIN, 'serve-stdio'], {
-    env: { ...process.env, ZOLVAR_DATA_DIR: dataDir },
-  })
-  onTestFinished(() => void child.kill('SIGKILL'))
-  const open = new Map<number, PromiseWithResolvers<unknown>>()
-  child.stdin.on('error', () => {}) // what is written after a kill is lost, as it should be
-  child.stdout.setEncoding('utf8').on(
-    'data',
-    createLineSplitter((line) => {
-      const { id, result, error } = JSON.parse(line)
-      if (error) open.get(id)?.reject(Object.assign(new Error(error.message), { code: error.code }))
-      else open.get(id)?.resolve(result)
-    }),
-  )
-  function call<M extends CoreMethod>(method: M, params: CoreParams<M>): Promise<CoreResult<M>> {
-    const id = open.size + 1
-    const answer = Promise.withResolvers<unknown>()
-    open.set(id, answer)
-    child.stdin.write(`${JSON.stringify({ id, method, params })}\n`)
-    return answer.promise as Promise<CoreResult<M>>
-  }
-  return { child, call }
-}
 
 test('two cores share a ledger, and a killed one loses no message that it had acknowledged', async () => {
   const dataDir = tempDir()
-  const [doomed, survivor] = [startCore(dataDir), startCore(dataDir)]
+  const env = { ZOLVAR_DATA_DIR: dataDir }
+  const [doomed, survivor] = await Promise.all([startRealCore({ env }), startRealCore({ env })])
+  onTestFinished(doomed.stop)
+  onTestFinished(survivor.stop)
   // Both create the database.
   const [session] = await Promise.all([
-    doomed.call('memory.session_create', { workspacePath: '/srv/app' }),
-    survivor.call('memory.sessions_list', {}),
+    doomed.bridge.invoke('memory.session_create', { workspacePath: '/srv/app' }),
+    survivor.bridge.invoke('memory.sessions_list', {}),
   ])
   const secret = 'sk-never-on-disk'
-  await survivor.call('core.configure', {
+  await survivor.bridge.invoke('core.configure', {
     data_dir: dataDir,
     llm: { apiKey: secret, headers: { authorization: secret } },
     embedding: { apiKey: secret, disabled: true },
@@ -53,25 +26,33 @@ test('two cores share a ledger, and a killed one loses no message that it had ac
 
   const acknowledged = new Map<number, string>()
   const append = async (core: typeof doomed, content: string) => {
-    const { localMsgId } = await core.call('memory.message_append', { sessionId: session.id, role: 'user', content })
+    const { localMsgId } = await core.bridge.invoke('memory.message_append', {
+      sessionId: session.id,
+      role: 'user',
+      content,
+    })
     acknowledged.set(localMsgId, content)
   }
   const texts = Array.from({ length: 400 }, (_, i) => `第 ${i} 条：检查登录失败的原因`)
   const dying = texts.map((text) => append(doomed, `甲 ${text}`))
   const surviving = texts.map((text) => append(survivor, `乙 ${text}`))
   await dying[20]
-  doomed.child.kill('SIGKILL')
-  await Promise.all([once(doomed.child, 'exit'), ...surviving])
+  process.kill(doomed.pid(), 'SIGKILL')
+  await Promise.all([Promise.allSettled(dying), ...surviving])
 
-  const rows = await survivor.call('memory.messages_after', { limit: 1000 })
+  const rows = await survivor.bridge.invoke('memory.messages_after', { limit: 1000 })
   const stored = new Map(rows.map(({ id, content }) => [id, content]))
   expect(acknowledged.size).toBeGreaterThan(texts.length)
   for (const [id, content] of acknowledged) expect(stored.get(id)).toBe(content)
 
-  const found = await survivor.call('memory.messages_search', { query: '失败', workspacePath: '/srv/app', limit: 100 })
+  const found = await survivor.bridge.invoke('memory.messages_search', {
+    query: '失败',
+    workspacePath: '/srv/app',
+    limit: 100,
+  })
   expect(found.results).toHaveLength(100)
-  survivor.child.kill('SIGTERM')
-  await once(survivor.child, 'exit')
+  process.kill(survivor.pid(), 'SIGTERM')
+  await expect.poll(() => survivor.bridge.isReady()).toBe(false)
 
   const db = new DatabaseSync(join(dataDir, 'ledger.sqlite'))
   expect(db.prepare('PRAGMA integrity_check').get()).toEqual({ integrity_check: 'ok' })
