@@ -6,13 +6,13 @@ import { createMainToolBridge } from '../../src/agent/tool-bridge-main.ts'
 import { isMutatingAgentTool } from '../../src/agent/tool-names.ts'
 import { SHELL_UNCOVERED_WARNING } from '../../src/gateway/handlers/undo.ts'
 import { LocalGateway } from '../../src/gateway/local-gateway.ts'
-import { createSshConnectionPool } from '../../src/ssh/ssh-connection-pool.ts'
-import { buildSshUri, type SshTarget } from '../../src/workspace/target.ts'
+import { buildSshUri } from '../../src/workspace/target.ts'
 import { runScript } from '../fixtures/git-repo.ts'
 import { lookAtFolder } from '../fixtures/look-at-folder.ts'
 import { type ScriptedCall, startModelService } from '../fixtures/model-service.ts'
 import { startRealCore } from '../fixtures/real-core.ts'
-import { connectTrusting, startSshServer, testSsh } from '../fixtures/ssh-server.ts'
+import { startSshGateway } from '../fixtures/ssh-gateway.ts'
+import { startSshServer, testSsh } from '../fixtures/ssh-server.ts'
 import { tempDir, tempHome } from '../fixtures/temp-dir.ts'
 
 let core: Awaited<ReturnType<typeof startRealCore>>
@@ -150,30 +150,21 @@ function addWorktree(dir: string): string {
 
 testSsh('an agent’s turn on an SSH host is taken back after a restart', async () => {
   await using server = await startSshServer()
-  const { host, port, username, login } = server
   const userDataPath = join(tempHome(), 'data')
   const root = join(tempDir(), 'ws')
   makeProject(root)
   const before = lookAt(root)
-  const target: SshTarget = { kind: 'ssh', host, port, username, remotePath: root }
 
   async function start() {
-    const pool = createSshConnectionPool({ userDataPath })
-    onTestFinished(() => pool.disconnectAll())
-    await connectTrusting((request) => pool.acquire(target, request), login)
-    const gateway = new LocalGateway({ userDataPath, readableDir: join(userDataPath, 'readable'), log: () => {} })
-    onTestFinished(() => gateway.turnUndo.flush())
+    const { gateway, target } = await startSshGateway(server, userDataPath, root)
     gateway.setPermissions({ sandboxMode: 'danger-full-access' })
-    gateway.setSshManager(pool.createFacade(() => gateway.getEffectiveWorkspaceTarget()))
-    gateway.setSshConnectionPool(pool)
     gateway.setSessionWorkspaceContext('s', target)
-    return gateway
+    return [gateway, buildSshUri(target)] as const
   }
 
-  const uri = buildSshUri(target)
-  await runTurn(await start(), uri, changes)
+  await runTurn(...(await start()), changes)
   expect(lookAt(root).git).not.toBe(before.git)
-  expect(await rollBack(await start(), uri)).toMatchObject({ ok: true, errors: [], warning: '' })
+  expect(await rollBack(...(await start()))).toMatchObject({ ok: true, errors: [], warning: '' })
   expect(lookAt(root)).toEqual(before)
 })
 

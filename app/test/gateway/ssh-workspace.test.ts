@@ -1,12 +1,10 @@
 import { execFileSync } from 'node:child_process'
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished } from 'vitest'
-import { LocalGateway } from '../../src/gateway/local-gateway.ts'
+import { expect } from 'vitest'
 import type { ProcessHandle } from '../../src/gateway/process-handles.ts'
-import { createSshConnectionPool } from '../../src/ssh/ssh-connection-pool.ts'
-import type { SshTarget } from '../../src/workspace/target.ts'
-import { connectTrusting, type SshServer, startSshServer, testSsh } from '../fixtures/ssh-server.ts'
+import { startSshGateway } from '../fixtures/ssh-gateway.ts'
+import { type SshServer, startSshServer, testSsh } from '../fixtures/ssh-server.ts'
 import { tempDir, tempHome } from '../fixtures/temp-dir.ts'
 import { writeFiles } from '../fixtures/write-files.ts'
 
@@ -30,17 +28,10 @@ function makeProject(): string {
 }
 
 /** One session in a local folder and one in a folder of the same content on the host. */
-async function startGateway({ host, port, username, login }: SshServer) {
+async function startGateway(server: SshServer) {
   const userDataPath = join(tempHome(), 'data')
   const [here, there] = [makeProject(), makeProject()]
-  const target: SshTarget = { kind: 'ssh', host, port, username, remotePath: there }
-  const pool = createSshConnectionPool({ userDataPath })
-  onTestFinished(() => pool.disconnectAll())
-  await connectTrusting((request) => pool.acquire(target, request), login)
-
-  const gateway = new LocalGateway({ userDataPath, readableDir: join(userDataPath, 'readable'), log: () => {} })
-  gateway.setSshManager(pool.createFacade(() => gateway.getEffectiveWorkspaceTarget()))
-  gateway.setSshConnectionPool(pool)
+  const { gateway, pool, target } = await startSshGateway(server, userDataPath, there)
   gateway.setSessionWorkspaceContext('here', here)
   gateway.setSessionWorkspaceContext('there', target)
   return { gateway, pool, target, here, there }
