@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { readdirSync, rmSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import {
@@ -10,6 +10,7 @@ import {
   takeSettledRemoteReports,
   waitRemoteProcess,
 } from '../../src/gateway/remote-processes.ts'
+import { isRunning } from '../fixtures/is-running.ts'
 import { hostLogDir, losableHost } from '../fixtures/losable-host.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
 import { thingsInTheWay } from '../fixtures/things-in-the-way.ts'
@@ -77,7 +78,7 @@ test('ending a job ends all that it started', async () => {
   await vi.waitFor(async () =>
     expect(await listRemoteProcesses({ ssh, sessionId: 'kill' })).toMatchObject({ count: 0 }),
   )
-  expect(() => readFileSync(`/proc/${pid}/cmdline`, 'utf8') || expect.fail('ended')).toThrow()
+  expect(isRunning(Number(pid))).toBe(false)
   const take = () => takeSettledRemoteReports({ ssh, sessionId: 'kill' })
   expect(await take()).toMatchObject({ jobs: [{ id, exitCode: null, stdout: pid, remote: true }] })
   expect(await take()).toMatchObject({ jobs: [] })

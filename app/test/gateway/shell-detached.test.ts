@@ -6,6 +6,7 @@ import { openExternalUrl } from '../../src/gateway/open-url.ts'
 import { printImage } from '../../src/gateway/print-image.ts'
 import { killProcessHandle, listProcessHandles, readProcessOutput } from '../../src/gateway/process-handles.ts'
 import { parseSimpleCommand, psSingleQuote, runShellDetached } from '../../src/gateway/shell-detached.ts'
+import { isRunning } from '../fixtures/is-running.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
 import { thingsInTheWay } from '../fixtures/things-in-the-way.ts'
 
@@ -49,8 +50,7 @@ test('ending a job ends what its shell started', async () => {
     return Number(stdout || expect.fail('no output yet'))
   })
   expect(await killProcessHandle({ id })).toMatchObject({ killed: [{ killed: true, alive: false }] })
-  // `ps` shows no command line for a process that has ended and waits to be collected.
-  expect(() => readFileSync(`/proc/${pid}/cmdline`, 'utf8') || expect.fail('ended')).toThrow()
+  expect(isRunning(pid)).toBe(false)
 })
 
 test.each(thingsInTheWay)('logs stay out of what has the name of their folder: %s', async (_, put) => {

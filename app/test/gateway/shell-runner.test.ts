@@ -1,21 +1,15 @@
 import { EventEmitter } from 'node:events'
-import { existsSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { isPidAlive, killActiveShellChildren, killProcessHandle } from '../../src/gateway/process-handles.ts'
 import { attachExecSettlement, clampExecTimeoutMs, runShell } from '../../src/gateway/shell-runner.ts'
+import { isRunning } from '../fixtures/is-running.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
 
 const pidIn = (file: string) => vi.waitFor(() => Number(readFileSync(file, 'utf8').trim() || expect.fail('no pid yet')))
 const isGone = (pid: number) => vi.waitFor(() => expect(isRunning(pid)).toBe(false), 3000)
-
-/** A killed orphan may stay listed until the system collects it. */
-function isRunning(pid: number) {
-  if (!isPidAlive(pid)) return false
-  const stat = `/proc/${pid}/stat`
-  return !(existsSync(stat) && / [ZX] /.test(readFileSync(stat, 'utf8')))
-}
 
 test('time-outs are clamped', () => {
   expect([undefined, 0, 'abc', -5, 999, '5000', 999_999].map(clampExecTimeoutMs)).toEqual([

@@ -5,6 +5,7 @@ import { clearRunAbortController, ensureRunAbortController } from '../../../src/
 import type { ExecParams, ExecResult } from '../../../src/gateway/handlers/host.ts'
 import type { HostPermissions } from '../../../src/gateway/host-permissions.ts'
 import { type GatewaySshPool, LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { isRunning } from '../../fixtures/is-running.ts'
 import { losableHost } from '../../fixtures/losable-host.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
 
@@ -73,7 +74,7 @@ test.each(['here', 'there'])('a stop of the run ends a command that is waited fo
   const pid = await vi.waitFor(() => Number(readFileSync(join(root, 'pid'), 'utf8') || expect.fail('no pid')))
   stop.abort()
   await expect(run).rejects.toMatchObject({ code: 'SHELL_ABORTED', name: 'AbortError' })
-  expect(() => readFileSync(`/proc/${pid}/cmdline`, 'utf8') || expect.fail('ended')).toThrow()
+  expect(isRunning(pid)).toBe(false)
   await expect(exec(session, 'touch late', { runId: 'run-1', detached: true })).rejects.toThrow('已停止')
   expect(existsSync(join(root, 'late'))).toBe(false)
   clearRunAbortController('run-1')
