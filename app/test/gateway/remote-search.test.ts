@@ -24,7 +24,7 @@ const files = {
   'src/2024-01-15-notes.md': 'one\nhit a.b(\ntwo\n',
   'src/deep/a.ts': 'hit axb(\nhit\n',
   'node_modules/x/a.ts': 'hit\n',
-  '.env': 'secret\n',
+  '.env': 'secret\n--files\n',
   '.github/x.yml': 'secret\n',
 }
 
@@ -48,6 +48,7 @@ test.each([true, false])('a search answers alike with and without ripgrep: %s', 
   expect(await search({ glob: 'src/deep/*.ts' })).toEqual(all.slice(1))
   expect(await search({ pattern: 'secret' }), 'hidden files, but no hidden folders').toEqual(['.env:1'])
   expect(await search({ pattern: 'secret', path: '.github' }), 'unless one is named').toEqual(['.github/x.yml:1'])
+  expect(await search({ pattern: '--files' }), 'a pattern is no option').toEqual(['.env:2'])
   expect(await search({ path: 'node_modules' })).toEqual(['node_modules/x/a.ts:1'])
   expect(await search({ pattern: 'absent' })).toEqual([])
   expect(await search({ maxResults: -1 })).toHaveLength(1)
