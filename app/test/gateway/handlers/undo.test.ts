@@ -29,6 +29,7 @@ import { writeFiles } from '../../fixtures/write-files.ts'
 
 type Place = 'a folder' | 'a repository' | 'a folder on a host' | 'a repository on a host'
 const places: Place[] = ['a folder', 'a repository', 'a folder on a host', 'a repository on a host']
+const repositories = places.filter((place) => place.startsWith('a repository'))
 
 interface Rollback {
   ok: boolean
@@ -83,8 +84,15 @@ function openWorkspace(place: Place) {
     }
   }
 
-  if (place.startsWith('a repository')) git('init', '-q', '-b', 'main')
-  return { dir, root, git, put, get, start, look: () => lookAtFolder(root) }
+  /** Commits files that say "start". */
+  const commit = (...names: string[]) => {
+    for (const name of names) put(name, 'start\n')
+    git('add', '.')
+    git('commit', '-q', '--allow-empty', '-m', 'start')
+  }
+
+  if (repositories.includes(place)) git('init', '-q', '-b', 'main')
+  return { dir, root, git, put, get, commit, start, look: () => lookAtFolder(root) }
 }
 
 const contents: Record<string, string | Buffer> = {
@@ -104,7 +112,7 @@ test.each(places)('a turn leaves every file as it found it: %s', async (place) =
   put('real/target.txt', 'behind a link')
   symlinkSync('real/target.txt', join(root, 'link.txt'))
   chmodSync(join(root, 'run.sh'), 0o755)
-  const isRepository = place.startsWith('a repository')
+  const isRepository = repositories.includes(place)
   if (isRepository) {
     put('.gitignore', '.env\n')
     git('add', 'unix.txt', 'gbk.txt', 'image.bin', 'link.txt', 'real', '.gitignore')
@@ -128,13 +136,11 @@ test.each(places)('a turn leaves every file as it found it: %s', async (place) =
   await expect(rollback()).rejects.toMatchObject({ code: 'UNDO_FAILED', message: '只能按倒序撤回最近一轮' })
 })
 
-test.each(['a repository', 'a repository on a host'] as const)(
+test.each(repositories)(
   'what shell commands changed and committed is taken back after a restart: %s',
   async (place) => {
-    const { root, git, put, start, look } = openWorkspace(place)
-    for (const name of ['a.txt', 'b.txt', 'gone 中.txt', 'same.txt']) put(name, 'start\n')
-    git('add', '.')
-    git('commit', '-qm', 'start')
+    const { root, git, put, commit, start, look } = openWorkspace(place)
+    commit('a.txt', 'b.txt', 'gone 中.txt', 'same.txt')
     put('mine.txt', 'not committed')
     const head = git('rev-parse', 'HEAD')
     const before = look()
@@ -163,41 +169,38 @@ test.each(['a repository', 'a repository on a host'] as const)(
   },
 )
 
-test.each(['a repository', 'a repository on a host'] as const)(
-  'a name is taken letter by letter: %s',
-  async (place) => {
-    const { git, put, start, look } = openWorkspace(place)
-    const names = [
-      '[id].tsx',
-      ' lead.txt',
-      'trail .txt ',
-      '"q".txt"',
-      'a*b',
-      ':colon',
-      '-dash',
-      'back\\slash',
-      '新/文 件',
-      '__proto__',
-    ]
-    for (const name of [...names, 'i.tsx']) put(name, 'start')
-    git('commit', '-q', '--allow-empty', '-m', 'start')
-    const before = look()
-    const { begin, checkpoint, call, rollback } = start()
-    await begin()
-    const batchId = await checkpoint({ fullSnapshot: true })
-    for (const name of names) put(name, 'by a command')
-    expect(await call('undo.rollback_batch', { batchId })).toMatchObject({ ok: true, warning: SHELL_UNCOVERED_WARNING })
-    expect(look()).toEqual(before)
-    for (const name of names) put(name, 'by a command')
-    await call('undo.turn_finalize')
-    expect(await rollback()).toMatchObject({ ok: true, warning: '' })
-    expect(look()).toEqual(before)
-  },
-)
+test.each(repositories)('a name is taken letter by letter: %s', async (place) => {
+  const { put, commit, start, look } = openWorkspace(place)
+  const names = [
+    '[id].tsx',
+    ' lead.txt',
+    'trail .txt ',
+    '"q".txt"',
+    'a*b',
+    ':colon',
+    '-dash',
+    'back\\slash',
+    '新/文 件',
+    '__proto__',
+  ]
+  commit()
+  for (const name of [...names, 'i.tsx']) put(name, 'start')
+  const before = look()
+  const { begin, checkpoint, call, rollback } = start()
+  await begin()
+  const batchId = await checkpoint({ fullSnapshot: true })
+  for (const name of names) put(name, 'by a command')
+  expect(await call('undo.rollback_batch', { batchId })).toMatchObject({ ok: true, warning: SHELL_UNCOVERED_WARNING })
+  expect(look()).toEqual(before)
+  for (const name of names) put(name, 'by a command')
+  await call('undo.turn_finalize')
+  expect(await rollback()).toMatchObject({ ok: true, warning: '' })
+  expect(look()).toEqual(before)
+})
 
 test('a file that was too large to keep is named when a command has changed it', async () => {
-  const { git, put, start } = openWorkspace('a repository')
-  git('commit', '-q', '--allow-empty', '-m', 'start')
+  const { put, commit, start } = openWorkspace('a repository')
+  commit()
   for (const name of ['changed.csv', 'same.csv']) put(name, Buffer.alloc(4 * 1024 * 1024 + 1))
   const { begin, checkpoint, call, rollback } = start()
   await begin()
@@ -211,8 +214,8 @@ test('a file that was too large to keep is named when a command has changed it',
 })
 
 test('what an ignore file hid is still there after a turn that deleted the ignore file', async () => {
-  const { root, git, put, start, look } = openWorkspace('a repository')
-  git('commit', '-q', '--allow-empty', '-m', 'start')
+  const { root, put, commit, start, look } = openWorkspace('a repository')
+  commit()
   put('.gitignore', '.env\n')
   put('.env', 'KEY=1')
   const before = look()
@@ -227,10 +230,8 @@ test('what an ignore file hid is still there after a turn that deleted the ignor
 })
 
 test('a commit that went into another branch is reverted there, and one that can not be undone is told', async () => {
-  const { dir, git, put, get, start } = openWorkspace('a repository')
-  put('a.txt', 'start\n')
-  git('add', '.')
-  git('commit', '-qm', 'start')
+  const { dir, git, get, commit, start } = openWorkspace('a repository')
+  commit('a.txt')
   const release = join(dir, 'release')
   git('worktree', 'add', '-q', '-b', 'release', release)
   const { begin, write, call } = start()
@@ -257,53 +258,45 @@ test('a commit that went into another branch is reverted there, and one that can
   expect(get('a.txt')).toBe('start\n')
 })
 
-test.each(['a repository', 'a repository on a host'] as const)(
-  'what the user did after a turn is not taken back with it: %s',
-  async (place) => {
-    const { git, put, get, look, start } = openWorkspace(place)
-    for (const name of ['turn.txt', 'both.txt', 'user.txt', 'staged.txt']) put(name, 'start\n')
-    git('add', '.')
-    git('commit', '-qm', 'start')
-    put('notes.txt', 'untracked\n')
-    const runTurn = async (turnId: string) => {
-      const { begin, write, checkpoint, call } = start()
-      await begin(turnId)
-      await checkpoint({ turnId, fullSnapshot: true })
-      for (const name of ['turn.txt', 'new.txt']) await write(name, 'by the turn\n', { undoTurnId: turnId })
-      put('both.txt', 'by a command\n')
-      if (turnId === 'committed') git('commit', '-qam', 'by the turn')
-      await call('undo.turn_finalize', { turnId })
-      return () => call<Rollback>('undo.rollback', { turnId })
-    }
+test.each(repositories)('what the user did after a turn is not taken back with it: %s', async (place) => {
+  const { git, put, get, commit, look, start } = openWorkspace(place)
+  commit('turn.txt', 'both.txt', 'user.txt', 'staged.txt')
+  put('notes.txt', 'untracked\n')
+  const runTurn = async (turnId: string) => {
+    const { begin, write, checkpoint, call } = start()
+    await begin(turnId)
+    await checkpoint({ turnId, fullSnapshot: true })
+    for (const name of ['turn.txt', 'new.txt']) await write(name, 'by the turn\n', { undoTurnId: turnId })
+    put('both.txt', 'by a command\n')
+    if (turnId === 'committed') git('commit', '-qam', 'by the turn')
+    await call('undo.turn_finalize', { turnId })
+    return () => call<Rollback>('undo.rollback', { turnId })
+  }
 
-    const rollback = await runTurn('uncommitted')
-    for (const name of ['both.txt', 'user.txt', 'notes.txt', 'mine.txt']) put(name, 'by the user\n')
-    const { notice, ...result } = await rollback()
-    expect(result).toMatchObject({ ok: true, errors: [], warning: '' })
-    const [, kept] = /^both\.txt 在本轮之后又动过，撤回前的内容留在提交 ([0-9a-f]{8}) 里$/.exec(notice) ?? []
-    expect(git('show', `${kept}:both.txt`)).toBe('by the user\n')
-    const ofUser = {
-      'user.txt': '644 by the user\n',
-      'notes.txt': '644 by the user\n',
-      'mine.txt': '644 by the user\n',
-    }
-    const asAtStart = { 'turn.txt': '644 start\n', 'both.txt': '644 start\n', 'staged.txt': '644 start\n' }
-    expect(look()).toEqual({ ...asAtStart, ...ofUser })
+  const rollback = await runTurn('uncommitted')
+  for (const name of ['both.txt', 'user.txt', 'notes.txt', 'mine.txt']) put(name, 'by the user\n')
+  const { notice, ...result } = await rollback()
+  expect(result).toMatchObject({ ok: true, errors: [], warning: '' })
+  const [, kept] = /^both\.txt 在本轮之后又动过，撤回前的内容留在提交 ([0-9a-f]{8}) 里$/.exec(notice) ?? []
+  expect(git('show', `${kept}:both.txt`)).toBe('by the user\n')
+  const ofUser = {
+    'user.txt': '644 by the user\n',
+    'notes.txt': '644 by the user\n',
+    'mine.txt': '644 by the user\n',
+  }
+  const asAtStart = { 'turn.txt': '644 start\n', 'both.txt': '644 start\n', 'staged.txt': '644 start\n' }
+  expect(look()).toEqual({ ...asAtStart, ...ofUser })
 
-    const rollbackCommitted = await runTurn('committed')
-    put('staged.txt', 'by the user\n')
-    git('add', '.')
-    git('commit', '-qm', 'by the user')
-    const head = git('rev-parse', 'HEAD')
-    expect(await rollbackCommitted()).toMatchObject({ ok: true, errors: [], warning: LATER_COMMITS_WARNING })
-    expect(git('rev-parse', 'HEAD')).toBe(head)
-    expect(look()).toEqual({ ...asAtStart, ...ofUser, 'staged.txt': '644 by the user\n' })
-    expect([get('turn.txt'), git('status', '--porcelain')]).toEqual([
-      'start\n',
-      'M  both.txt\nD  new.txt\nM  turn.txt\n',
-    ])
-  },
-)
+  const rollbackCommitted = await runTurn('committed')
+  put('staged.txt', 'by the user\n')
+  git('add', '.')
+  git('commit', '-qm', 'by the user')
+  const head = git('rev-parse', 'HEAD')
+  expect(await rollbackCommitted()).toMatchObject({ ok: true, errors: [], warning: LATER_COMMITS_WARNING })
+  expect(git('rev-parse', 'HEAD')).toBe(head)
+  expect(look()).toEqual({ ...asAtStart, ...ofUser, 'staged.txt': '644 by the user\n' })
+  expect([get('turn.txt'), git('status', '--porcelain')]).toEqual(['start\n', 'M  both.txt\nD  new.txt\nM  turn.txt\n'])
+})
 
 test('without git the user learns that the changes of shell commands stay', async () => {
   const { root, put, get, start } = openWorkspace('a folder')
