@@ -7,8 +7,8 @@ import { createMainToolBridge } from '../../src/agent/tool-bridge-main.ts'
 import type { CoreBridge } from '../../src/core-bridge.ts'
 import type { MessageRow, SessionRow, TraceRow } from '../../src/core-protocol.ts'
 import { type GatewaySshPool, LocalGateway } from '../../src/gateway/local-gateway.ts'
+import { startCoreGateway } from '../fixtures/core-gateway.ts'
 import { type ModelScript, startModelService } from '../fixtures/model-service.ts'
-import { startRealCore } from '../fixtures/real-core.ts'
 import { tempDir, tempHome } from '../fixtures/temp-dir.ts'
 
 setLoopRunnerLog(() => {})
@@ -16,17 +16,15 @@ setLoopRunnerLog(() => {})
 /** A session in a process without a window, and a model that answers by the script. */
 async function startSession(script: ModelScript) {
   tempHome()
-  const core = await startRealCore()
+  const core = await startCoreGateway()
   onTestFinished(core.stop)
+  const { bridge, gateway, dataDir: userData } = core
+  onTestFinished(() => gateway.stop())
   const service = await startModelService(script)
   onTestFinished(service.close)
-  const { bridge, dataDir: userData } = core
   const headers = { 'X-Session': '{{sessionId}}' }
   const settings = { baseUrl: service.baseUrl, apiKey: 'key', textModel: 'scripted', headers }
   writeFileSync(join(userData, 'model-settings.json'), JSON.stringify(settings))
-  const gateway = new LocalGateway({ userDataPath: userData, readableDir: join(userData, 'readable') })
-  onTestFinished(() => gateway.stop())
-  gateway.setRustCore(bridge)
   const workspacePath = tempDir()
   const { id } = (await gateway.invokeRpc('memory.session_create', { workspacePath })) as SessionRow
 
