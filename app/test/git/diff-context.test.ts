@@ -10,8 +10,7 @@ import { gitRepo, useTrickyGitConfig } from '../fixtures/git-repo.ts'
 import { shellHost } from '../fixtures/shell-host.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
 
-const sshExec = (...command: Parameters<ReturnType<typeof shellHost>['session']['exec']>) =>
-  shellHost().session.exec(...command)
+const sshExec = shellHost().session.exec
 
 test.for([{}, { remote: true, sshExec }])('shows what has changed, open files first: %o', async (place) => {
   useTrickyGitConfig()

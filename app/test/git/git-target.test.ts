@@ -15,8 +15,7 @@ import { tempDir } from '../fixtures/temp-dir.ts'
 
 const places: Record<string, (root: string) => GitTarget> = {
   'on this machine': (root) => createGitTarget({ root }),
-  'on an SSH host': (root) =>
-    createGitTarget({ kind: 'ssh', root: `${root}//`, sshExec: (...command) => shellHost().session.exec(...command) }),
+  'on an SSH host': (root) => createGitTarget({ kind: 'ssh', root: `${root}//`, sshExec: shellHost().session.exec }),
 }
 
 describe.each(Object.entries(places))('%s', (_, targetAt) => {

@@ -18,7 +18,7 @@ import { tempDir } from '../fixtures/temp-dir.ts'
 
 const places: Record<string, (root: string) => GitTarget> = {
   local: (root) => createGitTarget({ root }),
-  ssh: (root) => createGitTarget({ kind: 'ssh', root, sshExec: (...command) => shellHost().session.exec(...command) }),
+  ssh: (root) => createGitTarget({ kind: 'ssh', root, sshExec: shellHost().session.exec }),
 }
 
 async function rowsOf(target: GitTarget) {

@@ -20,10 +20,7 @@ const places = {
   },
   async ssh(root: string) {
     const { isGitRepo, ...state } = await captureRemoteGitWorkingBaseline(session, root, { turnStartState: true })
-    const target = gitTargetForWorkspace(
-      { workspaceKind: 'ssh', workspaceRoot: root },
-      { sshExec: (...command) => session.exec(...command) },
-    )
+    const target = gitTargetForWorkspace({ workspaceKind: 'ssh', workspaceRoot: root }, { sshExec: session.exec })
     return { target: target!, isRepo: isGitRepo, ...state }
   },
 }
