@@ -106,10 +106,10 @@ test('starts one pass for a burst of writes', async () => {
 
 test('on an SSH host no image is lost, whatever renaming does', async () => {
   const dir = '/lib'
-  for (const [name, refusals, sizeAfter] of [
-    ['plain', 0, MB],
-    ['refuses existing files', 1, MB],
-    ['refuses always', 2, MB],
+  for (const [name, refusals] of [
+    ['plain', 0],
+    ['refuses existing files', 1],
+    ['refuses always', 2],
   ] as const) {
     const root = tempDir()
     mkdirSync(join(root, dir))
@@ -124,6 +124,6 @@ test('on an SSH host no image is lost, whatever renaming does', async () => {
     const report = await pruneAttachmentImages({ target: { kind: 'ssh', dir, ssh }, limits, decodeImage: halving })
     expect(report, name).toMatchObject({ downsized: 1, totalBytes: MB })
     expect(readdirSync(join(root, dir)), name).toEqual(['a.png'])
-    expect(statSync(join(root, dir, 'a.png')).size, name).toBe(sizeAfter)
+    expect(statSync(join(root, dir, 'a.png')).size, name).toBe(MB)
   }
 })
