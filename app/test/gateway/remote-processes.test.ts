@@ -10,8 +10,8 @@ import {
   takeSettledRemoteReports,
   waitRemoteProcess,
 } from '../../src/gateway/remote-processes.ts'
-import { isRunning } from '../fixtures/is-running.ts'
 import { hostLogDir, losableHost } from '../fixtures/losable-host.ts'
+import { isRunning } from '../fixtures/processes.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
 import { thingsInTheWay } from '../fixtures/things-in-the-way.ts'
 

@@ -6,7 +6,7 @@ import { openExternalUrl } from '../../src/gateway/open-url.ts'
 import { printImage } from '../../src/gateway/print-image.ts'
 import { killProcessHandle, listProcessHandles, readProcessOutput } from '../../src/gateway/process-handles.ts'
 import { parseSimpleCommand, psSingleQuote, runShellDetached } from '../../src/gateway/shell-detached.ts'
-import { isRunning } from '../fixtures/is-running.ts'
+import { isRunning } from '../fixtures/processes.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
 import { thingsInTheWay } from '../fixtures/things-in-the-way.ts'
 

@@ -1,14 +1,13 @@
 import { EventEmitter } from 'node:events'
-import { readFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { isPidAlive, killActiveShellChildren, killProcessHandle } from '../../src/gateway/process-handles.ts'
 import { attachExecSettlement, clampExecTimeoutMs, runShell } from '../../src/gateway/shell-runner.ts'
-import { isRunning } from '../fixtures/is-running.ts'
+import { isRunning, pidIn } from '../fixtures/processes.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
 
-const pidIn = (file: string) => vi.waitFor(() => Number(readFileSync(file, 'utf8').trim() || expect.fail('no pid yet')))
 const isGone = (pid: number) => vi.waitFor(() => expect(isRunning(pid)).toBe(false), 3000)
 
 test('time-outs are clamped', () => {
@@ -78,9 +77,11 @@ test('the run that is stopped ends its command at once', async () => {
 
 test('a stop of the agent reaches the commands of its session only', async () => {
   const mine = runShell('sleep 30', { sessionId: 'mine' })
-  const other = runShell('sleep 1; echo done', { sessionId: 'other' })
+  const file = join(tempDir(), 'ended')
+  const other = runShell(`until [ -e ${file} ]; do sleep 0.05; done; echo done`, { sessionId: 'other' })
   void killActiveShellChildren({ sessionId: 'mine' })
   await expect(mine).rejects.toMatchObject({ code: 'SHELL_ABORTED' })
+  writeFileSync(file, '')
   expect(await other).toMatchObject({ code: 0, stdout: 'done' })
 })
 

@@ -8,6 +8,7 @@ import { text } from 'node:stream/consumers'
 import { onTestFinished, test, vi } from 'vitest'
 import { isPidAlive } from '../../src/gateway/process-handles.ts'
 import { type ModelScript, type ScriptedAnswer, startModelService } from '../fixtures/model-service.ts'
+import { pidIn } from '../fixtures/processes.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
 
 const PROGRAM = resolve(import.meta.dirname, '../../../bin/zolvar-headless')
@@ -221,18 +222,10 @@ test('serve answers on its socket until it is told to end', async ({ expect }) =
 
 const LONG_COMMAND = call('host_exec', { command: 'echo $$ > pid; trap "" TERM; while :; do sleep 0.2; done' })
 
-async function pidOfCommand(file: string): Promise<number> {
-  return vi.waitFor(() => {
-    const pid = Number(readFileSync(file, 'utf8'))
-    if (!pid) throw new Error('not written yet')
-    return pid
-  }, 5000)
-}
-
 test('an interrupt ends the turn with its commands, and then the process as usual', async ({ expect }) => {
   const user = await startUser([{ toolCalls: [LONG_COMMAND, LONG_COMMAND] }, { text: 'too late' }])
   const { child, ended } = user.start(['run', 'wait'])
-  const pid = await pidOfCommand(user.file('pid'))
+  const pid = await pidIn(user.file('pid'))
   child.kill('SIGINT')
   expect(await ended).toMatchObject({ out: '\n', code: 'SIGINT' })
   expect(isPidAlive(pid)).toBe(false)
@@ -252,7 +245,7 @@ test('a chat: from a pipe, and in a terminal where Ctrl-C ends a turn and then t
   const shown = (words: RegExp) => vi.waitFor(() => expect(screen).toMatch(words), 5000)
   await shown(/› /)
   terminal.child.stdin.write('third\r')
-  const pid = await pidOfCommand(user.file('pid'))
+  const pid = await pidIn(user.file('pid'))
   terminal.child.stdin.write('\x03')
   await shown(/正在中止本轮.*› /s)
   expect(isPidAlive(pid)).toBe(false)

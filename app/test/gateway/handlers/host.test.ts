@@ -5,8 +5,8 @@ import { clearRunAbortController, ensureRunAbortController } from '../../../src/
 import type { ExecParams, ExecResult } from '../../../src/gateway/handlers/host.ts'
 import type { HostPermissions } from '../../../src/gateway/host-permissions.ts'
 import { type GatewaySshPool, LocalGateway } from '../../../src/gateway/local-gateway.ts'
-import { isRunning } from '../../fixtures/is-running.ts'
 import { losableHost } from '../../fixtures/losable-host.ts'
+import { isRunning, pidIn } from '../../fixtures/processes.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
 
 /** Session "here" works in a folder, session "there" in the same folder as one of an SSH host. */
@@ -71,7 +71,7 @@ test.each(['here', 'there'])('a stop of the run ends a command that is waited fo
   const { root, exec } = openGateway()
   const stop = ensureRunAbortController('run-1')!
   const run = exec(session, 'echo $$ > pid; exec sleep 30', { runId: 'run-1', waitMs: 1500 })
-  const pid = await vi.waitFor(() => Number(readFileSync(join(root, 'pid'), 'utf8') || expect.fail('no pid')))
+  const pid = await pidIn(join(root, 'pid'))
   stop.abort()
   await expect(run).rejects.toMatchObject({ code: 'SHELL_ABORTED', name: 'AbortError' })
   expect(isRunning(pid)).toBe(false)
