@@ -6,22 +6,29 @@ import type { Store } from './store/open.ts'
 /** How long calls wait for the host to name the data folder. */
 const HOLD_MS = 10_000
 
-export type StoreLifecycleDeps = Omit<StoreMethodsDeps, 'store'>
+export type StoreLifecycleDeps = Omit<StoreMethodsDeps, 'getStore'>
 
 export function createStoreLifecycle({ embed, embeddingModel, log }: StoreLifecycleDeps) {
-  let current: { store: Store; methods: MethodTable } | null = null
+  let store: Store | null = null
+  let methods: MethodTable | null = null
   let dataDir = ''
   let opening: Promise<void> = Promise.resolve()
   const named = Promise.withResolvers<void>()
+
+  function getStore(): Store {
+    if (!store) throw Object.assign(new Error('会话库没有打开'), { code: 'STORE_NOT_OPEN' })
+    return store
+  }
 
   async function open(folder: string): Promise<void> {
     const [{ openStore }, { createStoreMethods }] = await Promise.all([
       import('./store/open.ts'),
       import('./store/methods.ts'),
     ])
-    const store = openStore(folder)
-    current?.store.close()
-    current = { store, methods: createStoreMethods({ store, embed, embeddingModel, log }) as MethodTable }
+    const next = openStore(folder)
+    store?.close()
+    store = next
+    methods ??= createStoreMethods({ getStore, embed, embeddingModel, log }) as MethodTable
   }
 
   /** Completes when the store of this folder is open; does nothing for the folder that is in use. */
@@ -51,10 +58,10 @@ export function createStoreLifecycle({ embed, embeddingModel, log }: StoreLifecy
 
   async function call(method: string, params: object, request: OpenRequest): Promise<unknown> {
     const given = process.env.ZOLVAR_DATA_DIR
-    if (!dataDir && !current && given) void useDataDir(given).catch(() => {}) // the wait below meets the failure
-    if (!dataDir && !current) await waitUntilNamed()
-    if (!current) await opening
-    const handler = current && Object.hasOwn(current.methods, method) ? current.methods[method] : undefined
+    if (!dataDir && !store && given) void useDataDir(given).catch(() => {}) // the wait below meets the failure
+    if (!dataDir && !store) await waitUntilNamed()
+    if (!methods || !store) await opening
+    const handler = methods && Object.hasOwn(methods, method) ? methods[method] : undefined
     if (!handler) throw Object.assign(new Error(`unknown method: ${method}`), { code: 'UNKNOWN_METHOD' })
     return handler(params as never, request)
   }
@@ -63,8 +70,8 @@ export function createStoreLifecycle({ embed, embeddingModel, log }: StoreLifecy
     useDataDir,
     call,
     close() {
-      current?.store.close()
-      current = null
+      store?.close()
+      store = null
     },
   }
 }

@@ -13,7 +13,7 @@ export type StoreMethods = {
 }
 
 export interface StoreMethodsDeps {
-  store: Store
+  getStore: () => Store
   /** One vector per text; throws EMBEDDING_DISABLED without a channel. */
   embed: (texts: string[]) => Promise<number[][]>
   /** What tells the vectors of one model from another's. */
@@ -44,7 +44,7 @@ function named(error: unknown, method: string): unknown {
   return isRefusal ? invalidParams(`${method} 参数无效：${message}`) : error
 }
 
-export function createStoreMethods({ store, embed, embeddingModel, log }: StoreMethodsDeps): StoreMethods {
+export function createStoreMethods({ getStore, embed, embeddingModel, log }: StoreMethodsDeps): StoreMethods {
   function done(write: () => void): { ok: true } {
     write()
     return { ok: true }
@@ -57,7 +57,7 @@ export function createStoreMethods({ store, embed, embeddingModel, log }: StoreM
 
   async function queryVector(query: string, scope: string): Promise<VectorOf | null> {
     const model = embeddingModel()
-    if (!store.memories.hasVectors(model, scope)) return null
+    if (!getStore().memories.hasVectors(model, scope)) return null
     try {
       const [vector] = await withTimeout(embed([query]), QUERY_VECTOR_MS)
       return vector ? { model, vector } : null
@@ -86,7 +86,7 @@ export function createStoreMethods({ store, embed, embeddingModel, log }: StoreM
         expiresAt,
         metadata,
       }
-      return { ...store.memories.add(memory), content, wantsVector: hasVector(memory.kind) }
+      return { ...getStore().memories.add(memory), content, wantsVector: hasVector(memory.kind) }
     })
     const fresh = added.filter((item) => item?.wantsVector && !item.indexed) as { id: number; content: string }[]
     const indexed = new Set<number>()
@@ -111,7 +111,7 @@ export function createStoreMethods({ store, embed, embeddingModel, log }: StoreM
   async function giveVectors(rows: readonly { id: number; content: string }[]): Promise<number[]> {
     const model = embeddingModel()
     const vectors = await embed(rows.map(({ content }) => content))
-    store.memories.setVectors(
+    getStore().memories.setVectors(
       model,
       rows.map(({ id }, i) => ({ id, vector: vectors[i]! })),
     )
@@ -119,38 +119,38 @@ export function createStoreMethods({ store, embed, embeddingModel, log }: StoreM
   }
 
   const methods: StoreMethods = {
-    'memory.session_create': (params) => store.sessions.create(params),
-    'memory.session_get': ({ sessionId }) => store.sessions.get(sessionId),
-    'memory.sessions_list': ({ limit, archived }) => store.sessions.list(!!archived, countOf(limit)),
-    'memory.touch_session': (params) => ({ ok: store.sessions.touch(params) }),
-    'memory.session_set_title': (params) => done(() => store.sessions.setTitle(params)),
-    'memory.session_workspace_set': (params) => done(() => store.sessions.setWorkspace(params)),
-    'memory.session_archive': (params) => done(() => store.sessions.setArchived(params)),
-    'memory.session_delete': ({ sessionId }) => done(() => store.sessions.remove(sessionId)),
-    'memory.session_goal_get': ({ sessionId }) => ({ goalJson: store.sessions.goal(sessionId) }),
-    'memory.session_goal_put': (params) => done(() => store.sessions.putGoal(params)),
+    'memory.session_create': (params) => getStore().sessions.create(params),
+    'memory.session_get': ({ sessionId }) => getStore().sessions.get(sessionId),
+    'memory.sessions_list': ({ limit, archived }) => getStore().sessions.list(!!archived, countOf(limit)),
+    'memory.touch_session': (params) => ({ ok: getStore().sessions.touch(params) }),
+    'memory.session_set_title': (params) => done(() => getStore().sessions.setTitle(params)),
+    'memory.session_workspace_set': (params) => done(() => getStore().sessions.setWorkspace(params)),
+    'memory.session_archive': (params) => done(() => getStore().sessions.setArchived(params)),
+    'memory.session_delete': ({ sessionId }) => done(() => getStore().sessions.remove(sessionId)),
+    'memory.session_goal_get': ({ sessionId }) => ({ goalJson: getStore().sessions.goal(sessionId) }),
+    'memory.session_goal_put': (params) => done(() => getStore().sessions.putGoal(params)),
 
-    'memory.message_append': (params) => ({ localMsgId: store.messages.append(params) }),
-    'memory.messages_recent': ({ sessionId, limit }) => store.messages.recent(sessionId, countOf(limit)),
+    'memory.message_append': (params) => ({ localMsgId: getStore().messages.append(params) }),
+    'memory.messages_recent': ({ sessionId, limit }) => getStore().messages.recent(sessionId, countOf(limit)),
     'memory.messages_older': ({ sessionId, beforeId, limit }) =>
-      store.messages.older(sessionId, beforeId, countOf(limit)),
+      getStore().messages.older(sessionId, beforeId, countOf(limit)),
     'memory.messages_delete_turn': ({ sessionId, messageId = [], removeCount }) => ({
-      deleted: store.messages.removeTurn(sessionId, requireList(messageId, 'messageId'), countOf(removeCount, 0)),
+      deleted: getStore().messages.removeTurn(sessionId, requireList(messageId, 'messageId'), countOf(removeCount, 0)),
     }),
     async 'memory.messages_search'({ limit, snippetChars, ...search }) {
-      const results = await store.messages.search({
+      const results = await getStore().messages.search({
         ...search,
         limit: countOf(limit),
         snippetChars: countOf(snippetChars, 240),
       })
       return { mode: results.length ? 'literal' : 'none', results }
     },
-    'memory.sessions_with_messages': () => store.sessions.listWithMessages(),
-    'memory.messages_after': ({ afterId = 0, limit }) => store.messages.after(afterId, countOf(limit)),
-    'memory.handoff_save': (params) => done(() => store.sessions.saveHandoff(params)),
-    'memory.handoff_get': ({ sessionId }) => store.sessions.handoff(sessionId),
-    'memory.handoff_latest': ({ excludeSessionId }) => store.sessions.latestHandoff(excludeSessionId),
-    'memory.handoff_take': ({ sessionId }) => store.sessions.takeHandoff(sessionId),
+    'memory.sessions_with_messages': () => getStore().sessions.listWithMessages(),
+    'memory.messages_after': ({ afterId = 0, limit }) => getStore().messages.after(afterId, countOf(limit)),
+    'memory.handoff_save': (params) => done(() => getStore().sessions.saveHandoff(params)),
+    'memory.handoff_get': ({ sessionId }) => getStore().sessions.handoff(sessionId),
+    'memory.handoff_latest': ({ excludeSessionId }) => getStore().sessions.latestHandoff(excludeSessionId),
+    'memory.handoff_take': ({ sessionId }) => getStore().sessions.takeHandoff(sessionId),
 
     async 'memory.long_add'(params) {
       if (!params.content) throw invalidParams('缺少参数 content')
@@ -160,61 +160,62 @@ export function createStoreMethods({ store, embed, embeddingModel, log }: StoreM
     'memory.long_add_many': async ({ items, ...common }) => ({
       results: await addMemories(requireList(items, 'items'), common),
     }),
-    'memory.long_recent': ({ limit, scope }) => store.memories.recent(scope || DEFAULT_SCOPE, countOf(limit)),
+    'memory.long_recent': ({ limit, scope }) => getStore().memories.recent(scope || DEFAULT_SCOPE, countOf(limit)),
     async 'memory.long_recall'({ query, limit, scope: wanted }) {
       const scope = wanted || DEFAULT_SCOPE
       const count = countOf(limit)
-      if (!query?.trim()) return { mode: 'recent', results: store.memories.recent(scope, count) }
+      if (!query?.trim()) return { mode: 'recent', results: getStore().memories.recent(scope, count) }
       const vector = await queryVector(query, scope)
-      const results = await store.memories.find(query, scope, count, vector)
+      const results = await getStore().memories.find(query, scope, count, vector)
       return { mode: results.length ? (vector ? 'semantic' : 'keyword') : 'none', results }
     },
     'memory.long_by_session': ({ sessionId, limit }) => ({
-      results: store.memories.bySession(sessionId, countOf(limit)),
+      results: getStore().memories.bySession(sessionId, countOf(limit)),
     }),
-    'memory.long_forget_session': ({ sessionId }) => ({ archived: store.memories.forgetSession(sessionId) }),
-    'memory.long_status_set': (params) => done(() => store.memories.setStatus(params)),
-    'memory.long_decay': (params) => store.memories.decay(params),
+    'memory.long_forget_session': ({ sessionId }) => ({ archived: getStore().memories.forgetSession(sessionId) }),
+    'memory.long_status_set': (params) => done(() => getStore().memories.setStatus(params)),
+    'memory.long_decay': (params) => getStore().memories.decay(params),
     async 'memory.long_reindex'({ limit }) {
-      const rows = store.memories.withoutVector(embeddingModel(), countOf(limit))
+      const rows = getStore().memories.withoutVector(embeddingModel(), countOf(limit))
       return { indexed: rows.length ? (await giveVectors(rows)).length : 0 }
     },
     'memory.long_keyword_search': async ({ query, limit }) => ({
-      results: await store.memories.find(query, DEFAULT_SCOPE, countOf(limit), null),
+      results: await getStore().memories.find(query, DEFAULT_SCOPE, countOf(limit), null),
     }),
-    'memory.long_vector_status': () => store.memories.vectorCounts(),
-    'memory.long_memories_after': ({ afterId = 0, limit }) => store.memories.after(afterId, countOf(limit)),
+    'memory.long_vector_status': () => getStore().memories.vectorCounts(),
+    'memory.long_memories_after': ({ afterId = 0, limit }) => getStore().memories.after(afterId, countOf(limit)),
 
-    'memory.project_resolve': (params) => store.projects.resolve(params),
-    'memory.project_list': ({ limit }) => store.projects.list(countOf(limit)),
-    'memory.project_alias_add': (params) => done(() => store.projects.addAlias(params)),
-    'memory.consolidation_job_create': (params) => ({ jobId: store.projects.startJob(params) }),
-    'memory.consolidation_job_finish': (params) => ({ ok: store.projects.finishJob(params) }),
+    'memory.project_resolve': (params) => getStore().projects.resolve(params),
+    'memory.project_list': ({ limit }) => getStore().projects.list(countOf(limit)),
+    'memory.project_alias_add': (params) => done(() => getStore().projects.addAlias(params)),
+    'memory.consolidation_job_create': (params) => ({ jobId: getStore().projects.startJob(params) }),
+    'memory.consolidation_job_finish': (params) => ({ ok: getStore().projects.finishJob(params) }),
 
-    'memory.compaction_archive': (params) => ({ id: store.archives.addCompaction(params) }),
-    'memory.compaction_recent': ({ sessionId, limit }) => store.archives.recentCompactions(sessionId, countOf(limit)),
+    'memory.compaction_archive': (params) => ({ id: getStore().archives.addCompaction(params) }),
+    'memory.compaction_recent': ({ sessionId, limit }) =>
+      getStore().archives.recentCompactions(sessionId, countOf(limit)),
     'memory.compaction_folded': async ({ limit, snippetChars, ...search }) => ({
-      results: await store.archives.search({
+      results: await getStore().archives.search({
         ...search,
         limit: countOf(limit),
         snippetChars: countOf(snippetChars, 600),
       }),
     }),
-    'memory.request_snapshot_append': (params) => store.snapshots.append(params),
-    'memory.request_snapshot_recent': ({ sessionId, limit }) => store.snapshots.recent(sessionId, countOf(limit)),
-    'memory.request_snapshot_get': ({ id }) => store.snapshots.get(id),
-    'memory.request_snapshot_index_audit': ({ since }) => store.snapshots.indexAudit(countOf(since, 0)),
+    'memory.request_snapshot_append': (params) => getStore().snapshots.append(params),
+    'memory.request_snapshot_recent': ({ sessionId, limit }) => getStore().snapshots.recent(sessionId, countOf(limit)),
+    'memory.request_snapshot_get': ({ id }) => getStore().snapshots.get(id),
+    'memory.request_snapshot_index_audit': ({ since }) => getStore().snapshots.indexAudit(countOf(since, 0)),
 
-    'agent.run_upsert': (params) => done(() => store.runs.saveRun(params)),
+    'agent.run_upsert': (params) => done(() => getStore().runs.saveRun(params)),
     'agent.trace_save'(params) {
       requireList(params.trace, 'trace')
-      return store.runs.saveTrace(params)
+      return getStore().runs.saveTrace(params)
     },
-    'agent.trace_get': (params) => store.runs.trace(params),
-    'agent.traces_get': ({ runIds }) => ({ rows: store.runs.traces(requireList(runIds, 'runIds')) }),
-    'agent.state_get': ({ sessionId }) => store.runs.state(sessionId),
-    'agent.plan_save': (params) => ({ id: store.runs.savePlan(params) }),
-    'agent.steps_save': (params) => ({ ok: store.runs.saveSteps(params) }),
+    'agent.trace_get': (params) => getStore().runs.trace(params),
+    'agent.traces_get': ({ runIds }) => ({ rows: getStore().runs.traces(requireList(runIds, 'runIds')) }),
+    'agent.state_get': ({ sessionId }) => getStore().runs.state(sessionId),
+    'agent.plan_save': (params) => ({ id: getStore().runs.savePlan(params) }),
+    'agent.steps_save': (params) => ({ ok: getStore().runs.saveSteps(params) }),
   }
 
   const guarded = Object.entries(methods).map(([method, handler]) => [

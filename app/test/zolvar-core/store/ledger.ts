@@ -14,7 +14,7 @@ export async function openLedger(deps: Partial<StoreMethodsDeps> = {}) {
   onTestFinished(() => store.close())
   const logged: string[] = []
   const methods = createStoreMethods({
-    store,
+    getStore: () => store,
     embed: withoutEmbedding,
     embeddingModel: () => 'model@2',
     log: (line) => void logged.push(line),
