@@ -49,22 +49,28 @@ beforeAll(async () => {
 })
 
 test('limits, estimates and routes work in the page', () => {
-  const limits = pageModules['agent/agent-limits.ts'] as typeof import('../src/agent/agent-limits.ts')
+  const limits = pageModules[
+    'foundation/settings/agent-limits.ts'
+  ] as typeof import('../src/foundation/settings/agent-limits.ts')
   expect(limits.setAgentLimits({ peerMaxHops: 99 }, { tierId: 'ctx-32k' }).peerMaxHops).toBe(10)
   expect(limits.getAgentLimits({ tierId: 'ctx-32k' }).peerMaxHops).toBe(10)
   expect([...storage.values()]).toEqual(['{"ctx-32k":{"peerMaxHops":10}}'])
 
-  const estimate = pageModules['agent/token-estimate.ts'] as typeof import('../src/agent/token-estimate.ts')
+  const estimate = pageModules[
+    'foundation/llm/token-estimate.ts'
+  ] as typeof import('../src/foundation/llm/token-estimate.ts')
   expect(estimate.estimateTextTokens('三个字abc')).toBe(3)
 
-  const routes = pageModules['agent/model-api-config.ts'] as typeof import('../src/agent/model-api-config.ts')
+  const routes = pageModules[
+    'foundation/settings/model-api-config.ts'
+  ] as typeof import('../src/foundation/settings/model-api-config.ts')
   expect(routes.resolveApiConfigForRoute({ textModel: 'm', baseUrl: 'u', apiKey: 'k' }, '').model).toBe('m')
 })
 
 test('files are out of reach in the page: reads find nothing and writes fail', () => {
   const runtime = pageModules[
-    'agent/model-runtime-by-tier.ts'
-  ] as typeof import('../src/agent/model-runtime-by-tier.ts')
+    'foundation/settings/model-runtime-by-tier.ts'
+  ] as typeof import('../src/foundation/settings/model-runtime-by-tier.ts')
   expect(runtime.applyTierRuntime({}, '/data', { tierId: 'ctx-32k' })).toMatchObject({ contextWindow: 32768 })
   expect(() => runtime.saveRuntimeByTierToMain('/data', {})).toThrow('主进程')
 })

@@ -4,7 +4,7 @@ import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { promisify } from 'node:util'
-import { captureGitWorkingBaseline } from '../../src/git/turn-baseline.ts'
+import { captureGitWorkingBaseline } from '../../src/services/git/turn-baseline.ts'
 import type { BenchRow } from '../bench.ts'
 import { measureByTurns } from '../measure.ts'
 

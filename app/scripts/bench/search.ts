@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { globWorkspace, grepWorkspace } from '../../src/gateway/search.ts'
+import { globWorkspace, grepWorkspace } from '../../src/services/files/search.ts'
 import type { BenchRow } from '../bench.ts'
 import { measureByTurns } from '../measure.ts'
 

@@ -1,8 +1,8 @@
 // The bounded read of a file on this machine, wherever the call may read.
-import { readFile } from '../zolvar-core/fs.ts'
-import { normalizeFilePathInput } from './host-local.ts'
-import { assertAllowedPath } from './path-policy.ts'
-import type { FileReadResult } from './remote-fs.ts'
+import { readFile } from '../foundation/core-client/fs.ts'
+import { normalizeFilePathInput } from '../foundation/workspace/host-local.ts'
+import { assertAllowedPath } from '../foundation/workspace/path-policy.ts'
+import type { FileReadResult } from '../services/files/remote-fs.ts'
 
 export interface AllowedFileReadDeps {
   cwdForCall: () => string | null

@@ -1,18 +1,18 @@
 // The scope of a gateway call and what follows from it: workspace, working directory, SSH session, file transport.
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { resolve } from 'node:path'
-import type { SshSession } from '../ssh/ssh-session-manager.ts'
-import { trimmed } from '../unknown-value.ts'
+import { trimmed } from '../foundation/base/unknown-value.ts'
+import { decideFsTarget, isLocalPathRef } from '../foundation/workspace/host-local.ts'
 import {
   isSameSshTarget,
   normalizeRemotePath,
   parseWorkspaceInput,
   type WorkspaceTarget,
   workspacePathForSession,
-} from '../workspace/target.ts'
-import { decideFsTarget, isLocalPathRef } from './host-local.ts'
-import { createRemoteFsResolver } from './remote-fs.ts'
-import { createRemoteSearch } from './remote-search.ts'
+} from '../foundation/workspace/target.ts'
+import { createRemoteFsResolver } from '../services/files/remote-fs.ts'
+import { createRemoteSearch } from '../services/files/remote-search.ts'
+import type { SshSession } from '../services/ssh/ssh-session-manager.ts'
 import type { FsTarget, RpcHandlerContext } from './rpc.ts'
 
 export interface CallScope {

@@ -1,6 +1,6 @@
 // Calls of the handlers to the core: one form for what only the core can do, one for optional fast paths.
-import type { CoreBridge } from '../core-bridge.ts'
-import type { CoreMethod, CoreParams } from '../core-protocol.ts'
+import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
+import type { CoreMethod, CoreParams } from '../foundation/core-client/core-protocol.ts'
 
 const MISSING_FILE = /os error [23]|找不到|no such file|not found/i
 

@@ -1,18 +1,16 @@
 // The one road on which the agent touches a machine: workspaces, permissions and the table of methods that act there.
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { getAgentLimit } from '../agent/agent-limits.ts'
-import { buildEmbeddingCoreConfig } from '../agent/embedding-core-config.ts'
-import { buildLlmHeadersFromConfig } from '../agent/llm-request.ts'
-import { zolvarDefaultWorkspaceDir } from '../agent-home.ts'
-import type { CoreBridge } from '../core-bridge.ts'
-import type { CoreConfig } from '../core-protocol.ts'
-import { writeJsonFile } from '../json-file.ts'
-import { loadModelSettings } from '../model-settings.ts'
-import type { SshSession, SshStatus } from '../ssh/ssh-session-manager.ts'
-import { createTurnUndoService, type TurnUndo } from '../undo/turn-undo.ts'
-import { messageOf, trimmed } from '../unknown-value.ts'
-import { withTimeout } from '../with-timeout.ts'
+import { writeJsonFile } from '../foundation/base/json-file.ts'
+import { messageOf, trimmed } from '../foundation/base/unknown-value.ts'
+import { withTimeout } from '../foundation/base/with-timeout.ts'
+import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
+import type { CoreConfig } from '../foundation/core-client/core-protocol.ts'
+import { zolvarDefaultWorkspaceDir } from '../foundation/home/agent-home.ts'
+import { buildLlmHeadersFromConfig } from '../foundation/llm/llm-request.ts'
+import { getAgentLimit } from '../foundation/settings/agent-limits.ts'
+import { buildEmbeddingCoreConfig } from '../foundation/settings/embedding-core-config.ts'
+import { loadModelSettings } from '../foundation/settings/model-settings.ts'
 import {
   formatWorkspaceDisplay,
   isSameSshTarget,
@@ -26,11 +24,13 @@ import {
   targetToDisk,
   type WorkspaceTarget,
   workspacePathForSession,
-} from '../workspace/target.ts'
+} from '../foundation/workspace/target.ts'
+import type { SshSession, SshStatus } from '../services/ssh/ssh-session-manager.ts'
+import { createTurnUndoService, type TurnUndo } from '../services/undo/turn-undo.ts'
 import type { CallScope } from './call-scope.ts'
 import { type GatewayEndpoint, resolveLocalGatewayEndpoint } from './endpoint.ts'
-import { GatewayRoots, type GatewayRootsOptions } from './gateway-roots.ts'
 import { createRpcHandlers, type RpcHandlerContext, type RpcHandlers } from './rpc.ts'
+import { GatewayRoots, type GatewayRootsOptions } from './sandbox/gateway-roots.ts'
 import { createSocketServer, type GatewaySocketServer } from './socket-server.ts'
 import { createWorkspaceWatches, type WorkspaceServices, type WorkspaceWatches } from './workspace-watches.ts'
 

@@ -1,7 +1,7 @@
 // Reads of the files that this machine keeps for the agent whatever the workspace is: spilled output, terminal logs.
 import { stat } from 'node:fs/promises'
-import type { CoreFileRead, DirEntry } from '../core-protocol.ts'
-import { listDir, readFile } from '../zolvar-core/fs.ts'
+import type { CoreFileRead, DirEntry } from '../foundation/core-client/core-protocol.ts'
+import { listDir, readFile } from '../foundation/core-client/fs.ts'
 
 export type SidecarFileRead = CoreFileRead & { sidecar: true }
 

@@ -12,7 +12,7 @@ import type { Server as HttpServer, IncomingMessage } from 'node:http'
 import { createServer, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
 import type { RawData, WebSocket } from 'ws'
-import { messageOf } from '../unknown-value.ts'
+import { messageOf } from '../foundation/base/unknown-value.ts'
 import {
   describeLocalGatewayEndpoint,
   type GatewayEndpoint,

@@ -1,9 +1,14 @@
 // What follows the workspaces in use: the watches of the diagnostics service, and the index watcher with its schedulers.
 import { resolve } from 'node:path'
-import type { CoreBridge } from '../core-bridge.ts'
-import type { CoreMethod, CoreParams } from '../core-protocol.ts'
-import type { SshSession } from '../ssh/ssh-session-manager.ts'
-import { normalizeRemotePath, type SshTarget, sshTargetKey, type WorkspaceTarget } from '../workspace/target.ts'
+import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
+import type { CoreMethod, CoreParams } from '../foundation/core-client/core-protocol.ts'
+import {
+  normalizeRemotePath,
+  type SshTarget,
+  sshTargetKey,
+  type WorkspaceTarget,
+} from '../foundation/workspace/target.ts'
+import type { SshSession } from '../services/ssh/ssh-session-manager.ts'
 
 type SshExec = (command: string, cwd?: string | null, timeoutMs?: number) => ReturnType<SshSession['exec']>
 

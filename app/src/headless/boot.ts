@@ -1,10 +1,10 @@
 // Boots a process without windows: the data directory, the workspace, the core, and beside its start all other services.
 import { mkdirSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { zolvarDefaultWorkspaceDir } from '../agent-home.ts'
-import { type CoreBridge, createCoreBridge } from '../core-bridge.ts'
-import { isRustCoreEnabled, resolveZolvarCoreBinary } from '../core-bridge-path.ts'
-import { resolveUserDataDir } from '../user-data-dir.ts'
+import { type CoreBridge, createCoreBridge } from '../foundation/core-client/core-bridge.ts'
+import { isRustCoreEnabled, resolveZolvarCoreBinary } from '../foundation/core-client/core-bridge-path.ts'
+import { zolvarDefaultWorkspaceDir } from '../foundation/home/agent-home.ts'
+import { resolveUserDataDir } from '../foundation/home/user-data-dir.ts'
 import type { HeadlessLogger } from './log.ts'
 
 /** For the log only: nothing consults it. */

@@ -2,9 +2,9 @@
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { MODEL_SETTINGS_FILE } from '../agent/model-api-config.ts'
-import { readJsonFile } from '../json-file.ts'
-import { isRecord } from '../unknown-value.ts'
+import { readJsonFile } from '../foundation/base/json-file.ts'
+import { isRecord } from '../foundation/base/unknown-value.ts'
+import { MODEL_SETTINGS_FILE } from '../foundation/settings/model-api-config.ts'
 import { bootHeadless, type HeadlessBoot } from './boot.ts'
 import type { CliOptions } from './cli-args.ts'
 import type { HeadlessLogger } from './log.ts'
@@ -80,7 +80,7 @@ function leanPhaseData(data: unknown): Record<string, unknown> {
   return lean
 }
 
-type Turns = typeof import('../agent/main-turn.ts')
+type Turns = typeof import('../agent/turn/main-turn.ts')
 type Body = (boot: HeadlessBoot, turns: Turns, signal: AbortSignal) => Promise<number>
 
 const ENDING_SIGNALS = ['SIGINT', 'SIGTERM'] as const // SIGHUP stays as it is, or `nohup` would have no effect
@@ -91,7 +91,7 @@ const ENDING_SIGNALS = ['SIGINT', 'SIGTERM'] as const // SIGHUP stays as it is, 
  */
 async function withServices(opts: CliOptions, log: HeadlessLogger, body: Body): Promise<number> {
   // The boot comes first: it starts the core, which needs its time.
-  const [boot, turns] = await Promise.all([bootHeadless({ ...opts, log }), import('../agent/main-turn.ts')])
+  const [boot, turns] = await Promise.all([bootHeadless({ ...opts, log }), import('../agent/turn/main-turn.ts')])
   const ending = new AbortController()
   const end = (signal: NodeJS.Signals) => ending.abort(signal)
   for (const signal of ENDING_SIGNALS) process.once(signal, end)

@@ -1,7 +1,7 @@
 // The entry of the headless program: reads the command line, runs one command and maps its outcome to an exit code.
 import { join, resolve } from 'node:path'
-import { readJsonFile } from '../json-file.ts'
-import { messageOf } from '../unknown-value.ts'
+import { readJsonFile } from '../foundation/base/json-file.ts'
+import { messageOf } from '../foundation/base/unknown-value.ts'
 import { parseCliArgs, USAGE } from './cli-args.ts'
 import { EXIT_CONFIG, EXIT_FAILED, EXIT_OK, SERVICE_COMMANDS, stackOf } from './commands.ts'
 import { createLogger } from './log.ts'

@@ -1,6 +1,13 @@
 // Turns lines into method calls and their outcomes into answers; sends events, and asks the host and waits for its reply.
-import { rpc } from '../agent/shared-constants.ts'
-import type { CoreCall, CoreCalls, CoreErrorData, CoreEvent, CoreMessage } from '../core-protocol.ts'
+
+import type {
+  CoreCall,
+  CoreCalls,
+  CoreErrorData,
+  CoreEvent,
+  CoreMessage,
+} from '../foundation/core-client/core-protocol.ts'
+import { rpc } from '../foundation/settings/shared-constants.ts'
 
 /** One request while it is open. */
 export interface OpenRequest {

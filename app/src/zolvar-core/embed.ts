@@ -1,7 +1,8 @@
 // Vectors of texts from the configured embedding endpoint.
-import { resolveLlmEndpoint } from '../agent/llm-request.ts'
-import type { CoreEmbeddingConfig } from '../core-protocol.ts'
-import { parseHttpStatus } from '../llm-reconnect-retry.ts'
+
+import type { CoreEmbeddingConfig } from '../foundation/core-client/core-protocol.ts'
+import { parseHttpStatus } from '../foundation/llm/llm-reconnect-retry.ts'
+import { resolveLlmEndpoint } from '../foundation/llm/llm-request.ts'
 import { responseFailure, serviceMessage } from './llm/failure.ts'
 import { post } from './llm/request.ts'
 

@@ -1,6 +1,6 @@
 // zolvar-core: makes the model calls, keeps the runs and owns the session ledger. The host starts it as a child and
 // speaks with it in lines of JSON over standard input and output.
-import { createLineSplitter } from '../line-splitter.ts'
+import { createLineSplitter } from '../foundation/base/line-splitter.ts'
 import { createDispatch } from './dispatch.ts'
 import { createMethods } from './methods.ts'
 

@@ -1,6 +1,12 @@
 // The table of everything that the core answers. Modules are loaded when a method first needs them, so that the core
 // answers its first ping at once.
-import type { CodebaseStatus, CoreEmbeddingConfig, CoreMethods, GraphStatus, IndexStatus } from '../core-protocol.ts'
+import type {
+  CodebaseStatus,
+  CoreEmbeddingConfig,
+  CoreMethods,
+  GraphStatus,
+  IndexStatus,
+} from '../foundation/core-client/core-protocol.ts'
 import type { CallHost, EmitEvent, MethodHandler, OpenRequest } from './dispatch.ts'
 import { requireList } from './params.ts'
 import { createStoreLifecycle } from './store-lifecycle.ts'
@@ -139,8 +145,8 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
       callsBuilt: false,
     }),
 
-    'fs.read_file': async (params) => (await import('./fs.ts')).readFile(params),
-    'fs.list_dir': async (params) => (await import('./fs.ts')).listDir(params),
+    'fs.read_file': async (params) => (await import('../foundation/core-client/fs.ts')).readFile(params),
+    'fs.list_dir': async (params) => (await import('../foundation/core-client/fs.ts')).listDir(params),
   }
 
   return {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ChatMessage } from '../../src/core-protocol.ts'
+import type { ChatMessage } from '../../src/foundation/core-client/core-protocol.ts'
 import { estimateTranscript, foldMessages } from '../../src/zolvar-core/run/fold.ts'
 
 const long = (mark: string) => `${mark} `.repeat(3000)

@@ -1,8 +1,12 @@
 import http from 'node:http'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
-import { attachRoundPrepare, createRoundPreparation } from '../../src/agent/round-prepare.ts'
-import type { ChatMessage, RunAnswer, RunStartParams } from '../../src/core-protocol.ts'
-import { isContextOverflowError, isTransientLlmError, parseHttpStatus } from '../../src/llm-reconnect-retry.ts'
+import { attachRoundPrepare, createRoundPreparation } from '../../src/agent/run/round-prepare.ts'
+import type { ChatMessage, RunAnswer, RunStartParams } from '../../src/foundation/core-client/core-protocol.ts'
+import {
+  isContextOverflowError,
+  isTransientLlmError,
+  parseHttpStatus,
+} from '../../src/foundation/llm/llm-reconnect-retry.ts'
 import { listen } from '../fixtures/listen.ts'
 import { type ModelScript, type ScriptedAnswer, startModelService } from '../fixtures/model-service.ts'
 import { startRealCore } from '../fixtures/real-core.ts'

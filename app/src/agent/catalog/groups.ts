@@ -1,24 +1,31 @@
 // The order of all tools, the index by name, and the name lists of turns that have no window.
-import { AGENTS_MD_PROPOSE_TOOL } from './agents-md-tool.ts'
-import { BROWSER_TOOLS } from './browser-tools.ts'
-import { CAMERA_TOOL, DESKTOP_CAMERA_PTZ_TOOL, DESKTOP_CAMERA_TOOL } from './camera-tools.ts'
-import { CODEBASE_TOOL, GLOB_TOOL, GRAPH_TOOLS, GREP_TOOL, LSP_TOOL, READ_SYMBOL_TOOL } from './code-search-tools.ts'
-import { COMPUTER_TOOL } from './computer-tools.ts'
-import { GOAL_START_TOOL, GOAL_TOOLS, GOAL_UPDATE_TOOL } from './goal-tools.ts'
-import { HOST_TOOLS } from './host-tools.ts'
-import { MCP_MANAGE_TOOL, MCP_TOOL_SCHEMA_TOOL } from './mcp-tools.ts'
-import { MEMORY_TOOLS, SESSION_RECALL_TOOL } from './memory-tools.ts'
-import type { ToolDef } from './params.ts'
-import { PEER_TOOLS } from './peer-tools.ts'
-import { PET_TOOLS } from './pet-tools.ts'
-import { PLAN_TOOLS } from './plan-tools.ts'
-import { AGENT_CAPABILITY_TOOL, AGENT_INSPECT_TOOL } from './self-tools.ts'
-import { CLARIFY_TOOL, FAN_OUT_TOOL, SESSION_TOOL, SESSION_WORKSPACE_TOOL } from './session-tools.ts'
-import { SKILL_CREATE_TOOL, SKILL_DELETE_TOOL, SKILL_UPDATE_TOOL } from './skill-tools.ts'
-import { SSH_TOOL } from './ssh-tool.ts'
-import { SUBAGENT_STATUS_TOOL, SUBAGENT_TOOL } from './subagent-tools.ts'
-import { WEB_TOOLS } from './web-tools.ts'
-import { WORKTREE_TOOL } from './worktree-tool.ts'
+import { AGENTS_MD_PROPOSE_TOOL } from './tools/agents-md-tool.ts'
+import { BROWSER_TOOLS } from './tools/browser-tools.ts'
+import { CAMERA_TOOL, DESKTOP_CAMERA_PTZ_TOOL, DESKTOP_CAMERA_TOOL } from './tools/camera-tools.ts'
+import {
+  CODEBASE_TOOL,
+  GLOB_TOOL,
+  GRAPH_TOOLS,
+  GREP_TOOL,
+  LSP_TOOL,
+  READ_SYMBOL_TOOL,
+} from './tools/code-search-tools.ts'
+import { COMPUTER_TOOL } from './tools/computer-tools.ts'
+import { GOAL_START_TOOL, GOAL_TOOLS, GOAL_UPDATE_TOOL } from './tools/goal-tools.ts'
+import { HOST_TOOLS } from './tools/host-tools.ts'
+import { MCP_MANAGE_TOOL, MCP_TOOL_SCHEMA_TOOL } from './tools/mcp-tools.ts'
+import { MEMORY_TOOLS, SESSION_RECALL_TOOL } from './tools/memory-tools.ts'
+import type { ToolDef } from './tools/params.ts'
+import { PEER_TOOLS } from './tools/peer-tools.ts'
+import { PET_TOOLS } from './tools/pet-tools.ts'
+import { PLAN_TOOLS } from './tools/plan-tools.ts'
+import { AGENT_CAPABILITY_TOOL, AGENT_INSPECT_TOOL } from './tools/self-tools.ts'
+import { CLARIFY_TOOL, FAN_OUT_TOOL, SESSION_TOOL, SESSION_WORKSPACE_TOOL } from './tools/session-tools.ts'
+import { SKILL_CREATE_TOOL, SKILL_DELETE_TOOL, SKILL_UPDATE_TOOL } from './tools/skill-tools.ts'
+import { SSH_TOOL } from './tools/ssh-tool.ts'
+import { SUBAGENT_STATUS_TOOL, SUBAGENT_TOOL } from './tools/subagent-tools.ts'
+import { WEB_TOOLS } from './tools/web-tools.ts'
+import { WORKTREE_TOOL } from './tools/worktree-tool.ts'
 
 /** The order is what the model sees; a change of it changes the agent's behaviour. */
 export const ALL_STATIC_TOOLS: readonly ToolDef[] = [

@@ -1,5 +1,5 @@
 // The tool with which the model asks, in the middle of a run, that the request be done by several workers instead.
-import { oneLine, trimmed } from '../../unknown-value.ts'
+import { oneLine, trimmed } from '../../foundation/base/unknown-value.ts'
 import type { MainToolHandlers } from './registry.ts'
 
 const FAN_OUT_MAX_SUBTASKS = 12

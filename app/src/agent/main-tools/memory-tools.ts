@@ -1,10 +1,11 @@
 // The tools that read earlier conversations and distilled memory during a turn, and archive memories that were wrong.
-import type { CoreMethods } from '../../core-protocol.ts'
-import { oneLine, textOf, trimmed } from '../../unknown-value.ts'
-import { getAgentLimits } from '../agent-limits.ts'
-import { PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries, readProjectMemory } from '../project-memory.ts'
-import type { ToolCallContext } from '../tool-call.ts'
-import type { ToolArgs } from '../tool-names.ts'
+
+import { oneLine, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import type { CoreMethods } from '../../foundation/core-client/core-protocol.ts'
+import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
+import type { ToolArgs } from '../catalog/tool-names.ts'
+import { PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries, readProjectMemory } from '../knowledge/project-memory.ts'
+import type { ToolCallContext } from '../tool-calls/tool-call.ts'
 import type { MainToolDeps, MainToolHandlers } from './registry.ts'
 
 const SESSION_RECALL_MAX = 20

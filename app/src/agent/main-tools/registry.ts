@@ -1,6 +1,7 @@
 // The tools that the main process runs itself, because they act on services that no gateway method reaches.
-import type { ToolCallContext } from '../tool-call.ts'
-import type { ToolArgs } from '../tool-names.ts'
+
+import type { ToolArgs } from '../catalog/tool-names.ts'
+import type { ToolCallContext } from '../tool-calls/tool-call.ts'
 import { createAgentModeHandlers } from './fan-out.ts'
 import { createMemoryHandlers } from './memory-tools.ts'
 import { createServiceOffHandlers } from './services-off.ts'

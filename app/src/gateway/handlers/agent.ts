@@ -1,7 +1,8 @@
 // Run records, plans and traces of the session ledger.
-import { getAgentLimit } from '../../agent/agent-limits.ts'
-import { shapeTraceForDisplay } from '../../agent/trace-display.ts'
-import type { CoreParams, TraceRow } from '../../core-protocol.ts'
+
+import type { CoreParams, TraceRow } from '../../foundation/core-client/core-protocol.ts'
+import { shapeTraceForDisplay } from '../../foundation/messages/trace-display.ts'
+import { getAgentLimit } from '../../foundation/settings/agent-limits.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 
 interface TraceShape {

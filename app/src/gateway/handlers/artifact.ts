@@ -1,8 +1,8 @@
 // What a session has produced on disk, for the pages that list and open it.
-import { resolveHostSidecarLocalPath } from '../../agent/host-sidecar.ts'
-import { createLocalScanIo, scanRecentArtifactFiles } from '../artifact-scan.ts'
-import { normalizeFilePathInput } from '../host-local.ts'
-import { assertAllowedPath } from '../path-policy.ts'
+import { resolveHostSidecarLocalPath } from '../../foundation/home/host-sidecar.ts'
+import { normalizeFilePathInput } from '../../foundation/workspace/host-local.ts'
+import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
+import { createLocalScanIo, scanRecentArtifactFiles } from '../../services/files/artifact-scan.ts'
 import type { ReadWindow, RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 
 interface ScanWindow {

@@ -1,8 +1,8 @@
 // The state of the code index and the symbol graph of the call's workspace.
 
-import { isRemoteWorkspacePath } from '../../workspace/target.ts'
-import { normalizeFilePathInput } from '../host-local.ts'
-import { assertAllowedPath } from '../path-policy.ts'
+import { normalizeFilePathInput } from '../../foundation/workspace/host-local.ts'
+import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
+import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 
 const STATUS_TIMEOUT_MS = 45_000

@@ -1,25 +1,25 @@
 // The files of the call's workspace: reads, listings, facts, writes and edits.
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
-import { resolveHostSidecarLocalPath } from '../../agent/host-sidecar.ts'
-import type { DirEntry } from '../../core-protocol.ts'
-import { messageOf } from '../../unknown-value.ts'
-import { sshTargetKey } from '../../workspace/target.ts'
-import { listDir } from '../../zolvar-core/fs.ts'
-import { decodeWriteData, type ExactContent, encodeExactly } from '../file-content.ts'
-import { inFileOrder } from '../file-order.ts'
-import { type EditArgs, normalizeEditArgs, runEditFile, toEditableText } from '../fs-edit.ts'
-import { annotateLocalPathMiss, normalizeFilePathInput } from '../host-local.ts'
-import { summarizeLineDiff, type WriteDiffSummary } from '../line-diff.ts'
-import { assertAllowedPath, isPathMissingError, resolveRealPath } from '../path-policy.ts'
-import { ABSOLUTE_READ_MAX_BYTES } from '../read-limits.ts'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import type { DirEntry } from '../../foundation/core-client/core-protocol.ts'
+import { listDir } from '../../foundation/core-client/fs.ts'
+import { resolveHostSidecarLocalPath } from '../../foundation/home/host-sidecar.ts'
+import { ABSOLUTE_READ_MAX_BYTES } from '../../foundation/settings/read-limits.ts'
+import { annotateLocalPathMiss, normalizeFilePathInput } from '../../foundation/workspace/host-local.ts'
+import { assertAllowedPath, isPathMissingError, resolveRealPath } from '../../foundation/workspace/path-policy.ts'
+import { sshTargetKey } from '../../foundation/workspace/target.ts'
+import { decodeWriteData, type ExactContent, encodeExactly } from '../../services/files/file-content.ts'
+import { inFileOrder } from '../../services/files/file-order.ts'
+import { type EditArgs, normalizeEditArgs, runEditFile, toEditableText } from '../../services/files/fs-edit.ts'
+import { summarizeLineDiff, type WriteDiffSummary } from '../../services/files/line-diff.ts'
 import {
   type FileReadResult,
   type FileStat,
   isRemoteAgentUsable,
   type RemoteFs,
   type RemoteWriteResult,
-} from '../remote-fs.ts'
+} from '../../services/files/remote-fs.ts'
 import type { FsTarget, ReadWindow, RpcHandlerDeps, RpcHandlers, UndoWrite } from '../rpc.ts'
 
 const REMOTE_INDEX_NOTIFY_TIMEOUT_MS = 8000

@@ -2,10 +2,9 @@
 // web addresses, printing images.
 import { writeFile } from 'node:fs/promises'
 import { isAbsolute, join, resolve } from 'node:path'
-import { getRunAbortSignal } from '../../agent/run-cancel.ts'
-import type { SshSession } from '../../ssh/ssh-session-manager.ts'
-import { isForeignPosixPath } from '../../workspace/target.ts'
-import { decideLinkedWrite } from '../call-write-check.ts'
+import { privateTempDir } from '../../foundation/base/private-temp-dir.ts'
+import { getRunAbortSignal } from '../../foundation/core-client/run-cancel.ts'
+import { ABSOLUTE_READ_MAX_BYTES } from '../../foundation/settings/read-limits.ts'
 import {
   annotateLocalPathMiss,
   expandTilde,
@@ -13,11 +12,11 @@ import {
   normalizeFilePathInput,
   procHandleScope,
   splitHostLocalRef,
-} from '../host-local.ts'
-import { openExternalUrl } from '../open-url.ts'
-import { assertAllowedPath } from '../path-policy.ts'
-import { assertPrintable, printImage } from '../print-image.ts'
-import { privateTempDir } from '../private-temp-dir.ts'
+} from '../../foundation/workspace/host-local.ts'
+import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
+import { isForeignPosixPath } from '../../foundation/workspace/target.ts'
+import { openExternalUrl } from '../../services/commands/open-url.ts'
+import { assertPrintable, printImage } from '../../services/commands/print-image.ts'
 import {
   type HandleFailure,
   killProcessHandle,
@@ -25,9 +24,7 @@ import {
   type OutputQuery,
   readProcessOutput,
   takeSettledReports,
-} from '../process-handles.ts'
-import { ABSOLUTE_READ_MAX_BYTES } from '../read-limits.ts'
-import type { RemoteFs } from '../remote-fs.ts'
+} from '../../services/commands/process-handles.ts'
 import {
   killRemoteProcess,
   listRemoteProcesses,
@@ -35,12 +32,20 @@ import {
   startRemoteDetached,
   takeSettledRemoteReports,
   waitRemoteProcess,
-} from '../remote-processes.ts'
+} from '../../services/commands/remote-processes.ts'
+import { runShellDetached } from '../../services/commands/shell-detached.ts'
+import {
+  clampExecTimeoutMs,
+  movedToBackgroundHint,
+  runShell,
+  shellStopFailure,
+} from '../../services/commands/shell-runner.ts'
+import type { RemoteFs } from '../../services/files/remote-fs.ts'
+import type { SshSession } from '../../services/ssh/ssh-session-manager.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
-import { decideShellCommand } from '../sandbox-policy.ts'
-import { runShellDetached } from '../shell-detached.ts'
-import { validateShellCommand } from '../shell-policy.ts'
-import { clampExecTimeoutMs, movedToBackgroundHint, runShell, shellStopFailure } from '../shell-runner.ts'
+import { decideLinkedWrite } from '../sandbox/call-write-check.ts'
+import { decideShellCommand } from '../sandbox/sandbox-policy.ts'
+import { validateShellCommand } from '../sandbox/shell-policy.ts'
 
 export interface ExecParams {
   command: string

@@ -1,8 +1,8 @@
 // What the code of a workspace is like now: what git says of the user's changes.
 import { resolve } from 'node:path'
-import { getWorkspaceGitDiffContext } from '../../git/diff-context.ts'
-import { normalizeFilePathInput } from '../host-local.ts'
-import { assertAllowedPath } from '../path-policy.ts'
+import { normalizeFilePathInput } from '../../foundation/workspace/host-local.ts'
+import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
+import { getWorkspaceGitDiffContext } from '../../services/git/diff-context.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 
 interface GitDiffParams {

@@ -1,8 +1,13 @@
 // Sessions, messages, handoffs and memories of the session ledger, which the core keeps: parameters are checked and
 // bounded here, workspaces brought into their one stored form.
-import { readGitRemoteUrl } from '../../git/remote-url.ts'
-import { textOf, trimmed } from '../../unknown-value.ts'
-import { parseWorkspaceInput, projectWorkspacePath, workspacePathForSession } from '../../workspace/target.ts'
+
+import { textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import {
+  parseWorkspaceInput,
+  projectWorkspacePath,
+  workspacePathForSession,
+} from '../../foundation/workspace/target.ts'
+import { readGitRemoteUrl } from '../../services/git/remote-url.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 
 type Params = Record<string, unknown>

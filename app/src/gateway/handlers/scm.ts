@@ -1,5 +1,7 @@
 // The source control pane's methods. Each works on the repository of its own call, here or on an SSH host.
-import { createGitTarget, type GitTarget } from '../../git/git-target.ts'
+
+import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
+import { createGitTarget, type GitTarget } from '../../services/git/git-target.ts'
 import {
   type DiscardEntry,
   getScmFileDiff,
@@ -8,9 +10,8 @@ import {
   scmDiscard,
   scmStage,
   scmUnstage,
-} from '../../git/scm.ts'
-import { getScmCommitDiff, getScmCommitFiles, getScmLog } from '../../git/scm-log.ts'
-import { normalizeRemotePath } from '../../workspace/target.ts'
+} from '../../services/git/scm.ts'
+import { getScmCommitDiff, getScmCommitFiles, getScmLog } from '../../services/git/scm-log.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 
 export function createScmHandlers({

@@ -1,8 +1,8 @@
 // Content and name searches in the call's workspace, wherever it is.
-import { splitLocalGlob } from '../host-local.ts'
-import { assertAllowedPath } from '../path-policy.ts'
+import { splitLocalGlob } from '../../foundation/workspace/host-local.ts'
+import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
+import { type GrepOptions, globWorkspace, grepWorkspace } from '../../services/files/search.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
-import { type GrepOptions, globWorkspace, grepWorkspace } from '../search.ts'
 
 interface GrepParams extends GrepOptions {
   case_insensitive?: boolean

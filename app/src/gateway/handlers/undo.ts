@@ -1,17 +1,19 @@
 // The one door to turn undo: a record for each turn, a checkpoint for each tool batch, and the way back.
 import { lstat } from 'node:fs/promises'
 import { join, posix } from 'node:path'
-import type { CommittedTurnReport } from '../../git/committed-turn-undo.ts'
-import { batchPaths, type GitTarget } from '../../git/git-target.ts'
+import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.ts'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { withTimeout } from '../../foundation/base/with-timeout.ts'
+import type { CommittedTurnReport } from '../../services/git/committed-turn-undo.ts'
+import { batchPaths, type GitTarget } from '../../services/git/git-target.ts'
 import {
   captureGitWorkingBaseline,
   captureRemoteGitWorkingBaseline,
   captureTurnEnd,
   mergeBaselineFilesInto,
-} from '../../git/turn-baseline.ts'
-import { gitTargetForWorkspace, type LaterChanges, rollbackToTree } from '../../git/turn-tree.ts'
-import { mapWithConcurrency } from '../../map-with-concurrency.ts'
-import type { TurnRollbackPlan } from '../../undo/turn-rollback.ts'
+} from '../../services/git/turn-baseline.ts'
+import { gitTargetForWorkspace, type LaterChanges, rollbackToTree } from '../../services/git/turn-tree.ts'
+import type { TurnRollbackPlan } from '../../services/undo/turn-rollback.ts'
 import {
   inferUndoWorkspaceKind,
   normalizeUndoWorkspaceRoot,
@@ -19,11 +21,9 @@ import {
   type TurnUndo,
   type TurnUndoRecord,
   undoRelativeKey,
-} from '../../undo/turn-undo.ts'
-import { messageOf } from '../../unknown-value.ts'
-import { withTimeout } from '../../with-timeout.ts'
+} from '../../services/undo/turn-undo.ts'
+import type { RestoreError } from '../../services/undo/undo-capture.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
-import type { RestoreError } from '../undo-capture.ts'
 
 export const SHELL_UNCOVERED_WARNING =
   '本轮有 shell 命令（host_exec）改过文件，撤回快照逐文件记不到它们，只能靠回合开始时的 git 树撤回。这次工作区不是 git 仓库（或拿不到回合开始树），这些改动没有还原。'

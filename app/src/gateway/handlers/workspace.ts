@@ -1,6 +1,6 @@
 // Finds what a path stands for in an SSH workspace when it was written from another machine's viewpoint.
 import { posix } from 'node:path'
-import { mapWithConcurrency } from '../../map-with-concurrency.ts'
+import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.ts'
 import {
   buildCandidateGlobs,
   extractTailSegments,
@@ -9,10 +9,10 @@ import {
   normalizeResolveInput,
   type PathCandidate,
   rankPathCandidates,
-} from '../../workspace/path-candidates.ts'
-import type { RemoteFs } from '../remote-fs.ts'
+} from '../../foundation/workspace/path-candidates.ts'
+import type { RemoteFs } from '../../services/files/remote-fs.ts'
+import type { GlobResult } from '../../services/files/search.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
-import type { GlobResult } from '../search.ts'
 
 const DEFAULT_TIMEOUT_MS = 10_000
 const MIN_TIMEOUT_MS = 3000

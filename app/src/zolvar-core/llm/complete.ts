@@ -1,5 +1,5 @@
 // Single model calls on behalf of the host: titles, summaries, the planner's steps.
-import type { LlmCompleteParams, LlmCompleteResult } from '../../core-protocol.ts'
+import type { LlmCompleteParams, LlmCompleteResult } from '../../foundation/core-client/core-protocol.ts'
 import type { EmitEvent, OpenRequest } from '../dispatch.ts'
 import { invalidParams } from '../params.ts'
 import { openRawCapture } from './raw-capture.ts'

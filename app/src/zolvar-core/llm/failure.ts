@@ -1,5 +1,5 @@
 // The failures of a model call, in the words and codes by which the host tells them apart.
-import { LLM_TRANSPORT_CODE } from '../../llm-reconnect-retry.ts'
+import { LLM_TRANSPORT_CODE } from '../../foundation/llm/llm-reconnect-retry.ts'
 
 const MAX_SERVICE_TEXT_CHARS = 800
 const MIN_SECRET_CHARS = 8

@@ -1,6 +1,7 @@
 // The form in which a transcript goes to the model: reasoning where the service wants it, calls and results in pairs.
-import { backfillReasoningContent } from '../../agent/reasoning-backfill.ts'
-import type { ChatMessage } from '../../core-protocol.ts'
+
+import type { ChatMessage } from '../../foundation/core-client/core-protocol.ts'
+import { backfillReasoningContent } from '../../foundation/llm/reasoning-backfill.ts'
 
 // The same messages go out with every round. One object for each lets the request keep what it made of it.
 const shaped = new WeakMap<ChatMessage, ChatMessage>()

@@ -2,7 +2,7 @@
 
 export async function openRawCapture(url: string, mode: string, tag: object) {
   // Almost never asked for, so its modules are loaded only now.
-  const { captureLlmRaw, createRawAccumulator } = await import('../../llm-raw-tap.ts')
+  const { captureLlmRaw, createRawAccumulator } = await import('../../foundation/llm/llm-raw-tap.ts')
   const { push, text, droppedChars } = createRawAccumulator()
   return {
     push,

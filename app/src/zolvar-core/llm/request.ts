@@ -1,8 +1,8 @@
 // One model call over HTTP: exactly the given headers, the answer as it comes, and an end at once when it is cancelled.
 import type { ClientRequest, IncomingMessage } from 'node:http'
 import { StringDecoder } from 'node:string_decoder'
-import { mapChatImages } from '../../agent/outbound-images.ts'
-import { isContextOverflowError, parseHttpStatus } from '../../llm-reconnect-retry.ts'
+import { isContextOverflowError, parseHttpStatus } from '../../foundation/llm/llm-reconnect-retry.ts'
+import { mapChatImages } from '../../foundation/llm/outbound-images.ts'
 import { invalidParams } from '../params.ts'
 import { cancelledFailure, httpFailure, transportFailure, withoutSecrets } from './failure.ts'
 import { createAnswerReader, type ModelAnswer, type OnPiece } from './stream.ts'

@@ -1,8 +1,8 @@
 // Puts the pieces of a model's response together: a stream of events or one JSON body, whichever the service sends.
 import { StringDecoder } from 'node:string_decoder'
-import { REASONING_KEY_CANDIDATES } from '../../agent/llm-channel.ts'
-import type { LlmCompleteResult, LlmUsage } from '../../core-protocol.ts'
-import { createLineSplitter } from '../../line-splitter.ts'
+import { createLineSplitter } from '../../foundation/base/line-splitter.ts'
+import type { LlmCompleteResult, LlmUsage } from '../../foundation/core-client/core-protocol.ts'
+import { REASONING_KEY_CANDIDATES } from '../../foundation/llm/llm-channel.ts'
 import { responseFailure, serviceMessage, transportFailure } from './failure.ts'
 
 export type ModelAnswer = Omit<LlmCompleteResult, 'raw'>

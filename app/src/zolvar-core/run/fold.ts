@@ -1,9 +1,15 @@
 // Makes room in a transcript without a model call: old content is cut in place, no message goes and no pair is broken.
-import { isChatImagePart } from '../../agent/outbound-images.ts'
-import { compaction } from '../../agent/shared-constants.ts'
-import { isSyntheticLoopUserContent } from '../../agent/system-prompt-pack.ts'
-import { estimateMessageTokens } from '../../agent/token-estimate.ts'
-import type { ChatContentPart, ChatMessage, CompactionFoldParams, CompactionFoldResult } from '../../core-protocol.ts'
+
+import { isSyntheticLoopUserContent } from '../../agent/context/system-prompt-pack.ts'
+import type {
+  ChatContentPart,
+  ChatMessage,
+  CompactionFoldParams,
+  CompactionFoldResult,
+} from '../../foundation/core-client/core-protocol.ts'
+import { isChatImagePart } from '../../foundation/llm/outbound-images.ts'
+import { estimateMessageTokens } from '../../foundation/llm/token-estimate.ts'
+import { compaction } from '../../foundation/settings/shared-constants.ts'
 
 /** A fold that only just reaches the line would be followed by another one in the next round. */
 const GOAL_SHARE = 0.7

@@ -1,4 +1,6 @@
 // The rounds of agent runs: each sends the transcript to the model and hands the tool calls of its answer to the host.
+
+import { isRecord } from '../../foundation/base/unknown-value.ts'
 import type {
   ChatMessage,
   ChatToolCall,
@@ -12,9 +14,8 @@ import type {
   RunToolsParams,
   RunTransport,
   ToolResultInput,
-} from '../../core-protocol.ts'
-import { isContextOverflowError } from '../../llm-reconnect-retry.ts'
-import { isRecord } from '../../unknown-value.ts'
+} from '../../foundation/core-client/core-protocol.ts'
+import { isContextOverflowError } from '../../foundation/llm/llm-reconnect-retry.ts'
 import type { CallHost, EmitEvent } from '../dispatch.ts'
 import { cancelledFailure } from '../llm/failure.ts'
 import { shapeMessages } from '../llm/outgoing.ts'

@@ -1,5 +1,10 @@
 // The record of a run that its last answer carries: one row for each round.
-import type { ChatToolCall, ContentChannel, CoreTraceRow, CoreTraceTool } from '../../core-protocol.ts'
+import type {
+  ChatToolCall,
+  ContentChannel,
+  CoreTraceRow,
+  CoreTraceTool,
+} from '../../foundation/core-client/core-protocol.ts'
 import type { ModelAnswer } from '../llm/stream.ts'
 
 const THOUGHT_CHARS = 2000

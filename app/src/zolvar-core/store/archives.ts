@@ -1,5 +1,5 @@
 // Text that has left the conversation but can still be found: what compaction summed up, and turns that were deleted.
-import type { CompactionArchiveRow, CoreParams, FoldedHit } from '../../core-protocol.ts'
+import type { CompactionArchiveRow, CoreParams, FoldedHit } from '../../foundation/core-client/core-protocol.ts'
 import type { Database } from './database.ts'
 import { createTermIndex, type TextSearch } from './term-index.ts'
 import { LITERAL_CANDIDATES_MAX } from './terms.ts'

@@ -1,5 +1,5 @@
 // Long memories: facts that outlive the conversations they came from, found by their words and by their vectors.
-import type { CoreParams, MemoryRow } from '../../core-protocol.ts'
+import type { CoreParams, MemoryRow } from '../../foundation/core-client/core-protocol.ts'
 import type { Database } from './database.ts'
 import { createTermIndex } from './term-index.ts'
 import { anyTermQuery, queryTerms, terms } from './terms.ts'

@@ -1,6 +1,7 @@
 // Messages of the ledger: appended, read in pages, withdrawn by turns, and searched.
-import { unpackMessageMeta } from '../../agent/message-meta.ts'
-import type { CoreParams, MessageHit, MessageRow } from '../../core-protocol.ts'
+
+import type { CoreParams, MessageHit, MessageRow } from '../../foundation/core-client/core-protocol.ts'
+import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { createArchives } from './archives.ts'
 import type { Database } from './database.ts'
 import type { createSessions } from './sessions.ts'

@@ -1,6 +1,14 @@
 // The ledger's methods as the host calls them: parameters bounded, failures named, memories given their vectors.
-import type { CoreMethod, CoreParams, CoreResult, MemoryAdded, MemoryInput, MemoryKind } from '../../core-protocol.ts'
-import { withTimeout } from '../../with-timeout.ts'
+
+import { withTimeout } from '../../foundation/base/with-timeout.ts'
+import type {
+  CoreMethod,
+  CoreParams,
+  CoreResult,
+  MemoryAdded,
+  MemoryInput,
+  MemoryKind,
+} from '../../foundation/core-client/core-protocol.ts'
 import type { RUN_RECORD_METHODS } from '../methods.ts'
 import { invalidParams, requireList } from '../params.ts'
 import { DEFAULT_SCOPE, hasVector, type VectorOf } from './memories.ts'

@@ -1,6 +1,6 @@
 // The session ledger: one database in the data directory, which any number of cores may use at the same time.
 import path from 'node:path'
-import { messageOf } from '../../unknown-value.ts'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { ARCHIVES_SCHEMA, createArchives } from './archives.ts'
 import { openDatabase } from './database.ts'
 import { createMemories, MEMORIES_SCHEMA } from './memories.ts'

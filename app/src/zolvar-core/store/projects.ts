@@ -1,5 +1,5 @@
 // Projects, known by their folders and by the remote of their repository, and the records of memory consolidation.
-import type { CoreParams, CoreResult, ProjectRow } from '../../core-protocol.ts'
+import type { CoreParams, CoreResult, ProjectRow } from '../../foundation/core-client/core-protocol.ts'
 import type { Database } from './database.ts'
 import { projectKey } from './sessions.ts'
 

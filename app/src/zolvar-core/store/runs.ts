@@ -1,7 +1,13 @@
 // Run records, their traces and their plans.
 
 import { randomUUID } from 'node:crypto'
-import type { CoreParams, CoreResult, PlanStepInput, RunState, TraceRow } from '../../core-protocol.ts'
+import type {
+  CoreParams,
+  CoreResult,
+  PlanStepInput,
+  RunState,
+  TraceRow,
+} from '../../foundation/core-client/core-protocol.ts'
 import type { Database } from './database.ts'
 
 export const RUNS_SCHEMA = `

@@ -1,8 +1,8 @@
 // Sessions of the ledger with their goals and handoffs.
 import { randomUUID } from 'node:crypto'
-import { unpackMessageMeta } from '../../agent/message-meta.ts'
-import type { CoreParams, HandoffRow, SessionRow } from '../../core-protocol.ts'
-import { projectWorkspacePath } from '../../workspace/target.ts'
+import type { CoreParams, HandoffRow, SessionRow } from '../../foundation/core-client/core-protocol.ts'
+import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
+import { projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { Database } from './database.ts'
 import { sliceText } from './terms.ts'
 

@@ -1,5 +1,10 @@
 // What each model request carried, for inspection afterwards. Its session need not exist: a snapshot must never fail a request.
-import type { CoreParams, CoreResult, RequestSnapshotHead, RequestSnapshotRow } from '../../core-protocol.ts'
+import type {
+  CoreParams,
+  CoreResult,
+  RequestSnapshotHead,
+  RequestSnapshotRow,
+} from '../../foundation/core-client/core-protocol.ts'
 import type { Database } from './database.ts'
 
 // The long texts stand last: reading the other columns then touches none of their pages.

@@ -1,19 +1,19 @@
 import { mkdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { parseWorkspaceInput } from '../../../src/foundation/workspace/target.ts'
 import { createAllowedFileRead } from '../../../src/gateway/allowed-file-read.ts'
 import { createCallScope } from '../../../src/gateway/call-scope.ts'
 import { createFsHandlers } from '../../../src/gateway/handlers/fs.ts'
-import { DEFAULTS } from '../../../src/gateway/host-permissions.ts'
 import {
   createPermissionGates,
   type RpcHandlerContext,
   type RpcHandlerDeps,
   type UndoWrite,
 } from '../../../src/gateway/rpc.ts'
+import { DEFAULTS } from '../../../src/gateway/sandbox/host-permissions.ts'
 import { listSidecarDirAt, readSidecarFileAt } from '../../../src/gateway/sidecar-files.ts'
-import type { SshSession } from '../../../src/ssh/ssh-session-manager.ts'
-import { parseWorkspaceInput } from '../../../src/workspace/target.ts'
+import type { SshSession } from '../../../src/services/ssh/ssh-session-manager.ts'
 import { folderHost } from '../../fixtures/folder-host.ts'
 import { handlerContext } from '../../fixtures/handler-context.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'

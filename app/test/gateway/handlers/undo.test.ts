@@ -18,9 +18,9 @@ import {
   LATER_COMMITS_WARNING,
   SHELL_UNCOVERED_WARNING,
 } from '../../../src/gateway/handlers/undo.ts'
-import { DEFAULTS } from '../../../src/gateway/host-permissions.ts'
 import { type GatewaySsh, LocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { createRpcHandlers } from '../../../src/gateway/rpc.ts'
+import { DEFAULTS } from '../../../src/gateway/sandbox/host-permissions.ts'
 import { handlerContext } from '../../fixtures/handler-context.ts'
 import { lookAtFolder } from '../../fixtures/look-at-folder.ts'
 import { shellHost } from '../../fixtures/shell-host.ts'

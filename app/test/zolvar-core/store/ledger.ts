@@ -1,6 +1,6 @@
 // A ledger in a folder of its own, called as the host calls it.
 import { onTestFinished } from 'vitest'
-import type { CoreParams, CoreResult } from '../../../src/core-protocol.ts'
+import type { CoreParams, CoreResult } from '../../../src/foundation/core-client/core-protocol.ts'
 import { createStoreMethods, type StoreMethods, type StoreMethodsDeps } from '../../../src/zolvar-core/store/methods.ts'
 import { openStore } from '../../../src/zolvar-core/store/open.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { CoreParams } from '../../../src/core-protocol.ts'
+import type { CoreParams } from '../../../src/foundation/core-client/core-protocol.ts'
 import { openLedger } from './ledger.ts'
 
 test('checkpoints replace the tail of a trace and keep the run record until the run is finished', async () => {

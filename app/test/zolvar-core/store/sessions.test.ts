@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { packMessageMeta } from '../../../src/agent/message-meta.ts'
-import type { CoreMethod } from '../../../src/core-protocol.ts'
+import type { CoreMethod } from '../../../src/foundation/core-client/core-protocol.ts'
+import { packMessageMeta } from '../../../src/foundation/messages/message-meta.ts'
 import { openLedger } from './ledger.ts'
 
 test('a session shows its first user message until somebody names it', async () => {

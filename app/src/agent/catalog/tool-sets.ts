@@ -1,0 +1,117 @@
+// Which tools a run without a chat window is offered, and what planner workers and sub-agents keep of a list.
+import type { McpToolEntry } from '../../services/mcp/schema-slim.ts'
+import { mcpToolNamePrefix } from '../../services/mcp/tool-name.ts'
+import {
+  isMcpServerToolName,
+  mcpAgentTool,
+  PEER_TOOLS,
+  PLAN_RUNTIME_TOOL_NAMES,
+  type ToolDef,
+  toolsByNames,
+} from './tool-catalog.ts'
+
+/** Read-only research. Never `subagent`: this is the sub-agent's own set, and sub-agents must not multiply. */
+export const EXPLORE_TOOL_NAMES: ReadonlySet<string> = new Set([
+  'fs_read_file',
+  'fs_list_dir',
+  'grep',
+  'glob',
+  'read_symbol',
+  'lsp',
+  'web_fetch',
+  'web_search',
+  'memory_recall',
+  'browser_snapshot',
+  'browser_observe',
+  'browser_wait_for',
+  'browser_status',
+  'browser_a11y_snapshot',
+  'browser_network',
+  'browser_console',
+  'browser_frames',
+  'browser_timeline',
+  'browser_expect',
+])
+
+export const SHELL_TOOL_NAMES: ReadonlySet<string> = new Set([
+  'host_exec',
+  'host_proc',
+  'fs_read_file',
+  'fs_list_dir',
+  'grep',
+  'glob',
+  'read_symbol',
+  'lsp',
+])
+
+/** Tools that no worker gets: they change how the workspace itself can be changed, or start sub-agents. */
+export const COORDINATOR_ONLY_TOOL_NAMES: ReadonlySet<string> = new Set([
+  'subagent',
+  'subagent_status',
+  'worktree',
+  'plan_create',
+  'plan_delete',
+  'plan_run',
+  'plan_cancel',
+  'mcp_manage',
+  'skill_create',
+  'skill_delete',
+  'ssh',
+  'agents_md_propose',
+  'session_new',
+  'session_set_workspace',
+  'agent_clarify',
+])
+
+/** Servers that refuse writes by themselves; a promise in a prompt is not enough to be listed here. */
+export const READONLY_MCP_SERVER_IDS: readonly string[] = Object.freeze(['mcp-postgres'])
+export const READONLY_MCP_TOOL_PREFIXES: readonly string[] = Object.freeze(
+  READONLY_MCP_SERVER_IDS.map(mcpToolNamePrefix).filter(Boolean),
+)
+
+export function isReadOnlyMcpToolName(name: unknown): boolean {
+  return isMcpServerToolName(name) && READONLY_MCP_TOOL_PREFIXES.some((prefix) => String(name).startsWith(prefix))
+}
+
+type ToolList = readonly ToolDef[] | null | undefined
+
+function keepTools(tools: ToolList, keep: (name: string) => boolean): ToolDef[] {
+  return (tools ?? []).filter((tool) => Boolean(tool?.function?.name) && keep(tool.function.name))
+}
+
+export function buildExploreTools(tools: ToolList): ToolDef[] {
+  return keepTools(tools, (name) => EXPLORE_TOOL_NAMES.has(name) || isReadOnlyMcpToolName(name))
+}
+
+export function buildShellTools(tools: ToolList): ToolDef[] {
+  return keepTools(tools, (name) => SHELL_TOOL_NAMES.has(name) || isReadOnlyMcpToolName(name))
+}
+
+export function buildBuildTools(tools: ToolList): ToolDef[] {
+  return keepTools(tools, (name) => !COORDINATOR_ONLY_TOOL_NAMES.has(name))
+}
+
+/** The part of the MCP runtime that lists the tools of its servers. */
+export interface McpToolLister {
+  listAgentTools?(options: { catalogOnly: boolean }): Promise<{ tools?: readonly McpToolEntry[] } | null | undefined>
+}
+
+/**
+ * A new tool list for a turn in the main process. An explicit list is complete as it is: it also says what the turn
+ * may call, and MCP names are not known when it is written.
+ */
+export async function buildMainAgentTools(
+  mcpRuntime?: McpToolLister | null,
+  names?: readonly unknown[] | null,
+): Promise<ToolDef[]> {
+  if (Array.isArray(names)) {
+    return toolsByNames(names.filter((name): name is string => typeof name === 'string' && name.trim() !== ''))
+  }
+  const tools = [...toolsByNames(PLAN_RUNTIME_TOOL_NAMES), ...PEER_TOOLS]
+  try {
+    const listed = await mcpRuntime?.listAgentTools?.({ catalogOnly: true })
+    return [...tools, ...(listed?.tools ?? []).flatMap((entry) => mcpAgentTool(entry) ?? [])]
+  } catch {
+    return tools // the turn can be finished without MCP tools
+  }
+}

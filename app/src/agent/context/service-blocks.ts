@@ -1,0 +1,240 @@
+// The blocks about what the agent can use and what happened around it: MCP servers, skills, ended jobs, the goal.
+
+import { withTimeout } from '../../foundation/base/with-timeout.ts'
+import type { AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
+import type { SettledJobReport } from '../../services/commands/process-handles.ts'
+import { blockOrNothing, compactPlainText } from './recall.ts'
+import type { InvokeRpc, PrepLimits, SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
+
+export const SETTLED_JOBS_MAX = 3
+export const SETTLED_JOBS_TAIL = 900
+const SETTLED_JOBS_TAIL_BYTES = 1200
+const SETTLED_JOBS_TIMEOUT_MS = 4000
+const COMMAND_MAX_CHARS = 120
+const SKILL_DESCRIPTION_MAX_CHARS = 320
+
+// ---- Background jobs that ended ----------------------------------------------------------------------------------
+
+function formatStartedAgo(startedAt: unknown): string {
+  const start = Number(startedAt)
+  if (!(start > 0)) return ''
+  const minutes = Math.floor((Date.now() - start) / 60_000)
+  if (minutes < 1) return '刚刚'
+  return minutes < 60 ? `${minutes} 分钟前` : `${Math.floor(minutes / 60)} 小时前`
+}
+
+function outputTail({ stdout, stderr }: Partial<SettledJobReport>): string {
+  const output = [stdout, stderr]
+    .map((text) => (text ?? '').trim())
+    .filter(Boolean)
+    .join('\n')
+  return output
+    .slice(-SETTLED_JOBS_TAIL)
+    .replace(/^[\udc00-\udfff]/, '') // the second half of a character that the cut went through
+    .trim()
+}
+
+function formatSettledJobsBlock(jobs: readonly Partial<SettledJobReport>[] | null | undefined): string {
+  const ended = (jobs ?? []).filter((job) => job?.id).slice(0, SETTLED_JOBS_MAX)
+  if (!ended.length) return ''
+  const lines = ['【后台任务已结束】（下面这些后台/长任务已经跑完；用户很可能还不知道结果，必要时在正文里说清）']
+  for (const job of ended) {
+    const command = compactPlainText(job.command, COMMAND_MAX_CHARS) || '命令未记录'
+    const age = formatStartedAgo(job.startedAt)
+    const status = typeof job.exitCode === 'number' ? `已结束，exit ${job.exitCode}` : '已结束（退出码未知）'
+    lines.push(`- ${job.id}（${command}${age && `，${age}启动`}）${status}`)
+    const tail = outputTail(job)
+    // Indented, not fenced: output may hold fences itself.
+    if (tail) lines.push('  尾部输出：', ...tail.split('\n').map((line) => `    ${line}`))
+    lines.push(`  读完整输出用 host_proc action=output id=${job.id}。`)
+  }
+  lines.push('  它们都已经结束，不要再等或轮询；要复核全部句柄用 host_proc action=list includeFinished=true。')
+  return lines.join('\n')
+}
+
+/** The gateway hands each report out once: what arrives too late is lost. */
+export function fetchSettledJobsBlock(snapshot: SystemPromptPrepSnapshot, invokeRpc: InvokeRpc): Promise<string> {
+  return blockOrNothing(async () => {
+    const { sessionId } = snapshot
+    if (!sessionId) return ''
+    const request = { sessionId, tailBytes: SETTLED_JOBS_TAIL_BYTES, limit: SETTLED_JOBS_MAX }
+    const answer = await withTimeout(invokeRpc('host.proc_settled', request), SETTLED_JOBS_TIMEOUT_MS)
+    return formatSettledJobsBlock((answer as { jobs?: SettledJobReport[] } | null)?.jobs)
+  })
+}
+
+// ---- The session's goal ------------------------------------------------------------------------------------------
+
+/** Loads the goal and writes its block; '' for a session without one. */
+export type RenderSessionGoal = (query: {
+  invokeRpc: InvokeRpc
+  sessionId: string
+  limits: AgentLimits
+}) => Promise<string>
+
+export function fetchSessionGoalBlock(
+  { sessionId }: SystemPromptPrepSnapshot,
+  { invokeRpc, renderSessionGoal }: { invokeRpc: InvokeRpc; renderSessionGoal?: RenderSessionGoal | null },
+  limits: AgentLimits,
+): Promise<string> {
+  return blockOrNothing(async () =>
+    sessionId && renderSessionGoal ? renderSessionGoal({ invokeRpc, sessionId, limits }) : '',
+  )
+}
+
+// ---- Skills ------------------------------------------------------------------------------------------------------
+
+export interface SkillEntry {
+  id: string
+  name?: string
+  description?: string
+  /** Of its `SKILL.md`. */
+  skillPath?: string
+  dir?: string
+  defaultEnabled?: boolean
+  /** `changed`: differs from what was installed. */
+  integrity?: string
+  installSource?: string | null
+}
+
+export interface RecalledSkill extends SkillEntry {
+  score?: number
+  semanticScore?: number
+}
+
+export interface SkillRecall {
+  mode?: string
+  embeddingModel?: string
+  skills?: RecalledSkill[]
+}
+
+export type SkillEnabledMap = Readonly<Record<string, boolean>>
+
+export interface SkillSource {
+  /** Sorted by name. */
+  scan(): { skills: SkillEntry[] } | Promise<{ skills: SkillEntry[] }>
+  enabledMap?(): SkillEnabledMap | Promise<SkillEnabledMap>
+  recall?(request: { query: string; enabledIds: string[]; limit: number }): Promise<SkillRecall>
+}
+
+/** The user's own choice comes before the skill's default. */
+export function isSkillEnabled(map: SkillEnabledMap | null | undefined, skill?: SkillEntry | null): boolean {
+  if (!skill?.id) return false
+  return Boolean(map && Object.hasOwn(map, skill.id) ? map[skill.id] : skill.defaultEnabled)
+}
+
+interface SkillSelection {
+  label: string
+  skills: RecalledSkill[]
+}
+
+async function selectSkills(
+  enabled: SkillEntry[],
+  { recall }: SkillSource,
+  query: string,
+  limit: number,
+): Promise<SkillSelection | null> {
+  if (enabled.length <= limit) return { label: `全部已启用 · ${enabled.length} 项`, skills: enabled }
+  if (!recall || !query) return null
+  try {
+    const { mode, embeddingModel, skills } = await recall({ query, enabledIds: enabled.map(({ id }) => id), limit })
+    const label = mode === 'semantic' ? `语义召回 · ${embeddingModel || '向量模型'}` : '关键词召回'
+    return { label, skills: skills ?? [] }
+  } catch {
+    return { label: '召回失败 · 已启用降级', skills: enabled } // labelled: not a turn that needed no skill
+  }
+}
+
+function skillPathOf({ id, skillPath }: SkillEntry): string {
+  if (skillPath) return skillPath
+  return id.endsWith('SKILL.md') ? id : `${id.replace(/[\\/]$/, '')}/SKILL.md`
+}
+
+function formatSkill(skill: RecalledSkill): string {
+  const { score, semanticScore, dir, installSource } = skill
+  const semantic = typeof semanticScore === 'number' ? `，语义 ${semanticScore.toFixed(3)}` : ''
+  return [
+    `### 技能：${skill.name || skill.id}`,
+    typeof score === 'number' && `> 召回分数：${score.toFixed(3)}${semantic}`,
+    `> SKILL.md：${skillPathOf(skill)}`,
+    dir && `> 技能目录：${dir}\n> host_exec 时 cwd 设为该目录。`,
+    skill.integrity === 'changed' &&
+      `> ⚠ 该技能安装后本地内容已变更${installSource ? `（来源 ${installSource}）` : ''}：可能与市场版本不一致。`,
+    (skill.description ?? '').trim().slice(0, SKILL_DESCRIPTION_MAX_CHARS),
+    '（索引；全文用 fs_read_file 读 SKILL.md）',
+  ]
+    .filter(Boolean)
+    .join('\n')
+}
+
+export function fetchSkillsBlock(
+  snapshot: SystemPromptPrepSnapshot,
+  { skills: source }: { skills?: SkillSource | null },
+  lim: PrepLimits,
+): Promise<string> {
+  return blockOrNothing(async () => {
+    if (!source) return ''
+    const readEnabledMap = async () => (await source.enabledMap?.()) ?? {}
+    const [{ skills }, map] = await Promise.all([source.scan(), readEnabledMap().catch(() => ({}))])
+    const enabled = skills.filter((skill) => isSkillEnabled(map, skill))
+    if (!enabled.length) return ''
+    const limit = lim.SKILL_TOTAL_COUNT
+    const selection = await selectSkills(enabled, source, (snapshot.userQuery ?? '').trim(), limit)
+    if (!selection?.skills.length) return ''
+    const catalog = new Map(enabled.map((skill) => [skill.id, skill]))
+    const entries = selection.skills.slice(0, limit).map((skill) => formatSkill({ ...catalog.get(skill.id), ...skill }))
+    return [
+      `【相关技能 · 索引 · ${selection.label}】`,
+      '执行前请 fs_read_file 读取 SKILL.md。',
+      '',
+      entries.join('\n\n---\n\n'),
+    ].join('\n')
+  })
+}
+
+// ---- MCP servers -------------------------------------------------------------------------------------------------
+
+export interface McpServerEntry {
+  id: string
+  name?: string
+  enabled?: boolean
+  description?: string
+  command?: string
+  args?: readonly string[]
+  /** Names of the environment variables that the server declares. */
+  envHintNames?: readonly string[]
+}
+
+function formatMcpServer({ id, name, description, command, args, envHintNames }: McpServerEntry): string {
+  const commandLine = command ? [command, ...(args ?? [])].join(' ') : '未配置'
+  return [
+    `- ${name || id} (${id})：${description ?? ''}`,
+    `  启动命令：${commandLine}`,
+    ...(envHintNames?.length ? [`  环境变量：${envHintNames.join(' / ')}`] : []),
+  ].join('\n')
+}
+
+/** Short when the turn's tool list has MCP tools, whose schemas say the rest. */
+function formatMcpPromptBlock(servers: readonly McpServerEntry[], compactToolsPresent?: boolean): string {
+  const enabled = servers.filter((server) => server?.enabled)
+  if (!enabled.length) return ''
+  if (compactToolsPresent)
+    return `【MCP · ${enabled.length} 个服务已启用】${enabled.map(({ id, name }) => name || id).join('、')}
+工具以 \`mcp_*\` 注册，参数见各工具的 schema；本轮只附上与当前问题相关的部分。缺少工具时，用 \`mcp_tool_schema\` 带 \`query\` 在全部已启用服务里查找，返回的 \`agentName\` 可以直接调用；被折叠的嵌套字段用 \`mcp_tool_schema\` 带 \`agentName\` 看全。新增、改配置、启停服务（包括带自定义认证头的远程 HTTP）用 \`mcp_manage\`，不必让用户去设置页。`
+  return [
+    '【已启用 MCP 服务】',
+    ...enabled.map(formatMcpServer),
+    '说明：启用后，Zolvar 会把 MCP 服务作为子进程启动，并把它的工具以 `mcp_` 开头的名字注册给 Agent；首次连接可能要下载该服务的包。',
+    '工具列表里没有 mcp_* 时，用 `mcp_tool_schema` 带 `query` 在已启用服务的工具里查找：它们可能只是没被本轮召回，不代表没有注册。',
+    '要接一个新服务（stdio 命令或远程 HTTP）、改配置、启停服务，直接用 `mcp_manage`，先 `action=list` 看现状，不必去设置页。',
+  ].join('\n')
+}
+
+export function fetchMcpBlock(
+  snapshot: SystemPromptPrepSnapshot,
+  deps: { listMcpServers?(): readonly McpServerEntry[] | Promise<readonly McpServerEntry[]> },
+): Promise<string> {
+  return blockOrNothing(async () =>
+    formatMcpPromptBlock((await deps.listMcpServers?.()) ?? [], snapshot.compactMcpTools),
+  )
+}

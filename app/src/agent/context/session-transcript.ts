@@ -1,0 +1,281 @@
+// Projects the stored messages of a session into what the model reads of them, and builds the messages of a turn.
+import type { ChatContentPart, ChatMessage, MessageRow } from '../../foundation/core-client/core-protocol.ts'
+import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
+import { stripReadinessNotes } from '../tool-calls/tool-guardrails.ts'
+import { persistableTurnText, TURN_EMPTY_REPLY_TEXT } from '../turn/turn-delivery.ts'
+import { type CompletionCapOptions, foldOlderCompletionMessages, trimMessagesToCharBudget } from './completion-fold.ts'
+import {
+  ATTACHMENT_SECTION_MARKER,
+  applyTurnRideToCompletionMessages,
+  attachTurnRideToUserContent,
+  buildCurrentTaskText,
+  findCurrentTaskIndex,
+  messageContentText,
+  SESSION_HISTORY_HEADER,
+  wrapCurrentTaskParts,
+} from './system-prompt-pack.ts'
+
+const RECENT_MESSAGES_LIMIT = 120
+const DIALOGUE_MAX_TURNS = 8
+const DIALOGUE_MAX_CHARS = 14_000
+const DIALOGUE_ROW_MAX_CHARS = 4500
+/** How far a cut dialogue may be shortened further, to begin with a row. */
+const DIALOGUE_ROW_SEARCH_CHARS = 800
+
+export const WEAK_ASSISTANT_REPLIES: ReadonlySet<string> = new Set(['', '(空响应)', '已停止生成。'])
+const TRANSCRIPT_ROLES: ReadonlySet<unknown> = new Set(['user', 'assistant'])
+const TRANSCRIPT_FIELDS = ['role', 'content', 'tool_calls', 'tool_call_id', 'name', 'reasoning'] as const
+
+/** A message as the ledger or a view holds it; a view adds fields of its own. */
+export interface StoredMessage {
+  role?: string
+  /** With its envelope; the message being sent may hold parts. */
+  content?: unknown
+  reasoning?: unknown
+  meta?: unknown
+  [field: string]: unknown
+}
+
+export interface TranscriptMessage {
+  role: 'user' | 'assistant'
+  content?: unknown
+  tool_calls?: unknown
+  tool_call_id?: unknown
+  name?: unknown
+  reasoning?: string
+}
+
+/** How a page or the main process reads stored texts. */
+export interface HistoryHelpers {
+  unpackUserContent?: (raw: string) => string
+  unpackAssistantMeta?: (raw: string) => { content: string; meta?: unknown }
+  /** Splits off a thinking trace that is stored inside the text. */
+  splitPersistedAssistantTrace?: (raw: string) => { content: string; trace: unknown }
+  /** A reply told from the tool facts of a trace. */
+  toolFallback?: (trace: unknown[]) => string
+  compactPlainText?: (text: string, maxChars: number) => string
+}
+
+/** The current task as the composer prepared it; used when images are to be sent. */
+export interface PreparedTask {
+  content?: unknown
+  hasImages?: boolean
+  textForStorage?: string
+  /** What the user typed, alone. */
+  multimodalPlainText?: string
+}
+
+export function completionHistoryHelpers(): HistoryHelpers {
+  return {
+    unpackUserContent: (raw) => unpackMessageMeta(raw).content,
+    unpackAssistantMeta: (raw) => ({ content: unpackMessageMeta(raw).content, meta: null }),
+    compactPlainText: (text, maxChars) => text.slice(0, maxChars),
+  }
+}
+
+/** Only what people and the model said, without envelopes opened or view fields kept. */
+export function transcriptFromMessages(messages: unknown): TranscriptMessage[] {
+  if (!Array.isArray(messages)) return []
+  return (messages as (StoredMessage | null)[]).flatMap((message) => {
+    if (!message || !TRANSCRIPT_ROLES.has(message.role)) return []
+    const kept: Record<string, unknown> = {}
+    for (const field of TRANSCRIPT_FIELDS) if (message[field] !== undefined) kept[field] = message[field]
+    const reasoning = typeof message.reasoning === 'string' ? message.reasoning.trim() : ''
+    if (reasoning) kept.reasoning = reasoning
+    else delete kept.reasoning
+    return [kept as unknown as TranscriptMessage]
+  })
+}
+
+export { transcriptFromMessages as messagesForTranscript }
+
+export const isWeakAssistantReply = (text: unknown): boolean => WEAK_ASSISTANT_REPLIES.has(String(text ?? '').trim())
+
+const replyFromTrace = (trace: unknown, helpers: HistoryHelpers) =>
+  Array.isArray(trace) && trace.length ? (helpers.toolFallback?.(trace) ?? '') : ''
+
+/** What a stored reply said to the user. Its thinking never becomes text of a later turn. */
+export function assistantTextFromMessage(message: { content?: unknown }, helpers: HistoryHelpers = {}): string {
+  const raw = messageContentText(message.content)
+  const body = helpers.unpackAssistantMeta?.(raw).content ?? raw
+  const { content, trace } = helpers.splitPersistedAssistantTrace?.(body) ?? { content: body, trace: null }
+  let text = content.trim()
+  if (isWeakAssistantReply(text)) text = replyFromTrace(trace, helpers).trim() || text
+  const reply = stripReadinessNotes(text)
+  if (reply) return reply
+  return text.includes('完成验收') ? TURN_EMPTY_REPLY_TEXT : ''
+}
+
+/** The text to store for a reply, so that the next turn needs nothing but it. */
+export function persistableAssistantText(reply: unknown, trace?: unknown, helpers: HistoryHelpers = {}): string {
+  const text = String(reply ?? '')
+  return persistableTurnText((isWeakAssistantReply(text) && replyFromTrace(trace, helpers)) || text)
+}
+
+// ---- Whose history -----------------------------------------------------------------------------------------------
+
+/** The view's messages only when they belong to the run's session, else the session's own cached ones. */
+export function selectHistoryMessagesForSession<T>(options: {
+  runSessionId?: string | null
+  ownerSessionId?: string | null
+  viewMessages?: readonly T[] | null
+  cachedMessages?: readonly T[] | null
+}): T[] {
+  const runSessionId = options.runSessionId?.trim()
+  const ownsView = !!runSessionId && runSessionId === options.ownerSessionId?.trim()
+  return [...((ownsView ? options.viewMessages : options.cachedMessages) ?? [])]
+}
+
+/** A snapshot that later changes of the messages or their meta don't reach. */
+export function cloneHistoryMessages<T>(list: readonly T[] | null | undefined): T[] {
+  return (list ?? []).map((entry) => {
+    if (typeof entry !== 'object' || entry === null) return entry
+    const { meta } = entry as StoredMessage
+    return typeof meta === 'object' && meta !== null ? { ...entry, meta: { ...meta } } : { ...entry }
+  })
+}
+
+export interface RecentTurnMessage {
+  role: 'user' | 'assistant'
+  content: string
+  created_at: unknown
+}
+
+/**
+ * The history of a turn without a window, oldest first. With `lastId` it ends there: another process may have gone on in
+ * the session meanwhile.
+ */
+export async function loadRecentTurnMessages(
+  gateway: { invokeRpc(method: string, params: object): Promise<unknown> },
+  sessionId: string,
+  limit = RECENT_MESSAGES_LIMIT,
+  lastId = Number.POSITIVE_INFINITY,
+): Promise<RecentTurnMessage[]> {
+  const rows = await gateway.invokeRpc('memory.messages_recent', { sessionId, limit })
+  if (!Array.isArray(rows)) return []
+  return (rows as (MessageRow & { created_at?: unknown })[])
+    .filter((row) => (row.role === 'user' || row.role === 'assistant') && !(row.id > lastId))
+    .map((row) => ({
+      role: row.role as 'user' | 'assistant',
+      content: String(row.content ?? ''),
+      created_at: row.createdAt ?? row.created_at,
+    }))
+}
+
+// ---- The recent dialogue for the planner -------------------------------------------------------------------------
+
+export interface DialogueOptions {
+  /** Counts messages, of the user and the assistant alike. */
+  maxTurns?: number
+  maxChars?: number
+  /** The last user message is the one being sent. */
+  excludeLastUser?: boolean
+}
+
+export function buildSessionChatHistoryFromMessages(
+  messages: unknown,
+  opts: DialogueOptions = {},
+  helpers: HistoryHelpers = {},
+): string {
+  const { maxTurns = DIALOGUE_MAX_TURNS, maxChars = DIALOGUE_MAX_CHARS, excludeLastUser = true } = opts
+  const transcript = transcriptFromMessages(messages)
+  if (excludeLastUser && transcript.at(-1)?.role === 'user') transcript.pop()
+  const compact = helpers.compactPlainText ?? ((text: string, max: number) => text.slice(0, max))
+
+  const rows: string[] = []
+  for (const message of transcript.reverse()) {
+    if (rows.length >= maxTurns) break
+    const stored = messageContentText(message.content)
+    const text =
+      message.role === 'user'
+        ? (helpers.unpackUserContent?.(stored) ?? stored.trim())
+        : assistantTextFromMessage(message, helpers)
+    if (text.trim()) rows.unshift(`[${message.role}]\n${compact(text, DIALOGUE_ROW_MAX_CHARS).toWellFormed()}`)
+  }
+  if (!rows.length) return ''
+
+  let block = rows.join('\n\n')
+  if (block.length > maxChars) {
+    block = block.slice(-maxChars).toWellFormed()
+    const nextRow = block.indexOf('\n\n[', 1)
+    if (nextRow > 0 && nextRow < DIALOGUE_ROW_SEARCH_CHARS) block = block.slice(nextRow + 2)
+  }
+  return `${SESSION_HISTORY_HEADER}\n${block}`
+}
+
+// ---- The messages of a turn --------------------------------------------------------------------------------------
+
+/** The task without the attachment listing that the composer wrote after it. */
+function typedTaskText(prepared: PreparedTask, stored: string) {
+  const typed = prepared.multimodalPlainText?.trim()
+  if (typed) return typed
+  const attachments = stored.indexOf(`\n${ATTACHMENT_SECTION_MARKER}`)
+  return attachments < 0 ? stored : stored.slice(0, attachments).trim()
+}
+
+/**
+ * System message, history, current task with its ride; folded and trimmed. The history includes the message being sent,
+ * as it was stored.
+ */
+export function buildCompletionMessagesFromHistory(
+  messages: unknown,
+  sysContent: string,
+  prepared?: PreparedTask | null,
+  includeImages = false,
+  helpers: HistoryHelpers = {},
+  turnRide = '',
+  capOpts: CompletionCapOptions = {},
+): ChatMessage[] {
+  const transcript = transcriptFromMessages(messages)
+  const real = findCurrentTaskIndex(transcript)
+  const taskAt = real < 0 ? transcript.findLastIndex((message) => message.role === 'user') : real
+
+  const result: ChatMessage[] = sysContent ? [{ role: 'system', content: sysContent }] : []
+  for (const [i, message] of transcript.entries()) {
+    const stored = messageContentText(message.content)
+    const text =
+      message.role === 'user'
+        ? (helpers.unpackUserContent?.(stored) ?? stored)
+        : assistantTextFromMessage(message, helpers)
+    if (i === taskAt) {
+      const task =
+        includeImages && Array.isArray(prepared?.content)
+          ? wrapCurrentTaskParts(prepared.content as ChatContentPart[], typedTaskText(prepared, text))
+          : buildCurrentTaskText(text)
+      result.push({ role: 'user', content: attachTurnRideToUserContent(task, turnRide) ?? '' })
+    } else {
+      const { role, reasoning } = message
+      result.push(reasoning ? { role, content: text, reasoning } : { role, content: text })
+    }
+  }
+  return trimMessagesToCharBudget(foldOlderCompletionMessages(result, helpers, capOpts), capOpts)
+}
+
+// ---- Continuing a paused run -------------------------------------------------------------------------------------
+
+/** Everything up to and including the current task. */
+export function extractBookPrefixMessages(messages: readonly ChatMessage[]): ChatMessage[] {
+  const task = findCurrentTaskIndex(messages)
+  return task < 0 ? [...messages] : messages.slice(0, task + 1)
+}
+
+/** What the run added after the current task. */
+export function extractInTurnLoopTail(liveMessages: readonly ChatMessage[]): ChatMessage[] {
+  const task = findCurrentTaskIndex(liveMessages)
+  return task < 0 ? [] : liveMessages.slice(task + 1)
+}
+
+/**
+ * The request of a continued run: the turn's messages as first built, with the present ride, and the run's own rounds.
+ * History that was compacted inside the run is dropped, for the archive in the ride stands for it.
+ */
+export function reprojectContinueLoopMessages(options: {
+  prefixMessages?: readonly ChatMessage[] | null
+  liveLoopMessages?: readonly ChatMessage[] | null
+  turnRide?: string
+}): ChatMessage[] {
+  const live = options.liveLoopMessages ?? []
+  const prefix = options.prefixMessages?.length ? options.prefixMessages : extractBookPrefixMessages(live)
+  if (!prefix.length) return [...live]
+  return [...applyTurnRideToCompletionMessages(prefix, options.turnRide), ...extractInTurnLoopTail(live)]
+}

@@ -1,0 +1,260 @@
+// Keeps one row for each model request, so that anyone can see afterwards what the model saw. A failed write costs a log
+// line, never the request.
+import { hash } from 'node:crypto'
+import { textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import type {
+  ChatMessage,
+  CoreInvoke,
+  CoreResult,
+  CoreToolSchema,
+  RequestSnapshotInput,
+  SnapshotPruning,
+} from '../../foundation/core-client/core-protocol.ts'
+import { estimateMessageTokens, estimateToolsTokens } from '../../foundation/llm/token-estimate.ts'
+import { AGENT_LIMITS_DEFAULTS, type AgentLimits, getAgentLimits } from '../../foundation/settings/agent-limits.ts'
+import type { ContextAudit } from '../context/completion-fold.ts'
+
+export const SNAPSHOT_APPEND_RPC = 'memory.request_snapshot_append'
+const WRITE_TIMEOUT_MS = 4000
+const PREVIEW_CHARS = 2000
+const FAILURE_LOG_INTERVAL_MS = 60_000
+
+/** Who started the run. Other names are stored too. */
+export const SNAPSHOT_SOURCES = Object.freeze({
+  CHAT: 'chat',
+  SUBAGENT: 'subagent',
+  PLANNER: 'planner',
+  PLAN: 'plan',
+  CHANNEL: 'channel',
+  HEADLESS: 'headless',
+})
+
+/** Tells the requests of one round apart. */
+export const SNAPSHOT_REASONS = Object.freeze({
+  INITIAL: 'initial',
+  OVERFLOW_RETRY: 'overflow-retry',
+  IMAGE_REPAIR: 'image-repair',
+})
+
+export const SNAPSHOT_LIMIT_KEYS = [
+  'requestSnapshotEnabled',
+  'requestSnapshotKeepPerSession',
+  'requestSnapshotKeepCompacted',
+  'requestSnapshotMaxTotalRows',
+  'requestSnapshotMaxMessagesChars',
+  'requestSnapshotSystemMaxChars',
+  'requestSnapshotToolsMaxChars',
+] as const
+export type SnapshotLimits = Pick<AgentLimits, (typeof SNAPSHOT_LIMIT_KEYS)[number]>
+
+/** The fold that the request follows, if there was one. */
+export interface SnapshotCompaction {
+  compacted?: boolean
+  tokensBefore?: number | null
+  tokensAfter?: number | null
+  archiveId?: number | null
+  tokenBudget?: number | null
+  triggerRatio?: number | null
+  compactionRoundCount?: number | null
+}
+
+export interface SnapshotWriteRequest {
+  body: { model?: string; messages: readonly ChatMessage[]; tools?: readonly CoreToolSchema[]; stream?: boolean }
+  runId?: string
+  round?: number
+  reason?: string
+  compaction?: SnapshotCompaction | null
+  contextAudit?: ContextAudit | null
+}
+
+export interface SnapshotDescription extends SnapshotWriteRequest {
+  sessionId: string
+  source?: string
+  limits?: SnapshotLimits
+}
+
+export interface RequestSnapshotWriterOptions {
+  invoke?: CoreInvoke
+  sessionId?: string | null
+  source?: string
+  limits?: SnapshotLimits
+  logger?: { warn?: (line: string) => void; info?: (line: string) => void }
+}
+
+export type RequestSnapshotWriter = ReturnType<typeof createRequestSnapshotWriter>
+type RequestSnapshotParams = RequestSnapshotInput & SnapshotPruning
+
+export const sha256 = (text?: string | null) => hash('sha256', text ?? '')
+
+export function resolveSnapshotLimits(userDataPath?: string | null, tierId?: string): SnapshotLimits {
+  const limits = userDataPath ? getAgentLimits(userDataPath, tierId) : AGENT_LIMITS_DEFAULTS
+  return Object.fromEntries(SNAPSHOT_LIMIT_KEYS.map((key) => [key, limits[key]])) as unknown as SnapshotLimits
+}
+
+function jsonOf(value: unknown): string {
+  try {
+    return JSON.stringify(value) ?? 'null'
+  } catch {
+    return 'null'
+  }
+}
+
+// Each request of a run carries the whole transcript and the same tools again. What was found out about a message or a
+// list of tools is kept with it.
+function keptWith<T extends object, F>(measure: (value: T) => F): (value: T) => F {
+  const known = new WeakMap<T, F>()
+  return (value) => {
+    let facts = known.get(value)
+    if (!facts) known.set(value, (facts = measure(value)))
+    return facts
+  }
+}
+
+const measureMessage = keptWith((message: ChatMessage) => ({
+  json: jsonOf(message),
+  tokens: estimateMessageTokens(message),
+}))
+
+const measureTools = keptWith((tools: readonly CoreToolSchema[]) => {
+  const json = jsonOf(tools)
+  return { json, hash: sha256(json), names: JSON.stringify(toolNamesOf(tools)), tokens: estimateToolsTokens(tools) }
+})
+
+/** Text above a positive cap becomes a record with its beginning and end, so that one request can't swell the store. */
+export function envelopeMessages(messagesJson: string, maxChars: number, hash = sha256(messagesJson)) {
+  const chars = messagesJson.length
+  if (!(maxChars > 0) || chars <= maxChars) return { messagesJson, truncated: false, chars }
+  const envelope = {
+    truncated: true,
+    chars,
+    maxChars,
+    hash,
+    head: messagesJson.slice(0, PREVIEW_CHARS),
+    tail: messagesJson.slice(-PREVIEW_CHARS),
+  }
+  return { messagesJson: JSON.stringify(envelope), truncated: true, chars }
+}
+
+export function systemTextOf(messages: readonly ChatMessage[]): string {
+  const content = messages.find((message) => message?.role === 'system')?.content
+  if (typeof content === 'string') return content
+  if (!Array.isArray(content)) return ''
+  return content
+    .filter((part) => part?.type === 'text')
+    .map((part) => part.text ?? '')
+    .join('\n')
+}
+
+export function toolNamesOf(tools: readonly (CoreToolSchema | { name?: string })[]): string[] {
+  return tools
+    .map((tool) => ('function' in tool && tool.function?.name) || ('name' in tool && tool.name) || '')
+    .filter(Boolean)
+}
+
+const finiteOrNull = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : null)
+const withinCap = (text: string, cap: number) => (cap > 0 && text.length > cap ? null : text)
+
+/** The store takes 0 at its word and would remove every row, the new one included. */
+function pruningOf(limits: SnapshotLimits): SnapshotPruning {
+  const numbers = {
+    keepPerSession: Math.floor(limits.requestSnapshotKeepPerSession),
+    keepCompacted: Math.floor(limits.requestSnapshotKeepCompacted),
+    keepTotalRows: Math.floor(limits.requestSnapshotMaxTotalRows),
+  }
+  return Object.fromEntries(Object.entries(numbers).filter(([, count]) => count >= 1))
+}
+
+/** Null when there is nothing to write. */
+export function buildRequestSnapshotPayload(desc: SnapshotDescription): RequestSnapshotParams | null {
+  const { body, compaction, contextAudit } = desc
+  const limits = desc.limits ?? AGENT_LIMITS_DEFAULTS
+  const sessionId = trimmed(desc.sessionId)
+  const messages = body?.messages
+  if (!sessionId || limits.requestSnapshotEnabled === false || !Array.isArray(messages) || !messages.length) return null
+
+  const facts = messages.map(measureMessage)
+  const messagesJson = `[${facts.map(({ json }) => json).join(',')}]`
+  const messagesHash = sha256(messagesJson)
+  const stored = envelopeMessages(messagesJson, limits.requestSnapshotMaxMessagesChars, messagesHash)
+  const systemText = systemTextOf(messages)
+  const tools = Array.isArray(body.tools) && body.tools.length ? measureTools(body.tools) : null
+  return {
+    sessionId,
+    runId: desc.runId || null,
+    round: finiteOrNull(desc.round),
+    source: desc.source || SNAPSHOT_SOURCES.CHAT,
+    model: body.model || null,
+    stream: typeof body.stream === 'boolean' ? body.stream : null,
+    messagesJson: stored.messagesJson,
+    messagesChars: stored.chars,
+    messageCount: messages.length,
+    messagesHash,
+    truncated: stored.truncated,
+    systemHash: systemText ? sha256(systemText) : null,
+    systemChars: systemText.length || null,
+    systemText: (systemText && withinCap(systemText, limits.requestSnapshotSystemMaxChars)) || null,
+    toolsHash: tools?.hash ?? null,
+    toolsNames: tools?.names ?? null,
+    toolsJson: tools && withinCap(tools.json, limits.requestSnapshotToolsMaxChars),
+    estTokens: facts.reduce((sum, { tokens }) => sum + tokens, tools?.tokens ?? 0) || null,
+    compacted: compaction?.compacted === true,
+    tokensBefore: finiteOrNull(compaction?.tokensBefore),
+    tokensAfter: finiteOrNull(compaction?.tokensAfter),
+    compactionArchiveId: finiteOrNull(compaction?.archiveId),
+    tokenBudget: finiteOrNull(compaction?.tokenBudget),
+    triggerRatio: finiteOrNull(compaction?.triggerRatio),
+    compactionRoundCount: finiteOrNull(compaction?.compactionRoundCount),
+    reason: desc.reason || SNAPSHOT_REASONS.INITIAL,
+    contextAuditJson: contextAudit ? jsonOf(contextAudit) : null,
+    ...pruningOf(limits),
+  }
+}
+
+export function createRequestSnapshotWriter({
+  invoke,
+  sessionId: givenSessionId,
+  source,
+  limits = AGENT_LIMITS_DEFAULTS,
+  logger = console,
+}: RequestSnapshotWriterOptions = {}) {
+  const sessionId = trimmed(givenSessionId)
+  const enabled = typeof invoke === 'function' && sessionId !== '' && limits.requestSnapshotEnabled !== false
+  let count = 0
+  let lastFailureLogAt = Number.NEGATIVE_INFINITY
+
+  /** A broken store would otherwise fill the log, one line for each request. */
+  function logFailure(error: unknown): void {
+    const now = Date.now()
+    if (now - lastFailureLogAt < FAILURE_LOG_INTERVAL_MS) return
+    lastFailureLogAt = now
+    const message = (textOf((error as Error | null)?.message) || 'unknown').slice(0, 200)
+    const line = `[zolvar:agent] REQUEST_SNAPSHOT_SKIPPED session=${sessionId || '-'} err=${message}`
+    try {
+      if (logger.warn) logger.warn(line)
+      else logger.info?.(line)
+    } catch {
+      // nowhere left to say it
+    }
+  }
+
+  return {
+    enabled,
+    get count() {
+      return count
+    },
+    /** The store's answer, or null. Never fails. */
+    async write(request: SnapshotWriteRequest): Promise<CoreResult<typeof SNAPSHOT_APPEND_RPC> | null> {
+      if (!enabled) return null
+      try {
+        const row = buildRequestSnapshotPayload({ ...request, sessionId, source, limits })
+        if (!row) return null
+        const answer = await invoke(SNAPSHOT_APPEND_RPC, row, WRITE_TIMEOUT_MS)
+        count++
+        return answer ?? null
+      } catch (error) {
+        logFailure(error)
+        return null
+      }
+    },
+  }
+}

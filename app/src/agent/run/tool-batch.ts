@@ -1,0 +1,101 @@
+// Carries out the tool calls of one model round: reading calls side by side, writes to one file one after another, and
+// everything else that changes something alone.
+import { normalize } from 'node:path'
+import { messageOf, textOf } from '../../foundation/base/unknown-value.ts'
+import type { LoopDelegate, ToolResultInput } from '../../foundation/core-client/core-protocol.ts'
+import {
+  type AbortSignalLike,
+  isAbortError,
+  raceAbortable,
+  throwIfAborted,
+} from '../../foundation/llm/llm-reconnect-retry.ts'
+import { FILE_PATH_KEYED_WRITE_TOOL_NAMES, isMutatingAgentTool, type ToolArgs } from '../catalog/tool-names.ts'
+import type { LoopPhaseListener } from './loop-runner.ts'
+
+/** A failed call answers with a record that says so; what is thrown reaches the model as an error text. */
+export type ToolExecutor = (name: string, args: ToolArgs) => unknown
+
+interface BatchCall {
+  /** Its place in the list of results. */
+  index: number
+  id: string
+  name: string
+  args: ToolArgs
+}
+
+const PATH_ARGS = ['filePath', 'path', 'file', 'filename']
+
+const isFileWrite = ({ name }: BatchCall) => FILE_PATH_KEYED_WRITE_TOOL_NAMES.has(name)
+const namesOf = (calls: BatchCall[]) => calls.map(({ name }) => name)
+
+/** Equal for two spellings of one path; a write without a path has a key of its own. */
+function mutationFileKey({ id, args }: BatchCall): string {
+  const path = PATH_ARGS.map((key) => textOf(args[key])).find(Boolean) ?? ''
+  if (!path.trim()) return `__missing_${id || 'file'}`
+  return normalize(path).replaceAll('\\', '/').toLowerCase()
+}
+
+/** One row for each call, in their order. Only a cancellation fails the batch, and then at once. */
+export async function executeDelegateBatch(
+  delegates: readonly LoopDelegate[],
+  delegateTool: ToolExecutor,
+  onPhase?: LoopPhaseListener | null,
+  runId = '',
+  signal?: AbortSignalLike | null,
+): Promise<ToolResultInput[]> {
+  const calls: BatchCall[] = (Array.isArray(delegates) ? (delegates as readonly LoopDelegate[]) : []).map(
+    ({ id, name, arguments: args }, index) => ({ index, id, name, args: args ?? {} }),
+  )
+  const rows = new Array<ToolResultInput>(calls.length)
+
+  async function runCall({ index, id, name, args }: BatchCall): Promise<void> {
+    throwIfAborted(signal)
+    let outcome: { result: unknown } | { error: string }
+    try {
+      outcome = { result: await raceAbortable(delegateTool(name, args), signal) }
+    } catch (error) {
+      if (isAbortError(error)) throw error
+      outcome = { error: messageOf(error) }
+    }
+    throwIfAborted(signal)
+    onPhase?.('delegate_result', { runId, id, name, arguments: args, ...outcome })
+    rows[index] = { id, result: {}, ...outcome }
+  }
+
+  async function runInTurn(group: BatchCall[]): Promise<void> {
+    for (const call of group) await runCall(call)
+  }
+
+  async function runFileMutationGroups(writes: BatchCall[]): Promise<void> {
+    if (!writes.length) return
+    const groups = [...Map.groupBy(writes, mutationFileKey).values()]
+    onPhase?.('delegate_file_parallel', {
+      runId,
+      files: groups.length,
+      count: writes.length,
+      names: namesOf(writes),
+    })
+    await Promise.all(groups.map(runInTurn))
+  }
+
+  throwIfAborted(signal)
+  const { reading = [], mutating = [] } = Object.groupBy(calls, ({ name }) =>
+    isMutatingAgentTool(name) ? 'mutating' : 'reading',
+  )
+  if (reading.length) {
+    onPhase?.('delegate_parallel', { runId, count: reading.length, names: namesOf(reading) })
+    await Promise.all(reading.map(runCall))
+  }
+  let fileWrites: BatchCall[] = []
+  for (const call of mutating) {
+    if (isFileWrite(call)) {
+      fileWrites.push(call)
+      continue
+    }
+    await runFileMutationGroups(fileWrites)
+    fileWrites = []
+    await runCall(call)
+  }
+  await runFileMutationGroups(fileWrites)
+  return rows
+}

@@ -1,0 +1,351 @@
+// Turns one tool call into one call of a gateway method: which method, which parameters, and whether it carries the run's
+// workspace and session.
+
+import { isGiven, trimmed } from '../../foundation/base/unknown-value.ts'
+import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
+import { isLocalFlag } from '../../foundation/workspace/host-local.ts'
+import { applyPatchUnsupported } from '../catalog/tool-args.ts'
+import { fsEditArgsPresent, normalizeAgentToolName, type ToolArgs } from '../catalog/tool-names.ts'
+import type { ToolGateway } from '../main-tools/registry.ts'
+import type { ToolCallContext } from './tool-call.ts'
+import { type CallPaths, createCallPaths, deny, findMainWorkspacePathInCommand } from './worker-write-scope.ts'
+
+/** What the gateway is asked, or the tool's answer when there is nothing to ask. */
+type Delegation = GatewayCall | { answer: object }
+interface GatewayCall {
+  method: string
+  params: ToolArgs
+  /** Goes without workspace and session. */
+  unscoped?: true
+}
+interface CallParts {
+  args: ToolArgs
+  ctx: ToolCallContext
+  paths: CallPaths
+}
+type Row = (call: CallParts) => Delegation
+
+const fail = (error: string): Delegation => ({ answer: { error } })
+
+/** The arguments that pass unchanged. */
+function pick(args: ToolArgs, keys: string): ToolArgs {
+  const picked: ToolArgs = {}
+  for (const key of keys.split(' ')) if (args[key] !== undefined) picked[key] = args[key]
+  return picked
+}
+
+/** Numbers that a model leaves at 0 and texts that it leaves empty fall back to the other spelling. */
+const firstFilled = (args: ToolArgs, ...keys: string[]) => args[keys.find((key) => args[key]) ?? keys.at(-1)!]
+
+// ---- Files, search, shell ---------------------------------------------------------------------------------------------
+
+export function resolveFsReadMaxBytes(args: ToolArgs, { userDataPath, contextTierId }: ToolCallContext = {}): number {
+  const asked = Number(args.maxBytes)
+  if (Number.isFinite(asked) && asked > 0) return Math.floor(asked)
+  return getAgentLimits(userDataPath, contextTierId).fsReadDefaultMaxBytes
+}
+
+const undoOf = ({ sessionId, undoTurnId }: ToolCallContext) => ({ undoSessionId: sessionId, undoTurnId })
+const localFlag = (args: ToolArgs) => (isLocalFlag(args.local) ? { local: true } : {})
+
+const writeFile: Row = ({ args, ctx, paths }) => {
+  if (typeof args.content !== 'string') return fail('fs_write_file 缺少有效 content（字符串）')
+  const target = paths.resolveWriteTarget(args.filePath)
+  if (target.denied) return { answer: target.denied }
+  return { method: 'fs.write_file', params: { filePath: target.path, data: args.content, ...undoOf(ctx) } }
+}
+
+const editFile: Row = ({ args, ctx, paths }) => {
+  const { ok, hasLegacy, hasEdits, oldString, newString } = fsEditArgsPresent(args)
+  if (!ok) return fail('fs_edit 缺少 oldString 或 edits')
+  const target = paths.resolveWriteTarget(firstFilled(args, 'filePath', 'path'))
+  if (target.denied) return { answer: target.denied }
+  return {
+    method: 'fs.edit_file',
+    params: {
+      filePath: target.path,
+      replaceAll: args.replaceAll === true || args.replace_all === true,
+      ...undoOf(ctx),
+      ...(hasLegacy && { oldString, newString }),
+      ...(hasEdits && { edits: args.edits }),
+    },
+  }
+}
+
+const grep: Row = ({ args, paths }) => ({
+  method: 'fs.grep',
+  params: {
+    ...pick(args, 'pattern glob context'),
+    path: args.path ? paths.resolveReadTarget(args.path) : args.path,
+    regex: args.regex === true,
+    caseInsensitive: args.caseInsensitive === true || args.case_insensitive === true,
+    beforeContext: args.beforeContext ?? args.before_context,
+    afterContext: args.afterContext ?? args.after_context,
+    multiline: args.multiline === true,
+    type: firstFilled(args, 'type', 'fileType', 'file_type'),
+    count: args.count === true,
+    maxResults: firstFilled(args, 'maxResults', 'limit'),
+  },
+})
+
+const readSymbol: Row = ({ args, paths }) => {
+  const filePath = firstFilled(args, 'filePath', 'file_path', 'path')
+  return {
+    method: 'fs.read_symbol',
+    params: {
+      filePath: filePath ? paths.resolveReadTarget(filePath) : undefined,
+      name: firstFilled(args, 'name', 'symbol', 'query', 'symbolName'),
+      line: args.line,
+      maxLines: firstFilled(args, 'maxLines', 'max_lines'),
+    },
+  }
+}
+
+const queryLanguageServer: Row = ({ args, paths }) => {
+  const operation = firstFilled(args, 'operation', 'op')
+  // A symbol of the workspace is found by name; a path beside it may be the workspace's folder.
+  const filePath = firstFilled(args, 'filePath', 'file_path') || (operation !== 'workspaceSymbol' && args.path)
+  return {
+    method: 'lsp.query',
+    params: {
+      operation,
+      line: args.line,
+      character: args.character ?? args.column ?? args.col,
+      query: args.query ?? firstFilled(args, 'symbol', 'name'),
+      ...(trimmed(filePath || '') && { filePath: paths.resolveReadTarget(filePath) }),
+    },
+  }
+}
+
+const runCommand: Row = ({ args, ctx, paths }) => {
+  const { scope } = paths
+  const local = localFlag(args)
+  // The worker's copy on an SSH host is no folder of this machine.
+  const cwd = scope?.remote && local.local ? { path: args.cwd as string } : paths.resolveExecCwd(args.cwd)
+  if (cwd.denied) return { answer: cwd.denied }
+  const match = scope && findMainWorkspacePathInCommand(args.command, scope.mainRoot, scope.root)
+  if (match)
+    return {
+      answer: deny(
+        `命令里写了主工作区路径（${match}），本轮是 worktree 里的执行器，不能直接改主工作区。本轮的改动要落在副本里 —— 用相对路径（cwd 已在副本），或用 fs_edit / fs_write_file 写同一文件（这两个会自动映射到副本）。`,
+      ),
+    }
+  return {
+    method: 'host.exec',
+    params: {
+      ...pick(args, 'command timeoutMs waitMs'),
+      cwd: cwd.path,
+      ...local,
+      detached: Boolean(args.detached),
+      keepOnTimeout: args.keepOnTimeout === true,
+      runId: ctx.runId || undefined,
+      sessionId: ctx.sessionId || undefined,
+    },
+  }
+}
+
+const manageProcess: Row = ({ args, ctx }) => {
+  const common = { sessionId: ctx.sessionId, ...localFlag(args) }
+  switch (args.action) {
+    case 'kill':
+      return { method: 'host.proc_kill', params: { ...pick(args, 'id pid'), ...common } }
+    case 'output':
+      return { method: 'host.proc_output', params: { ...pick(args, 'id pid offset tailBytes waitMs'), ...common } }
+    default:
+      return { method: 'host.proc_list', params: { includeFinished: args.includeFinished === true, ...common } }
+  }
+}
+
+const computer: Row = ({ args }) => {
+  const params = pick(args, 'action button text key direction amount ms display target')
+  for (const key of ['coordinate', 'to', 'modifiers', 'region']) if (Array.isArray(args[key])) params[key] = args[key]
+  for (const key of ['condition', 'handle', 'clickCount']) if (isGiven(args[key])) params[key] = args[key]
+  return { method: 'computer.action', params }
+}
+
+// ---- Code index ------------------------------------------------------------------------------------------------------
+
+const indexRoot = ({ args, ctx }: CallParts) => args.workspaceRoot || ctx.workspacePath || ctx.worktreePath
+
+/** The methods of the operations, with what they take. A call for one fact must not start to build an index. */
+const GRAPH_METHODS: Readonly<Record<string, readonly [method: string, keys: string, fixed?: ToolArgs]>> = {
+  module_deps: ['graph.module_deps', 'path depth', { autoIndex: false }],
+  find_symbol: ['graph.symbol_search', 'query kind limit', { autoIndex: false }],
+  callers: ['graph.callers', 'path name symbolId', { autoIndex: false }],
+  callees: ['graph.callees', 'path name symbolId', { autoIndex: false }],
+  impact: ['graph.impact', 'path depth', { autoIndex: false }],
+  lsp_callers: ['graph.lsp_resolve', 'path name symbolId persist'],
+}
+
+const queryGraph: Row = (call) => {
+  const operation = trimmed(firstFilled(call.args, 'operation', 'op'))
+  if (!Object.hasOwn(GRAPH_METHODS, operation)) return fail(`未知 graph.operation: ${operation || '(空)'}`)
+  const [method, keys, fixed] = GRAPH_METHODS[operation]!
+  return { method, params: { ...pick(call.args, keys), workspaceRoot: indexRoot(call), ...fixed } }
+}
+
+// ---- Browser ---------------------------------------------------------------------------------------------------------
+
+/** `browser_<x>` calls `browser.<x>`. A plus adds what every action on an element of a frame takes. */
+const BROWSER_PARAMS: Readonly<Record<string, string>> = {
+  navigate: 'url engine waitUntil',
+  reload: 'engine waitUntil timeoutMs',
+  back: 'engine waitUntil timeoutMs',
+  forward: 'engine waitUntil timeoutMs',
+  import_storage: 'cookies localStorage engine',
+  snapshot: 'engine delayMs mode maxElements frame',
+  frames: 'engine',
+  timeline: 'action limit sinceMs types type source frame urlPattern includeInput engine',
+  a11y_snapshot: 'maxNodes delayMs engine frame',
+  network: 'action limit urlPattern errorsOnly sinceMs engine',
+  console: 'action limit level errorsOnly urlPattern sinceMs engine',
+  click: '+ ref selector button clickCount engine',
+  double_click: '+ ref selector engine',
+  right_click: '+ ref selector engine',
+  type: '+ ref selector text clear engine',
+  fill: '+ ref selector text engine',
+  select_option: '+ ref selector value label engine',
+  hover: '+ ref selector engine',
+  drag: '+ ref selector toRef toSelector dx dy engine',
+  scroll: '+ direction amount ref selector engine',
+  press_key: '+ key modifiers engine',
+  screenshot: 'ref selector fullPage engine frame annotate',
+  viewport: 'width height deviceScaleFactor mobile reset engine',
+  wait_for: 'value selector text url expression state engine timeoutMs intervalMs frame',
+  tabs: 'action tabId url engine waitUntil timeoutMs',
+  downloads: 'action engine timeoutMs',
+  upload_file: 'ref selector mime engine timeoutMs frame',
+  evaluate: 'script maxChars timeoutMs engine frame',
+  visual_diff: 'ref selector threshold fullPage reset engine',
+  expect: 'assertions timeoutMs engine frame',
+  pdf: 'format landscape printBackground engine',
+  export_storage: 'cookies localStorage url engine',
+  cookies: 'action url name value domain path secure httpOnly sameSite cookies engine',
+  dialog: 'action accept promptText policy engine',
+  route: 'action urlPattern type status body headers contentType errorReason id engine',
+  emulate: 'action geolocation timezone locale permissions engine',
+  har_export: 'engine',
+  observe: 'maxElements delayMs fullPage mode annotate frame engine',
+  status: '',
+  close: '',
+}
+
+/** Tools that write a file where `filePath` says. */
+const BROWSER_FILE_WRITERS: ReadonlySet<string> = new Set(['screenshot', 'visual_diff', 'pdf', 'har_export'])
+
+/** What is more than a copy of the arguments. */
+const BROWSER_EXTRAS: Readonly<Record<string, (call: CallParts) => ToolArgs>> = {
+  snapshot: ({ args }) => ({ interactive: args.interactive !== false }),
+  double_click: () => ({ clickCount: 2 }),
+  right_click: () => ({ button: 'right' }),
+  wait_for: ({ args }) => ({ kind: firstFilled(args, 'kind', 'type') }),
+  upload_file: ({ args, paths }) => ({ filePath: paths.resolvePath(args.filePath) }),
+  visual_diff: ({ args, paths }) => (args.baselinePath ? { baselinePath: paths.resolvePath(args.baselinePath) } : {}),
+  observe: ({ args }) => ({ interactive: args.interactive !== false, screenshot: args.screenshot !== false }),
+}
+
+const framed = (args: ToolArgs): ToolArgs => ({
+  frame: args.frame,
+  ...(args.force === true && { force: true }),
+  ...(args.mode ? { mode: args.mode } : {}),
+  ...(isGiven(args.annotate) && { annotate: args.annotate }),
+})
+
+function browserRow(action: string): Row {
+  const keys = BROWSER_PARAMS[action]!
+  const isFramed = keys.startsWith('+')
+  const extras = BROWSER_EXTRAS[action]
+  const method = `browser.${/^(?:double|right)_click$/.test(action) ? 'click' : action}`
+  return (call) => {
+    const { args, paths } = call
+    const params = { ...pick(args, keys), ...(isFramed && framed(args)), ...extras?.(call) }
+    if (!BROWSER_FILE_WRITERS.has(action)) return { method, params }
+    const file = paths.writeFileArg(args.filePath)
+    if (file.denied) return { answer: file.denied }
+    return { method, params: { ...params, ...(file.path && { filePath: file.path }) } }
+  }
+}
+
+// ---- All tools -------------------------------------------------------------------------------------------------------
+
+const ROWS: ReadonlyMap<string, Row> = new Map<string, Row>([
+  ['host_open_url', ({ args }) => ({ method: 'host.open_url', params: pick(args, 'url'), unscoped: true })],
+  [
+    'host_print_image',
+    ({ args, paths }) => ({ method: 'host.print_image', params: { filePath: paths.resolvePath(args.filePath) } }),
+  ],
+  ['computer', computer],
+  ['host_exec', runCommand],
+  ['host_proc', manageProcess],
+  [
+    'fs_read_file',
+    ({ args, ctx, paths }) => ({
+      method: 'fs.read_file',
+      params: {
+        filePath: paths.resolveReadTarget(args.filePath),
+        encoding: args.encoding || 'utf8',
+        offset: args.offset,
+        maxBytes: resolveFsReadMaxBytes(args, ctx),
+      },
+    }),
+  ],
+  ['fs_write_file', writeFile],
+  ['fs_edit', editFile],
+  [
+    'fs_list_dir',
+    ({ args, paths }) => ({ method: 'fs.list_dir', params: { dirPath: paths.resolveReadTarget(args.dirPath) } }),
+  ],
+  ['grep', grep],
+  ['read_symbol', readSymbol],
+  [
+    'glob',
+    ({ args }) => ({
+      method: 'fs.glob',
+      params: { pattern: args.pattern, maxResults: firstFilled(args, 'maxResults', 'limit') },
+    }),
+  ],
+  ['lsp', queryLanguageServer],
+  ['web_fetch', ({ args }) => ({ method: 'web.fetch', params: pick(args, 'url maxChars'), unscoped: true })],
+  [
+    'web_search',
+    ({ args }) => ({
+      method: 'web.search',
+      params: pick(args, 'query engine site page fetchTop maxChars'),
+      unscoped: true,
+    }),
+  ],
+  [
+    'codebase_search',
+    (call) => ({
+      method: 'codebase.search',
+      params: { ...pick(call.args, 'query limit'), workspaceRoot: indexRoot(call) },
+    }),
+  ],
+  ['graph', queryGraph],
+  [
+    'apply_patch',
+    () => {
+      const { error, errorCode, suggestedFix } = applyPatchUnsupported()
+      return { answer: { error, errorCode, suggestedFix } }
+    },
+  ],
+  ...Object.keys(BROWSER_PARAMS).map((action) => [`browser_${action}`, browserRow(action)] as const),
+])
+
+/** Failures of the gateway and of its handlers pass through as they were thrown. */
+export async function delegateAgentToolViaGateway(
+  gateway: ToolGateway | null | undefined,
+  name: string,
+  args: unknown,
+  ctx: ToolCallContext = {},
+): Promise<unknown> {
+  if (typeof gateway?.invokeRpc !== 'function') throw new Error('Gateway 未就绪')
+  const call = normalizeAgentToolName(name, args)
+  const row = ROWS.get(call.name)
+  if (!row) return { error: `未知工具: ${call.name}` }
+  const paths = createCallPaths(ctx)
+  const delegation = row({ args: call.args, ctx, paths })
+  if ('answer' in delegation) return delegation.answer
+  const { method, params, unscoped } = delegation
+  return gateway.invokeRpc(method, unscoped ? params : paths.withRunWorkspace(params))
+}

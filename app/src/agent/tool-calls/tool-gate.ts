@@ -1,0 +1,117 @@
+// The checks that every tool call passes, in their order: before the tool runs, and on its result afterwards.
+import { join } from 'node:path'
+import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
+import { loadPermissions } from '../../gateway/sandbox/host-permissions.ts'
+import { validateToolArgs } from '../catalog/tool-args.ts'
+import { spillToolOutputIfLarge } from '../tool-results/tool-output-spill.ts'
+import {
+  callContext,
+  formatArgsBrief,
+  recordCall,
+  refuseCall,
+  type StructuredError,
+  type ToolCall,
+  type ToolGateHook,
+} from './tool-call.ts'
+import { readOnlyScope, subagentScope } from './tool-gate-scope.ts'
+import { createGuardrailApi, PERMISSION_GATED_TOOLS, permissionGateBlockMessage } from './tool-guardrails.ts'
+
+const validateArgs: ToolGateHook = {
+  id: 'validate-args',
+  stage: 'before',
+  run(call) {
+    const verdict = validateToolArgs(call.name, call.args)
+    if (verdict.ok) return
+    const { error, errorCode, suggestedFix } = verdict
+    refuseCall(call, { error, errorCode, ...(suggestedFix && { suggestedFix }) })
+  },
+}
+
+/** Null when nobody knows: the gate doesn't refuse on a guess, and the gateway has its own checks. */
+function permissionSnapshot(call: ToolCall): Readonly<Record<string, unknown>> | null {
+  const { userDataPath } = callContext(call)
+  return call.permissions ?? (userDataPath ? loadPermissions(join(userDataPath, 'host-permissions.json')) : null)
+}
+
+/** The model may name a tool that it was not offered, for instance from an earlier turn. */
+const toolPermission: ToolGateHook = {
+  id: 'tool-permission',
+  stage: 'before',
+  run(call) {
+    const key = Object.hasOwn(PERMISSION_GATED_TOOLS, call.name) ? PERMISSION_GATED_TOOLS[call.name] : undefined
+    const permissions = key ? permissionSnapshot(call) : null
+    if (!key || !permissions || permissions[key] === true) return
+    refuseCall(call, { errorCode: 'PERMISSION_DENIED', error: permissionGateBlockMessage(call.name, key) })
+  },
+}
+
+const repeatGuard: ToolGateHook = {
+  id: 'repeat-guard',
+  stage: 'before',
+  run(call) {
+    const history = call.harness?.fingerprints
+    if (!history) return
+    const { userDataPath, contextTierId } = callContext(call)
+    const limits = getAgentLimits(userDataPath, contextTierId)
+    const guard = createGuardrailApi(() => limits)
+    if (guard.shouldBlockRepeatToolCall(call.name, call.args, history)) {
+      const error = guard.repeatToolBlockMessage(call.name, formatArgsBrief(call.name, call.args))
+      refuseCall(call, { errorCode: 'REPEAT_BLOCK', error }, { repeated: true })
+    } else guard.recordToolCallFingerprint(history, call.name, call.args)
+  },
+}
+
+const telemetry: ToolGateHook = {
+  id: 'telemetry',
+  stage: 'after',
+  run(call) {
+    const durationMs = Math.max(0, Date.now() - call.startedAt)
+    const errorCode = call.failure ? call.failure.errorCode : 'ok'
+    recordCall(call, { ok: !call.failure, errorCode, durationMs, attempt: call.attempt })
+  },
+}
+
+/** A failure stays where the model sees it. */
+const spillOutput: ToolGateHook = {
+  id: 'spill-output',
+  stage: 'after',
+  run(call) {
+    const { harness } = call
+    if (call.failure || !harness) return
+    const { sessionId, workspacePath, userDataPath } = callContext(call)
+    const spillSeq = ++harness.spillSeq
+    const options = { runId: harness.runKey, sessionId, workspacePath, userDataPath, spillSeq }
+    call.result = spillToolOutputIfLarge(call.name, call.result, options)
+  },
+}
+
+/** The order matters: a call refused for want of a permission must not count as repeated. */
+export const DEFAULT_TOOL_GATE_HOOKS: readonly ToolGateHook[] = Object.freeze([
+  validateArgs,
+  toolPermission,
+  readOnlyScope,
+  subagentScope,
+  repeatGuard,
+  telemetry,
+  spillOutput,
+])
+
+export function listHookIds(): string[] {
+  return DEFAULT_TOOL_GATE_HOOKS.map(({ stage, id }) => `${stage}:${id}`)
+}
+
+/** Answers the refusal of the first check that refuses. After the tool has run, every check runs. */
+export async function runToolGateStage(
+  stage: ToolGateHook['stage'],
+  call: ToolCall,
+  hooks: readonly ToolGateHook[] = DEFAULT_TOOL_GATE_HOOKS,
+): Promise<StructuredError | null> {
+  if (!call) throw new Error('runToolGateStage: call required')
+  const all = stage === 'after' ? [...hooks, ...call.extraAfterHooks] : hooks
+  for (const hook of all) {
+    if (hook.stage !== stage) continue
+    await hook.run(call)
+    if (stage === 'before' && call.block) return call.block
+  }
+  return null
+}

@@ -1,0 +1,97 @@
+// Bounds what a tool hands back to the model. Nothing is dropped without a word: a long text keeps its beginning, a large
+// record the beginning and the end of its JSON. Files, the bulk of all results, stay readable.
+import { inspect } from 'node:util'
+import { isRecord } from '../../foundation/base/unknown-value.ts'
+import type { ToolResultInput } from '../../foundation/core-client/core-protocol.ts'
+import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
+
+const MAX_TAIL_CHARS = 4000
+/** Room for what tells the model where a shortened file goes on. */
+const SLICE_NOTE_CHARS = 120
+
+export interface TruncatedToolResult {
+  truncated: true
+  originalChars: number
+  preview: string
+  previewTail: string
+  note: 'Tool result truncated for context budget'
+}
+
+function resolveCap(maxChars: unknown): number {
+  const cap = Math.floor(Number(maxChars))
+  return Number.isFinite(cap) && cap > 0 ? cap : AGENT_LIMITS_DEFAULTS.toolResultMaxJson
+}
+
+// Half a surrogate pair at a cut would make some endpoints refuse the whole request, hence toWellFormed.
+
+/** The end matters too: lists carry their totals and notes behind the rows. */
+export function tailAwarePreview(text: string, max: number): TruncatedToolResult {
+  const tail = Math.min(Math.floor((max * 3) / 10), MAX_TAIL_CHARS)
+  return {
+    truncated: true,
+    originalChars: text.length,
+    preview: text.slice(0, Math.max(0, max - tail)).toWellFormed(),
+    previewTail: text.slice(Math.max(0, text.length - tail)).toWellFormed(),
+    note: 'Tool result truncated for context budget',
+  }
+}
+
+/**
+ * A read file shows less of itself and says where to go on, a write leaves out the texts before and after it, and output
+ * that was kept in a file as one endless line shows its two ends.
+ */
+function shortenFileResult(value: object, json: string, max: number): object | null {
+  const result = value as Record<string, unknown>
+  const { data, encoding, offset, size, diff, outputFile, preview } = result
+  if (outputFile && typeof preview === 'string') {
+    const part = Math.floor(max / 8) // escapes may double it
+    const ends = [preview.slice(0, 2 * part), preview.slice(-part)].map((end) => end.toWellFormed())
+    return { ...result, preview: ends.join('\n…\n') }
+  }
+  if (isRecord(diff) && 'afterText' in diff) {
+    const { beforeText: _before, afterText: _after, beforeSnippet, afterSnippet, ...counts } = diff
+    const snippets = { beforeSnippet, afterSnippet }
+    const fitting = JSON.stringify(snippets).length <= max / 2 ? snippets : null
+    return { ...result, diff: { ...counts, ...fitting, textTruncated: true } }
+  }
+  if (typeof data !== 'string' || encoding !== 'utf8' || typeof offset !== 'number' || typeof size !== 'number')
+    return null
+  const escaped = JSON.stringify(data)
+  const room = Math.max(0, max - (json.length - escaped.length) - SLICE_NOTE_CHARS)
+  const whole = escaped.slice(1, room).replace(/(?<!\\)((?:\\\\)*)\\(?:u.{0,3})?$/, '$1') // no half of an escape
+  const text: string = JSON.parse(`"${whole}"`)
+  const shown = text.slice(0, text.lastIndexOf('\n') + 1 || undefined).replace(/[\ud800-\udbff]$/, '')
+  // Bytes that are no text can't be counted by the characters in their place.
+  if (!shown || shown.includes('\ufffd')) return null
+  const nextOffset = offset + Buffer.byteLength(shown)
+  return { ...result, data: shown, truncated: true, nextOffset, note: `后面还有内容，续读用 offset=${nextOffset}` }
+}
+
+export function capToolResultValue(value: unknown, maxChars?: unknown): unknown {
+  const max = resolveCap(maxChars)
+  if (value === null || value === undefined) return value
+  if (typeof value !== 'object') {
+    const text = String(value)
+    if (text.length <= max) return text
+    return `${text.slice(0, max).toWellFormed()}\n…（工具结果已截断，原文 ${text.length} 字符）`
+  }
+  let json: string
+  try {
+    json = JSON.stringify(value) ?? ''
+  } catch {
+    return tailAwarePreview(inspect(value), max)
+  }
+  if (json.length <= max) return value
+  const shorter = shortenFileResult(value, json, max)
+  return shorter && JSON.stringify(shorter).length <= max ? shorter : tailAwarePreview(json, max)
+}
+
+/** Rows of calls that raised pass whole. */
+export function capDelegateResults(results: unknown, maxChars?: unknown): ToolResultInput[] {
+  if (!Array.isArray(results)) return []
+  return (results as ToolResultInput[]).map((row) =>
+    typeof row !== 'object' || row === null || row.error
+      ? row
+      : { ...row, result: capToolResultValue(row.result, maxChars) },
+  )
+}

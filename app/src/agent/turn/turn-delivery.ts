@@ -1,0 +1,158 @@
+// What a finished turn delivers: when the model's text is an answer, what stands in for one, and what may be stored.
+import { oneLine, trimmed } from '../../foundation/base/unknown-value.ts'
+import type { TraceEntry } from '../../foundation/messages/run-events.ts'
+
+/** Opens reasoning that is shown in place of an answer. Shown only: it never reaches the ledger. */
+export const TURN_REASONING_FALLBACK_LABEL = '（以下为模型思考，本轮未成文）'
+export const TURN_EMPTY_REPLY_TEXT = '（模型未生成文字答复。）'
+export const SYNTHESIS_PHASE = '汇总'
+export const SYNTHESIS_START = '正在生成最终答复…'
+export const SYNTHESIS_DONE = '已完成'
+export const SYNTHESIS_FAILED = '汇总未完成，见下方答复'
+export const PLANNER_HANDOFF_PHASE = '调度 · 中途改道'
+export const FAN_OUT_TOOL_NAME = 'fan_out'
+
+const EMPTY_RESPONSE_MARKER = '(空响应)'
+/** Rows of program actions. The second kind is only in traces that earlier versions stored. */
+const NON_MODEL_PHASES = new Set([SYNTHESIS_PHASE, '完成验收'])
+const REASONING_PIECES = 4
+const DEFAULT_FAN_OUT_REASON = '模型判断这件事需要拆成多路并行执行'
+
+/** Tool calls that the model wrote as text, in any of the forms that leak from its chat template. */
+export const TOOL_CALL_MARKUP_RE = new RegExp(
+  [
+    String.raw`<\/?function_call\b`,
+    String.raw`<\s*function=`,
+    String.raw`<\/?\s*(?:[|｜]\s*){0,2}(?:tool_calls?|invoke|parameter|DSML|antml)\b`,
+    '[|｜]DSML[|｜]',
+  ].join('|'),
+  'i',
+)
+
+export type Trace = readonly TraceEntry[] | null | undefined
+
+export interface TurnDelivery {
+  state: 'answer' | 'reasoning-fallback' | 'synthesis' | 'empty'
+  text: string
+}
+
+export interface FanOutRequest {
+  reason: string
+  /** As the model gave them. */
+  subtasks: unknown[]
+}
+
+const rowsOf = (trace: Trace) => (Array.isArray(trace) ? (trace as readonly TraceEntry[]).filter(Boolean) : [])
+
+export const traceToolsOf = (trace?: Trace) => rowsOf(trace).flatMap(({ tools }) => tools ?? [])
+export const countTraceTools = (trace?: Trace) => traceToolsOf(trace).length
+
+export function toolCallMarkupIndex(text?: string | null): number {
+  return String(text ?? '').search(TOOL_CALL_MARKUP_RE)
+}
+
+export const replyHasToolCallMarkup = (text?: string | null) => toolCallMarkupIndex(text) >= 0
+
+export function normalizeDeliverableText(reply?: string | null): string {
+  const text = trimmed(reply)
+  return text === EMPTY_RESPONSE_MARKER ? '' : text
+}
+
+/** Whether the turn used tools but left no usable text. */
+export function needsAssistantReplySynthesis(reply?: string | null, trace?: Trace): boolean {
+  if (countTraceTools(trace) < 1) return false
+  const text = normalizeDeliverableText(reply)
+  return !text || replyHasToolCallMarkup(text)
+}
+
+/** '' when the reply is no answer. Markup counts only in a turn that called tools: others may be writing about it. */
+export function deliverableAnswer(reply?: string | null, trace?: Trace): string {
+  return needsAssistantReplySynthesis(reply, trace) ? '' : normalizeDeliverableText(reply)
+}
+
+export function synthesizedReplyIsUsable(text?: string | null): boolean {
+  const reply = normalizeDeliverableText(text)
+  return reply !== '' && !replyHasToolCallMarkup(reply)
+}
+
+/** The newest pieces of the model's reasoning; also what is stored beside the answer. */
+export function reasoningTextFromTrace(trace?: Trace): string {
+  return rowsOf(trace)
+    .filter(({ phase, placeholder }) => !NON_MODEL_PHASES.has(trimmed(phase)) && placeholder !== true)
+    .map(({ fullThought, thought }) => trimmed(fullThought || thought))
+    .filter(Boolean)
+    .slice(-REASONING_PIECES)
+    .join('\n\n')
+}
+
+export function reasoningFallbackText(reasoning?: string | null): string {
+  const text = trimmed(reasoning)
+  return text && `${TURN_REASONING_FALLBACK_LABEL}\n\n${text}`
+}
+
+export const isReasoningFallbackText = (text?: string | null) => trimmed(text).startsWith(TURN_REASONING_FALLBACK_LABEL)
+
+/** `truncated`: the turn stopped early, by an overflow, the round limit or an abort. */
+export function resolveTurnDelivery({
+  answer,
+  reasoning,
+  truncated,
+}: {
+  answer?: string | null
+  reasoning?: string | null
+  truncated?: boolean
+} = {}): TurnDelivery {
+  const text = normalizeDeliverableText(answer)
+  if (text) return { state: 'answer', text }
+  const fallback = reasoningFallbackText(reasoning)
+  if (!fallback) return { state: 'empty', text: TURN_EMPTY_REPLY_TEXT }
+  return truncated ? { state: 'reasoning-fallback', text: fallback } : { state: 'synthesis', text: '' }
+}
+
+/** The text to show for a turn, with the fallbacks that the caller has ready. */
+export function pickNormalizedAssistantReply(
+  reply?: string | null,
+  trace?: Trace,
+  { reasoningFallback, toolFallback }: { reasoningFallback?: string | null; toolFallback?: string | null } = {},
+): string {
+  return (
+    deliverableAnswer(reply, trace) ||
+    reasoningFallbackText(reasoningFallback) ||
+    trimmed(toolFallback) ||
+    TURN_EMPTY_REPLY_TEXT
+  )
+}
+
+export function persistableTurnText(reply?: string | null): string {
+  const text = trimmed(reply)
+  return !text || isReasoningFallbackText(text) ? TURN_EMPTY_REPLY_TEXT : text
+}
+
+/** Without the notes that the window adds while a row streams in; untouched rows stay the same records. */
+export function stripTraceUiOnlyFields<T>(trace: readonly T[] | null | undefined): T[] {
+  if (!Array.isArray(trace)) return []
+  return (trace as readonly T[]).map((row) => {
+    if (typeof row !== 'object' || row === null || !('liveNote' in row)) return row
+    const { liveNote: _liveNote, ...stored } = row
+    return stored as T
+  })
+}
+
+/** What the user reads when a turn produced no text. */
+export function emptyTurnFailureMessage(toolCount?: unknown): string {
+  const count = Math.max(0, Number(toolCount) || 0)
+  return count
+    ? `模型执行了 ${count} 次工具调用但未生成任何正文，请查看日志后重试`
+    : '模型未返回任何正文（上游可能拒绝请求或额度已用尽），请稍后重试'
+}
+
+/** The model's mid-turn request to split the work. Only real calls count, never a text that mentions the tool. */
+export function findFanOutRequest(trace?: Trace): FanOutRequest | null {
+  const call = traceToolsOf(trace).find((tool) => trimmed(tool?.name) === FAN_OUT_TOOL_NAME)
+  if (!call) return null
+  const args: Record<string, unknown> = call.toolArgs ?? call.args ?? {}
+  return {
+    reason: oneLine(args.reason) || DEFAULT_FAN_OUT_REASON,
+    subtasks: Array.isArray(args.subtasks) ? args.subtasks : [],
+  }
+}

@@ -1,0 +1,368 @@
+// Whether a finished turn is really finished, judged by evidence alone: page errors, failed expectations, diagnostics of
+// written files, failed checks. The verdict is a hint for the user and never holds a reply back.
+import { fieldsOf, isGiven, listOf, oneLine, trimmedString } from '../../foundation/base/unknown-value.ts'
+import type { TraceTool } from '../../foundation/messages/run-events.ts'
+import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
+import { FILE_WRITE_TOOL_NAMES, hostExecLooksValidation, MUTATING_TOOL_NAMES } from '../catalog/tool-names.ts'
+import { type Trace, traceToolsOf } from './turn-delivery.ts'
+
+// The built-in values: whether a note shows must not hang on a setting that was made for something else.
+const MAX_DIAG_FILES = AGENT_LIMITS_DEFAULTS.readinessMaxDiagFiles
+const RPC_TIMEOUT_MS = AGENT_LIMITS_DEFAULTS.readinessRpcTimeoutMs
+const BROWSER_EVIDENCE_LIMIT = AGENT_LIMITS_DEFAULTS.readinessBrowserQueryLimit
+const BROWSER_EVIDENCE_TIMEOUT_MS = AGENT_LIMITS_DEFAULTS.readinessBrowserQueryTimeoutMs
+const MAX_ERROR_SAMPLES = AGENT_LIMITS_DEFAULTS.readinessMaxErrorSamples
+const MAX_ERROR_SAMPLE_CHARS = AGENT_LIMITS_DEFAULTS.readinessErrorSampleChars
+
+const VALIDATION_TOOL_NAMES = new Set(['goal_check'])
+const PATH_ARGS = ['filePath', 'file_path', 'path', 'file', 'dirPath']
+const LABEL_MAX_CHARS = 120
+const SUMMARY_MAX_CHARS = 160
+const URL_MAX_CHARS = 100
+const JOURNAL_SAMPLES = 5
+
+/** As a trace has them; older rows name their command beside the arguments. */
+export type ToolRecord = Partial<TraceTool> & { command?: string }
+
+export interface BrowserExpectation {
+  used: boolean
+  lastFailed: boolean
+  lastSummary: string
+}
+
+export interface ReadinessEvidence {
+  /** Tools that may have changed the workspace. */
+  writeTools: string[]
+  filePaths: string[]
+  hasWriteSignal: boolean
+  failedValidations: { label: string; exitCode: number | null }[]
+  passedValidation: number
+  browserToolUsed: boolean
+  expectation: BrowserExpectation
+}
+
+export interface DiagnosticsEvidence {
+  hasErrors: boolean
+  errorCount: number
+  samples: string[]
+}
+
+export interface BrowserEvidence {
+  used: true
+  sinceMs: number | null
+  consoleErrorCount: number
+  networkErrorCount: number
+  errorCount: number
+  errors: string[]
+  lastAssertion: 'failed' | 'passed' | null
+  assertionSummary: string
+}
+
+export type ReadinessReason =
+  'browser_runtime_errors' | 'browser_expect_failed' | 'diagnostic_errors' | 'validation_failed'
+
+interface CollectedEvidence {
+  diagnostics: DiagnosticsEvidence | null
+  browser: BrowserEvidence | null
+}
+
+export interface ReadinessVerdict {
+  ok: boolean
+  /** The turn changed nothing, so there was nothing more to judge. */
+  skipped: boolean
+  reason: ReadinessReason | null
+  note: string
+  shouldRetry: false
+  surfaceToUser: boolean
+  evidence: CollectedEvidence & Partial<Omit<ReadinessEvidence, 'browserToolUsed' | 'expectation'>>
+}
+
+export interface ReadinessGateway {
+  invokeRpc(method: string, params: object, options?: { timeoutMs?: number }): Promise<unknown>
+}
+
+export interface LspDiagnosticsSettings {
+  enabled: boolean
+  timeoutMs?: number
+  maxPerFile?: number
+}
+
+export interface TurnReadinessOptions {
+  gateway?: ReadinessGateway | null
+  trace?: Trace
+  sessionId?: string | null
+  workspacePath?: string | null
+  userDataPath?: string | null
+  startedAt?: number | null
+  /** Without it, diagnostics count as switched off. */
+  loadLspSettings?: ((userDataPath: string) => LspDiagnosticsSettings) | null
+}
+
+type Fields = Record<string, unknown>
+
+const sampleText = (value: unknown) => oneLine(value).slice(0, MAX_ERROR_SAMPLE_CHARS)
+
+// ---- What the trace says -----------------------------------------------------------------------------------------
+
+const argsOf = (tool: ToolRecord) => fieldsOf(tool.toolArgs ?? tool.args)
+const commandOf = (tool: ToolRecord) => oneLine(argsOf(tool).command ?? tool.command)
+
+/** Never read out of an output text, which may well speak of exit codes. */
+function structuredExitCode(tool: ToolRecord): number | null {
+  const { code, exitCode } = fieldsOf(tool.result)
+  const value = code ?? exitCode
+  return value !== null && value !== undefined && Number.isFinite(Number(value)) ? Number(value) : null
+}
+
+export function toolFailed(tool: ToolRecord, name = trimmedString(tool.name)): boolean {
+  const result = fieldsOf(tool.result)
+  if (trimmedString(tool.error) || tool.failed === true || result.ok === false || trimmedString(result.error))
+    return true
+  return name === 'host_exec' && !!structuredExitCode(tool)
+}
+
+function isValidationTool(tool: ToolRecord, name: string): boolean {
+  if (name === 'host_exec') return hostExecLooksValidation({ ...argsOf(tool), command: commandOf(tool) })
+  return VALIDATION_TOOL_NAMES.has(name)
+}
+
+function toolFilePath(tool: ToolRecord): string {
+  const args = argsOf(tool)
+  const { path, filePath } = fieldsOf(tool.result)
+  return [...PATH_ARGS.map((key) => args[key]), path, filePath].map(trimmedString).find(Boolean) ?? ''
+}
+
+function firstFailedAssertion(result: Fields, count: number): string {
+  const results = listOf(result.results).map(fieldsOf)
+  const failure = results.find(({ pass }) => pass === false)
+  if (!failure) return `未通过 ${count} 条断言`
+  const { id, kind, expected, actual } = failure
+  return [
+    String(id || kind || '').trim(),
+    isGiven(expected) && `期望 ${String(expected)}`,
+    isGiven(actual) && `实际 ${String(actual)}`,
+  ]
+    .filter(Boolean)
+    .join('，')
+}
+
+/** Unmet expectations come back as a count, without an error: a page that misses them is no failure of the tool. */
+function readExpectation(tool: ToolRecord): BrowserExpectation {
+  const result = fieldsOf(tool.result)
+  const failedCount = Number(result.failed ?? 0) || 0
+  const problem =
+    failedCount > 0
+      ? firstFailedAssertion(result, failedCount)
+      : trimmedString(result.error) || trimmedString(tool.error)
+  return { used: true, lastFailed: failedCount > 0 || !!problem, lastSummary: problem.slice(0, SUMMARY_MAX_CHARS) }
+}
+
+export function collectEvidence(trace?: Trace): ReadinessEvidence {
+  const writeTools = new Set<string>()
+  const filePaths = new Set<string>()
+  // One entry for each command, with its last result: what failed and then passed was fixed.
+  const validations = new Map<string, { label: string; failed: boolean; exitCode: number | null }>()
+  let browserToolUsed = false
+  let expectation: BrowserExpectation = { used: false, lastFailed: false, lastSummary: '' }
+
+  for (const tool of traceToolsOf(trace)) {
+    const name = trimmedString(tool?.name)
+    if (!name) continue
+    const failed = toolFailed(tool, name)
+    if (MUTATING_TOOL_NAMES.has(name)) writeTools.add(name)
+    // What a failed call left unchanged has old errors, not this turn's.
+    if (FILE_WRITE_TOOL_NAMES.has(name) && !failed) filePaths.add(toolFilePath(tool))
+    if (name.startsWith('browser_')) browserToolUsed = true
+    if (name === 'browser_expect') expectation = readExpectation(tool)
+    if (isValidationTool(tool, name)) {
+      const command = name === 'host_exec' ? commandOf(tool) : ''
+      const label = command.slice(0, LABEL_MAX_CHARS) || name
+      validations.set(command ? `${name}:${command}` : name, { label, failed, exitCode: structuredExitCode(tool) })
+    }
+  }
+  filePaths.delete('')
+
+  const lastResults = [...validations.values()]
+  const failures = lastResults.filter(({ failed }) => failed)
+  return {
+    writeTools: [...writeTools],
+    filePaths: [...filePaths],
+    hasWriteSignal: writeTools.size > 0,
+    failedValidations: failures.map(({ label, exitCode }) => ({ label, exitCode })),
+    passedValidation: lastResults.length - failures.length,
+    browserToolUsed,
+    expectation,
+  }
+}
+
+// ---- What the services say ---------------------------------------------------------------------------------------
+
+async function collectDiagnostics(
+  evidence: ReadinessEvidence,
+  { gateway, sessionId, workspacePath, userDataPath, loadLspSettings }: TurnReadinessOptions,
+): Promise<DiagnosticsEvidence | null> {
+  const files = evidence.filePaths.slice(0, MAX_DIAG_FILES)
+  if (!gateway || !files.length || !userDataPath) return null
+  const settings = loadLspSettings?.(userDataPath)
+  if (!settings?.enabled) return null
+  const workspaceRoot = trimmedString(workspacePath)
+  const answer = fieldsOf(
+    await gateway.invokeRpc(
+      'workspace.diagnostics',
+      {
+        files,
+        maxFiles: files.length,
+        maxPerFile: settings.maxPerFile,
+        minSeverity: 'error', // warnings would use up the number per file, which is cut after this filter
+        timeoutMs: Number(settings.timeoutMs) > 0 ? settings.timeoutMs : RPC_TIMEOUT_MS,
+        ...(workspaceRoot && { workspaceRoot }),
+        ...(sessionId && { sessionId }),
+      },
+      { timeoutMs: RPC_TIMEOUT_MS },
+    ),
+  )
+  if (answer.ok !== true) return null
+  const items = listOf(answer.items).map(fieldsOf)
+  const errors = items.flatMap(({ file, diagnostics }) =>
+    listOf(diagnostics)
+      .map(fieldsOf)
+      .filter(({ severity }) => severity === 'error')
+      .map(({ line, message }) => ({ place: `${file ?? ''}${Number(line) > 0 ? `:${line}` : ''}`, message })),
+  )
+  return {
+    hasErrors: errors.length > 0,
+    errorCount: errors.length,
+    samples: errors.slice(0, MAX_ERROR_SAMPLES).map(({ place, message }) => `${place} ${sampleText(message)}`.trim()),
+  }
+}
+
+/** A refused request (4xx) is mostly a favicon or a tracker. */
+function isHardFailure({ failed, status }: Fields): boolean {
+  return failed === true || typeof status !== 'number' || !Number.isFinite(status) || status === 0 || status >= 500
+}
+
+async function collectBrowser(
+  { browserToolUsed, expectation }: ReadinessEvidence,
+  { gateway, sessionId, startedAt }: TurnReadinessOptions,
+): Promise<BrowserEvidence | null> {
+  if (!gateway || !browserToolUsed) return null
+  // The journals outlive a turn: only the time window keeps the errors of earlier pages out.
+  const hasStart = typeof startedAt === 'number' && Number.isFinite(startedAt) && startedAt > 0
+  const sinceMs = hasStart ? Math.max(0, Date.now() - startedAt) : null
+  const query = {
+    action: 'list',
+    errorsOnly: true,
+    limit: BROWSER_EVIDENCE_LIMIT,
+    ...(sessionId && { sessionId }),
+    ...(sinceMs !== null && { sinceMs }),
+  }
+  async function readJournal(method: string): Promise<Fields[]> {
+    try {
+      const { entries } = fieldsOf(await gateway!.invokeRpc(method, query, { timeoutMs: BROWSER_EVIDENCE_TIMEOUT_MS }))
+      return listOf(entries).map(fieldsOf)
+    } catch {
+      return [] // the other journal still counts
+    }
+  }
+  const consoleErrors = await readJournal('browser.console')
+  const networkErrors = (await readJournal('browser.network')).filter(isHardFailure)
+  return {
+    used: true,
+    sinceMs,
+    consoleErrorCount: consoleErrors.length,
+    networkErrorCount: networkErrors.length,
+    errorCount: consoleErrors.length + networkErrors.length,
+    errors: [
+      ...consoleErrors
+        .slice(-JOURNAL_SAMPLES)
+        .map(({ source, text }) => `[${String(source || 'console')}] ${sampleText(text)}`),
+      ...networkErrors
+        .slice(-JOURNAL_SAMPLES)
+        .map(({ method, url, status, error }) =>
+          `${String(method || 'GET')} ${String(url ?? '').slice(0, URL_MAX_CHARS)} → ${String(status || error || 'failed')}`.slice(
+            0,
+            SUMMARY_MAX_CHARS,
+          ),
+        ),
+    ],
+    lastAssertion: expectation.used ? (expectation.lastFailed ? 'failed' : 'passed') : null,
+    assertionSummary: expectation.lastSummary,
+  }
+}
+
+// ---- The verdict -------------------------------------------------------------------------------------------------
+
+function findProblem(
+  { hasWriteSignal, failedValidations, expectation }: ReadinessEvidence,
+  { diagnostics, browser }: CollectedEvidence,
+): { reason: ReadinessReason; note: string } | null {
+  // Before the write signal: a turn that only drove a browser has none.
+  if (browser && browser.errorCount > 0) {
+    const samples = browser.errors.map(sampleText).filter(Boolean).slice(0, MAX_ERROR_SAMPLES)
+    const detail = samples.length ? `：${samples.join('；')}` : ''
+    return {
+      reason: 'browser_runtime_errors',
+      note: `浏览器操作后检测到页面运行时错误（console error / 未捕获异常 / 失败请求）${detail}。请用 browser_console / browser_network 确认并修复后再交付；若与本任务无关，请明确说明。`,
+    }
+  }
+  if (expectation.lastFailed) {
+    const detail = expectation.lastSummary && `：${expectation.lastSummary}`
+    return {
+      reason: 'browser_expect_failed',
+      note: `最后一次 browser_expect 断言未通过${detail}。请修复页面状态或修正断言，确认通过后再交付。`,
+    }
+  }
+  if (!hasWriteSignal) return null
+  if (diagnostics?.hasErrors) {
+    const { errorCount, samples } = diagnostics
+    const pieces = [errorCount > 0 && `共 ${errorCount} 处`, samples[0] && `首条：${samples[0]}`].filter(Boolean)
+    const brief = pieces.length ? `（${pieces.join('，')}）` : ''
+    return {
+      reason: 'diagnostic_errors',
+      note: `写入后这些文件仍有 error 级静态诊断${brief}（可能是既有问题，不一定是本轮引入的）。请确认是否与本次改动相关：相关就继续修，无关也在答复里点明，别让它混进「已完成」。`,
+    }
+  }
+  // Clean diagnostics and other passing commands outweigh nothing: they did not look at what failed here.
+  const [failure] = failedValidations
+  if (!failure) return null
+  const { label, exitCode } = failure
+  return {
+    reason: 'validation_failed',
+    note: `检测到验证命令失败（${label}${exitCode === null ? '' : ` exit ${exitCode}`}）。请先修复失败项；如果失败与本任务无关，请明确说明。`,
+  }
+}
+
+export function evaluateReadiness(
+  evidence: ReadinessEvidence | null | undefined,
+  { diagnostics = null, browser = null }: Partial<CollectedEvidence> = {},
+): ReadinessVerdict {
+  const judged = evidence ?? collectEvidence([])
+  const collected = { diagnostics, browser }
+  const problem = findProblem(judged, collected)
+  return {
+    ok: !problem,
+    skipped: !problem && !judged.hasWriteSignal,
+    reason: problem?.reason ?? null,
+    note: problem?.note ?? '',
+    shouldRetry: false,
+    surfaceToUser: !!problem,
+    evidence: collected,
+  }
+}
+
+/** Never rejects: evidence that can't be had is missing evidence. */
+export async function evaluateTurnReadiness(options: TurnReadinessOptions): Promise<ReadinessVerdict> {
+  let evidence: ReadinessEvidence
+  try {
+    evidence = collectEvidence(options.trace)
+  } catch {
+    evidence = collectEvidence([])
+  }
+  // At once, or the reply would wait for both.
+  const [diagnostics, browser] = await Promise.all([
+    collectDiagnostics(evidence, options).catch(() => null),
+    collectBrowser(evidence, options).catch(() => null),
+  ])
+  const { browserToolUsed: _used, expectation: _expectation, ...found } = evidence
+  return { ...evaluateReadiness(evidence, { diagnostics, browser }), evidence: { ...found, diagnostics, browser } }
+}

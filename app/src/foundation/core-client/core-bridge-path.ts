@@ -1,0 +1,39 @@
+// Where the executable of zolvar-core lies, in an installed package and in a development tree.
+import { statSync } from 'node:fs'
+import path from 'node:path'
+
+/** The remote agent pack among the application's resources, and the core's place inside it. */
+export const REMOTE_PACK_DIR_NAME = 'remote-gateway-pack'
+export const REMOTE_PACK_CORE_REL = 'bin/zolvar-core'
+
+const APP_ROOT = path.resolve(import.meta.dirname, '../../..')
+
+function isFile(candidate: string): boolean {
+  try {
+    return statSync(candidate).isFile()
+  } catch {
+    return false // missing or not readable: no candidate either way
+  }
+}
+
+export function resolveZolvarCoreBinary(): string | null {
+  const configured = (process.env.ZOLVAR_CORE_BIN ?? '').trim()
+  if (configured && isFile(configured)) return configured
+
+  const windows = process.platform === 'win32'
+  const name = windows ? 'zolvar-core.exe' : 'zolvar-core'
+  const candidates: string[] = []
+  const { resourcesPath } = process as { resourcesPath?: string }
+  if (resourcesPath) {
+    candidates.push(path.join(resourcesPath, 'zolvar-core', name), path.join(resourcesPath, name))
+    // A Linux package carries the executable once, in the pack for SSH hosts.
+    if (!windows) candidates.push(path.join(resourcesPath, REMOTE_PACK_DIR_NAME, REMOTE_PACK_CORE_REL))
+  }
+  for (const folder of ['build/zolvar-core', 'target/release', 'target/debug'])
+    candidates.push(path.join(APP_ROOT, folder, name))
+  return candidates.find(isFile) ?? null
+}
+
+export function isRustCoreEnabled(): boolean {
+  return process.env.ZOLVAR_CORE !== '0' && resolveZolvarCoreBinary() !== null
+}

@@ -1,0 +1,61 @@
+// Quick reads of files and folders for the host, which has checked each path and reads by itself when this fails.
+import { open, readdir, readFile as readWholeFile, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { normalizeReadParams } from '../settings/read-limits.ts'
+import type { CoreFileRead, CoreParams, DirEntry } from './core-protocol.ts'
+
+const STAT_CONCURRENCY = 32
+
+const isMissing = (error: unknown) => ['ENOENT', 'ENOTDIR'].includes(String((error as { code?: unknown }).code))
+
+export async function readFile(params: CoreParams<'fs.read_file'>): Promise<CoreFileRead> {
+  const { filePath } = params
+  const { offset: wantedOffset, maxBytes } = normalizeReadParams(params)
+  const offset = Math.floor(wantedOffset)
+  const encoding = Buffer.isEncoding(params.encoding ?? '') ? (params.encoding as BufferEncoding) : 'utf8'
+  const { size } = await stat(filePath).catch((error) => {
+    // The host tells a missing file from a failure of the core by these words.
+    throw isMissing(error) ? Object.assign(new Error(`No such file: ${filePath}`), { code: 'ENOENT' }) : error
+  })
+  const wanted = Math.max(0, Math.min(maxBytes, size - offset))
+  // Opening a pipe, whose size is 0, would wait for its other end.
+  if (wanted === 0) return { data: '', encoding, path: filePath, size, offset, truncated: offset < size }
+  // A small file in one piece takes one round trip to the disk instead of three. It may have grown meanwhile.
+  const bytes =
+    wanted === size ? (await readWholeFile(filePath)).subarray(0, size) : await readSlice(filePath, offset, wanted)
+  const data = bytes.toString(encoding)
+  return { data, encoding, path: filePath, size, offset, truncated: offset + bytes.length < size }
+}
+
+async function readSlice(filePath: string, offset: number, wanted: number): Promise<Buffer> {
+  const file = await open(filePath, 'r')
+  try {
+    const buffer = Buffer.allocUnsafe(wanted)
+    let length = 0
+    while (length < wanted) {
+      const { bytesRead } = await file.read(buffer, length, wanted - length, offset + length)
+      if (!bytesRead) break
+      length += bytesRead
+    }
+    return buffer.subarray(0, length)
+  } finally {
+    await file.close()
+  }
+}
+
+/** Links are followed. A missing folder gives an empty list: the host tests the folder itself. */
+export async function listDir({ dirPath }: CoreParams<'fs.list_dir'>): Promise<DirEntry[]> {
+  const names = await readdir(dirPath).catch((error) => {
+    if (isMissing(error)) return []
+    throw error
+  })
+  const entries: DirEntry[] = []
+  for (let i = 0; i < names.length; i += STAT_CONCURRENCY) {
+    const group = names.slice(i, i + STAT_CONCURRENCY).map(async (name) => {
+      const facts = await stat(path.join(dirPath, name)).catch(() => null)
+      return facts && { name, isDirectory: facts.isDirectory(), size: facts.size, mtimeMs: facts.mtimeMs }
+    })
+    for (const entry of await Promise.all(group)) if (entry) entries.push(entry)
+  }
+  return entries
+}

@@ -1,0 +1,214 @@
+// Reclaims what lies unused in the default workspace of the agent home: the one folder that no session cleans up.
+import type { Dirent } from 'node:fs'
+import { lstat, readdir, rm } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { messageOf } from '../base/unknown-value.ts'
+import { LONGEST_TIMER_MS } from '../base/with-timeout.ts'
+import { zolvarDefaultWorkspaceDir } from './agent-home.ts'
+import { type LimitsRecord, retentionLimit } from './retention-limit.ts'
+
+/** Top-level names that stay, whatever their age. */
+export const PROTECTED_NAMES: ReadonlySet<string> = new Set(['.zolvar', 'README.md'])
+/** A folder that holds one of these anywhere is a project: output that the user wants. */
+export const PROJECT_MARKERS: ReadonlySet<string> = new Set([
+  '.git',
+  'package.json',
+  'Cargo.toml',
+  'pyproject.toml',
+  'go.mod',
+  'requirements.txt',
+  'SKILL.md',
+])
+
+const HOUR_MS = 3_600_000
+const DAY_MS = 24 * HOUR_MS
+const FALLBACK_INTERVAL_MS = 6 * HOUR_MS
+
+export interface WorkspaceEntry {
+  name: string
+  full: string
+  kind: 'file' | 'dir'
+  bytes: number
+  lastActivityMs: number
+  protectedByName: boolean
+  protectedByMarker: boolean
+}
+export type GcLimits = ReturnType<typeof resolveGcLimits>
+type GcLog = { info(line: string): void; warn(line: string): void }
+
+export interface GcPassOptions {
+  limits?: LimitsRecord | null
+  root?: string
+  log?: GcLog
+  dryRun?: boolean
+  now?: number
+}
+
+export interface GcPassResult {
+  root: string
+  checked: number
+  deleted: number
+  deletedBytes: number
+  totalBytes: number
+  keptBytes: number
+  overBudget: boolean
+  /** From here on only in a dry run. */
+  wouldDelete?: string[]
+  wouldFreeBytes?: number
+  keptProtected?: string[]
+  keptFresh?: string[]
+}
+
+export function resolveGcLimits(limits?: LimitsRecord | null) {
+  return {
+    retentionMs: retentionLimit(limits, 'defaultWorkspaceRetentionDays') * DAY_MS,
+    graceMs: retentionLimit(limits, 'defaultWorkspaceGraceHours') * HOUR_MS,
+    maxBytes: retentionLimit(limits, 'defaultWorkspaceMaxMb') * 1024 * 1024,
+    maxEntries: retentionLimit(limits, 'defaultWorkspaceGcMaxEntries'),
+  }
+}
+
+/** One pass now, without waiting for it, then one for each interval. */
+export function scheduleDefaultWorkspaceGc(options: { limits?: LimitsRecord | null; log?: GcLog; root?: string }) {
+  const run = () => {
+    pruneDefaultWorkspace(options).catch((error) => {
+      options.log?.warn(`[zolvar:agent] 默认工作区回收失败: ${messageOf(error)}`)
+    })
+  }
+  const interval = retentionLimit(options.limits, 'defaultWorkspaceGcIntervalMs') || FALLBACK_INTERVAL_MS
+  const timer = setInterval(run, Math.min(interval, LONGEST_TIMER_MS)).unref()
+  run()
+  return { stop: () => clearInterval(timer) }
+}
+
+export async function pruneDefaultWorkspace(options: GcPassOptions = {}): Promise<GcPassResult> {
+  const { limits, log, dryRun = false, now = Date.now() } = options
+  const root = resolve(options.root || zolvarDefaultWorkspaceDir())
+  const cfg = resolveGcLimits(limits)
+  const entries = await scanWorkspaceEntries(root, cfg)
+  const plan = planReclaim(entries, cfg, now)
+  const { totalBytes, keptProtected, keptFresh } = plan
+  const result = { root, checked: entries.length, deleted: 0, deletedBytes: 0, totalBytes }
+  if (dryRun) {
+    return {
+      ...result,
+      keptBytes: totalBytes,
+      overBudget: plan.overBudget,
+      wouldDelete: plan.reclaim.map(({ name }) => name),
+      wouldFreeBytes: plan.reclaimBytes,
+      keptProtected,
+      keptFresh,
+    }
+  }
+
+  for (const { name, full, bytes } of plan.reclaim) {
+    try {
+      await rm(full, { recursive: true, force: true })
+      result.deleted++
+      result.deletedBytes += bytes
+    } catch (error) {
+      log?.warn(`[zolvar:agent] 默认工作区回收跳过 ${name}: ${messageOf(error)}`)
+    }
+  }
+  const keptBytes = totalBytes - result.deletedBytes
+  const overBudget = cfg.maxBytes > 0 && keptBytes > cfg.maxBytes
+  if (result.deleted > 0) {
+    log?.info(
+      `[zolvar:agent] 默认工作区回收：删除 ${result.deleted} 项，释放 ${megabytes(result.deletedBytes)} MB，` +
+        `当前 ${megabytes(keptBytes)} MB（保留 ${keptProtected.length} 项工程/受保护条目）`,
+    )
+  }
+  if (overBudget) {
+    log?.warn(
+      `[zolvar:agent] 默认工作区仍超上限（${megabytes(keptBytes)} MB），剩下的都是受保护条目或宽限期内的新文件，需人工确认`,
+    )
+  }
+  return { ...result, keptBytes, overBudget }
+}
+
+/** What to delete, oldest first. Decides only; `now` is a time in milliseconds. */
+export function planReclaim(entries: readonly WorkspaceEntry[], cfg: Omit<GcLimits, 'maxEntries'>, now: number) {
+  const totalBytes = entries.reduce((total, { bytes }) => total + (bytes || 0), 0)
+  const keptProtected: string[] = []
+  const keptFresh: string[] = []
+  const candidates: WorkspaceEntry[] = []
+  for (const entry of entries) {
+    if (entry.protectedByName || entry.protectedByMarker) keptProtected.push(entry.name)
+    else if (cfg.graceMs > 0 && now - entry.lastActivityMs < cfg.graceMs) keptFresh.push(entry.name)
+    else candidates.push(entry)
+  }
+  candidates.sort((a, b) => a.lastActivityMs - b.lastActivityMs || a.name.localeCompare(b.name))
+
+  // Oldest first, so those past their time come first and those over the capacity follow.
+  let keptBytes = totalBytes
+  const reclaim = candidates.filter(({ lastActivityMs, bytes }) => {
+    const expired = cfg.retentionMs > 0 && now - lastActivityMs > cfg.retentionMs
+    const crowded = cfg.maxBytes > 0 && keptBytes > cfg.maxBytes
+    if (expired || crowded) keptBytes -= bytes || 0
+    return expired || crowded
+  })
+  return {
+    totalBytes,
+    reclaim,
+    reclaimBytes: totalBytes - keptBytes,
+    keptBytes,
+    keptProtected,
+    keptFresh,
+    overBudget: cfg.maxBytes > 0 && keptBytes > cfg.maxBytes,
+  }
+}
+
+export async function scanWorkspaceEntries(
+  root: string,
+  { maxEntries }: Pick<GcLimits, 'maxEntries'>,
+): Promise<WorkspaceEntry[]> {
+  const entries: WorkspaceEntry[] = []
+  for (const item of await list(root)) {
+    if (maxEntries > 0 && entries.length >= maxEntries) break
+    if (!item.isFile() && !item.isDirectory()) continue
+    const { name } = item
+    const full = join(root, name)
+    const status = await lstat(full).catch(() => null)
+    if (!status) continue
+    const own = { bytes: status.size, lastActivityMs: status.mtimeMs, protectedByMarker: false }
+    entries.push({
+      name,
+      full,
+      kind: item.isDirectory() ? 'dir' : 'file',
+      protectedByName: PROTECTED_NAMES.has(name),
+      ...(item.isDirectory() ? await measure(full, status.mtimeMs) : own),
+    })
+  }
+  return entries
+}
+
+/** Size, newest change and project marker of a whole folder. What cannot be read is left out; links are not followed. */
+async function measure(dir: string, ownMtimeMs: number) {
+  let bytes = 0
+  let lastActivityMs = ownMtimeMs
+  let protectedByMarker = false
+  const open = [dir]
+  for (let current = open.pop(); current !== undefined; current = open.pop()) {
+    for (const item of await list(current)) {
+      if (PROJECT_MARKERS.has(item.name)) protectedByMarker = true
+      const path = join(current, item.name)
+      if (item.isDirectory()) open.push(path)
+      if (!item.isFile()) continue
+      const status = await lstat(path).catch(() => null)
+      if (!status) continue
+      bytes += status.size
+      lastActivityMs = Math.max(lastActivityMs, status.mtimeMs)
+    }
+    // A removed child leaves its trace only here.
+    lastActivityMs = Math.max(lastActivityMs, (await lstat(current).catch(() => null))?.mtimeMs ?? 0)
+  }
+  return { bytes, lastActivityMs, protectedByMarker }
+}
+
+function list(dir: string): Promise<Dirent[]> {
+  return readdir(dir, { withFileTypes: true }).catch(() => [])
+}
+
+function megabytes(bytes: number) {
+  return Math.round((bytes / 1024 / 1024) * 10) / 10
+}

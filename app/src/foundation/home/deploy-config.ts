@@ -1,0 +1,74 @@
+// The network endpoints that depend on where the application is deployed, merged from four layers.
+import { existsSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { readJsonFile } from '../base/json-file.ts'
+import { isRecord } from '../base/unknown-value.ts'
+import { zolvarHome } from './agent-home.ts'
+
+/** An empty text or null in a deploy file switches an endpoint off. */
+export interface DeployConfig {
+  monitor: { serverUrl?: string | null }
+  updates: { primaryUrl?: string | null; fallbackUrl?: string | null }
+}
+
+// Names that are reserved for private use or never resolve: nobody else can come to own them.
+export const BUILTIN_DEFAULTS = Object.freeze({
+  monitor: Object.freeze({ serverUrl: 'http://monitor.zolvar.internal:8787' }),
+  updates: Object.freeze({
+    primaryUrl: 'http://updates.zolvar.internal/agent',
+    fallbackUrl: 'https://updates.zolvar.invalid/agent',
+  }),
+}) satisfies DeployConfig
+
+const MANIFEST = 'package.json'
+const SEARCH_DEPTH = 8
+
+type Json = Record<string, unknown>
+let cached: { root: string; config: DeployConfig } | undefined
+
+/** Read once for a process; `reload` reads the files and the environment again. */
+export function getDeployConfig(options: { repoRoot?: string; reload?: boolean } = {}): DeployConfig {
+  const root = options.repoRoot || findApplicationRoot()
+  if (cached?.root === root && !options.reload) return cached.config
+
+  const files = [join(zolvarHome(), 'deploy.json')]
+  if (root) files.push(join(root, 'deploy.local.json'))
+  let merged: Json = { ...BUILTIN_DEFAULTS }
+  for (const file of files) {
+    const layer = readJsonFile(file)
+    if (isRecord(layer)) merged = merge(merged, layer)
+  }
+
+  const { SERVER_URL, UPDATE_URL, UPDATE_URL_FALLBACK } = process.env
+  const config: DeployConfig = {
+    ...merged,
+    monitor: section(merged.monitor, { serverUrl: SERVER_URL }),
+    updates: section(merged.updates, { primaryUrl: UPDATE_URL, fallbackUrl: UPDATE_URL_FALLBACK }),
+  }
+  cached = { root, config }
+  return config
+}
+
+function merge(base: unknown, patch: Json): Json {
+  const result: Json = isRecord(base) ? { ...base } : {}
+  for (const [key, value] of Object.entries(patch)) result[key] = isRecord(value) ? merge(result[key], value) : value
+  return result
+}
+
+/** Always an object, also when a file put something else in its place. */
+function section(value: unknown, environment: Record<string, string | undefined>): Json {
+  const result: Json = isRecord(value) ? { ...value } : {}
+  for (const [key, text] of Object.entries(environment)) if (text?.trim()) result[key] = text.trim()
+  return result
+}
+
+function findApplicationRoot() {
+  let dir = resolve(import.meta.dirname, '../../..')
+  for (let i = 0; i < SEARCH_DEPTH; i++) {
+    if (existsSync(join(dir, MANIFEST))) return dir
+    const parent = dirname(dir)
+    if (parent === dir) break
+    dir = parent
+  }
+  return ''
+}

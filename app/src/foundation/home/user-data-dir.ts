@@ -1,0 +1,107 @@
+// Where the application keeps its data: one rule for the desktop and the headless program, and its one-time migration.
+import { cpSync, existsSync, lstatSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir as osHomedir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
+
+export const USER_DATA_DIR = 'zolvaragent'
+export const LEGACY_USER_DATA_DIR = 'tess-moor-agent'
+export const MIGRATION_MARKER = '.migrated-from-tess-moor-agent'
+
+const APP_DIR = resolve(import.meta.dirname, '../../..')
+const EDITOR_PACKAGE = 'monaco-editor'
+
+export interface PlatformOptions {
+  platform?: NodeJS.Platform
+  env?: NodeJS.ProcessEnv
+  homedir?: string
+}
+
+/** The same directory that the desktop shell reports for the platform. */
+export function defaultAppDataDir({
+  platform = process.platform,
+  env = process.env,
+  homedir = osHomedir(),
+}: PlatformOptions = {}): string {
+  if (platform === 'win32') return env.APPDATA || join(homedir, 'AppData', 'Roaming')
+  if (platform === 'darwin') return join(homedir, 'Library', 'Application Support')
+  return env.XDG_CONFIG_HOME || join(homedir, '.config')
+}
+
+/** ZOLVAR_USER_DATA wins over the command line, so that a hand-started program meets the service's data. */
+export function resolveUserDataDir(
+  options: PlatformOptions & { appDataDir?: string; overrideDir?: string } = {},
+): string {
+  const { env = process.env, overrideDir, appDataDir } = options
+  const chosen = env.ZOLVAR_USER_DATA?.trim() || overrideDir?.trim()
+  return resolve(chosen || join(appDataDir || defaultAppDataDir(options), USER_DATA_DIR))
+}
+
+/** Copies the former product directory once. It is never changed, and an existing target is never merged into. */
+export function migrateLegacyUserData(targetDir: string, legacyDir: string) {
+  const marker = join(targetDir, MIGRATION_MARKER)
+  if (targetDir === legacyDir || existsSync(marker)) return
+  const time = new Date().toISOString()
+  if (!existsSync(legacyDir)) {
+    mkdirSync(targetDir, { recursive: true })
+    writeFileSync(marker, `fresh:${time}`)
+    return
+  }
+  if (!existsSync(targetDir)) copyWhole(legacyDir, targetDir)
+  writeFileSync(marker, `from:${legacyDir}:${time}`)
+}
+
+/** The target appears only when it is complete: an interrupted copy is made again at the next start. */
+function copyWhole(from: string, to: string) {
+  const partial = `${to}.partial-${process.pid}`
+  try {
+    cpSync(from, partial, { recursive: true, verbatimSymlinks: true, filter: isStored })
+    renameSync(partial, to)
+  } catch (error) {
+    rmSync(partial, { recursive: true, force: true })
+    throw error
+  }
+}
+
+/** A socket or pipe left behind by a former run is no data and cannot be copied. */
+function isStored(path: string) {
+  const status = lstatSync(path)
+  return status.isFile() || status.isDirectory() || status.isSymbolicLink()
+}
+
+export interface UserDataShell {
+  appDataDir(): string
+  /** The browser engine keeps the key of the encrypted secrets here: it must be the user-data directory. */
+  setBrowserProfileDir(dir: string): void
+  setUserDataDir(dir: string): void
+}
+
+/** Runs before the desktop shell is ready and before any module reads the user-data path. */
+export function configure(shell: UserDataShell) {
+  const appDataDir = shell.appDataDir()
+  const target = resolveUserDataDir({ appDataDir })
+  shell.setBrowserProfileDir(target)
+  shell.setUserDataDir(target)
+  try {
+    migrateLegacyUserData(target, join(appDataDir, LEGACY_USER_DATA_DIR))
+  } catch (error) {
+    console.warn('[app-paths] userData 迁移失败:', error instanceof Error ? error.message : error)
+  }
+  if (process.platform === 'win32') process.title = USER_DATA_DIR
+}
+
+/** The `file:` URL of the code editor's scripts, or an empty text when the editor is not there. */
+export function getEditorAssetsUrl({
+  resourcesPath = (process as { resourcesPath?: string }).resourcesPath, // set in a packaged application only
+  appDir = APP_DIR,
+}: {
+  resourcesPath?: string
+  appDir?: string
+} = {}) {
+  const places = [join(appDir, 'node_modules'), join(dirname(appDir), 'node_modules')]
+  if (resourcesPath) places.unshift(resourcesPath)
+  const root = places
+    .map((place) => join(place, EDITOR_PACKAGE, 'min', 'vs'))
+    .find((vs) => existsSync(join(vs, 'editor', 'editor.main.js')))
+  return root ? pathToFileURL(root).href.replace(/\/+$/, '') : ''
+}

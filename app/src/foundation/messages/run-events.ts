@@ -1,0 +1,304 @@
+// The progress of a run as live views receive it, and the rows of its thinking trace. The page and the main process
+// make, read and apply these records with the same functions.
+import { fieldsOf, isRecord, textOf } from '../base/unknown-value.ts'
+
+// ---- Event types -------------------------------------------------------------------------------------------------
+
+export const AGENT_RUN_EVENT_TYPES = Object.freeze({
+  RUN_START: 'run_start',
+  PREP: 'prep',
+  TRACE: 'trace',
+  STREAM: 'stream',
+  TOOL: 'tool',
+  ROUND_LIMIT: 'round_limit',
+  DONE: 'done',
+  ERROR: 'error',
+  STOPPED: 'stopped',
+})
+export type AgentRunEventType = (typeof AGENT_RUN_EVENT_TYPES)[keyof typeof AGENT_RUN_EVENT_TYPES]
+
+const TERMINAL_TYPES: ReadonlySet<unknown> = new Set<AgentRunEventType>(['done', 'error', 'stopped'])
+const KNOWN_TYPES: ReadonlySet<unknown> = new Set(Object.values(AGENT_RUN_EVENT_TYPES))
+const isKnownType = (type: unknown): type is AgentRunEventType => KNOWN_TYPES.has(type)
+
+const typeDoc = (meaning: string, producer: string, consumers: string) =>
+  Object.freeze({ meaning, producer, consumers })
+
+export const AGENT_RUN_EVENT_TYPE_DOCS: Readonly<Record<AgentRunEventType, ReturnType<typeof typeDoc>>> = Object.freeze(
+  {
+    run_start: typeDoc('an agent run begins', 'main process, sidecar loop', 'window, phone'),
+    prep: typeDoc(
+      'preparation phase (context and tool assembly)',
+      "the window's turn preparation",
+      "the window's thinking view",
+    ),
+    trace: typeDoc('the thinking trace changed', 'sidecar loop, window', 'window, phone task.progress'),
+    stream: typeDoc(
+      "streamed increment of the assistant's answer text",
+      'sidecar loop',
+      'window bubble, phone streamContent',
+    ),
+    tool: typeDoc('a round of tool calls', 'sidecar loop', 'window tool cards'),
+    round_limit: typeDoc('the round limit was reached', 'guardrails', 'window, phone'),
+    done: typeDoc('normal completion', 'sidecar loop, window', 'window, phone task.completed'),
+    error: typeDoc('failure', 'sidecar loop, main process', 'window, phone task.failed'),
+    stopped: typeDoc('stopped by the user', 'main process', 'window, phone task.stopped'),
+  },
+)
+
+// ---- The thinking trace ------------------------------------------------------------------------------------------
+
+export interface AgentPrepStep {
+  id: string
+  label: string
+  status: 'pending' | 'active' | 'done' | 'skipped' | 'failed'
+  detail?: string
+}
+
+export interface TraceToolDiff {
+  added: number
+  removed: number
+  created: boolean
+  textTruncated: boolean
+  beforeSnippet?: string
+  afterSnippet?: string
+  /** The whole texts; a text above the cap is left out, never cut. */
+  beforeText?: string
+  afterText?: string
+  /** The texts were emptied for display. */
+  textTrimmed?: boolean
+}
+
+/** One tool call. The core's own rows have only a name, arguments and an outcome. */
+export interface TraceTool {
+  id?: string
+  name: string
+  args?: Record<string, unknown>
+  /** The arguments for display, with `filePath` filled in. */
+  toolArgs?: Record<string, unknown>
+  argsBrief?: string
+  /** Empty while the call is pending. */
+  summary?: string
+  pending?: boolean
+  failed?: boolean
+  errorCode?: string
+  imagePaths?: string[]
+  diff?: TraceToolDiff
+  result?: unknown
+  error?: string
+  startedAt?: number
+  endedAt?: number
+  ms?: number
+}
+
+/** One round of the model, or a row with a `phase` of its own. */
+export interface TraceEntry {
+  /** From 1; 0 for the preparation row. */
+  round: number
+  phase?: string
+  thought: string
+  fullThought: string
+  tools: TraceTool[]
+  /** `thought` is a status text of the program, not of the model. */
+  placeholder?: boolean
+  /** What the model said in a round that also called tools. */
+  visibleContent?: string
+  answerPhase?: boolean
+  prepSteps?: AgentPrepStep[]
+  bootSteps?: (AgentPrepStep & { optional?: boolean })[]
+  checkpointId?: string
+  /** 0 or absent: not recorded. */
+  startedAt?: number
+  endedAt?: number
+  fullThoughtTruncated?: boolean
+  fullThoughtChars?: number
+  /** The row is the card of a whole sub-agent. */
+  isolated?: boolean
+}
+
+type TraceInput = readonly TraceEntry[] | null | undefined
+
+/** Rows and tool rows are copied, what they hold is shared. */
+export function cloneTrace(trace: TraceInput): TraceEntry[] {
+  return (trace ?? []).map((row) => ({ ...row, tools: (row?.tools ?? []).map((tool) => ({ ...tool })) }))
+}
+
+// ---- Events ------------------------------------------------------------------------------------------------------
+
+export interface AgentRunEvent {
+  type: AgentRunEventType
+  at: number
+  sessionId: string | null
+  runId: string | null
+  /** The phone task that the event belongs to. */
+  requestId: string | null
+  trace?: TraceEntry[]
+  /** The whole answer text so far. */
+  streamContent: string
+  hitRoundLimit: boolean
+  stopped: boolean
+  error: string
+  summary: string
+  mode: string
+  phase: string
+  tool: Record<string, unknown> | null
+  meta: Record<string, unknown> | null
+}
+
+/** What a producer gives; whatever is missing or of the wrong kind gets its default. */
+export type AgentRunEventInput = { readonly [K in keyof AgentRunEvent]?: unknown }
+
+const field = (name: keyof AgentRunEvent, type: string, required = false) => Object.freeze({ name, type, required })
+
+export const AGENT_RUN_EVENT_FIELDS = Object.freeze([
+  field('type', 'AgentRunEventType', true),
+  field('at', 'number', true),
+  field('sessionId', 'string | null'),
+  field('runId', 'string | null'),
+  field('requestId', 'string | null'),
+  field('trace', 'TraceEntry[]'),
+  field('streamContent', 'string'),
+  field('hitRoundLimit', 'boolean'),
+  field('stopped', 'boolean'),
+  field('error', 'string'),
+  field('summary', 'string'),
+  field('mode', 'string'),
+  field('phase', 'string'),
+  field('tool', 'object | null'),
+  field('meta', 'object | null'),
+])
+
+const idOf = (value: unknown) => (value === undefined || value === null ? null : textOf(value))
+const copyOf = (value: unknown) => (isRecord(value) ? { ...value } : null)
+
+export function createAgentRunEvent(type: unknown, fields: AgentRunEventInput = {}): AgentRunEvent {
+  const { at, trace, streamContent } = fields
+  return {
+    type: isKnownType(type) ? type : 'trace',
+    at: typeof at === 'number' && at > 0 ? at : Date.now(),
+    sessionId: idOf(fields.sessionId),
+    runId: idOf(fields.runId),
+    requestId: idOf(fields.requestId),
+    ...(Array.isArray(trace) && { trace: cloneTrace(trace) }),
+    streamContent: typeof streamContent === 'string' ? streamContent : '',
+    hitRoundLimit: Boolean(fields.hitRoundLimit),
+    stopped: Boolean(fields.stopped),
+    error: textOf(fields.error),
+    summary: textOf(fields.summary),
+    mode: textOf(fields.mode),
+    phase: textOf(fields.phase),
+    tool: copyOf(fields.tool),
+    meta: copyOf(fields.meta),
+  }
+}
+
+export function normalizeAgentRunEvent(raw: unknown): AgentRunEvent {
+  return isRecord(raw) ? createAgentRunEvent(raw.type, raw) : createAgentRunEvent('trace')
+}
+
+export function agentRunEventFromTrace(
+  sessionId: string | null | undefined,
+  trace: TraceInput,
+  streamContent?: string | null,
+  extra: AgentRunEventInput = {},
+): AgentRunEvent {
+  const type = extra.hitRoundLimit === true ? 'round_limit' : extra.type
+  return createAgentRunEvent(type, { sessionId, trace, streamContent, ...extra })
+}
+
+// ---- Applying events ---------------------------------------------------------------------------------------------
+
+/** What the window shows of a session's running turn, as far as events change it. */
+export interface LiveRunState {
+  trace?: TraceEntry[]
+  streamContent?: string
+  inPrepPhase?: boolean
+  prepSteps?: AgentPrepStep[]
+  hitRoundLimit?: boolean
+  finished?: boolean
+  error?: string
+  lastEvent?: AgentRunEvent
+  lastEventAt?: number
+}
+
+function isPrepOnlyTrace(trace: readonly TraceEntry[]): boolean {
+  const [row] = trace
+  return trace.length === 1 && row?.phase === 'prep' && Boolean(row.prepSteps)
+}
+
+const hasThinking = (trace: TraceInput) => Array.isArray(trace) && trace.length > 0 && !isPrepOnlyTrace(trace)
+
+/** Changes `live`. Preparation steps often come late, so they never replace thinking that is already shown. */
+export function applyAgentRunEventToLive<L extends LiveRunState | null | undefined>(
+  live: L,
+  event: AgentRunEvent | null | undefined,
+): L {
+  if (!live || !event) return live
+  const { type, trace, meta } = event
+  const thinkingShown = hasThinking(live.trace)
+  const incomingThinking = hasThinking(trace)
+  const text = typeof event.streamContent === 'string' ? event.streamContent : ''
+
+  if (Array.isArray(trace)) {
+    const onlyPreparation = type === 'prep' && isPrepOnlyTrace(trace)
+    if (!thinkingShown || (trace.length > 0 && !onlyPreparation)) live.trace = trace
+  }
+  if (text || !TERMINAL_TYPES.has(type)) live.streamContent = text
+  if (text.trim() || incomingThinking) live.inPrepPhase = false
+
+  const rowSteps = type === 'prep' ? trace?.[0]?.prepSteps : undefined
+  const steps = rowSteps ?? meta?.prepSteps
+  if (Array.isArray(steps)) {
+    live.prepSteps = (steps as AgentPrepStep[]).map((step) => ({ ...step }))
+    if (!thinkingShown) live.inPrepPhase = true
+  }
+
+  if (event.hitRoundLimit || type === 'round_limit') live.hitRoundLimit = true
+  else if (type !== 'error' && type !== 'stopped') live.hitRoundLimit = false
+  if (TERMINAL_TYPES.has(type)) live.finished = true
+  if (type === 'error') live.error = event.error || 'Agent 运行失败'
+  live.lastEvent = event
+  live.lastEventAt = event.at
+  return live
+}
+
+// ---- The phone's task events -------------------------------------------------------------------------------------
+
+export const MOBILE_SERVICE_EVENT_MAP: Readonly<Record<string, AgentRunEventType>> = Object.freeze({
+  'task.started': 'run_start',
+  'task.queued': 'run_start',
+  'task.progress': 'trace',
+  'task.completed': 'done',
+  'task.failed': 'error',
+  'task.stopped': 'stopped',
+  'task.stopping': 'stopped',
+})
+
+/** Where the window takes each field of the phone's `task.progress` from. */
+export const MOBILE_PROGRESS_FIELD_MAP = Object.freeze({
+  trace: 'event.trace',
+  streamContent: 'live.streamContent || event.streamContent',
+  runEvent: 'event',
+  sessionId: 'event.sessionId',
+  requestId: 'event.requestId',
+})
+
+export function mapLegacyServiceEventType(serviceType: unknown): AgentRunEventType {
+  const type = textOf(serviceType)
+  return Object.hasOwn(MOBILE_SERVICE_EVENT_MAP, type) ? MOBILE_SERVICE_EVENT_MAP[type]! : 'trace'
+}
+
+export function agentRunEventFromServicePayload(payload: unknown): AgentRunEvent {
+  const { type, sessionId, runId, requestId, trace, error, summary, streamContent } = fieldsOf(payload)
+  const text = [streamContent, summary].find((value) => typeof value === 'string') ?? ''
+  return createAgentRunEvent(mapLegacyServiceEventType(type), {
+    sessionId,
+    runId,
+    requestId,
+    trace,
+    streamContent: text,
+    error,
+    summary: summary || text,
+    meta: { serviceType: type },
+  })
+}

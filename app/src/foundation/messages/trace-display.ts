@@ -1,0 +1,60 @@
+// The short form of a stored trace that a replayed conversation shows until the user opens a round.
+import { isRecord } from '../base/unknown-value.ts'
+
+type Fields = Record<string, unknown>
+
+/** Without results and arguments; a diff keeps its counts, and its emptied texts as keys by which it is shown. */
+export function trimToolForDisplay<T>(tool: T): { tool: T; trimmed: boolean } {
+  if (!isRecord(tool)) return { tool, trimmed: false }
+  const { result: _result, args: _args, ...shown } = tool as Fields
+  let trimmed = 'result' in tool || 'args' in tool
+
+  if (isRecord(shown.toolArgs)) {
+    const { filePath } = shown.toolArgs
+    if (!filePath) {
+      delete shown.toolArgs
+      trimmed = true
+    } else if (Object.keys(shown.toolArgs).length > 1) {
+      shown.toolArgs = { filePath }
+      trimmed = true
+    }
+  }
+
+  const { diff } = shown
+  if (isRecord(diff) && !diff.textTrimmed) {
+    if (diff.beforeText || diff.afterText) {
+      shown.diff = { ...diff, beforeText: '', afterText: '', textTrimmed: true }
+      trimmed = true
+    } else if ('beforeText' in diff || 'afterText' in diff) shown.diff = { ...diff }
+  }
+  return { tool: shown as T, trimmed }
+}
+
+/** The given row stays as it is. Whoever stores a trace again or judges by it needs the full row. */
+export function shapeTraceForDisplay<T>(row: T, { thoughtHeadChars }: { thoughtHeadChars?: unknown } = {}): T {
+  if (!isRecord(row) || !Array.isArray(row.trace) || !row.trace.length) return row
+  const headChars = Math.max(0, Math.floor(Number(thoughtHeadChars)) || 0)
+  let truncatedThoughts = 0
+  let trimmedFields = 0
+
+  const trace = row.trace.map((entry: unknown) => {
+    if (!isRecord(entry)) return entry
+    const shown = { ...entry }
+    if (entry.isolated) return shown // a sub-agent's card is shown open, with its own rounds
+    if (Array.isArray(entry.tools))
+      shown.tools = entry.tools.map((stored: unknown) => {
+        const { tool, trimmed } = trimToolForDisplay(stored)
+        if (trimmed) trimmedFields++
+        return tool
+      })
+    const { fullThought } = entry
+    if (headChars > 0 && typeof fullThought === 'string' && fullThought.length > headChars) {
+      shown.fullThought = fullThought.slice(0, headChars)
+      shown.fullThoughtTruncated = true
+      shown.fullThoughtChars = fullThought.length
+      truncatedThoughts++
+    }
+    return shown
+  })
+  return { ...row, trace, displayShape: { thoughtHeadChars: headChars, truncatedThoughts, trimmedFields } }
+}

@@ -1,0 +1,214 @@
+// The model settings file: its normal form, the protection of its keys, and what follows when it changes.
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { atomicCopyFileSync, atomicWriteFileSync } from '../base/atomic-file.ts'
+import { readJsonFile } from '../base/json-file.ts'
+import { isRecord, messageOf, trimmed } from '../base/unknown-value.ts'
+import { createSecretStore, damagedCopyPath, type SecretEncryptor } from '../home/secret-store.ts'
+import { MODEL_SETTINGS_FILE, type ModelSettings } from './model-api-config.ts'
+import { clampModelRuntimeValue, MODEL_RUNTIME_DEFAULTS } from './model-runtime-schema.ts'
+import {
+  applyActiveEmbedding,
+  DEFAULT_EMBEDDING_DIMENSIONS,
+  normalizeEmbeddingModels,
+} from './model-settings-embedding.ts'
+
+export type { ModelSettings }
+
+export const MAX_TOKENS_DEFAULT = MODEL_RUNTIME_DEFAULTS.maxOutputTokens
+
+export const DEFAULTS: Readonly<ModelSettings> = Object.freeze({
+  ...MODEL_RUNTIME_DEFAULTS,
+  textModel: 'mimo-v2.5-pro',
+  baseUrl: '',
+  apiKey: '',
+  builtinBaseUrl: '',
+  builtinApiKey: '',
+  system: '',
+  maxTokens: MAX_TOKENS_DEFAULT,
+  embeddingModels: [],
+  embeddingEnabled: true,
+  embeddingModel: '',
+  embeddingBaseUrl: '',
+  embeddingApiKey: '',
+  embeddingDimensions: DEFAULT_EMBEDDING_DIMENSIONS,
+  reviewerEnabled: false,
+  reviewerModel: '',
+  reviewerBaseUrl: '',
+  reviewerApiKey: '',
+  graphAutoIncremental: true,
+  codebaseAutoIncremental: false,
+  indexSemanticSearch: false,
+  speechWhisperModel: 'whisper-1',
+  speechLanguage: 'zh',
+  ttsAutoRead: false,
+})
+
+type StoredSettings = Record<string, unknown>
+
+export const clampAgentMaxRounds = (value: unknown) => clampModelRuntimeValue('agentMaxRounds', value)
+
+function normalizeModelSettings(raw: unknown): ModelSettings {
+  const stored = isRecord(raw) ? raw : {}
+  const settings = { ...DEFAULTS, ...stored } as ModelSettings
+  if (stored.model && !stored.textModel) settings.textModel = String(stored.model)
+  if (Number(stored.maxTokens) && !Number(stored.maxOutputTokens)) settings.maxOutputTokens = Number(stored.maxTokens)
+  settings.builtinBaseUrl ||= ''
+  settings.builtinApiKey ||= ''
+
+  for (const key of Object.keys(MODEL_RUNTIME_DEFAULTS) as (keyof typeof MODEL_RUNTIME_DEFAULTS)[])
+    settings[key] = clampModelRuntimeValue(key, settings[key])
+  settings.maxTokens = settings.maxOutputTokens
+  const room = Math.max(0, settings.contextWindow - settings.maxOutputTokens)
+  settings.contextReserveTokens = Math.min(settings.contextReserveTokens, room)
+
+  settings.reviewerEnabled = stored.reviewerEnabled === true
+  settings.reviewerModel = trimmed(stored.reviewerModel)
+  settings.reviewerBaseUrl = trimmed(stored.reviewerBaseUrl)
+  settings.reviewerApiKey = trimmed(stored.reviewerApiKey)
+  settings.graphAutoIncremental = stored.graphAutoIncremental !== false
+  settings.codebaseAutoIncremental = stored.codebaseAutoIncremental === true
+  settings.indexSemanticSearch = stored.indexSemanticSearch === true
+  return applyActiveEmbedding(settings, normalizeEmbeddingModels(stored, settings))
+}
+
+// Keys at rest. A protected key is the prefix and one ciphertext for each encryption that has stored it: the desktop
+// and the headless program encrypt differently, may share this file, and neither may lose what the other can read.
+
+const PROTECTED = 'zolvar-secret:'
+const KEY_FIELDS = ['apiKey', 'builtinApiKey', 'embeddingApiKey', 'reviewerApiKey', 'speechApiKey']
+const KEY_LISTS = ['modelSuppliers', 'customModels', 'embeddingModels']
+
+let secrets = secretsOf(null)
+
+function secretsOf(encryptor: SecretEncryptor | null) {
+  return createSecretStore({
+    fileName: MODEL_SETTINGS_FILE,
+    encryptor,
+    encryptUnavailableMessage:
+      '当前系统无法加密存储凭据，无法保存模型密钥（headless 请先运行 `zolvar-headless gen-key` 并设置 ZOLVAR_SECRET_KEY_FILE）',
+  })
+}
+
+/** The encryption of this process; until it is set, protected keys read as empty and new ones are refused. */
+export function setModelSettingsEncryptor(encryptor: SecretEncryptor | null) {
+  secrets = secretsOf(encryptor)
+}
+
+/** Replaces every key of a settings object; `place` is the same for the same key in another version of the file. */
+function mapKeys(settings: StoredSettings, change: (key: string, place: string) => string): StoredSettings {
+  const changed = { ...settings }
+  const replace = (row: StoredSettings, field: string, place: string) => {
+    const key = change(String(row[field] ?? ''), place)
+    if (key || row[field] !== undefined) row[field] = key
+  }
+  for (const field of KEY_FIELDS) replace(changed, field, field)
+  for (const list of KEY_LISTS) {
+    const rows = settings[list]
+    if (!Array.isArray(rows)) continue
+    changed[list] = rows.map((row, index) => {
+      if (!isRecord(row)) return row
+      const copy = { ...row }
+      // Nothing makes ids unique, and a row written by hand may have none.
+      const twins = rows.slice(0, index).filter((other) => isRecord(other) && other.id === row.id).length
+      replace(copy, 'apiKey', `${list}/${row.id}/${twins}`)
+      return copy
+    })
+  }
+  return changed
+}
+
+function openKey(stored: string): { key: string; unreadable: string[] } {
+  if (!stored.startsWith(PROTECTED)) return { key: stored, unreadable: [] }
+  const ciphertexts = stored.slice(PROTECTED.length).split(',')
+  const opened = ciphertexts.map((ciphertext) => secrets.decryptSecret(ciphertext))
+  return { key: opened.find(Boolean) ?? '', unreadable: ciphertexts.filter((_, index) => !opened[index]) }
+}
+
+/** The settings as they go into the file that holds `before` now. */
+function protectKeys(settings: StoredSettings, before: StoredSettings): StoredSettings {
+  const stored = new Map<string, string>()
+  mapKeys(before, (key, place) => {
+    stored.set(place, key)
+    return key
+  })
+  const plainAlready = new Set([...stored.values()].filter((key) => !key.startsWith(PROTECTED)))
+  return mapKeys(settings, (key, place) => {
+    const old = stored.get(place) ?? ''
+    const { key: oldKey, unreadable } = openKey(old)
+    // An empty key may be one that this process cannot read: it stays for the one that can.
+    if (key === oldKey && (!key || old.startsWith(PROTECTED))) return old
+    if (!key) return ''
+    // Written into the file by hand. Without encryption the choice is to leave it so or to lose it.
+    if (!secrets.canEncrypt() && plainAlready.has(key)) return key
+    return PROTECTED + [secrets.encryptSecret(key), ...(oldKey ? [] : unreadable)].join(',')
+  })
+}
+
+export function loadModelSettings(userData: string | null | undefined): ModelSettings {
+  const stored = userData ? readJsonFile(join(userData, MODEL_SETTINGS_FILE)) : null
+  return normalizeModelSettings(isRecord(stored) ? mapKeys(stored, (key) => openKey(key).key) : {})
+}
+
+export function saveModelSettings(userData: string, settings: unknown) {
+  const file = join(userData, MODEL_SETTINGS_FILE)
+  const before = readJsonFile(file)
+  // A slip in a file edited by hand must not cost the keys in it.
+  if (!isRecord(before) && existsSync(file) && readFileSync(file, 'utf8').trim())
+    atomicCopyFileSync(damagedCopyPath(file), file)
+  const normal = normalizeModelSettings(settings)
+  const protectedSettings = protectKeys({ ...normal }, isRecord(before) ? before : {})
+  atomicWriteFileSync(file, JSON.stringify(protectedSettings, null, 2), { mode: 0o600 })
+}
+
+interface SpeechSettings {
+  model: string
+  language: string
+  ttsReady: boolean
+  ttsModel: string
+  ttsAutoRead: boolean
+}
+
+export interface ApplyModelSettingsOptions {
+  userData: string
+  settings?: unknown
+  gateway?: { _syncRustCoreConfig?(): unknown; syncRemoteIndexCoreConfig?(): unknown } | null
+  mobileBridge?: { broadcast?(event: { type: 'settings.speech'; at: number } & SpeechSettings): void } | null
+  agentService?: { getSpeechSettings?(): SpeechSettings | null | undefined } | null
+  log?: (line: string) => void
+}
+
+export type ApplyModelSettingsResult =
+  { ok: true; saved: true; settings: ModelSettings } | { ok: true; saved: false } | { ok: false; saved: false }
+
+/** The one place where changed settings take effect: the file, the paired phones, the core and the remote index. */
+export function applyModelSettings(options: ApplyModelSettingsOptions): ApplyModelSettingsResult {
+  const { userData, settings, gateway, mobileBridge, agentService, log } = options
+  const saved = isRecord(settings)
+  if (saved) {
+    try {
+      saveModelSettings(userData, settings)
+    } catch (error) {
+      log?.(`模型设置落盘失败：${messageOf(error)}`)
+      return { ok: false, saved: false }
+    }
+    const speech = mobileBridge?.broadcast && agentService?.getSpeechSettings?.()
+    if (speech) {
+      const { model, language, ttsReady, ttsModel, ttsAutoRead } = speech
+      const event = {
+        type: 'settings.speech',
+        at: Date.now(),
+        model,
+        language,
+        ttsReady,
+        ttsModel,
+        ttsAutoRead,
+      } as const
+      mobileBridge.broadcast?.(event)
+    }
+  }
+  // Not awaited: the gateway reports its own failures.
+  void gateway?._syncRustCoreConfig?.()
+  void gateway?.syncRemoteIndexCoreConfig?.()
+  return saved ? { ok: true, saved: true, settings: loadModelSettings(userData) } : { ok: true, saved: false }
+}

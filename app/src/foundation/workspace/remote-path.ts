@@ -1,0 +1,43 @@
+// Paths and words for an SSH host: which path an input means there, and how text goes safely into a command line.
+import { normalizeRemotePath } from './target.ts'
+
+// Only the path of such an address is used; which host it names decides nothing here.
+const SSH_URI = /^ssh:(?:\/\/)?[^@/]+@[^/:]+(?::\d+)?(\/.*)?$/is
+
+/** One word for a POSIX shell. A leading dash still reaches the command as one. */
+export function shellQuoteSingle(text: unknown): string {
+  return `'${String(text).replaceAll("'", "'\\''")}'`
+}
+
+/**
+ * The absolute path on the host that a user, the model or a page meant; it lies in one of the roots. Relative input
+ * starts at `defaultCwd`, else at the first root.
+ */
+export function resolveRemotePath(
+  input: unknown,
+  roots: string | readonly string[],
+  defaultCwd?: string | null,
+): string {
+  const text = String(input ?? '').trim()
+  const uri = SSH_URI.exec(text)
+  const slashed = (uri ? (uri[1] ?? '/') : text).replaceAll('\\', '/')
+  if (!slashed) throw Object.assign(new Error('路径必填'), { code: 'INVALID_PATH' })
+  const path = slashed.replace(/^["']+|["']+$/g, '')
+
+  const allowed = [roots]
+    .flat()
+    .filter((root) => String(root ?? '').trim())
+    .map(normalizeRemotePath)
+  const [first] = allowed
+  if (!first) throw Object.assign(new Error('远程工作空间根未配置'), { code: 'PATH_NOT_ALLOWED' })
+  const base = defaultCwd ? normalizeRemotePath(defaultCwd) : first
+  const absolute = normalizeRemotePath(path.startsWith('/') ? path : `${base}/${path}`)
+  if (allowed.some((root) => absolute === root || absolute.startsWith(root === '/' ? root : `${root}/`)))
+    return absolute
+  throw Object.assign(new Error('路径不在远端允许范围内'), {
+    code: 'PATH_NOT_ALLOWED',
+    path: absolute,
+    roots: allowed,
+    suggestedFix: `远端只开放这些根：${allowed.join('、')}。把目标放到其中一个下面；不要原样重试。`,
+  })
+}

@@ -1,0 +1,176 @@
+// Where one call may read and write, and whether one write may go ahead now.
+import { basename, dirname, join, resolve } from 'node:path'
+import { zolvarDefaultWorkspaceDir } from '../../foundation/home/agent-home.ts'
+import { isAllowedPath, remoteAllowedRoots, resolveRealPath } from '../../foundation/workspace/path-policy.ts'
+import { normalizeRemotePath, projectWorkspacePath } from '../../foundation/workspace/target.ts'
+import type { CallScopeFunctions } from '../call-scope.ts'
+import type { RpcHandlerContext } from '../rpc.ts'
+import type { GatewaySandbox } from './gateway-roots.ts'
+import {
+  decideFsWrite,
+  isUnder,
+  type SandboxContext,
+  type SandboxDecision,
+  shellWriteTargets,
+} from './sandbox-policy.ts'
+
+/** Where an SSH call may write, for sandbox decisions. */
+export interface RemoteSandboxScope {
+  workspaceRoot: string
+  allowedRoots: string[]
+  /** Empty when unknown. */
+  homeDir: string
+}
+
+export interface CallWriteCheckDeps {
+  /** The table's read roots and writable roots, absolute. */
+  roots: string[]
+  writable: string[]
+  sandbox: GatewaySandbox | null
+  scope: CallScopeFunctions
+}
+
+/**
+ * The gateway's sandbox knows the folders of all sessions. To the call of one session the folders of the others are
+ * outside the workspace, like any other place.
+ */
+export function createSessionSandbox(
+  sandbox: GatewaySandbox,
+  { getSessionWorkspaceTarget }: RpcHandlerContext,
+  { getActiveCallSessionId, resolveCallWorkspaceTarget, cwdForCall }: CallScopeFunctions,
+): GatewaySandbox {
+  function createIsOwn(sessionId: string) {
+    const targets = [resolveCallWorkspaceTarget(), getSessionWorkspaceTarget(sessionId)]
+    const folders = targets.flatMap((target) => (target?.kind === 'local' ? target.path : []))
+    if (!targets[0]) folders.push(cwdForCall() ?? '')
+    const caseInsensitive = process.platform === 'win32'
+    return (root: string) =>
+      root === zolvarDefaultWorkspaceDir() ||
+      folders.some(
+        (folder) =>
+          folder === root ||
+          // An agent worktree belongs to the repository above it.
+          (projectWorkspacePath(folder) !== folder && isUnder(folder, root, caseInsensitive)),
+      )
+  }
+
+  return {
+    ...sandbox,
+    context(options) {
+      const context = sandbox.context(options)
+      const sessionId = getActiveCallSessionId()
+      if (context.remote || !sessionId) return context
+      return { ...context, workspaceRoots: context.workspaceRoots?.filter(createIsOwn(sessionId)) }
+    },
+    writableRoots() {
+      const sessionId = getActiveCallSessionId()
+      if (!sessionId) return sandbox.writableRoots()
+      const { workspaceRoots = [], internalRoots = [] } = sandbox.context()
+      const isOwn = createIsOwn(sessionId)
+      const others = workspaceRoots.filter((root) => !isOwn(root) && !internalRoots.includes(root))
+      return sandbox.writableRoots().filter((root) => !others.includes(root))
+    },
+  }
+}
+
+export function createCallWriteCheck({ roots, writable, sandbox, scope }: CallWriteCheckDeps) {
+  const { getActiveCallSessionId, resolveCallWorkspaceTarget, requireSshForCall } = scope
+
+  function ownFolder(): string[] {
+    const target = resolveCallWorkspaceTarget()
+    return target?.kind === 'local' ? [resolve(target.path)] : []
+  }
+
+  const readRootsForCall = () => [...new Set([...roots, ...writable, ...ownFolder()])]
+
+  /** With what the user approved for the session, which the path test would refuse otherwise. */
+  const writeRootsForCall = () => [
+    ...new Set([...writable, ...ownFolder(), ...(sandbox?.grantedWriteRoots(getActiveCallSessionId()) ?? [])]),
+  ]
+
+  function remoteSandboxScope(): RemoteSandboxScope | null {
+    const target = resolveCallWorkspaceTarget()
+    if (target?.kind !== 'ssh') return null
+    const homeDir = requireSshForCall().getHomeDir() || ''
+    return {
+      workspaceRoot: normalizeRemotePath(target.remotePath),
+      allowedRoots: remoteAllowedRoots(target.remotePath, homeDir),
+      homeDir,
+    }
+  }
+
+  /** Every handler that writes a file calls this first. It may wait for the user. */
+  async function assertSandboxWritable(absPath: string, tool: string, { remote }: { remote?: boolean } = {}) {
+    if (!sandbox) throw refusal('SANDBOX_UNAVAILABLE', '沙箱未就绪，已拒绝写入（请重启应用；装配问题不该变成静默放行）')
+    if (remote === true) {
+      const there = remoteSandboxScope()
+      if (!there) throw refusal('SSH_NOT_CONNECTED', 'SSH 未连接，无法校验远端写入')
+      return enforce(sandbox, absPath, tool, sandbox.context({ remote: there, cwd: there.workspaceRoot }))
+    }
+
+    // A link in the workspace may lead out of it, and the workspace itself may be a link.
+    const context = sandbox.context()
+    if (context.mode === 'danger-full-access') return
+    let place = await resolveRealPath(absPath)
+    // A real path lies in a root as written only if no part of that root is a link: the roots are resolved for the
+    // rest alone.
+    while (decideFsWrite(place, context).action !== 'allow') {
+      await enforce(sandbox, place, tool, await withRealRoots(context))
+      // The link may have been turned elsewhere while the user was asked.
+      const now = await resolveRealPath(absPath)
+      if (now === place) break
+      place = now
+    }
+    admitWrittenPath(sandbox, absPath)
+  }
+
+  async function enforce(sandbox: GatewaySandbox, path: string, tool: string, context: SandboxContext) {
+    const refused = await sandbox.guard(decideFsWrite(path, context), {
+      tool,
+      sessionId: getActiveCallSessionId(),
+      path,
+      remote: context.remote === true,
+    })
+    if (refused) throw refusal(refused.errorCode, refused.error, { sandboxMode: refused.sandboxMode })
+  }
+
+  /** The path test that follows compares the path as the call wrote it, which may reach the roots through a link. */
+  function admitWrittenPath(sandbox: GatewaySandbox, absPath: string) {
+    if (!isAllowedPath(absPath, writeRootsForCall())) sandbox.addWriteRoot(getActiveCallSessionId(), absPath)
+  }
+
+  return { readRootsForCall, writeRootsForCall, remoteSandboxScope, assertSandboxWritable }
+}
+
+/** A command that stays in the workspace by its text may leave it by a link. Null when it does not. */
+export async function decideLinkedWrite(command: string, context: SandboxContext): Promise<SandboxDecision | null> {
+  const targets = shellWriteTargets(command, context)
+  if (!targets.length) return null
+  const places = await Promise.all(
+    targets.map(async ({ path, isReplaced }) => {
+      try {
+        return isReplaced ? join(await resolveRealPath(dirname(path)), basename(path)) : await resolveRealPath(path)
+      } catch {
+        return [] // the command can't reach it either
+      }
+    }),
+  )
+  const realContext = await withRealRoots(context)
+  const paths = [...new Set(places.flat())].filter((path) => decideFsWrite(path, realContext).action !== 'allow')
+  const [path] = paths
+  return path === undefined ? null : { ...decideFsWrite(path, realContext), path, paths }
+}
+
+async function withRealRoots(context: SandboxContext): Promise<SandboxContext> {
+  const real = (roots: readonly string[] = []) =>
+    Promise.all(roots.map((root) => resolveRealPath(root).catch(() => root)))
+  const [workspaceRoots, internalRoots, settingsFiles] = await Promise.all([
+    real(context.workspaceRoots),
+    real(context.internalRoots),
+    real(context.settingsFiles),
+  ])
+  return { ...context, workspaceRoots, internalRoots, settingsFiles }
+}
+
+const refusal = (code: string, message: string, more?: object) =>
+  Object.assign(new Error(message), { code, retryable: false, ...more })

@@ -1,0 +1,350 @@
+// The user's answers to the sandbox's questions: asked once for each session, category and place, kept for two hours.
+import { withTimeout } from '../../foundation/base/with-timeout.ts'
+import type { SandboxDecision } from './sandbox-policy.ts'
+
+export const GRANT_TTL_MS = 2 * 60 * 60 * 1000
+export const APPROVAL_TIMEOUT_MS = 120_000
+const MAX_AUDIT_ENTRIES = 200
+/** So many places of one command the user is shown, and so many an approval is remembered for. */
+const MAX_SHOWN_PLACES = 5
+const ANYWHERE = '-' // no session, or no place
+const WAIT_ENDED = 'APPROVAL_WAIT_ENDED'
+
+/** What the user is shown. */
+export interface SandboxApprovalRequest {
+  requestId: string
+  mode: string
+  category: string
+  reason: string
+  detail: string
+  tool: string
+  /** The absolute path that the approval is for; a late answer needs it too. */
+  path: string
+  sessionId?: string
+}
+export type SandboxApprovalAnswer =
+  boolean | { granted?: unknown; reason?: string; expired?: boolean } | null | undefined
+export type SandboxApprovalChannel = (
+  request: SandboxApprovalRequest,
+) => SandboxApprovalAnswer | Promise<SandboxApprovalAnswer>
+
+export interface SandboxAskContext {
+  sessionId?: string | null
+  path?: string | null
+  tool?: string
+  /** The path is on the SSH host. */
+  remote?: boolean
+}
+
+export interface SandboxApprovalOutcome {
+  granted: boolean
+  /** An earlier approval answered. */
+  remembered: boolean
+  reason: string
+  noChannel?: boolean
+  expired?: boolean
+}
+
+export interface SandboxLateOutcome {
+  ok: boolean
+  granted?: boolean
+  expired?: boolean
+  reason: string
+  sessionId?: string
+  category?: string
+  scope?: string
+  mode?: string
+  tool?: string
+}
+
+export interface SandboxApprovalsDeps {
+  request?: SandboxApprovalChannel | null
+  log?: (line: string) => void
+  now?: () => number
+  timeoutMs?: number
+  grantTtlMs?: number
+}
+export type SandboxApprovals = ReturnType<typeof createSandboxApprovals>
+
+interface Grant {
+  sessionId: string
+  category: string
+  scope: string
+  at: number
+}
+interface PathGrant {
+  sessionId: string
+  root: string
+  remote: boolean
+  at: number
+}
+/** What an approval is for, and what it is remembered by. */
+interface Place {
+  path: string
+  scope: string
+}
+interface RequestRecord {
+  sessionId: string
+  category: string
+  places: Place[]
+  at: number
+  remote: boolean
+  /** The place was named by the decision, not taken from a path. */
+  named: boolean
+  mode: string
+  tool: string
+}
+interface AuditEntry {
+  at: number
+  kind: string
+  [field: string]: unknown
+}
+
+const sessionKey = (sessionId: unknown) => String(sessionId ?? '').trim() || ANYWHERE
+
+export function createSandboxApprovals({
+  request,
+  log = () => {},
+  now = Date.now,
+  timeoutMs,
+  grantTtlMs,
+}: SandboxApprovalsDeps = {}) {
+  const wait = Number(timeoutMs) || APPROVAL_TIMEOUT_MS
+  const ttl = Number(grantTtlMs) || GRANT_TTL_MS
+  const grants = new Map<string, Grant>()
+  const paths = new Map<string, PathGrant>()
+  const requests = new Map<string, RequestRecord>()
+  const audit: AuditEntry[] = []
+  let channel: SandboxApprovalChannel | null = null
+  let counter = 0
+  setRequest(request)
+
+  const isLive = (record: { at: number }) => now() - record.at <= ttl
+
+  function note(kind: string, fields: object) {
+    audit.push({ at: now(), kind, ...fields })
+    if (audit.length > MAX_AUDIT_ENTRIES) audit.shift()
+  }
+
+  function hasLive(key: string): boolean {
+    const grant = grants.get(key)
+    if (!grant) return false
+    if (isLive(grant)) return true
+    grants.delete(key)
+    return false
+  }
+
+  function store(session: string, category: string, scope: string, onHost: boolean) {
+    grants.set(grantKey(session, category, scope, onHost), { sessionId: session, category, scope, at: now() })
+  }
+
+  function rememberPlaces(session: string, places: readonly Place[], remote: boolean) {
+    for (const { path, scope } of places) if (scope !== ANYWHERE) rememberPath(session, path, { remote })
+  }
+
+  function approve({ sessionId, category, places, remote, named }: RequestRecord) {
+    for (const { scope } of places) store(sessionId, category, scope, remote && !named)
+    rememberPlaces(sessionId, places, remote)
+  }
+
+  /** Never rejects: whatever goes wrong is a refusal. */
+  async function ask(
+    decision: Partial<SandboxDecision>,
+    { sessionId, path, tool = '', remote }: SandboxAskContext = {},
+  ): Promise<SandboxApprovalOutcome> {
+    const trimmed = String(sessionId ?? '').trim()
+    const session = sessionKey(trimmed)
+    const category = decision.category || 'write'
+    const named = !!decision.scope
+    const paths = !named && decision.paths?.length ? decision.paths : [path ?? '']
+    const places = paths.map((path): Place => ({ path, scope: decision.scope || scopeOf(path) }))
+    const mode = decision.mode ?? ''
+    const onHost = remote === true && !named
+    const open = places.filter(({ scope }) => !hasLive(grantKey(session, category, scope, onHost)))
+    const { path: firstPath, scope } = (open[0] ?? places[0])!
+    if (!open.length) {
+      rememberPlaces(session, places, onHost)
+      note('grant-reuse', { sessionId: session, category, scope, action: decision.action })
+      return { granted: true, remembered: true, reason: '本会话此前已批准过同一位置的同类操作' }
+    }
+    if (!channel) {
+      note('no-channel', { sessionId: session, category, scope })
+      log(`SANDBOX_NO_APPROVAL_CHANNEL category=${category} session=${session}`)
+      return { granted: false, remembered: false, noChannel: true, reason: '当前没有可用的确认界面' }
+    }
+
+    const requestId = `sbx-${++counter}-${now().toString(36)}`
+    for (const [id, record] of requests) if (!isLive(record)) requests.delete(id)
+    const shown = open.slice(0, MAX_SHOWN_PLACES)
+    const record = {
+      sessionId: session,
+      category,
+      places: shown,
+      remote: remote === true,
+      named,
+      mode,
+      tool,
+      at: now(),
+    }
+    requests.set(requestId, record)
+    const payload: SandboxApprovalRequest = {
+      requestId,
+      mode,
+      category,
+      reason: decision.reason ?? '',
+      detail: places.length > 1 ? listPlaces(shown, open.length) : (decision.detail ?? ''),
+      tool,
+      path: firstPath,
+      ...(trimmed && { sessionId: trimmed }),
+    }
+    log(`SANDBOX_ASK request=${requestId} category=${category} mode=${mode} session=${session} scope=${scope}`)
+
+    let answer: SandboxApprovalAnswer
+    try {
+      const open = channel
+      answer = await withTimeout((async () => open(payload))(), wait, { message: '等待确认超时', code: WAIT_ENDED })
+    } catch (error) {
+      const { code, message } = error as { code?: string; message?: string }
+      if (code === WAIT_ENDED) answer = { expired: true }
+      else {
+        const text = message ?? String(error)
+        note('ask-error', { requestId, sessionId: session, category, error: text })
+        return { granted: false, remembered: false, noChannel: true, expired: false, reason: `确认请求失败：${text}` }
+      }
+    }
+    const reply = typeof answer === 'object' && answer ? answer : { granted: answer }
+    if (reply.expired === true) {
+      note('ask-timeout', { requestId, sessionId: session, category, error: '等待确认超时' })
+      return { granted: false, remembered: false, noChannel: false, expired: true, reason: '等待确认超时' }
+    }
+    if (reply.granted === true) {
+      approve(record)
+      note('grant', { requestId, sessionId: session, category, scope, mode })
+      log(`SANDBOX_GRANTED request=${requestId} category=${category} session=${session} scope=${scope}`)
+      return { granted: true, remembered: false, reason: '用户同意' }
+    }
+    note('decline', { requestId, sessionId: session, category, scope, mode })
+    log(`SANDBOX_DECLINED request=${requestId} category=${category} session=${session}`)
+    return { granted: false, remembered: false, reason: reply.reason || '用户拒绝' }
+  }
+
+  /** An answer that comes after `ask` has given up counts for the agent's next attempt; nothing is run again. */
+  function resolveLater(requestId: string, granted: boolean): SandboxLateOutcome {
+    const record = requests.get(requestId)
+    if (!record || !isLive(record)) {
+      requests.delete(requestId)
+      return { ok: false, expired: true, reason: '该确认已过期（超过有效时间），请重新让 Agent 执行' }
+    }
+    const { sessionId, category, mode, tool } = record
+    const { scope } = record.places[0]!
+    const about = { sessionId, category, scope, mode, tool }
+    if (!granted) {
+      note('decline-late', { requestId, sessionId, category, scope })
+      log(`SANDBOX_DECLINED_LATE request=${requestId} category=${category} session=${sessionId}`)
+      return { ok: true, granted: false, reason: '用户拒绝（本次执行已结束）', ...about }
+    }
+    approve(record)
+    note('grant-late', { requestId, sessionId, category, scope })
+    log(`SANDBOX_GRANT_LATE request=${requestId} category=${category} session=${sessionId} scope=${scope}`)
+    return { ok: true, granted: true, reason: '已记住本会话对该位置的授权', ...about }
+  }
+
+  /** Anything but a function removes the channel: every question is refused then. */
+  function setRequest(next: SandboxApprovalChannel | null | undefined) {
+    channel = typeof next === 'function' ? next : null
+  }
+
+  /** Makes the path's directory one that the session may write to. */
+  function rememberPath(
+    sessionId: string | null | undefined,
+    absPath: string | null | undefined,
+    { remote }: { remote?: boolean } = {},
+  ) {
+    if (!absPath) return
+    const session = sessionKey(sessionId)
+    const root = scopeOf(absPath)
+    const onHost = remote === true
+    const key = placeKey(session, root, onHost)
+    const known = paths.get(key)
+    if (known && isLive(known)) return
+    paths.delete(key) // so that a renewed directory takes its place at the end
+    paths.set(key, { sessionId: session, root, remote: onHost, at: now() })
+  }
+
+  /** Local directories only: one on the SSH host must never become writable here. */
+  function grantedPathsFor(sessionId: string | null | undefined): string[] {
+    const session = sessionKey(sessionId)
+    const roots: string[] = []
+    for (const [key, record] of paths) {
+      if (record.sessionId !== session) continue
+      if (!isLive(record)) paths.delete(key)
+      else if (!record.remote) roots.push(record.root)
+    }
+    return roots
+  }
+
+  function grantedFor(sessionId: string | null | undefined, category: string, scope: string = ANYWHERE): boolean {
+    const session = sessionKey(sessionId)
+    return hasLive(grantKey(session, category, scope, false)) || hasLive(grantKey(session, category, scope, true))
+  }
+
+  function grant(sessionId: string | null | undefined, category: string, scope: string = ANYWHERE) {
+    store(sessionKey(sessionId), category, scope, false)
+  }
+
+  function clearSession(sessionId: string | null | undefined) {
+    const session = sessionKey(sessionId)
+    for (const records of [grants, paths, requests])
+      for (const [key, record] of records) if (record.sessionId === session) records.delete(key)
+  }
+
+  function clearAll() {
+    grants.clear()
+    paths.clear()
+    requests.clear()
+  }
+
+  function snapshot() {
+    return [...grants.values()]
+      .filter(isLive)
+      .map(({ sessionId, category, scope, at }) => ({ sessionId, category, scope, grantedAt: at }))
+  }
+
+  return {
+    ask,
+    resolveLater,
+    setRequest,
+    rememberPath,
+    grantedPathsFor,
+    grantedFor,
+    grant,
+    clearSession,
+    clearAll,
+    snapshot,
+    auditLog: () => [...audit],
+    timeoutMs: wait,
+    grantTtlMs: ttl,
+  }
+}
+
+function listPlaces(shown: readonly Place[], count: number): string {
+  const list = shown.map(({ path }) => path).join(', ')
+  return count > shown.length ? `${list} 等 ${count} 处` : list
+}
+
+/** The directory that an approval for the path covers; never a whole volume. */
+function scopeOf(path: string | null | undefined): string {
+  if (!path) return ANYWHERE
+  const cut = Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\'))
+  const parent = cut > 0 ? path.slice(0, cut) : path
+  return isVolumeRoot(parent) ? path : parent
+}
+
+const isVolumeRoot = (path: string) => /^([a-z]:[\\/]?|[\\/]+|\\\\[^\\/]+\\[^\\/]+\\?)$/i.test(path)
+
+// The same text names two directories on two machines, so a place on the SSH host has a key of its own.
+const placeKey = (session: string, scope: string, onHost: boolean) =>
+  `${session}|${(scope || ANYWHERE).toLowerCase()}${onHost ? '|ssh' : ''}`
+
+const grantKey = (session: string, category: string, scope: string, onHost: boolean) =>
+  `${category.trim()}|${placeKey(session, scope, onHost)}`

@@ -1,0 +1,248 @@
+// The attachment library: one permanent folder for each machine, whose files stored messages name by path.
+import { randomInt } from 'node:crypto'
+import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
+import { basename, join, posix } from 'node:path'
+import { normalizeRemotePath, type WorkspaceTarget } from '../../foundation/workspace/target.ts'
+import type { SshSession } from '../ssh/ssh-session-manager.ts'
+
+export interface AttachmentScope {
+  target?: WorkspaceTarget | null
+  /** The session of the target's endpoint. */
+  ssh?: SshSession | null
+  /** Needed unless `userDataPath` is given. */
+  readableDirPath?: string
+  userDataPath?: string
+}
+
+export type AttachmentPlace = { kind: 'local'; dir: string } | { kind: 'ssh'; dir: string; ssh: SshSession }
+
+/** What messages keep of an attachment. */
+export interface StagedAttachment {
+  originalName: string
+  path: string
+  absolutePath: string
+  /** Always empty: the library lies outside every workspace. */
+  workspaceRelative: ''
+  size: number
+  mime?: string
+  remote?: true
+}
+
+export interface StageOptions extends AttachmentScope {
+  srcPath?: string
+  /** Wins over `srcPath`. */
+  buffer?: Uint8Array
+  originalName: string
+  mime?: string
+  /** "session": the source lies where the session works. */
+  srcMachine?: 'local' | 'session'
+}
+
+export interface PinOptions {
+  max?: number
+  /** Without it nothing is remembered: every call copies again. */
+  sessionId?: string
+  mimeOf?: (path: string) => string | undefined
+}
+
+export interface PinResult {
+  ok: true
+  map: Record<string, string>
+  missing: { path: string; errorCode: string }[]
+}
+
+interface SourceState {
+  size?: number
+  mtimeMs?: number
+}
+interface PinEntry extends SourceState {
+  dest: string
+  at: number
+}
+
+export const PIN_MAX_FILES = 8
+const PIN_TTL_MS = 6 * 60 * 60 * 1000
+const PIN_MAX_PER_SESSION = 64
+const MAX_NAME_CHARS = 120
+
+// Sources that an answer delivered, by session and source path. The model may have deleted one since; the copy stays.
+const pins = new Map<string, Map<string, PinEntry>>()
+
+/** None while an SSH host's home is unknown: a local copy could never be read back from there. */
+export function resolveAttachmentsDir({
+  target,
+  ssh,
+  readableDirPath,
+  userDataPath = '',
+}: AttachmentScope): AttachmentPlace | null {
+  if (target?.kind !== 'ssh') {
+    return { kind: 'local', dir: join(readableDirPath || join(userDataPath, 'gateway-readable'), 'attachments') }
+  }
+  const home = ssh?.getHomeDir().trim()
+  if (!ssh || !home || home === '/') return null
+  return { kind: 'ssh', dir: posix.join(normalizeRemotePath(home), '.zolvar', 'attachments'), ssh }
+}
+
+/** Copies one file into the library. */
+export async function stageAttachment(options: StageOptions): Promise<StagedAttachment> {
+  const place = resolveAttachmentsDir(options)
+  if (!place) {
+    throw Object.assign(new Error('远端主目录未知（SSH 未就绪），附件无法落盘到远端附件库'), {
+      code: options.ssh ? 'REMOTE_HOME_UNKNOWN' : 'SSH_NOT_CONNECTED',
+    })
+  }
+  const { srcPath, mime } = options
+  const bytes = options.buffer ?? (srcPath ? await readSource(srcPath, place, options.srcMachine) : undefined)
+  if (!bytes?.length) throw new Error('无效的附件数据')
+
+  const originalName = basename(options.originalName) || 'file'
+  const name = libraryName(originalName)
+  const record = (path: string, size: number): StagedAttachment => ({
+    originalName,
+    path,
+    absolutePath: path,
+    workspaceRelative: '',
+    size,
+    ...(mime ? { mime } : {}),
+  })
+  if (place.kind === 'ssh') {
+    const path = posix.join(place.dir, name)
+    await place.ssh.sftpMkdirp(place.dir)
+    await place.ssh.sftpWriteFile(path, bytes)
+    return { ...record(path, bytes.length), remote: true }
+  }
+  const path = join(place.dir, name)
+  await mkdir(place.dir, { recursive: true })
+  await writeFile(path, bytes)
+  return record(path, (await stat(path)).size)
+}
+
+/** One after another; the first failure fails the call, and what was staged before stays. */
+export async function stageAttachmentFiles(
+  options: Omit<StageOptions, 'srcPath' | 'buffer' | 'originalName'>,
+  filePaths: readonly string[],
+): Promise<StagedAttachment[]> {
+  const staged: StagedAttachment[] = []
+  for (const srcPath of filePaths) {
+    staged.push(await stageAttachment({ ...options, srcPath, originalName: basename(srcPath) }))
+  }
+  return staged
+}
+
+/** Gives each source its lasting copy. A source that fails is reported and never fails the call. */
+export async function pinDeliverableFiles(
+  scope: AttachmentScope,
+  filePaths: readonly string[],
+  { max, sessionId = '', mimeOf }: PinOptions = {},
+): Promise<PinResult> {
+  const limit = Number(max) > 0 ? Number(max) : PIN_MAX_FILES
+  const session = sessionId.trim()
+  const place = resolveAttachmentsDir(scope)
+  const copies = new Map<string, string>()
+  const missing: PinResult['missing'] = []
+
+  for (const source of new Set(filePaths.map((path) => String(path ?? '').trim()))) {
+    if (!source) continue
+    if (copies.size + missing.length >= limit) break
+    try {
+      copies.set(source, await pin(source))
+    } catch (error) {
+      missing.push({ path: source, errorCode: String((error as { code?: unknown })?.code ?? 'PIN_FAILED') })
+    }
+  }
+  return { ok: true, map: Object.fromEntries(copies), missing }
+
+  async function pin(source: string) {
+    const entry = session ? findPin(session, source) : undefined
+    if (entry && isUnchanged(entry, await sourceState(source, place))) return entry.dest
+    const dest =
+      place && isInside(place.dir, source)
+        ? source
+        : (
+            await stageAttachment({
+              ...scope,
+              srcPath: source,
+              originalName: basename(source),
+              mime: mimeOf?.(source),
+              srcMachine: 'session',
+            })
+          ).path
+    if (session) recordPin(session, source, { dest, at: Date.now(), ...(await sourceState(source, place)) })
+    return dest
+  }
+}
+
+async function readSource(path: string, place: AttachmentPlace, machine: StageOptions['srcMachine']) {
+  const fail = (text: string, cause?: unknown) =>
+    Object.assign(new Error(text + path, { cause }), { code: 'FILE_NOT_FOUND' })
+  if (machine === 'session' && place.kind === 'ssh') {
+    const { size } = await place.ssh.sftpStat(path).catch((error) => {
+      throw fail('找不到要收进附件库的文件：', error)
+    })
+    if (!size) throw fail('要收进附件库的文件是空的：')
+    return (await place.ssh.sftpReadFile(path, size, 0)).buf
+  }
+  return readFile(path).catch((error) => {
+    throw error.code === 'ENOENT' ? fail('找不到要收进附件库的文件：', error) : error
+  })
+}
+
+function libraryName(originalName: string) {
+  const safe = originalName.replace(/[^A-Za-z0-9_.\-()+\u4e00-\u9fff]/g, '_').slice(0, MAX_NAME_CHARS)
+  return `${Date.now()}-${sixRandomCharacters()}-${safe}`
+}
+
+export function sixRandomCharacters() {
+  return randomInt(36 ** 6)
+    .toString(36)
+    .padStart(6, '0')
+}
+
+function isInside(dir: string, path: string) {
+  const root = dir.replace(/[\\/]+$/, '')
+  return path === root || path.startsWith(root + '/') || path.startsWith(root + '\\')
+}
+
+/** SFTP servers report times in differing units, so a remote source has only its size. */
+async function sourceState(path: string, place: AttachmentPlace | null): Promise<SourceState> {
+  try {
+    if (place?.kind === 'ssh') return { size: (await place.ssh.sftpStat(path)).size }
+    if (!place) return {}
+    const { size, mtimeMs } = await stat(path)
+    return { size, mtimeMs }
+  } catch {
+    return {} // deleted or out of reach
+  }
+}
+
+/** Where either side is unknown the copy counts: it may be the only one left. */
+function isUnchanged(entry: PinEntry, now: SourceState) {
+  if (entry.size === undefined || now.size === undefined) return true
+  if (entry.size !== now.size) return false
+  return entry.mtimeMs === undefined || now.mtimeMs === undefined || entry.mtimeMs === now.mtimeMs
+}
+
+function findPin(session: string, source: string) {
+  const bucket = pins.get(session)
+  if (!bucket) return undefined
+  dropOldPins(bucket)
+  if (bucket.size === 0) pins.delete(session)
+  return bucket.get(source)
+}
+
+function recordPin(session: string, source: string, entry: PinEntry) {
+  const bucket = pins.get(session) ?? new Map<string, PinEntry>()
+  pins.set(session, bucket)
+  dropOldPins(bucket)
+  bucket.delete(source) // so that it becomes the newest
+  bucket.set(source, entry)
+  for (const oldest of bucket.keys()) {
+    if (bucket.size <= PIN_MAX_PER_SESSION) break
+    bucket.delete(oldest)
+  }
+}
+
+function dropOldPins(bucket: Map<string, PinEntry>) {
+  const now = Date.now()
+  for (const [source, { at }] of bucket) if (now - at > PIN_TTL_MS) bucket.delete(source)
+}

@@ -1,0 +1,294 @@
+// String-replace edits of a text file: which text is meant, and what the file becomes. It touches no file itself.
+// The agent daemon on SSH hosts carries this module: it imports nothing but Node and the read limits.
+import { isUtf8 } from 'node:buffer'
+import { ABSOLUTE_READ_MAX_BYTES } from '../../foundation/settings/read-limits.ts'
+
+export interface EditItem {
+  oldText: string
+  newText: string
+  /** Honoured only when the request holds no other edit. */
+  replaceAll?: boolean
+}
+
+/** The model can correct its arguments; nothing was written. */
+export interface RefusedEdit {
+  ok: false
+  errorCode: string
+  error: string
+  suggestedFix?: string
+  occurrences?: number
+}
+
+/** As models send them, under any of their names. */
+export interface EditArgs {
+  filePath?: unknown
+  oldString?: unknown
+  newString?: unknown
+  replaceAll?: unknown
+  edits?: unknown
+  [alias: string]: unknown
+}
+
+/** Offsets into the file's text with LF line ends. */
+interface EditSpan {
+  start: number
+  end: number
+  newText: string
+}
+
+const refused = (errorCode: string, error: string, more?: Partial<RefusedEdit>): RefusedEdit => ({
+  ok: false,
+  errorCode,
+  error,
+  ...more,
+})
+
+// ---- Arguments -------------------------------------------------------------------------------------------------
+
+export function normalizeEditArgs(args: EditArgs): EditArgs {
+  return {
+    ...args,
+    filePath: args.filePath || args.path || args.file || args.filename,
+    oldString: args.oldString ?? args.old_string,
+    newString: args.newString ?? args.new_string,
+    replaceAll: isReplaceAllFlag(args.replaceAll ?? args.replace_all),
+    edits: args.edits ?? args.replacements,
+  }
+}
+
+const isReplaceAllFlag = (value: unknown) => value === true || value === 'true' || value === 1
+
+export function collectFileEdits(args: EditArgs): { ok: true; filePath: unknown; edits: EditItem[] } | RefusedEdit {
+  const { filePath, oldString, newString, replaceAll, edits: field } = normalizeEditArgs(args)
+  const edits = parseEditsField(field)
+  if (!Array.isArray(edits)) return edits
+  if (oldString && typeof oldString === 'string' && typeof newString === 'string')
+    edits.push({ oldText: oldString, newText: newString, replaceAll: replaceAll === true })
+  if (edits.length > 0) return { ok: true, filePath, edits }
+  return refused('FS_EDIT_EMPTY_OLD', '缺少 oldString / edits。请从最近一次 fs_read_file 原文复制要替换的片段', {
+    suggestedFix: '提供 oldString+newString，或 edits[{oldText,newText}]',
+  })
+}
+
+function parseEditsField(field: unknown): EditItem[] | RefusedEdit {
+  let value = field
+  if (typeof field === 'string' && field) {
+    try {
+      value = JSON.parse(field)
+    } catch {
+      return refused('FS_EDIT_BAD_EDITS', 'edits 不是合法 JSON', {
+        suggestedFix: 'edits 须为数组，每项含 oldText/newText（或 oldString/newString）',
+      })
+    }
+  }
+  if (value === undefined || value === null || value === '') return []
+  if (typeof value !== 'object')
+    return refused('FS_EDIT_BAD_EDITS', 'edits 必须是数组', {
+      suggestedFix: '多个不相交改动放在 edits[]，均对原文件匹配',
+    })
+  const items: (Record<string, unknown> | null)[] = Array.isArray(value) ? value : [value]
+  return items.flatMap((item) => {
+    if (typeof item !== 'object' || item === null) return []
+    // `applyFileEdits` refuses what is no text.
+    const oldText = (item.oldText ?? item.oldString ?? item.old_string) as string
+    const newText = (item.newText ?? item.newString ?? item.new_string) as string
+    return { oldText, newText, replaceAll: isReplaceAllFlag(item.replaceAll ?? item.replace_all) }
+  })
+}
+
+// ---- Replacing -------------------------------------------------------------------------------------------------
+
+const BYTE_ORDER_MARK = '\uFEFF'
+const toLf = (text: string) => text.replace(/\r\n?/g, '\n')
+
+/**
+ * Every edit is matched against the text as it was given, never against the result of an earlier one. The whole file
+ * comes out with the line ends of its first line.
+ */
+function applyFileEdits(
+  text: string,
+  edits: readonly EditItem[],
+): { ok: true; text: string; replacements: number } | RefusedEdit {
+  if (edits.length === 0) return emptyOldText()
+  const mark = text.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : ''
+  const source = toLf(mark ? text.slice(1) : text)
+  const findFuzzySpans = createFuzzyFinder(source)
+
+  const spans: EditSpan[] = []
+  for (const [index, edit] of edits.entries()) {
+    if (!edit.oldText || typeof edit.oldText !== 'string') return emptyOldText()
+    if (typeof edit.newText !== 'string') return refused('FS_EDIT_INVALID_NEW', 'newString 必须是字符串')
+    const oldText = toLf(edit.oldText)
+    const newText = toLf(edit.newText)
+    if (oldText === newText) return refused('FS_EDIT_NO_CHANGE', 'oldString 与 newString 相同')
+
+    let found = findExactSpans(source, oldText)
+    if (found.length === 0) found = findFuzzySpans(oldText)
+    if (found.length === 0)
+      return refused(
+        'FS_EDIT_NOT_FOUND',
+        `第 ${index + 1} 处 oldText 在文件中未找到。各 edits 均对原文件匹配，不要依赖前一处改动。`,
+        {
+          suggestedFix:
+            '从最近一次 fs_read_file 原样复制；oldText 尽量短但须唯一，不要垫大段未改区域。可用轻度模糊（引号/破折号/行尾空白）',
+        },
+      )
+    if (found.length > 1 && !(edit.replaceAll && edits.length === 1))
+      return refused(
+        'FS_EDIT_NOT_UNIQUE',
+        `第 ${index + 1} 处 oldText 匹配 ${found.length} 处。请扩大上下文使替换唯一，或单处改动时设 replaceAll=true。`,
+        {
+          suggestedFix: '加入前后若干行使 oldText 唯一；同一文件多处不相交改动放入一次 fs_edit 的 edits[]',
+          occurrences: found.length,
+        },
+      )
+    for (const [start, end] of found) spans.push({ start, end, newText })
+  }
+
+  spans.sort((a, b) => a.start - b.start || a.end - b.end)
+  const parts: string[] = []
+  let at = 0
+  for (const { start, end, newText } of spans) {
+    if (start < at)
+      return refused(
+        'FS_EDIT_OVERLAP',
+        'edits 存在重叠或嵌套。每条 oldText 对原文件匹配且不得重叠；邻近改动请合并为一条。',
+        { suggestedFix: '把同一块的改动合成一个 oldText/newText' },
+      )
+    parts.push(source.slice(at, start), newText)
+    at = end
+  }
+  const edited = parts.join('') + source.slice(at)
+  const usesCrlf = text[text.indexOf('\n') - 1] === '\r'
+  return { ok: true, text: mark + (usesCrlf ? edited.replaceAll('\n', '\r\n') : edited), replacements: spans.length }
+}
+
+const emptyOldText = () =>
+  refused('FS_EDIT_EMPTY_OLD', 'oldString 不能为空', {
+    suggestedFix: '从最近一次 fs_read_file 原文复制要替换的片段；多处改动用 edits[]，每条 oldText 尽量短但须唯一',
+  })
+
+type Range = [start: number, end: number]
+
+function findExactSpans(source: string, needle: string): Range[] {
+  const found: Range[] = []
+  for (let at = source.indexOf(needle); at >= 0; at = source.indexOf(needle, at + needle.length))
+    found.push([at, at + needle.length])
+  return found
+}
+
+/** Finds whole lines that differ only in kinds of quotes, dashes and spaces, or in blanks at their ends. */
+function createFuzzyFinder(source: string) {
+  let lines: { start: number; end: number; folded: string }[] | undefined
+
+  return (needle: string): Range[] => {
+    const wanted = normalizeForFuzzyMatch(needle)
+    if (!wanted) return []
+    if (!lines) {
+      let start = 0
+      lines = source.split('\n').map((line) => {
+        const row = { start, end: start + line.length, folded: foldLine(line) }
+        start = row.end + 1
+        return row
+      })
+    }
+    const wantedLines = wanted.split('\n')
+    const found: Range[] = []
+    for (let first = 0; first + wantedLines.length <= lines.length; first++)
+      if (wantedLines.every((line, offset) => lines![first + offset]!.folded === line))
+        found.push([lines[first]!.start, lines[first + wantedLines.length - 1]!.end])
+    return found
+  }
+}
+
+function normalizeForFuzzyMatch(text: string): string {
+  return text.split('\n').map(foldLine).join('\n')
+}
+
+function foldLine(line: string): string {
+  return line
+    .normalize('NFKC')
+    .trimEnd()
+    .replace(/[\u2018-\u201B]/g, "'")
+    .replace(/[\u201C-\u201F]/g, '"')
+    .replace(/[\u2010-\u2015\u2212]/g, '-')
+    .replace(/[\u00A0\u2002-\u200A\u202F\u205F\u3000]/g, ' ')
+}
+
+// ---- Editing a file --------------------------------------------------------------------------------------------
+
+export interface EditableText {
+  /** Null: there is nothing to read. */
+  data: string | null
+  /** Only the beginning of the file. */
+  truncated: boolean
+  /** False: `data` has lost bytes of the file and must never be written back. */
+  exact: boolean
+}
+
+/** From a read in base64. Text that was decoded on the way no longer shows whether the file was UTF-8 at all. */
+export function toEditableText(read: { data?: string | null; truncated?: boolean } | null | undefined): EditableText {
+  const truncated = read?.truncated === true
+  if (typeof read?.data !== 'string') return { data: null, truncated, exact: true }
+  const bytes = Buffer.from(read.data, 'base64')
+  return { data: bytes.toString('utf8'), truncated, exact: isUtf8(bytes) }
+}
+
+export interface EditFileOps<Written extends object> {
+  readUtf8(filePath: string, maxBytes: number): Promise<EditableText>
+  /** `undoBeforeText` is the text just read, so that the write needn't read it again. */
+  writeUtf8(filePath: string, data: string, writeOpts: { undoBeforeText: string }): Promise<Written>
+  /** Added to every refusal. */
+  extra?: object
+}
+
+/** Reading and writing are two steps: the caller keeps other writes of the file away meanwhile. */
+export async function runEditFile<Written extends object>(raw: EditArgs, ops: EditFileOps<Written>) {
+  const args = normalizeEditArgs(raw)
+  const filePath = String(args.filePath ?? '')
+  if (!filePath.trim()) throw Object.assign(new Error('fs.edit_file 缺少 filePath'), { code: 'FS_EDIT_MISSING_PATH' })
+  const refuse = (refusal: RefusedEdit) => ({ ...refusal, ...ops.extra })
+
+  let read: EditableText
+  try {
+    read = await ops.readUtf8(filePath, ABSOLUTE_READ_MAX_BYTES)
+  } catch (error) {
+    return refuse(missingFile(error))
+  }
+  const { data, truncated, exact } = read
+  if (data === null) return refuse(missingFile(null))
+  if (truncated)
+    return refuse(
+      refused('FS_EDIT_TOO_LARGE', '文件超过可编辑大小上限', {
+        suggestedFix: '对该文件改用 fs_write_file，或先缩小文件',
+      }),
+    )
+  if (!exact)
+    return refuse(
+      refused(
+        'FS_EDIT_NOT_UTF8',
+        '文件不是 UTF-8 编码（可能是 GBK 等编码或二进制文件），按文本替换会损坏文件里的其它字符，已放弃本次编辑',
+        {
+          suggestedFix:
+            '用 host_exec 运行脚本，按原编码读写（如 Python：open(path, encoding="gbk", newline="")）；或先把文件转成 UTF-8 再编辑',
+        },
+      ),
+    )
+
+  const edited = applyEditFromArgs(data, args)
+  if (!edited.ok) return refuse(edited)
+  const written = await ops.writeUtf8(filePath, edited.text, { undoBeforeText: data })
+  return { ...written, replacements: edited.replacements, operation: 'edit' as const }
+}
+
+function missingFile(error: unknown): RefusedEdit {
+  const { code, message } = (error ?? {}) as { code?: unknown; message?: string }
+  return refused(String(code || 'FS_EDIT_MISSING_FILE'), message || '文件不存在或无法读取', {
+    suggestedFix: '确认路径存在；新建文件请用 fs_write_file',
+  })
+}
+
+export function applyEditFromArgs(text: string, args: EditArgs) {
+  const collected = collectFileEdits(args)
+  return collected.ok ? applyFileEdits(text, collected.edits) : collected
+}

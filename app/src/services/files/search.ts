@@ -1,0 +1,575 @@
+// Searches a folder of this machine by content and by name: with ripgrep, or without it by a bounded walk.
+import { spawn } from 'node:child_process'
+import { stat as statFile } from 'node:fs'
+import { readdir, readFile, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { createContext, Script } from 'node:vm'
+import { createLineSplitter } from '../../foundation/base/line-splitter.ts'
+import { bufferLooksBinary } from '../git/git-target.ts'
+import { comparePaths, escapeRegex, matchesEveryPath, shouldSkipDir, shouldSkipFile, walkFiles } from './file-walk.ts'
+
+const DEFAULT_GREP_LIMIT = 50
+const MAX_GREP_LIMIT = 200
+const DEFAULT_GLOB_LIMIT = 80
+const MAX_GLOB_LIMIT = 400
+const MAX_GREP_CONTEXT = 10
+export const LINE_MAX_CHARS = 400
+/** Larger files are not searched. */
+export const MAX_FILE_BYTES = 1024 * 1024
+
+const RG_TIMEOUT_MS = 20_000
+const RG_QUIET_MS = 40
+const RG_OUTPUT_MAX_CHARS = 8 * 1024 * 1024
+/** Match and context records read from one answer of ripgrep. */
+export const MAX_RAW_GREP_ITEMS = 20_000
+
+const MAX_WALK_FILES = 8000
+const GREP_JS_CONCURRENCY = 16
+/** A regular expression may take forever on a line, and the scan runs on the main thread. */
+const SCAN_BATCH_TIMEOUT_MS = 1000
+
+const OVERSIZE_PROBE_MAX_WALK = 4000
+const OVERSIZE_PROBE_MAX_DEPTH = 10
+
+/** The extensions behind the `type` filter where ripgrep's own table is not at hand. */
+export const TYPE_EXT: Readonly<Record<string, readonly string[]>> = Object.freeze({
+  rust: ['.rs'],
+  go: ['.go'],
+  js: ['.js', '.mjs', '.cjs', '.jsx'],
+  ts: ['.ts', '.tsx', '.mts', '.cts'],
+  py: ['.py'],
+  json: ['.json'],
+  md: ['.md', '.markdown'],
+  css: ['.css', '.scss'],
+  html: ['.html', '.htm'],
+  sh: ['.sh', '.bash'],
+  yaml: ['.yml', '.yaml'],
+})
+
+export interface GrepOptions {
+  pattern: string
+  /** A file or folder below the root, relative or absolute. */
+  path?: string
+  glob?: string
+  /** Otherwise the pattern is plain text. */
+  regex?: boolean
+  caseInsensitive?: boolean
+  context?: number
+  beforeContext?: number
+  afterContext?: number
+  multiline?: boolean
+  type?: string
+  count?: boolean
+  maxResults?: number
+  timeoutMs?: number
+}
+
+export interface GlobOptions {
+  pattern: string
+  maxResults?: number
+  timeoutMs?: number
+}
+
+export interface GrepLine {
+  line: number
+  text: string
+}
+
+export interface GrepHit extends GrepLine {
+  /** Relative to the searched root, with `/`. */
+  path: string
+  before?: GrepLine[]
+  after?: GrepLine[]
+}
+
+export interface OversizeSkipped {
+  count: number
+  examples: string[]
+  limitBytes: number
+  scanned: number
+  /** The count is a lower bound. */
+  truncated: boolean
+}
+
+/** A search that did not run. It never looks like one that found nothing. */
+export interface SearchFailure {
+  ok: false
+  errorCode: string
+  error: string
+  root?: string
+}
+
+/** Which road answered. */
+export type SearchSource = 'rg' | 'js' | 'remote_rg' | 'remote_grep'
+
+export interface GrepAnswer {
+  ok: true
+  matches: GrepHit[]
+  truncated: boolean
+  source: SearchSource
+  context?: { before: number; after: number }
+  count?: number
+  countOnly?: true
+  oversizeSkipped?: OversizeSkipped
+  note?: string
+  remote?: true
+}
+
+export interface GlobAnswer {
+  ok: true
+  files: string[]
+  truncated: boolean
+  source: SearchSource
+  remote?: true
+}
+
+export type GrepResult = GrepAnswer | SearchFailure
+export type GlobResult = GlobAnswer | SearchFailure
+
+const MISSING_PATTERN: SearchFailure = { ok: false, errorCode: 'MISSING_PATTERN', error: 'pattern 必填' }
+
+function clampLimit(value: unknown, fallback: number, max: number): number {
+  const wanted = Number(value)
+  return Number.isFinite(wanted) && wanted > 0 ? Math.min(Math.max(Math.floor(wanted), 1), max) : fallback
+}
+
+export function resolveGrepContext({ context, beforeContext, afterContext }: Partial<GrepOptions>) {
+  const size = (value: unknown) => {
+    const wanted = Number(value)
+    return Number.isFinite(wanted) && wanted > 0 ? Math.min(Math.floor(wanted), MAX_GREP_CONTEXT) : 0
+  }
+  return { before: size(beforeContext ?? context), after: size(afterContext ?? context) }
+}
+
+export async function grepWorkspace(root: string, options: GrepOptions): Promise<GrepResult> {
+  const base = path.resolve(root)
+  if (!options.pattern) return MISSING_PATTERN
+  const searchPath = options.path ? path.resolve(base, options.path) : base
+  const within = base.endsWith(path.sep) ? base : base + path.sep
+  if (searchPath !== base && !`${searchPath}${path.sep}`.toLowerCase().startsWith(within.toLowerCase()))
+    return { ok: false, errorCode: 'PATH_OUTSIDE', error: 'path 必须在工作空间内' }
+  const [problem, ignoreArgs] = await Promise.all([searchRootProblem(base, searchPath), ignoreFileArgs(base)])
+  if (problem) return problem
+
+  const limit = clampLimit(options.maxResults, DEFAULT_GREP_LIMIT, MAX_GREP_LIMIT)
+  const context = resolveGrepContext(options)
+  const type = String(options.type ?? '').trim()
+  const args = [
+    // The file name also when a single file is searched: the count is read from behind it.
+    ...(options.count === true ? ['--count-matches', '--with-filename'] : ['--json']),
+    ...['--no-config', '--max-filesize', '1M', ...ignoreArgs],
+    ...(options.regex === true ? [] : ['-F']),
+    ...(options.caseInsensitive === true ? ['-i'] : []),
+    ...rgFileArgs(options.glob, excludedFolders(toRelative(searchPath, base))),
+    ...(type ? [`--type=${type}`] : []),
+    ...(options.multiline === true ? ['-U', '--multiline-dotall'] : []),
+    ...(options.count !== true && context.before > 0 ? ['-B', String(context.before)] : []),
+    ...(options.count !== true && context.after > 0 ? ['-A', String(context.after)] : []),
+    ...['--', options.pattern, searchPath],
+  ]
+  let probe: Promise<OversizeSkipped | null> | undefined
+  const probeOnce = () => (probe ??= probeOversizeFiles(base, searchPath).catch(() => null)) // only a hint
+  let count = 0
+  const found = createMatchReader(base)
+  const run = await spawnRg(args, base, {
+    timeoutMs: options.timeoutMs,
+    onQuiet: probeOnce,
+    onLine: options.count === true ? (line) => (count += Number(/:(\d+)\s*$/.exec(line)?.[1] ?? 0)) : found.add,
+  })
+  let answer: GrepResult
+  if (!run) answer = await grepJsFallback(base, searchPath, limit, context, options)
+  else if (options.count === true)
+    answer = { ok: true, matches: [], count, truncated: run.killed, source: 'rg', countOnly: true }
+  else {
+    const matches = found.hits(limit, context)
+    answer = { ok: true, matches, truncated: run.killed || matches.length >= limit, source: 'rg', context }
+  }
+  return withOversizeHint(answer, probeOnce)
+}
+
+export async function globWorkspace(root: string, options: GlobOptions): Promise<GlobResult> {
+  const base = path.resolve(root)
+  const pattern = String(options.pattern ?? '').trim()
+  if (!pattern) return MISSING_PATTERN
+  const limit = clampLimit(options.maxResults, DEFAULT_GLOB_LIMIT, MAX_GLOB_LIMIT)
+  const [problem, ignoreArgs] = await Promise.all([searchRootProblem(base), ignoreFileArgs(base)])
+  if (problem) return problem
+  const args = ['--files', '--no-config', ...ignoreArgs, ...rgFileArgs(pattern, excludedFolders(''))]
+  const files: string[] = []
+  const run = await spawnRg(args, base, {
+    timeoutMs: options.timeoutMs,
+    onLine: (line) => keepFirst(files, toRelative(line.trim(), base), limit),
+  })
+  if (run) return { ok: true, files, truncated: run.killed || files.length >= limit, source: 'rg' }
+  const walk = await walkFiles(base, pattern, MAX_WALK_FILES, MAX_WALK_FILES, true)
+  const truncated = walk.truncated || walk.files.length >= limit
+  return { ok: true, files: walk.files.slice(0, limit), truncated, source: 'js' }
+}
+
+async function searchRootProblem(root: string, searchPath = root): Promise<SearchFailure | null> {
+  const failure = (error: string, at: string): SearchFailure => ({
+    ok: false,
+    errorCode: 'SEARCH_ROOT_UNREADABLE',
+    error,
+    root: at,
+  })
+  const isFolder = await stat(root).then(
+    (info) => info.isDirectory(),
+    () => false,
+  )
+  if (!isFolder)
+    return failure(
+      `搜索根不存在或不是目录：${root}。这不是「没有匹配」，而是一个文件都没搜到 —— 确认这个路径在本机真的存在；` +
+        '远端会话的路径必须带 ssh:// 工作区作用域，否则会被拼成本机盘符下的同名路径。',
+      root,
+    )
+  if (searchPath === root) return null
+  return stat(searchPath).then(
+    () => null,
+    () => failure(`搜索范围不存在：${searchPath}（工作区 ${root} 下）。这不是「没有匹配」。`, searchPath),
+  )
+}
+
+/** The folders of a workspace that are left out, but for the one that the caller names. */
+export function excludedFolders(scope: string): string[] {
+  const [first] = scope.split('/')
+  return ['node_modules', '.git', 'dist', 'target'].filter((name) => name !== first)
+}
+
+/**
+ * Which files ripgrep looks at: hidden ones too, but no hidden folders. The caller's own glob stands first, since the
+ * last one that matches decides. To ripgrep a glob overrides the ignore rules, and one that matches everything would
+ * bring back all that they hide.
+ */
+export function rgFileArgs(glob: string | undefined, excluded: readonly string[], quote = (text: string) => text) {
+  const own = glob && !matchesEveryPath(glob) ? [glob] : []
+  const globs = [...own, '!.*/', ...excluded.map((name) => `!${name}/**`)]
+  return ['--hidden', ...globs.map((text) => `--glob=${quote(text)}`)]
+}
+
+/**
+ * By itself ripgrep reads `.gitignore` files only in a git repository. Elsewhere it is told to, but without those above
+ * the workspace: people keep a `.gitignore` of everything in their home folder.
+ */
+async function ignoreFileArgs(root: string): Promise<string[]> {
+  const folders = [root]
+  for (let at = root; path.dirname(at) !== at; ) folders.push((at = path.dirname(at)))
+  const found = await Promise.all(
+    folders.map((folder) =>
+      stat(path.join(folder, '.git')).then(
+        () => true,
+        () => false,
+      ),
+    ),
+  )
+  return found.includes(true) ? [] : ['--no-require-git', '--no-ignore-parent']
+}
+
+interface RgOptions {
+  timeoutMs?: number
+  /** While ripgrep still searches: what it prints costs no time afterwards. */
+  onLine(line: string): unknown
+  /** It has found nothing for a while: time to prepare for an answer without a hit. */
+  onQuiet?(): unknown
+}
+
+/** Null: ripgrep is missing or refused the search. `killed`: it took too long or printed too much, so a part is missing. */
+function spawnRg(
+  args: string[],
+  cwd: string,
+  { timeoutMs = RG_TIMEOUT_MS, onLine, onQuiet }: RgOptions,
+): Promise<{ killed: boolean } | null> {
+  return new Promise((resolve) => {
+    const child = spawn('rg', args, { cwd, windowsHide: true, stdio: ['ignore', 'pipe', 'ignore'] })
+    const timer = setTimeout(() => child.kill(), timeoutMs)
+    const splitLines = createLineSplitter(onLine)
+    let length = 0
+    let hasPrinted = false
+    const quietTimer = setTimeout(() => length === 0 && onQuiet?.(), RG_QUIET_MS)
+    const settle = (run: { killed: boolean } | null) => {
+      clearTimeout(timer)
+      clearTimeout(quietTimer)
+      resolve(run)
+    }
+    child.stdout.setEncoding('utf8')
+    child.stdout.on('data', (chunk: string) => {
+      length += chunk.length
+      hasPrinted ||= /\S/.test(chunk)
+      splitLines(chunk)
+      if (length > RG_OUTPUT_MAX_CHARS) child.kill()
+    })
+    child.on('error', () => settle(null))
+    child.on('close', (status) => {
+      splitLines('\n') // the last line may have no end
+      // 1 is "nothing found"; no status at all means killed, and what was printed until then counts.
+      settle((status ?? 1) <= 1 || hasPrinted ? { killed: status === null } : null)
+    })
+  })
+}
+
+export interface RgRecord {
+  isMatch: boolean
+  line: number
+  text: string
+}
+
+/** Files come in any order, since ripgrep searches several at a time; the answer has them sorted. */
+function createMatchReader(root: string) {
+  const files = new Map<string, RgRecord[]>()
+  let accepted = 0
+
+  function add(line: string) {
+    if (accepted >= MAX_RAW_GREP_ITEMS) return
+    if (!line.startsWith('{"type":"match"') && !line.startsWith('{"type":"context"')) return
+    const record = parseRgRecord(line)
+    const file = record?.data?.path?.text
+    if (!file) return
+    accepted++
+    const records = files.get(file) ?? []
+    if (records.length === 0) files.set(file, records)
+    records.push({
+      isMatch: record.type === 'match',
+      line: record.data.line_number || 1,
+      text: (record.data.lines?.text ?? '').replace(/\n$/, '').slice(0, LINE_MAX_CHARS),
+    })
+  }
+
+  function hits(limit: number, context: { before: number; after: number }): GrepHit[] {
+    const sorted = [...files].map(([file, records]) => ({ path: toRelative(file, root), records }))
+    sorted.sort((a, b) => comparePaths(a.path, b.path))
+    return collectHits(sorted, limit, context)
+  }
+
+  return { add, hits }
+}
+
+/** Context goes by the place among a file's records, and leaves out the lines that match themselves. */
+export function collectHits(
+  files: readonly { path: string; records: readonly RgRecord[] }[],
+  limit: number,
+  { before, after }: { before: number; after: number },
+): GrepHit[] {
+  const hits: GrepHit[] = []
+  for (const { path: file, records } of files)
+    for (const [at, { isMatch, line, text }] of records.entries()) {
+      if (!isMatch) continue
+      const around = (from: number, to: number) =>
+        records.slice(Math.max(from, 0), to).flatMap(({ isMatch, line, text }) => (isMatch ? [] : [{ line, text }]))
+      hits.push(withContext({ path: file, line, text }, around(at - before, at), around(at + 1, at + 1 + after)))
+      if (hits.length >= limit) return hits
+    }
+  return hits
+}
+
+function parseRgRecord(line: string) {
+  try {
+    return JSON.parse(line) as {
+      type: string
+      data: { path?: { text?: string }; lines?: { text?: string }; line_number?: number }
+    }
+  } catch {
+    return null // cut off when ripgrep was killed
+  }
+}
+
+function withContext(hit: GrepHit, before: GrepLine[], after: GrepLine[]): GrepHit {
+  return { ...hit, ...(before.length > 0 && { before }), ...(after.length > 0 && { after }) }
+}
+
+function toRelative(file: string, root: string): string {
+  const relative = path.isAbsolute(file) ? path.relative(root, file) : file
+  return path.sep === '/' ? relative : relative.replaceAll(path.sep, '/')
+}
+
+/** Keeps the first `limit` files in their order. Most of a large folder cost one comparison here, a full sort many. */
+function keepFirst(files: string[], file: string, limit: number) {
+  if (!file || file.startsWith('..')) return
+  if (files.length >= limit && comparePaths(file, files.at(-1)!) >= 0) return
+  let low = 0
+  let high = files.length
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (comparePaths(files[middle]!, file) <= 0) low = middle + 1
+    else high = middle
+  }
+  files.splice(low, 0, file)
+  if (files.length > limit) files.pop()
+}
+
+interface FileScan {
+  count: number
+  hits: GrepHit[]
+}
+
+async function grepJsFallback(
+  root: string,
+  searchPath: string,
+  limit: number,
+  context: { before: number; after: number },
+  options: GrepOptions,
+): Promise<GrepResult> {
+  const needle = compileGrepNeedle(options)
+  if (!needle) return { ok: false, errorCode: 'INVALID_REGEX', error: 'pattern 不是合法正则' }
+  const scope = toRelative(searchPath, root)
+  const walk = await walkFiles(root, options.glob ?? '', MAX_WALK_FILES, MAX_WALK_FILES, true, scope)
+  const type = String(options.type ?? '')
+    .trim()
+    .toLowerCase()
+  const extensions = Object.hasOwn(TYPE_EXT, type) ? TYPE_EXT[type]! : null
+  const files = extensions
+    ? walk.files.filter((file) => extensions.includes(path.extname(file).toLowerCase()))
+    : walk.files
+
+  const countOnly = options.count === true
+  const matches: GrepHit[] = []
+  let count = 0
+  let stopped = false
+  const finishes = options.regex === true ? createTimedRunner() : runToEnd
+  for (let at = 0; at < files.length && !stopped && matches.length < limit; at += GREP_JS_CONCURRENCY) {
+    const batch = files.slice(at, at + GREP_JS_CONCURRENCY)
+    const texts = await Promise.all(batch.map((file) => readSearchableText(path.join(root, file))))
+    const scans: FileScan[] = []
+    stopped = !finishes(() => {
+      for (const [n, file] of batch.entries())
+        if (texts[n]) scans.push(scanOneFileForGrep(file, texts[n], needle, countOnly ? 0 : limit, context, options))
+    })
+    for (const { count: found, hits } of scans) {
+      count += found
+      matches.push(...hits.slice(0, limit - matches.length))
+    }
+  }
+  const incomplete = stopped || walk.truncated
+  if (countOnly) return { ok: true, matches: [], count, truncated: incomplete, source: 'js', countOnly: true }
+  return { ok: true, matches, truncated: incomplete || matches.length >= limit, source: 'js', context }
+}
+
+/** Global, so that the multiline scan can go on from match to match. Null: no valid regular expression. */
+function compileGrepNeedle({ pattern, regex, caseInsensitive, multiline }: GrepOptions): RegExp | null {
+  const flags = `g${caseInsensitive === true ? 'i' : ''}${multiline === true ? 's' : ''}`
+  try {
+    return new RegExp(regex === true ? pattern : escapeRegex(pattern), flags)
+  } catch {
+    return null
+  }
+}
+
+/** Null for what is not searched: too large, binary or not readable. */
+async function readSearchableText(file: string): Promise<string | null> {
+  try {
+    if ((await stat(file)).size > MAX_FILE_BYTES) return null
+    const bytes = await readFile(file)
+    return bufferLooksBinary(bytes) ? null : bytes.toString('utf8')
+  } catch {
+    return null
+  }
+}
+
+function runToEnd(work: () => void) {
+  work()
+  return true
+}
+
+/** Runs work on the main thread, but ends it when it takes too long: the answer tells whether it came to its end. */
+function createTimedRunner() {
+  const context = createContext({})
+  const call = new Script('work()')
+  return (work: () => void) => {
+    context['work'] = work
+    try {
+      call.runInContext(context, { timeout: SCAN_BATCH_TIMEOUT_MS })
+      return true
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ERR_SCRIPT_EXECUTION_TIMEOUT') throw error
+      return false
+    }
+  }
+}
+
+/** `limit` hits at most; every match is counted. */
+function scanOneFileForGrep(
+  file: string,
+  text: string,
+  needle: RegExp,
+  limit: number,
+  context: { before: number; after: number },
+  { multiline, regex }: GrepOptions,
+): FileScan {
+  const hits: GrepHit[] = []
+  let count = 0
+  if (multiline === true) {
+    let line = 1
+    let counted = 0
+    for (const { index } of text.matchAll(needle)) {
+      count++
+      if (hits.length >= limit) continue
+      for (let feed = text.indexOf('\n', counted); feed >= 0 && feed < index; feed = text.indexOf('\n', counted)) {
+        line++
+        counted = feed + 1
+      }
+      const end = text.indexOf('\n', index)
+      hits.push({ path: file, line, text: text.slice(index, end < 0 ? undefined : end).slice(0, LINE_MAX_CHARS) })
+    }
+    return { count, hits }
+  }
+
+  // Plain text that is nowhere in the file is in no line.
+  if (regex !== true && text.search(needle) < 0) return { count, hits }
+  const lines = text.split(/\r?\n/)
+  if (lines.at(-1) === '') lines.pop() // what follows the last line feed is no line
+  const around = (from: number, to: number) =>
+    lines.slice(from, to).map((line, n) => ({ line: from + n + 1, text: line.slice(0, LINE_MAX_CHARS) }))
+  for (const [at, line] of lines.entries()) {
+    if (line.search(needle) < 0) continue
+    count++
+    if (hits.length >= limit) continue
+    const hit = { path: file, line: at + 1, text: line.slice(0, LINE_MAX_CHARS) }
+    hits.push(withContext(hit, around(Math.max(at - context.before, 0), at), around(at + 1, at + 1 + context.after)))
+  }
+  return { count, hits }
+}
+
+/** Large files are skipped silently, so an answer without a hit says when there were any. */
+async function withOversizeHint(answer: GrepResult, probe: () => Promise<OversizeSkipped | null>): Promise<GrepResult> {
+  if (!answer.ok || answer.matches.length > 0 || (answer.count ?? 0) > 0) return answer
+  const oversizeSkipped = await probe()
+  if (!oversizeSkipped?.count) return answer
+  const { count, examples, truncated } = oversizeSkipped
+  const note =
+    `0 命中，但搜索范围内有 ${truncated ? '至少 ' : ''}${count} 个 >1MB 的文件**没有参与搜索**` +
+    `（如 ${examples.join('、')}）；这些文件里的内容本次查不到，不等于不存在。` +
+    '大日志请改用 host_exec：`findstr /C:"关键词" "文件路径"`，或写临时 py 脚本读尾部。'
+  return { ...answer, oversizeSkipped, note }
+}
+
+export async function probeOversizeFiles(root: string, searchPath: string): Promise<OversizeSkipped> {
+  const files: string[] = []
+  let scanned = 0
+  let truncated = false
+  const stack = [searchPath]
+  for (let dir = stack.pop(); dir !== undefined; dir = stack.pop()) {
+    const entries = await readdir(dir, { withFileTypes: true }).catch(() => []) // not readable: nothing to count
+    for (const entry of entries) {
+      const full = path.join(dir, entry.name)
+      if (entry.isDirectory()) {
+        if (shouldSkipDir(entry.name)) continue
+        if (toRelative(full, root).split('/').length > OVERSIZE_PROBE_MAX_DEPTH) truncated = true
+        else stack.push(full)
+      } else if (entry.isFile()) {
+        if (scanned === OVERSIZE_PROBE_MAX_WALK) {
+          truncated = true
+          stack.length = 0
+          break
+        }
+        scanned++
+        if (!shouldSkipFile(entry.name)) files.push(full)
+      }
+    }
+  }
+  // All at once and by callback: this runs after every search that found nothing.
+  const sizes = await Promise.all(
+    files.map((file) => new Promise<number>((resolve) => statFile(file, (_, info) => resolve(info?.size ?? 0)))),
+  )
+  const large = files.filter((_, at) => sizes[at]! > MAX_FILE_BYTES)
+  const examples = large.slice(0, 3).map((file) => toRelative(file, root))
+  return { count: large.length, examples, limitBytes: MAX_FILE_BYTES, scanned, truncated }
+}

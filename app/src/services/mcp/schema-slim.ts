@@ -1,0 +1,99 @@
+// What the model sees of a server's tool: a short description and a small schema. Calls are checked against the full one.
+import type { JsonSchema, ToolDef } from '../../agent/catalog/tools/params.ts'
+import { fieldsOf, isRecord } from '../../foundation/base/unknown-value.ts'
+
+/** One tool as the MCP runtime lists it. */
+export interface McpToolEntry {
+  agentName: string
+  serverId: string
+  toolName: string
+  description?: string
+  inputSchema?: unknown
+}
+
+export interface ToolRecallCandidate {
+  id: string
+  name: string
+  description: string
+  source: string
+  serverId: string
+}
+
+const TOOL_DESCRIPTION_MAX = 96
+const PROPERTY_DESCRIPTION_MAX = 120
+const ENUM_MAX = 16
+const ITEMS_DEPTH_MAX = 2
+
+const fold = (value: unknown) => (typeof value === 'string' ? value : '').replace(/\s+/g, ' ').trim()
+const isFilledList = (value: unknown): value is string[] => Array.isArray(value) && value.length > 0
+
+function slimProperty(raw: unknown, depth: number): JsonSchema {
+  if (!isRecord(raw)) return { type: 'string' }
+  const slim: JsonSchema = {}
+  if (raw.type !== undefined) slim.type = raw.type as string | string[]
+  if (raw.description) slim.description = fold(raw.description).slice(0, PROPERTY_DESCRIPTION_MAX)
+  if (isFilledList(raw.enum) && raw.enum.length <= ENUM_MAX) slim.enum = raw.enum
+  if (raw.type === 'array' && raw.items && depth < ITEMS_DEPTH_MAX) {
+    slim.items = slimProperty(raw.items, depth + 1)
+  } else if (raw.type === 'object' || isRecord(raw.properties)) {
+    if (depth === 0) {
+      slim.properties = slimProperties(raw.properties, depth + 1)
+      if (isFilledList(raw.required)) slim.required = [...raw.required]
+    } else {
+      slim.type ??= 'object'
+      slim.description = `${slim.description || '对象'}（嵌套字段见 mcp_tool_schema）`
+    }
+  }
+  return slim
+}
+
+function slimProperties(raw: unknown, depth: number): Record<string, JsonSchema> {
+  return Object.fromEntries(Object.entries(fieldsOf(raw)).map(([key, p]) => [key, slimProperty(p, depth)]))
+}
+
+export function slimMcpInputSchema(schema: unknown): JsonSchema {
+  const raw = fieldsOf(schema)
+  if (raw.type && raw.type !== 'object' && !raw.properties) {
+    const description = typeof raw.description === 'string' ? raw.description : ''
+    return { type: raw.type as string | string[], description: description.slice(0, PROPERTY_DESCRIPTION_MAX) }
+  }
+  return {
+    type: 'object',
+    properties: slimProperties(raw.properties, 0),
+    ...(isFilledList(raw.required) ? { required: [...raw.required] } : {}),
+    ...(raw.additionalProperties === false ? { additionalProperties: false } : {}),
+  }
+}
+
+export function mcpToolDescription(item: Partial<McpToolEntry>): string {
+  return `[MCP · ${item.serverId || 'mcp'}] ${fold(item.description || item.toolName || item.agentName)}`.trim()
+}
+
+export function mcpCandidate(item: McpToolEntry): ToolRecallCandidate {
+  return {
+    id: item.agentName,
+    name: item.agentName,
+    description: mcpToolDescription(item),
+    source: 'mcp',
+    serverId: item.serverId || '',
+  }
+}
+
+function slimTool(name: string, description: unknown, schema: unknown): ToolDef {
+  const parameters = slimMcpInputSchema(schema)
+  const note = Object.keys(parameters.properties ?? {}).length ? '' : '（无列出参数时用 mcp_tool_schema）'
+  return {
+    type: 'function',
+    function: { name, description: fold(description).slice(0, TOOL_DESCRIPTION_MAX) + note, parameters },
+  }
+}
+
+export function mcpAgentTool(item: McpToolEntry): ToolDef | null {
+  return item?.agentName ? slimTool(item.agentName, mcpToolDescription(item), item.inputSchema) : null
+}
+
+/** The same definition from the entry that a page holds: the tool with its full schema, and its recall candidate. */
+export function compactMcpToolDef(entry: { tool: ToolDef; candidate?: { description?: string } }): ToolDef {
+  const { name, description, parameters } = entry.tool.function
+  return slimTool(name, description || entry.candidate?.description, parameters)
+}

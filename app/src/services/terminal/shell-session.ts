@@ -1,0 +1,124 @@
+// An interactive shell on this machine for the terminal pane. It talks over pipes: no terminal device is involved.
+import { spawn } from 'node:child_process'
+import { existsSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { resolve, win32 } from 'node:path'
+import { createOutputStreamDecoder } from '../commands/console-decoding.ts'
+import { terminateTree } from '../commands/process-handles.ts'
+import { attachExecSettlement } from '../commands/shell-runner.ts'
+
+/** A shell as the terminal pool knows it, on this machine or on an SSH host. */
+export interface TerminalHandle {
+  write(text: string): void
+  kill(): void
+  shell?: string
+  cwd?: string
+  pid?: number
+  remote?: boolean
+}
+
+export interface TerminalSessionOptions {
+  cwd?: string | null
+  onData: (text: string) => void
+  /** Null when a signal ended the shell. */
+  onExit: (code: number | null) => void
+}
+
+const isWindows = process.platform === 'win32'
+
+export function createTerminalSession({ cwd: wanted, onData, onExit }: TerminalSessionOptions): TerminalHandle {
+  const requested = wanted?.trim() ? resolve(wanted.trim()) : null
+  const cwd = [requested, homedir(), process.cwd()].find(isDirectory) ?? homedir()
+  const { shell, args } = findShell()
+  // In a session of its own the shell can't reach for the terminal that the application was started from, and what it
+  // starts ends with it.
+  const child = spawn(shell, args, { cwd, env: shellEnvironment(), detached: !isWindows, windowsHide: true })
+  let ended = false
+  const send = (text: string) => {
+    if (text && !ended) onData(text)
+  }
+  const end = (code: number | null) => {
+    ended = true
+    onExit(code)
+  }
+  child.stdin.on('error', () => {}) // the end of the shell is reported by itself
+
+  // The caller needs the handle before the first text comes; until it is listened to, output waits in the pipes.
+  setImmediate(() => {
+    if (requested && requested !== cwd) send(`[工作目录不可用，已改用] ${cwd}\r\n`)
+    for (const stream of [child.stdout, child.stderr]) {
+      const decode = isWindows ? createOutputStreamDecoder() : createUtf8StreamDecoder()
+      stream.on('data', (chunk: Buffer) => send(decode(chunk)))
+    }
+  })
+  attachExecSettlement({ life: child }).then(
+    ({ code }) => end(code),
+    (error: Error) => {
+      send(`\r\n[终端启动失败] ${error.message}\r\n`)
+      end(1)
+    },
+  )
+
+  return {
+    write(text) {
+      if (child.stdin.writable) child.stdin.write(text)
+    },
+    kill() {
+      child.stdin.end() // lets it save its history; an interactive shell ignores the first signal
+      // Windows lets programs outlive the console that they were started from.
+      if (isWindows) child.kill()
+      else void terminateTree(child.pid, { child })
+    },
+    pid: child.pid,
+    shell,
+    cwd,
+  }
+}
+
+function createUtf8StreamDecoder(): (chunk: Uint8Array) => string {
+  const decoder = new TextDecoder('utf-8', { ignoreBOM: true })
+  return (chunk) => decoder.decode(chunk, { stream: true })
+}
+
+function isDirectory(path: string | null): path is string {
+  try {
+    return !!path && statSync(path).isDirectory()
+  } catch {
+    return false
+  }
+}
+
+const windowsRoot = () => process.env['SystemRoot'] || process.env['WINDIR'] || 'C:\\Windows'
+
+function findShell(): { shell: string; args: string[] } {
+  if (!isWindows) {
+    const shell = process.env['SHELL'] || '/bin/bash'
+    if (!existsSync(shell)) throw Object.assign(new Error(`Shell 不存在: ${shell}`), { code: 'ENOENT' })
+    return { shell, args: ['-i'] }
+  }
+  const candidates = [
+    process.env['COMSPEC'],
+    win32.join(windowsRoot(), 'System32', 'cmd.exe'),
+    win32.join(windowsRoot(), 'Sysnative', 'cmd.exe'),
+    'C:\\Windows\\System32\\cmd.exe',
+  ]
+  return { shell: candidates.find((path) => path && existsSync(path)) ?? 'cmd.exe', args: [] }
+}
+
+/** Windows programs fail in odd ways without these. */
+function shellEnvironment(): NodeJS.ProcessEnv {
+  const env = { ...process.env }
+  if (!isWindows) return env
+  const system32 = win32.join(windowsRoot(), 'System32')
+  const find = (name: string) => Object.keys(env).find((key) => key.toLowerCase() === name)
+  for (const [name, value] of Object.entries({
+    SystemRoot: windowsRoot(),
+    WINDIR: windowsRoot(),
+    COMSPEC: win32.join(system32, 'cmd.exe'),
+  }))
+    env[find(name.toLowerCase()) ?? name] ||= value
+  const pathKey = find('path') ?? 'Path'
+  const path = env[pathKey] ?? ''
+  if (!/system32/i.test(path)) env[pathKey] = path ? `${system32};${path}` : system32
+  return env
+}

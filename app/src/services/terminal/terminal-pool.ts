@@ -1,0 +1,208 @@
+// The shells of all chat sessions: one is attached to the terminal pane, the others run on and keep their output.
+
+import { trimmed } from '../../foundation/base/unknown-value.ts'
+import { normalizeRemotePath, sshTargetKey, type WorkspaceTarget } from '../../foundation/workspace/target.ts'
+import { clampNumber } from '../commands/process-handles.ts'
+import type { TerminalHandle } from './shell-session.ts'
+
+const MAX_PENDING_CHARS = 512 * 1024
+const TRIM_PENDING_TO = 256 * 1024
+const DEFAULT_MAX_ENTRIES = 8
+
+/** Tells which workspace a shell belongs to. */
+export interface TerminalWorkspaceMeta {
+  kind: 'local' | 'ssh'
+  endpointKey: string
+  workspaceKey: string
+  path?: string
+  host?: string
+  username?: string
+  remotePath?: string
+}
+export interface TerminalMeta extends TerminalWorkspaceMeta {
+  cwd?: string
+  shell?: string
+  remote?: boolean
+}
+
+export interface TerminalListeners {
+  onData?: (text: string) => void
+  onExit?: (code: number | null) => void
+}
+
+export interface TerminalEntry {
+  sessionId: string
+  handle: TerminalHandle
+  meta: TerminalMeta
+  /** What came while nobody looked. */
+  pendingOutput: string
+  lastUsedAt: number
+  dataListener: ((text: string) => void) | null
+  exitListener: ((code: number | null) => void) | null
+}
+
+export interface TerminalPoolOptions {
+  maxEntries?: number
+  log?: (text: string) => void
+}
+export type TerminalPool = ReturnType<typeof createTerminalPool>
+
+type SessionId = string | null | undefined
+
+export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolOptions = {}) {
+  const limit = clampNumber(maxEntries, 1, Number.POSITIVE_INFINITY, DEFAULT_MAX_ENTRIES)
+  const entries = new Map<string, TerminalEntry>()
+  let attachedId: string | null = null
+
+  const getEntry = (sessionId: SessionId) => entries.get(trimmed(sessionId)) ?? null
+  const getEntryOrAttached = (sessionId: SessionId) => getEntry(trimmed(sessionId) || attachedId)
+
+  /** Takes the place of the session's older shell, which ends. */
+  function register(sessionId: SessionId, handle: TerminalHandle, meta: TerminalMeta): TerminalEntry {
+    const id = trimmed(sessionId)
+    if (!id) throw new Error('terminal pool: sessionId required')
+    const previous = entries.get(id)
+    if (previous && previous.handle !== handle) killHandle(previous)
+    const entry: TerminalEntry = {
+      sessionId: id,
+      handle,
+      meta: { ...meta },
+      pendingOutput: previous?.pendingOutput ?? '',
+      lastUsedAt: Date.now(),
+      dataListener: null,
+      exitListener: null,
+    }
+    entries.set(id, entry)
+    const others = [...entries.values()]
+      .filter((other) => other.sessionId !== attachedId)
+      .sort((a, b) => a.lastUsedAt - b.lastUsedAt)
+    for (const oldest of others.slice(0, Math.max(0, entries.size - limit))) {
+      log(`Terminal pool evicted ${oldest.sessionId}`)
+      kill(oldest.sessionId)
+    }
+    return entry
+  }
+
+  function killHandle({ handle }: TerminalEntry) {
+    try {
+      handle.kill()
+    } catch {
+      // it has ended by itself
+    }
+  }
+
+  /** The pane shows this session from now on, beginning with what it has missed. */
+  function attach(sessionId: SessionId, { onData, onExit }: TerminalListeners = {}): TerminalEntry | null {
+    const entry = getEntry(sessionId)
+    if (!entry) return null
+    attachedId = entry.sessionId
+    entry.dataListener = onData ?? null
+    entry.exitListener = onExit ?? null
+    entry.lastUsedAt = Date.now()
+    const missed = entry.pendingOutput
+    entry.pendingOutput = ''
+    if (missed) onData?.(missed)
+    return entry
+  }
+
+  function detach(sessionId?: SessionId) {
+    const entry = getEntryOrAttached(sessionId)
+    if (!entry) return
+    entry.dataListener = null
+    entry.exitListener = null
+    entry.lastUsedAt = Date.now()
+    if (entry.sessionId === attachedId) attachedId = null
+  }
+
+  /** False when there is no shell that could take the text. */
+  function writeForSession(sessionId: SessionId, text: string): boolean {
+    const entry = getEntryOrAttached(sessionId)
+    if (!entry?.handle) return false
+    entry.lastUsedAt = Date.now()
+    try {
+      entry.handle.write(text)
+    } catch {
+      // the end of the shell is reported by itself
+    }
+    return true
+  }
+
+  const write = (text: string) => writeForSession(attachedId, text)
+
+  /** The entry goes at once, so that no pane shows a shell that takes no input. */
+  function kill(sessionId?: SessionId) {
+    const entry = getEntryOrAttached(sessionId)
+    if (!entry) return
+    killHandle(entry)
+    routeExit(entry.sessionId, null)
+  }
+
+  function killExceptSessionIds(sessionIds: Iterable<SessionId>) {
+    const kept = new Set(Array.from(sessionIds, trimmed))
+    for (const id of [...entries.keys()]) if (!kept.has(id)) kill(id)
+  }
+
+  function killForRemoteEndpoint(endpointKey: string, kind: TerminalMeta['kind'] = 'ssh') {
+    const key = endpointKey?.trim()
+    if (!key) return
+    for (const { sessionId, meta } of [...entries.values()])
+      if (meta.kind === kind && meta.endpointKey === key) kill(sessionId)
+  }
+
+  /** The entry that a report is for. A shell that was replaced may still report after its successor has begun. */
+  function entryOf(sessionId: SessionId, from: TerminalHandle | undefined): TerminalEntry | null {
+    const entry = getEntry(sessionId)
+    return entry && from && entry.handle !== from ? null : entry
+  }
+
+  /** `from` is the handle that the output comes from. */
+  function routeData(sessionId: SessionId, text: string, from?: TerminalHandle) {
+    const entry = entryOf(sessionId, from)
+    if (!entry) return
+    entry.lastUsedAt = Date.now()
+    if (entry.sessionId === attachedId && entry.dataListener) return entry.dataListener(text)
+    entry.pendingOutput += text
+    if (entry.pendingOutput.length > MAX_PENDING_CHARS)
+      entry.pendingOutput = entry.pendingOutput.slice(-TRIM_PENDING_TO)
+  }
+
+  /** `from` is the handle whose shell has ended. */
+  function routeExit(sessionId: SessionId, code?: number | null, from?: TerminalHandle) {
+    const entry = entryOf(sessionId, from)
+    if (!entry) return
+    entries.delete(entry.sessionId)
+    if (entry.sessionId !== attachedId) return
+    attachedId = null
+    entry.exitListener?.(code ?? null)
+  }
+
+  return {
+    register,
+    attach,
+    detach,
+    write,
+    writeForSession,
+    kill,
+    killExceptSessionIds,
+    killForRemoteEndpoint,
+    routeData,
+    routeExit,
+    getEntry,
+    getAttachedSessionId: () => attachedId,
+    listSessionIds: () => [...entries.keys()],
+    workspaceMetaFromTarget,
+  }
+}
+
+export function workspaceMetaFromTarget(target: WorkspaceTarget | null | undefined): TerminalWorkspaceMeta {
+  if (target?.kind === 'ssh') {
+    const { host, username } = target
+    const endpointKey = sshTargetKey(target)
+    const remotePath = normalizeRemotePath(target.remotePath)
+    return { kind: 'ssh', endpointKey, workspaceKey: `ssh:${endpointKey}|${remotePath}`, host, username, remotePath }
+  }
+  const local = { kind: 'local', endpointKey: 'local' } as const
+  return target?.path
+    ? { ...local, workspaceKey: `local:${target.path}`, path: target.path }
+    : { ...local, workspaceKey: 'local' }
+}

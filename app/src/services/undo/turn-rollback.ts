@@ -1,0 +1,189 @@
+// Whether a turn can be taken back, and what that has to restore. It plans only: whoever restores the files commits.
+
+import { trimmed } from '../../foundation/base/unknown-value.ts'
+import type { TurnEnd } from '../git/turn-baseline.ts'
+import type { SessionUndoState, TurnUndoRecord, UndoFileEntry, UndoStrategy } from './turn-undo.ts'
+
+/** One path to restore. */
+export interface UndoRestoreItem {
+  /** Relative to the workspace root, or a full path. */
+  path: string
+  /** Null: the path did not exist, and is to be deleted. */
+  before: string | null
+  encoding: 'utf8' | 'base64'
+  /** The permissions of a file of this machine, where known. */
+  mode?: number
+  remote: boolean
+  workspaceKind: 'local' | 'ssh'
+  workspaceRoot: string | null
+}
+
+interface RestorePlan {
+  ok: true
+  strategy: UndoStrategy
+  workspaceRoot: string | null
+  runWorkspaceRoot: string | null
+  workspaceKind: 'local' | 'ssh'
+  /** Shell commands changed files that the items don't cover. */
+  shellMutated: boolean
+  /** The paths of the items. */
+  files: string[]
+  restore: UndoRestoreItem[]
+  /** Their former content is lost, so they stay as they are. */
+  lost: string[]
+}
+
+export interface TurnRollbackPlan extends RestorePlan {
+  /** With it git can put back every file that it tracks, whatever changed it. */
+  gitStashSha: string | null
+  gitHead: string | null
+  gitUntrackedAtStart: string[] | null
+  gitEnd: TurnEnd | null
+  /** Untracked files of the turn's start whose content nobody holds. */
+  notHeld: string[]
+  startedAt: number
+  /** Contents were dropped for their size. */
+  snapshotDropped: boolean
+}
+
+export interface BatchRollbackPlan extends RestorePlan {
+  batchId: string
+}
+
+export interface RollbackRefusal {
+  ok: false
+  error: string
+}
+
+export type CannotRollBackReason = 'no-session' | 'no-record' | 'already-rolled-back' | 'not-finalized' | 'not-latest'
+
+export interface TurnRollbackDeps {
+  /** Null for an empty session id. */
+  currentState(sessionId: unknown): SessionUndoState | null
+  saveNow(sessionId: string, state: SessionUndoState): void
+}
+
+interface TurnIds {
+  sessionId?: unknown
+  turnId?: unknown
+}
+
+const refuse = (error: string): RollbackRefusal => ({ ok: false, error })
+
+export function createTurnRollback({ currentState, saveNow }: TurnRollbackDeps) {
+  function describeCanRollback(sessionId: unknown, turnId: unknown) {
+    const state = currentState(sessionId)
+    const reason = state ? reasonAgainst(state, state.records.get(trimmed(turnId))) : 'no-session'
+    return { can: !reason, reason }
+  }
+
+  const canRollback = (sessionId: unknown, turnId: unknown) => describeCanRollback(sessionId, turnId).can
+
+  function planRollback({ sessionId, turnId }: TurnIds): TurnRollbackPlan | RollbackRefusal {
+    const state = currentState(sessionId)
+    if (!state) return refuse('无效 session')
+    const record = state.records.get(trimmed(turnId))
+    if (!record || reasonAgainst(state, record)) return refuse('只能按倒序撤回最近一轮')
+    const hasTree = record.strategy === 'git' && Boolean(record.gitStashSha)
+    if (record.contentDropped && !hasTree) return refuse('该回合的改前内容已按体积预算丢弃，无法整轮撤回')
+    const { files, touchedPaths, gitStashSha, gitHead, gitUntrackedAtStart, contentDropped } = record
+    const paths = touchedPaths?.filter((path) => path && path in files) ?? Object.keys(files)
+    return {
+      ...planRestore(record, paths, (path) => files[path]),
+      gitStashSha,
+      gitHead,
+      gitUntrackedAtStart: gitUntrackedAtStart && [...gitUntrackedAtStart],
+      gitEnd: record.gitEnd ?? null,
+      notHeld: gitUntrackedAtStart?.filter((path) => !(path in files)) ?? [],
+      startedAt: record.createdAt,
+      snapshotDropped: Boolean(contentDropped),
+    }
+  }
+
+  function planRollbackBatch({
+    sessionId,
+    turnId,
+    batchId,
+  }: TurnIds & { batchId?: unknown }): BatchRollbackPlan | RollbackRefusal {
+    const state = currentState(sessionId)
+    if (!state) return refuse('无效 session')
+    const record = state.records.get(trimmed(turnId))
+    if (!record || record.rolledBack) return refuse('记录不可恢复')
+    const id = trimmed(batchId)
+    const batch = record.batches.find((batch) => batch.id === id)
+    if (!batch) return refuse('该检查点已被合并（单轮最多 32 个），请用整轮撤回或较新的检查点')
+    if (batch.contentDropped) return refuse('该检查点的内容已按体积预算丢弃，请用整轮撤回或较新的检查点')
+    const paths = new Set([...Object.keys(record.files), ...Object.keys(batch.files)])
+    // A path that the checkpoint lacks was first changed after it, so it still was as before the turn.
+    const entryOf = (path: string) => batch.files[path] ?? record.files[path]
+    return { ...planRestore(record, [...paths], entryOf), batchId: id }
+  }
+
+  /** Only after everything has been restored: a turn is taken back once. */
+  function commitRollback({ sessionId, turnId }: TurnIds): { ok: true; turnId: string } | RollbackRefusal {
+    const state = currentState(sessionId)
+    if (!state) return refuse('无效 session')
+    const record = state.records.get(trimmed(turnId))
+    if (!record || record.rolledBack) return refuse('记录不可提交')
+    record.rolledBack = true
+    state.stack = state.stack.filter((id) => id !== record.turnId)
+    saveNow(trimmed(sessionId), state)
+    return { ok: true, turnId: record.turnId }
+  }
+
+  return { describeCanRollback, canRollback, planRollback, planRollbackBatch, commitRollback }
+}
+
+function reasonAgainst(state: SessionUndoState, record: TurnUndoRecord | undefined): CannotRollBackReason | '' {
+  if (!record) return 'no-record'
+  if (record.rolledBack) return 'already-rolled-back'
+  if (!record.finalized) return 'not-finalized' // it is not on the stack yet, which doesn't make it an old one
+  return stackTop(state) === record ? '' : 'not-latest'
+}
+
+function stackTop({ stack, records }: SessionUndoState): TurnUndoRecord | undefined {
+  const topId = stack.findLast((turnId) => records.get(turnId)?.rolledBack === false)
+  return topId === undefined ? undefined : records.get(topId)
+}
+
+function planRestore(
+  record: TurnUndoRecord,
+  paths: string[],
+  entryOf: (path: string) => UndoFileEntry | undefined,
+): RestorePlan {
+  const { strategy, workspaceRoot, runWorkspaceRoot, workspaceKind, shellMutated } = record
+  const restore: UndoRestoreItem[] = []
+  const lost: string[] = []
+  for (const path of paths) {
+    const entry = entryOf(path)
+    if (entry?.contentDropped) lost.push(path)
+    else if (entry) restore.push(toRestoreItem(record, path, entry))
+  }
+  return {
+    ok: true,
+    strategy,
+    workspaceRoot,
+    runWorkspaceRoot: runWorkspaceRoot || workspaceRoot,
+    workspaceKind,
+    shellMutated,
+    files: restore.map(({ path }) => path),
+    restore,
+    lost,
+  }
+}
+
+function toRestoreItem(
+  { workspaceKind, workspaceRoot }: TurnUndoRecord,
+  path: string,
+  { before, encoding, mode, remote }: UndoFileEntry,
+): UndoRestoreItem {
+  return {
+    path,
+    before,
+    encoding,
+    ...(mode !== undefined && { mode }),
+    remote: remote ?? workspaceKind === 'ssh',
+    workspaceKind,
+    workspaceRoot,
+  }
+}

@@ -1,0 +1,522 @@
+// What each agent turn changed in its workspace, session by session, so that turns can be taken back.
+import { readFileSync, statSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
+import { LOCAL_PATH_PREFIX } from '../../foundation/workspace/host-local.ts'
+import { isRemoteWorkspacePath, normalizeRemotePath, parseWorkspaceInput } from '../../foundation/workspace/target.ts'
+import { encodeExactly } from '../files/file-content.ts'
+import { WORKTREE_SNAPSHOT_MAX_BYTES } from '../git/git-target.ts'
+import { captureGitWorkingBaseline, type RemoteGitWorkingBaseline, type TurnEnd } from '../git/turn-baseline.ts'
+import { createTurnRollback } from './turn-rollback.ts'
+import { createTurnUndoStore } from './undo-store.ts'
+
+const MAX_BATCHES_PER_TURN = 32
+const DEFAULT_MAX_STACK = AGENT_LIMITS_DEFAULTS.maxUndoSteps
+
+/** `git`: the workspace was a repository when the turn began, and git puts its files back. */
+export type UndoStrategy = 'git' | 'snapshot'
+type WorkspaceKind = 'local' | 'ssh'
+
+/** What one path held at one moment. Entries are never changed, so that records and checkpoints can share them. */
+export interface UndoFileEntry {
+  /** Null: the path did not exist, and restoring deletes it. */
+  before: string | null
+  encoding: 'utf8' | 'base64'
+  /** On the SSH host; when absent, as the turn's workspace. */
+  remote?: boolean
+  /** The permissions of a file of this machine, where known. */
+  mode?: number
+  /** The content is lost, so the path is left as it is. */
+  contentDropped?: true
+}
+
+/** By undo key: relative to the workspace root, else the full path. Has no prototype, as a file may have any name. */
+export type UndoFiles = Record<string, UndoFileEntry>
+
+/** A state that the turn can go back to. */
+export interface UndoBatch {
+  id: string
+  round: number
+  files: UndoFiles
+  createdAt: number
+  /** How many checkpoints this one stands for. */
+  mergedCount?: number
+  contentDropped?: true
+}
+
+/** The tool batch under way. */
+export interface ToolBatch {
+  /** What each path held before its first write since the batch began. */
+  before: Map<string, UndoFileEntry>
+  /** What is still as the checkpoint before had it. */
+  known: UndoFiles
+  checkpointAsked: boolean
+  checkpoint: UndoBatch | null
+  runsShell: boolean
+  /** An earlier batch whose checkpoint was still being read: later writes change what that finds. */
+  unread?: ToolBatch
+}
+
+export interface TurnUndoRecord {
+  turnId: string
+  sessionId: string
+  strategy: UndoStrategy
+  workspaceKind: WorkspaceKind
+  workspaceRoot: string | null
+  /** The workspace of the run, as an SSH URI where one is known. */
+  runWorkspaceRoot: string | null
+  gitHead: string | null
+  /** A commit of the whole working tree as the turn found it. */
+  gitStashSha: string | null
+  /** Null: unknown, which is not the same as none. */
+  gitUntrackedAtStart: string[] | null
+  /** Later changes are the user's. */
+  gitEnd?: TurnEnd | null
+  /** A shell command ran, whose changes are not captured path by path. */
+  shellMutated: boolean
+  /** What each known path held before the turn first changed it. */
+  files: UndoFiles
+  /** Oldest first. */
+  batches: UndoBatch[]
+  batchSeq?: number
+  toolBatch?: ToolBatch
+  rolledBack: boolean
+  createdAt: number
+  finalized: boolean
+  /** In the order of the first touch. */
+  touchedPaths?: string[]
+  contentDropped?: true
+}
+
+export interface SessionUndoState {
+  activeTurnId: string | null
+  /** The finished turns, oldest first. */
+  stack: string[]
+  /** In the order in which the turns began. */
+  records: Map<string, TurnUndoRecord>
+}
+
+export interface TurnUndoOptions {
+  /** Without it everything stays in memory. */
+  userDataPath?: string
+  /** How many turns can be taken back. */
+  maxStack?: () => number
+}
+
+interface TurnIds {
+  sessionId?: string | null
+  /** The active turn when absent. */
+  turnId?: string | null
+}
+
+export interface TurnBegin extends TurnIds {
+  workspaceKind?: string | null
+  workspaceRoot?: string | null
+  runWorkspaceRoot?: string | null
+  remoteGitBaseline?: RemoteGitWorkingBaseline | null
+}
+
+export interface CapturedWrite extends TurnIds {
+  filePath: string
+  /** Null only for a path that did not exist. */
+  beforeText?: string | null
+  encoding?: string
+  mode?: number
+  remote?: boolean
+  workspaceRoot?: string | null
+}
+
+export interface BatchCheckpoint extends TurnIds {
+  round?: number
+  merged?: number
+  touchedPaths?: readonly string[]
+  /** The batch runs a shell command. */
+  fullSnapshot?: boolean
+  filesSnapshot?: UndoFiles
+  /** For which the files were read, since the next one may have begun meanwhile. */
+  toolBatch?: ToolBatch
+}
+
+export interface TurnOutcome extends TurnIds {
+  gitEnd?: TurnEnd | null
+  /** Known paths that are as the turn found them, and so not its own. */
+  unchangedPaths?: readonly string[]
+}
+
+export type TurnUndo = ReturnType<typeof createTurnUndoService>
+
+const copyFiles = (files: UndoFiles = {}): UndoFiles => Object.assign(Object.create(null), files)
+
+export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOptions = {}) {
+  const store = userDataPath ? createTurnUndoStore(userDataPath) : null
+  const states = new Map<string, SessionUndoState>()
+
+  /** Null for an empty session id. */
+  function stateOf(sessionId: unknown): SessionUndoState | null {
+    const id = trimmed(sessionId)
+    if (!id) return null
+    let state = states.get(id)
+    if (!state) {
+      state = store?.loadSessionSync(id) ?? { activeTurnId: null, stack: [], records: new Map() }
+      states.set(id, state)
+    }
+    return state
+  }
+
+  /** With the turns that another process has recorded meanwhile. */
+  function currentState(sessionId: unknown): SessionUndoState | null {
+    const id = trimmed(sessionId)
+    if (states.has(id) && store?.isChangedElsewhere(id)) states.delete(id)
+    return stateOf(id)
+  }
+
+  function saveNow(sessionId: string, state: SessionUndoState) {
+    store?.writeSessionNow(sessionId, state).catch((error) => {
+      console.warn('[undo] 快照落盘失败', error?.message ?? error)
+    })
+  }
+
+  /** Null for a turn that takes no more captures. */
+  function openRecord({ sessionId, turnId }: TurnIds) {
+    const state = stateOf(sessionId)
+    const record = state?.records.get(trimmed(turnId) || textOf(state.activeTurnId))
+    return state && record && !record.rolledBack ? { state, record } : null
+  }
+
+  /** There is no fallback to the active turn. */
+  function getRecord(sessionId: unknown, turnId: unknown): TurnUndoRecord | null {
+    return stateOf(sessionId)?.records.get(trimmed(turnId)) ?? null
+  }
+
+  async function beginTurn({
+    remoteGitBaseline,
+    ...begin
+  }: TurnBegin): Promise<
+    | { ok: true; turnId: string; strategy: UndoStrategy; fileCount: number; gitStashSha: string | null }
+    | { ok: false; error: string }
+  > {
+    const sessionId = trimmed(begin.sessionId)
+    const turnId = trimmed(begin.turnId)
+    if (!sessionId || !turnId) return { ok: false, error: 'sessionId / turnId 必填' }
+    const workspaceKind = inferUndoWorkspaceKind(begin)
+    const workspaceRoot = normalizeUndoWorkspaceRoot(workspaceKind, begin.workspaceRoot)
+    const baseline =
+      workspaceKind === 'ssh'
+        ? remoteGitBaseline?.isGitRepo
+          ? remoteGitBaseline
+          : null
+        : await takeLocalBaseline(workspaceRoot)
+
+    const createdAt = Date.now()
+    const files = copyFiles(baseline?.files)
+    const start: UndoBatch = { id: 'b0', round: 0, files: copyFiles(files), createdAt }
+    const record: TurnUndoRecord = {
+      turnId,
+      sessionId,
+      strategy: baseline ? 'git' : 'snapshot',
+      workspaceKind,
+      workspaceRoot,
+      runWorkspaceRoot: normalizeUndoRunWorkspaceRoot(workspaceKind, begin.runWorkspaceRoot, begin.workspaceRoot),
+      gitHead: baseline?.head || null,
+      gitStashSha: baseline?.stashSha || null,
+      gitUntrackedAtStart: baseline?.untracked || null,
+      shellMutated: false,
+      files,
+      batches: [start],
+      toolBatch: { before: new Map(), known: start.files, checkpointAsked: true, checkpoint: start, runsShell: false },
+      rolledBack: false,
+      createdAt,
+      finalized: false,
+      touchedPaths: [],
+    }
+    const state = currentState(sessionId)!
+    state.records.delete(turnId) // so that the new one is the last
+    state.records.set(turnId, record)
+    state.activeTurnId = turnId
+    saveNow(sessionId, state)
+    const { strategy, gitStashSha } = record
+    return { ok: true, turnId, strategy, fileCount: countOf(files), gitStashSha }
+  }
+
+  /** After the write, with what it replaced. The first content of a path is the one that counts. */
+  function captureWrite({ filePath, beforeText, encoding, mode, remote, workspaceRoot, ...ids }: CapturedWrite) {
+    const open = openRecord(ids)
+    if (!open) return { ok: false, skipped: true }
+    const { state, record } = open
+    const isRemote = remote ?? record.workspaceKind === 'ssh'
+    // By the turn's own root: a call may work in another folder, such as a worktree with the same files.
+    const key =
+      record.workspaceKind === 'ssh' && !isRemote
+        ? LOCAL_PATH_PREFIX + textOf(filePath)
+        : undoRelativeKey(filePath, record.workspaceRoot ?? workspaceRoot)
+    if (!key) return { ok: false, skipped: true }
+    const entry: UndoFileEntry = {
+      before: beforeText ?? null,
+      encoding: encoding === 'base64' ? 'base64' : 'utf8',
+      ...(record.workspaceKind === 'ssh' ? { remote: isRemote } : isRemote && { remote: true }),
+      ...(mode !== undefined && { mode }),
+    }
+    noteWriteInBatch(record, key, entry)
+    const existed = key in record.files
+    if (!existed) record.files[key] = entry
+    markTouchedPaths(record, [key])
+    store?.scheduleSave(record.sessionId, state)
+    return existed ? { ok: true, skipped: true, existed } : { ok: true, captured: true, path: key }
+  }
+
+  /**
+   * A tool batch that may change files is about to run. Whoever runs the batch says so; otherwise it counts from the
+   * moment when its checkpoint is asked for, which a first quick write may precede.
+   */
+  function beginToolBatch(ids: TurnIds) {
+    const open = openRecord(ids)
+    if (open) nextToolBatch(open.record)
+  }
+
+  /** Before the files are read for a checkpoint. What the batch knows of them needs no reading. */
+  function openBatchCheckpoint(record: TurnUndoRecord, runsShell: boolean): ToolBatch {
+    const batch = !record.toolBatch || record.toolBatch.checkpointAsked ? nextToolBatch(record) : record.toolBatch
+    return Object.assign(batch, { checkpointAsked: true, runsShell })
+  }
+
+  function captureBatchCheckpoint({
+    round,
+    merged,
+    touchedPaths = [],
+    fullSnapshot,
+    filesSnapshot,
+    toolBatch,
+    ...ids
+  }: BatchCheckpoint) {
+    const open = openRecord(ids)
+    if (!open) return { ok: false, skipped: true }
+    const { state, record } = open
+    markTouchedPaths(record, touchedPaths)
+    if (fullSnapshot) {
+      record.shellMutated = true
+      markTouchedPaths(record, Object.keys(record.files))
+    }
+    const { batches } = record
+    const mergedBatches = batches.length >= MAX_BATCHES_PER_TURN ? mergeOldestBatch(batches) : 0
+    const batch: UndoBatch = {
+      id: nextBatchId(record),
+      round: Number(round) || batches.length,
+      files: copyFiles(filesSnapshot ?? record.files),
+      createdAt: Date.now(),
+    }
+    batches.push(batch)
+    attachToToolBatch(toolBatch ?? openBatchCheckpoint(record, Boolean(fullSnapshot)), batch)
+    store?.scheduleSave(record.sessionId, state)
+    return {
+      ok: true,
+      batchId: batch.id,
+      batchIndex: batches.length - 1,
+      merged: Number(merged) || 0,
+      mergedBatches,
+      fileCount: countOf(record.files),
+    }
+  }
+
+  /** Before a plan's worktree is written back into the workspace. */
+  function capturePlanApplyPaths({
+    sessionId,
+    turnId,
+    paths,
+    workspaceRoot,
+  }: TurnIds & { paths?: readonly string[]; workspaceRoot?: string | null }) {
+    const state = stateOf(sessionId)
+    const record = getRecord(sessionId, turnId)
+    if (!state || !record || record.rolledBack) return { ok: false }
+    const root = workspaceRoot?.trim() ? resolve(workspaceRoot) : null
+    let captured = 0
+    for (const path of Array.isArray(paths) ? paths : []) {
+      const given = undoRelativeKey(path, root)
+      if (!given) continue
+      const absolute = resolve(root ?? '', given)
+      const key = root ? undoRelativeKey(absolute, record.workspaceRoot ?? root) : given
+      if (!key) continue
+      // The files of an SSH workspace are not on this machine: there a missing one would mean nothing.
+      const entry = key in record.files || record.workspaceKind === 'ssh' ? null : readEntryNow(absolute)
+      if (entry) record.files[key] = entry
+      markTouchedPaths(record, [key])
+      captured++
+    }
+    if (captured) saveNow(record.sessionId, state)
+    return { ok: true, captured }
+  }
+
+  function finalizeTurn({ sessionId, turnId, gitEnd, unchangedPaths = [] }: TurnOutcome) {
+    const state = stateOf(sessionId)
+    if (!state) return { ok: false }
+    const id = trimmed(turnId) || textOf(state.activeTurnId)
+    const record = state.records.get(id)
+    if (!record) return { ok: false, error: '未找到 turn 记录' }
+    if (!record.finalized) {
+      record.gitEnd = gitEnd ?? null
+      const unchanged = new Set(unchangedPaths)
+      record.touchedPaths = record.touchedPaths?.filter((path) => !unchanged.has(path))
+    }
+    record.finalized = true
+    record.toolBatch = undefined
+    if (state.activeTurnId === id) state.activeTurnId = null
+    if (!state.stack.includes(id)) state.stack.push(id)
+    trimStack(state)
+    saveNow(record.sessionId, state)
+    const { strategy, files } = record
+    return { ok: true, turnId: id, strategy, fileCount: countOf(files), stackDepth: state.stack.length }
+  }
+
+  function trimStack({ stack, records }: SessionUndoState) {
+    const wanted = Number(maxStack?.())
+    const depth = Number.isFinite(wanted) && wanted >= 1 ? Math.floor(wanted) : DEFAULT_MAX_STACK
+    for (const turnId of stack.splice(0, Math.max(stack.length - depth, 0))) records.delete(turnId)
+  }
+
+  function clearSession(sessionId: unknown) {
+    const id = trimmed(sessionId)
+    states.delete(id)
+    store?.deleteSession(id).catch(() => {}) // the session is gone either way
+    return { ok: true }
+  }
+
+  /** Before the program ends: a turn can then be taken back after the next start. */
+  async function flush() {
+    await store?.flush()
+  }
+
+  return {
+    beginTurn,
+    captureWrite,
+    beginToolBatch,
+    openBatchCheckpoint,
+    captureBatchCheckpoint,
+    capturePlanApplyPaths,
+    finalizeTurn,
+    clearSession,
+    flush,
+    getRecord,
+    ...createTurnRollback({ currentState, saveNow }),
+  }
+}
+
+async function takeLocalBaseline(root: string | null) {
+  if (!root) return null
+  const baseline = await captureGitWorkingBaseline(root, { turnStartState: true })
+  return baseline.isRepo ? baseline : null
+}
+
+const countOf = (files: UndoFiles) => Object.keys(files).length
+
+// ---- Checkpoints -------------------------------------------------------------------------------------------------
+
+function nextToolBatch(record: TurnUndoRecord): ToolBatch {
+  const last = record.toolBatch
+  // A shell command may have changed any path, and without a checkpoint nothing is known.
+  const known = copyFiles(last?.checkpoint && !last.runsShell ? last.checkpoint.files : {})
+  if (last) for (const key of last.before.keys()) delete known[key]
+  const unread = last?.checkpointAsked && !last.checkpoint ? last : last?.unread
+  record.toolBatch = { before: new Map(), known, checkpointAsked: false, checkpoint: null, runsShell: false, unread }
+  return record.toolBatch
+}
+
+/** Nobody waits for a checkpoint, so writes may overtake the reading of the files. */
+function attachToToolBatch(batch: ToolBatch, checkpoint: UndoBatch) {
+  for (const [key, entry] of batch.before) if (key in checkpoint.files) checkpoint.files[key] = entry
+  batch.checkpoint = checkpoint
+}
+
+function noteWriteInBatch({ toolBatch, batches }: TurnUndoRecord, key: string, entry: UndoFileEntry) {
+  // After a shell command a write may have found a later state.
+  for (let unread = toolBatch?.unread; unread; unread = unread.unread)
+    if (!unread.checkpoint && !unread.runsShell && !unread.before.has(key)) unread.before.set(key, entry)
+  if (!toolBatch || toolBatch.before.has(key)) return
+  toolBatch.before.set(key, entry)
+  const { checkpoint, runsShell } = toolBatch
+  // The first checkpoint was complete before the run.
+  if (!checkpoint || runsShell || checkpoint === batches[0]) return
+  const held = checkpoint.files[key]
+  if (held && (held.before !== entry.before || held.encoding !== entry.encoding)) checkpoint.files[key] = entry
+}
+
+/** Answers how many checkpoints the merged one stands for. The older content of a path wins. */
+function mergeOldestBatch(batches: UndoBatch[]): number {
+  const [oldest, next] = batches
+  if (!oldest || !next) return 0
+  const { id, round, createdAt, contentDropped } = oldest
+  const mergedCount = (oldest.mergedCount ?? 1) + (next.mergedCount ?? 1)
+  batches.splice(0, 2, {
+    id,
+    round,
+    createdAt,
+    files: contentDropped ? copyFiles() : Object.assign(copyFiles(next.files), oldest.files),
+    mergedCount,
+    ...(contentDropped && { contentDropped }), // the next one's content is not that of this moment
+  })
+  return mergedCount
+}
+
+function nextBatchId(record: TurnUndoRecord): string {
+  let id: string
+  do {
+    record.batchSeq ??= 0
+    id = `b${record.batchSeq++}`
+  } while (record.batches.some((batch) => batch.id === id))
+  return id
+}
+
+function markTouchedPaths(record: TurnUndoRecord, keys: readonly string[]) {
+  record.touchedPaths = [...new Set([...(record.touchedPaths ?? []), ...keys.filter(Boolean)])]
+}
+
+/** Null for what a restore could not put back; such a path is left as it is. */
+function readEntryNow(path: string): UndoFileEntry | null {
+  try {
+    const info = statSync(path, { throwIfNoEntry: false })
+    if (!info) return { before: null, encoding: 'utf8' }
+    if (!info.isFile() || info.size > WORKTREE_SNAPSHOT_MAX_BYTES) return null
+    const { text, encoding } = encodeExactly(readFileSync(path))
+    return { before: text, encoding, mode: info.mode }
+  } catch {
+    return null
+  }
+}
+
+// ---- Paths and workspaces ----------------------------------------------------------------------------------------
+
+/** Relative to the root with forward slashes; a path elsewhere stays whole. */
+export function undoRelativeKey(filePath: unknown, workspaceRoot: unknown): string {
+  const path = withSlashes(textOf(filePath))
+  const root = withSlashes(textOf(workspaceRoot)).replace(/\/+$/, '')
+  if (!root || (path !== root && !path.startsWith(`${root}/`))) return path
+  return path.slice(root.length + 1)
+}
+
+/** In an absolute POSIX path a backslash belongs to a name. */
+const withSlashes = (path: string) =>
+  path.startsWith('/') && process.platform !== 'win32' ? path : path.replaceAll('\\', '/')
+
+export function inferUndoWorkspaceKind({
+  workspaceKind,
+  workspaceRoot,
+  runWorkspaceRoot,
+}: Pick<TurnBegin, 'workspaceKind' | 'workspaceRoot' | 'runWorkspaceRoot'>): WorkspaceKind {
+  return workspaceKind === 'ssh' || isRemoteWorkspacePath(trimmed(runWorkspaceRoot) || workspaceRoot) ? 'ssh' : 'local'
+}
+
+export function normalizeUndoWorkspaceRoot(kind: WorkspaceKind, root: unknown): string | null {
+  const text = trimmed(root)
+  if (!text) return null
+  if (kind !== 'ssh' && !isRemoteWorkspacePath(text)) return resolve(text)
+  const target = parseWorkspaceInput(text)
+  if (target?.kind === 'ssh') return normalizeRemotePath(target.remotePath)
+  return normalizeRemotePath(text.replaceAll('\\', '/').replace(/^[a-z]:/i, ''))
+}
+
+function normalizeUndoRunWorkspaceRoot(kind: WorkspaceKind, runRoot: unknown, root: unknown): string | null {
+  const run = trimmed(runRoot)
+  const workspace = trimmed(root)
+  if (isRemoteWorkspacePath(run)) return run
+  if (isRemoteWorkspacePath(workspace)) return workspace
+  return (kind === 'ssh' ? run : run || workspace) || null
+}

@@ -1,0 +1,350 @@
+// The undo records of each session on disk: one small metadata file, and each content once in a file named by its hash.
+import { createHash } from 'node:crypto'
+import { readFileSync, type Stats, statSync } from 'node:fs'
+import { mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { readJsonFile } from '../../foundation/base/json-file.ts'
+import { isRecord } from '../../foundation/base/unknown-value.ts'
+import { enforceContentBudget } from './content-budget.ts'
+import type { SessionUndoState, TurnUndoRecord, UndoBatch, UndoFileEntry, UndoFiles } from './turn-undo.ts'
+
+const BLOB_DIR_SUFFIX = '.blobs'
+const REF_HEX_LEN = 32
+const STORE_VERSION = 2
+const SAVE_DEBOUNCE_MS = 400
+
+const NAME_MAX_CHARS = 120
+const REF = new RegExp(`^[0-9a-f]{${REF_HEX_LEN}}$`)
+/** The contents may come from files that only their owner can read. */
+const OWNER_ONLY = 0o700
+
+interface StoredEntry {
+  encoding: 'utf8' | 'base64'
+  remote?: boolean
+  mode?: number
+  contentDropped?: true
+  /** Null: the path did not exist. */
+  beforeRef?: string | null
+  /** Version 1 held the content itself. */
+  before?: string
+}
+type StoredFiles = Record<string, StoredEntry>
+interface StoredBatch extends Omit<UndoBatch, 'files'> {
+  files: StoredFiles
+}
+interface StoredRecord extends Omit<TurnUndoRecord, 'files' | 'batches' | 'batchSeq' | 'toolBatch'> {
+  files: StoredFiles
+  batches?: StoredBatch[]
+}
+interface StoredSession {
+  version: number
+  activeTurnId: string | null
+  stack: string[]
+  records: Record<string, StoredRecord>
+  /** For people who look into the file. */
+  blobCount: number
+}
+
+/** What one session has under way. */
+interface SessionWrites {
+  /** Its writes run one after the other. */
+  queue: Promise<unknown>
+  queued: number
+  deletions: number
+  timer?: NodeJS.Timeout
+  saveLater?: () => void
+  /** Of the contents in the newest metadata, so that none is hashed twice. */
+  refs: Map<string, string>
+  /** Of the metadata file as this process knows it. */
+  version: string
+}
+
+export function createTurnUndoStore(userDataPath: string) {
+  const dir = join(userDataPath, 'undo-sessions')
+  const sessions = new Map<string, SessionWrites>()
+
+  function writesOf(id: string): SessionWrites {
+    let writes = sessions.get(id)
+    if (!writes) {
+      writes = { queue: Promise.resolve(), queued: 0, deletions: 0, refs: new Map(), version: '' }
+      sessions.set(id, writes)
+    }
+    return writes
+  }
+
+  const metaFile = (id: string) => join(dir, `${fileNameOf(id)}.json`)
+  const blobDir = (id: string) => join(dir, fileNameOf(id) + BLOB_DIR_SUFFIX)
+
+  /** Null for a session that has no readable records. */
+  function loadSessionSync(sessionId: string): SessionUndoState | null {
+    const id = sessionId.trim()
+    if (!id) return null
+    const writes = writesOf(id)
+    if (writes.deletions) return null // the files are about to go
+    writes.version = versionOf(statSync(metaFile(id), { throwIfNoEntry: false }))
+    const stored = readJsonFile(metaFile(id))
+    if (!isRecord(stored)) return null
+    const blobs = new Map<string, string | null>()
+    return deserializeSessionState(stored as Partial<StoredSession>, id, (ref) => {
+      let text = blobs.get(ref)
+      if (text === undefined) {
+        text = readBlob(join(blobDir(id), ref), ref)
+        blobs.set(ref, text)
+        if (text !== null) writes.refs.set(text, ref)
+      }
+      return text
+    })
+  }
+
+  /** Another process has written the session since this one last read or wrote it. */
+  function isChangedElsewhere(sessionId: string): boolean {
+    const id = sessionId.trim()
+    const writes = sessions.get(id)
+    if (!writes || writes.queued || writes.timer) return false
+    return versionOf(statSync(metaFile(id), { throwIfNoEntry: false })) !== writes.version
+  }
+
+  function enqueue<T>(writes: SessionWrites, work: () => Promise<T>): Promise<T> {
+    writes.queued++
+    const result = writes.queue.then(work).finally(() => writes.queued--)
+    writes.queue = result.catch(() => {}) // whoever asked for it learns of the failure
+    return result
+  }
+
+  /** Writes the state as it is when its turn comes. */
+  async function writeSessionNow(sessionId: string, state: SessionUndoState): Promise<boolean> {
+    const id = sessionId.trim()
+    if (!id) return false
+    const writes = writesOf(id)
+    forgetTimer(writes)
+    await enqueue(writes, () => save(id, writes, state))
+    return true
+  }
+
+  /** Contents first, leftovers last: the metadata on disk only ever refers to contents that are there. */
+  async function save(id: string, writes: SessionWrites, state: SessionUndoState) {
+    enforceContentBudget(state) // here and not at every change, because it looks at all contents
+    const { stored, refs } = serializeSessionState(state, writes.refs)
+    writes.refs = refs
+    const blobs = blobDir(id)
+    await mkdir(dir, { recursive: true, mode: OWNER_ONLY })
+    // Looked up each time, because another process may have removed what this one wrote.
+    const present = new Set(await readdir(blobs).catch(() => []))
+    const needed = new Set(refs.values())
+    const missing = [...refs].filter(([, ref]) => !present.has(ref))
+    if (missing.length) await mkdir(blobs, { recursive: true, mode: OWNER_ONLY })
+    for (const [text, ref] of missing) await replaceFile(join(blobs, ref), text)
+    await replaceFile(metaFile(id), JSON.stringify(stored), (info) => {
+      writes.version = versionOf(info)
+    })
+    for (const name of present) if (!needed.has(name)) await rm(join(blobs, name), { force: true }).catch(() => {}) // the next save tries again
+  }
+
+  function scheduleSave(sessionId: string, state: SessionUndoState) {
+    const id = sessionId.trim()
+    if (!id) return
+    const writes = writesOf(id)
+    forgetTimer(writes)
+    writes.saveLater = () => {
+      writeSessionNow(id, state).catch(() => {}) // the next save writes everything again
+    }
+    writes.timer = setTimeout(writes.saveLater, SAVE_DEBOUNCE_MS)
+  }
+
+  function forgetTimer(writes: SessionWrites) {
+    clearTimeout(writes.timer)
+    writes.timer = undefined
+    writes.saveLater = undefined
+  }
+
+  /** When everything is on disk. */
+  async function flush() {
+    for (const writes of sessions.values()) writes.saveLater?.()
+    await Promise.all([...sessions.values()].map((writes) => writes.queue))
+  }
+
+  async function deleteSession(sessionId: string) {
+    const id = sessionId.trim()
+    if (!id) return
+    const writes = writesOf(id)
+    forgetTimer(writes)
+    writes.deletions++
+    try {
+      // In the queue, so that the files of a session that begins anew are not taken for the old ones.
+      await enqueue(writes, async () => {
+        await rm(metaFile(id), { force: true })
+        writes.version = ''
+        await rm(blobDir(id), { recursive: true, force: true }).catch(() => {}) // nothing refers to them any more
+      })
+    } finally {
+      writes.deletions--
+      if (!writes.queued && !writes.timer) sessions.delete(id)
+    }
+  }
+
+  return { loadSessionSync, isChangedElsewhere, writeSessionNow, scheduleSave, flush, deleteSession }
+}
+
+const fileNameOf = (id: string) => id.replace(/[^A-Za-z0-9._-]+/g, '_').slice(0, NAME_MAX_CHARS)
+const versionOf = (info?: Stats) => (info ? `${info.ino}:${info.size}:${info.mtimeMs}` : '')
+const refOf = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, REF_HEX_LEN)
+
+async function replaceFile(path: string, text: string, onReplace?: (info: Stats) => void) {
+  const temporary = `${path}.${process.pid}.${Date.now()}.tmp`
+  try {
+    await writeFile(temporary, text)
+    const info = onReplace && (await stat(temporary))
+    await rename(temporary, path)
+    if (info) onReplace(info)
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {}) // the first error is the one that tells
+    throw error
+  }
+}
+
+/** Null also for a damaged content: restoring it would destroy the file that it belongs to. */
+function readBlob(path: string, ref: string): string | null {
+  if (!REF.test(ref)) return null
+  try {
+    const text = readFileSync(path, 'utf8')
+    return refOf(text) === ref ? text : null
+  } catch {
+    return null
+  }
+}
+
+// ---- Stored form -------------------------------------------------------------------------------------------------
+
+/** A file may be named like a member of every object. */
+const emptyMap = <T>(): Record<string, T> => Object.create(null)
+
+/** With the contents that the metadata refers to, each under its reference. */
+function serializeSessionState({ activeTurnId, stack, records }: SessionUndoState, known: Map<string, string>) {
+  const refs = new Map<string, string>()
+
+  function refTo(text: string): string {
+    let ref = refs.get(text)
+    if (!ref) {
+      ref = known.get(text) ?? refOf(text)
+      refs.set(text, ref)
+    }
+    return ref
+  }
+
+  function storedFiles(files: UndoFiles): StoredFiles {
+    const stored = emptyMap<StoredEntry>()
+    for (const [key, { before, encoding, remote, mode, contentDropped }] of Object.entries(files))
+      stored[key] = {
+        encoding,
+        ...(remote !== undefined && { remote }),
+        ...(mode !== undefined && { mode }),
+        ...(contentDropped && { contentDropped }),
+        beforeRef: before === null ? null : refTo(before),
+      }
+    return stored
+  }
+
+  function storedRecord({ files, contentDropped, touchedPaths, batches, ...record }: TurnUndoRecord): StoredRecord {
+    const { batchSeq: _, toolBatch: __, ...fields } = record
+    return {
+      ...fields,
+      files: storedFiles(files),
+      ...(contentDropped && { contentDropped }),
+      ...(touchedPaths && { touchedPaths }),
+      batches: batches.map(({ id, round, createdAt, mergedCount, contentDropped, files }) => ({
+        id,
+        round,
+        createdAt,
+        ...(mergedCount && { mergedCount }),
+        ...(contentDropped && { contentDropped }),
+        files: contentDropped ? {} : storedFiles(files),
+      })),
+    }
+  }
+
+  const storedRecords = emptyMap<StoredRecord>()
+  for (const [turnId, record] of records) storedRecords[turnId] = storedRecord(record)
+  const stored: StoredSession = {
+    version: STORE_VERSION,
+    activeTurnId,
+    stack,
+    records: storedRecords,
+    blobCount: refs.size,
+  }
+  return { stored, refs }
+}
+
+/** Reads both versions, entry by entry. */
+function deserializeSessionState(
+  { activeTurnId, stack, records }: Partial<StoredSession>,
+  sessionId: string,
+  textOf: (ref: string) => string | null,
+): SessionUndoState {
+  function hydrateEntry(stored: StoredEntry): UndoFileEntry {
+    const { encoding, remote, mode, contentDropped, before, beforeRef } = stored
+    const text = typeof before === 'string' ? before : beforeRef ? textOf(String(beforeRef)) : null
+    // A lost content is not the same as no file, which a restore would delete.
+    const isLost = contentDropped || (text === null && Boolean(beforeRef))
+    return {
+      before: text,
+      encoding: encoding === 'base64' ? 'base64' : 'utf8',
+      ...(typeof remote === 'boolean' && { remote }),
+      ...(typeof mode === 'number' && { mode }),
+      ...(isLost && { contentDropped: true as const }),
+    }
+  }
+
+  function hydrateFiles(stored: unknown): UndoFiles {
+    const files = emptyMap<UndoFileEntry>()
+    if (isRecord(stored))
+      for (const [key, entry] of Object.entries(stored))
+        if (key && isRecord(entry)) files[key] = hydrateEntry(entry as unknown as StoredEntry)
+    return files
+  }
+
+  function hydrateBatch({ id, round, createdAt, mergedCount, contentDropped, files }: StoredBatch): UndoBatch {
+    return {
+      id,
+      round,
+      files: contentDropped ? {} : hydrateFiles(files),
+      createdAt,
+      ...(mergedCount && { mergedCount }),
+      ...(contentDropped && { contentDropped: true as const }),
+    }
+  }
+
+  function hydrateRecord(turnId: string, stored: StoredRecord): TurnUndoRecord {
+    return {
+      turnId: stored.turnId || turnId,
+      sessionId: stored.sessionId || sessionId,
+      strategy: stored.strategy === 'git' ? 'git' : 'snapshot',
+      workspaceKind: stored.workspaceKind === 'ssh' ? 'ssh' : 'local',
+      workspaceRoot: stored.workspaceRoot || null,
+      runWorkspaceRoot: stored.runWorkspaceRoot || null,
+      gitHead: stored.gitHead || null,
+      gitStashSha: stored.gitStashSha || null,
+      gitUntrackedAtStart: Array.isArray(stored.gitUntrackedAtStart) ? [...stored.gitUntrackedAtStart] : null,
+      ...(isRecord(stored.gitEnd) && { gitEnd: stored.gitEnd }),
+      shellMutated: Boolean(stored.shellMutated),
+      files: hydrateFiles(stored.files),
+      batches: Array.isArray(stored.batches) ? stored.batches.filter(isRecordOf<StoredBatch>).map(hydrateBatch) : [],
+      rolledBack: Boolean(stored.rolledBack),
+      createdAt: Number(stored.createdAt) || 0,
+      finalized: Boolean(stored.finalized),
+      ...(Array.isArray(stored.touchedPaths) && { touchedPaths: [...stored.touchedPaths] }),
+      ...(stored.contentDropped && { contentDropped: true as const }),
+    }
+  }
+
+  return {
+    activeTurnId: activeTurnId || null,
+    stack: Array.isArray(stack) ? [...stack] : [],
+    records: new Map(
+      Object.entries(isRecord(records) ? records : {}).flatMap(([turnId, stored]) =>
+        isRecord(stored) ? [[turnId, hydrateRecord(turnId, stored as unknown as StoredRecord)] as const] : [],
+      ),
+    ),
+  }
+}
+
+const isRecordOf = <T extends object>(value: T): value is T => isRecord(value)

@@ -1,0 +1,139 @@
+import { expect, test } from 'vitest'
+import {
+  type CompletionCapOptions,
+  type ContextAudit,
+  contentCharLen,
+  foldOlderCompletionMessages,
+  trimMessagesToCharBudget,
+} from '../../../src/agent/context/completion-fold.ts'
+import {
+  buildCurrentTaskText,
+  FOLDED_HISTORY_HEADER,
+  TURN_RIDE_HEADER,
+} from '../../../src/agent/context/system-prompt-pack.ts'
+import type { ChatMessage } from '../../../src/foundation/core-client/core-protocol.ts'
+
+const user = (content: ChatMessage['content']): ChatMessage => ({ role: 'user', content })
+const assistant = (content: string, calls = 0): ChatMessage => ({
+  role: 'assistant',
+  content,
+  ...(calls && {
+    tool_calls: Array.from({ length: calls }, (_, i) => ({
+      id: `c${i}`,
+      type: 'function',
+      function: { name: 'grep', arguments: '{}' },
+    })),
+  }),
+})
+const tool = (content: string): ChatMessage => ({ role: 'tool', content, tool_call_id: 'c0' })
+const system: ChatMessage = { role: 'system', content: 'S' }
+const image = { type: 'image_url', image_url: { url: `data:image/png;base64,${'A'.repeat(50_000)}` } }
+const contents = (messages: ChatMessage[]) => messages.map((message) => message.content)
+
+test('images count by a fixed equivalent', () => {
+  expect(contentCharLen([{ type: 'text', text: '0123456789' }, image, image])).toBe(12_010)
+})
+
+test('older history becomes one message; the task and its tool rounds stay word for word', () => {
+  const history = Array.from({ length: 30 }, (_, i) => (i % 2 ? assistant(`a${i}`) : user(`u${i}\n  x`)))
+  const rounds = Array.from({ length: 40 }, () => [assistant('', 1), tool('r')]).flat()
+  const messages = [system, ...history, user('task'), ...rounds]
+  const audit: ContextAudit = {}
+  const [first, folded, ...rest] = foldOlderCompletionMessages(messages, {}, { audit })
+  expect(first).toBe(system)
+  expect(folded!.content).toBe(
+    `${FOLDED_HISTORY_HEADER}\n此前 7 条已折叠。用本段恢复目标、约束、已改文件和未完成项；与【当前任务】冲突时以当前任务为准。\n\n` +
+      '[user] u0 x\n[assistant] a1\n[user] u2 x\n[assistant] a3\n[user] u4 x\n[assistant] a5\n[user] u6 x',
+  )
+  expect(rest).toEqual([...history.slice(7), user('task'), ...rounds])
+  expect(audit.fold).toMatchObject({ foldedCount: 7, keptRecentTurns: 24, cutRole: 'assistant' })
+
+  const short = messages.slice(8)
+  expect(foldOlderCompletionMessages(short)).toBe(short)
+
+  // Every request folds what the turn's beginning has folded already.
+  const once = foldOlderCompletionMessages(messages)
+  expect(foldOlderCompletionMessages(once)).toBe(once)
+})
+
+test('the part that stays never begins with tool results', () => {
+  const messages = [user('a'), assistant('', 2), tool('1'), tool('2'), assistant('b'), user('task')]
+  const folded = foldOlderCompletionMessages(messages, {}, { recentTurns: 3 })
+  expect(folded.slice(1)).toEqual(messages.slice(1))
+  expect(foldOlderCompletionMessages(messages.slice(1), {}, { recentTurns: 3 })).toHaveLength(5)
+})
+
+test.each([
+  [2, 800],
+  [40, 300],
+  [100, 160],
+])('of %d older messages each leaves %d characters', (older, chars) => {
+  const messages = [...Array.from({ length: older }, () => user('x'.repeat(2000))), user('task')]
+  const content = foldOlderCompletionMessages(messages, {}, { recentTurns: 1 })[0]!.content as string
+  expect(content.split('\n')[3]).toBe(`[user] ${'x'.repeat(chars - 1)}…`)
+})
+
+test('each message is cut in its own way, and the input stays as it is', () => {
+  const ride = `${TURN_RIDE_HEADER}\n${'r'.repeat(50_000)}`
+  const result = `${'h'.repeat(10_000)}${'t'.repeat(10_000)}`
+  const messages = [
+    system,
+    user([{ type: 'text', text: 'x'.repeat(9000) }, image, { type: 'text', text: 'dropped' }]),
+    user(`${buildCurrentTaskText('short task')}\n\n${ride}`),
+    assistant('', 1),
+    tool(result),
+  ]
+  const before = structuredClone(messages)
+  const audit: ContextAudit = {}
+  const [, old, task, , last] = trimMessagesToCharBudget(messages, { audit })
+  expect(old!.content).toEqual([{ type: 'text', text: `${'x'.repeat(8000)}\n…（已截断）` }, image])
+  expect(task!.content).toBe(
+    `${buildCurrentTaskText('short task')}\n\n${ride.slice(0, 32_000)}\n…（已截断，原文 ${ride.length} 字符）`,
+  )
+  expect(last!.content).toBe(`${'h'.repeat(9800)}\n…（已截断中间 6000 字符）\n${'t'.repeat(4200)}`)
+  expect(audit.trim).toMatchObject({ perMessageTruncated: 3, messagesIn: 4, messagesOut: 4, systemMessages: 1 })
+  expect(messages).toEqual(before)
+})
+
+test('a cut never leaves half a character, which endpoints refuse', () => {
+  const [message] = trimMessagesToCharBudget([user('a😀b')], { lastUserMaxChars: 2 })
+  expect((message!.content as string).isWellFormed()).toBe(true)
+})
+
+const sized = (...lengths: number[]) => lengths.map((length) => assistant('x'.repeat(length)))
+test.each<[string, ChatMessage[], CompletionCapOptions, number[]]>([
+  [
+    'the first that does not fit ends the history',
+    [...sized(100, 800, 400), user('task')],
+    { historyMaxChars: 1000 },
+    [400, 4],
+  ],
+  ['one is always kept', [...sized(10, 5000), user('task')], { historyMaxChars: 1000 }, [5000, 4]],
+  [
+    'over the hard cap the oldest go first, never the task or the last message',
+    [...sized(300, 200), user('task'), ...sized(500, 100, 600)],
+    { requestMaxChars: 800 },
+    [4, 100, 600],
+  ],
+  [
+    'without a real user message only the last one is safe',
+    [user('[系统] 生命体征'), ...sized(500, 600)],
+    { requestMaxChars: 700 },
+    [600],
+  ],
+])('dropping: %s', (_why, messages, caps, lengths) => {
+  const audit: ContextAudit = {}
+  const kept = trimMessagesToCharBudget([system, ...messages], { ...caps, audit })
+  expect(contents(kept).map(contentCharLen)).toEqual([1, ...lengths])
+  expect(audit.trim!.droppedByHistoryBudget + audit.trim!.droppedByRequestCap).toBe(messages.length - lengths.length)
+  expect(trimMessagesToCharBudget([system, ...messages], caps)).toEqual(kept)
+})
+
+test('a last message beyond the hard cap is squeezed; what fits leaves no audit', () => {
+  const audit: ContextAudit = {}
+  trimMessagesToCharBudget([system, user('fits')], { audit })
+  expect(audit).toEqual({})
+  const [message] = trimMessagesToCharBudget([user('x'.repeat(20_000))], { requestMaxChars: 5000, audit })
+  expect(message!.content).toBe(`${'x'.repeat(2706)}\n…（已截断，原文 20000 字符）`)
+  expect(audit.trim!.perMessageTruncated).toBe(1)
+})

@@ -1,0 +1,178 @@
+import { expect, test } from 'vitest'
+import {
+  assistantTextFromMessage,
+  buildCompletionMessagesFromHistory,
+  buildSessionChatHistoryFromMessages,
+  cloneHistoryMessages,
+  completionHistoryHelpers,
+  type HistoryHelpers,
+  loadRecentTurnMessages,
+  persistableAssistantText,
+  reprojectContinueLoopMessages,
+  selectHistoryMessagesForSession,
+  transcriptFromMessages,
+} from '../../../src/agent/context/session-transcript.ts'
+import {
+  buildCurrentTaskText,
+  SESSION_HISTORY_HEADER,
+  TURN_RIDE_HEADER,
+} from '../../../src/agent/context/system-prompt-pack.ts'
+import type { ChatMessage } from '../../../src/foundation/core-client/core-protocol.ts'
+import { packMessageMeta } from '../../../src/foundation/messages/message-meta.ts'
+
+const NO_REPLY = '（模型未生成文字答复。）'
+const helpers = completionHistoryHelpers()
+/** As a page reads replies that hold their thinking trace after a marker. */
+const pageHelpers: HistoryHelpers = {
+  ...helpers,
+  splitPersistedAssistantTrace: (raw) => {
+    const [content = '', trace] = raw.split('@trace')
+    return { content, trace: trace ? JSON.parse(trace) : null }
+  },
+  toolFallback: (trace) => `did ${trace.length} things`,
+}
+
+test('the transcript holds what was said, with its reasoning beside it', () => {
+  const calls = [{ id: '1' }]
+  expect(
+    transcriptFromMessages([
+      { role: 'system', content: 's' },
+      null,
+      { role: 'tool', content: 't' },
+      { role: 'assistant', content: 'a', reasoning: '  ', meta: {}, reasoning_content: 'x' },
+      { reasoning: ' r ', tool_calls: calls, content: 'b', role: 'assistant', created_at: 1 },
+    ]),
+  ).toEqual([
+    { role: 'assistant', content: 'a' },
+    { role: 'assistant', content: 'b', tool_calls: calls, reasoning: 'r' },
+  ])
+  expect(transcriptFromMessages('nothing')).toEqual([])
+})
+
+test.each([
+  ['the body without its envelope', packMessageMeta(' hi ', { modelId: 'm' }), 'hi'],
+  ['the tool facts of a weak reply', '(空响应)@trace[1,2]', 'did 2 things'],
+  ['a weak reply without facts', '(空响应)@trace[]', '(空响应)'],
+  ['nothing', '', ''],
+  ['its text without the completion check', 'fixed\n\n---\n> ⚠️ **完成验收**：no test ran', 'fixed'],
+  ['no reply when there was only the check', '---\n> ⚠️ **完成验收**：no test ran', NO_REPLY],
+])('a reply is read as %s', (_why, content, text) => {
+  expect(assistantTextFromMessage({ content }, pageHelpers)).toBe(text)
+})
+
+test('a reply is stored so that its text alone tells the next turn enough', () => {
+  expect(persistableAssistantText('已停止生成。', [1], pageHelpers)).toBe('did 1 things')
+  expect(persistableAssistantText('  ', [], pageHelpers)).toBe(NO_REPLY)
+  expect(persistableAssistantText(' done ', [1], pageHelpers)).toBe('done')
+})
+
+test('a run never takes the view of another session, and its snapshot stays as it was', () => {
+  const viewMessages = [{ meta: { a: 1 } }]
+  const options = { runSessionId: 's1', viewMessages, cachedMessages: [] }
+  expect(selectHistoryMessagesForSession({ ...options, ownerSessionId: ' s1 ' })).toEqual(viewMessages)
+  expect(selectHistoryMessagesForSession({ ...options, ownerSessionId: 's2' })).toEqual([])
+  expect(selectHistoryMessagesForSession({ ...options, runSessionId: '', ownerSessionId: '' })).toEqual([])
+  const [snapshot] = cloneHistoryMessages(viewMessages)
+  viewMessages[0]!.meta.a = 2
+  expect(snapshot).toEqual({ meta: { a: 1 } })
+})
+
+test('a turn without a window reads its history from the ledger', async () => {
+  const asked: unknown[] = []
+  const gateway = {
+    invokeRpc: async (method: string, params: object) => {
+      asked.push(method, params)
+      return [
+        { role: 'system', content: 'x', createdAt: 1 },
+        { role: 'user', content: null, created_at: 2 },
+        { role: 'assistant', content: 'a', createdAt: 3, reasoning: 'r' },
+      ]
+    },
+  }
+  expect(await loadRecentTurnMessages(gateway, 's')).toEqual([
+    { role: 'user', content: '', created_at: 2 },
+    { role: 'assistant', content: 'a', created_at: 3 },
+  ])
+  expect(asked).toEqual(['memory.messages_recent', { sessionId: 's', limit: 120 }])
+})
+
+test('the recent dialogue holds the last eight rows before the message being sent', () => {
+  const messages = Array.from({ length: 9 }, (_, i) => ({ role: i % 2 ? 'assistant' : 'user', content: `m${i}` }))
+  const sending = buildSessionChatHistoryFromMessages(messages, {}, helpers)
+  expect(sending.split('\n\n')).toHaveLength(8)
+  expect(sending).toMatch(new RegExp(`^${SESSION_HISTORY_HEADER}\n\\[user\\]\nm0\n\n\\[assistant\\]\nm1`))
+  expect(buildSessionChatHistoryFromMessages(messages, { excludeLastUser: false })).toMatch(/】\n\[assistant\]\nm1\n/)
+  expect(buildSessionChatHistoryFromMessages([{ role: 'user', content: 'only' }])).toBe('')
+
+  const long = [
+    { role: 'user', content: 'x'.repeat(300) },
+    { role: 'assistant', content: 'y'.repeat(100) },
+  ]
+  expect(buildSessionChatHistoryFromMessages(long, { maxChars: 200 })).toBe(
+    `${SESSION_HISTORY_HEADER}\n[assistant]\n${'y'.repeat(100)}`,
+  )
+  expect(buildSessionChatHistoryFromMessages(long, { maxChars: 50 })).toBe(
+    `${SESSION_HISTORY_HEADER}\n${'y'.repeat(50)}`,
+  )
+})
+
+const ride = `\n\n${TURN_RIDE_HEADER}\nnow`
+
+test('a request reads system, history, task with its ride, then what the system added', () => {
+  const messages = [
+    { role: 'user', content: packMessageMeta('earlier', { inputText: 'earlier' }, { role: 'user' }) },
+    { role: 'assistant', content: packMessageMeta('answer', { modelId: 'm' }), reasoning: 'thought', tool_calls: [1] },
+    { role: 'user', content: packMessageMeta('do it', { inputText: 'do it' }, { role: 'user' }) },
+    { role: 'user', content: '[系统] 本段工具轮次已达上限，请继续' },
+  ]
+  expect(buildCompletionMessagesFromHistory(messages, 'stable', null, false, helpers, 'now')).toEqual([
+    { role: 'system', content: 'stable' },
+    { role: 'user', content: 'earlier' },
+    { role: 'assistant', content: 'answer', reasoning: 'thought' },
+    { role: 'user', content: buildCurrentTaskText('do it') + ride },
+    messages[3],
+  ])
+})
+
+test('when only the system spoke, its last message is the task', () => {
+  const vitals = [1, 2].map((n) => ({ role: 'user', content: `[系统] 生命体征 ${n}` }))
+  expect(buildCompletionMessagesFromHistory(vitals, '', null, false, helpers, 'now')).toEqual([
+    vitals[0],
+    { role: 'user', content: buildCurrentTaskText('[系统] 生命体征 2') + ride },
+  ])
+})
+
+test('images ride with the text that the user typed', () => {
+  const image = { type: 'image_url', image_url: { url: 'data:image/png;base64,AA' } }
+  const prepared = { content: [{ type: 'text', text: 'prepared' }, image], hasImages: true, multimodalPlainText: ' ' }
+  const messages = [{ role: 'user', content: 'look\n\n【用户附件】\n- a.png' }]
+  const build = (includeImages: boolean) =>
+    buildCompletionMessagesFromHistory(messages, '', prepared, includeImages, helpers, 'now')[0]!.content
+  expect(build(true)).toEqual([{ type: 'text', text: buildCurrentTaskText('look') + ride }, image])
+  expect(build(false)).toBe(buildCurrentTaskText(messages[0]!.content) + ride)
+})
+
+test('a continued run keeps its own rounds behind the turn as first built', () => {
+  const task: ChatMessage = { role: 'user', content: `${buildCurrentTaskText('do it')}\n\n${TURN_RIDE_HEADER}\nold` }
+  const refreshed = { role: 'user', content: buildCurrentTaskText('do it') + ride }
+  const prefixMessages: ChatMessage[] = [
+    { role: 'system', content: 's' },
+    { role: 'assistant', content: 'before' },
+    task,
+  ]
+  const rounds: ChatMessage[] = [
+    { role: 'assistant', content: 'calling' },
+    { role: 'tool', content: 'result' },
+  ]
+  const liveLoopMessages: ChatMessage[] = [{ role: 'user', content: '【对话摘要】compacted' }, task, ...rounds]
+  expect(reprojectContinueLoopMessages({ prefixMessages, liveLoopMessages, turnRide: 'now' })).toEqual([
+    ...prefixMessages.slice(0, 2),
+    refreshed,
+    ...rounds,
+  ])
+  expect(reprojectContinueLoopMessages({ liveLoopMessages, turnRide: 'now' })).toEqual([
+    liveLoopMessages[0],
+    refreshed,
+    ...rounds,
+  ])
+})

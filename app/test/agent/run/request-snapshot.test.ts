@@ -1,0 +1,80 @@
+import { expect, test, vi } from 'vitest'
+import {
+  buildRequestSnapshotPayload,
+  createRequestSnapshotWriter,
+  type SnapshotDescription,
+} from '../../../src/agent/run/request-snapshot.ts'
+import type { ChatMessage, CoreInvoke, CoreToolSchema } from '../../../src/foundation/core-client/core-protocol.ts'
+import { AGENT_LIMITS_DEFAULTS } from '../../../src/foundation/settings/agent-limits.ts'
+
+const messages: ChatMessage[] = [
+  {
+    role: 'system',
+    content: [
+      { type: 'text', text: '规则' },
+      { type: 'image_url', image_url: { url: 'x' } },
+      { type: 'text', text: 'two' },
+    ],
+  },
+  { role: 'user', content: 'x'.repeat(5000) },
+]
+const tools: CoreToolSchema[] = [{ type: 'function', function: { name: 'grep' } }]
+const messagesJson = JSON.stringify(messages)
+
+const build = (more: Partial<SnapshotDescription> = {}, limits: Partial<typeof AGENT_LIMITS_DEFAULTS> = {}) =>
+  buildRequestSnapshotPayload({
+    sessionId: ' s ',
+    body: { model: 'm', messages, tools },
+    limits: { ...AGENT_LIMITS_DEFAULTS, ...limits },
+    ...more,
+  })
+
+test('a row holds the request whole, and says how large it was', () => {
+  expect(build({ round: 0, compaction: { compacted: true, tokensBefore: 9, archiveId: Number.NaN } })).toMatchObject({
+    ...{ sessionId: 's', runId: null, round: 0, source: 'chat', model: 'm', stream: null, reason: 'initial' },
+    ...{ messagesJson, messagesChars: messagesJson.length, messageCount: 2, truncated: false },
+    ...{ systemText: '规则\ntwo', systemChars: 6, toolsNames: '["grep"]', toolsJson: JSON.stringify(tools) },
+    ...{ compacted: true, tokensBefore: 9, compactionArchiveId: null, contextAuditJson: null },
+    ...{ keepPerSession: 30, keepCompacted: 10, keepTotalRows: 400 },
+  })
+  const bare = build({ body: { messages: messages.slice(1), stream: true } })
+  expect(bare).toMatchObject({ model: null, stream: true, systemText: null, systemChars: null, systemHash: null })
+  expect(bare).toMatchObject({ toolsNames: null, toolsJson: null, toolsHash: null })
+})
+
+test('texts above their caps leave their size and hash behind', () => {
+  const whole = build({}, { requestSnapshotMaxMessagesChars: messagesJson.length })!
+  expect(whole.truncated).toBe(false)
+  expect(build({}, { requestSnapshotMaxMessagesChars: 0 })!.truncated).toBe(false)
+  const cut = build({}, { requestSnapshotMaxMessagesChars: messagesJson.length - 1, requestSnapshotSystemMaxChars: 5 })!
+  expect(cut).toMatchObject({ truncated: true, systemText: null, systemChars: 6, messagesHash: whole.messagesHash })
+  expect(JSON.parse(cut.messagesJson)).toEqual({
+    ...{ truncated: true, chars: messagesJson.length, maxChars: messagesJson.length - 1, hash: whole.messagesHash },
+    ...{ head: messagesJson.slice(0, 2000), tail: messagesJson.slice(-2000) },
+  })
+})
+
+test('a number that would empty the store is never sent', () => {
+  const row = build({}, { requestSnapshotKeepPerSession: 2.7, requestSnapshotMaxTotalRows: 0 })!
+  expect(row.keepPerSession).toBe(2)
+  expect(row).not.toHaveProperty('keepTotalRows')
+})
+
+test('a store that fails costs one log line a minute, and without a session nothing is written', async () => {
+  vi.useFakeTimers()
+  const invoke = vi.fn(async () => Promise.reject(new Error('disk full'))) as unknown as CoreInvoke
+  const warn = vi.fn()
+  const writer = createRequestSnapshotWriter({ invoke, sessionId: 's', logger: { warn } })
+  for (let i = 0; i < 5; i++) expect(await writer.write({ body: { messages } })).toBeNull()
+  expect(warn.mock.calls).toEqual([['[zolvar:agent] REQUEST_SNAPSHOT_SKIPPED session=s err=disk full']])
+  vi.advanceTimersByTime(60_000)
+  await writer.write({ body: { messages } })
+  expect([warn.mock.calls.length, writer.count]).toEqual([2, 0])
+
+  const limits = { ...AGENT_LIMITS_DEFAULTS, requestSnapshotEnabled: false }
+  for (const options of [{ sessionId: ' ' }, { sessionId: 's', limits }]) {
+    const silent = createRequestSnapshotWriter({ invoke, ...options })
+    expect([silent.enabled, await silent.write({ body: { messages } })]).toEqual([false, null])
+  }
+  expect(invoke).toHaveBeenCalledTimes(6)
+})

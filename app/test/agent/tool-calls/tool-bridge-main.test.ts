@@ -1,0 +1,142 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { ToolGateway } from '../../../src/agent/main-tools/registry.ts'
+import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-main.ts'
+import { abortRun, clearRunAbortController, getRunAbortSignal } from '../../../src/foundation/core-client/run-cancel.ts'
+import { AGENT_LIMITS_DEFAULTS } from '../../../src/foundation/settings/agent-limits.ts'
+import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+
+/** A gateway whose calls end when the test says so. */
+function slowGateway() {
+  const calls: { method: string; params: Record<string, unknown>; end: (result: unknown) => void }[] = []
+  const gateway: ToolGateway = {
+    invokeRpc(method, params) {
+      const { promise, resolve } = Promise.withResolvers<unknown>()
+      calls.push({ method, params: params as Record<string, unknown>, end: resolve })
+      return promise
+    },
+  }
+  return { calls, ...createMainToolBridge({ gateway }) }
+}
+/** Of a write that changed an existing file, so that nobody looks at its neighbours. */
+const WRITTEN = { ok: true, diff: { created: false } }
+const settle = () => new Promise((done) => setTimeout(done, 5))
+const write = (filePath: string) => ({ filePath, content: 'x' })
+
+test('a run writes, reads and runs commands in its workspace through the real gateway', async () => {
+  const userDataPath = join(tempHome(), 'data')
+  const workspacePath = tempDir()
+  const readableDir = join(userDataPath, 'readable')
+  const gateway = new LocalGateway({ userDataPath, readableDir, log: () => {} })
+  const { executeAgentTool } = createMainToolBridge({ gateway, userDataPath })
+  const ctx = { workspacePath, sessionId: 's1' }
+
+  expect(await executeAgentTool('write_file', { path: 'src/a.txt', content: 'one\n' }, ctx)).not.toHaveProperty('error')
+  expect(readFileSync(join(workspacePath, 'src/a.txt'), 'utf8')).toBe('one\n')
+  const edit = { filePath: 'src/a.txt', oldString: 'one', newString: 'two' }
+  expect(await executeAgentTool('fs_edit', edit, ctx)).not.toHaveProperty('error')
+  expect(await executeAgentTool('fs_read_file', { filePath: 'src/a.txt' }, ctx)).toMatchObject({ data: 'two\n' })
+  expect(await executeAgentTool('bash', { command: 'cat src/a.txt' }, ctx)).toMatchObject({ stdout: 'two' })
+  expect(await executeAgentTool('fs_read_file', { filePath: 'error-503.html' }, ctx)).toMatchObject({
+    ok: false,
+    retryable: false,
+    attempts: 1,
+  })
+
+  // A turn of the heartbeat has no workspace: its relative paths lead into its own root.
+  const wakeRoot = tempDir()
+  mkdirSync(join(wakeRoot, 'notes'))
+  writeFileSync(join(wakeRoot, 'notes/n.txt'), 'seen')
+  const wake = { sessionId: 'wake', wakePower: 'exec', wakeRoot }
+  expect(await executeAgentTool('fs_write_file', write('notes/w.txt'), wake)).not.toHaveProperty('error')
+  expect(existsSync(join(wakeRoot, 'notes/w.txt'))).toBe(true)
+  expect(await executeAgentTool('host_exec', { command: 'cat n.txt', cwd: 'notes' }, wake)).toMatchObject({
+    stdout: 'seen',
+  })
+})
+
+test('calls that change something wait for each other in one workspace, and not for the copies of other workers', async () => {
+  const { calls, executeAgentTool } = slowGateway()
+  const ws = tempDir()
+  const worker = (name: string) => ({
+    workspacePath: ws,
+    worktreePath: join(ws, '.zolvar/worktrees', name),
+    sessionId: name,
+  })
+  const first = executeAgentTool('fs_write_file', write('a'), { workspacePath: ws })
+  const second = executeAgentTool('fs_write_file', write('b'), { workspacePath: ws })
+  const others = ['r1', 'r2'].map((name) => executeAgentTool('fs_write_file', write('c'), worker(name)))
+  const read = executeAgentTool('fs_read_file', { filePath: 'a' }, { workspacePath: ws })
+  await settle()
+  expect(calls.map(({ params }) => params.filePath)).toEqual([
+    join(ws, 'a'),
+    join(ws, 'a'), // a read waits for nobody
+    join(ws, '.zolvar/worktrees/r1/c'),
+    join(ws, '.zolvar/worktrees/r2/c'),
+  ])
+  for (const { end } of calls) end(WRITTEN)
+  await settle()
+  expect(calls.at(-1)?.params.filePath).toBe(join(ws, 'b'))
+  calls.at(-1)?.end(WRITTEN)
+  expect(await Promise.all([first, second, read, ...others])).toHaveLength(5)
+})
+
+test('nothing of a stopped run acts any more', async () => {
+  const { calls, executeAgentTool } = slowGateway()
+  onTestFinished(() => clearRunAbortController('r1'))
+  const ctx = { workspacePath: '/ws', sessionId: 's1', runId: 'r1' }
+  const running = executeAgentTool('fs_write_file', write('a'), ctx)
+  const waiting = executeAgentTool('fs_write_file', write('b'), ctx)
+  await settle()
+  abortRun('r1')
+  calls[0]?.end(WRITTEN)
+  expect(await running).toEqual(WRITTEN)
+  expect(await waiting).toMatchObject({ ok: false, errorCode: 'ABORT_ERR' })
+  expect(calls).toHaveLength(1)
+
+  const stopped = { name: 'AbortError', code: 'ABORT_ERR', message: '已停止' }
+  await expect(executeAgentTool('grep', {}, ctx)).rejects.toMatchObject(stopped)
+  const ended = { runId: 'ended', signal: AbortSignal.abort() }
+  await expect(executeAgentTool('grep', {}, ended)).rejects.toMatchObject(stopped)
+  expect(getRunAbortSignal('ended'), 'a late call does not bring its run back').toBeNull()
+})
+
+test('each tool goes to whoever runs it, and a missing one is named', async () => {
+  const callAgentTool = vi.fn(async () => ({ content: 'from the server' }))
+  const { executeAgentTool } = createMainToolBridge({ mcpRuntime: { callAgentTool } })
+  expect(await executeAgentTool('mcp_files__read', { path: 'x' })).toEqual({ content: 'from the server' })
+  expect(callAgentTool).toHaveBeenCalledWith('mcp_files__read', { path: 'x' })
+  expect(await executeAgentTool('fan_out', { reason: 'many files' })).toMatchObject({ handoff: 'planner' })
+  expect(await executeAgentTool('agent_clarify', { question: '?', options: ['a', 'b'] })).toMatchObject({
+    errorCode: 'RENDERER_UNAVAILABLE',
+    attempts: 1,
+  })
+  expect(await executeAgentTool('fs_list_dir', { dirPath: 'x' })).toMatchObject({
+    error: 'Gateway 未就绪',
+    errorCode: 'EXCEPTION',
+  })
+
+  vi.useFakeTimers()
+  const off = createMainToolBridge().executeAgentTool('mcp_files__read', {})
+  await vi.runAllTimersAsync()
+  expect(await off).toMatchObject({
+    errorCode: 'MCP_UNAVAILABLE',
+    attempts: AGENT_LIMITS_DEFAULTS.transientMaxRetries + 1,
+  })
+})
+
+test('a file write says what is odd about its result, beside the warnings that it had', async () => {
+  const { calls, executeAgentTool } = slowGateway()
+  const code = { filePath: 'src/a.ts', content: 'try {\n  run()\n} catch (e) {}\n' }
+  const writing = executeAgentTool('fs_write_file', code, { workspacePath: '/ws', sessionId: 'smell' })
+  await settle()
+  calls[0]?.end({ ok: true, warnings: ['first'] })
+  await settle()
+  expect(calls[1]).toMatchObject({ method: 'fs.glob', params: { pattern: 'src/*' } })
+  calls[1]?.end({ files: [] })
+  const { warnings } = (await writing) as { warnings: string[] }
+  expect(warnings[0]).toBe('first')
+  expect(warnings.length).toBeGreaterThan(1)
+})

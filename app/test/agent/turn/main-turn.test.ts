@@ -1,0 +1,194 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { setLoopRunnerLog } from '../../../src/agent/run/loop-runner.ts'
+import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-main.ts'
+import {
+  buildTurnSnapshot,
+  type MainTurnContext,
+  resolveTurnModel,
+  runMainTurn,
+} from '../../../src/agent/turn/main-turn.ts'
+import type { CoreBridge } from '../../../src/foundation/core-client/core-bridge.ts'
+import type { MessageRow, SessionRow, TraceRow } from '../../../src/foundation/core-client/core-protocol.ts'
+import { type GatewaySshPool, LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { startCoreGateway } from '../../fixtures/core-gateway.ts'
+import { type ModelScript, startModelService } from '../../fixtures/model-service.ts'
+import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+
+setLoopRunnerLog(() => {})
+
+/** A session in a process without a window, and a model that answers by the script. */
+async function startSession(script: ModelScript) {
+  tempHome()
+  const core = await startCoreGateway()
+  onTestFinished(core.stop)
+  const { bridge, gateway, dataDir: userData } = core
+  onTestFinished(() => gateway.stop())
+  const service = await startModelService(script)
+  onTestFinished(service.close)
+  const headers = { 'X-Session': '{{sessionId}}' }
+  const settings = { baseUrl: service.baseUrl, apiKey: 'key', textModel: 'scripted', headers }
+  writeFileSync(join(userData, 'model-settings.json'), JSON.stringify(settings))
+  const workspacePath = tempDir()
+  const { id } = (await gateway.invokeRpc('memory.session_create', { workspacePath })) as SessionRow
+
+  const toolBridge = createMainToolBridge({ gateway, userDataPath: userData })
+  const base = { userData, gateway, coreBridge: bridge, toolBridge, sessionId: id, workspacePath, userText: 'go' }
+  const turn = (more: Partial<MainTurnContext> = {}) => runMainTurn({ ...base, ...more })
+  const stored = async () => (await gateway.invokeRpc('memory.messages_recent', { sessionId: id })) as MessageRow[]
+  return { core, gateway, service, sessionId: id, workspacePath, turn, stored }
+}
+
+const call = (name: string, args: object = {}) => ({ name, args })
+
+test('stores what was asked and answered, with its trace, and lets the caller take part in the tools', async () => {
+  const { gateway, service, sessionId, workspacePath, turn, stored } = await startSession([
+    {
+      reasoning: '先看看',
+      toolCalls: [call('place'), call('fs_list_dir', { dirPath: '.' }), call('grep', { pattern: 'x' })],
+    },
+    { text: ['好', '了 '] },
+  ])
+  const seen: string[] = []
+  const afterAgentRun = vi.fn()
+  const result = await turn({
+    userText: ' 看图 ',
+    ledgerText: '看图\n附件：a.png',
+    imageParts: [{ type: 'image_url', image_url: { url: 'data:image/png;base64,iVBORw0KGgo=' } }],
+    triggerMeta: { kind: 'channel' },
+    sessionTitle: ' 新标题 ',
+    extraTools: [{ type: 'function', function: { name: 'place', description: '', parameters: { type: 'object' } } }],
+    preTool: async (name) => (name === 'place' ? { moved: true } : null),
+    async postTool(name) {
+      seen.push(name)
+      if (name === 'grep') throw new Error('only an observer')
+      return { seen: name }
+    },
+    sink: { push: (text) => seen.push(text) },
+    afterAgentRun,
+  })
+  expect(result).toMatchObject({ sessionId, content: '好了', aborted: false, stopReason: null })
+  const whole = seen.filter((text) => text !== '好') // pieces that arrive together are shown as one
+  expect(whole.toSorted()).toEqual(['fs_list_dir', 'grep', '好了 '].toSorted())
+  expect(service.requests[0]!.headers).toMatchObject({ 'x-session': sessionId })
+  const [first, second] = service.requests.map(({ body }) => body)
+  expect(first!.tools!.at(-1)!.function.name).toBe('place')
+  expect(first!.messages.at(-1)!.content).toContainEqual(expect.objectContaining({ type: 'image_url' }))
+  expect(second!.messages.slice(-3).map(({ content }) => content)).toEqual([
+    '{"moved":true}',
+    '{"seen":"fs_list_dir"}',
+    expect.stringContaining('"matches":[]'),
+  ])
+
+  const [asked, answered] = await stored()
+  expect(asked!.content).toMatch(/^【Zadizediva】\{"trigger":\{"kind":"channel"\}\}\n看图\n附件：a\.png$/)
+  expect(answered).toMatchObject({ role: 'assistant', reasoning: '先看看' })
+  const traceId = /^【Zadizediva】\{"traceRunId":"(trace-[0-9a-f-]{36})"\}\n好了$/.exec(answered!.content)?.[1]
+  const trace = (await gateway.invokeRpc('agent.trace_get', { runId: traceId })) as TraceRow
+  expect(trace).toMatchObject({ sessionId, messageId: answered!.id, userMessageId: asked!.id, status: 'completed' })
+  expect(await gateway.invokeRpc('memory.session_get', { sessionId })).toMatchObject({ title: '新标题' })
+  const { opts } = afterAgentRun.mock.lastCall![0]
+  expect(opts).toMatchObject({ sessionId, workspacePath, model: 'scripted', userText: '看图\n附件：a.png' })
+})
+
+test('a stopped turn leaves its note, and stays a stop when the core is gone first', async () => {
+  const { core, service, turn, stored } = await startSession(() => ({ holdStart: new Promise(() => {}) }))
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  for (const [round, stop] of [() => {}, core.stop].entries()) {
+    const controller = new AbortController()
+    const running = turn({ signal: controller.signal })
+    await service.received(round + 1)
+    controller.abort()
+    await stop()
+    expect(await running).toMatchObject({ content: '（任务已中止）', trace: [], runId: null, aborted: true })
+    if (round === 0) expect((await stored()).map(({ content }) => content)).toEqual(['go', '（任务已中止）'])
+  }
+  expect(String(warn.mock.lastCall)).toMatch('[turn] 中止留痕落库失败')
+})
+
+test('two turns at once in one session each answer their own question', async () => {
+  const { turn } = await startSession(({ body }) => ({
+    text: /question \w+/.exec(String(body.messages.at(-1)!.content))![0],
+  }))
+  const questions = ['question one', 'question two']
+  const answers = await Promise.all(questions.map((userText) => turn({ userText })))
+  expect(answers.map(({ content }) => content)).toEqual(questions)
+})
+
+test('only a wake turn may end without words, and it has its own few tools', async () => {
+  const list = { toolCalls: [call('fs_list_dir', { dirPath: '.' })] }
+  const { service, turn, stored } = await startSession([list, { text: '' }, { text: '' }, { text: '' }])
+  await expect(turn()).rejects.toMatchObject({
+    message: '模型执行了 1 次工具调用但未生成任何正文，请查看日志后重试',
+    code: 'EMPTY_REPLY',
+    userSafe: true,
+  })
+  expect(await stored()).toHaveLength(1)
+
+  const toolScope = { readOnly: true, senses: { eyes: true } }
+  expect(await turn({ internal: true, toolScope })).toMatchObject({ content: '', aborted: false })
+  expect((await stored()).at(-1)!.content).toMatch(/（模型未生成文字答复。）$/)
+  const offered = service.requests.at(-1)!.body.tools!.map((tool) => tool.function.name)
+  expect(offered).toContain('camera_look')
+  expect(offered).not.toContain('fs_write_file')
+})
+
+test('says what is missing before anything is stored', async () => {
+  const { turn, stored } = await startSession([])
+  for (const [missing, code] of [
+    [{ gateway: null }, 'GATEWAY_UNAVAILABLE'],
+    [{ coreBridge: null }, 'CORE_UNAVAILABLE'],
+    [{ userText: ' ' }, 'EMPTY_TEXT'],
+    [{ route: 'custom:deleted' }, 'NO_API_KEY'],
+  ] as const)
+    await expect(turn(missing)).rejects.toMatchObject({ code, userSafe: true })
+  await expect(turn({ sessionId: '' })).rejects.toThrow('会话未就绪')
+  expect(await stored()).toEqual([])
+})
+
+test('the prompt speaks of the workspace of the turn, whatever a window shows', async () => {
+  tempHome()
+  const [shown, own] = [tempDir(), tempDir()]
+  const gateway = new LocalGateway({ userDataPath: join(tempDir(), 'data'), readableDir: shown })
+  gateway.setSshConnectionPool({
+    isConnected: (target) => target.kind === 'ssh' && target.host === 'up',
+    findConnectedEndpoint: () => null,
+  } as GatewaySshPool)
+  gateway.setRustCore({
+    isReady: () => true,
+    configure: async () => ({}),
+    invoke: async (_: string, { workspaceRoot }: { workspaceRoot: string }) => ({
+      indexed: workspaceRoot === own,
+      chunkCount: 1,
+    }),
+  } as unknown as CoreBridge)
+  gateway.setWorkspace(shown)
+  for (const [workspacePath, workspaceInfo, indexOk] of [
+    [own, { workspacePath: own, kind: 'local' }, true],
+    [shown, { workspacePath: shown, kind: 'local' }, false],
+    ['ssh://ann@up/srv', { kind: 'ssh', sshConnected: true }, false],
+    ['ssh://ann@down/srv', { kind: 'ssh', sshConnected: false }, false],
+    ['', null, false],
+  ] as const) {
+    gateway.setSessionWorkspaceContext('s1', workspacePath)
+    const snapshot = await buildTurnSnapshot({ gateway, sessionId: 's1', workspacePath, userQuery: '' })
+    expect(snapshot.indexOk, workspacePath).toBe(indexOk)
+    if (workspaceInfo) expect(snapshot.workspaceInfo).toMatchObject(workspaceInfo)
+    else expect(snapshot.workspaceInfo).toBeNull()
+  }
+})
+
+test('a route that no longer exists falls back only when it may, and a hint sets the tier', () => {
+  const userData = tempDir()
+  const settings = { baseUrl: 'http://a/v1', apiKey: 'key', textModel: 'one' }
+  writeFileSync(join(userData, 'model-settings.json'), JSON.stringify(settings))
+  const route = 'custom:deleted'
+  expect(() => resolveTurnModel({ userData, route })).toThrow('未配置 API Key')
+  expect(resolveTurnModel({ userData, route, strict: false })).toMatchObject({
+    llmModel: 'one',
+    apiCfg: { apiKey: 'key' },
+  })
+  expect(resolveTurnModel({ userData }).contextTierId).toBe('default')
+  expect(resolveTurnModel({ userData, tierHint: ' some-model-1m ' }).contextTierId).not.toBe('default')
+})

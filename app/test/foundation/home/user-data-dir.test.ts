@@ -1,0 +1,76 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { join, resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import {
+  configure,
+  defaultAppDataDir,
+  getEditorAssetsUrl,
+  MIGRATION_MARKER,
+  migrateLegacyUserData,
+  resolveUserDataDir,
+} from '../../../src/foundation/home/user-data-dir.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+
+const linux = { platform: 'linux', homedir: '/home/u' } as const
+
+test.each([
+  [{ ...linux, env: {} }, '/home/u/.config/zolvaragent'],
+  [{ ...linux, env: { XDG_CONFIG_HOME: '/x' } }, '/x/zolvaragent'],
+  [{ ...linux, env: { XDG_CONFIG_HOME: '/x' }, appDataDir: '/given' }, '/given/zolvaragent'],
+  [{ ...linux, env: { ZOLVAR_USER_DATA: '  ' }, overrideDir: ' data ' }, resolve('data')],
+  [{ ...linux, env: { ZOLVAR_USER_DATA: '/a' }, overrideDir: '/b' }, '/a'],
+])('resolves the user-data directory from %o', (options, expected) => {
+  expect(resolveUserDataDir(options)).toBe(expected)
+})
+
+test('knows the application-data root of each platform', () => {
+  expect(defaultAppDataDir({ platform: 'darwin', env: {}, homedir: '/u' })).toBe('/u/Library/Application Support')
+  expect(defaultAppDataDir({ platform: 'win32', env: {}, homedir: '/u' })).toBe('/u/AppData/Roaming')
+  expect(defaultAppDataDir({ platform: 'win32', env: { APPDATA: '/roam' }, homedir: '/u' })).toBe('/roam')
+})
+
+test('copies the former data once, without its sockets, and never merges', async () => {
+  const root = tempDir()
+  const legacy = join(root, 'tess-moor-agent')
+  mkdirSync(join(legacy, 'logs'), { recursive: true })
+  writeFileSync(join(legacy, 'logs', 'main.log'), 'old log')
+  const socket = createServer().listen(join(legacy, 'gateway.sock'))
+  onTestFinished(() => {
+    socket.close()
+  })
+  await vi.waitFor(() => expect(existsSync(join(legacy, 'gateway.sock'))).toBe(true))
+  vi.stubEnv('ZOLVAR_USER_DATA', '')
+
+  const told: string[] = []
+  configure({
+    appDataDir: () => root,
+    setBrowserProfileDir: (dir) => told.push(dir),
+    setUserDataDir: (dir) => told.push(dir),
+  })
+  const target = join(root, 'zolvaragent')
+  expect(told).toEqual([target, target])
+  expect(readFileSync(join(target, 'logs', 'main.log'), 'utf8')).toBe('old log')
+  expect(readFileSync(join(target, MIGRATION_MARKER), 'utf8')).toMatch(`from:${legacy}:`)
+  expect(readdirSync(root).sort()).toEqual(['tess-moor-agent', 'zolvaragent'])
+
+  const present = join(root, 'present')
+  mkdirSync(present)
+  migrateLegacyUserData(present, legacy)
+  expect(readdirSync(present)).toEqual([MIGRATION_MARKER])
+  const fresh = join(root, 'fresh')
+  migrateLegacyUserData(fresh, join(root, 'never-there'))
+  expect(readFileSync(join(fresh, MIGRATION_MARKER), 'utf8')).toMatch(/^fresh:\d{4}-\d\d-\d\dT[\d:.]{12}Z$/)
+})
+
+test('finds the code editor only where its main script is', () => {
+  const resourcesPath = tempDir()
+  const appDir = join(tempDir(), 'app')
+  mkdirSync(join(resourcesPath, 'monaco-editor/min/vs/editor'), { recursive: true })
+  expect(getEditorAssetsUrl({ resourcesPath, appDir })).toBe('')
+  const vs = join(appDir, '../node_modules/monaco-editor/min/vs')
+  mkdirSync(join(vs, 'editor'), { recursive: true })
+  writeFileSync(join(vs, 'editor/editor.main.js'), '')
+  expect(getEditorAssetsUrl({ resourcesPath, appDir })).toBe(pathToFileURL(vs).href)
+})

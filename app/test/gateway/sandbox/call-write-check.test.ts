@@ -1,0 +1,169 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { createCallScope } from '../../../src/gateway/call-scope.ts'
+import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { createCallWriteCheck, decideLinkedWrite } from '../../../src/gateway/sandbox/call-write-check.ts'
+import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+
+/** `write` tells which places the user was asked about. */
+function createWriter({ mode = 'workspace-write', answer = async () => true } = {}) {
+  const home = tempHome()
+  const dir = tempDir()
+  for (const name of ['a', 'b', 'out', 'else', 'tmp']) mkdirSync(join(dir, name))
+  vi.stubEnv('TMPDIR', join(dir, 'tmp')) // the sandbox leaves the system's temporary folder open
+  const asked: string[] = []
+  const gateway = new LocalGateway({
+    userDataPath: join(home, 'data'),
+    readableDir: join(home, 'data', 'gateway-readable'),
+    sandboxModeOverride: mode,
+    requestSandboxApproval({ path }) {
+      asked.push(path.replace(dir + '/', ''))
+      return answer()
+    },
+  })
+  gateway.setSessionWorkspaceContext('a', join(dir, 'a'))
+  gateway.setSessionWorkspaceContext('b', join(dir, 'b'))
+
+  async function write(path: string, { sessionId = 'a', runWorkspaceRoot = '' } = {}) {
+    asked.length = 0
+    await gateway.invokeRpc('fs.write_file', { filePath: join(dir, path), data: path, sessionId, runWorkspaceRoot })
+    expect(readFileSync(join(dir, path), 'utf8')).toBe(path)
+    return [...asked]
+  }
+  return { dir, gateway, write, asked }
+}
+
+test('a write outside the workspace is asked about, wherever links lead', async () => {
+  const { dir, gateway, write } = createWriter()
+  symlinkSync('../out', join(dir, 'a/link'))
+  symlinkSync(join(dir, 'else/later'), join(dir, 'a/dangling'))
+  symlinkSync('.', join(dir, 'a/self'))
+  symlinkSync(join(dir, 'a'), join(dir, 'alias'))
+
+  for (const [path, asked, why] of [
+    ['a/new/file', [], 'inside'],
+    ['a/self/file', [], 'a link that stays inside'],
+    ['alias/file', [], 'a link from outside that leads inside'],
+    ['tmp/file', [], 'the temporary folder'],
+    ['out/deep/er/file', ['out/deep/er/file'], 'outside'],
+    ['a/link/file', ['out/file'], 'a link that leads out'],
+    ['a/link/other', [], 'the same place again'],
+    ['a/dangling', ['else/later'], 'a link whose destination is yet to be made'],
+  ] as const)
+    expect(await write(path), why).toEqual(asked)
+
+  gateway.setSessionWorkspaceContext('a', join(dir, 'alias'))
+  expect(await write('alias/file'), 'a workspace that is a link').toEqual([])
+  expect(await write('a/file'), 'and its real path').toEqual([])
+})
+
+test('what the agent may do, and where its data goes, changes only with consent', async () => {
+  const { gateway, asked } = createWriter({ answer: async () => false })
+  const { userDataPath } = gateway
+  const write = (filePath: string) => gateway.invokeRpc('fs.write_file', { filePath, data: '{}', sessionId: 'a' })
+  const exec = (command: string) => gateway.invokeRpc('host.exec', { command, sessionId: 'a' })
+  await write(join(userDataPath, 'notes.json'))
+  expect(asked).toEqual([])
+  for (const name of ['host-permissions.json', 'model-settings.json', 'ssh-known-hosts.json', 'ssh-profiles.json']) {
+    const file = join(userDataPath, name)
+    await expect(write(file)).rejects.toMatchObject({ code: 'SANDBOX_DECLINED' })
+    for (const command of [`echo {} > ${file}`, `cd ${userDataPath} && echo {} > ${name}`])
+      await expect(exec(command), command).rejects.toMatchObject({ code: 'SANDBOX_DECLINED' })
+    expect(existsSync(file)).toBe(false)
+  }
+  await expect(exec(`rm -rf ${userDataPath}`)).rejects.toMatchObject({ code: 'SANDBOX_DECLINED' })
+})
+
+test('a command is asked about when a link in the workspace takes its write out', async () => {
+  const dir = tempDir()
+  for (const name of ['real', 'out']) mkdirSync(join(dir, name))
+  for (const [link, target] of Object.entries({ ws: 'real', 'real/link': '../out', 'real/loop': 'loop' }))
+    symlinkSync(target, join(dir, link))
+  const context = { workspaceRoots: [join(dir, 'ws')], cwd: join(dir, 'ws') }
+  for (const [command, place] of [
+    ['touch link/x', 'out/x'],
+    ['echo x>link/x 2>&1', 'out/x'],
+    ['> "link/x"', 'out/x'],
+    ['rm -rf link/*', 'out/*'],
+    ['cd link && make', 'out'],
+    ['mkdir new && cd new && cp ../a ../link/b', 'out/b'],
+    ['dd if=a of=link/x', 'out/x'],
+    ['sed -i.bak s/a/b/ link/x', 'out/x'],
+    ['rm link', null],
+    ['cp link/x x', null],
+    ['sed s/a/b/ link/x | tee new/x >/dev/null', null],
+    ['touch loop new', null],
+  ]) {
+    const decision = await decideLinkedWrite(command!, context)
+    expect(decision?.path ?? null, command!).toBe(place && join(dir, place))
+  }
+})
+
+test('a place that was approved takes no other one along in a command', async () => {
+  const { dir, gateway, write, asked } = createWriter()
+  symlinkSync('../else', join(dir, 'a/link'))
+  expect(await write('out/file')).toEqual(['out/file'])
+  asked.length = 0
+  const exec = (command: string) => gateway.invokeRpc('host.exec', { command, sessionId: 'a' })
+  await exec('touch ../out/1 ../out/2')
+  expect(asked).toEqual([])
+  await exec('touch ../out/3 link/1 && bash -c "touch ../b/1"')
+  expect(asked).toEqual(['b/1'])
+  await exec('touch ../b/2 link/2')
+  expect(asked).toEqual(['b/1'])
+})
+
+test('the folder and the approvals of one session are nothing to another', async () => {
+  const { dir, gateway, write } = createWriter()
+  gateway.setActiveSession('b')
+  expect(await write('b/file')).toEqual(['b/file'])
+  expect(await write('b/file', { sessionId: 'b' })).toEqual([])
+  expect(await write('out/file')).toEqual(['out/file'])
+  expect(await write('out/file')).toEqual([])
+  expect(await write('out/file', { sessionId: 'b' })).toEqual(['out/file'])
+  expect(await write('out/file', { sessionId: '' }), 'the window asks in the name of its session').toEqual([])
+  // A helper of session a works in a worktree without a binding of its own.
+  const worktree = join(dir, 'a/.zolvar/worktrees/r1/main')
+  expect(await write('a/.zolvar/worktrees/r1/main/x', { sessionId: 'r1', runWorkspaceRoot: worktree })).toEqual([])
+})
+
+test('a link that is turned elsewhere while the user thinks is asked about again', async () => {
+  let dir = ''
+  const turns = ['out/other', 'out/other']
+  const writer = createWriter({
+    async answer() {
+      rmSync(join(dir, 'a/link'), { force: true })
+      symlinkSync(join(dir, turns.shift()!), join(dir, 'a/link'))
+      return true
+    },
+  })
+  dir = writer.dir
+  mkdirSync(join(dir, 'out/other'))
+  symlinkSync(join(dir, 'out'), join(dir, 'a/link'))
+  expect(await writer.write('a/link/file')).toEqual(['out/file', 'out/other/file'])
+})
+
+test('a refusal carries its code and mode; full access asks nothing', async () => {
+  const readOnly = createWriter({ mode: 'read-only', answer: async () => false })
+  await expect(readOnly.write('a/file')).rejects.toMatchObject({
+    code: 'SANDBOX_DECLINED',
+    sandboxMode: 'read-only',
+    retryable: false,
+  })
+  expect(await createWriter({ mode: 'danger-full-access' }).write('out/file')).toEqual([])
+})
+
+test('nothing is written without a sandbox, and nothing on a host that the call does not work on', async () => {
+  const { gateway } = createWriter()
+  const scope = createCallScope(gateway._handlerContext())
+  const check = (sandbox: typeof gateway.sandbox | null) =>
+    createCallWriteCheck({ roots: [], writable: [], sandbox, scope })
+  await expect(check(null).assertSandboxWritable('/tmp/x', 'fs.mkdir')).rejects.toMatchObject({
+    code: 'SANDBOX_UNAVAILABLE',
+    retryable: false,
+  })
+  await expect(
+    check(gateway.sandbox).assertSandboxWritable('/tmp/x', 'fs.mkdir', { remote: true }),
+  ).rejects.toMatchObject({ code: 'SSH_NOT_CONNECTED', message: 'SSH 未连接，无法校验远端写入' })
+})

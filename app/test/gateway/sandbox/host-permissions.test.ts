@@ -1,0 +1,39 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import {
+  DEFAULTS,
+  loadPermissions,
+  normalizePermissions,
+  savePermissions,
+  withSandboxMode,
+} from '../../../src/gateway/sandbox/host-permissions.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+
+test.each([
+  [{ unrestrictedPaths: true, sandboxMode: 'read-only' }, 'danger-full-access'],
+  [{ unrestrictedPaths: false, sandboxMode: 'danger-full-access' }, 'danger-full-access'],
+  [{ sandboxMode: ' Read-Only ' }, 'read-only'],
+  [{ sandboxMode: 'full' }, 'workspace-write'],
+  [null, 'workspace-write'],
+])('the sandbox mode of %j is %s', (raw, sandboxMode) => {
+  expect(normalizePermissions(raw)).toEqual({
+    ...DEFAULTS,
+    sandboxMode,
+    unrestrictedPaths: sandboxMode === 'danger-full-access',
+  })
+})
+
+test('the file keeps fields it does not know, and a damaged or missing one gives the defaults', () => {
+  const file = join(tempDir(), 'host-permissions.json')
+  expect(loadPermissions(file)).toEqual(DEFAULTS)
+  const saved = savePermissions(file, { unrestrictedPaths: true, shellExec: 0, later: 'x' })
+  expect(loadPermissions(file)).toEqual(saved)
+  expect(saved).toMatchObject({ later: 'x', shellExec: 0, sandboxMode: 'danger-full-access' })
+  expect(withSandboxMode(saved, 'workspace-write')).toMatchObject({
+    sandboxMode: 'workspace-write',
+    unrestrictedPaths: false,
+  })
+  writeFileSync(file, '[1')
+  expect(loadPermissions(file)).toEqual(DEFAULTS)
+})

@@ -1,0 +1,125 @@
+import { EventEmitter } from 'node:events'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { expect, test, vi } from 'vitest'
+import {
+  isPidAlive,
+  killActiveShellChildren,
+  killProcessHandle,
+} from '../../../src/services/commands/process-handles.ts'
+import { attachExecSettlement, clampExecTimeoutMs, runShell } from '../../../src/services/commands/shell-runner.ts'
+import { isRunning, pidIn } from '../../fixtures/processes.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+
+const isGone = (pid: number) => vi.waitFor(() => expect(isRunning(pid)).toBe(false), 3000)
+
+test('time-outs are clamped', () => {
+  expect([undefined, 0, 'abc', -5, 999, '5000', 999_999].map(clampExecTimeoutMs)).toEqual([
+    90_000, 90_000, 90_000, 1000, 1000, 5000, 600_000,
+  ])
+})
+
+test('a finished command gives its code, output and folder', async () => {
+  const cwd = tempDir()
+  expect(await runShell('pwd; echo 错误 >&2; exit 3', { cwd })).toEqual({
+    code: 3,
+    stdout: cwd,
+    stderr: '错误',
+    cwd,
+    truncated: false,
+  })
+  expect(await runShell('kill -9 $$')).toMatchObject({ code: -1 })
+  await expect(runShell('true', { cwd: join(cwd, 'missing') })).rejects.toMatchObject({ code: 'CWD_NOT_FOUND' })
+})
+
+test('only the newest output is kept', async () => {
+  const script = `process.stdout.write('a'.repeat(5000) + 'z'.repeat(4000)); process.stderr.write('b'.repeat(4100))`
+  const result = await runShell(`'${process.execPath}' -e "${script}"`, { maxBuffer: 100 })
+  expect(result).toMatchObject({ stdout: 'a'.repeat(96) + 'z'.repeat(4000), truncated: true, droppedChars: 4904 + 4 })
+})
+
+test('a command is finished although its background process holds the pipes', async () => {
+  const start = Date.now()
+  const result = await runShell('sleep 30 & echo $!')
+  expect(result).toMatchObject({ code: 0, behindStillHoldingStdio: true })
+  expect(Date.now() - start).toBeLessThan(3000)
+  process.kill(Number(result.stdout))
+})
+
+test('what a finished command left behind may write on past the time-out', async () => {
+  const result = await runShell('(while :; do echo x; sleep 0.1; done) & echo $!; exit 4', { timeoutMs: 1000 })
+  expect(result).toMatchObject({ code: 4, behindStillHoldingStdio: true })
+  process.kill(Number(result.stdout.match(/\d+/)![0]))
+})
+
+test('a time-out ends the whole tree, also what ignores the signal', async () => {
+  const file = join(tempDir(), 'pid')
+  const run = runShell(`echo begun; (trap '' TERM; echo $$ >/dev/null; sh -c 'echo $$ > ${file}; sleep 30; :'); :`, {
+    timeoutMs: 1000,
+  })
+  await expect(run).rejects.toMatchObject({
+    code: 'SHELL_TIMEOUT',
+    message: '命令超时（1000ms，进程已终止）\n--- 终止前输出（尾部）---\nbegun',
+    retryable: false,
+    stdoutTail: 'begun',
+  })
+  await isGone(await pidIn(file))
+})
+
+test('the run that is stopped ends its command at once', async () => {
+  const file = join(tempDir(), 'pid')
+  const stop = new AbortController()
+  const run = runShell(`sh -c 'echo $$ > ${file}; sleep 30; :'; :`, { signal: stop.signal })
+  const pid = await pidIn(file)
+  stop.abort()
+  await expect(run).rejects.toMatchObject({ name: 'AbortError', code: 'SHELL_ABORTED', message: '已停止' })
+  await isGone(pid)
+  const late = await runShell('true', { signal: stop.signal }).catch((error) => error)
+  expect([late.name, late.code]).toEqual(['AbortError', undefined])
+})
+
+test('a stop of the agent reaches the commands of its session only', async () => {
+  const mine = runShell('sleep 30', { sessionId: 'mine' })
+  const file = join(tempDir(), 'ended')
+  const other = runShell(`until [ -e ${file} ]; do sleep 0.05; done; echo done`, { sessionId: 'other' })
+  void killActiveShellChildren({ sessionId: 'mine' })
+  await expect(mine).rejects.toMatchObject({ code: 'SHELL_ABORTED' })
+  writeFileSync(file, '')
+  expect(await other).toMatchObject({ code: 0, stdout: 'done' })
+})
+
+test('a tracked command goes on in the background when its window ends', async () => {
+  const result = await runShell('echo one; sleep 30', { timeoutMs: 1000, keepOnTimeout: true, trackProcess: true })
+  expect(result).toMatchObject({ code: null, stdout: 'one', timedOut: true, stillRunning: true, waitedMs: 1000 })
+  const { handle, pid } = result as { handle: string; pid: number }
+  expect(isPidAlive(pid)).toBe(true)
+  expect(await killProcessHandle({ id: handle })).toEqual({
+    ok: true,
+    killed: [{ id: handle, pid, killed: true, alive: false }],
+  })
+})
+
+test('settlement: collected output is whole, an error after the exit changes nothing', async () => {
+  const [out, life] = [new EventEmitter(), new EventEmitter()]
+  const settlement = attachExecSettlement({ out, life }, { accumulate: true, quietMs: 60, maxChars: 1024 })
+  const text = Buffer.from('x'.repeat(1023) + '中文')
+  out.emit('data', text.subarray(0, 1024))
+  life.emit('exit', 7)
+  life.emit('error', new Error('late'))
+  await sleep(40)
+  out.emit('data', text.subarray(1024)) // in flight after the exit: the quiet time begins again
+  expect(await settlement).toEqual({
+    code: 7,
+    settledBy: 'exit',
+    stdout: 'x'.repeat(1022) + '中文',
+    stderr: '',
+    truncated: true,
+    droppedChars: 1,
+  })
+
+  const broken = new EventEmitter()
+  const failed = attachExecSettlement({ life: broken })
+  broken.emit('error', new Error('channel'))
+  await expect(failed).rejects.toThrow('channel')
+})

@@ -1,0 +1,160 @@
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type GlobOptions, globWorkspace, grepWorkspace } from '../../../src/services/files/search.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+import { writeFiles } from '../../fixtures/write-files.ts'
+
+const workspace = mkdtempSync(join(tmpdir(), 'zolvar-search-'))
+const plainFolder = mkdtempSync(join(tmpdir(), 'zolvar-search-'))
+const PATH = process.env['PATH']
+
+beforeAll(() => {
+  execFileSync('git', ['init', '-q', workspace])
+  writeFiles(workspace, {
+    '.gitignore': '# made by tools\ngenerated/\n*.tmp \n/only-here.txt\n!keep.tmp\n[z-a]\n',
+    'src/one.ts': 'const alpha = 1\n\nfoo(a.b(1))\n\nconst Beta = 2\nlast line',
+    'src/two.js': 'alpha\nfooXa.b(1)\n',
+    'src/deep/three.ts': 'first\nsecond alpha\nthird\n',
+    'src/deep/.gitignore': 'secret.txt\n/a/x.txt\n',
+    'src/deep/secret.txt': 'alpha',
+    'src/deep/a/x.txt': 'alpha',
+    'src/deep/a/a/x.ts': 'alpha',
+    'generated/alpha.ts': 'alpha',
+    'sub/generated/alpha.ts': 'alpha',
+    'sub/only-here.txt': 'alpha',
+    'only-here.txt': 'alpha',
+    'junk.tmp': 'alpha',
+    'keep.tmp': 'alpha',
+    'node_modules/pkg/index.js': 'alpha',
+    'dist/bundle.ts': 'alpha',
+    'data.dat': Buffer.from('alpha\0'),
+    '.github/workflows/ci.yml': 'run: gamma',
+    'docs/many.md': 'row\n'.repeat(60),
+    'docs/more.md': 'row\n'.repeat(3),
+    'logs/big.log': `alpha delta ${'x'.repeat(1024 * 1024)}`,
+  })
+  writeFiles(plainFolder, { '.gitignore': 'out.txt\n', 'out.txt': 'alpha', 'in.txt': 'alpha' })
+})
+afterAll(() => {
+  for (const folder of [workspace, plainFolder]) rmSync(folder, { recursive: true })
+})
+
+/** The same search with ripgrep and without it. */
+async function bothRoads<T>(search: () => Promise<T>): Promise<[T, T]> {
+  const withRg = await search()
+  process.env['PATH'] = '/nowhere'
+  try {
+    return [withRg, await search()]
+  } finally {
+    process.env['PATH'] = PATH
+  }
+}
+
+test.each([
+  [
+    { pattern: 'alpha' },
+    'keep.tmp:1 src/deep/a/a/x.ts:1 src/deep/three.ts:2 src/one.ts:1 src/two.js:1 sub/only-here.txt:1',
+  ],
+  [{ pattern: 'ALPHA', caseInsensitive: true, type: 'ts' }, 'src/deep/a/a/x.ts:1 src/deep/three.ts:2 src/one.ts:1'],
+  [{ pattern: 'a.b(' }, 'src/one.ts:3 src/two.js:2'],
+  [{ pattern: 'foo[X]a\\.b\\(\\d', regex: true }, 'src/two.js:2'],
+  [{ pattern: '^const \\w+ = \\d$', regex: true, glob: 'src/*.ts' }, 'src/one.ts:1 src/one.ts:5'],
+  [{ pattern: 'alpha', glob: '*.ts', path: 'src/deep/a' }, 'src/deep/a/a/x.ts:1'],
+  [{ pattern: 'alpha', path: 'src/two.js' }, 'src/two.js:1'],
+  [{ pattern: 'gamma' }, ''],
+  [{ pattern: 'made by tools' }, '.gitignore:1'],
+  [{ pattern: 'gamma', path: '.github' }, '.github/workflows/ci.yml:1'],
+  [{ pattern: 'alpha', path: 'node_modules/pkg' }, 'node_modules/pkg/index.js:1'],
+  [{ pattern: 'alpha', path: 'dist' }, 'dist/bundle.ts:1'],
+  [{ pattern: 'alpha', path: 'generated' }, 'generated/alpha.ts:1'],
+  [{ pattern: 'second', context: 3, beforeContext: 0 }, 'src/deep/three.ts:2'],
+  [{ pattern: 'second alpha\nthird', multiline: true }, 'src/deep/three.ts:2'],
+  [
+    { pattern: 'row', maxResults: 61.5 },
+    `${Array.from({ length: 60 }, (_, n) => `docs/many.md:${n + 1}`).join(' ')} docs/more.md:1`,
+  ],
+  [{ pattern: '(?<=const )Beta', regex: true }, 'src/one.ts:5'],
+])('grep answers the same with and without ripgrep: %j', async (options, hits) => {
+  const [rg, js] = await bothRoads(() => grepWorkspace(workspace, options))
+  if (!rg.ok || !js.ok) throw new Error('search failed')
+  expect(rg.matches.map(({ path, line }) => `${path}:${line}`).join(' ')).toBe(hits)
+  const multiline = 'multiline' in options // the two roads cut such a match differently
+  expect({
+    ...js,
+    matches: js.matches.map((hit) => (multiline ? { ...hit, text: rg.matches[0]?.text } : hit)),
+  }).toEqual({
+    ...rg,
+    source: 'js',
+  })
+})
+
+test.each([
+  [{ pattern: '*.ts' }, ['src/deep/a/a/x.ts', 'src/deep/three.ts', 'src/one.ts']],
+  [{ pattern: 'src/*.ts' }, ['src/one.ts']],
+  [{ pattern: '**/deep/**/?.ts' }, ['src/deep/a/a/x.ts']],
+  [{ pattern: '*.md', maxResults: 1 }, ['docs/many.md']],
+  [{ pattern: 'none' }, []],
+  [{ pattern: '**/*', maxResults: 3 }, ['.gitignore', 'data.dat', 'docs/many.md']],
+])('glob answers the same with and without ripgrep: %j', async (options: GlobOptions, files) => {
+  const [rg, js] = await bothRoads(() => globWorkspace(workspace, options))
+  expect(js).toEqual({ ok: true, files, truncated: options.maxResults === files.length, source: 'js' })
+  expect(rg).toEqual({ ...js, source: 'rg' })
+})
+
+test('a .gitignore file counts outside a git repository too, and count mode counts a single file', async () => {
+  for (const result of await bothRoads(() => grepWorkspace(plainFolder, { pattern: 'alpha' })))
+    expect(result).toMatchObject({ matches: [{ path: 'in.txt' }] })
+  for (const path of ['', 'docs/more.md'])
+    for (const result of await bothRoads(() => grepWorkspace(workspace, { pattern: 'row', count: true, path })))
+      expect(result).toMatchObject({ matches: [], count: path ? 3 : 63, countOnly: true, truncated: false })
+})
+
+test('lines that match are left out of the context with ripgrep, and kept without it', async () => {
+  const options = { pattern: 'r', path: 'docs/more.md', context: 1 }
+  const [rg, js] = await bothRoads(() => grepWorkspace(workspace, options))
+  expect(rg).toMatchObject({ context: { before: 1, after: 1 }, matches: { length: 3 } })
+  expect(rg.ok && rg.matches[1]).toEqual({ path: 'docs/more.md', line: 2, text: 'row' })
+  expect(js.ok && js.matches[1]).toMatchObject({
+    before: [{ line: 1, text: 'row' }],
+    after: [{ line: 3, text: 'row' }],
+  })
+})
+
+test('an answer without a hit names large files that were not searched', async () => {
+  for (const count of [false, true])
+    for (const result of await bothRoads(() => grepWorkspace(workspace, { pattern: 'delta', count }))) {
+      if (!result.ok) throw new Error(result.error)
+      expect(result.oversizeSkipped).toMatchObject({ count: 1, examples: ['logs/big.log'], truncated: false })
+      expect(result.note).toMatch(/^0 命中，但搜索范围内有 1 个 >1MB 的文件\*\*没有参与搜索\*\*（如 logs\/big\.log）；/)
+    }
+  const [file] = await bothRoads(() => grepWorkspace(workspace, { pattern: 'delta', path: 'logs/big.log' }))
+  expect(file).not.toHaveProperty('note')
+})
+
+test('a search that cannot run never looks like one that found nothing', async () => {
+  for (const [root, options, errorCode] of [
+    [join(workspace, 'none'), { pattern: 'x' }, 'SEARCH_ROOT_UNREADABLE'],
+    [join(workspace, 'src/one.ts'), { pattern: 'x' }, 'SEARCH_ROOT_UNREADABLE'],
+    [workspace, { pattern: 'x', path: 'none' }, 'SEARCH_ROOT_UNREADABLE'],
+    [workspace, { pattern: 'x', path: '../x' }, 'PATH_OUTSIDE'],
+    [workspace, { pattern: '' }, 'MISSING_PATTERN'],
+    [workspace, { pattern: '(', regex: true }, 'INVALID_REGEX'],
+  ] as const)
+    for (const result of await bothRoads(() => grepWorkspace(root, options)))
+      expect(result, JSON.stringify(options)).toMatchObject({ ok: false, errorCode })
+  expect(await globWorkspace(join(workspace, 'none'), { pattern: '*' })).toMatchObject({ ok: false })
+})
+
+test('neither a glob nor a regular expression can stall the program', async () => {
+  const folder = tempDir()
+  writeFiles(folder, { '.gitignore': `${'*a'.repeat(20)}*b\n`, ['a'.repeat(200)]: `${'a'.repeat(40)}!` })
+  const begun = performance.now()
+  const [, glob] = await bothRoads(() => globWorkspace(folder, { pattern: `${'**/*a*a'.repeat(9)}*b` }))
+  expect(glob).toMatchObject({ files: [], source: 'js' })
+  const slow = await grepWorkspace(folder, { pattern: '(?=a)(a+)+$', regex: true })
+  expect(slow).toMatchObject({ matches: [], truncated: true, source: 'js' })
+  expect(performance.now() - begun).toBeLessThan(5000)
+})

@@ -1,0 +1,221 @@
+import { existsSync } from 'node:fs'
+import path from 'node:path'
+import { describe, expect, test } from 'vitest'
+import {
+  captureGitWorkingBaseline,
+  captureRemoteGitWorkingBaseline,
+  mergeBaselineFilesInto,
+} from '../../../src/services/git/turn-baseline.ts'
+import { gitTargetForWorkspace, parseNameStatus, rollbackToTree } from '../../../src/services/git/turn-tree.ts'
+import { type GitRepo, gitRepo, runScript, useTrickyGitConfig } from '../../fixtures/git-repo.ts'
+import { lookAtFolder } from '../../fixtures/look-at-folder.ts'
+import { shellHost } from '../../fixtures/shell-host.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+
+const { session } = shellHost()
+const places = {
+  async local(root: string) {
+    const { isRepo, ...state } = await captureGitWorkingBaseline(root, { turnStartState: true })
+    return { target: gitTargetForWorkspace({ workspaceRoot: root })!, isRepo, ...state }
+  },
+  async ssh(root: string) {
+    const { isGitRepo, ...state } = await captureRemoteGitWorkingBaseline(session, root, { turnStartState: true })
+    const target = gitTargetForWorkspace({ workspaceKind: 'ssh', workspaceRoot: root }, { sshExec: session.exec })
+    return { target: target!, isRepo: isGitRepo, ...state }
+  },
+}
+type Baseline = Awaited<ReturnType<typeof places.local>>
+
+const rollBack = ({ target, stashSha, untracked, head }: Baseline) =>
+  rollbackToTree(target, stashSha, { untrackedAtStart: untracked, headAtStart: head })
+
+const look = ({ root, git }: GitRepo) => ({
+  files: lookAtFolder(root),
+  staged: git('diff', '--cached', '--raw', '--no-renames'),
+  head: git('rev-parse', 'HEAD'),
+})
+
+describe.each(['local', 'ssh'] as const)('%s', (place) => {
+  test('whatever shell commands did to a turn is taken back, the index included', async () => {
+    const { ran } = useTrickyGitConfig()
+    const repo = gitRepo({
+      '中文 名.txt': '原文\n',
+      "it's": 'one\n',
+      'gbk.txt': Buffer.from([0xd6, 0xd0, 10]),
+      'image.bin': Buffer.from([0, 1, 2]),
+      'gone.txt': 'x\n',
+      'dir/inner.txt': 'x\n',
+      'staged.txt': 'one\n',
+      'removed-before.txt': 'x\n',
+      '.gitignore': 'ignored\n',
+      '*.md': 'pattern\n',
+      'other.md': 'x\n',
+    })
+    repo.write('staged.txt', 'two\n')
+    repo.git('add', 'staged.txt')
+    repo.write('staged.txt', 'three\n')
+    repo.write('other.md', 'changed by the user\n')
+    repo.write('mine/new file', 'untracked\n')
+    repo.write('ignored', 'secret\n')
+    runScript(repo.root, 'rm removed-before.txt; ln -s gone.txt link')
+    const before = look(repo)
+    const baseline = await places[place](repo.root)
+    expect(look(repo), 'the capture changes nothing').toEqual(before)
+    expect(baseline.untracked?.toSorted()).toEqual(['link', 'mine/new file'])
+
+    runScript(
+      repo.root,
+      `sed -i s/原文/改/ *名.txt; echo x >> "it's"; echo x >> gbk.txt; echo x >> image.bin; rm gone.txt '*.md'
+       rm -r dir; echo file > dir; echo four > staged.txt; echo x > removed-before.txt
+       echo new > $'line\\nbreak'; echo new > ./-rf; mkdir -p deep/er; echo new > deep/er/x; git add deep mine
+       mkdir -p .zolvar/terminals; echo log > .zolvar/terminals/1`,
+    )
+    const result = await rollBack(baseline)
+    expect(result).toMatchObject({ errors: [], uncovered: [], headMoved: false, committed: null })
+    expect(result.removed.toSorted()).toEqual(['-rf', 'deep/er/x', 'line\nbreak', 'removed-before.txt'].toSorted())
+    expect(result.handled).not.toContain('mine/new file')
+    const after = look(repo)
+    delete after.files['.zolvar/terminals/1']
+    expect(after).toEqual(before)
+    expect(existsSync(ran), 'no hook and no configured program ran').toBe(false)
+  })
+
+  test('a workspace inside a repository is taken back alone', async () => {
+    const repo = gitRepo({ 'top.txt': '1\n', 'app/a.txt': '1\n' })
+    repo.write('app/a.txt', 'mine\n')
+    const baseline = await places[place](path.join(repo.root, 'app'))
+    expect(Object.keys(baseline.files)).toEqual(['a.txt'])
+    runScript(repo.root, 'echo 2 > top.txt; echo 2 > app/a.txt; echo 2 > app/new.txt; echo 2 > new.txt')
+    expect(await rollBack(baseline)).toMatchObject({
+      restored: ['a.txt'],
+      removed: ['new.txt'],
+      errors: [],
+      uncovered: [],
+    })
+    expect(runScript(repo.root, 'cat app/a.txt top.txt new.txt')).toBe('mine\n2\n2\n')
+  })
+
+  test('contents of changed files are kept exactly', async () => {
+    const repo = gitRepo({ gbk: 'x', deleted: 'x', unstaged: 'x', moved: 'some text\n' })
+    repo.write('gbk', Buffer.from([0xd6, 0xd0]))
+    repo.write('nul', Buffer.from([1, 0]))
+    repo.write('large', Buffer.alloc(4 * 1024 * 1024 + 1, 'x'))
+    repo.write('folder/inner')
+    runScript(repo.root, 'rm deleted')
+    repo.git('rm', '-q', '--cached', 'unstaged')
+    repo.git('mv', 'moved', 'to here')
+    const { files } = await places[place](repo.root)
+    const kept = Object.entries(files).map(([name, { before, encoding }]) => [name, before, encoding])
+    expect(kept.toSorted()).toEqual([
+      ['deleted', null, 'utf8'],
+      ['folder/inner', 'folder/inner\n', 'utf8'],
+      ['gbk', '1tA=', 'base64'],
+      ['nul', 'AQA=', 'base64'],
+      ['to here', 'some text\n', 'utf8'],
+      ['unstaged', 'x', 'utf8'],
+    ])
+  })
+})
+
+test.for([
+  ['without a repository', () => tempDir(), { isRepo: false, head: '', stashSha: '', untracked: null }],
+  ['without a commit', () => gitRepo(null).root, { isRepo: true, head: '', stashSha: '', untracked: [] }],
+  [
+    'in the middle of a merge',
+    () => {
+      const { root, git, commit } = gitRepo({ a: '1' })
+      git('checkout', '-qb', 'other')
+      commit('theirs', { a: '2' })
+      git('checkout', '-q', 'main')
+      commit('ours', { a: '3' })
+      expect(() => git('merge', 'other')).toThrow()
+      return root
+    },
+    { isRepo: true, stashSha: '' },
+  ],
+  [
+    'with too many changes',
+    () => {
+      const { root, write } = gitRepo()
+      for (let i = 0; i <= 2000; i++) write(`f${i}`)
+      return root
+    },
+    { isRepo: true, stashSha: '', untracked: null },
+  ],
+] as const)('the start of a turn %s', async ([, open, expected]) => {
+  const baseline = await captureGitWorkingBaseline(open(), { turnStartState: true })
+  expect(baseline).toMatchObject(expected)
+  expect(Object.keys(baseline.files).length).toBeLessThanOrEqual(120)
+})
+
+test('a clean tree is HEAD itself, and a user without a name has a tree too', async () => {
+  useTrickyGitConfig('[user]\n\tname =\n\temail =\n\tuseConfigOnly = true\n')
+  const { root, git, write } = gitRepo({ a: '1' })
+  const start = () => captureGitWorkingBaseline(root, { turnStartState: true })
+  expect(await start()).toMatchObject({ stashSha: git('rev-parse', 'HEAD'), untracked: [], files: {} })
+  write('a', '2')
+  expect(git('show', `${(await start()).stashSha}:a`)).toBe('2')
+})
+
+test('without the list of untracked files nothing is deleted', async () => {
+  const { root, git, write } = gitRepo({ a: '1' })
+  const target = gitTargetForWorkspace({ workspaceRoot: root })!
+  write('new')
+  write('added')
+  git('add', 'added')
+  const result = await rollbackToTree(target, git('rev-parse', 'HEAD'), { untrackedAtStart: null })
+  expect(result).toMatchObject({ removed: [], handled: [], errors: [], changed: ['added'], uncovered: [] })
+  expect(git('status', '--porcelain').split('\n')).toEqual(['?? added', '?? new'])
+  await expect(rollbackToTree(target, 'f'.repeat(40))).rejects.toMatchObject({ code: 'UNDO_GIT_DIFF_FAILED' })
+})
+
+test('what a new ignore file hides is removed with it', async () => {
+  const repo = gitRepo({ a: '1' })
+  const baseline = await places.local(repo.root)
+  repo.write('.gitignore', 'node_modules\n')
+  repo.write('node_modules/x/index.js')
+  expect(await rollBack(baseline)).toMatchObject({
+    removed: ['.gitignore', 'node_modules/x/index.js'],
+    errors: [],
+    uncovered: [],
+  })
+})
+
+test('submodules and the repositories in a workspace don’t stand in the way', async () => {
+  const inner = gitRepo({ f: '1' })
+  const repo = gitRepo({ a: '1' })
+  repo.git('submodule', 'add', '-q', inner.root, 'sub')
+  repo.commit('with a submodule')
+  gitRepo({ own: '1' }, path.join(repo.root, 'nested'))
+  runScript(repo.root, 'echo 2 > sub/f; git -C sub -c user.name=a -c user.email=a commit -qam 2; echo 3 > sub/f')
+  const baseline = await places.local(repo.root)
+  expect(baseline.untracked).toEqual(['nested/'])
+  runScript(repo.root, 'echo 2 > a; rm -rf nested/.git')
+  expect(await rollBack(baseline)).toMatchObject({ restored: ['a'], removed: [], errors: [], uncovered: [] })
+  expect(existsSync(path.join(repo.root, 'nested/own'))).toBe(true)
+})
+
+test('a path that can’t be brought back is told, and the others are back', async () => {
+  const repo = gitRepo({ a: '1', b: '1', c: '1', '.gitattributes': 'b filter=broken\n' })
+  const baseline = await places.local(repo.root)
+  for (const name of ['a', 'b', 'c']) repo.write(name, '2')
+  repo.git('config', 'filter.broken.smudge', 'exit 1')
+  repo.git('config', 'filter.broken.required', 'true')
+  repo.git('config', 'filter.broken.clean', 'cat')
+  const result = await rollBack(baseline)
+  expect(result).toMatchObject({ restored: ['a', 'c'], errors: [{ path: 'b' }], uncovered: ['b'] })
+})
+
+test('parseNameStatus and mergeBaselineFilesInto', () => {
+  expect(parseNameStatus('M\0a b\0d\0 中\0A\0../x\0T')).toEqual([
+    { status: 'M', path: 'a b' },
+    { status: 'D', path: ' 中' },
+  ])
+  const entry = (before: string) => ({ before, encoding: 'utf8' as const })
+  const record = Object.assign(Object.create(null), { a: entry('first') })
+  expect(mergeBaselineFilesInto(record, { a: entry('later'), constructor: entry('x') })).toEqual({
+    merged: 1,
+    mergedKeys: ['constructor'],
+  })
+  expect(record.a.before).toBe('first')
+})

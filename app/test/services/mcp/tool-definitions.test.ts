@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest'
+import {
+  compactMcpToolDef,
+  mcpAgentTool,
+  mcpCandidate,
+  mcpToolDescription,
+} from '../../../src/services/mcp/schema-slim.ts'
+import {
+  encodeMcpToolName,
+  isMcpServerToolName,
+  mcpToolNamePrefix,
+  simpleHash,
+} from '../../../src/services/mcp/tool-name.ts'
+import { isRemoteTransport, normalizeRemoteTransport } from '../../../src/services/mcp/vocabulary.ts'
+
+test('server tools get names that the model interface takes', () => {
+  expect(encodeMcpToolName('my.server', 'get data')).toBe('mcp_my_server__get_data')
+  expect(encodeMcpToolName('x', '查询')).toBe('mcp_x____')
+  expect(encodeMcpToolName('files', 'a'.repeat(53))).toHaveLength(64)
+  const long = encodeMcpToolName('files', 'a'.repeat(54))
+  expect(long).toMatch(/^mcp_files_[0-9a-z]{1,7}$/)
+  expect(long.startsWith(mcpToolNamePrefix('files'))).toBe(false)
+  expect(isMcpServerToolName(long)).toBe(true)
+  expect([simpleHash('abc'), simpleHash('')]).toEqual(['7aigaz', 'ztntfp'])
+  expect([mcpToolNamePrefix('i'.repeat(58)).length, mcpToolNamePrefix('i'.repeat(59)), mcpToolNamePrefix('')]).toEqual([
+    64,
+    '',
+    '',
+  ])
+  for (const name of ['mcp_manage', 'mcp_tool_schema', 'MCP_x', '', undefined]) {
+    expect(isMcpServerToolName(name)).toBe(false)
+  }
+})
+
+test('the model sees a small schema, the same from the page and the main process', () => {
+  const deep = { type: 'object', properties: { x: { type: 'string' } } }
+  const item = {
+    agentName: 'mcp_pg__query',
+    serverId: 'pg',
+    toolName: 'query',
+    description: 'Run a\n read-only   query',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        query: { type: 'string', description: 'the  \n text', default: 'x' },
+        options: { type: 'object', properties: { limit: { type: 'integer' }, filter: deep }, required: ['limit'] },
+        tags: { type: 'array', items: deep },
+        kind: { enum: Array.from({ length: 17 }, (_, i) => i) },
+      },
+      required: ['query'],
+    },
+  }
+  const folded = { type: 'object', description: '对象（嵌套字段见 mcp_tool_schema）' }
+  const tool = mcpAgentTool(item)
+  expect(tool?.function).toEqual({
+    name: 'mcp_pg__query',
+    description: '[MCP · pg] Run a read-only query',
+    parameters: {
+      type: 'object',
+      properties: {
+        query: { type: 'string', description: 'the text' },
+        options: { type: 'object', properties: { limit: { type: 'integer' }, filter: folded }, required: ['limit'] },
+        tags: { type: 'array', items: folded },
+        kind: {},
+      },
+      required: ['query'],
+    },
+  })
+  const pageTool = { name: item.agentName, description: mcpToolDescription(item), parameters: item.inputSchema }
+  expect(compactMcpToolDef({ tool: { type: 'function', function: pageTool }, candidate: mcpCandidate(item) })).toEqual(
+    tool,
+  )
+  expect(mcpAgentTool({ ...item, inputSchema: undefined })?.function.description).toContain(
+    '（无列出参数时用 mcp_tool_schema）',
+  )
+})
+
+test('a server is remote by its transport, else by its URL', () => {
+  expect(isRemoteTransport('http', '')).toBe(true)
+  expect(isRemoteTransport('SSE', 'http://x')).toBe(false)
+  expect(isRemoteTransport(undefined, '  ')).toBe(false)
+  expect(isRemoteTransport('', 'http://x')).toBe(true)
+  expect(['SSE ', 'http', ''].map(normalizeRemoteTransport)).toEqual(['sse', 'streamable-http', 'streamable-http'])
+})

@@ -1,0 +1,166 @@
+import { spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import { appendFileSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type AuthContext, type KeyboardAuthContext, Server, type ServerConnectionListener } from 'ssh2'
+import { expect, onTestFinished, test } from 'vitest'
+import { detectAgentSocket, WINDOWS_OPENSSH_AGENT_PIPE } from '../../../src/services/ssh/ssh-auth.ts'
+import { createSshSessionManager, type SshConnectRequest } from '../../../src/services/ssh/ssh-session-manager.ts'
+import { listen } from '../../fixtures/listen.ts'
+import { connectTrusting, failureOf, startSshServer, testSsh, writeKeyPair } from '../../fixtures/ssh-server.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+
+async function connect(request: SshConnectRequest) {
+  const manager = createSshSessionManager()
+  onTestFinished(() => manager.disconnect())
+  return connectTrusting(manager.connect, request)
+}
+
+async function startAgent(dir: string, keyPath: string): Promise<string> {
+  const agentSocket = join(dir, 'agent')
+  const agent = spawn('ssh-agent', ['-D', '-a', agentSocket], { stdio: ['ignore', 'pipe', 'ignore'] })
+  const exit = once(agent, 'exit')
+  onTestFinished(async () => {
+    agent.kill()
+    await exit // it removes its socket, which must not happen while the folder is removed
+  })
+  await once(agent.stdout, 'data') // it tells its address once it listens
+  spawnSync('ssh-add', ['-q', keyPath], { env: { SSH_AUTH_SOCK: agentSocket } })
+  return agentSocket
+}
+
+testSsh('keys, encrypted keys and an agent open the door, and a dead agent does not keep it shut', async () => {
+  await using server = await startSshServer()
+  const { login, dir } = server
+  const encrypted = writeKeyPair(join(dir, 'encrypted'), 'open sesame')
+  appendFileSync(server.authorizedKeys, readFileSync(`${encrypted}.pub`))
+  const strange = writeKeyPair(join(dir, 'strange'))
+  const agentSocket = await startAgent(dir, login.privateKeyPath)
+  const deadAgent = join(dir, 'nobody')
+
+  await Promise.all([
+    connect({ ...login, privateKeyPath: strange, identityFiles: [join(dir, 'missing'), login.privateKeyPath] }),
+    connect({ ...login, privateKeyPath: encrypted, passphrase: 'open sesame' }),
+    connect({ ...login, authType: 'agent', agentSocket }),
+    connect({ ...login, methods: ['agent', 'key'], agentSocket: deadAgent }),
+  ])
+  const failures = await Promise.all([
+    failureOf(connect({ ...login, privateKeyPath: encrypted, passphrase: 'guessed wrong' })),
+    failureOf(connect({ ...login, authType: 'agent', agentSocket: deadAgent })),
+  ])
+  expect(failures).toMatchObject([
+    { message: expect.stringMatching(/authentication/) },
+    { code: 'SSH_AGENT_UNAVAILABLE' },
+  ])
+  expect(JSON.stringify(failures)).not.toContain('guessed wrong')
+})
+
+// ---- Servers with rules of their own ------------------------------------------------------------------------------
+
+type Rule = (context: AuthContext) => void
+
+async function startStrictServer(rule: Rule) {
+  const seen: string[] = []
+  const onConnection: ServerConnectionListener = (client) => {
+    client.on('error', () => {})
+    client.on('authentication', (context) => {
+      seen.push(context.method)
+      rule(context)
+    })
+    client.on('session', (accept) => void accept().on('sftp', (accept) => void accept()))
+  }
+  const server = new Server({ hostKeys: [readFileSync(writeKeyPair(join(tempDir(), 'host')))] }, onConnection)
+  onTestFinished(() => void server.close())
+  return { seen, port: await listen(server) }
+}
+
+const accepts = (context: AuthContext, password = 'pä ss ') =>
+  context.method === 'publickey' || (context.method === 'password' && context.password === password)
+
+const asks =
+  (prompts: { prompt: string; echo: boolean }[]): Rule =>
+  (context) => {
+    if (context.method !== 'keyboard-interactive') return context.reject(['keyboard-interactive'])
+    const check = ([answer]: string[]) => (answer === 'pä ss ' ? context.accept() : context.reject())
+    ;(context as KeyboardAuthContext).prompt(prompts, 'Login', check)
+  }
+
+const oneMethod =
+  (method: 'password'): Rule =>
+  (context) =>
+    context.method === method && accepts(context) ? context.accept() : context.reject([method])
+
+/** A key and then a password, as servers with two factors want it. */
+function keyThenPassword(): Rule {
+  let keyDone = false
+  return (context) => {
+    if (context.method === 'publickey' && !keyDone) {
+      if (!context.signature) return context.accept() // it only asks whether the key is known
+      keyDone = true
+      return context.reject(['password'], true)
+    }
+    if (keyDone && context.method === 'password' && accepts(context)) return context.accept()
+    context.reject([keyDone ? 'password' : 'publickey'])
+  }
+}
+
+const hidden = { prompt: 'Password: ', echo: false }
+const code = { prompt: 'Verification code: ', echo: true }
+const needsPerson = (...prompts: string[]) => ({ code: 'SSH_NEEDS_INTERACTIVE_PROMPT', prompts })
+for (const [why, rule, offered, failure] of [
+  ['a server that takes passwords never sees the keys', () => oneMethod('password'), ['password'], null],
+  ['a hidden question is one for the password', () => asks([hidden]), ['keyboard-interactive'], null],
+  ['a code needs a person', () => asks([code]), ['keyboard-interactive'], needsPerson('Verification code:')],
+  [
+    'two questions need a person',
+    () => asks([hidden, code]),
+    ['keyboard-interactive'],
+    needsPerson('Password:', 'Verification code:'),
+  ],
+  ['a key and then a password', keyThenPassword, ['publickey', 'publickey', 'password'], null],
+] as const)
+  test(`offering methods: ${why}`, async () => {
+    const { seen, port } = await startStrictServer(rule())
+    const privateKeyPath = writeKeyPair(join(tempDir(), 'key'))
+    const outcome = connect({
+      host: '127.0.0.1',
+      port,
+      username: 'ann',
+      methods: ['key', 'password'],
+      privateKeyPath,
+      password: 'pä ss ',
+    })
+    if (failure) expect(await failureOf(outcome)).toMatchObject(failure)
+    else await outcome
+    expect(seen).toEqual(['none', ...offered])
+  })
+
+testSsh('offering methods: a key of the agent and then a password', async () => {
+  const { port } = await startStrictServer(keyThenPassword())
+  const dir = tempDir()
+  const agentSocket = await startAgent(dir, writeKeyPair(join(dir, 'key')))
+  const endpoint = { host: '127.0.0.1', port, username: 'ann' }
+  await connect({ ...endpoint, methods: ['agent', 'password'], agentSocket, password: 'pä ss ' })
+})
+
+test('nothing to offer fails before anything is sent', async () => {
+  const dir = tempDir()
+  const { connect } = createSshSessionManager()
+  for (const [request, code] of [
+    [{ methods: ['password'] }, 'SSH_NO_AUTH_METHOD'],
+    [{ methods: ['key', 'password'], password: 'known', privateKeyPath: join(dir, 'missing') }, 'INVALID_SSH'],
+    [{ methods: ['key'], privateKeyPath: '/dev/zero' }, 'INVALID_SSH'],
+    [{ username: '' }, 'INVALID_SSH'],
+    [{ jumps: [{ host: 'bastion', hostname: '', port: 22, username: 'ann', identityFiles: [] }] }, 'SSH_JUMP_NO_AUTH'],
+  ] as [SshConnectRequest, string][])
+    expect(await failureOf(connect({ host: 'nowhere.invalid', username: 'ann', ...request }))).toMatchObject({ code })
+})
+
+test('detectAgentSocket: the environment names it, or Windows has a pipe for it', () => {
+  const found = (env: NodeJS.ProcessEnv, platform: NodeJS.Platform, exists = true) =>
+    detectAgentSocket(env, platform, () => exists)
+  expect(found({ SSH_AUTH_SOCK: ' /run/agent ' }, 'linux')).toBe('/run/agent')
+  expect(found({ SSH_AUTH_SOCK: '  ' }, 'linux')).toBe('')
+  expect(found({}, 'win32')).toBe(WINDOWS_OPENSSH_AGENT_PIPE)
+  expect(found({}, 'win32', false)).toBe('')
+})

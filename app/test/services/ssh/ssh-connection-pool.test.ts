@@ -1,0 +1,166 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { SshTarget } from '../../../src/foundation/workspace/target.ts'
+import {
+  createSshConnectionPool,
+  type SshConnectionPoolOptions,
+} from '../../../src/services/ssh/ssh-connection-pool.ts'
+import type { SshConnectRequest, SshSessionManager } from '../../../src/services/ssh/ssh-session-manager.ts'
+import { connectTrusting, failureOf, startSshServer, testSsh } from '../../fixtures/ssh-server.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+
+const targetOf = (host: string, remotePath = '/'): SshTarget => ({
+  kind: 'ssh',
+  host,
+  port: 22,
+  username: 'ann',
+  remotePath,
+})
+const wish = (host: string): SshConnectRequest => ({ host, username: 'ann', password: 'secret' })
+
+/** A pool whose sessions connect at once; a disconnect waits for `gate`. */
+function fakePool(options: SshConnectionPoolOptions = {}) {
+  const log: string[] = []
+  const made: string[] = []
+  const state = { gate: Promise.resolve() as Promise<unknown> }
+  const createManager = (key: string) => {
+    made.push(key)
+    const [username = '', host = ''] = key.split(/[@:]/)
+    let connected = false
+    return {
+      async connect() {
+        await state.gate
+        connected = true
+      },
+      async disconnect() {
+        connected = false
+        await state.gate
+      },
+      status: () => (connected ? { connected, host, username, port: 22, authType: 'password' } : { connected }),
+      getHomeDir: () => `/home/${host}`,
+      exec: async () => ({ stdout: host }),
+    } as unknown as SshSessionManager
+  }
+  const pool = createSshConnectionPool({ log: (line) => log.push(line), createManager, ...options })
+  const hosts = () => made.map((key) => key.split(/[@:]/)[1]!).filter((host) => pool.isConnected(targetOf(host)))
+  return { pool, log, made, state, hosts }
+}
+
+test('folders of one host share a connection, which stays while somebody holds it', async () => {
+  const { pool, made, hosts, log } = fakePool()
+  const repository = targetOf('a', '/srv/repo')
+  const worktree = targetOf('a', '/srv/repo/.zolvar/worktrees/x/main')
+  const [one, two] = await Promise.all([pool.acquire(repository, wish('a')), pool.acquire(worktree, wish('a'))])
+  expect(one).toBe(two)
+  expect(made).toHaveLength(1)
+  pool.release(worktree)
+  await pool.disconnectEndpoint(repository)
+  expect(log).toEqual(['SSH pool skip disconnect ann@a:22 (refCount=1)'])
+  expect(hosts()).toEqual(['a'])
+  await pool.disconnectEndpoint(repository, { force: true })
+  expect(pool.getEntry('ann@a:22')).toBeNull()
+
+  expect(await failureOf(pool.acquire(repository))).toMatchObject({ code: 'SSH_NOT_CONNECTED' })
+  expect(pool.getEntry('ann@a:22')).toMatchObject({ refCount: 0 })
+  expect(await failureOf(pool.acquire({ kind: 'local', path: '/' }))).toMatchObject({ code: 'SSH_INVALID_TARGET' })
+  expect([pool.holdEndpoint(targetOf('b')), pool.holdEndpoint(repository), pool.holdEndpoint(repository)]).toEqual([
+    null,
+    expect.anything(),
+    expect.anything(),
+  ])
+  expect(pool.getEntry('ann@a:22')).toMatchObject({ refCount: 1 })
+})
+
+test('over the cap the endpoint that was used least recently goes, but never one that is held', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const { pool, hosts } = fakePool({ maxConnections: 2 })
+  for (const host of ['a', 'b', 'c']) {
+    await pool.connect(targetOf(host), wish(host))
+    if (host === 'a') pool.holdEndpoint(targetOf('a'))
+    vi.advanceTimersByTime(10)
+  }
+  expect(hosts()).toEqual(['a', 'c'])
+  pool.holdEndpoint(targetOf('c'))
+  expect(await pool.connect(targetOf('d'), wish('d'))).toMatchObject({ connected: false })
+  await pool.acquire(targetOf('e'), wish('e'))
+  expect(hosts()).toEqual(['a', 'c', 'e'])
+})
+
+test('a release clears out idle endpoints, except those wanted again meanwhile', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const { pool, hosts, log, state } = fakePool({ idleTtlMs: 1 }) // half a minute at least
+  for (const host of ['a', 'b', 'c']) await pool.connect(targetOf(host), wish(host))
+  await pool.acquire(targetOf('d'), wish('d'))
+  vi.advanceTimersByTime(29_999)
+  pool.release(targetOf('d'))
+  expect(hosts()).toEqual(['a', 'b', 'c', 'd'])
+
+  const gate = Promise.withResolvers<void>()
+  state.gate = gate.promise
+  vi.advanceTimersByTime(1)
+  pool.release(targetOf('d'))
+  expect(hosts()).toEqual(['b', 'c', 'd'])
+  const again = pool.connect(targetOf('a'), wish('a')) // it has no holder yet
+  gate.resolve()
+  await again
+  await expect.poll(() => log).toHaveLength(3)
+  expect(log).toEqual([
+    'SSH pool keep ann@a:22 (acquired during evict)',
+    'SSH pool evicted idle ann@b:22',
+    'SSH pool evicted idle ann@c:22',
+  ])
+  expect(hosts()).toEqual(['a', 'd'])
+})
+
+test('who comes while an endpoint is disconnected gets a session that lives', async () => {
+  const { pool, hosts, state } = fakePool()
+  await pool.connect(targetOf('a'), wish('a'))
+  const gate = Promise.withResolvers<void>()
+  state.gate = gate.promise
+  const gone = pool.disconnectEndpoint(targetOf('a'))
+  const next = pool.acquire(targetOf('a'), wish('a'))
+  gate.resolve()
+  await Promise.all([gone, next])
+  expect(pool.getConnectedManager(targetOf('a'))).toBe(await next)
+  await pool.disconnectAll()
+  expect(hosts()).toEqual([])
+})
+
+test('the facade follows the active workspace and never falls back to another host', async () => {
+  const { pool } = fakePool()
+  let active: SshTarget | null = targetOf('a')
+  const facade = pool.createFacade(() => active)
+  expect(await facade.connect(wish('a'))).toMatchObject({ connected: true, host: 'a' })
+  await facade.connect(wish('a'))
+  expect(pool.getEntry('ann@a:22')).toMatchObject({ refCount: 1 })
+  await pool.connect(targetOf('b'), wish('b'))
+  expect(await facade.exec('true')).toMatchObject({ stdout: 'a' })
+
+  active = targetOf('c')
+  expect(facade.status()).toEqual({ connected: false })
+  expect(facade.getHomeDir()).toBe('')
+  expect(await failureOf(facade.exec('true'))).toMatchObject({ code: 'SSH_NOT_CONNECTED' })
+  active = null
+  expect(facade.getHomeDir()).toBe('/home/b') // the newest
+  await facade.disconnect()
+  expect(pool.findConnectedEndpoint(targetOf('b'))).toEqual({
+    host: 'a',
+    port: 22,
+    username: 'ann',
+    authType: 'password',
+  })
+})
+
+testSsh('a connection that breaks is reported with its endpoint', async () => {
+  await using server = await startSshServer()
+  const { host, port, username, login } = server
+  const target: SshTarget = { kind: 'ssh', host, port, username, remotePath: '/' }
+  const closed = Promise.withResolvers<string>()
+  const pool = createSshConnectionPool({ userDataPath: tempDir(), onTargetClose: closed.resolve })
+  onTestFinished(() => pool.disconnectAll())
+  await connectTrusting((request) => pool.connect(target, request), login)
+  server.dropConnections()
+  expect(await closed.promise).toBe(`${username}@${host}:${port}`)
+  expect(pool.isConnected(target)).toBe(false)
+  await pool.connect(target, login)
+  expect(pool.isConnected(target)).toBe(true)
+})

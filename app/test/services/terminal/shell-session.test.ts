@@ -1,0 +1,62 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { isPidAlive } from '../../../src/services/commands/process-handles.ts'
+import { createTerminalSession, type TerminalHandle } from '../../../src/services/terminal/shell-session.ts'
+import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+
+function openShell(cwd: string) {
+  vi.stubEnv('SHELL', '/bin/bash')
+  tempHome() // no start files of this user
+  let output = ''
+  let handle: TerminalHandle | undefined
+  const ended = new Promise<number | null>((resolve) => {
+    handle = createTerminalSession({
+      cwd,
+      onData: (text) => {
+        expect(handle).toBeDefined()
+        output += text
+      },
+      onExit: resolve,
+    })
+  })
+  onTestFinished(() => handle?.kill())
+  const shows = (text: string) => vi.waitFor(() => expect(output).toContain(text), 5000)
+  return { handle: handle!, ended, shows, getOutput: () => output }
+}
+
+test('a shell takes input, shows both streams and reports its code', async () => {
+  const cwd = tempDir()
+  const { handle, ended, shows } = openShell(cwd)
+  expect(handle).toMatchObject({ shell: '/bin/bash', cwd })
+  handle.write("pwd; printf '\\344\\270'; sleep 0.1; printf '\\255\\n'; echo 错误 >&2\n")
+  await shows(cwd)
+  await shows('中')
+  await shows('错误')
+  handle.write('exit 7\n')
+  expect(await ended).toBe(7)
+  handle.write('nobody listens\n')
+})
+
+test('a missing folder is replaced, and the user is told first', async () => {
+  const { handle, shows, getOutput } = openShell(join(tempDir(), 'missing'))
+  await shows('工作目录')
+  expect(getOutput()).toMatch(`[工作目录不可用，已改用] ${homedir()}\r\n`)
+  expect(handle.cwd).toBe(homedir())
+})
+
+test('killing ends the shell, which ignores a polite request, and what runs in it', async () => {
+  const { handle, ended, getOutput } = openShell(tempDir())
+  handle.write('sh -c \'echo "<$$>"; exec sleep 30\'\n')
+  const pid = await vi.waitFor(() => Number(/<(\d+)>/.exec(getOutput())?.[1] ?? expect.fail('not started')))
+  handle.kill()
+  await ended
+  expect(isPidAlive(handle.pid)).toBe(false)
+  await vi.waitFor(() => expect(isPidAlive(pid)).toBe(false), 3000)
+})
+
+test('a shell that does not exist', () => {
+  vi.stubEnv('SHELL', '/no/shell')
+  const open = () => createTerminalSession({ onData() {}, onExit() {} })
+  expect(open).toThrow(expect.objectContaining({ code: 'ENOENT', message: 'Shell 不存在: /no/shell' }))
+})
