@@ -1,97 +1,73 @@
-// Who may import whom in app/src. Types are free in every direction.
-import { globSync } from 'node:fs'
+// Who may import whom in app/src. The path is the rule: a layer imports itself and the layers below it.
+import { globSync, readFileSync } from 'node:fs'
 import path from 'node:path'
-import { build } from 'esbuild'
-import { PAGE_MODULES } from './page-modules.ts'
 
-// Each row may import from itself and from the rows below it; below them all lies the foundation.
-const ROWS = [
-  ['main', 'headless'],
-  ['plans', 'goals', 'peer', 'mobile', 'channels', 'alive', 'pet'],
-  ['agent'],
-  [
-    'gateway',
-    'ssh',
-    'remote',
-    'git',
-    'worktree',
-    'undo',
-    'terminal',
-    'index',
-    'browser',
-    'computer',
-    'lsp',
-    'mcp',
-    'skills',
-  ],
-]
-// Programs of their own: they import from themselves and from the foundation, and nobody imports from them.
-const APART = ['zolvar-core', 'renderer']
-const FOUNDATION_FOLDERS = ['.', 'logs', 'workspace', 'net']
-// With them belong the rules that the pages run too, and all that those import.
-const FOUNDATION_MODULES = [
-  // What the agent shares with the services below it.
-  'agent/embedding-core-config.ts',
-  'agent/host-sidecar.ts',
-  'agent/llm-complete.ts',
-  'agent/run-cancel.ts',
-  'agent/trace-display.ts',
-  // How the core reads files, which the gateway does in its own process too.
-  'gateway/read-limits.ts',
-  'zolvar-core/fs.ts',
-]
+// From the top down. Folders of one row stand side by side and know nothing of each other.
+const LAYERS = [['main', 'headless'], ['entrances'], ['bridge'], ['agent'], ['gateway'], ['services'], ['foundation']]
+const rankOf = (layer: string) => LAYERS.findIndex((row) => row.includes(layer))
+const layerOf = (file: string) => file.split('/')[0]!
 
-const src = path.resolve(import.meta.dirname, '../src')
-const { metafile } = await build({
-  absWorkingDir: src,
-  entryPoints: globSync('**/*.ts', { cwd: src }).map((file) => `./${file}`),
-  bundle: true,
-  packages: 'external',
-  platform: 'node',
-  format: 'esm',
-  metafile: true,
-  write: false,
-  outdir: 'unused',
-})
-const importsOf = (file: string) => metafile.inputs[file]!.imports.filter(({ external }) => !external)
-
-const pageCode = new Set<string>(PAGE_MODULES)
-for (const file of pageCode) for (const { path } of importsOf(file)) pageCode.add(path) // grows while it is walked
-
-const FOUNDATION = 'foundation'
-function placeOf(file: string) {
-  const folder = file.includes('/') ? file.split('/')[0]! : '.'
-  return FOUNDATION_FOLDERS.includes(folder) || FOUNDATION_MODULES.includes(file) || pageCode.has(file)
-    ? FOUNDATION
-    : folder
+interface Import {
+  /** A path below app/src, or the name of a package. */
+  target: string
+  isPackage: boolean
+  kind: 'static' | 'dynamic' | 'type'
 }
 
-function mayImport(from: string, to: string) {
-  if (from === to || to === FOUNDATION) return true
-  const [upper, lower] = [from, to].map((place) => ROWS.findIndex((row) => row.includes(place)))
-  return upper! >= 0 && upper! <= lower!
+const IMPORT_RE = /^(?:import|export) (type )?(?:[\w\s{},*$]+ from )?'([^']+)'|\bimport\('([^']+)'\)/gm
+const src = path.resolve(import.meta.dirname, '../src')
+const importsOf = new Map<string, Import[]>()
+for (const found of globSync('**/*.ts', { cwd: src })) {
+  const file = found.replaceAll(path.sep, '/')
+  const imports = [...readFileSync(path.join(src, file), 'utf8').matchAll(IMPORT_RE)].map(([, type, named, loaded]) => {
+    const name = (named ?? loaded)!
+    const isPackage = !name.startsWith('.')
+    const kind = type ? 'type' : named ? 'static' : 'dynamic'
+    return { target: isPackage ? name : path.posix.join(file, '..', name), isPackage, kind } as const
+  })
+  importsOf.set(file, imports)
+}
+
+function mayImport(file: string, { target, kind }: Import) {
+  const [from, to] = [layerOf(file), layerOf(target)]
+  if (file.startsWith('foundation/base/')) return target.startsWith('foundation/base/')
+  if (from === to) return true
+  if (from === 'zolvar-core') return to === 'foundation'
+  if (from === 'renderer') return rankOf(to) > 0
+  // The table of channels describes what the layers answer, and is loaded into every page: it takes only their types.
+  if (from === 'bridge' && to !== 'foundation') return kind === 'type' && rankOf(to) > 0
+  return rankOf(from) < rankOf(to)
 }
 
 const faults = new Set<string>()
-for (const file of Object.keys(metafile.inputs)) {
-  const place = placeOf(file)
-  if (![FOUNDATION, ...APART, ...ROWS.flat()].includes(place)) faults.add(`${file}: give its folder a row in the table`)
-  for (const { path } of importsOf(file))
-    if (!mayImport(place, placeOf(path))) faults.add(`${file} must not import ${path}`)
+for (const [file, imports] of importsOf) {
+  if (!['renderer', 'zolvar-core', ...LAYERS.flat()].includes(layerOf(file))) faults.add(`${file} lies in no layer`)
+  for (const entry of imports)
+    if (!entry.isPackage && !mayImport(file, entry)) faults.add(`${file} must not import ${entry.target}`)
 }
+
+// What a page loads, directly or not, must run without Node.js. The map grows while it is walked.
+const pageFiles = [...importsOf.keys()].filter((file) => ['renderer', 'bridge'].includes(layerOf(file)))
+const loadedBy = new Map(pageFiles.map((file) => [file, file]))
+for (const [file, page] of loadedBy)
+  for (const { target, isPackage, kind } of importsOf.get(file) ?? []) {
+    if (kind === 'type') continue
+    if (target.startsWith('node:')) faults.add(`${page} is page code and loads ${target} through ${file}`)
+    if (!isPackage && !loadedBy.has(target)) loadedBy.set(target, page)
+  }
 
 // Pages may import in a circle: none of their modules uses an import while it loads.
 const finished = new Set<string>()
 function findCircles(file: string, trail: string[]) {
-  if (finished.has(file) || file.startsWith('renderer/')) return
+  if (finished.has(file) || layerOf(file) === 'renderer') return
   if (trail.includes(file)) {
     faults.add(`circle: ${[...trail.slice(trail.indexOf(file)), file].join(' → ')}`)
     return
   }
-  for (const { path, kind } of importsOf(file)) if (kind === 'import-statement') findCircles(path, [...trail, file])
+  for (const { target, kind } of importsOf.get(file) ?? []) if (kind === 'static') findCircles(target, [...trail, file])
   finished.add(file)
 }
-for (const file of Object.keys(metafile.inputs)) findCircles(file, [])
+for (const file of importsOf.keys()) findCircles(file, [])
 
 for (const fault of faults) console.error(fault)
 process.exitCode = faults.size ? 1 : 0

@@ -3,8 +3,13 @@ import { join } from 'node:path'
 import { createContext, runInContext } from 'node:vm'
 import { build } from 'esbuild'
 import { beforeAll, expect, test } from 'vitest'
-import { PAGE_MODULES } from '../scripts/page-modules.ts'
 
+const PAGE_MODULES = [
+  'foundation/settings/agent-limits.ts',
+  'foundation/settings/model-api-config.ts',
+  'foundation/settings/model-runtime-by-tier.ts',
+  'foundation/llm/token-estimate.ts',
+]
 const src = join(import.meta.dirname, '../src')
 const storage = new Map<string, string>()
 let pageModules: Record<string, unknown>

@@ -1,8 +1,11 @@
 // The scope of a gateway call and what follows from it: workspace, working directory, SSH session, file transport.
+
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { resolve } from 'node:path'
+import { codedError } from '../foundation/base/coded-error.ts'
 import { trimmed } from '../foundation/base/unknown-value.ts'
 import { decideFsTarget, isLocalPathRef } from '../foundation/workspace/host-local.ts'
+import type { CallScope } from '../foundation/workspace/target.ts'
 import {
   isSameSshTarget,
   normalizeRemotePath,
@@ -10,22 +13,11 @@ import {
   type WorkspaceTarget,
   workspacePathForSession,
 } from '../foundation/workspace/target.ts'
+import type { RemoteAgentInfo } from '../services/files/remote-fs.ts'
 import { createRemoteFsResolver } from '../services/files/remote-fs.ts'
 import { createRemoteSearch } from '../services/files/remote-search.ts'
 import type { SshSession } from '../services/ssh/ssh-session-manager.ts'
 import type { FsTarget, RpcHandlerContext } from './rpc.ts'
-
-export interface CallScope {
-  /** The workspace of the call, given explicitly: an absolute local path or an SSH workspace URI. */
-  runWorkspaceRoot: string | null
-  sessionId: string | null
-}
-
-/** One connection to the agent daemon of an SSH host. */
-export interface RemoteAgentInfo {
-  key: string
-  [detail: string]: unknown
-}
 
 const textOrNull = (value: unknown) => trimmed(value) || null
 
@@ -147,4 +139,4 @@ export function createCallScope(context: RpcHandlerContext) {
 }
 export type CallScopeFunctions = ReturnType<typeof createCallScope>
 
-const sshNotConnected = (message: string) => Object.assign(new Error(message), { code: 'SSH_NOT_CONNECTED' })
+const sshNotConnected = (message: string) => codedError('SSH_NOT_CONNECTED', message)

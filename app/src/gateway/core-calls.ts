@@ -1,4 +1,5 @@
 // Calls of the handlers to the core: one form for what only the core can do, one for optional fast paths.
+import { codedError } from '../foundation/base/coded-error.ts'
 import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
 import type { CoreMethod, CoreParams } from '../foundation/core-client/core-protocol.ts'
 
@@ -10,12 +11,12 @@ export function createCoreCalls(rustCore: CoreBridge | null) {
     core.invoke(method as CoreMethod, params as CoreParams<CoreMethod>, timeoutMs)
 
   async function requireRustCore(method: string, params: object, timeoutMs?: number): Promise<unknown> {
-    if (!rustCore?.isReady()) throw Object.assign(new Error('zolvar-core 未就绪'), { code: 'RUST_CORE_UNAVAILABLE' })
+    if (!rustCore?.isReady()) throw codedError('RUST_CORE_UNAVAILABLE', 'zolvar-core 未就绪')
     try {
       return await invoke(rustCore, method, params, timeoutMs)
     } catch (error) {
       const { code, message } = describe(error)
-      throw Object.assign(new Error(message, { cause: error }), { code })
+      throw codedError(code, message, { cause: error })
     }
   }
 

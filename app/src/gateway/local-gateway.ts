@@ -1,6 +1,8 @@
 // The one road on which the agent touches a machine: workspaces, permissions and the table of methods that act there.
+
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { codedError } from '../foundation/base/coded-error.ts'
 import { writeJsonFile } from '../foundation/base/json-file.ts'
 import { messageOf, trimmed } from '../foundation/base/unknown-value.ts'
 import { withTimeout } from '../foundation/base/with-timeout.ts'
@@ -11,6 +13,7 @@ import { buildLlmHeadersFromConfig } from '../foundation/llm/llm-request.ts'
 import { getAgentLimit } from '../foundation/settings/agent-limits.ts'
 import { buildEmbeddingCoreConfig } from '../foundation/settings/embedding-core-config.ts'
 import { loadModelSettings } from '../foundation/settings/model-settings.ts'
+import type { CallScope } from '../foundation/workspace/target.ts'
 import {
   formatWorkspaceDisplay,
   isSameSshTarget,
@@ -27,7 +30,6 @@ import {
 } from '../foundation/workspace/target.ts'
 import type { SshSession, SshStatus } from '../services/ssh/ssh-session-manager.ts'
 import { createTurnUndoService, type TurnUndo } from '../services/undo/turn-undo.ts'
-import type { CallScope } from './call-scope.ts'
 import { type GatewayEndpoint, resolveLocalGatewayEndpoint } from './endpoint.ts'
 import { createRpcHandlers, type RpcHandlerContext, type RpcHandlers } from './rpc.ts'
 import { GatewayRoots, type GatewayRootsOptions } from './sandbox/gateway-roots.ts'
@@ -345,8 +347,7 @@ export class LocalGateway extends GatewayRoots {
   /** Moves to another folder of the SSH host that is connected. */
   setSshWorkspace(remotePath = '/'): WorkspaceView {
     const endpoint = this._connectedSshEndpoint()
-    if (!endpoint?.host || !endpoint.username)
-      throw Object.assign(new Error('SSH 未连接'), { code: 'SSH_NOT_CONNECTED' })
+    if (!endpoint?.host || !endpoint.username) throw codedError('SSH_NOT_CONNECTED', 'SSH 未连接')
     const { host, port, username } = endpoint
     const target = { kind: 'ssh' as const, host, port: Number(port) || 22, username }
     this._setGlobalWorkspace({ ...target, remotePath: normalizeRemotePath(remotePath) }, { mirror: true })
@@ -541,7 +542,7 @@ export class LocalGateway extends GatewayRoots {
   async invokeRpc(method: string, params: object = {}, { timeoutMs }: { timeoutMs?: number } = {}): Promise<unknown> {
     const { handlers, runWithCallContext } = this._currentTable()
     const handler = handlers[method] as ((params: object) => Promise<unknown>) | undefined
-    if (!handler) throw Object.assign(new Error(`未知 RPC: ${method}`), { code: 'UNKNOWN_METHOD' })
+    if (!handler) throw codedError('UNKNOWN_METHOD', `未知 RPC: ${method}`)
     const given = params && typeof params === 'object' ? params : {}
     const { sessionId, runWorkspaceRoot } = given as Partial<CallScope>
     const id = trimmed(sessionId)

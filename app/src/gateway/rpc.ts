@@ -1,15 +1,17 @@
 // The gateway's handler table: what every namespace of methods is built from, and how the namespaces are joined.
+
 import { resolve } from 'node:path'
+import { codedError } from '../foundation/base/coded-error.ts'
 import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
 import type { DirEntry } from '../foundation/core-client/core-protocol.ts'
-import type { WorkspaceTarget } from '../foundation/workspace/target.ts'
-import type { FileReadResult, GetRemoteAgentClient, RemoteFs } from '../services/files/remote-fs.ts'
+import type { CallScope, WorkspaceTarget } from '../foundation/workspace/target.ts'
+import type { FileReadResult, GetRemoteAgentClient, RemoteAgentInfo, RemoteFs } from '../services/files/remote-fs.ts'
 import type { GlobOptions, GlobResult, GrepOptions, GrepResult } from '../services/files/search.ts'
 import type { SshSession } from '../services/ssh/ssh-session-manager.ts'
 import type { TurnUndo } from '../services/undo/turn-undo.ts'
 import { createUndoCapture, type UndoCapture } from '../services/undo/undo-capture.ts'
 import { createAllowedFileRead } from './allowed-file-read.ts'
-import { type CallScope, createCallScope, type RemoteAgentInfo } from './call-scope.ts'
+import { createCallScope } from './call-scope.ts'
 import { createCoreCalls } from './core-calls.ts'
 import { createAgentHandlers } from './handlers/agent.ts'
 import { createArtifactHandlers } from './handlers/artifact.ts'
@@ -75,19 +77,6 @@ export interface FsTarget {
 export interface ReadWindow {
   offset?: number
   maxBytes?: number
-}
-
-/** What a write replaced, for the undo record of its turn. */
-export interface UndoWrite {
-  undoSessionId?: string
-  undoTurnId?: string
-  filePath: string
-  /** Null: the path did not exist, and undoing deletes it. */
-  beforeText: string | null
-  encoding?: string
-  /** The permissions that the file had, on this machine. */
-  mode?: number
-  remote?: boolean
 }
 
 /**
@@ -217,42 +206,39 @@ export function createExtractedHandlers(deps: RpcHandlerDeps): RpcHandlers {
 
 export function createPermissionGates(ctx: RpcHandlerContext) {
   const { permissions } = ctx
-  const refuse = (code: string, message: string, more?: object) => {
-    throw Object.assign(new Error(message), { code, ...more })
-  }
 
   function assertHostEnabled({ permissions }: RpcHandlerContext) {
-    if (!permissions.hostControl) refuse('HOST_DISABLED', '本机控制未启用')
+    if (!permissions.hostControl) throw codedError('HOST_DISABLED', '本机控制未启用')
   }
 
   function assertFsReadEnabled() {
-    if (!permissions.hostControl || !permissions.fsRead) refuse('FS_READ_DISABLED', '文件读取未授权')
+    if (!permissions.hostControl || !permissions.fsRead) throw codedError('FS_READ_DISABLED', '文件读取未授权')
   }
 
   function assertFsWriteEnabled() {
     assertHostEnabled(ctx)
-    if (!permissions.fsWrite) refuse('FS_WRITE_DISABLED', '文件写入未授权')
+    if (!permissions.fsWrite) throw codedError('FS_WRITE_DISABLED', '文件写入未授权')
   }
 
   /** The web does not depend on the control of this machine. */
   function assertWebFetchEnabled() {
-    if (permissions.webFetch === false) refuse('WEB_FETCH_DISABLED', '联网抓取未授权')
+    if (permissions.webFetch === false) throw codedError('WEB_FETCH_DISABLED', '联网抓取未授权')
   }
 
   function assertBrowserEnabled() {
     assertHostEnabled(ctx)
-    if (permissions.browserAutomation === false) refuse('BROWSER_DISABLED', '浏览器自动化未授权')
-    if (!ctx.browser) refuse('BROWSER_UNAVAILABLE', '浏览器服务未初始化')
+    if (permissions.browserAutomation === false) throw codedError('BROWSER_DISABLED', '浏览器自动化未授权')
+    if (!ctx.browser) throw codedError('BROWSER_UNAVAILABLE', '浏览器服务未初始化')
   }
 
   function assertOsControlEnabled() {
     assertHostEnabled(ctx)
     if (!permissions.osControl)
-      refuse('OS_CONTROL_DISABLED', '电脑控制未启用：请在 设置 → 权限 打开「启用电脑控制」', {
+      throw codedError('OS_CONTROL_DISABLED', '电脑控制未启用：请在 设置 → 权限 打开「启用电脑控制」', {
         retryable: false,
         suggestedFix: '不要重试；告知用户到设置页开启电脑控制后再继续。',
       })
-    if (!ctx.computer) refuse('COMPUTER_UNAVAILABLE', '电脑控制服务未初始化')
+    if (!ctx.computer) throw codedError('COMPUTER_UNAVAILABLE', '电脑控制服务未初始化')
   }
 
   return {

@@ -1,6 +1,8 @@
 // Boots a process without windows: the data directory, the workspace, the core, and beside its start all other services.
+
 import { mkdirSync } from 'node:fs'
 import { resolve } from 'node:path'
+import { codedError } from '../foundation/base/coded-error.ts'
 import { type CoreBridge, createCoreBridge } from '../foundation/core-client/core-bridge.ts'
 import { isRustCoreEnabled, resolveZolvarCoreBinary } from '../foundation/core-client/core-bridge-path.ts'
 import { zolvarDefaultWorkspaceDir } from '../foundation/home/agent-home.ts'
@@ -67,5 +69,5 @@ function startCore(binaryPath: string, userData: string, log: HeadlessLogger): S
 
 function coreMissing() {
   const message = 'zolvar-core 未就绪：请设置 ZOLVAR_CORE_BIN 或把 bin/zolvar-core 放到探测路径（见 docs/HEADLESS.md）'
-  return Object.assign(new Error(message), { code: 'CORE_UNAVAILABLE' })
+  return codedError('CORE_UNAVAILABLE', message)
 }

@@ -1,7 +1,9 @@
 // The commands that work with the booted services: one turn, a chat in the terminal, a service that stays up, a self-test.
+
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { codedError } from '../foundation/base/coded-error.ts'
 import { readJsonFile } from '../foundation/base/json-file.ts'
 import { isRecord } from '../foundation/base/unknown-value.ts'
 import { MODEL_SETTINGS_FILE } from '../foundation/settings/model-api-config.ts'
@@ -31,7 +33,7 @@ export async function ensureSession(
   const wanted = sessionId?.trim()
   if (wanted) {
     const row = (await gateway.invokeRpc('memory.session_get', { sessionId: wanted })) as { id?: string } | null
-    if (!row?.id) throw Object.assign(new Error(`会话不存在：${wanted}`), { code: 'SESSION_NOT_FOUND' })
+    if (!row?.id) throw codedError('SESSION_NOT_FOUND', `会话不存在：${wanted}`)
     return row.id
   }
   const fields = { title: title || SESSION_TITLE, workspacePath: workspacePath || null }

@@ -1,5 +1,7 @@
 // The entry of the headless program: reads the command line, runs one command and maps its outcome to an exit code.
+
 import { join, resolve } from 'node:path'
+import { APP_ROOT } from '../foundation/base/app-root.ts'
 import { readJsonFile } from '../foundation/base/json-file.ts'
 import { messageOf } from '../foundation/base/unknown-value.ts'
 import { parseCliArgs, USAGE } from './cli-args.ts'
@@ -21,7 +23,7 @@ const CONFIG_CODES: ReadonlySet<unknown> = new Set([
 const DRAIN_MS = 10
 
 function versionLine(): string {
-  const manifest = readJsonFile(join(import.meta.dirname, '../../package.json')) as { version?: string } | null
+  const manifest = readJsonFile(join(APP_ROOT, 'package.json')) as { version?: string } | null
   return `zolvar-headless ${manifest?.version || 'unknown'}\n`
 }
 

@@ -1,7 +1,9 @@
 // Encrypts small secrets with a key file, where no desktop shell offers the system's own protection.
+
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
+import { codedError } from '../foundation/base/coded-error.ts'
 
 export const KEY_LEN = 32
 export const VERSION = 1
@@ -20,7 +22,7 @@ export function createSecretStorage({ keyFile, log }: { keyFile?: string; log?: 
   const key = loadKey(keyFile, log)
 
   function requireKey() {
-    if (!key) throw Object.assign(new Error(UNAVAILABLE), { code: 'ENCRYPT_UNAVAILABLE' })
+    if (!key) throw codedError('ENCRYPT_UNAVAILABLE', UNAVAILABLE)
     return key
   }
 
@@ -75,7 +77,7 @@ export function generateKeyFile(keyFile?: string): string {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
     const message = `文件已存在，未覆盖：${file}（换掉密钥后，用旧密钥保存的凭据将无法解密）`
-    throw Object.assign(new Error(message, { cause: error }), { code: 'EEXIST' })
+    throw codedError('EEXIST', message, { cause: error })
   }
   try {
     chmodSync(file, 0o600)

@@ -1,5 +1,6 @@
 // Turns lines into method calls and their outcomes into answers; sends events, and asks the host and waits for its reply.
 
+import { codedError } from '../foundation/base/coded-error.ts'
 import type {
   CoreCall,
   CoreCalls,
@@ -53,7 +54,7 @@ export function createDispatch({ findMethod, write, log }: DispatchDeps) {
     open.set(request.id, request)
     try {
       const handler = findMethod(method)
-      if (!handler) throw Object.assign(new Error(`unknown method: ${method}`), { code: 'UNKNOWN_METHOD' })
+      if (!handler) throw codedError('UNKNOWN_METHOD', `unknown method: ${method}`)
       const result = await handler(params as never, request)
       send({ id: request.id, result: result ?? null })
     } catch (error) {
@@ -68,7 +69,7 @@ export function createDispatch({ findMethod, write, log }: DispatchDeps) {
   function settleHostCall(id: number, result: unknown, error: CoreErrorData | undefined): void {
     const call = hostCalls.get(id)
     hostCalls.delete(id)
-    if (error) call?.reject(Object.assign(new Error(error.message), { code: error.code }))
+    if (error) call?.reject(codedError(error.code, error.message))
     else call?.resolve(result as never)
   }
 

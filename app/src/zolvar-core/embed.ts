@@ -1,5 +1,6 @@
 // Vectors of texts from the configured embedding endpoint.
 
+import { codedError } from '../foundation/base/coded-error.ts'
 import type { CoreEmbeddingConfig } from '../foundation/core-client/core-protocol.ts'
 import { parseHttpStatus } from '../foundation/llm/llm-reconnect-retry.ts'
 import { resolveLlmEndpoint } from '../foundation/llm/llm-request.ts'
@@ -74,7 +75,7 @@ export function createEmbedder(getConfig: () => CoreEmbeddingConfig): Embedder {
   return {
     async embed(texts) {
       const config = getConfig()
-      if (!hasRemoteEmbedding(config)) throw Object.assign(new Error('未配置向量通道'), { code: 'EMBEDDING_DISABLED' })
+      if (!hasRemoteEmbedding(config)) throw codedError('EMBEDDING_DISABLED', '未配置向量通道')
       const batches: string[][] = []
       for (let i = 0; i < texts.length; i += BATCH_SIZE) batches.push(texts.slice(i, i + BATCH_SIZE))
       const vectors: number[][] = []

@@ -1,4 +1,5 @@
 // When the session ledger is open: from the first configuration on, moved with its folder, closed at the end.
+import { codedError } from '../foundation/base/coded-error.ts'
 import type { MethodTable, OpenRequest } from './dispatch.ts'
 import type { StoreMethodsDeps } from './store/methods.ts'
 import type { Store } from './store/open.ts'
@@ -16,7 +17,7 @@ export function createStoreLifecycle({ embed, embeddingModel, log }: StoreLifecy
   const named = Promise.withResolvers<void>()
 
   function getStore(): Store {
-    if (!store) throw Object.assign(new Error('会话库没有打开'), { code: 'STORE_NOT_OPEN' })
+    if (!store) throw codedError('STORE_NOT_OPEN', '会话库没有打开')
     return store
   }
 
@@ -49,10 +50,7 @@ export function createStoreLifecycle({ embed, embeddingModel, log }: StoreLifecy
 
   async function waitUntilNamed(): Promise<void> {
     const { promise: expired, reject } = Promise.withResolvers<void>()
-    const timer = setTimeout(
-      () => reject(Object.assign(new Error('会话库还没有数据目录'), { code: 'STORE_NOT_CONFIGURED' })),
-      HOLD_MS,
-    )
+    const timer = setTimeout(() => reject(codedError('STORE_NOT_CONFIGURED', '会话库还没有数据目录')), HOLD_MS)
     await Promise.race([named.promise, expired]).finally(() => clearTimeout(timer))
   }
 
@@ -62,7 +60,7 @@ export function createStoreLifecycle({ embed, embeddingModel, log }: StoreLifecy
     if (!dataDir && !store) await waitUntilNamed()
     if (!methods || !store) await opening
     const handler = methods && Object.hasOwn(methods, method) ? methods[method] : undefined
-    if (!handler) throw Object.assign(new Error(`unknown method: ${method}`), { code: 'UNKNOWN_METHOD' })
+    if (!handler) throw codedError('UNKNOWN_METHOD', `unknown method: ${method}`)
     return handler(params as never, request)
   }
 

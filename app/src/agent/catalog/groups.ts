@@ -1,4 +1,6 @@
 // The order of all tools, the index by name, and the name lists of turns that have no window.
+
+import type { ToolDef } from '../../foundation/llm/tool-def.ts'
 import { AGENTS_MD_PROPOSE_TOOL } from './tools/agents-md-tool.ts'
 import { BROWSER_TOOLS } from './tools/browser-tools.ts'
 import { CAMERA_TOOL, DESKTOP_CAMERA_PTZ_TOOL, DESKTOP_CAMERA_TOOL } from './tools/camera-tools.ts'
@@ -15,7 +17,6 @@ import { GOAL_START_TOOL, GOAL_TOOLS, GOAL_UPDATE_TOOL } from './tools/goal-tool
 import { HOST_TOOLS } from './tools/host-tools.ts'
 import { MCP_MANAGE_TOOL, MCP_TOOL_SCHEMA_TOOL } from './tools/mcp-tools.ts'
 import { MEMORY_TOOLS, SESSION_RECALL_TOOL } from './tools/memory-tools.ts'
-import type { ToolDef } from './tools/params.ts'
 import { PEER_TOOLS } from './tools/peer-tools.ts'
 import { PET_TOOLS } from './tools/pet-tools.ts'
 import { PLAN_TOOLS } from './tools/plan-tools.ts'

@@ -1,7 +1,7 @@
 // Evaluates the conditions in a tool's schema (`allOf`, `anyOf`, `if`/`then`, `not`) against the arguments of a call.
 import { fieldsOf, isRecord } from '../../foundation/base/unknown-value.ts'
+import type { JsonSchema } from '../../foundation/llm/tool-def.ts'
 import type { ToolArgs } from './tool-names.ts'
-import type { JsonSchema } from './tools/params.ts'
 
 /** Whether a call's arguments are acceptable, and if not, what the model is told. */
 export type ToolArgsVerdict = { ok: true } | ToolArgsRefusal

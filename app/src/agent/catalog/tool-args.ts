@@ -1,6 +1,7 @@
 // Whether the arguments of a tool call are acceptable: first what its schema says, then what no schema can state.
 
 import { fieldsOf, isGiven, isRecord, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import type { JsonSchema } from '../../foundation/llm/tool-def.ts'
 import { validateShellCommand } from '../../gateway/sandbox/shell-policy.ts'
 import { isMcpServerToolName } from '../../services/mcp/tool-name.ts'
 import { isRemoteTransport, MCP_MANAGE_ACTIONS } from '../../services/mcp/vocabulary.ts'
@@ -9,7 +10,6 @@ import { refuse, type ToolArgsRefusal, type ToolArgsVerdict, typeOk } from './sc
 import { validateToolArgsGenerated } from './tool-args-rules.ts'
 import { getToolByName } from './tool-catalog.ts'
 import { fsEditArgsPresent, GRAPH_OPERATIONS, type ToolArgs } from './tool-names.ts'
-import type { JsonSchema } from './tools/params.ts'
 
 /** Answers a refusal, or nothing when the call may go on. */
 type Rule = (args: ToolArgs, name: string) => ToolArgsVerdict | null | undefined

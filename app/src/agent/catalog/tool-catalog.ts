@@ -46,7 +46,6 @@ export { GOAL_START_TOOL, GOAL_TOOLS, GOAL_UPDATE_TOOL } from './tools/goal-tool
 export { HOST_TOOLS } from './tools/host-tools.ts'
 export { MCP_MANAGE_TOOL, MCP_TOOL_SCHEMA_TOOL } from './tools/mcp-tools.ts'
 export { MEMORY_TOOLS } from './tools/memory-tools.ts'
-export type { JsonSchema, ToolDef } from './tools/params.ts'
 export { PEER_TOOLS } from './tools/peer-tools.ts'
 export { PET_ACT_TOOL, PET_SET_TOOL, PET_TOOL_NAMES, PET_TOOLS } from './tools/pet-tools.ts'
 export { PLAN_TOOLS } from './tools/plan-tools.ts'

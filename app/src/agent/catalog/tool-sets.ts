@@ -1,14 +1,9 @@
 // Which tools a run without a chat window is offered, and what planner workers and sub-agents keep of a list.
+
+import type { ToolDef } from '../../foundation/llm/tool-def.ts'
 import type { McpToolEntry } from '../../services/mcp/schema-slim.ts'
 import { mcpToolNamePrefix } from '../../services/mcp/tool-name.ts'
-import {
-  isMcpServerToolName,
-  mcpAgentTool,
-  PEER_TOOLS,
-  PLAN_RUNTIME_TOOL_NAMES,
-  type ToolDef,
-  toolsByNames,
-} from './tool-catalog.ts'
+import { isMcpServerToolName, mcpAgentTool, PEER_TOOLS, PLAN_RUNTIME_TOOL_NAMES, toolsByNames } from './tool-catalog.ts'
 
 /** Read-only research. Never `subagent`: this is the sub-agent's own set, and sub-agents must not multiply. */
 export const EXPLORE_TOOL_NAMES: ReadonlySet<string> = new Set([

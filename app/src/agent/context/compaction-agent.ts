@@ -1,5 +1,6 @@
 // Folding on request: asks the core to shorten a list of messages now, and keeps the record of every fold.
 
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { CoreBridge } from '../../foundation/core-client/core-bridge.ts'
 import type { ChatMessage, CompactionFoldResult, FoldFact } from '../../foundation/core-client/core-protocol.ts'
@@ -54,7 +55,7 @@ export function createMainCompactionAgent(
 ) {
   function requireCore() {
     if (coreBridge?.isReady()) return coreBridge
-    throw Object.assign(new Error('zolvar-core 未就绪'), { code: 'RUST_CORE_UNAVAILABLE' })
+    throw codedError('RUST_CORE_UNAVAILABLE', 'zolvar-core 未就绪')
   }
 
   async function estimateMessagesTokens(messages: ChatMessage[]): Promise<number> {

@@ -5,15 +5,9 @@ import { oneLine } from '../../foundation/base/unknown-value.ts'
 import type { ChatContentPart, ChatMessage } from '../../foundation/core-client/core-protocol.ts'
 import { isChatImagePart } from '../../foundation/llm/outbound-images.ts'
 import { IMAGE_PART_EQUIV_CHARS } from '../../foundation/llm/token-estimate.ts'
+import { FOLDED_HISTORY_HEADER, isTextPart, messageContentText } from '../../foundation/messages/message-text.ts'
 import { AGENT_LIMITS_DEFAULTS, type AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
-import {
-  FOLDED_HISTORY_HEADER,
-  findCurrentTaskIndex,
-  isTextPart,
-  joinTurnRide,
-  messageContentText,
-  splitTurnRide,
-} from './system-prompt-pack.ts'
+import { findCurrentTaskIndex, joinTurnRide, splitTurnRide } from './system-prompt-pack.ts'
 
 export interface CompletionCaps {
   /** The history before the current task, together. */

@@ -1,6 +1,7 @@
 // Projects the stored messages of a session into what the model reads of them, and builds the messages of a turn.
 import type { ChatContentPart, ChatMessage, MessageRow } from '../../foundation/core-client/core-protocol.ts'
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
+import { messageContentText } from '../../foundation/messages/message-text.ts'
 import { stripReadinessNotes } from '../tool-calls/tool-guardrails.ts'
 import { persistableTurnText, TURN_EMPTY_REPLY_TEXT } from '../turn/turn-delivery.ts'
 import { type CompletionCapOptions, foldOlderCompletionMessages, trimMessagesToCharBudget } from './completion-fold.ts'
@@ -10,7 +11,6 @@ import {
   attachTurnRideToUserContent,
   buildCurrentTaskText,
   findCurrentTaskIndex,
-  messageContentText,
   SESSION_HISTORY_HEADER,
   wrapCurrentTaskParts,
 } from './system-prompt-pack.ts'

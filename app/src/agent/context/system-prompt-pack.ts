@@ -1,17 +1,17 @@
-// The two halves of a turn's prompt, the layout of the user message that carries the task and the per-turn half, and the
-// fixed openings of user messages that no person wrote.
+// The two halves of a turn's prompt, and the layout of the user message that carries the task and the per-turn half.
+
 import type { ChatContentPart, ChatMessage } from '../../foundation/core-client/core-protocol.ts'
+import {
+  COMPACTION_ARCHIVE_HEADER,
+  isSyntheticLoopUserContent,
+  isTextPart,
+  messageContentText,
+} from '../../foundation/messages/message-text.ts'
 
 export const TURN_RIDE_HEADER = '【本轮上下文 / Turn Context】'
-export const COMPACTION_ARCHIVE_HEADER = '【本会话压缩摘要 / Compaction】'
-export const FOLDED_HISTORY_HEADER = '【较早对话 · 已折叠】'
 export const SESSION_HISTORY_HEADER =
   '【本会话近期对话 — 同一会话内已发生的真实往来，追问「刚才说了什么/继续上文」时以此为准】'
 export const ATTACHMENT_SECTION_MARKER = '【用户附件】'
-/** Opens the request of a goal turn that the page continues by itself. */
-export const GOAL_CONTINUE_USER_PREFIX = '[系统] 目标尚未收尾'
-/** Opens the vitals block of a heartbeat wake turn. */
-export const ALIVE_STATE_PREFIX = '[系统] 生命体征'
 
 const CURRENT_TASK_OPENING = '【当前任务'
 const CURRENT_TASK_HEAD = '【当前任务 / Current Task】\n你本轮只需要完成下面这个问题：'
@@ -23,19 +23,6 @@ const COMPACTION_ARCHIVE_NOTE =
 const COMPACTION_ARCHIVE_MAX_CHARS = 2400
 // What may follow the archive block inside a ride.
 const AFTER_ARCHIVE_RE = /\n\n(?=【工作记忆模板】|【相关技能 · )/
-
-const SYNTHETIC_OPENINGS = [
-  FOLDED_HISTORY_HEADER,
-  COMPACTION_ARCHIVE_HEADER,
-  '【对话摘要',
-  '【完成验收】',
-  GOAL_CONTINUE_USER_PREFIX,
-  ALIVE_STATE_PREFIX,
-  '[系统] 本段工具轮次已达上限',
-  '[系统] 上一轮回复像中间检查过程',
-  '[系统] 修改/修复类任务禁止反复只输出',
-]
-const SUMMARY_MARKERS = ['【对话摘要】', '【对话摘要 ·']
 
 export interface SystemPromptPack {
   /** The system message: the same over many turns. */
@@ -80,35 +67,12 @@ export function unwrapSystemPromptPack<T extends object>(
 
 // ---- Text of a message -------------------------------------------------------------------------------------------
 
-export const isTextPart = (part: unknown): part is ChatContentPart & { text: string } =>
-  typeof (part as ChatContentPart | null)?.text === 'string'
-
-/** Parts without text add nothing but their separator. */
-export function messageContentText(content: unknown): string {
-  if (!Array.isArray(content)) return String(content ?? '')
-  return content.map((part) => (typeof part === 'string' ? part : isTextPart(part) ? part.text : '')).join('\n')
-}
-
 /** A copy of the parts with the first text changed, or with a text put in front when there is none. */
 function withFirstText(parts: ChatContentPart[], change: (text: string) => string): ChatContentPart[] {
   const at = parts.findIndex(isTextPart)
   if (at < 0) return [{ type: 'text', text: change('') }, ...parts]
   return parts.with(at, { ...parts[at]!, text: change(parts[at]!.text!) })
 }
-
-// ---- Who wrote a user message ------------------------------------------------------------------------------------
-
-/** True for nudges, summaries and status texts of our own. A stored text with its envelope always counts as real. */
-export function isSyntheticLoopUserContent(content: unknown): boolean {
-  const text = messageContentText(content).trim()
-  return (
-    SYNTHETIC_OPENINGS.some((opening) => text.startsWith(opening)) ||
-    SUMMARY_MARKERS.some((marker) => text.includes(marker))
-  )
-}
-
-export const isGoalContinueUserContent = (content: unknown): boolean =>
-  messageContentText(content).trim().startsWith(GOAL_CONTINUE_USER_PREFIX)
 
 /** Index of the last user message that a person wrote, or -1. */
 export function findCurrentTaskIndex(messages: readonly ({ role?: unknown; content?: unknown } | null)[]): number {

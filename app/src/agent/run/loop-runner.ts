@@ -1,6 +1,7 @@
 // Drives one agent run from the host's side: the core makes the model calls, this loop prepares them, carries out their
 // tool calls, and turns every way in which a run can end into one result or one error. All runs of the program come here.
 
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { isFilled, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { CoreBridge } from '../../foundation/core-client/core-bridge.ts'
@@ -540,9 +541,7 @@ function createRun(options: AgentLoopOptions) {
     // The opening words tell a window, where the code is lost, that sending again may help.
     const failure =
       reconnectWaits && error instanceof Error
-        ? Object.assign(new Error(`已自动重连 ${reconnectWaits} 次仍未恢复：${error.message}`, { cause: error }), {
-            code: codeOf(error),
-          })
+        ? codedError(codeOf(error), `已自动重连 ${reconnectWaits} 次仍未恢复：${error.message}`, { cause: error })
         : error
     emit('loop_failed', { checkpoint: { runId, model, messages, tools }, error: messageOf(failure) })
     throw failure

@@ -1,5 +1,6 @@
 // Asks the window's page to run the tools that only it can run, and to show the sandbox's questions to the user.
 
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { RequestChannelRegistry, RequestingPage } from '../../foundation/llm/llm-ipc.ts'
@@ -32,7 +33,7 @@ export async function requestToolFromRenderer(
   { sessionId }: { sessionId?: string } = {},
 ): Promise<unknown> {
   if (!windowPage || windowPage.isDestroyed())
-    throw Object.assign(new Error('Renderer 不可用，无法执行 UI 工具'), { code: 'RENDERER_UNAVAILABLE' })
+    throw codedError('RENDERER_UNAVAILABLE', 'Renderer 不可用，无法执行 UI 工具')
   const requestId = `td-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
   const { promise, resolve, reject } = Promise.withResolvers<unknown>()
   pendingTools.set(requestId, { resolve, reject })

@@ -1,6 +1,8 @@
 // Runs one tool call: checks before it, attempts with waits between them, a watch for calls that never return, checks after
 // it. Keeps what the calls of one run share.
+
 import { constants } from 'node:os'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { parseHttpStatus, sleepMs } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
@@ -154,10 +156,10 @@ export async function raceToolStall<T>(
 
 function stallError(name: string, windowMs: number) {
   const minutes = Math.max(1, Math.round(windowMs / MINUTE_MS))
-  return Object.assign(
-    new Error(`${name || '工具'} 超过 ${minutes} 分钟没有返回，已判定卡住（原调用仍在后台运行，未被终止）。`),
+  return codedError(
+    'TOOL_STALLED',
+    `${name || '工具'} 超过 ${minutes} 分钟没有返回，已判定卡住（原调用仍在后台运行，未被终止）。`,
     {
-      code: 'TOOL_STALLED',
       retryable: false,
       stalled: true,
       suggestedFix: isLongRunningAgentTool(name) ? SUBAGENT_STALL_ADVICE : STALL_ADVICE,

@@ -1,7 +1,9 @@
 // Folders of this program in the temporary directory, which all users of the machine may share.
+
 import { chmodSync, lstatSync, mkdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { codedError } from './coded-error.ts'
 
 /** Makes the folder. Where somebody else was first, or a link leads away, the user's number is added to the name. */
 export function privateTempDir(name: string): string {
@@ -12,7 +14,7 @@ export function privateTempDir(name: string): string {
     return dir
   }
   const own = [dir, `${dir}-${user}`].find((candidate) => makeOwn(candidate, user))
-  if (!own) throw Object.assign(new Error(`${dir} 不属于当前用户`), { code: 'EACCES' })
+  if (!own) throw codedError('EACCES', `${dir} 不属于当前用户`)
   return own
 }
 

@@ -1,12 +1,12 @@
 // Where the executable of zolvar-core lies, in an installed package and in a development tree.
+
 import { statSync } from 'node:fs'
 import path from 'node:path'
+import { APP_ROOT } from '../base/app-root.ts'
 
 /** The remote agent pack among the application's resources, and the core's place inside it. */
 export const REMOTE_PACK_DIR_NAME = 'remote-gateway-pack'
 export const REMOTE_PACK_CORE_REL = 'bin/zolvar-core'
-
-const APP_ROOT = path.resolve(import.meta.dirname, '../../..')
 
 function isFile(candidate: string): boolean {
   try {

@@ -1,6 +1,8 @@
 // The only road to zolvar-core: starts it as a child process, matches answers to calls, passes its events on and
 // answers what it asks of the host.
+
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import { codedError } from '../base/coded-error.ts'
 import { createLineSplitter } from '../base/line-splitter.ts'
 import type {
   CoreCall,
@@ -158,7 +160,7 @@ export function createCoreBridge({ binaryPath, args, env, pingTimeoutMs, log = c
     }
     const message = error.message || 'rust core error'
     // Where this process read the answer says nothing about a failure in the other one.
-    call.reject(Object.assign(new Error(message), { code: error.code || 'RUST_CORE_ERROR', stack: message }))
+    call.reject(codedError(error.code || 'RUST_CORE_ERROR', message, { stack: message }))
   }
 
   function receiveLine(core: CoreProcess, rawLine: string): void {
@@ -252,9 +254,10 @@ export function createCoreBridge({ binaryPath, args, env, pingTimeoutMs, log = c
       if (current === core) ready = true
     } catch (failure) {
       const [firstLine] = messageOf(failure).split('\n')
-      const error = Object.assign(new Error(coreDiedMessage(core, firstLine || 'zolvar-core 启动失败')), {
-        code: codeOf(failure) ?? 'CORE_START_FAILED',
-      })
+      const error = codedError(
+        (codeOf(failure) as string | undefined) ?? 'CORE_START_FAILED',
+        coreDiedMessage(core, firstLine || 'zolvar-core 启动失败'),
+      )
       if (current === core) {
         ready = false
         current = null
@@ -298,7 +301,7 @@ export function createCoreBridge({ binaryPath, args, env, pingTimeoutMs, log = c
       if (!takePending(id)) return
       log(`[zolvar:core] RPC_TIMEOUT ${method} id=${id} timeoutMs=${timeout}`)
       bestEffortCancelForMethod(method, runId)
-      reject(Object.assign(new Error(`zolvar-core 超时: ${method}`), { code: 'CORE_RPC_TIMEOUT' }))
+      reject(codedError('CORE_RPC_TIMEOUT', `zolvar-core 超时: ${method}`))
     }, timeout)
     pending.set(id, { resolve, reject, timer, method, runId, sentAt: Date.now() })
     core.child.stdin.write(line, (error) => {
@@ -332,7 +335,7 @@ export function createCoreBridge({ binaryPath, args, env, pingTimeoutMs, log = c
       takePending(id)
       abortedIds.push(id)
       if (call.runId) runIds.add(call.runId)
-      call.reject(Object.assign(new Error(reason), { name: 'AbortError', code: 'CORE_RPC_CANCELLED' }))
+      call.reject(codedError('CORE_RPC_CANCELLED', reason, { name: 'AbortError' }))
       if (!methodSet) bestEffortCancelForMethod(call.method, call.runId ?? runId)
     }
     if (runId && !methodSet) {

@@ -1,6 +1,8 @@
 // Quick reads of files and folders for the host, which has checked each path and reads by itself when this fails.
+
 import { open, readdir, readFile as readWholeFile, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { codedError } from '../base/coded-error.ts'
 import { normalizeReadParams } from '../settings/read-limits.ts'
 import type { CoreFileRead, CoreParams, DirEntry } from './core-protocol.ts'
 
@@ -15,7 +17,7 @@ export async function readFile(params: CoreParams<'fs.read_file'>): Promise<Core
   const encoding = Buffer.isEncoding(params.encoding ?? '') ? (params.encoding as BufferEncoding) : 'utf8'
   const { size } = await stat(filePath).catch((error) => {
     // The host tells a missing file from a failure of the core by these words.
-    throw isMissing(error) ? Object.assign(new Error(`No such file: ${filePath}`), { code: 'ENOENT' }) : error
+    throw isMissing(error) ? codedError('ENOENT', `No such file: ${filePath}`) : error
   })
   const wanted = Math.max(0, Math.min(maxBytes, size - offset))
   // Opening a pipe, whose size is 0, would wait for its other end.

@@ -1,6 +1,8 @@
 // The network endpoints that depend on where the application is deployed, merged from four layers.
+
 import { existsSync } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
+import { dirname, join } from 'node:path'
+import { APP_ROOT } from '../base/app-root.ts'
 import { readJsonFile } from '../base/json-file.ts'
 import { isRecord } from '../base/unknown-value.ts'
 import { zolvarHome } from './agent-home.ts'
@@ -63,7 +65,7 @@ function section(value: unknown, environment: Record<string, string | undefined>
 }
 
 function findApplicationRoot() {
-  let dir = resolve(import.meta.dirname, '../../..')
+  let dir = APP_ROOT
   for (let i = 0; i < SEARCH_DEPTH; i++) {
     if (existsSync(join(dir, MANIFEST))) return dir
     const parent = dirname(dir)

@@ -1,7 +1,9 @@
 // One credentials file: its secrets are encrypted, it is private to the user, and a damaged one is never overwritten.
+
 import { chmodSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../base/atomic-file.ts'
+import { codedError } from '../base/coded-error.ts'
 import { readJsonFile } from '../base/json-file.ts'
 import { isRecord, messageOf } from '../base/unknown-value.ts'
 
@@ -57,7 +59,7 @@ export function createSecretStore({
   function encryptSecret(text: string | null | undefined): string {
     if (!text) return ''
     if (!encryptor || !canEncrypt()) {
-      throw Object.assign(new Error(encryptUnavailableMessage), { code: 'CREDENTIALS_ENCRYPT_UNAVAILABLE' })
+      throw codedError('CREDENTIALS_ENCRYPT_UNAVAILABLE', encryptUnavailableMessage)
     }
     return Buffer.from(encryptor.encryptString(String(text))).toString('base64')
   }
@@ -82,7 +84,7 @@ export function createSecretStore({
     const message = recordDamage(file.parseError)
     if (onCorrupt === 'throw') {
       log(`[${label}] ${message}`)
-      throw Object.assign(new Error(message), { code: corruptCode })
+      throw codedError(corruptCode, message)
     }
     log(`[${label}] ${message}——本次按空处理；在设置页重新填写前不会再写入该文件`)
     return null
@@ -138,7 +140,7 @@ export function createSecretStore({
     if (damage && typeof file.value === 'object' && file.value !== null) clearDamage() // repaired from outside
     if (damage) {
       const message = `${label} 已损坏（${filePath}）：为免覆盖其余条目，本次保存被拒绝。请先在设置页「备份并重建」，再重新填写。`
-      throw Object.assign(new Error(message), { code: 'SECRET_STORE_CORRUPT' })
+      throw codedError('SECRET_STORE_CORRUPT', message)
     }
     atomicWriteFileSync(filePath, JSON.stringify(data, null, 2), { mode: PRIVATE })
     try {

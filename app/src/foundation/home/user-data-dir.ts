@@ -1,14 +1,15 @@
 // Where the application keeps its data: one rule for the desktop and the headless program, and its one-time migration.
+
 import { cpSync, existsSync, lstatSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir as osHomedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { APP_ROOT } from '../base/app-root.ts'
 
 export const USER_DATA_DIR = 'zolvaragent'
 export const LEGACY_USER_DATA_DIR = 'tess-moor-agent'
 export const MIGRATION_MARKER = '.migrated-from-tess-moor-agent'
 
-const APP_DIR = resolve(import.meta.dirname, '../../..')
 const EDITOR_PACKAGE = 'monaco-editor'
 
 export interface PlatformOptions {
@@ -93,7 +94,7 @@ export function configure(shell: UserDataShell) {
 /** The `file:` URL of the code editor's scripts, or an empty text when the editor is not there. */
 export function getEditorAssetsUrl({
   resourcesPath = (process as { resourcesPath?: string }).resourcesPath, // set in a packaged application only
-  appDir = APP_DIR,
+  appDir = APP_ROOT,
 }: {
   resourcesPath?: string
   appDir?: string

@@ -1,6 +1,9 @@
 // The user's rules for all projects, `~/.zolvar/zolvar.md`, and the one form in which prompts carry them.
+
 import { constants, copyFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
+import { APP_ROOT } from '../base/app-root.ts'
+import { codedError } from '../base/coded-error.ts'
 import { zolvarHome } from './agent-home.ts'
 
 export const FILENAME = 'zolvar.md'
@@ -10,7 +13,7 @@ export const ASSISTANT_IDENTITY = 'Zolvar Agent（Vessa）'
 const ZOLVAR_BLOCK_HEADER = '【全局用户规则 · zolvar.md】'
 const ZOLVAR_BLOCK_PREAMBLE = '跨项目个人偏好，优先于长期记忆；与 AGENTS.md 并存，与用户本轮输入冲突时以用户输入为准。'
 
-const TEMPLATE = resolve(import.meta.dirname, '../../../assets', FILENAME)
+const TEMPLATE = resolve(APP_ROOT, 'assets', FILENAME)
 
 export const zolvarMdPath = () => join(zolvarHome(), FILENAME)
 
@@ -69,7 +72,7 @@ export async function openZolvarMdInEditor(openPath: (path: string) => Promise<v
     await openPath(path)
   } catch (error) {
     const text = error instanceof Error ? error.message : String(error ?? '')
-    throw Object.assign(new Error(text || '无法打开 zolvar.md'), { code: 'OPEN_ZOLVAR_MD_FAILED' })
+    throw codedError('OPEN_ZOLVAR_MD_FAILED', text || '无法打开 zolvar.md')
   }
   return { ok: true as const, path }
 }

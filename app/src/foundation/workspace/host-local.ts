@@ -1,4 +1,5 @@
 // Which machine a path or a command means: the session's own, or with the `local:` marker the one that runs this program.
+import { codedError } from '../base/coded-error.ts'
 import { textOf, trimmed } from '../base/unknown-value.ts'
 import { isForeignPosixPath } from './target.ts'
 
@@ -148,7 +149,7 @@ export function annotateLocalPathMiss(err: unknown, rawPath: unknown): unknown {
 /** The absolute path on this machine that a model or a user meant. */
 export function normalizeFilePathInput(filePath: unknown, defaultCwd?: string | null): string {
   const raw = trimmed(filePath)
-  if (!raw) throw Object.assign(new Error('filePath 必填'), { code: 'INVALID_PATH' })
+  if (!raw) throw codedError('INVALID_PATH', 'filePath 必填')
   // Two quoted paths in a row come from a double paste; the last one is meant.
   const pasted = raw.match(/[a-z]:[\\/][^"']*/gi) ?? []
   const text = ((pasted.length > 1 && pasted.at(-1)) || raw)
@@ -179,12 +180,10 @@ function resolveForeignPosixInput(rawInput: string, input: string, defaultCwd?: 
   if (!relative) return byDrive
   // A folder of that name at the drive's root proves nothing: the path most likely belongs to a remote session.
   const inWorkspace = defaultCwd ? resolve(defaultCwd, relative) : resolve(relative)
-  throw Object.assign(
-    new Error(
-      `无法把「${rawInput}」解析成本机路径：Windows 上以 / 开头的路径不是本地绝对路径。按工作区相对拼是「${inWorkspace}」、按盘符拼是「${byDrive}」，但这两处连目录都不存在。它更像远端会话里的路径 —— 那种路径必须带该会话的工作区（ssh://user@host/…）才有人认。`,
-    ),
+  throw codedError(
+    'REMOTE_PATH_AS_LOCAL',
+    `无法把「${rawInput}」解析成本机路径：Windows 上以 / 开头的路径不是本地绝对路径。按工作区相对拼是「${inWorkspace}」、按盘符拼是「${byDrive}」，但这两处连目录都不存在。它更像远端会话里的路径 —— 那种路径必须带该会话的工作区（ssh://user@host/…）才有人认。`,
     {
-      code: 'REMOTE_PATH_AS_LOCAL',
       retryable: false,
       suggestedFix:
         '别原样重试：若这是工作区里的文件，去掉开头的 / 再试一次（如 src/x.js）；若确实是远端会话里的路径，先切到该会话的 ssh:// 工作区再操作。',
@@ -195,4 +194,4 @@ function resolveForeignPosixInput(rawInput: string, input: string, defaultCwd?: 
 }
 
 const hostLocalError = (code: string, message: string, suggestedFix: string) =>
-  Object.assign(new Error(message), { code, retryable: false, suggestedFix })
+  codedError(code, message, { retryable: false, suggestedFix })

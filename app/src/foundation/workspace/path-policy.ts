@@ -1,7 +1,9 @@
 // Where file operations may act at all, on this machine and on an SSH host, and what counts as a missing path.
 // The agent daemon on SSH hosts carries this module: it imports nothing but Node.
+
 import { readlink, realpath } from 'node:fs/promises'
 import path from 'node:path'
+import { codedError } from '../base/coded-error.ts'
 
 /** Build products, screenshots and one-off scripts of an SSH host. */
 export const REMOTE_SHARED_TMP_ROOT = '/tmp'
@@ -20,7 +22,7 @@ export const MISSING_PATH_CODES: ReadonlySet<unknown> = new Set([
 /** The absolute form of `p`, which lies in one of the roots; otherwise throws PATH_NOT_ALLOWED. */
 export function assertAllowedPath(p: string, allowedRoots: readonly string[]): string {
   if (isAllowedPath(p, allowedRoots)) return path.resolve(p)
-  throw Object.assign(new Error('路径不在白名单内'), { code: 'PATH_NOT_ALLOWED' })
+  throw codedError('PATH_NOT_ALLOWED', '路径不在白名单内')
 }
 
 export function isAllowedPath(p: string, allowedRoots: readonly string[]): boolean {

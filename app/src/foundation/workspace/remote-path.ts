@@ -1,4 +1,5 @@
 // Paths and words for an SSH host: which path an input means there, and how text goes safely into a command line.
+import { codedError } from '../base/coded-error.ts'
 import { normalizeRemotePath } from './target.ts'
 
 // Only the path of such an address is used; which host it names decides nothing here.
@@ -21,7 +22,7 @@ export function resolveRemotePath(
   const text = String(input ?? '').trim()
   const uri = SSH_URI.exec(text)
   const slashed = (uri ? (uri[1] ?? '/') : text).replaceAll('\\', '/')
-  if (!slashed) throw Object.assign(new Error('路径必填'), { code: 'INVALID_PATH' })
+  if (!slashed) throw codedError('INVALID_PATH', '路径必填')
   const path = slashed.replace(/^["']+|["']+$/g, '')
 
   const allowed = [roots]
@@ -29,13 +30,12 @@ export function resolveRemotePath(
     .filter((root) => String(root ?? '').trim())
     .map(normalizeRemotePath)
   const [first] = allowed
-  if (!first) throw Object.assign(new Error('远程工作空间根未配置'), { code: 'PATH_NOT_ALLOWED' })
+  if (!first) throw codedError('PATH_NOT_ALLOWED', '远程工作空间根未配置')
   const base = defaultCwd ? normalizeRemotePath(defaultCwd) : first
   const absolute = normalizeRemotePath(path.startsWith('/') ? path : `${base}/${path}`)
   if (allowed.some((root) => absolute === root || absolute.startsWith(root === '/' ? root : `${root}/`)))
     return absolute
-  throw Object.assign(new Error('路径不在远端允许范围内'), {
-    code: 'PATH_NOT_ALLOWED',
+  throw codedError('PATH_NOT_ALLOWED', '路径不在远端允许范围内', {
     path: absolute,
     roots: allowed,
     suggestedFix: `远端只开放这些根：${allowed.join('、')}。把目标放到其中一个下面；不要原样重试。`,

@@ -190,3 +190,10 @@ export function workspaceStoreKey(workspaceRoot: unknown): string {
   const root = textOf(workspaceRoot).trim().replaceAll('\\', '/').replace(/\/$/, '')
   return (root && !root.startsWith('/') ? resolveLocalPath(root) : root).toLowerCase()
 }
+
+/** For whom and where a gateway call runs. */
+export interface CallScope {
+  /** The workspace of the call, given explicitly: an absolute local path or an SSH workspace URI. */
+  runWorkspaceRoot: string | null
+  sessionId: string | null
+}

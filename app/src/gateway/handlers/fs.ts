@@ -1,6 +1,8 @@
 // The files of the call's workspace: reads, listings, facts, writes and edits.
+
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { DirEntry } from '../../foundation/core-client/core-protocol.ts'
 import { listDir } from '../../foundation/core-client/fs.ts'
@@ -20,7 +22,8 @@ import {
   type RemoteFs,
   type RemoteWriteResult,
 } from '../../services/files/remote-fs.ts'
-import type { FsTarget, ReadWindow, RpcHandlerDeps, RpcHandlers, UndoWrite } from '../rpc.ts'
+import type { UndoWrite } from '../../services/undo/undo-capture.ts'
+import type { FsTarget, ReadWindow, RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 
 const REMOTE_INDEX_NOTIFY_TIMEOUT_MS = 8000
 
@@ -99,7 +102,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     const rows = (await invokeRustCore('fs.list_dir', { dirPath: path })) as DirEntry[] | null
     if (rows?.length) return rows
     const refuse = (message: string, cause?: unknown) =>
-      Object.assign(new Error(`${message}: ${path}`, { cause }), { code: 'FS_LIST_FAILED', path })
+      codedError('FS_LIST_FAILED', `${message}: ${path}`, { cause, path })
     const unreadable = (error: unknown) => {
       throw refuse('目录不存在或无法访问', error)
     }
@@ -114,8 +117,8 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     assertFsWriteEnabled()
     const { data, encoding } = params
     if (encoding !== 'base64' && typeof data !== 'string')
-      throw coded('FS_WRITE_INVALID_DATA', 'fs.write_file 缺少有效 data（字符串）')
-    if (data === undefined || data === null) throw coded('FS_WRITE_INVALID_DATA', 'fs.write_file 缺少 data')
+      throw codedError('FS_WRITE_INVALID_DATA', 'fs.write_file 缺少有效 data（字符串）')
+    if (data === undefined || data === null) throw codedError('FS_WRITE_INVALID_DATA', 'fs.write_file 缺少 data')
     const write = { ...params, data: String(data) }
     const target = resolveFsTarget(params.filePath)
     return target.remote ? writeOnHost(target.remote, target.path, write, inOrder) : writeHere(target, write, inOrder)
@@ -308,8 +311,6 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
   } satisfies RpcHandlers
 }
 
-const coded = (code: string, message: string) => Object.assign(new Error(message), { code })
-
 function asFileNotFound(error: unknown): Error {
   const failure = error instanceof Error ? error : new Error(messageOf(error) || '读取失败')
   return Object.assign(failure, { code: 'FILE_NOT_FOUND' })
@@ -360,7 +361,7 @@ async function readOnHost(remote: RemoteFs, filePath: string): Promise<Buffer | 
 
 function undoUnavailable(path: string, cause: unknown) {
   const message = `写入前的原文读取失败，撤回快照不可用，已放弃本次写入（${path}）：${messageOf(cause)}`
-  return Object.assign(new Error(message, { cause }), { code: 'UNDO_SNAPSHOT_UNAVAILABLE', path })
+  return codedError('UNDO_SNAPSHOT_UNAVAILABLE', message, { cause, path })
 }
 
 /** In place, so that links and permissions stay. */

@@ -1,7 +1,9 @@
 // The gateway's host.* methods: shell commands and background jobs on this machine or the session's SSH host, opening
 // web addresses, printing images.
+
 import { writeFile } from 'node:fs/promises'
 import { isAbsolute, join, resolve } from 'node:path'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { privateTempDir } from '../../foundation/base/private-temp-dir.ts'
 import { getRunAbortSignal } from '../../foundation/core-client/run-cancel.ts'
 import { ABSOLUTE_READ_MAX_BYTES } from '../../foundation/settings/read-limits.ts'
@@ -104,13 +106,9 @@ const remoteWorkDir = (path: string, remoteFs: RemoteFs) =>
 export function createHostHandlers(deps: RpcHandlerDeps) {
   const { ctx, perms, sandbox } = deps
 
-  function refuse(code: string, message: string, more?: object): never {
-    throw Object.assign(new Error(message), { code, ...more })
-  }
-
   function assertShellEnabled() {
     deps.assertHostEnabled(ctx)
-    if (!perms.shellExec) refuse('SHELL_DISABLED', 'Shell 执行未授权')
+    if (!perms.shellExec) throw codedError('SHELL_DISABLED', 'Shell 执行未授权')
   }
 
   const sessionOf = (sessionId?: string | null) => sessionId || deps.getActiveCallSessionId()
@@ -121,9 +119,9 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
   async function exec(params: ExecParams): Promise<ExecResult> {
     assertShellEnabled()
     const { command, runId } = params
-    if (!command || typeof command !== 'string') refuse('INVALID_COMMAND', 'command 必填')
+    if (!command || typeof command !== 'string') throw codedError('INVALID_COMMAND', 'command 必填')
     const check = validateShellCommand(command)
-    if (!check.ok) refuse(check.code || 'SHELL_POLICY_BLOCKED', check.message || '命令被安全策略拒绝')
+    if (!check.ok) throw codedError(check.code || 'SHELL_POLICY_BLOCKED', check.message || '命令被安全策略拒绝')
     const signal = runId ? getRunAbortSignal(runId) : null
     const { local, path } = splitHostLocalRef(params.cwd ?? '')
     const askedForThisMachine = local || isLocalFlag(params.local)
@@ -139,7 +137,7 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
   /** The one way to the sandbox. A command that can't be judged doesn't run. */
   async function guardShell(command: string, workDir: string | null, sessionId: string | null, remote: boolean) {
     if (!sandbox)
-      refuse('SANDBOX_UNAVAILABLE', '沙箱未就绪，已拒绝执行（请重启应用；装配问题不该由用户承担风险）', {
+      throw codedError('SANDBOX_UNAVAILABLE', '沙箱未就绪，已拒绝执行（请重启应用；装配问题不该由用户承担风险）', {
         retryable: false,
       })
     const context = sandbox.context({ cwd: workDir, remote: remote ? deps.remoteSandboxScope() : null })
@@ -150,7 +148,8 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
       if (linked) decision = { ...linked, paths: [...new Set([...(decision.paths ?? []), ...linked.paths!])] }
     }
     const refusal = await sandbox.guard(decision, { tool: 'host_exec', sessionId, path: decision.path ?? '', remote })
-    if (refusal) refuse(refusal.errorCode, refusal.error, { sandboxMode: refusal.sandboxMode, retryable: false })
+    if (refusal)
+      throw codedError(refusal.errorCode, refusal.error, { sandboxMode: refusal.sandboxMode, retryable: false })
   }
 
   async function execHere(
@@ -173,7 +172,7 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
     const base = worksOnHost() ? deps.defaultCwd : deps.cwdForCall()
     if (!path.trim()) return base
     if (askedForThisMachine && process.platform === 'win32' && isForeignPosixPath(path))
-      refuse('LOCAL_PATH_WRONG_DIALECT', `本机是 Windows，local 执行时不能给 POSIX 路径「${path}」`, {
+      throw codedError('LOCAL_PATH_WRONG_DIALECT', `本机是 Windows，local 执行时不能给 POSIX 路径「${path}」`, {
         retryable: false,
         suggestedFix: '本机路径写成 Windows 形式（例 local:C:\\Users\\me\\work），或干脆不带 local / 不传 cwd 走远端。',
       })
@@ -312,7 +311,7 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
   /** Failures of the tables are values; callers of the gateway get errors. */
   function unwrap<T extends { ok: true }>(answer: T | HandleFailure, code: string, message: string): T {
     if (answer.ok) return answer
-    return refuse(answer.errorCode || code, answer.error || message, answer.hint ? { hint: answer.hint } : undefined)
+    throw codedError(answer.errorCode || code, answer.error || message, answer.hint ? { hint: answer.hint } : undefined)
   }
 
   async function settledReports({ sessionId, tailBytes, limit }: ReportQuery) {
@@ -347,12 +346,16 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
         throw annotateLocalPathMiss(error, remotePath)
       })
     const bytes = Buffer.from(read.data, 'base64')
-    if (bytes.length === 0) refuse('FILE_NOT_FOUND', `远端文件为空或读不到: ${remotePath}`)
+    if (bytes.length === 0) throw codedError('FILE_NOT_FOUND', `远端文件为空或读不到: ${remotePath}`)
     if (read.truncated)
-      refuse('FILE_TOO_LARGE', `远端图片超过 ${ABSOLUTE_READ_MAX_BYTES} 字节上限，读回来的副本不完整，不能打印`, {
-        retryable: false,
-        suggestedFix: '先在远端把图缩小（如 convert 缩放）再打印；不要原样重试。',
-      })
+      throw codedError(
+        'FILE_TOO_LARGE',
+        `远端图片超过 ${ABSOLUTE_READ_MAX_BYTES} 字节上限，读回来的副本不完整，不能打印`,
+        {
+          retryable: false,
+          suggestedFix: '先在远端把图缩小（如 convert 缩放）再打印；不要原样重试。',
+        },
+      )
     // It stays: the printing program may open it later.
     const localCopy = join(privateTempDir('zolvar-print'), `remote${extension}`)
     await writeFile(localCopy, bytes)

@@ -1,6 +1,7 @@
 // Sessions, messages, handoffs and memories of the session ledger, which the core keeps: parameters are checked and
 // bounded here, workspaces brought into their one stored form.
 
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import {
   parseWorkspaceInput,
@@ -22,8 +23,6 @@ const PROJECT_RECALL_MS = 12_000
 
 const MESSAGE_ROLES: unknown[] = ['user', 'assistant', 'system']
 
-const coded = (code: string, message: string) => Object.assign(new Error(message), { code })
-
 const textOrLeftOut = (value: unknown) => textOf(value) || undefined
 const textOrNull = (value: unknown) => (value === undefined || value === null ? null : String(value))
 const bounded = (value: unknown, low: number, high: number, byDefault: number) =>
@@ -31,7 +30,7 @@ const bounded = (value: unknown, low: number, high: number, byDefault: number) =
 
 function requireContent(value: unknown): string {
   if (typeof value === 'string' && value) return value
-  throw coded('INVALID_CONTENT', 'content 必填')
+  throw codedError('INVALID_CONTENT', 'content 必填')
 }
 
 /** The one form in which a session's workspace is stored; null for none. */
@@ -39,7 +38,7 @@ function normalizeSessionWorkspacePath(value: unknown): string | null {
   const raw = trimmed(value)
   if (!raw) return null
   const target = parseWorkspaceInput(raw)
-  if (!target) throw coded('INVALID_PARAMS', `工作空间路径无法识别：${raw}（远端须写成 ssh://user@host/path）`)
+  if (!target) throw codedError('INVALID_PARAMS', `工作空间路径无法识别：${raw}（远端须写成 ssh://user@host/path）`)
   return workspacePathForSession(target)
 }
 
@@ -94,9 +93,9 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
 
     'memory.session_set_title': async (params: Params) => {
       const [sessionId, title, source] = [params.sessionId, params.title, params.source].map(trimmed)
-      if (!sessionId) throw coded('INVALID_PARAMS', 'sessionId 必填')
-      if (!title) throw coded('INVALID_CONTENT', 'title 必填')
-      if (!source) throw coded('INVALID_PARAMS', 'source 必填（ai / user）')
+      if (!sessionId) throw codedError('INVALID_PARAMS', 'sessionId 必填')
+      if (!title) throw codedError('INVALID_CONTENT', 'title 必填')
+      if (!source) throw codedError('INVALID_PARAMS', 'source 必填（ai / user）')
       return requireRustCore('memory.session_set_title', { sessionId, title, source })
     },
 
@@ -124,7 +123,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     // ---- Handoffs ----
 
     'memory.handoff_save': async ({ sessionId, title, payload }: Params) => {
-      if (typeof payload !== 'string' || !payload.trim()) throw coded('INVALID_CONTENT', 'payload 必填')
+      if (typeof payload !== 'string' || !payload.trim()) throw codedError('INVALID_CONTENT', 'payload 必填')
       return requireRustCore('memory.handoff_save', { sessionId: textOf(sessionId), title: textOf(title), payload })
     },
 
@@ -138,14 +137,14 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
 
     'memory.handoff_take': async (params: Params) => {
       const sessionId = trimmed(params.sessionId)
-      if (!sessionId) throw coded('INVALID_PARAMS', 'sessionId 必填')
+      if (!sessionId) throw codedError('INVALID_PARAMS', 'sessionId 必填')
       return handoffWithProjectWorkspace(await requireRustCore('memory.handoff_take', { sessionId }))
     },
 
     // ---- Messages ----
 
     'memory.message_append': async ({ sessionId, role, content, reasoning }: Params) => {
-      if (!MESSAGE_ROLES.includes(role)) throw coded('INVALID_ROLE', '非法 role')
+      if (!MESSAGE_ROLES.includes(role)) throw codedError('INVALID_ROLE', '非法 role')
       const answer = await requireRustCore('memory.message_append', {
         sessionId: textOf(sessionId),
         role,
@@ -159,7 +158,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
       requireRustCore('memory.messages_recent', { sessionId: textOf(sessionId), limit: bounded(limit, 1, 500, 50) }),
 
     'memory.messages_older': async ({ sessionId, beforeId, limit }: Params) => {
-      if (!Number.isFinite(beforeId)) throw coded('INVALID_PARAMS', 'beforeId 必填')
+      if (!Number.isFinite(beforeId)) throw codedError('INVALID_PARAMS', 'beforeId 必填')
       return requireRustCore('memory.messages_older', {
         sessionId: textOf(sessionId),
         beforeId,
@@ -283,7 +282,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
 
     'memory.project_add': async (params: Params) => {
       const { scope } = await resolveProjectScope(params.workspacePath)
-      if (!scope) throw coded('INVALID_WORKSPACE', 'workspacePath 必填')
+      if (!scope) throw codedError('INVALID_WORKSPACE', 'workspacePath 必填')
       const { kind, importance, metadata } = params
       const added = (await requireRustCore(
         'memory.long_add',

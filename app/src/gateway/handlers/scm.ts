@@ -1,5 +1,6 @@
 // The source control pane's methods. Each works on the repository of its own call, here or on an SSH host.
 
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
 import { createGitTarget, type GitTarget } from '../../services/git/git-target.ts'
 import {
@@ -36,8 +37,7 @@ export function createScmHandlers({
 
   async function withGit<T>(operate: (target: GitTarget) => Promise<T>): Promise<T> {
     const target = resolveGitTarget()
-    if (!target)
-      throw Object.assign(new Error('当前工作区不可用：未选择工作区，或 SSH 未连接'), { code: 'SCM_NO_WORKSPACE' })
+    if (!target) throw codedError('SCM_NO_WORKSPACE', '当前工作区不可用：未选择工作区，或 SSH 未连接')
     // The workspace may be a folder inside the repository, and a commit takes what is staged anywhere in it.
     const { ok, stdout } = await target.run(['rev-parse', '--show-toplevel'])
     return operate(ok ? target.atRoot(stdout.replace(/\r?\n$/, '')) : target)

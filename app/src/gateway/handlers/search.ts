@@ -1,4 +1,5 @@
 // Content and name searches in the call's workspace, wherever it is.
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { splitLocalGlob } from '../../foundation/workspace/host-local.ts'
 import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
 import { type GrepOptions, globWorkspace, grepWorkspace } from '../../services/files/search.ts'
@@ -19,7 +20,7 @@ export function createSearchHandlers({
 }: RpcHandlerDeps) {
   function workspaceRoot(): string {
     const cwd = cwdForCall()
-    if (!cwd) throw coded('INVALID_WORKSPACE', '未设置工作区')
+    if (!cwd) throw codedError('INVALID_WORKSPACE', '未设置工作区')
     return cwd
   }
 
@@ -46,16 +47,14 @@ export function createSearchHandlers({
   } satisfies RpcHandlers
 }
 
-const coded = (code: string, message: string) => Object.assign(new Error(message), { code })
-
 /** A folder of this machine may have the same path; what it holds is no answer. */
 function hostWentAway(): never {
-  throw coded('SSH_NOT_CONNECTED', 'SSH 未连接，请在工作空间菜单中重新连接远程主机')
+  throw codedError('SSH_NOT_CONNECTED', 'SSH 未连接，请在工作空间菜单中重新连接远程主机')
 }
 
 function requirePattern(given: unknown): string {
   const pattern = String(given ?? '').trim()
-  if (!pattern) throw coded('MISSING_PATTERN', 'pattern 必填')
+  if (!pattern) throw codedError('MISSING_PATTERN', 'pattern 必填')
   return pattern
 }
 

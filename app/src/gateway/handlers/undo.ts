@@ -1,6 +1,8 @@
 // The one door to turn undo: a record for each turn, a checkpoint for each tool batch, and the way back.
+
 import { lstat } from 'node:fs/promises'
 import { join, posix } from 'node:path'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
@@ -69,7 +71,6 @@ interface GitRollback {
 }
 
 const DISABLED = 'undo 未启用'
-const coded = (code: string, message: string) => Object.assign(new Error(message), { code })
 const shortSha = (sha: string) => sha.slice(0, SHA_SHOWN)
 
 export function createUndoHandlers(deps: RpcHandlerDeps) {
@@ -78,7 +79,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
   const disabled = { ok: false, error: DISABLED }
 
   function requireTurnUndo(): TurnUndo {
-    if (!turnUndo) throw coded('UNDO_DISABLED', DISABLED)
+    if (!turnUndo) throw codedError('UNDO_DISABLED', DISABLED)
     return turnUndo
   }
 
@@ -303,7 +304,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     /** Leaves the turn as it is: it can go back to another checkpoint or be taken back whole. */
     async 'undo.rollback_batch'({ sessionId, turnId, batchId }: TurnParams & { batchId?: string }) {
       const plan = requireTurnUndo().planRollbackBatch({ sessionId, turnId, batchId })
-      if (!plan.ok) throw coded('UNDO_FAILED', plan.error || '恢复 checkpoint 失败')
+      if (!plan.ok) throw codedError('UNDO_FAILED', plan.error || '恢复 checkpoint 失败')
       const { restored, errors } = await deps.runWithCallContext(deps.undoRestoreCallContext(plan, sessionId), () =>
         deps.restoreUndoFilesConcurrent(plan.restore),
       )
@@ -327,7 +328,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     async 'undo.rollback'({ sessionId, turnId }: TurnParams) {
       const service = requireTurnUndo()
       const plan = service.planRollback({ sessionId, turnId })
-      if (!plan.ok) throw coded('UNDO_FAILED', plan.error || '撤回失败')
+      if (!plan.ok) throw codedError('UNDO_FAILED', plan.error || '撤回失败')
       // The window may show another session by now.
       return deps.runWithCallContext(deps.undoRestoreCallContext(plan, sessionId), () =>
         rollbackTurn(service, plan, { sessionId, turnId }),

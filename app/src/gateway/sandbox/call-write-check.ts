@@ -1,5 +1,7 @@
 // Where one call may read and write, and whether one write may go ahead now.
+
 import { basename, dirname, join, resolve } from 'node:path'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { zolvarDefaultWorkspaceDir } from '../../foundation/home/agent-home.ts'
 import { isAllowedPath, remoteAllowedRoots, resolveRealPath } from '../../foundation/workspace/path-policy.ts'
 import { normalizeRemotePath, projectWorkspacePath } from '../../foundation/workspace/target.ts'
@@ -173,4 +175,4 @@ async function withRealRoots(context: SandboxContext): Promise<SandboxContext> {
 }
 
 const refusal = (code: string, message: string, more?: object) =>
-  Object.assign(new Error(message), { code, retryable: false, ...more })
+  codedError(code, message, { retryable: false, ...more })

@@ -1,14 +1,16 @@
 // Opens web addresses in the user's default browser.
+
 import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { attachExecSettlement } from './shell-runner.ts'
 
 const OPENER_WAIT_MS = 15_000
 
 export function assertHttpUrl(url: unknown): string {
   const text = String(url ?? '').trim()
-  const refuse = (message: string) => Object.assign(new Error(message), { code: 'INVALID_URL' })
+  const refuse = (message: string) => codedError('INVALID_URL', message)
   const parsed = URL.parse(text)
   if (!parsed) throw refuse('无效的 URL')
   if (parsed.protocol !== 'http:' && parsed.protocol !== 'https:') throw refuse('仅支持 http/https 链接')
@@ -36,7 +38,7 @@ export async function openExternalUrl(url: unknown): Promise<{ ok: true; url: st
     // Some exit with a code of their own although the page is there; only an explained failure counts.
     if (result && result.code !== 0 && result.stderr.trim()) throw new Error(result.stderr.trim())
   } catch (error) {
-    throw Object.assign(new Error((error as Error).message), { code: 'OPEN_URL_FAILED' })
+    throw codedError('OPEN_URL_FAILED', (error as Error).message)
   } finally {
     waiting.abort()
     opener.unref()

@@ -1,7 +1,9 @@
 // Prints image files on this machine's default printer.
+
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { extname, win32 } from 'node:path'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
 import { psSingleQuote } from './shell-detached.ts'
 import { attachExecSettlement, runShell } from './shell-runner.ts'
@@ -13,8 +15,7 @@ export function assertPrintable(path: string): string {
   const extension = extname(path).toLowerCase()
   if (IMAGE_EXTENSIONS.has(extension)) return extension
   const shown = extension || '(无扩展名)'
-  throw Object.assign(new Error(`不支持的图片格式「${shown}」，支持 jpg/png/gif/bmp/webp/tif`), {
-    code: 'UNSUPPORTED_FORMAT',
+  throw codedError('UNSUPPORTED_FORMAT', `不支持的图片格式「${shown}」，支持 jpg/png/gif/bmp/webp/tif`, {
     retryable: false,
   })
 }
@@ -22,7 +23,7 @@ export function assertPrintable(path: string): string {
 /** The path is absolute and has been allowed. */
 export async function printImage(absPath: string) {
   assertPrintable(absPath)
-  if (!existsSync(absPath)) throw Object.assign(new Error(`文件不存在: ${absPath}`), { code: 'FILE_NOT_FOUND' })
+  if (!existsSync(absPath)) throw codedError('FILE_NOT_FOUND', `文件不存在: ${absPath}`)
   if (process.platform === 'win32') return printImageWindows(absPath)
   const program = process.platform === 'darwin' ? 'lpr' : 'lp'
   return runShell(`${program} ${shellQuoteSingle(absPath)}`, { timeoutMs: 30_000 })
@@ -46,6 +47,6 @@ export async function printImageWindows(absPath: string) {
     stdio: ['ignore', 'ignore', 'pipe'],
   })
   const { code, stderr } = await attachExecSettlement({ err: child.stderr, life: child }, { accumulate: true })
-  if (code) throw Object.assign(new Error(stderr.trim() || `打印失败 (code ${code})`), { code: 'PRINT_FAILED' })
+  if (code) throw codedError('PRINT_FAILED', stderr.trim() || `打印失败 (code ${code})`)
   return { ok: true as const, path: absPath, method: 'powershell-print' as const }
 }

@@ -1,9 +1,11 @@
 // The processes that the agent started on this machine: their handles, their output, their end, and the one tree kill.
 // What a handle shows, and to which session, holds for jobs on SSH hosts as well.
+
 import { type ChildProcess, spawn } from 'node:child_process'
 import { closeSync, fstatSync, openSync, readSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import { decodeConsoleBytes } from './console-decoding.ts'
 
@@ -496,8 +498,7 @@ export function resolveSpawnCwd(rawCwd?: string | null): string {
     // missing or unreadable: refused below
   }
   if (isDirectory) return cwd
-  throw Object.assign(new Error(`cwd 不是本机存在的目录：${cwd}`), {
-    code: 'CWD_NOT_FOUND',
+  throw codedError('CWD_NOT_FOUND', `cwd 不是本机存在的目录：${cwd}`, {
     retryable: false,
     cwd,
     suggestedFix:

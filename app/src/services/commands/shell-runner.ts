@@ -1,8 +1,10 @@
 // Runs one shell command on this machine, and owns two rules that hold for commands on SSH hosts as well: how long a
 // command may run and how much of its output is kept, and when a command counts as finished.
+
 import { type ChildProcess, spawn } from 'node:child_process'
 import type { EventEmitter } from 'node:events'
 import { StringDecoder } from 'node:string_decoder'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { createOutputStreamDecoder } from './console-decoding.ts'
 import {
   activeShellChildren,
@@ -214,9 +216,8 @@ export interface MovedCommand {
 
 /** What the model reads when the user has stopped a command. */
 export function shellStopFailure(): Error {
-  return Object.assign(new Error('已停止'), {
+  return codedError('SHELL_ABORTED', '已停止', {
     name: 'AbortError',
-    code: 'SHELL_ABORTED',
     retryable: false,
     suggestedFix: '这是用户主动停止，不是命令本身失败；不要原样重跑，先确认是否还需要执行。',
   })
@@ -364,8 +365,7 @@ function shellTimeoutFailure(output: ShellOutputBuffer, timeoutMs: number): Erro
   const stderrTail = tailOf(output.stderr, 4000).trim()
   const tails = [stdoutTail, stderrTail].filter(Boolean)
   const shown = tails.length ? ['', '--- 终止前输出（尾部）---', ...tails].join('\n') : ''
-  return Object.assign(new Error(`命令超时（${timeoutMs}ms，进程已终止）${shown}`), {
-    code: 'SHELL_TIMEOUT',
+  return codedError('SHELL_TIMEOUT', `命令超时（${timeoutMs}ms，进程已终止）${shown}`, {
     retryable: false,
     suggestedFix:
       '命令超过等待窗口已被终止。长任务请给 waitMs（到点转后台不杀进程）或 detached=true，再用 host_proc action=output 续读；也可缩小命令范围（加 head -n / 限制 -m 条数）。',

@@ -1,7 +1,9 @@
 // The attachment library: one permanent folder for each machine, whose files stored messages name by path.
+
 import { randomInt } from 'node:crypto'
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { basename, join, posix } from 'node:path'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { normalizeRemotePath, type WorkspaceTarget } from '../../foundation/workspace/target.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
 
@@ -87,9 +89,10 @@ export function resolveAttachmentsDir({
 export async function stageAttachment(options: StageOptions): Promise<StagedAttachment> {
   const place = resolveAttachmentsDir(options)
   if (!place) {
-    throw Object.assign(new Error('远端主目录未知（SSH 未就绪），附件无法落盘到远端附件库'), {
-      code: options.ssh ? 'REMOTE_HOME_UNKNOWN' : 'SSH_NOT_CONNECTED',
-    })
+    throw codedError(
+      options.ssh ? 'REMOTE_HOME_UNKNOWN' : 'SSH_NOT_CONNECTED',
+      '远端主目录未知（SSH 未就绪），附件无法落盘到远端附件库',
+    )
   }
   const { srcPath, mime } = options
   const bytes = options.buffer ?? (srcPath ? await readSource(srcPath, place, options.srcMachine) : undefined)
@@ -173,8 +176,7 @@ export async function pinDeliverableFiles(
 }
 
 async function readSource(path: string, place: AttachmentPlace, machine: StageOptions['srcMachine']) {
-  const fail = (text: string, cause?: unknown) =>
-    Object.assign(new Error(text + path, { cause }), { code: 'FILE_NOT_FOUND' })
+  const fail = (text: string, cause?: unknown) => codedError('FILE_NOT_FOUND', text + path, { cause })
   if (machine === 'session' && place.kind === 'ssh') {
     const { size } = await place.ssh.sftpStat(path).catch((error) => {
       throw fail('找不到要收进附件库的文件：', error)

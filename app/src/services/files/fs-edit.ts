@@ -1,6 +1,8 @@
 // String-replace edits of a text file: which text is meant, and what the file becomes. It touches no file itself.
 // The agent daemon on SSH hosts carries this module: it imports nothing but Node and the read limits.
+
 import { isUtf8 } from 'node:buffer'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { ABSOLUTE_READ_MAX_BYTES } from '../../foundation/settings/read-limits.ts'
 
 export interface EditItem {
@@ -246,7 +248,7 @@ export interface EditFileOps<Written extends object> {
 export async function runEditFile<Written extends object>(raw: EditArgs, ops: EditFileOps<Written>) {
   const args = normalizeEditArgs(raw)
   const filePath = String(args.filePath ?? '')
-  if (!filePath.trim()) throw Object.assign(new Error('fs.edit_file 缺少 filePath'), { code: 'FS_EDIT_MISSING_PATH' })
+  if (!filePath.trim()) throw codedError('FS_EDIT_MISSING_PATH', 'fs.edit_file 缺少 filePath')
   const refuse = (refusal: RefusedEdit) => ({ ...refusal, ...ops.extra })
 
   let read: EditableText

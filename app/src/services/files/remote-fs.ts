@@ -5,13 +5,18 @@ import { normalizeReadParams } from '../../foundation/settings/read-limits.ts'
 import { remoteAllowedRoots } from '../../foundation/workspace/path-policy.ts'
 import { resolveRemotePath } from '../../foundation/workspace/remote-path.ts'
 import { normalizeRemotePath, type SshTarget, type WorkspaceTarget } from '../../foundation/workspace/target.ts'
-import type { RemoteAgentInfo } from '../../gateway/call-scope.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
 import { toDirEntries } from '../ssh/ssh-sftp.ts'
 import { type ArtifactScanResult, scanRecentArtifactFiles } from './artifact-scan.ts'
 import { decodeWriteData, encodeWindow } from './file-content.ts'
 import { computeLineDiffStats } from './line-diff.ts'
 import type { GlobOptions, GlobResult, GrepOptions, GrepResult } from './search.ts'
+
+/** One connection to the agent daemon of an SSH host. */
+export interface RemoteAgentInfo {
+  key: string
+  [detail: string]: unknown
+}
 
 export interface FileReadResult extends CoreFileRead {
   /** The file is one that this machine keeps for the agent. */

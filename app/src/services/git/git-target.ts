@@ -1,7 +1,9 @@
 // The one way to git: a repository in a folder of this machine or of an SSH host, and the files beside it.
+
 import { execFile } from 'node:child_process'
 import { access, lstat, open, readlink, unlink } from 'node:fs/promises'
 import path from 'node:path'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
 import { encodeExactly } from '../files/file-content.ts'
 import type { SshExecResult } from '../ssh/ssh-session-manager.ts'
@@ -250,10 +252,10 @@ function createSshGitTarget({ root: folder, sshExec }: { root: string; sshExec: 
       `if [ -h ${file} ]; then readlink -n -- ${file}; ` +
       `elif [ -e ${file} ]; then head -c ${cap + 1} -- ${file}; else exit ${FILE_MISSING_STATUS}; fi`
     const { code, stdout, stderr } = await sshExec(script, root, REMOTE_READ_TIMEOUT_MS)
-    if (code === FILE_MISSING_STATUS) throw Object.assign(new Error(`远程文件不存在：${rel}`), { code: 'ENOENT' })
+    if (code === FILE_MISSING_STATUS) throw codedError('ENOENT', `远程文件不存在：${rel}`)
     if (code !== 0) {
       const reason = normalizeGitText(stderr) || `远程读取失败（exit=${code ?? '?'}）：${rel}`
-      throw Object.assign(new Error(reason), { code: 'EIO' })
+      throw codedError('EIO', reason)
     }
     const bytes = Buffer.from(stdout)
     return textRead(bytes.subarray(0, cap), bytes.length > cap)

@@ -1,5 +1,7 @@
 // Brings a working tree back to what it was when a turn began, whoever has changed it since.
+
 import { posix } from 'node:path'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
 import { type CommittedTurnReport, undoCommittedTurn } from './committed-turn-undo.ts'
@@ -89,8 +91,7 @@ export async function listChangedSinceTree(
   const diff = await target.run([...args, ...(otherTree ? [otherTree] : []), '--'], {
     timeoutMs: GIT_ROLLBACK_TIMEOUT_MS,
   })
-  if (!diff.ok)
-    throw Object.assign(new Error(gitFailure(diff, `git diff 失败（${treeSha}）`)), { code: 'UNDO_GIT_DIFF_FAILED' })
+  if (!diff.ok) throw codedError('UNDO_GIT_DIFF_FAILED', gitFailure(diff, `git diff 失败（${treeSha}）`))
   return parseNameStatus(diff.stdout)
 }
 

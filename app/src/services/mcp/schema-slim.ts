@@ -1,6 +1,7 @@
 // What the model sees of a server's tool: a short description and a small schema. Calls are checked against the full one.
-import type { JsonSchema, ToolDef } from '../../agent/catalog/tools/params.ts'
+
 import { fieldsOf, isRecord } from '../../foundation/base/unknown-value.ts'
+import type { JsonSchema, ToolDef } from '../../foundation/llm/tool-def.ts'
 
 /** One tool as the MCP runtime lists it. */
 export interface McpToolEntry {

@@ -1,5 +1,6 @@
 // Turns the wish to connect to an SSH host into the parameters of the connection, the same way for everybody who asks:
 // the connect form, the agent's tool and the automatic reconnect.
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import type { SshEndpoint } from '../../foundation/workspace/target.ts'
 import { detectAgentSocket, type SshAuthMethod, type SshJumpHop } from './ssh-auth.ts'
@@ -60,7 +61,7 @@ export interface ConnectPayloadDeps {
 /** Blanks may belong to a secret, but don't make one. */
 const secretOf = (value: unknown) => (trimmed(value) ? String(value) : '')
 
-const invalid = (message: string, code = 'INVALID_SSH') => Object.assign(new Error(message), { code })
+const invalid = (message: string, code = 'INVALID_SSH') => codedError(code, message)
 
 export function resolveConnectPayload(
   intent: SshConnectIntent | null | undefined,

@@ -1,6 +1,8 @@
 // The host keys that the user trusts: one pinned key for each address and port, whatever alias leads there.
+
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { isRecord } from '../../foundation/base/unknown-value.ts'
 
@@ -53,11 +55,10 @@ export function createHostKeyCheck({ userDataPath, log }: HostKeyCheckDeps) {
       if (!trusted) {
         reported = { entry, fingerprint }
         const error = saved
-          ? Object.assign(new Error('SSH 主机密钥已变更，请确认服务器身份后重连'), {
-              code: 'SSH_HOST_KEY_MISMATCH',
+          ? codedError('SSH_HOST_KEY_MISMATCH', 'SSH 主机密钥已变更，请确认服务器身份后重连', {
               savedFingerprint: saved,
             })
-          : Object.assign(new Error('首次连接该 SSH 主机，请确认主机指纹'), { code: 'SSH_HOST_KEY_UNKNOWN' })
+          : codedError('SSH_HOST_KEY_UNKNOWN', '首次连接该 SSH 主机，请确认主机指纹')
         return Object.assign(error, { fingerprint, host: hostname, port })
       }
       reported = null

@@ -1,6 +1,8 @@
 // Makes TCP services on or behind an SSH host reachable on this machine: each local connection gets a channel of its own.
+
 import { connect, createServer, type Server, type Socket } from 'node:net'
 import type { Client } from 'ssh2'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import type { SshSessionManager } from './ssh-session-manager.ts'
 
@@ -201,7 +203,7 @@ export function createPortForwardManager({ log }: { log: (line: string) => void 
     const client = session.getClient()
     const [localHost, remoteHost] = [hostOf(spec.localHost), hostOf(spec.remoteHost)]
     const remotePort = Number(spec.remotePort)
-    if (!remotePort) throw Object.assign(new Error('remotePort 必填'), { code: 'INVALID_PORT_FORWARD' })
+    if (!remotePort) throw codedError('INVALID_PORT_FORWARD', 'remotePort 必填')
 
     let dead = false
     let forward: PortForward | null = null
@@ -224,7 +226,7 @@ export function createPortForwardManager({ log }: { log: (line: string) => void 
     })
     if (dead) {
       await closeSshTunnel(listener)
-      throw Object.assign(new Error('SSH 连接在建立转发过程中断开'), { code: 'SSH_NOT_CONNECTED' })
+      throw codedError('SSH_NOT_CONNECTED', 'SSH 连接在建立转发过程中断开')
     }
     const address = listener.address()
     const localPort = typeof address === 'object' && address ? address.port : Number(spec.localPort)
@@ -276,7 +278,7 @@ export function createPortForwardManager({ log }: { log: (line: string) => void 
       } catch (cause) {
         const { message, code } = cause as NodeJS.ErrnoException
         const text = `${message}（本机 ${preferredPort} 也不可用：${preferredLocalPortError}）`
-        throw Object.assign(new Error(text, { cause }), { code: code ?? preferredCode })
+        throw codedError(code ?? preferredCode!, text, { cause })
       }
     },
 

@@ -1,5 +1,6 @@
 // How a connection to an SSH host proves who it is: which methods are offered, in which order and with which material.
 // Agent and keys go first: a server counts its authentication tries, and a password would use them up.
+
 import { existsSync } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import {
@@ -9,6 +10,7 @@ import {
   type AnyAuthMethod as LibraryMethod,
   type Prompt,
 } from 'ssh2'
+import { codedError } from '../../foundation/base/coded-error.ts'
 
 export type SshAuthMethod = 'agent' | 'key' | 'password'
 
@@ -62,9 +64,6 @@ const MAX_KEY_FILE_BYTES = 1024 * 1024
 const AGENT_UNAVAILABLE =
   '未检测到 ssh-agent（SSH_AUTH_SOCK / Windows OpenSSH 命名管道）。请先启动 ssh-agent 并 ssh-add，或改用私钥 / 密码登录。'
 
-const coded = (code: string, message: string, fields: object = {}) =>
-  Object.assign(new Error(message), { code, ...fields })
-
 // ---- Material ---------------------------------------------------------------------------------------------------
 
 /** Empty when there is none: an agent that can't be reached would cost one of the server's tries. */
@@ -116,7 +115,7 @@ export function hopSpec(hop: SshJumpHop, agentSocket: string): EndpointSettings 
   if (agentSocket) methods.push('agent')
   if (privateKeyPath || hop.identityFiles.length > 0) methods.push('key')
   if (methods.length === 0) {
-    throw coded(
+    throw codedError(
       'SSH_JUMP_NO_AUTH',
       `跳板机 ${hostname} 没有可用认证：请在 ~/.ssh/config 为它配置 IdentityFile，或先启动 ssh-agent（不支持用密码登录跳板机）`,
     )
@@ -154,16 +153,16 @@ export async function prepareAuth(spec: EndpointSettings): Promise<AuthPlanEntry
     keys = read.keys
     if (keys.length === 0) {
       const reason = (read.failure as Error | undefined)?.message || '无法读取'
-      throw coded(
+      throw codedError(
         'INVALID_SSH',
         `无法读取私钥文件（${hostname}）：${read.paths.length > 0 ? reason : '未指定私钥文件'}`,
       )
     }
   }
   const agentSocket = methods.includes('agent') ? spec.agentSocket || detectAgentSocket() : ''
-  if (methods.includes('agent') && !agentSocket) throw coded('SSH_AGENT_UNAVAILABLE', AGENT_UNAVAILABLE)
+  if (methods.includes('agent') && !agentSocket) throw codedError('SSH_AGENT_UNAVAILABLE', AGENT_UNAVAILABLE)
   const plan = buildAuthPlan(agentSocket, keys, methods.includes('password') ? spec.password : '')
-  if (plan.length === 0) throw coded('SSH_NO_AUTH_METHOD', '没有可用的认证方式：agent / 私钥 / 密码 都为空')
+  if (plan.length === 0) throw codedError('SSH_NO_AUTH_METHOD', '没有可用的认证方式：agent / 私钥 / 密码 都为空')
   return plan
 }
 
@@ -248,12 +247,12 @@ export function withAuthHint(error: Error, state: AuthState, plan: readonly Auth
   if (!/authentication/i.test(error.message)) return error
   const { unanswerablePrompts: prompts, agentFailed } = state
   if (prompts.length > 0) {
-    return coded(
+    return codedError(
       'SSH_NEEDS_INTERACTIVE_PROMPT',
       `服务器要求交互式认证（${prompts.join(' / ')}）。本客户端无法代答验证码或多次提问，请改用 ssh-agent 或公钥免密登录。`,
       { prompts, cause: error },
     )
   }
   const onlyAgent = plan.every(({ type }) => type === 'agent')
-  return agentFailed && onlyAgent ? coded('SSH_AGENT_UNAVAILABLE', AGENT_UNAVAILABLE, { cause: error }) : error
+  return agentFailed && onlyAgent ? codedError('SSH_AGENT_UNAVAILABLE', AGENT_UNAVAILABLE, { cause: error }) : error
 }

@@ -1,4 +1,5 @@
 // One SSH session for each login, shared by everybody who works on that host, and the one that the window's workspace uses.
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { type SshTarget, sshTargetKey, type WorkspaceTarget } from '../../foundation/workspace/target.ts'
 import {
   createSshSessionManager,
@@ -42,7 +43,6 @@ export interface SshConnectionPoolOptions {
 type Target = WorkspaceTarget | null | undefined
 export type SshConnectionPool = ReturnType<typeof createSshConnectionPool>
 
-const coded = (code: string, message: string) => Object.assign(new Error(message), { code })
 const isConnectedManager = (manager: SshSessionManager) => manager.status().connected === true
 
 export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) {
@@ -62,7 +62,7 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
 
   function entryOf(target: Target): Entry {
     const key = sshTargetKey(target)
-    if (!key) throw coded('SSH_INVALID_TARGET', '无效的 SSH 目标')
+    if (!key) throw codedError('SSH_INVALID_TARGET', '无效的 SSH 目标')
     const found = entries.get(key)
     if (found) return found
     const entry = { key, manager: createManager(key), refCount: 0, connecting: 0, lastUsedAt: Date.now() }
@@ -76,7 +76,7 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
   async function ensureConnected(entry: Entry, payload?: SshConnectRequest | null): Promise<SshSessionManager> {
     const { manager } = entry
     if (!isConnectedManager(manager)) {
-      if (!payload) throw coded('SSH_NOT_CONNECTED', 'SSH 未连接')
+      if (!payload) throw codedError('SSH_NOT_CONNECTED', 'SSH 未连接')
       entry.connecting++
       try {
         await manager.connect(payload)
@@ -226,7 +226,7 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
 
     function required(): SshSessionManager {
       const manager = routed()
-      if (!manager) throw coded('SSH_NOT_CONNECTED', 'SSH 未连接，请在工作空间菜单中重新连接远程主机')
+      if (!manager) throw codedError('SSH_NOT_CONNECTED', 'SSH 未连接，请在工作空间菜单中重新连接远程主机')
       return manager
     }
 

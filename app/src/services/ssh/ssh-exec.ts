@@ -1,7 +1,9 @@
 // Commands and interactive shells on the host of an SSH session.
+
 import { StringDecoder } from 'node:string_decoder'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ClientChannel } from 'ssh2'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
 import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
 import { attachExecSettlement, clampExecTimeoutMs, EXEC_OUTPUT_MAX_CHARS } from '../commands/shell-runner.ts'
@@ -119,8 +121,7 @@ export function createSshCommands({ requireConnection, log }: SshCommandsDeps) {
     if (end.settledBy === 'exit') log('ssh exec: 已按 exit-status 收尾（后台进程仍持有输出管道，未等 channel close）')
     if (code !== null) return { code, ...end }
     // A cut connection or a signal: half the output must not pass for a success.
-    throw Object.assign(new Error('远程命令通道已关闭，但没有收到 exit-status（无法判断是否执行成功）'), {
-      code: 'SSH_EXEC_UNKNOWN_STATUS',
+    throw codedError('SSH_EXEC_UNKNOWN_STATUS', '远程命令通道已关闭，但没有收到 exit-status（无法判断是否执行成功）', {
       ...end,
       retryable: false,
       suggestedFix:
@@ -178,8 +179,7 @@ function closeQuietly(channel: ClientChannel) {
 }
 
 function timeoutFailure(timeoutMs: number): Error {
-  return Object.assign(new Error(`远程命令超时（${timeoutMs}ms）`), {
-    code: 'SSH_EXEC_TIMEOUT',
+  return codedError('SSH_EXEC_TIMEOUT', `远程命令超时（${timeoutMs}ms）`, {
     retryable: false,
     suggestedFix:
       `远程命令超过 ${timeoutMs}ms 仍未结束（不是「没启动」：整条命令链还在前台跑，常见于命令自己没退出、或父进程在等子进程）。` +

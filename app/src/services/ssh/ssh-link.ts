@@ -1,7 +1,9 @@
 // One SSH connection, to a target or to a jump host, from the first packet until nothing of it is left.
+
 import { connect } from 'node:net'
 import type { Duplex } from 'node:stream'
 import { Client, type ClientChannel } from 'ssh2'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import {
   createAuthState,
@@ -32,9 +34,6 @@ const STEP_TIMEOUT_MS = 20_000
 const KEEPALIVE_INTERVAL_MS = 10_000
 const KEEPALIVE_MAX_UNANSWERED = 3
 const CLOSE_WAIT_MS = 1000
-
-const coded = (code: string, message: string, fields: object = {}) =>
-  Object.assign(new Error(message), { code, ...fields })
 
 export async function openLink(spec: EndpointSettings, { transport, verifyHost, signal }: OpenLinkOptions) {
   const { hostname, port, username } = spec
@@ -68,7 +67,7 @@ export async function openLink(spec: EndpointSettings, { transport, verifyHost, 
       client.on('handshake', () => (handshaken = true))
       client.on('close', () => {
         link.closed = true
-        reject(coded('SSH_CONNECT_CLOSED', 'SSH 连接已关闭'))
+        reject(codedError('SSH_CONNECT_CLOSED', 'SSH 连接已关闭'))
       })
       client.on('error', (error) => {
         if (error.level === 'agent') {
@@ -108,14 +107,14 @@ function normalizeConnectError(error: Error & { code?: unknown }, handshaken: bo
   // A system error of several addresses has no text, and the text of others holds the host's name.
   const text = typeof error.code === 'string' ? error.code : error.message
   if (!handshaken && lost.test(text)) {
-    return coded(
+    return codedError(
       'SSH_HANDSHAKE_LOST',
       'SSH 握手失败：服务器在建立连接前断开了。请检查主机地址、端口、防火墙及 sshd 服务是否正常。',
       { cause: error },
     )
   }
   const [, code, message] = CONNECT_ERRORS.find(([pattern]) => pattern.test(text)) ?? []
-  return code && message ? coded(code, message, { cause: error }) : error
+  return code && message ? codedError(code, message, { cause: error }) : error
 }
 
 /** Waits for one step after the login; the caller closes the link when it fails. */
@@ -138,7 +137,7 @@ export async function forwardSocket({ client }: SshLink, host: string, port: num
       })
     })
   } catch (cause) {
-    throw coded('SSH_JUMP_FORWARD_FAILED', `跳板转发失败（→ ${host}:${port}）：${(cause as Error).message}`, {
+    throw codedError('SSH_JUMP_FORWARD_FAILED', `跳板转发失败（→ ${host}:${port}）：${(cause as Error).message}`, {
       jumpHost: host,
       jumpPort: port,
       cause,

@@ -1,5 +1,6 @@
 // The SSH logins that the user asked to remember: passwords and key passphrases, encrypted, in one file.
 
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import { createSecretStore, type SecretEncryptor, type SecretStoreHealth } from '../../foundation/home/secret-store.ts'
 
@@ -131,11 +132,10 @@ export function createSshCredentialsStore({ encryptor, userDataPath, log }: SshC
     /** Saves what the user asked to remember of a login; without such a wish it does nothing. */
     saveProfile(login: SshLoginToSave): void {
       if (!login.remember) return
-      if (!store.canEncrypt())
-        throw Object.assign(new Error(ENCRYPT_UNAVAILABLE), { code: 'CREDENTIALS_ENCRYPT_UNAVAILABLE' })
+      if (!store.canEncrypt()) throw codedError('CREDENTIALS_ENCRYPT_UNAVAILABLE', ENCRYPT_UNAVAILABLE)
       const isKey = login.authType === 'key'
       const secret = isKey ? login.passphrase : login.password
-      if (!secret) throw Object.assign(new Error('无有效凭据可保存'), { code: 'CREDENTIALS_EMPTY' })
+      if (!secret) throw codedError('CREDENTIALS_EMPTY', '无有效凭据可保存')
       const row: SshProfileRow = {
         host: trimmed(login.host),
         port: portOf(login.port),

@@ -1,6 +1,8 @@
 // One SSH session to one endpoint: connecting through jump hosts, its state, and its end. What runs over it is in
 // ssh-exec.ts and ssh-sftp.ts.
+
 import type { Client, SFTPWrapper } from 'ssh2'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import { createHostKeyCheck } from './host-keys.ts'
 import { type EndpointSettings, hopSpec, type SshAuthMethod, type SshJumpHop } from './ssh-auth.ts'
@@ -91,8 +93,6 @@ interface Attempt {
   outcome: Promise<SshStatus & { ok: true }>
 }
 
-const coded = (code: string, message: string) => Object.assign(new Error(message), { code })
-
 export function createSshSessionManager({ userDataPath, log = () => {}, onClose }: SshSessionManagerOptions = {}) {
   const verifyHost = createHostKeyCheck({ userDataPath, log })
   let current: (SshConnection & { links: SshLink[] }) | null = null
@@ -101,7 +101,7 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
   let closing: Promise<unknown> = Promise.resolve()
 
   const requireConnection = (): SshConnection => {
-    if (!current) throw coded('SSH_NOT_CONNECTED', 'SSH 未连接，请在工作空间菜单中连接远程主机')
+    if (!current) throw codedError('SSH_NOT_CONNECTED', 'SSH 未连接，请在工作空间菜单中连接远程主机')
     return current
   }
   const commands = createSshCommands({ requireConnection, log })
@@ -127,7 +127,7 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
     const { signal } = canceller
     const own: Attempt = {
       intent,
-      cancel: () => canceller.abort(coded('SSH_CONNECT_ABORTED', 'SSH 连接已取消')),
+      cancel: () => canceller.abort(codedError('SSH_CONNECT_ABORTED', 'SSH 连接已取消')),
       outcome: linkStep(closing, signal).then(() => establish(target, payload, signal)),
     }
     attempt = own
@@ -161,7 +161,7 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
       const link = await extend(target)
       const sftp = await linkStep(openSftp(link), signal)
       signal.throwIfAborted()
-      if (link.closed) throw coded('SSH_CONNECT_CLOSED', 'SSH 连接已关闭')
+      if (link.closed) throw codedError('SSH_CONNECT_CLOSED', 'SSH 连接已关闭')
       claim(link, sftp, links, {
         host: trimmed(payload.host) || target.hostname,
         hostname: target.hostname,
@@ -254,7 +254,7 @@ const authTypeOf = ({ authType }: SshConnectRequest): SshAuthMethod =>
 function readTarget(payload: SshConnectRequest): EndpointSettings {
   const hostname = trimmed(payload.hostname) || trimmed(payload.host)
   const username = trimmed(payload.username)
-  if (!hostname || !username) throw coded('INVALID_SSH', '主机与用户名必填')
+  if (!hostname || !username) throw codedError('INVALID_SSH', '主机与用户名必填')
   return {
     hostname,
     port: Number(payload.port) || 22,

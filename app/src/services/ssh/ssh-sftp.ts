@@ -1,6 +1,8 @@
 // File operations of an SSH session over its SFTP channel, and the home directory on its host.
+
 import { posix } from 'node:path'
 import type { Attributes, SFTPWrapper } from 'ssh2'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import type { DirEntry } from '../../foundation/core-client/core-protocol.ts'
 import { isPathMissingError } from '../../foundation/workspace/path-policy.ts'
 import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
@@ -193,7 +195,7 @@ function sortForReading(entries: DirEntry[]): DirEntry[] {
 }
 
 function browseFailure(cause: unknown, dir: string): Error {
-  const { code, status, message } = cause as { code?: unknown; status?: unknown; message?: string }
+  const { code, status, message } = cause as { code?: string; status?: unknown; message?: string }
   const text = message ?? ''
   const explained = isPathMissingError(cause)
     ? `远程目录不存在：${dir}`
@@ -202,5 +204,5 @@ function browseFailure(cause: unknown, dir: string): Error {
       : text.includes('SSH 未连接')
         ? text
         : `无法列出 ${dir}：${text || 'SFTP 错误'}`
-  return Object.assign(new Error(explained, { cause }), { code: code ?? 'SFTP_BROWSE_FAILED' })
+  return codedError(code ?? 'SFTP_BROWSE_FAILED', explained, { cause })
 }

@@ -1,8 +1,10 @@
 // An interactive shell on this machine for the terminal pane. It talks over pipes: no terminal device is involved.
+
 import { spawn } from 'node:child_process'
 import { existsSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { resolve, win32 } from 'node:path'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { createOutputStreamDecoder } from '../commands/console-decoding.ts'
 import { terminateTree } from '../commands/process-handles.ts'
 import { attachExecSettlement } from '../commands/shell-runner.ts'
@@ -93,7 +95,7 @@ const windowsRoot = () => process.env['SystemRoot'] || process.env['WINDIR'] || 
 function findShell(): { shell: string; args: string[] } {
   if (!isWindows) {
     const shell = process.env['SHELL'] || '/bin/bash'
-    if (!existsSync(shell)) throw Object.assign(new Error(`Shell 不存在: ${shell}`), { code: 'ENOENT' })
+    if (!existsSync(shell)) throw codedError('ENOENT', `Shell 不存在: ${shell}`)
     return { shell, args: ['-i'] }
   }
   const candidates = [

@@ -1,6 +1,8 @@
 // The gateway's half of turn undo: it hands over what writes replaced, reads files for checkpoints, and restores them.
+
 import { chmod, mkdir, readFile, rm, rmdir, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, posix, resolve } from 'node:path'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { LOCAL_PATH_PREFIX } from '../../foundation/workspace/host-local.ts'
@@ -11,32 +13,45 @@ import {
   resolveRealPath,
 } from '../../foundation/workspace/path-policy.ts'
 import { shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
+import type { CallScope } from '../../foundation/workspace/target.ts'
 import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
-import type { CallScope } from '../../gateway/call-scope.ts'
-import type { RpcHandlerDeps, UndoWrite } from '../../gateway/rpc.ts'
 import { decodeWriteData, encodeExactly } from '../files/file-content.ts'
 import type { RemoteFs } from '../files/remote-fs.ts'
 import { WORKTREE_SNAPSHOT_MAX_BYTES } from '../git/git-target.ts'
+import type { SshSession } from '../ssh/ssh-session-manager.ts'
 import type { TurnRollbackPlan, UndoRestoreItem } from './turn-rollback.ts'
-import type { UndoFileEntry, UndoFiles } from './turn-undo.ts'
+import type { TurnUndo, UndoFileEntry, UndoFiles } from './turn-undo.ts'
 
 const CHECKPOINT_READS = 8
 const RESTORES = 6
 const REMOTE_DELETE_TIMEOUT_MS = 15_000
 const PERMISSION_BITS = 0o7777
 
-export type UndoCaptureDeps = Pick<
-  RpcHandlerDeps,
-  | 'turnUndo'
-  | 'workspaceRootForUndo'
-  | 'getActiveRunWorkspaceRoot'
-  | 'cwdForCall'
-  | 'defaultCwd'
-  | 'writeRootsForCall'
-  | 'assertSandboxWritable'
-  | 'getRemoteFs'
-  | 'requireSshForCall'
->
+/** Each function answers for the gateway call that it runs in. */
+export interface UndoCaptureDeps {
+  turnUndo: TurnUndo | null
+  defaultCwd: string | null
+  workspaceRootForUndo(): string | null
+  getActiveRunWorkspaceRoot(): string | null
+  cwdForCall(): string | null
+  writeRootsForCall(): string[]
+  assertSandboxWritable(absPath: string, tool: string, options?: { remote?: boolean }): Promise<void>
+  getRemoteFs(): RemoteFs | null
+  requireSshForCall(): SshSession
+}
+
+/** What a write replaced, for the undo record of its turn. */
+export interface UndoWrite {
+  undoSessionId?: string
+  undoTurnId?: string
+  filePath: string
+  /** Null: the path did not exist, and undoing deletes it. */
+  beforeText: string | null
+  encoding?: string
+  /** The permissions that the file had, on this machine. */
+  mode?: number
+  remote?: boolean
+}
 
 export interface CheckpointOptions {
   /** Only these are read when the newest checkpoint still holds for the others. */
@@ -56,7 +71,6 @@ export interface RestoreError {
   error: string
 }
 
-const coded = (code: string, message: string, more?: object) => Object.assign(new Error(message), { code, ...more })
 /** Also when a folder of the path has become a file. */
 const isGone = (error: unknown) =>
   isPathMissingError(error) || (error as NodeJS.ErrnoException | null)?.code === 'ENOTDIR'
@@ -105,7 +119,7 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     workspaceRoot?: string | null,
   ): Promise<UndoFileEntry> {
     const unavailable = (path: string, cause: unknown) =>
-      coded('UNDO_SNAPSHOT_UNAVAILABLE', `检查点快照读取失败，已放弃本批快照（${path}）：${messageOf(cause)}`, {
+      codedError('UNDO_SNAPSHOT_UNAVAILABLE', `检查点快照读取失败，已放弃本批快照（${path}）：${messageOf(cause)}`, {
         path,
         cause,
       })
@@ -169,7 +183,7 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
 
   async function restoreOnHost({ path: key, before, encoding, workspaceRoot }: UndoRestoreItem) {
     const remote = getRemoteFs()
-    if (!remote) throw coded('REMOTE_NOT_CONNECTED', '远程工作区未连接，无法撤回文件')
+    if (!remote) throw codedError('REMOTE_NOT_CONNECTED', '远程工作区未连接，无法撤回文件')
     const place = remotePathOf(remote, key, workspaceRoot)
     const { path, isExact } = place
     if (before === null) {
@@ -219,7 +233,7 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
   /** A restore in the call's own folders goes ahead in every sandbox mode; elsewhere it is a write like any other. */
   async function assertRestorable(path: string, place: string) {
     const roots = writeRootsForCall()
-    if (roots.includes(path)) throw coded('PATH_NOT_ALLOWED', '不能撤回工作区目录本身')
+    if (roots.includes(path)) throw codedError('PATH_NOT_ALLOWED', '不能撤回工作区目录本身')
     if (isAllowedPath(path, roots)) {
       if (isAllowedPath(place, roots)) return
       const realRoots = await Promise.all(roots.map((root) => resolveRealPath(root).catch(() => root)))

@@ -1,18 +1,19 @@
 // The failures of a model call, in the words and codes by which the host tells them apart.
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { LLM_TRANSPORT_CODE } from '../../foundation/llm/llm-reconnect-retry.ts'
 
 const MAX_SERVICE_TEXT_CHARS = 800
 const MIN_SECRET_CHARS = 8
 const SECRET_NAME_RE = /auth|key|token|secret|cookie|sig/i
 
-export const cancelledFailure = () => Object.assign(new Error('run 已取消'), { code: 'AGENT_CANCELLED' })
+export const cancelledFailure = () => codedError('AGENT_CANCELLED', 'run 已取消')
 
 /** No connection, a connection that was cut, or an answer that ends before its end. */
 export function transportFailure(cause: unknown): Error {
   // Trying several addresses of a host gives one error without a text of its own.
   const inner = cause instanceof AggregateError ? cause.errors[0] : cause
   const text = inner instanceof Error ? inner.message : String(inner)
-  return Object.assign(new Error(`模型接口传输失败：${text}`), { code: LLM_TRANSPORT_CODE })
+  return codedError(LLM_TRANSPORT_CODE, `模型接口传输失败：${text}`)
 }
 
 /** The host takes these words for the user's own stop, which ends a turn without a word; a service speaks of a model. */
@@ -21,12 +22,11 @@ const withoutStopWords = (text: string) => text.replaceAll('已停止', '已经�
 /** An HTTP error of the endpoint. */
 export function httpFailure(statusCode: number, body: string): Error {
   const message = `模型接口返回 HTTP ${statusCode}：${withoutStopWords(serviceText(body))}`
-  return Object.assign(new Error(message), { code: 'LLM_HTTP_ERROR', statusCode })
+  return codedError('LLM_HTTP_ERROR', message, { statusCode })
 }
 
 /** An error inside a response that began as a success. */
-export const responseFailure = (message: string) =>
-  Object.assign(new Error(withoutStopWords(message)), { code: 'LLM_RESPONSE_ERROR' })
+export const responseFailure = (message: string) => codedError('LLM_RESPONSE_ERROR', withoutStopWords(message))
 
 /** The error text in a service's JSON, whichever of the usual places it has. */
 export function serviceMessage(value: unknown): string {

@@ -1,6 +1,5 @@
 // Makes room in a transcript without a model call: old content is cut in place, no message goes and no pair is broken.
 
-import { isSyntheticLoopUserContent } from '../../agent/context/system-prompt-pack.ts'
 import type {
   ChatContentPart,
   ChatMessage,
@@ -9,6 +8,7 @@ import type {
 } from '../../foundation/core-client/core-protocol.ts'
 import { isChatImagePart } from '../../foundation/llm/outbound-images.ts'
 import { estimateMessageTokens } from '../../foundation/llm/token-estimate.ts'
+import { isSyntheticLoopUserContent } from '../../foundation/messages/message-text.ts'
 import { compaction } from '../../foundation/settings/shared-constants.ts'
 
 /** A fold that only just reaches the line would be followed by another one in the next round. */

@@ -1,5 +1,6 @@
 // The rounds of agent runs: each sends the transcript to the model and hands the tool calls of its answer to the host.
 
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { isRecord } from '../../foundation/base/unknown-value.ts'
 import type {
   ChatMessage,
@@ -320,7 +321,7 @@ export function createRuns({ emit, callHost, log }: RunsDeps) {
     const { runId, results } = params
     if (cancelled.has(runId)) throw cancelledFailure()
     const run = runs.get(runId)
-    if (!run) throw Object.assign(new Error('找不到该运行'), { code: 'RUN_NOT_FOUND' })
+    if (!run) throw codedError('RUN_NOT_FOUND', '找不到该运行')
     if (run.busy) throw invalidParams('该运行的上一轮还没有结束')
     if (!Array.isArray(results)) throw invalidParams('缺少参数 results')
     run.transport = params

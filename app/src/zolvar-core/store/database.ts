@@ -1,7 +1,9 @@
 // One SQLite file that several cores may use at once: how it is opened, brought to the present schema and written.
+
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
+import { codedError } from '../../foundation/base/coded-error.ts'
 
 /** How long one core waits for another that is writing. */
 const BUSY_TIMEOUT_MS = 5000
@@ -74,9 +76,7 @@ export function openDatabase(file: string, migrations: readonly string[]) {
     transaction(() => {
       const from = version() // again: another core may have done it meanwhile
       if (from > migrations.length)
-        throw Object.assign(new Error(`${path.basename(file)} 由更新的版本写成，请升级后再打开`), {
-          code: 'STORE_TOO_NEW',
-        })
+        throw codedError('STORE_TOO_NEW', `${path.basename(file)} 由更新的版本写成，请升级后再打开`)
       for (const sql of migrations.slice(from)) db.exec(sql)
       db.exec(`PRAGMA user_version = ${migrations.length}`)
     })

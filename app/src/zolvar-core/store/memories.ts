@@ -1,4 +1,5 @@
 // Long memories: facts that outlive the conversations they came from, found by their words and by their vectors.
+import { codedError } from '../../foundation/base/coded-error.ts'
 import type { CoreParams, MemoryRow } from '../../foundation/core-client/core-protocol.ts'
 import type { Database } from './database.ts'
 import { createTermIndex } from './term-index.ts'
@@ -204,8 +205,7 @@ export function createMemories(db: Database) {
     vectorCounts: () => counts.get({ now: Date.now() })!,
 
     setStatus({ memoryId, status }: CoreParams<'memory.long_status_set'>): void {
-      if (!setStatus.run(status, memoryId).changes)
-        throw Object.assign(new Error(`找不到记忆 ${memoryId}`), { code: 'MEMORY_NOT_FOUND' })
+      if (!setStatus.run(status, memoryId).changes) throw codedError('MEMORY_NOT_FOUND', `找不到记忆 ${memoryId}`)
     },
     forgetSession: (sessionId: string): number => forgetSession.run(sessionId).changes,
 

@@ -1,5 +1,6 @@
 // The ledger's methods as the host calls them: parameters bounded, failures named, memories given their vectors.
 
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type {
   CoreMethod,
@@ -46,8 +47,7 @@ function countOf(value: unknown, byDefault = DEFAULT_LIMIT): number {
 /** The tables refuse what does not belong into them; here their refusals get the names that callers know. */
 function named(error: unknown, method: string): unknown {
   const { errcode = 0, code, message } = error as { errcode?: number; code?: string; message?: string }
-  if (errcode === SQLITE_CONSTRAINT_FOREIGNKEY)
-    return Object.assign(new Error('会话不存在'), { code: 'SESSION_NOT_FOUND' })
+  if (errcode === SQLITE_CONSTRAINT_FOREIGNKEY) return codedError('SESSION_NOT_FOUND', '会话不存在')
   const isRefusal = [SQLITE_CONSTRAINT, SQLITE_MISMATCH].includes(errcode & 0xff) || code === 'ERR_INVALID_ARG_TYPE'
   return isRefusal ? invalidParams(`${method} 参数无效：${message}`) : error
 }

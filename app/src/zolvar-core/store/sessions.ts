@@ -1,5 +1,7 @@
 // Sessions of the ledger with their goals and handoffs.
+
 import { randomUUID } from 'node:crypto'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import type { CoreParams, HandoffRow, SessionRow } from '../../foundation/core-client/core-protocol.ts'
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import { projectWorkspacePath } from '../../foundation/workspace/target.ts'
@@ -110,7 +112,7 @@ export function createSessions({ prepare, prepareWrite, transaction }: Database)
   const dropTakenHandoffs = prepareWrite('DELETE FROM handoffs WHERE takenAt <= ?')
 
   function mustExist({ changes }: { changes: number }): void {
-    if (!changes) throw Object.assign(new Error('会话不存在'), { code: 'SESSION_NOT_FOUND' })
+    if (!changes) throw codedError('SESSION_NOT_FOUND', '会话不存在')
   }
 
   return {
@@ -171,7 +173,7 @@ export function createSessions({ prepare, prepareWrite, transaction }: Database)
     putGoal({ sessionId, goalJson }: CoreParams<'memory.session_goal_put'>): void {
       if (goalJson === null || goalJson === undefined) dropGoal.run(sessionId)
       else if (goalJson.length > SESSION_GOAL_MAX_CHARS)
-        throw Object.assign(new Error(`会话目标超过 ${SESSION_GOAL_MAX_CHARS} 字符`), { code: 'GOAL_TOO_LARGE' })
+        throw codedError('GOAL_TOO_LARGE', `会话目标超过 ${SESSION_GOAL_MAX_CHARS} 字符`)
       else putGoal.run(sessionId, goalJson)
     },
 

@@ -6,12 +6,9 @@ import {
   foldOlderCompletionMessages,
   trimMessagesToCharBudget,
 } from '../../../src/agent/context/completion-fold.ts'
-import {
-  buildCurrentTaskText,
-  FOLDED_HISTORY_HEADER,
-  TURN_RIDE_HEADER,
-} from '../../../src/agent/context/system-prompt-pack.ts'
+import { buildCurrentTaskText, TURN_RIDE_HEADER } from '../../../src/agent/context/system-prompt-pack.ts'
 import type { ChatMessage } from '../../../src/foundation/core-client/core-protocol.ts'
+import { FOLDED_HISTORY_HEADER } from '../../../src/foundation/messages/message-text.ts'
 
 const user = (content: ChatMessage['content']): ChatMessage => ({ role: 'user', content })
 const assistant = (content: string, calls = 0): ChatMessage => ({

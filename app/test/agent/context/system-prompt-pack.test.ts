@@ -3,9 +3,7 @@ import {
   applyTurnRideToCompletionMessages,
   attachTurnRideToUserContent,
   buildCurrentTaskText,
-  COMPACTION_ARCHIVE_HEADER,
   formatCompactionArchiveBlock,
-  isSyntheticLoopUserContent,
   joinPromptChunks,
   mergeCompactionBlockIntoTurnRide,
   packSystemPrompt,
@@ -14,6 +12,7 @@ import {
   unwrapSystemPromptPack,
 } from '../../../src/agent/context/system-prompt-pack.ts'
 import type { ChatMessage } from '../../../src/foundation/core-client/core-protocol.ts'
+import { COMPACTION_ARCHIVE_HEADER, isSyntheticLoopUserContent } from '../../../src/foundation/messages/message-text.ts'
 
 test('a pack joins its chunks, and everything that was one reads as one', () => {
   expect(joinPromptChunks(['  ', ' a ', undefined, 'b'])).toBe('a\n\nb')

@@ -5,15 +5,11 @@ import { parseWorkspaceInput } from '../../../src/foundation/workspace/target.ts
 import { createAllowedFileRead } from '../../../src/gateway/allowed-file-read.ts'
 import { createCallScope } from '../../../src/gateway/call-scope.ts'
 import { createFsHandlers } from '../../../src/gateway/handlers/fs.ts'
-import {
-  createPermissionGates,
-  type RpcHandlerContext,
-  type RpcHandlerDeps,
-  type UndoWrite,
-} from '../../../src/gateway/rpc.ts'
+import { createPermissionGates, type RpcHandlerContext, type RpcHandlerDeps } from '../../../src/gateway/rpc.ts'
 import { DEFAULTS } from '../../../src/gateway/sandbox/host-permissions.ts'
 import { listSidecarDirAt, readSidecarFileAt } from '../../../src/gateway/sidecar-files.ts'
 import type { SshSession } from '../../../src/services/ssh/ssh-session-manager.ts'
+import type { UndoWrite } from '../../../src/services/undo/undo-capture.ts'
 import { folderHost } from '../../fixtures/folder-host.ts'
 import { handlerContext } from '../../fixtures/handler-context.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'

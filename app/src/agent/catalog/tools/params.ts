@@ -1,30 +1,5 @@
-// The form of a tool's schema, and the parameter texts that several tools share.
-
-/** The part of JSON Schema that tool parameters use. */
-export interface JsonSchema {
-  type?: string | readonly string[]
-  description?: string
-  properties?: Readonly<Record<string, JsonSchema>>
-  required?: readonly string[]
-  items?: JsonSchema
-  additionalProperties?: boolean | JsonSchema
-  enum?: readonly unknown[]
-  const?: unknown
-  default?: unknown
-  minimum?: number
-  maximum?: number
-  not?: JsonSchema
-  allOf?: readonly JsonSchema[]
-  anyOf?: readonly JsonSchema[]
-  if?: JsonSchema
-  then?: JsonSchema
-}
-
-/** One tool as the model sees it, in the function form of chat requests. */
-export interface ToolDef {
-  type: 'function'
-  function: { name: string; description: string; parameters: JsonSchema }
-}
+// How a tool's schema is written, and the parameter texts that several tools share.
+import type { JsonSchema, ToolDef } from '../../../foundation/llm/tool-def.ts'
 
 type Rules = Pick<JsonSchema, 'required' | 'allOf' | 'anyOf' | 'additionalProperties'>
 
