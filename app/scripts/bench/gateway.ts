@@ -1,4 +1,5 @@
 // The road of a tool call: what the gateway adds to reading a file, editing one and running a command.
+
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
@@ -6,6 +7,7 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { LocalGateway } from '../../src/gateway/local-gateway.ts'
+import { invokeByName } from '../../src/gateway/methods.ts'
 import { startRealCore } from '../../test/fixtures/real-core.ts'
 import type { BenchRow } from '../bench.ts'
 import { medianTime } from '../measure.ts'
@@ -30,7 +32,7 @@ async function inWorkspace<T>(run: (workspace: Workspace) => Promise<T>): Promis
   gateway.setSessionWorkspaceContext(SESSION, cwd)
   await gateway._syncRustCoreConfig()
   try {
-    const call = (method: string, params: object) => gateway.invokeRpc(method, { ...params, sessionId: SESSION })
+    const call = (method: string, params: object) => invokeByName(gateway, method, { ...params, sessionId: SESSION })
     return await run({ file, cwd, call })
   } finally {
     await gateway.stop()

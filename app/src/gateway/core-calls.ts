@@ -1,19 +1,23 @@
 // Calls of the handlers to the core: one form for what only the core can do, one for optional fast paths.
 import { codedError } from '../foundation/base/coded-error.ts'
 import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
-import type { CoreMethod, CoreParams } from '../foundation/core-client/core-protocol.ts'
+import type { CoreMethod, CoreParams, CoreResult } from '../foundation/core-client/core-protocol.ts'
 
 const MISSING_FILE = /os error [23]|找不到|no such file|not found/i
 
-export function createCoreCalls(rustCore: CoreBridge | null) {
-  // The handlers have checked and shaped the parameters of the method that they name.
-  const invoke = (core: CoreBridge, method: string, params: object, timeoutMs?: number): Promise<unknown> =>
-    core.invoke(method as CoreMethod, params as CoreParams<CoreMethod>, timeoutMs)
+/** The core checks for itself what a handler passes on unchecked. */
+type Fields<M extends CoreMethod> = { [K in keyof CoreParams<M>]?: CoreParams<M>[K] | null }
+export type CoreCalls = ReturnType<typeof createCoreCalls>
 
-  async function requireRustCore(method: string, params: object, timeoutMs?: number): Promise<unknown> {
+export function createCoreCalls(rustCore: CoreBridge | null) {
+  async function requireRustCore<M extends CoreMethod>(
+    method: M,
+    params: Fields<M>,
+    timeoutMs?: number,
+  ): Promise<CoreResult<M>> {
     if (!rustCore?.isReady()) throw codedError('RUST_CORE_UNAVAILABLE', 'zolvar-core 未就绪')
     try {
-      return await invoke(rustCore, method, params, timeoutMs)
+      return await rustCore.invoke(method, params as CoreParams<M>, timeoutMs)
     } catch (error) {
       const { code, message } = describe(error)
       throw codedError(code, message, { cause: error })
@@ -21,13 +25,17 @@ export function createCoreCalls(rustCore: CoreBridge | null) {
   }
 
   /** Null on any failure: the caller has another way. */
-  async function invokeRustCore(method: string, params: object, timeoutMs?: number): Promise<unknown> {
+  async function invokeRustCore<M extends CoreMethod>(
+    method: M,
+    params: Fields<M>,
+    timeoutMs?: number,
+  ): Promise<CoreResult<M> | null> {
     if (!rustCore?.isReady()) {
       console.warn('[zolvar:core]', 'RUST_CORE_UNAVAILABLE', method)
       return null
     }
     try {
-      return await invoke(rustCore, method, params, timeoutMs)
+      return await rustCore.invoke(method, params as CoreParams<M>, timeoutMs)
     } catch (error) {
       const { code, message } = describe(error)
       if (method !== 'fs.read_file' || !MISSING_FILE.test(message)) console.warn('[zolvar:core]', code, method, message)

@@ -31,6 +31,13 @@ import {
 import type { SshSession, SshStatus } from '../services/ssh/ssh-session-manager.ts'
 import { createTurnUndoService, type TurnUndo } from '../services/undo/turn-undo.ts'
 import { type GatewayEndpoint, resolveLocalGatewayEndpoint } from './endpoint.ts'
+import {
+  type GatewayMethod,
+  type GatewayParams,
+  type GatewayResult,
+  type InvokeOptions,
+  invokeByName,
+} from './methods.ts'
 import { createRpcHandlers, type RpcHandlerContext, type RpcHandlers } from './rpc.ts'
 import { GatewayRoots, type GatewayRootsOptions } from './sandbox/gateway-roots.ts'
 import { createSocketServer, type GatewaySocketServer } from './socket-server.ts'
@@ -145,7 +152,7 @@ export class LocalGateway extends GatewayRoots {
       userDataPath: this.userDataPath,
       log: this.log,
       getHandlers: () => this.handlers,
-      invokeRpc: this.invokeRpc,
+      invokeRpc: (method, params) => invokeByName(this, method, params),
     })
   }
 
@@ -288,9 +295,7 @@ export class LocalGateway extends GatewayRoots {
     const id = trimmed(sessionId)
     if (!id || this.sessionWorkspaceTargets.has(id)) return
     try {
-      const read = this._currentTable().handlers['memory.session_get'] as
-        | ((params: { sessionId: string }) => Promise<unknown>)
-        | undefined
+      const read = this._currentTable().handlers['memory.session_get']
       const row = (await read?.({ sessionId: id })) as { workspacePath?: string | null } | null | undefined
       // The session may have been bound while its row was read.
       if (row?.workspacePath && !this.sessionWorkspaceTargets.has(id))
@@ -483,9 +488,7 @@ export class LocalGateway extends GatewayRoots {
   /** Gives the index core of a connected SSH host the same embedding settings. */
   async syncRemoteIndexCoreConfig(): Promise<unknown> {
     if (!this.table) return { ok: false, reason: 'handlers_missing' }
-    const push = this.table.handlers['index.remote_sync_configure'] as
-      | ((params: object) => Promise<unknown>)
-      | undefined
+    const push = this.handlers!['index.remote_sync_configure'] as ((params: object) => Promise<unknown>) | undefined
     try {
       return (await push?.({})) ?? { ok: false, reason: 'no_remote_agent' }
     } catch (error) {
@@ -539,9 +542,13 @@ export class LocalGateway extends GatewayRoots {
   }
 
   /** The handler's own result or failure. With a time-out the handler runs on and its late result is dropped. */
-  async invokeRpc(method: string, params: object = {}, { timeoutMs }: { timeoutMs?: number } = {}): Promise<unknown> {
+  async invokeRpc<M extends GatewayMethod>(
+    method: M,
+    params: GatewayParams<M>,
+    { timeoutMs }: InvokeOptions = {},
+  ): Promise<GatewayResult<M>> {
     const { handlers, runWithCallContext } = this._currentTable()
-    const handler = handlers[method] as ((params: object) => Promise<unknown>) | undefined
+    const handler = handlers[method] as ((params: object) => Promise<GatewayResult<M>>) | undefined
     if (!handler) throw codedError('UNKNOWN_METHOD', `未知 RPC: ${method}`)
     const given = params && typeof params === 'object' ? params : {}
     const { sessionId, runWorkspaceRoot } = given as Partial<CallScope>

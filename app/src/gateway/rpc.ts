@@ -12,7 +12,7 @@ import type { TurnUndo } from '../services/undo/turn-undo.ts'
 import { createUndoCapture, type UndoCapture } from '../services/undo/undo-capture.ts'
 import { createAllowedFileRead } from './allowed-file-read.ts'
 import { createCallScope } from './call-scope.ts'
-import { createCoreCalls } from './core-calls.ts'
+import { type CoreCalls, createCoreCalls } from './core-calls.ts'
 import { createAgentHandlers } from './handlers/agent.ts'
 import { createArtifactHandlers } from './handlers/artifact.ts'
 import { createCodebaseHandlers } from './handlers/codebase.ts'
@@ -125,8 +125,8 @@ export interface RpcHandlerDeps {
   assertSandboxWritable(absPath: string, tool: string, options?: { remote?: boolean }): Promise<void>
 
   // The core: one form rejects on any failure, the other answers null.
-  requireRustCore(method: string, params: object, timeoutMs?: number): Promise<unknown>
-  invokeRustCore(method: string, params: object, timeoutMs?: number): Promise<unknown>
+  requireRustCore: CoreCalls['requireRustCore']
+  invokeRustCore: CoreCalls['invokeRustCore']
 
   /** The bounded read of a file on this machine inside the call's read roots. */
   readAllowedTextFile(filePath: string, encoding?: string, window?: ReadWindow): Promise<FileReadResult>
@@ -186,22 +186,23 @@ export function createRpcHandlers(context: RpcHandlerContext) {
 }
 
 /** The union of all namespaces; a later one would win. It has no prototype: only methods can be found in it. */
-export function createExtractedHandlers(deps: RpcHandlerDeps): RpcHandlers {
-  return Object.assign(
-    Object.create(null),
-    createPermissionsHandlers(deps),
-    createFsHandlers(deps),
-    createSearchHandlers(deps),
-    createArtifactHandlers(deps),
-    createWorkspaceHandlers(deps),
-    createHostHandlers(deps),
-    createMemoryHandlers(deps),
-    createAgentHandlers(deps),
-    createCodebaseHandlers(deps),
-    createScmHandlers(deps),
-    createLspWorkspaceHandlers(deps),
-    createUndoHandlers(deps),
-  )
+export function createExtractedHandlers(deps: RpcHandlerDeps) {
+  const handlers = {
+    ...createPermissionsHandlers(deps),
+    ...createFsHandlers(deps),
+    ...createSearchHandlers(deps),
+    ...createArtifactHandlers(deps),
+    ...createWorkspaceHandlers(deps),
+    ...createHostHandlers(deps),
+    ...createMemoryHandlers(deps),
+    ...createAgentHandlers(deps),
+    ...createCodebaseHandlers(deps),
+    ...createScmHandlers(deps),
+    ...createLspWorkspaceHandlers(deps),
+    ...createUndoHandlers(deps),
+  }
+  Object.setPrototypeOf(handlers, null)
+  return handlers
 }
 
 export function createPermissionGates(ctx: RpcHandlerContext) {

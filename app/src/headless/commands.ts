@@ -7,6 +7,7 @@ import { codedError } from '../foundation/base/coded-error.ts'
 import { readJsonFile } from '../foundation/base/json-file.ts'
 import { isRecord } from '../foundation/base/unknown-value.ts'
 import { MODEL_SETTINGS_FILE } from '../foundation/settings/model-api-config.ts'
+import type { GatewayCaller } from '../gateway/methods.ts'
 import { bootHeadless, type HeadlessBoot } from './boot.ts'
 import type { CliOptions } from './cli-args.ts'
 import type { HeadlessLogger } from './log.ts'
@@ -22,22 +23,20 @@ const RUN_TITLE_CHARS = 40
 /** Their text reaches the output as increments. */
 const DELTA_PHASES: ReadonlySet<string> = new Set(['llm_delta', 'synthesis_delta'])
 
-type Gateway = Pick<HeadlessBoot['gateway'], 'invokeRpc'>
-
 // ---- What the commands share -----------------------------------------------------------------------------------------
 
 export async function ensureSession(
-  gateway: Gateway,
+  gateway: GatewayCaller,
   { sessionId, workspacePath, title }: { sessionId?: string; workspacePath?: string; title?: string },
 ): Promise<string> {
   const wanted = sessionId?.trim()
   if (wanted) {
-    const row = (await gateway.invokeRpc('memory.session_get', { sessionId: wanted })) as { id?: string } | null
+    const row = await gateway.invokeRpc('memory.session_get', { sessionId: wanted })
     if (!row?.id) throw codedError('SESSION_NOT_FOUND', `会话不存在：${wanted}`)
     return row.id
   }
   const fields = { title: title || SESSION_TITLE, workspacePath: workspacePath || null }
-  const created = (await gateway.invokeRpc('memory.session_create', fields)) as { id?: string } | null
+  const created = await gateway.invokeRpc('memory.session_create', fields)
   if (!created?.id) throw new Error('创建会话失败')
   return created.id
 }

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import type { CoreBridge } from '../../src/foundation/core-client/core-bridge.ts'
 import type { CoreConfig } from '../../src/foundation/core-client/core-protocol.ts'
 import { type GatewayOptions, type GatewaySsh, LocalGateway } from '../../src/gateway/local-gateway.ts'
+import { invokeByName } from '../../src/gateway/methods.ts'
 import { startRealCore } from '../fixtures/real-core.ts'
 import { tempDir, tempHome } from '../fixtures/temp-dir.ts'
 
@@ -42,7 +43,7 @@ test('a session works in its own workspace or in none, never in the one that ano
   expect(gateway.getSessionWorkspacePath('s3')).toBeNull()
   expect(gateway._handlerContext()).toMatchObject({ defaultCwd: a, unboundSessionCwd: join(home, '.zolvar/workspace') })
   expect(gateway.writableRootsForMode().workspace).toEqual([a, join(home, '.zolvar/workspace'), a, b])
-  const seen = (await gateway.invokeRpc('permissions.sandbox_state', { sessionId: 's2' })) as Record<string, string[]>
+  const seen = await gateway.invokeRpc('permissions.sandbox_state', { sessionId: 's2' })
   expect(seen['workspaceRoots']).toEqual([join(home, '.zolvar/workspace'), b])
   expect(seen['writableRoots']).not.toContain(a)
 
@@ -119,7 +120,10 @@ test('a call is bound to the stored workspace of its session, and fails as its h
   expect(gateway.getSessionWorkspacePath(id)).toBe(a)
 
   for (const method of ['fs.nothing', 'toString', '__proto__'])
-    await expect(invokeRpc(method)).rejects.toMatchObject({ code: 'UNKNOWN_METHOD', message: `未知 RPC: ${method}` })
+    await expect(invokeByName({ invokeRpc }, method, {})).rejects.toMatchObject({
+      code: 'UNKNOWN_METHOD',
+      message: `未知 RPC: ${method}`,
+    })
   await expect(invokeRpc('codebase.status', { workspaceRoot: host('/srv') })).rejects.toMatchObject({
     code: 'REMOTE_TARGET_UNRESOLVED',
     retryable: false,

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
+import { invokeByName } from '../../src/gateway/methods.ts'
 import type { ProcessHandle } from '../../src/services/commands/process-handles.ts'
 import { startSshGateway } from '../fixtures/ssh-gateway.ts'
 import { type SshServer, startSshServer, testSsh } from '../fixtures/ssh-server.ts'
@@ -60,7 +61,7 @@ testSsh('a session on an SSH host reads, writes, searches and runs as one on thi
   await using server = await startSshServer()
   const { gateway, here, there } = await startGateway(server)
   const call = (sessionId: string, root: string, method: string, params: object) =>
-    gateway.invokeRpc(method, { ...params, sessionId }).then(
+    invokeByName(gateway, method, { ...params, sessionId }).then(
       (answer) => ({ answer: comparable(answer, root) }),
       (error) => ({ failed: true, code: error.code }),
     )
@@ -127,7 +128,7 @@ testSsh('a host that goes away fails the calls of its sessions only, until it is
     ['fs.grep', { pattern: 'needle' }],
     ['host.exec', { command: 'true' }],
   ] as const)
-    await expect(gateway.invokeRpc(method, { ...params, sessionId: 'there' })).rejects.toMatchObject({
+    await expect(invokeByName(gateway, method, { ...params, sessionId: 'there' })).rejects.toMatchObject({
       code: 'SSH_NOT_CONNECTED',
     })
   await read('here')

@@ -1,7 +1,9 @@
 // The blocks about the workspace's code: index search, git diff, changed files, open files and repo map.
+
 import { fenced } from '../../foundation/base/fenced-text.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
-import type { FileReadResult } from '../../services/files/remote-fs.ts'
+import type { InvokeRpc } from '../../gateway/methods.ts'
+import { invokeByName } from '../../gateway/methods.ts'
 import {
   type CodebaseAnswer,
   formatCodebaseBlock,
@@ -9,7 +11,7 @@ import {
   textHasCodebaseMention,
 } from './context-signals.ts'
 import { blockOrNothing, callScopeOf, workspaceRootOf } from './recall.ts'
-import type { InvokeRpc, PrepLimits, SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
+import type { PrepLimits, SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
 
 const CODEBASE_TIMEOUT_MS = 15_000
 const REPO_MAP_TIMEOUT_MS = 25_000
@@ -41,7 +43,7 @@ export async function fetchCodebaseBlock(
   const limit = isExplicit ? lim.CODEBASE_MENTION_LIMIT : lim.CODEBASE_AUTO_LIMIT
   try {
     const answer = await withTimeout(
-      invokeRpc('codebase.search', { ...callScopeOf(snapshot), query, limit }),
+      invokeByName({ invokeRpc }, 'codebase.search', { ...callScopeOf(snapshot), query, limit }),
       CODEBASE_TIMEOUT_MS,
       { message: 'codebase.search 超时' },
     )
@@ -59,13 +61,13 @@ export function fetchGitDiffBlock(snapshot: SystemPromptPrepSnapshot, invokeRpc:
   return blockOrNothing(async () => {
     const workspaceRoot = workspaceRootOf(snapshot)
     if (!workspaceRoot) return ''
-    const answer = (await invokeRpc('workspace.git_diff', {
+    const answer = await invokeRpc('workspace.git_diff', {
       ...callScopeOf(snapshot),
       workspaceRoot,
       files: (snapshot.openFilePaths ?? []).slice(0, DIFF_FOCUS_FILES),
       maxChars: DIFF_MAX_CHARS,
       maxFiles: DIFF_MAX_FILES,
-    })) as { ok?: boolean; text?: string } | null
+    })
     return (answer?.ok && answer.text) || ''
   })
 }
@@ -90,7 +92,7 @@ export function fetchOpenFilesBlock(
   const read = async (filePath: string) => {
     try {
       const params = { ...callScopeOf(snapshot), filePath, maxBytes: lim.FILE_PREVIEW_MAX_BYTES }
-      return (await invokeRpc('fs.read_file', params)) as FileReadResult | null
+      return await invokeRpc('fs.read_file', params)
     } catch {
       return null
     }
@@ -153,7 +155,7 @@ export function fetchGraphRepoMapBlock(
     const workspaceRoot = graphRootOf(snapshot)
     if (!workspaceRoot || !(snapshot.injectCode || snapshot.allowCodebase)) return ''
     const request = { ...callScopeOf(snapshot), workspaceRoot, limit: lim.GRAPH_REPO_MAP_LIMIT }
-    const answer = (await withTimeout(invokeRpc('graph.repo_map', request), REPO_MAP_TIMEOUT_MS)) as {
+    const answer = (await withTimeout(invokeByName({ invokeRpc }, 'graph.repo_map', request), REPO_MAP_TIMEOUT_MS)) as {
       indexed?: boolean
       markdown?: string
     } | null
@@ -168,5 +170,5 @@ export function fetchGraphRepoMapBlock(
 export function kickGraphLspEnrich(snapshot: SystemPromptPrepSnapshot, invokeRpc: InvokeRpc): void {
   const workspaceRoot = graphRootOf(snapshot)
   if (!workspaceRoot || !snapshot.injectCode) return
-  invokeRpc('graph.lsp_enrich', { workspaceRoot, limit: ENRICH_LIMIT }).catch(() => {}) // the graph stays as it is
+  invokeByName({ invokeRpc }, 'graph.lsp_enrich', { workspaceRoot, limit: ENRICH_LIMIT }).catch(() => {}) // the graph stays as it is
 }

@@ -1,6 +1,8 @@
 // What every loop that the main process drives does about a folded history: fold on request, and archive each fold.
+
 import type { ChatMessage, FoldFact } from '../../foundation/core-client/core-protocol.ts'
 import type { AbortSignalLike } from '../../foundation/llm/llm-reconnect-retry.ts'
+import type { GatewayCaller } from '../../gateway/methods.ts'
 import type { CompactionAgent, CompactionOutcome } from './compaction-agent.ts'
 
 /** Short, since the request after a fold waits for its archive. */
@@ -8,7 +10,7 @@ const ARCHIVE_TIMEOUT_MS = 2000
 
 export interface LoopCompactionOptions {
   compactionAgent?: Pick<CompactionAgent, 'maybeCompactMessages'> | null
-  gateway?: { invokeRpc(method: string, params: object, options?: { timeoutMs?: number }): Promise<unknown> } | null
+  gateway?: GatewayCaller | null
   sessionId?: string | null
   workspacePath?: string | null
   /** 0: each fold computes the budget of the run's tier. */
@@ -45,7 +47,7 @@ export function buildLoopCompactionHandler(options: LoopCompactionOptions): Loop
     const tokensBefore = Number(counts.tokensBefore) || 0
     const tokensAfter = Number(counts.tokensAfter) || 0
     const row = {
-      sessionId,
+      sessionId: sessionId ?? '',
       workspacePath: workspacePath || null,
       tokensBefore,
       tokensAfter,
@@ -54,7 +56,7 @@ export function buildLoopCompactionHandler(options: LoopCompactionOptions): Loop
     }
     try {
       const answer = await gateway?.invokeRpc('memory.compaction_archive', row, { timeoutMs })
-      return (answer as { id?: number | null } | null | undefined)?.id ?? null
+      return answer?.id ?? null
     } catch {
       return null
     }

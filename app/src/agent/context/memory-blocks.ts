@@ -2,12 +2,8 @@
 
 import { listOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
-import type {
-  CompactionArchiveRow,
-  HandoffRow,
-  MemoryRow,
-  RunState,
-} from '../../foundation/core-client/core-protocol.ts'
+import type { MemoryRow, RunState } from '../../foundation/core-client/core-protocol.ts'
+import type { InvokeRpc } from '../../gateway/methods.ts'
 import {
   formatProjectMemoryBlock,
   isShareableKind,
@@ -16,7 +12,7 @@ import {
 } from '../knowledge/project-memory.ts'
 import { blockOrNothing, callScopeOf, compactPlainText, workspaceRootOf } from './recall.ts'
 import { formatCompactionArchiveBlock } from './system-prompt-pack.ts'
-import type { InvokeRpc, PrepLimits, SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
+import type { PrepLimits, SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
 
 export const HANDOFF_BLOCK_MAX_CHARS = 4000
 const HANDOFF_TITLE_MAX_CHARS = 48
@@ -99,7 +95,7 @@ async function recallGlobalMemory(query: string, invokeRpc: InvokeRpc, limit: nu
   const scope = 'global'
   if (query) {
     const recall = invokeRpc('memory.long_recall', { query, limit, scope })
-    return ((await withTimeout(recall, GLOBAL_MEMORY_TIMEOUT_MS)) as MemoryRecall | null) ?? {}
+    return (await withTimeout(recall, GLOBAL_MEMORY_TIMEOUT_MS)) ?? {}
   }
   const answer = await withTimeout(invokeRpc('memory.long_recent', { limit, scope }), GLOBAL_MEMORY_TIMEOUT_MS)
   return { mode: 'recent', results: rowsOf(Array.isArray(answer) ? answer : (answer as MemoryRecall | null)?.results) }
@@ -195,7 +191,7 @@ export function fetchSessionHandoffBlock(
   return blockOrNothing(async () => {
     const from = (snapshot.continueFromSessionId ?? '').trim()
     if (!from) return ''
-    const handoff = (await invokeRpc('memory.handoff_get', { sessionId: from })) as Partial<HandoffRow> | null
+    const handoff = await invokeRpc('memory.handoff_get', { sessionId: from })
     if (!handoff?.payload) return ''
     recordMemoryAudit(audit, 'handoff', { from })
     const title = compactPlainText(handoff.title, HANDOFF_TITLE_MAX_CHARS)
@@ -215,7 +211,7 @@ export function fetchCompactionBlock(snapshot: SystemPromptPrepSnapshot, invokeR
     const { sessionId } = snapshot
     if (!sessionId) return ''
     const rows = await invokeRpc('memory.compaction_recent', { sessionId, limit: 1 })
-    return formatCompactionArchiveBlock(rows as CompactionArchiveRow[] | null)
+    return formatCompactionArchiveBlock(rows)
   })
 }
 

@@ -2,9 +2,10 @@
 
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
+import type { InvokeRpc } from '../../gateway/methods.ts'
 import type { SettledJobReport } from '../../services/commands/process-handles.ts'
 import { blockOrNothing, compactPlainText } from './recall.ts'
-import type { InvokeRpc, PrepLimits, SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
+import type { PrepLimits, SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
 
 export const SETTLED_JOBS_MAX = 3
 export const SETTLED_JOBS_TAIL = 900
@@ -59,7 +60,7 @@ export function fetchSettledJobsBlock(snapshot: SystemPromptPrepSnapshot, invoke
     if (!sessionId) return ''
     const request = { sessionId, tailBytes: SETTLED_JOBS_TAIL_BYTES, limit: SETTLED_JOBS_MAX }
     const answer = await withTimeout(invokeRpc('host.proc_settled', request), SETTLED_JOBS_TIMEOUT_MS)
-    return formatSettledJobsBlock((answer as { jobs?: SettledJobReport[] } | null)?.jobs)
+    return formatSettledJobsBlock(answer?.jobs)
   })
 }
 

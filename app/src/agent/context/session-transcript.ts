@@ -1,7 +1,9 @@
 // Projects the stored messages of a session into what the model reads of them, and builds the messages of a turn.
+
 import type { ChatContentPart, ChatMessage, MessageRow } from '../../foundation/core-client/core-protocol.ts'
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import { messageContentText } from '../../foundation/messages/message-text.ts'
+import type { GatewayCaller } from '../../gateway/methods.ts'
 import { stripReadinessNotes } from '../tool-calls/tool-guardrails.ts'
 import { persistableTurnText, TURN_EMPTY_REPLY_TEXT } from '../turn/turn-delivery.ts'
 import { type CompletionCapOptions, foldOlderCompletionMessages, trimMessagesToCharBudget } from './completion-fold.ts'
@@ -87,8 +89,6 @@ export function transcriptFromMessages(messages: unknown): TranscriptMessage[] {
   })
 }
 
-export { transcriptFromMessages as messagesForTranscript }
-
 export const isWeakAssistantReply = (text: unknown): boolean => WEAK_ASSISTANT_REPLIES.has(String(text ?? '').trim())
 
 const replyFromTrace = (trace: unknown, helpers: HistoryHelpers) =>
@@ -146,7 +146,7 @@ export interface RecentTurnMessage {
  * the session meanwhile.
  */
 export async function loadRecentTurnMessages(
-  gateway: { invokeRpc(method: string, params: object): Promise<unknown> },
+  gateway: GatewayCaller,
   sessionId: string,
   limit = RECENT_MESSAGES_LIMIT,
   lastId = Number.POSITIVE_INFINITY,

@@ -84,7 +84,7 @@ export function buildPrepSystemPromptDeps(options: BuildPrepOptions) {
   }
 
   const deps: PrepSystemPromptDeps = {
-    invokeRpc: (method, params) => gateway.invokeRpc(method, params),
+    invokeRpc: gateway.invokeRpc,
     userDataPath: userData,
     getPermissions: () => gateway.getPermissions(),
     getAgentHome: () => resolveAgentHome(userData, workspacePath),

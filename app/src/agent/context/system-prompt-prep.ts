@@ -1,6 +1,8 @@
 // Prepares the prompt of a turn: recalls every context block at once and places what came back in one fixed order.
+
 import { SLOW_RPC_LOG_MS } from '../../foundation/core-client/core-rpc-timeouts.ts'
 import type { AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
+import type { InvokeRpc } from '../../gateway/methods.ts'
 import type { PermissionSnapshot, SandboxFacts } from '../catalog/capabilities.ts'
 import {
   type ChangeRow,
@@ -40,8 +42,6 @@ import {
 import { type AgentHomePaths, assembleSystemPrompt, readPromptLimits, type WorkspaceFacts } from './system-prompt.ts'
 import type { SystemPromptPack } from './system-prompt-pack.ts'
 import { type AgentTaskTierResult, skipAutoCodebaseForTaskTier } from './task-tier.ts'
-
-export type InvokeRpc = (method: string, params: object) => Promise<unknown>
 
 /** The turn as its caller sees it. */
 export interface SystemPromptPrepSnapshot extends CodeContextSnapshot {

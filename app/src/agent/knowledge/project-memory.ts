@@ -1,7 +1,7 @@
 // What the agent has learned about one project: a Markdown file inside it, one entry a line, the newest first.
 
 import { oneLine } from '../../foundation/base/unknown-value.ts'
-import type { FileReadResult } from '../../services/files/remote-fs.ts'
+import type { InvokeRpc } from '../../gateway/methods.ts'
 
 /** Relative to the project's root. */
 export const PROJECT_MEMORY_REL_PATH = '.zolvar/memory.md'
@@ -10,11 +10,11 @@ const ENTRY_MAX_CHARS = 300
 
 /** The file's text; `scope` names the session and the workspace that the gateway reads it in. */
 export async function readProjectMemory(
-  invokeRpc: (method: string, params: object) => Promise<unknown>,
+  invokeRpc: InvokeRpc,
   scope: { sessionId?: string; runWorkspaceRoot?: string },
 ): Promise<string> {
   const request = { ...scope, filePath: PROJECT_MEMORY_REL_PATH, maxBytes: FILE_MAX_BYTES }
-  const file = (await invokeRpc('fs.read_file', request)) as FileReadResult | null
+  const file = await invokeRpc('fs.read_file', request)
   return file && file.encoding !== 'base64' ? String(file.data ?? '') : ''
 }
 

@@ -1,7 +1,6 @@
 // The tools that read earlier conversations and distilled memory during a turn, and archive memories that were wrong.
 
 import { oneLine, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
-import type { CoreMethods } from '../../foundation/core-client/core-protocol.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries, readProjectMemory } from '../knowledge/project-memory.ts'
@@ -16,9 +15,6 @@ const FORGET_REASON_MAX_CHARS = 200
 const MIN_TOKEN_CHARS = 2
 /** Folded text has lost its context, so its excerpts are longer. */
 const FOLDED_SNIPPET_FACTOR = 3
-
-type MemoryMethod = Extract<keyof CoreMethods, `memory.${string}`>
-type Answer<M extends MemoryMethod> = Partial<ReturnType<CoreMethods[M]>> | null
 
 const gatewayUnavailable = { error: 'Gateway 未就绪', errorCode: 'GATEWAY_UNAVAILABLE' }
 const queryRequired = { error: 'query 必填' }
@@ -37,9 +33,6 @@ function firstOfEach<T>(items: readonly T[], keyOf: (item: T) => unknown): T[] {
 }
 
 export function createMemoryHandlers({ gateway, userDataPath }: MainToolDeps) {
-  const invoke = <M extends MemoryMethod>(method: M, params: Parameters<CoreMethods[M]>[0]) =>
-    gateway!.invokeRpc(method, params) as Promise<Answer<M>>
-
   async function recallSessions(args: ToolArgs, ctx: ToolCallContext) {
     if (!gateway) return gatewayUnavailable
     const query = trimmed(args.query)
@@ -56,9 +49,9 @@ export function createMemoryHandlers({ gateway, userDataPath }: MainToolDeps) {
     const [found, folded] = isNowhere
       ? []
       : await Promise.all([
-          invoke('memory.messages_search', { query, ...place, limit, snippetChars }),
+          gateway.invokeRpc('memory.messages_search', { query, ...place, limit, snippetChars }),
           args.folded === true
-            ? invoke('memory.compaction_folded', {
+            ? gateway.invokeRpc('memory.compaction_folded', {
                 query,
                 ...place,
                 limit: Math.min(limit, limits.sessionRecallFoldedLimit),
@@ -99,8 +92,7 @@ export function createMemoryHandlers({ gateway, userDataPath }: MainToolDeps) {
   /** A project without the file has no memory of its own. */
   async function projectEntries(query: string, root: string): Promise<string[]> {
     try {
-      const invokeRpc = (method: string, params: object) => gateway!.invokeRpc(method, params)
-      const entries = parseProjectMemoryEntries(await readProjectMemory(invokeRpc, { runWorkspaceRoot: root }))
+      const entries = parseProjectMemoryEntries(await readProjectMemory(gateway!.invokeRpc, { runWorkspaceRoot: root }))
       const tokens = query
         .toLowerCase()
         .split(/[\s,，、;；/\\]+/)
@@ -122,7 +114,7 @@ export function createMemoryHandlers({ gateway, userDataPath }: MainToolDeps) {
     const root = workspaceRootOf(ctx)
     const [entries, recalled] = await Promise.all([
       args.scope !== 'global' && root ? projectEntries(query, root) : [],
-      args.scope !== 'project' ? invoke('memory.long_recall', { query, scope: 'global', limit }) : null,
+      args.scope !== 'project' ? gateway.invokeRpc('memory.long_recall', { query, scope: 'global', limit }) : null,
     ])
     const longRows = (recalled?.results ?? []).filter(({ id }) => typeof id === 'number')
     const results = [
@@ -164,7 +156,7 @@ export function createMemoryHandlers({ gateway, userDataPath }: MainToolDeps) {
     const archived: number[] = []
     for (const memoryId of ids) {
       try {
-        await invoke('memory.long_status_set', { memoryId, status: 'archived' })
+        await gateway.invokeRpc('memory.long_status_set', { memoryId, status: 'archived' })
         archived.push(memoryId)
       } catch {
         // left out of the answer's list

@@ -1,5 +1,6 @@
 // The tools that the main process runs itself, because they act on services that no gateway method reaches.
 
+import type { GatewayCaller } from '../../gateway/methods.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
 import { createAgentModeHandlers } from './fan-out.ts'
@@ -11,8 +12,7 @@ export type MainToolHandler = (args: ToolArgs, ctx: ToolCallContext) => Promise<
 export type MainToolHandlers = Record<string, MainToolHandler>
 
 /** Of the local gateway, what tools use. */
-export interface ToolGateway {
-  invokeRpc(method: string, params: object): Promise<unknown>
+export interface ToolGateway extends GatewayCaller {
   getPermissions?(): object
 }
 

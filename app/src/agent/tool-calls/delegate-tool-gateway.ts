@@ -4,38 +4,16 @@
 import { isGiven, trimmed } from '../../foundation/base/unknown-value.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { isLocalFlag } from '../../foundation/workspace/host-local.ts'
+import { invokeByName } from '../../gateway/methods.ts'
 import { applyPatchUnsupported } from '../catalog/tool-args.ts'
 import { fsEditArgsPresent, normalizeAgentToolName, type ToolArgs } from '../catalog/tool-names.ts'
 import type { ToolGateway } from '../main-tools/registry.ts'
+import { BROWSER_ROWS } from './browser-calls.ts'
+import { type CallParts, type Delegation, firstFilled, pick, type Row } from './delegation.ts'
 import type { ToolCallContext } from './tool-call.ts'
-import { type CallPaths, createCallPaths, deny, findMainWorkspacePathInCommand } from './worker-write-scope.ts'
-
-/** What the gateway is asked, or the tool's answer when there is nothing to ask. */
-type Delegation = GatewayCall | { answer: object }
-interface GatewayCall {
-  method: string
-  params: ToolArgs
-  /** Goes without workspace and session. */
-  unscoped?: true
-}
-interface CallParts {
-  args: ToolArgs
-  ctx: ToolCallContext
-  paths: CallPaths
-}
-type Row = (call: CallParts) => Delegation
+import { createCallPaths, deny, findMainWorkspacePathInCommand } from './worker-write-scope.ts'
 
 const fail = (error: string): Delegation => ({ answer: { error } })
-
-/** The arguments that pass unchanged. */
-function pick(args: ToolArgs, keys: string): ToolArgs {
-  const picked: ToolArgs = {}
-  for (const key of keys.split(' ')) if (args[key] !== undefined) picked[key] = args[key]
-  return picked
-}
-
-/** Numbers that a model leaves at 0 and texts that it leaves empty fall back to the other spelling. */
-const firstFilled = (args: ToolArgs, ...keys: string[]) => args[keys.find((key) => args[key]) ?? keys.at(-1)!]
 
 // ---- Files, search, shell ---------------------------------------------------------------------------------------------
 
@@ -75,7 +53,7 @@ const editFile: Row = ({ args, ctx, paths }) => {
 const grep: Row = ({ args, paths }) => ({
   method: 'fs.grep',
   params: {
-    ...pick(args, 'pattern glob context'),
+    ...pick(args, ['pattern', 'glob', 'context']),
     path: args.path ? paths.resolveReadTarget(args.path) : args.path,
     regex: args.regex === true,
     caseInsensitive: args.caseInsensitive === true || args.case_insensitive === true,
@@ -133,7 +111,7 @@ const runCommand: Row = ({ args, ctx, paths }) => {
   return {
     method: 'host.exec',
     params: {
-      ...pick(args, 'command timeoutMs waitMs'),
+      ...pick(args, ['command', 'timeoutMs', 'waitMs']),
       cwd: cwd.path,
       ...local,
       detached: Boolean(args.detached),
@@ -148,16 +126,19 @@ const manageProcess: Row = ({ args, ctx }) => {
   const common = { sessionId: ctx.sessionId, ...localFlag(args) }
   switch (args.action) {
     case 'kill':
-      return { method: 'host.proc_kill', params: { ...pick(args, 'id pid'), ...common } }
+      return { method: 'host.proc_kill', params: { ...pick(args, ['id', 'pid']), ...common } }
     case 'output':
-      return { method: 'host.proc_output', params: { ...pick(args, 'id pid offset tailBytes waitMs'), ...common } }
+      return {
+        method: 'host.proc_output',
+        params: { ...pick(args, ['id', 'pid', 'offset', 'tailBytes', 'waitMs']), ...common },
+      }
     default:
       return { method: 'host.proc_list', params: { includeFinished: args.includeFinished === true, ...common } }
   }
 }
 
 const computer: Row = ({ args }) => {
-  const params = pick(args, 'action button text key direction amount ms display target')
+  const params = pick(args, ['action', 'button', 'text', 'key', 'direction', 'amount', 'ms', 'display', 'target'])
   for (const key of ['coordinate', 'to', 'modifiers', 'region']) if (Array.isArray(args[key])) params[key] = args[key]
   for (const key of ['condition', 'handle', 'clickCount']) if (isGiven(args[key])) params[key] = args[key]
   return { method: 'computer.action', params }
@@ -168,13 +149,13 @@ const computer: Row = ({ args }) => {
 const indexRoot = ({ args, ctx }: CallParts) => args.workspaceRoot || ctx.workspacePath || ctx.worktreePath
 
 /** The methods of the operations, with what they take. A call for one fact must not start to build an index. */
-const GRAPH_METHODS: Readonly<Record<string, readonly [method: string, keys: string, fixed?: ToolArgs]>> = {
-  module_deps: ['graph.module_deps', 'path depth', { autoIndex: false }],
-  find_symbol: ['graph.symbol_search', 'query kind limit', { autoIndex: false }],
-  callers: ['graph.callers', 'path name symbolId', { autoIndex: false }],
-  callees: ['graph.callees', 'path name symbolId', { autoIndex: false }],
-  impact: ['graph.impact', 'path depth', { autoIndex: false }],
-  lsp_callers: ['graph.lsp_resolve', 'path name symbolId persist'],
+const GRAPH_METHODS: Readonly<Record<string, readonly [method: string, keys: string[], fixed?: ToolArgs]>> = {
+  module_deps: ['graph.module_deps', ['path', 'depth'], { autoIndex: false }],
+  find_symbol: ['graph.symbol_search', ['query', 'kind', 'limit'], { autoIndex: false }],
+  callers: ['graph.callers', ['path', 'name', 'symbolId'], { autoIndex: false }],
+  callees: ['graph.callees', ['path', 'name', 'symbolId'], { autoIndex: false }],
+  impact: ['graph.impact', ['path', 'depth'], { autoIndex: false }],
+  lsp_callers: ['graph.lsp_resolve', ['path', 'name', 'symbolId', 'persist']],
 }
 
 const queryGraph: Row = (call) => {
@@ -184,92 +165,10 @@ const queryGraph: Row = (call) => {
   return { method, params: { ...pick(call.args, keys), workspaceRoot: indexRoot(call), ...fixed } }
 }
 
-// ---- Browser ---------------------------------------------------------------------------------------------------------
-
-/** `browser_<x>` calls `browser.<x>`. A plus adds what every action on an element of a frame takes. */
-const BROWSER_PARAMS: Readonly<Record<string, string>> = {
-  navigate: 'url engine waitUntil',
-  reload: 'engine waitUntil timeoutMs',
-  back: 'engine waitUntil timeoutMs',
-  forward: 'engine waitUntil timeoutMs',
-  import_storage: 'cookies localStorage engine',
-  snapshot: 'engine delayMs mode maxElements frame',
-  frames: 'engine',
-  timeline: 'action limit sinceMs types type source frame urlPattern includeInput engine',
-  a11y_snapshot: 'maxNodes delayMs engine frame',
-  network: 'action limit urlPattern errorsOnly sinceMs engine',
-  console: 'action limit level errorsOnly urlPattern sinceMs engine',
-  click: '+ ref selector button clickCount engine',
-  double_click: '+ ref selector engine',
-  right_click: '+ ref selector engine',
-  type: '+ ref selector text clear engine',
-  fill: '+ ref selector text engine',
-  select_option: '+ ref selector value label engine',
-  hover: '+ ref selector engine',
-  drag: '+ ref selector toRef toSelector dx dy engine',
-  scroll: '+ direction amount ref selector engine',
-  press_key: '+ key modifiers engine',
-  screenshot: 'ref selector fullPage engine frame annotate',
-  viewport: 'width height deviceScaleFactor mobile reset engine',
-  wait_for: 'value selector text url expression state engine timeoutMs intervalMs frame',
-  tabs: 'action tabId url engine waitUntil timeoutMs',
-  downloads: 'action engine timeoutMs',
-  upload_file: 'ref selector mime engine timeoutMs frame',
-  evaluate: 'script maxChars timeoutMs engine frame',
-  visual_diff: 'ref selector threshold fullPage reset engine',
-  expect: 'assertions timeoutMs engine frame',
-  pdf: 'format landscape printBackground engine',
-  export_storage: 'cookies localStorage url engine',
-  cookies: 'action url name value domain path secure httpOnly sameSite cookies engine',
-  dialog: 'action accept promptText policy engine',
-  route: 'action urlPattern type status body headers contentType errorReason id engine',
-  emulate: 'action geolocation timezone locale permissions engine',
-  har_export: 'engine',
-  observe: 'maxElements delayMs fullPage mode annotate frame engine',
-  status: '',
-  close: '',
-}
-
-/** Tools that write a file where `filePath` says. */
-const BROWSER_FILE_WRITERS: ReadonlySet<string> = new Set(['screenshot', 'visual_diff', 'pdf', 'har_export'])
-
-/** What is more than a copy of the arguments. */
-const BROWSER_EXTRAS: Readonly<Record<string, (call: CallParts) => ToolArgs>> = {
-  snapshot: ({ args }) => ({ interactive: args.interactive !== false }),
-  double_click: () => ({ clickCount: 2 }),
-  right_click: () => ({ button: 'right' }),
-  wait_for: ({ args }) => ({ kind: firstFilled(args, 'kind', 'type') }),
-  upload_file: ({ args, paths }) => ({ filePath: paths.resolvePath(args.filePath) }),
-  visual_diff: ({ args, paths }) => (args.baselinePath ? { baselinePath: paths.resolvePath(args.baselinePath) } : {}),
-  observe: ({ args }) => ({ interactive: args.interactive !== false, screenshot: args.screenshot !== false }),
-}
-
-const framed = (args: ToolArgs): ToolArgs => ({
-  frame: args.frame,
-  ...(args.force === true && { force: true }),
-  ...(args.mode ? { mode: args.mode } : {}),
-  ...(isGiven(args.annotate) && { annotate: args.annotate }),
-})
-
-function browserRow(action: string): Row {
-  const keys = BROWSER_PARAMS[action]!
-  const isFramed = keys.startsWith('+')
-  const extras = BROWSER_EXTRAS[action]
-  const method = `browser.${/^(?:double|right)_click$/.test(action) ? 'click' : action}`
-  return (call) => {
-    const { args, paths } = call
-    const params = { ...pick(args, keys), ...(isFramed && framed(args)), ...extras?.(call) }
-    if (!BROWSER_FILE_WRITERS.has(action)) return { method, params }
-    const file = paths.writeFileArg(args.filePath)
-    if (file.denied) return { answer: file.denied }
-    return { method, params: { ...params, ...(file.path && { filePath: file.path }) } }
-  }
-}
-
 // ---- All tools -------------------------------------------------------------------------------------------------------
 
 const ROWS: ReadonlyMap<string, Row> = new Map<string, Row>([
-  ['host_open_url', ({ args }) => ({ method: 'host.open_url', params: pick(args, 'url'), unscoped: true })],
+  ['host_open_url', ({ args }) => ({ method: 'host.open_url', params: pick(args, ['url']), unscoped: true })],
   [
     'host_print_image',
     ({ args, paths }) => ({ method: 'host.print_image', params: { filePath: paths.resolvePath(args.filePath) } }),
@@ -305,12 +204,12 @@ const ROWS: ReadonlyMap<string, Row> = new Map<string, Row>([
     }),
   ],
   ['lsp', queryLanguageServer],
-  ['web_fetch', ({ args }) => ({ method: 'web.fetch', params: pick(args, 'url maxChars'), unscoped: true })],
+  ['web_fetch', ({ args }) => ({ method: 'web.fetch', params: pick(args, ['url', 'maxChars']), unscoped: true })],
   [
     'web_search',
     ({ args }) => ({
       method: 'web.search',
-      params: pick(args, 'query engine site page fetchTop maxChars'),
+      params: pick(args, ['query', 'engine', 'site', 'page', 'fetchTop', 'maxChars']),
       unscoped: true,
     }),
   ],
@@ -318,7 +217,7 @@ const ROWS: ReadonlyMap<string, Row> = new Map<string, Row>([
     'codebase_search',
     (call) => ({
       method: 'codebase.search',
-      params: { ...pick(call.args, 'query limit'), workspaceRoot: indexRoot(call) },
+      params: { ...pick(call.args, ['query', 'limit']), workspaceRoot: indexRoot(call) },
     }),
   ],
   ['graph', queryGraph],
@@ -329,7 +228,7 @@ const ROWS: ReadonlyMap<string, Row> = new Map<string, Row>([
       return { answer: { error, errorCode, suggestedFix } }
     },
   ],
-  ...Object.keys(BROWSER_PARAMS).map((action) => [`browser_${action}`, browserRow(action)] as const),
+  ...BROWSER_ROWS,
 ])
 
 /** Failures of the gateway and of its handlers pass through as they were thrown. */
@@ -347,5 +246,5 @@ export async function delegateAgentToolViaGateway(
   const delegation = row({ args: call.args, ctx, paths })
   if ('answer' in delegation) return delegation.answer
   const { method, params, unscoped } = delegation
-  return gateway.invokeRpc(method, unscoped ? params : paths.withRunWorkspace(params))
+  return invokeByName(gateway, method, unscoped ? params : paths.withRunWorkspace(params))
 }

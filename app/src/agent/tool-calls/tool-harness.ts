@@ -63,7 +63,7 @@ export class ToolHarnessSession {
       try {
         const invocation = Promise.try(invoke, call.name, call.args)
         call.result = await raceToolStall(invocation, call, stallMs, activityProbe)
-        call.failure = classifyFailure(call.name, call.result)
+        call.failure = classifyFailure(call.result)
       } catch (error) {
         call.failure = classifyThrown(error)
       }
@@ -175,9 +175,22 @@ const TRANSIENT_RESULT_RE = /超时|timeout|ECONN|暂时|not ready|display surfa
 const POLICY_RESULT_RE = /安全策略|BLOCKED|重复|缺少|无效|未知工具|validation|拒绝/i
 
 const TRANSIENT_STATUS = new Set([429, 502, 503])
-/** Not any such number: it may count lines or matches. */
-const HTTP_STATUS_RE =
-  /(?:^|[(（：]|\bHTTP(?:\/[\d.]+)?|\b(?:status|error|code)|状态码?|错误|返回)[\s:：=]*(?:429|502|503)(?!\d|\s*[行条个])|\b(?:429 Too Many|502 Bad Gateway|503 Service)/i
+const STATUS_NUMBER_RE = /(?<!\d)\d{3}(?!\d)/g
+// A number alone may count lines or matches. It is a status by what stands before it, or by its name after it.
+const STATUS_LEAD_RE =
+  /(?:^|[(（：]|\bHTTP(?:\/[\d.]+)?|\b(?:status|error|code|returned|responded(?: with)?)|状态码?|错误|返回)[\s:：=]*$/i
+const STATUS_NAME_RE = /^ (?:Too Many|Bad Gateway|Service)/i
+const COUNTED_THING_RE = /^\s*(?:[行条个]|(?:line|row|match|result|item)(?:e?s)?\b)/i
+const STATUS_LEAD_MAX_CHARS = 40
+
+function namesTransientStatus(text: string): boolean {
+  return text.matchAll(STATUS_NUMBER_RE).some(({ 0: number, index }) => {
+    if (!TRANSIENT_STATUS.has(Number(number))) return false
+    const before = text.slice(Math.max(0, index - STATUS_LEAD_MAX_CHARS), index)
+    const after = text.slice(index + number.length)
+    return STATUS_NAME_RE.test(after) || (STATUS_LEAD_RE.test(before) && !COUNTED_THING_RE.test(after))
+  })
+}
 
 /** Words with a slash or an inner dot: `error-503.html` is no HTTP status and `timeout.ts` no time-out. */
 const withoutFileNames = (message: string) =>
@@ -187,7 +200,7 @@ const withoutFileNames = (message: string) =>
 
 function looksTransient(message: string, words: RegExp): boolean {
   const text = withoutFileNames(message)
-  return words.test(text) || HTTP_STATUS_RE.test(text)
+  return words.test(text) || namesTransientStatus(text)
 }
 
 function isTransientError(code: unknown, message: string, error: unknown): boolean {
@@ -213,7 +226,7 @@ const detailsOf = ({ suggestedFix, diagnostics }: FailureFields) => ({
 })
 
 /** What went wrong with a call, or null. What the tool declares wins over what its message looks like. */
-export function classifyFailure(_name: string, result?: unknown, thrown?: unknown): ToolFailure | null {
+export function classifyFailure(result?: unknown, thrown?: unknown): ToolFailure | null {
   if (thrown !== undefined) return classifyThrown(thrown)
   if (typeof result !== 'object' || result === null) return null
   const fields = result as FailureFields

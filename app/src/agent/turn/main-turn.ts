@@ -1,13 +1,7 @@
 // Runs one whole agent turn without a window: stores the message, builds the prompt, drives the loop, stores the answer.
 
 import { messageOf, textOf } from '../../foundation/base/unknown-value.ts'
-import type {
-  ChatContentPart,
-  CoreMethod,
-  CoreParams,
-  CoreResult,
-  CoreToolSchema,
-} from '../../foundation/core-client/core-protocol.ts'
+import type { ChatContentPart, CoreToolSchema } from '../../foundation/core-client/core-protocol.ts'
 import { isAbortError } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { type AttachmentReference, packMessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
@@ -19,6 +13,7 @@ import { applyTierRuntime } from '../../foundation/settings/model-runtime-by-tie
 import { loadModelSettings, type ModelSettings } from '../../foundation/settings/model-settings.ts'
 import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { LocalGateway } from '../../gateway/local-gateway.ts'
+import type { GatewayCaller } from '../../gateway/methods.ts'
 import { aliveWakeToolNames } from '../catalog/alive-tool-tiers.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { buildMainAgentTools, type McpToolLister } from '../catalog/tool-sets.ts'
@@ -175,16 +170,12 @@ export function resolveTurnModel({ userData, route, model, strict, tierHint }: T
 // ---- The prompt ----------------------------------------------------------------------------------------------------
 
 /** False also when the answer takes too long: the turn then goes on without the index. */
-export async function codebaseIndexReady(
-  gateway: Pick<LocalGateway, 'invokeRpc'>,
-  workspacePath?: string | null,
-): Promise<boolean> {
+export async function codebaseIndexReady(gateway: GatewayCaller, workspacePath?: string | null): Promise<boolean> {
   if (!workspacePath) return false
   try {
     const scope = { runWorkspaceRoot: workspacePath } // a window may show another one
-    const answer = await gateway.invokeRpc('codebase.status', scope, { timeoutMs: INDEX_STATUS_TIMEOUT_MS })
-    const status = answer as { indexed?: unknown; indexing?: unknown; chunkCount?: unknown; chunk_count?: unknown }
-    return Boolean(status.indexed) && !status.indexing && Number(status.chunkCount ?? status.chunk_count) > 0
+    const status = await gateway.invokeRpc('codebase.status', scope, { timeoutMs: INDEX_STATUS_TIMEOUT_MS })
+    return Boolean(status.indexed) && !status.indexing && status.chunkCount > 0
   } catch {
     return false
   }
@@ -311,13 +302,10 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
   const turnModel = resolveTurnModel({ userData, route: ctx.route, model: ctx.model })
   const { apiCfg, runSettings, llmModel: model, contextTierId, tokenBudget } = turnModel
 
-  const call = <M extends CoreMethod>(method: M, params: CoreParams<M>) =>
-    gateway.invokeRpc(method, params) as Promise<CoreResult<M> | null>
-
   async function storeMessage(role: 'user' | 'assistant', text: string, meta: object, reasoning = '') {
     const content = packMessageMeta(text, { trigger: ctx.triggerMeta, ...meta }, { role })
     const message = { sessionId, role, content, ...(reasoning && { reasoning }) }
-    return (await call('memory.message_append', message))?.localMsgId
+    return (await gateway!.invokeRpc('memory.message_append', message))?.localMsgId
   }
 
   async function endStopped(): Promise<MainTurnResult> {
@@ -385,13 +373,13 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
     const rows = { trace: stripTraceUiOnlyFields(trace), traceFrom: 0 }
     const place = { sessionId, messageId, userMessageId, phase: 'assistant', status: 'completed' as const }
     try {
-      await call('agent.trace_save', { runId: traceRunId, ...place, ...rows })
+      await gateway.invokeRpc('agent.trace_save', { runId: traceRunId, ...place, ...rows })
     } catch (error) {
       console.warn(`[turn] trace 落库失败（思考区会缺一段）：${messageOf(error)}`)
     }
   }
   const title = ctx.sessionTitle?.trim()
-  await call('memory.touch_session', { sessionId, ...(title && { title }) })
+  await gateway.invokeRpc('memory.touch_session', { sessionId, ...(title && { title }) })
 
   const { readiness = null } = done as { readiness?: object | null }
   if (!ctx.internal) {

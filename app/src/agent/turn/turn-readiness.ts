@@ -1,8 +1,10 @@
 // Whether a finished turn is really finished, judged by evidence alone: page errors, failed expectations, diagnostics of
 // written files, failed checks. The verdict is a hint for the user and never holds a reply back.
+
 import { fieldsOf, isGiven, listOf, oneLine, trimmedString } from '../../foundation/base/unknown-value.ts'
 import type { TraceTool } from '../../foundation/messages/run-events.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
+import { type GatewayCaller, invokeByName } from '../../gateway/methods.ts'
 import { FILE_WRITE_TOOL_NAMES, hostExecLooksValidation, MUTATING_TOOL_NAMES } from '../catalog/tool-names.ts'
 import { type Trace, traceToolsOf } from './turn-delivery.ts'
 
@@ -77,10 +79,6 @@ export interface ReadinessVerdict {
   evidence: CollectedEvidence & Partial<Omit<ReadinessEvidence, 'browserToolUsed' | 'expectation'>>
 }
 
-export interface ReadinessGateway {
-  invokeRpc(method: string, params: object, options?: { timeoutMs?: number }): Promise<unknown>
-}
-
 export interface LspDiagnosticsSettings {
   enabled: boolean
   timeoutMs?: number
@@ -88,7 +86,7 @@ export interface LspDiagnosticsSettings {
 }
 
 export interface TurnReadinessOptions {
-  gateway?: ReadinessGateway | null
+  gateway?: GatewayCaller | null
   trace?: Trace
   sessionId?: string | null
   workspacePath?: string | null
@@ -207,7 +205,8 @@ async function collectDiagnostics(
   if (!settings?.enabled) return null
   const workspaceRoot = trimmedString(workspacePath)
   const answer = fieldsOf(
-    await gateway.invokeRpc(
+    await invokeByName(
+      gateway,
       'workspace.diagnostics',
       {
         files,
@@ -258,7 +257,9 @@ async function collectBrowser(
   }
   async function readJournal(method: string): Promise<Fields[]> {
     try {
-      const { entries } = fieldsOf(await gateway!.invokeRpc(method, query, { timeoutMs: BROWSER_EVIDENCE_TIMEOUT_MS }))
+      const { entries } = fieldsOf(
+        await invokeByName(gateway!, method, query, { timeoutMs: BROWSER_EVIDENCE_TIMEOUT_MS }),
+      )
       return listOf(entries).map(fieldsOf)
     } catch {
       return [] // the other journal still counts

@@ -21,31 +21,6 @@ const TERMINAL_TYPES: ReadonlySet<unknown> = new Set<AgentRunEventType>(['done',
 const KNOWN_TYPES: ReadonlySet<unknown> = new Set(Object.values(AGENT_RUN_EVENT_TYPES))
 const isKnownType = (type: unknown): type is AgentRunEventType => KNOWN_TYPES.has(type)
 
-const typeDoc = (meaning: string, producer: string, consumers: string) =>
-  Object.freeze({ meaning, producer, consumers })
-
-export const AGENT_RUN_EVENT_TYPE_DOCS: Readonly<Record<AgentRunEventType, ReturnType<typeof typeDoc>>> = Object.freeze(
-  {
-    run_start: typeDoc('an agent run begins', 'main process, sidecar loop', 'window, phone'),
-    prep: typeDoc(
-      'preparation phase (context and tool assembly)',
-      "the window's turn preparation",
-      "the window's thinking view",
-    ),
-    trace: typeDoc('the thinking trace changed', 'sidecar loop, window', 'window, phone task.progress'),
-    stream: typeDoc(
-      "streamed increment of the assistant's answer text",
-      'sidecar loop',
-      'window bubble, phone streamContent',
-    ),
-    tool: typeDoc('a round of tool calls', 'sidecar loop', 'window tool cards'),
-    round_limit: typeDoc('the round limit was reached', 'guardrails', 'window, phone'),
-    done: typeDoc('normal completion', 'sidecar loop, window', 'window, phone task.completed'),
-    error: typeDoc('failure', 'sidecar loop, main process', 'window, phone task.failed'),
-    stopped: typeDoc('stopped by the user', 'main process', 'window, phone task.stopped'),
-  },
-)
-
 // ---- The thinking trace ------------------------------------------------------------------------------------------
 
 export interface AgentPrepStep {

@@ -12,8 +12,6 @@ export const LEGACY_STORAGE_KEY = 'zolvia.agent.limits.v1'
 export type LimitOverrides = Partial<AgentLimits>
 export type LimitsByTier = Partial<Record<ContextTierId, LimitOverrides>>
 
-export const isValidLimitsTierId = isValidContextTierId
-
 export function isLimitsByTierShape(raw: unknown): boolean {
   return isRecord(raw) && Object.keys(raw).some((key) => isValidContextTierId(remapLegacyContextTierId(key)))
 }

@@ -102,8 +102,6 @@ function readTierFromMain(userDataPath: string | null | undefined, tierId?: stri
   return completeLimits(userDataPath ? cachedByTier(userDataPath)[normalizeContextTierId(tierId)] : undefined)
 }
 
-export const isAgentLimitsByTierShape = isLimitsByTierShape
-
 export function loadLimitsByTierFromDisk(userDataPath?: string | null): LimitsByTier {
   if (!userDataPath) return {}
   const stored = readDataFile(userDataPath, AGENT_LIMITS_BY_TIER_FILE)

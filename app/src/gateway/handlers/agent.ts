@@ -1,6 +1,6 @@
 // Run records, plans and traces of the session ledger.
 
-import type { CoreParams, TraceRow } from '../../foundation/core-client/core-protocol.ts'
+import type { CoreParams } from '../../foundation/core-client/core-protocol.ts'
 import { shapeTraceForDisplay } from '../../foundation/messages/trace-display.ts'
 import { getAgentLimit } from '../../foundation/settings/agent-limits.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
@@ -50,7 +50,7 @@ export function createAgentHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDep
     'agent.steps_save': async (params: CoreParams<'agent.steps_save'>) =>
       requireRustCore('agent.steps_save', only(params, 'planId', 'runId', 'sessionId', 'steps', 'status')),
 
-    'agent.state_get': async ({ sessionId }: { sessionId?: unknown }) =>
+    'agent.state_get': async ({ sessionId }: { sessionId?: string }) =>
       requireRustCore('agent.state_get', { sessionId: String(sessionId ?? '') }),
 
     'agent.trace_save': async (params: CoreParams<'agent.trace_save'>) =>
@@ -77,9 +77,9 @@ export function createAgentHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDep
     },
 
     'agent.traces_get': async ({ runIds, shape }: CoreParams<'agent.traces_get'> & TraceShape) => {
-      const answer = (await requireRustCore('agent.traces_get', { runIds })) as { rows?: Record<string, TraceRow> }
+      const answer = await requireRustCore('agent.traces_get', { runIds })
       if (shape !== 'display') return answer
-      const rows = Object.entries(answer?.rows ?? {}).map(([runId, row]) => [runId, shaped(row)])
+      const rows = Object.entries(answer?.rows ?? {}).map(([runId, row]) => [runId, shaped(row)] as const)
       return { ...answer, rows: Object.fromEntries(rows) }
     },
   } satisfies RpcHandlers

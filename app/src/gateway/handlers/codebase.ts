@@ -41,7 +41,7 @@ export function createCodebaseHandlers({
   }
 
   const status =
-    (method: string) =>
+    <M extends 'codebase.status' | 'graph.status'>(method: M) =>
     async ({ workspaceRoot }: StatusParams) =>
       requireRustCore(method, { workspaceRoot: resolveLocalIndexRoot(workspaceRoot) }, STATUS_TIMEOUT_MS)
 

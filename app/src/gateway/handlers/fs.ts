@@ -16,7 +16,6 @@ import { inFileOrder } from '../../services/files/file-order.ts'
 import { type EditArgs, normalizeEditArgs, runEditFile, toEditableText } from '../../services/files/fs-edit.ts'
 import { summarizeLineDiff, type WriteDiffSummary } from '../../services/files/line-diff.ts'
 import {
-  type FileReadResult,
   type FileStat,
   isRemoteAgentUsable,
   type RemoteFs,
@@ -72,7 +71,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 
   async function readThroughCore(path: string, encoding: string | undefined, window: ReadWindow) {
     const read = await invokeRustCore('fs.read_file', { filePath: path, encoding, ...window })
-    return (read as FileReadResult | null) ?? readAllowedTextFile(path, encoding, window)
+    return read ?? readAllowedTextFile(path, encoding, window)
   }
 
   async function readFileOfCall(
@@ -99,7 +98,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 
   /** Never an empty list for want of a folder: the agent would take it that nothing was made and make it again. */
   async function listLocalFolder(path: string): Promise<DirEntry[]> {
-    const rows = (await invokeRustCore('fs.list_dir', { dirPath: path })) as DirEntry[] | null
+    const rows = await invokeRustCore('fs.list_dir', { dirPath: path })
     if (rows?.length) return rows
     const refuse = (message: string, cause?: unknown) =>
       codedError('FS_LIST_FAILED', `${message}: ${path}`, { cause, path })

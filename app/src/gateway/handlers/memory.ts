@@ -3,6 +3,7 @@
 
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import type { CoreMethod, CoreParams, HandoffRow, TitleSource } from '../../foundation/core-client/core-protocol.ts'
 import {
   parseWorkspaceInput,
   projectWorkspacePath,
@@ -11,7 +12,9 @@ import {
 import { readGitRemoteUrl } from '../../services/git/remote-url.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 
-type Params = Record<string, unknown>
+/** Callers at the borders may leave out any field. */
+type Params<M extends CoreMethod> = Partial<CoreParams<M>>
+type InProject = { workspacePath?: string | null }
 
 const SEARCH_MS = 120_000
 const EMBEDDING_MS = 120_000
@@ -43,9 +46,9 @@ function normalizeSessionWorkspacePath(value: unknown): string | null {
 }
 
 /** Points at the repository, never at the worktree of the session that wrote the handoff. */
-function handoffWithProjectWorkspace(answer: unknown): unknown {
-  if (typeof answer !== 'object' || answer === null) return answer ?? null
-  const workspacePath = trimmed((answer as { workspacePath?: unknown }).workspacePath)
+function handoffWithProjectWorkspace(answer: HandoffRow | null): HandoffRow | null {
+  if (!answer) return null
+  const workspacePath = trimmed(answer.workspacePath)
   return { ...answer, workspacePath: projectWorkspacePath(workspacePath) || workspacePath || null }
 }
 
@@ -55,7 +58,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     if (!given) return { scope: '', projectId: 0, rootPath: '', aliased: false }
     const root = projectWorkspacePath(given) || given
     const gitOrigin = readGitRemoteUrl(root) || null
-    const found = (await requireRustCore('memory.project_resolve', { path: root, gitOrigin })) as Params | null
+    const found = await requireRustCore('memory.project_resolve', { path: root, gitOrigin })
     return {
       scope: textOf(found?.scope),
       projectId: Number(found?.projectId) || 0,
@@ -67,17 +70,17 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
   return {
     // ---- Sessions ----
 
-    'memory.session_create': async ({ title, workspacePath }: Params) =>
+    'memory.session_create': async ({ title, workspacePath }: Params<'memory.session_create'>) =>
       requireRustCore('memory.session_create', {
         title: textOrLeftOut(title),
         workspacePath: normalizeSessionWorkspacePath(workspacePath),
       }),
 
-    'memory.session_get': async ({ sessionId }: Params) =>
+    'memory.session_get': async ({ sessionId }: Params<'memory.session_get'>) =>
       (await requireRustCore('memory.session_get', { sessionId: textOf(sessionId) })) ?? null,
 
     /** The project path groups sessions: each may work in a worktree of its own. */
-    'memory.sessions_list': async ({ limit, archived }: Params) => {
+    'memory.sessions_list': async ({ limit, archived }: Params<'memory.sessions_list'>) => {
       const rows = await requireRustCore('memory.sessions_list', {
         limit: bounded(limit, 1, 100, 40),
         archived: !!archived,
@@ -86,21 +89,21 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
       return rows.map((row) => ({ ...row, workspaceProjectPath: projectWorkspacePath(row.workspacePath) }))
     },
 
-    'memory.touch_session': async ({ sessionId, title }: Params) => {
+    'memory.touch_session': async ({ sessionId, title }: Params<'memory.touch_session'>) => {
       const answer = await requireRustCore('memory.touch_session', { sessionId: textOf(sessionId), title })
-      return { ok: true, ...(answer as object | null) }
+      return { ...answer, ok: true }
     },
 
-    'memory.session_set_title': async (params: Params) => {
+    'memory.session_set_title': async (params: Params<'memory.session_set_title'>) => {
       const [sessionId, title, source] = [params.sessionId, params.title, params.source].map(trimmed)
       if (!sessionId) throw codedError('INVALID_PARAMS', 'sessionId 必填')
       if (!title) throw codedError('INVALID_CONTENT', 'title 必填')
       if (!source) throw codedError('INVALID_PARAMS', 'source 必填（ai / user）')
-      return requireRustCore('memory.session_set_title', { sessionId, title, source })
+      return requireRustCore('memory.session_set_title', { sessionId, title, source: source as TitleSource })
     },
 
     /** The stored row and the gateway's own binding change together. */
-    'memory.session_workspace_set': async (params: Params) => {
+    'memory.session_workspace_set': async (params: Params<'memory.session_workspace_set'>) => {
       const sessionId = textOf(params.sessionId)
       const workspacePath = normalizeSessionWorkspacePath(params.workspacePath)
       const answer = await requireRustCore('memory.session_workspace_set', { sessionId, workspacePath })
@@ -108,34 +111,34 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
       return answer
     },
 
-    'memory.session_archive': async ({ sessionId, archived }: Params) =>
+    'memory.session_archive': async ({ sessionId, archived }: Params<'memory.session_archive'>) =>
       requireRustCore('memory.session_archive', { sessionId: textOf(sessionId), archived: archived !== false }),
 
-    'memory.session_delete': async ({ sessionId }: Params) =>
+    'memory.session_delete': async ({ sessionId }: Params<'memory.session_delete'>) =>
       requireRustCore('memory.session_delete', { sessionId: textOf(sessionId) }),
 
-    'memory.session_goal_get': async ({ sessionId }: Params) =>
+    'memory.session_goal_get': async ({ sessionId }: Params<'memory.session_goal_get'>) =>
       requireRustCore('memory.session_goal_get', { sessionId: textOf(sessionId) }),
 
-    'memory.session_goal_put': async ({ sessionId, goalJson }: Params) =>
+    'memory.session_goal_put': async ({ sessionId, goalJson }: Params<'memory.session_goal_put'>) =>
       requireRustCore('memory.session_goal_put', { sessionId: textOf(sessionId), goalJson: textOrNull(goalJson) }),
 
     // ---- Handoffs ----
 
-    'memory.handoff_save': async ({ sessionId, title, payload }: Params) => {
+    'memory.handoff_save': async ({ sessionId, title, payload }: Params<'memory.handoff_save'>) => {
       if (typeof payload !== 'string' || !payload.trim()) throw codedError('INVALID_CONTENT', 'payload 必填')
       return requireRustCore('memory.handoff_save', { sessionId: textOf(sessionId), title: textOf(title), payload })
     },
 
-    'memory.handoff_get': async ({ sessionId }: Params) =>
+    'memory.handoff_get': async ({ sessionId }: Params<'memory.handoff_get'>) =>
       handoffWithProjectWorkspace(await requireRustCore('memory.handoff_get', { sessionId: textOf(sessionId) })),
 
-    'memory.handoff_latest': async ({ excludeSessionId }: Params) =>
+    'memory.handoff_latest': async ({ excludeSessionId }: Params<'memory.handoff_latest'>) =>
       handoffWithProjectWorkspace(
         await requireRustCore('memory.handoff_latest', { excludeSessionId: textOrNull(excludeSessionId) }),
       ),
 
-    'memory.handoff_take': async (params: Params) => {
+    'memory.handoff_take': async (params: Params<'memory.handoff_take'>) => {
       const sessionId = trimmed(params.sessionId)
       if (!sessionId) throw codedError('INVALID_PARAMS', 'sessionId 必填')
       return handoffWithProjectWorkspace(await requireRustCore('memory.handoff_take', { sessionId }))
@@ -143,7 +146,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
 
     // ---- Messages ----
 
-    'memory.message_append': async ({ sessionId, role, content, reasoning }: Params) => {
+    'memory.message_append': async ({ sessionId, role, content, reasoning }: Params<'memory.message_append'>) => {
       if (!MESSAGE_ROLES.includes(role)) throw codedError('INVALID_ROLE', '非法 role')
       const answer = await requireRustCore('memory.message_append', {
         sessionId: textOf(sessionId),
@@ -151,13 +154,13 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
         content: requireContent(content),
         reasoning: typeof reasoning === 'string' && reasoning.trim() ? reasoning : undefined,
       })
-      return { ok: true, localMsgId: (answer as { localMsgId: number }).localMsgId }
+      return { ok: true, localMsgId: answer.localMsgId }
     },
 
-    'memory.messages_recent': async ({ sessionId, limit }: Params) =>
+    'memory.messages_recent': async ({ sessionId, limit }: Params<'memory.messages_recent'>) =>
       requireRustCore('memory.messages_recent', { sessionId: textOf(sessionId), limit: bounded(limit, 1, 500, 50) }),
 
-    'memory.messages_older': async ({ sessionId, beforeId, limit }: Params) => {
+    'memory.messages_older': async ({ sessionId, beforeId, limit }: Params<'memory.messages_older'>) => {
       if (!Number.isFinite(beforeId)) throw codedError('INVALID_PARAMS', 'beforeId 必填')
       return requireRustCore('memory.messages_older', {
         sessionId: textOf(sessionId),
@@ -166,7 +169,11 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
       })
     },
 
-    'memory.messages_delete_turn': async ({ sessionId, messageId, removeCount }: Params) => {
+    'memory.messages_delete_turn': async ({
+      sessionId,
+      messageId,
+      removeCount,
+    }: Params<'memory.messages_delete_turn'>) => {
       const ids = Array.isArray(messageId) ? messageId.filter(Number.isFinite) : []
       return requireRustCore('memory.messages_delete_turn', {
         sessionId: textOf(sessionId),
@@ -175,7 +182,13 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
       })
     },
 
-    'memory.messages_search': async ({ query, workspacePath, sessionId, limit, snippetChars }: Params) =>
+    'memory.messages_search': async ({
+      query,
+      workspacePath,
+      sessionId,
+      limit,
+      snippetChars,
+    }: Params<'memory.messages_search'>) =>
       requireRustCore(
         'memory.messages_search',
         {
@@ -190,12 +203,12 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
 
     'memory.sessions_with_messages': async () => requireRustCore('memory.sessions_with_messages', {}),
 
-    'memory.messages_after': async ({ afterId, limit }: Params) =>
+    'memory.messages_after': async ({ afterId, limit }: Params<'memory.messages_after'>) =>
       requireRustCore('memory.messages_after', { afterId, limit }),
 
     // ---- Long memories ----
 
-    'memory.long_add': async (params: Params) => {
+    'memory.long_add': async (params: Params<'memory.long_add'>) => {
       const { kind, scope, importance, expiresAt, metadata } = params
       return requireRustCore(
         'memory.long_add',
@@ -213,12 +226,12 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
       )
     },
 
-    'memory.long_add_many': async ({ items, source, scope, sessionId }: Params) => {
+    'memory.long_add_many': async ({ items, source, scope, sessionId }: Params<'memory.long_add_many'>) => {
       if (!Array.isArray(items) || !items.length) return { ok: true, results: [] }
       return requireRustCore(
         'memory.long_add_many',
         {
-          items: items.map((item: Params | null) => ({
+          items: items.map((item) => ({
             content: textOf(item?.content),
             kind: item?.kind,
             importance: item?.importance,
@@ -232,59 +245,60 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
       )
     },
 
-    'memory.long_recent': async ({ limit, scope }: Params) =>
+    'memory.long_recent': async ({ limit, scope }: Params<'memory.long_recent'>) =>
       requireRustCore('memory.long_recent', { limit: bounded(limit, 1, 100, 20), scope: textOrLeftOut(scope) }),
 
-    'memory.long_recall': async ({ query, limit, scope }: Params) =>
+    'memory.long_recall': async ({ query, limit, scope }: Params<'memory.long_recall'>) =>
       requireRustCore(
         'memory.long_recall',
         { query: trimmed(query), limit: bounded(limit, 1, 50, 12), scope },
         EMBEDDING_MS,
       ),
 
-    'memory.session_memories': async ({ sessionId, limit }: Params) =>
+    'memory.session_memories': async ({ sessionId, limit }: Params<'memory.long_by_session'>) =>
       requireRustCore('memory.long_by_session', { sessionId: textOf(sessionId), limit: bounded(limit, 1, 200, 50) }),
 
-    'memory.session_memories_forget': async ({ sessionId }: Params) =>
+    'memory.session_memories_forget': async ({ sessionId }: Params<'memory.long_forget_session'>) =>
       requireRustCore('memory.long_forget_session', { sessionId: textOf(sessionId) }),
 
-    'memory.long_keyword_search': async ({ query, limit }: Params) =>
+    'memory.long_keyword_search': async ({ query, limit }: Params<'memory.long_keyword_search'>) =>
       requireRustCore('memory.long_keyword_search', { query: textOf(query), limit }),
 
-    'memory.long_reindex': async ({ limit }: Params) => requireRustCore('memory.long_reindex', { limit }, REINDEX_MS),
+    'memory.long_reindex': async ({ limit }: Params<'memory.long_reindex'>) =>
+      requireRustCore('memory.long_reindex', { limit }, REINDEX_MS),
 
     'memory.long_vector_status': async () => requireRustCore('memory.long_vector_status', {}),
 
-    'memory.long_status_set': async ({ memoryId, status }: Params) =>
+    'memory.long_status_set': async ({ memoryId, status }: Params<'memory.long_status_set'>) =>
       requireRustCore('memory.long_status_set', { memoryId, status }),
 
-    'memory.long_decay': async ({ staleDays, archiveDays }: Params) =>
+    'memory.long_decay': async ({ staleDays, archiveDays }: Params<'memory.long_decay'>) =>
       requireRustCore('memory.long_decay', { staleDays, archiveDays }),
 
-    'memory.long_memories_after': async ({ afterId, limit }: Params) =>
+    'memory.long_memories_after': async ({ afterId, limit }: Params<'memory.long_memories_after'>) =>
       requireRustCore('memory.long_memories_after', { afterId, limit }),
 
-    'memory.consolidation_job_create': async ({ scope, reason }: Params) =>
+    'memory.consolidation_job_create': async ({ scope, reason }: Params<'memory.consolidation_job_create'>) =>
       requireRustCore('memory.consolidation_job_create', { scope, reason }),
 
-    'memory.consolidation_job_finish': async ({ jobId, status, error }: Params) =>
+    'memory.consolidation_job_finish': async ({ jobId, status, error }: Params<'memory.consolidation_job_finish'>) =>
       requireRustCore('memory.consolidation_job_finish', { jobId, status, error }),
 
     // ---- Projects ----
 
-    'memory.project_scope': async ({ workspacePath }: Params) => resolveProjectScope(workspacePath),
+    'memory.project_scope': async ({ workspacePath }: InProject) => resolveProjectScope(workspacePath),
 
-    'memory.project_recall': async ({ workspacePath, query, limit }: Params) => {
+    'memory.project_recall': async ({ workspacePath, query, limit }: InProject & Params<'memory.long_recall'>) => {
       const { scope } = await resolveProjectScope(workspacePath)
       if (!scope) return { ok: true, mode: 'recent', results: [] }
       return requireRustCore('memory.long_recall', { query: textOf(query), limit, scope }, PROJECT_RECALL_MS)
     },
 
-    'memory.project_add': async (params: Params) => {
+    'memory.project_add': async (params: InProject & Params<'memory.long_add'>) => {
       const { scope } = await resolveProjectScope(params.workspacePath)
       if (!scope) throw codedError('INVALID_WORKSPACE', 'workspacePath 必填')
       const { kind, importance, metadata } = params
-      const added = (await requireRustCore(
+      const added = await requireRustCore(
         'memory.long_add',
         {
           content: requireContent(params.content),
@@ -296,23 +310,31 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
           scope,
         },
         EMBEDDING_MS,
-      )) as { localMemoryId: number; vector?: object }
+      )
       return { ok: true, localMemoryId: added.localMemoryId, scope, vector: added.vector ?? { indexed: false } }
     },
 
-    'memory.project_list': async ({ limit }: Params) => requireRustCore('memory.project_list', { limit }),
+    'memory.project_list': async ({ limit }: Params<'memory.project_list'>) =>
+      requireRustCore('memory.project_list', { limit }),
 
-    'memory.project_alias_add': async ({ projectId, path }: Params) =>
+    'memory.project_alias_add': async ({ projectId, path }: Params<'memory.project_alias_add'>) =>
       requireRustCore('memory.project_alias_add', { projectId, path }),
 
     // ---- Compaction archives and request snapshots ----
 
-    'memory.compaction_archive': async (params: Params) => requireRustCore('memory.compaction_archive', params),
+    'memory.compaction_archive': async (params: Params<'memory.compaction_archive'>) =>
+      requireRustCore('memory.compaction_archive', params),
 
-    'memory.compaction_recent': async ({ sessionId, limit }: Params) =>
+    'memory.compaction_recent': async ({ sessionId, limit }: Params<'memory.compaction_recent'>) =>
       requireRustCore('memory.compaction_recent', { sessionId: textOf(sessionId), limit }),
 
-    'memory.compaction_folded': async ({ query, workspacePath, sessionId, limit, snippetChars }: Params) =>
+    'memory.compaction_folded': async ({
+      query,
+      workspacePath,
+      sessionId,
+      limit,
+      snippetChars,
+    }: Params<'memory.compaction_folded'>) =>
       requireRustCore(
         'memory.compaction_folded',
         {
@@ -325,10 +347,10 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
         SEARCH_MS,
       ),
 
-    'memory.request_snapshot_recent': async ({ sessionId, limit }: Params) =>
+    'memory.request_snapshot_recent': async ({ sessionId, limit }: Params<'memory.request_snapshot_recent'>) =>
       requireRustCore('memory.request_snapshot_recent', { sessionId: textOf(sessionId), limit }),
 
-    'memory.request_snapshot_get': async ({ id }: Params) =>
+    'memory.request_snapshot_get': async ({ id }: Params<'memory.request_snapshot_get'>) =>
       requireRustCore('memory.request_snapshot_get', { id: Number(id) }),
   } satisfies RpcHandlers
 }

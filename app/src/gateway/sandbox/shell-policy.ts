@@ -23,8 +23,6 @@ export const SANDBOX_DENY_LIST: readonly RegExp[] = Object.freeze([
   /\bSet-Content\b[^\n]*\bC:\\Windows\\/i,
   /\bRemove-Item\b[^\n]*\bC:\\Windows\\/i,
 ])
-/** The same list under its older name. */
-export const BLOCKED_PATTERNS = SANDBOX_DENY_LIST
 
 /** Refused as the command of a segment only: as search words and path parts they are common. */
 export const DENY_COMMAND_WORDS: readonly string[] = Object.freeze(['shutdown', 'reboot', 'restart-computer'])

@@ -9,11 +9,12 @@ import {
   EXPLORE_TOOL_NAMES,
   isReadOnlyMcpToolName,
 } from '../../../src/agent/catalog/tool-sets.ts'
+import type { JsonSchema, ToolDef } from '../../../src/foundation/llm/tool-def.ts'
 
 const { ALL_KNOWN_TOOLS, ALL_STATIC_TOOLS, getToolByName, toolsByNames } = catalog
-const namesOf = (tools: readonly catalog.ToolDef[]) => tools.map((tool) => tool.function.name)
+const namesOf = (tools: readonly ToolDef[]) => tools.map((tool) => tool.function.name)
 
-function checkSchema(schema: catalog.JsonSchema, path: string) {
+function checkSchema(schema: JsonSchema, path: string) {
   expect(['string', 'number', 'integer', 'boolean', 'array', 'object'], path).toContain(schema.type)
   for (const field of schema.required ?? []) expect(Object.keys(schema.properties ?? {}), path).toContain(field)
   if (schema.enum) expect(new Set(schema.enum).size, path).toBe(schema.enum.length)

@@ -59,7 +59,7 @@ test('a list is folded on request, counted and archived', async () => {
   tempHome()
   await using core = await startCoreGateway()
   const { gateway, dataDir: userData } = core
-  const { id: sessionId } = (await gateway.invokeRpc('memory.session_create')) as { id: string }
+  const { id: sessionId } = await gateway.invokeRpc('memory.session_create', {})
   const compactionAgent = createMainCompactionAgent(userData, core.bridge)
   const compact = buildLoopCompactionHandler({ compactionAgent, gateway, sessionId, contextTierId: 'ctx-16k' })!
 

@@ -19,6 +19,7 @@ import {
 } from '../../../src/agent/context/system-prompt-pack.ts'
 import type { ChatMessage } from '../../../src/foundation/core-client/core-protocol.ts'
 import { packMessageMeta } from '../../../src/foundation/messages/message-meta.ts'
+import { fakeGateway } from '../../fixtures/fake-gateway.ts'
 
 const NO_REPLY = '（模型未生成文字答复。）'
 const helpers = completionHistoryHelpers()
@@ -79,16 +80,14 @@ test('a run never takes the view of another session, and its snapshot stays as i
 
 test('a turn without a window reads its history from the ledger', async () => {
   const asked: unknown[] = []
-  const gateway = {
-    invokeRpc: async (method: string, params: object) => {
-      asked.push(method, params)
-      return [
-        { role: 'system', content: 'x', createdAt: 1 },
-        { role: 'user', content: null, created_at: 2 },
-        { role: 'assistant', content: 'a', createdAt: 3, reasoning: 'r' },
-      ]
-    },
-  }
+  const gateway = fakeGateway(async (method: string, params: object) => {
+    asked.push(method, params)
+    return [
+      { role: 'system', content: 'x', createdAt: 1 },
+      { role: 'user', content: null, created_at: 2 },
+      { role: 'assistant', content: 'a', createdAt: 3, reasoning: 'r' },
+    ]
+  })
   expect(await loadRecentTurnMessages(gateway, 's')).toEqual([
     { role: 'user', content: '', created_at: 2 },
     { role: 'assistant', content: 'a', created_at: 3 },

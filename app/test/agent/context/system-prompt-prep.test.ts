@@ -8,6 +8,7 @@ import {
 } from '../../../src/agent/context/system-prompt-prep.ts'
 import { buildPrepSystemPromptDeps } from '../../../src/agent/context/system-prompt-prep-main.ts'
 import { startCoreGateway } from '../../fixtures/core-gateway.ts'
+import { fakeGateway } from '../../fixtures/fake-gateway.ts'
 import { gitRepo } from '../../fixtures/git-repo.ts'
 import { tempHome } from '../../fixtures/temp-dir.ts'
 
@@ -87,7 +88,11 @@ function answering(answers: Record<string, unknown>) {
     if (answer === undefined) throw Object.assign(new Error(method), { code: 'UNKNOWN_METHOD' })
     return answer
   }
-  return { calls, invokeRpc, paramsOf: (name: string) => calls.find(([method]) => method === name)?.[1] }
+  return {
+    calls,
+    ...fakeGateway(invokeRpc),
+    paramsOf: (name: string) => calls.find(([method]) => method === name)?.[1],
+  }
 }
 
 const fullAnswers = {

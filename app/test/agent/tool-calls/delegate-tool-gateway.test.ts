@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { delegateAgentToolViaGateway } from '../../../src/agent/tool-calls/delegate-tool-gateway.ts'
 import type { ToolCallContext } from '../../../src/agent/tool-calls/tool-call.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../../src/foundation/settings/agent-limits.ts'
+import { fakeGateway } from '../../fixtures/fake-gateway.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
 
 const SCOPE = { runWorkspaceRoot: '/ws', sessionId: 's1' }
@@ -11,7 +12,7 @@ const ctx: ToolCallContext = { workspacePath: '/ws', sessionId: 's1', runId: 'r1
 
 async function delegate(name: string, args: object, context = ctx) {
   const calls: [string, object][] = []
-  const gateway = { invokeRpc: async (method: string, params: object) => void calls.push([method, params]) }
+  const gateway = fakeGateway(async (method: string, params: object) => void calls.push([method, params]))
   const answer = await delegateAgentToolViaGateway(gateway, name, args, context)
   return calls[0] ?? answer
 }

@@ -6,17 +6,18 @@ import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-
 import { abortRun, clearRunAbortController, getRunAbortSignal } from '../../../src/foundation/core-client/run-cancel.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../../src/foundation/settings/agent-limits.ts'
 import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { fakeGateway } from '../../fixtures/fake-gateway.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
 
 /** A gateway whose calls end when the test says so. */
 function slowGateway() {
   const calls: { method: string; params: Record<string, unknown>; end: (result: unknown) => void }[] = []
   const gateway: ToolGateway = {
-    invokeRpc(method, params) {
+    ...fakeGateway((method, params) => {
       const { promise, resolve } = Promise.withResolvers<unknown>()
       calls.push({ method, params: params as Record<string, unknown>, end: resolve })
       return promise
-    },
+    }),
   }
   return { calls, ...createMainToolBridge({ gateway }) }
 }

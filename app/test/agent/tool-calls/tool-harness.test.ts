@@ -29,6 +29,8 @@ test.each<[what: string, outcome: { result?: unknown; thrown?: unknown }, code: 
   ['an HTTP status', { result: { error: 'HTTP/1.1 503' } }, 'TRANSIENT', true],
   ['a status with its name', { thrown: new Error('502 Bad Gateway') }, 'TRANSIENT', true],
   ['the bare status of a foreign service', { result: { error: '搜索失败（429）' } }, 'TRANSIENT', true],
+  ['a status that was returned', { thrown: new Error('upstream returned 503') }, 'TRANSIENT', true],
+  ['a count that was returned', { result: { error: 'query returned 503 rows' } }, 'TOOL_ERROR', false],
   ['a status field', { thrown: coded('no answer', { statusCode: 429 }) }, 'TRANSIENT', true],
   ['a file named like a status', { result: { error: '文件不存在：docs/error-503.html' } }, 'TOOL_ERROR', false],
   ['a number that is no status', { result: { error: '第 502 行有语法错误：503 条' } }, 'TOOL_ERROR', false],
@@ -45,7 +47,7 @@ test.each<[what: string, outcome: { result?: unknown; thrown?: unknown }, code: 
   ['a time-out that says no', { thrown: coded('timeout', { retryable: false }) }, 'EXCEPTION', false],
   ['a thrown text', { thrown: 'broken' }, 'EXCEPTION', false],
 ])('%s is classified', (_what, { result, thrown }, errorCode, retryable) => {
-  const failure = classifyFailure('t', result, thrown)
+  const failure = classifyFailure(result, thrown)
   expect(failure && [failure.errorCode, failure.retryable]).toEqual(errorCode && [errorCode, retryable])
 })
 

@@ -8,6 +8,7 @@ import {
   toolFailed,
 } from '../../../src/agent/turn/turn-readiness.ts'
 import type { TraceEntry } from '../../../src/foundation/messages/run-events.ts'
+import { fakeGateway } from '../../fixtures/fake-gateway.ts'
 
 const traceOf = (...tools: ToolRecord[]) => [{ round: 1, thought: '', fullThought: '', tools }] as TraceEntry[]
 const run = (command: string, result: object, verify?: boolean): ToolRecord => {
@@ -70,14 +71,12 @@ test('page errors come before diagnostics, diagnostics before commands, and only
     'browser.network': { entries: [{ status: 404, url: '/favicon.ico' }] },
   }
   const options: TurnReadinessOptions = {
-    gateway: {
-      async invokeRpc(method, params) {
-        asked.push([method, params as Record<string, unknown>])
-        const answer = answers[method]
-        if (!answer) throw new Error(method)
-        return answer
-      },
-    },
+    gateway: fakeGateway(async (method, params) => {
+      asked.push([method, params as Record<string, unknown>])
+      const answer = answers[method]
+      if (!answer) throw new Error(method)
+      return answer
+    }),
     trace: traceOf(edit('a.ts'), { name: 'browser_click' }, run('make test', { code: 1 }, true)),
     sessionId: 's',
     userDataPath: '/data',

@@ -7,6 +7,7 @@ import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-
 import { buildSshUri } from '../../../src/foundation/workspace/target.ts'
 import { SHELL_UNCOVERED_WARNING } from '../../../src/gateway/handlers/undo.ts'
 import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { invokeByName } from '../../../src/gateway/methods.ts'
 import { runScript } from '../../fixtures/git-repo.ts'
 import { lookAtFolder } from '../../fixtures/look-at-folder.ts'
 import { type ScriptedCall, startModelService } from '../../fixtures/model-service.ts'
@@ -30,7 +31,7 @@ const run = (command: string) => call('host_exec', { command })
 async function runTurn(gateway: LocalGateway, workspacePath: string, batches: ScriptedCall[][]) {
   const ids = { sessionId: 's', turnId: 't' }
   const undo = (method: string, params = {}) =>
-    gateway.invokeRpc(`undo.${method}`, { ...ids, runWorkspaceRoot: workspacePath, ...params })
+    invokeByName(gateway, `undo.${method}`, { ...ids, runWorkspaceRoot: workspacePath, ...params })
   const { executeAgentTool } = createMainToolBridge({ gateway })
   await using service = await startModelService([...batches.map((toolCalls) => ({ toolCalls })), { text: 'done' }])
   const failures: unknown[] = []

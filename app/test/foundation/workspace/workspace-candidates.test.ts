@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
-import { bindSessionWorkspace, isReusableSessionRow } from '../../../src/foundation/workspace/session-workspace-bind.ts'
 import {
   candidatesFromSessionRows,
   candidateText,
   matchCandidate,
 } from '../../../src/foundation/workspace/workspace-candidates.ts'
+import { bindSessionWorkspace, isReusableSessionRow } from '../../../src/gateway/session-workspace-bind.ts'
+import { fakeGateway } from '../../fixtures/fake-gateway.ts'
 
 test('sessions offer their projects once, and an input names one of them or several', () => {
   const project = 'ssh://ann@box/home/dev/shop'
@@ -35,7 +36,7 @@ test('sessions offer their projects once, and an input names one of them or seve
 
 test('a blank path unbinds a session; archived sessions are not written to', async () => {
   const sent: object[] = []
-  const gateway = { invokeRpc: async (...call: [string, object]) => void sent.push(call) }
+  const gateway = fakeGateway(async (...call: [string, object]) => void sent.push(call))
   expect(await bindSessionWorkspace(gateway, 's', ' ')).toBe(true)
   expect(await bindSessionWorkspace(gateway, '', '/w')).toBe(false)
   expect(await bindSessionWorkspace(null, 's', '/w')).toBe(false)

@@ -11,7 +11,7 @@ test('a trace comes back whole, or in its short form when it is only shown', asy
     ctx: { userDataPath: tempDir() } as RpcHandlerContext,
     async requireRustCore(method, params) {
       sent.push([method, params])
-      return method === 'agent.traces_get' ? { rows: { r: row } } : row
+      return (method === 'agent.traces_get' ? { rows: { r: row } } : row) as never
     },
   })
   expect(await handlers['agent.trace_get']({ runId: 'r' })).toBe(row)

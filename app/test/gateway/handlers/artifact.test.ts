@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { parseWorkspaceInput } from '../../../src/foundation/workspace/target.ts'
+import type { RpcHandlers } from '../../../src/gateway/rpc.ts'
 import { createRpcHandlers } from '../../../src/gateway/rpc.ts'
 import { DEFAULTS } from '../../../src/gateway/sandbox/host-permissions.ts'
 import { folderHost } from '../../fixtures/folder-host.ts'
@@ -25,7 +26,7 @@ function openGateway(remote: boolean) {
       getSshManagerForTarget: () => session,
     }),
   )
-  const call = (method: string, params: object) => handlers[method]!(params as never)
+  const call = (method: string, params: object) => (handlers as RpcHandlers)[method]!(params as never)
   return { dir, root, call, runWithWorkspaceRoot }
 }
 

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { clearRunAbortController, ensureRunAbortController } from '../../../src/foundation/core-client/run-cancel.ts'
 import type { ExecParams, ExecResult } from '../../../src/gateway/handlers/host.ts'
 import { type GatewaySshPool, LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { invokeByName } from '../../../src/gateway/methods.ts'
 import type { HostPermissions } from '../../../src/gateway/sandbox/host-permissions.ts'
 import { losableHost } from '../../fixtures/losable-host.ts'
 import { isRunning, pidIn } from '../../fixtures/processes.ts'
@@ -30,7 +31,7 @@ function openGateway(permissions: Partial<HostPermissions> = {}) {
   gateway.setSessionWorkspaceContext('here', root)
   gateway.setSessionWorkspaceContext('there', `ssh://ann@box${root}`)
   const call = <T = Record<string, unknown>>(method: string, params: object) =>
-    gateway.invokeRpc(method, params) as Promise<T>
+    invokeByName(gateway, method, params) as Promise<T>
   const exec = (sessionId: string, command: string, params: Partial<ExecParams> = {}) =>
     call<ExecResult>('host.exec', { sessionId, command, ...params })
   return { gateway, root, ssh, call, exec }

@@ -17,7 +17,7 @@ function setUp(answer: unknown = {}) {
     async requireRustCore(...call) {
       sent.push(call)
       if (answer instanceof Error) throw answer
-      return answer
+      return answer as never
     },
   })
   const call = (method: string, params: object = {}) => handlers[method as keyof typeof handlers](params as never)

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { parseWorkspaceInput } from '../../../src/foundation/workspace/target.ts'
+import type { RpcHandlers } from '../../../src/gateway/rpc.ts'
 import { createRpcHandlers } from '../../../src/gateway/rpc.ts'
 import { DEFAULTS, type HostPermissions } from '../../../src/gateway/sandbox/host-permissions.ts'
 import { gitRepo } from '../../fixtures/git-repo.ts'
@@ -22,7 +23,7 @@ function openGateway(root: string, permissions: Partial<HostPermissions> = {}) {
     }),
   )
   const call = (method: string, params = {}, scope = {}) =>
-    runWithCallContext(scope, () => handlers[method]!(params as never))
+    runWithCallContext(scope, () => (handlers as RpcHandlers)[method]!(params as never))
   return { call, host }
 }
 

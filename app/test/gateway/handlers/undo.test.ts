@@ -19,6 +19,8 @@ import {
   SHELL_UNCOVERED_WARNING,
 } from '../../../src/gateway/handlers/undo.ts'
 import { type GatewaySsh, LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { invokeByName } from '../../../src/gateway/methods.ts'
+import type { RpcHandlers } from '../../../src/gateway/rpc.ts'
 import { createRpcHandlers } from '../../../src/gateway/rpc.ts'
 import { DEFAULTS } from '../../../src/gateway/sandbox/host-permissions.ts'
 import { handlerContext } from '../../fixtures/handler-context.ts'
@@ -65,7 +67,7 @@ function openWorkspace(place: Place) {
     onTestFinished(() => gateway.turnUndo.flush())
     gateway.setSessionWorkspaceContext('s', workspace)
     const call = <T = { ok: boolean }>(method: string, params: object = {}) =>
-      gateway.invokeRpc(method, { sessionId: 's', turnId: 't', ...params }) as Promise<T>
+      invokeByName(gateway, method, { sessionId: 's', turnId: 't', ...params }) as Promise<T>
     const write = (name: string, data: string, more: object = {}) =>
       call('fs.write_file', { filePath: join(root, name), data, undoSessionId: 's', undoTurnId: 't', ...more })
     return {
@@ -427,7 +429,7 @@ test('a path that can not be restored is named, and the rollback can be repeated
 
 test('without the service every method still answers', async () => {
   const { handlers } = createRpcHandlers(handlerContext())
-  const call = (name: string) => (handlers[`undo.${name}`] as (params: object) => Promise<unknown>)({})
+  const call = (name: string) => (handlers as RpcHandlers)[`undo.${name}`]!({} as never)
   const off = { ok: false, error: 'undo 未启用' }
   for (const name of ['turn_begin', 'turn_finalize', 'capture_plan_apply', 'capture_batch', 'rollback_commit'])
     expect(await call(name)).toEqual(off)

@@ -1,12 +1,10 @@
 import { expect, test } from 'vitest'
 import {
-  BLOCKED_PATTERNS,
   commandMayWrite,
   matchDangerousCommand,
   matchSystemInstall,
   NETWORK_COMMAND_RE,
   runsScriptInterpreter,
-  SANDBOX_DENY_LIST,
   stripShellQuotedSegments,
   validateShellCommand,
 } from '../../../src/gateway/sandbox/shell-policy.ts'
@@ -66,7 +64,6 @@ test('a line must be there, short, not refused and not a long chain, in this ord
   const blocked = validateShellCommand(`${chain(9)} && diskpart`)
   expect(blocked).toMatchObject({ code: 'BLOCKED', rule: '/\\bdiskpart\\b/i' })
   expect(blocked.message).toContain('命中高危规则 /\\bdiskpart\\b/i。这类操作')
-  expect(BLOCKED_PATTERNS).toBe(SANDBOX_DENY_LIST)
 })
 
 test.each([

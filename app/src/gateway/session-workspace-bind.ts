@@ -1,12 +1,9 @@
 // Binds sessions to workspaces from code without a page, and tells which stored sessions may still be written to.
-
-export interface BindingGateway {
-  invokeRpc(method: string, params: object): Promise<unknown>
-}
+import type { GatewayCaller } from './methods.ts'
 
 /** False when there is nothing to call. An empty path unbinds the session, which then works in the default workspace. */
 export async function bindSessionWorkspace(
-  gateway: BindingGateway | null | undefined,
+  gateway: GatewayCaller | null | undefined,
   sessionId: string | null | undefined,
   workspacePath?: string | null,
 ): Promise<boolean> {
