@@ -81,7 +81,7 @@ function setUpTestPrograms() {
 const tool = (name, entry) => path.join(modules, name, entry)
 const checks = [
   ['format and lint', () => run(runtime, [tool('@biomejs/biome', 'bin/biome'), 'check', '--error-on-warnings', '.'])],
-  ['types', () => run(runtime, [tool('typescript', 'bin/tsc'), '-p', 'app'])],
+  ['types', () => run(runtime, [tool('typescript', 'bin/tsc'), '-b', 'app'])],
   ['imports', () => run(runtime, ['app/scripts/check-imports.ts'])],
 ]
 

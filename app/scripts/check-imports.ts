@@ -47,7 +47,7 @@ for (const [file, imports] of importsOf) {
 }
 
 // What a page loads, directly or not, must run without Node.js. The map grows while it is walked.
-const pageFiles = [...importsOf.keys()].filter((file) => ['renderer', 'bridge'].includes(layerOf(file)))
+const pageFiles = [...importsOf.keys()].filter((file) => /^(renderer|bridge)\/|\.page\.ts$/.test(file))
 const loadedBy = new Map(pageFiles.map((file) => [file, file]))
 for (const [file, page] of loadedBy)
   for (const { target, isPackage, kind } of importsOf.get(file) ?? []) {

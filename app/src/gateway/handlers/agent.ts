@@ -5,7 +5,7 @@ import { shapeTraceForDisplay } from '../../foundation/messages/trace-display.ts
 import { getAgentLimit } from '../../foundation/settings/agent-limits.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 
-interface TraceShape {
+export interface TraceShape {
   /** "display": the short form for a replay; anything else is the row as it is stored. */
   shape?: string
 }

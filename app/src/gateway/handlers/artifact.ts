@@ -5,7 +5,7 @@ import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
 import { createLocalScanIo, scanRecentArtifactFiles } from '../../services/files/artifact-scan.ts'
 import type { ReadWindow, RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 
-interface ScanWindow {
+export interface ScanWindow {
   /** Only files modified since then; 0 lists all. */
   sinceMs?: number
   maxDepth?: number

@@ -8,7 +8,7 @@ import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 
 const STATUS_TIMEOUT_MS = 45_000
 
-interface StatusParams {
+export interface StatusParams {
   workspaceRoot?: string
 }
 

@@ -26,7 +26,7 @@ import type { FsTarget, ReadWindow, RpcHandlerDeps, RpcHandlers } from '../rpc.t
 
 const REMOTE_INDEX_NOTIFY_TIMEOUT_MS = 8000
 
-interface ReadParams {
+export interface ReadParams {
   filePath?: string
   /** `base64` for bytes; otherwise text, as UTF-8 by default. */
   encoding?: string
@@ -35,7 +35,7 @@ interface ReadParams {
   sessionId?: string
 }
 
-interface WriteParams {
+export interface WriteParams {
   filePath?: string
   data?: string
   encoding?: string
@@ -46,7 +46,7 @@ interface WriteParams {
   undoBeforeText?: string
 }
 
-interface LocalWriteResult {
+export interface LocalWriteResult {
   ok: true
   path: string
   diff: WriteDiffSummary | null

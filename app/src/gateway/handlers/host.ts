@@ -89,7 +89,7 @@ export interface ExecResult {
   hint?: string
 }
 
-interface ReportQuery {
+export interface ReportQuery {
   sessionId?: string | null
   tailBytes?: unknown
   limit?: unknown

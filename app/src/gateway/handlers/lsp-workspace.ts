@@ -5,7 +5,7 @@ import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
 import { getWorkspaceGitDiffContext } from '../../services/git/diff-context.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 
-interface GitDiffParams {
+export interface GitDiffParams {
   workspaceRoot?: string
   /** Their changes come first. */
   files?: string[]

@@ -5,7 +5,7 @@ import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
 import { type GrepOptions, globWorkspace, grepWorkspace } from '../../services/files/search.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 
-interface GrepParams extends GrepOptions {
+export interface GrepParams extends GrepOptions {
   case_insensitive?: boolean
   before_context?: number
   after_context?: number

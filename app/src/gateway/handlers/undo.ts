@@ -45,12 +45,12 @@ const STATS_AT_ONCE = 16
 /** The times of files move in steps behind the clock. */
 const FILE_TIME_LAG_MS = 10
 
-interface TurnParams {
+export interface TurnParams {
   sessionId?: string
   turnId?: string
 }
 
-interface BatchParams extends TurnParams {
+export interface BatchParams extends TurnParams {
   round?: number
   /** The paths that the batch's tools name. */
   touchPaths?: string[]

@@ -21,7 +21,7 @@ const DEFAULT_MAX_CANDIDATES = 20
 const DEDUPE_WINDOW_MS = 5000
 const STAT_CONCURRENCY = 5
 
-interface ResolvePathParams {
+export interface ResolvePathParams {
   inputPath?: string
   timeoutMs?: number
   maxCandidates?: number

@@ -63,7 +63,7 @@ export interface TurnRollbackDeps {
   saveNow(sessionId: string, state: SessionUndoState): void
 }
 
-interface TurnIds {
+export interface TurnIds {
   sessionId?: unknown
   turnId?: unknown
 }
