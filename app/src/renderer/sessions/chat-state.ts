@@ -1,0 +1,190 @@
+// The session that the chat view shows, its loaded messages, and the live run that each session may have.
+import type { MessageMeta } from '../../foundation/messages/message-meta.ts'
+import type { AgentRunEvent, LiveRunState, TraceEntry } from '../../foundation/messages/run-events.ts'
+import { bindComposerDraft, initComposerDraftOwner } from './composer-drafts.ts'
+
+// ---- Elements ----------------------------------------------------------------------------------------------------
+
+export let chatList: HTMLElement
+export let chatForm: HTMLFormElement
+export let chatInput: HTMLTextAreaElement
+export let composerSendBtn: HTMLButtonElement
+export let composerBox: HTMLElement
+
+/** Pixels from the bottom within which the chat counts as at the bottom. */
+export const CHAT_AUTO_SCROLL_THRESHOLD = 72
+
+export function initChatState() {
+  chatList = $('chat-list')
+  chatForm = $<HTMLFormElement>('chat-form')
+  chatInput = $<HTMLTextAreaElement>('chat-input')
+  composerSendBtn = $<HTMLButtonElement>('composer-send-btn')
+  composerBox = $('composer-box')
+  currentSessionId = readViewedSessionId()
+  setMessagesOwnerSessionId(currentSessionId)
+  initComposerDraftOwner(currentSessionId)
+}
+
+// ---- The viewed session ------------------------------------------------------------------------------------------
+
+/** Stands for the viewed session while there is no real one. */
+export const LEGACY_SESSION = 'default'
+const ACTIVE_SESSION_KEY = 'zolvia.active.session.v1'
+
+export let currentSessionId = LEGACY_SESSION
+
+function readViewedSessionId() {
+  try {
+    return localStorage.getItem(ACTIVE_SESSION_KEY) || LEGACY_SESSION
+  } catch {
+    return LEGACY_SESSION
+  }
+}
+
+export function setCurrentSessionId(id: string) {
+  currentSessionId = id
+  bindComposerDraft(id)
+  try {
+    localStorage.setItem(ACTIVE_SESSION_KEY, id)
+  } catch {
+    // the next start opens the session that was stored last
+  }
+}
+
+let sessionSwitchGeneration = 0
+
+export const bumpSessionSwitchGeneration = () => ++sessionSwitchGeneration
+
+/** Asked after each wait. Work that belongs to no switch has no generation and is never overtaken. */
+export const isActiveSessionSwitch = (gen?: number | null) =>
+  (gen ?? sessionSwitchGeneration) === sessionSwitchGeneration
+
+// ---- The message window ------------------------------------------------------------------------------------------
+
+/** The stored facts of a message, and those that its turn gathers for the footer. */
+export interface ViewMessageMeta extends MessageMeta {
+  modeLabel?: string
+  undoFinalized?: boolean
+  planId?: string
+}
+
+export interface ViewMessage {
+  /** The ledger's row; absent until a message sent from this view has been stored. */
+  id?: number
+  localMsgId?: number
+  role: 'user' | 'assistant'
+  /** The stored text, with its envelope. */
+  content: string
+  /** What a user bubble shows. */
+  displayContent?: string
+  meta?: ViewMessageMeta
+  reasoning?: string
+  created_at?: number
+  /** The thinking of a reply that finished in this view; never stored. */
+  transientTrace?: TraceEntry[]
+}
+
+/** Oldest first. Only ever changed in place. */
+export const messages: ViewMessage[] = []
+
+/** Lags behind the viewed session while a switch is loading. */
+let messagesOwnerSessionId: string | null = LEGACY_SESSION
+
+export const getMessagesOwnerSessionId = () => messagesOwnerSessionId
+
+export function setMessagesOwnerSessionId(sessionId: string | null) {
+  messagesOwnerSessionId = sessionId?.trim() || null
+}
+
+export const messagesBelongToSession = (sessionId: string) => sessionId.trim() === messagesOwnerSessionId
+
+/** A run asks this before it changes rows of the window. */
+export const canMutateViewMessages = (sessionId: string) =>
+  sessionId.trim() === currentSessionId && messagesBelongToSession(sessionId)
+
+// ---- Live runs ---------------------------------------------------------------------------------------------------
+
+export interface TraceCheckpointRequest {
+  runId: string
+  sessionId: string
+  trace: TraceEntry[]
+  streamContent: string
+  /** Stores the turn's user message when that is still to do, and answers its ledger id. */
+  ensureUserLocalMsgId?: () => Promise<number | null | undefined>
+  /** Skips the throttle: the request has waited behind a save. */
+  immediate?: boolean
+}
+
+export interface TraceCheckpointCursor {
+  runId: string
+  count: number
+  fingerprint: string
+}
+
+export interface SessionActiveRun extends LiveRunState {
+  /** Events that carry another id are stale. */
+  runId: string
+  trace: TraceEntry[]
+  streamContent: string
+  /** Re-pointed whenever the list is drawn anew. */
+  placeholderEl: HTMLElement | null
+  /** The task of the agent service that the run serves; empty for the user's own sends. */
+  agentServiceRequestId: string
+  /** Null for a plan run, which is stopped through the plan service. */
+  abortController: AbortController | null
+  /** Wins over every other source of the session's workspace. */
+  workspacePath: string | null
+  undoTurnId?: string | null
+  planRun?: boolean
+  stopRequested?: boolean
+  /** What stop and failure fall back to. */
+  lastDisplayedTrace?: TraceEntry[]
+  /** The model has answered while acceptance checks still run. */
+  loopReturned?: boolean
+  autoReadFired?: boolean
+
+  // The progress that is mirrored to the phone
+  lastMobileProgressAt?: number
+  pendingMobileProgressTimer?: ReturnType<typeof setTimeout>
+  lastMobileTraceRoundCount?: number
+  lastMobileTraceStructureSig?: string
+
+  // Running checkpoints of the trace
+  traceCheckpointClosed?: boolean
+  lastTraceCheckpointAt?: number
+  lastTraceCheckpointSignature?: string
+  traceCheckpointSaving?: Promise<unknown>
+  pendingTraceCheckpoint?: TraceCheckpointRequest
+  traceCheckpointCursor?: TraceCheckpointCursor
+}
+
+/** A newer run replaces its session's entry, so whoever closes a run checks the run id first. */
+export const sessionActiveRuns = new Map<string, SessionActiveRun>()
+
+export function isSessionSending(sessionId: string) {
+  const live = sessionActiveRuns.get(sessionId)
+  return live !== undefined && !live.finished
+}
+
+export const isCurrentSessionSending = () => isSessionSending(currentSessionId)
+
+export const getSessionAbortController = (sessionId: string) =>
+  sessionActiveRuns.get(sessionId)?.abortController ?? null
+
+export const getSessionAbortSignal = (sessionId: string) => getSessionAbortController(sessionId)?.signal
+
+export function isStaleSessionRunEvent(
+  live: SessionActiveRun | undefined,
+  eventOrRunId: Pick<AgentRunEvent, 'runId'> | string | null | undefined,
+) {
+  const runId = typeof eventOrRunId === 'string' ? eventOrRunId : eventOrRunId?.runId
+  return Boolean(live?.runId && runId && live.runId !== runId)
+}
+
+export function setSessionLastTrace(sessionId: string, trace: readonly TraceEntry[]) {
+  const live = sessionActiveRuns.get(sessionId)
+  if (live) live.lastDisplayedTrace = [...trace]
+}
+
+export const getLastAgentDisplayedTrace = (sessionId = currentSessionId) =>
+  sessionActiveRuns.get(sessionId)?.lastDisplayedTrace ?? []

@@ -1,0 +1,72 @@
+// The unsent text and the staged attachments of every session. They live in the page and are gone after a reload.
+import { chatInput, currentSessionId, LEGACY_SESSION } from './chat-state.ts'
+
+const sessionPendingAttachments = new Map<string, PendingAttachment[]>()
+const sessionComposerDrafts = new Map<string, string>()
+/** The session that the text in the input belongs to; empty once that session is deleted. */
+let composerDraftOwnerSessionId = ''
+/** Typed while no real session was viewed; the next session claims it. */
+let orphanComposerDraft = ''
+
+/** The list itself: callers change it in place. */
+export function getPendingAttachments(sessionId = currentSessionId): PendingAttachment[] {
+  const attachments = sessionPendingAttachments.get(sessionId) ?? []
+  if (sessionId) sessionPendingAttachments.set(sessionId, attachments)
+  return attachments
+}
+
+export function clearSessionPendingAttachments(sessionId = currentSessionId) {
+  for (const attachment of getPendingAttachments(sessionId).splice(0)) revokeAttachmentPreview(attachment)
+}
+
+export const getSessionComposerDraft = (sessionId = currentSessionId) => sessionComposerDrafts.get(sessionId) ?? ''
+
+export function clearSessionComposerDraft(sessionId = currentSessionId) {
+  sessionComposerDrafts.delete(sessionId)
+}
+
+function storeDraft(sessionId: string, text: string) {
+  if (text) sessionComposerDrafts.set(sessionId, text)
+  else sessionComposerDrafts.delete(sessionId)
+}
+
+function stashInput() {
+  const owner = composerDraftOwnerSessionId
+  // While a queued item is edited the input holds that item, not the draft.
+  const editing = getComposerQueueEditing()
+  const text = editing?.sessionId === owner ? editing.composerDraftBefore.text : chatInput.value
+  if (!owner || owner === LEGACY_SESSION) orphanComposerDraft = text
+  else storeDraft(owner, text)
+}
+
+export function initComposerDraftOwner(sessionId: string) {
+  composerDraftOwnerSessionId = sessionId
+}
+
+/** Puts the input's text aside for its owner and shows the draft of the given session. */
+export function bindComposerDraft(sessionId: string) {
+  if (sessionId === composerDraftOwnerSessionId) return
+  stashInput()
+  composerDraftOwnerSessionId = sessionId
+  if (sessionId) {
+    storeDraft(sessionId, getSessionComposerDraft(sessionId) || orphanComposerDraft)
+    orphanComposerDraft = ''
+  }
+  chatInput.value = getSessionComposerDraft(sessionId)
+  renderAttachmentChips()
+  refreshContextProgress()
+}
+
+/** Forgets what the composer holds for a deleted session. */
+export function cleanupSessionScopedComposerState(sessionId: string) {
+  clearSessionPendingAttachments(sessionId)
+  sessionPendingAttachments.delete(sessionId)
+  clearSessionComposerDraft(sessionId)
+  if (composerDraftOwnerSessionId === sessionId) {
+    chatInput.value = ''
+    composerDraftOwnerSessionId = ''
+  }
+  cleanupSessionContinueState(sessionId)
+  cleanupSessionComposerModelPick(sessionId)
+  clearSessionCompactionSnapshot(sessionId)
+}

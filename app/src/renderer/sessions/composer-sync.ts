@@ -1,0 +1,32 @@
+// Brings the composer in line with the viewed session, and decides when a send queue may go on by itself.
+import { currentSessionId, isCurrentSessionSending, isSessionSending } from './chat-state.ts'
+
+/** A run counts as finished before its completion has ended; the hold keeps the next message out of that gap. */
+const sessionQueueFlushHold = new Set<string>()
+
+export function holdComposerQueueFlush(sessionId: string) {
+  sessionQueueFlushHold.add(sessionId)
+}
+
+export function releaseComposerQueueFlush(sessionId: string) {
+  sessionQueueFlushHold.delete(sessionId)
+}
+
+export const isComposerQueueFlushHeld = (sessionId: string) => sessionQueueFlushHold.has(sessionId)
+
+/** A run that is paused at a limit is not pushed aside by the next queued message. */
+export function shouldAutoFlushComposerQueue(sessionId = currentSessionId): boolean {
+  return (
+    !isComposerQueueFlushHeld(sessionId) &&
+    !isComposerQueuePaused(sessionId) &&
+    !isSessionSending(sessionId) &&
+    !getAgentContinueState(sessionId)
+  )
+}
+
+export function syncComposerForActiveSession() {
+  setComposerSendingState(isCurrentSessionSending())
+  updateComposerQueueUi()
+  updateLastTurnFloat()
+  if (!isSessionSwitchInFlight() && shouldAutoFlushComposerQueue()) void flushComposerQueue(currentSessionId)
+}
