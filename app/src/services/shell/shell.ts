@@ -1,0 +1,201 @@
+// What the program asks of the desktop: windows that show its pages, the channels to them, and what lies around them.
+
+import type { RequestChannelRegistry, RequestingPage } from '../../foundation/llm/llm-ipc.ts'
+
+export type Off = () => void
+
+export interface Size {
+  width: number
+  height: number
+}
+
+/** One load of a window's page. A reload or a crash ends it, and the window then has another. */
+export interface Page extends RequestingPage {
+  /** Pushes an event. Never throws; false when the page is gone. */
+  send(channel: string, payload?: unknown): boolean
+  /** Aborted when the page goes away. */
+  readonly gone: AbortSignal
+}
+
+/**
+ * The payload is undefined when the page gave none. A failure reaches the page with its `name`, `code` and `message`.
+ * A one-way message has a handler like a request; its answer is dropped.
+ */
+export type ChannelHandler = (page: Page, payload: unknown) => unknown
+
+export interface ChannelRegistry extends RequestChannelRegistry {
+  /** Throws when the channel has a handler already. */
+  handle(channel: string, handler: ChannelHandler): void
+}
+
+export interface ContentRequest {
+  url: string
+  method: string
+  /** The Range header. */
+  range?: string
+}
+
+export interface ContentResponse {
+  status: number
+  headers: Record<string, string>
+  body?: Uint8Array | string
+}
+
+export type ContentHandler = (request: ContentRequest) => ContentResponse | Promise<ContentResponse>
+
+export type EditAction = 'cut' | 'copy' | 'paste' | 'selectAll'
+export type EditMenuItem = { label: string; action: EditAction; enabled: boolean } | 'separator'
+
+/** What lies under a right-click. */
+export interface EditTarget {
+  isEditable: boolean
+  selectionText: string
+  editFlags: { canCut?: boolean; canCopy?: boolean; canPaste?: boolean; canSelectAll?: boolean }
+}
+
+export interface WindowOptions {
+  title: string
+  /** The path of the page among the shell's content. */
+  path: string
+  /** The text of the script that runs before the page's own; it reaches the host through `connectToHost`. */
+  bridgeScript: string
+  size: Size
+  minSize: Size
+  shown: boolean
+  /** No items: no menu. */
+  editMenu(target: EditTarget): EditMenuItem[]
+}
+
+export interface WindowState {
+  /** False while it is hidden; a minimised window counts as shown. */
+  shown: boolean
+  minimised: boolean
+  maximised: boolean
+  loading: boolean
+}
+
+export interface WindowEvents {
+  /** The page has finished loading: the first time, and after every reload. */
+  loaded: []
+  shown: []
+  maximisedChanged: [maximised: boolean]
+  /** The user wants it closed. It stays open unless the listener does something about it. */
+  closing: []
+  crashed: [details: { reason: string; exitCode: number }]
+  hung: []
+}
+
+export interface MessageBox {
+  title: string
+  text: string
+  detail?: string
+  buttons: string[]
+  /** The button that has the focus, and that every other way of ending the box counts as. */
+  cancel: number
+}
+
+export interface PickOptions {
+  folder?: boolean
+  many?: boolean
+  /** Offered first, without their dots; any file can still be chosen. */
+  extensions?: string[]
+}
+
+export interface ProcessFigures {
+  pid: number
+  cpuPercent: number
+  workingSetKB: number
+  privateKB: number
+}
+
+/** Usable at once, and for as long as the shell runs: a window that was lost with its browser comes back. */
+export interface AppWindow {
+  readonly state: Readonly<WindowState>
+  /** Null before the first load and after a crash. */
+  readonly page: Page | null
+  on<E extends keyof WindowEvents>(event: E, listener: (...details: WindowEvents[E]) => void): Off
+  /** Also restores it and gives it the focus. */
+  show(): void
+  /** Only minimises where it can't be hidden. */
+  hide(): void
+  minimise(): void
+  setMaximised(maximised: boolean): void
+  setOpacity(opacity: number): void
+  setZoom(factor: number): Promise<void>
+  reload(): Promise<void>
+  repaint(): Promise<void>
+  /** Answers the index of the chosen button. */
+  ask(box: MessageBox): Promise<number>
+  /** Empty when the user cancels. */
+  pick(options: PickOptions): Promise<string[]>
+  /** The items on the clipboard, each with its bytes by MIME type. */
+  readClipboard(): Promise<Record<string, Uint8Array>[]>
+  /** Of the page's process. Never waits for the page, which may hang; null when they can't be had. */
+  processFigures(): ProcessFigures | null
+}
+
+export type TrayMenuItem = { label: string; run?: () => void } | 'separator'
+
+export interface TrayOptions {
+  /** A square of RGBA pixels. */
+  icon: { size: number; rgba: Uint8Array }
+  tooltip: string
+  /** An item that runs nothing is disabled. */
+  menu: TrayMenuItem[]
+  onActivate(): void
+}
+
+export interface Tray {
+  /** False while the desktop has no place that shows the icon. */
+  readonly visible: boolean
+  setTooltip(text: string): void
+  setMenu(menu: TrayMenuItem[]): void
+  destroy(): void
+}
+
+export interface Notice {
+  title: string
+  body: string
+  iconPath: string
+  onClick(): void
+}
+
+/** The commands that start the program when the user logs in. */
+export interface LoginItem {
+  isSet(): boolean
+  /** Null removes it. */
+  set(command: string[] | null): void
+}
+
+/** What lies around the windows. Each system has an adapter of its own. */
+export interface Desktop {
+  createTray(options: TrayOptions): Tray
+  /** False where nothing shows notices. */
+  notify(notice: Notice): Promise<boolean>
+  readonly loginItem: LoginItem
+  dispose(): void
+}
+
+export interface ShellOptions {
+  /** The browser's profile lies in it. */
+  userData: string
+  /** Answers every request to the pages' own origin. */
+  content: ContentHandler
+  disableGpu?: boolean
+  log: { info(line: string): void; warn(line: string): void; error(line: string): void }
+  /** The browser can't be started, or keeps ending: no window can be shown. */
+  onFailure(error: Error): void
+}
+
+/** Without a display its windows are not seen, and work all the same. */
+export interface Shell {
+  readonly channels: ChannelRegistry
+  readonly desktop: Desktop
+  openWindow(options: WindowOptions): AppWindow
+  /** Lets the pages load addresses of a scheme of our own, in ranges. */
+  serveScheme(scheme: string, handler: ContentHandler): void
+  /** Of the primary display. */
+  scaleFactor(): Promise<number>
+  /** Ends the browser and waits for its end. Harmless when called twice. */
+  quit(): Promise<void>
+}
