@@ -1,0 +1,136 @@
+// The records that the steps of a turn hand to each other, from the send to its end or its pause.
+import type { ContextAudit } from '../../agent/context/completion-fold.ts'
+import type { AgentTaskTierResult } from '../../agent/context/task-tier.ts'
+import type { ReadinessVerdict } from '../../agent/turn/turn-readiness.ts'
+import type { ChatMessage, CoreToolSchema } from '../../foundation/core-client/core-protocol.ts'
+import type { UsageStats } from '../../foundation/llm/llm-usage-stats.ts'
+import type { MessageMeta } from '../../foundation/messages/message-meta.ts'
+import type { TraceEntry } from '../../foundation/messages/run-events.ts'
+import type { ApiConfig } from '../../foundation/settings/model-api-config.ts'
+
+// ---- One segment ---------------------------------------------------------------------------------------------------
+
+/** The request of a segment. */
+export interface ChatBody {
+  model: string
+  messages: ChatMessage[]
+  /** Empty sends no reasoning effort. */
+  thinkingEffort?: string
+  tools?: CoreToolSchema[]
+}
+
+/** What a turn has so far, and the request with which it can go on. */
+export interface LoopPartialResult {
+  runId: string | null
+  content: string
+  trace: TraceEntry[]
+  body: ChatBody
+  tokenUsage: UsageStats | null
+}
+
+export interface SegmentResult extends LoopPartialResult {
+  /** The segment used up its rounds or tool calls; `body` then ends with the message that asks to go on. */
+  hitRoundLimit: boolean
+  /** Over the whole trace, earlier segments included. */
+  toolCallsUsed: number
+  readiness?: (Pick<ReadinessVerdict, 'ok' | 'note' | 'surfaceToUser'> & { reason: string | null }) | null
+  /** `cont`: the session's goal asks for another turn. */
+  goal?: { cont: boolean } | null
+}
+
+export interface SegmentOutcome {
+  /** False: stopped at its budget, and waits for the user. */
+  done: boolean
+  result: SegmentResult
+}
+
+/** Gets the whole trace and the whole answer text so far. */
+export type SegmentProgress = (trace: TraceEntry[], streamContent: string) => void
+
+/** What the runner tells the loop client about a segment. */
+export interface SegmentOptions {
+  sessionId: string
+  runId: string
+  signal: AbortSignal
+  onProgress: SegmentProgress
+  apiConfig: ApiConfig
+  modelRoute?: string
+  runWorkspaceRoot?: string
+  undoTurnId?: string
+  hasImages: boolean
+  /** These two only in the first segment of a turn. */
+  taskTier?: AgentTaskTierResult | null
+  contextAudit?: ContextAudit | null
+  /** These three only in a continued one. `body` stands in for the payload and is changed in place. */
+  body?: ChatBody
+  trace?: TraceEntry[]
+  tokenUsage?: UsageStats | null
+}
+
+/** What the loop client adds to the error of a segment. */
+export interface SegmentFailure {
+  trace?: TraceEntry[]
+  partialResult?: LoopPartialResult
+  networkDisconnect?: boolean
+}
+
+// ---- One turn ------------------------------------------------------------------------------------------------------
+
+/** How a turn ended, for whoever handed it to the window. */
+export interface TurnEndReport {
+  status: 'completed' | 'blocked' | 'awaiting_user' | 'stopped' | 'failed'
+  trace: TraceEntry[]
+  runId?: string
+  summary?: string
+  error?: string
+}
+
+/** What every end of a turn needs, however early it comes. */
+export interface SendTurnState {
+  runSessionId: string
+  agentRunId: string
+  /** Empty unless the agent service handed the task over. */
+  agentServiceRequestId: string
+  /** The assistant bubble. */
+  placeholder: HTMLElement
+  /** Null in a goal turn, which nobody typed. */
+  userMessage: TurnUserMessage | null
+  /** The footer of the turn: what was typed from the start, the model and the undo turn once they are known. */
+  turnMeta: MessageMeta
+  /** Null when the message could not be stored. */
+  ensureUserLocalMsgId(): Promise<number | null>
+  /** Only the first call counts, over all segments of the turn. */
+  notifyAgentServiceDone(report: TurnEndReport): void
+  /** Null until the preparation is through. */
+  agentRunFrame: AgentRunFrame | null
+}
+
+/** The user's message in the view. Its index is no handle: older pages may be put in front while the turn runs. */
+export interface TurnUserMessage {
+  meta?: MessageMeta
+  localMsgId?: number
+}
+
+/** The request of a turn, fixed before its first segment. */
+export interface AgentRunFrame {
+  payload: ChatBody
+  agentTools: CoreToolSchema[]
+  apiConfig: ApiConfig
+  modelRoute: string
+  hasImages: boolean
+  /** The part of the prompt that rides on the user's message. */
+  turnRide: string
+  /** The messages as first built: compaction replaces those of a segment's body. */
+  bookPrefixMessages: ChatMessage[]
+}
+
+/** A paused turn. It lives in the page's memory only. */
+export interface AgentContinueState {
+  turn: SendTurnState
+  fc: AgentRunFrame
+  partialResult: LoopPartialResult
+  reason: 'tool_limit' | 'network'
+  /** Of a pause at the budget. */
+  limitInfo?: { toolCallsUsed: number; maxToolCalls: number; maxRounds: number }
+  workspacePath: string | null
+}
