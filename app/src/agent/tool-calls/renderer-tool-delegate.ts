@@ -18,6 +18,19 @@ export function isRendererOnlyTool(name: unknown): boolean {
   return rendererOnlyTools.has(textOf(name))
 }
 
+export interface ToolDelegateRequest {
+  requestId: string
+  name: string
+  args: ToolArgs
+  sessionId?: string
+}
+
+export interface ToolDelegateResult {
+  requestId?: string
+  result?: unknown
+  error?: unknown
+}
+
 interface PendingTool {
   resolve(result: unknown): void
   reject(error: Error): void
@@ -46,7 +59,7 @@ export async function requestToolFromRenderer(
 }
 
 /** An answer that nobody waits for any more is ignored. */
-function completeTool({ requestId, result, error }: { requestId?: string; result?: unknown; error?: unknown }) {
+function completeTool({ requestId, result, error }: ToolDelegateResult) {
   const pending = pendingTools.get(textOf(requestId))
   if (error === undefined || error === null) pending?.resolve(result)
   else pending?.reject(error instanceof Error ? error : new Error(textOf(error) || 'delegate failed'))
@@ -60,6 +73,11 @@ export interface SandboxDecisionAnswer {
   reason?: string
   /** Nobody answered in time. */
   expired?: boolean
+}
+
+export interface SandboxApprovalResult {
+  requestId: string
+  decision?: SandboxDecisionAnswer | null
 }
 
 /** What the page learns about the user's click. */
@@ -137,10 +155,10 @@ type Answer<T> = T | null | undefined
 
 export function registerRendererToolDelegateIpc(channels: RequestChannelRegistry) {
   channels.handle('agent:main-tool-delegate-result', (_page, payload) =>
-    completeTool((payload as Answer<Parameters<typeof completeTool>[0]>) ?? {}),
+    completeTool((payload as Answer<ToolDelegateResult>) ?? {}),
   )
   channels.handle('agent:sandbox-approval-result', (_page, payload) => {
-    const answer = payload as Answer<{ requestId?: unknown; decision?: SandboxDecisionAnswer | null }>
+    const answer = payload as Answer<SandboxApprovalResult>
     return completeSandboxApproval(textOf(answer?.requestId), answer?.decision)
   })
 }

@@ -1,0 +1,31 @@
+// The one table of channels between the window's page and the main process, and the bridge object that follows from it.
+import type { MethodsOf, Pushes } from './channel.ts'
+import { ATTACHMENT_CHANNELS } from './channels/attachments.ts'
+import { DELEGATE_CHANNELS } from './channels/delegate.ts'
+import { DIALOG_CHANNELS } from './channels/dialog.ts'
+import { FREEZE_CHANNELS } from './channels/freeze.ts'
+import { GATEWAY_CHANNELS } from './channels/gateway.ts'
+import { LLM_CHANNELS, type LlmMethods } from './channels/llm.ts'
+import { RULES_CHANNELS } from './channels/rules.ts'
+import { SETTINGS_CHANNELS } from './channels/settings.ts'
+import { WORKSPACE_CHANNELS } from './channels/workspace.ts'
+
+export const CHANNELS = {
+  ...ATTACHMENT_CHANNELS,
+  ...DELEGATE_CHANNELS,
+  ...DIALOG_CHANNELS,
+  ...FREEZE_CHANNELS,
+  ...GATEWAY_CHANNELS,
+  ...LLM_CHANNELS,
+  ...RULES_CHANNELS,
+  ...SETTINGS_CHANNELS,
+  ...WORKSPACE_CHANNELS,
+}
+
+export type PushedEvents = Pushes<typeof CHANNELS>
+
+export type Bridge = MethodsOf<typeof CHANNELS> &
+  LlmMethods & {
+    /** The path of a file that was dropped or picked; empty or null when the host can't tell. */
+    readonly getPathForFile: (file: object) => string | null
+  }

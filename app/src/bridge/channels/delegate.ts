@@ -1,0 +1,16 @@
+// What a running turn asks of the page: a tool that only the page can run, or the user's word for the sandbox.
+import type {
+  ApprovalDelivery,
+  SandboxApprovalResult,
+  ToolDelegateRequest,
+  ToolDelegateResult,
+} from '../../agent/tool-calls/renderer-tool-delegate.ts'
+import type { SandboxApprovalRequest } from '../../gateway/sandbox/sandbox-approvals.ts'
+import { push, request } from '../channel.ts'
+
+export const DELEGATE_CHANNELS = {
+  onAgentMainToolDelegate: push<ToolDelegateRequest>()('agent:main-tool-delegate'),
+  agentMainToolDelegateResult: request<ToolDelegateResult, { ok: boolean }>()('agent:main-tool-delegate-result'),
+  onSandboxApproval: push<SandboxApprovalRequest>()('agent:sandbox-approval'),
+  sandboxApprovalResult: request<SandboxApprovalResult, ApprovalDelivery>()('agent:sandbox-approval-result'),
+}

@@ -1,0 +1,25 @@
+// Model settings, limits and runtime values, whose files in the main process are the one truth.
+import type { LimitsByTier } from '../../foundation/settings/agent-limits-by-tier.ts'
+import type { ModelDetection, ModelListOptions } from '../../foundation/settings/model-list.ts'
+import type { RuntimeByTier } from '../../foundation/settings/model-runtime-by-tier.ts'
+import type { ApplyModelSettingsResult, ModelSettings } from '../../foundation/settings/model-settings.ts'
+import { request } from '../channel.ts'
+
+export interface ModelListRequest extends Omit<ModelListOptions, 'concurrency'> {
+  baseUrl: string
+  apiKey?: string
+}
+
+export const SETTINGS_CHANNELS = {
+  syncModelSettings: request<Partial<ModelSettings>, ApplyModelSettingsResult>()('model:sync-settings', {
+    web: { call: 'desktop.save_model_settings', as: 'settings' },
+  }),
+  getModelSettingsFromMain: request<void, ModelSettings>()('model:get-settings', { web: 'page' }),
+  syncAgentLimits: request<LimitsByTier, { ok: true }>()('agent:sync-limits'),
+  getAgentLimitsFromMain: request<void, LimitsByTier>()('agent:get-limits'),
+  syncRuntimeByTier: request<RuntimeByTier, { ok: true }>()('model:sync-runtime-by-tier'),
+  getRuntimeByTierFromMain: request<void, RuntimeByTier>()('model:get-runtime-by-tier'),
+  fetchBuiltinModels: request<ModelListRequest, ModelDetection>()('models:fetch-list', {
+    web: { call: 'desktop.fetch_models', as: 'payload' },
+  }),
+}

@@ -1,0 +1,40 @@
+// Which workspace the program works in, and which session the window shows.
+import type { WorkspaceView } from '../../gateway/local-gateway.ts'
+import { request, shaped } from '../channel.ts'
+
+export interface ActiveSessionRequest {
+  sessionId: string | null
+  /** Left out: the stored binding counts. Null or empty: none. */
+  workspacePath?: string | null
+  /** The shown session stays as it is. */
+  bindOnly?: boolean
+  skipRemoteTransport?: boolean
+}
+
+export type ActiveSessionReply = (WorkspaceView | { ok: true; bindOnly: true; sessionId: string | null }) & {
+  /** The session's folder is gone, and so is its binding now. */
+  clearedMissingWorkspace: boolean
+}
+
+export interface SessionLeaseRequest {
+  sessionId: string
+  active: boolean
+  workspacePath?: string | null
+}
+
+const SET_WORKSPACE = 'desktop.set_workspace'
+
+export const WORKSPACE_CHANNELS = {
+  /** Null only in a browser, when there is no workspace. */
+  getWorkspace: request<void, WorkspaceView | null>()('workspace:get', { web: 'page' }),
+  setWorkspace: request<string | null | undefined, WorkspaceView>()('workspace:set', {
+    web: { call: SET_WORKSPACE, as: 'path' },
+  }),
+  setLocalWorkspace: shaped(
+    request<{ path?: string | null }, WorkspaceView>()('workspace:set-local', { web: { call: SET_WORKSPACE } }),
+    (path?: string | null) => ({ path }),
+  ),
+  setActiveSessionWorkspace: request<ActiveSessionRequest, ActiveSessionReply>()('workspace:set-active-session'),
+  /** A run goes on with the path of the answer, unless that is empty. */
+  setSessionRemoteLease: request<SessionLeaseRequest, { ok: true; workspacePath: string }>()('remote:session-lease'),
+}
