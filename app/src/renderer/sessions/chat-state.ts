@@ -1,6 +1,8 @@
 // The session that the chat view shows, its loaded messages, and the live run that each session may have.
+
 import type { MessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { AgentRunEvent, LiveRunState, TraceEntry } from '../../foundation/messages/run-events.ts'
+import { $ } from '../ui/dom.ts'
 import { bindComposerDraft, initComposerDraftOwner } from './composer-drafts.ts'
 
 // ---- Elements ----------------------------------------------------------------------------------------------------

@@ -1,4 +1,5 @@
 // The thin bar on the composer's top edge that start-up and session switches share.
+import { $ } from '../ui/dom.ts'
 
 const IDLE_LABEL = '正在加载对话'
 const COMPOSER_PREP_PCT_PER_MS = 0.085

@@ -1,0 +1,22 @@
+// What the statistics page says about the gateway.
+import { $, setTextIfChanged } from '../ui/dom.ts'
+import { t } from '../ui/i18n.ts'
+import { gwState, isLocalGatewayReady } from './gateway.ts'
+
+let statusText = '…'
+
+export function setGatewayMeta(text: string) {
+  statusText = text
+  setTextIfChanged($('meta-gateway'), text)
+  updateHelpStatsGatewayStatus()
+}
+
+function connectionText() {
+  if (isLocalGatewayReady()) return t('gateway_connected') + (gwState.port ? ` :${gwState.port}` : '')
+  return /未|失败|无|not/i.test(statusText) ? statusText : t('gateway_disconnected')
+}
+
+export function updateHelpStatsGatewayStatus() {
+  $('conn-dot').classList.toggle('connected', isLocalGatewayReady())
+  setTextIfChanged($('conn-text'), connectionText())
+}

@@ -1,0 +1,17 @@
+// The events by which one region of the page tells all others of a change, and what each carries.
+import type { Language } from '../ui/i18n.ts'
+
+export interface PageEvents {
+  'zolvar:agent-limits-change': { contextTierId: string }
+  'zolvar:context-tier-change': unknown
+  'zolvar:language-change': { language: Language }
+  'zolvar:model-runtime-change': unknown
+}
+
+export function emitPageEvent<Name extends keyof PageEvents>(name: Name, detail: PageEvents[Name]) {
+  window.dispatchEvent(new CustomEvent(name, { detail }))
+}
+
+export function onPageEvent<Name extends keyof PageEvents>(name: Name, listener: (detail: PageEvents[Name]) => void) {
+  window.addEventListener(name, (event) => listener((event as CustomEvent<PageEvents[Name]>).detail))
+}

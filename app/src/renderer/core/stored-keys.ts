@@ -1,0 +1,29 @@
+// What the page keeps in its local storage. A storage that fails is ignored: the value then lasts as long as the page.
+import { readPageItem, writePageItem } from '../../foundation/settings/tier-storage.ts'
+
+const STORED_KEYS = {
+  activeSession: 'zolvia.active.session.v1',
+  artifactsListWidth: 'zolvia.ui.artifactsListWidth.v1',
+  artifactsPanelWidth: 'zolvia.ui.artifactsPanelWidth.v1',
+  composerModel: 'zolvia.composer.model.v1',
+  language: 'zolvia.ui.language.v1',
+  sidePanelTab: 'zolvia.ui.sidePanelTab.v1',
+  theme: 'zolvia.theme.v1',
+  tracePrefs: 'zolvia.trace.prefs.v1',
+}
+
+export type StoredName = keyof typeof STORED_KEYS
+
+/** '' when nothing is stored. */
+export const readStored = (name: StoredName) => readPageItem(STORED_KEYS[name])
+
+export const writeStored = (name: StoredName, text: string) => writePageItem(STORED_KEYS[name], text)
+
+/** Undefined when nothing is stored or the text is damaged. */
+export function readStoredJson(name: StoredName): unknown {
+  try {
+    return JSON.parse(readStored(name))
+  } catch {
+    return undefined
+  }
+}

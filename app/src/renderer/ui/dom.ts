@@ -1,0 +1,35 @@
+// Finding the page's elements, and writing to them without needless layout.
+
+const missingElementCache = new Map<string, HTMLElement>()
+
+/** Never absent: an id that the page lacks gives a hidden placeholder, on which writes and listeners are lost. */
+export function $<T extends HTMLElement = HTMLElement>(id: string): T {
+  const found = document.getElementById(id)
+  if (found) missingElementCache.delete(id)
+  return (found ?? placeholderOf(id)) as T
+}
+
+function placeholderOf(id: string) {
+  const placeholder = missingElementCache.get(id) ?? Object.assign(document.createElement('div'), { id, hidden: true })
+  missingElementCache.set(id, placeholder)
+  return placeholder
+}
+
+export function showOverlay(id: string, visible: boolean) {
+  $(id).hidden = !visible
+}
+
+/** An unchanged text costs no layout and keeps the user's selection. */
+export function setTextIfChanged(element: Element, text: string) {
+  if (element.textContent !== text) element.textContent = text
+}
+
+const DEFAULT_MOTION_MS = 280
+
+/** The duration of one of the style sheet's motion tokens. */
+export function motionMs(name: `--motion-${string}`) {
+  const value = getComputedStyle(document.documentElement).getPropertyValue(name).trim()
+  const amount = Number.parseFloat(value)
+  if (!(amount > 0)) return DEFAULT_MOTION_MS
+  return value.endsWith('ms') ? amount : amount * 1000
+}

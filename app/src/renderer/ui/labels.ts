@@ -1,0 +1,34 @@
+// The message table: the labels that every region shares, joined with each region's own.
+import { CHAT_LABELS } from '../chat/labels.ts'
+import { COMPOSER_LABELS } from '../composer/labels.ts'
+import { FRAME_LABELS } from '../frame/labels.ts'
+import { SESSIONS_LABELS } from '../sessions/labels.ts'
+import { TRACE_LABELS } from '../trace/labels.ts'
+import { TURN_LABELS } from '../turn/labels.ts'
+import { WORKSPACE_LABELS } from '../workspace/labels.ts'
+import type { Labels } from './i18n.ts'
+
+const COMMON_LABELS = {
+  ok: ['确定', 'OK'],
+  cancel: ['取消', 'Cancel'],
+  close: ['关闭', 'Close'],
+  prompt_input: ['输入', 'Input'],
+  select_menu_empty: ['暂无可选项', 'No options'],
+  history_time_now: ['刚刚', 'now'],
+  boot_loading_chat: ['正在加载对话', 'Loading the conversation'],
+  gateway_connected: ['Gateway 已连接', 'Gateway connected'],
+  gateway_disconnected: ['Gateway 未连接', 'Gateway disconnected'],
+  no_model_usage: ['暂无模型调用', 'No model calls yet'],
+  unknown_model: ['未知模型', 'Unknown model'],
+} satisfies Labels
+
+export const I18N_MESSAGES = {
+  ...COMMON_LABELS,
+  ...FRAME_LABELS,
+  ...SESSIONS_LABELS,
+  ...CHAT_LABELS,
+  ...TRACE_LABELS,
+  ...COMPOSER_LABELS,
+  ...TURN_LABELS,
+  ...WORKSPACE_LABELS,
+}

@@ -1,0 +1,60 @@
+// Passing notices: toasts in the page, and the system's notification with a toast to fall back on.
+
+import { oneLine } from '../../foundation/base/unknown-value.ts'
+import { bridge } from '../core/bridge.ts'
+import { $ } from './dom.ts'
+import { t } from './i18n.ts'
+import { elementOf, html } from './markup.ts'
+
+const BODY_CHARS = 240
+const SHOWN_MS = 4800
+const SHOWN_WITH_ACTION_MS = 9000
+const FADE_MS = 320
+
+export interface ToastOptions {
+  variant?: 'success' | 'info' | 'warn' | 'error'
+  duration?: number
+  actionLabel?: string
+  onAction?: () => unknown
+}
+
+export function showAgentToast(title: string, body = '', options: ToastOptions = {}) {
+  const { variant = 'success', duration = 0, actionLabel, onAction } = options
+  const toast = elementOf(html`
+    <div class="agent-toast agent-toast-${variant === 'warn' ? 'info' : variant}" role="status">
+      <div class="agent-toast-title">${title || t('app_title')}</div>
+      ${body && html`<div class="agent-toast-body selectable">${body.slice(0, BODY_CHARS)}</div>`}
+      ${actionLabel && onAction && html`<button type="button" class="btn btn-small agent-toast-action">${actionLabel}</button>`}
+    </div>`)
+
+  function dismiss() {
+    toast.classList.remove('show')
+    setTimeout(() => toast.remove(), FADE_MS)
+  }
+
+  async function runAction() {
+    dismiss()
+    try {
+      await onAction?.()
+    } catch (error) {
+      console.warn('[toast] action failed', error)
+    }
+  }
+
+  toast.querySelector('button')?.addEventListener('click', runAction, { once: true })
+  $('agent-toast-stack').append(toast)
+  requestAnimationFrame(() => toast.classList.add('show'))
+  setTimeout(dismiss, Math.max(duration > 0 ? duration : SHOWN_MS, actionLabel ? SHOWN_WITH_ACTION_MS : 0))
+}
+
+export async function showTrayBalloon(fullTitle: string, fullBody = '') {
+  const title = fullTitle.slice(0, 64) || t('app_title')
+  const body = fullBody.slice(0, 256)
+  const answer = await bridge.trayNotify?.({ title, content: body || title }).catch(() => null)
+  if (!answer || answer.channel === 'tooltip-only') showAgentToast(title, body)
+}
+
+export function toastPreviewText(text: string, max = 72) {
+  const line = oneLine(text)
+  return line.length > max ? `${line.slice(0, max)}…` : line
+}
