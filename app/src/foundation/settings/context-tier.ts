@@ -74,7 +74,8 @@ export function inferContextWindowFromModelName(name: unknown): number | null {
   return /\b8k\b/i.test(String(name ?? '')) ? 8192 : null
 }
 
-function declaredModality(value: unknown, kind?: unknown): ModelModality {
+/** A model that declares nothing counts as text, so that it is never sent a picture. */
+export function normalizeModalitySetting(value: unknown, kind?: unknown): ModelModality {
   const isModality = (text: unknown): text is ModelModality =>
     text === 'text' || text === 'vision' || text === 'speech' || text === 'tts'
   if (isModality(value)) return value
@@ -95,7 +96,7 @@ function customModelFacts(model: CustomModel): Omit<ModelFacts, 'route' | 'kind'
   return {
     customId: String(model.id ?? ''),
     modelId: name,
-    modality: declaredModality(model.modalitySetting, model.kind),
+    modality: normalizeModalitySetting(model.modalitySetting, model.kind),
     contextWindow,
     contextTierId: normalizeContextTierId(model.contextTier || inferContextTierFromModelName(name || model.id)),
   }
@@ -107,7 +108,7 @@ function supplierModelFacts(
 ): Pick<ModelFacts, 'modality' | 'contextWindow' | 'contextTierId'> {
   const declaredTier = supplier?.contextTierByModel?.[modelId] || supplier?.contextTier
   return {
-    modality: declaredModality(supplier?.modelModalities?.[modelId]),
+    modality: normalizeModalitySetting(supplier?.modelModalities?.[modelId]),
     contextWindow: declaredTier ? null : inferContextWindowFromModelName(modelId),
     contextTierId: normalizeContextTierId(declaredTier || inferContextTierFromModelName(modelId)),
   }

@@ -1,76 +1,16 @@
-// The model settings file: its normal form, the protection of its keys, and what follows when it changes.
+// The model settings file: the protection of its keys, and what follows when it changes.
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicCopyFileSync, atomicWriteFileSync } from '../base/atomic-file.ts'
 import { readJsonFile } from '../base/json-file.ts'
-import { isRecord, messageOf, trimmed } from '../base/unknown-value.ts'
+import { isRecord, messageOf } from '../base/unknown-value.ts'
 import { createSecretStore, damagedCopyPath, type SecretEncryptor } from '../home/secret-store.ts'
 import { MODEL_SETTINGS_FILE, type ModelSettings } from './model-api-config.ts'
-import { clampModelRuntimeValue, MODEL_RUNTIME_DEFAULTS } from './model-runtime-schema.ts'
-import {
-  applyActiveEmbedding,
-  DEFAULT_EMBEDDING_DIMENSIONS,
-  normalizeEmbeddingModels,
-} from './model-settings-embedding.ts'
+import { normalizeModelSettings } from './model-settings-defaults.ts'
 
 export type { ModelSettings }
 
-export const MAX_TOKENS_DEFAULT = MODEL_RUNTIME_DEFAULTS.maxOutputTokens
-
-export const DEFAULTS: Readonly<ModelSettings> = Object.freeze({
-  ...MODEL_RUNTIME_DEFAULTS,
-  textModel: 'mimo-v2.5-pro',
-  baseUrl: '',
-  apiKey: '',
-  builtinBaseUrl: '',
-  builtinApiKey: '',
-  system: '',
-  maxTokens: MAX_TOKENS_DEFAULT,
-  embeddingModels: [],
-  embeddingEnabled: true,
-  embeddingModel: '',
-  embeddingBaseUrl: '',
-  embeddingApiKey: '',
-  embeddingDimensions: DEFAULT_EMBEDDING_DIMENSIONS,
-  reviewerEnabled: false,
-  reviewerModel: '',
-  reviewerBaseUrl: '',
-  reviewerApiKey: '',
-  graphAutoIncremental: true,
-  codebaseAutoIncremental: false,
-  indexSemanticSearch: false,
-  speechWhisperModel: 'whisper-1',
-  speechLanguage: 'zh',
-  ttsAutoRead: false,
-})
-
 type StoredSettings = Record<string, unknown>
-
-export const clampAgentMaxRounds = (value: unknown) => clampModelRuntimeValue('agentMaxRounds', value)
-
-function normalizeModelSettings(raw: unknown): ModelSettings {
-  const stored = isRecord(raw) ? raw : {}
-  const settings = { ...DEFAULTS, ...stored } as ModelSettings
-  if (stored.model && !stored.textModel) settings.textModel = String(stored.model)
-  if (Number(stored.maxTokens) && !Number(stored.maxOutputTokens)) settings.maxOutputTokens = Number(stored.maxTokens)
-  settings.builtinBaseUrl ||= ''
-  settings.builtinApiKey ||= ''
-
-  for (const key of Object.keys(MODEL_RUNTIME_DEFAULTS) as (keyof typeof MODEL_RUNTIME_DEFAULTS)[])
-    settings[key] = clampModelRuntimeValue(key, settings[key])
-  settings.maxTokens = settings.maxOutputTokens
-  const room = Math.max(0, settings.contextWindow - settings.maxOutputTokens)
-  settings.contextReserveTokens = Math.min(settings.contextReserveTokens, room)
-
-  settings.reviewerEnabled = stored.reviewerEnabled === true
-  settings.reviewerModel = trimmed(stored.reviewerModel)
-  settings.reviewerBaseUrl = trimmed(stored.reviewerBaseUrl)
-  settings.reviewerApiKey = trimmed(stored.reviewerApiKey)
-  settings.graphAutoIncremental = stored.graphAutoIncremental !== false
-  settings.codebaseAutoIncremental = stored.codebaseAutoIncremental === true
-  settings.indexSemanticSearch = stored.indexSemanticSearch === true
-  return applyActiveEmbedding(settings, normalizeEmbeddingModels(stored, settings))
-}
 
 // Keys at rest. A protected key is the prefix and one ciphertext for each encryption that has stored it: the desktop
 // and the headless program encrypt differently, may share this file, and neither may lose what the other can read.
@@ -179,7 +119,7 @@ export interface ApplyModelSettingsOptions {
 }
 
 export type ApplyModelSettingsResult =
-  { ok: true; saved: true; settings: ModelSettings } | { ok: true; saved: false } | { ok: false; saved: false }
+  { ok: true; saved: true; settings: ModelSettings } | { ok: true; saved: false } | { ok: false; saved: false; error: string }
 
 /** The one place where changed settings take effect: the file, the paired phones, the core and the remote index. */
 export function applyModelSettings(options: ApplyModelSettingsOptions): ApplyModelSettingsResult {
@@ -190,7 +130,7 @@ export function applyModelSettings(options: ApplyModelSettingsOptions): ApplyMod
       saveModelSettings(userData, settings)
     } catch (error) {
       log?.(`模型设置落盘失败：${messageOf(error)}`)
-      return { ok: false, saved: false }
+      return { ok: false, saved: false, error: messageOf(error) }
     }
     const speech = mobileBridge?.broadcast && agentService?.getSpeechSettings?.()
     if (speech) {

@@ -1,0 +1,19 @@
+// Brings the main process's model settings, tier values and agent limits into the page, before anything reads them.
+import { hydrateLimitsByTier } from '../../foundation/settings/agent-limits-by-tier.ts'
+import { migrateGlobalSettingsToDefaultTier } from '../../foundation/settings/model-runtime-by-tier.ts'
+import { buildSettingsWithRuntimeTier, resolveContextTierId } from './runtime-settings.ts'
+import { loadSettings, replaceSettings, settings } from './settings-store.ts'
+import { hydrateRuntimeByTierFromMain } from './tier-values.ts'
+
+export async function initModels() {
+  // The limits' module also runs in the main process and can't import the page: it asks this global for the tier.
+  Object.assign(globalThis, { resolveContextTierId })
+  await Promise.all([loadSettings(), hydrateRuntimeByTierFromMain(), hydrateAgentLimitsFromMain()])
+  migrateGlobalSettingsToDefaultTier(settings)
+  replaceSettings(buildSettingsWithRuntimeTier(settings, 'default'))
+}
+
+async function hydrateAgentLimitsFromMain() {
+  // Without an answer the limits that the page has stored hold.
+  hydrateLimitsByTier(await bridge.getAgentLimitsFromMain().catch(() => undefined))
+}
