@@ -1,6 +1,7 @@
 // The message table: the labels that every region shares, joined with each region's own.
 import { CHAT_LABELS } from '../chat/labels.ts'
 import { COMPOSER_LABELS } from '../composer/labels.ts'
+import { HELP_LABELS } from '../dialogs/help/labels.ts'
 import { FRAME_LABELS } from '../frame/labels.ts'
 import { SESSIONS_LABELS } from '../sessions/labels.ts'
 import { TRACE_LABELS } from '../trace/labels.ts'
@@ -31,4 +32,5 @@ export const I18N_MESSAGES = {
   ...COMPOSER_LABELS,
   ...TURN_LABELS,
   ...WORKSPACE_LABELS,
+  ...HELP_LABELS,
 }
