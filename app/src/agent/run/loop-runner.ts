@@ -61,7 +61,6 @@ import { executeDelegateBatch, type ToolExecutor } from './tool-batch.ts'
 const STALL_CHECK_MS = 30_000
 /** A core that works answers a cancellation at once. */
 const CANCEL_WAIT_MS = 2000
-const RUN_ID_CHARS = '0123456789abcdefghijklmnopqrstuvwxyz'
 const OVERFLOW_NOTE = '上下文已满：本轮到最后一轮为止的内容已交付，可能不完整。'
 
 // ---- What a run takes and gives ------------------------------------------------------------------------------------
@@ -183,13 +182,6 @@ export type LoopPhase = keyof LoopPhases
 /** A listener that tests `phase` knows the type of `data`. */
 export type LoopPhaseListener = (...event: { [P in LoopPhase]: [phase: P, data: LoopPhases[P]] }[LoopPhase]) => void
 
-/** One phase on its way to a window, which finds the turn by the token and can stop it with it. */
-export interface LoopPhaseMessage {
-  cancelToken: string
-  phase: string
-  data: object
-}
-
 // ---- Of the whole process ------------------------------------------------------------------------------------------
 
 const activeRuns = new Set<object>()
@@ -226,10 +218,7 @@ export function applyResolvedLoopSpec(
   return params
 }
 
-function newRunId(): string {
-  const random = crypto.getRandomValues(new Uint8Array(8))
-  return `run-${Date.now()}-${Array.from(random, (byte) => RUN_ID_CHARS[byte % RUN_ID_CHARS.length]).join('')}`
-}
+const newRunId = () => `run-${Date.now()}-${randomSuffix(8)}`
 
 // ---- Failures ------------------------------------------------------------------------------------------------------
 
@@ -242,7 +231,7 @@ function isCancelledRpcError(error: unknown): boolean {
 }
 
 /** Ends a run in the core and everything of it that the host still waits for. A core that hangs must not hold up a stop. */
-async function abortSidecarRun(bridge: CoreBridgeLike, runId: string): Promise<void> {
+export async function abortSidecarRun(bridge: CoreBridgeLike, runId: string): Promise<void> {
   bridge.abortPending?.({ runId, reason: '已停止' })
   await withTimeout(bridge.invoke('agent.run.cancel', { runId }), CANCEL_WAIT_MS, { mode: 'null' })
 }

@@ -18,7 +18,6 @@ import { aliveWakeToolNames } from '../catalog/alive-tool-tiers.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { buildMainAgentTools, type McpToolLister } from '../catalog/tool-sets.ts'
 import type { CompactionAgent } from '../context/compaction-agent.ts'
-import { buildLoopCompactionHandler } from '../context/compaction-loop.ts'
 import type { SharedMemoryRecall } from '../context/memory-blocks.ts'
 import type { McpServerEntry } from '../context/service-blocks.ts'
 import {
@@ -300,7 +299,7 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
   if (!storedText) throw userError('消息内容为空', 'EMPTY_TEXT')
   const wake = readWakeScope(ctx.toolScope)
   const turnModel = resolveTurnModel({ userData, route: ctx.route, model: ctx.model })
-  const { apiCfg, runSettings, llmModel: model, contextTierId, tokenBudget } = turnModel
+  const { apiCfg, settings, llmModel: model, contextTierId } = turnModel
 
   async function storeMessage(role: 'user' | 'assistant', text: string, meta: object, reasoning = '') {
     const content = packMessageMeta(text, { trigger: ctx.triggerMeta, ...meta }, { role })
@@ -322,35 +321,24 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
   const userMessageId = await storeMessage('user', storedText, { attachments: ctx.ledgerAttachments })
   const messages = await buildTurnMessages(ctx, gateway, storedText, userMessageId)
   const tools = await buildMainAgentTools(ctx.mcpRuntime, wake.toolNames)
+  const { loopOptions, toolContext } = buildTurnLoopOptions({
+    userData, gateway, coreBridge,
+    compactionAgent: ctx.compactionAgent,
+    settings,
+    apiConfig: { ...apiCfg, model },
+    modelRoute: ctx.route,
+    contextTierId, sessionId, workspacePath,
+    startParams: { messages, tools: [...tools, ...(ctx.extraTools ?? [])] },
+    signal: ctx.signal,
+  })
   let done: LoopResult
   try {
     done = await runRustAgentLoop({
-      coreBridge,
-      llm: { ...apiCfg, sessionId }, // a configured header may name the session
-      settings: runSettings,
-      userData,
-      signal: ctx.signal,
-      sessionId,
+      ...loopOptions,
       runSource: ctx.runSource || 'main',
       onPhase: createPhaseRelay(ctx),
-      startParams: {
-        model,
-        messages,
-        tools: [...tools, ...(ctx.extraTools ?? [])],
-        ...(workspacePath && { workspaceRoot: workspacePath }),
-      },
-      compactMessages: buildLoopCompactionHandler({
-        compactionAgent: ctx.compactionAgent,
-        gateway,
-        sessionId,
-        workspacePath,
-        tokenBudget,
-        contextTierId,
-        model,
-      }),
       turnEndSynthesis: true,
-      // Without the tier a tool would go by the limits of the default one.
-      delegateTool: createToolRelay(ctx, { sessionId, model, contextTierId, ...wake.limits }),
+      delegateTool: createToolRelay(ctx, { ...toolContext, ...wake.limits }),
     })
   } catch (error) {
     if (isAbortError(error)) return endStopped()

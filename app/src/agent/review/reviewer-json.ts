@@ -1,0 +1,61 @@
+// Reads the reviewer's answer, also when it is fenced, wrapped in prose or cut off by the token limit.
+
+/** What the model is asked for; it may have written anything. */
+export type ReviewerAnswer = Partial<
+  Record<'accepted' | 'acceptancePlan' | 'reason' | 'note' | 'missing' | 'nextAction', unknown>
+>
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+function objectIn(text: string): ReviewerAnswer | null {
+  const value = parsed(text)
+  return typeof value === 'object' ? value : null
+}
+
+/** Closes an open string and open brackets. A dangling key or comma stays as it is. */
+export function closeTruncatedJson(text: string): string {
+  const given = text.trim()
+  const owed: string[] = []
+  let inString = false
+  for (let at = 0; at < given.length; at++) {
+    const sign = given[at]
+    if (sign === '"') inString = !inString
+    else if (inString) at += sign === '\\' ? 1 : 0
+    else if (sign === '{' || sign === '[') owed.push(sign === '{' ? '}' : ']')
+    else if (sign === '}' || sign === ']') owed.pop()
+  }
+  return given + (inString ? '"' : '') + owed.reverse().join('')
+}
+
+/** Null when the text ends before its verdict. */
+export function inferReviewerFromPartial(text: string): ReviewerAnswer | null {
+  const verdict = /"accepted"\s*:\s*(true|false)/i.exec(text)?.[1]
+  if (!verdict) return null
+  const accepted = verdict.toLowerCase() === 'true'
+  const written = /"reason"\s*:\s*"((?:[^"\\]|\\.)*)/s.exec(text)?.[1] ?? ''
+  const reason = parsed(`"${written}"`) ?? written
+  return {
+    accepted,
+    acceptancePlan: [],
+    reason: reason || (accepted ? 'Reviewer JSON 不完整，按已通过处理' : 'Reviewer JSON 被截断，按未通过处理'),
+    missing: accepted ? [] : ['Reviewer 输出不完整'],
+    nextAction: accepted ? '' : '请针对用户问题给出完整答复并补齐证据',
+  }
+}
+
+export function extractReviewerJson(answer: string): ReviewerAnswer | null {
+  const text = (/```(?:json)?(.*?)```/is.exec(answer)?.[1] ?? answer).trim()
+  const fromBrace = text.slice(Math.max(0, text.indexOf('{')))
+  return (
+    objectIn(text) ??
+    objectIn(fromBrace.slice(0, fromBrace.lastIndexOf('}') + 1)) ??
+    objectIn(closeTruncatedJson(fromBrace)) ??
+    inferReviewerFromPartial(fromBrace)
+  )
+}

@@ -1,0 +1,39 @@
+// A task that comes from outside the window, and what whoever runs it reports back.
+import type { TraceEntry } from '../../foundation/messages/run-events.ts'
+
+export interface AgentServiceTask {
+  requestId: string
+  sessionId: string
+  text: string
+  /** `mobile` or `peer`. */
+  source: string
+  createdAt: number
+}
+
+export interface AgentServiceTaskCancel {
+  requestId: string
+  sessionId: string
+  reason: string
+}
+
+export interface AgentServiceTaskReport {
+  /** Empty for a turn that was started in the window and is only mirrored. */
+  requestId: string
+  sessionId?: string | null
+}
+
+export interface AgentServiceTaskRejection extends AgentServiceTaskReport {
+  error?: string
+}
+
+export interface AgentServiceTaskProgress extends AgentServiceTaskReport {
+  trace?: TraceEntry[]
+  streamContent?: string
+}
+
+export interface AgentServiceTaskCompletion extends AgentServiceTaskRejection {
+  status?: 'completed' | 'pending_apply' | 'blocked' | 'awaiting_user' | 'stopped' | 'failed'
+  runId?: string | null
+  summary?: string
+  trace?: TraceEntry[]
+}

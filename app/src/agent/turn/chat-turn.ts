@@ -1,0 +1,73 @@
+// What a page and the main process say to each other about one segment of a chat turn.
+import type { ApiConfig } from '../../foundation/settings/model-api-config.ts'
+import type { ContextAudit } from '../context/completion-fold.ts'
+import type { TurnReadiness } from '../review/turn-reviewer.ts'
+import type { LoopPhase, LoopPhases, LoopResult, StartParams } from '../run/loop-runner.ts'
+
+/** Where a run works: the first of these that is not empty, else the folder of its session. */
+export interface RunPlace {
+  sessionId?: string | null
+  runWorkspaceRoot?: string | null
+  workspaceRoot?: string | null
+  workspacePath?: string | null
+  startParams?: StartParams
+}
+
+export interface ChatTurnRequest extends RunPlace {
+  /** Names the run in every phase message and in a stop. A token serves one run. */
+  cancelToken?: string
+  /** Without an address, the stored default endpoint serves. */
+  apiConfig?: Partial<ApiConfig> | null
+  model?: string
+  modelRoute?: string
+  contextTierId?: string
+  taskTier?: string
+  worktreePath?: string
+  undoTurnId?: string | null
+  /** The model takes images. */
+  browserVision?: boolean
+  contextAudit?: ContextAudit | null
+  turnEndSynthesis?: boolean
+  useStream?: boolean
+}
+
+/** Whether the session's goal asks for one more turn by itself. */
+export interface GoalTurnVerdict {
+  active: true
+  cont: boolean
+  stop: string | null
+  attempt: number
+  max: number
+}
+
+export interface ChatTurnReply extends Omit<LoopResult, 'runId'> {
+  runId?: string
+  /** The run was stopped, or a newer one of its session took over. Nothing else of the reply says anything then. */
+  aborted?: true
+  readiness?: TurnReadiness | null
+  goal?: GoalTurnVerdict | null
+}
+
+/** One phase on its way to a page, which finds the turn by the token. Testing `phase` tells the type of `data`. */
+export type LoopPhaseMessage = { [P in LoopPhase]: { cancelToken: string; phase: P; data: LoopPhases[P] } }[LoopPhase]
+
+export interface ChatTurnCancel {
+  cancelToken?: string
+  /** The core's id of the run; all that is known of a run after a restart. */
+  runId?: string | null
+}
+
+export interface SessionTitleMessage {
+  sessionId: string
+  title: string
+}
+
+/** One tool call that the user asks for again, outside any loop. */
+export interface RetryToolRequest extends RunPlace {
+  name: string
+  args?: object
+  model?: string
+  contextTierId?: string
+  runId?: string
+  undoTurnId?: string | null
+}

@@ -1,0 +1,64 @@
+// What is known of a turn when it has ended: whether it is really done, and whether the session's goal asks for another.
+// Facts are advice: nothing here fails a turn.
+import type { ChatMessage } from '../../foundation/core-client/core-protocol.ts'
+import { isGoalContinueUserContent } from '../../foundation/messages/message-text.ts'
+import { loadModelSettings } from '../../foundation/settings/model-settings.ts'
+import type { GatewayCaller } from '../../gateway/methods.ts'
+import { findCurrentTaskIndex, unwrapCurrentTaskPlainText } from '../context/system-prompt-pack.ts'
+import { mergeReviewerIntoReadiness, runTurnReviewer } from '../review/turn-reviewer.ts'
+import type { LoopResult } from '../run/loop-runner.ts'
+import type { ChatTurnReply, ChatTurnRequest, GoalTurnVerdict } from './chat-turn.ts'
+import { evaluateTurnReadiness } from './turn-readiness.ts'
+
+/** The goals of sessions, where that service runs. */
+export interface TurnGoals {
+  /** Only turns that nobody asked for count: the budget guards unattended spending. */
+  countTurn(sessionId: string): Promise<void>
+  judgeAfterTurn(sessionId: string): Promise<GoalTurnVerdict | null>
+}
+
+export interface TurnFactsOptions {
+  gateway: GatewayCaller
+  userData: string
+  goals?: TurnGoals | null
+  payload: ChatTurnRequest
+  workspacePath: string
+  turnStartedAt: number
+  signal: AbortSignal
+}
+
+export function isAutoGoalTurnPayload({ startParams }: ChatTurnRequest): boolean {
+  const last = startParams?.messages?.at(-1)
+  return last?.role === 'user' && isGoalContinueUserContent(last.content)
+}
+
+/** What the user asked for, without our own notices and without the context that rides on it. */
+export function lastUserTextOf(messages: readonly ChatMessage[] = []): string {
+  return unwrapCurrentTaskPlainText(messages[findCurrentTaskIndex(messages)]?.content)
+}
+
+export const runUserText = ({ startParams }: ChatTurnRequest) => lastUserTextOf(startParams?.messages)
+
+export async function attachTurnFacts(result: LoopResult, options: TurnFactsOptions): Promise<ChatTurnReply> {
+  const { gateway, userData, goals, payload, workspacePath, turnStartedAt, signal } = options
+  const { sessionId } = payload
+  const { trace = [] } = result
+  const evidenceVerdict = await evaluateTurnReadiness({
+    gateway,
+    trace,
+    sessionId,
+    workspacePath,
+    userDataPath: userData,
+    startedAt: turnStartedAt,
+  })
+  const { diagnostics, browser } = evidenceVerdict.evidence
+  const review = await runTurnReviewer({
+    settings: loadModelSettings(userData),
+    facts: { userTask: runUserText(payload), trace, diagnostics, browser },
+    signal,
+    log: console.warn,
+  })
+  const reply: ChatTurnReply = { ...result, readiness: mergeReviewerIntoReadiness(evidenceVerdict, review) }
+  if (sessionId) reply.goal = (await goals?.judgeAfterTurn(sessionId).catch(() => null)) ?? null
+  return reply
+}

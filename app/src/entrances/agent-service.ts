@@ -1,0 +1,261 @@
+// The one intake for tasks from outside the window: it settles their session, hands them to whoever runs turns in this
+// program, and tells its listeners how they go. It also answers the phone's reads, so that the phone never holds a key.
+import { EventEmitter } from 'node:events'
+import type {
+  AgentServiceTask,
+  AgentServiceTaskCancel,
+  AgentServiceTaskCompletion,
+  AgentServiceTaskProgress,
+  AgentServiceTaskRejection,
+  AgentServiceTaskReport,
+} from '../agent/turn/agent-service-task.ts'
+import { codedError } from '../foundation/base/coded-error.ts'
+import { randomSuffix } from '../foundation/base/random-suffix.ts'
+import { oneLine, trimmed } from '../foundation/base/unknown-value.ts'
+import { zolvarDefaultWorkspaceDir } from '../foundation/home/agent-home.ts'
+import { type AgentRunEvent, agentRunEventFromServicePayload, type TraceEntry } from '../foundation/messages/run-events.ts'
+import { resolveSpeechApiConfig, resolveTtsApiConfig } from '../foundation/settings/model-request-config.ts'
+import { loadModelSettings } from '../foundation/settings/model-settings.ts'
+import type { LocalGateway } from '../gateway/local-gateway.ts'
+import { invokeByName } from '../gateway/methods.ts'
+import { bindSessionWorkspace } from '../gateway/session-workspace-bind.ts'
+
+const PREVIEW_MAX_CHARS = 120
+const NO_EXECUTOR = '任务执行器未连接'
+
+export interface AgentServiceDeps {
+  gateway: Pick<LocalGateway, 'invokeRpc' | 'getWorkspace'>
+  userDataPath: string
+}
+
+export interface AgentServiceTaskInput {
+  text?: string
+  sessionId?: string
+  workspacePath?: string
+  title?: string
+  source?: string
+}
+
+export interface AgentServiceRequest extends AgentServiceTask {
+  status: 'queued' | 'running' | 'stopping'
+  preview: string
+  streamContent: string
+  trace: TraceEntry[]
+}
+
+export interface AgentServiceEvent {
+  at: number
+  type: `task.${'queued' | 'started' | 'progress' | 'completed' | 'failed' | 'stopped' | 'stopping'}`
+  requestId: string
+  sessionId: string | null
+  preview?: string
+  trace?: TraceEntry[]
+  streamContent?: string
+  runId?: string | null
+  summary?: string
+  error?: string
+  runEvent: AgentRunEvent
+}
+
+export interface TraceQuery {
+  requestId?: string
+  sessionId?: string
+  runId?: string
+  messageId?: number
+}
+
+export type TranscriptionInput = Partial<
+  Record<'audioBase64' | 'mimeType' | 'filename' | 'model' | 'language' | 'baseUrl' | 'apiKey', string>
+>
+
+const limitOf = (given: unknown, byDefault: number, max: number) =>
+  typeof given === 'number' && Number.isFinite(given) ? Math.min(max, Math.max(1, Math.floor(given))) : byDefault
+
+/** Local paths ignore case and the kind of slash; remote ones keep their case. */
+function workspaceKey(path: string | null): string {
+  const key = trimmed(path).replaceAll('\\', '/').replace(/\/+$/, '')
+  return /^ssh:/i.test(key) ? key : key.toLowerCase()
+}
+
+export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
+  readonly #gateway: AgentServiceDeps['gateway']
+  readonly #userDataPath: string
+  /** In the order of their submission. */
+  readonly #active = new Map<string, AgentServiceRequest>()
+  #executor: ((task: AgentServiceTask) => void) | null = null
+  #canceller: ((cancel: AgentServiceTaskCancel) => void) | null = null
+
+  constructor({ gateway, userDataPath }: AgentServiceDeps) {
+    super()
+    this.#gateway = gateway
+    this.#userDataPath = userDataPath
+  }
+
+  /** It returns at once, and reports everything later, failures too. */
+  setExecutor(executor: ((task: AgentServiceTask) => void) | null) {
+    this.#executor = executor
+  }
+
+  setCanceller(canceller: ((cancel: AgentServiceTaskCancel) => void) | null) {
+    this.#canceller = canceller
+  }
+
+  // ---- Tasks ---------------------------------------------------------------------------------------------------
+
+  async submitTask(input: AgentServiceTaskInput) {
+    const text = trimmed(input.text)
+    if (!text) throw codedError('INVALID_TEXT', '任务内容不能为空')
+    const execute = this.#executor
+    if (!execute) throw codedError('EXECUTOR_UNAVAILABLE', NO_EXECUTOR)
+    const sessionId = await this.#settleSession(input)
+
+    const createdAt = Date.now()
+    const requestId = `mobile-${createdAt.toString(36)}-${randomSuffix()}`
+    const task = { requestId, sessionId, text, source: input.source || 'mobile', createdAt }
+    const preview = oneLine(text).slice(0, PREVIEW_MAX_CHARS)
+    this.#active.set(requestId, { ...task, status: 'queued', preview, streamContent: '', trace: [] })
+    this.#emitEvent('task.queued', task, { preview })
+    execute(task)
+    return { ok: true as const, requestId, sessionId }
+  }
+
+  /** The workspace is pinned now: a session does not follow the desktop when that shows another folder later. */
+  async #settleSession(input: AgentServiceTaskInput): Promise<string> {
+    const gateway = this.#gateway
+    const declared = trimmed(input.workspacePath)
+    const workspacePath = declared || gateway.getWorkspace().workspacePath || null
+    const sessionId = trimmed(input.sessionId)
+    if (!sessionId) {
+      const created = await gateway.invokeRpc('memory.session_create', { title: input.title, workspacePath })
+      if (!created?.id) throw codedError('SESSION_CREATE_FAILED', '创建会话失败')
+      return created.id
+    }
+    const row = await gateway.invokeRpc('memory.session_get', { sessionId })
+    if (!row) throw codedError('SESSION_NOT_FOUND', '会话不存在或已删除')
+    const moves = declared ? workspaceKey(declared) !== workspaceKey(row.workspacePath) : !row.workspacePath
+    if (moves && workspacePath) await bindSessionWorkspace(gateway, sessionId, workspacePath)
+    return sessionId
+  }
+
+  /** The request stays active until its executor completes it. */
+  stopTask({ requestId, sessionId, reason }: { requestId?: string; sessionId?: string; reason?: string }) {
+    const request = requestId ? this.#active.get(requestId) : this.#firstOf(sessionId)
+    if (!request) return { ok: false, error: '任务未运行' }
+    if (!this.#canceller) return { ok: false, error: NO_EXECUTOR }
+    this.#canceller({ requestId: request.requestId, sessionId: request.sessionId, reason: reason || '手机端停止' })
+    request.status = 'stopping'
+    this.#emitEvent('task.stopping', request)
+    return { ok: true }
+  }
+
+  #firstOf(sessionId?: string) {
+    return this.#active.values().find((request) => request.sessionId === sessionId)
+  }
+
+  // ---- Reports: also those about no active request are passed on -------------------------------------------------
+
+  acceptTask(report: AgentServiceTaskReport) {
+    const request = this.#active.get(report.requestId)
+    if (request) request.status = 'running'
+    this.#emitEvent('task.started', report)
+  }
+
+  rejectTask(report: AgentServiceTaskRejection) {
+    this.#emitEvent('task.failed', report, { error: report.error || '任务被拒绝' })
+    this.#active.delete(report.requestId)
+  }
+
+  /** Progress without text keeps the last text in view. */
+  progressTask(report: AgentServiceTaskProgress) {
+    const request = this.#active.get(report.requestId)
+    const progress = { trace: report.trace ?? [], streamContent: report.streamContent || request?.streamContent || '' }
+    if (request) Object.assign(request, progress)
+    this.#emitEvent('task.progress', report, progress)
+  }
+
+  completeTask(report: AgentServiceTaskCompletion) {
+    const { requestId, status, runId, summary = '', error = '' } = report
+    const trace = report.trace ?? this.#active.get(requestId)?.trace ?? []
+    const type = status === 'failed' || status === 'stopped' ? (`task.${status}` as const) : 'task.completed'
+    this.#emitEvent(type, report, { runId: runId || null, summary, error, trace })
+    this.#active.delete(requestId)
+  }
+
+  #emitEvent(type: AgentServiceEvent['type'], about: AgentServiceTaskReport, fields?: Partial<AgentServiceEvent>) {
+    const { requestId } = about
+    const sessionId = about.sessionId || this.#active.get(requestId)?.sessionId || null
+    const event = { at: Date.now(), type, requestId, sessionId, ...fields }
+    this.emit('event', { ...event, runEvent: agentRunEventFromServicePayload(event) })
+  }
+
+  // ---- Reads ---------------------------------------------------------------------------------------------------
+
+  info() {
+    const active = [...this.#active.values()].map(({ requestId, sessionId, status, preview, createdAt }) => ({
+      requestId,
+      sessionId,
+      status,
+      preview,
+      createdAt,
+    }))
+    return { ok: true, mode: 'lan', defaultWorkspace: zolvarDefaultWorkspaceDir(), active }
+  }
+
+  listSessions(limit?: unknown) {
+    return this.#gateway.invokeRpc('memory.sessions_list', { limit: limitOf(limit, 50, 100) })
+  }
+
+  async getMessages(sessionId?: string, limit?: unknown) {
+    if (!sessionId) throw codedError('INVALID_PARAMS', 'sessionId 必填')
+    return this.#gateway.invokeRpc('memory.messages_recent', { sessionId, limit: limitOf(limit, 200, 500) })
+  }
+
+  /** That of a running task when it has shown anything, else the stored one. */
+  async getTrace({ requestId = '', sessionId, runId, messageId }: TraceQuery) {
+    const running = [this.#active.get(requestId), this.#firstOf(sessionId)].find(
+      (request) => request?.trace.length || request?.streamContent,
+    )
+    if (running) {
+      const { requestId, sessionId, trace, streamContent, createdAt } = running
+      return { runId: null, requestId, sessionId, trace, streamContent, live: true, createdAt }
+    }
+    if (!sessionId || runId || messageId) return this.#gateway.invokeRpc('agent.trace_get', { runId, messageId })
+    const state = await this.#gateway.invokeRpc('agent.state_get', { sessionId })
+    return state && this.#gateway.invokeRpc('agent.trace_get', { runId: state.runId })
+  }
+
+  // ---- Speech --------------------------------------------------------------------------------------------------
+
+  getSpeechSettings() {
+    const settings = loadModelSettings(this.#userDataPath)
+    const { model, language } = resolveSpeechApiConfig(settings)
+    const tts = resolveTtsApiConfig(settings)
+    return { model, language, ttsReady: tts !== null, ttsModel: tts?.model ?? '', ttsAutoRead: settings.ttsAutoRead === true }
+  }
+
+  async synthesizeSpeech(input: { text?: string }) {
+    const text = trimmed(input.text)
+    if (!text) throw codedError('EMPTY_TEXT', 'text 必填')
+    const config = resolveTtsApiConfig(loadModelSettings(this.#userDataPath))
+    if (!config) throw codedError('MISSING_TTS_MODEL', '未配置朗读模型（请在电脑端「设置 → 模型」里添加一个「语音合成」类型的模型）')
+    return invokeByName(this.#gateway, 'speech.synthesize', { text, ...config })
+  }
+
+  async transcribeSpeech(input: TranscriptionInput) {
+    const audioBase64 = trimmed(input.audioBase64)
+    if (!audioBase64) throw codedError('MISSING_AUDIO', 'audioBase64 必填')
+    const config = resolveSpeechApiConfig(loadModelSettings(this.#userDataPath))
+    const ownUrl = trimmed(input.baseUrl)
+    const baseUrl = ownUrl || config.baseUrl
+    if (!baseUrl) throw codedError('MISSING_BASE_URL', '未配置 API Base URL（请在电脑端模型设置中填写）')
+    return invokeByName(this.#gateway, 'speech.transcribe', {
+      audioBase64,
+      mimeType: input.mimeType,
+      filename: input.filename,
+      baseUrl,
+      apiKey: trimmed(input.apiKey) || (ownUrl ? '' : config.apiKey), // the stored key goes only to the stored address
+      model: trimmed(input.model) || config.model,
+      language: trimmed(input.language ?? config.language),
+    })
+  }
+}
