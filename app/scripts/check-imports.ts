@@ -14,7 +14,7 @@ interface Import {
   kind: 'static' | 'dynamic' | 'type'
 }
 
-const IMPORT_RE = /^(?:import|export) (type )?(?:[\w\s{},*$]+ from )?'([^']+)'|\bimport\('([^']+)'\)/gm
+const IMPORT_RE = /^(?:import|export) (type )?(?:[\w\s{},*$]+ from )?'([^']+)'|(?<!typeof )\bimport\('([^']+)'\)/gm
 const src = path.resolve(import.meta.dirname, '../src')
 const importsOf = new Map<string, Import[]>()
 for (const found of globSync('**/*.ts', { cwd: src })) {

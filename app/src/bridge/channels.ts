@@ -1,5 +1,6 @@
 // The one table of channels between the window's page and the main process, and the bridge object that follows from it.
 import type { MethodsOf, Pushes } from './channel.ts'
+import { AGENT_CHANNELS } from './channels/agent.ts'
 import { ATTACHMENT_CHANNELS } from './channels/attachments.ts'
 import { DELEGATE_CHANNELS } from './channels/delegate.ts'
 import { DIALOG_CHANNELS } from './channels/dialog.ts'
@@ -11,6 +12,7 @@ import { SETTINGS_CHANNELS } from './channels/settings.ts'
 import { WORKSPACE_CHANNELS } from './channels/workspace.ts'
 
 export const CHANNELS = {
+  ...AGENT_CHANNELS,
   ...ATTACHMENT_CHANNELS,
   ...DELEGATE_CHANNELS,
   ...DIALOG_CHANNELS,

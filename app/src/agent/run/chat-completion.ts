@@ -1,10 +1,12 @@
 // One question to the default text model, without tools and without a conversation.
+
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { ASSISTANT_IDENTITY } from '../../foundation/home/zolvar-md.ts'
 import { completeOnce } from '../../foundation/llm/llm-complete.ts'
 import { buildLlmHeadersFromConfig } from '../../foundation/llm/llm-request.ts'
 import { resolveTextApiConfig } from '../../foundation/settings/model-request-config.ts'
 import { loadModelSettings } from '../../foundation/settings/model-settings.ts'
+import { MAX_TOKENS_DEFAULT } from '../../foundation/settings/model-settings-defaults.ts'
 
 const DEFAULT_TEMPERATURE = 0.3
 

@@ -2,6 +2,7 @@
 // tool calls, and turns every way in which a run can end into one result or one error. All runs of the program come here.
 
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { randomSuffix } from '../../foundation/base/random-suffix.ts'
 import { isFilled, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { CoreBridge } from '../../foundation/core-client/core-bridge.ts'

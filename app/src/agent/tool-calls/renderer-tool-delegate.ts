@@ -1,6 +1,7 @@
 // Asks the window's page to run the tools that only it can run, and to show the sandbox's questions to the user.
 
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { randomSuffix } from '../../foundation/base/random-suffix.ts'
 import { messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { RequestChannelRegistry, RequestingPage } from '../../foundation/llm/llm-ipc.ts'
@@ -47,7 +48,7 @@ export async function requestToolFromRenderer(
 ): Promise<unknown> {
   if (!windowPage || windowPage.isDestroyed())
     throw codedError('RENDERER_UNAVAILABLE', 'Renderer 不可用，无法执行 UI 工具')
-  const requestId = `td-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
+  const requestId = `td-${Date.now()}-${randomSuffix()}`
   const { promise, resolve, reject } = Promise.withResolvers<unknown>()
   pendingTools.set(requestId, { resolve, reject })
   try {

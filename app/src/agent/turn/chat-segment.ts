@@ -1,5 +1,7 @@
 // The main process's side of a chat turn that a page drives: runs one segment of it, reports its phases, and stops it.
+
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { randomSuffix } from '../../foundation/base/random-suffix.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { CoreBridge } from '../../foundation/core-client/core-bridge.ts'
 import {
@@ -8,6 +10,7 @@ import {
   claimSessionRun,
   clearRunAbortController,
   ensureRunAbortController,
+  getRunAbortSignal,
   type SessionRunClaim,
 } from '../../foundation/core-client/run-cancel.ts'
 import { isAbortError } from '../../foundation/llm/llm-reconnect-retry.ts'
@@ -54,7 +57,7 @@ export interface SegmentOwner {
   onPhase(message: LoopPhaseMessage): void
   onTitle(message: SessionTitleMessage): void
   /** Only that page would store the answer, and only it has the stop button: when it goes away, the run stops. */
-  gone?: AbortSignal
+  gone: AbortSignal
 }
 
 interface RunRegistration {
@@ -208,7 +211,8 @@ export function createChatSegments(deps: ChatSegmentDeps) {
       onPhase: phases.onPhase,
       // The page asks for its checkpoint without waiting, so the tools may be quicker.
       beginToolBatch: undoTurnId ? () => gateway.turnUndo.beginToolBatch({ sessionId, turnId: undoTurnId }) : null,
-      delegateTool: (name, args) => owner.toolBridge.executeAgentTool(name, args, { ...callContext, runId: run.runId! }),
+      delegateTool: (name, args) =>
+        owner.toolBridge.executeAgentTool(name, args, { ...callContext, runId: run.runId! }),
     }).finally(phases.flush)
 
     const facts = { gateway, userData, goals, payload: request, workspacePath, turnStartedAt, signal }
@@ -226,7 +230,7 @@ export function createChatSegments(deps: ChatSegmentDeps) {
     const coreBridge = getCoreBridge()
     if (!coreBridge?.isReady()) throw codedError('RUST_CORE_UNAVAILABLE', 'zolvar-core 未就绪')
     const token = request.cancelToken || `rl-${Date.now().toString(36)}-${randomSuffix()}`
-    if (abortedAgentCancelTokens.has(token) || owner.gone?.aborted) return abortedReply()
+    if (abortedAgentCancelTokens.has(token) || owner.gone.aborted) return abortedReply()
 
     // All before the first wait: a stop that comes at any later moment finds the run.
     const abortController = new AbortController()
@@ -235,7 +239,7 @@ export function createChatSegments(deps: ChatSegmentDeps) {
     const registration: RunRegistration = { token, sessionId, runId: null, abortController }
     rustLoopCancels.set(token, registration)
     abortController.signal.addEventListener('abort', protocolAbortFor(registration), { once: true })
-    owner.gone?.addEventListener('abort', stop)
+    owner.gone.addEventListener('abort', stop)
     const claim = claimSessionRun(sessionId, { label: token, abort: (reason) => abortController.abort(reason) })
 
     try {
@@ -247,7 +251,7 @@ export function createChatSegments(deps: ChatSegmentDeps) {
       if (abortController.signal.aborted || isAbortError(error)) return abortedReply()
       throw error
     } finally {
-      owner.gone?.removeEventListener('abort', stop)
+      owner.gone.removeEventListener('abort', stop)
       rustLoopCancels.delete(token)
       clearRunAbortController(registration.runId)
       if (sessionId) clearToolHarnessSessionsForSession(sessionId)

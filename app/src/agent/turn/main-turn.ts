@@ -32,6 +32,7 @@ import type { ToolExecutor } from '../run/tool-batch.ts'
 import type { MainToolBridge } from '../tool-calls/tool-bridge-main.ts'
 import type { ToolCallContext, WakeBudget, WakeSenses } from '../tool-calls/tool-call.ts'
 import { clearToolHarnessSessionsForSession } from '../tool-calls/tool-harness.ts'
+import { buildTurnLoopOptions } from './loop-options.ts'
 import {
   countTraceTools,
   emptyTurnFailureMessage,
@@ -322,12 +323,16 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
   const messages = await buildTurnMessages(ctx, gateway, storedText, userMessageId)
   const tools = await buildMainAgentTools(ctx.mcpRuntime, wake.toolNames)
   const { loopOptions, toolContext } = buildTurnLoopOptions({
-    userData, gateway, coreBridge,
+    userData,
+    gateway,
+    coreBridge,
     compactionAgent: ctx.compactionAgent,
     settings,
     apiConfig: { ...apiCfg, model },
     modelRoute: ctx.route,
-    contextTierId, sessionId, workspacePath,
+    contextTierId,
+    sessionId,
+    workspacePath,
     startParams: { messages, tools: [...tools, ...(ctx.extraTools ?? [])] },
     signal: ctx.signal,
   })

@@ -1,5 +1,6 @@
 // Forwards the model requests that the window's page makes itself to the core, and streams the increments back.
 
+import { randomSuffix } from '../base/random-suffix.ts'
 import { messageOf } from '../base/unknown-value.ts'
 import type { LlmCompleteResult } from '../core-client/core-protocol.ts'
 import { completeOnce, currentLlmCompleteBridge } from './llm-complete.ts'
@@ -67,7 +68,7 @@ export async function runStreamChat(page: RequestingPage, request: StreamChatReq
   const channel = String(request?.channel ?? '')
   if (!streamId || !channel) throw new Error('streamId/channel 必填')
   const coreBridge = requireBridge()
-  const runId = `llm-stream-${Date.now()}-${Math.random().toString(36).slice(2, 10)}`
+  const runId = `llm-stream-${Date.now()}-${randomSuffix(8)}`
   const body = prepareBody(request.body)
   const controller = new AbortController()
   const { signal } = controller

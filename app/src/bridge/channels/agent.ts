@@ -1,0 +1,61 @@
+// Turns of the agent: their prompt, their run and its phases, and the tasks that reach the window from outside.
+import type { CompactionTelemetrySummary } from '../../agent/context/compaction-telemetry.ts'
+import type { prepSystemPrompt, SystemPromptPrepSnapshot } from '../../agent/context/system-prompt-prep.ts'
+import type { SessionHandoff } from '../../agent/sessions/session-handoff.ts'
+import type { IndexInjectionSummary, ToolTelemetrySummary } from '../../agent/tool-calls/tool-telemetry.ts'
+import type {
+  AgentServiceTask,
+  AgentServiceTaskCancel,
+  AgentServiceTaskCompletion,
+  AgentServiceTaskProgress,
+  AgentServiceTaskRejection,
+  AgentServiceTaskReport,
+} from '../../agent/turn/agent-service-task.ts'
+import type {
+  ChatTurnCancel,
+  ChatTurnReply,
+  ChatTurnRequest,
+  LoopPhaseMessage,
+  RetryToolRequest,
+  SessionTitleMessage,
+} from '../../agent/turn/chat-turn.ts'
+import { push, request, send, shaped } from '../channel.ts'
+
+export type PreparedSystemPrompt = Awaited<ReturnType<typeof prepSystemPrompt>>
+
+export interface ToolUsageSummary extends ToolTelemetrySummary {
+  /** Null when the core can't tell, which is not the same as none. */
+  indexInjections: IndexInjectionSummary | null
+}
+
+export const AGENT_CHANNELS = {
+  agentRustLoopPing: request<void, { ok: boolean; error?: string }>()('agent:rust-loop-ping'),
+  agentPrepSystemPrompt: request<SystemPromptPrepSnapshot, PreparedSystemPrompt>()('agent:prep-system-prompt', {
+    web: { call: 'desktop.prep_system_prompt', as: 'snapshot' },
+  }),
+  /** The bridge turns the reply of a stopped run into an `AbortError`. */
+  agentRustLoopRun: request<ChatTurnRequest, ChatTurnReply>()('agent:rust-loop-run', {
+    web: { call: 'desktop.loop_run', as: 'payload' },
+  }),
+  agentRustLoopCancel: request<ChatTurnCancel, { ok: true }>()('agent:rust-loop-cancel', {
+    web: { call: 'desktop.loop_cancel' },
+  }),
+  onAgentRustLoopPhase: push<LoopPhaseMessage>()('agent:rust-loop-phase', { web: 'phase' }),
+  onAgentSessionTitle: push<SessionTitleMessage>()('agent:session-title'),
+  agentRetryTool: request<RetryToolRequest, unknown>()('agent:retry-tool'),
+  sessionHandoffGenerate: request<{ sessionId: string }, SessionHandoff>()('session:handoff-generate'),
+
+  agentToolTelemetrySummary: request<void, ToolUsageSummary>()('agent:tool-telemetry-summary'),
+  /** Without a session: of all sessions. */
+  agentCompactionTelemetrySummary: shaped(
+    request<{ sessionId: string }, CompactionTelemetrySummary>()('agent:compaction-telemetry-summary'),
+    (sessionId?: string | null) => ({ sessionId: sessionId ?? '' }),
+  ),
+
+  onAgentServiceSubmitTask: push<AgentServiceTask>()('agent-service:submit-task'),
+  onAgentServiceCancelTask: push<AgentServiceTaskCancel>()('agent-service:cancel-task'),
+  agentServiceTaskAccepted: send<AgentServiceTaskReport>()('agent-service:task-accepted'),
+  agentServiceTaskRejected: send<AgentServiceTaskRejection>()('agent-service:task-rejected'),
+  agentServiceTaskProgress: send<AgentServiceTaskProgress>()('agent-service:task-progress'),
+  agentServiceTaskCompleted: send<AgentServiceTaskCompletion>()('agent-service:task-completed'),
+}

@@ -1,0 +1,72 @@
+// Answers the page's channels about turns of the agent.
+
+import { summarizeCompactionTelemetry } from '../../agent/context/compaction-telemetry.ts'
+import { buildPrepSystemPromptDeps } from '../../agent/context/system-prompt-prep-main.ts'
+import { generateSessionHandoff } from '../../agent/sessions/session-handoff.ts'
+import type { MainToolBridge } from '../../agent/tool-calls/tool-bridge-main.ts'
+import { describeIndexInjections, summarizeTelemetry } from '../../agent/tool-calls/tool-telemetry.ts'
+import { type ChatSegmentDeps, createChatSegments } from '../../agent/turn/chat-segment.ts'
+import type { Handlers } from '../../bridge/channel.ts'
+import type { AGENT_CHANNELS } from '../../bridge/channels/agent.ts'
+import type { AgentService } from '../../entrances/agent-service.ts'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import type { RequestingPage } from '../../foundation/llm/llm-ipc.ts'
+import type { Page } from '../../services/shell/shell.ts'
+
+const CORE_QUESTION_TIMEOUT_MS = 10_000
+
+export interface AgentIpcDeps extends ChatSegmentDeps {
+  agentService: AgentService
+  createRustLoopToolBridge(page: RequestingPage): MainToolBridge
+}
+
+export function createAgentHandlers(deps: AgentIpcDeps) {
+  const { userData, gateway, agentService, getCoreBridge, createRustLoopToolBridge } = deps
+  const segments = createChatSegments(deps)
+
+  async function readIndexInjections(since: number | null) {
+    const core = getCoreBridge()
+    if (!core?.isReady()) return null
+    return core
+      .invoke('memory.request_snapshot_index_audit', { since: since ?? undefined }, CORE_QUESTION_TIMEOUT_MS)
+      .then(describeIndexInjections, () => null)
+  }
+
+  return {
+    'agent:rust-loop-ping': async () => {
+      const core = getCoreBridge()
+      if (!core?.isReady()) return { ok: false, error: 'rust_core_unavailable' }
+      return core
+        .invoke('agent.ping', {}, CORE_QUESTION_TIMEOUT_MS)
+        .catch((error) => ({ ok: false, error: messageOf(error) }))
+    },
+
+    'agent:prep-system-prompt': (_page, snapshot) => {
+      const { prepSystemPrompt, deps } = buildPrepSystemPromptDeps({ gateway, userData, snapshot })
+      return prepSystemPrompt(snapshot, deps)
+    },
+
+    'agent:rust-loop-run': (page, request) =>
+      segments.run(request, {
+        toolBridge: createRustLoopToolBridge(page),
+        onPhase: (message) => page.send('agent:rust-loop-phase', message),
+        onTitle: (message) => page.send('agent:session-title', message),
+        gone: page.gone,
+      }),
+    'agent:rust-loop-cancel': (_page, request) => segments.cancel(request),
+    'agent:retry-tool': (page, request) => segments.retryTool(request, createRustLoopToolBridge(page)),
+    'session:handoff-generate': (_page, request) => generateSessionHandoff({ userData, gateway }, request),
+
+    'agent:tool-telemetry-summary': async () => {
+      const summary = summarizeTelemetry(userData)
+      return { ...summary, indexInjections: await readIndexInjections(summary.indexUsage.since) }
+    },
+    'agent:compaction-telemetry-summary': (_page, { sessionId }) =>
+      summarizeCompactionTelemetry(userData, undefined, sessionId),
+
+    'agent-service:task-accepted': (_page, report) => agentService.acceptTask(report),
+    'agent-service:task-rejected': (_page, report) => agentService.rejectTask(report),
+    'agent-service:task-progress': (_page, report) => agentService.progressTask(report),
+    'agent-service:task-completed': (_page, report) => agentService.completeTask(report),
+  } satisfies Handlers<typeof AGENT_CHANNELS, Page>
+}
