@@ -58,7 +58,7 @@ interface FailureFields {
 const fieldsOf = (error: unknown): FailureFields => (typeof error === 'object' && error !== null ? error : {})
 
 /** The failure and its causes; a chain that loops back ends at the first repeated link. */
-function* causeChain(error: unknown) {
+export function* causeChain(error: unknown) {
   const seen = new Set<unknown>()
   for (let link = error; link !== undefined && link !== null && !seen.has(link); link = fieldsOf(link).cause) {
     seen.add(link)

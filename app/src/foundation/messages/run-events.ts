@@ -57,10 +57,14 @@ export interface TraceTool {
   pending?: boolean
   failed?: boolean
   errorCode?: string
+  suggestedFix?: string
   imagePaths?: string[]
   diff?: TraceToolDiff
   result?: unknown
   error?: string
+  /** Some stored rows name their file only here. */
+  filePath?: string
+  path?: string
   startedAt?: number
   endedAt?: number
   ms?: number
@@ -79,6 +83,8 @@ export interface TraceEntry {
   /** What the model said in a round that also called tools. */
   visibleContent?: string
   answerPhase?: boolean
+  /** What the running round waits for; shown, never stored. */
+  liveNote?: string
   prepSteps?: AgentPrepStep[]
   bootSteps?: (AgentPrepStep & { optional?: boolean })[]
   checkpointId?: string
@@ -93,10 +99,21 @@ export interface TraceEntry {
 
 type TraceInput = readonly TraceEntry[] | null | undefined
 
+const cloneRow = (row: TraceEntry): TraceEntry => ({ ...row, tools: (row?.tools ?? []).map((tool) => ({ ...tool })) })
+
 /** Rows and tool rows are copied, what they hold is shared. */
 export function cloneTrace(trace: TraceInput): TraceEntry[] {
-  return (trace ?? []).map((row) => ({ ...row, tools: (row?.tools ?? []).map((tool) => ({ ...tool })) }))
+  return (trace ?? []).map(cloneRow)
 }
+
+/** A row that can't change is handed on without a copy, and whoever has seen it knows it again by its identity. */
+export function sealTraceRow(row: TraceEntry): TraceEntry {
+  for (const tool of row.tools) Object.freeze(tool)
+  Object.freeze(row.tools)
+  return Object.freeze(row)
+}
+
+const snapshotOf = (trace: TraceEntry[]) => trace.map((row) => (row && Object.isFrozen(row) ? row : cloneRow(row)))
 
 // ---- Events ------------------------------------------------------------------------------------------------------
 
@@ -154,7 +171,7 @@ export function createAgentRunEvent(type: unknown, fields: AgentRunEventInput = 
     sessionId: idOf(fields.sessionId),
     runId: idOf(fields.runId),
     requestId: idOf(fields.requestId),
-    ...(Array.isArray(trace) && { trace: cloneTrace(trace) }),
+    ...(Array.isArray(trace) && { trace: snapshotOf(trace) }),
     streamContent: typeof streamContent === 'string' ? streamContent : '',
     hitRoundLimit: Boolean(fields.hitRoundLimit),
     stopped: Boolean(fields.stopped),

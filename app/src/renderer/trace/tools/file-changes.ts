@@ -1,0 +1,122 @@
+// What an edit row tells of its file: the path, the texts and the counts. Live, stored and old rows keep them in different places.
+import { fieldsOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
+import type { TraceEntry, TraceTool, TraceToolDiff } from '../../../foundation/messages/run-events.ts'
+import { computeLineDiffStats } from '../../../services/files/line-diff.ts'
+import {
+  barePath,
+  extractPathFieldsFromArgsBrief,
+  isEditToolName,
+  isPlausibleArtifactPath,
+  lastPathSegment,
+  normWritePath,
+  parseWriteToolContentArg,
+  pathsMatch,
+  resolveToolArgsFromTrace,
+} from './tool-args.ts'
+import { pickDiffDisplayText, toolDiffHasBody } from './trace-diff.ts'
+
+export interface LineCounts {
+  added: number
+  removed: number
+}
+
+export interface TraceFileChange {
+  path: string
+  name: string
+  /** Null when the row gives no way to count. */
+  added: number | null
+  removed: number | null
+  pending: boolean
+}
+
+function resultPath(tool: TraceTool): string {
+  const { path, filePath } = fieldsOf(tool.result)
+  return trimmed(path || filePath)
+}
+
+function briefPath(brief: string): string {
+  if (!/^[{[]/.test(brief)) return barePath(brief)
+  const { filePath, path } = extractPathFieldsFromArgsBrief(brief)
+  return filePath || path || ''
+}
+
+/** The summary of an edit begins with the file's name. */
+const summaryPath = ({ name, summary = '' }: TraceTool) =>
+  isEditToolName(name) && summary.includes('·') ? trimmed(summary.split('·')[0]) : ''
+
+export function editToolFilePath(tool: TraceTool): string {
+  const args = resolveToolArgsFromTrace(tool)
+  const named = textOf(resultPath(tool) || args.filePath || args.path || tool.filePath || tool.path)
+  const path = barePath(named) || briefPath(trimmed(tool.argsBrief)) || summaryPath(tool)
+  return isPlausibleArtifactPath(path) ? path : ''
+}
+
+export function canonicalArtifactPathFromTool(tool: TraceTool): string {
+  const path = resultPath(tool)
+  return isPlausibleArtifactPath(path) ? path : editToolFilePath(tool)
+}
+
+const writtenContent = (tool: TraceTool) => parseWriteToolContentArg(resolveToolArgsFromTrace(tool).content)
+const countsOf = (diff?: Partial<LineCounts>): LineCounts | null =>
+  diff?.added || diff?.removed ? { added: diff.added ?? 0, removed: diff.removed ?? 0 } : null
+
+/** The "+N -M" in a tool's summary. */
+export function countsInSummary(summary = ''): LineCounts | null {
+  const found = /\+(\d+)\s+-(\d+)/.exec(summary)
+  return found && { added: Number(found[1]), removed: Number(found[2]) }
+}
+
+/** The row's diff with whatever its result and its arguments can add. Its texts are not capped. */
+export function resolveToolDiffBody(tool: TraceTool): TraceToolDiff | null {
+  if (!isEditToolName(tool.name)) return null
+  const reported: Partial<TraceToolDiff> = fieldsOf(fieldsOf(tool.result).diff)
+  const diff = { ...reported, ...tool.diff, ...countsOf(reported) }
+  const before = pickDiffDisplayText(diff, 'before')
+  const after = pickDiffDisplayText(diff, 'after') || writtenContent(tool)
+  if (!after && !toolDiffHasBody(diff)) return null
+  return {
+    ...diff,
+    ...(before && !diff.beforeText && { beforeText: before }),
+    ...(after && !diff.afterText && { afterText: after }),
+    ...(countsOf(diff) ?? computeLineDiffStats(before, after)),
+    created: diff.created ?? Boolean(!before && after),
+    textTruncated: Boolean(diff.textTruncated),
+  }
+}
+
+export function resolveToolDiffStats(tool: TraceTool): LineCounts | null {
+  const told = countsOf(tool.diff) ?? countsInSummary(tool.summary)
+  if (told) return told
+  const before = pickDiffDisplayText(tool.diff, 'before')
+  const after = pickDiffDisplayText(tool.diff, 'after')
+  if (before || after) return computeLineDiffStats(before, after)
+  const content = isEditToolName(tool.name) && writtenContent(tool)
+  return content ? computeLineDiffStats('', content) : null
+}
+
+function editsOf({ tools }: TraceEntry) {
+  return tools
+    .filter(({ name, failed }) => isEditToolName(name) && !failed)
+    .map((tool) => ({ tool, path: editToolFilePath(tool) }))
+    .filter(({ path }) => path)
+}
+
+/** Of the last round that edited the file, the first edit. */
+export function resolveArtifactDiffFromTrace(filePath: string, trace: readonly TraceEntry[]): TraceToolDiff | null {
+  for (const entry of trace.toReversed())
+    for (const { tool, path } of editsOf(entry)) {
+      const diff = pathsMatch(path, filePath) && resolveToolDiffBody(tool)
+      if (diff) return diff
+    }
+  return null
+}
+
+/** A file that was edited twice stands where it first appeared, with the counts of the later edit. */
+export function collectTraceEntryFileChanges(entry: TraceEntry): TraceFileChange[] {
+  const changes = new Map<string, TraceFileChange>()
+  for (const { tool, path } of editsOf(entry)) {
+    const counts = resolveToolDiffStats(tool) ?? { added: null, removed: null }
+    changes.set(normWritePath(path), { path, name: lastPathSegment(path), ...counts, pending: Boolean(tool.pending) })
+  }
+  return [...changes.values()]
+}

@@ -1,0 +1,53 @@
+// The window's warnings about a model connection that breaks or keeps failing. All sessions share their clock and count.
+import { trimmed } from '../../../foundation/base/unknown-value.ts'
+import { listCustomModels, listSuppliers } from '../../../foundation/settings/model-api-config.ts'
+import { describeApiHost } from './model-errors.ts'
+import { isUserAbortError } from './user-abort.ts'
+
+const LLM_RECONNECT_TOAST_MIN_INTERVAL_MS = 45_000
+const MAX_HINTS = 4
+
+let consecutiveFailures = 0
+let lastReconnectToastAt = 0
+
+export const waitSeconds = (ms: number) => Math.max(1, Math.round(ms / 1000))
+export const remainingMinutes = (ms: number) => Math.ceil(ms / 60_000)
+
+export function maybeShowLlmReconnectToast(title: string, body: string, { force = false } = {}): boolean {
+  if (!force && Date.now() - lastReconnectToastAt < LLM_RECONNECT_TOAST_MIN_INTERVAL_MS) return false
+  lastReconnectToastAt = Date.now()
+  showAgentToast(title, body, { variant: 'warn' })
+  return true
+}
+
+/** Configured endpoints on other hosts than the given one. */
+export function listAlternateModelHints(currentBaseUrl: string): string[] {
+  const endpoints = [
+    ...listCustomModels(settings).map(({ name, baseUrl }) => ({ label: trimmed(name), baseUrl })),
+    ...listSuppliers(settings).map((row) => ({ label: `供应商 ${supplierDisplayName(row)}`, baseUrl: row.baseUrl })),
+    { label: settings.textModel || '当前文本模型', baseUrl: settings.baseUrl },
+  ]
+  const seen = new Set([describeApiHost(currentBaseUrl).toLowerCase()])
+  const hints: string[] = []
+  for (const { label, baseUrl } of endpoints) {
+    const host = describeApiHost(baseUrl)
+    if (!label || !trimmed(baseUrl) || seen.has(host.toLowerCase())) continue
+    seen.add(host.toLowerCase())
+    hints.push(`${label}（${host}）`)
+  }
+  return hints.slice(0, MAX_HINTS)
+}
+
+export function noteLlmFailure(error: unknown, baseUrl: string) {
+  if (isUserAbortError(error) || ++consecutiveFailures < 2) return
+  const hints = listAlternateModelHints(baseUrl)
+  const advice = hints.length
+    ? `建议切换：${hints.join('、')}。可在输入框下方模型菜单或「模型设置」中更换。`
+    : '请在「模型设置」中测试接口或更换 Base URL。'
+  showAgentToast('模型连接不稳定', `已连续 ${consecutiveFailures} 次失败，${advice}`, { variant: 'warn' })
+}
+
+export function noteLlmSuccess() {
+  consecutiveFailures = 0
+  lastReconnectToastAt = 0
+}

@@ -1,0 +1,141 @@
+// The trace of a segment while it runs, and its delivery to whoever shows it.
+// Rows are sealed and replaced, never changed: a finished round is not copied, compared or drawn a second time.
+import { createProgressFlush } from '../../../agent/run/progress-flush.ts'
+import { sealTraceRow, type TraceEntry, type TraceTool } from '../../../foundation/messages/run-events.ts'
+import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
+import { cloneRustBootSteps, createInitialRustLoopBootSteps, type RustBootStep } from '../../trace/rounds/boot-steps.ts'
+
+export type ProgressListener = (trace: TraceEntry[], streamContent: string) => void
+export type LiveTrace = ReturnType<typeof createLiveTrace>
+
+/** Stays the same while only texts grow. Nothing but the live row and the round before it changes its structure. */
+function traceStructureSig(trace: readonly TraceEntry[]): string {
+  const tail = trace.slice(-2).map(({ tools, visibleContent }) => [tools.map(({ pending }) => pending), !visibleContent])
+  return `${trace.length}:${tail.join('|')}`
+}
+
+export function createLiveTrace(prefix: readonly TraceEntry[], onProgress?: ProgressListener) {
+  let rows = [...prefix]
+  /** Where the live row stands: behind the prefix and the rounds that have called their tools. */
+  let liveIndex = rows.length
+  let content = ''
+  let roundStartedAt = 0
+  let bootSteps: RustBootStep[] | null = createInitialRustLoopBootSteps()
+
+  const progress = createProgressFlush<void>({
+    flush: () => onProgress?.([...rows], content),
+    signature: () => traceStructureSig(rows),
+    minIntervalMs: getAgentLimits().agentProgressFlushMs,
+    requestFrame: (run) => requestAnimationFrame(run),
+    cancelFrame: (frame) => cancelAnimationFrame(Number(frame)),
+  })
+
+  function put(index: number, row: TraceEntry) {
+    rows[index] = sealTraceRow(row)
+    progress.push()
+  }
+
+  function patchRow(index: number, fields: Partial<TraceEntry>) {
+    const row = rows[index]
+    if (row) put(index, { ...row, ...fields })
+  }
+
+  const patchLive = (fields: Partial<TraceEntry>) => patchRow(liveIndex, fields)
+
+  function pushLive(fullThought: string, fields?: Partial<TraceEntry>) {
+    put(liveIndex, {
+      round: liveIndex + 1,
+      thought: fullThought.slice(0, TRACE_DESKTOP_THOUGHT_CHARS),
+      fullThought,
+      tools: [],
+      ...(roundStartedAt > 0 && { startedAt: roundStartedAt }),
+      ...(bootSteps && { bootSteps: cloneRustBootSteps(bootSteps) }),
+      ...fields,
+    })
+  }
+
+  /** The only way in which a text of the program enters a row. */
+  const pushPlaceholder = (text: string) => pushLive(text, { placeholder: true })
+
+  function beginRound(waitLabel: string) {
+    roundStartedAt = Date.now()
+    pushPlaceholder(waitLabel)
+  }
+
+  function endModelOutput() {
+    roundStartedAt = 0
+    patchLive({ endedAt: rows[liveIndex]?.endedAt ?? Date.now() })
+  }
+
+  /** Makes the live row a tool round and answers its place. */
+  function freezeLiveWithTools(tools: TraceTool[]): number {
+    endModelOutput()
+    patchLive({ tools })
+    liveIndex++
+    pushPlaceholder('…')
+    return liveIndex - 1
+  }
+
+  function finishTool(id: string, name: string, finish: (tool: TraceTool) => TraceTool) {
+    const tools = (liveIndex > prefix.length && rows[liveIndex - 1]?.tools) || []
+    const waiting = tools.filter(({ pending }) => pending)
+    const tool = waiting.find((row) => id && row.id === id) ?? waiting.find((row) => row.name === name)
+    if (tool) patchRow(liveIndex - 1, { tools: tools.with(tools.indexOf(tool), finish(tool)) })
+  }
+
+  function setLiveNote(liveNote: string) {
+    if (liveNote !== (rows[liveIndex]?.liveNote ?? '')) patchLive({ liveNote })
+  }
+
+  function patchRustBootSteps(move: (steps: RustBootStep[]) => void) {
+    if (!bootSteps) return
+    move(bootSteps)
+    patchLive({ bootSteps: cloneRustBootSteps(bootSteps) })
+    progress.flushNow()
+  }
+
+  /** The strip never comes back in the same run. */
+  function finishRustBootDisplay() {
+    if (!bootSteps) return
+    bootSteps = null
+    const live = rows[liveIndex]
+    if (!live) return
+    const { bootSteps: _shown, ...row } = live
+    put(liveIndex, row)
+  }
+
+  function setContent(text: string) {
+    content = text
+    progress.push()
+  }
+
+  /** For what follows the last round: nothing is live any more. */
+  function replaceRows(trace: readonly TraceEntry[]) {
+    rows = [...trace]
+    liveIndex = rows.length
+    progress.push()
+  }
+
+  return {
+    get trace() {
+      return [...rows]
+    },
+    get content() {
+      return content
+    },
+    pushLive,
+    pushPlaceholder,
+    patchLive,
+    patchRow,
+    beginRound,
+    endModelOutput,
+    freezeLiveWithTools,
+    finishTool,
+    setLiveNote,
+    patchRustBootSteps,
+    finishRustBootDisplay,
+    setContent,
+    replaceRows,
+    deliverNow: progress.flushNow,
+  }
+}

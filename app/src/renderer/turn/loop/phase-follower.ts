@@ -1,0 +1,170 @@
+// Turns the phases that the main process reports of one run into its live trace, its usage and its toasts.
+import { isMutatingAgentTool, normalizeAgentToolName } from '../../../agent/catalog/tool-names.ts'
+import type { LoopPhase, LoopPhases } from '../../../agent/run/loop-runner.ts'
+import { addUsageStats, extractUsageStats, type UsageStats } from '../../../foundation/llm/llm-usage-stats.ts'
+import type { TraceTool } from '../../../foundation/messages/run-events.ts'
+import { rustBootStepDone, rustBootStepSkip } from '../../trace/rounds/boot-steps.ts'
+import { maybeShowLlmReconnectToast, remainingMinutes, waitSeconds } from './connection-toasts.ts'
+import { finishedToolRow, pendingToolRow } from './core-trace.ts'
+import type { LiveTrace } from './live-trace.ts'
+import { createLlmWaitTimer, formatLlmWaitLabel } from './wait-note.ts'
+
+export interface FollowedRun {
+  model: string
+  sessionId?: string
+  undoTurnId?: string | null
+  runWorkspaceRoot?: string
+  hasImages?: boolean
+  /** Of the segments before this one. */
+  tokenUsage?: Partial<UsageStats> | null
+}
+
+/** What the phases have told besides the trace. */
+export interface RunFacts {
+  coreRunId: string | null
+  tokenUsage: UsageStats
+  failedCheckpoint: LoopPhases['loop_failed']['checkpoint'] | null
+}
+
+type PhaseHandlers = { [P in LoopPhase]?: (data: LoopPhases[P]) => void }
+
+export function createPhaseFollower(live: LiveTrace, run: FollowedRun) {
+  const { sessionId } = run
+  const facts: RunFacts = { coreRunId: null, tokenUsage: addUsageStats(run.tokenUsage), failedCheckpoint: null }
+  const waitTimer = createLlmWaitTimer(live.setLiveNote)
+
+  function onRequest({ model }: LoopPhases['llm_request']) {
+    live.patchRustBootSteps((steps) => {
+      rustBootStepSkip(steps, 'compact_loop', '无需压缩')
+      rustBootStepDone(steps, 'loop_init')
+      rustBootStepDone(steps, 'llm_handoff')
+    })
+    live.finishRustBootDisplay()
+    live.beginRound(formatLlmWaitLabel(run.hasImages ? 'vision' : 'text', model || run.model))
+    waitTimer.start('已请求模型，等待首字')
+  }
+
+  function onDelta({ reasoning, content, contentChannel, hasToolCalls }: LoopPhases['llm_delta']) {
+    waitTimer.noteText()
+    live.finishRustBootDisplay()
+    const text = stripVisibleToolCallMarkup(content)
+    const thinksInContent = contentChannel === 'reasoning'
+    const narrates = Boolean(reasoning && hasToolCalls)
+    const thought = reasoning || (thinksInContent ? text : '')
+    if (thought) live.pushLive(thought, narrates && text ? { visibleContent: text } : {})
+    else live.pushPlaceholder('生成中…')
+    live.setContent(narrates || thinksInContent ? '' : text)
+  }
+
+  function onResponse({ usage, model, toolCalls, content }: LoopPhases['llm_response']) {
+    waitTimer.clear()
+    live.endModelOutput()
+    if (usage) {
+      const roundUsage = extractUsageStats(usage, model || run.model)
+      facts.tokenUsage = addUsageStats(facts.tokenUsage, roundUsage)
+      if (sessionId) noteComposerSessionUsage(sessionId, roundUsage)
+    }
+    if (toolCalls > 0) {
+      const visibleContent = stripVisibleToolCallMarkup(content || live.content).trim()
+      if (visibleContent) live.patchLive({ visibleContent })
+      live.setContent('')
+    } else live.patchLive({ answerPhase: true })
+    live.deliverNow()
+  }
+
+  function onCompacted({ tokensBefore, tokensAfter }: LoopPhases['compacted']) {
+    if (sessionId) noteContextCompaction({ tokensBefore, tokensAfter }, sessionId)
+    const counts = [tokensBefore, tokensAfter]
+    const change = counts.every(Number.isFinite)
+      ? `${counts.map((count) => Math.round(count).toLocaleString()).join(' → ')} tokens`
+      : ''
+    live.patchRustBootSteps((steps) => rustBootStepDone(steps, 'compact_loop', change))
+    const text = change ? `messages 约 ${change}；工具定义另计，圆环仍可能偏红` : '较早对话已摘要归档，可继续当前任务'
+    showAgentToast('上下文已压缩', text, { variant: 'info' })
+  }
+
+  /** A round without a checkpoint can still be taken back with its whole turn. */
+  async function captureCheckpoint(index: number, tools: TraceTool[]) {
+    const { undoTurnId: turnId, runWorkspaceRoot } = run
+    if (!turnId || !tools.some(({ name }) => isMutatingAgentTool(name))) return
+    const captured = await captureTurnBatchCheckpoint({ sessionId, turnId, round: index + 1, tools, runWorkspaceRoot })
+    if (!captured?.ok || !captured.batchId || !following) return
+    live.patchRow(index, { checkpointId: captured.batchId })
+    live.deliverNow()
+  }
+
+  function onToolBatch({ delegates }: LoopPhases['delegate_start']) {
+    const tools = delegates.map((call) => ({ id: call.id, ...pendingToolRow(call.name, call.arguments) }))
+    captureCheckpoint(live.freezeLiveWithTools(tools), tools).catch(console.warn)
+  }
+
+  function onToolResult(event: LoopPhases['delegate_result']) {
+    const { name } = normalizeAgentToolName(event.name, event.arguments)
+    live.finishTool(event.id, name, (tool) => finishedToolRow(tool, event))
+  }
+
+  function onReconnectWait({ attempt, waitMs, remainingMs }: LoopPhases['llm_reconnect_wait']) {
+    live.pushPlaceholder('等待模型连接恢复，恢复后将从当前进度继续…')
+    waitTimer.start('等待模型连接恢复，已等')
+    const budget = remainingMs > 0 ? `，最长再等 ${remainingMinutes(remainingMs)} 分钟` : ''
+    const text = `${waitSeconds(waitMs)}s 后自动重试${budget}，无需手动点「继续」`
+    maybeShowLlmReconnectToast('模型连接中断', text, { force: attempt <= 1 })
+  }
+
+  /** The main process may check the turn for seconds before it answers; the bubble must not go on generating. */
+  function onDone({ content, hitRoundLimit }: LoopPhases['done']) {
+    live.setContent(stripVisibleToolCallMarkup(content) || live.content)
+    waitTimer.clear()
+    live.deliverNow()
+    if (sessionId)
+      settleAssistantBubbleAfterLoop(sessionId, null, { content: live.content, trace: live.trace, hitRoundLimit })
+  }
+
+  function showSynthesis(state: { streaming: boolean; failed?: boolean }, content?: string) {
+    live.replaceRows(upsertSynthesisTraceRound(live.trace, state))
+    live.setContent(content || live.content)
+    live.deliverNow()
+  }
+
+  const handlers: PhaseHandlers = {
+    start: () =>
+      live.patchRustBootSteps((steps) => {
+        rustBootStepDone(steps, 'ipc_start')
+        rustBootStepDone(steps, 'loop_init')
+      }),
+    llm_request: onRequest,
+    llm_delta: onDelta,
+    llm_response: onResponse,
+    llm_reconnect_wait: onReconnectWait,
+    compacted: onCompacted,
+    delegate_start: onToolBatch,
+    delegate_result: onToolResult,
+    done: onDone,
+    synthesis_start: () => showSynthesis({ streaming: true }),
+    synthesis_delta: ({ content }) => live.setContent(content || live.content),
+    synthesis_done: ({ content, failed }) => showSynthesis({ streaming: false, failed }, content),
+    turn_overflow_stopped({ llmError }) {
+      live.deliverNow()
+      // As the upstream gave it: an oversized image and too many tokens call for opposite remedies.
+      showAgentToast('本轮已停止', llmError.trim() || '上游未返回错误详情', { variant: 'warn' })
+    },
+    loop_failed({ checkpoint }) {
+      facts.failedCheckpoint = checkpoint
+    },
+  }
+
+  let following = true
+
+  function follow<P extends LoopPhase>({ phase, data }: { phase: P; data: LoopPhases[P] }) {
+    if ('runId' in data) facts.coreRunId = data.runId
+    handlers[phase]?.(data)
+  }
+
+  function stop() {
+    following = false
+    waitTimer.clear()
+    live.deliverNow()
+  }
+
+  return { facts, follow, stop }
+}
