@@ -33,7 +33,20 @@ export interface LoopCompactionHandler {
   archiveFold(fact: FoldFact | null | undefined): Promise<number | null>
 }
 
-type FoldCounts = Partial<Pick<FoldFact, 'level' | 'tokensBefore' | 'tokensAfter'>>
+export type FoldCounts = Partial<Pick<FoldFact, 'level' | 'tokensBefore' | 'tokensAfter'>>
+
+export function compactionArchiveRow(sessionId: string, workspacePath: string | null | undefined, counts: FoldCounts) {
+  const tokensBefore = Number(counts.tokensBefore) || 0
+  const tokensAfter = Number(counts.tokensAfter) || 0
+  return {
+    sessionId,
+    workspacePath: workspacePath || null,
+    tokensBefore,
+    tokensAfter,
+    summary: counts.level ? `折叠：${tokensBefore} → ${tokensAfter} token（L${counts.level}）` : null,
+    foldedTranscript: null, // the content stays in the messages
+  }
+}
 
 /** Null without an agent: the run goes on without archives. */
 export function buildLoopCompactionHandler(options: LoopCompactionOptions): LoopCompactionHandler | null {
@@ -43,17 +56,7 @@ export function buildLoopCompactionHandler(options: LoopCompactionOptions): Loop
 
   /** Null on any failure: a request snapshot without an archive id is better than one with a false id. */
   async function writeArchive(counts: FoldCounts): Promise<number | null> {
-    const { level } = counts
-    const tokensBefore = Number(counts.tokensBefore) || 0
-    const tokensAfter = Number(counts.tokensAfter) || 0
-    const row = {
-      sessionId: sessionId ?? '',
-      workspacePath: workspacePath || null,
-      tokensBefore,
-      tokensAfter,
-      summary: level ? `折叠：${tokensBefore} → ${tokensAfter} token（L${level}）` : null,
-      foldedTranscript: null, // the content stays in the messages
-    }
+    const row = compactionArchiveRow(sessionId ?? '', workspacePath, counts)
     try {
       const answer = await gateway?.invokeRpc('memory.compaction_archive', row, { timeoutMs })
       return answer?.id ?? null

@@ -4,7 +4,7 @@ import { messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import type { ChatContentPart, CoreToolSchema } from '../../foundation/core-client/core-protocol.ts'
 import { isAbortError } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { type AttachmentReference, packMessageMeta } from '../../foundation/messages/message-meta.ts'
-import type { TraceEntry } from '../../foundation/messages/run-events.ts'
+import { createTraceRunId, type TraceEntry } from '../../foundation/messages/run-events.ts'
 import { resolveContextTierIdFromSettings } from '../../foundation/settings/context-tier.ts'
 import { getEffectiveInputBudget } from '../../foundation/settings/input-budget.ts'
 import type { ApiConfig } from '../../foundation/settings/model-api-config.ts'
@@ -18,6 +18,7 @@ import { aliveWakeToolNames } from '../catalog/alive-tool-tiers.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { buildMainAgentTools, type McpToolLister } from '../catalog/tool-sets.ts'
 import type { CompactionAgent } from '../context/compaction-agent.ts'
+import { INDEX_STATUS_TIMEOUT_MS, isCodebasePrepReady } from '../context/index-readiness.ts'
 import type { SharedMemoryRecall } from '../context/memory-blocks.ts'
 import type { McpServerEntry } from '../context/service-blocks.ts'
 import {
@@ -42,7 +43,6 @@ import {
 } from './turn-delivery.ts'
 
 const HISTORY_LIMIT = 120
-const INDEX_STATUS_TIMEOUT_MS = 2500
 const ABORTED_NOTE = '（任务已中止）'
 const CORE_BUILD_COMMAND = 'node app/scripts/bootstrap.mjs setup'
 
@@ -175,7 +175,7 @@ export async function codebaseIndexReady(gateway: GatewayCaller, workspacePath?:
   try {
     const scope = { runWorkspaceRoot: workspacePath } // a window may show another one
     const status = await gateway.invokeRpc('codebase.status', scope, { timeoutMs: INDEX_STATUS_TIMEOUT_MS })
-    return Boolean(status.indexed) && !status.indexing && status.chunkCount > 0
+    return isCodebasePrepReady(status)
   } catch {
     return false
   }
@@ -358,7 +358,7 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
   const reply = textOf(done.content).trim()
   if (!reply && !ctx.internal) throw userError(emptyTurnFailureMessage(countTraceTools(trace)), 'EMPTY_REPLY')
 
-  const traceRunId = trace.length ? `trace-${crypto.randomUUID()}` : null
+  const traceRunId = trace.length ? createTraceRunId() : null
   const answerMeta = traceRunId ? { traceRunId } : {}
   const reasoning = reasoningTextFromTrace(trace)
   const messageId = await storeMessage('assistant', persistableTurnText(reply), answerMeta, reasoning)

@@ -86,7 +86,7 @@ function sourceAddress(source: unknown): string {
   return data && `data:${mime || 'application/octet-stream'};base64,${data}`
 }
 
-function imagePartUrl(part: ChatPart): string {
+export function imagePartUrl(part: ChatPart): string {
   const { image_url: image, url, source } = part
   if (typeof image === 'string') return image
   if (isRecord(image) && typeof image.url === 'string') return image.url

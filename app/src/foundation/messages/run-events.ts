@@ -101,6 +101,11 @@ type TraceInput = readonly TraceEntry[] | null | undefined
 
 const cloneRow = (row: TraceEntry): TraceEntry => ({ ...row, tools: (row?.tools ?? []).map((tool) => ({ ...tool })) })
 
+/** A page that is served over plain HTTP has no UUID source. */
+export function createTraceRunId(): string {
+  return `trace-${crypto.randomUUID?.() ?? `${Date.now()}-${Math.random().toString(16).slice(2)}`}`
+}
+
 /** Rows and tool rows are copied, what they hold is shared. */
 export function cloneTrace(trace: TraceInput): TraceEntry[] {
   return (trace ?? []).map(cloneRow)
@@ -213,7 +218,7 @@ export interface LiveRunState {
   lastEventAt?: number
 }
 
-function isPrepOnlyTrace(trace: readonly TraceEntry[]): boolean {
+export function isPrepOnlyTrace(trace: readonly TraceEntry[]): boolean {
   const [row] = trace
   return trace.length === 1 && row?.phase === 'prep' && Boolean(row.prepSteps)
 }

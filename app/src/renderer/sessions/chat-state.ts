@@ -106,23 +106,6 @@ export const canMutateViewMessages = (sessionId: string) =>
 
 // ---- Live runs ---------------------------------------------------------------------------------------------------
 
-export interface TraceCheckpointRequest {
-  runId: string
-  sessionId: string
-  trace: TraceEntry[]
-  streamContent: string
-  /** Stores the turn's user message when that is still to do, and answers its ledger id. */
-  ensureUserLocalMsgId?: () => Promise<number | null | undefined>
-  /** Skips the throttle: the request has waited behind a save. */
-  immediate?: boolean
-}
-
-export interface TraceCheckpointCursor {
-  runId: string
-  count: number
-  fingerprint: string
-}
-
 export interface SessionActiveRun extends LiveRunState {
   /** Events that carry another id are stale. */
   runId: string
@@ -151,13 +134,10 @@ export interface SessionActiveRun extends LiveRunState {
   lastMobileTraceRoundCount?: number
   lastMobileTraceStructureSig?: string
 
-  // Running checkpoints of the trace
+  /** The ledger id of the turn's user message, for the running checkpoints of the trace. */
+  ensureUserLocalMsgId?: () => Promise<number | null>
+  /** Set before the run's last write, which no checkpoint may follow. */
   traceCheckpointClosed?: boolean
-  lastTraceCheckpointAt?: number
-  lastTraceCheckpointSignature?: string
-  traceCheckpointSaving?: Promise<unknown>
-  pendingTraceCheckpoint?: TraceCheckpointRequest
-  traceCheckpointCursor?: TraceCheckpointCursor
 }
 
 /** A newer run replaces its session's entry, so whoever closes a run checks the run id first. */

@@ -4,9 +4,9 @@ import type { AgentTaskTierResult } from '../../agent/context/task-tier.ts'
 import type { ReadinessVerdict } from '../../agent/turn/turn-readiness.ts'
 import type { ChatMessage, CoreToolSchema } from '../../foundation/core-client/core-protocol.ts'
 import type { UsageStats } from '../../foundation/llm/llm-usage-stats.ts'
-import type { MessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import type { ApiConfig } from '../../foundation/settings/model-api-config.ts'
+import type { ViewMessage, ViewMessageMeta } from '../sessions/chat-state.ts'
 
 // ---- One segment ---------------------------------------------------------------------------------------------------
 
@@ -93,22 +93,17 @@ export interface SendTurnState {
   agentServiceRequestId: string
   /** The assistant bubble. */
   placeholder: HTMLElement
-  /** Null in a goal turn, which nobody typed. */
-  userMessage: TurnUserMessage | null
-  /** The footer of the turn: what was typed from the start, the model and the undo turn once they are known. */
-  turnMeta: MessageMeta
+  /** Both null in a goal turn, which nobody typed. */
+  userMessage: ViewMessage | null
+  userTurn: HTMLElement | null
+  /** What the turn's footer shows and its reply is stored with. Changed through `updateTurnMeta`. */
+  turnMeta: ViewMessageMeta
+  /** What the prompt's memories and code are recalled for. */
+  recallQuery: string
   /** Null when the message could not be stored. */
   ensureUserLocalMsgId(): Promise<number | null>
   /** Only the first call counts, over all segments of the turn. */
   notifyAgentServiceDone(report: TurnEndReport): void
-  /** Null until the preparation is through. */
-  agentRunFrame: AgentRunFrame | null
-}
-
-/** The user's message in the view. Its index is no handle: older pages may be put in front while the turn runs. */
-export interface TurnUserMessage {
-  meta?: MessageMeta
-  localMsgId?: number
 }
 
 /** The request of a turn, fixed before its first segment. */

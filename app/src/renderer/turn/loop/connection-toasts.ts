@@ -1,6 +1,10 @@
 // The window's warnings about a model connection that breaks or keeps failing. All sessions share their clock and count.
+
 import { trimmed } from '../../../foundation/base/unknown-value.ts'
 import { listCustomModels, listSuppliers } from '../../../foundation/settings/model-api-config.ts'
+import { supplierDisplayName } from '../../models/model-lookups.ts'
+import { settings } from '../../models/settings-store.ts'
+import { showAgentToast } from '../../ui/toast.ts'
 import { describeApiHost } from './model-errors.ts'
 import { isUserAbortError } from './user-abort.ts'
 

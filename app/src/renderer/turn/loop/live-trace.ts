@@ -1,16 +1,20 @@
 // The trace of a segment while it runs, and its delivery to whoever shows it.
 // Rows are sealed and replaced, never changed: a finished round is not copied, compared or drawn a second time.
+
 import { createProgressFlush } from '../../../agent/run/progress-flush.ts'
 import { sealTraceRow, type TraceEntry, type TraceTool } from '../../../foundation/messages/run-events.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import { cloneRustBootSteps, createInitialRustLoopBootSteps, type RustBootStep } from '../../trace/rounds/boot-steps.ts'
+import { TRACE_DESKTOP_THOUGHT_CHARS } from '../../ui/display-constants.ts'
 
 export type ProgressListener = (trace: TraceEntry[], streamContent: string) => void
 export type LiveTrace = ReturnType<typeof createLiveTrace>
 
 /** Stays the same while only texts grow. Nothing but the live row and the round before it changes its structure. */
 function traceStructureSig(trace: readonly TraceEntry[]): string {
-  const tail = trace.slice(-2).map(({ tools, visibleContent }) => [tools.map(({ pending }) => pending), !visibleContent])
+  const tail = trace
+    .slice(-2)
+    .map(({ tools, visibleContent }) => [tools.map(({ pending }) => pending), !visibleContent])
   return `${trace.length}:${tail.join('|')}`
 }
 

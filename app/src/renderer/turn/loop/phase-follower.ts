@@ -1,9 +1,12 @@
 // Turns the phases that the main process reports of one run into its live trace, its usage and its toasts.
+
 import { isMutatingAgentTool, normalizeAgentToolName } from '../../../agent/catalog/tool-names.ts'
 import type { LoopPhase, LoopPhases } from '../../../agent/run/loop-runner.ts'
+import { upsertSynthesisTraceRound } from '../../../agent/turn/turn-synthesis.ts'
 import { addUsageStats, extractUsageStats, type UsageStats } from '../../../foundation/llm/llm-usage-stats.ts'
 import type { TraceTool } from '../../../foundation/messages/run-events.ts'
 import { rustBootStepDone, rustBootStepSkip } from '../../trace/rounds/boot-steps.ts'
+import { showAgentToast } from '../../ui/toast.ts'
 import { maybeShowLlmReconnectToast, remainingMinutes, waitSeconds } from './connection-toasts.ts'
 import { finishedToolRow, pendingToolRow } from './core-trace.ts'
 import type { LiveTrace } from './live-trace.ts'

@@ -1,7 +1,9 @@
 // The page's one way to stored traces: a cache bounded by weight, and one request for a run and shape at a time.
+
 import type { TraceRow } from '../../../foundation/core-client/core-protocol.ts'
 import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
+import { gatewayCall } from '../../core/gateway.ts'
 
 /** A display row is cut for showing; whoever writes a trace back or decides by it needs the full one. */
 export type AgentTraceShape = 'display' | 'full'

@@ -1,0 +1,66 @@
+// Tasks that the agent service hands to the window: each is refused, or sent as an ordinary turn and its end reported.
+
+import type { AgentServiceTask } from '../../agent/turn/agent-service-task.ts'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { cloneTrace } from '../../foundation/messages/run-events.ts'
+import { bridge } from '../core/bridge.ts'
+import { currentSessionId, sessionActiveRuns } from '../sessions/chat-state.ts'
+import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
+import { sendMessage } from './send-message.ts'
+import { stopAgentRun } from './stop.ts'
+import type { TurnEndReport } from './turn-state.ts'
+
+const SESSION_BUSY = '该会话已有任务在执行'
+
+export function initAgentLoopUI(): void {
+  bridge.onAgentServiceSubmitTask?.((task) => void handleAgentServiceSubmitTask(task))
+  bridge.onAgentServiceCancelTask?.(({ sessionId }) => {
+    if (sessionId && sessionActiveRuns.has(sessionId)) stopAgentRun(sessionId)
+  })
+}
+
+async function handleAgentServiceSubmitTask(task: AgentServiceTask) {
+  const { requestId, text } = task
+  if (!text.trim()) return rejectAgentServiceTask(requestId, undefined, '任务内容为空')
+  if (sessionActiveRuns.has(task.sessionId)) return rejectAgentServiceTask(requestId, task.sessionId, SESSION_BUSY)
+  try {
+    const sessionId = await openAgentServiceSession(task.sessionId)
+    if (sessionActiveRuns.has(sessionId)) return rejectAgentServiceTask(requestId, sessionId, SESSION_BUSY)
+    bridge.agentServiceTaskAccepted?.({ requestId, sessionId })
+    // What the person at the window has attached and not yet sent is no part of the task.
+    await sendMessage(text, { sessionId, agentServiceRequestId: requestId, attachments: [] })
+  } catch (error) {
+    rejectAgentServiceTask(requestId, task.sessionId || currentSessionId, messageOf(error))
+  }
+}
+
+/** Answers the task's session also when the switch to it failed: the send is then refused, not run in another one. */
+async function openAgentServiceSession(sessionId: string): Promise<string> {
+  if (!sessionId) {
+    await createNewSession()
+    return currentSessionId
+  }
+  await resolveSessionWorkspacePath(sessionId) // the main process may just have bound another workspace
+  if (sessionId !== currentSessionId) await switchSession(sessionId)
+  else {
+    await applySessionWorkspace(sessionId)
+    await loadChatFromGateway(null, sessionId)
+    reconcileSessionLiveRunUi(sessionId)
+    await refreshHistoryList()
+    syncComposerForActiveSession()
+  }
+  return sessionId
+}
+
+export function rejectAgentServiceTask(requestId: string, sessionId: string | undefined, error: string): void {
+  if (requestId) bridge.agentServiceTaskRejected?.({ requestId, sessionId, error })
+}
+
+export function createTaskEndReporter(requestId: string, sessionId: string): (report: TurnEndReport) => void {
+  let isReported = false
+  return (report) => {
+    if (!requestId || isReported) return
+    isReported = true
+    bridge.agentServiceTaskCompleted?.({ ...report, requestId, sessionId, trace: cloneTrace(report.trace) })
+  }
+}

@@ -1,0 +1,74 @@
+// How a turn ends that has an answer. The verdicts on it are the main process's; here they are only shown.
+
+import { stripReadinessNotes } from '../../agent/tool-calls/tool-guardrails.ts'
+import { TURN_EMPTY_REPLY_TEXT } from '../../agent/turn/turn-delivery.ts'
+import { currentSessionId } from '../sessions/chat-state.ts'
+import { holdComposerQueueFlush, releaseComposerQueueFlush } from '../sessions/composer-sync.ts'
+import { normalizeAssistantReplyForStorage } from '../trace/stored-reply.ts'
+import { showTrayBalloon, toastPreviewText } from '../ui/toast.ts'
+import { emitAgentRunEvent } from './emit-run-event.ts'
+import { buildAssistantMessage, saveEndedRun, showAssistantMessage } from './records/ended-turn.ts'
+import { storeViewMessage } from './records/run-records.ts'
+import { buildAgentStateSnapshot, compactPlainText } from './records/state-snapshot.ts'
+import { closeTraceCheckpoints } from './records/trace-checkpoint.ts'
+import { liveRunOf } from './turn-failure.ts'
+import type { SegmentResult, SendTurnState } from './turn-state.ts'
+import { completeUserTurnFooter, finalizeUndoForUserTurn } from './user-turn.ts'
+
+export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: SegmentResult): Promise<void> {
+  const { runSessionId: sessionId, agentRunId: runId } = turn
+  const { trace, readiness } = result
+  const readinessReason = readiness?.ok === false ? readiness.reason : null
+  // Any other failed check only adds its note.
+  const completionGatePassed = readinessReason !== 'reviewer_validation_failed'
+  const status = completionGatePassed ? 'completed' : 'blocked'
+  const reply = applyReadinessNote(normalizeAssistantReplyForStorage(result.content, trace), readiness)
+
+  holdComposerQueueFlush(sessionId)
+  try {
+    if (liveRunOf(turn) && sessionId === currentSessionId)
+      settleAssistantBubbleAfterLoop(sessionId, turn.placeholder, { content: reply, trace })
+    closeTraceCheckpoints(turn)
+    await finalizeUndoForUserTurn(turn)
+
+    // The run lasts until its answer is stored: no next message gets in front of it, and no visit takes it for cut off.
+    const record = { sessionId, runId, status, reply, trace, userMessageId: await turn.ensureUserLocalMsgId() } as const
+    const message = buildAssistantMessage(record, turn.turnMeta)
+    const messageId = await storeViewMessage(sessionId, message)
+    // Without its message the run stays "running", which lets the next visit recover its thinking.
+    if (messageId !== null) await saveEndedRun(record, messageId)
+
+    emitAgentRunEvent(sessionId, 'done', {
+      runId,
+      trace,
+      streamContent: reply,
+      summary: compactPlainText(reply),
+      requestId: turn.agentServiceRequestId || null,
+      meta: { completionGatePassed, completionStatus: status, agentStatus: 'final', readinessReason },
+    })
+    finishSessionActiveRun(sessionId, runId)
+    const isOnScreen = showAssistantMessage(sessionId, message)
+    if (isOnScreen) await showFinishedTurn(turn)
+    if (messageId !== null) {
+      const title = `${isOnScreen ? '任务' : '后台任务'}${completionGatePassed ? '已完成' : '未完成'}`
+      showTrayBalloon(title, toastPreviewText(reply))
+    }
+    turn.notifyAgentServiceDone({ status, runId, summary: buildAgentStateSnapshot(record).summary, trace })
+  } finally {
+    clearComposerQueuePause(sessionId)
+    releaseComposerQueueFlush(sessionId)
+  }
+}
+
+async function showFinishedTurn(turn: SendTurnState) {
+  await renderChatFromMessagesYielding()
+  refreshContextProgress()
+  completeUserTurnFooter(turn)
+}
+
+/** Earlier notes go first: the model may repeat one from the history. */
+export function applyReadinessNote(reply: string, readiness: SegmentResult['readiness']): string {
+  if (!readiness || readiness.ok || !readiness.note || !tracePrefs.showReadiness) return reply
+  const body = stripReadinessNotes(reply).trim() || TURN_EMPTY_REPLY_TEXT
+  return `${body}\n\n---\n\n> \u26a0\ufe0f **完成验收**：${readiness.note}`
+}

@@ -1,0 +1,41 @@
+// The paused turn that each session may have, the budget of a segment, and the messages with which it goes on.
+
+import type { ChatMessage } from '../../foundation/core-client/core-protocol.ts'
+import { messageContentText } from '../../foundation/messages/message-text.ts'
+import { getModelRuntimeValues } from '../models/tier-values.ts'
+import { currentSessionId } from '../sessions/chat-state.ts'
+import type { AgentContinueState } from './turn-state.ts'
+
+/** Its opening marks it as the program's, so that the user's own text stays the current task. */
+const SEGMENT_CONTINUE_USER_MSG = '[系统] 本段工具轮次已达上限，请在同一会话中继续未完成任务，勿重复已完成的步骤。'
+
+const continueStates = new Map<string, AgentContinueState>()
+
+export const getAgentContinueState = (sessionId = currentSessionId) => continueStates.get(sessionId)
+
+export function setAgentContinueState(state: AgentContinueState): void {
+  continueStates.set(state.turn.runSessionId, state)
+}
+
+export function clearAgentContinueState(sessionId: string): void {
+  continueStates.delete(sessionId)
+  if (sessionId === currentSessionId) dismissAgentContinueRows()
+}
+
+export function cleanupSessionContinueState(sessionId: string): void {
+  continueStates.delete(sessionId)
+}
+
+export const getAgentToolCallLimit = (sessionId: string) => getModelRuntimeValues({ sessionId }).agentToolCallLimit
+export const getAgentMaxRounds = (sessionId: string) => getModelRuntimeValues({ sessionId }).agentMaxRounds
+
+export function buildSegmentContinueMessages(
+  loopMessages: readonly ChatMessage[],
+  partialContent: string,
+): ChatMessage[] {
+  const answer = partialContent.trim()
+  const last = loopMessages.at(-1)
+  const isSaid = last?.role === 'assistant' && messageContentText(last.content).trim() === answer
+  const said: ChatMessage[] = answer && !isSaid ? [{ role: 'assistant', content: answer }] : []
+  return [...loopMessages, ...said, { role: 'user', content: SEGMENT_CONTINUE_USER_MSG }]
+}

@@ -1,0 +1,10 @@
+// How the turn driver tells the chat view of a run's progress.
+import {
+  type AgentRunEventInput,
+  type AgentRunEventType,
+  createAgentRunEvent,
+} from '../../foundation/messages/run-events.ts'
+
+export function emitAgentRunEvent(sessionId: string, type: AgentRunEventType, fields: AgentRunEventInput): void {
+  dispatchAgentRunEvent(sessionId, createAgentRunEvent(type, { sessionId, ...fields }))
+}

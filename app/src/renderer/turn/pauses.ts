@@ -1,0 +1,84 @@
+// The two ends of a segment after which the user can go on: its budget is used up, or the connection is lost.
+
+import { normalizeDeliverableText } from '../../agent/turn/turn-delivery.ts'
+import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
+import { LLM_RECONNECT_EXHAUSTED } from '../../foundation/llm/llm-reconnect-retry.ts'
+import { showAgentToast } from '../ui/toast.ts'
+import { getAgentMaxRounds, getAgentToolCallLimit, setAgentContinueState } from './continue-state.ts'
+import { hasRealThinking } from './prepare/checklist.ts'
+import { persistEndedTurn, persistNetworkPausedTurn } from './records/ended-turn.ts'
+import { closeTraceCheckpoints } from './records/trace-checkpoint.ts'
+import { liveRunOf } from './turn-failure.ts'
+import type {
+  AgentContinueState,
+  AgentRunFrame,
+  LoopPartialResult,
+  SegmentFailure,
+  SegmentResult,
+  SendTurnState,
+} from './turn-state.ts'
+import { updateTurnMeta } from './user-turn.ts'
+
+const GATEWAY_DISCONNECT_RE = /Gateway\s*(?:未就绪|已断开)|WebSocket\s*已关闭|连接已关闭/
+
+/** Stored as stopped: a turn left running would be taken for one that a crash cut off. */
+export async function pauseAgentForToolLimit(
+  turn: SendTurnState,
+  fc: AgentRunFrame,
+  result: SegmentResult,
+): Promise<void> {
+  const { runSessionId: sessionId, agentRunId: runId } = turn
+  const { trace, toolCallsUsed } = result
+  const maxToolCalls = getAgentToolCallLimit(sessionId)
+  const maxRounds = getAgentMaxRounds(sessionId)
+  const limits = `工具 ${Math.min(toolCallsUsed, maxToolCalls)}/${maxToolCalls}，最多 ${maxRounds} 轮`
+  const note = `本段预算用完（${limits}），已在断点处停下；点「继续」或直接回车接着跑。`
+  const content = normalizeDeliverableText(result.content)
+
+  // Stored before the row is offered: the run that goes on has the same id, and this one's end must not remove it.
+  closeTraceCheckpoints(turn)
+  await persistEndedTurn(turn, 'stopped', content ? `${content}\n\n——（${note}）` : `（${note}）`, trace)
+  const limitInfo = { toolCallsUsed, maxToolCalls, maxRounds }
+  offerToContinue({ turn, fc, partialResult: { ...result, content }, reason: 'tool_limit', limitInfo })
+  turn.notifyAgentServiceDone({ status: 'awaiting_user', runId, summary: note, trace })
+}
+
+/** False when the error is no loss of connection, or came before the turn had anything to keep. */
+export async function pauseAgentForNetworkDisconnect(
+  turn: SendTurnState,
+  fc: AgentRunFrame,
+  error: unknown,
+): Promise<boolean> {
+  const failure: SegmentFailure = fieldsOf(error)
+  const isGatewayLost = GATEWAY_DISCONNECT_RE.test(messageOf(error))
+  const partialResult = failure.partialResult ?? (isGatewayLost ? partialResultOfLiveRun(turn, fc) : null)
+  if (!partialResult) return false
+
+  const isExhausted = fieldsOf(error).code === LLM_RECONNECT_EXHAUSTED
+  const title = isGatewayLost ? 'Gateway 连接中断' : isExhausted ? '模型自动重连已耗尽' : '模型连接中断'
+  await persistNetworkPausedTurn(turn, partialResult)
+  showAgentToast(title, '可点击「继续」或发送「继续」从断点恢复', { variant: 'warn' })
+  offerToContinue({ turn, fc, partialResult, reason: 'network' })
+  return true
+}
+
+function partialResultOfLiveRun(turn: SendTurnState, fc: AgentRunFrame): LoopPartialResult | null {
+  const live = liveRunOf(turn)
+  if (!live || !(hasRealThinking(live.trace) || live.streamContent)) return null
+  const trace = hasRealThinking(live.trace) ? live.trace : []
+  return { runId: turn.agentRunId, content: live.streamContent, trace, body: fc.payload, tokenUsage: null }
+}
+
+/** The bubble keeps only what the model produced: it is the one in which the turn goes on. */
+function offerToContinue(paused: Omit<AgentContinueState, 'workspacePath'>) {
+  const { turn, partialResult } = paused
+  const live = liveRunOf(turn)
+  if (live) setAgentContinueState({ ...paused, workspacePath: live.workspacePath })
+  updateTurnMeta(turn)
+  finalizeAssistantBubble(turn.runSessionId, turn.placeholder, {
+    content: partialResult.content,
+    trace: partialResult.trace,
+    hitRoundLimit: true,
+    ownerRunId: turn.agentRunId,
+  })
+}

@@ -1,0 +1,70 @@
+// The messages of a request, built by the shared rules with the page's way of reading stored texts.
+
+import { type ContextAudit, completionCapsOf } from '../../../agent/context/completion-fold.ts'
+import {
+  buildCompletionMessagesFromHistory,
+  type HistoryHelpers,
+  type PreparedTask,
+  reprojectContinueLoopMessages,
+} from '../../../agent/context/session-transcript.ts'
+import {
+  formatCompactionArchiveBlock,
+  mergeCompactionBlockIntoTurnRide,
+  type SystemPromptPack,
+} from '../../../agent/context/system-prompt-pack.ts'
+import type { ChatMessage } from '../../../foundation/core-client/core-protocol.ts'
+import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
+import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
+import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
+import { gatewayCall } from '../../core/gateway.ts'
+import { splitPersistedAssistantTrace } from '../../trace/stored-reply.ts'
+import { compactPlainText } from '../records/state-snapshot.ts'
+import type { AgentRunFrame, ChatBody } from '../turn-state.ts'
+
+export function getSessionContextHelpers(): HistoryHelpers {
+  return {
+    unpackAssistantMeta: unpackMessageMeta,
+    unpackUserContent: (raw) => unpackMessageMeta(raw).content.trim(),
+    splitPersistedAssistantTrace,
+    toolFallback: (trace) => buildToolTraceFallbackReply(trace as TraceEntry[]),
+    compactPlainText,
+  }
+}
+
+/** `audit` is filled in: only here is it known what was folded or cut. */
+export function buildCompletionMessages(
+  sessionId: string,
+  { stable, turnRide }: SystemPromptPack,
+  task: PreparedTask,
+  history: readonly object[],
+  audit: ContextAudit,
+): ChatMessage[] {
+  Object.assign(audit, {
+    sysStableChars: stable.length,
+    turnRideChars: turnRide.length,
+    historyMessages: history.length,
+  })
+  const caps = { ...completionCapsOf(getAgentLimits({ sessionId })), audit }
+  const helpers = getSessionContextHelpers()
+  return buildCompletionMessagesFromHistory(history, stable, task, task.hasImages, helpers, turnRide, caps)
+}
+
+/** The turn's first messages and the paused segment's own rounds; a compaction in between comes with the ride. */
+export async function reprojectContinueFromBody(
+  sessionId: string,
+  fc: AgentRunFrame,
+  body: ChatBody,
+): Promise<ChatBody> {
+  const turnRide = await refreshTurnRideFromArchive(fc.turnRide, sessionId)
+  const parts = { prefixMessages: fc.bookPrefixMessages, liveLoopMessages: body.messages, turnRide }
+  return { ...body, messages: reprojectContinueLoopMessages(parts) }
+}
+
+async function refreshTurnRideFromArchive(turnRide: string, sessionId: string): Promise<string> {
+  try {
+    const rows = await gatewayCall('memory.compaction_recent', { sessionId, limit: 1 })
+    return mergeCompactionBlockIntoTurnRide(turnRide, formatCompactionArchiveBlock(rows))
+  } catch {
+    return turnRide
+  }
+}

@@ -1,0 +1,109 @@
+// Everything between the user's message and the first model request: workspace, undo turn, tools, prompt and messages.
+
+import type { ContextAudit } from '../../../agent/context/completion-fold.ts'
+import { extractPathHintsFromText, textHasCodebaseMention } from '../../../agent/context/context-signals.ts'
+import type { PreparedTask } from '../../../agent/context/session-transcript.ts'
+import {
+  type AgentTaskTierResult,
+  inferTaskTierFromStructure,
+  isTaskTierFeatureEnabled,
+} from '../../../agent/context/task-tier.ts'
+import { isChatImagePart } from '../../../foundation/llm/outbound-images.ts'
+import { estimateToolsTokens } from '../../../foundation/llm/token-estimate.ts'
+import { isRemoteWorkspacePath } from '../../../foundation/workspace/target.ts'
+import type { SessionActiveRun } from '../../sessions/chat-state.ts'
+import { waitForAgentAbortable } from '../abort.ts'
+import { emitAgentRunEvent } from '../emit-run-event.ts'
+import type { AgentRunFrame, SendTurnState } from '../turn-state.ts'
+import type { SentUserTurn } from '../user-turn.ts'
+import { modelMeta, updateTurnMeta } from '../user-turn.ts'
+import { agentPrepStepDone, agentPrepStepStart, initAgentPrepSteps } from './checklist.ts'
+import { buildCompletionMessages } from './completion-messages.ts'
+import { buildSystemMessage } from './system-message.ts'
+
+export interface PreparedTurn {
+  fc: AgentRunFrame
+  taskTier: AgentTaskTierResult | null
+  contextAudit: ContextAudit
+}
+
+export async function prepareTurn(
+  turn: SendTurnState,
+  { prepared, historyMessages }: SentUserTurn,
+  live: SessionActiveRun,
+  signal: AbortSignal,
+): Promise<PreparedTurn> {
+  const { runSessionId: sessionId, recallQuery } = turn
+  const workspacePath = await waitForAgentAbortable(resolveSendWorkspace(sessionId), signal)
+  live.workspacePath = workspacePath
+
+  initAgentPrepSteps(sessionId, turn.agentServiceRequestId)
+  agentPrepStepStart(sessionId, 'undo')
+  const undoTurnId = await waitForAgentAbortable(beginTurnUndo({ sessionId, workspacePath }), signal)
+  live.undoTurnId = undoTurnId
+  if (undoTurnId) updateTurnMeta(turn, { undoTurnId })
+  agentPrepStepDone(sessionId, 'undo')
+  emitAgentRunEvent(sessionId, 'run_start', { requestId: turn.agentServiceRequestId || null })
+
+  const pick = resolveComposerModelForSend(prepared.textForStorage, { hasImages: prepared.hasImages, sessionId })
+  const { model, route, apiConfig, thinkingEffort } = pick
+  updateTurnMeta(turn, modelMeta(pick))
+  if (prepared.hasImages && !modelSupportsMultimodal(model, route)) throw noVisionError(model)
+
+  const taskTier = inferTaskTier(recallQuery)
+  const tools = buildAgentTools(recallQuery, { model, prepSessionId: sessionId, signal })
+  const prompt = buildSystemMessage(recallQuery, { sessionId, workspacePath, signal, taskTier, tools })
+  const [pack, agentTools] = await waitForAgentAbortable(Promise.all([prompt, tools]), signal)
+  setLastMemoryInjectionAudit(sessionId, pack.memoryAudit ?? null)
+  setSessionContextEstimate(sessionId, { system: pack.content, toolsTokenEst: estimateToolsTokens(agentTools) })
+  refreshContextProgress()
+
+  const contextAudit: ContextAudit = { taskTier, memory: pack.memoryAudit ?? null, index: pack.indexAudit }
+  const task = withTypedTextOnly(prepared, turn.turnMeta.inputText)
+  const requestMessages = buildCompletionMessages(sessionId, pack, task, historyMessages, contextAudit)
+  agentPrepStepStart(sessionId, 'llm')
+  const fc: AgentRunFrame = {
+    payload: { model, messages: requestMessages, thinkingEffort },
+    agentTools,
+    apiConfig,
+    modelRoute: route,
+    hasImages: prepared.hasImages,
+    turnRide: pack.turnRide,
+    bookPrefixMessages: [...requestMessages],
+  }
+  return { fc, taskTier, contextAudit }
+}
+
+async function resolveSendWorkspace(sessionId: string): Promise<string | null> {
+  const path = resolveSessionWorkspacePathSync(sessionId) ?? (await resolveSessionWorkspacePath(sessionId))
+  // The binding of a remote workspace is the main process's to write.
+  if (path && !isRemoteWorkspacePath(path)) await bindCurrentSessionWorkspace(sessionId, path, { bindOnly: true })
+  return path
+}
+
+function inferTaskTier(query: string): AgentTaskTierResult | null {
+  if (!isTaskTierFeatureEnabled()) return null
+  return inferTaskTierFromStructure({
+    pathHints: extractPathHintsFromText(query),
+    codebaseMention: textHasCodebaseMention(query),
+  })
+}
+
+/** Pictures are never dropped in silence, and no other model is chosen for them. */
+function noVisionError(model: string) {
+  return new Error(
+    `当前模型「${model || '未设置'}」不支持识图，无法处理图片附件。` +
+      '请在「模型设置」中把它设为全模态，或切换到支持识图的模型后重发。',
+  )
+}
+
+/** Beside the pictures themselves, the lines that stand for them in the stored text are of no use to the model. */
+function withTypedTextOnly(prepared: PreparedUserContent, typed = ''): PreparedTask {
+  if (!Array.isArray(prepared.content)) return prepared
+  const text = typed.trim() || '请根据附件图片协助我。'
+  return {
+    ...prepared,
+    content: [{ type: 'text', text }, ...prepared.content.filter(isChatImagePart)],
+    multimodalPlainText: text,
+  }
+}

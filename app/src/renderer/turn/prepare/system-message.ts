@@ -1,0 +1,96 @@
+// Asks the main process for a turn's prompt, with what only the page knows of the turn.
+
+import { shouldAutoCodebaseSearch, shouldInjectCodeContext } from '../../../agent/context/context-signals.ts'
+import type { PreparedSystemPrompt } from '../../../agent/context/system-prompt-prep.ts'
+import { type AgentTaskTierResult, skipAutoCodebaseForTaskTier } from '../../../agent/context/task-tier.ts'
+import type { CoreToolSchema } from '../../../foundation/core-client/core-protocol.ts'
+import { isRemoteWorkspacePath } from '../../../foundation/workspace/target.ts'
+import { isMcpServerToolName } from '../../../services/mcp/tool-name.ts'
+import { bridge } from '../../core/bridge.ts'
+import { settings } from '../../models/settings-store.ts'
+import { currentSessionId } from '../../sessions/chat-state.ts'
+import { agentLanguagePrompt } from '../../ui/i18n.ts'
+import { throwIfAgentAborted } from '../abort.ts'
+import { agentPrepStepDone, agentPrepStepSkip, agentPrepStepStart } from './checklist.ts'
+import type { IndexKind } from './index-gate.ts'
+import { ensurePrepIndexReady } from './index-gate.ts'
+
+export interface SystemMessageOptions {
+  sessionId: string
+  /** Never the one in view: turns of several sessions run side by side. */
+  workspacePath: string | null
+  signal: AbortSignal
+  taskTier: AgentTaskTierResult | null
+  /** Still being built. */
+  tools: Promise<CoreToolSchema[]>
+}
+
+export async function buildSystemMessage(
+  userQuery: string,
+  options: SystemMessageOptions,
+): Promise<PreparedSystemPrompt> {
+  const { sessionId, workspacePath, signal, taskTier } = options
+  const workspaceInfo = workspacePath ? workspaceInfoFromPath(workspacePath) : null
+  const injectCode = shouldInjectCodeContext(userQuery)
+  const allowCodebase = injectCode || shouldAutoCodebaseSearch(userQuery, workspaceInfo)
+  const skipFastIndex = skipAutoCodebaseForTaskTier(taskTier)
+
+  const [indexOk, graphIndexOk, tools] = await Promise.all([
+    gateCodeIndex(options, allowCodebase && !skipFastIndex),
+    gateStructureIndex(options, skipFastIndex),
+    options.tools,
+  ])
+  throwIfAgentAborted(signal)
+
+  agentPrepStepStart(sessionId, 'memory')
+  agentPrepStepStart(sessionId, 'skills_mcp')
+  const pack = await bridge.agentPrepSystemPrompt({
+    userQuery,
+    sessionId,
+    runWorkspaceRoot: workspacePath,
+    workspaceInfo,
+    languagePrompt: agentLanguagePrompt(),
+    userSystem: settings.system,
+    taskTier,
+    injectCode,
+    allowCodebase,
+    includeEditor: sessionId === currentSessionId,
+    indexOk,
+    graphIndexOk,
+    skipFastIndex,
+    compactMcpTools: tools.some((tool) => isMcpServerToolName(tool.function.name)),
+    hasActiveRun: true,
+    continueFromSessionId: consumePendingSessionHandoff(sessionId),
+  })
+  throwIfAgentAborted(signal)
+  agentPrepStepDone(sessionId, 'memory')
+  agentPrepStepDone(sessionId, 'skills_mcp')
+  return pack
+}
+
+function workspaceInfoFromPath(workspacePath: string) {
+  return isRemoteWorkspacePath(workspacePath)
+    ? { workspacePath, kind: 'ssh' as const, sshConnected: true }
+    : { workspacePath, kind: 'local' as const }
+}
+
+function gateCodeIndex(options: SystemMessageOptions, isWanted: boolean) {
+  if (isWanted && options.workspacePath) return runIndexStep('codebase', options.workspacePath, options)
+  agentPrepStepDone(options.sessionId, 'codebase')
+  return false
+}
+
+function gateStructureIndex(options: SystemMessageOptions, skipFastIndex: boolean) {
+  if (!skipFastIndex && options.workspacePath) return runIndexStep('graph', options.workspacePath, options)
+  agentPrepStepSkip(options.sessionId, 'graph', skipFastIndex ? '本轮不依赖结构索引' : '')
+  return false
+}
+
+async function runIndexStep(kind: IndexKind, root: string, { sessionId, signal }: SystemMessageOptions) {
+  agentPrepStepStart(sessionId, kind)
+  const { ok, error } = await ensurePrepIndexReady(kind, sessionId, root)
+  throwIfAgentAborted(signal) // by now the checklist may be that of a newer run
+  if (ok) agentPrepStepDone(sessionId, kind)
+  else agentPrepStepSkip(sessionId, kind, error)
+  return ok
+}

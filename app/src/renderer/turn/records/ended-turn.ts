@@ -1,0 +1,107 @@
+// What a turn leaves in the view and the ledger when it ends, so that no later visit takes it for one still running.
+
+import { persistableAssistantText } from '../../../agent/context/session-transcript.ts'
+import { reasoningTextFromTrace, stripTraceUiOnlyFields } from '../../../agent/turn/turn-delivery.ts'
+import { packMessageMeta } from '../../../foundation/messages/message-meta.ts'
+import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
+import type { ViewMessage, ViewMessageMeta } from '../../sessions/chat-state.ts'
+import { canMutateViewMessages, messages } from '../../sessions/chat-state.ts'
+import { getSessionContextHelpers } from '../prepare/completion-messages.ts'
+import type { LoopPartialResult, SendTurnState } from '../turn-state.ts'
+import { saveAgentRunState, saveAssistantTraceRecord, storeViewMessage } from './run-records.ts'
+import { buildAgentStateSnapshot } from './state-snapshot.ts'
+
+const STOPPED_THOUGHT = '（已停止）'
+
+export interface EndedRun extends RunFacts {
+  sessionId: string
+  runId: string
+  userMessageId: number | null
+}
+
+/** Nothing in it looks as if it were still going on. */
+export function normalizeStoppedTrace(trace: readonly TraceEntry[]): TraceEntry[] {
+  return stripTraceUiOnlyFields(trace).map((row) => ({
+    ...row,
+    thought: (!row.placeholder && (row.fullThought?.trim() || row.thought?.trim())) || STOPPED_THOUGHT,
+    tools: (row.tools ?? []).map(stoppedTool),
+  }))
+}
+
+function stoppedTool(tool: TraceTool): TraceTool {
+  if (!tool.pending) return tool
+  return { ...tool, pending: false, summary: !tool.summary || tool.summary === '执行中…' ? '已停止' : tool.summary }
+}
+
+export function buildAssistantMessage(
+  { runId, reply, trace }: Pick<EndedRun, 'runId' | 'reply' | 'trace'>,
+  turnMeta: ViewMessageMeta | undefined,
+): ViewMessage {
+  const body = persistableAssistantText(reply, trace, getSessionContextHelpers())
+  const reasoning = reasoningTextFromTrace(trace)
+  return {
+    role: 'assistant',
+    content: packMessageMeta(body, { ...turnMeta, traceRunId: trace.length ? runId : undefined }),
+    transientTrace: trace,
+    ...(reasoning && { reasoning }),
+  }
+}
+
+/** False when the view shows another session; this one is then read from the ledger at the next visit. */
+export function showAssistantMessage(sessionId: string, message: ViewMessage): boolean {
+  if (!canMutateViewMessages(sessionId)) {
+    invalidateSessionMessageCache(sessionId)
+    return false
+  }
+  // A switch back may have read it from the ledger already.
+  if (!message.id || messages.at(-1)?.id !== message.id) messages.push(message)
+  return true
+}
+
+export async function saveEndedRun(run: EndedRun, messageId: number | null): Promise<void> {
+  const { runId, sessionId, userMessageId, status, trace } = run
+  const facts = { sessionId, userMessageId, ...buildAgentStateSnapshot(run) }
+  await saveAgentRunState({ id: runId, assistantMessageId: messageId, status, ...facts })
+  // "Blocked" is a verdict on the answer: the thinking that led to it is complete.
+  await saveAssistantTraceRecord({
+    runId,
+    messageId,
+    trace,
+    status: status === 'blocked' ? 'completed' : status,
+    ...facts,
+  })
+}
+
+/** The run is closed also when its message could not be stored: left running, it would get a second, false reply. */
+export async function persistInterruptedAssistant(
+  run: Omit<EndedRun, 'userMessageId'>,
+  turnMeta: ViewMessageMeta | undefined,
+  storedUserId: Promise<number | null> | number | null,
+): Promise<void> {
+  const { sessionId } = run
+  const message = buildAssistantMessage(run, turnMeta)
+  showAssistantMessage(sessionId, message)
+  const userMessageId = await storedUserId
+  await saveEndedRun({ ...run, userMessageId }, await storeViewMessage(sessionId, message))
+  // The view may have moved on meanwhile, and cached the message without its id.
+  if (!canMutateViewMessages(sessionId)) invalidateSessionMessageCache(sessionId)
+  scheduleHistoryListRefresh()
+}
+
+export function persistEndedTurn(
+  turn: SendTurnState,
+  status: 'stopped' | 'failed',
+  reply: string,
+  trace: TraceEntry[],
+) {
+  const run = { sessionId: turn.runSessionId, runId: turn.agentRunId, status, reply, trace }
+  return persistInterruptedAssistant(run, turn.turnMeta, turn.ensureUserLocalMsgId())
+}
+
+/** No message is stored and the run stays "running": it can go on. */
+export async function persistNetworkPausedTurn(turn: SendTurnState, partial: LoopPartialResult): Promise<void> {
+  if (!partial.trace.length) return
+  const userMessageId = await turn.ensureUserLocalMsgId()
+  const facts = { reply: partial.content, trace: normalizeStoppedTrace(partial.trace), status: 'running' } as const
+  await saveEndedRun({ sessionId: turn.runSessionId, runId: turn.agentRunId, userMessageId, ...facts }, null)
+}

@@ -1,0 +1,46 @@
+// Closes, when its session is opened, a turn that a crash, a reload or a lost connection left running in the ledger.
+
+import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
+import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
+import { gatewayCall, gwState } from '../../core/gateway.ts'
+import type { ViewMessage } from '../../sessions/chat-state.ts'
+import { canMutateViewMessages, isSessionSending, messages } from '../../sessions/chat-state.ts'
+import { hasRealThinking } from '../prepare/checklist.ts'
+import { normalizeStoppedTrace, persistInterruptedAssistant } from './ended-turn.ts'
+
+const RECOVERY_REPLY = '上一轮没有收尾（程序重启 / 连接断开 / 运行被中断），以下为已保存的思考过程。'
+
+/** True when it added a reply to the viewed messages. Never fails. */
+export async function recoverInterruptedAssistantTurn(sessionId: string): Promise<boolean> {
+  const question = unansweredQuestion(sessionId)
+  if (!question) return false
+  const run = await readCutOffRun(sessionId, question).catch(() => null)
+  // Asked again: meanwhile the user may have sent or switched, or another load may have recovered it.
+  if (!run || unansweredQuestion(sessionId) !== question) return false
+  await persistInterruptedAssistant(
+    { sessionId, ...run, status: 'stopped', reply: RECOVERY_REPLY },
+    question.meta,
+    question.id ?? null,
+  )
+  return true
+}
+
+function unansweredQuestion(sessionId: string): ViewMessage | undefined {
+  if (!gwState.authed || isSessionSending(sessionId) || !canMutateViewMessages(sessionId)) return undefined
+  const last = messages.at(-1)
+  return last?.role === 'user' ? last : undefined
+}
+
+async function readCutOffRun(sessionId: string, question: ViewMessage) {
+  const run = await gatewayCall('agent.state_get', { sessionId })
+  if (run?.status !== 'running') return null
+  const { runId, updatedAt } = run
+  const isOfEarlierTurn = updatedAt > 0 && (question.created_at ?? 0) > updatedAt
+  const lastReply = messages.findLast(({ role }) => role === 'assistant')
+  if (isOfEarlierTurn || unpackMessageMeta(lastReply?.content).meta?.traceRunId === runId) return null
+
+  // In full, not in the form for display: it is written back.
+  const trace = (await gatewayCall('agent.trace_get', { runId, sessionId }))?.trace as TraceEntry[] | undefined
+  if (!trace?.length) return null
+  return { runId, trace: hasRealThinking(trace) ? normalizeStoppedTrace(trace) : [] }
+}

@@ -1,0 +1,94 @@
+// Saves the trace of a running turn now and then, so that a crash leaves its progress in the ledger. Traces grow to
+// megabytes and the ledger takes one write at a time: hence the throttle, and only the changed tail is sent.
+
+import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
+import type { SessionActiveRun } from '../../sessions/chat-state.ts'
+import { liveRunOf } from '../turn-failure.ts'
+import type { SendTurnState } from '../turn-state.ts'
+import { saveAssistantTraceRecord } from './run-records.ts'
+import { buildAgentStateSnapshot } from './state-snapshot.ts'
+
+const TRACE_CHECKPOINT_INTERVAL_MS = 2500
+/** While only text grows. */
+const TRACE_CHECKPOINT_FORCE_MS = 30_000
+
+export interface TraceCheckpointRequest {
+  runId: string
+  sessionId: string
+  /** Held by reference, and cut only when its save starts. */
+  trace: TraceEntry[]
+  streamContent: string
+}
+
+interface Checkpoints {
+  acceptedAt: number
+  signature: string
+  isSaving: boolean
+  /** The newest request that came during a save. */
+  waiting?: TraceCheckpointRequest
+  /** What the ledger holds: `count` rows, of which all but the last had this fingerprint. */
+  cursor?: { count: number; fingerprint: number }
+}
+
+const checkpointsByRun = new WeakMap<SessionActiveRun, Checkpoints>()
+
+export function maybeSaveRunningTraceCheckpoint(live: SessionActiveRun, request: TraceCheckpointRequest): void {
+  if (live.traceCheckpointClosed || !request.trace.length) return
+  const state = checkpointsByRun.get(live) ?? { acceptedAt: 0, signature: '', isSaving: false }
+  checkpointsByRun.set(live, state)
+  const elapsed = Date.now() - state.acceptedAt
+  if (elapsed < TRACE_CHECKPOINT_INTERVAL_MS) return
+  const signature = buildTraceCheckpointSignature(request.trace)
+  if (signature === state.signature && elapsed < TRACE_CHECKPOINT_FORCE_MS) return
+
+  Object.assign(state, { acceptedAt: Date.now(), signature, waiting: request })
+  if (!state.isSaving) void saveWaitingCheckpoints(live, state)
+}
+
+/** Before a turn's last write, which a checkpoint would turn back to "running". */
+export function closeTraceCheckpoints(turn: SendTurnState): void {
+  const live = liveRunOf(turn)
+  if (live) live.traceCheckpointClosed = true
+}
+
+async function saveWaitingCheckpoints(live: SessionActiveRun, state: Checkpoints) {
+  state.isSaving = true
+  const userMessageId = await live.ensureUserLocalMsgId?.()
+  while (state.waiting && !live.traceCheckpointClosed) {
+    const { runId, sessionId, trace, streamContent } = state.waiting
+    state.waiting = undefined
+    const traceFrom = firstUnsavedRow(trace, state.cursor)
+    const cursor = { count: trace.length, fingerprint: tracePrefixFingerprint(trace, trace.length - 1) }
+    const isStored = await saveAssistantTraceRecord({
+      runId,
+      sessionId,
+      userMessageId,
+      trace: trace.slice(traceFrom),
+      traceFrom,
+      status: 'running',
+      ...buildAgentStateSnapshot({ reply: streamContent || '运行中', trace, status: 'running' }),
+    })
+    state.cursor = isStored ? cursor : undefined
+  }
+  state.isSaving = false
+}
+
+/** The last stored row goes again, for it was still growing. */
+function firstUnsavedRow(trace: TraceEntry[], cursor: Checkpoints['cursor']) {
+  if (!cursor || trace.length < cursor.count) return 0
+  return tracePrefixFingerprint(trace, cursor.count - 1) === cursor.fingerprint ? cursor.count - 1 : 0
+}
+
+const countPending = ({ tools }: TraceEntry) => tools.filter((tool) => tool.pending).length
+const sumOver = (rows: TraceEntry[], of: (row: TraceEntry) => number) => rows.reduce((sum, row) => sum + of(row), 0)
+
+/** Changes with a new round, a new tool and a tool that finished; never with text. */
+function buildTraceCheckpointSignature(trace: TraceEntry[]) {
+  return `${trace.length}:${sumOver(trace, ({ tools }) => tools.length)}:${sumOver(trace, countPending)}`
+}
+
+function tracePrefixFingerprint(trace: TraceEntry[], count: number) {
+  const weigh = (row: TraceEntry) =>
+    7 * (row.fullThought || row.thought).length + 17 * row.tools.length + 101 * countPending(row)
+  return 31 * count + sumOver(trace.slice(0, count), weigh)
+}

@@ -1,0 +1,109 @@
+// A turn from its live run to its end: prepared and run when it is new, run on when it was paused.
+
+import type { TraceEntry } from '../../foundation/messages/run-events.ts'
+import type { SessionActiveRun } from '../sessions/chat-state.ts'
+import { currentSessionId, isSessionSending, sessionActiveRuns } from '../sessions/chat-state.ts'
+import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
+import { completeAgentRunAfterSuccess } from './completion.ts'
+import { emitAgentRunEvent } from './emit-run-event.ts'
+import { pauseAgentForNetworkDisconnect, pauseAgentForToolLimit } from './pauses.ts'
+import type { PreparedTurn } from './prepare/prepare-turn.ts'
+import { prepareTurn } from './prepare/prepare-turn.ts'
+import type { RunOptions } from './segment.ts'
+import { runAgentCompletion } from './segment.ts'
+import { sendMessage } from './send-message.ts'
+import { handleSendAgentError } from './turn-failure.ts'
+import type { AgentContinueState, AgentRunFrame, SendTurnState } from './turn-state.ts'
+import type { SentUserTurn } from './user-turn.ts'
+
+/** What a live run starts from. */
+interface RunStart {
+  trace: TraceEntry[]
+  streamContent: string
+  workspacePath: string | null
+}
+
+/** Runs before its first wait, so that the stop button and the gate of a second send find the run. */
+function installSendRunShell(turn: SendTurnState, start: RunStart) {
+  const { runSessionId: sessionId } = turn
+  if (isSessionSending(sessionId)) sessionActiveRuns.get(sessionId)?.abortController?.abort()
+  resetActiveRunContextUiState(sessionId)
+  const abortController = new AbortController()
+  const live: SessionActiveRun = {
+    ...start,
+    runId: turn.agentRunId,
+    placeholderEl: turn.placeholder,
+    agentServiceRequestId: turn.agentServiceRequestId,
+    abortController,
+    undoTurnId: turn.turnMeta.undoTurnId ?? null,
+    ensureUserLocalMsgId: turn.ensureUserLocalMsgId,
+  }
+  sessionActiveRuns.set(sessionId, live)
+  syncComposerForActiveSession()
+  refreshContextProgress()
+  return { live, signal: abortController.signal }
+}
+
+export async function runNewTurn(turn: SendTurnState, sent: SentUserTurn): Promise<void> {
+  const { live, signal } = installSendRunShell(turn, { trace: [], streamContent: '', workspacePath: null })
+  let prepared: PreparedTurn
+  try {
+    prepared = await prepareTurn(turn, sent, live, signal)
+  } catch (error) {
+    return handleSendAgentError(turn, error).finally(() => finalizeSendAgentRun(turn))
+  }
+  const { fc, ...firstSegment } = prepared
+  await runSegmentToItsEnd(turn, fc, { signal, ...firstSegment })
+}
+
+export async function runPausedTurn({ turn, fc, partialResult, workspacePath }: AgentContinueState): Promise<void> {
+  const { trace, content } = partialResult
+  const { live, signal } = installSendRunShell(turn, { trace, streamContent: content, workspacePath })
+  scheduleHistoryListRefresh()
+  turn.placeholder.classList.add('loading')
+  turn.placeholder.classList.remove('error')
+  // After a switch the list was drawn anew, and the run gets another bubble.
+  if (!turn.placeholder.isConnected) attachLiveRunBubble(turn.runSessionId, { force: true })
+  turn.placeholder = live.placeholderEl ?? turn.placeholder
+  emitAgentRunEvent(turn.runSessionId, 'trace', { runId: turn.agentRunId, trace, streamContent: content })
+  await runSegmentToItsEnd(turn, fc, { signal, continueFrom: partialResult })
+}
+
+async function runSegmentToItsEnd(turn: SendTurnState, fc: AgentRunFrame, options: RunOptions) {
+  let goalGoesOn = false
+  try {
+    const { done, result } = await runAgentCompletion(turn, fc, options)
+    if (done) await completeAgentRunAfterSuccess(turn, result)
+    else await pauseAgentForToolLimit(turn, fc, result)
+    goalGoesOn = result.goal?.cont === true
+  } catch (error) {
+    if (!(await pauseAgentForNetworkDisconnect(turn, fc, error))) await handleSendAgentError(turn, error)
+  } finally {
+    finalizeSendAgentRun(turn)
+  }
+  if (goalGoesOn) kickGoalTurn(turn)
+}
+
+function finalizeSendAgentRun({ runSessionId: sessionId, agentRunId }: SendTurnState) {
+  finishSessionActiveRun(sessionId, agentRunId)
+  scheduleHistoryListRefresh()
+  syncComposerForActiveSession()
+  if (sessionId !== currentSessionId) return
+  if (isFocusFree()) focusChatInput()
+  // Messages reached the ledger while the view could only use its cached copy.
+  if (isSessionCacheDiverged(sessionId)) void loadChatFromGateway(null, sessionId, { forceRefresh: true })
+}
+
+/** A turn ends when it likes: it takes the focus neither from another field nor from a selection. */
+function isFocusFree() {
+  const isTyping = document.activeElement?.matches('input, textarea, select, [contenteditable]')
+  return !isTyping && getSelection()?.isCollapsed !== false
+}
+
+/** From a timer, so that the bubble and the queue of the finished turn settle first. A session that was left waits. */
+function kickGoalTurn({ runSessionId: sessionId, recallQuery }: SendTurnState) {
+  setTimeout(() => {
+    if (sessionId !== currentSessionId || isSessionSending(sessionId)) return
+    sendMessage('', { sessionId, goalTurn: { recallQuery } }).catch((error) => console.warn('goal turn failed', error))
+  })
+}

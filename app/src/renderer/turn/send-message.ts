@@ -1,0 +1,99 @@
+// The one way in which the page starts a turn, and the gate that refuses a send which cannot run.
+
+import { createTraceRunId } from '../../foundation/messages/run-events.ts'
+import {
+  currentSessionId,
+  isSessionSending,
+  LEGACY_SESSION,
+  messages,
+  messagesBelongToSession,
+  setMessagesOwnerSessionId,
+} from '../sessions/chat-state.ts'
+import { getPendingAttachments } from '../sessions/composer-drafts.ts'
+import { createTaskEndReporter, rejectAgentServiceTask } from './agent-service-tasks.ts'
+import { clearAgentContinueState } from './continue-state.ts'
+import { AGENT_RUNTIME_UNAVAILABLE, isZolvarCoreReady } from './loop/agent-runtime.ts'
+import { closeStaleAgentRunForSession } from './records/run-records.ts'
+import { runNewTurn } from './run-turn.ts'
+import type { SendTurnState } from './turn-state.ts'
+import { modelMeta, prepareGoalTurn, prepareSendUserTurn, SESSION_LEFT_WHILE_SENDING } from './user-turn.ts'
+
+const SESSION_BUSY = '当前会话已有任务在执行'
+const NO_MODEL_HINT = '尚未配置可用模型，请前往「模型设置」添加自定义模型，或在「供应商」中添加接口并启用模型。'
+
+export interface SendOptions {
+  /** Sends run only in the viewed session; naming one refuses the send when the view has moved on. */
+  sessionId?: string
+  /** The composer's pending ones when absent. */
+  attachments?: PendingAttachment[]
+  /** Not refused in a busy session, and leaves the scroll position alone. */
+  fromQueue?: boolean
+  /** The task of the agent service that hears of the refusal or the end. */
+  agentServiceRequestId?: string
+  /** A turn that the session's goal asks for: nothing is shown or stored for the user. */
+  goalTurn?: { recallQuery: string }
+}
+
+/** False when nothing was started. True whatever became of the turn: completed, paused, stopped or failed. */
+export async function sendMessage(text: string, options: SendOptions = {}): Promise<boolean> {
+  const { sessionId = currentSessionId, agentServiceRequestId = '', fromQueue = false, goalTurn } = options
+  const admitted = await gateSendMessage(text, sessionId, fromQueue)
+  if ('refusal' in admitted) return refuse(admitted.refusal)
+
+  isolateViewMessagesForSend(sessionId)
+  const sent = goalTurn
+    ? prepareGoalTurn()
+    : await prepareSendUserTurn(sessionId, text, options.attachments ?? getPendingAttachments(), fromQueue)
+  if ('refusal' in sent) return refuse(sent.refusal)
+
+  const turn: SendTurnState = {
+    runSessionId: sessionId,
+    agentRunId: createTraceRunId(),
+    agentServiceRequestId,
+    placeholder: appendBubble('assistant', '', { loading: true, trace: [], skipScroll: fromQueue, sessionId }),
+    userMessage: sent.userMessage,
+    userTurn: sent.userTurn,
+    turnMeta: { ...sent.userMessage?.meta, ts: sent.userMessage?.created_at ?? Date.now(), ...modelMeta(admitted) },
+    recallQuery: goalTurn?.recallQuery ?? sent.prepared.textForStorage,
+    ensureUserLocalMsgId: () => sent.storedId,
+    notifyAgentServiceDone: createTaskEndReporter(agentServiceRequestId, sessionId),
+  }
+  await runNewTurn(turn, sent)
+  return true
+
+  function refuse(reason: string) {
+    rejectAgentServiceTask(agentServiceRequestId, sessionId, reason)
+    return false
+  }
+}
+
+async function gateSendMessage(text: string, sessionId: string, fromQueue: boolean) {
+  // Until start-up has made the first session, nothing that is sent could be stored.
+  if (isSessionSwitchInFlight() || sessionId === LEGACY_SESSION) return { refusal: '正在切换对话，请稍后再发' }
+  cleanupStaleSessionRun(sessionId)
+
+  const pick = resolveComposerModelForSend(text, { hasImages: attachmentNeedsVision(), sessionId })
+  if (!pick.model || !pick.apiConfig.baseUrl) {
+    appendBubble('assistant', NO_MODEL_HINT, { error: true })
+    return { refusal: '尚未配置可用模型' }
+  }
+  const isBusy = () => !fromQueue && isSessionSending(sessionId)
+  if (isBusy()) return { refusal: SESSION_BUSY }
+  if (!isZolvarCoreReady()) {
+    appendBubble('assistant', AGENT_RUNTIME_UNAVAILABLE, { error: true })
+    return { refusal: 'Agent 不可用' }
+  }
+
+  clearAgentContinueState(sessionId)
+  await closeStaleAgentRunForSession(sessionId)
+  if (sessionId !== currentSessionId) return { refusal: SESSION_LEFT_WHILE_SENDING }
+  return isBusy() ? { refusal: SESSION_BUSY } : pick
+}
+
+/** A turn never builds on the messages of another session. */
+function isolateViewMessagesForSend(sessionId: string) {
+  if (messagesBelongToSession(sessionId)) return
+  messages.splice(0, messages.length, ...(getSessionMessageCache(sessionId)?.messages ?? []))
+  setMessagesOwnerSessionId(sessionId)
+  renderChatFromMessages()
+}

@@ -1,0 +1,49 @@
+// How a turn ends that was stopped or has failed.
+
+import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
+import type { TraceEntry } from '../../foundation/messages/run-events.ts'
+import type { SessionActiveRun } from '../sessions/chat-state.ts'
+import { sessionActiveRuns } from '../sessions/chat-state.ts'
+import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
+import { formatAgentApiError } from './loop/model-errors.ts'
+import { isUserAbortError } from './loop/user-abort.ts'
+import { finishAgentPrepPhase, hasRealThinking } from './prepare/checklist.ts'
+import { normalizeStoppedTrace, persistEndedTurn } from './records/ended-turn.ts'
+import { closeTraceCheckpoints } from './records/trace-checkpoint.ts'
+import type { SegmentFailure, SendTurnState } from './turn-state.ts'
+import { completeUserTurnFooter, finalizeUndoForUserTurn } from './user-turn.ts'
+
+const STOPPED_REPLY = '已停止生成。'
+
+/** Undefined once a newer run of the session has taken its place: a late end must leave that one alone. */
+export function liveRunOf({ runSessionId, agentRunId }: SendTurnState): SessionActiveRun | undefined {
+  const live = sessionActiveRuns.get(runSessionId)
+  return live?.runId === agentRunId ? live : undefined
+}
+
+export async function handleSendAgentError(turn: SendTurnState, error: unknown): Promise<void> {
+  const { runSessionId: sessionId, agentRunId: ownerRunId } = turn
+  const live = liveRunOf(turn)
+  const stopped = isUserAbortError(error)
+  const content = stopped ? STOPPED_REPLY : `调用失败：${formatAgentApiError(error)}`
+  const trace = resolveEndedDisplayTrace(error, live)
+  if (live) finishAgentPrepPhase(sessionId)
+  if (live && stopped) pauseComposerQueueAfterUserStop(sessionId)
+  closeTraceCheckpoints(turn)
+
+  // The reply takes its place in the view and the ledger at once: the next message may follow at any moment.
+  finalizeAssistantBubble(sessionId, turn.placeholder, { content, trace, stopped, error: !stopped, ownerRunId })
+  const stored = persistEndedTurn(turn, stopped ? 'stopped' : 'failed', content, trace)
+  if (stopped) syncComposerForActiveSession()
+  await Promise.all([stored, finalizeUndoForUserTurn(turn)])
+  completeUserTurnFooter(turn)
+  turn.notifyAgentServiceDone(
+    stopped ? { status: 'stopped', summary: content, trace } : { status: 'failed', error: messageOf(error), trace },
+  )
+}
+
+/** The thinking that was streamed last; never the checklist. */
+function resolveEndedDisplayTrace(error: unknown, live: SessionActiveRun | undefined): TraceEntry[] {
+  const failure: SegmentFailure = fieldsOf(error)
+  return normalizeStoppedTrace([failure.trace, live?.lastDisplayedTrace, live?.trace].find(hasRealThinking) ?? [])
+}
