@@ -29,10 +29,10 @@ export async function ensurePrepIndexReady(
   const verdict = (status: IndexStatus, ok: boolean) => ({ ok, error: ok ? '' : formatPrepIndexProgress(status, root) })
   try {
     if (kind === 'codebase') {
-      const status = await gatewayCall('codebase.status', scope, INDEX_STATUS_TIMEOUT_MS)
+      const status = await gatewayCall('codebase.status', scope, { timeoutMs: INDEX_STATUS_TIMEOUT_MS })
       return verdict(status, isCodebasePrepReady(status))
     }
-    const status = await gatewayCall('graph.status', scope, INDEX_STATUS_TIMEOUT_MS)
+    const status = await gatewayCall('graph.status', scope, { timeoutMs: INDEX_STATUS_TIMEOUT_MS })
     return verdict(status, isGraphPrepReady(status))
   } catch (error) {
     return { ok: false, error: `索引状态暂不可用：${messageOf(error)}` }

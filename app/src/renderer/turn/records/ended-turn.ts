@@ -13,7 +13,7 @@ import { buildAgentStateSnapshot } from './state-snapshot.ts'
 
 const STOPPED_THOUGHT = '（已停止）'
 
-export interface EndedRun extends RunFacts {
+export interface EndedRun extends RunOutcome {
   sessionId: string
   runId: string
   userMessageId: number | null

@@ -18,7 +18,7 @@ export interface AgentStateSnapshot {
   lastTracePhases: string[]
 }
 
-export interface RunFacts {
+export interface RunOutcome {
   reply: string
   trace: TraceEntry[]
   status: RunStatus
@@ -30,7 +30,7 @@ export function compactPlainText(text: string, maxChars = SUMMARY_MAX_CHARS): st
     .toWellFormed()
 }
 
-export function buildAgentStateSnapshot({ reply, trace, status }: RunFacts) {
+export function buildAgentStateSnapshot({ reply, trace, status }: RunOutcome) {
   const lastTracePhases = trace
     .map(({ phase, thought }) => phase || thought)
     .filter((label) => /\S/.test(label))
