@@ -98,6 +98,12 @@ export function setMessagesOwnerSessionId(sessionId: string | null) {
   messagesOwnerSessionId = sessionId?.trim() || null
 }
 
+/** Rows and owner change in one step, so that nobody sees a half-replaced window. */
+export function replaceMessageWindow(sessionId: string, rows: readonly ViewMessage[]) {
+  messages.splice(0, messages.length, ...rows)
+  setMessagesOwnerSessionId(sessionId)
+}
+
 export const messagesBelongToSession = (sessionId: string) => sessionId.trim() === messagesOwnerSessionId
 
 /** A run asks this before it changes rows of the window. */

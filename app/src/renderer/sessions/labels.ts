@@ -1,4 +1,55 @@
-// The labels of the session list.
+// The labels of the session list, and of the chat while a session loads.
 import type { Labels } from '../ui/i18n.ts'
 
-export const SESSIONS_LABELS = {} satisfies Labels
+export const SESSIONS_LABELS = {
+  history_title: ['历史对话', 'Conversations'],
+  history_empty: ['暂无历史', 'No conversations yet'],
+  history_load_failed: ['历史对话加载失败（%s）', 'Could not load the conversations (%s)'],
+  history_stale: ['列表刷新较慢，显示上次结果', 'The list is slow to refresh; showing the last result'],
+  history_untitled: ['对话', 'Conversation'],
+  history_folder_unbound: ['未绑定工作区', 'No workspace'],
+  history_thinking: ['思考中', 'Thinking'],
+  history_background_run: ['后台运行中', 'Running in the background'],
+  history_handoff: ['生成交接（供新会话继续）', 'Write a handoff (for a new conversation to continue)'],
+  history_archive: [
+    '归档（数据一字不动，可在 设置 → 会话 里找回）',
+    'Archive (nothing is lost; find it again in Settings → Sessions)',
+  ],
+  history_delete: ['删除', 'Delete'],
+  delete_chat_confirm: [
+    '确定删除这条对话？消息、折叠归档与运行记录都会一并删掉，不可恢复。\n\n' +
+      '只想让它从列表里消失、以后还能找回：点「归档」（数据一字不动，设置 →「会话」里可以恢复）。',
+    'Delete this conversation? Its messages, folded archives and run records go with it. This cannot be undone.\n\n' +
+      'To only take it off the list, choose “Archive”: nothing is lost, and Settings → Sessions restores it.',
+  ],
+  remove_folder: ['移除此工作空间', 'Remove this workspace'],
+  remove_folder_confirm: [
+    '确定移除「%s」及其下的 %d 条对话？此操作不可恢复。',
+    'Remove “%s” and its %d conversations? This cannot be undone.',
+  ],
+  new_chat: ['新对话', 'New conversation'],
+  new_chat_in_folder: ['在此工作空间新建对话', 'New chat in this workspace'],
+  new_chat_menu_title: [
+    '新对话（不绑工作空间；有交接时可继续上次）',
+    'New conversation (no workspace; or continue from a handoff)',
+  ],
+  continue_last: ['继续上次（交接）', 'Continue from a handoff'],
+  continue_last_from: ['来自「%s」', 'From “%s”'],
+  handoff_unsupported: ['当前版本不支持会话交接', 'This version does not support handoffs'],
+  handoff_failed: ['交接生成失败：%s', 'Could not write the handoff: %s'],
+  handoff_none: [
+    '没有可用的会话交接（先在历史记录里对某个会话点 ⇄ 生成交接）',
+    'There is no handoff (press ⇄ on a conversation in the list to write one)',
+  ],
+
+  switching_chat: ['正在切换对话', 'Switching the conversation'],
+  chat_load_failed: ['对话加载失败', 'Could not load the conversation'],
+  chat_load_failed_retry: ['对话加载失败，请重试', 'Could not load the conversation; please try again'],
+  chat_render_failed: ['对话渲染失败，请重试', 'Could not draw the conversation; please try again'],
+  chat_no_messages: ['该对话暂无消息', 'This conversation has no messages yet'],
+  chat_history_load_older: ['加载更早', 'Load earlier'],
+  chat_history_loading_older: ['正在加载…', 'Loading…'],
+  chat_history_retry_older: ['重新加载', 'Retry'],
+  chat_history_start: ['已到会话开头', 'Start of the conversation'],
+  chat_history_load_failed: ['历史加载失败，点此重试', 'Could not load earlier history — click to retry'],
+} satisfies Labels

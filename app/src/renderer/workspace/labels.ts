@@ -1,4 +1,9 @@
-// The labels of the workspace menu.
+// The labels of the workspace button and its menu.
 import type { Labels } from '../ui/i18n.ts'
 
-export const WORKSPACE_LABELS = {} satisfies Labels
+export const WORKSPACE_LABELS = {
+  workspace: ['工作空间', 'Workspace'],
+  workspace_choose: ['选择工作空间', 'Choose a workspace'],
+  workspace_default: ['默认', 'Default'],
+  workspace_local: ['本地', 'Local folder'],
+} satisfies Labels

@@ -1,0 +1,73 @@
+// One folder of the session list with its rows.
+
+export type FolderGroupView = ReturnType<typeof createFolderGroup>
+
+/** Moves only what is out of place: a moved element loses its focus and restarts its animation. */
+export function placeChildren(parent: Element, children: readonly Element[]) {
+  for (const child of [...parent.children]) if (!children.includes(child)) child.remove()
+  children.forEach((child, at) => {
+    if (parent.children[at] !== child) parent.insertBefore(child, parent.children[at] ?? null)
+  })
+}
+
+const iconOf = (path: string) => icon(!path ? 'dash' : isRemoteWorkspacePath(path) ? 'server' : 'folder')
+
+export function createFolderGroup(folder: HistoryFolder) {
+  const element = elementOf(html`
+    <div class="history-folder-group" data-workspace-key="${encodeURIComponent(folder.key)}">
+      <div class="history-folder">
+        <button type="button" class="history-folder-toggle">
+          <span class="history-folder-icon">${iconOf(folder.path)}</span>
+          <span class="history-folder-name"></span>
+        </button>
+        <div class="history-folder-actions">
+          <button type="button" class="history-folder-remove">×</button>
+          <button type="button" class="history-folder-new">+</button>
+        </div>
+      </div>
+      <div class="history-folder-items"></div>
+    </div>`)
+  const part = (className: string) => element.querySelector<HTMLElement>(`.${className}`)!
+  const toggle = part('history-folder-toggle')
+  let rows = new Map<string, SessionRowView>()
+
+  labelButton(part('history-folder-remove'), 'remove_folder')
+  labelButton(part('history-folder-new'), 'new_chat_in_folder')
+  part('history-folder-remove').addEventListener('click', () => removeHistoryFolder(folder))
+  part('history-folder-new').addEventListener('click', () => createNewSession(folder.path))
+  toggle.addEventListener('click', toggleHistoryFolder)
+
+  function showOpen(open: boolean) {
+    element.classList.toggle('is-collapsed', !open)
+    toggle.ariaExpanded = String(open)
+  }
+
+  function toggleHistoryFolder() {
+    const open = element.classList.contains('is-collapsed')
+    storeHistoryFolderChoice(folder.key, open)
+    showOpen(open)
+  }
+
+  function update(next: HistoryFolder, open: boolean) {
+    folder = next
+    const label = historyWorkspaceLabel(folder.path)
+    element.dataset.workspacePath = folder.path
+    toggle.title = folder.path || label
+    setTextIfChanged(part('history-folder-name'), label)
+    showOpen(open)
+    rows = new Map(
+      folder.sessions.map((session) => {
+        const row = rows.get(session.id) ?? createSessionRow(session)
+        row.update(session)
+        return [session.id, row]
+      }),
+    )
+    placeChildren(part('history-folder-items'), [...rows.values()].map((row) => row.element))
+  }
+
+  function markActive(sessionId: string) {
+    for (const [id, row] of rows) row.showState(id === sessionId)
+  }
+
+  return { element, update, markActive }
+}

@@ -1,0 +1,53 @@
+// One row of the session list. It is kept across redraws, so that its spinner turns on and a busy button stays busy.
+
+export type SessionRowView = ReturnType<typeof createSessionRow>
+
+function actionButton(sign: string, className: string, label: LabelKey, act: (button: HTMLButtonElement) => unknown) {
+  const button = elementOf<HTMLButtonElement>(html`<button type="button" class="${className}">${sign}</button>`)
+  labelButton(button, label)
+  button.addEventListener('click', () => act(button))
+  return button
+}
+
+/** How a session began does not change, so its icon is drawn once. */
+export function createSessionRow({ id, triggerKind }: ListedSession) {
+  const element = elementOf(html`
+    <div class="history-row" data-session-id="${id}">
+      <button type="button" class="history-item-main">
+        <span class="history-item-icon">${triggerIconSvg(triggerKind ?? '')}</span>
+        <span class="history-item-title"></span>
+        <span class="history-item-meta"></span>
+      </button>
+      <div class="history-actions"></div>
+    </div>`)
+  const part = (className: string) => element.querySelector<HTMLElement>(`.${className}`)!
+  const actionSlot = part('history-actions')
+  const status = elementOf(html`<span class="history-thinking" role="status"></span>`)
+  const actions = [
+    actionButton('⇄', 'history-act history-act-handoff', 'history_handoff', (button) => generateHandoffForSession(id, button)),
+    actionButton('⊟', 'history-act', 'history_archive', () => archiveSession(id, true)),
+    actionButton('×', 'history-act history-act-danger', 'history_delete', () => deleteSession(id)),
+  ]
+  part('history-item-main').addEventListener('click', () => switchSession(id))
+
+  function showState(active: boolean) {
+    const thinking = isSessionSending(id)
+    element.classList.toggle('active', active)
+    element.classList.toggle('thinking', thinking)
+    element.classList.toggle('background-run', thinking && !active)
+    part('history-item-main').ariaCurrent = active ? 'true' : null
+    if (thinking) labelButton(status, active ? 'history_thinking' : 'history_background_run')
+    const shown = thinking ? [status] : actions
+    if (actionSlot.firstChild !== shown[0]) actionSlot.replaceChildren(...shown)
+  }
+
+  function update(session: ListedSession) {
+    const title = sessionListTitle(session)
+    element.dataset.workspacePath = session.workspacePath ?? ''
+    setTextIfChanged(part('history-item-title'), title === UNTITLED_SESSION ? t('history_untitled') : title)
+    setTextIfChanged(part('history-item-meta'), fmtRelShort(session.updatedAt))
+    showState(id === currentSessionId)
+  }
+
+  return { element, update, showState }
+}

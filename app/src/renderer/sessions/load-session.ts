@@ -1,0 +1,87 @@
+// Puts a session's message window on screen: from the ledger, from the cache, or by keeping what is there.
+
+export type ChatLoadMode = 'fresh' | 'cache' | 'cache-diverged' | 'view'
+
+export interface ChatLoadFacts {
+  /** The ledger is known to be newer than the view. */
+  forceRefresh: boolean
+  activeRun: boolean
+  cacheStale: boolean
+  cached: boolean
+  diverged: boolean
+  viewOwns: boolean
+}
+
+/** While a run is active the ledger lacks its newest rows, so even a forced load keeps what the page has. */
+export function resolveChatLoadMode(facts: ChatLoadFacts): ChatLoadMode {
+  const { forceRefresh, activeRun, cacheStale, cached, diverged, viewOwns } = facts
+  if (cacheStale || diverged) return 'fresh'
+  // The cache can be a whole turn older than the screen.
+  if (viewOwns) return forceRefresh && !activeRun ? 'fresh' : 'view'
+  if (!cached) return 'fresh'
+  return activeRun && forceRefresh ? 'cache-diverged' : 'cache'
+}
+
+const isLoadCurrent = (switchGen: number | null, sessionId: string) =>
+  isActiveSessionSwitch(switchGen) && sessionId === currentSessionId
+
+/** True when the session's window is on screen. */
+export async function loadChatFromGateway(
+  switchGen: number | null = null,
+  sessionId = currentSessionId,
+  { forceRefresh = false } = {},
+): Promise<boolean> {
+  if (!gwState.authed || !isLoadCurrent(switchGen, sessionId)) return false
+  const activeRun = isSessionSending(sessionId)
+  const cached = getSessionMessageCache(sessionId)
+  const mode = resolveChatLoadMode({
+    forceRefresh,
+    activeRun,
+    cacheStale: isSessionMessageCacheStale(sessionId),
+    cached: cached !== null,
+    diverged: isSessionCacheDiverged(sessionId),
+    viewOwns: messagesBelongToSession(sessionId) && messages.length > 0,
+  })
+  // The end of the run makes up for the read that is put off here.
+  if (mode !== 'fresh' && activeRun && forceRefresh) markSessionCacheDiverged(sessionId)
+  if (mode === 'view') return true
+  try {
+    if (cached && mode !== 'fresh') replaceMessageWindow(sessionId, cached)
+    else {
+      const page = await readNewestPage(sessionId)
+      if (!isLoadCurrent(switchGen, sessionId)) return false
+      adoptNewestPage(sessionId, page)
+    }
+    return await renderLoadedSessionMessages(switchGen, sessionId)
+  } catch (error) {
+    console.error('加载对话失败:', error)
+    return false
+  }
+}
+
+function adoptNewestPage(sessionId: string, { rows, exhausted }: MessagePage) {
+  replaceMessageWindow(sessionId, gatewayRowsToMessages(rows))
+  saveSessionMessageCache(sessionId, messages)
+  clearSessionCacheDiverged(sessionId)
+  noteMessagePageRead(sessionId, exhausted)
+}
+
+async function renderLoadedSessionMessages(switchGen: number | null, sessionId: string) {
+  await recoverInterruptedAssistantTurn(sessionId)
+  if (!isLoadCurrent(switchGen, sessionId)) return false
+  cutChatFadeOutShort()
+  const options = { forceScroll: false, sessionId, transition: switchGen !== null }
+  const painted = await renderChatFromMessagesYielding({ ...options, switchGen: switchGen ?? undefined })
+  if (!isLoadCurrent(switchGen, sessionId)) return false
+  if (!painted) renderChatFromMessages(options)
+  if (isChatLoadingPlaceholder()) return false
+  focusChatInput()
+  return true
+}
+
+/** After a turn that ran in the main process without the window. */
+export async function refreshSessionAfterBackgroundTurn(sessionId: string) {
+  invalidateSessionMessageCache(sessionId)
+  void refreshHistoryList()
+  if (!isSessionSending(sessionId)) await loadChatFromGateway(null, sessionId, { forceRefresh: true })
+}

@@ -1,0 +1,70 @@
+// The one way in which the window creates a session, and the choice of the session that it starts with.
+
+/**
+ * Without a path the session inherits the workspace that the view shows; null or '' leaves it unbound. Answers its id,
+ * or null after a failure. It gets its row in the list with its first message.
+ */
+export async function createNewSession(
+  workspacePath?: string | null,
+  { title }: { title?: string } = {},
+): Promise<string | null> {
+  if (!gwState.authed) return null
+  const target = (workspacePath === undefined ? inheritedWorkspacePath() : workspacePath)?.trim() || null
+  return whileSessionChanges(async () => {
+    try {
+      // The view is left alone until the ledger has accepted the session.
+      const session = await gatewayCall('memory.session_create', { workspacePath: target, title })
+      await showNewSession(session.id, session.workspacePath)
+      return session.id
+    } catch (error) {
+      console.error('新建对话失败:', error)
+      return null
+    }
+  })
+}
+
+export const startUnboundNewChat = () => createNewSession(null)
+
+const inheritedWorkspacePath = () => activeViewSessionWorkspacePath ?? resolveSessionWorkspacePathSync(currentSessionId)
+
+async function showNewSession(sessionId: string, workspacePath: string | null) {
+  const previous = currentSessionId
+  if (!isChatLoadingPlaceholder()) captureSessionScrollPosition(previous, { force: true })
+  const switchGen = abandonSessionSwitch()
+  rememberSessionWindowOnLeave(previous)
+  const modelPick = loadComposerModelPickForSession(previous)
+
+  rememberSessionWorkspacePath(sessionId, workspacePath)
+  setCurrentSessionId(sessionId)
+  saveComposerModelPick(modelPick, sessionId)
+  replaceMessageWindow(sessionId, [])
+  renderChatFromMessages()
+  markHistoryActive(sessionId)
+  activateSessionViewState(null, sessionId)
+  onComposerSessionActivated(sessionId)
+  syncComposerForActiveSession()
+  focusChatInput()
+
+  // A run on an SSH host needs the connection that goes with the program's workspace.
+  if (!workspacePath && !anyActiveRunUsesRemote()) await bridge.setWorkspace(null)
+  await applySessionWorkspace(sessionId, { switchGen, knownWorkspacePath: workspacePath })
+  void refreshHistoryList()
+}
+
+/** At start-up: the stored session when it is still listed, else the newest one, else a new one. */
+export async function healActiveSessionFromHistory(): Promise<string> {
+  if (!gwState.authed) return currentSessionId
+  try {
+    const rows = await fetchSessionsList()
+    if (rows.some(({ id }) => id === currentSessionId)) return currentSessionId
+    if (rows[0]) setCurrentSessionId(rows[0].id)
+    else {
+      const stored = await gatewayCall('memory.session_get', { sessionId: currentSessionId })
+      // Messages are stored only under a session that the ledger knows, and listed only under one that is not archived.
+      if (!stored || stored.archived) await createNewSession()
+    }
+  } catch (error) {
+    console.error('启动会话校正失败:', error)
+  }
+  return currentSessionId
+}

@@ -1,0 +1,104 @@
+// Which workspace each session works in. A path always travels with its session: the viewed session changes before
+// the view does, so the view's path is never taken for the binding of another session.
+
+/** '' for a session that is known to have none. */
+const sessionWorkspacePathCache = new Map<string, string>()
+
+export let activeViewSessionWorkspacePath: string | null = null
+/** Null whenever the path is. */
+export let activeViewSessionWorkspaceSessionId: string | null = null
+
+export function rememberSessionWorkspacePath(sessionId: string, workspacePath: string | null) {
+  sessionWorkspacePathCache.set(sessionId, workspacePath ?? '')
+}
+
+export function rememberActiveViewSessionWorkspace(sessionId: string, workspacePath: string | null) {
+  activeViewSessionWorkspacePath = workspacePath || null
+  activeViewSessionWorkspaceSessionId = workspacePath ? sessionId : null
+}
+
+/** From what the page knows. While a run is alive its workspace wins. */
+export function resolveSessionWorkspacePathSync(sessionId: string): string | null {
+  const known = sessionActiveRuns.get(sessionId)?.workspacePath || sessionWorkspacePathCache.get(sessionId)
+  if (known !== undefined) return known || null
+  return activeViewSessionWorkspaceSessionId === sessionId ? activeViewSessionWorkspacePath : null
+}
+
+/** From the ledger. */
+export async function resolveSessionWorkspacePath(sessionId: string): Promise<string | null> {
+  if (!gwState.authed) return null
+  try {
+    const workspacePath = (await gatewayCall('memory.session_get', { sessionId }))?.workspacePath || null
+    rememberSessionWorkspacePath(sessionId, workspacePath)
+    return workspacePath
+  } catch (error) {
+    console.error('读取会话工作空间失败:', error)
+    return null
+  }
+}
+
+/**
+ * Writes the binding into the ledger and the main process, and answers whether it holds. The label is the caller's
+ * business. With `bindOnly` the session does not become the one that the main process takes for viewed.
+ */
+export async function bindCurrentSessionWorkspace(
+  sessionId: string,
+  workspacePath: string | null,
+  { bindOnly = sessionId !== currentSessionId } = {},
+): Promise<boolean> {
+  if (!gwState.authed) return false
+  try {
+    await gatewayCall('memory.session_workspace_set', { sessionId, workspacePath })
+    rememberSessionWorkspacePath(sessionId, workspacePath)
+    const answer = await bridge.setActiveSessionWorkspace?.({ sessionId, workspacePath, bindOnly })
+    if (answer?.clearedMissingWorkspace) rememberSessionWorkspacePath(sessionId, null)
+    void refreshHistoryList()
+    return !answer?.clearedMissingWorkspace
+  } catch (error) {
+    console.error('绑定会话工作空间失败:', error)
+    return false
+  }
+}
+
+export interface ApplyWorkspaceOptions {
+  switchGen?: number
+  /** Null for none; left out, the path is looked up. */
+  knownWorkspacePath?: string | null
+}
+
+/** Makes the main process and the view follow the session's workspace. Never fails. */
+export async function applySessionWorkspace(
+  sessionId: string,
+  { switchGen, knownWorkspacePath }: ApplyWorkspaceOptions = {},
+) {
+  if (!gwState.authed) return
+  try {
+    const path = knownWorkspacePath === undefined ? await lookUpWorkspacePath(sessionId) : knownWorkspacePath
+    if (path === undefined || !isActiveSessionSwitch(switchGen)) return
+    rememberSessionWorkspacePath(sessionId, path)
+    const unchanged = path === activeViewSessionWorkspacePath
+    const request = { sessionId, workspacePath: path, bindOnly: false, skipRemoteTransport: unchanged }
+    const answer = await bridge.setActiveSessionWorkspace?.(request)
+    if (answer?.clearedMissingWorkspace) {
+      rememberSessionWorkspacePath(sessionId, null)
+      void refreshHistoryList()
+    }
+    if (!isActiveSessionSwitch(switchGen)) return
+    // The main process knows the form to show (a worktree as its project) and whether an SSH host is connected.
+    updateWorkspaceLabel(answer && 'kind' in answer ? answer : plainWorkspaceView(path), sessionId)
+  } catch (error) {
+    console.error('应用会话工作空间失败:', error)
+  }
+}
+
+/** Undefined for a session that the ledger does not know. */
+async function lookUpWorkspacePath(sessionId: string) {
+  return sessionWorkspacePathCache.get(sessionId) || (await gatewayCall('memory.session_get', { sessionId }))?.workspacePath
+}
+
+const plainWorkspaceView = (workspacePath: string | null): LabelledWorkspace => ({
+  kind: isRemoteWorkspacePath(workspacePath) ? 'ssh' : 'local',
+  workspacePath,
+  displayPath: workspacePath ?? '',
+  sshConnected: false,
+})

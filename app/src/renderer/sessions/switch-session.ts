@@ -1,0 +1,147 @@
+// Changes the session that the chat view shows. One switch runs at a time, and only the newest request is carried out.
+
+let pendingSwitch: { sessionId: string; switchGen: number } | null = null
+let switchSessionRunnerActive = false
+let sendRefusals = 0
+
+/** No message is sent meanwhile: it could go to the wrong session or into the wrong workspace. */
+export const isSessionSwitchInFlight = () => pendingSwitch !== null || switchSessionRunnerActive || sendRefusals > 0
+
+/** For work that changes the viewed session outside a switch: start-up, and the creation of a session. */
+export async function whileSessionChanges<T>(work: () => Promise<T>): Promise<T> {
+  sendRefusals++
+  try {
+    return await work()
+  } finally {
+    sendRefusals--
+    syncComposerForActiveSession()
+  }
+}
+
+/** Settles when the switch is done or another one has taken its place. */
+export async function switchSession(sessionId: string) {
+  if (!sessionId) return
+  if (sessionId !== currentSessionId) captureSessionScrollPosition(currentSessionId, { force: true })
+  pendingSwitch = { sessionId, switchGen: bumpSessionSwitchGeneration() }
+  markHistoryActive(sessionId)
+  syncComposerForActiveSession()
+  showChatLoadingPlaceholder({ transition: !sessionHasPaintableCache(sessionId) })
+  await drainSwitchSessionQueue()
+}
+
+/** A running switch gives up at its next check. Answers the generation of what takes its place. */
+export function abandonSessionSwitch() {
+  if (switchSessionRunnerActive) resetComposerPrepProgress()
+  pendingSwitch = null
+  cutChatFadeOutShort()
+  return bumpSessionSwitchGeneration()
+}
+
+async function drainSwitchSessionQueue() {
+  if (switchSessionRunnerActive) return
+  switchSessionRunnerActive = true
+  try {
+    while (pendingSwitch) {
+      const { sessionId, switchGen } = pendingSwitch
+      pendingSwitch = null
+      await performSwitchSession(sessionId, switchGen)
+    }
+  } finally {
+    switchSessionRunnerActive = false
+    syncComposerForActiveSession()
+  }
+}
+
+async function performSwitchSession(sessionId: string, switchGen: number) {
+  const previous = currentSessionId
+  const moves = sessionId !== previous
+  const isCurrent = () => isActiveSessionSwitch(switchGen)
+  try {
+    if (moves) beginComposerPrepProgress(t('switching_chat'))
+    const progress = (pct: number) => moves && isCurrent() && setComposerPrepProgress(pct)
+    const shown = await showSession(sessionId, switchGen, progress)
+    if (isCurrent() && !shown) await recoverFromFailedLoad(moves ? previous : null, switchGen)
+  } catch (error) {
+    console.error('切换会话失败:', error)
+    if (isCurrent()) {
+      showChatLoadError(t('chat_load_failed_retry'))
+      showAgentToast('切换对话失败', messageOf(error), { variant: 'error' })
+    }
+  }
+  if (!isCurrent()) return
+  if (moves) finishComposerPrepProgress()
+  else resetComposerPrepProgress() // an overtaken switch may have left the bar running
+  void refreshHistoryList()
+}
+
+/** False when the session's messages could not be loaded, or the switch was overtaken. */
+async function showSession(sessionId: string, switchGen: number, progress: (pct: number) => unknown) {
+  if (sessionId !== currentSessionId) moveViewTo(sessionId)
+  progress(28)
+  const knownWorkspacePath = resolveSessionWorkspacePathSync(sessionId) ?? undefined
+  const binding = applySessionWorkspace(sessionId, { switchGen, knownWorkspacePath }).then(() => progress(52))
+  const loaded = await loadChatFromGateway(switchGen, sessionId)
+  if (!isActiveSessionSwitch(switchGen)) return false
+  if (loaded) {
+    progress(68)
+    await repaintKeptWindow(switchGen)
+    if (!isActiveSessionSwitch(switchGen)) return false
+    syncComposerForActiveSession()
+    reconcileSessionLiveRunUi(sessionId)
+    cleanupStaleSessionRun(sessionId)
+    progress(90)
+  }
+  // Until the workspace is bound a send would use that of the session before.
+  await binding
+  if (!loaded || !isActiveSessionSwitch(switchGen)) return false
+  settleSessionSidePanelAfterSwitch()
+  focusChatInput()
+  return true
+}
+
+function moveViewTo(sessionId: string) {
+  const previous = currentSessionId
+  rememberSessionWindowOnLeave(previous)
+  cleanupStaleSessionRun(previous)
+  activateSessionViewState(previous, sessionId)
+  setCurrentSessionId(sessionId)
+  onComposerSessionActivated(sessionId)
+}
+
+/** A load that finds its window in memory paints nothing, but the placeholder has replaced the list. */
+async function repaintKeptWindow(switchGen: number) {
+  cutChatFadeOutShort()
+  if (!isChatLoadingPlaceholder() && chatList.querySelector('.msg, .msg-turn')) return
+  if (!messages.length) {
+    if (isChatLoadingPlaceholder()) showChatLoadError(t('chat_no_messages'))
+    return
+  }
+  try {
+    await renderChatFromMessagesYielding({ forceScroll: false, switchGen })
+  } catch (error) {
+    console.error(error)
+    showChatLoadError(t('chat_render_failed'))
+  }
+}
+
+/** Goes back to the session that the user came from, so that nothing is sent into one whose history is missing. */
+async function recoverFromFailedLoad(previous: string | null, switchGen: number) {
+  showChatLoadError(t('chat_load_failed_retry'))
+  if (!previous) return
+  markHistoryActive(previous)
+  if (await showSession(previous, switchGen, () => {}))
+    showAgentToast('切换对话失败', t('chat_load_failed_retry'), { variant: 'error' })
+}
+
+/** A window that was paged back is not kept: the next visit starts at the newest turns again. */
+export function rememberSessionWindowOnLeave(sessionId: string) {
+  if (!messages.length || !messagesBelongToSession(sessionId)) return
+  if (messages.length <= CHAT_INITIAL_LOAD_LIMIT) return updateSessionMessageCache(sessionId, messages)
+  invalidateSessionMessageCache(sessionId)
+  clearSessionScrollPosition(sessionId)
+}
+
+/** The open pane was shown before the session changed; showing it again draws it for the new one. */
+function settleSessionSidePanelAfterSwitch() {
+  if (isSidePanelOpen() && getSessionViewState().sidePanelOpen) setSidePanelTab(getSidePanelTab())
+}

@@ -1,0 +1,59 @@
+// How the window looked when the user left each session. The records outlast a reload of the page.
+
+export interface SessionViewState {
+  /** The chat scrolls along with new output. */
+  chatAutoFollow: boolean
+  sidePanelTab: SidePanelTab
+  sidePanelOpen: boolean
+}
+
+const DEFAULT_VIEW_STATE: SessionViewState = { chatAutoFollow: true, sidePanelTab: 'files', sidePanelOpen: false }
+
+let sessionViewStates: Map<string, Partial<SessionViewState>> | undefined
+
+/** All stored records are read at once, so that writing one never loses another. */
+function records() {
+  sessionViewStates ??= new Map(
+    Object.entries(fieldsOf(readStoredJson('sessionViewState'))).map(([id, record]) => [id, fieldsOf(record)]),
+  )
+  return sessionViewStates
+}
+
+const storeRecords = () => writeStored('sessionViewState', JSON.stringify(Object.fromEntries(records())))
+
+export const getSessionViewState = (sessionId = currentSessionId): SessionViewState => ({
+  ...DEFAULT_VIEW_STATE,
+  ...records().get(sessionId),
+})
+
+function patchSessionViewState(sessionId: string, patch: Partial<SessionViewState>) {
+  records().set(sessionId, { ...getSessionViewState(sessionId), ...patch })
+  storeRecords()
+}
+
+export const getChatAutoFollow = (sessionId = currentSessionId) => records().get(sessionId)?.chatAutoFollow !== false
+
+/** Called on every scroll; the storage is written only for a change. */
+export function setChatAutoFollow(chatAutoFollow: boolean, sessionId = currentSessionId) {
+  if (chatAutoFollow !== getChatAutoFollow(sessionId)) patchSessionViewState(sessionId, { chatAutoFollow })
+}
+
+/** Chat follow is not read here: the scroll handler keeps it, and by now the list may hold only the placeholder. */
+function captureSessionViewState(sessionId: string) {
+  patchSessionViewState(sessionId, { sidePanelTab: getSidePanelTab(), sidePanelOpen: isSidePanelOpen() })
+}
+
+function restoreSessionViewState(sessionId: string) {
+  const { sidePanelOpen, sidePanelTab } = getSessionViewState(sessionId)
+  if (sidePanelOpen) openSidePanel({ tab: sidePanelTab })
+  else closeSidePanelSilently()
+}
+
+export function activateSessionViewState(previous: string | null, next: string) {
+  if (previous && previous !== next) captureSessionViewState(previous)
+  restoreSessionViewState(next)
+}
+
+export function cleanupSessionViewState(sessionId: string) {
+  if (records().delete(sessionId)) storeRecords()
+}

@@ -1,0 +1,185 @@
+// The window's side of turn undo: it opens and closes each turn's record and asks for checkpoints and roll-backs. The
+// main process keeps the records and does all the file work.
+
+const NOT_CONNECTED = '未连接 Gateway'
+const TIMEOUT_WARNING_EVERY_MS = 120_000
+const PATH_KEYS = ['path', 'filePath', 'file', 'targetPath', 'target']
+const FILE_WRITING_TOOLS = new Set([
+  'fs_write_file',
+  'fs_edit',
+  'host_print_image',
+  'skill_create',
+  'plan_create',
+  'plan_delete',
+  'agents_md_propose',
+])
+
+/** The turn in progress of each session. */
+const sessionUndoTurnIds = new Map<string, string>()
+const batchCaptureInflight = new Set<string>()
+const batchCaptureTimeoutWarnAt = new Map<string, number>()
+const turnRollbackInflight = new Set<string>()
+
+export interface UndoRefusal {
+  ok: false
+  error: string
+}
+
+export const getUndoTurnIdForSession = (sessionId = currentSessionId) => sessionUndoTurnIds.get(sessionId) ?? null
+
+function forgetTurn(sessionId: string, turnId: string) {
+  if (sessionUndoTurnIds.get(sessionId) === turnId) sessionUndoTurnIds.delete(sessionId)
+}
+
+// ---- Opening and closing -----------------------------------------------------------------------------------------
+
+function createUndoTurnId() {
+  const digits = Array.from({ length: 7 }, () => Math.floor(Math.random() * 36).toString(36))
+  return `turn-${Date.now()}-${digits.join('')}`
+}
+
+function workspaceFromSessionPath(workspacePath: string | null | undefined) {
+  if (!isRemoteWorkspacePath(workspacePath))
+    return { workspaceKind: 'local', workspaceRoot: workspacePath?.trim() || null } as const
+  const target = parseWorkspaceInput(workspacePath)
+  return { workspaceKind: 'ssh', workspaceRoot: target?.kind === 'ssh' ? target.remotePath : '/' } as const
+}
+
+function patchUserMessageUndoMeta(userMsgIndex: number, undoTurnId: string) {
+  const message = messages[userMsgIndex]
+  if (message?.role === 'user') message.meta = { ...message.meta, undoTurnId }
+}
+
+export interface TurnUndoStart {
+  sessionId: string
+  workspacePath?: string | null
+  /** Of the turn's user message in the viewed window. */
+  userMsgIndex?: number
+}
+
+/** Null when the turn has to run without undo. */
+export async function beginTurnUndo({ sessionId, workspacePath, userMsgIndex = -1 }: TurnUndoStart) {
+  if (!gwState.authed) return null
+  const turnId = createUndoTurnId()
+  sessionUndoTurnIds.set(sessionId, turnId)
+  if (canMutateViewMessages(sessionId)) patchUserMessageUndoMeta(userMsgIndex, turnId)
+  const workspace = workspaceFromSessionPath(workspacePath || resolveSessionWorkspacePathSync(sessionId))
+  try {
+    await gatewayCall('undo.turn_begin', { sessionId, turnId, ...workspace, runWorkspaceRoot: workspacePath })
+    return turnId
+  } catch (error) {
+    console.warn('undo.turn_begin 失败:', error)
+    forgetTurn(sessionId, turnId)
+    return null
+  }
+}
+
+export async function finalizeTurnUndo(turnId: string, sessionId = currentSessionId) {
+  if (!gwState.authed) return
+  forgetTurn(sessionId, turnId)
+  try {
+    await gatewayCall('undo.turn_finalize', { sessionId, turnId })
+  } catch (error) {
+    console.warn('undo.turn_finalize 失败:', error)
+  }
+}
+
+export function clearSessionUndo(sessionId: string) {
+  sessionUndoTurnIds.delete(sessionId)
+  // What is left of a deleted session is never asked for again.
+  if (gwState.authed) gatewayCall('undo.session_clear', { sessionId }).catch(() => {})
+}
+
+// ---- Checkpoints -------------------------------------------------------------------------------------------------
+
+type BatchTool = Pick<TraceTool, 'name' | 'toolArgs'>
+
+/** A shell command changes files that can't be listed. */
+function extractUndoTouchPathsFromTools(tools: readonly BatchTool[]) {
+  const touchPaths = tools
+    .filter(({ name }) => FILE_WRITING_TOOLS.has(name))
+    .flatMap(({ toolArgs = {} }) => [...PATH_KEYS.map((key) => toolArgs[key]), ...listOf(toolArgs.paths)])
+    .map(trimmedString)
+    .filter(Boolean)
+  return { touchPaths, fullSnapshot: tools.some(({ name }) => name === 'host_exec') }
+}
+
+export interface BatchCheckpointRequest {
+  sessionId: string
+  /** Left out: the session's turn in progress. */
+  turnId?: string | null
+  round: number
+  tools?: readonly BatchTool[]
+  runWorkspaceRoot?: string | null
+}
+
+/** Null when the batch gets no checkpoint; the turn can still be taken back whole. */
+export async function captureTurnBatchCheckpoint({ tools = [], ...request }: BatchCheckpointRequest) {
+  const turnId = request.turnId || getUndoTurnIdForSession(request.sessionId)
+  const key = `${request.sessionId}:${turnId}`
+  if (!gwState.authed || !turnId || batchCaptureInflight.has(key)) return null
+  batchCaptureInflight.add(key)
+  try {
+    return await gatewayCall('undo.capture_batch', { ...request, turnId, ...extractUndoTouchPathsFromTools(tools) })
+  } catch (error) {
+    if (fieldsOf(error).code === 'RPC_TIMEOUT') warnOfSlowCapture(request.sessionId)
+    else console.warn('undo.capture_batch 失败:', error)
+    return null
+  } finally {
+    batchCaptureInflight.delete(key)
+  }
+}
+
+function warnOfSlowCapture(sessionId: string) {
+  if (Date.now() - (batchCaptureTimeoutWarnAt.get(sessionId) ?? 0) < TIMEOUT_WARNING_EVERY_MS) return
+  batchCaptureTimeoutWarnAt.set(sessionId, Date.now())
+  console.warn('undo 批次 checkpoint 较慢或超时，中间轮次 checkpoint 可能缺失（整轮撤回仍可用）')
+}
+
+// ---- The way back ------------------------------------------------------------------------------------------------
+
+async function canRollbackTurn(turnId: string, sessionId: string) {
+  if (!gwState.authed) return { canRollbackFiles: false, reason: 'no-record' }
+  try {
+    const { can, reason } = await gatewayCall('undo.can_rollback', { sessionId, turnId })
+    return { canRollbackFiles: can, reason: reason ?? '' }
+  } catch {
+    return { canRollbackFiles: false, reason: 'gateway' }
+  }
+}
+
+/** Only a closed turn can be taken back, so one that is still open is closed first. */
+export async function prepareTurnForWithdraw(turnId: string, sessionId: string) {
+  const answer = await canRollbackTurn(turnId, sessionId)
+  if (answer.canRollbackFiles) return answer
+  await finalizeTurnUndo(turnId, sessionId)
+  return canRollbackTurn(turnId, sessionId)
+}
+
+/** Rejects when the main process refuses. */
+export async function rollbackTurnFiles(
+  turnId: string,
+  sessionId: string,
+  runWorkspaceRoot: string | null,
+): Promise<GatewayResult<'undo.rollback'> | UndoRefusal> {
+  const key = `${sessionId}:${turnId}`
+  if (!gwState.authed) return { ok: false, error: NOT_CONNECTED }
+  if (turnRollbackInflight.has(key)) return { ok: false, error: '文件恢复正在进行中' }
+  turnRollbackInflight.add(key)
+  try {
+    return await gatewayCall('undo.rollback', { sessionId, turnId, runWorkspaceRoot })
+  } finally {
+    turnRollbackInflight.delete(key)
+  }
+}
+
+/** The turn's record stays as it is. Rejects when the main process refuses. */
+export async function rollbackToBatchCheckpoint(
+  turnId: string,
+  batchId: string,
+  sessionId = currentSessionId,
+  runWorkspaceRoot?: string | null,
+): Promise<GatewayResult<'undo.rollback_batch'> | UndoRefusal> {
+  if (!gwState.authed || !turnId || !batchId) return { ok: false, error: NOT_CONNECTED }
+  return gatewayCall('undo.rollback_batch', { sessionId, turnId, batchId, runWorkspaceRoot })
+}

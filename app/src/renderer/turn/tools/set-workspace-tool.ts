@@ -1,0 +1,53 @@
+// The tool `session_set_workspace`: moves the session that runs it to another workspace, with its history.
+
+const DEFAULT_WORKSPACE = 'default'
+const BACKGROUND_NOTE = '已切换这条会话的工作空间；它不在前台，桌面正在看的目录没有动。新目录从下一轮生效。'
+const FOREGROUND_NOTE =
+  '已把当前对话的工作空间切过去。本轮已装配的上下文（系统提示 / AGENTS.md / 索引）仍是原目录的，新目录从下一轮生效；' +
+  '不确定目录对不对先用 fs_list_dir 看一眼。'
+
+async function localWorkspaceCandidatesForTool() {
+  // Without the list there are fewer candidates, but a switch is still possible.
+  const rows = await fetchSessionsList({ limit: KNOWN_WORKSPACE_LIMIT }).catch(() => [])
+  return candidatesFromSessionRows(rows, [activeViewSessionWorkspacePath])
+}
+
+/** The path is null for the default workspace. */
+async function resolveTarget(wanted: string): Promise<{ path: string | null } | { error: string }> {
+  if (wanted.toLowerCase() === DEFAULT_WORKSPACE) return { path: null }
+  if (isAbsoluteWorkspacePath(wanted)) return { path: wanted }
+  const candidates = await localWorkspaceCandidatesForTool()
+  const known = `本机用过的项目：${candidateText(candidates)}`
+  if (!wanted) {
+    const current = activeViewSessionWorkspacePath ?? '默认工作空间'
+    return {
+      error: `未指定 workspace，未做切换（当前是 ${current}）。${known}；要切就给这些目录之一的路径或项目名，回默认传 "default"。`,
+    }
+  }
+  const match = matchCandidate(wanted, candidates)
+  if (!match) return { error: `找不到工作空间「${wanted}」。${known}；要从没打开过的目录干活就给它的绝对路径。` }
+  if ('path' in match) return match
+  return { error: `「${wanted}」匹配到多个项目，请指明是哪一个：${candidateText(match.ambiguous)}` }
+}
+
+async function bindInBackground(sessionId: string, path: string | null): Promise<WorkspaceSwitchResult> {
+  const bound = await bindCurrentSessionWorkspace(sessionId, path)
+  return bound ? { ok: true, workspacePath: path ?? '' } : { ok: false, error: '切换失败' }
+}
+
+export async function applySessionWorkspaceFromTool({ workspace }: ToolArgs, sessionId: string) {
+  const target = await resolveTarget(trimmed(workspace))
+  if ('error' in target) return { ok: false, error: target.error }
+  const inBackground = sessionId !== '' && sessionId !== currentSessionId
+  const result = await (inBackground ? bindInBackground(sessionId, target.path) : applyLocalWorkspacePath(target.path))
+  if (!result.ok) return result
+  const change: ChangeReceipt = {
+    target: `workspace:${target.path ?? DEFAULT_WORKSPACE}`,
+    before: null,
+    after: null,
+    effectiveFrom: 'next-round',
+    verifyWith: 'fs_list_dir',
+    at: new Date().toISOString(),
+  }
+  return { ...result, change, note: inBackground ? BACKGROUND_NOTE : FOREGROUND_NOTE }
+}

@@ -1,0 +1,19 @@
+// The one flow that moves the viewed session to a local folder, or back to the default workspace.
+
+export type WorkspaceSwitchResult = { ok: true; workspacePath: string } | { ok: false; error: string }
+
+export const WORKSPACE_NOT_SET = '设置工作空间失败'
+
+/** Null stands for the default workspace. Rejects when the main process does. */
+export async function applyLocalWorkspacePath(dir: string | null): Promise<WorkspaceSwitchResult> {
+  if (currentSessionHasActiveRemoteRun())
+    return { ok: false, error: '当前对话有远程任务正在运行，等它结束再切本地目录' }
+  const sessionId = currentSessionId
+  const target = dir?.trim() || null
+  const view = await bridge.setLocalWorkspace(target)
+  // Without a target the answer may still name the folder that the session is about to leave.
+  const workspacePath = target && (view.workspacePath ?? target)
+  const bound = await bindCurrentSessionWorkspace(sessionId, workspacePath)
+  if (sessionId === currentSessionId) await applySessionWorkspace(sessionId)
+  return bound ? { ok: true, workspacePath: workspacePath ?? '' } : { ok: false, error: WORKSPACE_NOT_SET }
+}

@@ -1,0 +1,24 @@
+// The composer's label of the workspace that the view shows.
+
+declare global {
+  /** Set by a host whose default workspace lies elsewhere. */
+  var appDefaultWorkspacePath: string | undefined
+}
+
+const DEFAULT_WORKSPACE_PATH = '~/.zolvar/workspace'
+
+export type LabelledWorkspace = Pick<WorkspaceView, 'kind' | 'workspacePath' | 'displayPath' | 'sshConnected'>
+
+/** Also records whose workspace the view shows, so that label and record never differ. */
+export function updateWorkspaceLabel(view: LabelledWorkspace | null, sessionId = currentSessionId) {
+  rememberActiveViewSessionWorkspace(sessionId, view?.workspacePath ?? null)
+  const label = $('composer-workspace')
+  const shown = view?.displayPath || view?.workspacePath
+  const defaultPath = globalThis.appDefaultWorkspacePath || DEFAULT_WORKSPACE_PATH
+  const isSsh = Boolean(shown) && view?.kind === 'ssh'
+  // The label is cut at its start, where paths are alike; the isolate keeps the text itself left to right.
+  setHtml(label, html`<bdi>${shown || defaultPath}</bdi>`)
+  label.title = view?.workspacePath || shown || `No workspace selected; file tools write to ${defaultPath} by default`
+  label.classList.toggle('is-ssh', isSsh)
+  label.classList.toggle('is-disconnected', isSsh && !view?.sshConnected)
+}
