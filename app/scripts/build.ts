@@ -1,6 +1,7 @@
-// Makes what the program needs under app/build: today the launcher of the core.
+// Makes what the program needs under app/build: the launcher of the core, and the pages.
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { buildPages } from './build-pages.ts'
 
 const app = path.resolve(import.meta.dirname, '..')
 
@@ -29,3 +30,4 @@ function buildCoreLauncher() {
 }
 
 buildCoreLauncher()
+await buildPages()

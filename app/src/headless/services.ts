@@ -8,6 +8,7 @@ import { createMainToolBridge } from '../agent/tool-calls/tool-bridge-main.ts'
 import { messageOf } from '../foundation/base/unknown-value.ts'
 import { ensureAgentHomeDirs } from '../foundation/home/agent-home.ts'
 import { scheduleDefaultWorkspaceGc } from '../foundation/home/default-workspace-gc.ts'
+import { createSecretStorage } from '../foundation/home/secret-storage.ts'
 import { ensureZolvarMdInHome } from '../foundation/home/zolvar-md.ts'
 import { setLlmCompleteBridge } from '../foundation/llm/llm-complete.ts'
 import { getAgentLimits } from '../foundation/settings/agent-limits.ts'
@@ -16,7 +17,6 @@ import { describeLocalGatewayEndpoint, isEndpointListening } from '../gateway/en
 import { LocalGateway } from '../gateway/local-gateway.ts'
 import { killActiveShellChildren } from '../services/commands/process-handles.ts'
 import { type BootOptions, type StartingCore, UNAVAILABLE_CAPABILITIES } from './boot.ts'
-import { createSecretStorage } from './secret-storage.ts'
 
 export interface ServiceOptions extends BootOptions {
   userData: string

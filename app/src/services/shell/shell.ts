@@ -26,6 +26,8 @@ export type ChannelHandler = (page: Page, payload: unknown) => unknown
 export interface ChannelRegistry extends RequestChannelRegistry {
   /** Throws when the channel has a handler already. */
   handle(channel: string, handler: ChannelHandler): void
+  /** Until then a call that finds no handler waits for it: the window opens while the services still load. */
+  holdUntil(registered: Promise<unknown>): void
 }
 
 export interface ContentRequest {
@@ -59,7 +61,6 @@ export interface WindowOptions {
   path: string
   /** The text of the script that runs before the page's own; it reaches the host through `connectToHost`. */
   bridgeScript: string
-  size: Size
   minSize: Size
   shown: boolean
   /** No items: no menu. */
@@ -130,6 +131,8 @@ export interface AppWindow {
   pick(options: PickOptions): Promise<string[]>
   /** The items on the clipboard, each with its bytes by MIME type. */
   readClipboard(): Promise<Record<string, Uint8Array>[]>
+  /** Of the primary display. Known once the window has opened. */
+  scaleFactor(): Promise<number>
   /** Of the page's process. Never waits for the page, which may hang; null when they can't be had. */
   processFigures(): ProcessFigures | null
 }
@@ -173,7 +176,6 @@ export interface Desktop {
   /** False where nothing shows notices. */
   notify(notice: Notice): Promise<boolean>
   readonly loginItem: LoginItem
-  dispose(): void
 }
 
 export interface ShellOptions {
@@ -181,6 +183,8 @@ export interface ShellOptions {
   userData: string
   /** Answers every request to the pages' own origin. */
   content: ContentHandler
+  /** Of a new window: the browser takes it only as it starts. */
+  windowSize: Size
   disableGpu?: boolean
   log: { info(line: string): void; warn(line: string): void; error(line: string): void }
   /** The browser can't be started, or keeps ending: no window can be shown. */
@@ -194,8 +198,6 @@ export interface Shell {
   openWindow(options: WindowOptions): AppWindow
   /** Lets the pages load addresses of a scheme of our own, in ranges. */
   serveScheme(scheme: string, handler: ContentHandler): void
-  /** Of the primary display. */
-  scaleFactor(): Promise<number>
   /** Ends the browser and waits for its end. Harmless when called twice. */
   quit(): Promise<void>
 }

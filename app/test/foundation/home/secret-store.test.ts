@@ -1,8 +1,8 @@
 import { chmodSync, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { createSecretStorage, generateKeyFile } from '../../../src/foundation/home/secret-storage.ts'
 import { createSecretStore, type SecretStoreOptions } from '../../../src/foundation/home/secret-store.ts'
-import { createSecretStorage, generateKeyFile } from '../../../src/headless/secret-storage.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
 
 const refused = expect.objectContaining({ code: 'SECRET_STORE_CORRUPT' })

@@ -3,7 +3,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
-import { codedError } from '../foundation/base/coded-error.ts'
+import { codedError } from '../base/coded-error.ts'
 
 export const KEY_LEN = 32
 export const VERSION = 1

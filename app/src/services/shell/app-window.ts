@@ -1,0 +1,204 @@
+// A window of the program. It outlives its page, its frame and even its browser: what it was set to is set again.
+
+import { EventEmitter } from 'node:events'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { openExternalUrl } from '../commands/open-url.ts'
+import type { Browser } from './browser/browser.ts'
+import type { Session } from './browser/link.ts'
+import type { Channels } from './channels.ts'
+import type { Content } from './content.ts'
+import { listFolder, makeFolder } from './folders.ts'
+import { createBrowserFrame, type Frame, type FrameState, primaryScreen } from './frame.ts'
+import { hostPage, type PageHost } from './page-host.ts'
+import { watchPage } from './page-watch.ts'
+import type { Platform } from './platform.ts'
+import type { AppWindow, ShellOptions, WindowEvents, WindowOptions, WindowState } from './shell.ts'
+import { ORIGIN } from './wire.ts'
+
+export interface AppWindowDeps {
+  channels: Channels
+  content: Content
+  log: ShellOptions['log']
+  windowless: boolean
+  platform: Platform
+}
+
+/** What the window consists of in one browser. */
+interface Body {
+  root: Session
+  session: Session
+  host: PageHost
+  watch: ReturnType<typeof watchPage>
+  frame?: Frame
+}
+
+export function createAppWindow(options: WindowOptions, deps: AppWindowDeps) {
+  const { channels, content, log, windowless, platform } = deps
+  const events = new EventEmitter<WindowEvents>()
+  const state: WindowState = { shown: false, minimised: false, maximised: false, loading: true }
+  const wanted = { shown: options.shown, opacity: 1, zoom: 1 }
+  const scaleFactor = Promise.withResolvers<number>()
+  let body: Body | null = null
+  let reloading = false
+
+  function takeFrameState(change: Partial<FrameState>) {
+    const before = { ...state }
+    Object.assign(state, change)
+    const isInView = ({ shown, minimised }: FrameState) => shown && !minimised
+    if (state.maximised !== before.maximised) {
+      setUpWorld().catch(() => {})
+      events.emit('maximisedChanged', state.maximised)
+    }
+    if (isInView(state) && !isInView(before)) {
+      wanted.shown = true
+      events.emit('shown')
+    }
+  }
+
+  async function setUpWorld() {
+    const frameless = Boolean(body?.frame?.drag)
+    await body?.host.world?.call('setUp', {
+      frameless,
+      maximised: state.maximised,
+      guardClose: !windowless,
+      zoom: wanted.zoom,
+    })
+  }
+
+  function requireWorld() {
+    const world = body?.host.world
+    if (!world) throw new Error('窗口尚未就绪')
+    return world
+  }
+
+  async function open(browser: Browser) {
+    const { root } = browser
+    const frameOptions = { minSize: options.minSize, shown: wanted.shown, onChange: takeFrameState }
+    const wasMaximised = state.maximised
+    const takeOwnFrame = await platform.expectWindow(browser, frameOptions)
+    const target = await browser.openPage(options.title)
+    const { session } = target
+    const watch = watchPage(root, session, () => !state.loading && events.emit('hung'))
+    const host = hostPage(target, {
+      channels,
+      content,
+      options,
+      hostMethods: {
+        editMenu: options.editMenu,
+        edit: (action) => session.tell('Input.dispatchKeyEvent', { type: 'keyDown', commands: [action] }),
+        drag: (edges) => own.frame?.drag?.(edges),
+        resized: () => own.frame?.refresh?.(),
+        openLink: (url) => void openExternalUrl(url).catch((error) => log.warn(`打开链接失败: ${messageOf(error)}`)),
+        listFolder,
+        makeFolder,
+      },
+      onLoading() {
+        state.loading = true
+      },
+      onWorld: () => void setUpWorld().catch(() => {}), // the next document is set up in its turn
+      onLoaded() {
+        state.loading = reloading = false
+        watch.answered()
+        events.emit('loaded')
+      },
+    })
+    const own: Body = { root, session, host, watch }
+    body = own
+
+    root.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+      if (targetId !== target.id) return
+      host.endDocument()
+      events.emit('crashed', { reason: status === 'normal' ? 'clean-exit' : status, exitCode: errorCode })
+    })
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') return
+      session.tell('Page.handleJavaScriptDialog', { accept: reloading })
+      if (!reloading) events.emit('closing')
+    })
+    target.onClosed(() => void reopenClosed(browser, own))
+
+    const screen = await primaryScreen(session)
+    scaleFactor.resolve(screen?.devicePixelRatio ?? 1)
+    own.frame = (await takeOwnFrame?.(screen)) ?? createBrowserFrame(root, target, frameOptions)
+    if (wanted.shown !== frameOptions.shown) own.frame[wanted.shown ? 'show' : 'hide']()
+    if (wasMaximised && wanted.shown) own.frame.setMaximised(true)
+    own.frame.setOpacity?.(wanted.opacity)
+    await setUpWorld().catch(() => {})
+  }
+
+  /** A page that loads, hangs or has crashed can't hold up the closing of its window. */
+  async function reopenClosed(browser: Browser, closed: Body) {
+    if (body !== closed) return
+    release()
+    try {
+      await browser.root.send('SystemInfo.getProcessInfo') // fails when the whole browser is ending
+      events.emit('closing')
+      await open(browser)
+    } catch {
+      // The next browser gets the window.
+    }
+  }
+
+  /** Lets go of a browser that has ended, or is about to. */
+  function release() {
+    const released = body
+    body = null
+    state.shown = false
+    released?.watch.stop()
+    released?.host.endDocument()
+  }
+
+  async function readClipboard() {
+    const world = requireWorld()
+    const permit = (setting: 'granted' | 'denied') =>
+      body?.root.send('Browser.setPermission', { origin: ORIGIN, permission: { name: 'clipboard-read' }, setting })
+    await permit('granted')
+    const items = await world.call('readClipboard').finally(() => permit('denied'))
+    return items.map((item) =>
+      Object.fromEntries(Object.entries(item).map(([type, base64]) => [type, Buffer.from(base64, 'base64')])),
+    )
+  }
+
+  const window: AppWindow = {
+    state,
+    get page() {
+      return body?.host.page ?? null
+    },
+    on<E extends keyof WindowEvents>(event: E, listener: (...details: WindowEvents[E]) => void) {
+      const emitter: EventEmitter = events
+      emitter.on(event, listener)
+      return () => void emitter.off(event, listener)
+    },
+    show() {
+      wanted.shown = true
+      body?.frame?.show()
+    },
+    hide() {
+      wanted.shown = false
+      body?.frame?.hide()
+    },
+    minimise: () => body?.frame?.minimise(),
+    setMaximised: (maximised) => body?.frame?.setMaximised(maximised),
+    setOpacity(opacity) {
+      wanted.opacity = opacity
+      body?.frame?.setOpacity?.(opacity)
+    },
+    setZoom(factor) {
+      wanted.zoom = factor
+      return setUpWorld()
+    },
+    async reload() {
+      reloading = true
+      await body?.session.send('Page.reload', { ignoreCache: true })
+    },
+    repaint: async () => requireWorld().call('repaint'),
+    // A page that goes away takes its boxes with it.
+    ask: (box) => Promise.try(() => requireWorld().call('ask', box)).catch(() => box.cancel),
+    pick: async (what) => requireWorld().call('pick', what),
+    readClipboard,
+    scaleFactor: () => scaleFactor.promise,
+    processFigures: () => body?.watch.figures() ?? null,
+  }
+
+  return { window, open, release }
+}

@@ -1,0 +1,75 @@
+// How the browser is set up to be no more than a window: no bubbles, bars or questions of its own, and no network.
+
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { readJsonFile, writeJsonFile } from '../../../foundation/base/json-file.ts'
+import { fieldsOf } from '../../../foundation/base/unknown-value.ts'
+import type { Size } from '../shell.ts'
+
+export const WINDOW_CLASS = 'zolvar-agent'
+
+const PREFERENCES = {
+  translate: { enabled: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  // The frame must be the window manager's: only that one can be taken away.
+  browser: { custom_chrome_frame: false, enable_spellchecking: false },
+  profile: { exit_type: 'Normal', password_manager_leak_detection: false },
+  download_bubble: { partial_view_enabled: false },
+}
+
+const FEATURES_OFF = [
+  'Translate',
+  'AutofillServerCommunication',
+  'OptimizationHints',
+  'MediaRouter',
+  'GlobalMediaControls',
+  'HardwareMediaKeyHandling',
+  'OverscrollHistoryNavigation',
+  'TouchpadOverscrollHistoryNavigation',
+  'BackForwardCache',
+]
+
+export interface ProfileOptions {
+  profileDir: string
+  windowSize: Size
+  windowless: boolean
+  disableGpu?: boolean
+}
+
+/** At every start: the browser rewrites the file as it ends. */
+export function prepareProfile(profileDir: string) {
+  const folder = join(profileDir, 'Default')
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const file = join(folder, 'Preferences')
+  const stored = fieldsOf(readJsonFile(file))
+  for (const [group, values] of Object.entries(PREFERENCES)) stored[group] = { ...fieldsOf(stored[group]), ...values }
+  writeJsonFile(file, { ...stored, credentials_enable_service: false })
+}
+
+export function browserFlags({ profileDir, windowSize, windowless, disableGpu }: ProfileOptions): string[] {
+  return [
+    `--user-data-dir=${profileDir}`,
+    `--class=${WINDOW_CLASS}`,
+    `--window-size=${windowSize.width},${windowSize.height}`,
+    `--disable-features=${FEATURES_OFF.join(',')}`,
+    '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1',
+    '--test-type', // no warning bar about these flags
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--deny-permission-prompts',
+    '--hide-crash-restore-bubble',
+    '--password-store=basic', // else it asks to unlock the key ring
+    '--disable-background-networking',
+    '--disable-breakpad',
+    '--disable-component-update',
+    '--disable-extensions',
+    '--disable-hang-monitor',
+    '--disable-pinch',
+    '--disable-sync',
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ...(disableGpu ? ['--disable-gpu'] : []),
+    ...(windowless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
+    // Under Wayland too: a window of its own could be neither hidden nor brought back.
+    ...(!windowless && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
+  ]
+}

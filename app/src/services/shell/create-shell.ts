@@ -1,0 +1,83 @@
+// The shell on an installed browser: keeps one running, and the program's windows in it.
+
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { createAppWindow } from './app-window.ts'
+import { type Browser, startBrowser } from './browser/browser.ts'
+import { createChannels } from './channels.ts'
+import { createContent } from './content.ts'
+import { createPlatform } from './platform.ts'
+import type { Shell, ShellOptions, WindowOptions } from './shell.ts'
+import { ORIGIN } from './wire.ts'
+
+/** The browser of a killed run holds the profile for about two seconds more. */
+const RESTART_DELAYS_MS = [0, 500, 1000, 2000]
+/** A browser that has lived this long starts the count anew. */
+const SOUND_LIFE_MS = 30_000
+
+export function createShell({ userData, content: files, windowSize, disableGpu, log, onFailure }: ShellOptions): Shell {
+  const windowless = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
+  const platform = createPlatform(windowless, log)
+  const channels = createChannels(log)
+  const content = createContent(files)
+  const windows: ReturnType<typeof createAppWindow>[] = []
+  const quitting = new AbortController()
+  let browser: Browser | null = null
+
+  async function keepBrowserRunning() {
+    if (process.getuid?.() === 0) log.warn('以 root 身份运行：浏览器沙箱已关闭')
+    for (let losses = 0; ; losses++) {
+      const startedAt = performance.now()
+      const reason = await runBrowser()
+      if (quitting.signal.aborted) return
+      if (performance.now() - startedAt > SOUND_LIFE_MS) losses = 0
+      const delay = RESTART_DELAYS_MS[losses]
+      if (delay === undefined) throw new Error(`浏览器无法启动：${reason}`)
+      log.error(`浏览器进程已退出，正在重新启动: ${reason}`)
+      await sleep(delay, undefined, { signal: quitting.signal })
+    }
+  }
+
+  async function runBrowser(): Promise<string> {
+    const started = startBrowser({ profileDir: join(userData, 'browser'), windowSize, windowless, disableGpu })
+    browser = started
+    // Every other permission is refused without a question.
+    started.root.tell('Browser.setPermission', {
+      origin: ORIGIN,
+      permission: { name: 'microphone' },
+      setting: 'granted',
+    })
+    for (const entry of windows) openIn(started, entry)
+    const reason = await started.ended
+    browser = null
+    for (const { release } of windows) release()
+    return reason
+  }
+
+  function openIn(running: Browser, { open }: (typeof windows)[number]) {
+    open(running).catch((error) => {
+      if (quitting.signal.aborted) return
+      log.error(`窗口打开失败: ${messageOf(error)}`)
+      return running.close() // the next one tries again
+    })
+  }
+
+  function openWindow(options: WindowOptions) {
+    const entry = createAppWindow(options, { channels, content, log, windowless, platform })
+    windows.push(entry)
+    if (browser) openIn(browser, entry)
+    return entry.window
+  }
+
+  async function quit() {
+    quitting.abort()
+    for (const { release } of windows) release()
+    platform.dispose()
+    await browser?.close()
+  }
+
+  keepBrowserRunning().catch((error) => quitting.signal.aborted || onFailure(error))
+
+  return { channels, desktop: platform.desktop, openWindow, serveScheme: content.serveScheme, quit }
+}

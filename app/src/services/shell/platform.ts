@@ -1,0 +1,31 @@
+// The seam between the shell and a system: what the browser can't do is done by that system's adapter.
+
+import type { Browser } from './browser/browser.ts'
+import type { ScreenInfo } from './browser/protocol.ts'
+import type { Frame, FrameOptions } from './frame.ts'
+import type { Desktop, ShellOptions } from './shell.ts'
+
+/** Called once the browser has opened the window. Null when the adapter has not found it. */
+export type TakeFrame = (screen: ScreenInfo | undefined) => Promise<Frame | null>
+
+export interface Platform {
+  desktop: Desktop
+  /** Called before the browser opens a window. Null where windows keep the system's frame. */
+  expectWindow(browser: Browser, options: FrameOptions): Promise<TakeFrame | null>
+  dispose(): void
+}
+
+/** For a system without an adapter: no tray, no notices, no start at login, and the system's frame. */
+const BARE_PLATFORM: Platform = {
+  desktop: {
+    createTray: () => ({ visible: false, setTooltip() {}, setMenu() {}, destroy() {} }),
+    notify: async () => false,
+    loginItem: { isSet: () => false, set() {} },
+  },
+  expectWindow: async () => null,
+  dispose() {},
+}
+
+export function createPlatform(windowless: boolean, log: ShellOptions['log']): Platform {
+  return BARE_PLATFORM
+}
