@@ -1,0 +1,73 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { TraceEntry } from '../../../src/foundation/messages/run-events.ts'
+import type { SessionActiveRun } from '../../../src/renderer/sessions/chat-state.ts'
+import { saveAssistantTraceRecord } from '../../../src/renderer/turn/records/run-records.ts'
+import { maybeSaveRunningTraceCheckpoint } from '../../../src/renderer/turn/records/trace-checkpoint.ts'
+
+vi.mock('../../../src/renderer/turn/records/run-records.ts', () => ({ saveAssistantTraceRecord: vi.fn() }))
+const save = vi.mocked(saveAssistantTraceRecord)
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  save.mockReset().mockResolvedValue(true)
+})
+afterEach(() => vi.useRealTimers())
+
+/** `offer` gives a trace of one round for each thought, and answers what was sent for it as "from: thoughts". */
+function startRun() {
+  const live: SessionActiveRun = {
+    runId: 'r',
+    trace: [],
+    streamContent: '',
+    placeholderEl: null,
+    agentServiceRequestId: '',
+    abortController: null,
+    workspacePath: null,
+  }
+  async function sent() {
+    await vi.advanceTimersByTimeAsync(0)
+    const texts = save.mock.calls.map(
+      ([{ traceFrom, trace }]) => `${traceFrom}: ${(trace as TraceEntry[]).map(({ thought }) => thought).join(' ')}`,
+    )
+    save.mockClear()
+    return texts.join()
+  }
+  async function offer(afterMs: number, thoughts: string) {
+    await vi.advanceTimersByTimeAsync(afterMs)
+    const trace = thoughts.split(' ').map((thought, i) => ({ round: i + 1, thought, fullThought: thought, tools: [] }))
+    maybeSaveRunningTraceCheckpoint(live, { runId: 'r', sessionId: 's', trace, streamContent: '' })
+    return sent()
+  }
+  return { live, offer, sent }
+}
+
+test('checkpoints are throttled, and send only the tail behind what the ledger is known to hold', async () => {
+  const { live, offer } = startRun()
+  expect(await offer(0, 'a')).toBe('0: a')
+  expect(await offer(1000, 'a b')).toBe('')
+  expect(await offer(1600, 'a b c')).toBe('0: a b c')
+  expect(await offer(29_000, 'a b cc')).toBe('') // only text grew
+  expect(await offer(1000, 'a b ccc')).toBe('2: ccc')
+  expect(await offer(3000, 'retried b c d')).toBe('0: retried b c d')
+  expect(await offer(3000, 'retried b')).toBe('0: retried b')
+
+  save.mockResolvedValueOnce(false)
+  expect(await offer(3000, 'retried b c')).toBe('1: b c')
+  expect(await offer(3000, 'retried b c d')).toBe('0: retried b c d')
+
+  live.traceCheckpointClosed = true
+  expect(await offer(60_000, 'x')).toBe('')
+})
+
+test.each([
+  [false, '0: a b c'],
+  [true, ''],
+])('behind a slow save only the newest request waits (closed meanwhile: %s)', async (isClosed, expected) => {
+  const { live, offer, sent } = startRun()
+  const slow = Promise.withResolvers<boolean>()
+  save.mockReturnValueOnce(slow.promise)
+  expect([await offer(0, 'a'), await offer(3000, 'a b'), await offer(3000, 'a b c')]).toEqual(['0: a', '', ''])
+  live.traceCheckpointClosed = isClosed
+  slow.resolve(true)
+  expect(await sent()).toBe(expected)
+})
