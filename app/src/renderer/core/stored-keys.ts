@@ -3,7 +3,6 @@ import { readPageItem, writePageItem } from '../../foundation/settings/tier-stor
 
 const STORED_KEYS = {
   activeSession: 'zolvia.active.session.v1',
-  artifactsListWidth: 'zolvia.ui.artifactsListWidth.v1',
   artifactsPanelWidth: 'zolvia.ui.artifactsPanelWidth.v1',
   composerModel: 'zolvia.composer.model.v1',
   language: 'zolvia.ui.language.v1',

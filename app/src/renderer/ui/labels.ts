@@ -3,6 +3,7 @@ import { CHAT_LABELS } from '../chat/labels.ts'
 import { COMPOSER_LABELS } from '../composer/labels.ts'
 import { HELP_LABELS } from '../dialogs/help/labels.ts'
 import { FRAME_LABELS } from '../frame/labels.ts'
+import { CONTEXT_LABELS } from '../panes/context/labels.ts'
 import { SESSIONS_LABELS } from '../sessions/labels.ts'
 import { TRACE_LABELS } from '../trace/labels.ts'
 import { TURN_LABELS } from '../turn/labels.ts'
@@ -32,5 +33,6 @@ export const I18N_MESSAGES = {
   ...COMPOSER_LABELS,
   ...TURN_LABELS,
   ...WORKSPACE_LABELS,
+  ...CONTEXT_LABELS,
   ...HELP_LABELS,
 }

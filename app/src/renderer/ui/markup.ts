@@ -34,6 +34,16 @@ export function setHtml(target: Element, content: HtmlValue) {
   target.innerHTML = markupOf(content)
 }
 
+const lastWritten = new WeakMap<Element, string>()
+
+/** For an element that is refreshed all the time, and only through this function. */
+export function setHtmlIfChanged(target: Element, content: HtmlValue) {
+  const markup = markupOf(content)
+  if (lastWritten.get(target) === markup) return
+  lastWritten.set(target, markup)
+  target.innerHTML = markup
+}
+
 export function insertHtml(target: Element, where: InsertPosition, content: HtmlValue) {
   target.insertAdjacentHTML(where, markupOf(content))
 }

@@ -1,0 +1,42 @@
+// What the page initialises at its start, domain by domain. A domain may rely on those above it.
+import { initPaneResizers } from '../frame/pane-layout.ts'
+import { initSidePanel, type Pane } from '../frame/side-panel.ts'
+import { setupTitlebar } from '../frame/titlebar.ts'
+import { initChatState } from '../sessions/chat-state.ts'
+import type { Domains } from './bootstrap.ts'
+
+export interface PageTables {
+  panes: readonly Pane[]
+}
+
+export function pageDomains({ panes }: PageTables): Domains {
+  return {
+    ZolvarApp: [
+      setupTitlebar,
+      // a line each
+    ],
+    ZolvarChat: [
+      initChatState,
+      initChatRenderUI,
+      initChatHistoryUI,
+      // a line each
+    ],
+    ZolvarSettings: [
+      initStatusDisplay,
+      // a line each
+    ],
+    ZolvarWorkspace: [
+      () => initSidePanel(panes),
+      initPaneResizers,
+      // a line each
+    ],
+    ZolvarComposer: [
+      initComposer,
+      // a line each
+    ],
+    ZolvarAgent: [
+      initAgentLoopUI,
+      // a line each
+    ],
+  }
+}
