@@ -2,6 +2,7 @@
 
 import { stripReadinessNotes } from '../../agent/tool-calls/tool-guardrails.ts'
 import { TURN_EMPTY_REPLY_TEXT } from '../../agent/turn/turn-delivery.ts'
+import { refreshContextProgress } from '../panes/context/context-estimate.ts'
 import { currentSessionId } from '../sessions/chat-state.ts'
 import { holdComposerQueueFlush, releaseComposerQueueFlush } from '../sessions/composer-sync.ts'
 import { normalizeAssistantReplyForStorage } from '../trace/stored-reply.ts'

@@ -1,9 +1,12 @@
 // A turn from its live run to its end: prepared and run when it is new, run on when it was paused.
 
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
+import { refreshContextProgress, resetActiveRunContextUiState } from '../panes/context/context-estimate.ts'
 import type { SessionActiveRun } from '../sessions/chat-state.ts'
 import { currentSessionId, isSessionSending, sessionActiveRuns } from '../sessions/chat-state.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
+import { loadChatFromGateway } from '../sessions/load-session.ts'
+import { isSessionCacheDiverged } from '../sessions/message-cache.ts'
 import { completeAgentRunAfterSuccess } from './completion.ts'
 import { emitAgentRunEvent } from './emit-run-event.ts'
 import { pauseAgentForNetworkDisconnect, pauseAgentForToolLimit } from './pauses.ts'

@@ -10,6 +10,8 @@ import {
   setMessagesOwnerSessionId,
 } from '../sessions/chat-state.ts'
 import { getPendingAttachments } from '../sessions/composer-drafts.ts'
+import { getSessionMessageCache } from '../sessions/message-cache.ts'
+import { isSessionSwitchInFlight } from '../sessions/switch-session.ts'
 import { createTaskEndReporter, rejectAgentServiceTask } from './agent-service-tasks.ts'
 import { clearAgentContinueState } from './continue-state.ts'
 import { AGENT_RUNTIME_UNAVAILABLE, isZolvarCoreReady } from './loop/agent-runtime.ts'
@@ -68,8 +70,7 @@ export async function sendMessage(text: string, options: SendOptions = {}): Prom
 }
 
 async function gateSendMessage(text: string, sessionId: string, fromQueue: boolean) {
-  // Until start-up has made the first session, nothing that is sent could be stored.
-  if (isSessionSwitchInFlight() || sessionId === LEGACY_SESSION) return { refusal: '正在切换对话，请稍后再发' }
+  if (isStartingUp() || isSessionSwitchInFlight()) return { refusal: '正在切换对话，请稍后再发' }
   cleanupStaleSessionRun(sessionId)
 
   const pick = resolveComposerModelForSend(text, { hasImages: attachmentNeedsVision(), sessionId })

@@ -9,6 +9,8 @@ import { messageContentText } from '../../../foundation/messages/message-text.ts
 import { bridge } from '../../core/bridge.ts'
 import { gatewayCall } from '../../core/gateway.ts'
 import { getActiveRuntimeSettings, getEffectiveInputBudget } from '../../models/runtime-settings.ts'
+import { noteContextCompaction } from '../../panes/context/context-estimate.ts'
+import { resolveSessionWorkspacePathSync } from '../../sessions/session-workspace.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { isUserAbortError } from '../loop/user-abort.ts'
 import type { ChatBody } from '../turn-state.ts'

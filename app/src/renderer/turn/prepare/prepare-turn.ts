@@ -11,9 +11,17 @@ import {
 import { isChatImagePart } from '../../../foundation/llm/outbound-images.ts'
 import { estimateToolsTokens } from '../../../foundation/llm/token-estimate.ts'
 import { isRemoteWorkspacePath } from '../../../foundation/workspace/target.ts'
+import { refreshContextProgress, setSessionContextEstimate } from '../../panes/context/context-estimate.ts'
+import { setLastMemoryInjectionAudit } from '../../panes/context/memory-injection.ts'
 import type { SessionActiveRun } from '../../sessions/chat-state.ts'
+import {
+  bindCurrentSessionWorkspace,
+  resolveSessionWorkspacePath,
+  resolveSessionWorkspacePathSync,
+} from '../../sessions/session-workspace.ts'
 import { waitForAgentAbortable } from '../abort.ts'
 import { emitAgentRunEvent } from '../emit-run-event.ts'
+import { beginTurnUndo } from '../records/turn-undo.ts'
 import type { AgentRunFrame, SendTurnState } from '../turn-state.ts'
 import type { SentUserTurn } from '../user-turn.ts'
 import { modelMeta, updateTurnMeta } from '../user-turn.ts'
@@ -54,12 +62,12 @@ export async function prepareTurn(
   const tools = buildAgentTools(recallQuery, { model, prepSessionId: sessionId, signal })
   const prompt = buildSystemMessage(recallQuery, { sessionId, workspacePath, signal, taskTier, tools })
   const [pack, agentTools] = await waitForAgentAbortable(Promise.all([prompt, tools]), signal)
-  setLastMemoryInjectionAudit(sessionId, pack.memoryAudit ?? null)
+  setLastMemoryInjectionAudit(pack.memoryAudit ?? null)
   setSessionContextEstimate(sessionId, { system: pack.content, toolsTokenEst: estimateToolsTokens(agentTools) })
   refreshContextProgress()
 
   const contextAudit: ContextAudit = { taskTier, memory: pack.memoryAudit ?? null, index: pack.indexAudit }
-  const task = withTypedTextOnly(prepared, turn.turnMeta.inputText)
+  const task = withTypedTextOnly(prepared, turn.turnMeta)
   const requestMessages = buildCompletionMessages(sessionId, pack, task, historyMessages, contextAudit)
   agentPrepStepStart(sessionId, 'llm')
   const fc: AgentRunFrame = {
@@ -98,12 +106,14 @@ function noVisionError(model: string) {
 }
 
 /** Beside the pictures themselves, the lines that stand for them in the stored text are of no use to the model. */
-function withTypedTextOnly(prepared: PreparedUserContent, typed = ''): PreparedTask {
+function withTypedTextOnly(prepared: PreparedUserContent, { inputText = '', attachments = [] }: ViewMessageMeta): PreparedTask {
   if (!Array.isArray(prepared.content)) return prepared
-  const text = typed.trim() || '请根据附件图片协助我。'
+  const images = prepared.content.filter(isChatImagePart)
+  // Any other attachment is named only in the stored text.
+  const text = attachments.length > images.length ? prepared.textForStorage : inputText.trim() || '请根据附件图片协助我。'
   return {
     ...prepared,
-    content: [{ type: 'text', text }, ...prepared.content.filter(isChatImagePart)],
+    content: [{ type: 'text', text }, ...images],
     multimodalPlainText: text,
   }
 }

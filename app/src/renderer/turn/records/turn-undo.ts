@@ -1,5 +1,12 @@
 // The window's side of turn undo: it opens and closes each turn's record and asks for checkpoints and roll-backs. The
 // main process keeps the records and does all the file work.
+import { fieldsOf, listOf, trimmedString } from '../../../foundation/base/unknown-value.ts'
+import type { TraceTool } from '../../../foundation/messages/run-events.ts'
+import { isRemoteWorkspacePath, parseWorkspaceInput } from '../../../foundation/workspace/target.ts'
+import type { GatewayResult } from '../../../gateway/methods.ts'
+import { gatewayCall, gwState } from '../../core/gateway.ts'
+import { canMutateViewMessages, currentSessionId, messages } from '../../sessions/chat-state.ts'
+import { resolveSessionWorkspacePathSync } from '../../sessions/session-workspace.ts'
 
 const NOT_CONNECTED = '未连接 Gateway'
 const TIMEOUT_WARNING_EVERY_MS = 120_000

@@ -1,4 +1,18 @@
 // The tool `session_set_workspace`: moves the session that runs it to another workspace, with its history.
+import { trimmed } from '../../../foundation/base/unknown-value.ts'
+import type { ChangeReceipt } from '../../../foundation/home/change-receipt.ts'
+import {
+  candidatesFromSessionRows,
+  candidateText,
+  KNOWN_WORKSPACE_LIMIT,
+  matchCandidate,
+} from '../../../foundation/workspace/workspace-candidates.ts'
+import { currentSessionId } from '../../sessions/chat-state.ts'
+import { fetchSessionsList } from '../../sessions/list/session-list.ts'
+import { activeViewSessionWorkspacePath, bindCurrentSessionWorkspace } from '../../sessions/session-workspace.ts'
+import type { ToolArgs } from '../../trace/tools/tool-args.ts'
+import type { WorkspaceSwitchResult } from '../../workspace/local-switch.ts'
+import { applyLocalWorkspacePath } from '../../workspace/local-switch.ts'
 
 const DEFAULT_WORKSPACE = 'default'
 const BACKGROUND_NOTE = '已切换这条会话的工作空间；它不在前台，桌面正在看的目录没有动。新目录从下一轮生效。'
