@@ -1,0 +1,55 @@
+// Takes files and bytes into the composer. Each is copied into the attachment library at once, so that a message only
+// ever names a path.
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
+
+const FAILURE_CHARS = 200
+
+export function showAttachmentFailure(title: string, error: unknown) {
+  showAgentToast(title, messageOf(error).slice(0, FAILURE_CHARS) || t('attach_unknown_reason'), { variant: 'error' })
+}
+
+/** Gives a picture from the library its thumbnail. */
+export async function loadAttachmentPreview(attachment: PendingAttachment) {
+  if (!isImageAttachment(attachment) || attachment.size > attachmentImageMaxBytes()) return
+  try {
+    attachment.previewUrl = imageDataUrl(guessImageMime(attachment), await readAttachmentBase64(attachment))
+  } catch {
+    // The chip stays without a thumbnail; the send reads again and says what is wrong.
+  }
+}
+
+export async function addAttachmentsFromPaths(paths: string[]) {
+  if (!paths.length || !bridge.stageFiles) return
+  for (const staged of await bridge.stageFiles(paths, { sessionId: currentSessionId })) {
+    await loadAttachmentPreview(staged)
+    getPendingAttachments().push(staged)
+  }
+  renderAttachmentChips()
+}
+
+export async function addAttachmentFromBase64(name: string, data: string, mime: string) {
+  const base64 = normalizeBase64(data)
+  if (!base64) throw new Error(t('attach_empty_data'))
+  const staged = await bridge.stageBase64?.({ name, base64, mime, sessionId: currentSessionId })
+  const inMemory = { originalName: name, path: '', size: Math.ceil((base64.length * 3) / 4), mime }
+  getPendingAttachments().push({
+    ...(staged ?? inMemory),
+    _pasteBase64: base64,
+    previewUrl: mime.startsWith('image/') ? imageDataUrl(mime, base64) : null,
+  })
+  renderAttachmentChips()
+}
+
+export function initAttachButton() {
+  const { pickFiles, stageFiles } = bridge
+  const button = $('btn-upload-file')
+  button.hidden = !pickFiles || !stageFiles
+  if (!pickFiles) return
+  button.addEventListener('click', async () => {
+    try {
+      await addAttachmentsFromPaths(await pickFiles())
+    } catch (error) {
+      showAttachmentFailure(t('attach_failed'), error)
+    }
+  })
+}

@@ -1,0 +1,85 @@
+// An attachment that waits in the composer: its record, whether it is a picture, and its bytes.
+import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
+
+const MB = 1024 * 1024
+export const IMAGE_ATTACH_RE = /\.(?:png|jpe?g|gif|webp|bmp|svg|heic|tiff?|ico)$/i
+
+const IMAGE_MIME_BY_ENDING = new Map([
+  ['png', 'image/png'],
+  ['gif', 'image/gif'],
+  ['webp', 'image/webp'],
+  ['bmp', 'image/bmp'],
+  ['svg', 'image/svg+xml'],
+])
+
+export interface PendingAttachment {
+  originalName: string
+  /** Of the copy in the library; empty where the host can't keep one. */
+  path: string
+  absolutePath?: string
+  workspaceRelative?: string
+  size: number
+  mime?: string
+  // The rest lives in the page only.
+  previewUrl?: string | null
+  _base64?: string
+  _pasteBase64?: string
+}
+
+export type AttachmentName = Partial<Pick<PendingAttachment, 'originalName' | 'path' | 'mime'>>
+
+export const attachmentImageMaxBytes = () => Math.round(getAgentLimits().chatImagePreviewMaxMb * MB)
+
+export const wholeMegabytes = (bytes: number) => Math.round(bytes / MB)
+
+/** Takes a whole data URL too. */
+export const normalizeBase64 = (text: string) => text.slice(text.indexOf(',') + 1).replace(/\s+/g, '')
+
+export const imageDataUrl = (mime: string, base64: string) => `data:${mime};base64,${base64}`
+
+export const isImageAttachment = ({ mime, originalName, path }: AttachmentName) =>
+  Boolean(mime?.startsWith('image/')) || IMAGE_ATTACH_RE.test(originalName || path || '')
+
+export function guessImageMime({ mime, originalName, path }: AttachmentName): string {
+  if (mime?.startsWith('image/')) return mime
+  const ending = (originalName || path || '').toLowerCase().split('.').at(-1)
+  return IMAGE_MIME_BY_ENDING.get(ending ?? '') ?? 'image/jpeg'
+}
+
+export const agentAttachmentPath = ({ workspaceRelative, path }: PendingAttachment) => workspaceRelative || path
+
+export function cloneAttachmentSnapshot(list: readonly PendingAttachment[] = []): PendingAttachment[] {
+  return list.map(({ path, workspaceRelative, absolutePath, originalName, size, mime, previewUrl, _pasteBase64, _base64 }) => ({
+    path,
+    workspaceRelative,
+    absolutePath,
+    originalName,
+    size,
+    mime,
+    previewUrl,
+    _pasteBase64,
+    _base64,
+  }))
+}
+
+/** Previews are data URLs: letting go of the text is all there is to release. */
+export function revokeAttachmentPreview(attachment: PendingAttachment) {
+  attachment.previewUrl = null
+}
+
+/** A failure's message is written into the turn, for the user and the model. */
+export async function readAttachmentBase64(attachment: PendingAttachment): Promise<string> {
+  attachment._base64 ||= attachment._pasteBase64 || (await readFromLibrary(attachment))
+  return attachment._base64
+}
+
+async function readFromLibrary({ path, size }: PendingAttachment): Promise<string> {
+  if (!path) throw new Error('附件路径无效')
+  if (!gwState.authed) throw new Error('无法读取附件内容')
+  const maxBytes = Math.min(attachmentImageMaxBytes(), size || Infinity)
+  const read = await gatewayCall('fs.read_file', { filePath: path, encoding: 'base64', maxBytes })
+  if (read.truncated)
+    throw new Error(`图片未完整读取（约 ${wholeMegabytes(read.size || size)}MB），请压缩后重试或使用 Ctrl+V 粘贴`)
+  if (!read.data) throw new Error('附件内容为空')
+  return normalizeBase64(read.data)
+}

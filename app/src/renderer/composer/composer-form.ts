@@ -1,0 +1,81 @@
+// What Enter and the send button do: send, queue, save an edited queue item, resume or stop.
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+
+/** Safari ends the composition before it reports the Enter that confirmed it, and marks that key with this code. */
+const INPUT_METHOD_KEY_CODE = 229
+
+function handleComposerSendError(error: unknown) {
+  if (isUserAbortError(error)) return
+  console.error(error)
+  appendBubble('assistant', t('composer_send_failed', messageOf(error)), { error: true })
+  finishSessionActiveRun(currentSessionId)
+  syncComposerForActiveSession()
+}
+
+function tryCommitComposerQueueEdit(): boolean {
+  const isEditing = isEditingComposerQueueItem(currentSessionId)
+  if (isEditing) commitEditComposerQueueItem()
+  return isEditing
+}
+
+/** What the user has put there since has the right of way. */
+function restoreRefusedContent(sessionId: string, { text, attachments }: ComposerContent) {
+  const isViewed = sessionId === currentSessionId
+  if (isViewed ? chatInput.value : getSessionComposerDraft(sessionId)) return
+  if (isViewed) chatInput.value = text
+  else setSessionComposerDraft(sessionId, text)
+  setPendingAttachments([...attachments, ...getPendingAttachments(sessionId)], sessionId)
+}
+
+async function send(text: string, content: ComposerContent) {
+  const sessionId = currentSessionId
+  try {
+    const sent = await sendMessage(text, { attachments: cloneAttachmentSnapshot(content.attachments) })
+    if (!sent) restoreRefusedContent(sessionId, content)
+  } catch (error) {
+    handleComposerSendError(error)
+    restoreRefusedContent(sessionId, content)
+  }
+}
+
+function onSubmit(event: SubmitEvent) {
+  event.preventDefault()
+  if (tryCommitComposerQueueEdit()) return
+  if (isSessionSwitchInFlight()) {
+    showAgentToast(t('composer_cannot_send_now'), t('composer_switching'), { variant: 'warn' })
+    return
+  }
+  const content = readComposerContent()
+  if (!content.text.trim() && !content.attachments.length) {
+    requestResumeInterruptedTurn()
+    return
+  }
+  const text = content.text.trim() || ATTACHMENTS_ONLY_TEXT
+  clearComposerPendingAndRefresh()
+  // The button turns first, while the pictures of a message are still being read.
+  if (isCurrentSessionSending() || isSending) enqueueComposerMessage(text, content.attachments)
+  else void send(text, content)
+}
+
+function onSendButton(event: MouseEvent) {
+  if (tryCommitComposerQueueEdit()) event.preventDefault()
+  else if (isCurrentSessionSending() || isSending) {
+    event.preventDefault()
+    void stopAgentRun()
+  }
+}
+
+function onKeyDown(event: KeyboardEvent) {
+  const isComposing = event.isComposing || event.keyCode === INPUT_METHOD_KEY_CODE
+  if (event.key !== 'Enter' || event.shiftKey || isComposing) return
+  event.preventDefault()
+  chatForm.requestSubmit()
+}
+
+export function initComposerFormUI() {
+  initComposerQueueUI()
+  chatForm.addEventListener('submit', onSubmit)
+  composerSendBtn.addEventListener('click', onSendButton)
+  chatInput.addEventListener('keydown', onKeyDown)
+  chatInput.addEventListener('input', onComposerTextChanged)
+}

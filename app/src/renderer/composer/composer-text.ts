@@ -1,0 +1,44 @@
+// Putting text into the composer by other means than typing.
+
+export interface ComposerContent {
+  text: string
+  attachments: PendingAttachment[]
+}
+
+/** What follows every change of the input's text. */
+export function onComposerTextChanged() {
+  refreshContextProgress()
+  updateComposerMentionMenu()
+}
+
+export const readComposerContent = (): ComposerContent => ({
+  text: chatInput.value,
+  attachments: cloneAttachmentSnapshot(getPendingAttachments()),
+})
+
+export function setComposerContent({ text, attachments }: ComposerContent) {
+  chatInput.value = text
+  setPendingAttachments(cloneAttachmentSnapshot(attachments))
+  updateComposerMentionMenu()
+}
+
+/** The stored draft goes too, or a switch away and back would bring back what was sent. */
+export function clearComposerPendingAndRefresh() {
+  clearSessionComposerDraft()
+  setComposerContent({ text: '', attachments: [] })
+}
+
+export function insertTextAtCursor(text: string) {
+  chatInput.setRangeText(text, chatInput.selectionStart, chatInput.selectionEnd, 'end')
+  chatInput.focus()
+  onComposerTextChanged()
+}
+
+/** As a paragraph of its own, and otherwise unchanged. */
+export function insertComposerQuotedText(text: string) {
+  if (!text.trim()) return
+  const before = chatInput.value.slice(0, chatInput.selectionStart)
+  let separator = before.endsWith('\n') ? '\n' : '\n\n'
+  if (!before || before.endsWith('\n\n')) separator = ''
+  insertTextAtCursor(separator + text.replaceAll('\r\n', '\n'))
+}

@@ -1,0 +1,117 @@
+// Sends what is queued: one message after the other while the viewed session is idle, or one of them at once.
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
+
+const IDLE_WAIT_MS = 30_000
+const IDLE_POLL_MS = 40
+
+/** By session: a flush lasts as long as its turns, and must not hold up the queue of the session viewed next. */
+const flushing = new Set<string>()
+/** The session whose turn a send-now is stopping. That stop neither pauses the queue nor starts it. */
+let interruptedSessionId: string | undefined
+
+export let isSendingNow = false
+
+const canFlushComposerQueueSession = (sessionId: string) =>
+  sessionId === currentSessionId &&
+  sessionId !== interruptedSessionId &&
+  getComposerQueue(sessionId).length > 0 &&
+  !isEditingComposerQueueItem(sessionId) &&
+  !isSessionSwitchInFlight() &&
+  shouldAutoFlushComposerQueue(sessionId)
+
+/** Answers after the whole turn; false when none was started. */
+const sendItem = (sessionId: string, { text, attachments }: ComposerQueueItem) =>
+  sendMessage(text, { fromQueue: true, attachments: cloneAttachmentSnapshot(attachments), sessionId })
+
+const showSendFailure = (error: unknown) => showAgentToast(t('queue_send_failed'), messageOf(error), { variant: 'error' })
+
+function refuse(reason: LabelKey): false {
+  showAgentToast(t('queue_cannot_send'), t(reason), { variant: 'warn' })
+  return false
+}
+
+async function sendHead(sessionId: string) {
+  // The answer before is in view when the next turn begins.
+  await ensureChatScrollAfterLayout({ force: true, revealAnswer: true })
+  const [item] = getComposerQueue(sessionId)
+  if (!item || !canFlushComposerQueueSession(sessionId)) return
+  // Out of the storage too: after a kill in mid-turn the message must not run a second time.
+  takeComposerQueueItem(sessionId, 0)
+  let failure: unknown
+  try {
+    if (await sendItem(sessionId, item)) return resetSoftFailures(sessionId)
+  } catch (error) {
+    console.error('composer queue flush', error)
+    failure = error
+  }
+  putBackComposerQueueItem(sessionId, 0, item)
+  if (sessionId === currentSessionId && !isSessionSwitchInFlight()) countSoftFailure(sessionId)
+  if (failure && !isComposerQueuePaused(sessionId)) showSendFailure(failure)
+}
+
+export async function flushComposerQueue(sessionId = currentSessionId) {
+  if (flushing.has(sessionId)) return
+  flushing.add(sessionId)
+  try {
+    while (canFlushComposerQueueSession(sessionId)) await sendHead(sessionId)
+  } finally {
+    flushing.delete(sessionId)
+  }
+}
+
+export function sendNextComposerQueueItem(sessionId = currentSessionId) {
+  if (isSessionSending(sessionId)) return void refuse('queue_still_running')
+  clearComposerQueuePause(sessionId)
+  void flushComposerQueue(sessionId)
+}
+
+export function pauseComposerQueueAfterUserStop(sessionId = currentSessionId): boolean {
+  return sessionId !== interruptedSessionId && pauseComposerQueue(sessionId, 'user_stop')
+}
+
+const isBusy = (sessionId: string) => isSessionSending(sessionId) || flushing.has(sessionId)
+
+/** False when the turn has not ended in time. */
+async function interruptTurn(sessionId: string): Promise<boolean> {
+  interruptedSessionId = sessionId
+  try {
+    if (isSessionSending(sessionId)) void stopAgentRun(sessionId)
+    const deadline = Date.now() + IDLE_WAIT_MS
+    while (isBusy(sessionId) && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, IDLE_POLL_MS))
+    return !isBusy(sessionId)
+  } finally {
+    interruptedSessionId = undefined
+  }
+}
+
+async function interruptAndSend(sessionId: string, item: ComposerQueueItem): Promise<boolean> {
+  if (!(await interruptTurn(sessionId))) return refuse('queue_stop_timed_out')
+  if (sessionId !== currentSessionId) return refuse('queue_switched_meanwhile')
+  if (isSessionSwitchInFlight()) return refuse('queue_switching')
+  holdComposerQueueFlush(sessionId)
+  return sendItem(sessionId, item)
+}
+
+export async function sendComposerQueueItemNow(sessionId: string, id: string): Promise<boolean> {
+  if (isSendingNow) return false
+  if (sessionId !== currentSessionId) return refuse('queue_not_viewed')
+  if (isSessionSwitchInFlight()) return refuse('queue_switching')
+  if (getComposerQueueEditing()?.id === id) return refuse('queue_finish_edit_first')
+  const position = queuePositionOf(sessionId, id)
+  const item = getComposerQueue(sessionId)[position]
+  if (!item) return refuse('queue_item_gone')
+
+  isSendingNow = true
+  takeComposerQueueItem(sessionId, position)
+  clearComposerQueuePause(sessionId)
+  const sent = await interruptAndSend(sessionId, item).catch((error: unknown) => {
+    showSendFailure(error)
+    return false
+  })
+  if (!sent) putBackComposerQueueItem(sessionId, position, item)
+  releaseComposerQueueFlush(sessionId)
+  isSendingNow = false
+  updateComposerQueueUi()
+  void flushComposerQueue(sessionId)
+  return sent
+}

@@ -1,0 +1,158 @@
+// What was submitted while a session ran, and whether it may go out by itself. Both outlast the window.
+import { fieldsOf, isRecord, listOf, trimmed } from '../../../foundation/base/unknown-value.ts'
+
+/** The flush starts itself again after a send that came to nothing; this ends that circle. */
+const SOFT_FAILURE_LIMIT = 3
+
+export interface ComposerQueueItem extends ComposerContent {
+  id: string
+  enqueuedAt: number
+  updatedAt: number
+  /** Raised by each change. */
+  rev: number
+}
+
+export interface QueuePause {
+  reason: 'user_stop' | 'soft_fail'
+  at: number
+}
+
+const queues = new Map<string, readonly ComposerQueueItem[]>()
+const pauses = new Map<string, QueuePause>()
+const softFailures = new Map<string, number>()
+
+export const getComposerQueue = (sessionId = currentSessionId) => queues.get(sessionId) ?? []
+
+export const queuePositionOf = (sessionId: string, id: string) => getComposerQueue(sessionId).findIndex((item) => item.id === id)
+
+export const isComposerQueuePaused = (sessionId = currentSessionId) => pauses.has(sessionId)
+
+const newItemId = () => `cq-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`
+
+function normalizeItem(fields: Record<string, unknown>): ComposerQueueItem {
+  const enqueuedAt = Number(fields.enqueuedAt) || Date.now()
+  const attachments = listOf(fields.attachments).filter((entry): entry is PendingAttachment => isRecord(entry))
+  return {
+    id: trimmed(fields.id) || newItemId(),
+    text: trimmed(fields.text) || ATTACHMENTS_ONLY_TEXT,
+    attachments: cloneAttachmentSnapshot(attachments),
+    enqueuedAt,
+    updatedAt: Number(fields.updatedAt) || enqueuedAt,
+    rev: Math.max(0, Number(fields.rev) || 0),
+  }
+}
+
+/** One photo would fill the storage, and no queue could be kept any more. The library has its bytes. */
+function withoutBytes({ previewUrl: _preview, _base64, _pasteBase64, ...reference }: PendingAttachment) {
+  return reference.path ? reference : { ...reference, _pasteBase64 }
+}
+
+function storeQueues() {
+  const stored = [...queues].map(([sessionId, items]) => [
+    sessionId,
+    items.map((item) => ({ ...item, attachments: item.attachments.map(withoutBytes) })),
+  ])
+  writeStored('composerQueue', JSON.stringify(Object.fromEntries(stored)))
+}
+
+function storePauses() {
+  writeStored('composerQueuePause', JSON.stringify(Object.fromEntries(pauses)))
+}
+
+export function loadComposerQueues() {
+  for (const [sessionId, stored] of Object.entries(fieldsOf(readStoredJson('composerQueue')))) {
+    const items = listOf(stored).filter(isRecord).map(normalizeItem)
+    if (items.length) queues.set(sessionId, items)
+  }
+  // Items of older versions have just got their ids.
+  if (queues.size) storeQueues()
+  for (const [sessionId, stored] of Object.entries(fieldsOf(readStoredJson('composerQueuePause')))) {
+    const { reason, at } = fieldsOf(stored)
+    if (queues.has(sessionId))
+      pauses.set(sessionId, { reason: reason === 'soft_fail' ? reason : 'user_stop', at: Number(at) || Date.now() })
+  }
+}
+
+function setQueue(sessionId: string, items: readonly ComposerQueueItem[]) {
+  if (items.length) queues.set(sessionId, items)
+  else {
+    queues.delete(sessionId)
+    if (pauses.delete(sessionId)) storePauses()
+  }
+  storeQueues()
+  updateComposerQueueUi()
+}
+
+export function enqueueComposerMessage(text: string, attachments: PendingAttachment[]) {
+  const items = [...getComposerQueue(), normalizeItem({ text, attachments })]
+  setQueue(currentSessionId, items)
+  showAgentToast(t('queue_added'), t('queue_added_body', items.length), { variant: 'info', duration: 3200 })
+}
+
+/** For a send, which puts the item back when it comes to nothing. */
+export function takeComposerQueueItem(sessionId: string, position: number) {
+  setQueue(sessionId, getComposerQueue(sessionId).toSpliced(position, 1))
+}
+
+export function putBackComposerQueueItem(sessionId: string, position: number, item: ComposerQueueItem) {
+  setQueue(sessionId, getComposerQueue(sessionId).toSpliced(position, 0, item))
+}
+
+export function updateComposerQueueItem(sessionId: string, id: string, content: ComposerContent) {
+  const updated = (item: ComposerQueueItem) => normalizeItem({ ...item, ...content, rev: item.rev + 1, updatedAt: Date.now() })
+  setQueue(sessionId, getComposerQueue(sessionId).map((item) => (item.id === id ? updated(item) : item)))
+}
+
+export function reorderComposerQueueItem(sessionId: string, id: string, target: number) {
+  const items = getComposerQueue(sessionId)
+  const item = items.find((other) => other.id === id)
+  if (item && items[target]) setQueue(sessionId, items.filter((other) => other !== item).toSpliced(target, 0, item))
+}
+
+export function removeComposerQueueItem(sessionId: string, id: string) {
+  const items = getComposerQueue(sessionId).filter((item) => item.id !== id)
+  if (!items.length) resetSoftFailures(sessionId)
+  setQueue(sessionId, items)
+  if (getComposerQueueEditing()?.id === id) cancelEditComposerQueueItem({ silent: true })
+}
+
+export function clearComposerQueue(sessionId = currentSessionId) {
+  resetSoftFailures(sessionId)
+  setQueue(sessionId, [])
+  if (isEditingComposerQueueItem(sessionId)) cancelEditComposerQueueItem({ silent: true })
+}
+
+/** For a deleted session: its draft from before an edit must not come back. */
+export function invalidateComposerQueueSession(sessionId: string) {
+  if (isEditingComposerQueueItem(sessionId)) closeQueueEditSlot()
+  clearComposerQueue(sessionId)
+}
+
+/** False when nothing waits. */
+export function pauseComposerQueue(sessionId: string, reason: QueuePause['reason']): boolean {
+  if (!queues.has(sessionId)) return false
+  pauses.set(sessionId, { reason, at: Date.now() })
+  storePauses()
+  updateComposerQueueUi()
+  return true
+}
+
+export function clearComposerQueuePause(sessionId = currentSessionId): boolean {
+  if (!pauses.delete(sessionId)) return false
+  storePauses()
+  updateComposerQueueUi()
+  return true
+}
+
+export function resetSoftFailures(sessionId: string) {
+  softFailures.delete(sessionId)
+}
+
+export function countSoftFailure(sessionId: string) {
+  const count = (softFailures.get(sessionId) ?? 0) + 1
+  softFailures.set(sessionId, count)
+  if (count < SOFT_FAILURE_LIMIT) return
+  resetSoftFailures(sessionId)
+  pauseComposerQueue(sessionId, 'soft_fail')
+  showAgentToast(t('queue_paused'), t('queue_paused_body'), { variant: 'warn', duration: 4000 })
+}

@@ -1,0 +1,13 @@
+// The two faces of the send button, and the run clock that goes by them.
+
+export let isSending = false
+
+export function setComposerSendingState(sending: boolean) {
+  const wasSending = isSending
+  isSending = sending
+  if (sending && !wasSending) noteComposerSessionRunStart(currentSessionId)
+  if (wasSending && !sending) noteComposerSessionRunEnd(currentSessionId)
+  composerSendBtn.type = sending ? 'button' : 'submit'
+  composerSendBtn.classList.toggle('stopping', sending)
+  labelButton(composerSendBtn, sending ? 'composer_stop' : 'composer_send')
+}
