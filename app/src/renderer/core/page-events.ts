@@ -1,11 +1,12 @@
 // The events by which one region of the page tells all others of a change, and what each carries.
+import type { TierValues } from '../models/tier-values.ts'
 import type { Language } from '../ui/i18n.ts'
 
 export interface PageEvents {
   'zolvar:agent-limits-change': { contextTierId: string }
-  'zolvar:context-tier-change': unknown
+  'zolvar:context-tier-change': { contextTierId: string; sessionId?: string; values?: TierValues }
   'zolvar:language-change': { language: Language }
-  'zolvar:model-runtime-change': unknown
+  'zolvar:model-runtime-change': TierValues
 }
 
 export function emitPageEvent<Name extends keyof PageEvents>(name: Name, detail: PageEvents[Name]) {

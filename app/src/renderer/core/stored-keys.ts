@@ -4,7 +4,12 @@ import { readPageItem, writePageItem } from '../../foundation/settings/tier-stor
 const STORED_KEYS = {
   activeSession: 'zolvia.active.session.v1',
   artifactsPanelWidth: 'zolvia.ui.artifactsPanelWidth.v1',
+  composerBuiltinCache: 'zolvia.composer.builtin.cache.v2',
+  composerBuiltinEnabled: 'zolvia.composer.builtin.enabled.v1',
   composerModel: 'zolvia.composer.model.v1',
+  composerModelBySession: 'zolvar.composer.modelBySession.v1',
+  composerQueue: 'zolvar.composer-queue.v1',
+  composerQueuePause: 'zolvar.composer-queue-pause.v1',
   language: 'zolvia.ui.language.v1',
   sidePanelTab: 'zolvia.ui.sidePanelTab.v1',
   theme: 'zolvia.theme.v1',
@@ -17,6 +22,10 @@ export type StoredName = keyof typeof STORED_KEYS
 export const readStored = (name: StoredName) => readPageItem(STORED_KEYS[name])
 
 export const writeStored = (name: StoredName, text: string) => writePageItem(STORED_KEYS[name], text)
+
+export function removeStored(name: StoredName) {
+  if (readStored(name)) localStorage.removeItem(STORED_KEYS[name])
+}
 
 /** Undefined when nothing is stored or the text is damaged. */
 export function readStoredJson(name: StoredName): unknown {

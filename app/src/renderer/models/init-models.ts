@@ -15,5 +15,5 @@ export async function initModels() {
 
 async function hydrateAgentLimitsFromMain() {
   // Without an answer the limits that the page has stored hold.
-  hydrateLimitsByTier(await bridge.getAgentLimitsFromMain().catch(() => undefined))
+  hydrateLimitsByTier(await bridge.getAgentLimitsFromMain?.().catch(() => undefined))
 }

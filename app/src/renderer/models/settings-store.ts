@@ -33,7 +33,7 @@ export async function saveSettings(changed: object): Promise<boolean> {
   replaceSettings(changed)
   const pushed = syncModelSettingsToMain()
   refreshComposerBuiltinModels()
-  emitPageEvent('zolvar:model-settings-change', undefined)
+  refreshContextProgress()
   const refusal = await pushed
   if (refusal) showAgentToast(t('model_settings_save_failed'), refusal, { variant: 'error' })
   return !refusal

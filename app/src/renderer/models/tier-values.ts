@@ -77,7 +77,7 @@ function publishTier(tierId: ContextTierId): TierValues {
 
 async function syncRuntimeByTierToMain() {
   try {
-    await bridge.syncRuntimeByTier(getAllRuntimeByTier())
+    await bridge.syncRuntimeByTier?.(getAllRuntimeByTier())
   } catch (error) {
     // The page keeps its values, and the next change carries them all.
     console.warn('[runtime-by-tier]', messageOf(error))
@@ -86,6 +86,6 @@ async function syncRuntimeByTierToMain() {
 
 /** An empty answer leaves the page's store alone: an older installation has its values only there. */
 export async function hydrateRuntimeByTierFromMain(): Promise<boolean> {
-  const stored = await bridge.getRuntimeByTierFromMain().catch(() => undefined)
+  const stored = await bridge.getRuntimeByTierFromMain?.().catch(() => undefined)
   return isRecord(stored) && Object.keys(stored).length > 0 && hydrateRuntimeByTier(stored)
 }

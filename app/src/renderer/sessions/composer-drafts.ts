@@ -25,7 +25,7 @@ export function clearSessionComposerDraft(sessionId = currentSessionId) {
   sessionComposerDrafts.delete(sessionId)
 }
 
-function storeDraft(sessionId: string, text: string) {
+export function setSessionComposerDraft(sessionId: string, text: string) {
   if (text) sessionComposerDrafts.set(sessionId, text)
   else sessionComposerDrafts.delete(sessionId)
 }
@@ -36,7 +36,7 @@ function stashInput() {
   const editing = getComposerQueueEditing()
   const text = editing?.sessionId === owner ? editing.composerDraftBefore.text : chatInput.value
   if (!owner || owner === LEGACY_SESSION) orphanComposerDraft = text
-  else storeDraft(owner, text)
+  else setSessionComposerDraft(owner, text)
 }
 
 export function initComposerDraftOwner(sessionId: string) {
@@ -49,7 +49,7 @@ export function bindComposerDraft(sessionId: string) {
   stashInput()
   composerDraftOwnerSessionId = sessionId
   if (sessionId) {
-    storeDraft(sessionId, getSessionComposerDraft(sessionId) || orphanComposerDraft)
+    setSessionComposerDraft(sessionId, getSessionComposerDraft(sessionId) || orphanComposerDraft)
     orphanComposerDraft = ''
   }
   chatInput.value = getSessionComposerDraft(sessionId)

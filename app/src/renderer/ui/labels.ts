@@ -4,6 +4,7 @@ import { COMPOSER_LABELS } from '../composer/labels.ts'
 import { HELP_LABELS } from '../dialogs/help/labels.ts'
 import { FRAME_LABELS } from '../frame/labels.ts'
 import { CONTEXT_LABELS } from '../panes/context/labels.ts'
+import { MODELS_LABELS } from '../models/labels.ts'
 import { SESSIONS_LABELS } from '../sessions/labels.ts'
 import { TRACE_LABELS } from '../trace/labels.ts'
 import { TURN_LABELS } from '../turn/labels.ts'
@@ -31,6 +32,7 @@ export const I18N_MESSAGES = {
   ...CHAT_LABELS,
   ...TRACE_LABELS,
   ...COMPOSER_LABELS,
+  ...MODELS_LABELS,
   ...TURN_LABELS,
   ...WORKSPACE_LABELS,
   ...CONTEXT_LABELS,

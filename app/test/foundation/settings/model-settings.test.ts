@@ -112,7 +112,7 @@ test('a process without encryption neither writes a new key in plain nor loses a
   const before = text()
   const lines: string[] = []
   const result = applyModelSettings({ userData: dir, settings: { apiKey: 'sk-new' }, log: (line) => lines.push(line) })
-  expect(result).toEqual({ ok: false, saved: false })
+  expect(result).toEqual({ ok: false, saved: false, error: expect.stringContaining('无法加密') })
   expect(lines[0]).toMatch(/^模型设置落盘失败：当前系统无法加密/)
   expect(text()).toBe(before)
   setModelSettingsEncryptor(encryptor('desktop'))
