@@ -1,5 +1,31 @@
 // What Enter and the send button do: send, queue, save an edited queue item, resume or stop.
+
 import { messageOf } from '../../foundation/base/unknown-value.ts'
+import {
+  chatForm,
+  chatInput,
+  composerSendBtn,
+  currentSessionId,
+  isCurrentSessionSending,
+} from '../sessions/chat-state.ts'
+import { getPendingAttachments, getSessionComposerDraft, setSessionComposerDraft } from '../sessions/composer-drafts.ts'
+import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
+import { isSessionSwitchInFlight } from '../sessions/switch-session.ts'
+import { isUserAbortError } from '../turn/loop/user-abort.ts'
+import { requestResumeInterruptedTurn } from '../turn/resume.ts'
+import { sendMessage } from '../turn/send-message.ts'
+import { stopAgentRun } from '../turn/stop.ts'
+import { t } from '../ui/i18n.ts'
+import { showAgentToast } from '../ui/toast.ts'
+import { setPendingAttachments } from './attachments/attachment-chips.ts'
+import { ATTACHMENTS_ONLY_TEXT } from './attachments/outgoing-content.ts'
+import { cloneAttachmentSnapshot } from './attachments/pending-attachment.ts'
+import type { ComposerContent } from './composer-text.ts'
+import { clearComposerPendingAndRefresh, onComposerTextChanged, readComposerContent } from './composer-text.ts'
+import { commitEditComposerQueueItem, isEditingComposerQueueItem } from './queue/queue-edit.ts'
+import { initComposerQueueUI } from './queue/queue-strip.ts'
+import { enqueueComposerMessage } from './queue/send-queue.ts'
+import { isSending } from './sending-state.ts'
 
 /** Safari ends the composition before it reports the Enter that confirmed it, and marks that key with this code. */
 const INPUT_METHOD_KEY_CODE = 229

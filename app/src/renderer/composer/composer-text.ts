@@ -1,5 +1,13 @@
 // Putting text into the composer by other means than typing.
 
+import { refreshContextProgress } from '../panes/context/context-estimate.ts'
+import { chatInput } from '../sessions/chat-state.ts'
+import { clearSessionComposerDraft, getPendingAttachments } from '../sessions/composer-drafts.ts'
+import { setPendingAttachments } from './attachments/attachment-chips.ts'
+import type { PendingAttachment } from './attachments/pending-attachment.ts'
+import { cloneAttachmentSnapshot } from './attachments/pending-attachment.ts'
+import { updateComposerMentionMenu } from './mention-menu.ts'
+
 export interface ComposerContent {
   text: string
   attachments: PendingAttachment[]

@@ -31,7 +31,10 @@ export const COMPOSER_LABELS = {
   drop_failed: ['拖入附件失败：%s', 'The dropped file could not be attached: %s'],
   image_too_large: ['%s 超过 %dMB', '%s is larger than %d MB'],
   image_unreadable: ['%s 读取失败', '%s could not be read'],
-  image_unsupported: ['%s 格式不受支持（仅 png/jpeg/gif/webp）', '%s has an unsupported format (only png/jpeg/gif/webp)'],
+  image_unsupported: [
+    '%s 格式不受支持（仅 png/jpeg/gif/webp）',
+    '%s has an unsupported format (only png/jpeg/gif/webp)',
+  ],
   images_left_out: ['部分图片未随消息发送', 'Some pictures were not sent'],
   images_left_out_body: ['%s。可压缩后重新发送。', '%s. Compress them and send again.'],
   images_left_out_separator: ['；', '; '],
@@ -58,7 +61,10 @@ export const COMPOSER_LABELS = {
   queue_saved: ['已写回队列', 'Saved to the queue'],
   queue_edit_cancelled: ['已取消编辑', 'Edit cancelled'],
   queue_paused: ['队列暂停', 'Queue paused'],
-  queue_paused_body: ['连续未能发送，请检查模型配置后重试', 'Sending failed several times. Check the model settings and try again.'],
+  queue_paused_body: [
+    '连续未能发送，请检查模型配置后重试',
+    'Sending failed several times. Check the model settings and try again.',
+  ],
   queue_send_failed: ['队列发送失败', 'A queued message could not be sent'],
   queue_cannot_send: ['无法发送', "Can't send"],
   queue_cannot_edit: ['无法编辑', "Can't edit"],

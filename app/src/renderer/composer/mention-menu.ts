@@ -1,5 +1,9 @@
 // The menu that offers the Codebase mention right after an at sign is typed.
 
+import { chatForm, chatInput } from '../sessions/chat-state.ts'
+import { $ } from '../ui/dom.ts'
+import { onComposerTextChanged } from './composer-text.ts'
+
 const AT_TOKEN_RE = /(?<=^|\s)@\S*$/
 
 const menu = () => $('composer-mention-menu')

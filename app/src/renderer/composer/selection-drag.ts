@@ -1,4 +1,5 @@
 // Text selected where the agent's work is shown can be dragged onto the composer; its drop handler inserts it.
+import { composerBox } from '../sessions/chat-state.ts'
 
 const SELECTION_DRAG_SOURCE_SELECTORS = [
   '#chat-list',

@@ -1,4 +1,7 @@
 // The two faces of the send button, and the run clock that goes by them.
+import { noteComposerSessionRunEnd, noteComposerSessionRunStart } from '../panes/context/session-usage.ts'
+import { composerSendBtn, currentSessionId } from '../sessions/chat-state.ts'
+import { labelButton } from '../ui/i18n.ts'
 
 export let isSending = false
 

@@ -1,6 +1,8 @@
 // Brings the main process's model settings, tier values and agent limits into the page, before anything reads them.
+
 import { hydrateLimitsByTier } from '../../foundation/settings/agent-limits-by-tier.ts'
 import { migrateGlobalSettingsToDefaultTier } from '../../foundation/settings/model-runtime-by-tier.ts'
+import { bridge } from '../core/bridge.ts'
 import { buildSettingsWithRuntimeTier, resolveContextTierId } from './runtime-settings.ts'
 import { loadSettings, replaceSettings, settings } from './settings-store.ts'
 import { hydrateRuntimeByTierFromMain } from './tier-values.ts'

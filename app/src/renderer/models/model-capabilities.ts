@@ -1,4 +1,5 @@
 // The modalities of models: their labels, which model takes pictures, and which one transcribes or reads aloud.
+
 import { normalizeModalitySetting } from '../../foundation/settings/context-tier.ts'
 import {
   type ApiConfig,
@@ -12,6 +13,7 @@ import {
   supplierModelIds,
 } from '../../foundation/settings/model-api-config.ts'
 import { DEFAULTS } from '../../foundation/settings/model-settings-defaults.ts'
+import { t } from '../ui/i18n.ts'
 import { endpointOr, type PageSettings } from './normalize-settings.ts'
 
 export const MODALITY_OPTIONS: readonly ModelModality[] = ['text', 'vision', 'speech', 'tts']
@@ -45,7 +47,8 @@ export function parseBuiltinRoute(route: string): { supplierId?: string; modelId
   return modelId === undefined ? null : { supplierId, modelId }
 }
 
-export const effectiveCustomModelKind = (model: CustomModel) => normalizeModalitySetting(model.modalitySetting, model.kind)
+export const effectiveCustomModelKind = (model: CustomModel) =>
+  normalizeModalitySetting(model.modalitySetting, model.kind)
 
 export const getSupplierModelModality = (supplier: ModelSupplier | null | undefined, modelId: string) =>
   normalizeModalitySetting(supplier?.modelModalities?.[modelId])
@@ -55,7 +58,8 @@ export function describeSupplierModelModality(modality: unknown) {
   return { label: t(MODALITY_LABELS[kind].label), short: t(MODALITY_LABELS[kind].short), kind }
 }
 
-export const describeCustomModelModality = (model: CustomModel) => describeSupplierModelModality(effectiveCustomModelKind(model))
+export const describeCustomModelModality = (model: CustomModel) =>
+  describeSupplierModelModality(effectiveCustomModelKind(model))
 
 /** Such as "全模态×2 · 转写×1"; text models are not counted. */
 export function supplierModalitySummary(supplier: ModelSupplier): string {
@@ -92,7 +96,15 @@ function findSupplierModelByModality(settings: PageSettings, modality: ModelModa
     const model = supplierModelIds(supplier).find((id) => supplierOffers(supplier, id, modality))
     if (!model) continue
     const route = builtinRouteKey(supplier.id, model)
-    return { model, route, source: 'supplier', supplierId: supplier.id, apiConfig: rowConfig(supplier), voice: '', format: '' }
+    return {
+      model,
+      route,
+      source: 'supplier',
+      supplierId: supplier.id,
+      apiConfig: rowConfig(supplier),
+      voice: '',
+      format: '',
+    }
   }
   return null
 }

@@ -1,4 +1,5 @@
 // Small readers of the page's settings: suppliers and their models, the default text model, the endpoint of a route.
+
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import {
   type ApiConfig,
@@ -10,6 +11,8 @@ import {
   requestOptionsFrom,
   resolveSupplierApiConfig,
 } from '../../foundation/settings/model-api-config.ts'
+import { resolveComposerModelPickForSend } from '../composer/model-pick/model-pick.ts'
+import { t } from '../ui/i18n.ts'
 import { builtinRouteKey, getSupplierModelModality } from './model-capabilities.ts'
 import { type Endpoint, endpointOr, type PageSupplier } from './normalize-settings.ts'
 import { settings } from './settings-store.ts'

@@ -1,5 +1,6 @@
 // Which context tier a session runs in, the settings as that tier makes them, and the token budgets that follow.
 // Nothing is cached: a change of settings, pick or tier shows in the next read.
+
 import {
   isValidContextTierId,
   normalizeContextTierId,
@@ -12,6 +13,8 @@ import {
   getRuntimeValuesForTier,
 } from '../../foundation/settings/model-runtime-by-tier.ts'
 import type { ContextTierId, ModelRuntimeValues } from '../../foundation/settings/model-runtime-presets.ts'
+import { isAutoPick, resolveComposerModelPickForSend } from '../composer/model-pick/model-pick.ts'
+import { currentSessionId } from '../sessions/chat-state.ts'
 import { normalizeSettings, type PageSettings } from './normalize-settings.ts'
 import { settings } from './settings-store.ts'
 
@@ -70,7 +73,10 @@ export function getActiveRuntimeSettings(opts: TierOptions = {}): PageSettings {
 export const getContextWindowTokens = (of: ModelRuntimeValues = getActiveRuntimeSettings()) => of.contextWindow
 export const getMaxOutputTokens = (of: ModelRuntimeValues = getActiveRuntimeSettings()) => of.maxOutputTokens
 export const getContextReserveTokens = (of: ModelRuntimeValues = getActiveRuntimeSettings()) => of.contextReserveTokens
-export const getCompactionTriggerRatio = (of: ModelRuntimeValues = getActiveRuntimeSettings()) => of.compactionTriggerRatio
-export const getAgentToolCallLimitSetting = (of: ModelRuntimeValues = getActiveRuntimeSettings()) => of.agentToolCallLimit
+export const getCompactionTriggerRatio = (of: ModelRuntimeValues = getActiveRuntimeSettings()) =>
+  of.compactionTriggerRatio
+export const getAgentToolCallLimitSetting = (of: ModelRuntimeValues = getActiveRuntimeSettings()) =>
+  of.agentToolCallLimit
 export const getAgentMaxRoundsSetting = (of: ModelRuntimeValues = getActiveRuntimeSettings()) => of.agentMaxRounds
-export const getEffectiveInputBudget = (of: ModelRuntimeValues = getActiveRuntimeSettings()) => computeEffectiveInputBudget(of)
+export const getEffectiveInputBudget = (of: ModelRuntimeValues = getActiveRuntimeSettings()) =>
+  computeEffectiveInputBudget(of)

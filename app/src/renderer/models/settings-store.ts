@@ -1,6 +1,12 @@
 // The page's copy of the model settings. It lives in memory only, since it holds the keys in plain; the main process
 // has the file.
+
 import { isRecord, messageOf } from '../../foundation/base/unknown-value.ts'
+import { refreshComposerBuiltinModels } from '../composer/model-pick/supplier-models.ts'
+import { bridge } from '../core/bridge.ts'
+import { refreshContextProgress } from '../panes/context/context-estimate.ts'
+import { t } from '../ui/i18n.ts'
+import { showAgentToast } from '../ui/toast.ts'
 import { normalizeSettings, type PageSettings } from './normalize-settings.ts'
 
 export let settings: PageSettings = normalizeSettings({})

@@ -1,4 +1,5 @@
 // Reading, changing and resetting the runtime values of one context tier, with the main process kept in step.
+
 import { isGiven, isRecord, messageOf } from '../../foundation/base/unknown-value.ts'
 import { normalizeContextTierId } from '../../foundation/settings/context-tier.ts'
 import {
@@ -6,8 +7,8 @@ import {
   getEditingContextTierId,
   getRuntimeValuesForTier,
   hydrateRuntimeByTier,
-  resetRuntimeValuesForTier,
   type RuntimeOverrides,
+  resetRuntimeValuesForTier,
   setRuntimeValuesForTier,
 } from '../../foundation/settings/model-runtime-by-tier.ts'
 import {
@@ -16,6 +17,9 @@ import {
   type ModelRuntimeValues,
 } from '../../foundation/settings/model-runtime-presets.ts'
 import { clampModelRuntimeValue } from '../../foundation/settings/model-runtime-schema.ts'
+import { bridge } from '../core/bridge.ts'
+import { emitPageEvent } from '../core/page-events.ts'
+import { refreshContextProgress } from '../panes/context/context-estimate.ts'
 import { buildSettingsWithRuntimeTier, resolveContextTierId, type TierOptions } from './runtime-settings.ts'
 import { saveSettings, settings } from './settings-store.ts'
 

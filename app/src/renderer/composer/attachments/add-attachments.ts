@@ -1,6 +1,23 @@
 // Takes files and bytes into the composer. Each is copied into the attachment library at once, so that a message only
 // ever names a path.
+
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { bridge } from '../../core/bridge.ts'
+import { currentSessionId } from '../../sessions/chat-state.ts'
+import { getPendingAttachments } from '../../sessions/composer-drafts.ts'
+import { $ } from '../../ui/dom.ts'
+import { t } from '../../ui/i18n.ts'
+import { showAgentToast } from '../../ui/toast.ts'
+import { renderAttachmentChips } from './attachment-chips.ts'
+import type { PendingAttachment } from './pending-attachment.ts'
+import {
+  attachmentImageMaxBytes,
+  guessImageMime,
+  imageDataUrl,
+  isImageAttachment,
+  normalizeBase64,
+  readAttachmentBase64,
+} from './pending-attachment.ts'
 
 const FAILURE_CHARS = 200
 

@@ -1,5 +1,16 @@
 // The chips above the input, one for each attachment that waits in the viewed session.
 
+import { refreshContextProgress } from '../../panes/context/context-estimate.ts'
+import { currentSessionId } from '../../sessions/chat-state.ts'
+import { getPendingAttachments } from '../../sessions/composer-drafts.ts'
+import { $ } from '../../ui/dom.ts'
+import { labelButton } from '../../ui/i18n.ts'
+import { icon } from '../../ui/icons.ts'
+import { elementOf, html } from '../../ui/markup.ts'
+import { openImageLightbox } from './image-lightbox.ts'
+import type { PendingAttachment } from './pending-attachment.ts'
+import { isImageAttachment, revokeAttachmentPreview } from './pending-attachment.ts'
+
 function thumbnailOf(previewUrl: string, name: string) {
   const thumbnail = elementOf(html`<button type="button" class="attachment-thumb"><img alt=""></button>`)
   labelButton(thumbnail, 'attach_enlarge')

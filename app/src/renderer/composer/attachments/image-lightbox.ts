@@ -1,4 +1,5 @@
 // One picture over the whole window: an attachment, or a figure of an answer.
+import { $ } from '../../ui/dom.ts'
 
 export interface LightboxOptions {
   name?: string

@@ -1,7 +1,21 @@
 // What the model gets of a message with attachments: pictures as parts with a marker line each, other files by path.
+
 import { fenced } from '../../../foundation/base/fenced-text.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { sanitizeImageUrlForApi } from '../../../foundation/llm/outbound-images.ts'
+import { gatewayCall, gwState } from '../../core/gateway.ts'
+import { t } from '../../ui/i18n.ts'
+import { showAgentToast } from '../../ui/toast.ts'
+import type { PendingAttachment } from './pending-attachment.ts'
+import {
+  agentAttachmentPath,
+  attachmentImageMaxBytes,
+  guessImageMime,
+  imageDataUrl,
+  isImageAttachment,
+  readAttachmentBase64,
+  wholeMegabytes,
+} from './pending-attachment.ts'
 
 /** Stands for the text of a message that has only attachments. */
 export const ATTACHMENTS_ONLY_TEXT = '请根据附件内容协助我。'

@@ -1,5 +1,13 @@
 // Pictures pasted into the composer, and files and text dropped on it.
+
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { bridge } from '../../core/bridge.ts'
+import { composerBox } from '../../sessions/chat-state.ts'
+import { t } from '../../ui/i18n.ts'
+import { showAgentToast } from '../../ui/toast.ts'
+import { insertComposerQuotedText, insertTextAtCursor } from '../composer-text.ts'
+import { addAttachmentFromBase64, addAttachmentsFromPaths, showAttachmentFailure } from './add-attachments.ts'
+import { guessImageMime, IMAGE_ATTACH_RE, isImageAttachment } from './pending-attachment.ts'
 
 const TOAST_NAME_CHARS = 48
 const HTML_IMAGE_RE = /src\s*=\s*["'](data:image\/[^"']*)["']/i

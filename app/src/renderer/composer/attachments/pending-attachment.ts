@@ -1,5 +1,7 @@
 // An attachment that waits in the composer: its record, whether it is a picture, and its bytes.
+
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
+import { gatewayCall, gwState } from '../../core/gateway.ts'
 
 const MB = 1024 * 1024
 export const IMAGE_ATTACH_RE = /\.(?:png|jpe?g|gif|webp|bmp|svg|heic|tiff?|ico)$/i
@@ -49,17 +51,19 @@ export function guessImageMime({ mime, originalName, path }: AttachmentName): st
 export const agentAttachmentPath = ({ workspaceRelative, path }: PendingAttachment) => workspaceRelative || path
 
 export function cloneAttachmentSnapshot(list: readonly PendingAttachment[] = []): PendingAttachment[] {
-  return list.map(({ path, workspaceRelative, absolutePath, originalName, size, mime, previewUrl, _pasteBase64, _base64 }) => ({
-    path,
-    workspaceRelative,
-    absolutePath,
-    originalName,
-    size,
-    mime,
-    previewUrl,
-    _pasteBase64,
-    _base64,
-  }))
+  return list.map(
+    ({ path, workspaceRelative, absolutePath, originalName, size, mime, previewUrl, _pasteBase64, _base64 }) => ({
+      path,
+      workspaceRelative,
+      absolutePath,
+      originalName,
+      size,
+      mime,
+      previewUrl,
+      _pasteBase64,
+      _base64,
+    }),
+  )
 }
 
 /** Previews are data URLs: letting go of the text is all there is to release. */

@@ -1,6 +1,18 @@
 // The model and thinking level that each session has picked, and the pick that the composer shows.
+
 import { fieldsOf, isRecord, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { normalizeThinkingLevel, type ThinkingLevelId } from '../../../foundation/settings/thinking-effort.ts'
+import { emitPageEvent } from '../../core/page-events.ts'
+import { readStoredJson, writeStored } from '../../core/stored-keys.ts'
+import { parseBuiltinRoute } from '../../models/model-capabilities.ts'
+import {
+  forgetResolvedModelRoute,
+  resolveActiveSessionId,
+  resolveContextTierId,
+} from '../../models/runtime-settings.ts'
+import { refreshContextProgress } from '../../panes/context/context-estimate.ts'
+import { renderComposerPickers } from './pickers.ts'
+import { findBuiltinModel } from './supplier-models.ts'
 
 export interface ComposerModelPick {
   autoMode: boolean

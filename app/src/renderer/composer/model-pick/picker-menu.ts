@@ -13,7 +13,10 @@ export function bindPickerMenu(trigger: HTMLElement, menu: HTMLElement, choose: 
   function setOpen(open: boolean) {
     menu.hidden = !open
     trigger.ariaExpanded = String(open)
-    if (open) options().find((option) => option.ariaSelected === 'true')?.focus()
+    if (open)
+      options()
+        .find((option) => option.ariaSelected === 'true')
+        ?.focus()
   }
 
   function closeToTrigger() {
@@ -23,7 +26,7 @@ export function bindPickerMenu(trigger: HTMLElement, menu: HTMLElement, choose: 
 
   function moveFocus(step: number) {
     const all = options()
-    const at = all.findIndex((option) => option === document.activeElement)
+    const at = all.findIndex((option) => option.matches(':focus'))
     all.at(at < 0 ? Math.min(step, 0) : (at + step) % all.length)?.focus()
   }
 

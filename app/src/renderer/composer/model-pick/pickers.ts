@@ -1,4 +1,5 @@
 // The model picker and the thinking-level picker in the composer's foot.
+
 import { isNonChatModality } from '../../../foundation/settings/model-api-config.ts'
 import {
   normalizeThinkingLevel,
@@ -6,6 +7,30 @@ import {
   thinkingEffortLabel,
   thinkingEffortValue,
 } from '../../../foundation/settings/thinking-effort.ts'
+import { onPageEvent } from '../../core/page-events.ts'
+import type { ComposerSupplierModel } from '../../models/model-lookups.ts'
+import { getTextModelId } from '../../models/model-lookups.ts'
+import { settings } from '../../models/settings-store.ts'
+import { currentSessionId } from '../../sessions/chat-state.ts'
+import { $ } from '../../ui/dom.ts'
+import { t } from '../../ui/i18n.ts'
+import { html, setHtml } from '../../ui/markup.ts'
+import type { ComposerModelPick } from './model-pick.ts'
+import {
+  AUTO_CHOICE,
+  activateComposerModelForSession,
+  isAutoPick,
+  resolveComposerModelPickForSend,
+  saveComposerModelPick,
+} from './model-pick.ts'
+import { bindPickerMenu } from './picker-menu.ts'
+import { composerModelIdOfPick, pickTakesThinkingLevels } from './resolve-model.ts'
+import {
+  builtinModels,
+  getEnabledBuiltinModels,
+  loadBuiltinModels,
+  migrateLegacyBuiltinEnabledToSuppliers,
+} from './supplier-models.ts'
 
 const autoToggle = () => $<HTMLInputElement>('composer-model-auto-toggle')
 

@@ -1,10 +1,31 @@
 // From a session's pick to the model, route, endpoint and thinking value of one send.
+
 import { type ApiConfig, isNonChatModality, type ModelModality } from '../../../foundation/settings/model-api-config.ts'
 import {
   isThinkingSupported,
   thinkingEffortValue,
   thinkingSupportFromSettings,
 } from '../../../foundation/settings/thinking-effort.ts'
+import {
+  getSupplierModelModality,
+  modelSupportsMultimodalInSettings,
+  parseBuiltinRoute,
+} from '../../models/model-capabilities.ts'
+import type { ComposerSupplierModel } from '../../models/model-lookups.ts'
+import {
+  getBuiltinApiConfig,
+  getCustomModelApiConfig,
+  getSupplierById,
+  getTextModelId,
+} from '../../models/model-lookups.ts'
+import type { PageCustomModel } from '../../models/normalize-settings.ts'
+import { noteResolvedModelRoute } from '../../models/runtime-settings.ts'
+import { settings } from '../../models/settings-store.ts'
+import { getPendingAttachments } from '../../sessions/composer-drafts.ts'
+import { isImageAttachment } from '../attachments/pending-attachment.ts'
+import type { ComposerModelPick } from './model-pick.ts'
+import { isAutoPick, resolveComposerModelPickForSend } from './model-pick.ts'
+import { findBuiltinModel, getEnabledBuiltinModels, isBuiltinModelEnabled } from './supplier-models.ts'
 
 export interface RoutedModel {
   /** Empty when there is none. */
@@ -45,7 +66,10 @@ const defaultModel = (): RoutedModel => ({
 
 /** The order of the settings is the only preference, and pictures the only fact of the turn that counts. */
 function autoModel(needsVision: boolean): RoutedModel {
-  const candidates = [...getEnabledBuiltinModels().map(supplierCandidate), ...settings.customModels.map(customCandidate)]
+  const candidates = [
+    ...getEnabledBuiltinModels().map(supplierCandidate),
+    ...settings.customModels.map(customCandidate),
+  ]
   const usable = candidates.filter(({ apiConfig, kind }) => apiConfig.baseUrl && !isNonChatModality(kind))
   const chosen = usable.find(({ kind }) => (kind === 'vision') === needsVision) ?? usable[0]
   return chosen ? { ...chosen, route: `auto-${chosen.route}` } : defaultModel()

@@ -1,6 +1,14 @@
 // The supplier models that the composer knows, with what older versions left about them in the page's storage.
+
 import { fieldsOf, listOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { isSupplierModelEnabled } from '../../../foundation/settings/model-api-config.ts'
+import { readStoredJson, removeStored } from '../../core/stored-keys.ts'
+import { parseBuiltinRoute } from '../../models/model-capabilities.ts'
+import type { ComposerSupplierModel } from '../../models/model-lookups.ts'
+import { builtinModelsFromSavedSuppliers, getSupplierById, supplierModelOf } from '../../models/model-lookups.ts'
+import { saveSettings, settings } from '../../models/settings-store.ts'
+import { ensureComposerModelPickValid } from './model-pick.ts'
+import { renderComposerPickers } from './pickers.ts'
 
 const COMPOSER_MODEL_CACHE_TTL_MS = 12 * 60 * 60 * 1000
 
@@ -15,7 +23,9 @@ export const getEnabledBuiltinModels = () => builtinModels.filter(isBuiltinModel
 /** For a route that names no supplier, the first that lists the model. */
 export function findBuiltinModel(route: string) {
   const named = parseBuiltinRoute(route)
-  return builtinModels.find(({ id, supplierId }) => id === named?.modelId && supplierId === (named.supplierId || supplierId))
+  return builtinModels.find(
+    ({ id, supplierId }) => id === named?.modelId && supplierId === (named.supplierId || supplierId),
+  )
 }
 
 function builtinModelsFromLegacyCache(): ComposerSupplierModel[] {

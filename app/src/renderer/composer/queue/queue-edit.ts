@@ -1,5 +1,17 @@
 // Editing a queued message in the composer. The page has one slot for it.
 
+import { currentSessionId } from '../../sessions/chat-state.ts'
+import { getPendingAttachments } from '../../sessions/composer-drafts.ts'
+import { syncComposerForActiveSession } from '../../sessions/composer-sync.ts'
+import { t } from '../../ui/i18n.ts'
+import { showAgentToast } from '../../ui/toast.ts'
+import { loadAttachmentPreview } from '../attachments/add-attachments.ts'
+import { renderAttachmentChips, setPendingAttachments } from '../attachments/attachment-chips.ts'
+import type { ComposerContent } from '../composer-text.ts'
+import { readComposerContent, setComposerContent } from '../composer-text.ts'
+import { updateComposerQueueUi } from './queue-strip.ts'
+import { getComposerQueue, updateComposerQueueItem } from './send-queue.ts'
+
 export interface QueueEditSlot {
   sessionId: string
   id: string

@@ -1,5 +1,33 @@
 // Sends what is queued: one message after the other while the viewed session is idle, or one of them at once.
+
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { currentSessionId, isSessionSending } from '../../sessions/chat-state.ts'
+import {
+  holdComposerQueueFlush,
+  releaseComposerQueueFlush,
+  shouldAutoFlushComposerQueue,
+} from '../../sessions/composer-sync.ts'
+import { isSessionSwitchInFlight } from '../../sessions/switch-session.ts'
+import { sendMessage } from '../../turn/send-message.ts'
+import { stopAgentRun } from '../../turn/stop.ts'
+import type { LabelKey } from '../../ui/i18n.ts'
+import { t } from '../../ui/i18n.ts'
+import { showAgentToast } from '../../ui/toast.ts'
+import { cloneAttachmentSnapshot } from '../attachments/pending-attachment.ts'
+import { getComposerQueueEditing, isEditingComposerQueueItem } from './queue-edit.ts'
+import { updateComposerQueueUi } from './queue-strip.ts'
+import type { ComposerQueueItem } from './send-queue.ts'
+import {
+  clearComposerQueuePause,
+  countSoftFailure,
+  getComposerQueue,
+  isComposerQueuePaused,
+  pauseComposerQueue,
+  putBackComposerQueueItem,
+  queuePositionOf,
+  resetSoftFailures,
+  takeComposerQueueItem,
+} from './send-queue.ts'
 
 const IDLE_WAIT_MS = 30_000
 const IDLE_POLL_MS = 40
@@ -23,7 +51,8 @@ const canFlushComposerQueueSession = (sessionId: string) =>
 const sendItem = (sessionId: string, { text, attachments }: ComposerQueueItem) =>
   sendMessage(text, { fromQueue: true, attachments: cloneAttachmentSnapshot(attachments), sessionId })
 
-const showSendFailure = (error: unknown) => showAgentToast(t('queue_send_failed'), messageOf(error), { variant: 'error' })
+const showSendFailure = (error: unknown) =>
+  showAgentToast(t('queue_send_failed'), messageOf(error), { variant: 'error' })
 
 function refuse(reason: LabelKey): false {
   showAgentToast(t('queue_cannot_send'), t(reason), { variant: 'warn' })

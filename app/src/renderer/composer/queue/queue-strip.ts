@@ -1,5 +1,33 @@
 // The viewed session's queue as a strip above the input, and the bar that shows while one of its items is edited.
 
+import { onPageEvent } from '../../core/page-events.ts'
+import { currentSessionId } from '../../sessions/chat-state.ts'
+import { $, setTextIfChanged } from '../../ui/dom.ts'
+import type { LabelKey } from '../../ui/i18n.ts'
+import { labelButton, t } from '../../ui/i18n.ts'
+import { icon } from '../../ui/icons.ts'
+import type { HtmlValue } from '../../ui/markup.ts'
+import { elementOf, html } from '../../ui/markup.ts'
+import { showAgentToast, toastPreviewText } from '../../ui/toast.ts'
+import {
+  beginEditComposerQueueItem,
+  cancelEditComposerQueueItem,
+  commitEditComposerQueueItem,
+  getComposerQueueEditing,
+  isEditingComposerQueueItem,
+} from './queue-edit.ts'
+import { isSendingNow, sendComposerQueueItemNow, sendNextComposerQueueItem } from './queue-flush.ts'
+import type { ComposerQueueItem } from './send-queue.ts'
+import {
+  clearComposerQueue,
+  getComposerQueue,
+  isComposerQueuePaused,
+  loadComposerQueues,
+  queuePositionOf,
+  removeComposerQueueItem,
+  reorderComposerQueueItem,
+} from './send-queue.ts'
+
 const PREVIEW_CHARS = 120
 
 /** What the list was last drawn from: the composer syncs often, and a rebuild takes the focus out of the list. */

@@ -1,5 +1,21 @@
 // What was submitted while a session ran, and whether it may go out by itself. Both outlast the window.
+
 import { fieldsOf, isRecord, listOf, trimmed } from '../../../foundation/base/unknown-value.ts'
+import { readStoredJson, writeStored } from '../../core/stored-keys.ts'
+import { currentSessionId } from '../../sessions/chat-state.ts'
+import { t } from '../../ui/i18n.ts'
+import { showAgentToast } from '../../ui/toast.ts'
+import { ATTACHMENTS_ONLY_TEXT } from '../attachments/outgoing-content.ts'
+import type { PendingAttachment } from '../attachments/pending-attachment.ts'
+import { cloneAttachmentSnapshot } from '../attachments/pending-attachment.ts'
+import type { ComposerContent } from '../composer-text.ts'
+import {
+  cancelEditComposerQueueItem,
+  closeQueueEditSlot,
+  getComposerQueueEditing,
+  isEditingComposerQueueItem,
+} from './queue-edit.ts'
+import { updateComposerQueueUi } from './queue-strip.ts'
 
 /** The flush starts itself again after a send that came to nothing; this ends that circle. */
 const SOFT_FAILURE_LIMIT = 3
@@ -23,7 +39,8 @@ const softFailures = new Map<string, number>()
 
 export const getComposerQueue = (sessionId = currentSessionId) => queues.get(sessionId) ?? []
 
-export const queuePositionOf = (sessionId: string, id: string) => getComposerQueue(sessionId).findIndex((item) => item.id === id)
+export const queuePositionOf = (sessionId: string, id: string) =>
+  getComposerQueue(sessionId).findIndex((item) => item.id === id)
 
 export const isComposerQueuePaused = (sessionId = currentSessionId) => pauses.has(sessionId)
 
@@ -99,8 +116,12 @@ export function putBackComposerQueueItem(sessionId: string, position: number, it
 }
 
 export function updateComposerQueueItem(sessionId: string, id: string, content: ComposerContent) {
-  const updated = (item: ComposerQueueItem) => normalizeItem({ ...item, ...content, rev: item.rev + 1, updatedAt: Date.now() })
-  setQueue(sessionId, getComposerQueue(sessionId).map((item) => (item.id === id ? updated(item) : item)))
+  const updated = (item: ComposerQueueItem) =>
+    normalizeItem({ ...item, ...content, rev: item.rev + 1, updatedAt: Date.now() })
+  setQueue(
+    sessionId,
+    getComposerQueue(sessionId).map((item) => (item.id === id ? updated(item) : item)),
+  )
 }
 
 export function reorderComposerQueueItem(sessionId: string, id: string, target: number) {

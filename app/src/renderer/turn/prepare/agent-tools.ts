@@ -1,4 +1,5 @@
 // The tools that a turn of the window offers the model, in the order in which the model sees them.
+
 import {
   BROWSER_CORE_TOOLS,
   BROWSER_TOOLS,
@@ -8,6 +9,10 @@ import {
 import type { ToolDef } from '../../../foundation/llm/tool-def.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import type { HostPermissions } from '../../../gateway/sandbox/host-permissions.ts'
+import { bridge } from '../../core/bridge.ts'
+import { gwState } from '../../core/gateway.ts'
+import { throwIfAgentAborted } from '../abort.ts'
+import { agentPrepStepDone, agentPrepStepStart } from './checklist.ts'
 
 /** A small model gets no tool that acts on a page. */
 const WEAK_MODEL_BROWSER_TOOLS = new Set([
