@@ -11,13 +11,19 @@ import { initComposerPickers } from './model-pick/pickers.ts'
 import { leaveQueueEditOfOtherSession } from './queue/queue-edit.ts'
 import { updateComposerQueueUi } from './queue/queue-strip.ts'
 
-export function initComposerToolbar() {
+function initComposerToolbar() {
   initComposerPickers()
   bindImageLightbox()
   initComposerPasteAndDrop()
   initComposerMentionMenu()
   initWorkspacePicker()
   initAttachButton()
+}
+
+export function initComposer() {
+  initComposerToolbar()
+  initComposerFormUI()
+  initSelectionToComposerDrag()
 }
 
 export function onComposerSessionActivated(sessionId: string) {
