@@ -5,11 +5,13 @@ import { initAttachButton } from './attachments/add-attachments.ts'
 import { renderAttachmentChips } from './attachments/attachment-chips.ts'
 import { bindImageLightbox } from './attachments/image-lightbox.ts'
 import { initComposerPasteAndDrop } from './attachments/paste-and-drop.ts'
+import { initComposerFormUI } from './composer-form.ts'
 import { initComposerMentionMenu, updateComposerMentionMenu } from './mention-menu.ts'
 import { activateComposerModelForSession } from './model-pick/model-pick.ts'
 import { initComposerPickers } from './model-pick/pickers.ts'
 import { leaveQueueEditOfOtherSession } from './queue/queue-edit.ts'
 import { updateComposerQueueUi } from './queue/queue-strip.ts'
+import { initSelectionToComposerDrag } from './selection-drag.ts'
 
 function initComposerToolbar() {
   initComposerPickers()

@@ -1,5 +1,15 @@
 // From a connected gateway to a conversation on screen, with the bar above the composer following along.
+import { showChatLoadError } from '../sessions/chat-placeholder.ts'
 import { currentSessionId } from '../sessions/chat-state.ts'
+import { refreshHistoryList } from '../sessions/list/session-list.ts'
+import { loadChatFromGateway } from '../sessions/load-session.ts'
+import { createNewSession, healActiveSessionFromHistory } from '../sessions/new-session.ts'
+import {
+  beginComposerPrepProgress,
+  finishComposerPrepProgress,
+  setComposerPrepProgress,
+} from '../sessions/prep-progress.ts'
+import { applySessionWorkspace } from '../sessions/session-workspace.ts'
 import { t } from '../ui/i18n.ts'
 import { connectGateway, gatewayCall } from './gateway.ts'
 
