@@ -1,6 +1,7 @@
 // The tools that the main process runs itself, because they act on services that no gateway method reaches.
 
 import type { GatewayCaller } from '../../gateway/methods.ts'
+import type { GatewayRoots } from '../../gateway/sandbox/gateway-roots.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
 import { createAgentModeHandlers } from './fan-out.ts'
@@ -12,7 +13,7 @@ export type MainToolHandler = (args: ToolArgs, ctx: ToolCallContext) => Promise<
 export type MainToolHandlers = Record<string, MainToolHandler>
 
 /** Of the local gateway, what tools use. */
-export interface ToolGateway extends GatewayCaller {
+export interface ToolGateway extends GatewayCaller, Partial<Pick<GatewayRoots, 'getSandboxMode' | 'sandboxGuard'>> {
   getPermissions?(): object
 }
 

@@ -98,7 +98,8 @@ export async function runExclusive<T>(
       `MUTATE_QUEUE_STALL workspace=${key} tool=${tool || '?'} session=${active.sessionId || '-'} ` +
         `runningMs=${Date.now() - active.startedAt} pending=${queue.pending} — 已放行后续写类工具（原调用继续执行、未终止）`,
     )
-  }, limitMs).unref()
+  }, limitMs)
+  watchdog.unref?.() // in a page a timer is a number
   try {
     return await fn()
   } finally {

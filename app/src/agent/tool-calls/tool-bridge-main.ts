@@ -17,6 +17,7 @@ import { runExclusive } from './mutate-queue.ts'
 import { isRendererOnlyTool, requestToolFromRenderer } from './renderer-tool-delegate.ts'
 import { createToolCall, type ToolCallContext, type ToolGateHook } from './tool-call.ts'
 import { clearToolHarnessSession, getToolHarnessSession } from './tool-harness.ts'
+import { confirmWorkspaceBinding } from './workspace-consent.ts'
 
 const PAGE_TOOL_TIMEOUT_MS = 300_000
 
@@ -88,10 +89,15 @@ export function createMainToolBridge({
   }
 
   async function route(name: string, args: ToolArgs, ctx: ToolCallContext): Promise<unknown> {
-    if (isRendererOnlyTool(name))
-      return requestToolFromRenderer(windowPage, name, args, PAGE_TOOL_TIMEOUT_MS, { sessionId: ctx.sessionId })
+    if (isRendererOnlyTool(name)) return executePageTool(name, args, ctx)
     const result = await executeMainOnlyTool(name, args, ctx)
     return result ?? delegateAgentToolViaGateway(gateway, name, args, ctx)
+  }
+
+  async function executePageTool(name: string, args: ToolArgs, { sessionId, signal }: ToolCallContext) {
+    const refusal = windowPage && gateway && (await confirmWorkspaceBinding(gateway, name, args, sessionId))
+    signal?.throwIfAborted() // the user may have stopped the run instead of answering
+    return refusal ?? requestToolFromRenderer(windowPage, name, args, PAGE_TOOL_TIMEOUT_MS, { sessionId })
   }
 
   /** No answer means that the tool is somebody else's. */

@@ -26,6 +26,9 @@ export function normalizePathKey(path?: string | null): string {
     .toLowerCase()
 }
 
+/** A drive, a network share or a path from the root; anything else is a project's name. */
+export const isAbsoluteWorkspacePath = (input: string) => /^(?:[a-z]:[\\/]|\\\\|\/)/i.test(input)
+
 export function baseNameOf(path?: string | null): string {
   return (path ?? '').trim().replaceAll('\\', '/').replace(/\/+$/, '').split('/').at(-1)!
 }

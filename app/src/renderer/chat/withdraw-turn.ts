@@ -1,5 +1,16 @@
 // Takes back the last turn: its messages leave the view at once, then the ledger and the files follow in the background.
 
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { gatewayCall, gwState } from '../core/gateway.ts'
+import type { ViewMessage } from '../sessions/chat-state.ts'
+import { canMutateViewMessages, chatInput, currentSessionId, messages } from '../sessions/chat-state.ts'
+import { clearSessionPendingAttachments, getPendingAttachments } from '../sessions/composer-drafts.ts'
+import { refreshHistoryList } from '../sessions/list/session-list.ts'
+import { updateSessionMessageCache } from '../sessions/message-cache.ts'
+import { resolveSessionWorkspacePathSync } from '../sessions/session-workspace.ts'
+import { prepareTurnForWithdraw, rollbackTurnFiles } from '../turn/records/turn-undo.ts'
+import { showAgentToast } from '../ui/toast.ts'
+
 const LONG_TOAST_MS = 8000
 const NO_RECORD = '没找到这一轮的撤回记录（更早的会话可能没有）。'
 const REASON_TEXTS: Partial<Record<string, string>> = {

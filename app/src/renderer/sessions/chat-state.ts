@@ -2,6 +2,7 @@
 
 import type { MessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { AgentRunEvent, LiveRunState, TraceEntry } from '../../foundation/messages/run-events.ts'
+import { readStored, writeStored } from '../core/stored-keys.ts'
 import { $ } from '../ui/dom.ts'
 import { bindComposerDraft, initComposerDraftOwner } from './composer-drafts.ts'
 
@@ -22,7 +23,7 @@ export function initChatState() {
   chatInput = $<HTMLTextAreaElement>('chat-input')
   composerSendBtn = $<HTMLButtonElement>('composer-send-btn')
   composerBox = $('composer-box')
-  currentSessionId = readViewedSessionId()
+  currentSessionId = readStored('activeSession') || LEGACY_SESSION
   setMessagesOwnerSessionId(currentSessionId)
   initComposerDraftOwner(currentSessionId)
 }
@@ -31,26 +32,13 @@ export function initChatState() {
 
 /** Stands for the viewed session while there is no real one. */
 export const LEGACY_SESSION = 'default'
-const ACTIVE_SESSION_KEY = 'zolvia.active.session.v1'
 
 export let currentSessionId = LEGACY_SESSION
-
-function readViewedSessionId() {
-  try {
-    return localStorage.getItem(ACTIVE_SESSION_KEY) || LEGACY_SESSION
-  } catch {
-    return LEGACY_SESSION
-  }
-}
 
 export function setCurrentSessionId(id: string) {
   currentSessionId = id
   bindComposerDraft(id)
-  try {
-    localStorage.setItem(ACTIVE_SESSION_KEY, id)
-  } catch {
-    // the next start opens the session that was stored last
-  }
+  writeStored('activeSession', id)
 }
 
 let sessionSwitchGeneration = 0
@@ -132,17 +120,7 @@ export interface SessionActiveRun extends LiveRunState {
   lastDisplayedTrace?: TraceEntry[]
   /** The model has answered while acceptance checks still run. */
   loopReturned?: boolean
-  autoReadFired?: boolean
-
-  // The progress that is mirrored to the phone
-  lastMobileProgressAt?: number
-  pendingMobileProgressTimer?: ReturnType<typeof setTimeout>
-  lastMobileTraceRoundCount?: number
-  lastMobileTraceStructureSig?: string
-
-  /** The ledger id of the turn's user message, for the running checkpoints of the trace. */
-  ensureUserLocalMsgId?: () => Promise<number | null>
-  /** Set before the run's last write, which no checkpoint may follow. */
+  /** Set by whoever writes the run's final state; no running checkpoint follows. */
   traceCheckpointClosed?: boolean
 }
 

@@ -1,4 +1,6 @@
 // The unsent text and the staged attachments of every session. They live in the page and are gone after a reload.
+import { clearSessionCompactionSnapshot, refreshContextProgress } from '../panes/context/context-estimate.ts'
+import { cleanupSessionContinueState } from '../turn/continue-state.ts'
 import { chatInput, currentSessionId, LEGACY_SESSION } from './chat-state.ts'
 
 const sessionPendingAttachments = new Map<string, PendingAttachment[]>()

@@ -1,5 +1,8 @@
 // Brings the composer in line with the viewed session, and decides when a send queue may go on by itself.
+
+import { getAgentContinueState } from '../turn/continue-state.ts'
 import { currentSessionId, isCurrentSessionSending, isSessionSending } from './chat-state.ts'
+import { isSessionSwitchInFlight } from './switch-session.ts'
 
 /** A run counts as finished before its completion has ended; the hold keeps the next message out of that gap. */
 const sessionQueueFlushHold = new Set<string>()

@@ -1,5 +1,15 @@
 // Handoffs: the stored summary of a session, which one new session can take over once.
 
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import type { HandoffRow } from '../../foundation/core-client/core-protocol.ts'
+import { bridge } from '../core/bridge.ts'
+import { gatewayCall, gwState } from '../core/gateway.ts'
+import { alertDialog } from '../ui/dialogs.ts'
+import { t } from '../ui/i18n.ts'
+import { showAgentToast } from '../ui/toast.ts'
+import { currentSessionId } from './chat-state.ts'
+import { createNewSession } from './new-session.ts'
+
 const DONE_SHOWN_MS = 2000
 
 /** New session → the session whose handoff its first message carries. */

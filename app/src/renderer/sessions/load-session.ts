@@ -1,5 +1,31 @@
 // Puts a session's message window on screen: from the ledger, from the cache, or by keeping what is there.
 
+import { gwState } from '../core/gateway.ts'
+import { recoverInterruptedAssistantTurn } from '../turn/records/recovery.ts'
+import { cutChatFadeOutShort, isChatLoadingPlaceholder } from './chat-placeholder.ts'
+import {
+  currentSessionId,
+  isActiveSessionSwitch,
+  isSessionSending,
+  messages,
+  messagesBelongToSession,
+  replaceMessageWindow,
+} from './chat-state.ts'
+import { refreshHistoryList } from './list/session-list.ts'
+import {
+  clearSessionCacheDiverged,
+  gatewayRowsToMessages,
+  getSessionMessageCache,
+  invalidateSessionMessageCache,
+  isSessionCacheDiverged,
+  isSessionMessageCacheStale,
+  markSessionCacheDiverged,
+  saveSessionMessageCache,
+} from './message-cache.ts'
+import type { MessagePage } from './message-pages.ts'
+import { readNewestPage } from './message-pages.ts'
+import { noteMessagePageRead } from './older-messages.ts'
+
 export type ChatLoadMode = 'fresh' | 'cache' | 'cache-diverged' | 'view'
 
 export interface ChatLoadFacts {

@@ -1,6 +1,8 @@
 // Reads a session's messages from the ledger in pages that begin where a turn begins.
+
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { MessageRow } from '../../foundation/core-client/core-protocol.ts'
+import { gatewayCall } from '../core/gateway.ts'
 import {
   CHAT_INITIAL_LOAD_LIMIT,
   CHAT_LOAD_MORE_LIMIT,
@@ -39,7 +41,10 @@ export async function alignRowsToTurnStart(
     if (exhausted || !head || head.role === 'user') break
     const batch = await fetchOlder(head.id, CHAT_TURN_ALIGN_FETCH)
     pulled += batch.length
-    const turnStart = Math.max(0, batch.findLastIndex(({ role }) => role === 'user'))
+    const turnStart = Math.max(
+      0,
+      batch.findLastIndex(({ role }) => role === 'user'),
+    )
     rows = [...batch.slice(turnStart), ...rows]
     // What the batch holds in front of the turn is still to be paged in.
     exhausted = batch.length < CHAT_TURN_ALIGN_FETCH && turnStart === 0

@@ -1,5 +1,20 @@
 // The one way in which the window creates a session, and the choice of the session that it starts with.
 
+import { bridge } from '../core/bridge.ts'
+import { gatewayCall, gwState } from '../core/gateway.ts'
+import { isChatLoadingPlaceholder } from './chat-placeholder.ts'
+import { currentSessionId, replaceMessageWindow, setCurrentSessionId } from './chat-state.ts'
+import { syncComposerForActiveSession } from './composer-sync.ts'
+import { fetchSessionsList, markHistoryActive, refreshHistoryList } from './list/session-list.ts'
+import {
+  activeViewSessionWorkspacePath,
+  applySessionWorkspace,
+  rememberSessionWorkspacePath,
+  resolveSessionWorkspacePathSync,
+} from './session-workspace.ts'
+import { abandonSessionSwitch, rememberSessionWindowOnLeave, whileSessionChanges } from './switch-session.ts'
+import { activateSessionViewState } from './view-state.ts'
+
 /**
  * Without a path the session inherits the workspace that the view shows; null or '' leaves it unbound. Answers its id,
  * or null after a failure. It gets its row in the list with its first message.

@@ -1,5 +1,21 @@
 // Pages back through the viewed session, and draws the row at the top of the chat that tells how that stands.
 
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { gwState } from '../core/gateway.ts'
+import { t } from '../ui/i18n.ts'
+import { elementOf, html } from '../ui/markup.ts'
+import { isChatLoadingPlaceholder } from './chat-placeholder.ts'
+import { canMutateViewMessages, chatList, currentSessionId, messages } from './chat-state.ts'
+import {
+  CHAT_INITIAL_LOAD_LIMIT,
+  gatewayRowsToMessages,
+  getSessionCacheHasMore,
+  setSessionCacheHasMore,
+  updateSessionMessageCache,
+} from './message-cache.ts'
+import type { MessagePage } from './message-pages.ts'
+import { readOlderPage } from './message-pages.ts'
+
 const NEAR_TOP_PX = 96
 
 export type ChatHistoryEdgeMode = 'loading' | 'error' | 'more' | 'start' | 'none'
@@ -102,11 +118,13 @@ function edgeButton(mode: 'loading' | 'error' | 'more') {
 export function renderChatHistoryEdge(): HTMLElement | null {
   const mode = chatHistoryEdgeMode(currentSessionId)
   if (mode === 'none') return null
-  const edge = elementOf(html`<div class="chat-history-edge" data-mode="${mode}">${[
-    mode === 'loading' && html`<span class="chat-history-edge-spinner" aria-hidden="true"></span>`,
-    mode === 'start' &&
-      html`<span class="chat-history-edge-label" data-i18n="${EDGE_LABELS.start}">${t(EDGE_LABELS.start)}</span>`,
-  ]}</div>`)
+  const edge = elementOf(
+    html`<div class="chat-history-edge" data-mode="${mode}">${[
+      mode === 'loading' && html`<span class="chat-history-edge-spinner" aria-hidden="true"></span>`,
+      mode === 'start' &&
+        html`<span class="chat-history-edge-label" data-i18n="${EDGE_LABELS.start}">${t(EDGE_LABELS.start)}</span>`,
+    ]}</div>`,
+  )
   if (mode !== 'start') edge.append(edgeButton(mode))
   return edge
 }

@@ -1,7 +1,8 @@
 // The thin bar on the composer's top edge that start-up and session switches share.
-import { $ } from '../ui/dom.ts'
 
-const IDLE_LABEL = '正在加载对话'
+import { $ } from '../ui/dom.ts'
+import { t } from '../ui/i18n.ts'
+
 const COMPOSER_PREP_PCT_PER_MS = 0.085
 const LONGEST_FRAME_MS = 48
 const SNAP_PCT = 0.2
@@ -65,5 +66,5 @@ export function finishComposerPrepProgress() {
 export function resetComposerPrepProgress() {
   restAt(0, false)
   showPhase('idle')
-  bar().ariaLabel = IDLE_LABEL
+  bar().ariaLabel = t('boot_loading_chat')
 }

@@ -1,5 +1,21 @@
 // Archiving and deleting sessions, one or a whole folder of the list, with all that the page keeps for them.
 
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { gatewayCall, gwState } from '../core/gateway.ts'
+import { clearSessionUndo } from '../turn/records/turn-undo.ts'
+import { confirmDialog } from '../ui/dialogs.ts'
+import { t } from '../ui/i18n.ts'
+import { showAgentToast } from '../ui/toast.ts'
+import { currentSessionId } from './chat-state.ts'
+import { cleanupSessionScopedComposerState } from './composer-drafts.ts'
+import type { HistoryFolder } from './list/history-folders.ts'
+import { forgetHistoryFolder, historyWorkspaceLabel } from './list/history-folders.ts'
+import { fetchSessionsList, refreshHistoryList } from './list/session-list.ts'
+import { invalidateSessionMessageCache } from './message-cache.ts'
+import { createNewSession } from './new-session.ts'
+import { switchSession } from './switch-session.ts'
+import { cleanupSessionViewState } from './view-state.ts'
+
 export async function archiveSession(sessionId: string, archived: boolean) {
   if (!gwState.authed) return
   try {

@@ -1,6 +1,14 @@
 // Which workspace each session works in. A path always travels with its session: the viewed session changes before
 // the view does, so the view's path is never taken for the binding of another session.
 
+import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
+import { bridge } from '../core/bridge.ts'
+import { gatewayCall, gwState } from '../core/gateway.ts'
+import type { LabelledWorkspace } from '../workspace/workspace-label.ts'
+import { updateWorkspaceLabel } from '../workspace/workspace-label.ts'
+import { currentSessionId, isActiveSessionSwitch, sessionActiveRuns } from './chat-state.ts'
+import { refreshHistoryList } from './list/session-list.ts'
+
 /** '' for a session that is known to have none. */
 const sessionWorkspacePathCache = new Map<string, string>()
 
@@ -23,6 +31,12 @@ export function resolveSessionWorkspacePathSync(sessionId: string): string | nul
   if (known !== undefined) return known || null
   return activeViewSessionWorkspaceSessionId === sessionId ? activeViewSessionWorkspacePath : null
 }
+
+export const anyActiveRunUsesRemote = () =>
+  [...sessionActiveRuns.values()].some(({ workspacePath }) => isRemoteWorkspacePath(workspacePath))
+
+export const currentSessionHasActiveRemoteRun = () =>
+  isCurrentSessionSending() && isRemoteWorkspacePath(sessionActiveRuns.get(currentSessionId)?.workspacePath)
 
 /** From the ledger. */
 export async function resolveSessionWorkspacePath(sessionId: string): Promise<string | null> {
@@ -93,7 +107,9 @@ export async function applySessionWorkspace(
 
 /** Undefined for a session that the ledger does not know. */
 async function lookUpWorkspacePath(sessionId: string) {
-  return sessionWorkspacePathCache.get(sessionId) || (await gatewayCall('memory.session_get', { sessionId }))?.workspacePath
+  return (
+    sessionWorkspacePathCache.get(sessionId) || (await gatewayCall('memory.session_get', { sessionId }))?.workspacePath
+  )
 }
 
 const plainWorkspaceView = (workspacePath: string | null): LabelledWorkspace => ({

@@ -1,5 +1,42 @@
 // Changes the session that the chat view shows. One switch runs at a time, and only the newest request is carried out.
 
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { getSidePanelTab, isSidePanelOpen, setSidePanelTab } from '../frame/side-panel.ts'
+import { t } from '../ui/i18n.ts'
+import { showAgentToast } from '../ui/toast.ts'
+import {
+  cutChatFadeOutShort,
+  isChatLoadingPlaceholder,
+  showChatLoadError,
+  showChatLoadingPlaceholder,
+} from './chat-placeholder.ts'
+import {
+  bumpSessionSwitchGeneration,
+  chatList,
+  currentSessionId,
+  isActiveSessionSwitch,
+  messages,
+  messagesBelongToSession,
+  setCurrentSessionId,
+} from './chat-state.ts'
+import { syncComposerForActiveSession } from './composer-sync.ts'
+import { markHistoryActive, refreshHistoryList } from './list/session-list.ts'
+import { loadChatFromGateway } from './load-session.ts'
+import {
+  CHAT_INITIAL_LOAD_LIMIT,
+  invalidateSessionMessageCache,
+  sessionHasPaintableCache,
+  updateSessionMessageCache,
+} from './message-cache.ts'
+import {
+  beginComposerPrepProgress,
+  finishComposerPrepProgress,
+  resetComposerPrepProgress,
+  setComposerPrepProgress,
+} from './prep-progress.ts'
+import { applySessionWorkspace, resolveSessionWorkspacePathSync } from './session-workspace.ts'
+import { activateSessionViewState, getSessionViewState } from './view-state.ts'
+
 let pendingSwitch: { sessionId: string; switchGen: number } | null = null
 let switchSessionRunnerActive = false
 let sendRefusals = 0

@@ -1,5 +1,11 @@
 // How the window looked when the user left each session. The records outlast a reload of the page.
 
+import { fieldsOf } from '../../foundation/base/unknown-value.ts'
+import { readStoredJson, writeStored } from '../core/stored-keys.ts'
+import type { SidePanelTab } from '../frame/side-panel.ts'
+import { closeSidePanelSilently, getSidePanelTab, isSidePanelOpen, openSidePanel } from '../frame/side-panel.ts'
+import { currentSessionId } from './chat-state.ts'
+
 export interface SessionViewState {
   /** The chat scrolls along with new output. */
   chatAutoFollow: boolean

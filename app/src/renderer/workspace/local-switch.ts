@@ -1,5 +1,9 @@
 // The one flow that moves the viewed session to a local folder, or back to the default workspace.
 
+import { bridge } from '../core/bridge.ts'
+import { currentSessionId } from '../sessions/chat-state.ts'
+import { applySessionWorkspace, bindCurrentSessionWorkspace } from '../sessions/session-workspace.ts'
+
 export type WorkspaceSwitchResult = { ok: true; workspacePath: string } | { ok: false; error: string }
 
 export const WORKSPACE_NOT_SET = '设置工作空间失败'

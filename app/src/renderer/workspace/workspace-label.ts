@@ -1,5 +1,11 @@
 // The composer's label of the workspace that the view shows.
 
+import type { WorkspaceView } from '../../gateway/local-gateway.ts'
+import { currentSessionId } from '../sessions/chat-state.ts'
+import { rememberActiveViewSessionWorkspace } from '../sessions/session-workspace.ts'
+import { $ } from '../ui/dom.ts'
+import { html, setHtml } from '../ui/markup.ts'
+
 declare global {
   /** Set by a host whose default workspace lies elsewhere. */
   var appDefaultWorkspacePath: string | undefined

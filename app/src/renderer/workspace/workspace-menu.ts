@@ -1,5 +1,12 @@
 // The workspace button in the composer's foot and its menu.
 
+import { bridge } from '../core/bridge.ts'
+import { $ } from '../ui/dom.ts'
+import { bindPickerMenu } from '../ui/picker-menu.ts'
+import { showAgentToast } from '../ui/toast.ts'
+import { applyLocalWorkspacePath } from './local-switch.ts'
+import { updateWorkspaceLabel } from './workspace-label.ts'
+
 const NO_SWITCH_HINT =
   '这个界面不能切换工作空间：没有可用的切换通道（请用桌面客户端，或改服务端 --workspace / ZOLVAR_WORKSPACE 后重启）'
 
@@ -9,13 +16,9 @@ const WORKSPACE_ACTIONS: Partial<Record<string, () => Promise<void>>> = {
 }
 
 export function initWorkspacePicker() {
-  const menuElement = $('composer-workspace-menu')
-  const menu = attachMenu($('composer-workspace-trigger'), menuElement)
-  for (const item of menuElement.querySelectorAll<HTMLElement>('[data-workspace-action]'))
-    item.addEventListener('click', () => {
-      menu.setOpen(false)
-      WORKSPACE_ACTIONS[item.dataset.workspaceAction!]?.().catch(console.error)
-    })
+  bindPickerMenu($('composer-workspace-trigger'), $('composer-workspace-menu'), ({ dataset }) =>
+    WORKSPACE_ACTIONS[dataset.workspaceAction ?? '']?.().catch(console.error),
+  )
   updateWorkspaceLabel(null)
 }
 

@@ -1,5 +1,17 @@
 // One folder of the session list with its rows.
 
+import { isRemoteWorkspacePath } from '../../../foundation/workspace/target.ts'
+import { setTextIfChanged } from '../../ui/dom.ts'
+import { labelButton } from '../../ui/i18n.ts'
+import { icon } from '../../ui/icons.ts'
+import { elementOf, html } from '../../ui/markup.ts'
+import { createNewSession } from '../new-session.ts'
+import { removeHistoryFolder } from '../remove-session.ts'
+import type { HistoryFolder } from './history-folders.ts'
+import { historyWorkspaceLabel, storeHistoryFolderChoice } from './history-folders.ts'
+import type { SessionRowView } from './session-row.ts'
+import { createSessionRow } from './session-row.ts'
+
 export type FolderGroupView = ReturnType<typeof createFolderGroup>
 
 /** Moves only what is out of place: a moved element loses its focus and restarts its animation. */
@@ -62,7 +74,10 @@ export function createFolderGroup(folder: HistoryFolder) {
         return [session.id, row]
       }),
     )
-    placeChildren(part('history-folder-items'), [...rows.values()].map((row) => row.element))
+    placeChildren(
+      part('history-folder-items'),
+      [...rows.values()].map((row) => row.element),
+    )
   }
 
   function markActive(sessionId: string) {

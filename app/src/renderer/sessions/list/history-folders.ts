@@ -1,5 +1,14 @@
 // The folders of the session list: one for each project, in an order that holds still, open or closed as the user left them.
 
+import { fieldsOf, listOf, textOf } from '../../../foundation/base/unknown-value.ts'
+import { isRemoteWorkspacePath } from '../../../foundation/workspace/target.ts'
+import { baseNameOf } from '../../../foundation/workspace/workspace-candidates.ts'
+import type { GatewayResult } from '../../../gateway/methods.ts'
+import { readStoredJson, writeStored } from '../../core/stored-keys.ts'
+import { t } from '../../ui/i18n.ts'
+import { currentSessionId } from '../chat-state.ts'
+import { activeViewSessionWorkspacePath } from '../session-workspace.ts'
+
 export type ListedSession = GatewayResult<'memory.sessions_list'>[number]
 
 export interface HistoryFolder {
@@ -81,5 +90,9 @@ export function storeHistoryFolderChoice(key: string, open: boolean) {
 
 export function forgetHistoryFolder(key: string) {
   const { collapsed, expanded, order } = readHistoryFolderUi()
-  storeHistoryFolderUi({ collapsed: without(collapsed, key), expanded: without(expanded, key), order: without(order, key) })
+  storeHistoryFolderUi({
+    collapsed: without(collapsed, key),
+    expanded: without(expanded, key),
+    order: without(order, key),
+  })
 }

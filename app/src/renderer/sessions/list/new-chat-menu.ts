@@ -1,28 +1,35 @@
 // The sidebar's "+": a new chat at once, or a menu when there is a handoff to continue from.
 
+import type { HandoffRow } from '../../../foundation/core-client/core-protocol.ts'
+import { gwState } from '../../core/gateway.ts'
+import { $ } from '../../ui/dom.ts'
+import { fmtRelShort } from '../../ui/format.ts'
+import { t } from '../../ui/i18n.ts'
+import { bindPickerMenu } from '../../ui/picker-menu.ts'
+import { continueFromHandoff, fetchLatestHandoff } from '../handoff.ts'
+import { startUnboundNewChat } from '../new-session.ts'
+
 let newChatMenuHandoff: HandoffRow | null = null
 let newChatMenuBusy = false
 
 export function initNewChatMenu() {
-  const menu = attachMenu($('chat-new'), $('history-new-menu'), { onTrigger: openNewChatMenu })
-  $('history-new-menu').addEventListener('click', ({ target }) => {
-    const item = target instanceof Element && target.closest<HTMLElement>('[data-history-new]')
-    if (!item) return
-    menu.setOpen(false)
-    if (item.dataset.historyNew === 'continue' && newChatMenuHandoff) void continueFromHandoff(newChatMenuHandoff)
-    else void startUnboundNewChat()
-  })
+  bindPickerMenu($('chat-new'), $('history-new-menu'), chooseNewChat, offerHandoff)
+}
 
-  async function openNewChatMenu() {
-    if (!gwState.authed || newChatMenuBusy) return
-    newChatMenuBusy = true
-    newChatMenuHandoff = await fetchLatestHandoff()
-    if (newChatMenuHandoff) {
-      renderNewChatHandoffItem(newChatMenuHandoff)
-      menu.setOpen(true)
-    } else await startUnboundNewChat()
-    newChatMenuBusy = false
-  }
+function chooseNewChat({ dataset }: HTMLElement) {
+  if (dataset.historyNew === 'continue' && newChatMenuHandoff) void continueFromHandoff(newChatMenuHandoff)
+  else void startUnboundNewChat()
+}
+
+/** Whether there is a choice to make; without one the new chat is made at once. */
+async function offerHandoff() {
+  if (!gwState.authed || newChatMenuBusy) return false
+  newChatMenuBusy = true
+  newChatMenuHandoff = await fetchLatestHandoff()
+  if (newChatMenuHandoff) renderNewChatHandoffItem(newChatMenuHandoff)
+  else await startUnboundNewChat()
+  newChatMenuBusy = false
+  return newChatMenuHandoff !== null
 }
 
 function renderNewChatHandoffItem({ title, createdAt }: HandoffRow) {

@@ -1,7 +1,28 @@
 // The sidebar's list of sessions, redrawn from the ledger whenever something has changed it.
+import { fieldsOf, trimmed } from '../../../foundation/base/unknown-value.ts'
+import { bridge } from '../../core/bridge.ts'
+import { ensureLocalGatewayReady, gatewayCall } from '../../core/gateway.ts'
+import { onPageEvent } from '../../core/page-events.ts'
+import { $, setTextIfChanged } from '../../ui/dom.ts'
+import { t } from '../../ui/i18n.ts'
+import { html, insertHtml, setHtml } from '../../ui/markup.ts'
+import { currentSessionId } from '../chat-state.ts'
+import { rememberSessionWorkspacePath } from '../session-workspace.ts'
+import type { FolderGroupView } from './folder-group.ts'
+import { createFolderGroup, placeChildren } from './folder-group.ts'
+import type { ListedSession } from './history-folders.ts'
+import {
+  groupSessionsByWorkspace,
+  isHistoryFolderExpanded,
+  readHistoryFolderUi,
+  sortHistoryFolderGroups,
+} from './history-folders.ts'
+import { initNewChatMenu } from './new-chat-menu.ts'
+import { historyRowTitle } from './session-row.ts'
 
 const LISTED_SESSIONS = 50
 
+let listedSessions: readonly ListedSession[] = []
 let folderGroups = new Map<string, FolderGroupView>()
 let refreshing: Promise<void> | null = null
 /** A refresh was asked for since the last request left. */
@@ -12,7 +33,7 @@ const historyList = () => $('history-list')
 export function initChatHistoryUI() {
   initNewChatMenu()
   bridge.onAgentSessionTitle?.(() => refreshHistoryList())
-  onPageEvent('zolvar:language-change', () => folderGroups.size && refreshHistoryList())
+  onPageEvent('zolvar:language-change', () => listedSessions.length && renderHistorySessionRows(listedSessions))
 }
 
 export const fetchSessionsList = ({ limit = LISTED_SESSIONS, archived = false } = {}) =>
@@ -44,6 +65,7 @@ async function readUntilCurrent() {
 }
 
 function renderHistorySessionRows(rows: readonly ListedSession[]) {
+  listedSessions = rows
   const folders = sortHistoryFolderGroups(groupSessionsByWorkspace(rows))
   const ui = readHistoryFolderUi()
   folderGroups = new Map(
@@ -53,14 +75,25 @@ function renderHistorySessionRows(rows: readonly ListedSession[]) {
       return [folder.key, group]
     }),
   )
+  showViewedSessionTitle(currentSessionId)
   historyList().classList.remove('history-list-stale')
-  if (rows.length) placeChildren(historyList(), [...folderGroups.values()].map(({ element }) => element))
+  if (rows.length)
+    placeChildren(
+      historyList(),
+      [...folderGroups.values()].map(({ element }) => element),
+    )
   else setHtml(historyList(), html`<div class="history-empty" data-i18n="history_empty">${t('history_empty')}</div>`)
 }
 
 /** At once, ahead of the next redraw. */
 export function markHistoryActive(sessionId: string) {
   for (const group of folderGroups.values()) group.markActive(sessionId)
+  showViewedSessionTitle(sessionId)
+}
+
+function showViewedSessionTitle(sessionId: string) {
+  const session = listedSessions.find(({ id }) => id === sessionId)
+  setTextIfChanged($('titlebar-session'), session ? historyRowTitle(session) : '')
 }
 
 export function describeGatewayFailure(error: unknown) {
@@ -71,8 +104,15 @@ export function describeGatewayFailure(error: unknown) {
 function showListFailure(error: unknown) {
   const list = historyList()
   if (!folderGroups.size)
-    return setHtml(list, html`<div class="history-empty">${t('history_load_failed', describeGatewayFailure(error))}</div>`)
+    return setHtml(
+      list,
+      html`<div class="history-empty">${t('history_load_failed', describeGatewayFailure(error))}</div>`,
+    )
   if (list.classList.contains('history-list-stale')) return
   list.classList.add('history-list-stale')
-  insertHtml(list, 'afterbegin', html`<div class="history-list-stale-hint" data-i18n="history_stale">${t('history_stale')}</div>`)
+  insertHtml(
+    list,
+    'afterbegin',
+    html`<div class="history-list-stale-hint" data-i18n="history_stale">${t('history_stale')}</div>`,
+  )
 }

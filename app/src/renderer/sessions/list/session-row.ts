@@ -1,6 +1,23 @@
 // One row of the session list. It is kept across redraws, so that its spinner turns on and a busy button stays busy.
 
+import { setTextIfChanged } from '../../ui/dom.ts'
+import { fmtRelShort } from '../../ui/format.ts'
+import type { LabelKey } from '../../ui/i18n.ts'
+import { labelButton, t } from '../../ui/i18n.ts'
+import { elementOf, html } from '../../ui/markup.ts'
+import { currentSessionId, isSessionSending } from '../chat-state.ts'
+import { generateHandoffForSession } from '../handoff.ts'
+import { archiveSession, deleteSession } from '../remove-session.ts'
+import { switchSession } from '../switch-session.ts'
+import type { ListedSession } from './history-folders.ts'
+import { sessionListTitle, UNTITLED_SESSION } from './session-title.ts'
+
 export type SessionRowView = ReturnType<typeof createSessionRow>
+
+export function historyRowTitle(session: ListedSession) {
+  const title = sessionListTitle(session)
+  return title === UNTITLED_SESSION ? t('history_untitled') : title
+}
 
 function actionButton(sign: string, className: string, label: LabelKey, act: (button: HTMLButtonElement) => unknown) {
   const button = elementOf<HTMLButtonElement>(html`<button type="button" class="${className}">${sign}</button>`)
@@ -24,7 +41,9 @@ export function createSessionRow({ id, triggerKind }: ListedSession) {
   const actionSlot = part('history-actions')
   const status = elementOf(html`<span class="history-thinking" role="status"></span>`)
   const actions = [
-    actionButton('⇄', 'history-act history-act-handoff', 'history_handoff', (button) => generateHandoffForSession(id, button)),
+    actionButton('⇄', 'history-act history-act-handoff', 'history_handoff', (button) =>
+      generateHandoffForSession(id, button),
+    ),
     actionButton('⊟', 'history-act', 'history_archive', () => archiveSession(id, true)),
     actionButton('×', 'history-act history-act-danger', 'history_delete', () => deleteSession(id)),
   ]
@@ -42,9 +61,8 @@ export function createSessionRow({ id, triggerKind }: ListedSession) {
   }
 
   function update(session: ListedSession) {
-    const title = sessionListTitle(session)
     element.dataset.workspacePath = session.workspacePath ?? ''
-    setTextIfChanged(part('history-item-title'), title === UNTITLED_SESSION ? t('history_untitled') : title)
+    setTextIfChanged(part('history-item-title'), historyRowTitle(session))
     setTextIfChanged(part('history-item-meta'), fmtRelShort(session.updatedAt))
     showState(id === currentSessionId)
   }

@@ -1,9 +1,11 @@
 // The tool `session_set_workspace`: moves the session that runs it to another workspace, with its history.
+
 import { trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { ChangeReceipt } from '../../../foundation/home/change-receipt.ts'
 import {
   candidatesFromSessionRows,
   candidateText,
+  isAbsoluteWorkspacePath,
   KNOWN_WORKSPACE_LIMIT,
   matchCandidate,
 } from '../../../foundation/workspace/workspace-candidates.ts'
