@@ -1,6 +1,8 @@
 // Takes back the last turn: its messages leave the view at once, then the ledger and the files follow in the background.
 
 import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { renderAttachmentChips } from '../composer/attachments/attachment-chips.ts'
+import { cloneAttachmentSnapshot } from '../composer/attachments/pending-attachment.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
 import type { ViewMessage } from '../sessions/chat-state.ts'
 import { canMutateViewMessages, chatInput, currentSessionId, messages } from '../sessions/chat-state.ts'

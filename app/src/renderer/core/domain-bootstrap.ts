@@ -8,6 +8,7 @@ import { setupTitlebar } from '../frame/titlebar.ts'
 import { initChatState } from '../sessions/chat-state.ts'
 import { initChatHistoryUI } from '../sessions/list/session-list.ts'
 import { initAgentLoopUI } from '../turn/agent-service-tasks.ts'
+import { initPageTools } from '../turn/tools/page-tools.ts'
 import type { Domains } from './bootstrap.ts'
 
 export interface PageTables {
@@ -41,6 +42,7 @@ export function pageDomains({ panes }: PageTables): Domains {
     ],
     ZolvarAgent: [
       initAgentLoopUI,
+      initPageTools,
       // a line each
     ],
   }

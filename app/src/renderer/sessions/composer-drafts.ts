@@ -1,4 +1,10 @@
 // The unsent text and the staged attachments of every session. They live in the page and are gone after a reload.
+
+import { renderAttachmentChips } from '../composer/attachments/attachment-chips.ts'
+import type { PendingAttachment } from '../composer/attachments/pending-attachment.ts'
+import { revokeAttachmentPreview } from '../composer/attachments/pending-attachment.ts'
+import { cleanupSessionComposerModelPick } from '../composer/model-pick/model-pick.ts'
+import { getComposerQueueEditing } from '../composer/queue/queue-edit.ts'
 import { clearSessionCompactionSnapshot, refreshContextProgress } from '../panes/context/context-estimate.ts'
 import { cleanupSessionContinueState } from '../turn/continue-state.ts'
 import { chatInput, currentSessionId, LEGACY_SESSION } from './chat-state.ts'

@@ -1,5 +1,9 @@
 // Brings the composer in line with the viewed session, and decides when a send queue may go on by itself.
 
+import { flushComposerQueue } from '../composer/queue/queue-flush.ts'
+import { updateComposerQueueUi } from '../composer/queue/queue-strip.ts'
+import { isComposerQueuePaused } from '../composer/queue/send-queue.ts'
+import { setComposerSendingState } from '../composer/sending-state.ts'
 import { getAgentContinueState } from '../turn/continue-state.ts'
 import { currentSessionId, isCurrentSessionSending, isSessionSending } from './chat-state.ts'
 import { isSessionSwitchInFlight } from './switch-session.ts'

@@ -2,6 +2,8 @@
 
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { HandoffRow } from '../../foundation/core-client/core-protocol.ts'
+import { onComposerSessionActivated } from '../composer/init-composer.ts'
+import { loadComposerModelPickForSession, saveComposerModelPick } from '../composer/model-pick/model-pick.ts'
 import { bridge } from '../core/bridge.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
 import { alertDialog } from '../ui/dialogs.ts'

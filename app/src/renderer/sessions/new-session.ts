@@ -1,5 +1,7 @@
 // The one way in which the window creates a session, and the choice of the session that it starts with.
 
+import { onComposerSessionActivated } from '../composer/init-composer.ts'
+import { loadComposerModelPickForSession, saveComposerModelPick } from '../composer/model-pick/model-pick.ts'
 import { bridge } from '../core/bridge.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
 import { isChatLoadingPlaceholder } from './chat-placeholder.ts'
@@ -8,6 +10,7 @@ import { syncComposerForActiveSession } from './composer-sync.ts'
 import { fetchSessionsList, markHistoryActive, refreshHistoryList } from './list/session-list.ts'
 import {
   activeViewSessionWorkspacePath,
+  anyActiveRunUsesRemote,
   applySessionWorkspace,
   rememberSessionWorkspacePath,
   resolveSessionWorkspacePathSync,

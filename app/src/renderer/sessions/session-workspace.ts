@@ -6,7 +6,7 @@ import { bridge } from '../core/bridge.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
 import type { LabelledWorkspace } from '../workspace/workspace-label.ts'
 import { updateWorkspaceLabel } from '../workspace/workspace-label.ts'
-import { currentSessionId, isActiveSessionSwitch, sessionActiveRuns } from './chat-state.ts'
+import { currentSessionId, isActiveSessionSwitch, isCurrentSessionSending, sessionActiveRuns } from './chat-state.ts'
 import { refreshHistoryList } from './list/session-list.ts'
 
 /** '' for a session that is known to have none. */

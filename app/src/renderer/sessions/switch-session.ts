@@ -1,7 +1,8 @@
 // Changes the session that the chat view shows. One switch runs at a time, and only the newest request is carried out.
 
 import { messageOf } from '../../foundation/base/unknown-value.ts'
-import { getSidePanelTab, isSidePanelOpen, setSidePanelTab } from '../frame/side-panel.ts'
+import { onComposerSessionActivated } from '../composer/init-composer.ts'
+import { getSidePanelTab, isPaneVisible, setSidePanelTab } from '../frame/side-panel.ts'
 import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import {
@@ -44,7 +45,7 @@ let sendRefusals = 0
 /** No message is sent meanwhile: it could go to the wrong session or into the wrong workspace. */
 export const isSessionSwitchInFlight = () => pendingSwitch !== null || switchSessionRunnerActive || sendRefusals > 0
 
-/** For work that changes the viewed session outside a switch: start-up, and the creation of a session. */
+/** For the creation of a session, which changes the viewed one outside a switch. */
 export async function whileSessionChanges<T>(work: () => Promise<T>): Promise<T> {
   sendRefusals++
   try {
@@ -180,5 +181,5 @@ export function rememberSessionWindowOnLeave(sessionId: string) {
 
 /** The open pane was shown before the session changed; showing it again draws it for the new one. */
 function settleSessionSidePanelAfterSwitch() {
-  if (isSidePanelOpen() && getSessionViewState().sidePanelOpen) setSidePanelTab(getSidePanelTab())
+  if (isPaneVisible(getSidePanelTab())) setSidePanelTab(getSidePanelTab())
 }

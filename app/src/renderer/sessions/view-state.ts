@@ -3,7 +3,7 @@
 import { fieldsOf } from '../../foundation/base/unknown-value.ts'
 import { readStoredJson, writeStored } from '../core/stored-keys.ts'
 import type { SidePanelTab } from '../frame/side-panel.ts'
-import { closeSidePanelSilently, getSidePanelTab, isSidePanelOpen, openSidePanel } from '../frame/side-panel.ts'
+import { closeSidePanelSilently, getSidePanelTab, isPaneVisible, openSidePanel } from '../frame/side-panel.ts'
 import { currentSessionId } from './chat-state.ts'
 
 export interface SessionViewState {
@@ -46,7 +46,8 @@ export function setChatAutoFollow(chatAutoFollow: boolean, sessionId = currentSe
 
 /** Chat follow is not read here: the scroll handler keeps it, and by now the list may hold only the placeholder. */
 function captureSessionViewState(sessionId: string) {
-  patchSessionViewState(sessionId, { sidePanelTab: getSidePanelTab(), sidePanelOpen: isSidePanelOpen() })
+  const sidePanelTab = getSidePanelTab()
+  patchSessionViewState(sessionId, { sidePanelTab, sidePanelOpen: isPaneVisible(sidePanelTab) })
 }
 
 function restoreSessionViewState(sessionId: string) {

@@ -2,7 +2,11 @@
 
 import { bridge } from '../core/bridge.ts'
 import { currentSessionId } from '../sessions/chat-state.ts'
-import { applySessionWorkspace, bindCurrentSessionWorkspace } from '../sessions/session-workspace.ts'
+import {
+  applySessionWorkspace,
+  bindCurrentSessionWorkspace,
+  currentSessionHasActiveRemoteRun,
+} from '../sessions/session-workspace.ts'
 
 export type WorkspaceSwitchResult = { ok: true; workspacePath: string } | { ok: false; error: string }
 
