@@ -6,6 +6,8 @@ import type { ToolArgs } from '../catalog/tool-names.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
 import { createAgentModeHandlers } from './fan-out.ts'
 import { createMemoryHandlers } from './memory-tools.ts'
+import type { CapabilityRequestMessage } from './self-tools.ts'
+import { createSelfHandlers } from './self-tools.ts'
 import { createServiceOffHandlers } from './services-off.ts'
 
 /** Expected failures are answers, with `error` and mostly an `errorCode`; the harness shapes them for the model. */
@@ -21,6 +23,8 @@ export interface ToolGateway extends GatewayCaller, Partial<Pick<GatewayRoots, '
 export interface MainToolDeps {
   gateway: ToolGateway | null
   userDataPath: string
+  /** Only in turns that a window shows. */
+  notifyCapabilityRequest?: ((request: CapabilityRequestMessage) => void) | null
 }
 
 /** By exact name and without a prototype: a name that is not here belongs to somebody else. */
@@ -30,5 +34,6 @@ export function createMainToolHandlers(shared: MainToolDeps): Partial<MainToolHa
     createServiceOffHandlers(),
     createAgentModeHandlers(),
     createMemoryHandlers(shared),
+    createSelfHandlers(shared),
   )
 }

@@ -54,8 +54,9 @@ import type { ContextAudit } from '../context/completion-fold.ts'
 import { capDelegateResults } from '../tool-results/tool-result-cap.ts'
 import { replyHasToolCallMarkup } from '../turn/turn-delivery.ts'
 import { applyTurnEndSynthesis, type TurnSynthesisOptions } from '../turn/turn-synthesis.ts'
+import { clearPendingVisionImages } from '../vision/vision-buffer.ts'
 import { createRequestSnapshotWriter, resolveSnapshotLimits } from './request-snapshot.ts'
-import { attachRoundPrepare, createRoundPreparation, handleFoldFact, type VisionImageQueue } from './round-prepare.ts'
+import { attachRoundPrepare, createRoundPreparation, handleFoldFact } from './round-prepare.ts'
 import { createRunStallWatchdog } from './run-stall-watchdog.ts'
 import { executeDelegateBatch, type ToolExecutor } from './tool-batch.ts'
 
@@ -103,7 +104,6 @@ export interface AgentLoopOptions {
   contextAudit?: ContextAudit | null
   /** The model accepts images. */
   browserVision?: boolean
-  vision?: VisionImageQueue | null
   /** In place of the model call that writes the missing answer. */
   fetchSynthesisOnce?: TurnSynthesisOptions<LoopResult>['fetchSynthesisOnce']
 }
@@ -272,7 +272,7 @@ export async function runRustAgentLoop(options: AgentLoopOptions): Promise<LoopR
 }
 
 function createRun(options: AgentLoopOptions) {
-  const { coreBridge, llm, signal, settings, userData, contextTierId, vision } = options
+  const { coreBridge, llm, signal, settings, userData, contextTierId } = options
   const limits = getAgentLimits(userData, contextTierId)
   const log = options.log ?? installedLog ?? console.warn
   const watchdog = createRunStallWatchdog({ warnMs: limits.runStallWarnMs, abortMs: limits.runStallAbortMs })
@@ -343,7 +343,6 @@ function createRun(options: AgentLoopOptions) {
       userData,
       contextTierId,
       acceptsImages,
-      vision,
       contextAudit: options.contextAudit,
       signal,
       watchdog,
@@ -352,7 +351,7 @@ function createRun(options: AgentLoopOptions) {
       currentRound: () => round,
     })
     opened.push(attachRoundPrepare(coreBridge, runId, prepareRound))
-    if (acceptsImages) opened.push(() => vision?.clearPendingVisionImages(runId))
+    if (acceptsImages) opened.push(() => clearPendingVisionImages(runId))
     emit('start', { runId, model })
   }
 

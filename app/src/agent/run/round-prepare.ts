@@ -1,5 +1,6 @@
 // What a request of a run really carries: the core asks before it sends, and the run's transcript stays as it is. Also
 // records what the core folded.
+
 import type { CoreBridge } from '../../foundation/core-client/core-bridge.ts'
 import type { ChatMessage, CoreCalls, CoreToolSchema, FoldFact } from '../../foundation/core-client/core-protocol.ts'
 import type { AbortSignalLike } from '../../foundation/llm/llm-reconnect-retry.ts'
@@ -13,6 +14,7 @@ import {
   fitMessagesToCharBudget,
   foldOlderCompletionMessages,
 } from '../context/completion-fold.ts'
+import { buildVisionMessage, takePendingVisionImages } from '../vision/vision-buffer.ts'
 import type { LoopPhaseListener } from './loop-runner.ts'
 import type { RequestSnapshotWriter } from './request-snapshot.ts'
 import type { RunStallWatchdog } from './run-stall-watchdog.ts'
@@ -57,13 +59,6 @@ export function attachRoundPrepare(
 
 // ---- The messages of one request -----------------------------------------------------------------------------------
 
-/** The images that tools took for a run and that its model has not seen yet. */
-export interface VisionImageQueue {
-  takePendingVisionImages(runId: string): { source: string }[]
-  clearPendingVisionImages(runId: string): void
-  buildVisionMessage(images: { source: string }[]): ChatMessage | null | undefined
-}
-
 const VISION_PHASES = [
   ['browser', 'browser_vision_injected'],
   ['attachment', 'attachment_vision_injected'],
@@ -91,7 +86,6 @@ export interface RoundPreparationDeps {
   userData: string | null | undefined
   contextTierId: string | undefined
   acceptsImages: boolean
-  vision: VisionImageQueue | null | undefined
   contextAudit: ContextAudit | null | undefined
   signal: AbortSignalLike | null | undefined
   watchdog: Pick<RunStallWatchdog, 'note'>
@@ -105,14 +99,13 @@ export function createRoundPreparation(deps: RoundPreparationDeps): RoundPrepare
   const { runId, model, tools, toolsChars, userData, contextTierId, signal, snapshots, onPhase } = deps
 
   function withVision(messages: ChatMessage[], round: number) {
-    const images = deps.acceptsImages ? (deps.vision?.takePendingVisionImages(runId) ?? []) : []
+    const images = deps.acceptsImages ? takePendingVisionImages(runId) : []
     if (!images.length) return { messages, injected: 0 }
     for (const [source, phase] of VISION_PHASES) {
       const count = images.filter((image) => image.source === source).length
       if (count) onPhase(phase, { runId, round, count })
     }
-    const message = deps.vision?.buildVisionMessage(images)
-    return message ? { messages: [...messages, message], injected: images.length } : { messages, injected: 0 }
+    return { messages: [...messages, buildVisionMessage(images)], injected: images.length }
   }
 
   /** The run's transcript with its images repaired, and where the messages stand that needed no repair. */

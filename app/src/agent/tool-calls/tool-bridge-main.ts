@@ -1,7 +1,8 @@
 // The main process's entry for every tool call of an agent: stops, checks and the harness around it, then the way to whoever
 // runs the tool. Each run builds a bridge of its own.
+
 import { resolve } from 'node:path'
-import { trimmed } from '../../foundation/base/unknown-value.ts'
+import { isRecord, listOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import { ensureRunAbortController } from '../../foundation/core-client/run-cancel.ts'
 import type { RequestingPage } from '../../foundation/llm/llm-ipc.ts'
@@ -10,11 +11,21 @@ import { getAgentLimit, getAgentLimits } from '../../foundation/settings/agent-l
 import { isMcpServerToolName } from '../../services/mcp/tool-name.ts'
 import { isMutatingAgentTool, type ToolArgs } from '../catalog/tool-names.ts'
 import { createMainToolHandlers, type ToolGateway } from '../main-tools/registry.ts'
+import type { ScopeGateway } from '../tool-results/deliverable-media.ts'
+import { pinToolResultMedia } from '../tool-results/deliverable-media.ts'
 import { sanitizeToolResultForApi } from '../tool-results/tool-result-sanitize.ts'
 import { collectWriteSmellHints, filterDirNames, relDirGlobPattern, relDirOf } from '../tool-results/write-smell.ts'
+import {
+  absorbMcpVision,
+  absorbScreenshot,
+  callVisionOf,
+  invokeVisionImageRead,
+  isVisionImageReadRequest,
+} from '../vision/tool-vision.ts'
 import { delegateAgentToolViaGateway } from './delegate-tool-gateway.ts'
 import { runExclusive } from './mutate-queue.ts'
 import { isRendererOnlyTool, requestToolFromRenderer } from './renderer-tool-delegate.ts'
+import type { ToolCall } from './tool-call.ts'
 import { createToolCall, type ToolCallContext, type ToolGateHook } from './tool-call.ts'
 import { clearToolHarnessSession, getToolHarnessSession } from './tool-harness.ts'
 import { confirmWorkspaceBinding } from './workspace-consent.ts'
@@ -23,7 +34,7 @@ const PAGE_TOOL_TIMEOUT_MS = 300_000
 
 /** Read when the bridge is built: what is null then stays null for it. */
 export interface MainToolBridgeDeps {
-  gateway?: ToolGateway | null
+  gateway?: (ToolGateway & ScopeGateway) | null
   /** Runs the tools that only a page can run. Turns without a window have none. */
   windowPage?: RequestingPage | null
   mcpRuntime?: { callAgentTool(name: string, args: ToolArgs): Promise<unknown> } | null
@@ -38,7 +49,11 @@ export function createMainToolBridge({
   mcpRuntime = null,
   userDataPath = '',
 }: MainToolBridgeDeps = {}) {
-  const mainTools = createMainToolHandlers({ gateway, userDataPath })
+  const mainTools = createMainToolHandlers({
+    gateway,
+    userDataPath,
+    notifyCapabilityRequest: windowPage && ((request) => windowPage.send('agent:capability-request', request)),
+  })
 
   /** The result for the model, failures included. Only a stopped run makes this reject. */
   async function executeAgentTool(name: string, args?: unknown, ctx: ToolCallContext = {}): Promise<unknown> {
@@ -56,17 +71,27 @@ export function createMainToolBridge({
       userDataPath,
     })
     const toolCtx = executorContext(ctx)
+    const vision = callVisionOf(toolCtx)
     const call = createToolCall({
       name,
       args,
       harness,
       permissions: gateway?.getPermissions?.() ?? null,
-      extraAfterHooks: [sanitizeResult, writeSmellHints(toolCtx)],
+      extraAfterHooks: [
+        rewriting('absorb-mcp-vision', ({ result, name }) => absorbMcpVision(result, name, vision)),
+        rewriting('record-browser-screenshot', ({ result, name }) => absorbScreenshot(result, name, vision)),
+        rewriting('sanitize-result', ({ result, name }) => sanitizeToolResultForApi(name, result)),
+        rewriting('pin-deliverable-media', ({ result }) => pinMedia(result, toolCtx)),
+        rewriting('write-smell-hints', (done) => withWriteSmellHints(done, toolCtx)),
+      ],
     })
     return harness.execute(call, (toolName, toolArgs) =>
       inTurn(toolName, toolCtx, () => {
         throwIfStopped() // a retry, or a call that waited for its turn, must not act for a run that was stopped meanwhile
-        return route(toolName, toolArgs, toolCtx)
+        const invoke = (given: ToolArgs) => route(toolName, given, toolCtx)
+        return vision && isVisionImageReadRequest(toolName, toolArgs)
+          ? invokeVisionImageRead(toolArgs, vision, invoke)
+          : invoke(toolArgs)
       }),
     )
   }
@@ -109,31 +134,22 @@ export function createMainToolBridge({
     return { error: 'MCP 运行时未就绪', errorCode: 'MCP_UNAVAILABLE', retryable: true }
   }
 
-  /** Adds to what a file write answers; whatever fails here, the write has succeeded. */
-  function writeSmellHints(ctx: ToolCallContext): ToolGateHook {
-    return {
-      id: 'write-smell-hints',
-      stage: 'after',
-      async run(call) {
-        const { result } = call
-        if (typeof result !== 'object' || result === null) return
-        try {
-          const hints = await collectWriteSmellHints({
-            toolName: call.name,
-            args: call.args,
-            result,
-            runKey: `${ctx.sessionId ?? ''}:${ctx.runId ?? ''}`,
-            limits: () => getAgentLimits(userDataPath, ctx.contextTierId),
-            readDirNames: (filePath: string) => readSiblingNames(filePath, ctx),
-          })
-          if (!hints.length) return
-          const { warnings } = result as { warnings?: unknown }
-          call.result = { ...result, warnings: [...(Array.isArray(warnings) ? warnings : []), ...hints] }
-        } catch {
-          // no hints this time
-        }
-      },
-    }
+  function pinMedia(result: unknown, { sessionId, worktreePath, workspacePath }: ToolCallContext) {
+    const workspaceRoots = [worktreePath, workspacePath]
+    return gateway ? pinToolResultMedia(result, { gateway, sessionId, userDataPath, workspaceRoots }) : result
+  }
+
+  async function withWriteSmellHints({ name, args, result }: ToolCall, ctx: ToolCallContext) {
+    if (!isRecord(result)) return result
+    const hints = await collectWriteSmellHints({
+      toolName: name,
+      args,
+      result,
+      runKey: `${ctx.sessionId ?? ''}:${ctx.runId ?? ''}`,
+      limits: () => getAgentLimits(userDataPath, ctx.contextTierId),
+      readDirNames: (filePath: string) => readSiblingNames(filePath, ctx),
+    })
+    return hints.length ? { ...result, warnings: [...listOf(result.warnings), ...hints] } : result
   }
 
   /** The names beside a written file; null when they can't be had in time. */
@@ -159,11 +175,13 @@ export function createMainToolBridge({
   }
 }
 
-/** Pixels never reach the model inside a result. */
-const sanitizeResult: ToolGateHook = {
-  id: 'sanitize-result',
-  stage: 'after',
-  run(call) {
-    call.result = sanitizeToolResultForApi(call.name, call.result)
-  },
+/** A step after the tool has run. Whatever fails in it, the tool's work is done: the result then stays as it is. */
+function rewriting(id: string, rewrite: (call: ToolCall) => unknown): ToolGateHook {
+  return {
+    id,
+    stage: 'after',
+    async run(call) {
+      call.result = await Promise.try(rewrite, call).catch(() => call.result)
+    },
+  }
 }

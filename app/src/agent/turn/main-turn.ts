@@ -2,10 +2,11 @@
 
 import { messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import type { ChatContentPart, CoreToolSchema } from '../../foundation/core-client/core-protocol.ts'
+import { clearRunAbortController } from '../../foundation/core-client/run-cancel.ts'
 import { isAbortError } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { type AttachmentReference, packMessageMeta } from '../../foundation/messages/message-meta.ts'
 import { createTraceRunId, type TraceEntry } from '../../foundation/messages/run-events.ts'
-import { resolveContextTierIdFromSettings } from '../../foundation/settings/context-tier.ts'
+import { resolveContextTierIdFromSettings, resolveModelFacts } from '../../foundation/settings/context-tier.ts'
 import { getEffectiveInputBudget } from '../../foundation/settings/input-budget.ts'
 import type { ApiConfig } from '../../foundation/settings/model-api-config.ts'
 import { resolveTextApiConfig } from '../../foundation/settings/model-request-config.ts'
@@ -267,10 +268,11 @@ async function buildTurnMessages(
   return buildCompletionMessagesFromHistory(history, system, prepared, hasImages, helpers, turnRide || '')
 }
 
-function createPhaseRelay({ onPhase, sink }: MainTurnContext): LoopPhaseListener {
+function createPhaseRelay({ onPhase, sink }: MainTurnContext, callContext: ToolCallContext): LoopPhaseListener {
   return (...event) => {
     onPhase?.(...event)
     const [phase, data] = event
+    if (phase === 'start') callContext.runId = data.runId
     if ((phase === 'llm_delta' || phase === 'synthesis_delta') && data.content) sink?.push(data.content)
   }
 }
@@ -330,25 +332,28 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
     settings,
     apiConfig: { ...apiCfg, model },
     modelRoute: ctx.route,
+    browserVision: resolveModelFacts(settings, ctx.route || model).modality === 'vision',
     contextTierId,
     sessionId,
     workspacePath,
     startParams: { messages, tools: [...tools, ...(ctx.extraTools ?? [])] },
     signal: ctx.signal,
   })
+  const callContext = { ...toolContext, ...wake.limits }
   let done: LoopResult
   try {
     done = await runRustAgentLoop({
       ...loopOptions,
       runSource: ctx.runSource || 'main',
-      onPhase: createPhaseRelay(ctx),
+      onPhase: createPhaseRelay(ctx, callContext),
       turnEndSynthesis: true,
-      delegateTool: createToolRelay(ctx, { ...toolContext, ...wake.limits }),
+      delegateTool: createToolRelay(ctx, callContext),
     })
   } catch (error) {
     if (isAbortError(error)) return endStopped()
     throw error
   } finally {
+    clearRunAbortController(callContext.runId)
     clearToolHarnessSessionsForSession(sessionId)
   }
 

@@ -1,4 +1,5 @@
 // What a running turn asks of the page: a tool that only the page can run, or the user's word for the sandbox.
+import type { CapabilityRequestMessage } from '../../agent/main-tools/self-tools.ts'
 import type {
   ApprovalDelivery,
   SandboxApprovalResult,
@@ -11,6 +12,7 @@ import { push, request } from '../channel.ts'
 export const DELEGATE_CHANNELS = {
   onAgentMainToolDelegate: push<ToolDelegateRequest>()('agent:main-tool-delegate'),
   agentMainToolDelegateResult: request<ToolDelegateResult, { ok: boolean }>()('agent:main-tool-delegate-result'),
+  onCapabilityRequest: push<CapabilityRequestMessage>()('agent:capability-request'),
   onSandboxApproval: push<SandboxApprovalRequest>()('agent:sandbox-approval'),
   sandboxApprovalResult: request<SandboxApprovalResult, ApprovalDelivery>()('agent:sandbox-approval-result'),
 }

@@ -1,9 +1,12 @@
 // Keeps the images of an attachment library under a total size by shrinking the oldest in place. It deletes nothing.
+
 import { lstat, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { extname, join, posix } from 'node:path'
+import { randomSuffix } from '../../foundation/base/random-suffix.ts'
 import { type LimitsRecord, retentionLimit } from '../../foundation/home/retention-limit.ts'
 import type { SftpEntry, SshSession } from '../ssh/ssh-session-manager.ts'
-import { type AttachmentPlace, sixRandomCharacters } from './attachments.ts'
+import type { AttachmentPlace } from './attachments.ts'
+import { decodeWithSharp, type ImageDecoder } from './image-codec.ts'
 
 export const MAX_FILES_PER_PASS = 32
 const IMAGE_EXT = new Set(['.png', '.jpg', '.jpeg', '.webp', '.bmp', '.gif'])
@@ -12,14 +15,6 @@ const JPEG_QUALITY = 72
 const MIN_SHRINK_RATIO = 0.9
 const MAX_READ_BYTES = 64 * 1024 * 1024
 const PRUNE_MIN_INTERVAL_MS = 60_000
-
-export interface DecodedImage {
-  width: number
-  height: number
-  /** With a quality a JPEG, without one a PNG. */
-  encode(width: number, height: number, jpegQuality?: number): Promise<Uint8Array>
-}
-export type ImageDecoder = (bytes: Uint8Array) => Promise<DecodedImage | null>
 
 export interface RetentionLimits {
   maxTotalBytes: number
@@ -136,22 +131,7 @@ async function shrink({ path, size }: LibraryImage, store: ImageStore, maxPx: nu
   return size - output.length
 }
 
-async function decodeWithSharp(bytes: Uint8Array): Promise<DecodedImage | null> {
-  const { default: sharp } = await import('sharp') // loads a native library: only when an image must shrink
-  // Photos carry their rotation in metadata that the new file will not have.
-  const { width, height } = (await sharp(bytes).metadata()).autoOrient
-  if (!width || !height) return null
-  return {
-    width,
-    height,
-    encode(toWidth, toHeight, jpegQuality) {
-      const resized = sharp(bytes).autoOrient().resize(toWidth, toHeight, { fit: 'fill' })
-      return (jpegQuality ? resized.jpeg({ quality: jpegQuality }) : resized.png()).toBuffer()
-    },
-  }
-}
-
-const temporaryName = (path: string) => `${path}.tmp-${process.pid}-${Date.now()}-${sixRandomCharacters()}`
+const temporaryName = (path: string) => `${path}.tmp-${process.pid}-${Date.now()}-${randomSuffix()}`
 
 function localImages(dir: string): ImageStore {
   async function list() {

@@ -1,9 +1,9 @@
 // The attachment library: one permanent folder for each machine, whose files stored messages name by path.
 
-import { randomInt } from 'node:crypto'
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { basename, join, posix } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { randomSuffix } from '../../foundation/base/random-suffix.ts'
 import { normalizeRemotePath, type WorkspaceTarget } from '../../foundation/workspace/target.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
 
@@ -191,13 +191,7 @@ async function readSource(path: string, place: AttachmentPlace, machine: StageOp
 
 function libraryName(originalName: string) {
   const safe = originalName.replace(/[^A-Za-z0-9_.\-()+\u4e00-\u9fff]/g, '_').slice(0, MAX_NAME_CHARS)
-  return `${Date.now()}-${sixRandomCharacters()}-${safe}`
-}
-
-export function sixRandomCharacters() {
-  return randomInt(36 ** 6)
-    .toString(36)
-    .padStart(6, '0')
+  return `${Date.now()}-${randomSuffix()}-${safe}`
 }
 
 function isInside(dir: string, path: string) {

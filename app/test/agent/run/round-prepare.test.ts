@@ -6,6 +6,12 @@ import {
   type RoundPreparationDeps,
   type RoundPrepareHandler,
 } from '../../../src/agent/run/round-prepare.ts'
+import {
+  recordVisionImage,
+  resolveVisionLimits,
+  takePendingVisionImages,
+  type VisionSource,
+} from '../../../src/agent/vision/vision-buffer.ts'
 import type { CoreBridge } from '../../../src/foundation/core-client/core-bridge.ts'
 import type { ChatMessage } from '../../../src/foundation/core-client/core-protocol.ts'
 
@@ -42,7 +48,7 @@ function prepare(more: Partial<RoundPreparationDeps> = {}) {
   const write = vi.fn(async () => null)
   const handler = createRoundPreparation({
     ...{ runId: 'r', model: 'm', tools: [], toolsChars: 0, userData: null, contextTierId: undefined },
-    ...{ acceptsImages: false, vision: null, contextAudit: null, signal: null, watchdog: { note() {} } },
+    ...{ acceptsImages: false, contextAudit: null, signal: null, watchdog: { note() {} } },
     snapshots: { enabled: true, write },
     onPhase,
     currentRound: () => 7,
@@ -93,23 +99,22 @@ test('a core that asks so gets positions in place of the messages that stay as t
 })
 
 test('queued images join the next request only', async () => {
-  let queue = ['browser', 'browser', 'mcp', 'computer'].map((source) => ({ source }))
-  const vision = {
-    takePendingVisionImages: () => queue.splice(0),
-    clearPendingVisionImages() {},
-    buildVisionMessage: (images: object[]) => user(`${images.length} images`),
-  }
-  const { handler, phases } = prepare({ acceptsImages: true, vision })
+  const queue = (source: VisionSource) => recordVisionImage('r', { source, base64: 'AAAA' }, resolveVisionLimits())
+  for (const source of ['browser', 'browser', 'mcp', 'computer'] as const) queue(source)
+  const { handler, phases } = prepare({ acceptsImages: true })
   const ask = () => handler({ runId: 'r', round: 1, messages: [user('go')] })
-  expect(await ask()).toEqual({ messages: [user('go'), user('4 images')], visionInjected: 4 })
+  expect(await ask()).toEqual({
+    messages: [user('go'), { role: 'user', content: expect.toSatisfy((parts) => parts.length === 5) }],
+    visionInjected: 4,
+  })
   expect(phases).toEqual([
     ['browser_vision_injected', { runId: 'r', round: 1, count: 2 }],
     ['mcp_vision_injected', { runId: 'r', round: 1, count: 1 }],
   ])
   expect(await ask()).toEqual({ messages: [user('go')], visionInjected: 0 })
-  queue = [{ source: 'mcp' }]
-  expect(await prepare({ vision }).handler({ runId: 'r', round: 1, messages: [] })).toEqual({ messages: [] })
-  expect(queue).toHaveLength(1)
+  queue('mcp')
+  expect(await prepare({}).handler({ runId: 'r', round: 1, messages: [] })).toEqual({ messages: [] })
+  expect(takePendingVisionImages('r')).toHaveLength(1)
 })
 
 test('a stopped run writes no snapshot', async () => {

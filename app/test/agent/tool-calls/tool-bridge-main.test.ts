@@ -1,7 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { ToolGateway } from '../../../src/agent/main-tools/registry.ts'
 import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-main.ts'
 import { abortRun, clearRunAbortController, getRunAbortSignal } from '../../../src/foundation/core-client/run-cancel.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../../src/foundation/settings/agent-limits.ts'
@@ -12,13 +11,11 @@ import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
 /** A gateway whose calls end when the test says so. */
 function slowGateway() {
   const calls: { method: string; params: Record<string, unknown>; end: (result: unknown) => void }[] = []
-  const gateway: ToolGateway = {
-    ...fakeGateway((method, params) => {
-      const { promise, resolve } = Promise.withResolvers<unknown>()
-      calls.push({ method, params: params as Record<string, unknown>, end: resolve })
-      return promise
-    }),
-  }
+  const gateway = fakeGateway((method, params) => {
+    const { promise, resolve } = Promise.withResolvers<unknown>()
+    calls.push({ method, params: params as Record<string, unknown>, end: resolve })
+    return promise
+  }) as LocalGateway
   return { calls, ...createMainToolBridge({ gateway }) }
 }
 /** Of a write that changed an existing file, so that nobody looks at its neighbours. */
@@ -31,7 +28,7 @@ test('a run writes, reads and runs commands in its workspace through the real ga
   const workspacePath = tempDir()
   const readableDir = join(userDataPath, 'readable')
   const gateway = new LocalGateway({ userDataPath, readableDir, log: () => {} })
-  const { executeAgentTool } = createMainToolBridge({ gateway, userDataPath })
+  const { executeAgentTool } = createMainToolBridge({ gateway: gateway as LocalGateway, userDataPath })
   const ctx = { workspacePath, sessionId: 's1' }
 
   expect(await executeAgentTool('write_file', { path: 'src/a.txt', content: 'one\n' }, ctx)).not.toHaveProperty('error')

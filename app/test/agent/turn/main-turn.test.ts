@@ -192,3 +192,28 @@ test('a route that no longer exists falls back only when it may, and a hint sets
   expect(resolveTurnModel({ userData }).contextTierId).toBe('default')
   expect(resolveTurnModel({ userData, tierHint: ' some-model-1m ' }).contextTierId).not.toBe('default')
 })
+
+test('a model that takes pictures sees those that it reads, as many as a request may carry', async () => {
+  const reads = ['a', 'b', 'c'].map((name) => call('fs_read_file', { filePath: `${name}.png`, encoding: 'base64' }))
+  const { core, service, workspacePath, turn } = await startSession([{ toolCalls: reads }, { text: 'seen' }])
+  const eyes = { id: 'e', name: 'eyes', kind: 'vision', baseUrl: service.baseUrl, apiKey: 'key' }
+  writeFileSync(join(core.dataDir, 'model-settings.json'), JSON.stringify({ customModels: [eyes] }))
+  const png = Buffer.from('\x89PNG\r\n\x1a\n and its pixels', 'latin1')
+  for (const name of ['a', 'b', 'c']) writeFileSync(join(workspacePath, `${name}.png`), png)
+  await turn({ model: 'eyes' })
+
+  const messages = service.requests[1]!.body.messages
+  const picture = { type: 'image_url', image_url: { url: `data:image/png;base64,${png.toString('base64')}` } }
+  expect(messages.at(-1)?.content).toEqual([
+    { type: 'text', text: expect.stringContaining('历史附件图片（2 张') },
+    picture,
+    picture,
+  ])
+  const results = messages.filter(({ role }) => role === 'tool').map(({ content }) => JSON.parse(String(content)))
+  expect(results.filter(({ errorCode }) => errorCode === 'VISION_BUDGET_EXCEEDED')).toHaveLength(1)
+  const seen = results.find(({ visionInjected }) => visionInjected)
+  expect(seen).not.toHaveProperty('data')
+  expect(seen.imagePaths[0], 'a copy that outlasts the workspace').toContain(
+    join(core.dataDir, 'gateway-readable/attachments'),
+  )
+})

@@ -3,12 +3,12 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test, vi } from 'vitest'
 import {
-  type DecodedImage,
   MAX_FILES_PER_PASS,
   pruneAttachmentImages,
   resolveRetentionLimits,
   scheduleAttachmentPrune,
 } from '../../../src/services/files/attachment-prune.ts'
+import type { DecodedImage } from '../../../src/services/files/image-codec.ts'
 import { folderHost } from '../../fixtures/folder-host.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
 

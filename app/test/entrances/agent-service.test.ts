@@ -1,0 +1,62 @@
+// Tasks from outside: their session, their events and their stop.
+import { expect, test } from 'vitest'
+import type { AgentServiceTaskCancel } from '../../src/agent/turn/agent-service-task.ts'
+import { AgentService, type AgentServiceEvent } from '../../src/entrances/agent-service.ts'
+import { startCoreGateway } from '../fixtures/core-gateway.ts'
+import { tempDir } from '../fixtures/temp-dir.ts'
+
+async function openService() {
+  const { gateway, dataDir } = await startCoreGateway()
+  const service = new AgentService({ gateway, userDataPath: dataDir })
+  const events: AgentServiceEvent[] = []
+  service.on('event', (event) => events.push(event))
+  return { gateway, service, events }
+}
+
+test('a task is pinned to its session’s workspace, and one that cannot run is refused', async () => {
+  const { gateway, service, events } = await openService()
+  await expect(service.submitTask({ text: ' ' })).rejects.toMatchObject({ code: 'INVALID_TEXT' })
+  await expect(service.submitTask({ text: 'go' })).rejects.toMatchObject({ code: 'EXECUTOR_UNAVAILABLE' })
+  service.setExecutor(() => {})
+  await expect(service.submitTask({ text: 'go', sessionId: 'gone' })).rejects.toMatchObject({
+    code: 'SESSION_NOT_FOUND',
+  })
+  expect(events).toEqual([])
+
+  const [shown, later, declared] = [tempDir(), tempDir(), tempDir()]
+  gateway.setWorkspace(shown)
+  const { sessionId } = await service.submitTask({ text: 'go' })
+  gateway.setWorkspace(later)
+  await service.submitTask({ text: 'go', sessionId })
+  expect(await gateway.invokeRpc('memory.session_get', { sessionId })).toMatchObject({ workspacePath: shown })
+  await service.submitTask({ text: 'go', sessionId, workspacePath: declared })
+  expect(await gateway.invokeRpc('memory.session_get', { sessionId })).toMatchObject({ workspacePath: declared })
+})
+
+test('reports become events until the task ends, and a stop reaches the session’s oldest task', async () => {
+  const { service, events } = await openService()
+  const cancels: AgentServiceTaskCancel[] = []
+  service.setExecutor((task) => service.acceptTask(task))
+  service.setCanceller((cancel) => cancels.push(cancel))
+  const { requestId, sessionId } = await service.submitTask({ text: ' light\nit ' })
+  service.progressTask({ requestId, streamContent: 'so far' })
+  service.progressTask({ requestId })
+  expect(await service.getTrace({ sessionId })).toMatchObject({ live: true, streamContent: 'so far' })
+  const second = await service.submitTask({ text: 'more', sessionId })
+  expect(service.stopTask({ sessionId })).toEqual({ ok: true })
+  expect(cancels).toEqual([{ requestId, sessionId, reason: '手机端停止' }])
+  service.completeTask({ requestId, status: 'stopped' })
+  service.rejectTask({ requestId: second.requestId })
+
+  expect(events.filter((event) => event.requestId === requestId)).toMatchObject([
+    { type: 'task.queued', preview: 'light it', runEvent: { type: 'run_start' } },
+    { type: 'task.started' },
+    { type: 'task.progress' },
+    { type: 'task.progress', streamContent: 'so far', sessionId },
+    { type: 'task.stopping' },
+    { type: 'task.stopped' },
+  ])
+  expect(events.at(-1)).toMatchObject({ type: 'task.failed', error: '任务被拒绝', sessionId })
+  expect(service.info().active).toEqual([])
+  expect(service.stopTask({ requestId })).toEqual({ ok: false, error: '任务未运行' })
+})
