@@ -1,4 +1,42 @@
 // The labels of the thinking area.
 import type { Labels } from '../ui/i18n.ts'
 
-export const TRACE_LABELS = {} satisfies Labels
+export const TRACE_LABELS = {
+  bubble_thinking: ['ZolvarAgent 正在思考…', 'ZolvarAgent is thinking…'],
+  thinking_running: ['思考中', 'Thinking'],
+  thinking_answering: ['生成回答中', 'Writing the answer'],
+  thinking_done: ['已完成', 'Done'],
+  thinking_stopped: ['已停止', 'Stopped'],
+  thinking_waiting: ['思考中…', 'Thinking…'],
+  thinking_round: ['思考', 'Thought'],
+  thinking_prep: ['准备中', 'Preparing'],
+  synthesis_running: ['汇总 · 生成中…', 'Summary · writing…'],
+  synthesis_failed: ['汇总 · 未完成', 'Summary · unfinished'],
+  synthesis_done: ['汇总 · 已完成', 'Summary · done'],
+  boot_title: ['Rust loop 启动', 'Starting the loop'],
+  boot_compact_preflight: ['再次压缩上下文', 'Compact the context again'],
+  boot_ipc_start: ['IPC → Main → agent.loop.start', 'IPC → Main → agent.loop.start'],
+  boot_loop_init: ['Rust loop 初始化', 'Set up the loop'],
+  boot_compact_loop: ['Loop 内压缩（messages > 12）', 'Compact inside the loop (messages > 12)'],
+  boot_llm_handoff: ['移交模型请求', 'Hand over to the model'],
+  diff_show: ['查看 diff', 'View diff'],
+  diff_created: ['新建文件', 'New file'],
+  diff_fragments: ['（大文件，仅变更片段）', ' (large file, changed part only)'],
+  diff_none: ['无 diff 内容', 'No differences'],
+  diff_empty: ['（无内容）', '(empty)'],
+  diff_loading: ['正在加载完整 diff…', 'Loading the whole diff…'],
+  diff_load_failed: ['（完整 diff 未能加载，收起后再点一次重试）', '(The diff could not be loaded. Close and open it to try again.)'],
+  diff_needs_session: ['（完整 diff 需要回到这条会话里重新打开）', '(Go back to this session to open the whole diff.)'],
+  html_preview: ['HTML 预览', 'HTML preview'],
+  checkpoint_restore: ['恢复', 'Restore'],
+  checkpoint_restore_title: [
+    '将工作区文件恢复到此工具批次执行前（不删除对话）',
+    'Put the workspace files back to where they were before these tools ran (keeps the conversation)',
+  ],
+  checkpoint_restored: ['Checkpoint 已恢复', 'Checkpoint restored'],
+  checkpoint_restored_files: ['已恢复 %d 个文件', 'Files restored: %d'],
+  checkpoint_restored_none: ['文件已回到该步骤前', 'The files are as they were before that step'],
+  checkpoint_restored_partly: ['部分改动未还原', 'Some changes were not undone'],
+  checkpoint_restore_failed: ['Checkpoint 恢复失败', 'The checkpoint could not be restored'],
+  checkpoint_unknown_error: ['未知错误', 'Unknown error'],
+} satisfies Labels

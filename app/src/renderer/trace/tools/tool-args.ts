@@ -1,6 +1,6 @@
 // The one-line brief of a tool call, and the way back from a trace row to the arguments and the file of its call.
 import { fieldsOf, isGiven, isRecord, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
-import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
+import type { TraceTool } from '../../../foundation/messages/run-events.ts'
 
 export type ToolArgs = Record<string, unknown>
 
@@ -10,9 +10,6 @@ const JSON_BRIEF_CHARS = 80
 const MAX_PATH_CHARS = 480
 
 export const isEditToolName = (name: string) => EDIT_TOOL_NAMES.has(name.toLowerCase())
-export const isShellToolName = (name: string) => /^host_exec$|shell|terminal/i.test(name)
-export const entryHasEditTool = ({ tools }: TraceEntry) => tools.some(({ name }) => isEditToolName(name))
-export const entryHasShellTool = ({ tools }: TraceEntry) => tools.some(({ name }) => isShellToolName(name))
 
 // ---- Briefs ------------------------------------------------------------------------------------------------------
 

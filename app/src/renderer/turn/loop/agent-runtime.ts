@@ -6,7 +6,7 @@ import { gwState } from '../../core/gateway.ts'
 export const AGENT_RUNTIME_UNAVAILABLE =
   'Agent 不可用：zolvar-core 未就绪（请运行 npm run build 后重启；若设置了 ZOLVAR_CORE=0，请先取消）。'
 
-export const isZolvarCoreReady = () => gwState.core?.enabled === true
+export const isZolvarCoreReady = () => gwState.rustCore?.enabled === true
 
 export function requireAgentRuntime() {
   if (!isZolvarCoreReady()) throw codedError('CORE_UNAVAILABLE', AGENT_RUNTIME_UNAVAILABLE, { userSafe: true })

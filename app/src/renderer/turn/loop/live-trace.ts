@@ -7,7 +7,6 @@ import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import { cloneRustBootSteps, createInitialRustLoopBootSteps, type RustBootStep } from '../../trace/rounds/boot-steps.ts'
 import { TRACE_DESKTOP_THOUGHT_CHARS } from '../../ui/display-constants.ts'
 
-export type ProgressListener = (trace: TraceEntry[], streamContent: string) => void
 export type LiveTrace = ReturnType<typeof createLiveTrace>
 
 /** Stays the same while only texts grow. Nothing but the live row and the round before it changes its structure. */
@@ -18,7 +17,7 @@ function traceStructureSig(trace: readonly TraceEntry[]): string {
   return `${trace.length}:${tail.join('|')}`
 }
 
-export function createLiveTrace(prefix: readonly TraceEntry[], onProgress?: ProgressListener) {
+export function createLiveTrace(prefix: readonly TraceEntry[], onProgress: SegmentProgress) {
   let rows = [...prefix]
   /** Where the live row stands: behind the prefix and the rounds that have called their tools. */
   let liveIndex = rows.length
@@ -27,7 +26,7 @@ export function createLiveTrace(prefix: readonly TraceEntry[], onProgress?: Prog
   let bootSteps: RustBootStep[] | null = createInitialRustLoopBootSteps()
 
   const progress = createProgressFlush<void>({
-    flush: () => onProgress?.([...rows], content),
+    flush: () => onProgress([...rows], content),
     signature: () => traceStructureSig(rows),
     minIntervalMs: getAgentLimits().agentProgressFlushMs,
     requestFrame: (run) => requestAnimationFrame(run),

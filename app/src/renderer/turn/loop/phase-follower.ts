@@ -15,16 +15,6 @@ import { finishedToolRow, pendingToolRow } from './core-trace.ts'
 import type { LiveTrace } from './live-trace.ts'
 import { createLlmWaitTimer, formatLlmWaitLabel } from './wait-note.ts'
 
-export interface FollowedRun {
-  model: string
-  sessionId?: string
-  undoTurnId?: string | null
-  runWorkspaceRoot?: string
-  hasImages?: boolean
-  /** Of the segments before this one. */
-  tokenUsage?: Partial<UsageStats> | null
-}
-
 /** What the phases have told besides the trace. */
 export interface RunFacts {
   coreRunId: string | null
@@ -34,10 +24,11 @@ export interface RunFacts {
 
 type PhaseHandlers = { [P in LoopPhase]?: (data: LoopPhases[P]) => void }
 
-export function createPhaseFollower(live: LiveTrace, run: FollowedRun) {
+export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: SegmentOptions) {
   const { sessionId } = run
   const facts: RunFacts = { coreRunId: null, tokenUsage: addUsageStats(run.tokenUsage), failedCheckpoint: null }
   const waitTimer = createLlmWaitTimer(live.setLiveNote)
+  let following = true
 
   function onRequest({ model }: LoopPhases['llm_request']) {
     live.patchRustBootSteps((steps) => {
@@ -46,14 +37,14 @@ export function createPhaseFollower(live: LiveTrace, run: FollowedRun) {
       rustBootStepDone(steps, 'llm_handoff')
     })
     live.finishRustBootDisplay()
-    live.beginRound(formatLlmWaitLabel(run.hasImages ? 'vision' : 'text', model || run.model))
+    live.beginRound(formatLlmWaitLabel(run.hasImages ? 'vision' : 'text', model || bodyModel))
     waitTimer.start('已请求模型，等待首字')
   }
 
   function onDelta({ reasoning, content, contentChannel, hasToolCalls }: LoopPhases['llm_delta']) {
     waitTimer.noteText()
     live.finishRustBootDisplay()
-    const text = stripVisibleToolCallMarkup(content)
+    const text = stripToolCallMarkup(content)
     const thinksInContent = contentChannel === 'reasoning'
     const narrates = Boolean(reasoning && hasToolCalls)
     const thought = reasoning || (thinksInContent ? text : '')
@@ -66,12 +57,12 @@ export function createPhaseFollower(live: LiveTrace, run: FollowedRun) {
     waitTimer.clear()
     live.endModelOutput()
     if (usage) {
-      const roundUsage = extractUsageStats(usage, model || run.model)
+      const roundUsage = extractUsageStats(usage, model || bodyModel)
       facts.tokenUsage = addUsageStats(facts.tokenUsage, roundUsage)
-      if (sessionId) noteComposerSessionUsage(sessionId, roundUsage)
+      noteComposerSessionUsage(sessionId, roundUsage)
     }
     if (toolCalls > 0) {
-      const visibleContent = stripVisibleToolCallMarkup(content || live.content).trim()
+      const visibleContent = stripToolCallMarkup(content || live.content).trim()
       if (visibleContent) live.patchLive({ visibleContent })
       live.setContent('')
     } else live.patchLive({ answerPhase: true })
@@ -79,7 +70,7 @@ export function createPhaseFollower(live: LiveTrace, run: FollowedRun) {
   }
 
   function onCompacted({ tokensBefore, tokensAfter }: LoopPhases['compacted']) {
-    if (sessionId) noteContextCompaction({ tokensBefore, tokensAfter }, sessionId)
+    noteContextCompaction({ tokensBefore, tokensAfter }, sessionId)
     const counts = [tokensBefore, tokensAfter]
     const change = counts.every(Number.isFinite)
       ? `${counts.map((count) => Math.round(count).toLocaleString()).join(' → ')} tokens`
@@ -119,11 +110,10 @@ export function createPhaseFollower(live: LiveTrace, run: FollowedRun) {
 
   /** The main process may check the turn for seconds before it answers; the bubble must not go on generating. */
   function onDone({ content, hitRoundLimit }: LoopPhases['done']) {
-    live.setContent(stripVisibleToolCallMarkup(content) || live.content)
+    live.setContent(stripToolCallMarkup(content) || live.content)
     waitTimer.clear()
     live.deliverNow()
-    if (sessionId)
-      settleAssistantBubbleAfterLoop(sessionId, null, { content: live.content, trace: live.trace, hitRoundLimit })
+    settleAssistantBubbleAfterLoop(sessionId, null, { content: live.content, trace: live.trace, hitRoundLimit })
   }
 
   function showSynthesis(state: { streaming: boolean; failed?: boolean }, content?: string) {
@@ -158,8 +148,6 @@ export function createPhaseFollower(live: LiveTrace, run: FollowedRun) {
       facts.failedCheckpoint = checkpoint
     },
   }
-
-  let following = true
 
   function follow<P extends LoopPhase>({ phase, data }: { phase: P; data: LoopPhases[P] }) {
     if ('runId' in data) facts.coreRunId = data.runId

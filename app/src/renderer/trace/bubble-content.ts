@@ -1,0 +1,76 @@
+// What an assistant bubble holds: its thinking area, its answer and what follows the answer.
+// Every render patches what is there, so folds, selections and drawn diagrams outlast it.
+import { isPrepOnlyTrace, type TraceEntry } from '../../foundation/messages/run-events.ts'
+import { newElement, placeChildren, setLabel } from './elements.ts'
+import { renderThinkingTrace } from './thinking-area.ts'
+import { type TraceView } from './trace-view.ts'
+
+export interface AssistantBubbleRequest {
+  /** The answer so far, or the final one. */
+  content?: string
+  trace?: readonly TraceEntry[] | null
+  /** The run has paused at its budget or on a lost network, and offers to go on. */
+  hitRoundLimit?: boolean
+  /** The run is still streaming. */
+  loading?: boolean
+  stopped?: boolean
+  undoTurnId?: string | null
+  checkpointRestore?: boolean
+}
+
+const childOf = (bubble: HTMLElement, selector: string) => bubble.querySelector<HTMLElement>(`:scope > ${selector}`)
+
+function replaceParts(bubble: HTMLElement, parts: (HTMLElement | false | null)[]) {
+  // A removed player goes on sounding, and its blob stays in memory.
+  for (const child of bubble.children) if (!parts.some((part) => part === child)) revokeAnswerFigureBlobs(child)
+  placeChildren(bubble, parts)
+}
+
+function renderStreaming({ bubble, streamContent }: TraceView, area: HTMLElement | null) {
+  const waiting = !area && (childOf(bubble, '.msg-answer-waiting') ?? newElement('div', 'msg-answer msg-answer-waiting'))
+  const pending =
+    !!area &&
+    streamContent !== '' &&
+    (childOf(bubble, '.msg-answer-pending') ?? newElement('div', 'msg-answer msg-answer-pending'))
+  replaceParts(bubble, [area, childOf(bubble, '.agent-clarify-card'), waiting, pending])
+  if (waiting) setLabel(waiting, 'bubble_thinking')
+  if (pending) setStreamingAnswerText(pending, streamContent)
+  scheduleStreamingChatFollow()
+}
+
+function drawAnswer(answer: HTMLElement, content: string) {
+  answer.dataset.rawContent = content
+  if (!renderAssistantAnswerContent(answer, content)) answer.textContent = content
+}
+
+function renderFinished({ bubble, trace, streamContent: content }: TraceView, area: HTMLElement | null) {
+  const drawn = childOf(bubble, '.msg-answer')
+  if (drawn?.dataset.rawContent === content) replaceParts(bubble, [area, drawn])
+  else
+    keepAnswerSelection(bubble, () => {
+      const answer = content !== '' && newElement('div', 'msg-answer')
+      replaceParts(bubble, [area, answer])
+      if (answer) drawAnswer(answer, content)
+    })
+  attachAnswerFigures(bubble, trace)
+}
+
+export function renderAssistantBubbleContent(bubble: HTMLElement, request: AssistantBubbleRequest) {
+  const { content = '', loading, stopped } = request
+  const run = loading ? 'streaming' : stopped ? 'stopped' : 'finished'
+  const given = request.trace ?? []
+  const view: TraceView = {
+    bubble,
+    run,
+    trace: run === 'stopped' && isPrepOnlyTrace(given) ? [] : given,
+    streamContent: content,
+    restorableTurnId: (request.checkpointRestore && request.undoTurnId) || null,
+  }
+  const area = renderThinkingTrace(view)
+  if (loading) return renderStreaming(view, area)
+
+  renderFinished(view, area)
+  if (request.hitRoundLimit) appendAgentContinueRow(bubble)
+  const changes = buildTraceFileChangeSummary(given)
+  if (changes) bubble.append(newElement('div', 'msg-file-change-summary', changes))
+}

@@ -1,0 +1,169 @@
+// The thinking area of a bubble: whether it is open, and which of its rounds have to be drawn.
+// A closed area holds no rounds. It draws them when it is opened.
+import { isPrepOnlyTrace, type TraceEntry } from '../../foundation/messages/run-events.ts'
+import { chatList, isSessionSending } from '../sessions/chat-state.ts'
+import { motionMs } from '../ui/dom.ts'
+import { createFold, newElement, placeChildren, setLabel } from './elements.ts'
+import { createPrepPanel } from './rounds/step-strips.ts'
+import { createRoundBlock, type RoundBlock, type RoundChoices, thinkingStepDomKey } from './rounds/round-block.ts'
+import { thinkingOuterSummaryKey } from './rounds/summary-labels.ts'
+import { isThinkingDampedFlow } from './trace-prefs.ts'
+import { type TraceView, traceAnswerPhase } from './trace-view.ts'
+
+/** The look of the last rows depends on what follows them, so they are drawn although they are the same. */
+const TAIL_ROWS = 2
+
+const areas = new WeakMap<Element, ReturnType<typeof createThinkingArea>>()
+
+/** Checks or a continuation may still run after the stream has ended. */
+const hasLiveRun = ({ dataset }: HTMLElement) => !!dataset.runSessionId && isSessionSending(dataset.runSessionId)
+
+/** Also for a row that was copied to give it another number: it still shares its tools. */
+const isSameRow = (a: TraceEntry, b?: TraceEntry) =>
+  a === b || (a.tools === b?.tools && a.fullThought === b.fullThought && a.checkpointId === b.checkpointId)
+
+function holdsSelection(element: Element) {
+  const selection = getSelection()
+  return selection?.type === 'Range' && selection.getRangeAt(0).intersectsNode(element)
+}
+
+function markThinkingFlowEnter(element: HTMLElement) {
+  if (!isThinkingDampedFlow()) return
+  element.dataset.flowEnter = '1'
+  element.addEventListener('animationend', ({ target, animationName }) => {
+    if (target === element && animationName === 'thinking-damped-in') delete element.dataset.flowEnter
+  })
+}
+
+function createRoundList(choices: RoundChoices) {
+  const element = newElement('div', 'msg-thinking-body')
+  const blocks: RoundBlock[] = []
+  let prepPanel: ReturnType<typeof createPrepPanel> | null = null
+  let drawn: TraceView | null = null
+
+  function clear() {
+    element.replaceChildren()
+    blocks.length = 0
+    prepPanel = drawn = null
+  }
+
+  function drawPreparation({ trace }: TraceView) {
+    if (!prepPanel) clear()
+    prepPanel ??= createPrepPanel()
+    prepPanel.sync(trace[0]?.prepSteps ?? [])
+    placeChildren(element, [prepPanel.element])
+  }
+
+  function mount(entry: TraceEntry, index: number, view: TraceView) {
+    const block = createRoundBlock(entry, index, view, choices)
+    const replaced = blocks[index]
+    blocks[index] = block
+    if (replaced) replaced.element.replaceWith(block.element)
+    else element.append(block.element)
+    if (view.run !== 'streaming' || index < view.trace.length - 1) return
+    markThinkingFlowEnter(block.element)
+    startThinkingTransitionPin()
+  }
+
+  function drawRounds(view: TraceView) {
+    if (prepPanel) clear()
+    const { trace } = view
+    const before = drawn?.run === view.run && drawn.restorableTurnId === view.restorableTurnId ? drawn.trace : []
+    const tailStart = Math.min(before.length, trace.length) - TAIL_ROWS
+    trace.forEach((entry, index) => {
+      if (index < tailStart && isSameRow(entry, before[index])) return
+      const block = blocks[index]
+      if (block?.key === thinkingStepDomKey(entry, index)) block.sync(entry, view)
+      else mount(entry, index, view)
+    })
+    for (const gone of blocks.splice(trace.length)) gone.element.remove()
+    drawn = view
+  }
+
+  function draw(view: TraceView) {
+    if (isPrepOnlyTrace(view.trace)) drawPreparation(view)
+    else if (view !== drawn) drawRounds(view)
+  }
+
+  return { element, draw, clear }
+}
+
+function createThinkingArea(first: TraceView) {
+  let view = first
+  let userOpen: boolean | null = null
+  let clearing: ReturnType<typeof setTimeout> | undefined
+  const choices: RoundChoices = new Map()
+  const list = createRoundList(choices)
+  const { details, summary } = createFold('msg-thinking-outer', 'msg-thinking-outer-summary', {
+    onChoice: (open) => (userOpen = open),
+    onOpen: draw,
+  })
+  details.append(list.element)
+
+  function clearList() {
+    clearTimeout(clearing)
+    clearing = undefined
+    list.clear()
+  }
+
+  function draw() {
+    if (clearing) clearList()
+    list.draw(view)
+  }
+
+  /** Whoever has opened the area, or has selected something in it, is reading it. */
+  function fold() {
+    if (!details.open || userOpen || holdsSelection(list.element)) return
+    setStreamingDetailsOpen(details, false)
+    clearing = setTimeout(clearList, motionMs('--motion-slow'))
+  }
+
+  function unfold() {
+    draw()
+    if (details.isConnected) setStreamingDetailsOpen(details, true)
+    else details.open = true
+  }
+
+  function wantsOpen() {
+    if (userOpen !== null) return userOpen
+    if (view.run === 'stopped') return true
+    if (traceAnswerPhase(view.trace)) return false
+    return view.run === 'streaming' || (details.open && hasLiveRun(view.bubble))
+  }
+
+  function update(next: TraceView) {
+    if (next.run === 'stopped' && view.run !== 'stopped') {
+      userOpen = null
+      choices.clear()
+    }
+    view = next
+    setLabel(summary, thinkingOuterSummaryKey(view))
+    if (wantsOpen()) return unfold()
+    fold()
+    if (details.open) draw()
+  }
+
+  return { element: details, update, fold }
+}
+
+/** The bubble's area, up to date; the caller puts it in its place. Null for an empty trace. */
+export function renderThinkingTrace(view: TraceView): HTMLElement | null {
+  const { bubble, trace } = view
+  if (!trace.length) return null
+  const known = areas.get(bubble)
+  const area = known?.element.parentNode === bubble ? known : createThinkingArea(view)
+  areas.set(bubble, area)
+  area.update(view)
+  return area.element
+}
+
+/** The next render of the bubble builds its area anew. */
+export function resetThinkingUiState(bubble: HTMLElement) {
+  areas.delete(bubble)
+}
+
+/** At the end of a turn, for every area whose run is over. */
+export function collapseChatThinkingTraces({ exceptBubble }: { exceptBubble?: HTMLElement | null } = {}) {
+  for (const { parentElement: bubble } of chatList.querySelectorAll('.msg:not(.loading) > .msg-thinking-outer[open]'))
+    if (bubble && bubble !== exceptBubble && !hasLiveRun(bubble)) areas.get(bubble)?.fold()
+}

@@ -1,0 +1,42 @@
+// What a thinking area is asked to show, and the state that this gives each of its rounds.
+import { SYNTHESIS_PHASE } from '../../agent/turn/turn-delivery.ts'
+import type { TraceEntry } from '../../foundation/messages/run-events.ts'
+import { upgradeAgentTraceRecord } from '../turn/records/trace-read-cache.ts'
+
+export interface TraceView {
+  bubble: HTMLElement
+  trace: readonly TraceEntry[]
+  run: 'streaming' | 'stopped' | 'finished'
+  streamContent: string
+  /** The turn whose checkpoints the rounds offer to restore. */
+  restorableTurnId: string | null
+}
+
+export const reasoningOf = ({ fullThought, thought }: TraceEntry) => fullThought?.trim() || thought.trim()
+
+export const isSynthesisRow = ({ phase }: TraceEntry) => phase?.trim() === SYNTHESIS_PHASE
+
+/** The last round calls no more tools: its text is the answer. */
+export const traceAnswerPhase = (trace: readonly TraceEntry[]) => trace.at(-1)?.answerPhase === true
+
+export const isLiveRound = ({ run, trace }: TraceView, index: number) => run === 'streaming' && index === trace.length - 1
+
+export function isThinkingRoundInProgress(entry: TraceEntry, index: number, view: TraceView): boolean {
+  if (view.run !== 'streaming') return false
+  if (entry.tools.some(({ pending }) => pending)) return true
+  if (!isLiveRound(view, index)) return false
+  if (isSynthesisRow(entry)) return Boolean(entry.placeholder)
+  return !entry.tools.length && !view.streamContent.trim() && Boolean(entry.placeholder || reasoningOf(entry))
+}
+
+/** A row that only waits for the model is not a round of its own yet. */
+export function isLatestRound({ trace }: TraceView, index: number): boolean {
+  const last = trace.at(-1)
+  return index === trace.length - (last?.placeholder && !last.tools.length ? 2 : 1)
+}
+
+/** The stored trace of a replayed bubble with all that its display shape has cut; null for any other bubble. */
+export function requestTraceUpgrade({ bubble }: TraceView): Promise<readonly TraceEntry[]> | null {
+  const runId = bubble.dataset.traceRunId
+  return runId ? upgradeAgentTraceRecord(runId).then((row) => row?.trace ?? []) : null
+}

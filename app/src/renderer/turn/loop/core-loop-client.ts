@@ -1,0 +1,163 @@
+// Runs one segment of a turn in the core's loop, through the main process, and follows it until it has a result.
+import { stripToolCallMarkup } from '../../../agent/catalog/tool-call-fallback.ts'
+import type { ChatTurnReply, ChatTurnRequest } from '../../../agent/turn/chat-turn.ts'
+import { countTraceTools } from '../../../agent/turn/turn-delivery.ts'
+import { fieldsOf, messageOf, trimmed } from '../../../foundation/base/unknown-value.ts'
+import type { CoreToolSchema } from '../../../foundation/core-client/core-protocol.ts'
+import { LLM_RECONNECT_EXHAUSTED, throwIfAborted } from '../../../foundation/llm/llm-reconnect-retry.ts'
+import { sealTraceRow } from '../../../foundation/messages/run-events.ts'
+import { bridge } from '../../core/bridge.ts'
+import { rustBootStepDone, rustBootStepSkip, rustBootStepStart } from '../../trace/rounds/boot-steps.ts'
+import { cancelActiveAgentBackendsForSession, registerActiveAgentBackendCancel } from '../abort.ts'
+import type { ChatBody, LoopPartialResult, SegmentFailure, SegmentOptions, SegmentResult } from '../turn-state.ts'
+import { finishedSegmentTrace } from './core-trace.ts'
+import { createLiveTrace, type LiveTrace } from './live-trace.ts'
+import { isTransientFetchError } from './model-errors.ts'
+import { createPhaseFollower, type RunFacts } from './phase-follower.ts'
+import { isUserAbortError, toUserAbortError } from './user-abort.ts'
+
+const EMPTY_RESPONSE = '(空响应)'
+const OVERFLOW_REPLY = '上下文仍超限，本轮已停止。思考已保留，可缩短历史后再试。'
+
+interface Segment {
+  body: ChatBody
+  options: SegmentOptions
+  live: LiveTrace
+  facts: RunFacts
+}
+
+const newCancelToken = () => `rl-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
+
+/** A failed fold always says so; it must not pass for one that was not due. */
+export function describeCompactionSkip(preflight: { skipped?: string; foldError?: string; llmError?: string }): string {
+  const code = trimmed(preflight.skipped)
+  const reason = trimmed(preflight.foldError || preflight.llmError).slice(0, 120)
+  const head = code === 'error' || code === 'rpc_error' ? '压缩失败' : `跳过（${code || '未知'}）`
+  return reason ? `${head}：${reason}` : head
+}
+
+async function compactBeforeStart({ body, options, live }: Segment) {
+  live.pushPlaceholder('正在启动 Agent 循环…')
+  live.patchRustBootSteps((steps) => rustBootStepStart(steps, 'compact_preflight'))
+  const preflight = await applyContextCompaction(body, { sessionId: options.sessionId })
+  throwIfAborted(options.signal)
+  live.patchRustBootSteps((steps) => {
+    if (preflight.compacted) rustBootStepDone(steps, 'compact_preflight', '已压缩')
+    else rustBootStepSkip(steps, 'compact_preflight', preflight.skipped ? describeCompactionSkip(preflight) : '未触发')
+    rustBootStepStart(steps, 'ipc_start')
+    rustBootStepStart(steps, 'loop_init')
+  })
+}
+
+function chatTurnRequest({ body, options }: Segment, cancelToken: string): ChatTurnRequest {
+  const { model, tools = [] } = body
+  const { sessionId, modelRoute } = options
+  const taskTier = options.taskTier?.tier
+  return {
+    cancelToken,
+    sessionId,
+    model,
+    modelRoute,
+    taskTier,
+    apiConfig: options.apiConfig,
+    runWorkspaceRoot: options.runWorkspaceRoot,
+    browserVision: modelSupportsMultimodalInSettings(settings, model, modelRoute),
+    contextTierId: resolveContextTierId({ sessionId }),
+    contextAudit: options.contextAudit ?? null,
+    undoTurnId: options.undoTurnId ?? null,
+    turnEndSynthesis: true,
+    startParams: {
+      model,
+      tools,
+      taskTier,
+      messages: sanitizeMessagesForChatApi(body.messages, tools.length > 0, model),
+      maxToolCalls: getAgentToolCallLimit(sessionId),
+      maxRounds: getAgentMaxRounds(sessionId),
+      reasoningEffort: body.thinkingEffort || resolveComposerThinkingEffortForSend(sessionId),
+    },
+  }
+}
+
+function segmentResult({ body, options, live, facts }: Segment, reply: ChatTurnReply): SegmentResult {
+  const text = stripToolCallMarkup(reply.content)
+  const content = reply.overflowStopped ? text || live.content || OVERFLOW_REPLY : text
+  if (!reply.overflowStopped)
+    live.replaceRows(finishedSegmentTrace(reply.trace ?? [], options.trace ?? [], live.trace).map(sealTraceRow))
+  live.setContent(content)
+  live.deliverNow()
+
+  const hitRoundLimit = Boolean(reply.hitRoundLimit)
+  const messages = reply.messages?.length ? reply.messages : body.messages
+  return {
+    ...reply,
+    runId: options.runId || facts.coreRunId,
+    content: content || EMPTY_RESPONSE,
+    trace: live.trace,
+    hitRoundLimit,
+    toolCallsUsed: countTraceTools(live.trace),
+    body: hitRoundLimit ? { ...body, messages: buildSegmentContinueMessages(messages, content) } : body,
+    tokenUsage: facts.tokenUsage,
+  }
+}
+
+function partialResult({ body, options, live, facts }: Segment): LoopPartialResult {
+  const { runId = null, ...startedWith } = facts.failedCheckpoint ?? {}
+  return {
+    runId: options.runId || facts.coreRunId || runId,
+    content: live.content,
+    trace: live.trace,
+    body: { ...body, ...startedWith },
+    tokenUsage: facts.tokenUsage,
+  }
+}
+
+/** The error with the trace so far; after a network loss also with what the turn needs to go on. */
+function segmentFailure(segment: Segment, caught: unknown): Error & SegmentFailure {
+  const { trace } = segment.live
+  if (isUserAbortError(caught)) return toUserAbortError(caught, { trace })
+  const error = caught instanceof Error ? caught : new Error(messageOf(caught))
+  const networkLost = isTransientFetchError(error) || fieldsOf(error).code === LLM_RECONNECT_EXHAUSTED
+  const resumable = networkLost && trace.length > 0 && { partialResult: partialResult(segment), networkDisconnect: true }
+  return Object.assign(error, { trace }, resumable)
+}
+
+export async function chatCompletionWithToolsViaRust(
+  payload: ChatBody,
+  tools: CoreToolSchema[],
+  options: SegmentOptions,
+): Promise<SegmentResult> {
+  const { sessionId, signal } = options
+  const body = options.body ?? { ...payload }
+  if (tools.length && !options.body?.tools?.length) body.tools = tools
+
+  const cancelToken = newCancelToken()
+  const live = createLiveTrace(options.trace ?? [], options.onProgress)
+  const { facts, follow, stop } = createPhaseFollower(live, body.model, options)
+  const segment: Segment = { body, options, live, facts }
+
+  const cancelBackends = () => cancelActiveAgentBackendsForSession(sessionId)
+  const unregisterCancel = registerActiveAgentBackendCancel(sessionId, () =>
+    bridge.agentRustLoopCancel({ cancelToken, runId: facts.coreRunId ?? options.runId }),
+  )
+  // Before the request: its first phases arrive while it is still open.
+  const unsubscribe = bridge.onAgentRustLoopPhase((message) => {
+    if (message.cancelToken === cancelToken && !signal.aborted) follow(message)
+  })
+  signal.addEventListener('abort', cancelBackends, { once: true })
+
+  try {
+    throwIfAborted(signal)
+    await compactBeforeStart(segment)
+    const reply = await bridge.agentRustLoopRun(chatTurnRequest(segment, cancelToken))
+    throwIfAborted(signal) // a stop wins over an answer that crossed it
+    if (reply.aborted) throw toUserAbortError(new Error('已被新消息中断'))
+    return segmentResult(segment, reply)
+  } catch (error) {
+    throw segmentFailure(segment, error)
+  } finally {
+    stop()
+    unregisterCancel()
+    unsubscribe()
+    signal.removeEventListener('abort', cancelBackends)
+  }
+}
