@@ -1,6 +1,7 @@
 // What the page initialises at its start, domain by domain. A domain may rely on those above it.
 
 import { initComposer } from '../composer/init-composer.ts'
+
 import { initPaneResizers } from '../frame/pane-layout.ts'
 import { initSidePanel, type Pane } from '../frame/side-panel.ts'
 import { initStatusDisplay } from '../frame/status-display.ts'

@@ -1,5 +1,6 @@
 // The page's one road to the gateway. There is no socket to lose: connecting means learning once that the gateway exists.
 
+import type { CoreInfo, GatewayRpcFailure } from '../../bridge/channels/gateway.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { GatewayMethod, GatewayParams, GatewayResult, InvokeOptions } from '../../gateway/methods.ts'
 import { bridge } from './bridge.ts'
@@ -9,16 +10,13 @@ import { gatewayCallTimeoutMs } from './gateway-timeouts.ts'
 const INFO_ATTEMPTS = 5
 const INFO_WAIT_STEP_MS = 200
 
-type GatewayInfo = Awaited<ReturnType<typeof bridge.getGatewayInfo>>
-type FailedReply = Extract<Awaited<ReturnType<typeof bridge.gatewayRpc>>, { ok: false }>
-
 export const gwState = {
   /** Calls can be sent. Never set back. */
   authed: false,
   transport: null as string | null,
   port: null as number | null,
   /** As it was at the last connect. */
-  rustCore: null as GatewayInfo['rustCore'] | null,
+  rustCore: null as CoreInfo | null,
 }
 
 let connectLock: Promise<unknown> = Promise.resolve()
@@ -29,8 +27,9 @@ export const isLocalGatewayReady = () => gwState.authed
 async function waitForGatewayInfo() {
   for (let attempt = 0; attempt < INFO_ATTEMPTS; attempt++) {
     if (attempt) await new Promise((resolve) => setTimeout(resolve, attempt * INFO_WAIT_STEP_MS))
-    const { local, rustCore } = await bridge.getGatewayInfo()
-    if (local) return { local, rustCore }
+    const info = await bridge.getGatewayInfo()
+    const local = info.local ?? (info.transport && info) // a browser is told the endpoint alone
+    if (local) return { local, rustCore: info.rustCore }
   }
   setGatewayMeta('未启动')
   throw new Error('本地 Gateway 未启动')
@@ -39,9 +38,9 @@ async function waitForGatewayInfo() {
 async function connect() {
   const { local, rustCore } = await waitForGatewayInfo()
   gwState.authed = true
-  gwState.transport = local.transport || 'ipc'
+  gwState.transport = local.transport ?? 'ipc'
   gwState.port = local.port || null
-  gwState.rustCore = rustCore ?? null
+  gwState.rustCore = rustCore
   setGatewayMeta(gwState.port ? `已连接 :${gwState.port}` : '已连接')
 }
 
@@ -68,7 +67,7 @@ export async function ensureLocalGatewayReady() {
 }
 
 /** Callers decide by `code`, `retryable` and `suggestedFix`, so all three are carried over. */
-function gatewayRpcError({ message, ...fields }: FailedReply['error']) {
+function gatewayRpcError({ message, ...fields }: GatewayRpcFailure) {
   return Object.assign(new Error(message || 'RPC 失败'), fields)
 }
 

@@ -1,4 +1,5 @@
 // From a connected gateway to a conversation on screen, with the bar above the composer following along.
+
 import { showChatLoadError } from '../sessions/chat-placeholder.ts'
 import { refreshHistoryList } from '../sessions/list/session-list.ts'
 import { loadChatFromGateway } from '../sessions/load-session.ts'
@@ -9,13 +10,10 @@ import {
   setComposerPrepProgress,
 } from '../sessions/prep-progress.ts'
 import { applySessionWorkspace } from '../sessions/session-workspace.ts'
+import { whileSessionChanges } from '../sessions/switch-session.ts'
+
 import { t } from '../ui/i18n.ts'
 import { connectGateway } from './gateway.ts'
-
-let starting = true
-
-/** Until then the viewed session may not exist in the store, and a message sent to it would be lost. */
-export const isStartingUp = () => starting
 
 async function loadFirstView() {
   setComposerPrepProgress(8)
@@ -31,12 +29,12 @@ async function loadFirstView() {
   if (!loaded) showChatLoadError(t('chat_load_failed_retry'))
 }
 
+/** Sends are refused meanwhile: the viewed session may not exist in the store, and its message would be lost. */
 export async function runStartup() {
   beginComposerPrepProgress(t('boot_loading_chat'))
   try {
-    await loadFirstView()
+    await whileSessionChanges(loadFirstView)
   } finally {
-    starting = false
     finishComposerPrepProgress()
   }
 }

@@ -63,6 +63,10 @@ export function floatList({ wrap, trigger, list, onDismiss }: FloatingList) {
   list.hidden = false
   window.addEventListener('resize', place, options)
   document.addEventListener('scroll', (event) => happenedIn(list, event) || place(), options)
-  document.addEventListener('mousedown', (event) => happenedIn(wrap, event) || happenedIn(list, event) || onDismiss(), options)
+  document.addEventListener(
+    'mousedown',
+    (event) => happenedIn(wrap, event) || happenedIn(list, event) || onDismiss(),
+    options,
+  )
   return { place, putBack }
 }

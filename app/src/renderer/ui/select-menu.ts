@@ -176,7 +176,10 @@ export function mountSelectMenu<Option extends SelectMenuOption>(
 }
 
 /** The dropdown in the container with that id, mounted at the first call; null when the page has no such element. */
-export function ensureSelectMenu<Option extends SelectMenuOption>(baseId: string, config: SelectMenuConfig<Option> = {}) {
+export function ensureSelectMenu<Option extends SelectMenuOption>(
+  baseId: string,
+  config: SelectMenuConfig<Option> = {},
+) {
   const wrap = document.getElementById(baseId)
   if (!wrap) return null
   if (!mounted.has(wrap)) mounted.set(wrap, mountSelectMenu({ ...config, wrap, baseId }))

@@ -1,4 +1,5 @@
 // How the compactions of the session in view have gone. Each load makes the main process read a file, so loads are rare.
+import type { CompactionTelemetrySummary } from '../../../agent/context/compaction-telemetry.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { bridge } from '../../core/bridge.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
@@ -32,7 +33,7 @@ const COMPACTION_REASON_LABELS: Record<string, string> = {
 
 let compactionStatsLoading = false
 let compactionStatsLastAt = 0
-let reloadTimer = 0
+let reloadPending = false
 
 const showReasons = (content: HtmlValue) => setHtmlIfChanged($('compaction-reasons'), content)
 
@@ -77,8 +78,10 @@ export async function loadCompactionStats({ force = false } = {}) {
 }
 
 export function scheduleCompactionStatsRefresh() {
-  reloadTimer ||= window.setTimeout(() => {
-    reloadTimer = 0
+  if (reloadPending) return
+  reloadPending = true
+  setTimeout(() => {
+    reloadPending = false
     void loadCompactionStats({ force: true })
   }, COMPACTION_STATS_DEBOUNCE_MS)
 }

@@ -1,4 +1,5 @@
 // How full the model's context would be if the session in view sent its next request now.
+
 import {
   estimateMessagesTokens,
   estimateMessageTokens,
@@ -11,6 +12,8 @@ import {
   messages,
   sessionActiveRuns,
 } from '../../sessions/chat-state.ts'
+import { getPendingAttachments } from '../../sessions/composer-drafts.ts'
+import { estimateMessagesTokensViaMain } from '../../turn/prepare/compaction-preflight.ts'
 import { scheduleCompactionStatsRefresh } from './compaction-stats.ts'
 import { paintContextProgressRing } from './context-ring.ts'
 import { contextMessageOf, estimateHistoryTokens, estimateInflightRunTokens } from './token-counts.ts'
@@ -39,11 +42,11 @@ let coreCountInFlight = false
 
 const runEstimateOf = (sessionId: string): RunEstimate => runEstimates.get(sessionId) ?? { system: 0, tools: 0 }
 
-const draftMessage = () => (chatInput.value.trim() ? { role: 'user', content: chatInput.value } : undefined)
+const draftMessage = () => (chatInput.value.trim() ? { role: 'user' as const, content: chatInput.value } : undefined)
 
 function unsentMessages() {
   const lines = getPendingAttachments().map((file) => `附件：${file.originalName || file.path}`)
-  const attached = lines.length ? { role: 'user', content: lines.join('\n') } : undefined
+  const attached = lines.length ? { role: 'user' as const, content: lines.join('\n') } : undefined
   return [draftMessage(), attached].filter((message) => message !== undefined)
 }
 
@@ -119,6 +122,7 @@ export function clearSessionCompactionSnapshot(sessionId: string) {
 /** At the start and at the end of a run. */
 export function resetActiveRunContextUiState(sessionId: string) {
   runEstimates.delete(sessionId)
+  if (sessionId !== currentSessionId) return
   dropCoreCount()
   clearTimeout(refreshTimer)
   refreshTimer = 0

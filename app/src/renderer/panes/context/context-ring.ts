@@ -1,5 +1,12 @@
 // Shows the context estimate: as the ring on the rail, and in figures at the head of the context pane.
+
 import { isPaneVisible, railButtonOf } from '../../frame/side-panel.ts'
+import {
+  getContextReserveTokens,
+  getContextWindowTokens,
+  getEffectiveInputBudget,
+  getMaxOutputTokens,
+} from '../../models/runtime-settings.ts'
 import { $, setTextIfChanged } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { html } from '../../ui/markup.ts'

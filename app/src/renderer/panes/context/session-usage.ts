@@ -100,7 +100,8 @@ export function noteComposerSessionRunEnd(sessionId: string) {
 }
 
 function modelGroupHtml([model, tally]: [string, Tally]) {
-  const row = (label: string, count: number) => html`<div><dt>${label}</dt><dd>${formatTokenCountFull(count)}</dd></div>`
+  const row = (label: string, count: number) =>
+    html`<div><dt>${label}</dt><dd>${formatTokenCountFull(count)}</dd></div>`
   return html`
     <h4 title="${model || t('unknown_model')}">${model ? formatModelFooterLabel(model) : t('unknown_model')}</h4>
     <dl>

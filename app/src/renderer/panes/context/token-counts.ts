@@ -1,7 +1,9 @@
 // The tokens of a history and of a live run. Both are counted at every keystroke, so only what changed is counted again.
+
 import { estimateMessageTokens } from '../../../foundation/llm/token-estimate.ts'
 import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
 import type { SessionActiveRun, ViewMessage } from '../../sessions/chat-state.ts'
+import { splitPersistedAssistantTrace } from '../../trace/stored-reply.ts'
 
 const INFLIGHT_TEXT_CHARS = 8192
 
@@ -15,7 +17,10 @@ const storedTextOf = (message: ViewMessage) => message.content || message.displa
 /** As the model gets it: without envelope and stored thinking. */
 export function contextMessageOf(message: ViewMessage) {
   const { content } = unpackMessageMeta(storedTextOf(message))
-  return { role: message.role, content: message.role === 'user' ? content : splitPersistedAssistantTrace(content).content }
+  return {
+    role: message.role,
+    content: message.role === 'user' ? content : splitPersistedAssistantTrace(content).content,
+  }
 }
 
 function tokensOfMessage(message: ViewMessage) {
