@@ -1,6 +1,8 @@
 // The line that stands for a round: its label, and the control that puts the files back to before its tools ran.
+
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
+import { rollbackToBatchCheckpoint } from '../../turn/records/turn-undo.ts'
 import { setTextIfChanged } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
@@ -67,7 +69,8 @@ export function createRoundSummary(summary: HTMLElement) {
   /** Not while the turn runs: its tools would go on writing to the restored files. */
   function draw(entry: TraceEntry, { run, restorableTurnId }: TraceView) {
     const { checkpointId, tools } = entry
-    if (run === 'streaming' || !restorableTurnId || !checkpointId || tools.some(({ pending }) => pending)) restore = null
+    if (run === 'streaming' || !restorableTurnId || !checkpointId || tools.some(({ pending }) => pending))
+      restore = null
     else restore ??= createRestoreControl(restorableTurnId, checkpointId)
     const label = drawLabel(entry)
     placeChildren(summary, [...label, label.length > 0 && restore?.separator, restore?.button])

@@ -1,5 +1,7 @@
 // Draws the difference of two texts line by line: unified, side by side, or as whole files when they are too long.
+
 import { withinLineDiffBudget } from '../../../services/files/line-diff.ts'
+import { t } from '../../ui/i18n.ts'
 import { type Html, html } from '../../ui/markup.ts'
 
 export interface LineDiffOp {
@@ -72,7 +74,8 @@ export function formatAgentsMdSideBySideDiffHtml(beforeText: string, afterText: 
   const after = afterText.slice(0, SIDE_BY_SIDE_CHARS)
   const ops = buildLineDiffOps(before, after)
   if (!ops) return { beforeHtml: html`${before}`, afterHtml: html`${after}` }
-  const cell = (kind: string, line = '') => html`<div class="agents-md-diff-line diff-${kind}">${line || '\u00a0'}</div>`
+  const cell = (kind: string, line = '') =>
+    html`<div class="agents-md-diff-line diff-${kind}">${line || '\u00a0'}</div>`
   const columnWithout = (other: 'add' | 'del') =>
     html`${ops.map(({ type, line }) => (type === other ? cell('pad') : cell(type, line)))}`
   return { beforeHtml: columnWithout('add'), afterHtml: columnWithout('del') }

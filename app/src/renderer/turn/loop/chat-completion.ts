@@ -1,4 +1,5 @@
 // Single model calls that the page makes outside the agent's loop. The main process has the core send them.
+
 import { fieldsOf } from '../../../foundation/base/unknown-value.ts'
 import type { ChatMessage, CoreToolSchema } from '../../../foundation/core-client/core-protocol.ts'
 import {
@@ -16,6 +17,10 @@ import {
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import type { ApiConfig } from '../../../foundation/settings/model-api-config.ts'
 import { bridge } from '../../core/bridge.ts'
+import { settings } from '../../models/settings-store.ts'
+import { noteComposerSessionUsage, resolveComposerUsageSessionId } from '../../panes/context/session-usage.ts'
+import { currentSessionId } from '../../sessions/chat-state.ts'
+import { sanitizeMessagesForChatApi } from '../prepare/chat-api-messages.ts'
 import {
   maybeShowLlmReconnectToast,
   noteLlmFailure,
@@ -109,7 +114,9 @@ export function fetchChatCompletion({ apiConfig, signal, ...request }: ChatCompl
   const { model, messages } = request
   const body = JSON.stringify({ ...request, messages: sanitizeMessagesForChatApi(messages, false, model) })
   async function attempt() {
-    const result = await withMainAbort(signal, (onControl) => bridge.llmChatCompletion({ url, headers, body, onControl }))
+    const result = await withMainAbort(signal, (onControl) =>
+      bridge.llmChatCompletion({ url, headers, body, onControl }),
+    )
     reportTokensToMain(result.usage, model)
     return result.content.trim() || '(空响应)'
   }
@@ -151,8 +158,12 @@ async function streamChatCompletionOnce(
 
 function showReconnectWait({ attempt, waitMs, remainingMs, maxRetries }: LlmReconnectWait) {
   const progress =
-    remainingMs > 0 ? `第 ${attempt} 次，最长再等 ${remainingMinutes(remainingMs)} 分钟` : `第 ${attempt}/${maxRetries} 次`
-  maybeShowLlmReconnectToast('模型连接中断', `${waitSeconds(waitMs)}s 后自动重试（${progress}）`, { force: attempt === 1 })
+    remainingMs > 0
+      ? `第 ${attempt} 次，最长再等 ${remainingMinutes(remainingMs)} 分钟`
+      : `第 ${attempt}/${maxRetries} 次`
+  maybeShowLlmReconnectToast('模型连接中断', `${waitSeconds(waitMs)}s 后自动重试（${progress}）`, {
+    force: attempt === 1,
+  })
 }
 
 export function streamChatCompletion(

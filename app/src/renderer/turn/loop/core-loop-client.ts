@@ -1,4 +1,5 @@
 // Runs one segment of a turn in the core's loop, through the main process, and follows it until it has a result.
+
 import { stripToolCallMarkup } from '../../../agent/catalog/tool-call-fallback.ts'
 import type { ChatTurnReply, ChatTurnRequest } from '../../../agent/turn/chat-turn.ts'
 import { countTraceTools } from '../../../agent/turn/turn-delivery.ts'
@@ -6,9 +7,16 @@ import { fieldsOf, messageOf, trimmed } from '../../../foundation/base/unknown-v
 import type { CoreToolSchema } from '../../../foundation/core-client/core-protocol.ts'
 import { LLM_RECONNECT_EXHAUSTED, throwIfAborted } from '../../../foundation/llm/llm-reconnect-retry.ts'
 import { sealTraceRow } from '../../../foundation/messages/run-events.ts'
+import { resolveComposerThinkingEffortForSend } from '../../composer/model-pick/resolve-model.ts'
 import { bridge } from '../../core/bridge.ts'
+import { modelSupportsMultimodalInSettings } from '../../models/model-capabilities.ts'
+import { resolveContextTierId } from '../../models/runtime-settings.ts'
+import { settings } from '../../models/settings-store.ts'
 import { rustBootStepDone, rustBootStepSkip, rustBootStepStart } from '../../trace/rounds/boot-steps.ts'
 import { cancelActiveAgentBackendsForSession, registerActiveAgentBackendCancel } from '../abort.ts'
+import { buildSegmentContinueMessages, getAgentMaxRounds, getAgentToolCallLimit } from '../continue-state.ts'
+import { sanitizeMessagesForChatApi } from '../prepare/chat-api-messages.ts'
+import { applyContextCompaction } from '../prepare/compaction-preflight.ts'
 import type { ChatBody, LoopPartialResult, SegmentFailure, SegmentOptions, SegmentResult } from '../turn-state.ts'
 import { finishedSegmentTrace } from './core-trace.ts'
 import { createLiveTrace, type LiveTrace } from './live-trace.ts'
@@ -117,7 +125,8 @@ function segmentFailure(segment: Segment, caught: unknown): Error & SegmentFailu
   if (isUserAbortError(caught)) return toUserAbortError(caught, { trace })
   const error = caught instanceof Error ? caught : new Error(messageOf(caught))
   const networkLost = isTransientFetchError(error) || fieldsOf(error).code === LLM_RECONNECT_EXHAUSTED
-  const resumable = networkLost && trace.length > 0 && { partialResult: partialResult(segment), networkDisconnect: true }
+  const resumable = networkLost &&
+    trace.length > 0 && { partialResult: partialResult(segment), networkDisconnect: true }
   return Object.assign(error, { trace }, resumable)
 }
 

@@ -6,6 +6,7 @@ import { sealTraceRow, type TraceEntry, type TraceTool } from '../../../foundati
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import { cloneRustBootSteps, createInitialRustLoopBootSteps, type RustBootStep } from '../../trace/rounds/boot-steps.ts'
 import { TRACE_DESKTOP_THOUGHT_CHARS } from '../../ui/display-constants.ts'
+import type { SegmentProgress } from '../turn-state.ts'
 
 export type LiveTrace = ReturnType<typeof createLiveTrace>
 

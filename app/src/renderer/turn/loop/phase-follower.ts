@@ -1,5 +1,6 @@
 // Turns the phases that the main process reports of one run into its live trace, its usage and its toasts.
 
+import { stripToolCallMarkup } from '../../../agent/catalog/tool-call-fallback.ts'
 import { isMutatingAgentTool, normalizeAgentToolName } from '../../../agent/catalog/tool-names.ts'
 import type { LoopPhase, LoopPhases } from '../../../agent/run/loop-runner.ts'
 import { upsertSynthesisTraceRound } from '../../../agent/turn/turn-synthesis.ts'
@@ -10,6 +11,7 @@ import { noteComposerSessionUsage } from '../../panes/context/session-usage.ts'
 import { rustBootStepDone, rustBootStepSkip } from '../../trace/rounds/boot-steps.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { captureTurnBatchCheckpoint } from '../records/turn-undo.ts'
+import type { SegmentOptions } from '../turn-state.ts'
 import { maybeShowLlmReconnectToast, remainingMinutes, waitSeconds } from './connection-toasts.ts'
 import { finishedToolRow, pendingToolRow } from './core-trace.ts'
 import type { LiveTrace } from './live-trace.ts'
