@@ -24,6 +24,7 @@ export function pageDomains({ panes }: PageTables): Domains {
     ],
     ZolvarChat: [
       initChatState,
+      initTracePrefs,
       initChatRenderUI,
       initChatHistoryUI,
       // a line each

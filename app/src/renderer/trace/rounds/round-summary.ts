@@ -20,8 +20,10 @@ async function restoreCheckpoint(turnId: string, batchId: string) {
   const fail = (reason?: string) =>
     showAgentToast(t('checkpoint_restore_failed'), reason || t('checkpoint_unknown_error'), { variant: 'error' })
   try {
-    const { ok, error, errors, restored, warning } = await rollbackToBatchCheckpoint(turnId, batchId)
-    if (ok === false || errors?.length) return fail(errors?.[0]?.error || error)
+    const result = await rollbackToBatchCheckpoint(turnId, batchId)
+    if (!('restored' in result)) return fail(result.error)
+    const { ok, errors, restored, warning } = result
+    if (!ok || errors.length) return fail(errors[0]?.error)
     const text = restored ? t('checkpoint_restored_files', restored) : t('checkpoint_restored_none')
     showAgentToast(t('checkpoint_restored'), text, { variant: 'success' })
     if (warning) showAgentToast(t('checkpoint_restored_partly'), warning, { variant: 'info', duration: WARNING_MS })

@@ -66,7 +66,7 @@ interface Retry {
 /** The stored key goes only to the stored address. */
 function targetOf(apiConfig: Partial<ApiConfig> = {}) {
   const { baseUrl = '', apiKey } = apiConfig.baseUrl ? apiConfig : settings
-  const headers = buildLlmHeadersFromConfig({ ...apiConfig, baseUrl, apiKey }, { sessionId: currentSessionId })
+  const headers = buildLlmHeadersFromConfig({ ...apiConfig, apiKey }, { sessionId: currentSessionId })
   return { baseUrl, url: resolveLlmEndpoint(baseUrl, 'chat'), headers }
 }
 
@@ -74,7 +74,7 @@ function reportTokensToMain(usage: unknown, model: string) {
   const stats = extractUsageStats(usage, model)
   if (!hasUsageStats(stats)) return
   noteComposerSessionUsage(resolveComposerUsageSessionId(), stats)
-  bridge.addTokens?.(stats).catch(console.warn)
+  bridge.addTokens(stats).catch(console.warn)
 }
 
 /** A signal can't cross the bridge; the request hands back a handle for it to pull. */

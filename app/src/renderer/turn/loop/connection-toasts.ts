@@ -1,7 +1,6 @@
 // The window's warnings about a model connection that breaks or keeps failing. All sessions share their clock and count.
 
 import { trimmed } from '../../../foundation/base/unknown-value.ts'
-import { listCustomModels, listSuppliers } from '../../../foundation/settings/model-api-config.ts'
 import { supplierDisplayName } from '../../models/model-lookups.ts'
 import { settings } from '../../models/settings-store.ts'
 import { showAgentToast } from '../../ui/toast.ts'
@@ -27,8 +26,8 @@ export function maybeShowLlmReconnectToast(title: string, body: string, { force 
 /** Configured endpoints on other hosts than the given one. */
 export function listAlternateModelHints(currentBaseUrl: string): string[] {
   const endpoints = [
-    ...listCustomModels(settings).map(({ name, baseUrl }) => ({ label: trimmed(name), baseUrl })),
-    ...listSuppliers(settings).map((row) => ({ label: `供应商 ${supplierDisplayName(row)}`, baseUrl: row.baseUrl })),
+    ...settings.customModels.map(({ name, baseUrl }) => ({ label: trimmed(name), baseUrl })),
+    ...settings.modelSuppliers.map((row) => ({ label: `供应商 ${supplierDisplayName(row)}`, baseUrl: row.baseUrl })),
     { label: settings.textModel || '当前文本模型', baseUrl: settings.baseUrl },
   ]
   const seen = new Set([describeApiHost(currentBaseUrl).toLowerCase()])

@@ -34,7 +34,7 @@ interface Segment {
   facts: RunFacts
 }
 
-const newCancelToken = () => `rl-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
+const newCancelToken = () => `rl-${Date.now()}-${randomSuffix()}`
 
 /** A failed fold always says so; it must not pass for one that was not due. */
 export function describeCompactionSkip(preflight: { skipped?: string; foldError?: string; llmError?: string }): string {
@@ -60,7 +60,7 @@ async function compactBeforeStart({ body, options, live }: Segment) {
 function chatTurnRequest({ body, options }: Segment, cancelToken: string): ChatTurnRequest {
   const { model, tools = [] } = body
   const { sessionId, modelRoute } = options
-  const taskTier = options.taskTier?.tier
+  const taskTier = options.taskTier?.taskTier
   return {
     cancelToken,
     sessionId,

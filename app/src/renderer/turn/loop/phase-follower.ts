@@ -87,8 +87,9 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
     const { undoTurnId: turnId, runWorkspaceRoot } = run
     if (!turnId || !tools.some(({ name }) => isMutatingAgentTool(name))) return
     const captured = await captureTurnBatchCheckpoint({ sessionId, turnId, round: index + 1, tools, runWorkspaceRoot })
-    if (!captured?.ok || !captured.batchId || !following) return
-    live.patchRow(index, { checkpointId: captured.batchId })
+    const checkpointId = textOf(fieldsOf(captured).batchId)
+    if (!checkpointId || !following) return
+    live.patchRow(index, { checkpointId })
     live.deliverNow()
   }
 

@@ -46,7 +46,7 @@ function normalizeMessage(message: ChatMessage, calls: ChatToolCall[]): ChatMess
   }
 }
 
-function normalizeToolCallsForApi(calls: readonly ChatToolCall[]): ChatToolCall[] {
+export function normalizeToolCallsForApi(calls: readonly ChatToolCall[]): ChatToolCall[] {
   return calls.flatMap((call, index): ChatToolCall[] => {
     const { name, arguments: raw } = call.function
     if (!name.trim()) return []
