@@ -2,6 +2,7 @@
 import type { MethodsOf, Pushes } from './channel.ts'
 import { AGENT_CHANNELS } from './channels/agent.ts'
 import { ATTACHMENT_CHANNELS } from './channels/attachments.ts'
+import { COMPACTION_CHANNELS } from './channels/compaction.ts'
 import { DELEGATE_CHANNELS } from './channels/delegate.ts'
 import { DIALOG_CHANNELS } from './channels/dialog.ts'
 import { FREEZE_CHANNELS } from './channels/freeze.ts'
@@ -9,11 +10,13 @@ import { GATEWAY_CHANNELS } from './channels/gateway.ts'
 import { LLM_CHANNELS, type LlmMethods } from './channels/llm.ts'
 import { RULES_CHANNELS } from './channels/rules.ts'
 import { SETTINGS_CHANNELS } from './channels/settings.ts'
+import { SSH_CHANNELS } from './channels/ssh.ts'
 import { WORKSPACE_CHANNELS } from './channels/workspace.ts'
 
 export const CHANNELS = {
   ...AGENT_CHANNELS,
   ...ATTACHMENT_CHANNELS,
+  ...COMPACTION_CHANNELS,
   ...DELEGATE_CHANNELS,
   ...DIALOG_CHANNELS,
   ...FREEZE_CHANNELS,
@@ -21,6 +24,7 @@ export const CHANNELS = {
   ...LLM_CHANNELS,
   ...RULES_CHANNELS,
   ...SETTINGS_CHANNELS,
+  ...SSH_CHANNELS,
   ...WORKSPACE_CHANNELS,
 }
 

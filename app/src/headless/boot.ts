@@ -2,9 +2,8 @@
 
 import { mkdirSync } from 'node:fs'
 import { resolve } from 'node:path'
+import { startCore } from '../entrances/core-start.ts'
 import { codedError } from '../foundation/base/coded-error.ts'
-import { type CoreBridge, createCoreBridge } from '../foundation/core-client/core-bridge.ts'
-import { isRustCoreEnabled, resolveZolvarCoreBinary } from '../foundation/core-client/core-bridge-path.ts'
 import { zolvarDefaultWorkspaceDir } from '../foundation/home/agent-home.ts'
 import { resolveUserDataDir } from '../foundation/home/user-data-dir.ts'
 import type { HeadlessLogger } from './log.ts'
@@ -30,14 +29,6 @@ export interface BootOptions {
   requireCore?: boolean
 }
 
-/** A core on its way up. */
-export interface StartingCore {
-  bridge: CoreBridge
-  binaryPath: string
-  /** Fails when it does not come up. */
-  started: Promise<void>
-}
-
 export type HeadlessBoot = Awaited<ReturnType<typeof bootHeadless>>
 
 export async function bootHeadless(options: BootOptions) {
@@ -46,9 +37,8 @@ export async function bootHeadless(options: BootOptions) {
   const givenWorkspace = options.workspace || process.env['ZOLVAR_WORKSPACE']?.trim()
   const workspacePath = makeDir(resolve(givenWorkspace || zolvarDefaultWorkspaceDir()))
 
-  const binaryPath = isRustCoreEnabled() ? resolveZolvarCoreBinary() : null
-  if (!binaryPath && options.requireCore !== false) throw coreMissing()
-  const core = binaryPath ? startCore(binaryPath, userData, log) : null
+  const core = startCore(userData, log.info)
+  if (!core && options.requireCore !== false) throw coreMissing()
   const { assembleServices } = await import('./services.ts') // most of the program, loaded while the core starts
   return assembleServices({ ...options, userData, workspacePath, core })
 }
@@ -56,15 +46,6 @@ export async function bootHeadless(options: BootOptions) {
 function makeDir(path: string, mode?: number): string {
   mkdirSync(path, { recursive: true, mode })
   return path
-}
-
-function startCore(binaryPath: string, userData: string, log: HeadlessLogger): StartingCore {
-  const bridge = createCoreBridge({ binaryPath, log: log.info })
-  const started = bridge.start()
-  started.catch(() => {}) // whoever waits for the start meets the failure
-  // The ledger opens at once; the gateway sends the rest of the configuration.
-  bridge.configure({ data_dir: userData }).catch(() => {})
-  return { bridge, binaryPath, started }
 }
 
 function coreMissing() {

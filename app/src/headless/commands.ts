@@ -5,7 +5,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { codedError } from '../foundation/base/coded-error.ts'
 import { readJsonFile } from '../foundation/base/json-file.ts'
-import { isRecord } from '../foundation/base/unknown-value.ts'
+import { isRecord, stackOf } from '../foundation/base/unknown-value.ts'
 import { MODEL_SETTINGS_FILE } from '../foundation/settings/model-api-config.ts'
 import type { GatewayCaller } from '../gateway/methods.ts'
 import { bootHeadless, type HeadlessBoot } from './boot.ts'
@@ -280,7 +280,5 @@ function selfTest(opts: CliOptions, log: HeadlessLogger): Promise<number> {
     return EXIT_OK
   })
 }
-
-export const stackOf = (error: unknown) => (error instanceof Error ? (error.stack ?? error.message) : String(error))
 
 export const SERVICE_COMMANDS = { run, repl, serve, 'self-test': selfTest }

@@ -3,10 +3,10 @@
 import { join, resolve } from 'node:path'
 import { APP_ROOT } from '../foundation/base/app-root.ts'
 import { readJsonFile } from '../foundation/base/json-file.ts'
-import { messageOf } from '../foundation/base/unknown-value.ts'
+import { messageOf, stackOf } from '../foundation/base/unknown-value.ts'
 import { generateKeyFile } from '../foundation/home/secret-storage.ts'
 import { parseCliArgs, USAGE } from './cli-args.ts'
-import { EXIT_CONFIG, EXIT_FAILED, EXIT_OK, SERVICE_COMMANDS, stackOf } from './commands.ts'
+import { EXIT_CONFIG, EXIT_FAILED, EXIT_OK, SERVICE_COMMANDS } from './commands.ts'
 import { createLogger } from './log.ts'
 import { logStream, reserveStdout, stdout, stdoutFailure } from './output.ts'
 

@@ -16,12 +16,6 @@ export type ActiveSessionReply = (WorkspaceView | { ok: true; bindOnly: true; se
   clearedMissingWorkspace: boolean
 }
 
-export interface SessionLeaseRequest {
-  sessionId: string
-  active: boolean
-  workspacePath?: string | null
-}
-
 const SET_WORKSPACE = 'desktop.set_workspace'
 
 export const WORKSPACE_CHANNELS = {
@@ -35,6 +29,4 @@ export const WORKSPACE_CHANNELS = {
     (path?: string | null) => ({ path }),
   ),
   setActiveSessionWorkspace: request<ActiveSessionRequest, ActiveSessionReply>()('workspace:set-active-session'),
-  /** A run goes on with the path of the answer, unless that is empty. */
-  setSessionRemoteLease: request<SessionLeaseRequest, { ok: true; workspacePath: string }>()('remote:session-lease'),
 }

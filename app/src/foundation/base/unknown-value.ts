@@ -38,3 +38,5 @@ export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(val
 export function messageOf(error: unknown): string {
   return textOf((error as { message?: unknown } | null | undefined)?.message || error)
 }
+
+export const stackOf = (error: unknown) => (error instanceof Error ? (error.stack ?? error.message) : String(error))

@@ -83,6 +83,7 @@ export function createCoreBridge({ binaryPath, args, env, pingTimeoutMs, log = c
   let lastId = 0
   const pending = new Map<number, PendingCall>()
   const listeners = new Set<(event: CoreEvent) => void>()
+  const exitListeners = new Set<(message: string) => void>()
   const callHandlers = new Map<string, CoreCallHandler>()
 
   const isAlive = ({ child }: CoreProcess) => !child.killed && child.exitCode === null && child.signalCode === null
@@ -205,9 +206,12 @@ export function createCoreBridge({ binaryPath, args, env, pingTimeoutMs, log = c
       log(`zolvar-core 退出 code=${child.exitCode ?? ''} signal=${child.signalCode ?? ''}`)
       child.stdin.destroy()
       if (current !== core) return
+      const wasReady = ready
       ready = false
       current = null
-      failAll(new Error(coreDiedMessage(core)))
+      const message = coreDiedMessage(core)
+      failAll(new Error(message))
+      if (wasReady) for (const listener of exitListeners) listener(message)
     }
 
     child.stdout.setEncoding('utf8').on(
@@ -358,6 +362,11 @@ export function createCoreBridge({ binaryPath, args, env, pingTimeoutMs, log = c
     return () => void listeners.delete(listener)
   }
 
+  /** A core that was running has ended without `stop`. The message holds its last words. */
+  function onExit(listener: (message: string) => void): void {
+    exitListeners.add(listener)
+  }
+
   /** One handler a method: a later one replaces the earlier. */
   function onCoreCall<C extends CoreCall>(
     method: C,
@@ -368,5 +377,5 @@ export function createCoreBridge({ binaryPath, args, env, pingTimeoutMs, log = c
     return () => void callHandlers.delete(method)
   }
 
-  return { start, stop, configure, invoke, abortPending, isReady, onCoreEvent, onCoreCall }
+  return { start, stop, configure, invoke, abortPending, isReady, onCoreEvent, onExit, onCoreCall }
 }

@@ -13,13 +13,10 @@ export interface DeployConfig {
   updates: { primaryUrl?: string | null; fallbackUrl?: string | null }
 }
 
-// Names that are reserved for private use or never resolve: nobody else can come to own them.
+// There are no public servers: whoever runs some names them in a deploy file.
 export const BUILTIN_DEFAULTS = Object.freeze({
-  monitor: Object.freeze({ serverUrl: 'http://monitor.zolvar.internal:8787' }),
-  updates: Object.freeze({
-    primaryUrl: 'http://updates.zolvar.internal/agent',
-    fallbackUrl: 'https://updates.zolvar.invalid/agent',
-  }),
+  monitor: Object.freeze({ serverUrl: '' }),
+  updates: Object.freeze({ primaryUrl: '', fallbackUrl: '' }),
 }) satisfies DeployConfig
 
 const MANIFEST = 'package.json'

@@ -44,7 +44,7 @@ export function migrateLegacyUserData(targetDir: string, legacyDir: string) {
   if (targetDir === legacyDir || existsSync(marker)) return
   const time = new Date().toISOString()
   if (!existsSync(legacyDir)) {
-    mkdirSync(targetDir, { recursive: true })
+    mkdirSync(targetDir, { recursive: true, mode: 0o700 }) // it holds every conversation
     writeFileSync(marker, `fresh:${time}`)
     return
   }
@@ -70,26 +70,20 @@ function isStored(path: string) {
   return status.isFile() || status.isDirectory() || status.isSymbolicLink()
 }
 
-export interface UserDataShell {
-  appDataDir(): string
-  /** The browser engine keeps the key of the encrypted secrets here: it must be the user-data directory. */
-  setBrowserProfileDir(dir: string): void
-  setUserDataDir(dir: string): void
-}
-
-/** Runs before the desktop shell is ready and before any module reads the user-data path. */
-export function configure(shell: UserDataShell) {
-  const appDataDir = shell.appDataDir()
+/** Fixes the desktop program's data directory and answers it. Runs before any module reads the directory. */
+export function configure(appDataDir = defaultAppDataDir()): string {
   const target = resolveUserDataDir({ appDataDir })
-  shell.setBrowserProfileDir(target)
-  shell.setUserDataDir(target)
   try {
     migrateLegacyUserData(target, join(appDataDir, LEGACY_USER_DATA_DIR))
   } catch (error) {
     console.warn('[app-paths] userData 迁移失败:', error instanceof Error ? error.message : error)
   }
   if (process.platform === 'win32') process.title = USER_DATA_DIR
+  return target
 }
+
+/** The folder that the gateway may always read and write: its log and the attachment library lie there. */
+export const gatewayReadableDir = (userData: string) => join(userData, 'gateway-readable')
 
 /** The `file:` URL of the code editor's scripts, or an empty text when the editor is not there. */
 export function getEditorAssetsUrl({

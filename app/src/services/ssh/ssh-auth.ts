@@ -3,14 +3,9 @@
 
 import { existsSync } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
-import {
-  type AuthenticationType,
-  type BaseAgent,
-  createAgent,
-  type AnyAuthMethod as LibraryMethod,
-  type Prompt,
-} from 'ssh2'
+import type { AuthenticationType, BaseAgent, AnyAuthMethod as LibraryMethod, Prompt } from 'ssh2'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { sshLibrary } from './ssh-library.ts'
 
 export type SshAuthMethod = 'agent' | 'key' | 'password'
 
@@ -215,7 +210,7 @@ export function createOrderedAuthHandler(username: string, plan: readonly AuthPl
 
 /** The agent signs only for a key that the server knows. */
 function watchSigning(socket: string, onSign: () => void): BaseAgent {
-  const agent = createAgent(socket)
+  const agent = sshLibrary().createAgent(socket)
   const sign = agent.sign.bind(agent) as (...args: unknown[]) => void
   agent.sign = (...args: unknown[]) => {
     onSign()

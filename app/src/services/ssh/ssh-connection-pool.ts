@@ -42,6 +42,7 @@ export interface SshConnectionPoolOptions {
 
 type Target = WorkspaceTarget | null | undefined
 export type SshConnectionPool = ReturnType<typeof createSshConnectionPool>
+export type SshFacade = ReturnType<SshConnectionPool['createFacade']>
 
 const isConnectedManager = (manager: SshSessionManager) => manager.status().connected === true
 

@@ -2,7 +2,7 @@
 
 import { connect } from 'node:net'
 import type { Duplex } from 'node:stream'
-import { Client, type ClientChannel } from 'ssh2'
+import type { Client, ClientChannel } from 'ssh2'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import {
@@ -12,6 +12,7 @@ import {
   prepareAuth,
   withAuthHint,
 } from './ssh-auth.ts'
+import { sshLibrary } from './ssh-library.ts'
 
 export interface SshLink {
   client: Client
@@ -41,7 +42,7 @@ export async function openLink(spec: EndpointSettings, { transport, verifyHost, 
   signal.throwIfAborted()
 
   const state = createAuthState()
-  const client = new Client()
+  const client = new (sshLibrary().Client)()
   client.setMaxListeners(0) // every port forward listens to the connection that carries it
   // The transport is made here because the library never drops a connection whose other side has stopped answering.
   const link: SshLink = {

@@ -84,7 +84,8 @@ export type SshSession = Pick<
   | 'sftpReaddir'
   | 'sftpRename'
   | 'sftpUnlink'
->
+> &
+  Partial<Pick<SshSessionManager, 'primeHomeDir'>>
 
 interface Attempt {
   /** Attempts with the same intent are one. */

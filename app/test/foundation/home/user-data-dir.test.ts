@@ -43,14 +43,8 @@ test('copies the former data once, without its sockets, and never merges', async
   await vi.waitFor(() => expect(existsSync(join(legacy, 'gateway.sock'))).toBe(true))
   vi.stubEnv('ZOLVAR_USER_DATA', '')
 
-  const told: string[] = []
-  configure({
-    appDataDir: () => root,
-    setBrowserProfileDir: (dir) => told.push(dir),
-    setUserDataDir: (dir) => told.push(dir),
-  })
   const target = join(root, 'zolvaragent')
-  expect(told).toEqual([target, target])
+  expect(configure(root)).toBe(target)
   expect(readFileSync(join(target, 'logs', 'main.log'), 'utf8')).toBe('old log')
   expect(readFileSync(join(target, MIGRATION_MARKER), 'utf8')).toMatch(`from:${legacy}:`)
   expect(readdirSync(root).sort()).toEqual(['tess-moor-agent', 'zolvaragent'])

@@ -1,0 +1,99 @@
+// The services that the desktop and the headless program both run. Each is one step of `createServices` and, where
+// something must be ended, one line of its `stop`.
+import { mkdirSync } from 'node:fs'
+import { createMainCompactionAgent } from '../agent/context/compaction-agent.ts'
+import { setLoopRunnerLog } from '../agent/run/loop-runner.ts'
+import { setMutateQueueLog } from '../agent/tool-calls/mutate-queue.ts'
+import { createMainToolBridge } from '../agent/tool-calls/tool-bridge-main.ts'
+import { messageOf } from '../foundation/base/unknown-value.ts'
+import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
+import { ensureAgentHomeDirs } from '../foundation/home/agent-home.ts'
+import { scheduleDefaultWorkspaceGc } from '../foundation/home/default-workspace-gc.ts'
+import type { SecretEncryptor } from '../foundation/home/secret-store.ts'
+import { gatewayReadableDir } from '../foundation/home/user-data-dir.ts'
+import { ensureZolvarMdInHome } from '../foundation/home/zolvar-md.ts'
+import { setLlmCompleteBridge } from '../foundation/llm/llm-complete.ts'
+import type { RequestingPage } from '../foundation/llm/llm-ipc.ts'
+import type { Log } from '../foundation/logs/log.ts'
+import { getAgentLimits } from '../foundation/settings/agent-limits.ts'
+import { setModelSettingsEncryptor } from '../foundation/settings/model-settings.ts'
+import { type GatewayOptions, LocalGateway } from '../gateway/local-gateway.ts'
+import { killActiveShellChildren } from '../services/commands/process-handles.ts'
+
+export interface ServiceOptions {
+  userData: string
+  log: Log
+  secretStorage: SecretEncryptor
+  /** Running already. Without one no turn can run, and everything else works. */
+  coreBridge: CoreBridge | null
+  gatewayOptions: Pick<GatewayOptions, 'extraReadRoots' | 'sandboxModeOverride' | 'log'>
+}
+
+export type Services = ReturnType<typeof createServices>
+
+/** The caller starts the gateway, once it has given it what only its own program has. */
+export function createServices({ userData, log, secretStorage, coreBridge, gatewayOptions }: ServiceOptions) {
+  setLoopRunnerLog(log.warn)
+  setMutateQueueLog(log.warn)
+  setModelSettingsEncryptor(secretStorage) // before anything that reads the model settings
+
+  // Before the gateway, which leaves out roots that don't exist.
+  const readableDir = gatewayReadableDir(userData)
+  mkdirSync(readableDir, { recursive: true })
+  prepareAgentHome(userData, log)
+
+  const gateway = new LocalGateway({
+    userDataPath: userData,
+    readableDir,
+    rustCore: coreBridge,
+    log: log.info,
+    logDebug: log.debug,
+    ...gatewayOptions,
+  })
+  setLlmCompleteBridge(coreBridge)
+  scheduleDefaultWorkspaceGc({ limits: getAgentLimits(userData), log })
+
+  let stopping: Promise<void> | undefined
+
+  async function stopInOrder() {
+    // Commands lead process groups of their own: the end of this process would not be theirs.
+    await settle(() => killActiveShellChildren())
+    await settle(() => gateway.stop())
+    await settle(() => coreBridge?.stop())
+  }
+
+  return {
+    userData,
+    log,
+    secretStorage,
+    gateway,
+    coreBridge,
+    compactionAgent: createMainCompactionAgent(userData, coreBridge),
+    /** A new one for each turn. Without a page, the tools of pages fail at once. */
+    createToolBridge: (windowPage?: RequestingPage | null) =>
+      createMainToolBridge({ gateway, windowPage, userDataPath: userData }),
+    /** Ends the commands that a session's tools are still waiting for. */
+    stopCommands: (sessionId: string) => killActiveShellChildren({ sessionId }),
+    /** Never fails: each service is stopped even when another would not. */
+    stop: () => (stopping ??= stopInOrder()),
+  }
+}
+
+function prepareAgentHome(userData: string, log: Log) {
+  try {
+    const { zolvarHome } = ensureAgentHomeDirs(userData)
+    const rules = ensureZolvarMdInHome()
+    if (rules.created) log.info(`已创建 zolvar.md: ${rules.path}`)
+    log.info(`Agent 目录已就绪: ${zolvarHome}`)
+  } catch (error) {
+    log.warn(`初始化 Agent 目录失败: ${messageOf(error)}`)
+  }
+}
+
+async function settle(end: () => unknown) {
+  try {
+    await end()
+  } catch {
+    // the process is about to end, and with it whatever would not stop
+  }
+}

@@ -1,0 +1,55 @@
+// Tells the user when the core is missing or has ended. Without it there are no turns and no history; the rest works.
+import type { StartingCore } from '../entrances/core-start.ts'
+import { messageOf } from '../foundation/base/unknown-value.ts'
+import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
+import type { Log } from '../foundation/logs/log.ts'
+import type { LocalGateway } from '../gateway/local-gateway.ts'
+import type { AppWindow } from '../services/shell/shell.ts'
+import type { QuitSequence } from './quit.ts'
+
+const CONSEQUENCE = '对话与历史记录暂不可用，其余功能不受影响。'
+
+export interface CoreWatchDeps {
+  log: Pick<Log, 'info' | 'warn'>
+  quit: Pick<QuitSequence, 'hasBegun'>
+  getMainWindow(): Pick<AppWindow, 'ask'> | null
+}
+
+/** Null when it does not come up. */
+export async function awaitCore(core: StartingCore | null, deps: CoreWatchDeps): Promise<CoreBridge | null> {
+  if (!core) {
+    void tell(deps, '未找到 zolvar-core', '请重新运行 npm start，或检查 ZOLVAR_CORE 与 ZOLVAR_CORE_BIN。', ['知道了'])
+    return null
+  }
+  try {
+    await core.started
+    deps.log.info(`zolvar-core 已启动: ${core.binaryPath}`)
+    return core.bridge
+  } catch (error) {
+    if (deps.quit.hasBegun()) return null
+    deps.log.warn(`zolvar-core 启动失败，Agent 与计划无法运行（没有回退方案）: ${messageOf(error)}`)
+    void tell(deps, 'zolvar-core 启动失败', messageOf(error), ['知道了'])
+    return null
+  }
+}
+
+/** A core that ends is started again only at the user's word: one that keeps crashing would else do so for ever. */
+export function watchCore(core: CoreBridge, deps: CoreWatchDeps & { gateway: Pick<LocalGateway, 'setRustCore'> }) {
+  async function offerRestart(reason: string) {
+    const choice = await tell(deps, 'zolvar-core 已退出', reason, ['重新启动 zolvar-core', '关闭'])
+    if (choice !== 0 || deps.quit.hasBegun()) return
+    try {
+      await core.start()
+      deps.gateway.setRustCore(core) // sends it its configuration
+    } catch (error) {
+      await offerRestart(messageOf(error))
+    }
+  }
+  core.onExit((lastWords) => void offerRestart(lastWords))
+}
+
+async function tell({ quit, getMainWindow }: CoreWatchDeps, text: string, reason: string, buttons: string[]) {
+  if (quit.hasBegun()) return undefined // Ctrl-C reaches the core too
+  const detail = `${CONSEQUENCE}\n\n${reason}`
+  return getMainWindow()?.ask({ title: 'Zolvar Agent', text, detail, buttons, cancel: buttons.length - 1 })
+}

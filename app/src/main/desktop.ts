@@ -1,0 +1,95 @@
+// The order in which the desktop program starts. The window opens first: its page loads while the services do, and
+// its calls wait for their handlers.
+import type { StartingCore } from '../entrances/core-start.ts'
+import { installedExecutable } from '../foundation/base/app-root.ts'
+import { getDeployConfig } from '../foundation/home/deploy-config.ts'
+import { setLlmUsageRecorder } from '../foundation/llm/llm-complete.ts'
+import type { Shell } from '../services/shell/shell.ts'
+import { createActivityStats } from './activity-stats.ts'
+import { type AppConfig, getMonitorServerCandidates, loadAppConfig } from './app-config.ts'
+import { createAutoLaunch } from './auto-launch.ts'
+import { createRendererFreezeReporter } from './ipc/renderer-freeze.ts'
+import type { MainLog } from './main-log.ts'
+import type { QuitSequence } from './quit.ts'
+import { createTrayNotify } from './tray-notify.ts'
+import { createWindowTray, type WindowTray } from './window-tray.ts'
+
+export interface DesktopOptions {
+  userData: string
+  log: MainLog
+  shell: Shell
+  core: StartingCore | null
+  quit: QuitSequence
+}
+
+export type DesktopFrame = ReturnType<typeof createDesktopFrame>
+
+export function startDesktop(options: DesktopOptions) {
+  const { shell, quit } = options
+  const frame = createDesktopFrame(options)
+  const { windowTray, activityStats, autoLaunch } = frame
+
+  quit.onStep('tray', windowTray.destroyTray)
+  quit.onStep('statistics', activityStats.dispose)
+  activityStats.loadActivityStats()
+  setLlmUsageRecorder(activityStats.recordLlmUsageFromApi)
+  windowTray.createWindow()
+
+  const registered = import('./main-services.ts').then(({ startMainServices }) => startMainServices(options, frame))
+  shell.channels.holdUntil(registered)
+
+  const started = registered.then(() => {
+    if (quit.hasBegun()) return
+    autoLaunch.migrateAutoLaunchRegistration()
+    autoLaunch.ensureAutoLaunchEnabled()
+    return windowTray.createTray()
+  })
+  return { showMainWindow: windowTray.showMainWindow, started }
+}
+
+/** What lies around the agent and needs none of its services. Nothing of it starts any work here. */
+function createDesktopFrame({ userData, log, shell, quit }: DesktopOptions) {
+  const config = loadAppConfig({ deployCfg: getDeployConfig() })
+  log.info('应用就绪')
+  logConfiguration(config, log)
+
+  const getComputerId = () => config.COMPUTER_ID
+  const getMainWindow = () => windowTray.getMainWindow()
+  const activityStats = createActivityStats({ userData, log, onChanged: () => windowTray.pushStatus() })
+  const rendererFreeze = createRendererFreezeReporter({ log, getMainWindow })
+  const autoLaunch = createAutoLaunch({
+    userData,
+    installedExecutable: installedExecutable(),
+    loginItem: shell.desktop.loginItem,
+    log,
+    getMainWindow,
+    refreshTrayContextMenu: () => windowTray.refreshTrayContextMenu(),
+  })
+  const windowTray: WindowTray = createWindowTray({
+    shell,
+    log,
+    getComputerId,
+    autoLaunch,
+    getStats: activityStats.getStats,
+    rendererFreeze,
+    quit: () => quit.begin(),
+  })
+  const trayNotify = createTrayNotify({
+    desktop: shell.desktop,
+    log,
+    getComputerId,
+    getTray: windowTray.getTray,
+    showMainWindow: windowTray.showMainWindow,
+  })
+  return { activityStats, rendererFreeze, autoLaunch, windowTray, trayNotify, getMainWindow }
+}
+
+function logConfiguration(config: AppConfig, log: MainLog) {
+  const servers = getMonitorServerCandidates({ deployCfg: getDeployConfig() })
+  log.info(`配置 - 工位监控: ${servers.join(' , ') || '(未配置)'}`)
+  log.info(`配置 - Computer ID: ${config.COMPUTER_ID}`)
+  if (!config.SERVER_URL)
+    log.info(
+      '工位监控未配置（可选 SERVER_URL 或 ~/.zolvar/deploy.json → monitor.serverUrl，见 deploy.defaults.example.json）',
+    )
+}

@@ -1,0 +1,86 @@
+// Sets the global workspace, and binds and switches the session that the window shows.
+import { statSync } from 'node:fs'
+import type { Handlers } from '../../bridge/channel.ts'
+import type { WORKSPACE_CHANNELS } from '../../bridge/channels/workspace.ts'
+import type { Services } from '../../entrances/services.ts'
+import { fieldsOf, messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { ensureAgentHomeDirs } from '../../foundation/home/agent-home.ts'
+import { bindSessionWorkspace } from '../../gateway/session-workspace-bind.ts'
+
+export function createWorkspaceHandlers({ gateway, userData, log }: Services) {
+  let lastSwitch = 0
+
+  function setWorkspace(set: () => ReturnType<typeof gateway.getWorkspace>) {
+    let view: ReturnType<typeof set>
+    try {
+      view = set()
+    } catch (error) {
+      log.warn(`workspace:set ${messageOf(error)}`)
+      throw error
+    }
+    try {
+      ensureAgentHomeDirs(userData)
+    } catch (error) {
+      log.warn(`工作空间 Agent 目录初始化失败: ${messageOf(error)}`)
+    }
+    return view
+  }
+
+  /** Undefined when the binding is to stay as it is. */
+  async function unloadedWorkspacePath(sessionId: string) {
+    if (gateway.getSessionWorkspaceTarget(sessionId)) return undefined
+    try {
+      return (await gateway.invokeRpc('memory.session_get', { sessionId }))?.workspacePath || undefined
+    } catch (error) {
+      log.info(`workspace:set-active-session session_get: ${messageOf(error)}`)
+      return undefined
+    }
+  }
+
+  /** True when the folder is gone. Its row is cleared too, or the next start would bind it again. */
+  async function bindOrClear(sessionId: string, workspacePath: string | null): Promise<boolean> {
+    if (!workspacePath || !isMissingFolder(workspacePath)) {
+      gateway.setSessionWorkspaceContext(sessionId, workspacePath)
+      return false
+    }
+    try {
+      await bindSessionWorkspace(gateway, sessionId, null)
+    } catch (error) {
+      log.info(`session_workspace_set null: ${messageOf(error)}`)
+    }
+    return true
+  }
+
+  return {
+    'workspace:get': () => gateway.getWorkspace(),
+    'workspace:set': (_page, path) => setWorkspace(() => gateway.setWorkspace(path)),
+    'workspace:set-local': (_page, { path }) => setWorkspace(() => gateway.setLocalWorkspace(path)),
+
+    async 'workspace:set-active-session'(_page, request) {
+      const sessionId = trimmed(request.sessionId) || null
+      const thisSwitch = request.bindOnly ? 0 : ++lastSwitch
+      let clearedMissingWorkspace = false
+      if (sessionId) {
+        const path =
+          request.workspacePath === undefined ? await unloadedWorkspacePath(sessionId) : request.workspacePath
+        if (path !== undefined) clearedMissingWorkspace = await bindOrClear(sessionId, path)
+      }
+      if (request.bindOnly) return { ok: true, bindOnly: true, sessionId, clearedMissingWorkspace }
+      // A switch that had to read a row must not undo a later one that had not.
+      const view = thisSwitch === lastSwitch ? gateway.setActiveSession(sessionId) : gateway.getWorkspace(sessionId)
+      return { ...view, clearedMissingWorkspace }
+    },
+  } satisfies Handlers<typeof WORKSPACE_CHANNELS>
+}
+
+/** A folder that merely can't be looked at now keeps its sessions. */
+function isMissingFolder(path: string): boolean {
+  if (/^ssh:/i.test(path)) return false
+  try {
+    statSync(path)
+    return false
+  } catch (error) {
+    const { code } = fieldsOf(error)
+    return code === 'ENOENT' || code === 'ENOTDIR'
+  }
+}

@@ -1,0 +1,62 @@
+// The entry of the desktop program. It loads little, so that the browser and the core start while the rest is loaded.
+import { startCore } from '../entrances/core-start.ts'
+import { stackOf } from '../foundation/base/unknown-value.ts'
+import { configure } from '../foundation/home/user-data-dir.ts'
+import { createShell } from '../services/shell/create-shell.ts'
+import { servePageFile } from '../services/shell/page-files.ts'
+import { openMainLog } from './main-log.ts'
+import { createQuitSequence } from './quit.ts'
+import { claimSingleInstance } from './single-instance.ts'
+import { MAIN_WINDOW_SIZE } from './window-size.ts'
+
+delete process.env['NODE_COMPILE_CACHE'] // it is this program's, not that of the commands that the agent runs
+const userData = configure()
+const log = openMainLog(userData)
+log.info('应用启动中...')
+
+// Until there is a window to bring forward, a second launch is remembered.
+let showRequested = false
+let showMainWindow = () => {
+  showRequested = true
+}
+function onSecondLaunch(argumentsText: string) {
+  log.info(`second-instance ${argumentsText}`)
+  showMainWindow()
+}
+if ((await claimSingleInstance({ userData, log, onSecondLaunch })) === 'duplicate') process.exit(0)
+
+const quit = createQuitSequence(log)
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => quit.begin())
+process.on('unhandledRejection', (reason) => log.error(`Unhandled rejection: ${stackOf(reason)}`))
+process.on('uncaughtException', (error) => log.error(`Uncaught exception: ${stackOf(error)}`))
+
+function fail(error: unknown) {
+  log.error(`应用启动失败: ${stackOf(error)}`)
+  quit.begin(1)
+}
+
+try {
+  const disableGpu = process.env['ZOLVAR_DISABLE_GPU'] === '1'
+  if (disableGpu) log.info('ZOLVAR_DISABLE_GPU=1：禁用硬件加速')
+  const shell = createShell({
+    userData,
+    content: servePageFile,
+    windowSize: MAIN_WINDOW_SIZE,
+    disableGpu,
+    log,
+    onFailure: fail,
+  })
+  quit.onStep('shell', shell.quit)
+  const core = startCore(userData, log.info)
+  quit.onStep('core', () => core?.bridge.stop())
+
+  const { startDesktop } = await import('./desktop.ts')
+  if (!quit.hasBegun()) {
+    const desktop = startDesktop({ userData, log, shell, core, quit })
+    showMainWindow = desktop.showMainWindow
+    if (showRequested) showMainWindow()
+    await desktop.started
+  }
+} catch (error) {
+  fail(error)
+}

@@ -1,0 +1,62 @@
+// Builds the services of the desktop program, joins them to the window, and opens their channels.
+import { requestSandboxApproval, setLateSandboxApprovalHandler } from '../agent/tool-calls/renderer-tool-delegate.ts'
+import { AgentService } from '../entrances/agent-service.ts'
+import { createServices, type Services } from '../entrances/services.ts'
+import { installedExecutable } from '../foundation/base/app-root.ts'
+import { messageOf } from '../foundation/base/unknown-value.ts'
+import { openDesktopSecrets } from '../foundation/home/desktop-secrets.ts'
+import { gatewayReadableDir } from '../foundation/home/user-data-dir.ts'
+import { createGatewayFileLogger } from '../foundation/logs/gateway-file-log.ts'
+import { cleanLogs } from '../foundation/logs/log-sources.ts'
+import { awaitCore, watchCore } from './core-watch.ts'
+import type { DesktopFrame, DesktopOptions } from './desktop.ts'
+import { attachMediaProtocol } from './media-protocol.ts'
+import { registerMainIpc } from './register-ipc.ts'
+import { bootWorkspaceRemoteRuntime } from './workspace-remote-runtime.ts'
+
+/** What the areas of channels are given. */
+export type MainServices = Services &
+  DesktopFrame &
+  ReturnType<typeof bootWorkspaceRemoteRuntime> &
+  Pick<DesktopOptions, 'log'> & { agentService: AgentService }
+
+export async function startMainServices({ userData, log, shell, core, quit }: DesktopOptions, frame: DesktopFrame) {
+  const secretStorage = await openDesktopSecrets({ userData, log })
+  const coreBridge = await awaitCore(core, { log, quit, getMainWindow: frame.getMainWindow })
+  if (quit.hasBegun()) return
+
+  const gatewayOptions = {
+    extraReadRoots: installedExecutable() ? [] : [process.cwd()],
+    log: createGatewayFileLogger(gatewayReadableDir(userData), log.info),
+  }
+  const common = createServices({ userData, log, secretStorage, coreBridge, gatewayOptions })
+  quit.onStep('services', common.stop)
+  const remote = bootWorkspaceRemoteRuntime(common)
+  quit.onStep('ssh', remote.sshConnectionPool.disconnectAll)
+  const agentService = new AgentService({ gateway: common.gateway, userDataPath: userData })
+
+  const services: MainServices = { ...common, ...frame, ...remote, agentService, log }
+  joinToWindow(services)
+  if (coreBridge) watchCore(coreBridge, { ...services, quit })
+  registerMainIpc(shell.channels, services)
+  attachMediaProtocol({ shell, getLocalGateway: () => common.gateway, log: log.info })
+  cleanOldLogs(services)
+}
+
+function joinToWindow({ gateway, agentService, windowTray, getMainWindow }: MainServices) {
+  gateway.onEvent((event) => windowTray.sendRendererEvent('gateway:event', event))
+  gateway.setSandboxApprovalChannel((request) => requestSandboxApproval(getMainWindow()?.page, request))
+  setLateSandboxApprovalHandler((requestId, decision) => gateway.applyLateSandboxApproval(requestId, decision))
+  agentService.setExecutor((task) => windowTray.sendRendererAgentService('agent-service:submit-task', task))
+  agentService.setCanceller((cancel) => windowTray.sendRendererAgentService('agent-service:cancel-task', cancel))
+}
+
+function cleanOldLogs({ userData, log }: MainServices) {
+  try {
+    const { results, deletedArchives } = cleanLogs(userData, { mainLogPath: log.path })
+    const lines = results.reduce((sum, result) => sum + ('removedLines' in result ? result.removedLines : 0), 0)
+    if (lines || deletedArchives.length) log.info(`日志清理: 删除 ${lines} 行旧记录, 归档 ${deletedArchives.length} 个`)
+  } catch (error) {
+    log.warn(`启动时日志清理失败: ${messageOf(error)}`)
+  }
+}

@@ -1,0 +1,180 @@
+// The page's bridge against the real main process: each area of channels, called as the page calls it.
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { connect } from 'node:net'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { expect, onTestFinished, test } from 'vitest'
+import { type Bridge, CHANNELS } from '../../src/bridge/channels.ts'
+import { type Desktop, startDesktop } from '../fixtures/desktop.ts'
+import { startSshServer, testSsh } from '../fixtures/ssh-server.ts'
+
+type Methods = Required<Bridge>
+
+/** The page's methods, called from here. */
+function bridgeOf(app: Desktop) {
+  const call = (name: string, given: unknown[]) =>
+    app.page.evaluate(([name, given]) => Reflect.get(zolvia, name)(...given), [name, given] as const)
+  return Object.fromEntries(
+    Object.keys(CHANNELS).map((name) => [name, (...given: unknown[]) => call(name, given)]),
+  ) as Methods
+}
+
+test('gateway calls, workspaces and session bindings', async () => {
+  const app = await startDesktop()
+  const bridge = bridgeOf(app)
+  const rpc = (method: string, params?: object, timeoutMs?: number) => bridge.gatewayRpc({ method, params, timeoutMs })
+
+  expect(await bridge.getGatewayInfo()).toMatchObject({ local: { rpcReady: true }, rustCore: { enabled: true } })
+  expect(await rpc('')).toEqual({ ok: false, error: { code: 'BAD_METHOD', message: 'method 不能为空' } })
+  expect(await rpc('no.such')).toEqual({ ok: false, error: { code: 'UNKNOWN_METHOD', message: '未知 RPC: no.such' } })
+  expect(await rpc('host.exec', { command: 'sleep 30' }, 50)).toMatchObject({ error: { code: 'RPC_TIMEOUT' } })
+  expect(await bridge.setPermissions({ sandboxMode: 'read-only' })).toMatchObject({ sandboxMode: 'read-only' })
+  expect(await bridge.getPermissions()).toMatchObject({ sandboxMode: 'read-only' })
+
+  async function sessionIn(name: string) {
+    const workspacePath = join(app.project, name)
+    mkdirSync(workspacePath)
+    const created = await rpc('memory.session_create', { title: name, workspacePath })
+    return { sessionId: (created as { data: { id: string } }).data.id, workspacePath }
+  }
+  const [kept, lost] = [await sessionIn('kept'), await sessionIn('lost')]
+  rmSync(lost.workspacePath, { recursive: true })
+  await app.restart()
+
+  const shown = (await bridge.getWorkspace())?.activeSessionId
+  expect(await bridge.setActiveSessionWorkspace({ sessionId: kept.sessionId, bindOnly: true })).toMatchObject({
+    bindOnly: true,
+  })
+  expect(await bridge.getWorkspace()).toMatchObject({ activeSessionId: shown })
+  expect(await bridge.setActiveSessionWorkspace({ sessionId: kept.sessionId })).toMatchObject({
+    activeSessionId: kept.sessionId,
+    workspacePath: kept.workspacePath,
+    clearedMissingWorkspace: false,
+  })
+  expect(await bridge.setActiveSessionWorkspace(lost)).toMatchObject({
+    workspacePath: null,
+    clearedMissingWorkspace: true,
+  })
+  expect(await rpc('memory.session_get', { sessionId: lost.sessionId })).toMatchObject({
+    data: { workspacePath: null },
+  })
+  expect(await bridge.setLocalWorkspace(app.project)).toMatchObject({ workspacePath: app.project })
+})
+
+test('settings, attachments, rules and compaction', async () => {
+  const app = await startDesktop()
+  const bridge = bridgeOf(app)
+
+  const settings = { ...(await bridge.getModelSettingsFromMain()), apiKey: 'a-new-secret' }
+  expect(await bridge.syncModelSettings(settings)).toMatchObject({ saved: true, settings: { apiKey: 'a-new-secret' } })
+  expect(readFileSync(join(app.userData, 'model-settings.json'), 'utf8')).not.toContain('a-new-secret')
+  await bridge.syncAgentLimits({ default: { maxUndoSteps: 7 } })
+  await bridge.syncRuntimeByTier({ 'ctx-16k': { agentMaxRounds: 33 } })
+  await app.restart()
+  expect(await bridge.getModelSettingsFromMain()).toMatchObject({ apiKey: 'a-new-secret' })
+  expect(await bridge.getAgentLimitsFromMain()).toEqual({ default: { maxUndoSteps: 7 } })
+  expect(await bridge.getRuntimeByTierFromMain()).toMatchObject({ 'ctx-16k': { agentMaxRounds: 33 } })
+
+  const source = join(app.workspace, 'note.txt')
+  writeFileSync(source, 'attached')
+  const [staged] = await bridge.stageFiles([source])
+  expect(staged?.path).toContain(join(app.userData, 'gateway-readable', 'attachments'))
+  expect(readFileSync(staged!.path, 'utf8')).toBe('attached')
+  await expect(bridge.stageFiles(['/no/such'])).rejects.toThrow('找不到要收进附件库的文件：/no/such')
+  expect(await bridge.stageBase64({ name: 'a.bin', base64: 'AAEC' })).toMatchObject({
+    size: 3,
+    mime: 'application/octet-stream',
+  })
+  expect(await bridge.stageBase64({ name: 'a.bin' })).toBeNull()
+  expect(await bridge.pinDeliverableMedia([source, '/no/such'])).toMatchObject({
+    map: { [source]: expect.stringContaining('attachments') },
+    missing: [{ path: '/no/such', errorCode: 'FILE_NOT_FOUND' }],
+  })
+  expect(await bridge.openLocalPath(' ')).toEqual({ ok: false, error: '路径为空' })
+  expect(await bridge.openLocalPath('/etc/passwd')).toMatchObject({ ok: false })
+
+  const rules = await bridge.getZolvarMd()
+  expect(await bridge.formatZolvarMdBlock(rules)).toContain(rules.content)
+
+  const messages = [{ role: 'user' as const, content: 'hello '.repeat(100) }]
+  expect((await bridge.compactionEstimateTokens({ messages })).tokens).toBeGreaterThan(50)
+  expect(await bridge.compactionMaybeCompact({ messages })).toMatchObject({ messages, compacted: false })
+})
+
+test("the page's own model requests: streamed, whole, refused and stopped", async () => {
+  const never = new Promise(() => {})
+  const app = await startDesktop([
+    { reasoning: 'hm', text: ['a', 'b'] },
+    { text: 'whole' },
+    { status: 401, body: { error: { message: 'bad key' } } },
+    { text: 'a', holdEnd: never },
+    { holdStart: never },
+  ])
+  const outcomes = await app.page.evaluate(async (url) => {
+    const request = {
+      url,
+      headers: {},
+      body: JSON.stringify({ model: 'm', messages: [{ role: 'user', content: 'hi' }] }),
+    }
+    const failure = (call: Promise<unknown>) =>
+      call.then(null, ({ name, message, statusCode }) => ({ name, message, statusCode }))
+    let heard = ''
+    let abort = () => {}
+    const onControl = (control: { abort(): void }) => {
+      abort = control.abort
+    }
+    const streamed = await zolvia.streamChatViaMain({
+      ...request,
+      onDelta: (delta) => (heard += delta.reasoning + delta.content),
+    })
+    const whole = await zolvia.llmChatCompletion(request)
+    const refused = await failure(zolvia.streamChatViaMain(request))
+    const stoppedStream = await failure(zolvia.streamChatViaMain({ ...request, onControl, onDelta: () => abort() }))
+    const waiting = failure(zolvia.llmChatCompletion({ ...request, onControl }))
+    abort()
+    return { heard, streamed, whole, refused, stoppedStream, stoppedWhole: await waiting }
+  }, app.model.chatUrl)
+
+  expect(outcomes).toMatchObject({
+    heard: 'hmab',
+    streamed: { ok: true, result: { content: 'ab' } },
+    whole: { content: 'whole' },
+    refused: { name: 'Error', message: expect.stringContaining('bad key'), statusCode: 401 },
+    stoppedStream: { name: 'AbortError', message: 'aborted' },
+    stoppedWhole: { name: 'AbortError', message: '已停止' },
+  })
+})
+
+testSsh('an SSH host: trusting its key, working there, forwarding a port, disconnecting', async () => {
+  const server = await startSshServer()
+  onTestFinished(() => server[Symbol.asyncDispose]())
+  const app = await startDesktop()
+  const bridge = bridgeOf(app)
+  const { host, port, username, privateKeyPath } = server.login
+  const login = { host, port, username, privateKeyPath, authType: 'key' }
+
+  await expect(bridge.sshHome()).rejects.toThrow('SSH 未连接')
+  expect(await bridge.sshConnect(login)).toMatchObject({ needHostKeyTrust: true, hostKeyMismatch: false, port })
+  expect(await bridge.sshConnect({ ...login, acceptNewHostKey: true })).toMatchObject({
+    connected: true,
+    resolved: { port },
+  })
+  const { home } = await bridge.sshHome()
+  expect(await bridge.setSshRemotePath(home)).toMatchObject({ kind: 'ssh', sshConnected: true })
+  expect(await bridge.sshGetProfile({ host, port, username })).toMatchObject({ remember: false, canEncrypt: true })
+
+  const staged = await bridge.stageBase64({ name: 'a.txt', base64: 'aGk=' })
+  expect(staged).toMatchObject({ remote: true, path: expect.stringContaining(`${home}/.zolvar/attachments/`) })
+  expect(existsSync(staged!.path)).toBe(true)
+  expect((await bridge.sshBrowse(join(home, '.zolvar'))).entries).toMatchObject([{ name: 'attachments' }])
+
+  expect(await bridge.sshPortForwardAdd({})).toMatchObject({ ok: false, errorCode: 'INVALID_PORT_FORWARD' })
+  await bridge.sshPortForwardAdd({ remotePort: port })
+  const [forward] = (await bridge.sshPortForwardList()).forwards
+  expect(await text(connect(forward!.localPort, '127.0.0.1').end())).toMatch(/^SSH-2\.0/)
+
+  expect(await bridge.sshDisconnect()).toEqual({ ok: true, forced: false })
+  expect(await bridge.sshStatus()).toEqual({ connected: false })
+  expect((await bridge.sshPortForwardList()).forwards).toEqual([])
+  expect(await bridge.getWorkspace()).toMatchObject({ kind: 'ssh', sshConnected: false })
+})
