@@ -190,6 +190,17 @@ export function isUsableApiConfig(config: { baseUrl?: string; apiKey?: string } 
   return Boolean(trimmed(config?.baseUrl) && trimmed(config?.apiKey))
 }
 
+export type Endpoint = Pick<ApiConfig, 'baseUrl' | 'apiKey'>
+
+/** The fallback's key goes only to the fallback's address. */
+export function endpointOr(own: Partial<Endpoint>, fallback: Partial<Endpoint> | null | undefined): Endpoint {
+  const baseUrl = trimmed(own.baseUrl) || trimmed(fallback?.baseUrl)
+  return {
+    baseUrl,
+    apiKey: trimmed(own.apiKey) || (baseUrl === trimmed(fallback?.baseUrl) ? trimmed(fallback?.apiKey) : ''),
+  }
+}
+
 const supplierConfig = (supplier: ModelSupplier, model = pickSupplierModelId(supplier)) =>
   asConfig(supplier.baseUrl, supplier.apiKey, model, requestOptionsFrom(supplier))
 
@@ -258,12 +269,8 @@ export function resolveDefaultApiConfig(settings: ModelSettingsInput): ApiConfig
 }
 
 function customConfig(settings: ModelSettingsInput, custom: CustomModel): ApiConfig {
-  return asConfig(
-    trimmed(custom.baseUrl) || settings?.baseUrl,
-    trimmed(custom.apiKey) || settings?.apiKey,
-    custom.name,
-    mergedRequestOptions(custom, settings),
-  )
+  const { baseUrl, apiKey } = endpointOr(custom, settings)
+  return asConfig(baseUrl, apiKey, custom.name, mergedRequestOptions(custom, settings))
 }
 
 /** Strict: a route to something that no longer exists gives an empty configuration instead of another endpoint. */

@@ -5,6 +5,7 @@ import {
   type ApiConfig,
   asConfig,
   type CustomModel,
+  endpointOr,
   findSupplier,
   isSupplierModelEnabled,
   type ModelModality,
@@ -14,7 +15,7 @@ import {
 } from '../../foundation/settings/model-api-config.ts'
 import { DEFAULTS } from '../../foundation/settings/model-settings-defaults.ts'
 import { t } from '../ui/i18n.ts'
-import { endpointOr, type PageSettings } from './normalize-settings.ts'
+import type { PageSettings } from './normalize-settings.ts'
 
 export const MODALITY_OPTIONS: readonly ModelModality[] = ['text', 'vision', 'speech', 'tts']
 /** What the editors give a new model. A stored model that declares nothing counts as text. */

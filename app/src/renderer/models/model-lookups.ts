@@ -4,6 +4,8 @@ import { trimmed } from '../../foundation/base/unknown-value.ts'
 import {
   type ApiConfig,
   asConfig,
+  type Endpoint,
+  endpointOr,
   isNonChatModality,
   isSupplierModelEnabled,
   parseModelRoute,
@@ -14,7 +16,7 @@ import {
 import { resolveComposerModelPickForSend } from '../composer/model-pick/model-pick.ts'
 import { t } from '../ui/i18n.ts'
 import { builtinRouteKey, getSupplierModelModality } from './model-capabilities.ts'
-import { type Endpoint, endpointOr, type PageSupplier } from './normalize-settings.ts'
+import type { PageSupplier } from './normalize-settings.ts'
 import { settings } from './settings-store.ts'
 
 export interface ComposerSupplierModel {

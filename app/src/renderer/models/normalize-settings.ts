@@ -5,12 +5,13 @@ import {
   normalizeContextTierId,
   normalizeModalitySetting,
 } from '../../foundation/settings/context-tier.ts'
-import type {
-  CustomModel,
-  ModelModality,
-  ModelSettings,
-  ModelSupplier,
-  RequestDecorations,
+import {
+  type CustomModel,
+  endpointOr,
+  type ModelModality,
+  type ModelSettings,
+  type ModelSupplier,
+  type RequestDecorations,
 } from '../../foundation/settings/model-api-config.ts'
 import type { ContextTierId } from '../../foundation/settings/model-runtime-presets.ts'
 import { clampModelRuntimeValue } from '../../foundation/settings/model-runtime-schema.ts'
@@ -134,17 +135,6 @@ function speechFieldsOf(base: ModelSettings, models: PageCustomModel[], textMode
     }
   const { baseUrl, apiKey } = endpointOr(model, textModel)
   return { speechWhisperModel: model.name, speechBaseUrl: baseUrl, speechApiKey: apiKey }
-}
-
-export interface Endpoint {
-  baseUrl: string
-  apiKey: string
-}
-
-/** The fallback's key goes only to the fallback's address. */
-export function endpointOr(own: Endpoint, fallback: Endpoint = { baseUrl: '', apiKey: '' }): Endpoint {
-  const baseUrl = own.baseUrl || fallback.baseUrl
-  return { baseUrl, apiKey: own.apiKey || (baseUrl === fallback.baseUrl ? fallback.apiKey : '') }
 }
 
 export function normalizeSettings(raw: unknown): PageSettings {

@@ -75,8 +75,10 @@ export async function healActiveSessionFromHistory(): Promise<string> {
   try {
     const rows = await fetchSessionsList()
     if (rows.some(({ id }) => id === currentSessionId)) return currentSessionId
-    if (rows[0]) setCurrentSessionId(rows[0].id)
-    else {
+    if (rows[0]) {
+      setCurrentSessionId(rows[0].id)
+      onComposerSessionActivated(rows[0].id)
+    } else {
       const stored = await gatewayCall('memory.session_get', { sessionId: currentSessionId })
       // Messages are stored only under a session that the ledger knows, and listed only under one that is not archived.
       if (!stored || stored.archived) await createNewSession()
