@@ -97,7 +97,7 @@ async function renderLoadedSessionMessages(switchGen: number | null, sessionId: 
   if (!isLoadCurrent(switchGen, sessionId)) return false
   cutChatFadeOutShort()
   const options = { forceScroll: false, sessionId, transition: switchGen !== null }
-  const painted = await renderChatFromMessagesYielding({ ...options, switchGen: switchGen ?? undefined })
+  const painted = await renderChatFromMessagesYielding({ ...options, switchGen })
   if (!isLoadCurrent(switchGen, sessionId)) return false
   if (!painted) renderChatFromMessages(options)
   if (isChatLoadingPlaceholder()) return false

@@ -36,7 +36,7 @@ import {
   setComposerPrepProgress,
 } from './prep-progress.ts'
 import { applySessionWorkspace, resolveSessionWorkspacePathSync } from './session-workspace.ts'
-import { activateSessionViewState, getSessionViewState } from './view-state.ts'
+import { activateSessionViewState } from './view-state.ts'
 
 let pendingSwitch: { sessionId: string; switchGen: number } | null = null
 let switchSessionRunnerActive = false
