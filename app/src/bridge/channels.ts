@@ -1,6 +1,7 @@
 // The one table of channels between the window's page and the main process, and the bridge object that follows from it.
 import type { MethodsOf, Pushes } from './channel.ts'
 import { AGENT_CHANNELS } from './channels/agent.ts'
+import { APP_CHANNELS } from './channels/app.ts'
 import { ATTACHMENT_CHANNELS } from './channels/attachments.ts'
 import { COMPACTION_CHANNELS } from './channels/compaction.ts'
 import { DELEGATE_CHANNELS } from './channels/delegate.ts'
@@ -15,6 +16,7 @@ import { WORKSPACE_CHANNELS } from './channels/workspace.ts'
 
 export const CHANNELS = {
   ...AGENT_CHANNELS,
+  ...APP_CHANNELS,
   ...ATTACHMENT_CHANNELS,
   ...COMPACTION_CHANNELS,
   ...DELEGATE_CHANNELS,

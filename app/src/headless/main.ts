@@ -1,8 +1,7 @@
 // The entry of the headless program: reads the command line, runs one command and maps its outcome to an exit code.
 
-import { join, resolve } from 'node:path'
-import { APP_ROOT } from '../foundation/base/app-root.ts'
-import { readJsonFile } from '../foundation/base/json-file.ts'
+import { resolve } from 'node:path'
+import { APP_VERSION } from '../foundation/base/app-version.ts'
 import { messageOf, stackOf } from '../foundation/base/unknown-value.ts'
 import { generateKeyFile } from '../foundation/home/secret-storage.ts'
 import { parseCliArgs, USAGE } from './cli-args.ts'
@@ -22,11 +21,6 @@ const CONFIG_CODES: ReadonlySet<unknown> = new Set([
 /** A pipe needs a moment to take what was written last. */
 const DRAIN_MS = 10
 
-function versionLine(): string {
-  const manifest = readJsonFile(join(APP_ROOT, 'package.json')) as { version?: string } | null
-  return `zolvar-headless ${manifest?.version || 'unknown'}\n`
-}
-
 function generateKey(out: string): number {
   const file = resolve(generateKeyFile(out))
   stdout.write(`已生成凭据密钥：${file}（权限 0600）\n把它的路径写进服务环境：ZOLVAR_SECRET_KEY_FILE=${file}\n`)
@@ -41,7 +35,7 @@ export async function main(argv: readonly string[]): Promise<number> {
     return EXIT_FAILED
   }
   if (!parsed.opts) {
-    stdout.write('version' in parsed ? versionLine() : USAGE)
+    stdout.write('version' in parsed ? `zolvar-headless ${APP_VERSION}\n` : USAGE)
     return EXIT_OK
   }
   const { opts } = parsed

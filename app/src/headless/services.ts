@@ -1,6 +1,7 @@
 // What a process without windows adds to the common services: its key file, its workspace and its sandbox mode.
 import type { StartingCore } from '../entrances/core-start.ts'
 import { createServices } from '../entrances/services.ts'
+import { hasDesktopKey, openDesktopSecrets } from '../foundation/home/desktop-secrets.ts'
 import { createSecretStorage } from '../foundation/home/secret-storage.ts'
 import { describeLocalGatewayEndpoint, isEndpointListening } from '../gateway/endpoint.ts'
 import { type BootOptions, UNAVAILABLE_CAPABILITIES } from './boot.ts'
@@ -14,7 +15,7 @@ export interface HeadlessServiceOptions extends BootOptions {
 export async function assembleServices(options: HeadlessServiceOptions) {
   const { log, userData, workspacePath, core } = options
   const keyFile = options.secretKeyFile || process.env['ZOLVAR_SECRET_KEY_FILE']?.trim()
-  const secretStorage = createSecretStorage({ keyFile, log: log.warn })
+  const secretStorage = !keyFile && hasDesktopKey(userData) ? openDesktopSecrets({ userData, log }) : createSecretStorage({ keyFile, log: log.warn })
   if (!secretStorage.isEncryptionAvailable())
     log.warn('未配置 ZOLVAR_SECRET_KEY_FILE：MCP / SSH / 频道凭据将无法保存（不会回退明文）')
 

@@ -21,7 +21,7 @@ export type MainServices = Services &
   Pick<DesktopOptions, 'log'> & { agentService: AgentService }
 
 export async function startMainServices({ userData, log, shell, core, quit }: DesktopOptions, frame: DesktopFrame) {
-  const secretStorage = await openDesktopSecrets({ userData, log })
+  const secretStorage = openDesktopSecrets({ userData, log })
   const coreBridge = await awaitCore(core, { log, quit, getMainWindow: frame.getMainWindow })
   if (quit.hasBegun()) return
 

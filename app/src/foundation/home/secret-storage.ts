@@ -1,4 +1,4 @@
-// Encrypts small secrets with a key file, where no desktop shell offers the system's own protection.
+// Encrypts small secrets under one key, and keeps that key in a file.
 
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
@@ -17,11 +17,15 @@ const UNAVAILABLE =
 
 type Log = (line: string) => void
 
-/** The same operations as the desktop shell's encryption. The key is read once. */
+/** The key is read once. */
 export function createSecretStorage({ keyFile, log }: { keyFile?: string; log?: Log }) {
   const key = loadKey(keyFile, log)
+  return createEncryptor(() => key)
+}
 
+export function createEncryptor(getKey: () => Buffer | null) {
   function requireKey() {
+    const key = getKey()
     if (!key) throw codedError('ENCRYPT_UNAVAILABLE', UNAVAILABLE)
     return key
   }
@@ -45,7 +49,7 @@ export function createSecretStorage({ keyFile, log }: { keyFile?: string; log?: 
     return Buffer.concat([decipher.update(bytes.subarray(HEADER_LEN)), decipher.final()]).toString('utf8')
   }
 
-  return { isEncryptionAvailable: () => key !== null, encryptString, decryptString }
+  return { isEncryptionAvailable: () => getKey() !== null, encryptString, decryptString }
 }
 
 /** Accepts 64 hexadecimal digits or 32 raw bytes. Nothing is derived from a file of another size. */

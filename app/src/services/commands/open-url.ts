@@ -1,7 +1,8 @@
-// Opens web addresses in the user's default browser.
+// Opens web addresses in the user's default browser, and files in their default application.
 
 import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
+import { resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { attachExecSettlement } from './shell-runner.ts'
@@ -19,7 +20,17 @@ export function assertHttpUrl(url: unknown): string {
 
 export async function openExternalUrl(url: unknown): Promise<{ ok: true; url: string }> {
   const address = assertHttpUrl(url)
-  const [program, args] = openerOf(address)
+  await runOpener(openerOf(address), 'OPEN_URL_FAILED')
+  return { ok: true, url: address }
+}
+
+/** Rejects with the system's own text. */
+export function openPath(path: string): Promise<void> {
+  const file = resolve(path) // never taken for an option or an address
+  return runOpener(process.platform === 'win32' ? ['explorer.exe', [`"${file}"`]] : openerOf(file), 'OPEN_PATH_FAILED')
+}
+
+async function runOpener([program, args]: [string, string[]], failureCode: string) {
   const isWindows = process.platform === 'win32'
   const opener = spawn(program, args, {
     cwd: homedir(),
@@ -38,12 +49,11 @@ export async function openExternalUrl(url: unknown): Promise<{ ok: true; url: st
     // Some exit with a code of their own although the page is there; only an explained failure counts.
     if (result && result.code !== 0 && result.stderr.trim()) throw new Error(result.stderr.trim())
   } catch (error) {
-    throw codedError('OPEN_URL_FAILED', (error as Error).message)
+    throw codedError(failureCode, (error as Error).message)
   } finally {
     waiting.abort()
     opener.unref()
   }
-  return { ok: true, url: address }
 }
 
 function openerOf(url: string): [program: string, args: string[]] {

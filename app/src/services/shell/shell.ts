@@ -52,6 +52,8 @@ export type EditMenuItem = { label: string; action: EditAction; enabled: boolean
 export interface EditTarget {
   isEditable: boolean
   selectionText: string
+  /** Of the page, as its `lang` attribute has it. */
+  language: string
   editFlags: { canCut?: boolean; canCopy?: boolean; canPaste?: boolean; canSelectAll?: boolean }
 }
 

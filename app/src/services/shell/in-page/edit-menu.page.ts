@@ -19,7 +19,12 @@ function describe(clicked: Element): EditTarget {
   const isEditable = clicked.matches(':read-write')
   const canCopy = selectionText !== '' && !clicked.matches('[type=password]')
   const canSelectAll = !('value' in clicked) || clicked.value !== ''
-  return { isEditable, selectionText, editFlags: { canCut: canCopy, canCopy, canPaste: isEditable, canSelectAll } }
+  return {
+    isEditable,
+    selectionText,
+    language: document.documentElement.lang,
+    editFlags: { canCut: canCopy, canCopy, canPaste: isEditable, canSelectAll },
+  }
 }
 
 /** It never takes the focus: the actions work on what has it. */

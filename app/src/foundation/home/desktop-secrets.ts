@@ -1,0 +1,75 @@
+// The key of the desktop's secrets: made once, and kept in the user's key ring, or in a private file where there is none.
+
+import { randomBytes } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { atomicWriteFileSync } from '../base/atomic-file.ts'
+import { readJsonFile } from '../base/json-file.ts'
+import { fieldsOf, messageOf, textOf } from '../base/unknown-value.ts'
+import type { Log } from '../logs/log.ts'
+import { createEncryptor, createSecretStorage, generateKeyFile, KEY_LEN, loadKey } from './secret-storage.ts'
+import type { SecretEncryptor } from './secret-store.ts'
+import { USER_DATA_DIR } from './user-data-dir.ts'
+
+/** Says where the key is, so that a key ring that is locked today does not lead to a second key. */
+const NOTE_FILE = 'secret-key-place.json'
+
+export interface SecretsOptions {
+  userData: string
+  log: Pick<Log, 'info' | 'warn'>
+}
+
+/** The key is looked for at first use: a locked key ring asks the user for a password. */
+export function openDesktopSecrets(options: SecretsOptions): SecretEncryptor {
+  const keyFile = process.env.ZOLVAR_SECRET_KEY_FILE?.trim()
+  if (keyFile) return createSecretStorage({ keyFile, log: options.log.warn })
+  let key: Buffer | null | undefined
+  return createEncryptor(() => {
+    if (key === undefined) key = findKey(options)
+    return key
+  })
+}
+
+/** Whether the desktop program has stored secrets in this data directory under a key of its own. */
+export const hasDesktopKey = (userData: string) => existsSync(join(userData, NOTE_FILE))
+
+function findKey({ userData, log }: SecretsOptions): Buffer | null {
+  const noteFile = join(userData, NOTE_FILE)
+  const note = fieldsOf(readJsonFile(noteFile))
+  const keyFile = textOf(note.keyFile)
+  try {
+    if (note.keyRing) return keyFromRing()
+    if (existsSync(keyFile)) return loadKey(keyFile, log.warn)
+    const { key, ...place } = makeKey(log)
+    atomicWriteFileSync(noteFile, JSON.stringify(place))
+    return key
+  } catch (error) {
+    log.warn(`凭据密钥不可用：${messageOf(error)}（若密钥环不再可用，删除 ${noteFile} 后重新填写凭据）`)
+    return null
+  }
+}
+
+function makeKey(log: SecretsOptions['log']) {
+  try {
+    return { key: keyFromRing(), keyRing: true }
+  } catch {
+    // Outside the data directory, so that a copy of that gives no secret away.
+    const keyFile = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), USER_DATA_DIR, 'secret.key')
+    if (!existsSync(keyFile)) generateKeyFile(keyFile)
+    log.info(`系统密钥环不可用，凭据改用密钥文件加密：${keyFile}`)
+    return { key: loadKey(keyFile, log.warn), keyFile }
+  }
+}
+
+function keyFromRing(): Buffer {
+  const { Entry }: typeof import('@napi-rs/keyring') = createRequire(import.meta.url)('@napi-rs/keyring')
+  // Without the option it falls back to the kernel's key ring, which is empty after a restart.
+  const entry = new Entry(USER_DATA_DIR, 'secret-key', { linux: { store: 'secret-service' } })
+  const stored = entry.getPassword()
+  if (stored) return Buffer.from(stored, 'hex')
+  const key = randomBytes(KEY_LEN)
+  entry.setPassword(key.toString('hex'))
+  return key
+}

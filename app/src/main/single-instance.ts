@@ -1,0 +1,84 @@
+// One main process for a data directory: a second launch tells the first to show its window.
+import { openSync, rmSync } from 'node:fs'
+import { connect, createServer } from 'node:net'
+import { join } from 'node:path'
+import { fieldsOf, messageOf } from '../foundation/base/unknown-value.ts'
+import type { Log } from '../foundation/logs/log.ts'
+
+const SINGLE_INSTANCE_PIPE = '\\\\.\\pipe\\com.tessmoor.zolvaragent'
+const SOCKET_FILE = 'instance.sock'
+const LONGEST_SOCKET_PATH = 100
+const MESSAGE = 'show'
+const PROBE_IDLE_MS = 600
+const NOTIFY_IDLE_MS = 1500
+
+export interface SingleInstanceDeps {
+  userData: string
+  log: Pick<Log, 'info' | 'warn'>
+  /** With the other launch's arguments, where it has told them. */
+  onSecondLaunch(argumentsText: string): void
+}
+
+/** Never rejects. A duplicate has told the running instance already, and only has to exit. */
+export async function claimSingleInstance(deps: SingleInstanceDeps): Promise<'primary' | 'duplicate'> {
+  const { userData, log } = deps
+  try {
+    const address = addressOf(userData)
+    const probe = await notifyRunningInstance(address, PROBE_IDLE_MS)
+    if (probe === 'told') return 'duplicate'
+    if (probe === 'abandoned') rmSync(address, { force: true })
+    if (await listen(address, deps)) {
+      log.info('单实例管道已就绪')
+      return 'primary'
+    }
+    await notifyRunningInstance(address, NOTIFY_IDLE_MS) // it started at the same moment
+    return 'duplicate'
+  } catch (error) {
+    log.warn(`单实例管道异常: ${messageOf(error)}`)
+    return 'primary'
+  }
+}
+
+function addressOf(userData: string): string {
+  if (process.platform === 'win32') return SINGLE_INSTANCE_PIPE
+  const path = join(userData, SOCKET_FILE)
+  if (Buffer.byteLength(path) <= LONGEST_SOCKET_PATH || process.platform !== 'linux') return path
+  return `/proc/self/fd/${openSync(userData, 'r')}/${SOCKET_FILE}` // the same file by a shorter way
+}
+
+/** A socket is abandoned when the process that listened on it was killed. */
+function notifyRunningInstance(address: string, idleMs: number): Promise<'told' | 'abandoned' | 'nobody'> {
+  const message = process.platform === 'win32' ? MESSAGE : [MESSAGE, ...process.argv.slice(2)].join(' ')
+  return new Promise((resolve) => {
+    let connected = false
+    const socket = connect(address, () => {
+      connected = true
+      socket.end(message, () => socket.destroy())
+    })
+    socket.setTimeout(idleMs, () => socket.destroy())
+    socket.on('error', (error) => fieldsOf(error).code === 'ECONNREFUSED' && resolve('abandoned'))
+    socket.on('close', () => resolve(connected ? 'told' : 'nobody'))
+  })
+}
+
+/** False when another process has the address. */
+function listen(address: string, { onSecondLaunch }: SingleInstanceDeps): Promise<boolean> {
+  const server = createServer((socket) => {
+    socket.on('error', () => {}) // the other launch exits without waiting
+    socket.once('data', (bytes) => {
+      socket.destroy()
+      onSecondLaunch(String(bytes).slice(MESSAGE.length).trim())
+    })
+  })
+  return new Promise((resolve, reject) => {
+    server.on('error', (error) => {
+      const { code } = fieldsOf(error)
+      if (code === 'EADDRINUSE' || code === 'EACCES') resolve(false)
+      else reject(error)
+    })
+    server.unref().listen(address, () => {
+      process.once('exit', () => server.close()) // removes the socket's file
+      resolve(true)
+    })
+  })
+}

@@ -1,0 +1,175 @@
+// The one main window and the tray icon that stands in for it while it is hidden.
+import { hostname } from 'node:os'
+import type { StatusPayload } from '../bridge/channels/app.ts'
+import type { PushedEvents } from '../bridge/channels.ts'
+import { APP_VERSION } from '../foundation/base/app-version.ts'
+import { messageOf } from '../foundation/base/unknown-value.ts'
+import type { Log } from '../foundation/logs/log.ts'
+import { readInjectedScript } from '../services/shell/page-files.ts'
+import type { AppWindow, Shell, Tray, TrayMenuItem } from '../services/shell/shell.ts'
+import type { ActivityStats } from './activity-stats.ts'
+import { loadTrayIcon } from './app-icons.ts'
+import type { AutoLaunch } from './auto-launch.ts'
+import { buildEditContextMenuTemplate } from './edit-menu.ts'
+import type { RendererFreezeReporter } from './ipc/renderer-freeze.ts'
+import { MAIN_WINDOW_MIN_SIZE } from './window-size.ts'
+
+const RELOAD_DELAY_MS = 300
+const STATUS_INTERVAL_MS = 1000
+
+export interface WindowTrayDeps {
+  shell: Pick<Shell, 'openWindow' | 'desktop'>
+  log: Pick<Log, 'info' | 'error'>
+  getComputerId(): string
+  autoLaunch: Pick<AutoLaunch, 'isLoginItemLaunch' | 'isAutoLaunchEnabled' | 'toggleAutoLaunch'>
+  getStats(): Readonly<ActivityStats>
+  rendererFreeze: Pick<RendererFreezeReporter, 'reportRendererFreeze' | 'resetRendererBeat'>
+  quit(): void
+}
+
+export type WindowTray = ReturnType<typeof createWindowTray>
+
+export function createWindowTray(deps: WindowTrayDeps) {
+  const { shell, log, getComputerId, autoLaunch, getStats, rendererFreeze, quit } = deps
+  let mainWindow: AppWindow | null = null
+  let showMainWindowPending = false
+  let tray: Tray | null = null
+  let trayLife = new AbortController()
+
+  function createWindow(): AppWindow {
+    const window = shell.openWindow({
+      title: 'Zolvar Agent',
+      path: '/index.html',
+      bridgeScript: readInjectedScript('bridge'),
+      minSize: MAIN_WINDOW_MIN_SIZE,
+      shown: showMainWindowPending || !autoLaunch.isLoginItemLaunch(),
+      editMenu: buildEditContextMenuTemplate,
+    })
+    mainWindow = window
+    showMainWindowPending = false
+
+    window.on('maximisedChanged', pushMaxState)
+    window.on('closing', hideMainWindow)
+    window.on('loaded', () => {
+      rendererFreeze.resetRendererBeat()
+      pushStatus()
+      pushMaxState()
+    })
+    window.on('shown', () => {
+      pushMaxState()
+      recoverMainWindowSurface('window-show')
+      pushStatus()
+    })
+    window.on('hung', () =>
+      rendererFreeze.reportRendererFreeze('unresponsive', { note: 'renderer main thread blocked' }),
+    )
+    window.on('crashed', (details) => {
+      rendererFreeze.reportRendererFreeze('render-process-gone', details) // first: a reload leaves nothing to record
+      if (details.reason !== 'clean-exit') setTimeout(reloadCrashedPage, RELOAD_DELAY_MS)
+    })
+    setInterval(pushStatus, STATUS_INTERVAL_MS).unref()
+    return window
+  }
+
+  function reloadCrashedPage() {
+    mainWindow?.reload().catch((error) => log.error(`渲染进程崩溃后重载失败 ${messageOf(error)}`))
+  }
+
+  function recoverMainWindowSurface(reason: string) {
+    if (!mainWindow || mainWindow.state.loading) return
+    log.info(`强制重绘主窗口表面（${reason}）`)
+    mainWindow.repaint().catch((error) => log.error(`主窗口重绘失败 ${messageOf(error)}`))
+  }
+
+  function showMainWindow() {
+    if (mainWindow) mainWindow.show()
+    else showMainWindowPending = true
+  }
+
+  /** Where no tray icon is seen, only the task bar leads back to the window. */
+  function hideMainWindow() {
+    if (tray?.visible) mainWindow?.hide()
+    else mainWindow?.minimise()
+  }
+
+  const isInView = () => mainWindow?.state.shown && !mainWindow.state.minimised
+
+  /** Never creates or shows the window. */
+  function sendRendererEvent<C extends keyof PushedEvents>(channel: C, payload: PushedEvents[C]): boolean {
+    mainWindow?.page?.send(channel, payload)
+    return mainWindow !== null
+  }
+
+  /** For what must reach a page: creates the window when there is none, and waits for its page. */
+  function sendRendererAgentService<C extends keyof PushedEvents>(channel: C, payload: PushedEvents[C]) {
+    const window = mainWindow ?? createWindow()
+    if (!window.state.loading) return sendRendererEvent(channel, payload)
+    const off = window.on('loaded', () => {
+      off()
+      sendRendererEvent(channel, payload)
+    })
+    return true
+  }
+
+  function pushMaxState() {
+    sendRendererEvent('window-max-state', mainWindow?.state.maximised ?? false)
+  }
+
+  function pushStatus() {
+    if (isInView()) sendRendererEvent('status', statusOf(getComputerId(), getStats()))
+  }
+
+  function trayMenu(): TrayMenuItem[] {
+    const autoLaunchLabel = `开机自启: ${autoLaunch.isAutoLaunchEnabled() ? '已开启' : '已关闭'}`
+    return [
+      { label: `ZolvarAgent v${APP_VERSION}` },
+      'separator',
+      { label: '打开ZolvarAgent', run: showMainWindow },
+      { label: '隐藏窗口', run: hideMainWindow },
+      'separator',
+      { label: autoLaunchLabel, run: autoLaunch.toggleAutoLaunch },
+      'separator',
+      { label: '退出', run: quit },
+    ]
+  }
+
+  async function createTray() {
+    destroyTray()
+    const { signal } = trayLife
+    const icon = await loadTrayIcon((await mainWindow?.scaleFactor()) ?? 1)
+    if (signal.aborted) return
+    tray = shell.desktop.createTray({
+      icon,
+      tooltip: `ZolvarAgent - ${getComputerId()}`,
+      menu: trayMenu(),
+      onActivate: () => (isInView() ? hideMainWindow() : mainWindow?.show()),
+    })
+  }
+
+  function destroyTray() {
+    trayLife.abort()
+    trayLife = new AbortController()
+    tray?.destroy()
+    tray = null
+  }
+
+  return {
+    createWindow,
+    getMainWindow: () => mainWindow,
+    showMainWindow,
+    hideMainWindow,
+    pushStatus,
+    sendRendererEvent,
+    sendRendererAgentService,
+    createTray,
+    getTray: () => tray,
+    refreshTrayContextMenu: () => tray?.setMenu(trayMenu()),
+    destroyTray,
+  }
+}
+
+function statusOf(computerId: string, stats: ActivityStats): StatusPayload {
+  const { lastResetDate: _, lastResetMonth: statsMonth, ...counters } = stats
+  // Nothing registers with a workplace monitor.
+  return { registered: false, computerId, hostname: hostname(), ...counters, statsMonth, version: APP_VERSION }
+}
