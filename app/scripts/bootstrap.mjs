@@ -1,6 +1,6 @@
 // Runs on the machine's own Node.js: installs and builds what is missing or out of date, then runs one command
 // of this repository on the runtime that the project brings.
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { accessSync, constants, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
@@ -18,6 +18,14 @@ const TEST_PROGRAMS = [
   ['rg', 'ripgrep'],
   ['sshd', 'openssh-server'],
   ['ssh-agent', 'openssh-client'],
+  ['chromium', 'chromium'],
+  ['Xvfb', 'xvfb'],
+  ['xdotool', 'xdotool'],
+  ['xfwm4', 'xfwm4'],
+  ['xfce4-panel', 'xfce4-panel'],
+  ['dbus-daemon', 'dbus'],
+  ['dunst', 'dunst'],
+  ['gnome-keyring-daemon', 'gnome-keyring'],
 ]
 
 function run(command, args, options = {}) {
@@ -64,16 +72,39 @@ function setUpPackages() {
   writeFileSync(stamp, wanted)
 }
 
+const canInstall = () => process.getuid?.() === 0 && onPath('apt-get')
+
+function installDebianPackages(packages) {
+  const options = { stdio: ['ignore', 'ignore', 2], env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } }
+  run('apt-get', ['update', '-q'], options)
+  run('apt-get', ['install', '-qy', '--no-install-recommends', ...packages], options)
+}
+
+/** Windows always has one. */
+function setUpBrowser() {
+  const programs = JSON.parse(readFileSync(path.join(root, 'app/src/services/shell/browser/programs.json'), 'utf8'))
+  if (process.platform === 'win32' || process.env.ZOLVAR_BROWSER || programs.some(onPath)) return
+  if (canInstall()) {
+    console.error('Installing Chromium and Chinese fonts, which the window needs …')
+    installDebianPackages(['chromium', 'fonts-noto-cjk'])
+  }
+  if (programs.some(onPath)) return
+  console.error('The window needs Chromium, Chrome or Edge: install one (Debian: apt install chromium fonts-noto-cjk).')
+  process.exit(1)
+}
+
+/** Stays until the program has ended, and passes on the wish to end it. Ctrl-C reaches it from the terminal. */
+function runProgram(args) {
+  const env = { ...process.env, NODE_COMPILE_CACHE: path.join(root, 'app/build/compile-cache') }
+  const program = spawn(runtime, args, { cwd: root, stdio: 'inherit', env })
+  process.on('SIGINT', () => process.stdin.isTTY || program.kill('SIGINT'))
+  for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => program.kill(signal))
+  return new Promise((resolve) => program.once('exit', (status) => resolve(status ?? 1)))
+}
+
 function setUpTestPrograms() {
   const missing = TEST_PROGRAMS.filter(([program]) => !onPath(program))
-  if (!missing.length) return
-  const debianRoot = process.getuid?.() === 0 && onPath('apt-get')
-  if (debianRoot) {
-    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-    run('apt-get', ['update', '-q'], { stdio: ['ignore', 'ignore', 2], env })
-    const packages = missing.map(([, name]) => name)
-    run('apt-get', ['install', '-qy', '--no-install-recommends', ...packages], { stdio: ['ignore', 'ignore', 2], env })
-  }
+  if (missing.length && canInstall()) installDebianPackages(missing.map(([, name]) => name))
   for (const [program, name] of missing.filter(([p]) => !onPath(p)))
     console.error(`Missing program: ${program} (Debian package ${name}); the tests that need it are skipped.`)
 }
@@ -88,8 +119,12 @@ const checks = [
 const commands = {
   setup() {},
   start(args) {
-    const env = { ...process.env, NODE_COMPILE_CACHE: path.join(root, 'app/build/compile-cache') }
-    return run(runtime, ['app/src/headless/main.ts', 'repl', ...args], { env })
+    if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
+      console.error('There is no display to show the window on: opening the conversation in this terminal.')
+      return runProgram(['app/src/headless/main.ts', 'repl', ...args])
+    }
+    setUpBrowser()
+    return runProgram(['app/src/main/main-entry.ts', ...args])
   },
   check() {
     for (const [name, check] of checks) {
@@ -115,4 +150,4 @@ if (!command) {
   process.exit(2)
 }
 setUpPackages()
-process.exitCode = command(args) ?? 0
+process.exitCode = (await command(args)) ?? 0

@@ -15,7 +15,10 @@ export interface HeadlessServiceOptions extends BootOptions {
 export async function assembleServices(options: HeadlessServiceOptions) {
   const { log, userData, workspacePath, core } = options
   const keyFile = options.secretKeyFile || process.env['ZOLVAR_SECRET_KEY_FILE']?.trim()
-  const secretStorage = !keyFile && hasDesktopKey(userData) ? openDesktopSecrets({ userData, log }) : createSecretStorage({ keyFile, log: log.warn })
+  const secretStorage =
+    !keyFile && hasDesktopKey(userData)
+      ? openDesktopSecrets({ userData, log })
+      : createSecretStorage({ keyFile, log: log.warn })
   if (!secretStorage.isEncryptionAvailable())
     log.warn('未配置 ZOLVAR_SECRET_KEY_FILE：MCP / SSH / 频道凭据将无法保存（不会回退明文）')
 
