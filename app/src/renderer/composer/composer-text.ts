@@ -3,6 +3,7 @@
 import { refreshContextProgress } from '../panes/context/context-estimate.ts'
 import { chatInput } from '../sessions/chat-state.ts'
 import { clearSessionComposerDraft, getPendingAttachments } from '../sessions/composer-drafts.ts'
+import { loadMissingPreviews } from './attachments/add-attachments.ts'
 import { setPendingAttachments } from './attachments/attachment-chips.ts'
 import type { PendingAttachment } from './attachments/pending-attachment.ts'
 import { cloneAttachmentSnapshot } from './attachments/pending-attachment.ts'
@@ -28,6 +29,7 @@ export function setComposerContent({ text, attachments }: ComposerContent) {
   chatInput.value = text
   setPendingAttachments(cloneAttachmentSnapshot(attachments))
   updateComposerMentionMenu()
+  void loadMissingPreviews()
 }
 
 /** The stored draft goes too, or a switch away and back would bring back what was sent. */

@@ -26,13 +26,20 @@ export function showAttachmentFailure(title: string, error: unknown) {
 }
 
 /** Gives a picture from the library its thumbnail. */
-export async function loadAttachmentPreview(attachment: PendingAttachment) {
+async function loadAttachmentPreview(attachment: PendingAttachment) {
   if (!isImageAttachment(attachment) || attachment.size > attachmentImageMaxBytes()) return
   try {
     attachment.previewUrl = imageDataUrl(guessImageMime(attachment), await readAttachmentBase64(attachment))
   } catch {
     // The chip stays without a thumbnail; the send reads again and says what is wrong.
   }
+}
+
+/** Attachments that come back from the storage or the ledger have no thumbnails. */
+export async function loadMissingPreviews() {
+  const missing = getPendingAttachments().filter(({ previewUrl }) => !previewUrl)
+  await Promise.all(missing.map(loadAttachmentPreview))
+  if (missing.some(({ previewUrl }) => previewUrl)) renderAttachmentChips()
 }
 
 export async function addAttachmentsFromPaths(paths: string[]) {

@@ -15,6 +15,7 @@ import { currentSessionId } from '../../sessions/chat-state.ts'
 import { $ } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { html, setHtml } from '../../ui/markup.ts'
+import { bindPickerMenu } from '../../ui/picker-menu.ts'
 import type { ComposerModelPick } from './model-pick.ts'
 import {
   AUTO_CHOICE,
@@ -23,7 +24,6 @@ import {
   resolveComposerModelPickForSend,
   saveComposerModelPick,
 } from './model-pick.ts'
-import { bindPickerMenu } from './picker-menu.ts'
 import { composerModelIdOfPick, pickTakesThinkingLevels } from './resolve-model.ts'
 import {
   builtinModels,

@@ -1,12 +1,10 @@
 // Editing a queued message in the composer. The page has one slot for it.
 
 import { currentSessionId } from '../../sessions/chat-state.ts'
-import { getPendingAttachments } from '../../sessions/composer-drafts.ts'
 import { syncComposerForActiveSession } from '../../sessions/composer-sync.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
-import { loadAttachmentPreview } from '../attachments/add-attachments.ts'
-import { renderAttachmentChips, setPendingAttachments } from '../attachments/attachment-chips.ts'
+import { setPendingAttachments } from '../attachments/attachment-chips.ts'
 import type { ComposerContent } from '../composer-text.ts'
 import { readComposerContent, setComposerContent } from '../composer-text.ts'
 import { updateComposerQueueUi } from './queue-strip.ts'
@@ -30,13 +28,6 @@ export function closeQueueEditSlot() {
   slot = null
 }
 
-/** An item that came back from the storage has no thumbnails. */
-async function loadMissingPreviews() {
-  const missing = getPendingAttachments().filter(({ previewUrl }) => !previewUrl)
-  await Promise.all(missing.map(loadAttachmentPreview))
-  if (missing.some(({ previewUrl }) => previewUrl)) renderAttachmentChips()
-}
-
 export function beginEditComposerQueueItem(sessionId: string, id: string) {
   const item = getComposerQueue(sessionId).find((other) => other.id === id)
   if (sessionId !== currentSessionId || !item) {
@@ -46,7 +37,6 @@ export function beginEditComposerQueueItem(sessionId: string, id: string) {
   if (slot?.id !== id) {
     slot = { sessionId, id, rev: item.rev, composerDraftBefore: slot?.composerDraftBefore ?? readComposerContent() }
     setComposerContent(item)
-    void loadMissingPreviews()
   }
   updateComposerQueueUi()
   focusChatInput()

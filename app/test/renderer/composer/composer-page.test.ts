@@ -1,0 +1,214 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { type Desktop, startDesktop } from '../../fixtures/desktop.ts'
+import type { ReceivedRequest } from '../../fixtures/model-service.ts'
+
+const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
+const WAIT = { timeout: 15_000 }
+
+const started = (page: Page) => page.locator('#history-list .history-row.active').waitFor()
+const idle = (page: Page) => page.locator('#composer-send-btn:not(.stopping)').waitFor()
+const texts = (page: Page, selector: string) => expect.poll(() => page.locator(selector).allTextContents(), WAIT)
+const lastMessage = ({ body }: ReceivedRequest) => body.messages.at(-1)?.content
+
+async function submit(page: Page, text: string) {
+  await page.fill('#chat-input', text)
+  await page.press('#chat-input', 'Enter')
+}
+
+/** The models need the address of the service, which is known only after the first start. */
+async function useModels(app: Desktop, settings: (baseUrl: string) => object) {
+  await started(app.page)
+  app.configureModel(app.model.baseUrl, settings(app.model.baseUrl))
+  await app.page.reload()
+  await started(app.page)
+}
+
+test('the picked model and level reach the request, stay with their session, and leave the keys alone', async () => {
+  const app = await startDesktop(() => ({ text: 'done' }))
+  await useModels(app, (baseUrl) => ({
+    modelSuppliers: [
+      {
+        id: 's',
+        baseUrl,
+        apiKey: 'sk-supplier',
+        enabledModels: { quick: true, deep: true },
+        thinkingSupportByModel: { deep: 'supported' },
+      },
+    ],
+    customModels: [
+      { id: 'paid', name: 'paid', baseUrl: 'http://127.0.0.1:1/v1', apiKey: 'sk-paid' },
+      { id: 'free', name: 'free', baseUrl },
+    ],
+  }))
+  const { page, model } = app
+  const file = () => readFileSync(join(app.userData, 'model-settings.json'), 'utf8')
+  expect(await page.isVisible('#composer-think-trigger')).toBe(false)
+
+  await page.press('#composer-model-trigger', 'Enter')
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter', 'Tab', 'Enter', 'ArrowUp', 'Enter'])
+    await page.keyboard.press(key)
+  await texts(page, '#composer-model-trigger-label, #composer-think-trigger-label').toEqual(['deep', 'High'])
+  await submit(page, 'one')
+  const first = await model.received(1)
+  expect(first.body).toMatchObject({ model: 'deep', reasoning_effort: 'high' })
+  expect(first.headers.authorization).toBe('Bearer sk-supplier')
+  await idle(page)
+
+  await page.click('#chat-new')
+  await texts(page, '#chat-list .msg').toEqual([])
+  await page.click('#composer-model-trigger')
+  await page.click('[data-selection="custom:free"]')
+  await submit(page, 'two')
+  const second = await model.received(2)
+  expect(second.body.model).toBe('free')
+  expect(second.body.reasoning_effort).toBeUndefined()
+  expect(JSON.stringify(second.headers)).not.toContain('sk-')
+  await idle(page)
+
+  await page.reload()
+  await texts(page, '#composer-model-trigger-label').toEqual(['free'])
+  await page.click('.history-row:not(.active) .history-item-main')
+  await texts(page, '#composer-model-trigger-label, #composer-think-trigger-label').toEqual(['deep', 'High'])
+
+  expect(await page.evaluate(() => JSON.stringify([localStorage, sessionStorage]))).not.toContain('sk-')
+  // A save would have written the defaults too.
+  expect(file()).not.toContain('contextWindow')
+})
+
+test('messages wait in the queue, can be edited, moved and sent at once, and a stop pauses them across a reload', async () => {
+  const held = Promise.withResolvers<void>()
+  const never = new Promise(() => {})
+  const app = await startDesktop([
+    { text: 'first answer', holdEnd: held.promise },
+    { text: 'stopped', holdEnd: never },
+    { text: 'interrupted', holdEnd: never },
+    { text: 'fourth answer' },
+    { text: 'fifth answer' },
+  ])
+  const { page, model } = app
+  const queue = () => texts(page, '.composer-queue-text')
+  const rowButton = (text: string, title: string) =>
+    page.locator('.composer-queue-item', { hasText: text }).getByTitle(title)
+  await started(page)
+  await submit(page, 'first')
+  await model.received(1)
+  for (const text of ['third', 'secnod', 'last', 'urgent', 'unwanted']) await submit(page, text)
+  await rowButton('unwanted', '移出队列').click()
+  await rowButton('secnod', '上移').click()
+  await queue().toEqual(['secnod', 'third', 'last', 'urgent'])
+
+  await page.fill('#chat-input', 'a draft')
+  await rowButton('third', '编辑').click()
+  await page.click('#composer-queue-edit-cancel')
+  expect(await page.inputValue('#chat-input')).toBe('a draft')
+
+  // The turn ends during the edit: the queue waits for the save, and goes on after it.
+  await rowButton('secnod', '编辑').click()
+  held.resolve()
+  await idle(page)
+  await submit(page, 'second')
+  expect(lastMessage(await model.received(2))).toContain('second')
+
+  await page.click('#composer-send-btn.stopping')
+  await texts(page, '.composer-queue-title').toEqual(['条待发送 · 已暂停'])
+  await page.reload()
+  await started(page)
+  await queue().toEqual(['third', 'last', 'urgent'])
+  await page.click('#composer-queue-send-next')
+  expect(lastMessage(await model.received(3))).toContain('third')
+
+  await rowButton('urgent', '立即发送').click()
+  expect(lastMessage(await model.received(4))).toContain('urgent')
+  expect(lastMessage(await model.received(5))).toContain('last')
+  await page.getByText('fifth answer').first().waitFor()
+  await texts(page, '#chat-list .msg-user-text').toEqual(['first', 'second', 'third', 'urgent', 'last'])
+  expect(await page.isVisible('#composer-queue')).toBe(false)
+})
+
+test('pictures and files come in by picker, paste and drop, and reach the model', async () => {
+  const app = await startDesktop(() => ({ text: 'seen' }))
+  await useModels(app, (baseUrl) => ({
+    customModels: [
+      { id: 'blind', name: 'blind', baseUrl },
+      { id: 'seeing', name: 'seeing', baseUrl, kind: 'vision' },
+    ],
+  }))
+  const { page, model } = app
+  const chips = () => texts(page, '.attachment-name')
+  function fileOf(name: string, content: string | Buffer) {
+    writeFileSync(join(app.home, name), content)
+    return join(app.home, name)
+  }
+  const picture = Buffer.from(PNG, 'base64')
+  const hostile = '<img src=x onerror=alert(1)>.txt'
+
+  const chooser = page.waitForEvent('filechooser')
+  await page.click('#btn-upload-file')
+  await (await chooser).setFiles([fileOf('picked.png', picture), fileOf(hostile, 'picked text')])
+  await chips().toEqual(['picked.png', hostile])
+
+  await page.focus('#chat-input')
+  await page.evaluate(async (base64) => {
+    const bytes = Uint8Array.from(atob(base64), (sign) => sign.charCodeAt(0))
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': new Blob([bytes], { type: 'image/png' }) })])
+  }, PNG)
+  await page.keyboard.press('Control+V')
+  await chips().toEqual(['picked.png', hostile, expect.stringMatching(/^paste-\d+\.png$/)])
+
+  const browser = await page.context().newCDPSession(page)
+  async function drop(data: { files?: string[]; items?: { mimeType: string; data: string }[] }) {
+    const box = (await page.locator('#chat-input').boundingBox())!
+    const drag = { x: box.x + 20, y: box.y + 20, data: { items: [], dragOperationsMask: 1, ...data } }
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await browser.send('Input.dispatchDragEvent', { type, ...drag })
+  }
+  await drop({ files: [fileOf('dropped.md', 'dropped ``` text'), fileOf('unwanted.png', picture)] })
+  await chips().toHaveLength(5)
+  await page.locator('.attachment-remove').last().click()
+  await page.fill('#chat-input', 'compare')
+  await drop({ items: [{ mimeType: 'text/plain', data: 'a\r\nb' }] })
+  await expect.poll(() => page.inputValue('#chat-input')).toBe('compare\n\na\nb')
+
+  await page.locator('.attachment-thumb').first().click()
+  expect(await page.textContent('#image-lightbox-name')).toBe('picked.png')
+  await page.keyboard.press('Escape')
+  expect(await page.isVisible('#image-lightbox')).toBe(false)
+
+  await page.click('#composer-send-btn')
+  const request = await model.received(1)
+  expect(request.body.model).toBe('seeing')
+  const sent = JSON.stringify(lastMessage(request))
+  expect(sent.match(/data:image\/png;base64,/g)).toHaveLength(2)
+  for (const text of [PNG, 'compare', 'picked text', '````\\ndropped ``` text\\n````']) expect(sent).toContain(text)
+  await chips().toEqual([])
+})
+
+test('an input method keeps its Enter, a mention goes by keyboard, and a refused send keeps everything', async () => {
+  const { page } = await startDesktop([], { settings: null })
+  const input = () => expect.poll(() => page.inputValue('#chat-input'))
+  await started(page)
+
+  await page.focus('#chat-input')
+  const browser = await page.context().newCDPSession(page)
+  await browser.send('Input.imeSetComposition', { text: 'nihao', selectionStart: 5, selectionEnd: 5 })
+  await browser.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 13 })
+  await browser.send('Input.insertText', { text: '你好' })
+  for (const key of ['Shift+Enter', '@', 'Tab', 'Enter']) await page.keyboard.press(key)
+  await input().toBe('你好\n@Codebase ')
+  expect(await page.locator('#chat-list .msg').count()).toBe(0)
+
+  const dataTransfer = await page.evaluateHandle(() => {
+    const transfer = new DataTransfer()
+    transfer.items.add(new File(['bytes without a path'], 'note.txt'))
+    return transfer
+  })
+  await page.dispatchEvent('#chat-input', 'drop', { dataTransfer })
+  await texts(page, '.attachment-name').toEqual(['note.txt'])
+  await page.press('#chat-input', 'Enter')
+  await page.locator('#chat-list .msg.error', { hasText: '尚未配置可用模型' }).waitFor()
+  await input().toBe('你好\n@Codebase ')
+  await texts(page, '.attachment-name').toEqual(['note.txt'])
+})
