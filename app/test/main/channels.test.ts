@@ -14,9 +14,8 @@ type Methods = Required<Bridge>
 function bridgeOf(app: Desktop) {
   const call = (name: string, given: unknown[]) =>
     app.page.evaluate(([name, given]) => Reflect.get(zolvia, name)(...given), [name, given] as const)
-  return Object.fromEntries(
-    Object.keys(CHANNELS).map((name) => [name, (...given: unknown[]) => call(name, given)]),
-  ) as Methods
+  const methods = Object.keys(CHANNELS).map((name) => [name, (...given: unknown[]) => call(name, given)])
+  return Object.fromEntries(methods) as Methods
 }
 
 test('gateway calls, workspaces and session bindings', async () => {
@@ -150,7 +149,7 @@ testSsh('an SSH host: trusting its key, working there, forwarding a port, discon
   onTestFinished(() => server[Symbol.asyncDispose]())
   const app = await startDesktop()
   const bridge = bridgeOf(app)
-  const { host, port, username, privateKeyPath } = server.login
+  const { hostname: host, port, username, privateKeyPath } = server.login
   const login = { host, port, username, privateKeyPath, authType: 'key' }
 
   await expect(bridge.sshHome()).rejects.toThrow('SSH 未连接')
