@@ -1,4 +1,133 @@
 // The labels of the conversation.
 import type { Labels } from '../ui/i18n.ts'
 
-export const CHAT_LABELS = {} satisfies Labels
+export const CHAT_LABELS = {
+  chat_conversation: ['对话', 'Conversation'],
+  chat_no_model: [
+    '尚未配置可用模型，请前往「模型设置」添加自定义模型，或在「供应商」中添加接口并启用模型。',
+    'No model is set up yet. Add your own in the model settings, or add a supplier and enable its models.',
+  ],
+  chat_to_bottom: ['滑到底部', 'Scroll to the bottom'],
+  chat_current_question: ['当前问题', 'Current question'],
+  chat_thinking_loading: ['思考过程（加载中…）', 'Thinking (loading…)'],
+  chat_attachments_only: ['(附件)', '(attachments)'],
+  chat_comma: ['，', ', '],
+  chat_list_comma: ['、', ', '],
+
+  // Turns
+  chat_trigger_schedule: ['定时任务触发', 'Started by a schedule'],
+  chat_trigger_goal: ['目标续跑触发', 'Started to continue a goal'],
+  chat_trigger_alive: ['心跳触发', 'Started by the heartbeat'],
+  chat_trigger_other: ['系统触发', 'Started by the system'],
+  chat_withdraw: ['撤回本轮改动', 'Take this turn back'],
+  chat_withdraw_hint: [
+    '撤回本轮改动（恢复代码并撤回到输入框）',
+    'Take this turn back (restores the files and returns the text to the input)',
+  ],
+  chat_copy: ['复制', 'Copy'],
+  chat_copied: ['已复制', 'Copied'],
+  chat_copy_failed: ['复制失败', 'Could not copy'],
+  chat_copy_nothing: ['没有可复制的内容', 'There is nothing to copy'],
+  chat_copy_refused: ['无法写入剪贴板', 'The clipboard could not be written'],
+  chat_continue: ['继续', 'Continue'],
+  chat_continue_hint: ['从当前进度接着执行', 'Go on from where it stopped'],
+  chat_continue_network: [
+    '连接中断，点击「继续」或发送「继续」从断点恢复。',
+    'The connection was lost. Press Continue to go on from there.',
+  ],
+  chat_continue_budget: [
+    '本段预算用完%s，点击「继续」从断点恢复。',
+    'This stretch has used up its budget%s. Press Continue to go on from there.',
+  ],
+  chat_continue_details: ['（%s）', ' (%s)'],
+  chat_continue_tools_used: ['工具 %d/%d', 'tools %d/%d'],
+  chat_continue_tool_limit: ['工具上限 %d', 'at most %d tools'],
+  chat_continue_rounds: ['最多 %d 轮', 'at most %d rounds'],
+  chat_file_changes: ['变更：%d 个文件 · +%d -%d', 'Files changed: %d · +%d -%d'],
+
+  // The ruler
+  chat_nav: ['消息导航', 'Turns of the conversation'],
+  chat_nav_user: ['你', 'You'],
+  chat_nav_system: ['系统', 'System'],
+  chat_nav_jump: ['跳转到第 %d 轮（%s）', 'Go to turn %d (%s)'],
+  chat_nav_turn: ['%s · 第 %d 轮', '%s · turn %d'],
+  chat_nav_empty: ['（空消息）', '(empty message)'],
+
+  // Pictures, sound and film
+  chat_image: ['图片', 'Image'],
+  chat_image_reading: ['读取中', 'loading'],
+  chat_image_too_large: ['图片过大，未预览', 'Too large to preview'],
+  chat_image_unread: ['图片待读取', 'Image not loaded'],
+  chat_image_empty: ['图片为空', 'The image is empty'],
+  chat_image_waiting: ['等待远端连接，连上后自动显示', 'Will appear once the remote host is connected'],
+  chat_image_gone: ['图片已不在（可能已被清理）', 'The image is gone (it may have been cleaned up)'],
+  chat_image_failed: ['图片读取失败', 'The image could not be read'],
+  chat_figure_enlarge: ['点击放大查看', 'Click to enlarge'],
+  chat_figure_gone: ['文件已不在（可能已被清理）', 'the file is gone (it may have been cleaned up)'],
+  chat_figure_unreadable: ['图片读不出来', 'the image could not be read'],
+  chat_figure_not_shown: ['图片未显示', 'image not shown'],
+  chat_figures_more: ['还有 %d 个', '%d more'],
+  chat_media_unplayable: ['应用内播不了这个文件', 'This file can’t be played here'],
+  chat_media_open: ['用系统播放器打开', 'Open in the system’s player'],
+  chat_media_not_opened: ['打不开这个文件', 'Could not open the file'],
+
+  // Diagrams
+  chat_diagram_drawing: ['正在绘制流程图…', 'Drawing the diagram…'],
+  chat_diagram_invalid: ['流程图语法有误，已按原文显示', 'The diagram has a syntax error and is shown as text'],
+  chat_diagram_expand: ['放大查看流程图', 'Enlarge the diagram'],
+  chat_diagram_expand_hint: ['放大查看', 'Enlarge'],
+  chat_diagram_preview: ['流程图放大预览', 'Enlarged diagram'],
+  chat_zoom_in: ['放大', 'Zoom in'],
+  chat_zoom_out: ['缩小', 'Zoom out'],
+  chat_zoom_reset: ['重置缩放', 'Reset the zoom'],
+  chat_close_with_escape: ['关闭 (Esc)', 'Close (Esc)'],
+  chat_drag_to_resize: ['拖动调整大小', 'Drag to resize'],
+
+  // The model's question
+  chat_clarify_question: ['请确认以下选项', 'Please choose'],
+  chat_clarify_pick: ['选', 'Pick'],
+  chat_clarify_option: ['选项', 'Option'],
+  chat_clarify_description: ['说明', 'Description'],
+  chat_clarify_placeholder: ['补充说明或手动输入…', 'Add a note, or type your own answer…'],
+  chat_clarify_submit: ['确认选择', 'Confirm'],
+  chat_clarify_chosen: ['已选择：%s', 'Chosen: %s'],
+
+  // The sandbox's question
+  approval_title: ['Agent 想执行一次%s操作', 'The agent asks for %s'],
+  approval_category_write: ['写文件', 'write access'],
+  approval_category_network: ['联网', 'network access'],
+  approval_category_read: ['读取', 'read access'],
+  approval_category_dangerous: ['高危操作', 'high-risk access'],
+  approval_category_os_control: ['电脑控制', 'control of the computer'],
+  approval_category_other: ['越界', 'access outside the sandbox'],
+  approval_mode: ['当前档位：%s', 'Mode: %s'],
+  approval_mode_read_only: ['只读', 'read-only'],
+  approval_mode_workspace_write: ['工作区内可写', 'writes inside the workspace'],
+  approval_mode_full_access: ['完全放开', 'full access'],
+  approval_tool: ['工具：%s', 'Tool: %s'],
+  approval_cut: ['后面还有 %d 个字符未显示', '%d more characters are not shown'],
+  approval_path: ['授权位置：', 'Granted for: '],
+  approval_note: [
+    '允许后，本会话内对该位置的同类「%s」操作不再询问；拒绝则本次操作不执行。如果你回来得晚（超过 2 分钟），这次执行已经结束 —— 但点「允许」仍会记住本会话对该位置的授权。',
+    'If you allow it, this session will not ask again for %s at this place; if you deny it, the step is not run. After 2 minutes the step is over, but allowing is still remembered for this session.',
+  ],
+  approval_allow: ['允许（本会话）', 'Allow for this session'],
+  approval_deny: ['拒绝', 'Deny'],
+  approval_remembered: ['已记住这次批准', 'Approval remembered'],
+  approval_remembered_body: [
+    '本次执行已经结束，所以这一步不会再跑；下次同类操作在这个位置会直接放行。',
+    'That step is over and will not run again; the next one of its kind at this place will pass.',
+  ],
+  approval_denied: ['已拒绝', 'Denied'],
+  approval_denied_body: [
+    '本次执行已经结束；下次同类操作仍会重新问你。',
+    'That step is over; the next one of its kind will ask again.',
+  ],
+  approval_expired: ['这条确认已过期', 'This question has expired'],
+  approval_expired_body: [
+    '超过有效时间了，请让 Agent 重新执行一次（下次点快一点就行）。',
+    'It was open for too long. Please have the agent try again.',
+  ],
+  approval_failed: ['确认失败', 'Could not answer'],
+  approval_failed_body: ['回包没送到：%s', 'The answer was not delivered: %s'],
+} satisfies Labels

@@ -7,6 +7,8 @@ export interface PageEvents {
   'zolvar:context-tier-change': { contextTierId: string; sessionId?: string; values?: TierValues }
   'zolvar:language-change': { language: Language }
   'zolvar:model-runtime-change': TierValues
+  'zolvar:model-settings-change': null
+  'zolvar:open-model-settings': null
 }
 
 export function emitPageEvent<Name extends keyof PageEvents>(name: Name, detail: PageEvents[Name]) {

@@ -31,9 +31,10 @@ export function t(key: LabelKey, ...values: (string | number)[]) {
 }
 
 /** A tooltip that is also the accessible name, and that follows later switches of the language. */
-export function labelButton(button: HTMLElement, key: LabelKey) {
-  button.dataset.i18nTitle = button.dataset.i18nAria = key
-  button.title = button.ariaLabel = t(key)
+export function labelButton(button: HTMLElement, key: LabelKey, tooltipKey = key) {
+  Object.assign(button.dataset, { i18nAria: key, i18nTitle: tooltipKey })
+  button.ariaLabel = t(key)
+  button.title = t(tooltipKey)
 }
 
 const languageChoices = () => document.querySelectorAll<HTMLElement>('.language-choice')

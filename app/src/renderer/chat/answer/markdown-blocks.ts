@@ -1,0 +1,148 @@
+// Which lines of an answer form which blocks: fences first, then the block rules of the text between them.
+
+export type AnswerBlock =
+  { type: 'text'; value: string; raw: string } | { type: 'fence'; value: string; raw: string; lang: string }
+
+export type AnswerAlign = 'left' | 'right' | 'center' | ''
+
+export interface AnswerTable {
+  type: 'table'
+  head: string[]
+  aligns: AnswerAlign[]
+  rows: string[][]
+}
+
+/** Texts still hold their inline marks. */
+export type TextBlock =
+  | AnswerTable
+  | { type: 'heading'; level: number; title: string }
+  | { type: 'rule' }
+  | { type: 'quote'; text: string }
+  | { type: 'list'; ordered: boolean; items: string[] }
+  | { type: 'paragraph'; text: string }
+
+/** A block, and the index of the first line after it. */
+type Match = { block: TextBlock; next: number }
+
+const ANSWER_MD_FENCE_OPEN_RE = /^ {0,3}(`{3,}|~{3,})[ \t]*([^\s`]*)/
+const ANSWER_MD_FENCE_CLOSE_RE = /^ {0,3}(`{3,}|~{3,})[ \t]*$/
+const ANSWER_MD_HEADING_RE = /^ {0,3}(#{1,6})[ \t]+(.*)/s
+const ANSWER_MD_HR_RE = /^ {0,3}([-*_])(?:[ \t]*\1){2,}[ \t]*$/
+const ANSWER_MD_QUOTE_RE = /^ {0,3}>[ \t]?/
+const ANSWER_MD_UL_RE = /^ {0,3}[-*+][ \t]+/
+const ANSWER_MD_OL_RE = /^ {0,3}\d+[.)][ \t]+/
+const HEADING_CLOSE_RE = /(?<![ \t])[ \t]+#+[ \t]*$/
+const ITEM_CONTINUATION_RE = /^ {2,}\S/
+const MARKED_LINE_RES = [ANSWER_MD_HEADING_RE, ANSWER_MD_QUOTE_RE, ANSWER_MD_UL_RE, ANSWER_MD_OL_RE]
+
+/** The index of the first line from `start` on that does not belong, else the number of lines. */
+function endOfRun(lines: readonly string[], start: number, belongs: (line: string, at: number) => boolean) {
+  let at = start
+  while (at < lines.length && belongs(lines[at]!, at)) at++
+  return at
+}
+
+// ---- Fences ------------------------------------------------------------------------------------------------------
+
+const closesFence = (line: string, marker: string) => ANSWER_MD_FENCE_CLOSE_RE.exec(line)?.[1]?.startsWith(marker)
+
+export function scanAnswerBlocks(source: string): AnswerBlock[] {
+  const lines = source.split(/\r\n?|\n/)
+  const between = (start: number, end: number) => lines.slice(start, end).join('\n')
+  const blocks: AnswerBlock[] = []
+  for (let at = 0; at < lines.length; ) {
+    const opener = endOfRun(lines, at, (line) => !ANSWER_MD_FENCE_OPEN_RE.test(line))
+    const text = between(at, opener)
+    if (text.trim()) blocks.push({ type: 'text', value: text, raw: text })
+    if (opener === lines.length) break
+
+    const [, marker = '', lang = ''] = ANSWER_MD_FENCE_OPEN_RE.exec(lines[opener]!)!
+    const closer = endOfRun(lines, opener + 1, (line) => !closesFence(line, marker))
+    at = closer + 1
+    blocks.push({ type: 'fence', value: between(opener + 1, closer), raw: between(opener, at), lang })
+  }
+  return blocks
+}
+
+// ---- Tables ------------------------------------------------------------------------------------------------------
+
+const splitAnswerTableRow = (line: string) =>
+  line
+    .trim()
+    .replace(/^\||(?<!\\)\|$/g, '')
+    .split(/(?<!\\)\|/)
+    .map((cell) => cell.trim().replaceAll('\\|', '|'))
+
+const isAnswerTableSeparator = (line: string) => splitAnswerTableRow(line).every((cell) => /^:?-+:?$/.test(cell))
+
+const isTableHeader = (lines: readonly string[], at: number) =>
+  lines[at]!.includes('|') && isAnswerTableSeparator(lines[at + 1] ?? '')
+
+function alignOf(cell: string): AnswerAlign {
+  if (cell.endsWith(':')) return cell.startsWith(':') ? 'center' : 'right'
+  return cell.startsWith(':') ? 'left' : ''
+}
+
+function matchAnswerTable(lines: readonly string[], at: number): Match | null {
+  if (!isTableHeader(lines, at)) return null
+  const next = endOfRun(lines, at + 2, (line) => line.includes('|'))
+  const [head = [], separator = [], ...rows] = lines.slice(at, next).map(splitAnswerTableRow)
+  return { block: { type: 'table', head, aligns: separator.map(alignOf), rows }, next }
+}
+
+// ---- The other blocks --------------------------------------------------------------------------------------------
+
+/** A heading, quote, list item or table header: a line that makes a text markdown. A rule alone does not. */
+export const isMarkedLine = (lines: readonly string[], at: number) =>
+  MARKED_LINE_RES.some((pattern) => pattern.test(lines[at]!)) || isTableHeader(lines, at)
+
+const isAnswerBlockStart = (lines: readonly string[], at: number) =>
+  !lines[at]!.trim() || ANSWER_MD_HR_RE.test(lines[at]!) || isMarkedLine(lines, at)
+
+function matchHeading(lines: readonly string[], at: number): Match | null {
+  const [, marks, title = ''] = ANSWER_MD_HEADING_RE.exec(lines[at]!) ?? []
+  if (!marks) return null
+  return { block: { type: 'heading', level: marks.length, title: title.replace(HEADING_CLOSE_RE, '') }, next: at + 1 }
+}
+
+const matchRule = (lines: readonly string[], at: number): Match | null =>
+  ANSWER_MD_HR_RE.test(lines[at]!) ? { block: { type: 'rule' }, next: at + 1 } : null
+
+function matchQuote(lines: readonly string[], at: number): Match | null {
+  const next = endOfRun(lines, at, (line) => ANSWER_MD_QUOTE_RE.test(line))
+  const pieces = lines.slice(at, next).map((line) => line.replace(ANSWER_MD_QUOTE_RE, ''))
+  return next > at ? { block: { type: 'quote', text: pieces.join(' ') }, next } : null
+}
+
+/** Lists do not nest: an item that is indented too deeply to be a sibling continues the one before it. */
+function matchList(lines: readonly string[], at: number): Match | null {
+  const bullet = [ANSWER_MD_UL_RE, ANSWER_MD_OL_RE].find((pattern) => pattern.test(lines[at]!))
+  if (!bullet) return null
+  const next = endOfRun(lines, at, (line) => bullet.test(line) || ITEM_CONTINUATION_RE.test(line))
+  const items: string[] = []
+  for (const line of lines.slice(at, next))
+    items.push(bullet.test(line) ? line.replace(bullet, '') : `${items.pop()} ${line.trim()}`)
+  return { block: { type: 'list', ordered: bullet === ANSWER_MD_OL_RE, items }, next }
+}
+
+function matchParagraph(lines: readonly string[], at: number): Match {
+  const next = endOfRun(lines, at + 1, (_line, index) => !isAnswerBlockStart(lines, index))
+  return { block: { type: 'paragraph', text: lines.slice(at, next).join('\n') }, next }
+}
+
+/** The blocks of a text that holds no fence. */
+export function* parseTextBlocks(text: string): Generator<TextBlock> {
+  const lines = text.split('\n')
+  const skipBlank = (start: number) => endOfRun(lines, start, (line) => !line.trim())
+  for (let at = skipBlank(0); at < lines.length; ) {
+    const { block, next } =
+      matchAnswerTable(lines, at) ??
+      matchHeading(lines, at) ??
+      matchRule(lines, at) ??
+      matchQuote(lines, at) ??
+      matchList(lines, at) ??
+      matchParagraph(lines, at)
+    yield block
+    at = skipBlank(next)
+  }
+}

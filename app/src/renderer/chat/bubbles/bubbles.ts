@@ -1,0 +1,70 @@
+// The elements of the chat list: a user's turn, and an assistant's bubble.
+import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
+import { chatList } from '../../sessions/chat-state.ts'
+import { t } from '../../ui/i18n.ts'
+import { elementOf, html, setHtml } from '../../ui/markup.ts'
+
+export interface AppendOptions {
+  skipScroll?: boolean
+  /** False leaves a user who has scrolled up where they are. */
+  forceScroll?: boolean
+}
+
+export interface TurnOptions extends AppendOptions {
+  footer?: HTMLElement | null
+}
+
+export interface BubbleOptions extends AppendOptions, Partial<CheckpointRestore> {
+  loading?: boolean
+  error?: boolean
+  /** The session whose live run the bubble shows. */
+  sessionId?: string
+  trace?: TraceEntry[]
+  hitRoundLimit?: boolean
+  stopped?: boolean
+}
+
+function appendToChat(element: HTMLElement, { skipScroll = false, forceScroll = true }: AppendOptions) {
+  chatList.append(element)
+  if (!skipScroll) scrollChatToBottom({ force: forceScroll })
+}
+
+export function appendBubble(role: 'assistant' | 'user', content: string, options: BubbleOptions = {}) {
+  const { loading = false, error = false, sessionId, skipScroll, forceScroll, ...shown } = options
+  const bubble = elementOf(html`<div class="msg ${role}"></div>`)
+  bubble.classList.toggle('loading', loading)
+  bubble.classList.toggle('error', error)
+  if (sessionId) bubble.dataset.runSessionId = sessionId
+
+  if (role === 'user') bubble.textContent = content
+  else if (error && !shown.trace?.length) setHtml(bubble, html`<div class="msg-answer">${content}</div>`)
+  else renderAssistantBubbleContent(bubble, { ...shown, content, loading })
+
+  // A new turn takes the scrolling over from the answer before it.
+  if (loading && !skipScroll) stopChatFollowSettle({ capture: false })
+  appendToChat(bubble, { skipScroll, forceScroll })
+  return bubble
+}
+
+/** `bubble` is what started the turn: the user's words, or the notice of a trigger. */
+export function appendTurn(bubble: HTMLElement, options: TurnOptions) {
+  const turn = elementOf(html`<div class="msg-turn"></div>`)
+  turn.append(bubble)
+  if (options.footer) turn.append(options.footer)
+  if (!options.skipScroll) dropWithdrawButtons() // a turn that scrolls into view is a new last one
+  appendToChat(turn, options)
+  return { turn, bubble }
+}
+
+export function appendUserTurn(
+  displayContent: string,
+  { attachments = [], ...options }: TurnOptions & { attachments?: readonly ChatAttachment[] } = {},
+) {
+  const text = displayContent || t('chat_attachments_only')
+  const bubble = elementOf(html`<div class="msg user"></div>`)
+  if (attachments.length) {
+    setHtml(bubble, html`<div class="msg-user-text">${text}</div>`)
+    bubble.append(renderUserAttachments(attachments))
+  } else bubble.textContent = text
+  return appendTurn(bubble, options)
+}

@@ -1,0 +1,104 @@
+// The cards by which the sandbox asks for consent. A card outlives the wait for it: a late "allow" is still remembered.
+import type { ApprovalDelivery, SandboxDecisionAnswer } from '../../../agent/tool-calls/renderer-tool-delegate.ts'
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import type { SandboxApprovalRequest } from '../../../gateway/sandbox/sandbox-approvals.ts'
+import { bridge } from '../../core/bridge.ts'
+import { chatList } from '../../sessions/chat-state.ts'
+import { $ } from '../../ui/dom.ts'
+import { type LabelKey, t } from '../../ui/i18n.ts'
+import { elementOf, html } from '../../ui/markup.ts'
+import { showAgentToast } from '../../ui/toast.ts'
+
+const DETAIL_MAX_CHARS = 600
+const FEEDBACK_MS = 6000
+
+const SANDBOX_CATEGORY_LABEL = new Map<string, LabelKey>([
+  ['write', 'approval_category_write'],
+  ['network', 'approval_category_network'],
+  ['read', 'approval_category_read'],
+  ['dangerous', 'approval_category_dangerous'],
+  ['os-control', 'approval_category_os_control'],
+])
+
+const SANDBOX_MODE_LABEL = new Map<string, LabelKey>([
+  ['read-only', 'approval_mode_read_only'],
+  ['workspace-write', 'approval_mode_workspace_write'],
+  ['danger-full-access', 'approval_mode_full_access'],
+])
+
+const sandboxApprovalHost = () => $('sandbox-approval-host')
+
+function labelIn(table: Map<string, LabelKey>, name: string) {
+  const key = table.get(name)
+  return key && t(key)
+}
+
+function buildSandboxApprovalCard(request: Partial<SandboxApprovalRequest>) {
+  const { tool, reason, detail = '', path } = request
+  const mode = request.mode || 'workspace-write'
+  const category = request.category || 'write'
+  const categoryLabel = labelIn(SANDBOX_CATEGORY_LABEL, category)
+  const title = t('approval_title', categoryLabel ?? t('approval_category_other'))
+  const facts = [t('approval_mode', labelIn(SANDBOX_MODE_LABEL, mode) ?? mode), tool && t('approval_tool', tool)]
+  // Nobody should allow a command believing that they have seen all of it.
+  const cut = detail.length - DETAIL_MAX_CHARS
+  return elementOf(html`<section class="sandbox-approval-card" role="alertdialog" aria-label="${title}">
+    <h3 class="sandbox-approval-title">${title}</h3>
+    <p class="sandbox-approval-meta">${facts.filter(Boolean).join(' · ')}</p>
+    ${reason && html`<p class="sandbox-approval-reason">${reason}</p>`}
+    ${detail && html`<pre class="sandbox-approval-detail">${detail.slice(0, DETAIL_MAX_CHARS)}${cut > 0 && '…'}</pre>`}
+    ${cut > 0 && html`<p class="sandbox-approval-cut">${t('approval_cut', cut)}</p>`}
+    ${path && html`<p class="sandbox-approval-path">${t('approval_path')}<code>${path}</code></p>`}
+    <div class="sandbox-approval-foot">
+      <p class="sandbox-approval-note">${t('approval_note', categoryLabel ?? category)}</p>
+      <div class="sandbox-approval-actions">
+        <button type="button" class="btn" data-decision="deny">${t('approval_deny')}</button>
+        <button type="button" class="btn btn-primary" data-decision="allow">${t('approval_allow')}</button>
+      </div>
+    </div>
+  </section>`)
+}
+
+/** Shows one card until a button of it is pressed. It does not take the focus: the user may be typing. */
+export function askSandboxApproval(request: Partial<SandboxApprovalRequest>) {
+  const host = sandboxApprovalHost()
+  const card = host.appendChild(buildSandboxApprovalCard(request))
+  host.hidden = false
+  return new Promise<boolean>((resolve) => {
+    for (const button of card.querySelectorAll('button'))
+      button.addEventListener('click', () => {
+        card.remove()
+        host.hidden = !host.childElementCount
+        resolve(button.dataset.decision === 'allow')
+      })
+  })
+}
+
+function reportLateAnswer({ delivered, ok, granted, reason }: ApprovalDelivery) {
+  const toast = (title: LabelKey, body: string, variant: 'success' | 'warn') =>
+    showAgentToast(t(title), body, { variant, duration: FEEDBACK_MS })
+  if (delivered === 'late' && granted) toast('approval_remembered', t('approval_remembered_body'), 'success')
+  else if (delivered === 'late' && ok) toast('approval_denied', t('approval_denied_body'), 'warn')
+  else toast('approval_expired', reason || t('approval_expired_body'), 'warn')
+}
+
+async function showSandboxApproval(request: SandboxApprovalRequest) {
+  const granted = await askSandboxApproval(request)
+  const decision: SandboxDecisionAnswer = granted ? { granted } : { granted, reason: '用户拒绝' }
+  try {
+    const delivery = await bridge.sandboxApprovalResult?.({ requestId: request.requestId, decision })
+    if (delivery && delivery.delivered !== 'live') reportLateAnswer(delivery)
+  } catch (error) {
+    showAgentToast(t('approval_failed'), t('approval_failed_body', messageOf(error)), { variant: 'error' })
+  }
+}
+
+export function initSandboxApprovalUI() {
+  const host = sandboxApprovalHost()
+  bridge.onSandboxApproval?.((request) => void showSandboxApproval(request))
+  // The end of the chat can be scrolled clear of the cards that stand over it.
+  new ResizeObserver(() => {
+    chatList.style.paddingBottom = host.hidden ? '' : `${host.offsetHeight + 28}px`
+    followChatStreamGrowth()
+  }).observe(host)
+}

@@ -1,0 +1,155 @@
+// The bubble of a session's running turn: finding it again after the list was rebuilt, drawing it, and closing it.
+import { type AgentRunEvent, isPrepOnlyTrace, type TraceEntry } from '../../foundation/messages/run-events.ts'
+import { chatList, currentSessionId, type SessionActiveRun, sessionActiveRuns } from '../sessions/chat-state.ts'
+
+export interface RunOutcome {
+  content?: string
+  trace?: TraceEntry[] | null
+  hitRoundLimit?: boolean
+}
+
+type Bubble = HTMLElement | null | undefined
+
+const inPage = (bubble: Bubble) => (bubble?.isConnected ? bubble : null)
+
+const loadingBubbles = () => [...chatList.querySelectorAll<HTMLElement>(':scope > .msg.assistant.loading')]
+
+export const findAssistantLoadingBubble = (sessionId = currentSessionId) =>
+  loadingBubbles().find(({ dataset }) => dataset.runSessionId === sessionId) ?? null
+
+/** A bubble that a caller holds may be from before a rebuild, so the record and the page are asked first. */
+export function resolveRunPlaceholder(sessionId: string, fallback?: Bubble): HTMLElement | null {
+  const live = sessionActiveRuns.get(sessionId)
+  const bubble = inPage(live?.placeholderEl) ?? findAssistantLoadingBubble(sessionId)
+  if (live && bubble) live.placeholderEl = bubble
+  return bubble ?? inPage(fallback)
+}
+
+export function removeStrayAssistantLoadingBubbles(keep?: Bubble) {
+  for (const bubble of loadingBubbles()) if (bubble !== keep) bubble.remove()
+}
+
+// ---- While it runs -----------------------------------------------------------------------------------------------
+
+const isStreaming = (live: SessionActiveRun) => !live.loopReturned && !live.finished
+
+function drawLiveRun(sessionId: string, live: SessionActiveRun, bubble: HTMLElement) {
+  const loading = isStreaming(live)
+  const stopped = live.lastEvent?.type === 'stopped'
+  const request = { content: live.streamContent, trace: live.trace, loading, stopped }
+  bubble.classList.toggle('loading', loading)
+  renderAssistantBubbleContent(bubble, { ...request, ...checkpointRestoreOptsForLastTurn() })
+  if (loading) showOpenClarifyCards(sessionId, bubble)
+}
+
+export function attachLiveRunBubble(sessionId: string, { force = false, allowFinished = false } = {}) {
+  const live = sessionActiveRuns.get(sessionId)
+  if (!live || (live.finished && !allowFinished)) return
+  const loading = isStreaming(live)
+  if (force) live.placeholderEl = null
+  // Whoever rebuilt the list decides where it stands.
+  const bubble =
+    resolveRunPlaceholder(sessionId) ?? appendBubble('assistant', '', { loading, sessionId, skipScroll: true })
+  // A rebuild in slices may have put rows behind a bubble that an event made between two of them.
+  if (loading && bubble !== chatList.lastElementChild) chatList.append(bubble)
+  live.placeholderEl = bubble
+  if (force) resetThinkingUiState(bubble)
+  drawLiveRun(sessionId, live, bubble)
+}
+
+export function renderLiveRunFromEvent(sessionId: string, live: SessionActiveRun, event?: AgentRunEvent) {
+  if (sessionId !== currentSessionId) return
+  if (event?.type === 'stopped' && isPrepOnlyTrace(live.trace)) live.trace = []
+  const bubble = resolveRunPlaceholder(sessionId)
+  if (!bubble) return attachLiveRunBubble(sessionId, { allowFinished: true })
+  drawLiveRun(sessionId, live, bubble)
+  if (live.finished) return
+  // The preparation panel grows in one block, faster than a glide keeps up with.
+  if (event?.type === 'prep') scrollChatToBottomNow()
+  else followChatStreamGrowth()
+}
+
+/** When a session comes into view. */
+export function reconcileSessionLiveRunUi(sessionId: string) {
+  const live = sessionActiveRuns.get(sessionId)
+  if (sessionId !== currentSessionId || !live || live.finished) return
+  if (live.streamContent) finishAgentPrepPhase(sessionId)
+  if (resolveRunPlaceholder(sessionId)) renderLiveRunFromEvent(sessionId, live, live.lastEvent)
+  else attachLiveRunBubble(sessionId, { force: true })
+  scheduleContextProgressRefresh()
+  if (live.streamContent) followChatStreamGrowth()
+  else scrollChatToBottom()
+}
+
+// ---- At its end --------------------------------------------------------------------------------------------------
+
+/** The model has answered. The run is not finished yet: what its checks find belongs to the same turn. */
+export function settleAssistantBubbleAfterLoop(sessionId: string, fallback: Bubble, outcome: RunOutcome) {
+  const live = sessionActiveRuns.get(sessionId)
+  const content = outcome.content ?? live?.streamContent ?? ''
+  const trace = outcome.trace ?? live?.trace ?? []
+  if (live) Object.assign(live, { loopReturned: true, streamContent: content, trace })
+  const bubble = resolveRunPlaceholder(sessionId, fallback)
+  if (!bubble) return null
+  bubble.classList.remove('loading')
+  renderAssistantBubbleContent(bubble, { content, trace, hitRoundLimit: outcome.hitRoundLimit })
+  collapseChatThinkingTraces()
+  scrollChatToBottom({ force: true })
+  return bubble
+}
+
+/** The session's record, unless a newer run than the caller's has taken it over. */
+export function ownedLiveRun(sessionId: string, ownerRunId?: string | null) {
+  const live = sessionActiveRuns.get(sessionId)
+  return isStaleSessionRunEvent(live, ownerRunId) ? undefined : live
+}
+
+/** For a turn that was stopped, failed or paused. A caller that was overtaken touches only its own bubble. */
+export function finalizeAssistantBubble(
+  sessionId: string,
+  fallback: Bubble,
+  outcome: RunOutcome & { error?: boolean; stopped?: boolean; ownerRunId?: string | null },
+) {
+  const { content, hitRoundLimit, error = false, stopped = false, ownerRunId } = outcome
+  const trace = !outcome.trace || (stopped && isPrepOnlyTrace(outcome.trace)) ? [] : outcome.trace
+  const live = ownedLiveRun(sessionId, ownerRunId)
+  if (live) live.finished = true
+  if (live && stopped && !trace.length) Object.assign(live, { trace, inPrepPhase: false })
+
+  const bubble = live ? resolveRunPlaceholder(sessionId, fallback) : inPage(fallback)
+  if (!bubble) return null
+  bubble.classList.remove('loading')
+  bubble.classList.toggle('error', error)
+  renderAssistantBubbleContent(bubble, {
+    content,
+    trace,
+    hitRoundLimit,
+    stopped,
+    ...checkpointRestoreOptsForLastTurn(),
+  })
+  if (!live) return bubble
+
+  live.placeholderEl = bubble
+  removeStrayAssistantLoadingBubbles(bubble)
+  collapseChatThinkingTraces({ exceptBubble: stopped && trace.length ? bubble : undefined })
+  scrollChatToBottom({ force: true })
+  return bubble
+}
+
+/** A switch tears bubbles down, but that alone never ends a run: only a record without any sign of life goes. */
+export function cleanupStaleSessionRun(sessionId: string) {
+  const live = sessionActiveRuns.get(sessionId)
+  if (!live) return
+  const hasBegun = live.runId || live.agentServiceRequestId || live.streamContent || live.trace.length
+  const isAlive = hasBegun || sessionId !== currentSessionId || resolveRunPlaceholder(sessionId)
+  if (live.finished || !isAlive) sessionActiveRuns.delete(sessionId)
+}
+
+/** Never removes the record of a newer run. */
+export function finishSessionActiveRun(sessionId: string, runId?: string | null) {
+  const live = sessionActiveRuns.get(sessionId)
+  if (live?.runId && live.runId !== runId) return
+  clearTimeout(live?.pendingMobileProgressTimer)
+  sessionActiveRuns.delete(sessionId)
+  if (sessionId === currentSessionId) resetActiveRunContextUiState()
+}

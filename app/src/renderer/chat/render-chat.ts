@@ -1,0 +1,115 @@
+// Turns the viewed session's messages into the column of the chat list.
+import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
+import {
+  chatList,
+  currentSessionId,
+  isActiveSessionSwitch,
+  isSessionSending,
+  messages,
+  type ViewMessage,
+} from '../sessions/chat-state.ts'
+
+const CHAT_HISTORY_RENDER_YIELD_EVERY = 24
+
+export interface ChatRenderOptions {
+  /** False brings the reader's saved place back. */
+  forceScroll?: boolean
+  /** Fade in at the end; only without `forceScroll`. */
+  transition?: boolean
+  sessionId?: string
+}
+
+function appendQuestion(row: ViewMessage, index: number) {
+  const { content, meta } = unpackMessageMeta(row.content)
+  const text = row.displayContent || meta?.inputText || content
+  const footerMeta = resolveUserFooterMeta(row, index)
+  const footer = messages[index + 1]?.role === 'assistant' ? buildMsgTurnFooter(row, footerMeta) : null
+  const trigger = meta?.trigger
+  if (!trigger) return appendUserTurn(text, { attachments: footerMeta.attachments, footer, skipScroll: true })
+  const ts = Date.parse(trigger.at ?? '') || row.created_at
+  return appendTriggerNotice(text, { trigger, ts, footer, skipScroll: true })
+}
+
+function appendReply(row: ViewMessage, index: number) {
+  const { content, trace, storedRunId } = readReply(row)
+  const restore = resolveCheckpointRestoreForAssistant(index)
+  const cached = storedRunId ? peekStoredTrace(storedRunId) : null
+  const bubble = appendBubble('assistant', content, { trace: cached ?? trace, ...restore, skipScroll: true })
+  if (!storedRunId) return
+  bubble.dataset.traceRunId = storedRunId
+  if (!cached) void hydrateAssistantTraceFromStore(bubble, storedRunId, { content, ...restore })
+}
+
+/** The one way by which a stored message gets into the page. It never scrolls. */
+export function appendRenderedMessageAtIndex(index: number) {
+  const row = messages[index]
+  if (row?.role === 'user') appendQuestion(row, index)
+  else if (row) appendReply(row, index)
+}
+
+function startColumn() {
+  prefetchSessionTraces()
+  revokeAnswerFigureBlobs(chatList)
+  const edge = messages.length ? renderChatHistoryEdge() : null
+  chatList.replaceChildren(...(edge ? [edge] : []))
+}
+
+function finalizeChatRenderAfterMessages(sessionId: string, forceScroll: boolean) {
+  if (isSessionSending(sessionId)) attachLiveRunBubble(sessionId, { force: !resolveRunPlaceholder(sessionId) })
+  refreshContextProgress()
+  if (forceScroll) scrollChatToBottom({ force: true })
+  else restoreSessionScrollPosition(sessionId, { immediate: true })
+  updateLastTurnFloat()
+  if (!messages.length) focusChatInput()
+}
+
+/** The scrolling that a rebuild causes is not the user's, and a rebuild that restores a place is not seen. */
+function beginRebuild({ forceScroll = true, transition = false }: ChatRenderOptions) {
+  beginSessionScrollCaptureSuppression()
+  if (!forceScroll) beginHiddenChatRender()
+  return function endRebuild() {
+    endSessionScrollCaptureSuppression()
+    if (!forceScroll) endHiddenChatRender({ transition })
+  }
+}
+
+/** A newer rebuild ends one that is waiting between two slices. */
+let rebuildCount = 0
+
+export function renderChatFromMessages(options: ChatRenderOptions = {}) {
+  const { forceScroll = true, sessionId = currentSessionId } = options
+  if (sessionId !== currentSessionId) return
+  rebuildCount++
+  const endRebuild = beginRebuild(options)
+  try {
+    keepAnswerSelection(chatList, () => {
+      startColumn()
+      for (const index of messages.keys()) appendRenderedMessageAtIndex(index)
+    })
+    finalizeChatRenderAfterMessages(sessionId, forceScroll)
+  } finally {
+    endRebuild()
+  }
+}
+
+/** Renders in slices, so that a newer switch can overtake it. False when it was overtaken. */
+export async function renderChatFromMessagesYielding(options: ChatRenderOptions & { switchGen?: number | null } = {}) {
+  const { switchGen, forceScroll = true, sessionId = currentSessionId } = options
+  const isWanted = () => isActiveSessionSwitch(switchGen) && sessionId === currentSessionId
+  if (!isWanted()) return false
+  const rebuild = ++rebuildCount
+  const endRebuild = beginRebuild(options)
+  try {
+    startColumn()
+    for (const index of messages.keys()) {
+      appendRenderedMessageAtIndex(index)
+      if ((index + 1) % CHAT_HISTORY_RENDER_YIELD_EVERY) continue
+      await new Promise((resolve) => setTimeout(resolve))
+      if (!isWanted() || rebuild !== rebuildCount) return false
+    }
+    finalizeChatRenderAfterMessages(sessionId, forceScroll)
+    return true
+  } finally {
+    endRebuild()
+  }
+}

@@ -1,0 +1,24 @@
+// Where the chat list stands, and whether it follows new output.
+import { CHAT_AUTO_SCROLL_THRESHOLD, chatList } from '../../sessions/chat-state.ts'
+
+export const maxChatScroll = () => Math.max(0, chatList.scrollHeight - chatList.clientHeight)
+
+export const isChatNearBottom = (box = chatList, threshold = CHAT_AUTO_SCROLL_THRESHOLD) =>
+  box.scrollHeight - box.scrollTop - box.clientHeight <= threshold
+
+export const topInChatList = (element: Element) =>
+  element.getBoundingClientRect().top - chatList.getBoundingClientRect().top
+
+/** Looks from the end, so that a long chat costs nothing more. */
+export function lastInChatList(selector: string) {
+  let child = chatList.lastElementChild
+  while (child && !child.matches(selector)) child = child.previousElementSibling
+  return child
+}
+
+export const lastAssistantBubble = () => lastInChatList('.msg.assistant')
+
+/** Setting the flag writes to storage, which no scroll event should do for nothing. */
+export function followChat(follow: boolean) {
+  if (getChatAutoFollow() !== follow) setChatAutoFollow(follow)
+}
