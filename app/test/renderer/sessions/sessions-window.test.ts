@@ -1,0 +1,201 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { SESSION_TITLE, startDesktop } from '../../fixtures/desktop.ts'
+import { ledger, seedSession } from '../../fixtures/window-ledger.ts'
+import {
+  answered,
+
+  newChat,
+  questions,
+  reload,
+  rowOf,
+
+  send,
+  started,
+  textOfRequest,
+  until,
+  view,
+  viewedSession,
+} from './session-steps.ts'
+
+test('the first chat is stored, named, and found again after a restart', async () => {
+  const app = await startDesktop([{ text: '你好呀' }])
+  await started(app.page)
+  expect(await app.page.innerText('#history-list')).toBe('暂无历史')
+  await send(app.page, '第一句话')
+  await answered(app.page, '你好呀')
+  await until(() => app.page.innerText('.history-row.active .history-item-title')).toBe(SESSION_TITLE)
+  expect(await app.page.innerText('#titlebar-session')).toBe(SESSION_TITLE)
+
+  await app.restart()
+  await answered(app.page, '你好呀')
+  expect(await questions(app.page)).toEqual(['第一句话'])
+})
+
+test('the list groups by project, and hands off, archives and deletes', async () => {
+  const app = await startDesktop(({ body }) => ({ text: body.stream ? '接着做' : '交接要点：先修登录' }))
+  const { page, project } = app
+  await started(page)
+  const loose = await seedSession(page, 'loose')
+  const [first, second, third] = [
+    await seedSession(page, 'first', { workspacePath: project }),
+    await seedSession(page, 'second', { workspacePath: project }),
+    await seedSession(page, 'third', { workspacePath: project }),
+  ]
+  await reload(page)
+  const folder = page.locator('.history-folder-group').first()
+  const act = async (sessionId: string, sign: string) => {
+    await rowOf(page, sessionId).hover()
+    await rowOf(page, sessionId).getByText(sign).click()
+  }
+  const confirm = () => page.getByRole('button', { name: '确定' }).click()
+  const listed = () => page.locator('.history-item-title').allTextContents()
+
+  // The stored session has no message, so the newest one is shown, in its workspace.
+  expect(await page.locator('.history-folder-name').allInnerTexts()).toEqual(['project', '未绑定工作区'])
+  expect([await viewedSession(page), await page.innerText('#composer-workspace')]).toEqual([third, project])
+  expect(await rowOf(page, loose).isVisible()).toBe(false)
+  await page.getByRole('button', { name: '未绑定工作区' }).click()
+  await reload(page)
+  await view(page, loose)
+  expect(await page.innerText('#composer-workspace')).toBe('~/.zolvar/workspace')
+
+  await act(first, '⇄')
+  await rowOf(page, first).getByText('✓').waitFor({ state: 'attached' })
+  await page.click('#chat-new')
+  await page.locator('#history-continue-item', { hasText: '来自「first」' }).click()
+  await page.getByText('已接手「first」').waitFor()
+  expect(await page.innerText('#composer-workspace')).toBe(project)
+  await send(page, '继续')
+  await answered(page, '接着做')
+  expect(textOfRequest(app.model.requests.at(-1)!)).toContain('先修登录')
+  const continued = await viewedSession(page)
+
+  await act(continued, '⊟')
+  await until(listed).toEqual(['third', 'second', 'first', 'loose'])
+  expect(await ledger(page, 'memory.session_get', { sessionId: continued })).toMatchObject({ archived: 1 })
+  expect([await questions(page), await page.innerText('#composer-workspace')]).toEqual([[], project])
+
+  await view(page, second)
+  await page.fill('#chat-input', 'unsent')
+  await act(second, '×')
+  await confirm()
+  await until(() => questions(page)).toEqual(['third q1'])
+  expect(await page.inputValue('#chat-input')).toBe('')
+  expect(await ledger(page, 'memory.session_get', { sessionId: second })).toBeNull()
+
+  await folder.locator('.history-folder').hover()
+  await folder.locator('.history-folder-remove').click()
+  await page.getByText('确定移除「project」及其下的 2 条对话？').waitFor()
+  await confirm()
+  await until(listed).toEqual(['loose'])
+  await until(() => questions(page)).toEqual(['loose q1'])
+})
+
+test('two sessions run at once, each with its own answer and draft', async () => {
+  const ends = { alpha: Promise.withResolvers<void>(), beta: Promise.withResolvers<void>() }
+  const { page } = await startDesktop((request) => {
+    const name = textOfRequest(request).includes('ask-alpha') ? 'alpha' : 'beta'
+    return { text: `${name} says`, holdEnd: ends[name].promise }
+  })
+  const streams = (text: string) => page.locator('.msg.assistant.loading', { hasText: text }).waitFor()
+  const replies = () => page.locator('#chat-list .msg.assistant').count()
+  await started(page)
+  const alpha = await viewedSession(page)
+  await send(page, 'ask-alpha')
+  await streams('alpha says')
+  await page.fill('#chat-input', 'draft of alpha')
+
+  const beta = await newChat(page)
+  expect(await page.inputValue('#chat-input')).toBe('')
+  await send(page, 'ask-beta')
+  await streams('beta says')
+  await until(() => page.locator('.history-row.thinking').count()).toBe(2)
+  expect(await rowOf(page, alpha).getByRole('status').getAttribute('title')).toBe('后台运行中')
+
+  await view(page, alpha)
+  await streams('alpha says')
+  expect([await questions(page), await page.inputValue('#chat-input')]).toEqual([['ask-alpha'], 'draft of alpha'])
+
+  ends.beta.resolve()
+  await until(() => page.locator('.history-row.thinking').count()).toBe(1)
+  expect(await page.innerText('#chat-list')).not.toContain('beta')
+  ends.alpha.resolve()
+  await answered(page, 'alpha says')
+  expect(await replies()).toBe(1)
+
+  await view(page, beta)
+  await answered(page, 'beta says')
+  expect([await questions(page), await replies()]).toEqual([['ask-beta'], 1])
+  await view(page, alpha)
+  await answered(page, 'alpha says')
+})
+
+test('a long session is paged back to its start, and of quick switches the last one wins', async () => {
+  const { page } = await startDesktop()
+  await started(page)
+  const long = await seedSession(page, 'long', { turns: 40 })
+  const other = await seedSession(page, 'other')
+  const short = await seedSession(page, 'short')
+  await reload(page)
+  expect(await page.locator('.chat-history-edge').count()).toBe(0)
+
+  await page.evaluate(`for (const id of ${JSON.stringify([other, short, long])})
+    document.querySelector('[data-session-id="' + id + '"] .history-item-main').click()`)
+  await until(async () => (await questions(page)).join()).toMatch(/^long q25,.*,long q40$/)
+
+  await page.locator('#chat-list').hover()
+  await until(async () => {
+    await page.mouse.wheel(0, -5000)
+    return page.innerText('.chat-history-edge')
+  }).toBe('已到会话开头')
+  expect(await questions(page)).toEqual(Array.from({ length: 40 }, (_, at) => `long q${at + 1}`))
+
+  await view(page, short)
+  await view(page, long)
+  expect([(await questions(page)).length, await page.innerText('.chat-history-edge')]).toEqual([16, '加载更早'])
+  await view(page, long)
+  await until(async () => (await questions(page)).length).toBe(16)
+})
+
+test('withdrawing a turn restores its files and its text, also after a restart', async () => {
+  const write = (filePath: string) => ({ name: 'fs_write_file', args: { filePath, content: 'new' } })
+  const read = { name: 'fs_read_file', args: { filePath: 'old.txt' } }
+  const app = await startDesktop([
+    { toolCalls: [read] },
+    { toolCalls: [write('old.txt')] },
+    { text: '改好了' },
+    { toolCalls: [write('made.txt')] },
+    { text: '建好了' },
+  ])
+  const [old, made] = ['old.txt', 'made.txt'].map((name) => join(app.project, name)) as [string, string]
+  writeFileSync(old, 'old')
+  await started(app.page)
+  const sessionId = await seedSession(app.page, 'files', { workspacePath: app.project })
+  await reload(app.page)
+  async function withdraw() {
+    await app.page.locator('.msg-turn').last().hover()
+    await app.page.locator('[data-action="withdraw"]').last().click()
+    await app.page.getByText('已恢复 1 个文件').waitFor()
+  }
+
+  await send(app.page, '改文件')
+  await answered(app.page, '改好了')
+  await send(app.page, '建文件')
+  await answered(app.page, '建好了')
+  expect([readFileSync(old, 'utf8'), existsSync(made)]).toEqual(['new', true])
+
+  await withdraw()
+  expect([readFileSync(old, 'utf8'), existsSync(made)]).toEqual(['new', false])
+  expect([await questions(app.page), await app.page.inputValue('#chat-input')]).toEqual([
+    ['files q1', '改文件'],
+    '建文件',
+  ])
+
+  await app.restart()
+  await answered(app.page, '改好了')
+  await withdraw()
+  expect(readFileSync(old, 'utf8')).toBe('old')
+  expect(await ledger(app.page, 'memory.messages_recent', { sessionId })).toHaveLength(2)
+})
