@@ -12,6 +12,9 @@ import { updateSessionMessageCache } from '../sessions/message-cache.ts'
 import { resolveSessionWorkspacePathSync } from '../sessions/session-workspace.ts'
 import { prepareTurnForWithdraw, rollbackTurnFiles } from '../turn/records/turn-undo.ts'
 import { showAgentToast } from '../ui/toast.ts'
+import { canWithdrawUserTurn, resolveUserFooterMeta } from './bubbles/turn-facts.ts'
+import { focusChatInput } from './focus-input.ts'
+import { renderChatFromMessagesYielding } from './render-chat.ts'
 
 const LONG_TOAST_MS = 8000
 const NO_RECORD = '没找到这一轮的撤回记录（更早的会话可能没有）。'

@@ -1,4 +1,5 @@
 // What the chat list shows in place of messages: nothing while a session loads, one line when it could not.
+import { withSessionScrollCaptureSuppressed } from '../chat/scroll/saved-positions.ts'
 import { t } from '../ui/i18n.ts'
 import { type Html, html, setHtml } from '../ui/markup.ts'
 import { chatList } from './chat-state.ts'

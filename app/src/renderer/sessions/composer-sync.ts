@@ -1,5 +1,6 @@
 // Brings the composer in line with the viewed session, and decides when a send queue may go on by itself.
 
+import { updateLastTurnFloat } from '../chat/scroll/overlays.ts'
 import { flushComposerQueue } from '../composer/queue/queue-flush.ts'
 import { updateComposerQueueUi } from '../composer/queue/queue-strip.ts'
 import { isComposerQueuePaused } from '../composer/queue/send-queue.ts'

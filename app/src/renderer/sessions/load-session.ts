@@ -1,5 +1,7 @@
 // Puts a session's message window on screen: from the ledger, from the cache, or by keeping what is there.
 
+import { focusChatInput } from '../chat/focus-input.ts'
+import { renderChatFromMessages, renderChatFromMessagesYielding } from '../chat/render-chat.ts'
 import { gwState } from '../core/gateway.ts'
 import { recoverInterruptedAssistantTurn } from '../turn/records/recovery.ts'
 import { cutChatFadeOutShort, isChatLoadingPlaceholder } from './chat-placeholder.ts'

@@ -1,5 +1,8 @@
 // The one way in which the window creates a session, and the choice of the session that it starts with.
 
+import { focusChatInput } from '../chat/focus-input.ts'
+import { renderChatFromMessages } from '../chat/render-chat.ts'
+import { captureSessionScrollPosition } from '../chat/scroll/saved-positions.ts'
 import { onComposerSessionActivated } from '../composer/init-composer.ts'
 import { loadComposerModelPickForSession, saveComposerModelPick } from '../composer/model-pick/model-pick.ts'
 import { bridge } from '../core/bridge.ts'

@@ -1,6 +1,8 @@
 // Pages back through the viewed session, and draws the row at the top of the chat that tells how that stands.
 
 import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { holdChatScrollAfterPrepend, prependOlderMessagesIncrementally } from '../chat/older-page.ts'
+import { renderChatFromMessages } from '../chat/render-chat.ts'
 import { gwState } from '../core/gateway.ts'
 import { t } from '../ui/i18n.ts'
 import { elementOf, html } from '../ui/markup.ts'

@@ -1,6 +1,7 @@
 // Archiving and deleting sessions, one or a whole folder of the list, with all that the page keeps for them.
 
 import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { focusChatInput } from '../chat/focus-input.ts'
 import { invalidateComposerQueueSession } from '../composer/queue/send-queue.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
 import { clearSessionUndo } from '../turn/records/turn-undo.ts'

@@ -1,6 +1,10 @@
 // Changes the session that the chat view shows. One switch runs at a time, and only the newest request is carried out.
 
 import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { focusChatInput } from '../chat/focus-input.ts'
+import { cleanupStaleSessionRun, reconcileSessionLiveRunUi } from '../chat/live-run.ts'
+import { renderChatFromMessagesYielding } from '../chat/render-chat.ts'
+import { captureSessionScrollPosition, clearSessionScrollPosition } from '../chat/scroll/saved-positions.ts'
 import { onComposerSessionActivated } from '../composer/init-composer.ts'
 import { getSidePanelTab, isPaneVisible, setSidePanelTab } from '../frame/side-panel.ts'
 import { t } from '../ui/i18n.ts'

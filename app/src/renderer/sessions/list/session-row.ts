@@ -1,5 +1,6 @@
 // One row of the session list. It is kept across redraws, so that its spinner turns on and a busy button stays busy.
 
+import { triggerIconSvg } from '../../chat/bubbles/trigger-notice.ts'
 import { setTextIfChanged } from '../../ui/dom.ts'
 import { fmtRelShort } from '../../ui/format.ts'
 import type { LabelKey } from '../../ui/i18n.ts'

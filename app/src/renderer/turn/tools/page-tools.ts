@@ -4,6 +4,7 @@ import { isMutatingAgentTool, normalizeAgentToolName } from '../../../agent/cata
 import { runExclusive, setMutateQueueLog } from '../../../agent/tool-calls/mutate-queue.ts'
 import type { ToolDelegateRequest } from '../../../agent/tool-calls/renderer-tool-delegate.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { showClarifyInBubble } from '../../chat/cards/clarify-card.ts'
 import { bridge } from '../../core/bridge.ts'
 import { sessionActiveRuns } from '../../sessions/chat-state.ts'
 import { resolveSessionWorkspacePathSync } from '../../sessions/session-workspace.ts'
