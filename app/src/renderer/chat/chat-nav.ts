@@ -1,4 +1,5 @@
 // The ruler beside the chat: one tick per turn. It knows the turns only by the elements of the chat list.
+
 import { oneLine } from '../../foundation/base/unknown-value.ts'
 import { onPageEvent } from '../core/page-events.ts'
 import { CHAT_AUTO_SCROLL_THRESHOLD, chatList } from '../sessions/chat-state.ts'
@@ -6,6 +7,8 @@ import { $ } from '../ui/dom.ts'
 import { clampNumber } from '../ui/format.ts'
 import { t } from '../ui/i18n.ts'
 import { elementOf, html } from '../ui/markup.ts'
+import { followChat, isChatNearBottom, maxChatScroll, topInChatList } from './scroll/position.ts'
+import { markChatUserScrollIntent } from './scroll/user-scroll.ts'
 
 const CHAT_NAV_TICK_PITCH = 10
 const CHAT_NAV_TICK_HEIGHT = 2

@@ -1,6 +1,22 @@
 // The bubble of a session's running turn: finding it again after the list was rebuilt, drawing it, and closing it.
+
 import { type AgentRunEvent, isPrepOnlyTrace, type TraceEntry } from '../../foundation/messages/run-events.ts'
-import { chatList, currentSessionId, type SessionActiveRun, sessionActiveRuns } from '../sessions/chat-state.ts'
+import { resetActiveRunContextUiState, scheduleContextProgressRefresh } from '../panes/context/context-estimate.ts'
+import {
+  chatList,
+  currentSessionId,
+  isStaleSessionRunEvent,
+  type SessionActiveRun,
+  sessionActiveRuns,
+} from '../sessions/chat-state.ts'
+import { renderAssistantBubbleContent } from '../trace/bubble-content.ts'
+import { collapseChatThinkingTraces, resetThinkingUiState } from '../trace/thinking-area.ts'
+import { finishAgentPrepPhase } from '../turn/prepare/checklist.ts'
+import { appendBubble } from './bubbles/bubbles.ts'
+import { checkpointRestoreOptsForLastTurn } from './bubbles/turn-facts.ts'
+import { showOpenClarifyCards } from './cards/clarify-card.ts'
+import { followChatStreamGrowth } from './scroll/follow.ts'
+import { scrollChatToBottom, scrollChatToBottomNow } from './scroll/pin.ts'
 
 export interface RunOutcome {
   content?: string

@@ -1,5 +1,12 @@
 // Puts an older page of messages above those on screen, and holds the reader's place while it settles.
+
 import { chatList, currentSessionId } from '../sessions/chat-state.ts'
+import { getChatAutoFollow } from '../sessions/view-state.ts'
+import { layoutChatNav } from './chat-nav.ts'
+import { appendRenderedMessageAtIndex } from './render-chat.ts'
+import { topInChatList } from './scroll/position.ts'
+import { captureSessionScrollPosition } from './scroll/saved-positions.ts'
+import { chatUserScrollSeq, isUserScrollingChat } from './scroll/user-scroll.ts'
 
 const HOLD_FRAMES = 72
 const HOLD_SIZE_WATCH_MS = 1500

@@ -1,5 +1,7 @@
 // Turns the viewed session's messages into the column of the chat list.
+
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
+import { refreshContextProgress } from '../panes/context/context-estimate.ts'
 import {
   chatList,
   currentSessionId,
@@ -8,6 +10,24 @@ import {
   messages,
   type ViewMessage,
 } from '../sessions/chat-state.ts'
+import { renderChatHistoryEdge } from '../sessions/older-messages.ts'
+import { revokeAnswerFigureBlobs } from './answer/answer-figures.ts'
+import { keepAnswerSelection } from './answer/answer-selection.ts'
+import { appendBubble, appendUserTurn } from './bubbles/bubbles.ts'
+import { appendTriggerNotice } from './bubbles/trigger-notice.ts'
+import { resolveCheckpointRestoreForAssistant, resolveUserFooterMeta } from './bubbles/turn-facts.ts'
+import { buildMsgTurnFooter } from './bubbles/turn-footer.ts'
+import { focusChatInput } from './focus-input.ts'
+import { attachLiveRunBubble, resolveRunPlaceholder } from './live-run.ts'
+import { beginHiddenChatRender, endHiddenChatRender } from './scroll/hidden-render.ts'
+import { updateLastTurnFloat } from './scroll/overlays.ts'
+import { scrollChatToBottom } from './scroll/pin.ts'
+import {
+  beginSessionScrollCaptureSuppression,
+  endSessionScrollCaptureSuppression,
+  restoreSessionScrollPosition,
+} from './scroll/saved-positions.ts'
+import { hydrateAssistantTraceFromStore, peekStoredTrace, prefetchSessionTraces, readReply } from './stored-traces.ts'
 
 const CHAT_HISTORY_RENDER_YIELD_EVERY = 24
 

@@ -1,4 +1,5 @@
 // The one road by which the events of a run reach its record, its bubble and everything else that shows it.
+
 import {
   type AgentRunEventInput,
   type AgentRunEventType,
@@ -8,8 +9,13 @@ import {
   normalizeAgentRunEvent,
   type TraceEntry,
 } from '../../foundation/messages/run-events.ts'
+import { scheduleContextProgressRefresh } from '../panes/context/context-estimate.ts'
 import { currentSessionId, isStaleSessionRunEvent, sessionActiveRuns } from '../sessions/chat-state.ts'
+import { refreshHistoryList } from '../sessions/list/session-list.ts'
+import { agentPrepStepDone, finishAgentPrepPhase } from '../turn/prepare/checklist.ts'
+import { maybeSaveRunningTraceCheckpoint } from '../turn/records/trace-checkpoint.ts'
 import { renderLiveRunFromEvent } from './live-run.ts'
+import { mirrorRunEvent } from './task-mirror.ts'
 
 const HISTORY_REFRESH_MS = 350
 const CHECKPOINTED_TYPES = new Set<AgentRunEventType>(['trace', 'stream', 'prep', 'tool', 'round_limit'])

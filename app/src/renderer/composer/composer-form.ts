@@ -1,6 +1,8 @@
 // What Enter and the send button do: send, queue, save an edited queue item, resume or stop.
 
 import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { appendBubble } from '../chat/bubbles/bubbles.ts'
+import { finishSessionActiveRun } from '../chat/live-run.ts'
 import {
   chatForm,
   chatInput,

@@ -1,13 +1,14 @@
 // What the page initialises at its start, domain by domain. A domain may rely on those above it.
 
+import { initChatRenderUI } from '../chat/init-chat.ts'
 import { initComposer } from '../composer/init-composer.ts'
-
 import { initPaneResizers } from '../frame/pane-layout.ts'
 import { initSidePanel, type Pane } from '../frame/side-panel.ts'
 import { initStatusDisplay } from '../frame/status-display.ts'
 import { setupTitlebar } from '../frame/titlebar.ts'
 import { initChatState } from '../sessions/chat-state.ts'
 import { initChatHistoryUI } from '../sessions/list/session-list.ts'
+import { initTracePrefs } from '../trace/trace-prefs.ts'
 import { initAgentLoopUI } from '../turn/agent-service-tasks.ts'
 import { initPageTools } from '../turn/tools/page-tools.ts'
 import type { Domains } from './bootstrap.ts'

@@ -1,4 +1,5 @@
 // The figures that the main process pushes every second, as the help dialog's statistics page shows them.
+import type { StatusPayload } from '../../bridge/channels/app.ts'
 import { normalizeUsageModelMap } from '../../foundation/llm/llm-usage-stats.ts'
 import { bridge } from '../core/bridge.ts'
 import { updateHelpStatsGatewayStatus } from '../core/gateway-status.ts'

@@ -1,9 +1,17 @@
 // What an assistant bubble holds: its thinking area, its answer and what follows the answer.
 // Every render patches what is there, so folds, selections and drawn diagrams outlast it.
+
 import { isPrepOnlyTrace, type TraceEntry } from '../../foundation/messages/run-events.ts'
+import { renderAssistantAnswerContent } from '../chat/answer/answer-content.ts'
+import { attachAnswerFigures, revokeAnswerFigureBlobs } from '../chat/answer/answer-figures.ts'
+import { keepAnswerSelection } from '../chat/answer/answer-selection.ts'
+import { setStreamingAnswerText } from '../chat/answer/streaming-answer.ts'
+import { appendAgentContinueRow } from '../chat/bubbles/continue-row.ts'
+import { buildTraceFileChangeSummary } from '../chat/bubbles/tool-summary-reply.ts'
+import { scheduleStreamingChatFollow } from '../chat/scroll/follow.ts'
 import { newElement, placeChildren, setLabel } from './elements.ts'
 import { renderThinkingTrace } from './thinking-area.ts'
-import { type TraceView } from './trace-view.ts'
+import type { TraceView } from './trace-view.ts'
 
 export interface AssistantBubbleRequest {
   /** The answer so far, or the final one. */
@@ -27,7 +35,8 @@ function replaceParts(bubble: HTMLElement, parts: (HTMLElement | false | null)[]
 }
 
 function renderStreaming({ bubble, streamContent }: TraceView, area: HTMLElement | null) {
-  const waiting = !area && (childOf(bubble, '.msg-answer-waiting') ?? newElement('div', 'msg-answer msg-answer-waiting'))
+  const waiting =
+    !area && (childOf(bubble, '.msg-answer-waiting') ?? newElement('div', 'msg-answer msg-answer-waiting'))
   const pending =
     !!area &&
     streamContent !== '' &&

@@ -1,7 +1,9 @@
 // The reply of a turn as it is shown and stored, and the thinking that older versions stored as text in front of it.
+
 import { stripToolCallMarkup } from '../../agent/catalog/tool-call-fallback.ts'
 import { pickNormalizedAssistantReply, reasoningTextFromTrace } from '../../agent/turn/turn-delivery.ts'
 import type { TraceEntry, TraceTool } from '../../foundation/messages/run-events.ts'
+import { buildToolTraceFallbackReply } from '../chat/bubbles/tool-summary-reply.ts'
 
 const THINKING_MARKER = '【思考过程】'
 const REPLY_SEPARATOR = '\n\n---\n\n'

@@ -1,11 +1,13 @@
 // The thinking area of a bubble: whether it is open, and which of its rounds have to be drawn.
 // A closed area holds no rounds. It draws them when it is opened.
+
 import { isPrepOnlyTrace, type TraceEntry } from '../../foundation/messages/run-events.ts'
+import { setStreamingDetailsOpen, startThinkingTransitionPin } from '../chat/scroll/follow.ts'
 import { chatList, isSessionSending } from '../sessions/chat-state.ts'
 import { motionMs } from '../ui/dom.ts'
 import { createFold, newElement, placeChildren, setLabel } from './elements.ts'
-import { createPrepPanel } from './rounds/step-strips.ts'
 import { createRoundBlock, type RoundBlock, type RoundChoices, thinkingStepDomKey } from './rounds/round-block.ts'
+import { createPrepPanel } from './rounds/step-strips.ts'
 import { thinkingOuterSummaryKey } from './rounds/summary-labels.ts'
 import { isThinkingDampedFlow } from './trace-prefs.ts'
 import { type TraceView, traceAnswerPhase } from './trace-view.ts'

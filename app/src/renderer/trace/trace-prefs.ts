@@ -1,5 +1,7 @@
 // The user's switches for how the thinking of a turn is shown.
+
 import { fieldsOf } from '../../foundation/base/unknown-value.ts'
+import { renderChatFromMessagesYielding } from '../chat/render-chat.ts'
 import { readStoredJson, writeStored } from '../core/stored-keys.ts'
 
 const DEFAULT_TRACE_PREFS = {
@@ -14,7 +16,12 @@ const DEFAULT_TRACE_PREFS = {
 
 export type TracePrefs = typeof DEFAULT_TRACE_PREFS
 
-const REDRAWS_CHAT: ReadonlySet<keyof TracePrefs> = new Set(['showReasoning', 'showTitles', 'expandShell', 'expandEdit'])
+const REDRAWS_CHAT: ReadonlySet<keyof TracePrefs> = new Set([
+  'showReasoning',
+  'showTitles',
+  'expandShell',
+  'expandEdit',
+])
 
 export let tracePrefs: Readonly<TracePrefs> = DEFAULT_TRACE_PREFS
 let reducedMotion: MediaQueryList | undefined

@@ -3,6 +3,7 @@
 import type { AgentServiceTask } from '../../agent/turn/agent-service-task.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { cloneTrace } from '../../foundation/messages/run-events.ts'
+import { reconcileSessionLiveRunUi } from '../chat/live-run.ts'
 import { bridge } from '../core/bridge.ts'
 import { currentSessionId, sessionActiveRuns } from '../sessions/chat-state.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'

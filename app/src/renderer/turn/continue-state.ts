@@ -2,6 +2,7 @@
 
 import type { ChatMessage } from '../../foundation/core-client/core-protocol.ts'
 import { messageContentText } from '../../foundation/messages/message-text.ts'
+import { dismissAgentContinueRows } from '../chat/bubbles/continue-row.ts'
 import { getModelRuntimeValues } from '../models/tier-values.ts'
 import { currentSessionId } from '../sessions/chat-state.ts'
 import type { AgentContinueState } from './turn-state.ts'

@@ -3,6 +3,7 @@
 import { normalizeDeliverableText } from '../../agent/turn/turn-delivery.ts'
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { LLM_RECONNECT_EXHAUSTED } from '../../foundation/llm/llm-reconnect-retry.ts'
+import { finalizeAssistantBubble } from '../chat/live-run.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import { getAgentMaxRounds, getAgentToolCallLimit, setAgentContinueState } from './continue-state.ts'
 import { hasRealThinking } from './prepare/checklist.ts'

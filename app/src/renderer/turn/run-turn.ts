@@ -1,6 +1,9 @@
 // A turn from its live run to its end: prepared and run when it is new, run on when it was paused.
 
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
+import { focusChatInput } from '../chat/focus-input.ts'
+import { attachLiveRunBubble, finishSessionActiveRun } from '../chat/live-run.ts'
+import { scheduleHistoryListRefresh } from '../chat/run-dispatch.ts'
 import { refreshContextProgress, resetActiveRunContextUiState } from '../panes/context/context-estimate.ts'
 import type { SessionActiveRun } from '../sessions/chat-state.ts'
 import { currentSessionId, isSessionSending, sessionActiveRuns } from '../sessions/chat-state.ts'

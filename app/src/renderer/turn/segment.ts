@@ -1,9 +1,11 @@
 // Runs one segment of a turn and hands its progress to the live run.
 
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
+import { updateSessionRunProgress } from '../chat/run-dispatch.ts'
 import { sessionActiveRuns, setSessionLastTrace } from '../sessions/chat-state.ts'
 import { throwIfAgentAborted, waitForAgentAbortable } from './abort.ts'
 import { requireAgentRuntime } from './loop/agent-runtime.ts'
+import { chatCompletionWithToolsViaRust } from './loop/core-loop-client.ts'
 import { reprojectContinueFromBody } from './prepare/completion-messages.ts'
 import type { AgentRunFrame, LoopPartialResult, SegmentOptions, SegmentOutcome, SendTurnState } from './turn-state.ts'
 

@@ -1,6 +1,11 @@
 // The one way in which the page starts a turn, and the gate that refuses a send which cannot run.
 
 import { createTraceRunId } from '../../foundation/messages/run-events.ts'
+import { appendBubble } from '../chat/bubbles/bubbles.ts'
+import { cleanupStaleSessionRun } from '../chat/live-run.ts'
+import { renderChatFromMessages } from '../chat/render-chat.ts'
+import type { PendingAttachment } from '../composer/attachments/pending-attachment.ts'
+import { attachmentNeedsVision, resolveComposerModelForSend } from '../composer/model-pick/resolve-model.ts'
 import {
   currentSessionId,
   isSessionSending,

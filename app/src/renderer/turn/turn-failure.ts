@@ -2,6 +2,8 @@
 
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
+import { finalizeAssistantBubble } from '../chat/live-run.ts'
+import { pauseComposerQueueAfterUserStop } from '../composer/queue/queue-flush.ts'
 import type { SessionActiveRun } from '../sessions/chat-state.ts'
 import { sessionActiveRuns } from '../sessions/chat-state.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'

@@ -4,6 +4,21 @@ import { cloneHistoryMessages, type StoredMessage } from '../../agent/context/se
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { packMessageMeta } from '../../foundation/messages/message-meta.ts'
 import { GOAL_CONTINUE_USER_PREFIX } from '../../foundation/messages/message-text.ts'
+import { appendBubble, appendUserTurn } from '../chat/bubbles/bubbles.ts'
+import { formatModelFooterLabel } from '../chat/bubbles/turn-facts.ts'
+import { finalizeUserTurnFooter } from '../chat/bubbles/turn-footer.ts'
+import { focusChatInput } from '../chat/focus-input.ts'
+import { scheduleHistoryListRefresh } from '../chat/run-dispatch.ts'
+import { renderAttachmentChips } from '../composer/attachments/attachment-chips.ts'
+import type { PreparedUserContent } from '../composer/attachments/outgoing-content.ts'
+import { processAttachmentsForSend } from '../composer/attachments/outgoing-content.ts'
+import type { PendingAttachment } from '../composer/attachments/pending-attachment.ts'
+import {
+  cloneAttachmentSnapshot,
+  isImageAttachment,
+  revokeAttachmentPreview,
+} from '../composer/attachments/pending-attachment.ts'
+import { setComposerSendingState } from '../composer/sending-state.ts'
 import { gatewayCall } from '../core/gateway.ts'
 import type { ViewMessage, ViewMessageMeta } from '../sessions/chat-state.ts'
 import { canMutateViewMessages, currentSessionId, messages } from '../sessions/chat-state.ts'

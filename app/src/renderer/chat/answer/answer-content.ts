@@ -1,4 +1,5 @@
 // The rich form of a finished answer: its markdown, its links, and the places of its diagrams.
+import { gatewayCall } from '../../core/gateway.ts'
 import { setHtml } from '../../ui/markup.ts'
 import { onActivate } from '../activation.ts'
 import { nudgeChatFollowSettle } from '../scroll/settle.ts'

@@ -1,9 +1,25 @@
 // Fills the figures of finished answers when they come near the view, and lets go of what they hold.
+
 import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
+import { openImageLightbox } from '../../composer/attachments/image-lightbox.ts'
 import { bridge } from '../../core/bridge.ts'
 import { chatList } from '../../sessions/chat-state.ts'
 import { type LabelKey, t } from '../../ui/i18n.ts'
 import { elementOf, html } from '../../ui/markup.ts'
+import { onActivate } from '../activation.ts'
+import {
+  isMissingImageError,
+  isTransientChatImageError,
+  queuePendingChatImageRead,
+  warnOfImageError,
+} from '../image-reads.ts'
+import { nudgeChatFollowSettle } from '../scroll/settle.ts'
+import {
+  artifactMediaUrlForCurrentSession,
+  loadArtifactImageObjectUrl,
+  openLocalPathInSystemPlayer,
+} from './media-files.ts'
+import { answerFigureHtml, answerFigureName, answerMediaPathsForTrace } from './media-paths.ts'
 
 /** A turn can take dozens of screenshots, and opening its session must not read them all. */
 const READ_AHEAD = '240px'

@@ -1,6 +1,8 @@
 // Which files an answer shows in place: those that its text names, and those that its tools produced.
+
 import { fieldsOf, listOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
+import { mediaKindForPath } from '../../../foundation/workspace/media-types.ts'
 import { type Html, html } from '../../ui/markup.ts'
 
 const ANSWER_FIGURE_MAX = 3

@@ -1,8 +1,16 @@
 // The elements of the chat list: a user's turn, and an assistant's bubble.
+
 import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
 import { chatList } from '../../sessions/chat-state.ts'
+import { renderAssistantBubbleContent } from '../../trace/bubble-content.ts'
 import { t } from '../../ui/i18n.ts'
 import { elementOf, html, setHtml } from '../../ui/markup.ts'
+import { scrollChatToBottom } from '../scroll/pin.ts'
+import { stopChatFollowSettle } from '../scroll/settle.ts'
+import type { CheckpointRestore } from './turn-facts.ts'
+import { dropWithdrawButtons } from './turn-footer.ts'
+import type { ChatAttachment } from './user-attachments.ts'
+import { renderUserAttachments } from './user-attachments.ts'
 
 export interface AppendOptions {
   skipScroll?: boolean

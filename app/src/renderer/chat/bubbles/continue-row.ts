@@ -1,5 +1,9 @@
 // The row that offers to go on with a turn that ran out of its budget or lost the network.
+
 import { chatList, currentSessionId } from '../../sessions/chat-state.ts'
+import { getAgentContinueState } from '../../turn/continue-state.ts'
+import { resumeAgentToolLoop } from '../../turn/resume.ts'
+import type { AgentContinueState } from '../../turn/turn-state.ts'
 import { t } from '../../ui/i18n.ts'
 import { elementOf, html } from '../../ui/markup.ts'
 

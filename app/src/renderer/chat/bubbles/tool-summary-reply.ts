@@ -1,6 +1,9 @@
 // What a turn's tools did, in words: the line about its edits, and the reply of a turn that wrote none.
+
 import { oneLine } from '../../../foundation/base/unknown-value.ts'
 import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
+import { isEditToolName } from '../../trace/tools/tool-args.ts'
+import { t } from '../../ui/i18n.ts'
 
 const REPLY_LINES = 5
 const SUMMARY_MAX_CHARS = 88

@@ -1,6 +1,8 @@
 // What is known about a turn from its two messages: its model and time, its text, and whether it can be taken back.
+
 import { trimmed } from '../../../foundation/base/unknown-value.ts'
 import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
+import { getTextModelId } from '../../models/model-lookups.ts'
 import { isCurrentSessionSending, messages, type ViewMessage, type ViewMessageMeta } from '../../sessions/chat-state.ts'
 
 export interface TurnFooterMeta extends ViewMessageMeta {

@@ -1,4 +1,5 @@
 // The line under a finished turn: mode, model and time, and the buttons that take the turn back and copy it.
+
 import { chatList, messages, type ViewMessage, type ViewMessageMeta } from '../../sessions/chat-state.ts'
 import { writeClipboardText } from '../../ui/clipboard.ts'
 import { fmtClock } from '../../ui/format.ts'
@@ -6,6 +7,10 @@ import { type LabelKey, labelButton, t } from '../../ui/i18n.ts'
 import { type IconName, icon } from '../../ui/icons.ts'
 import { elementOf, html } from '../../ui/markup.ts'
 import { showAgentToast } from '../../ui/toast.ts'
+import { focusChatInput } from '../focus-input.ts'
+import { withdrawUserTurn } from '../withdraw-turn.ts'
+import type { TurnFooterMeta } from './turn-facts.ts'
+import { canWithdrawUserTurn, normalizeTurnFooterMeta, resolveUserTurnCopyText } from './turn-facts.ts'
 
 const COPIED_PREVIEW_CHARS = 48
 const FOOTER_LINGER_MS = 180

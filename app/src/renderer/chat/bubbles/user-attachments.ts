@@ -1,8 +1,19 @@
 // The files under a user's words. Pictures of earlier turns are read back from where they were staged.
+
 import type { AttachmentReference } from '../../../foundation/messages/message-meta.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import { type LabelKey, t } from '../../ui/i18n.ts'
 import { elementOf, html } from '../../ui/markup.ts'
+import { onActivate } from '../activation.ts'
+import {
+  guessImageArtifactMime,
+  isMissingImageError,
+  isTransientChatImageError,
+  MEBIBYTE,
+  queuePendingChatImageRead,
+  readChatImage,
+  warnOfImageError,
+} from '../image-reads.ts'
 
 /** An attachment of a turn that was just sent may still have its picture in memory. */
 export interface ChatAttachment extends AttachmentReference {

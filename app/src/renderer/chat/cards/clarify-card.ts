@@ -1,9 +1,12 @@
 // The card by which the model asks what the user means. The turn waits until it is answered.
+
 import { fieldsOf, listOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { currentSessionId, getSessionAbortSignal } from '../../sessions/chat-state.ts'
 import { motionMs } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { elementOf, html } from '../../ui/markup.ts'
+import { focusChatInput } from '../focus-input.ts'
+import { scrollChatToBottom } from '../scroll/pin.ts'
 
 const CLARIFY_OPTIONS_MAX = 8
 const CLARIFY_DISMISS_MS = 5000

@@ -1,4 +1,5 @@
 // The cards by which the sandbox asks for consent. A card outlives the wait for it: a late "allow" is still remembered.
+
 import type { ApprovalDelivery, SandboxDecisionAnswer } from '../../../agent/tool-calls/renderer-tool-delegate.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { SandboxApprovalRequest } from '../../../gateway/sandbox/sandbox-approvals.ts'
@@ -8,6 +9,7 @@ import { $ } from '../../ui/dom.ts'
 import { type LabelKey, t } from '../../ui/i18n.ts'
 import { elementOf, html } from '../../ui/markup.ts'
 import { showAgentToast } from '../../ui/toast.ts'
+import { followChatStreamGrowth } from '../scroll/follow.ts'
 
 const DETAIL_MAX_CHARS = 600
 const FEEDBACK_MS = 6000

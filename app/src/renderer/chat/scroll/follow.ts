@@ -1,5 +1,8 @@
 // Follows a growing answer. Everybody only asks; one chain of frames writes the scroll position, once per frame.
+
 import { chatList, isCurrentSessionSending } from '../../sessions/chat-state.ts'
+import { getChatAutoFollow } from '../../sessions/view-state.ts'
+import { isThinkingDampedFlow } from '../../trace/trace-prefs.ts'
 import { SCROLL_DAMP_TAU_MS } from '../../ui/display-constants.ts'
 import { motionMs } from '../../ui/dom.ts'
 import { clampNumber } from '../../ui/format.ts'

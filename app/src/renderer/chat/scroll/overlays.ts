@@ -1,6 +1,8 @@
 // What floats over the chat list: the button that leads to its bottom, and the question of the running turn.
+
 import { oneLine } from '../../../foundation/base/unknown-value.ts'
 import { chatList, isCurrentSessionSending } from '../../sessions/chat-state.ts'
+import { getChatAutoFollow } from '../../sessions/view-state.ts'
 import { $, setTextIfChanged } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { pinChatToBottom } from './pin.ts'

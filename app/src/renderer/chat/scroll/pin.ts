@@ -1,5 +1,7 @@
 // Brings the chat to its exact bottom: at once, throttled, or when the layout has come to rest.
+
 import { chatList, currentSessionId } from '../../sessions/chat-state.ts'
+import { getChatAutoFollow } from '../../sessions/view-state.ts'
 import { updateLastTurnFloat } from './overlays.ts'
 import { followChat, isChatNearBottom, lastAssistantBubble, maxChatScroll } from './position.ts'
 import { captureSessionScrollPosition } from './saved-positions.ts'

@@ -1,5 +1,7 @@
 // Where the chat list stands, and whether it follows new output.
+
 import { CHAT_AUTO_SCROLL_THRESHOLD, chatList } from '../../sessions/chat-state.ts'
+import { getChatAutoFollow, setChatAutoFollow } from '../../sessions/view-state.ts'
 
 export const maxChatScroll = () => Math.max(0, chatList.scrollHeight - chatList.clientHeight)
 

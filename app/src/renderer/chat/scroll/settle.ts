@@ -1,5 +1,7 @@
 // Holds the chat at the bottom for a few seconds in which a finished answer still grows: diagrams, images, fonts.
+
 import { currentSessionId } from '../../sessions/chat-state.ts'
+import { getChatAutoFollow } from '../../sessions/view-state.ts'
 import { pinChatToBottom } from './pin.ts'
 import { lastAssistantBubble } from './position.ts'
 import { captureSessionScrollPosition } from './saved-positions.ts'

@@ -1,5 +1,7 @@
 // Tells the user's scrolling from the program's, and lets only the user's decide whether the chat follows new output.
+
 import { chatList, currentSessionId, isCurrentSessionSending } from '../../sessions/chat-state.ts'
+import { maybeLoadOlderChatMessages } from '../../sessions/older-messages.ts'
 import { isChatRenderHidden } from './hidden-render.ts'
 import { isChatScrollingToBottom, updateLastTurnFloat } from './overlays.ts'
 import { followChat, isChatNearBottom } from './position.ts'

@@ -1,5 +1,6 @@
 // The chips above the input, one for each attachment that waits in the viewed session.
 
+import { focusChatInput } from '../../chat/focus-input.ts'
 import { refreshContextProgress } from '../../panes/context/context-estimate.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { getPendingAttachments } from '../../sessions/composer-drafts.ts'

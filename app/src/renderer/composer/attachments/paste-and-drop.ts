@@ -1,6 +1,7 @@
 // Pictures pasted into the composer, and files and text dropped on it.
 
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { appendBubble } from '../../chat/bubbles/bubbles.ts'
 import { bridge } from '../../core/bridge.ts'
 import { composerBox } from '../../sessions/chat-state.ts'
 import { t } from '../../ui/i18n.ts'

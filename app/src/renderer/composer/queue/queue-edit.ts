@@ -1,5 +1,6 @@
 // Editing a queued message in the composer. The page has one slot for it.
 
+import { focusChatInput } from '../../chat/focus-input.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { syncComposerForActiveSession } from '../../sessions/composer-sync.ts'
 import { t } from '../../ui/i18n.ts'

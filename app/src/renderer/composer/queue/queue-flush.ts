@@ -1,6 +1,7 @@
 // Sends what is queued: one message after the other while the viewed session is idle, or one of them at once.
 
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { ensureChatScrollAfterLayout } from '../../chat/scroll/pin.ts'
 import { currentSessionId, isSessionSending } from '../../sessions/chat-state.ts'
 import {
   holdComposerQueueFlush,

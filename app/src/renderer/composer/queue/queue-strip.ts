@@ -1,5 +1,6 @@
 // The viewed session's queue as a strip above the input, and the bar that shows while one of its items is edited.
 
+import { focusChatInput } from '../../chat/focus-input.ts'
 import { onPageEvent } from '../../core/page-events.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { $, setTextIfChanged } from '../../ui/dom.ts'

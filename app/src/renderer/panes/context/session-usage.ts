@@ -1,9 +1,11 @@
 // What each session has cost since the page was loaded: requests, tokens and run time, in all and by model.
+
 import {
   computeCacheHitRatePercent,
   normalizeUsageModelMap,
   type UsageStats,
 } from '../../../foundation/llm/llm-usage-stats.ts'
+import { formatModelFooterLabel } from '../../chat/bubbles/turn-facts.ts'
 import { isPaneVisible } from '../../frame/side-panel.ts'
 import { currentSessionId, isCurrentSessionSending } from '../../sessions/chat-state.ts'
 import { $, setTextIfChanged } from '../../ui/dom.ts'

@@ -1,5 +1,7 @@
 // One round of a thinking area: a fold with its reasoning, and below that, always in sight, what the round did.
+
 import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
+import { setStreamingAnswerText } from '../../chat/answer/streaming-answer.ts'
 import { t } from '../../ui/i18n.ts'
 import { createFold, newElement, placeChildren } from '../elements.ts'
 import { createRoundFiles } from '../tools/round-files.ts'

@@ -20,7 +20,7 @@ import { bridge } from '../../core/bridge.ts'
 import { settings } from '../../models/settings-store.ts'
 import { noteComposerSessionUsage, resolveComposerUsageSessionId } from '../../panes/context/session-usage.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
-import { sanitizeMessagesForChatApi } from '../prepare/chat-api-messages.ts'
+import { normalizeToolCallsForApi, sanitizeMessagesForChatApi } from '../prepare/chat-api-messages.ts'
 import {
   maybeShowLlmReconnectToast,
   noteLlmFailure,

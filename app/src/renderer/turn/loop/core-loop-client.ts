@@ -3,6 +3,7 @@
 import { stripToolCallMarkup } from '../../../agent/catalog/tool-call-fallback.ts'
 import type { ChatTurnReply, ChatTurnRequest } from '../../../agent/turn/chat-turn.ts'
 import { countTraceTools } from '../../../agent/turn/turn-delivery.ts'
+import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
 import { fieldsOf, messageOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { CoreToolSchema } from '../../../foundation/core-client/core-protocol.ts'
 import { LLM_RECONNECT_EXHAUSTED, throwIfAborted } from '../../../foundation/llm/llm-reconnect-retry.ts'

@@ -1,4 +1,5 @@
 // The note that tells how long a round has been waiting for the model: for its first word, or in a silence later on.
+import { formatModelFooterLabel } from '../../chat/bubbles/turn-facts.ts'
 import { STREAM_FIRST_TOKEN_HINT_MS, STREAM_IDLE_HINT_MS } from '../../ui/display-constants.ts'
 import { waitSeconds } from './connection-toasts.ts'
 

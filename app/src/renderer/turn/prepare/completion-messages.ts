@@ -16,6 +16,7 @@ import type { ChatMessage } from '../../../foundation/core-client/core-protocol.
 import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
 import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
+import { buildToolTraceFallbackReply } from '../../chat/bubbles/tool-summary-reply.ts'
 import { gatewayCall } from '../../core/gateway.ts'
 import { splitPersistedAssistantTrace } from '../../trace/stored-reply.ts'
 import { compactPlainText } from '../records/state-snapshot.ts'

@@ -11,9 +11,11 @@ import {
 import { isChatImagePart } from '../../../foundation/llm/outbound-images.ts'
 import { estimateToolsTokens } from '../../../foundation/llm/token-estimate.ts'
 import { isRemoteWorkspacePath } from '../../../foundation/workspace/target.ts'
+import type { PreparedUserContent } from '../../composer/attachments/outgoing-content.ts'
+import { modelSupportsMultimodal, resolveComposerModelForSend } from '../../composer/model-pick/resolve-model.ts'
 import { refreshContextProgress, setSessionContextEstimate } from '../../panes/context/context-estimate.ts'
 import { setLastMemoryInjectionAudit } from '../../panes/context/memory-injection.ts'
-import type { SessionActiveRun } from '../../sessions/chat-state.ts'
+import type { SessionActiveRun, ViewMessageMeta } from '../../sessions/chat-state.ts'
 import {
   bindCurrentSessionWorkspace,
   resolveSessionWorkspacePath,
@@ -25,6 +27,7 @@ import { beginTurnUndo } from '../records/turn-undo.ts'
 import type { AgentRunFrame, SendTurnState } from '../turn-state.ts'
 import type { SentUserTurn } from '../user-turn.ts'
 import { modelMeta, updateTurnMeta } from '../user-turn.ts'
+import { buildAgentTools } from './agent-tools.ts'
 import { agentPrepStepDone, agentPrepStepStart, initAgentPrepSteps } from './checklist.ts'
 import { buildCompletionMessages } from './completion-messages.ts'
 import { buildSystemMessage } from './system-message.ts'
@@ -106,11 +109,15 @@ function noVisionError(model: string) {
 }
 
 /** Beside the pictures themselves, the lines that stand for them in the stored text are of no use to the model. */
-function withTypedTextOnly(prepared: PreparedUserContent, { inputText = '', attachments = [] }: ViewMessageMeta): PreparedTask {
+function withTypedTextOnly(
+  prepared: PreparedUserContent,
+  { inputText = '', attachments = [] }: ViewMessageMeta,
+): PreparedTask {
   if (!Array.isArray(prepared.content)) return prepared
   const images = prepared.content.filter(isChatImagePart)
   // Any other attachment is named only in the stored text.
-  const text = attachments.length > images.length ? prepared.textForStorage : inputText.trim() || '请根据附件图片协助我。'
+  const text =
+    attachments.length > images.length ? prepared.textForStorage : inputText.trim() || '请根据附件图片协助我。'
   return {
     ...prepared,
     content: [{ type: 'text', text }, ...images],

@@ -4,6 +4,7 @@ import { persistableAssistantText } from '../../../agent/context/session-transcr
 import { reasoningTextFromTrace, stripTraceUiOnlyFields } from '../../../agent/turn/turn-delivery.ts'
 import { packMessageMeta } from '../../../foundation/messages/message-meta.ts'
 import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
+import { scheduleHistoryListRefresh } from '../../chat/run-dispatch.ts'
 import type { ViewMessage, ViewMessageMeta } from '../../sessions/chat-state.ts'
 import { canMutateViewMessages, messages } from '../../sessions/chat-state.ts'
 import { invalidateSessionMessageCache } from '../../sessions/message-cache.ts'
