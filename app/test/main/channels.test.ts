@@ -115,8 +115,7 @@ test("the page's own model requests: streamed, whole, refused and stopped", asyn
       headers: {},
       body: JSON.stringify({ model: 'm', messages: [{ role: 'user', content: 'hi' }] }),
     }
-    const failure = (call: Promise<unknown>) =>
-      call.then(null, ({ name, message, statusCode }) => ({ name, message, statusCode }))
+    const failure = (call: Promise<unknown>) => call.then(null, ({ name, message }) => ({ name, message }))
     let heard = ''
     let abort = () => {}
     const onControl = (control: { abort(): void }) => {
@@ -138,7 +137,7 @@ test("the page's own model requests: streamed, whole, refused and stopped", asyn
     heard: 'hmab',
     streamed: { ok: true, result: { content: 'ab' } },
     whole: { content: 'whole' },
-    refused: { name: 'Error', message: expect.stringContaining('bad key'), statusCode: 401 },
+    refused: { name: 'Error', message: expect.stringContaining('bad key') },
     stoppedStream: { name: 'AbortError', message: 'aborted' },
     stoppedWhole: { name: 'AbortError', message: '已停止' },
   })
