@@ -12,6 +12,7 @@ import { initTracePrefs } from '../trace/trace-prefs.ts'
 import { initAgentLoopUI } from '../turn/agent-service-tasks.ts'
 import { initPageTools } from '../turn/tools/page-tools.ts'
 import type { Domains } from './bootstrap.ts'
+import { publishNamespaces } from './namespace-register.ts'
 
 export interface PageTables {
   panes: readonly Pane[]
@@ -20,6 +21,7 @@ export interface PageTables {
 export function pageDomains({ panes }: PageTables): Domains {
   return {
     ZolvarApp: [
+      publishNamespaces,
       setupTitlebar,
       // a line each
     ],

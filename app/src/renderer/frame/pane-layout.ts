@@ -92,7 +92,7 @@ function initComposerInputResizer() {
   strip.addEventListener('pointerdown', ({ clientY }) => {
     start = { y: clientY, height: $('chat-input').offsetHeight }
   })
-  const resize = ({ clientY }: PointerEvent) => applyComposerInputHeight(start.height + start.y - clientY)
+  const resize = ({ clientY }: PointerEvent) => applyComposerInputHeight(start.height + (start.y - clientY) / strip.currentCSSZoom)
   bindPaneDrag(strip, resize, undefined, { bodyClass: 'composer-resizing' })
 }
 

@@ -22,15 +22,18 @@ function layer() {
   return document.getElementById(SELECT_MENU_LAYER_ID) ?? document.body.appendChild(made())
 }
 
-function placeBeside(anchor: DOMRect, list: HTMLElement) {
+function placeBeside(box: DOMRect, list: HTMLElement) {
+  // The user's font size is a zoom of the page: boxes and the viewport are measured with it, styles without.
+  const zoom = list.currentCSSZoom || 1
+  const anchor = new DOMRect(box.x / zoom, box.y / zoom, box.width / zoom, box.height / zoom)
   const edge = SELECT_MENU_VIEWPORT_EDGE
   const width = Math.max(LEAST_WIDTH, Math.round(anchor.width))
   list.style.width = `${width}px`
-  list.style.left = `${Math.max(edge, Math.min(Math.round(anchor.left), innerWidth - width - edge))}px`
+  list.style.left = `${Math.max(edge, Math.min(Math.round(anchor.left), innerWidth / zoom - width - edge))}px`
 
   // The whole content's height, read without lifting the cap, which would lose the list's scroll position.
   const natural = list.scrollHeight + list.offsetHeight - list.clientHeight
-  const below = innerHeight - anchor.bottom - SELECT_MENU_GAP - edge
+  const below = innerHeight / zoom - anchor.bottom - SELECT_MENU_GAP - edge
   const above = anchor.top - SELECT_MENU_GAP - edge
   const upwards = below < Math.min(natural, SELECT_MENU_MAX_HEIGHT) && above > below
   const cap = Math.round(clampNumber(upwards ? above : below, LEAST_HEIGHT_CAP, SELECT_MENU_MAX_HEIGHT))
