@@ -2,6 +2,7 @@
 
 import { type AgentRunEvent, isPrepOnlyTrace, type TraceEntry } from '../../foundation/messages/run-events.ts'
 import { resetActiveRunContextUiState, scheduleContextProgressRefresh } from '../panes/context/context-estimate.ts'
+import { noteComposerSessionRunEnd } from '../panes/context/session-usage.ts'
 import {
   chatList,
   currentSessionId,
@@ -167,5 +168,6 @@ export function finishSessionActiveRun(sessionId: string, runId?: string | null)
   if (live?.runId && live.runId !== runId) return
   clearTimeout(live?.pendingMobileProgressTimer)
   sessionActiveRuns.delete(sessionId)
-  if (sessionId === currentSessionId) resetActiveRunContextUiState()
+  resetActiveRunContextUiState(sessionId)
+  noteComposerSessionRunEnd(sessionId) // the composer stops only the clock of the session in view
 }

@@ -92,7 +92,8 @@ function initComposerInputResizer() {
   strip.addEventListener('pointerdown', ({ clientY }) => {
     start = { y: clientY, height: $('chat-input').offsetHeight }
   })
-  const resize = ({ clientY }: PointerEvent) => applyComposerInputHeight(start.height + (start.y - clientY) / strip.currentCSSZoom)
+  const resize = ({ clientY }: PointerEvent) =>
+    applyComposerInputHeight(start.height + (start.y - clientY) / strip.currentCSSZoom)
   bindPaneDrag(strip, resize, undefined, { bodyClass: 'composer-resizing' })
 }
 
