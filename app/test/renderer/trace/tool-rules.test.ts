@@ -1,0 +1,98 @@
+import { expect, test } from 'vitest'
+import type { TraceEntry, TraceTool } from '../../../src/foundation/messages/run-events.ts'
+import {
+  buildLineDiffOps,
+  formatAgentsMdSideBySideDiffHtml,
+  formatInlineUnifiedDiffHtml,
+} from '../../../src/renderer/trace/tools/diff-markup.ts'
+import {
+  canonicalArtifactPathFromTool,
+  collectTraceEntryFileChanges,
+  resolveArtifactDiffFromTrace,
+  resolveToolDiffBody,
+} from '../../../src/renderer/trace/tools/file-changes.ts'
+import { buildThinkingInlineDiffHtml } from '../../../src/renderer/trace/tools/inline-diff.ts'
+import { formatToolArgsBrief, pathsMatch } from '../../../src/renderer/trace/tools/tool-args.ts'
+import { compactDiffForTrace } from '../../../src/renderer/trace/tools/trace-diff.ts'
+
+const round = (...tools: TraceTool[]): TraceEntry => ({ round: 1, thought: '', fullThought: '', tools })
+const diffOf = (fields: object) => compactDiffForTrace(fields)!
+const edit = (filePath: string, fields: Partial<TraceTool> = {}) => ({ name: 'fs_edit', toolArgs: { filePath }, ...fields })
+const numbered = (count: number) => Array.from({ length: count }, (_, at) => `line ${at + 1}`).join('\n')
+const linesIn = (markup: object) => [...String(markup).matchAll(/>([^<]+)</g)].map(([, text]) => text)
+
+test.each([
+  ['host_exec', { command: 'x'.repeat(130) }, 'x'.repeat(100)],
+  ['fs_list_dir', { dirPath: 'src' }, 'src'],
+  ['read_symbol', { symbol: 'run', path: 'a.ts' }, 'run @ a.ts'],
+  ['lsp', { operation: 'hover', filePath: 'a.ts', line: 3 }, 'hover a.ts:3'],
+  ['web_search', { query: 'q', site: 'a.org', page: 2, engine: 'bing', fetchTop: 3 }, 'q site:a.org p2 [bing] +3篇'],
+  ['computer', { action: 'drag', coordinate: [10, 20], to: [1, 2], key: 'shift' }, 'drag (10, 20)→(1, 2) shift'],
+  ['other', { text: 'y'.repeat(90) }, `{"text":"${'y'.repeat(71)}…`],
+  ['grep', { pattern: { toString: 1 } }, ''],
+])('the brief of %s', (name, args, brief) => expect(formatToolArgsBrief(name, args)).toBe(brief))
+
+test.each([
+  ['src/App.md', String.raw`D:\work\proj\src\app.md`, true],
+  ['src/a/config.json', 'lib/b/config.json', false],
+  ['pp.md', 'app.md', false],
+  [' ', ' ', false],
+])('%s and %s are one file: %s', (a, b, same) => expect(pathsMatch(a, b)).toBe(same))
+
+test.each<[string, Omit<TraceTool, 'name'>, string]>([
+  ['the result wins', { result: { path: 'real/a.md' }, argsBrief: 'b.md' }, 'real/a.md'],
+  ['arguments under another key', { toolArgs: { file: 'a.md' } }, 'a.md'],
+  ['an old brief', { argsBrief: '(docs/a.md) → 已写入' }, 'docs/a.md'],
+  ['cut JSON', { argsBrief: String.raw`{"filePath":"d\\a.md","content":"ab…` }, String.raw`d\a.md`],
+  ['only a summary', { summary: 'a.md · 已写入 +3 -1' }, 'a.md'],
+  ['a folder named like a keyword', { toolArgs: { filePath: 'export/账单.ts' } }, 'export/账单.ts'],
+  ['a line of code', { argsBrief: 'const a=b/2' }, ''],
+  ['a word', { argsBrief: 'README' }, ''],
+])('the file of an edit: %s', (_why, fields, path) =>
+  expect(canonicalArtifactPathFromTool({ name: 'fs_write_file', ...fields })).toBe(path),
+)
+
+test('a file stands where it was first edited, with the counts of its last good edit', () => {
+  const changes = collectTraceEntryFileChanges(
+    round(
+      edit('src/a.ts', { summary: 'a.ts · +1 -1' }),
+      edit('b.ts', { pending: true }),
+      edit('SRC/A.ts', { diff: diffOf({ added: 4, removed: 2 }) }),
+      edit('src/a.ts', { summary: '+9 -9', failed: true }),
+    ),
+  )
+  expect(changes).toEqual([
+    { path: 'SRC/A.ts', name: 'A.ts', added: 4, removed: 2, pending: false },
+    { path: 'b.ts', name: 'b.ts', added: null, removed: null, pending: true },
+  ])
+})
+
+test('a diff is taken from the last round that has one, else made from what was written', () => {
+  const to = (afterText: string) => edit('a.ts', { diff: diffOf({ beforeText: 'old', afterText }) })
+  const trace = [round(to('one')), round(to('two'), to('three')), round(edit('a.ts'))]
+  expect(resolveArtifactDiffFromTrace('/work/a.ts', trace)).toMatchObject({ afterText: 'two', added: 1, removed: 1 })
+  const written = resolveToolDiffBody({ name: 'fs_write_file', toolArgs: { content: '{"content":"hi\\n"}' } })
+  expect(written).toMatchObject({ afterText: 'hi\n', created: true, added: 1, removed: 0 })
+})
+
+test('a trace keeps whole texts or none, never cut ones', () => {
+  const [fits, long] = ['x'.repeat(120_000), 'x'.repeat(120_001)]
+  const diff = diffOf({ beforeText: fits, afterText: long, afterSnippet: long })
+  expect([diff.beforeText?.length, diff.afterText, diff.afterSnippet?.length]).toEqual([120_000, undefined, 12_000])
+  expect(diffOf({ textTruncated: true, beforeText: 'a' })).not.toHaveProperty('beforeText')
+})
+
+test('a diff shows its changes, escaped, with three lines around them', () => {
+  expect(buildLineDiffOps('a\nb\nc', 'a\r\nx\r\nc')?.map(({ type }) => type)).toEqual(['eq', 'del', 'add', 'eq'])
+  const shown = linesIn(formatInlineUnifiedDiffHtml(numbered(30), numbered(30).replace('line 10', '<b>')))
+  expect(shown.join('|')).toBe('…| line 7| line 8| line 9|-line 10|+&lt;b&gt;| line 11| line 12| line 13')
+  const { beforeHtml, afterHtml } = formatAgentsMdSideBySideDiffHtml('a', 'a\nb')
+  expect([...linesIn(beforeHtml), ...linesIn(afterHtml)]).toEqual(['a', '\u00a0', 'a', 'b'])
+})
+
+test('texts too long to compare are shown whole, up to a limit, unless they are equal', () => {
+  const beforeText = numbered(700)
+  const shown = linesIn(buildThinkingInlineDiffHtml(diffOf({ beforeText, afterText: `${beforeText}!` })))
+  expect([shown.length, ...shown.slice(499, 502)]).toEqual([1002, '-line 500', '…', '+line 1'])
+  expect(linesIn(buildThinkingInlineDiffHtml(diffOf({ beforeText, afterText: beforeText })))).toEqual(['无 diff 内容'])
+})
