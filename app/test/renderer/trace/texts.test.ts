@@ -16,7 +16,13 @@ import {
   splitPersistedAssistantTrace,
 } from '../../../src/renderer/trace/stored-reply.ts'
 
-const round = (fields: Partial<TraceEntry>): TraceEntry => ({ round: 1, thought: '', fullThought: '', tools: [], ...fields })
+const round = (fields: Partial<TraceEntry>): TraceEntry => ({
+  round: 1,
+  thought: '',
+  fullThought: '',
+  tools: [],
+  ...fields,
+})
 const call = (name: string, argsBrief = '', pending = false): TraceTool => ({ name, argsBrief, pending })
 
 test.each([

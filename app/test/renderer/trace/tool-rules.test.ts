@@ -17,7 +17,11 @@ import { compactDiffForTrace } from '../../../src/renderer/trace/tools/trace-dif
 
 const round = (...tools: TraceTool[]): TraceEntry => ({ round: 1, thought: '', fullThought: '', tools })
 const diffOf = (fields: object) => compactDiffForTrace(fields)!
-const edit = (filePath: string, fields: Partial<TraceTool> = {}) => ({ name: 'fs_edit', toolArgs: { filePath }, ...fields })
+const edit = (filePath: string, fields: Partial<TraceTool> = {}) => ({
+  name: 'fs_edit',
+  toolArgs: { filePath },
+  ...fields,
+})
 const numbered = (count: number) => Array.from({ length: count }, (_, at) => `line ${at + 1}`).join('\n')
 const linesIn = (markup: object) => [...String(markup).matchAll(/>([^<]+)</g)].map(([, text]) => text)
 

@@ -18,7 +18,9 @@ const rowOf = (runId: string, shape = 'full') => ({
 
 beforeEach(() => {
   gatewayCall.mockReset().mockImplementation(async (_method, { runId, runIds, shape }) => {
-    return runIds ? { rows: Object.fromEntries(runIds.map((id: string) => [id, rowOf(id, shape)])) } : rowOf(runId, shape)
+    return runIds
+      ? { rows: Object.fromEntries(runIds.map((id: string) => [id, rowOf(id, shape)])) }
+      : rowOf(runId, shape)
   })
 })
 

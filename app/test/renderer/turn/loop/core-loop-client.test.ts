@@ -80,7 +80,11 @@ test('a continued segment keeps each narration, diff and checkpoint with its own
   await tell('llm_request', { model: 'm' })
   await tell('llm_response', { toolCalls: 3, content: '动手', usage: { prompt_tokens: 5, completion_tokens: 2 } })
   await tell('delegate_start', { delegates: [write('1', 'bad.ts'), write('2', 'small.ts'), write('3', 'big.ts')] })
-  const results = [{ error: '拒绝' }, { diff: { added: 1, afterText: 'small' } }, { diff: { added: 9, afterText: 'big' } }]
+  const results = [
+    { error: '拒绝' },
+    { diff: { added: 1, afterText: 'small' } },
+    { diff: { added: 9, afterText: 'big' } },
+  ]
   const halfway = await tell('delegate_result', { ...write('3', 'big.ts'), result: results[2] })
   expect(halfway.trace.flatMap(({ tools }) => tools.map(({ pending }) => pending))).toEqual([true, true, false])
   await tell('delegate_result', { ...write('2', 'small.ts'), result: results[1] })
@@ -114,7 +118,11 @@ test('a stop cancels the run and wins over an answer that crosses it', async () 
 
 test.each([
   ['an overflow', { content: '', overflowStopped: true }, { content: expect.stringMatching(/^上下文仍超限/) }],
-  ['a newer run', { content: '', aborted: true }, { name: 'AbortError', cause: { cause: { message: '已被新消息中断' } } }],
+  [
+    'a newer run',
+    { content: '', aborted: true },
+    { name: 'AbortError', cause: { cause: { message: '已被新消息中断' } } },
+  ],
   ['a refusal', new Error('HTTP 401'), expect.not.objectContaining({ networkDisconnect: true })],
   [
     'a lost network',
