@@ -1,12 +1,10 @@
 // Takes back the last turn: its messages leave the view at once, then the ledger and the files follow in the background.
 
 import { messageOf } from '../../foundation/base/unknown-value.ts'
-import { renderAttachmentChips } from '../composer/attachments/attachment-chips.ts'
-import { cloneAttachmentSnapshot } from '../composer/attachments/pending-attachment.ts'
+import { setComposerContent } from '../composer/composer-text.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
 import type { ViewMessage } from '../sessions/chat-state.ts'
-import { canMutateViewMessages, chatInput, currentSessionId, messages } from '../sessions/chat-state.ts'
-import { clearSessionPendingAttachments, getPendingAttachments } from '../sessions/composer-drafts.ts'
+import { canMutateViewMessages, currentSessionId, messages } from '../sessions/chat-state.ts'
 import { refreshHistoryList } from '../sessions/list/session-list.ts'
 import { updateSessionMessageCache } from '../sessions/message-cache.ts'
 import { resolveSessionWorkspacePathSync } from '../sessions/session-workspace.ts'
@@ -34,10 +32,10 @@ export async function withdrawUserTurn(msgIndex: number) {
   const removed = messages.splice(msgIndex, messages[msgIndex + 1]?.role === 'assistant' ? 2 : 1)
   updateSessionMessageCache(sessionId, messages)
 
-  clearSessionPendingAttachments()
-  getPendingAttachments().push(...cloneAttachmentSnapshot(attachments))
-  renderAttachmentChips()
-  chatInput.value = inputText || question.displayContent || ''
+  setComposerContent({
+    text: inputText || question.displayContent || '',
+    attachments: attachments.map((reference) => ({ originalName: '', path: '', size: 0, ...reference })),
+  })
   void renderChatFromMessagesYielding()
   focusChatInput()
 

@@ -76,7 +76,7 @@ function prependPage(sessionId: string, { rows, exhausted }: MessagePage) {
   updateSessionMessageCache(sessionId, messages)
 
   const { scrollTop, scrollHeight } = chatList
-  const base = prependOlderMessagesIncrementally(sessionId, older.length)
+  const base = prependOlderMessagesIncrementally(older.length)
   if (base) return holdChatScrollAfterPrepend(base)
   renderChatFromMessages({ forceScroll: false })
   chatList.scrollTop = scrollTop + Math.max(0, chatList.scrollHeight - scrollHeight)
