@@ -120,6 +120,8 @@ export interface SessionActiveRun extends LiveRunState {
   lastDisplayedTrace?: TraceEntry[]
   /** The model has answered while acceptance checks still run. */
   loopReturned?: boolean
+  /** The ledger id of the turn's user message, for the running checkpoints of its trace. */
+  ensureUserLocalMsgId?: () => Promise<number | null>
   /** Set by whoever writes the run's final state; no running checkpoint follows. */
   traceCheckpointClosed?: boolean
 }

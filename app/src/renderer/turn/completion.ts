@@ -53,7 +53,9 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     })
     finishSessionActiveRun(sessionId, runId)
     const isOnScreen = showAssistantMessage(sessionId, message)
-    if (isOnScreen) await showFinishedTurn(turn)
+    // The list is not drawn anew: the bubble is complete, and its folds and a selection in it stay as they are.
+    completeUserTurnFooter(turn)
+    refreshContextProgress()
     if (messageId !== null) {
       const title = `${isOnScreen ? '任务' : '后台任务'}${completionGatePassed ? '已完成' : '未完成'}`
       showTrayBalloon(title, toastPreviewText(reply))
@@ -63,12 +65,6 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     clearComposerQueuePause(sessionId)
     releaseComposerQueueFlush(sessionId)
   }
-}
-
-async function showFinishedTurn(turn: SendTurnState) {
-  await renderChatFromMessagesYielding()
-  refreshContextProgress()
-  completeUserTurnFooter(turn)
 }
 
 /** Earlier notes go first: the model may repeat one from the history. */

@@ -12,6 +12,7 @@ import {
   LEGACY_SESSION,
   messages,
   messagesBelongToSession,
+  replaceMessageWindow,
   setMessagesOwnerSessionId,
 } from '../sessions/chat-state.ts'
 import { getPendingAttachments } from '../sessions/composer-drafts.ts'
@@ -59,7 +60,6 @@ export async function sendMessage(text: string, options: SendOptions = {}): Prom
     agentServiceRequestId,
     placeholder: appendBubble('assistant', '', { loading: true, trace: [], skipScroll: fromQueue, sessionId }),
     userMessage: sent.userMessage,
-    userTurn: sent.userTurn,
     turnMeta: { ...sent.userMessage?.meta, ts: sent.userMessage?.created_at ?? Date.now(), ...modelMeta(admitted) },
     recallQuery: goalTurn?.recallQuery ?? sent.prepared.textForStorage,
     ensureUserLocalMsgId: () => sent.storedId,
@@ -75,7 +75,7 @@ export async function sendMessage(text: string, options: SendOptions = {}): Prom
 }
 
 async function gateSendMessage(text: string, sessionId: string, fromQueue: boolean) {
-  if (isStartingUp() || isSessionSwitchInFlight()) return { refusal: '正在切换对话，请稍后再发' }
+  if (isSessionSwitchInFlight()) return { refusal: '正在切换对话，请稍后再发' }
   cleanupStaleSessionRun(sessionId)
 
   const pick = resolveComposerModelForSend(text, { hasImages: attachmentNeedsVision(), sessionId })
@@ -99,7 +99,6 @@ async function gateSendMessage(text: string, sessionId: string, fromQueue: boole
 /** A turn never builds on the messages of another session. */
 function isolateViewMessagesForSend(sessionId: string) {
   if (messagesBelongToSession(sessionId)) return
-  messages.splice(0, messages.length, ...(getSessionMessageCache(sessionId)?.messages ?? []))
-  setMessagesOwnerSessionId(sessionId)
+  replaceMessageWindow(sessionId, getSessionMessageCache(sessionId) ?? [])
   renderChatFromMessages()
 }

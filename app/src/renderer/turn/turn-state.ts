@@ -93,9 +93,8 @@ export interface SendTurnState {
   agentServiceRequestId: string
   /** The assistant bubble. */
   placeholder: HTMLElement
-  /** Both null in a goal turn, which nobody typed. */
+  /** Null in a goal turn, which nobody typed. */
   userMessage: ViewMessage | null
-  userTurn: HTMLElement | null
   /** What the turn's footer shows and its reply is stored with. Changed through `updateTurnMeta`. */
   turnMeta: ViewMessageMeta
   /** What the prompt's memories and code are recalled for. */

@@ -21,7 +21,7 @@ import {
 import { setComposerSendingState } from '../composer/sending-state.ts'
 import { gatewayCall } from '../core/gateway.ts'
 import type { ViewMessage, ViewMessageMeta } from '../sessions/chat-state.ts'
-import { canMutateViewMessages, currentSessionId, messages } from '../sessions/chat-state.ts'
+import { canMutateViewMessages, chatList, currentSessionId, messages } from '../sessions/chat-state.ts'
 import { getPendingAttachments } from '../sessions/composer-drafts.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
 import { sessionListTitle } from '../sessions/list/session-title.ts'
@@ -33,7 +33,7 @@ import type { SendTurnState } from './turn-state.ts'
 export const SESSION_LEFT_WHILE_SENDING = '发送过程中已切换会话'
 const GOAL_TURN_USER_MSG = `${GOAL_CONTINUE_USER_PREFIX}，继续推进（轮次、待办与检查事实见 system 里的目标块），不要向用户请示是否继续。`
 
-export interface SentUserTurn extends Pick<SendTurnState, 'userMessage' | 'userTurn'> {
+export interface SentUserTurn extends Pick<SendTurnState, 'userMessage'> {
   prepared: PreparedUserContent
   /** A copy that ends with the message being sent. */
   historyMessages: Pick<StoredMessage, 'role' | 'content' | 'reasoning'>[]
@@ -46,7 +46,6 @@ const plainContent = (text: string): PreparedUserContent => ({ content: text, ha
 export function prepareGoalTurn(): SentUserTurn {
   return {
     userMessage: null,
-    userTurn: null,
     prepared: plainContent(''),
     historyMessages: [...cloneHistoryMessages(messages), { role: 'user', content: GOAL_TURN_USER_MSG }],
     storedId: Promise.resolve(null),
@@ -92,7 +91,7 @@ export async function prepareSendUserTurn(
   const userMessage: ViewMessage = { role: 'user', content, displayContent, meta, created_at: Date.now() }
   messages.push(userMessage)
   const storedId = storeUserMessage(sessionId, userMessage)
-  return { userMessage, userTurn, prepared, historyMessages: cloneHistoryMessages(messages), storedId }
+  return { userMessage, prepared, historyMessages: cloneHistoryMessages(messages), storedId }
 }
 
 function takeAttachments(text: string, given: PendingAttachment[], snapshot: PendingAttachment[]) {
@@ -111,7 +110,7 @@ async function storeUserMessage(sessionId: string, message: ViewMessage): Promis
   if (id === null) return null
   const shown = messages[findUserMessageIndex(sessionId, message)]
   if (shown) shown.id = shown.localMsgId = id
-  const title = sessionListTitle({ title: null, preview: message.displayContent })
+  const title = sessionListTitle({ preview: message.displayContent })
   gatewayCall('memory.touch_session', { sessionId, title })
     .catch(() => {}) // the list names a session without a title by its first message
     .then(scheduleHistoryListRefresh)
@@ -152,6 +151,8 @@ export async function finalizeUndoForUserTurn(turn: SendTurnState): Promise<void
 export function completeUserTurnFooter(turn: SendTurnState): void {
   const index = userMessageIndexOf(turn)
   if (index < 0) return
-  const element = turn.userTurn?.isConnected ? turn.userTurn : findUserTurnElement(index)
-  if (element) finalizeUserTurnFooter(element, index, turn.turnMeta)
+  // Counted from the end: the list may have been drawn anew, and a newer turn may follow.
+  const later = messages.slice(index + 1).filter(({ role }) => role === 'user').length
+  const element = [...chatList.querySelectorAll<HTMLElement>(':scope > .msg-turn')].at(-1 - later)
+  finalizeUserTurnFooter(element, index, turn.turnMeta)
 }

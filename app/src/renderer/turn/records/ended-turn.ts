@@ -4,6 +4,7 @@ import { persistableAssistantText } from '../../../agent/context/session-transcr
 import { reasoningTextFromTrace, stripTraceUiOnlyFields } from '../../../agent/turn/turn-delivery.ts'
 import { packMessageMeta } from '../../../foundation/messages/message-meta.ts'
 import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
+import { renderChatFromMessages } from '../../chat/render-chat.ts'
 import { scheduleHistoryListRefresh } from '../../chat/run-dispatch.ts'
 import type { ViewMessage, ViewMessageMeta } from '../../sessions/chat-state.ts'
 import { canMutateViewMessages, messages } from '../../sessions/chat-state.ts'
@@ -56,8 +57,9 @@ export function showAssistantMessage(sessionId: string, message: ViewMessage): b
     invalidateSessionMessageCache(sessionId)
     return false
   }
-  // A switch back may have read it from the ledger already.
-  if (!message.id || messages.at(-1)?.id !== message.id) messages.push(message)
+  // A switch back may have read it from the ledger already, and drawn it beside the run's own bubble.
+  if (message.id && messages.at(-1)?.id === message.id) renderChatFromMessages()
+  else messages.push(message)
   return true
 }
 
