@@ -13,7 +13,11 @@ import { codedError } from '../foundation/base/coded-error.ts'
 import { randomSuffix } from '../foundation/base/random-suffix.ts'
 import { oneLine, trimmed } from '../foundation/base/unknown-value.ts'
 import { zolvarDefaultWorkspaceDir } from '../foundation/home/agent-home.ts'
-import { type AgentRunEvent, agentRunEventFromServicePayload, type TraceEntry } from '../foundation/messages/run-events.ts'
+import {
+  type AgentRunEvent,
+  agentRunEventFromServicePayload,
+  type TraceEntry,
+} from '../foundation/messages/run-events.ts'
 import { resolveSpeechApiConfig, resolveTtsApiConfig } from '../foundation/settings/model-request-config.ts'
 import { loadModelSettings } from '../foundation/settings/model-settings.ts'
 import type { LocalGateway } from '../gateway/local-gateway.ts'
@@ -165,10 +169,13 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
     this.#active.delete(report.requestId)
   }
 
-  /** Progress without text keeps the last text in view. */
+  /** Progress without text or without a trace keeps the last one in view. */
   progressTask(report: AgentServiceTaskProgress) {
     const request = this.#active.get(report.requestId)
-    const progress = { trace: report.trace ?? [], streamContent: report.streamContent || request?.streamContent || '' }
+    const progress = {
+      trace: report.trace ?? request?.trace ?? [],
+      streamContent: report.streamContent || request?.streamContent || '',
+    }
     if (request) Object.assign(request, progress)
     this.#emitEvent('task.progress', report, progress)
   }
@@ -230,14 +237,24 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
     const settings = loadModelSettings(this.#userDataPath)
     const { model, language } = resolveSpeechApiConfig(settings)
     const tts = resolveTtsApiConfig(settings)
-    return { model, language, ttsReady: tts !== null, ttsModel: tts?.model ?? '', ttsAutoRead: settings.ttsAutoRead === true }
+    return {
+      model,
+      language,
+      ttsReady: tts !== null,
+      ttsModel: tts?.model ?? '',
+      ttsAutoRead: settings.ttsAutoRead === true,
+    }
   }
 
   async synthesizeSpeech(input: { text?: string }) {
     const text = trimmed(input.text)
     if (!text) throw codedError('EMPTY_TEXT', 'text 必填')
     const config = resolveTtsApiConfig(loadModelSettings(this.#userDataPath))
-    if (!config) throw codedError('MISSING_TTS_MODEL', '未配置朗读模型（请在电脑端「设置 → 模型」里添加一个「语音合成」类型的模型）')
+    if (!config)
+      throw codedError(
+        'MISSING_TTS_MODEL',
+        '未配置朗读模型（请在电脑端「设置 → 模型」里添加一个「语音合成」类型的模型）',
+      )
     return invokeByName(this.#gateway, 'speech.synthesize', { text, ...config })
   }
 

@@ -156,3 +156,22 @@ export function findFanOutRequest(trace?: Trace): FanOutRequest | null {
     subtasks: Array.isArray(args.subtasks) ? args.subtasks : [],
   }
 }
+
+/**
+ * A copy of the trace whose synthesis row has the given state; a trace never has two of them. In a `live` trace a new
+ * row starts the answer phase, which folds the thinking area while the answer streams in.
+ */
+export function upsertSynthesisTraceRound(
+  trace?: readonly TraceEntry[] | null,
+  { streaming, failed, live }: { streaming?: boolean; failed?: boolean; live?: boolean } = {},
+): TraceEntry[] {
+  const rows = trace ?? []
+  const thought = streaming ? SYNTHESIS_START : failed ? SYNTHESIS_FAILED : SYNTHESIS_DONE
+  const texts = { thought, fullThought: thought }
+  const at = rows.findLastIndex(({ phase }) => phase?.trim() === SYNTHESIS_PHASE)
+  if (at >= 0) return rows.with(at, { ...rows[at]!, ...texts })
+  return [
+    ...rows,
+    { round: rows.length + 1, phase: SYNTHESIS_PHASE, ...texts, tools: [], ...(live && { answerPhase: true }) },
+  ]
+}

@@ -10,7 +10,6 @@ import {
   type LlmCompleteBridge,
 } from '../../foundation/llm/llm-complete.ts'
 import { createAbortError, isAbortError } from '../../foundation/llm/llm-reconnect-retry.ts'
-import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { summarizeToolResult } from '../tool-results/tool-result-summary.ts'
 import {
@@ -18,13 +17,10 @@ import {
   needsAssistantReplySynthesis,
   reasoningTextFromTrace,
   resolveTurnDelivery,
-  SYNTHESIS_DONE,
-  SYNTHESIS_FAILED,
-  SYNTHESIS_PHASE,
-  SYNTHESIS_START,
   synthesizedReplyIsUsable,
   type Trace,
   traceToolsOf,
+  upsertSynthesisTraceRound,
 } from './turn-delivery.ts'
 
 const TEMPERATURE = 0.3
@@ -137,22 +133,6 @@ export function buildAgentSynthesisBody({
     temperature: TEMPERATURE,
     max_tokens: ownMax > 0 ? Math.min(ownMax, MAX_OUTPUT_TOKENS) : MAX_OUTPUT_TOKENS,
   }
-}
-
-/** A copy of the trace whose synthesis row has the given state; a trace never has two of them. */
-export function upsertSynthesisTraceRound(
-  trace?: Trace,
-  { streaming, failed }: { streaming?: boolean; failed?: boolean } = {},
-): TraceEntry[] {
-  const rows = (Array.isArray(trace) ? (trace as readonly TraceEntry[]) : []).map((row) => ({
-    ...row,
-    tools: [...(row.tools ?? [])],
-  }))
-  const text = streaming ? SYNTHESIS_START : failed ? SYNTHESIS_FAILED : SYNTHESIS_DONE
-  const row = rows.findLast(({ phase }) => phase?.trim() === SYNTHESIS_PHASE)
-  if (row) Object.assign(row, { thought: text, fullThought: text })
-  else rows.push({ round: rows.length + 1, phase: SYNTHESIS_PHASE, thought: text, fullThought: text, tools: [] })
-  return rows
 }
 
 // ---- The call ----------------------------------------------------------------------------------------------------

@@ -106,12 +106,18 @@ export function normalizeSandboxMode(value: unknown): SandboxMode {
 const FULL_ACCESS_REASON = '当前为完全放开档，直接放行。'
 const DETAIL_MAX_CHARS = 200
 
+/** The cut is marked: nobody should allow a command believing that they have seen all of it. */
+const briefOf = (text: string) =>
+  text.length > DETAIL_MAX_CHARS
+    ? `${text.slice(0, DETAIL_MAX_CHARS)}…（后面还有 ${text.length - DETAIL_MAX_CHARS} 个字符未显示）`
+    : text
+
 export function decideShellCommand(command: unknown, context: SandboxContext = {}): SandboxDecision {
   const text = String(command ?? '')
   const mode = normalizeSandboxMode(context.mode)
   const meta = SANDBOX_MODE_META[mode]
   const where = context.remote === true ? '远端工作区' : '工作区'
-  const brief = text.slice(0, DETAIL_MAX_CHARS)
+  const brief = briefOf(text)
 
   // Before the mode is looked at: no mode lifts this refusal.
   const refused = matchDangerousCommand(text)
@@ -168,7 +174,7 @@ export function decideShellCommand(command: unknown, context: SandboxContext = {
       mode,
       path: outside[0] ?? resolved[0] ?? '',
       paths: [...new Set([...outside, ...resolved])],
-      detail: (outside[0] ?? tokens[0] ?? text).slice(0, DETAIL_MAX_CHARS),
+      detail: briefOf(outside[0] ?? tokens[0] ?? text),
     }
   if (outside.length > 0)
     return {

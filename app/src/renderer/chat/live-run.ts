@@ -166,7 +166,6 @@ export function cleanupStaleSessionRun(sessionId: string) {
 export function finishSessionActiveRun(sessionId: string, runId?: string | null) {
   const live = sessionActiveRuns.get(sessionId)
   if (live?.runId && live.runId !== runId) return
-  clearTimeout(live?.pendingMobileProgressTimer)
   sessionActiveRuns.delete(sessionId)
   resetActiveRunContextUiState(sessionId)
   noteComposerSessionRunEnd(sessionId) // the composer stops only the clock of the session in view

@@ -15,7 +15,7 @@ import { refreshHistoryList } from '../sessions/list/session-list.ts'
 import { agentPrepStepDone, finishAgentPrepPhase } from '../turn/prepare/checklist.ts'
 import { maybeSaveRunningTraceCheckpoint } from '../turn/records/trace-checkpoint.ts'
 import { renderLiveRunFromEvent } from './live-run.ts'
-import { mirrorRunEvent } from './task-mirror.ts'
+import { pushAgentServiceProgress } from './task-mirror.ts'
 
 const HISTORY_REFRESH_MS = 350
 const CHECKPOINTED_TYPES = new Set<AgentRunEventType>(['trace', 'stream', 'prep', 'tool', 'round_limit'])
@@ -38,7 +38,7 @@ export function dispatchAgentRunEvent(sessionId: string, rawEvent: AgentRunEvent
   if (!live || live.finished || isStaleSessionRunEvent(live, event)) return event
 
   applyAgentRunEventToLive(live, event)
-  mirrorRunEvent(live, sessionId, event)
+  if (live.agentServiceRequestId && event.type !== 'run_start') pushAgentServiceProgress(sessionId, live)
   const { runId, trace, streamContent } = live
   if (runId && CHECKPOINTED_TYPES.has(event.type))
     void maybeSaveRunningTraceCheckpoint(live, { runId, sessionId, trace, streamContent })

@@ -1,10 +1,20 @@
-// Tells the agent service of the main process how a run is going, so that whoever handed it over can watch.
-import type { AgentPrepStep, AgentRunEvent, TraceEntry } from '../../foundation/messages/run-events.ts'
+// Tells the agent service of the main process how one of its tasks is going, so that whoever handed it over can watch.
+import type { AgentPrepStep, TraceEntry } from '../../foundation/messages/run-events.ts'
 import { bridge } from '../core/bridge.ts'
-import type { SessionActiveRun } from '../sessions/chat-state.ts'
+import { type SessionActiveRun, sessionActiveRuns } from '../sessions/chat-state.ts'
 
 const MOBILE_TRACE_PUSH_INTERVAL_MS = 100
 const MOBILE_TRACE_STREAM_INTERVAL_MS = 20
+
+interface Push {
+  at: number
+  rounds: number
+  signature: string
+  /** The timer of the push that waits to follow it. */
+  next?: number
+}
+
+const lastPushes = new WeakMap<SessionActiveRun, Push>()
 
 /** Changes whenever the last row shows something else. */
 function mobileTraceStructureSig(trace: readonly TraceEntry[]) {
@@ -18,49 +28,26 @@ function mobileTraceStructureSig(trace: readonly TraceEntry[]) {
   return [trace.length, tools.join(';'), ...texts, stepsOf(last.prepSteps), stepsOf(last.bootSteps)].join('#')
 }
 
-function mobileTracePushIntervalMs({ trace, streamContent, lastMobileTraceRoundCount }: SessionActiveRun) {
-  const sameRound = trace.length > 0 && trace.length === lastMobileTraceRoundCount
+function mobileTracePushIntervalMs({ trace, streamContent }: SessionActiveRun, last: Push) {
+  const sameRound = trace.length > 0 && trace.length === last.rounds
   const streaming = streamContent || !trace.at(-1)?.tools.some(({ pending }) => pending)
   return sameRound && streaming ? MOBILE_TRACE_STREAM_INTERVAL_MS : MOBILE_TRACE_PUSH_INTERVAL_MS
 }
 
-function sendProgress(live: SessionActiveRun, sessionId: string, event: AgentRunEvent) {
+function sendProgress(sessionId: string, live: SessionActiveRun) {
   const { agentServiceRequestId: requestId, trace, streamContent } = live
+  const last = lastPushes.get(live)
   const signature = mobileTraceStructureSig(trace)
-  const textOnly = streamContent && signature && signature === live.lastMobileTraceStructureSig
-  clearTimeout(live.pendingMobileProgressTimer)
-  live.pendingMobileProgressTimer = undefined
-  live.lastMobileProgressAt = Date.now()
-  live.lastMobileTraceRoundCount = trace.length
-  live.lastMobileTraceStructureSig = signature
-  const runEvent = textOnly ? { ...event, trace: undefined } : event
-  bridge.agentServiceTaskProgress?.({ requestId, sessionId, trace: textOnly ? null : trace, streamContent, runEvent })
+  clearTimeout(last?.next)
+  lastPushes.set(live, { at: Date.now(), rounds: trace.length, signature })
+  const textOnly = streamContent && signature === last?.signature
+  bridge.agentServiceTaskProgress?.({ requestId, sessionId, streamContent, ...(!textOnly && { trace }) })
 }
 
-/** A push that has to wait carries the state of the moment at which it goes out. */
-function pushAgentServiceProgress(live: SessionActiveRun, sessionId: string, event: AgentRunEvent) {
-  const wait = (live.lastMobileProgressAt ?? 0) + mobileTracePushIntervalMs(live) - Date.now()
-  if (live.finished || wait <= 0) sendProgress(live, sessionId, event)
-  else live.pendingMobileProgressTimer ??= setTimeout(() => sendProgress(live, sessionId, event), wait)
-}
-
-function pushAgentServiceCompletion(live: SessionActiveRun, sessionId: string, runEvent: AgentRunEvent) {
-  const { type, runId, summary, streamContent, error } = runEvent
-  bridge.agentServiceTaskCompleted?.({
-    requestId: '',
-    sessionId,
-    status: type === 'error' ? 'failed' : type === 'stopped' ? 'stopped' : 'completed',
-    runId: runId || live.runId || null,
-    summary: summary || streamContent,
-    error,
-    trace: live.trace,
-    runEvent,
-  })
-}
-
-/** For an event that the record has taken. A task reports its own end; the user's own turns report nothing else. */
-export function mirrorRunEvent(live: SessionActiveRun, sessionId: string, event: AgentRunEvent) {
-  if (event.type === 'run_start') return
-  if (live.agentServiceRequestId) pushAgentServiceProgress(live, sessionId, event)
-  else if (live.finished) pushAgentServiceCompletion(live, sessionId, event)
+/** Throttled, except at the run's end. A push that has to wait carries the state of the moment at which it goes out. */
+export function pushAgentServiceProgress(sessionId: string, live: SessionActiveRun) {
+  const last = lastPushes.get(live)
+  const wait = last ? last.at + mobileTracePushIntervalMs(live, last) - Date.now() : 0
+  if (!last || wait <= 0 || live.finished) return sendProgress(sessionId, live)
+  last.next ??= setTimeout(() => sessionActiveRuns.get(sessionId) === live && sendProgress(sessionId, live), wait)
 }

@@ -4,6 +4,7 @@
 import { isRecord, messageOf } from '../../foundation/base/unknown-value.ts'
 import { refreshComposerBuiltinModels } from '../composer/model-pick/supplier-models.ts'
 import { bridge } from '../core/bridge.ts'
+import { emitPageEvent } from '../core/page-events.ts'
 import { refreshContextProgress } from '../panes/context/context-estimate.ts'
 import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
@@ -17,6 +18,7 @@ let loadFailure: string | undefined
 /** In the page only; an edit of the user's goes through `saveSettings`. */
 export function replaceSettings(raw: object) {
   settings = normalizeSettings(raw)
+  emitPageEvent('zolvar:model-settings-change', null)
 }
 
 export async function loadSettings() {

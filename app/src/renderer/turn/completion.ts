@@ -2,8 +2,8 @@
 
 import { stripReadinessNotes } from '../../agent/tool-calls/tool-guardrails.ts'
 import { TURN_EMPTY_REPLY_TEXT } from '../../agent/turn/turn-delivery.ts'
+import { pinDeliverableMediaInAnswer } from '../chat/answer/deliverable-media.ts'
 import { finishSessionActiveRun, settleAssistantBubbleAfterLoop } from '../chat/live-run.ts'
-import { renderChatFromMessagesYielding } from '../chat/render-chat.ts'
 import { clearComposerQueuePause } from '../composer/queue/send-queue.ts'
 import { refreshContextProgress } from '../panes/context/context-estimate.ts'
 import { currentSessionId } from '../sessions/chat-state.ts'
@@ -22,15 +22,16 @@ import { completeUserTurnFooter, finalizeUndoForUserTurn } from './user-turn.ts'
 
 export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: SegmentResult): Promise<void> {
   const { runSessionId: sessionId, agentRunId: runId } = turn
-  const { trace, readiness } = result
+  const { readiness } = result
   const readinessReason = readiness?.ok === false ? readiness.reason : null
   // Any other failed check only adds its note.
   const completionGatePassed = readinessReason !== 'reviewer_validation_failed'
   const status = completionGatePassed ? 'completed' : 'blocked'
-  const reply = applyReadinessNote(normalizeAssistantReplyForStorage(result.content, trace), readiness)
+  const content = applyReadinessNote(normalizeAssistantReplyForStorage(result.content, result.trace), readiness)
 
   holdComposerQueueFlush(sessionId)
   try {
+    const { content: reply, trace } = await pinDeliverableMediaInAnswer({ sessionId, content, trace: result.trace })
     if (liveRunOf(turn) && sessionId === currentSessionId)
       settleAssistantBubbleAfterLoop(sessionId, turn.placeholder, { content: reply, trace })
     closeTraceCheckpoints(turn)

@@ -1,12 +1,16 @@
 import { expect, test } from 'vitest'
-import { SYNTHESIS_DONE, SYNTHESIS_FAILED, SYNTHESIS_START } from '../../../src/agent/turn/turn-delivery.ts'
+import {
+  SYNTHESIS_DONE,
+  SYNTHESIS_FAILED,
+  SYNTHESIS_START,
+  upsertSynthesisTraceRound,
+} from '../../../src/agent/turn/turn-delivery.ts'
 import {
   applyTurnEndSynthesis,
   buildAgentSynthesisBody,
   extractLastUserMessageText,
   type FinishedTurn,
   type TurnSynthesisOptions,
-  upsertSynthesisTraceRound,
 } from '../../../src/agent/turn/turn-synthesis.ts'
 import type { ChatMessage } from '../../../src/foundation/core-client/core-protocol.ts'
 import type { TraceEntry } from '../../../src/foundation/messages/run-events.ts'

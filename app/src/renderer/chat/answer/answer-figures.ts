@@ -61,7 +61,7 @@ function showPicture(figure: HTMLElement, image: HTMLImageElement, url: string) 
   image.src = url
 }
 
-async function fillAnswerPicture(figure: HTMLElement, image: HTMLImageElement) {
+async function fillAnswerPicture(figure: HTMLElement, image: HTMLImageElement): Promise<void> {
   try {
     const url = await loadArtifactImageObjectUrl(pathOf(figure))
     if (!url) markAnswerFigureUnreadable(figure, image, 'chat_figure_not_shown')

@@ -8,11 +8,11 @@ import { elementOf, html, setHtml } from '../../ui/markup.ts'
 import { scrollChatToBottom } from '../scroll/pin.ts'
 import { stopChatFollowSettle } from '../scroll/settle.ts'
 import type { CheckpointRestore } from './turn-facts.ts'
-import { dropWithdrawButtons } from './turn-footer.ts'
 import type { ChatAttachment } from './user-attachments.ts'
 import { renderUserAttachments } from './user-attachments.ts'
 
 export interface AppendOptions {
+  /** For a stored message that is drawn again, as opposed to one that is new. */
   skipScroll?: boolean
   /** False leaves a user who has scrolled up where they are. */
   forceScroll?: boolean
@@ -59,7 +59,7 @@ export function appendTurn(bubble: HTMLElement, options: TurnOptions) {
   const turn = elementOf(html`<div class="msg-turn"></div>`)
   turn.append(bubble)
   if (options.footer) turn.append(options.footer)
-  if (!options.skipScroll) dropWithdrawButtons() // a turn that scrolls into view is a new last one
+  if (!options.skipScroll) for (const earlier of chatList.children) earlier.classList.add('is-earlier')
   appendToChat(turn, options)
   return { turn, bubble }
 }

@@ -31,7 +31,7 @@ export function dismissAgentContinueRows(bubble?: Element | null) {
 
 export function appendAgentContinueRow(bubble: Element) {
   const state = getAgentContinueState(currentSessionId)
-  if (state?.sessionId !== currentSessionId) return
+  if (!state) return
   dismissAgentContinueRows(bubble)
   const row = elementOf(html`<div class="msg-continue-row">
     <button type="button" class="btn btn-small" title="${t('chat_continue_hint')}">${t('chat_continue')}</button>

@@ -4,6 +4,7 @@ import { trimmed } from '../../../foundation/base/unknown-value.ts'
 import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
 import { getTextModelId } from '../../models/model-lookups.ts'
 import { isCurrentSessionSending, messages, type ViewMessage, type ViewMessageMeta } from '../../sessions/chat-state.ts'
+import { getUndoTurnIdForSession } from '../../turn/records/turn-undo.ts'
 
 export interface TurnFooterMeta extends ViewMessageMeta {
   modeLabel: string
@@ -72,7 +73,7 @@ export function checkpointRestoreOptsForLastTurn(): CheckpointRestore | null {
   const row = messages[index]
   if (!row) return null
   // Asked for every streamed piece: a running turn has its id in memory, and no envelope is read for it.
-  const undoTurnId = row.meta?.undoTurnId || storedMetaOf(replyTo(index))?.undoTurnId || getCurrentUndoTurnId()
+  const undoTurnId = row.meta?.undoTurnId || storedMetaOf(replyTo(index))?.undoTurnId || getUndoTurnIdForSession()
   return undoTurnId ? { undoTurnId, checkpointRestore: true } : null
 }
 

@@ -67,9 +67,10 @@ export function buildMsgTurnFooter(row: ViewMessage, meta: TurnFooterMeta) {
   return footer
 }
 
-/** Only the last turn can be taken back. */
-export function dropWithdrawButtons() {
-  for (const button of chatList.querySelectorAll('.msg-action-btn[data-action="withdraw"]')) button.remove()
+/** The element of the user row at this place in `messages`. */
+export function findUserTurnElement(index: number) {
+  const place = messages.slice(0, index).filter(({ role }) => role === 'user').length
+  return chatList.querySelectorAll<HTMLElement>(':scope > .msg-turn')[place]
 }
 
 /** At the end of a turn, however it ended. */

@@ -3,7 +3,7 @@
 import { stripToolCallMarkup } from '../../../agent/catalog/tool-call-fallback.ts'
 import { isMutatingAgentTool, normalizeAgentToolName } from '../../../agent/catalog/tool-names.ts'
 import type { LoopPhase, LoopPhases } from '../../../agent/run/loop-runner.ts'
-import { upsertSynthesisTraceRound } from '../../../agent/turn/turn-synthesis.ts'
+import { upsertSynthesisTraceRound } from '../../../agent/turn/turn-delivery.ts'
 import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { addUsageStats, extractUsageStats, type UsageStats } from '../../../foundation/llm/llm-usage-stats.ts'
 import type { TraceTool } from '../../../foundation/messages/run-events.ts'
@@ -122,7 +122,7 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
   }
 
   function showSynthesis(state: { streaming: boolean; failed?: boolean }, content?: string) {
-    live.replaceRows(upsertSynthesisTraceRound(live.trace, state))
+    live.replaceRows(upsertSynthesisTraceRound(live.trace, { ...state, live: true }))
     live.setContent(content || live.content)
     live.deliverNow()
   }
