@@ -1,5 +1,9 @@
 // Gives every channel of the page its handler: one line for each area.
 import { registerRendererToolDelegateIpc } from '../agent/tool-calls/renderer-tool-delegate.ts'
+import type { Handlers } from '../bridge/channel.ts'
+import type { DELEGATE_CHANNELS } from '../bridge/channels/delegate.ts'
+import type { LLM_CHANNELS } from '../bridge/channels/llm.ts'
+import type { CHANNELS } from '../bridge/channels.ts'
 import { registerLlmIpc } from '../foundation/llm/llm-ipc.ts'
 import type { ChannelHandler, ChannelRegistry, Page } from '../services/shell/shell.ts'
 import { createAgentHandlers } from './ipc/agent.ts'
@@ -14,29 +18,30 @@ import { createSshHandlers } from './ipc/ssh.ts'
 import { createWorkspaceHandlers } from './ipc/workspace.ts'
 import type { MainServices } from './main-services.ts'
 
-type AreaHandlers = Record<string, (page: Page, payload: never) => unknown>
+/** These two register their handlers themselves. */
+type OwnRegistration = keyof typeof LLM_CHANNELS | keyof typeof DELEGATE_CHANNELS
 
 export function registerMainIpc(channels: ChannelRegistry, services: MainServices) {
-  const areas: AreaHandlers[] = [
-    createRulesHandlers(),
-    createSettingsHandlers(services),
-    createGatewayHandlers(services),
-    createDialogHandlers(services),
-    createAppHandlers(services),
-    createWorkspaceHandlers(services),
-    createSshHandlers(services),
-    services.rendererFreeze.handlers,
-    createCompactionHandlers(services),
-    createAgentHandlers({
+  const handlers = {
+    ...createRulesHandlers(),
+    ...createSettingsHandlers(services),
+    ...createGatewayHandlers(services),
+    ...createDialogHandlers(services),
+    ...createAppHandlers(services),
+    ...createWorkspaceHandlers(services),
+    ...createSshHandlers(services),
+    ...services.rendererFreeze.handlers,
+    ...createCompactionHandlers(services),
+    ...createAgentHandlers({
       ...services,
       getCoreBridge: () => services.coreBridge,
       ensureMainCompactionAgent: () => services.compactionAgent,
       createRustLoopToolBridge: services.createToolBridge,
     }),
-    createAttachmentHandlers(services),
-  ]
+    ...createAttachmentHandlers(services),
+  } satisfies Handlers<Omit<typeof CHANNELS, OwnRegistration>, Page>
   // The payloads come from our own page, which the same table types.
-  for (const [channel, handler] of areas.flatMap(Object.entries)) channels.handle(channel, handler as ChannelHandler)
+  for (const [channel, handler] of Object.entries(handlers)) channels.handle(channel, handler as ChannelHandler)
   registerLlmIpc(channels)
   registerRendererToolDelegateIpc(channels)
 }
