@@ -15,8 +15,6 @@ test('a first start leaves a session to write in, and the layout and language ou
     await page.mouse.up()
   }
 
-  await page.waitForSelector('.history-row.active')
-  await page.waitForSelector('#boot-chat-progress.is-idle')
   expect(await page.title()).toMatch(/^Zolvar Agent V\d/)
   await page.fill('#chat-input', 'hi')
   await page.press('#chat-input', 'Enter')

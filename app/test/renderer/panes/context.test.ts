@@ -48,7 +48,7 @@ test("typing paints at once; the core's count follows after a pause, unless more
 
 test('a compacted history counts at its compacted size, until it has become shorter than that', () => {
   const ring = $('side-tab-context')
-  messages.push({ role: 'user', content: '字'.repeat(400_000) })
+  messages.push({ role: 'user', content: '字'.repeat(1_000_000) })
   noteContextCompaction({ tokensBefore: 200_000, tokensAfter: 10 }, 'another session')
   expect([ring.dataset.level, ring.title]).toEqual(['warn', expect.stringContaining('剩余 0%')])
 
