@@ -3,6 +3,7 @@
 import type { Browser } from './browser/browser.ts'
 import type { ScreenInfo } from './browser/protocol.ts'
 import type { Frame, FrameOptions } from './frame.ts'
+import { createLinuxPlatform } from './linux/linux-platform.ts'
 import type { Desktop, ShellOptions } from './shell.ts'
 
 /** Called once the browser has opened the window. Null when the adapter has not found it. */
@@ -27,5 +28,5 @@ const BARE_PLATFORM: Platform = {
 }
 
 export function createPlatform(windowless: boolean, log: ShellOptions['log']): Platform {
-  return BARE_PLATFORM
+  return process.platform === 'linux' && !windowless ? createLinuxPlatform(log) : BARE_PLATFORM
 }

@@ -1,0 +1,155 @@
+// A connection to the X server, with the few requests that the shell makes. The package brings no types of its own.
+
+import type { EventEmitter } from 'node:events'
+import { createRequire } from 'node:module'
+import type { Size } from '../shell.ts'
+
+export interface Rect extends Size {
+  x: number
+  y: number
+}
+
+export interface DisplayEvent {
+  name: string
+  wid: number
+  atom?: number
+  overrideRedirect?: boolean
+}
+
+/** True says that the error is dealt with. */
+type Reply<T> = (error: Error | null, value: T) => boolean
+
+interface Client extends EventEmitter {
+  InternAtom(onlyIfExists: boolean, name: string, reply: Reply<number>): void
+  GetProperty(
+    remove: 0,
+    window: number,
+    name: number,
+    type: 0,
+    from: 0,
+    words: number,
+    reply: Reply<{ data: Buffer }>,
+  ): void
+  ChangeProperty(mode: 0, window: number, name: number, type: number, format: 32, values: number[]): void
+  ChangeWindowAttributes(window: number, values: { eventMask: number }): void
+  ConfigureWindow(window: number, place: Partial<Rect>): void
+  GetGeometry(window: number, reply: Reply<Size>): void
+  TranslateCoordinates(from: number, to: number, x: 0, y: 0, reply: Reply<{ destX: number; destY: number }>): void
+  QueryPointer(window: number, reply: Reply<{ rootX: number; rootY: number; keyMask: number }>): void
+  MapWindow(window: number): void
+  UnmapWindow(window: number): void
+  SendEvent(to: number, propagate: boolean, mask: number, event: object): void
+  SendClientMessage(to: number, about: number, type: number, format: 32, values: number[], mask: number): void
+  terminate(): void
+}
+
+interface Connection {
+  client: Client
+  screen: [{ root: number }]
+}
+
+interface X11Package {
+  createClient(reply: Reply<Connection>): EventEmitter
+}
+
+const ATOM_NAMES = [
+  'ATOM',
+  'CARDINAL',
+  'WM_CLASS',
+  'WM_CHANGE_STATE',
+  'WM_NORMAL_HINTS',
+  'WM_SIZE_HINTS',
+  '_MOTIF_WM_HINTS',
+  '_NET_ACTIVE_WINDOW',
+  '_NET_WM_PID',
+  '_NET_WM_STATE',
+  '_NET_WM_STATE_HIDDEN',
+  '_NET_WM_STATE_MAXIMIZED_HORZ',
+  '_NET_WM_STATE_MAXIMIZED_VERT',
+  '_NET_WM_WINDOW_OPACITY',
+] as const
+export type AtomName = (typeof ATOM_NAMES)[number]
+
+export const EVENTS = { structure: 1 << 17, children: 1 << 19, redirected: 1 << 20, properties: 1 << 22 }
+const TO_WINDOW_MANAGER = EVENTS.children | EVENTS.redirected
+const LEFT_BUTTON = 1 << 8
+
+function replyTo<T>(request: (reply: Reply<T>) => void): Promise<T> {
+  return new Promise((resolve, reject) =>
+    request((error, value) => {
+      if (error) reject(error)
+      else resolve(value)
+      return true
+    }),
+  )
+}
+
+export type Display = Awaited<ReturnType<typeof openDisplay>>
+
+export async function openDisplay() {
+  const x11: X11Package = createRequire(import.meta.url)('x11')
+  const { client, screen } = await replyTo<Connection>((reply) =>
+    // Later errors are about windows that have just gone.
+    x11.createClient(reply).on('error', reply),
+  )
+  const [{ root }] = screen
+  const intern = async (name: AtomName) => [name, await replyTo<number>((to) => client.InternAtom(false, name, to))]
+  const atoms: Record<AtomName, number> = Object.fromEntries(await Promise.all(ATOM_NAMES.map(intern)))
+
+  /** Empty when the window lacks it, or has gone. */
+  async function readBytes(window: number, name: AtomName): Promise<Buffer> {
+    const property = replyTo<{ data: Buffer }>((reply) => client.GetProperty(0, window, atoms[name], 0, 0, 64, reply))
+    return (await property.catch(() => null))?.data ?? Buffer.alloc(0)
+  }
+
+  async function read(window: number, name: AtomName): Promise<number[]> {
+    const bytes = await readBytes(window, name)
+    return Array.from({ length: bytes.length >> 2 }, (_, index) => bytes.readUInt32LE(index * 4))
+  }
+
+  async function boundsOf(window: number): Promise<Rect> {
+    const [{ width, height }, { destX: x, destY: y }] = await Promise.all([
+      replyTo<Size>((reply) => client.GetGeometry(window, reply)),
+      replyTo<{ destX: number; destY: number }>((reply) => client.TranslateCoordinates(window, root, 0, 0, reply)),
+    ])
+    return { x, y, width, height }
+  }
+
+  async function pointer() {
+    const state = await replyTo<{ rootX: number; rootY: number; keyMask: number }>((to) =>
+      client.QueryPointer(root, to),
+    )
+    return { x: state.rootX, y: state.rootY, pressed: Boolean(state.keyMask & LEFT_BUTTON) }
+  }
+
+  /** A minimised window is unmapped already, so the window manager is also told in so many words. */
+  function withdraw(window: number) {
+    client.UnmapWindow(window)
+    const notice = { name: 'UnmapNotify', event: root, wid: window, fromConfigure: false }
+    client.SendEvent(root, false, TO_WINDOW_MANAGER, notice)
+  }
+
+  function onEvent(listener: (event: DisplayEvent) => void) {
+    client.on('event', listener)
+    return () => void client.off('event', listener)
+  }
+
+  return {
+    root,
+    atoms,
+    read,
+    readBytes,
+    write: (window: number, name: AtomName, type: AtomName, values: number[]) =>
+      client.ChangeProperty(0, window, atoms[name], atoms[type], 32, values),
+    askWindowManager: (window: number, request: AtomName, values: number[]) =>
+      client.SendClientMessage(root, window, atoms[request], 32, values, TO_WINDOW_MANAGER),
+    select: (window: number, eventMask: number) => client.ChangeWindowAttributes(window, { eventMask }),
+    onEvent,
+    boundsOf,
+    place: (window: number, bounds: Partial<Rect>) => client.ConfigureWindow(window, bounds),
+    pointer,
+    map: (window: number) => client.MapWindow(window),
+    withdraw,
+    close: () => client.terminate(),
+  }
+}
