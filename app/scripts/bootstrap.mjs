@@ -21,6 +21,7 @@ const TEST_PROGRAMS = [
   ['chromium', 'chromium'],
   ['Xvfb', 'xvfb'],
   ['xdotool', 'xdotool'],
+  ['xprop', 'x11-utils'],
   ['xfwm4', 'xfwm4'],
   ['xfce4-panel', 'xfce4-panel'],
   ['dbus-daemon', 'dbus'],
