@@ -20,35 +20,11 @@ export interface PageTables {
 
 export function pageDomains({ panes }: PageTables): Domains {
   return {
-    ZolvarApp: [
-      publishNamespaces,
-      setupTitlebar,
-      // a line each
-    ],
-    ZolvarChat: [
-      initChatState,
-      initTracePrefs,
-      initChatRenderUI,
-      initChatHistoryUI,
-      // a line each
-    ],
-    ZolvarSettings: [
-      initStatusDisplay,
-      // a line each
-    ],
-    ZolvarWorkspace: [
-      () => initSidePanel(panes),
-      initPaneResizers,
-      // a line each
-    ],
-    ZolvarComposer: [
-      initComposer,
-      // a line each
-    ],
-    ZolvarAgent: [
-      initAgentLoopUI,
-      initPageTools,
-      // a line each
-    ],
+    ZolvarApp: [publishNamespaces, setupTitlebar],
+    ZolvarChat: [initChatState, initTracePrefs, initChatRenderUI, initChatHistoryUI],
+    ZolvarSettings: [initStatusDisplay],
+    ZolvarWorkspace: [() => initSidePanel(panes), initPaneResizers],
+    ZolvarComposer: [initComposer],
+    ZolvarAgent: [initAgentLoopUI, initPageTools],
   }
 }

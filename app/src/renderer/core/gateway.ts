@@ -73,7 +73,7 @@ function gatewayRpcError({ message, ...fields }: GatewayRpcFailure) {
 
 /** For a method whose name is known only at run time, or whose service may be absent. */
 export async function gatewayCallByName(method: string, params: object, options: InvokeOptions = {}): Promise<unknown> {
-  if (!isLocalGatewayReady()) await connectGateway()
+  await ensureLocalGatewayReady()
   const timeoutMs = gatewayCallTimeoutMs(method, options.timeoutMs)
   const reply = await bridge.gatewayRpc({ method, params, timeoutMs }).catch((cause: unknown) => {
     throw new Error(`本地 Agent 通道不可用：${messageOf(cause)}`, { cause })

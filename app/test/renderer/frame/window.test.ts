@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { startDesktop } from '../../fixtures/desktop.ts'
 
 test('a first start leaves a session to write in, and the layout and language outlast a reload', async () => {
@@ -25,6 +25,16 @@ test('a first start leaves a session to write in, and the layout and language ou
   await page.waitForSelector('#compaction-reasons:text-is("暂无压缩记录")')
   await page.click('#memory-session-load')
   await page.waitForSelector('#memory-session-list:has-text("本会话没有沉淀记忆")')
+
+  await page.waitForSelector('#model-usage-today .model-usage-row:has-text("scripted")', { state: 'attached' })
+  expect(await page.textContent('#conn-text')).toContain('Gateway 已连接')
+
+  // Escape answers a question with no, and the focus goes back to where it was.
+  await page.hover('.history-row')
+  await page.press('.history-act-danger', 'Enter')
+  await page.press('dialog [data-answer=ok]', 'Escape')
+  await page.waitForSelector('dialog', { state: 'detached' })
+  await page.waitForSelector('.history-act-danger:focus')
 
   await drag('#artifacts-pane-resizer', -500, 0)
   const width = await styleOf('--artifacts-panel-width')
@@ -53,4 +63,11 @@ test('a first start leaves a session to write in, and the layout and language ou
   })
   expect(await page.locator('.page-error').allTextContents()).toEqual([expect.stringContaining('<b>first</b>')])
   expect(await page.locator('.msg.user').count()).toBe(1)
+
+  await page.evaluate(() =>
+    setTimeout(() => {
+      for (const start = performance.now(); performance.now() - start < 600; );
+    }),
+  )
+  await vi.waitFor(() => expect(app.mainLog()).toMatch(/freeze.*longtask/), 10_000)
 })

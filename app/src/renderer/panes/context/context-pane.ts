@@ -33,4 +33,5 @@ export function initContextPane() {
   onPageEvent('zolvar:context-tier-change', refreshContextProgress)
   onPageEvent('zolvar:model-runtime-change', refreshContextProgress)
   onPageEvent('zolvar:language-change', refreshContextProgress)
+  onPageEvent('zolvar:language-change', onContextPanelShown)
 }
