@@ -3,12 +3,12 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { type Desktop, startDesktop } from '../../fixtures/desktop.ts'
+import { pageReady } from '../../fixtures/desktop-program.ts'
 import type { ReceivedRequest } from '../../fixtures/model-service.ts'
 
 const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
 const WAIT = { timeout: 15_000 }
 
-const started = (page: Page) => page.locator('#history-list .history-row.active').waitFor()
 const idle = (page: Page) => page.locator('#composer-send-btn:not(.stopping)').waitFor()
 const texts = (page: Page, selector: string) => expect.poll(() => page.locator(selector).allTextContents(), WAIT)
 const lastMessage = ({ body }: ReceivedRequest) => body.messages.at(-1)?.content
@@ -20,10 +20,9 @@ async function submit(page: Page, text: string) {
 
 /** The models need the address of the service, which is known only after the first start. */
 async function useModels(app: Desktop, settings: (baseUrl: string) => object) {
-  await started(app.page)
   app.configureModel(app.model.baseUrl, settings(app.model.baseUrl))
   await app.page.reload()
-  await started(app.page)
+  await pageReady(app.page)
 }
 
 test('the picked model and level reach the request, stay with their session, and leave the keys alone', async () => {
@@ -92,7 +91,6 @@ test('messages wait in the queue, can be edited, moved and sent at once, and a s
   const queue = () => texts(page, '.composer-queue-text')
   const rowButton = (text: string, title: string) =>
     page.locator('.composer-queue-item', { hasText: text }).getByTitle(title)
-  await started(page)
   await submit(page, 'first')
   await model.received(1)
   for (const text of ['third', 'secnod', 'last', 'urgent', 'unwanted']) await submit(page, text)
@@ -115,7 +113,7 @@ test('messages wait in the queue, can be edited, moved and sent at once, and a s
   await page.click('#composer-send-btn.stopping')
   await texts(page, '.composer-queue-title').toEqual(['条待发送 · 已暂停'])
   await page.reload()
-  await started(page)
+  await pageReady(page)
   await queue().toEqual(['third', 'last', 'urgent'])
   await page.click('#composer-queue-send-next')
   expect(lastMessage(await model.received(3))).toContain('third')
@@ -189,7 +187,6 @@ test('pictures and files come in by picker, paste and drop, and reach the model'
 test('an input method keeps its Enter, a mention goes by keyboard, and a refused send keeps everything', async () => {
   const { page } = await startDesktop([], { settings: null })
   const input = () => expect.poll(() => page.inputValue('#chat-input'))
-  await started(page)
 
   await page.focus('#chat-input')
   const browser = await page.context().newCDPSession(page)

@@ -1,5 +1,6 @@
 // What was submitted while a session ran, and whether it may go out by itself. Both outlast the window.
 
+import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
 import { fieldsOf, isRecord, listOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { readStoredJson, writeStored } from '../../core/stored-keys.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
@@ -44,7 +45,7 @@ export const queuePositionOf = (sessionId: string, id: string) =>
 
 export const isComposerQueuePaused = (sessionId = currentSessionId) => pauses.has(sessionId)
 
-const newItemId = () => `cq-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`
+const newItemId = () => `cq-${Date.now().toString(36)}-${randomSuffix()}`
 
 function normalizeItem(fields: Record<string, unknown>): ComposerQueueItem {
   const enqueuedAt = Number(fields.enqueuedAt) || Date.now()
