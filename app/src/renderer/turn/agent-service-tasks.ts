@@ -19,6 +19,7 @@ import type { TurnEndReport } from './turn-state.ts'
 const SESSION_BUSY = '该会话已有任务在执行'
 
 export function initAgentLoopUI(): void {
+  bootAgentLimitsRuntime()
   bridge.onAgentServiceSubmitTask?.((task) => void handleAgentServiceSubmitTask(task))
   bridge.onAgentServiceCancelTask?.(({ sessionId }) => {
     if (sessionId && sessionActiveRuns.has(sessionId)) stopAgentRun(sessionId)

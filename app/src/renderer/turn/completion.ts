@@ -59,7 +59,7 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     refreshContextProgress()
     if (messageId !== null) {
       const title = `${isOnScreen ? '任务' : '后台任务'}${completionGatePassed ? '已完成' : '未完成'}`
-      showTrayBalloon(title, toastPreviewText(reply))
+      void showTrayBalloon(title, toastPreviewText(reply))
     }
     turn.notifyAgentServiceDone({ status, runId, summary: buildAgentStateSnapshot(record).summary, trace })
   } finally {

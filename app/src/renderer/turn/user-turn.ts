@@ -90,6 +90,7 @@ export async function prepareSendUserTurn(
   const content = packMessageMeta(prepared.textForStorage || text, meta, { role: 'user' })
   const userMessage: ViewMessage = { role: 'user', content, displayContent, meta, created_at: Date.now() }
   messages.push(userMessage)
+  dropWithdrawButtons()
   const storedId = storeUserMessage(sessionId, userMessage)
   return { userMessage, prepared, historyMessages: cloneHistoryMessages(messages), storedId }
 }
@@ -111,7 +112,7 @@ async function storeUserMessage(sessionId: string, message: ViewMessage): Promis
   const shown = messages[findUserMessageIndex(sessionId, message)]
   if (shown) shown.id = shown.localMsgId = id
   const title = sessionListTitle({ preview: message.displayContent })
-  gatewayCall('memory.touch_session', { sessionId, title })
+  void gatewayCall('memory.touch_session', { sessionId, title })
     .catch(() => {}) // the list names a session without a title by its first message
     .then(scheduleHistoryListRefresh)
   return id

@@ -52,3 +52,10 @@ export function gatewayCallWithTimeout<M extends GatewayMethod>(
 ) {
   return withTimeout(gatewayCall(method, withSessionRpcScope(params)), ms, { message: `${method} 超时` })
 }
+
+export function bootAgentLimitsRuntime() {
+  const refresh = () => void applyAgentLimitsToRuntime()
+  refresh()
+  onPageEvent('zolvar:agent-limits-change', refresh)
+  onPageEvent('zolvar:context-tier-change', refresh)
+}

@@ -1,0 +1,289 @@
+import { once } from 'node:events'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { createServer, type Socket } from 'node:net'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import type { AgentServiceEvent } from '../../../src/entrances/agent-service.ts'
+import { unpackMessageMeta } from '../../../src/foundation/messages/message-meta.ts'
+import type { TraceEntry } from '../../../src/foundation/messages/run-events.ts'
+import { RUNTIME_BY_TIER_FILE } from '../../../src/foundation/settings/model-runtime-by-tier.ts'
+import type { GatewayMethod, GatewayParams, GatewayResult } from '../../../src/gateway/methods.ts'
+import { startDesktop } from '../../fixtures/desktop.ts'
+import { listen } from '../../fixtures/listen.ts'
+import type { ScriptedAnswer } from '../../fixtures/model-service.ts'
+import {
+  answered,
+  newChat,
+  reload,
+  send,
+  textOfRequest,
+  until,
+  view,
+  viewedSession,
+} from '../sessions/session-steps.ts'
+
+const NEVER = new Promise(() => {})
+const RECOVERED = '上一轮没有收尾（程序重启 / 连接断开 / 运行被中断），以下为已保存的思考过程。'
+
+const writes = (filePath: string): ScriptedAnswer => ({
+  reasoning: `I write ${filePath}`,
+  toolCalls: [{ name: 'fs_write_file', args: { filePath, content: 'hello\n' } }],
+})
+
+const replies = (page: Page) => page.locator('#chat-list > .msg.assistant')
+const answers = (page: Page) => replies(page).locator('> .msg-answer').allInnerTexts()
+const toasts = (page: Page) => page.locator('.agent-toast-title').allTextContents()
+
+async function call<M extends GatewayMethod>(page: Page, method: M, params: GatewayParams<M>) {
+  const reply = await page.evaluate(`zolvia.gatewayRpc(${JSON.stringify({ method, params })})`)
+  expect(reply).toMatchObject({ ok: true })
+  return (reply as { data: GatewayResult<M> }).data
+}
+
+/** What the ledger holds of the viewed session and its last run. */
+async function stored(page: Page) {
+  const sessionId = await viewedSession(page)
+  const rows = await call(page, 'memory.messages_recent', { sessionId })
+  const run = await call(page, 'agent.state_get', { sessionId })
+  const traceRow = run && (await call(page, 'agent.trace_get', { runId: run.runId }))
+  const trace = (traceRow?.trace ?? []) as TraceEntry[]
+  const texts = rows.map(({ content }) => unpackMessageMeta(content).content)
+  return { rows, texts, run, status: run?.status, trace, tools: trace.flatMap(({ tools }) => tools) }
+}
+
+test('a turn with tools is shown and stored, the next one builds on it, and a restart finds both', async () => {
+  const firstAnswer = Promise.withResolvers<void>()
+  const app = await startDesktop([
+    writes('a.txt'),
+    { text: ['It is ', '**written**.'], holdEnd: firstAnswer.promise },
+    { text: 'Welcome.' },
+  ])
+  await send(app.page, 'write a file')
+  await until(() => answers(app.page)).toEqual(['It is **written**.'])
+  firstAnswer.resolve()
+  await answered(app.page, 'It is written.')
+  expect(readFileSync(join(app.workspace, 'a.txt'), 'utf8')).toBe('hello\n')
+  expect(await replies(app.page).textContent()).toContain('a.txt')
+
+  const { rows, texts, run, tools } = await stored(app.page)
+  expect(texts).toEqual(['write a file', 'It is **written**.'])
+  expect(run).toMatchObject({ status: 'completed', userMessageId: rows[0]?.id, assistantMessageId: rows[1]?.id })
+  expect(rows[1]?.reasoning).toBe('I write a.txt')
+  expect(unpackMessageMeta(rows[1]?.content).meta).toMatchObject({
+    traceRunId: run?.runId,
+    modelId: 'scripted',
+    undoTurnId: expect.stringMatching(/^turn-/),
+  })
+  expect(tools).toMatchObject([{ name: 'fs_write_file', diff: { added: 1 } }])
+
+  await send(app.page, 'thanks')
+  await answered(app.page, 'Welcome.')
+  expect(app.model.requests[2]?.body.messages).toMatchObject([
+    { role: 'system' },
+    { role: 'user', content: 'write a file' },
+    { role: 'assistant', content: 'It is **written**.', reasoning_content: 'I write a.txt' },
+    { role: 'user', content: expect.stringContaining('thanks') },
+  ])
+  // Only the last turn can be taken back.
+  expect(await app.page.locator('.msg-turn-footer').count()).toBe(2)
+  expect(await app.page.locator('[data-action=withdraw], .msg-checkpoint-restore-btn').count()).toBe(1)
+
+  await app.restart()
+  await until(() => answers(app.page)).toEqual(['It is written.', 'Welcome.'])
+  await replies(app.page).first().locator('.msg-thinking-outer:not(.msg-thinking-hydrating)').waitFor()
+})
+
+test('a stopped and a failed turn keep their thinking, and the session goes on after each', async () => {
+  const { page, model } = await startDesktop([
+    writes('a.txt'),
+    { text: 'half an ans', holdEnd: NEVER },
+    writes('b.txt'),
+    { status: 400, body: { error: { message: 'no such thing' } } },
+    { text: 'Done after all.' },
+  ])
+  await send(page, 'start')
+  await until(() => answers(page)).toEqual(['half an ans'])
+  await page.click('#composer-send-btn')
+  await (await model.received(2)).hungUp
+  await until(() => stored(page)).toMatchObject({
+    status: 'stopped',
+    texts: ['start', '已停止生成。'],
+    tools: [{ name: 'fs_write_file' }],
+  })
+  expect(await answers(page)).toEqual(['已停止生成。'])
+  await page.waitForSelector('[data-action=withdraw]')
+
+  await send(page, 'go on')
+  await until(() => stored(page)).toMatchObject({ status: 'failed', tools: [{ name: 'fs_write_file' }] })
+  const failure = expect.stringMatching(/^调用失败：.*no such thing/s)
+  expect(await page.locator('.msg.assistant.error > .msg-answer').innerText()).toEqual(failure)
+
+  await send(page, 'once more')
+  await answered(page, 'Done after all.')
+  expect((await stored(page)).texts).toEqual([
+    'start',
+    '已停止生成。',
+    'go on',
+    failure,
+    'once more',
+    'Done after all.',
+  ])
+})
+
+test('a turn pauses at its round limit, and goes on from there in the same bubble', async () => {
+  const ROUNDS = 15
+  const isContinued = (request: { body: object }) => JSON.stringify(request.body).includes('本段工具轮次已达上限')
+  const { page, model } = await startDesktop(
+    (request, index) => (isContinued(request) ? { text: 'All written.' } : writes(`f${index}.txt`)),
+    {
+      prepare: ({ userData }) =>
+        writeFileSync(join(userData, RUNTIME_BY_TIER_FILE), JSON.stringify({ default: { agentMaxRounds: ROUNDS } })),
+    },
+  )
+  await send(page, 'write many')
+  await page.waitForSelector('.msg-continue-row')
+  const paused = await stored(page)
+  expect(paused.status).toBe('stopped')
+  expect(paused.texts[1]).toContain(`（本段预算用完（工具 ${ROUNDS}/600，最多 ${ROUNDS} 轮），已在断点处停下`)
+
+  await send(page, '')
+  await answered(page, 'All written.')
+  const { messages } = model.requests.at(-1)!.body
+  expect(messages[1]?.content).toContain('write many')
+  expect(messages.filter(({ role }) => role === 'tool')).toHaveLength(ROUNDS)
+  expect(await answers(page)).toEqual(['All written.'])
+  expect(await page.locator('.msg-continue-row').count()).toBe(0)
+  const done = await stored(page)
+  expect(done.run).toMatchObject({ runId: paused.run?.runId, status: 'completed' })
+  expect(done.tools).toHaveLength(ROUNDS)
+})
+
+test('a turn that loses the network waits, and goes on when the user says so', async () => {
+  let isOnline = false
+  const { page } = await startDesktop(
+    (_request, index) => (index === 0 ? writes('a.txt') : isOnline ? { text: 'Back again.' } : { drop: true }),
+    { env: { LLM_RECONNECT_MAX_RETRIES: '1' } },
+  )
+  await send(page, 'write')
+  await page.waitForSelector('.msg-continue-row')
+  expect(await toasts(page)).toContain('模型自动重连已耗尽')
+  expect(await stored(page)).toMatchObject({ status: 'running', texts: ['write'], tools: [{ name: 'fs_write_file' }] })
+
+  isOnline = true
+  await page.click('.msg-continue-row button')
+  await answered(page, 'Back again.')
+  expect(await answers(page)).toEqual(['Back again.'])
+  expect(await stored(page)).toMatchObject({
+    status: 'completed',
+    texts: ['write', 'Back again.'],
+    tools: [{ name: 'fs_write_file' }],
+  })
+})
+
+test('a question and an answer that could not be stored are shown, and the user is told', async () => {
+  const { page } = await startDesktop([{ text: 'Kept nowhere.' }])
+  await call(page, 'memory.session_delete', { sessionId: await viewedSession(page) })
+  await send(page, 'hello')
+  await until(() => toasts(page)).toEqual(['消息未能保存', '回答未能保存'])
+  await until(() => answers(page)).toEqual(['Kept nowhere.'])
+})
+
+test('a turn that a reload or a crash cut off is closed at the next visit, with its thinking', async () => {
+  const hangs = { holdStart: NEVER }
+  const app = await startDesktop([writes('a.txt'), hangs, writes('b.txt'), hangs, { text: 'Still here.' }])
+  const checkpointed = { status: 'running', tools: [{ name: 'fs_write_file' }] }
+  await send(app.page, 'first')
+  await until(() => stored(app.page)).toMatchObject(checkpointed)
+  await reload(app.page)
+  await (await app.model.received(2)).hungUp
+  await until(() => answers(app.page)).toEqual([RECOVERED])
+
+  await send(app.page, 'second')
+  await until(() => stored(app.page)).toMatchObject(checkpointed)
+  await app.kill()
+  await until(app.processes).toEqual([])
+  await app.restart()
+  await until(() => answers(app.page)).toEqual([RECOVERED, RECOVERED])
+  expect(await stored(app.page)).toMatchObject({ ...checkpointed, status: 'stopped' })
+  expect(await replies(app.page).locator('.msg-thinking-outer').count()).toBe(2)
+
+  await send(app.page, 'third')
+  await answered(app.page, 'Still here.')
+  expect((await stored(app.page)).texts).toEqual(['first', RECOVERED, 'second', RECOVERED, 'third', 'Still here.'])
+})
+
+test('a check that failed after a change is noted under the answer, and kept from the model', async () => {
+  const { page, model } = await startDesktop([
+    writes('a.js'),
+    { toolCalls: [{ name: 'host_exec', args: { command: 'npm test' } }] },
+    { text: 'All is well.' },
+    { text: 'Sorry.' },
+  ])
+  await send(page, 'change it')
+  await answered(page, 'All is well.')
+  expect(await replies(page).locator('blockquote').innerText()).toContain('完成验收')
+  expect(await stored(page)).toMatchObject({
+    status: 'completed',
+    texts: ['change it', expect.stringContaining('完成验收')],
+  })
+
+  await send(page, 'is it?')
+  expect((await model.received(4)).body.messages[2]?.content).toBe('All is well.')
+})
+
+test('a turn that ends while another session is in view stays out of that one', async () => {
+  const slow = Promise.withResolvers<void>()
+  const { page, model } = await startDesktop([
+    { text: 'For the first.', holdEnd: slow.promise },
+    { text: 'For the second.' },
+  ])
+  const first = await viewedSession(page)
+  await send(page, 'slow one')
+  await model.received(1)
+  await newChat(page)
+  await send(page, 'quick one')
+  await answered(page, 'For the second.')
+  expect(textOfRequest(await model.received(2))).not.toContain('slow one')
+
+  slow.resolve()
+  await page.waitForSelector('.history-row.thinking', { state: 'detached' })
+  expect(await answers(page)).toEqual(['For the second.'])
+  await view(page, first)
+  await until(() => answers(page)).toEqual(['For the first.'])
+})
+
+test('a task of the agent service runs in the window, and hears of its refusal, its stop and its end', async () => {
+  const server = createServer()
+  onTestFinished(() => void server.close())
+  const connected = once(server, 'connection') as Promise<[Socket]>
+  const env = {
+    AGENT_SERVICE_TAP_PORT: String(await listen(server)),
+    NODE_OPTIONS: `--import ${new URL('../../fixtures/agent-service-tap.ts', import.meta.url)}`,
+  }
+  const { page, model } = await startDesktop([{ holdStart: NEVER }, { text: 'Task done.' }], { env })
+  const [socket] = await connected
+  const events: AgentServiceEvent[] = []
+  createInterface({ input: socket }).on('line', (line) => events.push(JSON.parse(line)))
+  const ask = (request: object) => socket.write(`${JSON.stringify(request)}\n`)
+  const ends = () => events.filter(({ type }) => /completed|failed|stopped/.test(type))
+
+  const before = await viewedSession(page)
+  ask({ submit: { text: 'from the phone' } })
+  await model.received(1)
+  const sessionId = await viewedSession(page)
+  expect(sessionId).not.toBe(before)
+  ask({ submit: { text: 'too early', sessionId } })
+  await until(ends).toHaveLength(1)
+  ask({ stop: { sessionId } })
+  await until(ends).toHaveLength(2)
+  ask({ submit: { text: 'again', sessionId } })
+  await answered(page, 'Task done.')
+  await until(ends).toMatchObject([
+    { type: 'task.failed', sessionId, error: '该会话已有任务在执行' },
+    { type: 'task.stopped', sessionId },
+    { type: 'task.completed', sessionId, summary: 'Task done.' },
+  ])
+  expect((await stored(page)).texts).toEqual(['from the phone', '已停止生成。', 'again', 'Task done.'])
+})
