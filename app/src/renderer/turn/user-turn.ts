@@ -6,7 +6,7 @@ import { packMessageMeta } from '../../foundation/messages/message-meta.ts'
 import { GOAL_CONTINUE_USER_PREFIX } from '../../foundation/messages/message-text.ts'
 import { appendBubble, appendUserTurn } from '../chat/bubbles/bubbles.ts'
 import { formatModelFooterLabel } from '../chat/bubbles/turn-facts.ts'
-import { finalizeUserTurnFooter } from '../chat/bubbles/turn-footer.ts'
+import { finalizeUserTurnFooter, findUserTurnElement } from '../chat/bubbles/turn-footer.ts'
 import { focusChatInput } from '../chat/focus-input.ts'
 import { scheduleHistoryListRefresh } from '../chat/run-dispatch.ts'
 import { renderAttachmentChips } from '../composer/attachments/attachment-chips.ts'
@@ -90,7 +90,6 @@ export async function prepareSendUserTurn(
   const content = packMessageMeta(prepared.textForStorage || text, meta, { role: 'user' })
   const userMessage: ViewMessage = { role: 'user', content, displayContent, meta, created_at: Date.now() }
   messages.push(userMessage)
-  dropWithdrawButtons()
   const storedId = storeUserMessage(sessionId, userMessage)
   return { userMessage, prepared, historyMessages: cloneHistoryMessages(messages), storedId }
 }
@@ -151,9 +150,5 @@ export async function finalizeUndoForUserTurn(turn: SendTurnState): Promise<void
 
 export function completeUserTurnFooter(turn: SendTurnState): void {
   const index = userMessageIndexOf(turn)
-  if (index < 0) return
-  // Counted from the end: the list may have been drawn anew, and a newer turn may follow.
-  const later = messages.slice(index + 1).filter(({ role }) => role === 'user').length
-  const element = [...chatList.querySelectorAll<HTMLElement>(':scope > .msg-turn')].at(-1 - later)
-  finalizeUserTurnFooter(element, index, turn.turnMeta)
+  if (index >= 0) finalizeUserTurnFooter(findUserTurnElement(index), index, turn.turnMeta)
 }

@@ -9,6 +9,7 @@ import {
 } from '../../../foundation/settings/agent-limits.ts'
 import type { GatewayMethod, GatewayParams } from '../../../gateway/methods.ts'
 import { gatewayCall } from '../../core/gateway.ts'
+import { onPageEvent } from '../../core/page-events.ts'
 import { withSessionRpcScope } from '../../core/rpc-scope.ts'
 
 const DEFAULT_CALL_TIMEOUT_MS = 15_000
