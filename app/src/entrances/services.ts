@@ -83,7 +83,7 @@ function prepareAgentHome(userData: string, log: Log) {
   try {
     const { zolvarHome } = ensureAgentHomeDirs(userData)
     const rules = ensureZolvarMdInHome()
-    if (rules.created) log.info(`已创建 zolvar.md: ${rules.path}`)
+    if (rules.created) log.info(`已创建 zolvar.md：${rules.path}`)
     log.info(`Agent 目录已就绪: ${zolvarHome}`)
   } catch (error) {
     log.warn(`初始化 Agent 目录失败: ${messageOf(error)}`)

@@ -12,7 +12,7 @@ const CONSEQUENCE = '对话与历史记录暂不可用，其余功能不受影�
 export interface CoreWatchDeps {
   log: Pick<Log, 'info' | 'warn'>
   quit: Pick<QuitSequence, 'hasBegun'>
-  getMainWindow(): Pick<AppWindow, 'ask'> | null
+  getMainWindow(): Pick<AppWindow, 'ask' | 'state' | 'on'> | null
 }
 
 /** Null when it does not come up. */
@@ -49,7 +49,9 @@ export function watchCore(core: CoreBridge, deps: CoreWatchDeps & { gateway: Pic
 }
 
 async function tell({ quit, getMainWindow }: CoreWatchDeps, text: string, reason: string, buttons: string[]) {
-  if (quit.hasBegun()) return undefined // Ctrl-C reaches the core too
+  const window = getMainWindow()
+  if (!window || quit.hasBegun()) return undefined // Ctrl-C reaches the core too
+  if (window.state.loading) await new Promise<void>((resolve) => window.on('loaded', resolve))
   const detail = `${CONSEQUENCE}\n\n${reason}`
-  return getMainWindow()?.ask({ title: 'Zolvar Agent', text, detail, buttons, cancel: buttons.length - 1 })
+  return window.ask({ title: 'Zolvar Agent', text, detail, buttons, cancel: buttons.length - 1 })
 }

@@ -23,7 +23,10 @@ function onSecondLaunch(argumentsText: string) {
   log.info(`second-instance ${argumentsText}`)
   showMainWindow()
 }
-if ((await claimSingleInstance({ userData, log, onSecondLaunch })) === 'duplicate') process.exit(0)
+if ((await claimSingleInstance({ userData, log, onSecondLaunch })) === 'duplicate') {
+  log.info('检测到已有实例（命名管道），退出重复进程')
+  process.exit(0)
+}
 
 const quit = createQuitSequence(log)
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => quit.begin())

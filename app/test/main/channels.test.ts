@@ -40,6 +40,7 @@ test('gateway calls, workspaces and session bindings', async () => {
   rmSync(lost.workspacePath, { recursive: true })
   await app.restart()
 
+  await rpc('memory.session_get', lost) // which makes the gateway load its binding
   const shown = (await bridge.getWorkspace())?.activeSessionId
   expect(await bridge.setActiveSessionWorkspace({ sessionId: kept.sessionId, bindOnly: true })).toMatchObject({
     bindOnly: true,
@@ -50,7 +51,7 @@ test('gateway calls, workspaces and session bindings', async () => {
     workspacePath: kept.workspacePath,
     clearedMissingWorkspace: false,
   })
-  expect(await bridge.setActiveSessionWorkspace(lost)).toMatchObject({
+  expect(await bridge.setActiveSessionWorkspace({ sessionId: lost.sessionId })).toMatchObject({
     workspacePath: null,
     clearedMissingWorkspace: true,
   })

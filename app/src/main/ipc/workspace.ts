@@ -5,13 +5,14 @@ import type { WORKSPACE_CHANNELS } from '../../bridge/channels/workspace.ts'
 import type { Services } from '../../entrances/services.ts'
 import { fieldsOf, messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { ensureAgentHomeDirs } from '../../foundation/home/agent-home.ts'
+import type { WorkspaceView } from '../../gateway/local-gateway.ts'
 import { bindSessionWorkspace } from '../../gateway/session-workspace-bind.ts'
 
 export function createWorkspaceHandlers({ gateway, userData, log }: Services) {
   let lastSwitch = 0
 
-  function setWorkspace(set: () => ReturnType<typeof gateway.getWorkspace>) {
-    let view: ReturnType<typeof set>
+  function setWorkspace(set: () => WorkspaceView) {
+    let view: WorkspaceView
     try {
       view = set()
     } catch (error) {
@@ -26,9 +27,10 @@ export function createWorkspaceHandlers({ gateway, userData, log }: Services) {
     return view
   }
 
-  /** Undefined when the binding is to stay as it is. */
-  async function unloadedWorkspacePath(sessionId: string) {
-    if (gateway.getSessionWorkspaceTarget(sessionId)) return undefined
+  /** Undefined when none is known. One that the gateway holds counts too: any call may have loaded it from the row. */
+  async function boundWorkspacePath(sessionId: string) {
+    const held = gateway.getSessionWorkspacePath(sessionId)
+    if (held) return held
     try {
       return (await gateway.invokeRpc('memory.session_get', { sessionId }))?.workspacePath || undefined
     } catch (error) {
@@ -62,7 +64,7 @@ export function createWorkspaceHandlers({ gateway, userData, log }: Services) {
       let clearedMissingWorkspace = false
       if (sessionId) {
         const path =
-          request.workspacePath === undefined ? await unloadedWorkspacePath(sessionId) : request.workspacePath
+          request.workspacePath === undefined ? await boundWorkspacePath(sessionId) : request.workspacePath
         if (path !== undefined) clearedMissingWorkspace = await bindOrClear(sessionId, path)
       }
       if (request.bindOnly) return { ok: true, bindOnly: true, sessionId, clearedMissingWorkspace }

@@ -1,0 +1,95 @@
+// The life of the desktop program: how it starts, what it does without its core, and how it ends.
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { type Desktop, startDesktop } from '../fixtures/desktop.ts'
+import { createDesktopUser, spawnDesktop } from '../fixtures/desktop-program.ts'
+import { isRunning, pidIn } from '../fixtures/processes.ts'
+import { tempDir } from '../fixtures/temp-dir.ts'
+
+const eventually = <T>(look: () => T | Promise<T>) => expect.poll(look, { timeout: 15_000 })
+const rpc = (app: Desktop, method: string, params: object = {}) =>
+  app.page.evaluate((request) => zolvia.gatewayRpc(request), { method, params })
+
+/** Everything that a screen reader would find, the shell's own boxes too. */
+async function shownTexts({ page }: Desktop) {
+  const session = await page.context().newCDPSession(page)
+  const { nodes } = await session.send('Accessibility.getFullAXTree')
+  await session.detach()
+  return nodes.map(({ name }) => name?.value).join('\n')
+}
+
+test.for([
+  { name: 'SIGTERM', signal: 'SIGTERM', toGroup: false },
+  { name: 'Ctrl-C', signal: 'SIGINT', toGroup: true },
+])('$name in the middle of a turn ends everything, and saves the statistics', async ({ signal, toGroup }) => {
+  const app = await startDesktop([{ toolCalls: [{ name: 'host_exec', args: { command: 'echo $$ > pid; sleep 100' } }] }])
+  await app.page.fill('#chat-input', 'wait')
+  await app.page.keyboard.press('Enter')
+  await pidIn(join(app.workspace, 'pid'))
+
+  process.kill(toGroup ? -app.program.pid : app.program.pid, signal)
+  expect(await app.program.ended).toBe(0)
+  await eventually(app.processes).toEqual([])
+  expect(existsSync(join(app.userData, 'gateway.sock'))).toBe(false)
+  expect(JSON.parse(readFileSync(join(app.userData, 'activity-stats.json'), 'utf8'))).toMatchObject({
+    tokensToday: 110,
+  })
+  expect(app.mainLog()).toMatch(/应用已退出\n$/)
+  expect(app.mainLog()).not.toContain('[error]')
+})
+
+test('the window shows while the core does not answer, and the program can end then', async () => {
+  const user = createDesktopUser(tempDir())
+  const silentCore = join(user.home, 'silent-core')
+  writeFileSync(silentCore, '#!/bin/sh\necho $$ > "$HOME/core.pid"\nexec sleep 100\n', { mode: 0o755 })
+  const program = spawnDesktop(user, { env: { ZOLVAR_CORE_BIN: silentCore } })
+  onTestFinished(async () => void (await program.quit()))
+
+  const page = await program.connect()
+  await page.locator('#chat-input').waitFor()
+  const corePid = await pidIn(join(user.home, 'core.pid'))
+  expect(isRunning(corePid)).toBe(true)
+  expect(await program.quit()).toBe(0)
+  expect(isRunning(corePid)).toBe(false)
+})
+
+test('a core that dies is named, the rest keeps working, and it can be started again', async () => {
+  const app = await startDesktop()
+  const sessionId = (await app.page.evaluate(() => zolvia.getWorkspace()))?.activeSessionId
+  const readSession = () => rpc(app, 'memory.session_get', { sessionId })
+
+  process.kill(app.processes().find(({ command }) => command.includes('serve-stdio'))!.pid, 'SIGKILL')
+  await eventually(() => shownTexts(app)).toContain('zolvar-core 已退出')
+  expect(await readSession()).toMatchObject({ ok: false })
+  expect(await rpc(app, 'fs.write_file', { filePath: 'a.txt', data: 'x' })).toMatchObject({ ok: true })
+
+  await app.page.keyboard.press('Shift+Tab')
+  await app.page.keyboard.press('Enter')
+  await eventually(readSession).toMatchObject({ data: { id: sessionId } })
+})
+
+test.for([
+  ['is switched off', { ZOLVAR_CORE: '0' }, '未找到 zolvar-core'],
+  ['ends as it starts', { ZOLVAR_CORE_BIN: '/bin/false' }, 'zolvar-core 启动失败'],
+] as const)('a core that %s is named, and the rest works', async ([, env, named]) => {
+  const app = await startDesktop([], { env })
+  await eventually(() => shownTexts(app)).toContain(named)
+  expect(await app.page.evaluate(() => zolvia.getGatewayInfo())).toMatchObject({ rustCore: { enabled: false } })
+  expect(await rpc(app, 'host.exec', { command: 'echo works' })).toMatchObject({ data: { stdout: 'works' } })
+})
+
+test('a start removes old log lines; a second start leaves the first running', async () => {
+  const app = await startDesktop([], {
+    prepare({ userData }) {
+      mkdirSync(join(userData, 'logs'))
+      writeFileSync(join(userData, 'logs', 'main.log'), '[2001-01-01 00:00:00.000] [info] long ago\n')
+    },
+  })
+  await eventually(app.mainLog).toContain('日志清理: 删除 1 行旧记录, 归档 0 个')
+  expect(app.mainLog()).not.toContain('long ago')
+
+  expect(await spawnDesktop(app, { args: ['--again'] }).ended).toBe(0)
+  await eventually(app.mainLog).toContain('second-instance')
+  expect(await rpc(app, 'memory.sessions_list')).toMatchObject({ ok: true })
+})
