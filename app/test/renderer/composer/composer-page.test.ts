@@ -122,7 +122,7 @@ test('messages wait in the queue, can be edited, moved and sent at once, and a s
   expect(lastMessage(await model.received(4))).toContain('urgent')
   expect(lastMessage(await model.received(5))).toContain('last')
   await page.getByText('fifth answer').first().waitFor()
-  await texts(page, '#chat-list .msg-user-text').toEqual(['first', 'second', 'third', 'urgent', 'last'])
+  await texts(page, '#chat-list .msg.user').toEqual(['first', 'second', 'third', 'urgent', 'last'])
   expect(await page.isVisible('#composer-queue')).toBe(false)
 })
 
