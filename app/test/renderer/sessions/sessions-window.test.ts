@@ -61,6 +61,7 @@ test('the list groups by project, and hands off, archives and deletes', async ()
   await view(page, loose)
   expect(await page.innerText('#composer-workspace')).toBe('~/.zolvar/workspace')
 
+  await folder.locator('.history-folder-toggle').click() // it closed when the view left it
   await act(first, '⇄')
   await rowOf(page, first).getByText('✓').waitFor({ state: 'attached' })
   await page.click('#chat-new')
