@@ -14,6 +14,8 @@ import { type TraceView, traceAnswerPhase } from './trace-view.ts'
 
 /** The look of the last rows depends on what follows them, so they are drawn although they are the same. */
 const TAIL_ROWS = 2
+/** A long turn that is opened fills in over a few frames, so that none of them is held up. */
+const NEW_ROUNDS_PER_FRAME = 30
 
 const areas = new WeakMap<Element, ReturnType<typeof createThinkingArea>>()
 
@@ -42,8 +44,10 @@ function createRoundList(choices: RoundChoices) {
   const blocks: RoundBlock[] = []
   let prepPanel: ReturnType<typeof createPrepPanel> | null = null
   let drawn: TraceView | null = null
+  let nextFrame = 0
 
   function clear() {
+    cancelAnimationFrame(nextFrame)
     element.replaceChildren()
     blocks.length = 0
     prepPanel = drawn = null
@@ -69,9 +73,10 @@ function createRoundList(choices: RoundChoices) {
 
   function drawRounds(view: TraceView) {
     if (prepPanel) clear()
-    const { trace } = view
+    cancelAnimationFrame(nextFrame)
+    const trace = view.trace.slice(0, blocks.length + NEW_ROUNDS_PER_FRAME)
     const before = drawn?.run === view.run && drawn.restorableTurnId === view.restorableTurnId ? drawn.trace : []
-    const tailStart = Math.min(before.length, trace.length) - TAIL_ROWS
+    const tailStart = Math.min(before.length, trace.length, blocks.length) - TAIL_ROWS
     trace.forEach((entry, index) => {
       if (index < tailStart && isSameRow(entry, before[index])) return
       const block = blocks[index]
@@ -80,6 +85,7 @@ function createRoundList(choices: RoundChoices) {
     })
     for (const gone of blocks.splice(trace.length)) gone.element.remove()
     drawn = view
+    if (trace.length < view.trace.length) nextFrame = requestAnimationFrame(() => drawRounds(view))
   }
 
   function draw(view: TraceView) {
