@@ -2,8 +2,11 @@
 // its calls wait for their handlers.
 import type { StartingCore } from '../entrances/core-start.ts'
 import { installedExecutable } from '../foundation/base/app-root.ts'
+import { messageOf } from '../foundation/base/unknown-value.ts'
+import { withTimeout } from '../foundation/base/with-timeout.ts'
 import { getDeployConfig } from '../foundation/home/deploy-config.ts'
 import { setLlmUsageRecorder } from '../foundation/llm/llm-complete.ts'
+import { cleanLogs } from '../foundation/logs/log-sources.ts'
 import type { Shell } from '../services/shell/shell.ts'
 import { createActivityStats } from './activity-stats.ts'
 import { type AppConfig, getMonitorServerCandidates, loadAppConfig } from './app-config.ts'
@@ -13,6 +16,8 @@ import type { MainLog } from './main-log.ts'
 import type { QuitSequence } from './quit.ts'
 import { createTrayNotify } from './tray-notify.ts'
 import { createWindowTray, type WindowTray } from './window-tray.ts'
+
+const LOAD_WAIT_MS = 5000
 
 export interface DesktopOptions {
   userData: string
@@ -33,13 +38,16 @@ export function startDesktop(options: DesktopOptions) {
   quit.onStep('statistics', activityStats.dispose)
   activityStats.loadActivityStats()
   setLlmUsageRecorder(activityStats.recordLlmUsageFromApi)
-  windowTray.createWindow()
+  const window = windowTray.createWindow()
+  const loaded = new Promise<void>((resolve) => window.on('loaded', resolve))
 
   const registered = import('./main-services.ts').then(({ startMainServices }) => startMainServices(options, frame))
   shell.channels.holdUntil(registered)
 
-  const started = registered.then(() => {
+  // Nothing of the rest may delay the first paint. A page that never loads must not cost the tray, the way to quit.
+  const started = Promise.all([registered, withTimeout(loaded, LOAD_WAIT_MS, { mode: 'null' })]).then(() => {
     if (quit.hasBegun()) return
+    cleanOldLogs(options)
     autoLaunch.migrateAutoLaunchRegistration()
     autoLaunch.ensureAutoLaunchEnabled()
     return windowTray.createTray()
@@ -92,4 +100,14 @@ function logConfiguration(config: AppConfig, log: MainLog) {
     log.info(
       '工位监控未配置（可选 SERVER_URL 或 ~/.zolvar/deploy.json → monitor.serverUrl，见 deploy.defaults.example.json）',
     )
+}
+
+function cleanOldLogs({ userData, log }: DesktopOptions) {
+  try {
+    const { results, deletedArchives } = cleanLogs(userData, { mainLogPath: log.path })
+    const lines = results.reduce((sum, result) => sum + ('removedLines' in result ? result.removedLines : 0), 0)
+    if (lines || deletedArchives.length) log.info(`日志清理: 删除 ${lines} 行旧记录, 归档 ${deletedArchives.length} 个`)
+  } catch (error) {
+    log.warn(`启动时日志清理失败: ${messageOf(error)}`)
+  }
 }

@@ -33,8 +33,8 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => q
 process.on('unhandledRejection', (reason) => log.error(`Unhandled rejection: ${stackOf(reason)}`))
 process.on('uncaughtException', (error) => log.error(`Uncaught exception: ${stackOf(error)}`))
 
-function fail(error: unknown) {
-  log.error(`应用启动失败: ${stackOf(error)}`)
+function fail(reason: string) {
+  log.error(`应用启动失败: ${reason}`)
   quit.begin(1)
 }
 
@@ -47,7 +47,7 @@ try {
     windowSize: MAIN_WINDOW_SIZE,
     disableGpu,
     log,
-    onFailure: fail,
+    onFailure: ({ message }) => fail(message),
   })
   quit.onStep('shell', shell.quit)
   const core = startCore(userData, log.info)
@@ -61,5 +61,5 @@ try {
     await desktop.started
   }
 } catch (error) {
-  fail(error)
+  fail(stackOf(error))
 }

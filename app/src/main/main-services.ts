@@ -3,11 +3,9 @@ import { requestSandboxApproval, setLateSandboxApprovalHandler } from '../agent/
 import { AgentService } from '../entrances/agent-service.ts'
 import { createServices, type Services } from '../entrances/services.ts'
 import { installedExecutable } from '../foundation/base/app-root.ts'
-import { messageOf } from '../foundation/base/unknown-value.ts'
 import { openDesktopSecrets } from '../foundation/home/desktop-secrets.ts'
 import { gatewayReadableDir } from '../foundation/home/user-data-dir.ts'
 import { createGatewayFileLogger } from '../foundation/logs/gateway-file-log.ts'
-import { cleanLogs } from '../foundation/logs/log-sources.ts'
 import { awaitCore, watchCore } from './core-watch.ts'
 import type { DesktopFrame, DesktopOptions } from './desktop.ts'
 import { attachMediaProtocol } from './media-protocol.ts'
@@ -40,7 +38,6 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   if (coreBridge) watchCore(coreBridge, { ...services, quit })
   registerMainIpc(shell.channels, services)
   attachMediaProtocol({ shell, getLocalGateway: () => common.gateway, log: log.info })
-  cleanOldLogs(services)
 }
 
 function joinToWindow({ gateway, agentService, windowTray, getMainWindow }: MainServices) {
@@ -49,14 +46,4 @@ function joinToWindow({ gateway, agentService, windowTray, getMainWindow }: Main
   setLateSandboxApprovalHandler((requestId, decision) => gateway.applyLateSandboxApproval(requestId, decision))
   agentService.setExecutor((task) => windowTray.sendRendererAgentService('agent-service:submit-task', task))
   agentService.setCanceller((cancel) => windowTray.sendRendererAgentService('agent-service:cancel-task', cancel))
-}
-
-function cleanOldLogs({ userData, log }: MainServices) {
-  try {
-    const { results, deletedArchives } = cleanLogs(userData, { mainLogPath: log.path })
-    const lines = results.reduce((sum, result) => sum + ('removedLines' in result ? result.removedLines : 0), 0)
-    if (lines || deletedArchives.length) log.info(`日志清理: 删除 ${lines} 行旧记录, 归档 ${deletedArchives.length} 个`)
-  } catch (error) {
-    log.warn(`启动时日志清理失败: ${messageOf(error)}`)
-  }
 }

@@ -165,6 +165,7 @@ testSsh('an SSH host: trusting its key, working there, forwarding a port, discon
   const staged = await bridge.stageBase64({ name: 'a.txt', base64: 'aGk=' })
   expect(staged).toMatchObject({ remote: true, path: expect.stringContaining(`${home}/.zolvar/attachments/`) })
   expect(existsSync(staged!.path)).toBe(true)
+  expect(await bridge.openLocalPath(staged!.path)).toMatchObject({ error: expect.stringContaining('本机找不到该文件') })
   expect((await bridge.sshBrowse(join(home, '.zolvar'))).entries).toMatchObject([{ name: 'attachments' }])
 
   expect(await bridge.sshPortForwardAdd({})).toMatchObject({ ok: false, errorCode: 'INVALID_PORT_FORWARD' })

@@ -2,6 +2,7 @@
 import { lstatSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { messageOf } from '../base/unknown-value.ts'
+import { gatewayReadableDir } from '../home/user-data-dir.ts'
 import { flushLog } from './rotating-log.ts'
 
 export const LOG_RETENTION_DAYS = 3
@@ -36,7 +37,7 @@ export interface CleanLogsOptions {
 function logSources(userData: string, mainLogPath?: string): [LogSource, LogSource] {
   return [
     { id: 'app', label: '应用主日志', path: mainLogPath?.trim() || join(userData, 'logs', 'main.log') },
-    { id: 'gateway', label: '本地 Gateway', path: join(userData, 'gateway-readable', 'gateway.log') },
+    { id: 'gateway', label: '本地 Gateway', path: join(gatewayReadableDir(userData), 'gateway.log') },
   ]
 }
 

@@ -32,9 +32,12 @@ export function createAttachmentHandlers({ gateway, userData, getMainWindow }: M
   async function openMedia(filePath: string): Promise<string> {
     if (!filePath) throw new Error('路径为空')
     const firstByte = { filePath, encoding: 'base64', maxBytes: 1 }
-    const { path } = await gateway.invokeRpc('artifact.read_file', firstByte, { timeoutMs: RESOLVE_TIMEOUT_MS })
+    const file = await gateway.invokeRpc('artifact.read_file', firstByte, { timeoutMs: RESOLVE_TIMEOUT_MS })
+    const { path } = file
     if (!path) throw new Error('无法解析文件路径')
-    if (!existsSync(path)) throw new Error('本机找不到该文件（远端工作区的文件请先下载到本地）')
+    // The same path may name another file on this machine, which nobody has allowed to be opened.
+    const isRemote = 'remote' in file && file.remote
+    if (isRemote || !existsSync(path)) throw new Error('本机找不到该文件（远端工作区的文件请先下载到本地）')
     await openPath(path)
     return path
   }

@@ -4,6 +4,7 @@ import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { basename, join, posix } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { randomSuffix } from '../../foundation/base/random-suffix.ts'
+import { gatewayReadableDir } from '../../foundation/home/user-data-dir.ts'
 import { normalizeRemotePath, type WorkspaceTarget } from '../../foundation/workspace/target.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
 
@@ -78,7 +79,7 @@ export function resolveAttachmentsDir({
   userDataPath = '',
 }: AttachmentScope): AttachmentPlace | null {
   if (target?.kind !== 'ssh') {
-    return { kind: 'local', dir: join(readableDirPath || join(userDataPath, 'gateway-readable'), 'attachments') }
+    return { kind: 'local', dir: join(readableDirPath || gatewayReadableDir(userDataPath), 'attachments') }
   }
   const home = ssh?.getHomeDir().trim()
   if (!ssh || !home || home === '/') return null
