@@ -123,7 +123,9 @@ export async function renderChatFromMessagesYielding(options: ChatRenderOptions 
     startColumn()
     for (const index of messages.keys()) {
       appendRenderedMessageAtIndex(index)
-      if ((index + 1) % CHAT_HISTORY_RENDER_YIELD_EVERY) continue
+      // A short rest goes with the slice before it: a first page is painted in one frame.
+      const isRestShort = messages.length - index <= CHAT_HISTORY_RENDER_YIELD_EVERY
+      if ((index + 1) % CHAT_HISTORY_RENDER_YIELD_EVERY || isRestShort) continue
       await new Promise((resolve) => setTimeout(resolve))
       if (!isWanted() || rebuild !== rebuildCount) return false
     }

@@ -14,6 +14,7 @@ import {
   setCurrentSessionId,
 } from '../sessions/chat-state.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
+import { continueFromLastSession } from '../sessions/handoff.ts'
 import { refreshHistoryList } from '../sessions/list/session-list.ts'
 import { loadChatFromGateway } from '../sessions/load-session.ts'
 import { healActiveSessionFromHistory } from '../sessions/new-session.ts'
@@ -64,6 +65,7 @@ export function publishNamespaces() {
       executeAgentTool,
     },
     ZolvarWorkspace: { setSidePanelTab },
+    continueFromLastSession,
     zolvarI18n: { getLanguage, setLanguage: applyLanguage, t: i18nText, agentLanguagePrompt },
   })
 }

@@ -24,7 +24,7 @@ export function initChatState() {
   composerSendBtn = $<HTMLButtonElement>('composer-send-btn')
   composerBox = $('composer-box')
   currentSessionId = readStored('activeSession') || LEGACY_SESSION
-  setMessagesOwnerSessionId(currentSessionId)
+  messagesOwnerSessionId = currentSessionId
   initComposerDraftOwner(currentSessionId)
 }
 
@@ -78,25 +78,19 @@ export interface ViewMessage {
 export const messages: ViewMessage[] = []
 
 /** Lags behind the viewed session while a switch is loading. */
-let messagesOwnerSessionId: string | null = LEGACY_SESSION
-
-export const getMessagesOwnerSessionId = () => messagesOwnerSessionId
-
-export function setMessagesOwnerSessionId(sessionId: string | null) {
-  messagesOwnerSessionId = sessionId?.trim() || null
-}
+let messagesOwnerSessionId = LEGACY_SESSION
 
 /** Rows and owner change in one step, so that nobody sees a half-replaced window. */
 export function replaceMessageWindow(sessionId: string, rows: readonly ViewMessage[]) {
   messages.splice(0, messages.length, ...rows)
-  setMessagesOwnerSessionId(sessionId)
+  messagesOwnerSessionId = sessionId
 }
 
-export const messagesBelongToSession = (sessionId: string) => sessionId.trim() === messagesOwnerSessionId
+export const messagesBelongToSession = (sessionId: string) => sessionId === messagesOwnerSessionId
 
 /** A run asks this before it changes rows of the window. */
 export const canMutateViewMessages = (sessionId: string) =>
-  sessionId.trim() === currentSessionId && messagesBelongToSession(sessionId)
+  sessionId === currentSessionId && messagesBelongToSession(sessionId)
 
 // ---- Live runs ---------------------------------------------------------------------------------------------------
 
@@ -136,10 +130,7 @@ export function isSessionSending(sessionId: string) {
 
 export const isCurrentSessionSending = () => isSessionSending(currentSessionId)
 
-export const getSessionAbortController = (sessionId: string) =>
-  sessionActiveRuns.get(sessionId)?.abortController ?? null
-
-export const getSessionAbortSignal = (sessionId: string) => getSessionAbortController(sessionId)?.signal
+export const getSessionAbortSignal = (sessionId: string) => sessionActiveRuns.get(sessionId)?.abortController?.signal
 
 export function isStaleSessionRunEvent(
   live: SessionActiveRun | undefined,
@@ -153,6 +144,3 @@ export function setSessionLastTrace(sessionId: string, trace: readonly TraceEntr
   const live = sessionActiveRuns.get(sessionId)
   if (live) live.lastDisplayedTrace = [...trace]
 }
-
-export const getLastAgentDisplayedTrace = (sessionId = currentSessionId) =>
-  sessionActiveRuns.get(sessionId)?.lastDisplayedTrace ?? []

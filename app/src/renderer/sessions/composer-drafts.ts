@@ -23,7 +23,7 @@ export function getPendingAttachments(sessionId = currentSessionId): PendingAtta
   return attachments
 }
 
-export function clearSessionPendingAttachments(sessionId = currentSessionId) {
+function clearSessionPendingAttachments(sessionId = currentSessionId) {
   for (const attachment of getPendingAttachments(sessionId).splice(0)) revokeAttachmentPreview(attachment)
 }
 

@@ -20,7 +20,7 @@ export function releaseComposerQueueFlush(sessionId: string) {
   sessionQueueFlushHold.delete(sessionId)
 }
 
-export const isComposerQueueFlushHeld = (sessionId: string) => sessionQueueFlushHold.has(sessionId)
+const isComposerQueueFlushHeld = (sessionId: string) => sessionQueueFlushHold.has(sessionId)
 
 /** A run that is paused at a limit is not pushed aside by the next queued message. */
 export function shouldAutoFlushComposerQueue(sessionId = currentSessionId): boolean {

@@ -14,7 +14,7 @@ const sessionWorkspacePathCache = new Map<string, string>()
 
 export let activeViewSessionWorkspacePath: string | null = null
 /** Null whenever the path is. */
-export let activeViewSessionWorkspaceSessionId: string | null = null
+let activeViewSessionWorkspaceSessionId: string | null = null
 
 export function rememberSessionWorkspacePath(sessionId: string, workspacePath: string | null) {
   sessionWorkspacePathCache.set(sessionId, workspacePath ?? '')

@@ -22,6 +22,7 @@ import {
   isActiveSessionSwitch,
   messages,
   messagesBelongToSession,
+  replaceMessageWindow,
   setCurrentSessionId,
 } from './chat-state.ts'
 import { syncComposerForActiveSession } from './composer-sync.ts'
@@ -169,7 +170,10 @@ async function repaintKeptWindow(switchGen: number) {
 /** Goes back to the session that the user came from, so that nothing is sent into one whose history is missing. */
 async function recoverFromFailedLoad(previous: string | null, switchGen: number) {
   showChatLoadError(t('chat_load_failed_retry'))
-  if (!previous) return
+  if (!previous) {
+    if (!messagesBelongToSession(currentSessionId)) replaceMessageWindow(currentSessionId, [])
+    return
+  }
   markHistoryActive(previous)
   if (await showSession(previous, switchGen, () => {}))
     showAgentToast('切换对话失败', t('chat_load_failed_retry'), { variant: 'error' })

@@ -27,7 +27,7 @@ function records() {
 
 const storeRecords = () => writeStored('sessionViewState', JSON.stringify(Object.fromEntries(records())))
 
-export const getSessionViewState = (sessionId = currentSessionId): SessionViewState => ({
+const getSessionViewState = (sessionId = currentSessionId): SessionViewState => ({
   ...DEFAULT_VIEW_STATE,
   ...records().get(sessionId),
 })

@@ -13,7 +13,6 @@ import {
   messages,
   messagesBelongToSession,
   replaceMessageWindow,
-  setMessagesOwnerSessionId,
 } from '../sessions/chat-state.ts'
 import { getPendingAttachments } from '../sessions/composer-drafts.ts'
 import { getSessionMessageCache } from '../sessions/message-cache.ts'

@@ -10,8 +10,6 @@ import {
 
 export type WorkspaceSwitchResult = { ok: true; workspacePath: string } | { ok: false; error: string }
 
-export const WORKSPACE_NOT_SET = '设置工作空间失败'
-
 /** Null stands for the default workspace. Rejects when the main process does. */
 export async function applyLocalWorkspacePath(dir: string | null): Promise<WorkspaceSwitchResult> {
   if (currentSessionHasActiveRemoteRun())
@@ -23,5 +21,5 @@ export async function applyLocalWorkspacePath(dir: string | null): Promise<Works
   const workspacePath = target && (view.workspacePath ?? target)
   const bound = await bindCurrentSessionWorkspace(sessionId, workspacePath)
   if (sessionId === currentSessionId) await applySessionWorkspace(sessionId)
-  return bound ? { ok: true, workspacePath: workspacePath ?? '' } : { ok: false, error: WORKSPACE_NOT_SET }
+  return bound ? { ok: true, workspacePath: workspacePath ?? '' } : { ok: false, error: '设置工作空间失败' }
 }

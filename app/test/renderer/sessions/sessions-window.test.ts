@@ -1,16 +1,15 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, globSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
 import { SESSION_TITLE, startDesktop } from '../../fixtures/desktop.ts'
 import { ledger, seedSession } from '../../fixtures/window-ledger.ts'
 import {
   answered,
-
   newChat,
   questions,
   reload,
   rowOf,
-
   send,
   started,
   textOfRequest,
@@ -199,4 +198,37 @@ test('withdrawing a turn restores its files and its text, also after a restart',
   await withdraw()
   expect(readFileSync(old, 'utf8')).toBe('old')
   expect(await ledger(app.page, 'memory.messages_recent', { sessionId })).toHaveLength(2)
+})
+
+test('a ledger that fails loses neither the view nor the list, and a retry goes on', async () => {
+  const { page, userData } = await startDesktop()
+  await started(page)
+  const other = await seedSession(page, 'other')
+  const long = await seedSession(page, 'long', { turns: 20 })
+  await reload(page)
+  await page.fill('#chat-input', 'draft')
+  using store = new DatabaseSync(join(userData, globSync('**/ledger.sqlite', { cwd: userData })[0]!), { timeout: 5000 })
+  store.exec('ALTER TABLE messages RENAME TO hidden')
+
+  await view(page, other)
+  await page.getByText('对话加载失败，请重试').waitFor()
+  await page.getByText('列表刷新较慢，显示上次结果').waitFor()
+  expect([await viewedSession(page), await page.inputValue('#chat-input')]).toEqual([long, 'draft'])
+  expect([(await questions(page)).at(-1), await page.innerText('.history-row.active .history-item-title')]).toEqual([
+    'long q20',
+    'long',
+  ])
+
+  await page.locator('#chat-list').hover()
+  await until(async () => {
+    await page.mouse.wheel(0, -5000)
+    return page.innerText('.chat-history-edge')
+  }).toBe('重新加载')
+  store.exec('ALTER TABLE hidden RENAME TO messages')
+  await page.click('.chat-history-edge-btn')
+  await until(async () => (await questions(page)).length).toBe(20)
+
+  await view(page, other)
+  await page.waitForSelector('.history-list-stale-hint', { state: 'detached' })
+  expect(await questions(page)).toEqual(['other q1'])
 })

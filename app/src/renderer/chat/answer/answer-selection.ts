@@ -43,7 +43,8 @@ function findSelected(answer: Element, { text, start, end }: ReturnType<typeof r
 
 /** `redraw` replaces the answers under `root`; they are told apart by their place from the end. */
 export function keepAnswerSelection(root: Element, redraw: () => void) {
-  const selection = getSelection()
+  // Reading the selection lays the page out, which a list of new bubbles must not pay for one by one.
+  const selection = root.querySelector('.msg-answer') && getSelection()
   if (selection?.type !== 'Range' || !root.contains(selection.anchorNode)) return redraw()
 
   const range = selection.getRangeAt(0)
