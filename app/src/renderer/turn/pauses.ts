@@ -1,6 +1,6 @@
 // The two ends of a segment after which the user can go on: its budget is used up, or the connection is lost.
 
-import { normalizeDeliverableText } from '../../agent/turn/turn-delivery.ts'
+import { isReasoningFallbackText, normalizeDeliverableText } from '../../agent/turn/turn-delivery.ts'
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { LLM_RECONNECT_EXHAUSTED } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { finalizeAssistantBubble } from '../chat/live-run.ts'
@@ -38,7 +38,8 @@ export async function pauseAgentForToolLimit(
 
   // Stored before the row is offered: the run that goes on has the same id, and this one's end must not remove it.
   closeTraceCheckpoints(turn)
-  await persistEndedTurn(turn, 'stopped', content ? `${content}\n\n——（${note}）` : `（${note}）`, trace)
+  const answer = isReasoningFallbackText(content) ? '' : content // never stored, and the note would go with it
+  await persistEndedTurn(turn, 'stopped', answer ? `${answer}\n\n——（${note}）` : `（${note}）`, trace)
   const limitInfo = { toolCallsUsed, maxToolCalls, maxRounds }
   offerToContinue({ turn, fc, partialResult: { ...result, content }, reason: 'tool_limit', limitInfo })
   turn.notifyAgentServiceDone({ status: 'awaiting_user', runId, summary: note, trace })

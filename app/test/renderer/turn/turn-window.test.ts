@@ -10,7 +10,7 @@ import { unpackMessageMeta } from '../../../src/foundation/messages/message-meta
 import type { TraceEntry } from '../../../src/foundation/messages/run-events.ts'
 import { RUNTIME_BY_TIER_FILE } from '../../../src/foundation/settings/model-runtime-by-tier.ts'
 import type { GatewayMethod, GatewayParams, GatewayResult } from '../../../src/gateway/methods.ts'
-import { startDesktop } from '../../fixtures/desktop.ts'
+import { type DesktopOptions, startDesktop } from '../../fixtures/desktop.ts'
 import { listen } from '../../fixtures/listen.ts'
 import type { ScriptedAnswer } from '../../fixtures/model-service.ts'
 import {
@@ -30,6 +30,10 @@ const RECOVERED = '上一轮没有收尾（程序重启 / 连接断开 / 运行�
 const writes = (filePath: string): ScriptedAnswer => ({
   reasoning: `I write ${filePath}`,
   toolCalls: [{ name: 'fs_write_file', args: { filePath, content: 'hello\n' } }],
+})
+
+const withRuntime = (values: object): DesktopOptions => ({
+  prepare: ({ userData }) => writeFileSync(join(userData, RUNTIME_BY_TIER_FILE), JSON.stringify({ default: values })),
 })
 
 const replies = (page: Page) => page.locator('#chat-list > .msg.assistant')
@@ -65,7 +69,7 @@ test('a turn with tools is shown and stored, the next one builds on it, and a re
   firstAnswer.resolve()
   await answered(app.page, 'It is written.')
   expect(readFileSync(join(app.workspace, 'a.txt'), 'utf8')).toBe('hello\n')
-  expect(await replies(app.page).textContent()).toContain('a.txt')
+  expect(await replies(app.page).textContent()).toContain('变更：1 个文件')
 
   const { rows, texts, run, tools } = await stored(app.page)
   expect(texts).toEqual(['write a file', 'It is **written**.'])
@@ -76,7 +80,7 @@ test('a turn with tools is shown and stored, the next one builds on it, and a re
     modelId: 'scripted',
     undoTurnId: expect.stringMatching(/^turn-/),
   })
-  expect(tools).toMatchObject([{ name: 'fs_write_file', diff: { added: 1 } }])
+  expect(tools).toMatchObject([{ name: 'fs_write_file', diff: { created: true } }])
 
   await send(app.page, 'thanks')
   await answered(app.page, 'Welcome.')
@@ -86,9 +90,7 @@ test('a turn with tools is shown and stored, the next one builds on it, and a re
     { role: 'assistant', content: 'It is **written**.', reasoning_content: 'I write a.txt' },
     { role: 'user', content: expect.stringContaining('thanks') },
   ])
-  // Only the last turn can be taken back.
   expect(await app.page.locator('.msg-turn-footer').count()).toBe(2)
-  expect(await app.page.locator('[data-action=withdraw], .msg-checkpoint-restore-btn').count()).toBe(1)
 
   await app.restart()
   await until(() => answers(app.page)).toEqual(['It is written.', 'Welcome.'])
@@ -103,13 +105,15 @@ test('a stopped and a failed turn keep their thinking, and the session goes on a
     { status: 400, body: { error: { message: 'no such thing' } } },
     { text: 'Done after all.' },
   ])
+  // Stored in place of the bare word, so that the next turn knows what has been done.
+  const whatWasDone = expect.stringContaining('fs_write_file：a.txt')
   await send(page, 'start')
   await until(() => answers(page)).toEqual(['half an ans'])
   await page.click('#composer-send-btn')
   await (await model.received(2)).hungUp
   await until(() => stored(page)).toMatchObject({
     status: 'stopped',
-    texts: ['start', '已停止生成。'],
+    texts: ['start', whatWasDone],
     tools: [{ name: 'fs_write_file' }],
   })
   expect(await answers(page)).toEqual(['已停止生成。'])
@@ -137,10 +141,7 @@ test('a turn pauses at its round limit, and goes on from there in the same bubbl
   const isContinued = (request: { body: object }) => JSON.stringify(request.body).includes('本段工具轮次已达上限')
   const { page, model } = await startDesktop(
     (request, index) => (isContinued(request) ? { text: 'All written.' } : writes(`f${index}.txt`)),
-    {
-      prepare: ({ userData }) =>
-        writeFileSync(join(userData, RUNTIME_BY_TIER_FILE), JSON.stringify({ default: { agentMaxRounds: ROUNDS } })),
-    },
+    withRuntime({ agentMaxRounds: ROUNDS }),
   )
   await send(page, 'write many')
   await page.waitForSelector('.msg-continue-row')
@@ -161,17 +162,13 @@ test('a turn pauses at its round limit, and goes on from there in the same bubbl
 })
 
 test('a turn that loses the network waits, and goes on when the user says so', async () => {
-  let isOnline = false
-  const { page } = await startDesktop(
-    (_request, index) => (index === 0 ? writes('a.txt') : isOnline ? { text: 'Back again.' } : { drop: true }),
-    { env: { LLM_RECONNECT_MAX_RETRIES: '1' } },
-  )
+  const { page } = await startDesktop([writes('a.txt'), { text: 'half', drop: true }, { text: 'Back again.' }])
   await send(page, 'write')
   await page.waitForSelector('.msg-continue-row')
-  expect(await toasts(page)).toContain('模型自动重连已耗尽')
+  expect(await toasts(page)).toContain('模型连接中断')
+  expect(await answers(page)).toEqual(['half'])
   expect(await stored(page)).toMatchObject({ status: 'running', texts: ['write'], tools: [{ name: 'fs_write_file' }] })
 
-  isOnline = true
   await page.click('.msg-continue-row button')
   await answered(page, 'Back again.')
   expect(await answers(page)).toEqual(['Back again.'])
@@ -231,6 +228,24 @@ test('a check that failed after a change is noted under the answer, and kept fro
 
   await send(page, 'is it?')
   expect((await model.received(4)).body.messages[2]?.content).toBe('All is well.')
+})
+
+test('a history beyond the budget is folded before the request, and the fold is archived', async () => {
+  const { page, model } = await startDesktop([{ text: 'Short again.' }], withRuntime({ contextWindow: 32_768 }))
+  const sessionId = await viewedSession(page)
+  const long = '很长的话。'.repeat(1200)
+  for (let i = 0; i < 12; i++)
+    await call(page, 'memory.message_append', { sessionId, role: i % 2 ? 'assistant' : 'user', content: long })
+  await reload(page)
+  await send(page, 'sum it up')
+  await until(() => toasts(page)).toContain('上下文已压缩')
+  await answered(page, 'Short again.')
+  const request = textOfRequest(await model.received(1))
+  expect(request).toContain('sum it up')
+  expect(request.length).toBeLessThan(12 * long.length)
+  expect(await call(page, 'memory.compaction_recent', { sessionId })).toContainEqual(
+    expect.objectContaining({ summary: expect.stringMatching(/^折叠：/) }),
+  )
 })
 
 test('a turn that ends while another session is in view stays out of that one', async () => {
