@@ -8,7 +8,7 @@ import { followChat, isChatNearBottom } from './position.ts'
 import { isSessionScrollCaptureSuppressed, scheduleSessionScrollSave } from './saved-positions.ts'
 import { isChatFollowSettling, stopChatFollowSettle } from './settle.ts'
 
-const SCROLL_KEYS = new Set(['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' '])
+const SCROLL_KEYS = new Set(['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' ', 'Tab'])
 /** One turn of the wheel is many scroll events. The gesture is over when none has come for this long. */
 const GESTURE_REST_MS = 150
 const LOAD_OLDER_WITHIN_PX = 96

@@ -1,0 +1,71 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startDesktop } from '../../fixtures/desktop.ts'
+import type { ScriptedAnswer } from '../../fixtures/model-service.ts'
+import { answered, newChat, send, started, view, viewedSession } from '../sessions/session-steps.ts'
+
+const call = (name: string, args: object): ScriptedAnswer => ({ toolCalls: [{ name, args }] })
+
+test('a clarify card waits across a switch, answers the model, and goes with a stopped turn', async () => {
+  const options = Array.from({ length: 8 }, (_, at) => ({
+    id: `o${at}`,
+    label: `<i>方案${at}`,
+    preview: at === 2 ? 'two()' : '',
+  }))
+  const ask = call('agent_clarify', { question: '选哪个？', options, allowMultiple: true })
+  const { page, model } = await startDesktop([ask, { text: '就这么办' }, ask])
+  const card = page.locator('.agent-clarify-card')
+  await started(page)
+  await send(page, '问我')
+  await card.getByRole('button', { name: '确认选择' }).click()
+  expect(await card.locator('.agent-clarify-preview pre').textContent()).toBe('two()')
+  await card.getByRole('cell', { name: '方案3' }).last().click()
+
+  const asking = await viewedSession(page)
+  await newChat(page)
+  expect(await card.count()).toBe(0)
+  await view(page, asking)
+  await card.getByRole('checkbox', { name: '方案1' }).press('Space')
+  await card.getByRole('textbox').fill(' 快一点 ')
+  await card.getByRole('textbox').press('Enter')
+  const result = (await model.received(2)).body.messages.findLast(({ role }) => role === 'tool')
+  expect(result?.content).toContain('"selectedIds":["o1","o3"],"labels":["<i>方案1","<i>方案3"],"freeText":"快一点"')
+  await answered(page, '就这么办')
+
+  await send(page, '再问')
+  await card.getByText('选哪个？').waitFor()
+  await page.click('#composer-send-btn')
+  await card.waitFor({ state: 'detached' })
+})
+
+test('the sandbox asks on a card that names the place, and does as it is told', async () => {
+  const script: ScriptedAnswer[] = []
+  const { page, workspace } = await startDesktop(script)
+  const file = join(workspace, '<b>x.txt')
+  const write = call('fs_write_file', { filePath: file, content: 'x' })
+  script.push(write, { text: '那就不写' }, write, { text: '写好了' })
+  const card = page.getByRole('alertdialog', { name: 'Agent 想执行一次写文件操作' })
+  await started(page)
+  await page.evaluate(`zolvia.setPermissions({ sandboxMode: 'read-only' })`)
+
+  await send(page, '写')
+  expect(await card.innerText()).toContain(`授权位置：${file}`)
+  expect(await page.evaluate('document.activeElement.id')).toBe('chat-input')
+  await card.getByRole('button', { name: '拒绝' }).click()
+  await answered(page, '那就不写')
+  expect([existsSync(file), await page.isVisible('#sandbox-approval-host')]).toEqual([false, false])
+
+  await send(page, '还是写')
+  await card.getByRole('button', { name: '允许（本会话）' }).click()
+  await answered(page, '写好了')
+  expect(existsSync(file)).toBe(true)
+  expect(await page.locator('[data-action=withdraw]:visible').count()).toBe(1)
+})
+
+test('an empty chat without a model says so, and leads to the model settings', async () => {
+  const { page } = await startDesktop([], { settings: null })
+  await page.evaluate(`addEventListener('zolvar:open-model-settings', () => { window.asked = true })`)
+  await page.getByRole('button', { name: '尚未配置可用模型' }).click()
+  expect(await page.evaluate('window.asked')).toBe(true)
+})
