@@ -1,10 +1,9 @@
 // Builds the page, and the scripts that the shell puts into it.
-import { createHash } from 'node:crypto'
-import { globSync, mkdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, globSync, mkdirSync, readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { atomicWriteFileSync } from '../src/foundation/base/atomic-file.ts'
 import { readJsonFile } from '../src/foundation/base/json-file.ts'
-import { fieldsOf, listOf, messageOf } from '../src/foundation/base/unknown-value.ts'
+import { fieldsOf, listOf } from '../src/foundation/base/unknown-value.ts'
 import { INJECTED_DIR, PAGE_DIR } from '../src/services/shell/page-files.ts'
 
 const src = path.resolve(import.meta.dirname, '../src')
@@ -68,29 +67,28 @@ async function bundle({ entry, out, format }: (typeof SCRIPTS)[number]): Promise
   return Object.keys(metafile.inputs)
 }
 
-/** Changes with every source, and when a result is missing. */
-function fingerprint(modules: readonly unknown[]): string {
-  const files = [
+const changedAt = (file: string) => statSync(file, { throwIfNoEntry: false })?.ctimeMs ?? Number.POSITIVE_INFINITY
+const markupAndSheets = () => found('**/*.{css,html}', renderer)
+
+function isUpToDate(): boolean {
+  const stamp = fieldsOf(readJsonFile(STAMP))
+  const sources = [
     import.meta.filename,
-    ...[...SCRIPTS, ...DOCUMENTS].map(({ out }) => out),
-    ...found('**/*.{css,html}', renderer).map((name) => path.join(renderer, name)),
-    ...modules.map((name) => path.join(src, String(name))),
+    ...markupAndSheets().map((name) => path.join(renderer, name)),
+    ...listOf(stamp.modules).map((name) => path.join(src, String(name))),
   ]
-  const times = files.map((file) => `${file} ${statSync(file, { throwIfNoEntry: false })?.ctimeMs}`)
-  return createHash('sha256').update(times.join('\n')).digest('hex')
+  return (
+    String(stamp.markupAndSheets) === String(markupAndSheets()) &&
+    sources.every((file) => changedAt(file) < Number(stamp.startedAt)) &&
+    [...SCRIPTS, ...DOCUMENTS].every(({ out }) => existsSync(out))
+  )
 }
 
 export async function buildPages() {
-  const stamp = fieldsOf(readJsonFile(STAMP))
-  if (stamp.fingerprint === fingerprint(listOf(stamp.modules))) return
-  const results = await Promise.allSettled([
-    ...SCRIPTS.map(bundle),
-    ...DOCUMENTS.map(async ({ entry, out }) => write(out, joinMarkup(path.join(renderer, entry)))),
-    Promise.try(() => write(path.join(PAGE_DIR, 'page.css'), joinSheets())),
-  ])
-  const failures = results.filter((result) => result.status === 'rejected')
-  for (const { reason } of failures) console.error(messageOf(reason))
-  if (failures.length) return
-  const modules = results.flatMap((result) => (result.status === 'fulfilled' && result.value) || [])
-  write(STAMP, JSON.stringify({ modules, fingerprint: fingerprint(modules) }))
+  if (isUpToDate()) return
+  const startedAt = Date.now()
+  const modules = (await Promise.all(SCRIPTS.map(bundle))).flat()
+  for (const { entry, out } of DOCUMENTS) write(out, joinMarkup(path.join(renderer, entry)))
+  write(path.join(PAGE_DIR, 'page.css'), joinSheets())
+  write(STAMP, JSON.stringify({ startedAt, modules, markupAndSheets: markupAndSheets() }))
 }

@@ -1,7 +1,8 @@
 // A window of the program. It outlives its page, its frame and even its browser: what it was set to is set again.
 
-import { EventEmitter } from 'node:events'
+import { EventEmitter, once } from 'node:events'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import { openExternalUrl } from '../commands/open-url.ts'
 import type { Browser } from './browser/browser.ts'
 import type { Session } from './browser/link.ts'
@@ -14,6 +15,11 @@ import { watchPage } from './page-watch.ts'
 import type { Platform } from './platform.ts'
 import type { AppWindow, ShellOptions, WindowEvents, WindowOptions, WindowState } from './shell.ts'
 import { ORIGIN } from './wire.ts'
+
+/** A window is seen without its page only when that takes longer. */
+const REVEAL_WAIT_MS = 2000
+/** A browser that is ending closes its windows first. */
+const ENDING_WAIT_MS = 1000
 
 export interface AppWindowDeps {
   channels: Channels
@@ -86,7 +92,7 @@ export function createAppWindow(options: WindowOptions, deps: AppWindowDeps) {
       hostMethods: {
         editMenu: options.editMenu,
         edit: (action) => session.tell('Input.dispatchKeyEvent', { type: 'keyDown', commands: [action] }),
-        drag: (edges) => own.frame?.drag?.(edges),
+        drag: (grasp) => own.frame?.drag?.(grasp),
         resized: () => own.frame?.refresh?.(),
         openLink: (url) => void openExternalUrl(url).catch((error) => log.warn(`打开链接失败: ${messageOf(error)}`)),
         listFolder,
@@ -122,21 +128,18 @@ export function createAppWindow(options: WindowOptions, deps: AppWindowDeps) {
     own.frame = (await takeOwnFrame?.(screen)) ?? createBrowserFrame(root, target, frameOptions)
     if (wanted.shown !== frameOptions.shown) own.frame[wanted.shown ? 'show' : 'hide']()
     if (wasMaximised && wanted.shown) own.frame.setMaximised(true)
+    setUpWorld().catch(() => {})
+    if (state.loading) await withTimeout(once(events, 'loaded'), REVEAL_WAIT_MS, { mode: 'null' })
     own.frame.setOpacity?.(wanted.opacity)
-    await setUpWorld().catch(() => {})
   }
 
   /** A page that loads, hangs or has crashed can't hold up the closing of its window. */
   async function reopenClosed(browser: Browser, closed: Body) {
     if (body !== closed) return
     release()
-    try {
-      await browser.root.send('SystemInfo.getProcessInfo') // fails when the whole browser is ending
-      events.emit('closing')
-      await open(browser)
-    } catch {
-      // The next browser gets the window.
-    }
+    if (await withTimeout(browser.ended, ENDING_WAIT_MS, { mode: 'null' })) return
+    events.emit('closing')
+    await open(browser).catch(browser.close) // the next browser gets the window
   }
 
   /** Lets go of a browser that has ended, or is about to. */

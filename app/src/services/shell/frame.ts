@@ -4,7 +4,7 @@ import type { Target } from './browser/browser.ts'
 import type { Session } from './browser/link.ts'
 import type { ScreenInfo, WindowBounds } from './browser/protocol.ts'
 import type { Size, WindowState } from './shell.ts'
-import type { Edges } from './wire.ts'
+import type { Grasp } from './wire.ts'
 
 export type FrameState = Omit<WindowState, 'loading'>
 
@@ -23,7 +23,7 @@ export interface Frame {
   setMaximised(maximised: boolean): void
   setOpacity?(opacity: number): void
   /** Only a window without decorations has it. Lasts until the pointer's button is released. */
-  drag?(edges: Edges): void
+  drag?(grasp: Grasp): void
   /** The page has a new size: for a frame that hears of no changes by itself. */
   refresh?(): void
 }

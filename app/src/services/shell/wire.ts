@@ -33,6 +33,13 @@ export interface Edges {
   bottom?: boolean
 }
 
+/** Where the window was taken hold of, in the display's pixels from its upper left corner. */
+export interface Grasp {
+  x: number
+  y: number
+  edges: Edges
+}
+
 export interface FolderListing {
   path: string
   parent: string | null
@@ -65,7 +72,7 @@ export interface WorldMethods {
 export interface HostMethods {
   editMenu(target: EditTarget): EditMenuItem[]
   edit(action: EditAction): void
-  drag(edges: Edges): void
+  drag(grasp: Grasp): void
   resized(): void
   openLink(url: string): void
   pathsOfFiles(count: number): Promise<string[]>

@@ -31,7 +31,6 @@ export interface Commands {
   'Browser.setWindowBounds': Command<{ windowId: number; bounds: Partial<WindowBounds> }>
   'DOM.getFileInfo': Command<{ objectId: string }, { path: string }>
   'Emulation.getScreenInfos': Command<object, { screenInfos: ScreenInfo[] }>
-  'Emulation.setDefaultBackgroundColorOverride': Command<{ color?: { r: number; g: number; b: number } }>
   'Emulation.setFocusEmulationEnabled': Command<{ enabled: boolean }>
   'Fetch.enable': Command<{ patterns: { urlPattern: string }[] }>
   'Fetch.failRequest': Command<{ requestId: string; errorReason: 'Aborted' }>

@@ -19,12 +19,16 @@ let setup: WorldSetup | undefined
 let removeGrips: (() => void) | undefined
 let reloading = false
 
+function grasp({ clientX, clientY }: MouseEvent, edges: Edges) {
+  void askHost('drag', { x: Math.round(clientX * devicePixelRatio), y: Math.round(clientY * devicePixelRatio), edges })
+}
+
 function grip([edges, cursor, place]: (typeof GRIPS)[number]) {
   const made = element('div', { className: 'grip' })
   made.style.cssText = `${place}; cursor: ${cursor}-resize`
   made.onmousedown = (event) => {
     event.preventDefault()
-    if (event.isTrusted && event.button === 0) void askHost('drag', edges)
+    if (event.isTrusted && event.button === 0) grasp(event, edges)
   }
   return made
 }
@@ -49,8 +53,10 @@ function isDragRegion(target: EventTarget | null): boolean {
   return false
 }
 
-function moveByTitleBar({ isTrusted, button, detail, target }: MouseEvent) {
-  if (setup?.frameless && isTrusted && button === 0 && detail === 1 && isDragRegion(target)) void askHost('drag', {})
+function moveByTitleBar(event: MouseEvent) {
+  if (!setup?.frameless || !event.isTrusted || event.button !== 0 || !isDragRegion(event.target)) return
+  event.preventDefault() // the caret stays where it is
+  if (event.detail === 1) grasp(event, {})
 }
 
 /** So the only reason for leaving that the host hears of is the user's wish to close the window. */
@@ -67,7 +73,7 @@ export function watchWindowFrame() {
   addEventListener('beforeunload', (event) => setup?.guardClose && !reloading && event.preventDefault())
 }
 
-/** A layer over all of the page, for one frame, makes the browser draw every pixel again. */
+/** Unseen, and makes the browser put every pixel on the screen again. */
 export function repaint() {
   document.documentElement.animate({ opacity: [0.999, 1] }, 50)
 }

@@ -7,7 +7,7 @@ import type { ScreenInfo } from '../browser/protocol.ts'
 import type { Frame, FrameOptions } from '../frame.ts'
 import type { TakeFrame } from '../platform.ts'
 import type { Size } from '../shell.ts'
-import type { Edges } from '../wire.ts'
+import type { Edges, Grasp } from '../wire.ts'
 import { type AtomName, type Display, EVENTS, type Rect } from './display.ts'
 
 const FIND_WAIT_MS = 3000
@@ -37,7 +37,7 @@ export function expectX11Window(display: Display, pid: number, options: FrameOpt
     if (!ours && owner === pid && names.includes(WINDOW_CLASS)) {
       ours = window
       display.write(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', NO_DECORATIONS)
-      setOpacity(display, window, 0) // until it stands in its place
+      setOpacity(display, window, 0) // until it stands in its place and shows our page
     }
     if (ours && mapped.has(ours)) firstMap.resolve()
   }
@@ -80,7 +80,9 @@ async function createX11Frame(
   const scale = screen?.devicePixelRatio ?? 1
   const minSize = fitted({ width: options.minSize.width * scale, height: options.minSize.height * scale }, area)
   const sizeHints = [HAS_POSITION | HAS_MIN_SIZE, 0, 0, 0, 0, minSize.width, minSize.height, ...Array(11).fill(0)]
-  let hidden = false
+  /** Where it stands when it is not maximised. */
+  let normalBounds = centred(fitted(firstBounds, area), area)
+  let hidden = !options.shown
   let maximised = false
   let dragging = false
 
@@ -105,8 +107,18 @@ async function createX11Frame(
     display.askWindowManager(window, '_NET_WM_STATE', [Number(wanted), ...MAXIMISED, BY_THE_USER])
   }
 
+  async function noteBounds() {
+    const [bounds, states] = await Promise.all([display.boundsOf(window), display.read(window, '_NET_WM_STATE')])
+    // The new size may come before the state that explains it.
+    const fillsArea = bounds.width >= area.width && bounds.height >= area.height
+    if (!hidden && !fillsArea && !states.some((state) => MAXIMISED.includes(state))) normalBounds = bounds
+  }
+
   function show() {
-    if (hidden) display.write(window, '_NET_WM_STATE', 'ATOM', maximised ? MAXIMISED : [])
+    if (hidden) {
+      display.place(window, normalBounds)
+      display.write(window, '_NET_WM_STATE', 'ATOM', maximised ? MAXIMISED : [])
+    }
     hidden = false
     display.map(window)
     display.askWindowManager(window, '_NET_ACTIVE_WINDOW', [BY_THE_USER, 0])
@@ -119,31 +131,30 @@ async function createX11Frame(
   }
 
   /** Gives it back its size, with the grasped point of its title bar still under the pointer. */
-  async function unmaximiseUnder(x: number, whole: Rect): Promise<Rect> {
+  function unmaximiseUnder(x: number, whole: Rect): Rect {
     setMaximised(false)
-    for (let tries = 0; maximised && tries < 50; tries++) await sleep(DRAG_POLL_MS)
-    const { width, height } = await display.boundsOf(window)
+    const { width, height } = normalBounds
     return { x: Math.round(x - ((x - whole.x) * width) / whole.width), y: whole.y, width, height }
   }
 
   // The window manager can't do this for us: the browser holds the pointer from the press to the release.
-  async function followPointer(edges: Edges) {
-    const start = await display.pointer()
+  async function followPointer({ x, y, edges }: Grasp) {
     let bounds = await display.boundsOf(window)
+    const start = { x: bounds.x + x, y: bounds.y + y }
     let last = start
-    for (let now = start; now.pressed; now = await sleep(DRAG_POLL_MS).then(display.pointer)) {
+    for (let now = await display.pointer(); now.pressed; now = await sleep(DRAG_POLL_MS).then(display.pointer)) {
       const [dx, dy] = [now.x - start.x, now.y - start.y]
       if (last === start ? Math.hypot(dx, dy) < DRAG_THRESHOLD : now.x === last.x && now.y === last.y) continue
-      if (last === start && maximised) bounds = await unmaximiseUnder(start.x, bounds)
+      if (last === start && maximised) bounds = unmaximiseUnder(start.x, bounds)
       last = now
       display.place(window, dragged(bounds, edges, dx, dy, minSize))
     }
   }
 
-  function drag(edges: Edges) {
+  function drag(grasp: Grasp) {
     if (dragging) return
     dragging = true
-    followPointer(edges)
+    followPointer(grasp)
       .catch(() => {}) // the window has gone
       .finally(() => {
         dragging = false
@@ -153,11 +164,12 @@ async function createX11Frame(
   const stopListening = display.onEvent(({ name, wid, atom }) => {
     if (wid !== window) return
     if (name === 'DestroyNotify') stopListening()
+    if (name === 'ConfigureNotify') noteBounds().catch(() => {}) // it has just gone
     if (name === 'MapNotify' || atom === atoms._NET_WM_STATE) void readState()
     if (atom === atoms._MOTIF_WM_HINTS || atom === atoms.WM_NORMAL_HINTS) void keepHints()
   })
   await keepHints()
-  display.place(window, centred(fitted(firstBounds, area), area))
+  display.place(window, normalBounds)
   if (options.shown) await readState()
   else hide()
 
@@ -185,8 +197,8 @@ function centred(size: Size, area: Rect): Rect {
   return { ...size, x: area.x + ((area.width - size.width) >> 1), y: area.y + ((area.height - size.height) >> 1) }
 }
 
-function dragged(from: Rect, { left, right, top, bottom }: Edges, dx: number, dy: number, min: Size): Partial<Rect> {
-  if (!(left || right || top || bottom)) return { x: from.x + dx, y: from.y + dy }
+function dragged(from: Rect, { left, right, top, bottom }: Edges, dx: number, dy: number, min: Size): Rect {
+  if (!(left || right || top || bottom)) return { ...from, x: from.x + dx, y: from.y + dy }
   const width = Math.max(min.width, from.width + (right ? dx : 0) - (left ? dx : 0))
   const height = Math.max(min.height, from.height + (bottom ? dy : 0) - (top ? dy : 0))
   return { x: from.x + (left ? from.width - width : 0), y: from.y + (top ? from.height - height : 0), width, height }

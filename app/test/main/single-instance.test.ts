@@ -1,0 +1,34 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { claimSingleInstance } from '../../src/main/single-instance.ts'
+import { tempDir } from '../fixtures/temp-dir.ts'
+
+function launch(userData: string) {
+  const onSecondLaunch = vi.fn()
+  return { onSecondLaunch, role: claimSingleInstance({ userData, log: { info() {}, warn() {} }, onSecondLaunch }) }
+}
+
+test.for([
+  ['a short path', 'data'],
+  ['a path too long for a socket', '很长'.repeat(30)],
+])('of two launches at once one stays, and hears of the other: %s', async ([, name]) => {
+  const userData = join(tempDir(), name!)
+  mkdirSync(userData)
+  const [first, second] = [launch(userData), launch(userData)]
+  expect([await first.role, await second.role].sort()).toEqual(['duplicate', 'primary'])
+  const primary = (await first.role) === 'primary' ? first : second
+  expect(await launch(userData).role).toBe('duplicate')
+  await vi.waitFor(() => expect(primary.onSecondLaunch).toHaveBeenCalledTimes(2))
+  expect(await launch(tempDir()).role).toBe('primary')
+})
+
+test('the socket of a killed instance keeps nobody out', async () => {
+  const userData = tempDir()
+  const socket = join(userData, 'instance.sock')
+  const script = `net.createServer().listen(process.argv[1], () => process.kill(process.pid, 'SIGKILL'))`
+  spawnSync(process.execPath, ['-e', script, socket])
+  expect(existsSync(socket)).toBe(true)
+  expect([await launch(userData).role, await launch(userData).role]).toEqual(['primary', 'duplicate'])
+})

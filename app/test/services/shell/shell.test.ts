@@ -1,0 +1,295 @@
+// The shell on a real browser without a display, showing a small page of the test's own.
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { buildSync } from 'esbuild'
+import { chromium } from 'playwright-core'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { codedError } from '../../../src/foundation/base/coded-error.ts'
+import { buildEditContextMenuTemplate } from '../../../src/main/edit-menu.ts'
+import { createShell } from '../../../src/services/shell/create-shell.ts'
+import type { HostLink } from '../../../src/services/shell/in-page/host-link.page.ts'
+import { servePageFile } from '../../../src/services/shell/page-files.ts'
+import type { AppWindow, ContentHandler, WindowEvents } from '../../../src/services/shell/shell.ts'
+import { CALL_BINDING, ORIGIN, WORLD_BINDING, WORLD_OBJECT } from '../../../src/services/shell/wire.ts'
+import { buildProgram, createDesktopUser } from '../../fixtures/desktop-program.ts'
+import { isRunning } from '../../fixtures/processes.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+
+declare const link: HostLink
+
+const PAGE = `<!doctype html><html lang="zh-CN"><textarea id="text"></textarea><input type="file" id="file">
+  <a id="outside" href="https://example.invalid/a">outside</a><div id="drop" style="height: 200px"></div>`
+const LONG_WAIT = { timeout: 30_000 }
+
+const bridgeScript = buildSync({
+  stdin: {
+    contents: `import { connectToHost } from '../../../src/services/shell/in-page/host-link.page.ts'
+      const link = connectToHost()
+      if (link) globalThis.link = link`,
+    resolveDir: import.meta.dirname,
+  },
+  bundle: true,
+  write: false,
+}).outputFiles[0]!.text
+
+/** Under the policy of the real page. */
+const content: ContentHandler = async (request) =>
+  request.url.endsWith('/test.html')
+    ? { ...(await servePageFile({ url: `${ORIGIN}/` })), body: PAGE }
+    : servePageFile(request)
+
+const next = <E extends keyof WindowEvents>(window: AppWindow, event: E) =>
+  new Promise<WindowEvents[E]>((resolve) => window.on(event, (...details) => resolve(details)))
+
+function startShell(browser?: string) {
+  buildProgram()
+  const user = createDesktopUser(tempDir())
+  for (const name of ['DISPLAY', 'WAYLAND_DISPLAY']) vi.stubEnv(name, undefined)
+  vi.stubEnv('HOME', user.home)
+  vi.stubEnv('ZOLVAR_BROWSER', browser ?? user.browser)
+  const failure = Promise.withResolvers<Error>()
+  const size = { width: 800, height: 600 }
+  const log = { info() {}, warn() {}, error() {} }
+  const shell = createShell({ userData: user.userData, content, windowSize: size, log, onFailure: failure.resolve })
+  onTestFinished(shell.quit)
+  const options = { title: 'Test', path: '/test.html', minSize: size, shown: true }
+  const window = shell.openWindow({ ...options, bridgeScript, editMenu: buildEditContextMenuTemplate })
+
+  async function connect() {
+    if (window.state.loading) await next(window, 'loaded')
+    const [port] = readFileSync(join(user.userData, 'browser/DevToolsActivePort'), 'utf8').split('\n')
+    const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    const page = driver.contexts()[0]!.pages()[0]!
+    const { processInfo } = await (await driver.newBrowserCDPSession()).send('SystemInfo.getProcessInfo')
+    const pids = (type: string) => processInfo.filter((entry) => entry.type === type).map(({ id }) => id)
+    return { page, pids, devtools: await page.context().newCDPSession(page) }
+  }
+  return { ...user, shell, window, connect, failure: failure.promise }
+}
+
+test('requests, failures and events cross the bridge; a frame reaches nothing of it', async () => {
+  const { shell, window, connect } = startShell()
+  const heard: unknown[] = []
+  shell.channels.handle('echo', (_page, payload) => ({ missing: payload === undefined, payload }))
+  shell.channels.handle('note', (_page, payload) => heard.push(payload))
+  shell.channels.handle('fail', () => Promise.reject(codedError('LOST', '已停止', { name: 'AbortError' })))
+  const { page } = await connect()
+  const request = (channel: string, payload?: unknown) =>
+    page.evaluate(
+      ([channel, payload]) => link.request(channel, payload).catch(({ name, code, message }) => [name, code, message]),
+      [channel, payload] as const,
+    )
+
+  const long = '长 \0\u2028'.repeat(100_000)
+  expect(await request('echo', long)).toEqual({ missing: false, payload: long })
+  expect(await request('echo')).toEqual({ missing: true })
+  expect(await request('echo', null)).toEqual({ missing: false, payload: null })
+  expect(await request('fail')).toEqual(['AbortError', 'LOST', '已停止'])
+  expect(await request('unknown')).toEqual(['Error', undefined, "No handler registered for 'unknown'"])
+
+  const registered = Promise.withResolvers<void>()
+  shell.channels.holdUntil(registered.promise)
+  const early = request('late')
+  await request('echo')
+  shell.channels.handle('late', () => 'there')
+  registered.resolve()
+  expect(await early).toBe('there')
+
+  await page.evaluate(() => {
+    link.listen('event', () => JSON.parse('a listener that fails'))
+    const off = link.listen('event', (payload) => {
+      link.send('note', payload)
+      off()
+    })
+  })
+  for (const payload of [1, 2]) window.page?.send('event', payload)
+  await request('echo')
+  expect(heard).toEqual([1])
+
+  await page.evaluate(async () => {
+    for (const source of [{ src: '/test.html' }, { srcdoc: 'x' }, { src: '/preview-frame.html' }]) {
+      const frame = document.createElement('iframe')
+      Object.assign(frame, source)
+      document.body.append(frame)
+      await new Promise((loaded) => frame.addEventListener('load', loaded))
+    }
+  })
+  const names = ['link', CALL_BINDING, WORLD_BINDING, WORLD_OBJECT]
+  const reachable = page.frames().map((frame) => frame.evaluate((all) => all.filter((name) => name in self), names))
+  expect(await Promise.all(reachable)).toEqual([['link'], [], [], []])
+})
+
+test('the page runs only our scripts, reaches no network and stays where it is; a preview runs its own', async () => {
+  const { shell, window, home, connect } = startShell()
+  writeFileSync(join(home, 'xdg-open'), `#!/bin/sh\necho "$1" > "$HOME/opened"\n`, { mode: 0o755 })
+  vi.stubEnv('PATH', `${home}:${process.env.PATH}`)
+  shell.serveScheme('zolvar-media', () => ({ status: 200, headers: {}, body: 'self.ran = true' }))
+  const { page } = await connect()
+  const firstLoad = window.page
+
+  const outcome = await page.evaluate(async () => {
+    const add = (tag: string, properties: object) =>
+      document.body.appendChild(Object.assign(document.createElement(tag), properties))
+    const settled = (element: Element) =>
+      new Promise((resolve) => {
+        for (const type of ['load', 'error']) element.addEventListener(type, () => resolve(type))
+      })
+    const status = (url: string) =>
+      fetch(url).then(
+        (response) => response.status,
+        () => 'refused',
+      )
+    add('script', { text: 'self.ran = true' })
+    await settled(add('script', { src: `/scheme/${encodeURIComponent('zolvar-media://file?p=a.js')}` }))
+    const preview = add('iframe', { src: '/preview-frame.html' }) as HTMLIFrameElement
+    await settled(preview)
+    const report = `fetch('/test.html').catch(() => parent.postMessage(origin, '*'))`
+    preview.contentWindow?.postMessage(`<script>${report}</script>`, '*')
+    const previewOrigin = await new Promise((resolve) => addEventListener('message', ({ data }) => resolve(data)))
+    location.href = '/index.html'
+    return {
+      ran: 'ran' in self,
+      previewOrigin,
+      diagrams: await settled(add('script', { src: '/vendor/mermaid.min.js' })),
+      statuses: await Promise.all(
+        ['/page.css', '/../injected/bridge.js', '/..%2finjected/bridge.js', 'https://example.invalid/'].map(status),
+      ),
+      permissions: await Promise.all(
+        (['microphone', 'geolocation'] as const).map(
+          async (name) => (await navigator.permissions.query({ name })).state,
+        ),
+      ),
+    }
+  })
+  expect(outcome).toEqual({
+    ran: false,
+    previewOrigin: 'null',
+    diagrams: 'load',
+    statuses: [200, 404, 404, 'refused'],
+    permissions: ['granted', expect.not.stringMatching('granted')],
+  })
+
+  await page.click('#outside')
+  await vi.waitFor(() => expect(readFileSync(join(home, 'opened'), 'utf8')).toContain('example.invalid/a'), LONG_WAIT)
+  expect(window.page).toBe(firstLoad)
+})
+
+test('a crashed page is reloaded, a killed browser comes back as it was set, and quitting leaves nothing', async () => {
+  const { shell, window, connect } = startShell()
+  shell.channels.handle('ping', () => 'pong')
+  const first = await connect()
+  await window.setZoom(1.25)
+
+  const box = { title: 'T', text: 'x', buttons: ['yes', 'no'], cancel: 1 }
+  const crashedBox = window.ask(box)
+  const crashedPage = window.page
+  const crashed = next(window, 'crashed')
+  for (const pid of first.pids('renderer')) process.kill(pid, 'SIGKILL')
+  expect(await crashed).toEqual([{ reason: 'killed', exitCode: 9 }])
+  expect([crashedPage?.gone.aborted, crashedPage?.send('event'), window.page]).toEqual([true, false, null])
+  await Promise.all([next(window, 'loaded'), window.reload()])
+
+  expect(await crashedBox).toBe(1)
+
+  const lostPage = window.page
+  expect(lostPage?.isDestroyed()).toBe(false)
+  const unanswered = window.ask(box)
+  process.kill(first.pids('browser')[0]!, 'SIGKILL')
+  await next(window, 'loaded')
+  expect([lostPage?.isDestroyed(), await unanswered]).toEqual([true, 1])
+  const second = await connect()
+  expect(await second.page.evaluate(() => link.request('ping'))).toBe('pong')
+  await expect.poll(() => second.page.evaluate(() => document.body.currentCSSZoom)).toBe(1.25)
+
+  await shell.quit()
+  const all = [first, second].flatMap(({ pids }) => ['browser', 'renderer', 'GPU'].flatMap(pids))
+  await vi.waitFor(() => expect(all.filter(isRunning)).toEqual([]), LONG_WAIT)
+})
+
+test('a page that no longer answers is reported, with the figures of its process', async () => {
+  const { window, connect } = startShell()
+  const { page, pids } = await connect()
+  await page.evaluate(() => void setTimeout(() => /(a+)+b/.test('a'.repeat(80))))
+  await next(window, 'hung')
+  const figures = window.processFigures()
+  expect(pids('renderer')).toContain(figures?.pid)
+  expect(figures?.workingSetKB).toBeGreaterThan(10_000)
+})
+
+test('a browser that does not start is named', async () => {
+  expect((await startShell('/no/such/browser').failure).message).toMatch(/浏览器无法启动.*\/no\/such\/browser ENOENT/)
+})
+
+test('boxes, pickers, dropped files, the right-click menu and the clipboard', async () => {
+  const { window, home, project, connect } = startShell()
+  const { page, devtools } = await connect()
+  const shown = () =>
+    page.waitForFunction(
+      () =>
+        document.activeElement?.parentElement === document.documentElement && document.activeElement !== document.body,
+    )
+  async function press(...keys: string[]) {
+    for (const key of keys) await page.keyboard.press(key)
+  }
+
+  const box = { title: '导入', text: '允许？', buttons: ['允许', '取消'], cancel: 1 }
+  for (const [end, answer] of [
+    [() => press('Shift+Tab', 'Enter'), 0],
+    [() => press('Enter'), 1],
+    [() => press('Escape'), 1],
+    [() => page.evaluate(() => document.activeElement?.remove()), 1],
+  ] as const) {
+    const asked = window.ask(box)
+    await shown()
+    expect(await page.evaluate(() => document.activeElement?.shadowRoot)).toBeNull()
+    await end()
+    expect(await asked).toBe(answer)
+  }
+
+  mkdirSync(join(project, '甲'))
+  const folder = window.pick({ folder: true })
+  await shown()
+  const onScreen = async () => JSON.stringify(await devtools.send('Accessibility.getFullAXTree'))
+  await expect.poll(onScreen).toContain('project')
+  await page.keyboard.insertText('~/project')
+  await press('Enter')
+  await expect.poll(onScreen).toContain('甲')
+  await press('Tab', 'Tab', 'Tab', 'Enter')
+  await page.keyboard.insertText('新的')
+  await press('Enter')
+  await expect.poll(onScreen).toContain('project/新的')
+  await press('Tab', 'Tab', 'Tab', 'Tab', 'Enter')
+  expect(await folder).toEqual([join(project, '新的')])
+
+  const files = ['a.txt', '乙 b.png'].map((name) => join(home, name))
+  for (const file of files) writeFileSync(file, 'x')
+  await page.evaluate(() => {
+    const paths: string[] = []
+    Object.assign(self, { paths })
+    addEventListener('dragover', (event) => event.preventDefault())
+    addEventListener('drop', ({ dataTransfer }) => paths.push(...[...dataTransfer!.files].map(link.getPathForFile)))
+  })
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await devtools.send('Input.dispatchDragEvent', {
+      type,
+      x: 50,
+      y: 150,
+      data: { items: [], files, dragOperationsMask: 1 },
+    })
+  await expect.poll(() => page.evaluate('paths')).toEqual(files)
+
+  async function chooseFromMenu(steps: number) {
+    await page.click('#text', { button: 'right', position: { x: 10, y: 8 } })
+    await expect.poll(onScreen).toContain('粘贴')
+    await press(...Array(steps).fill('ArrowDown'), 'Enter')
+  }
+  await page.fill('#text', 'secret')
+  await press('Control+a')
+  await chooseFromMenu(1)
+  await expect.poll(() => page.inputValue('#text')).toBe('')
+  expect(await window.readClipboard()).toEqual([{ 'text/plain': Buffer.from('secret') }])
+  await expect(page.evaluate(() => navigator.clipboard.readText())).rejects.toThrow('denied')
+  await chooseFromMenu(1) // nothing to cut or copy
+  await expect.poll(() => page.inputValue('#text')).toBe('secret')
+  await page.evaluate(() => navigator.clipboard.writeText('copied by the page'))
+})
