@@ -65,7 +65,7 @@ function customModelOfRoute(route: string) {
   return parsed.kind === 'custom' ? getCustomModelById(parsed.customId) : null
 }
 
-export const getSelectedCustomModel = () => customModelOfRoute(resolveComposerModelPickForSend().selection)
+const getSelectedCustomModel = () => customModelOfRoute(resolveComposerModelPickForSend().selection)
 
 /** Of a supplier's route only its kind counts here: who knows the supplier asks `getBuiltinApiConfig`. */
 export function getCustomModelApiConfig(route = ''): ApiConfig {

@@ -41,11 +41,11 @@ export function forgetResolvedModelRoute(sessionId: string) {
   resolvedModelRouteBySession.delete(sessionId)
 }
 
-export const getResolvedModelRoute = (sessionId?: string) =>
+const getResolvedModelRoute = (sessionId?: string) =>
   resolvedModelRouteBySession.get(resolveActiveSessionId(sessionId)) ?? ''
 
 /** Empty while Auto has not sent yet. */
-export function resolveActiveModelRoute({ sessionId }: TierOptions = {}): string {
+function resolveActiveModelRoute({ sessionId }: TierOptions = {}): string {
   const pick = resolveComposerModelPickForSend(resolveActiveSessionId(sessionId))
   return isAutoPick(pick) ? getResolvedModelRoute(sessionId) : pick.selection
 }
@@ -75,8 +75,5 @@ export const getMaxOutputTokens = (of: ModelRuntimeValues = getActiveRuntimeSett
 export const getContextReserveTokens = (of: ModelRuntimeValues = getActiveRuntimeSettings()) => of.contextReserveTokens
 export const getCompactionTriggerRatio = (of: ModelRuntimeValues = getActiveRuntimeSettings()) =>
   of.compactionTriggerRatio
-export const getAgentToolCallLimitSetting = (of: ModelRuntimeValues = getActiveRuntimeSettings()) =>
-  of.agentToolCallLimit
-export const getAgentMaxRoundsSetting = (of: ModelRuntimeValues = getActiveRuntimeSettings()) => of.agentMaxRounds
 export const getEffectiveInputBudget = (of: ModelRuntimeValues = getActiveRuntimeSettings()) =>
   computeEffectiveInputBudget(of)

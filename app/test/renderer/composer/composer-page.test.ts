@@ -13,9 +13,11 @@ const idle = (page: Page) => page.locator('#composer-send-btn:not(.stopping)').w
 const texts = (page: Page, selector: string) => expect.poll(() => page.locator(selector).allTextContents(), WAIT)
 const lastMessage = ({ body }: ReceivedRequest) => body.messages.at(-1)?.content
 
+/** A new session shows a moment before it takes messages; until then Enter leaves the text where it is. */
 async function submit(page: Page, text: string) {
   await page.fill('#chat-input', text)
-  await page.press('#chat-input', 'Enter')
+  const leftAfterEnter = () => page.press('#chat-input', 'Enter').then(() => page.inputValue('#chat-input'))
+  await expect.poll(leftAfterEnter, WAIT).toBe('')
 }
 
 /** The models need the address of the service, which is known only after the first start. */
@@ -182,6 +184,13 @@ test('pictures and files come in by picker, paste and drop, and reach the model'
   expect(sent.match(/data:image\/png;base64,/g)).toHaveLength(2)
   for (const text of [PNG, 'compare', 'picked text', '````\\ndropped ``` text\\n````']) expect(sent).toContain(text)
   await chips().toEqual([])
+
+  await idle(page)
+  const answer = page.locator('.msg-answer').getByText('seen')
+  await answer.selectText()
+  await answer.dragTo(page.locator('#chat-input'), { sourcePosition: { x: 8, y: 10 }, steps: 5 })
+  await expect.poll(() => page.inputValue('#chat-input')).toBe('seen')
+  expect(await page.locator('.is-text-drop-target').count()).toBe(0)
 })
 
 test('an input method keeps its Enter, a mention goes by keyboard, and a refused send keeps everything', async () => {
@@ -208,4 +217,35 @@ test('an input method keeps its Enter, a mention goes by keyboard, and a refused
   await page.locator('#chat-list .msg.error', { hasText: '尚未配置可用模型' }).waitFor()
   await input().toBe('你好\n@Codebase ')
   await texts(page, '.attachment-name').toEqual(['note.txt'])
+
+  // A stored queue that can't be sent is kept too, and stops trying.
+  await page.evaluate(() => {
+    const sessionId = localStorage.getItem('zolvia.active.session.v1')!
+    localStorage.setItem('zolvar.composer-queue.v1', JSON.stringify({ [sessionId]: [{ text: 'left over' }] }))
+  })
+  await page.reload()
+  await page.locator('#composer-queue.is-paused', { hasText: 'left over' }).waitFor()
+})
+
+test("a queued turn that runs in one session does not hold up another session's queue", async () => {
+  const held = { a1: Promise.withResolvers<void>(), b1: Promise.withResolvers<void>() }
+  const { page, model } = await startDesktop([
+    { text: 'done', holdEnd: held.a1.promise },
+    { text: 'runs on', holdEnd: new Promise(() => {}) },
+    { text: 'done', holdEnd: held.b1.promise },
+    { text: 'done' },
+  ])
+  await submit(page, 'a1')
+  await model.received(1)
+  await submit(page, 'a2')
+  held.a1.resolve()
+  await model.received(2)
+
+  await page.click('#chat-new')
+  await texts(page, '#chat-list .msg').toEqual([])
+  await submit(page, 'b1')
+  await model.received(3)
+  await submit(page, 'b2')
+  held.b1.resolve()
+  expect(lastMessage(await model.received(4))).toContain('b2')
 })

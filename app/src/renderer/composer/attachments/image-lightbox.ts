@@ -33,7 +33,7 @@ export function openImageLightbox(src: string, alt = '', options: LightboxOption
   $('image-lightbox-close').focus()
 }
 
-export function closeImageLightbox() {
+function closeImageLightbox() {
   const onClose = shown?.onClose
   shown = undefined
   overlay().hidden = true

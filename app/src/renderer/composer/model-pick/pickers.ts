@@ -44,7 +44,7 @@ function renderComposerModelLists(pick: ComposerModelPick) {
   const picked = isAutoPick(pick) ? 'auto' : pick.selection
   const row = (selection: string, label: string) => html`
     <button type="button" class="composer-model-item ${selection === picked && 'active'}" role="option"
-      aria-selected="${String(selection === picked)}" data-selection="${selection}"><span>${label}</span></button>`
+      aria-selected="${String(selection === picked)}" data-selection="${selection}"><span title="${label}">${label}</span></button>`
   const supplierRows = getEnabledBuiltinModels().map((model) => row(model.routeKey, supplierModelLabel(model)))
   const customRows = settings.customModels
     .filter(({ kind }) => !isNonChatModality(kind))

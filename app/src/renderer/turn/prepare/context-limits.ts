@@ -1,18 +1,12 @@
 // The size limits of what a turn carries into a model request, under the names that the page knows them by.
 
-import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import {
   AGENT_LIMITS_DEFAULTS,
   type AgentLimits,
   type AgentLimitsReadOptions,
   getAgentLimits,
 } from '../../../foundation/settings/agent-limits.ts'
-import type { GatewayMethod, GatewayParams } from '../../../gateway/methods.ts'
-import { gatewayCall } from '../../core/gateway.ts'
 import { onPageEvent } from '../../core/page-events.ts'
-import { withSessionRpcScope } from '../../core/rpc-scope.ts'
-
-const DEFAULT_CALL_TIMEOUT_MS = 15_000
 
 function contextLimitsOf(limits: AgentLimits) {
   return {
@@ -44,15 +38,6 @@ export const ctxLimitsFor = (opts?: AgentLimitsReadOptions) => contextLimitsOf(g
 
 export const applyAgentLimitsToRuntime = (opts?: AgentLimitsReadOptions) =>
   Object.assign(CTX_LIMITS, ctxLimitsFor(opts))
-
-/** The call itself runs on; its late answer is dropped. */
-export function gatewayCallWithTimeout<M extends GatewayMethod>(
-  method: M,
-  params: GatewayParams<M> & object,
-  ms = DEFAULT_CALL_TIMEOUT_MS,
-) {
-  return withTimeout(gatewayCall(method, withSessionRpcScope(params)), ms, { message: `${method} 超时` })
-}
 
 export function bootAgentLimitsRuntime() {
   const refresh = () => void applyAgentLimitsToRuntime()
