@@ -1,5 +1,5 @@
 // The page's bridge against the real main process: each area of channels, called as the page calls it.
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
@@ -7,6 +7,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { type Bridge, CHANNELS } from '../../src/bridge/channels.ts'
 import { type Desktop, startDesktop } from '../fixtures/desktop.ts'
 import { startSshServer, testSsh } from '../fixtures/ssh-server.ts'
+import { tempDir } from '../fixtures/temp-dir.ts'
 
 type Methods = Required<Bridge>
 
@@ -142,6 +143,25 @@ test("the page's own model requests: streamed, whole, refused and stopped", asyn
     stoppedStream: { name: 'AbortError', message: 'aborted' },
     stoppedWhole: { name: 'AbortError', message: '已停止' },
   })
+})
+
+test("the sandbox's question reaches the window, and its answer decides the call", async () => {
+  const elsewhere = tempDir()
+  const app = await startDesktop([], { env: { TMPDIR: tempDir() } }) // the temporary folder may always be written
+  const writeOutside = (name: string, granted: boolean) =>
+    app.page.evaluate(
+      ({ filePath, granted }) => {
+        const off = zolvia.onSandboxApproval?.(({ requestId }) => {
+          off?.()
+          void zolvia.sandboxApprovalResult?.({ requestId, decision: { granted } })
+        })
+        return zolvia.gatewayRpc({ method: 'fs.write_file', params: { filePath, data: 'x' } })
+      },
+      { filePath: join(elsewhere, name), granted },
+    )
+  expect(await writeOutside('refused', false)).toMatchObject({ ok: false })
+  expect(await writeOutside('granted', true)).toMatchObject({ ok: true })
+  expect(readdirSync(elsewhere)).toEqual(['granted'])
 })
 
 testSsh('an SSH host: trusting its key, working there, forwarding a port, disconnecting', async () => {
