@@ -1,15 +1,9 @@
-// Drives one agent run from the host's side: the core makes the model calls, this loop prepares them, carries out their
-// tool calls, and turns every way in which a run can end into one result or one error. All runs of the program come here.
-
-import { codedError } from '../../foundation/base/coded-error.ts'
-import { randomSuffix } from '../../foundation/base/random-suffix.ts'
-import { isFilled, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { codeOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { CoreBridge } from '../../foundation/core-client/core-bridge.ts'
 import type {
   ChatMessage,
   ContentChannel,
-  CoreEvent,
   CoreToolSchema,
   FoldFact,
   LlmUsage,
@@ -17,47 +11,33 @@ import type {
   RunAnswer,
   RunDone,
   RunStartParams,
-  RunTransport,
   ToolResultInput,
 } from '../../foundation/core-client/core-protocol.ts'
-import { getChannelPolicy } from '../../foundation/llm/llm-channel.ts'
-import { recordLlmUsage } from '../../foundation/llm/llm-complete.ts'
-import { llmRawTapEnabled } from '../../foundation/llm/llm-raw-tap.ts'
 import {
   createAbortError,
   isAbortError,
   isContextOverflowError,
-  isTransientLlmError,
   type LlmReconnectWait,
-  raceAbortable,
-  runWithLlmReconnectRetry,
   throwIfAborted,
 } from '../../foundation/llm/llm-reconnect-retry.ts'
-import {
-  buildLlmHeadersFromConfig,
-  type LlmHeaderConfig,
-  resolveLlmEndpoint,
-} from '../../foundation/llm/llm-request.ts'
+import type { LlmHeaderConfig } from '../../foundation/llm/llm-request.ts'
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
-import { type AgentLoopSpec, getAgentLimits, resolveAgentLoopSpec } from '../../foundation/settings/agent-limits.ts'
-import { type FoldSpec, resolveFoldSpec } from '../../foundation/settings/input-budget.ts'
+import { type AgentLoopSpec, getAgentLimits } from '../../foundation/settings/agent-limits.ts'
+import type { FoldSpec } from '../../foundation/settings/input-budget.ts'
 import type { ModelSettingsInput } from '../../foundation/settings/model-api-config.ts'
-import {
-  isThinkingSupported,
-  normalizeThinkingLevel,
-  thinkingEffortValue,
-  thinkingSupportFromSettings,
-} from '../../foundation/settings/thinking-effort.ts'
 import { isMutatingAgentTool } from '../catalog/tool-names.ts'
 import type { LoopCompactionHandler } from '../context/compaction-loop.ts'
 import type { ContextAudit } from '../context/completion-fold.ts'
 import { capDelegateResults } from '../tool-results/tool-result-cap.ts'
-import { replyHasToolCallMarkup } from '../turn/turn-delivery.ts'
 import { applyTurnEndSynthesis, type TurnSynthesisOptions } from '../turn/turn-synthesis.ts'
 import { clearPendingVisionImages } from '../vision/vision-buffer.ts'
 import { createRequestSnapshotWriter, resolveSnapshotLimits } from './request-snapshot.ts'
 import { attachRoundPrepare, createRoundPreparation, handleFoldFact } from './round-prepare.ts'
-import { createRunStallWatchdog } from './run-stall-watchdog.ts'
+import type { RunOutput } from './run-output.ts'
+import { createRunOutput } from './run-output.ts'
+import { createRunRequests } from './run-requests.ts'
+import type { RunSetup } from './run-setup.ts'
+import { setUpRun } from './run-setup.ts'
 import { executeDelegateBatch, type ToolExecutor } from './tool-batch.ts'
 
 const STALL_CHECK_MS = 30_000
@@ -195,36 +175,9 @@ export function setLoopRunnerLog(sink?: ((line: string) => void) | null): void {
   installedLog = typeof sink === 'function' ? sink : null
 }
 
-// ---- Start parameters ----------------------------------------------------------------------------------------------
-
-export function resolveChatUrl(baseUrl: string | null | undefined): string {
-  const url = resolveLlmEndpoint(baseUrl, 'chat')
-  if (!url) throw new Error('LLM baseUrl 未配置')
-  return url
-}
-
-export function applyResolvedLoopSpec(
-  startParams: StartParams | null | undefined,
-  spec: Partial<AgentLoopSpec> | null | undefined,
-  foldSpec: Partial<FoldSpec> | null | undefined,
-): StartParams {
-  const params = { ...startParams }
-  for (const budget of ['maxToolCalls', 'maxRounds'] as const)
-    if (!isFilled(params[budget]) && isFilled(spec?.[budget])) params[budget] = spec![budget]
-  const tokenBudget = Number(foldSpec?.tokenBudget)
-  if (tokenBudget > 0) {
-    params.tokenBudget = tokenBudget
-    params.triggerRatio = Number(foldSpec?.triggerRatio) || 0
-  }
-  return params
-}
-
-const newRunId = () => `run-${Date.now()}-${randomSuffix(8)}`
-
 // ---- Failures ------------------------------------------------------------------------------------------------------
 
 const CANCELLED_RE = /AGENT_CANCELLED|CORE_RPC_CANCELLED|run 已取消|已停止/i
-const codeOf = (error: unknown) => textOf((error as { code?: unknown } | null)?.code)
 
 function isCancelledRpcError(error: unknown): boolean {
   const name = codeOf(error) || textOf((error as Error | null)?.name)
@@ -239,302 +192,161 @@ export async function abortSidecarRun(bridge: CoreBridgeLike, runId: string): Pr
 
 // ---- The run -------------------------------------------------------------------------------------------------------
 
-/** What the core has sent of the present round. */
-interface HeardRound {
-  content: string
-  reasoning: string
-  usage: LlmUsage | null
-  model: string
-}
-const nothingHeard = (): HeardRound => ({ content: '', reasoning: '', usage: null, model: '' })
-
 type EndReason = 'completed' | 'round_limit' | 'context_overflow' | 'aborted' | 'superseded' | 'error'
+
+/** A run on its way. */
+interface Run extends RunSetup {
+  options: AgentLoopOptions
+  output: RunOutput
+  /** Counted up as it goes. */
+  progress: { rounds: number; tools: number }
+}
 
 /** Fails with the cancellation error when the run is stopped, else with what went wrong. */
 export async function runRustAgentLoop(options: AgentLoopOptions): Promise<LoopResult> {
-  const activeRun = {}
-  activeRuns.add(activeRun)
+  const setup = setUpRun(options, options.log ?? installedLog ?? console.warn)
+  const progress = { rounds: 0, tools: 0 }
+  const run: Run = { ...setup, options, progress, output: createRunOutput(setup, () => progress.rounds) }
+  const startedAt = Date.now()
+  let endReason: EndReason = 'error'
+  const close = open(run)
   try {
-    const run = createRun(options)
-    try {
-      run.begin()
-      const result = await run.playRounds()
-      // Not awaited: the run is over, and no longer counted as active, while its missing answer is being written.
-      return options.turnEndSynthesis ? run.writeMissingAnswer(result) : result
-    } catch (error) {
-      return await run.settleFailure(error)
-    } finally {
-      run.end()
-    }
+    run.log(`[zolvar:agent] run.start ${run.label} model=${run.model}`)
+    run.emit('start', { runId: run.runId, model: run.model })
+    const result = await playRounds(run)
+    endReason = result.hitRoundLimit ? 'round_limit' : 'completed'
+    // Not awaited: the run is over, and no longer counted as active, while its missing answer is being written.
+    return options.turnEndSynthesis ? writeMissingAnswer(run, result) : result
+  } catch (error) {
+    endReason = endReasonOf(error, options.signal)
+    return await settleFailure(run, endReason, error)
   } finally {
-    activeRuns.delete(activeRun)
+    close()
+    const by = endReason === 'superseded' ? ` supersededBy=${messageOf(options.signal?.reason)}` : ''
+    const counts = `rounds=${progress.rounds} tools=${progress.tools} durationMs=${Date.now() - startedAt}`
+    run.log(`[zolvar:agent] run.end ${run.label} reason=${endReason} ${counts}${by}`)
   }
 }
 
-function createRun(options: AgentLoopOptions) {
-  const { coreBridge, llm, signal, settings, userData, contextTierId } = options
-  const limits = getAgentLimits(userData, contextTierId)
-  const log = options.log ?? installedLog ?? console.warn
-  const watchdog = createRunStallWatchdog({ warnMs: limits.runStallWarnMs, abortMs: limits.runStallAbortMs })
-  const emit: LoopPhaseListener = (...event) => options.onPhase?.(...event)
-
-  const runId = newRunId()
-  const startedAt = Date.now()
-  const sessionId = trimmed(options.sessionId || llm.sessionId)
-  const source = options.runSource || 'chat'
-  const label = `run=${runId} session=${sessionId || '-'} source=${source}`
-
-  const loopSpec = { ...resolveAgentLoopSpec(settings, userData, contextTierId), ...options.loopSpec }
-  const tools = options.startParams?.tools ?? []
-  const toolsChars = JSON.stringify(tools).length
-  const model = textOf(options.startParams?.model)
-  const foldSpec = options.foldSpec ?? resolveFoldSpec({ userData, model, contextTierId, toolsChars })
-  const startParams = applyResolvedLoopSpec(options.startParams, loopSpec, foldSpec)
-  const messages = Array.isArray(startParams.messages) ? startParams.messages : []
-
-  const policy = getChannelPolicy(model)
-  const contentChannel: ContentChannel = policy.singleChannel ? 'reasoning' : 'answer'
-  const thinks = isThinkingSupported(thinkingSupportFromSettings(settings, model, options.modelRoute))
-  const transport: RunTransport = {
-    runId,
-    url: resolveChatUrl(llm.baseUrl),
-    stream: options.useStream !== false,
-    llm: {
-      baseUrl: llm.baseUrl,
-      apiKey: llm.apiKey ?? '',
-      headers: buildLlmHeadersFromConfig(llm, { runId }),
-      authMode: llm.authMode ?? '',
-    },
-    contentChannel,
-    echoReasoning: policy.echoReasoning,
-    reasoningEffort: thinks ? thinkingEffortValue(normalizeThinkingLevel(startParams.reasoningEffort)) : '',
-  }
-
-  let round = 0
-  let heard = nothingHeard()
-  let runUsage: LlmUsage | null = null
-  /** Null until the first batch of tools: from then on the run can't be started again. */
-  let results: ToolResultInput[] | null = null
-  let reconnectWaits = 0
-  let toolCount = 0
-  let endReason: EndReason = 'aborted'
-  const opened: (() => void)[] = []
-
-  // ---- Beginning and end ----
-
-  function begin(): void {
-    // Both stand before the first request: the core streams, and asks for its messages, while that is still open.
-    opened.push(coreBridge.onCoreEvent?.(onCoreEvent) ?? (() => {}))
-    log(`[zolvar:agent] run.start ${label} model=${model}`)
-    const sampler = setInterval(checkProgress, STALL_CHECK_MS).unref()
-    opened.push(() => clearInterval(sampler))
-    const acceptsImages = options.browserVision === true
-    const snapshots = createRequestSnapshotWriter({
-      invoke: coreBridge.invoke,
-      sessionId,
-      source,
-      limits: resolveSnapshotLimits(userData, contextTierId),
-    })
-    const prepareRound = createRoundPreparation({
-      runId,
-      model,
-      tools,
-      toolsChars,
-      userData,
-      contextTierId,
-      acceptsImages,
-      contextAudit: options.contextAudit,
-      signal,
-      watchdog,
-      snapshots,
-      onPhase: emit,
-      currentRound: () => round,
-    })
-    opened.push(attachRoundPrepare(coreBridge, runId, prepareRound))
-    if (acceptsImages) opened.push(() => clearPendingVisionImages(runId))
-    emit('start', { runId, model })
-  }
-
-  function end(): void {
-    for (const close of opened) close()
-    const by = endReason === 'superseded' ? ` supersededBy=${messageOf(signal?.reason)}` : ''
-    const counts = `rounds=${round} tools=${toolCount} durationMs=${Date.now() - startedAt}`
-    log(`[zolvar:agent] run.end ${label} reason=${endReason} ${counts}${by}`)
-  }
+/** All that must stand before the first request, for the core streams and asks back while that is open. Returns its end. */
+function open(run: Run): () => void {
+  const { runId, sessionId, source, watchdog } = run
+  const { coreBridge, userData, contextTierId, contextAudit, signal, browserVision } = run.options
+  const limits = resolveSnapshotLimits(userData, contextTierId)
+  const prepareRound = createRoundPreparation({
+    ...run,
+    userData,
+    contextTierId,
+    contextAudit,
+    signal,
+    acceptsImages: browserVision === true,
+    snapshots: createRequestSnapshotWriter({ invoke: coreBridge.invoke, sessionId, source, limits }),
+    onPhase: run.emit,
+    currentRound: () => run.progress.rounds,
+  })
 
   function checkProgress(): void {
     const stall = watchdog.check(Date.now(), runId)
     if (!stall) return
-    log(stall.message)
+    run.log(stall.message)
     // The core then answers the open or the next request as cancelled, and the run ends by that.
     if (stall.level === 'abort') coreBridge.invoke('agent.run.cancel', { runId }).catch(() => {})
   }
 
-  function onCoreEvent(event: CoreEvent): void {
-    if (event.runId !== runId) return
-    if (event.type === 'agent.usage') {
-      const usage = event.usage ?? null
-      runUsage = usage
-      heard.usage = usage
-      heard.model = usage ? event.model : ''
-      if (usage) recordLlmUsage(usage, event.model || model)
-    } else if (event.type === 'agent.delta') {
-      heard.content += event.content ?? ''
-      heard.reasoning += event.reasoning ?? ''
-      watchdog.note('llm_delta')
-      const { content, reasoning } = heard
-      emit('llm_delta', { runId, round, content, reasoning, contentChannel, hasToolCalls: false })
-    }
+  activeRuns.add(run)
+  const stopListening = coreBridge.onCoreEvent?.(run.output.onCoreEvent)
+  const stopPreparing = attachRoundPrepare(coreBridge, runId, prepareRound)
+  const sampler = setInterval(checkProgress, STALL_CHECK_MS).unref()
+  return () => {
+    clearInterval(sampler)
+    stopPreparing()
+    stopListening?.()
+    clearPendingVisionImages(runId)
+    activeRuns.delete(run)
   }
+}
 
-  // ---- Requests ----
-
-  function send(): Promise<RunAnswer> {
-    const fields = { ...transport, includeRaw: llmRawTapEnabled() }
-    watchdog.note(results ? 'agent.run.tools' : 'agent.run.start')
-    const answer = results
-      ? coreBridge.invoke('agent.run.tools', { results, ...fields })
-      : coreBridge.invoke('agent.run.start', { ...startParams, messages, ...fields } as RunStartParams)
-    return raceAbortable(answer, signal)
+async function playRounds(run: Run): Promise<LoopResult> {
+  const requests = createRunRequests(run.options, run, run.output)
+  let answer = await playRound(run, requests.start)
+  while (answer?.phase === 'need_tools') {
+    const results = await runTools(run, delegatesOf(answer))
+    answer = await playRound(run, () => requests.sendResults(results))
   }
-
-  /** Only before any output: a second start would repeat it. */
-  const canRestart = () => !heard.content && !heard.reasoning && !runUsage
-
-  async function startRun(): Promise<RunAnswer> {
-    const answer = await runWithLlmReconnectRetry(send, {
-      signal,
-      isTransient: (error) => canRestart() && isTransientLlmError(error),
-      maxRetries: loopSpec.llmMaxRetries,
-      baseDelayMs: loopSpec.llmRetryBaseMs,
-      maxDelayMs: loopSpec.llmMaxRetryDelayMs,
-      maxWaitMs: loopSpec.llmReconnectMaxWaitMs,
-      onWait({ attempt, waitMs, remainingMs, maxRetries, maxWaitMs, error }) {
-        reconnectWaits++
-        watchdog.note('llm_reconnect_wait')
-        const seconds = Math.max(1, Math.round(waitMs / 1000))
-        log(`模型接口连接中断，${seconds}s 后自动重试（第 ${attempt} 次）`)
-        const numbers = { attempt, waitMs, remainingMs, maxRetries, maxWaitMs }
-        emit('llm_reconnect_wait', { runId, round, ...numbers, error: messageOf(error) })
-      },
-    })
-    reconnectWaits = 0 // recovered: a later failure is another one
-    return answer
+  // A run at its limit ends without another model call.
+  if (answer?.hitRoundLimit !== true) run.output.reportLostToolCalls()
+  if (answer?.phase !== 'done') {
+    const { phase, message } = (answer ?? {}) as { phase?: string; message?: string }
+    throw new Error(message || `agent.run 未知阶段: ${phase || 'null'}`)
   }
+  run.emit('done', { ...answer, runId: answer.runId || run.runId })
+  return answer
+}
 
-  // ---- Rounds ----
+const delegatesOf = (answer: RunAnswer | null) =>
+  answer?.phase === 'need_tools' && Array.isArray(answer.delegates) ? answer.delegates : []
 
-  async function playRounds(): Promise<LoopResult> {
-    for (;;) {
-      throwIfAborted(signal)
-      heard = nothingHeard()
-      emit('llm_request', { runId, model, round })
-      const answer = (await (results ? send() : startRun())) as RunAnswer | null
-      watchdog.note(`agent_run_${answer?.phase || 'unknown'}`)
-      const { compactMessages } = options
-      await handleFoldFact({
-        fact: answer?.compacted,
-        compactMessages,
-        runId,
-        round,
-        onPhase: emit,
-        userData,
-        sessionId,
-      })
+async function playRound(run: Run, ask: () => Promise<RunAnswer | null>): Promise<RunAnswer | null> {
+  const { runId, sessionId, model, emit, output, progress } = run
+  const { signal, compactMessages, userData } = run.options
+  const round = progress.rounds
+  throwIfAborted(signal)
+  output.beginRound()
+  emit('llm_request', { runId, model, round })
+  const answer = await ask()
+  run.watchdog.note(`agent_run_${answer?.phase || 'unknown'}`)
+  await handleFoldFact({ fact: answer?.compacted, compactMessages, runId, round, onPhase: emit, userData, sessionId })
+  const heard = output.heard()
+  const toolCalls = delegatesOf(answer).length
+  emit('llm_response', { ...heard, runId, round, toolCalls, model: heard.model || model, persistRound: true })
+  progress.rounds++
+  return answer
+}
 
-      const delegates = answer?.phase === 'need_tools' && Array.isArray(answer.delegates) ? answer.delegates : []
-      emit('llm_response', {
-        runId,
-        round,
-        toolCalls: delegates.length,
-        model: heard.model || model,
-        content: heard.content,
-        reasoning: heard.reasoning,
-        usage: heard.usage,
-        persistRound: true,
-      })
-      round++
-      if (answer?.phase !== 'need_tools') return finish(answer)
-      results = await runTools(delegates)
-    }
+async function runTools(run: Run, delegates: LoopDelegate[]): Promise<ToolResultInput[]> {
+  const { runId, emit, options } = run
+  if (delegates.some(({ name }) => isMutatingAgentTool(name))) options.beginToolBatch?.()
+  emit('delegate_start', { runId, delegates })
+  run.watchdog.note('delegate')
+  run.progress.tools += delegates.length
+  run.log(`工具执行: ${delegates.map(({ name }) => name || 'tool').join(', ') || '（空）'}`)
+  const delegateTool: ToolExecutor =
+    options.delegateTool ?? ((name, args) => ({ error: `delegate not implemented: ${name}`, args }))
+  const rows = await executeDelegateBatch(delegates, delegateTool, emit, runId, options.signal)
+  return capDelegateResults(rows, getAgentLimits(options.userData, options.contextTierId).toolResultMaxJson)
+}
+
+function writeMissingAnswer({ options, transport, model, emit }: Run, done: LoopResult): Promise<LoopResult> {
+  const { signal, userData, coreBridge, fetchSynthesisOnce } = options
+  const onPhase = emit as (phase: string, data: object) => void
+  return applyTurnEndSynthesis({
+    done,
+    llm: transport.llm,
+    signal,
+    onPhase,
+    userData,
+    model,
+    coreBridge,
+    fetchSynthesisOnce,
+  })
+}
+
+function endReasonOf(error: unknown, signal: AbortSignal | null | undefined): EndReason {
+  if (isCancelledRpcError(error)) return codeOf(signal?.reason) === 'RUN_SUPERSEDED' ? 'superseded' : 'aborted'
+  return isContextOverflowError(error) ? 'context_overflow' : 'error'
+}
+
+/** The result of a run that a full context has stopped; every other failure is thrown. */
+async function settleFailure(run: Run, reason: EndReason, error: unknown): Promise<LoopResult> {
+  const { runId, model, messages, tools, emit } = run
+  if (reason === 'error') {
+    emit('loop_failed', { checkpoint: { runId, model, messages, tools }, error: messageOf(error) })
+    throw error
   }
-
-  async function runTools(delegates: LoopDelegate[]): Promise<ToolResultInput[]> {
-    if (delegates.some(({ name }) => isMutatingAgentTool(name))) options.beginToolBatch?.()
-    emit('delegate_start', { runId, delegates })
-    watchdog.note('delegate')
-    toolCount += delegates.length
-    log(`工具执行: ${delegates.map(({ name }) => name || 'tool').join(', ') || '（空）'}`)
-    const delegateTool: ToolExecutor =
-      options.delegateTool ?? ((name, args) => ({ error: `delegate not implemented: ${name}`, args }))
-    const rows = await executeDelegateBatch(delegates, delegateTool, emit, runId, signal)
-    return capDelegateResults(rows, getAgentLimits(userData, contextTierId).toolResultMaxJson)
-  }
-
-  /** A model's call that did not arrive as one looks like an answer; the log is where that can be found out. */
-  function reportLostToolCalls(): void {
-    const { content, reasoning } = heard
-    if (replyHasToolCallMarkup(content))
-      log(
-        '本轮正文里含残留工具调用标记（上游把 tool_call 写成了文本，如 <| |DSML| | invoke>）' +
-          ' —— 那条工具没有执行；换能正常回结构化 tool_calls 的端点/中转后重跑',
-      )
-    const tokens = Number(runUsage?.completion_tokens ?? runUsage?.completionTokens)
-    if (tokens > 0 && !content.trim() && !reasoning.trim())
-      log(
-        `本轮上游返回空回复（无正文 / 无思考 / 无工具调用，completion_tokens=${tokens}）` +
-          ' —— 常见于中转把 tool_calls 吞掉（DSML→tool_calls 翻译失败）',
-      )
-  }
-
-  function finish(answer: RunDone | null): LoopResult {
-    // A run at its limit ends without another model call.
-    if (answer?.hitRoundLimit !== true) reportLostToolCalls()
-    if (answer?.phase !== 'done') {
-      const { phase, message } = (answer ?? {}) as { phase?: string; message?: string }
-      throw new Error(message || `agent.run 未知阶段: ${phase || 'null'}`)
-    }
-    emit('done', { ...answer, runId: answer.runId || runId })
-    endReason = answer.hitRoundLimit === true ? 'round_limit' : 'completed'
-    return answer
-  }
-
-  function writeMissingAnswer(done: LoopResult): Promise<LoopResult> {
-    return applyTurnEndSynthesis({
-      done,
-      llm: transport.llm,
-      signal,
-      onPhase: emit as (phase: string, data: object) => void,
-      userData,
-      model,
-      coreBridge,
-      fetchSynthesisOnce: options.fetchSynthesisOnce,
-    })
-  }
-
-  /** The result of a run that a full context has stopped; every other failure is thrown. */
-  async function settleFailure(error: unknown): Promise<LoopResult> {
-    if (isCancelledRpcError(error)) {
-      if (signal?.aborted && codeOf(signal.reason) === 'RUN_SUPERSEDED') endReason = 'superseded'
-      await abortSidecarRun(coreBridge, runId)
-      throw createAbortError()
-    }
-    if (isContextOverflowError(error)) {
-      endReason = 'context_overflow'
-      emit('turn_overflow_stopped', { runId, round, llmError: messageOf(error) })
-      await abortSidecarRun(coreBridge, runId)
-      const stop = { overflowStopped: true, stopReason: 'context_overflow', stopNote: OVERFLOW_NOTE } as const
-      return { phase: 'done', runId, content: heard.content, ...stop }
-    }
-    endReason = 'error'
-    // The opening words tell a window, where the code is lost, that sending again may help.
-    const failure =
-      reconnectWaits && error instanceof Error
-        ? codedError(codeOf(error), `已自动重连 ${reconnectWaits} 次仍未恢复：${error.message}`, { cause: error })
-        : error
-    emit('loop_failed', { checkpoint: { runId, model, messages, tools }, error: messageOf(failure) })
-    throw failure
-  }
-
-  return { begin, playRounds, writeMissingAnswer, settleFailure, end }
+  const isOverflow = reason === 'context_overflow'
+  if (isOverflow) emit('turn_overflow_stopped', { runId, round: run.progress.rounds, llmError: messageOf(error) })
+  await abortSidecarRun(run.options.coreBridge, runId)
+  if (!isOverflow) throw createAbortError()
+  const { content } = run.output.heard()
+  return { phase: 'done', runId, content, overflowStopped: true, stopReason: reason, stopNote: OVERFLOW_NOTE }
 }

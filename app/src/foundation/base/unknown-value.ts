@@ -35,6 +35,9 @@ export const fieldsOf = (value: unknown): Record<string, unknown> => (isRecord(v
 /** Empty for anything but a list. */
 export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 
+/** Empty for a failure without a code. */
+export const codeOf = (error: unknown) => textOf((error as { code?: unknown } | null)?.code)
+
 export function messageOf(error: unknown): string {
   return textOf((error as { message?: unknown } | null | undefined)?.message || error)
 }

@@ -4,6 +4,7 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { codedError } from '../base/coded-error.ts'
 import { createLineSplitter } from '../base/line-splitter.ts'
+import { codeOf } from '../base/unknown-value.ts'
 import type {
   CoreCall,
   CoreCalls,
@@ -67,7 +68,6 @@ interface CoreProcess {
 }
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error ?? ''))
-const codeOf = (error: unknown) => (error as { code?: unknown } | null)?.code
 const trimmedText = (value: unknown) => (typeof value === 'string' ? value.trim() : '') || null
 
 function runIdOf(params: unknown): string | null {
@@ -259,7 +259,7 @@ export function createCoreBridge({ binaryPath, args, env, pingTimeoutMs, log = c
     } catch (failure) {
       const [firstLine] = messageOf(failure).split('\n')
       const error = codedError(
-        (codeOf(failure) as string | undefined) ?? 'CORE_START_FAILED',
+        codeOf(failure) || 'CORE_START_FAILED',
         coreDiedMessage(core, firstLine || 'zolvar-core 启动失败'),
       )
       if (current === core) {
