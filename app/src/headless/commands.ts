@@ -1,16 +1,16 @@
 // The commands that work with the booted services: one turn, a chat in the terminal, a service that stays up, a self-test.
 
 import { once } from 'node:events'
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import type { LoopPhaseListener } from '../agent/run/loop-runner.ts'
+import type { MainTurnContext } from '../agent/turn/main-turn.ts'
 import { codedError } from '../foundation/base/coded-error.ts'
-import { readJsonFile } from '../foundation/base/json-file.ts'
-import { isRecord, stackOf } from '../foundation/base/unknown-value.ts'
-import { MODEL_SETTINGS_FILE } from '../foundation/settings/model-api-config.ts'
+import { stackOf } from '../foundation/base/unknown-value.ts'
+import { parseHttpStatus } from '../foundation/llm/llm-reconnect-retry.ts'
 import type { GatewayCaller } from '../gateway/methods.ts'
 import { bootHeadless, type HeadlessBoot } from './boot.ts'
 import type { CliOptions } from './cli-args.ts'
 import type { HeadlessLogger } from './log.ts'
+import { adviceToCheck, describeSettingsFile, explainModelFailure } from './model-advice.ts'
 import { replyStream, stdout } from './output.ts'
 
 export const EXIT_OK = 0
@@ -20,6 +20,7 @@ export const EXIT_CONFIG = 3
 
 const SESSION_TITLE = '无界面终端'
 const RUN_TITLE_CHARS = 40
+const PROMPT = '› '
 /** Their text reaches the output as increments. */
 const DELTA_PHASES: ReadonlySet<string> = new Set(['llm_delta', 'synthesis_delta'])
 
@@ -105,18 +106,38 @@ async function withServices(opts: CliOptions, log: HeadlessLogger, body: Body): 
   }
 }
 
-function turnOf(boot: HeadlessBoot, { model, route }: CliOptions, sessionId: string, text: string) {
+type TerminalTurn = Pick<MainTurnContext, 'sessionId' | 'signal' | 'sink' | 'onPhase' | 'abortedNote'> & {
+  text: string
+}
+
+/** Where the settings may be at fault, it says which and where they are: at once, for the retries go on for long. */
+async function playTurn(
+  turns: Turns,
+  boot: HeadlessBoot,
+  { model, route }: CliOptions,
+  { text, ...turn }: TerminalTurn,
+) {
   const { userData, gateway, coreBridge, compactionAgent, workspacePath } = boot
   const services = { userData, gateway, coreBridge, compactionAgent, toolBridge: boot.createToolBridge() }
-  return {
-    ...services,
-    sessionId,
-    workspacePath,
-    userText: text,
-    ledgerText: text,
-    runSource: 'headless',
-    model,
-    route,
+  const onPhase: LoopPhaseListener = (...event) => {
+    turn.onPhase?.(...event)
+    const [phase, data] = event
+    if (phase === 'llm_reconnect_wait' && data.attempt === 1 && !parseHttpStatus(data.error))
+      process.stderr.write(`${data.error}。${adviceToCheck(userData, 'baseUrl')}\n`)
+  }
+  try {
+    return await turns.runMainTurn({
+      ...services,
+      ...turn,
+      workspacePath,
+      userText: text,
+      runSource: 'headless',
+      model,
+      route,
+      onPhase,
+    })
+  } catch (error) {
+    throw explainModelFailure(error, userData)
   }
 }
 
@@ -125,9 +146,7 @@ function requireModel({ resolveTurnModel }: Turns, { userData }: HeadlessBoot, o
   try {
     resolveTurnModel({ userData, route: opts.route, model: opts.model })
   } catch (error) {
-    const file = join(userData, MODEL_SETTINGS_FILE) // there is no settings page here
-    const fault = isRecord(readJsonFile(file)) ? '' : existsSync(file) ? '（不是有效的 JSON）' : '（还没有这个文件）'
-    log.warn(`模型设置文件：${file}${fault}`)
+    log.warn(describeSettingsFile(userData))
     throw error
   }
 }
@@ -145,8 +164,9 @@ function run(opts: CliOptions, log: HeadlessLogger): Promise<number> {
     const sink = json
       ? createTerminalSink(null, (delta) => writeEvent({ type: 'delta', text: delta }))
       : createTerminalSink(replyStream)
-    const { runId, aborted, content } = await turns.runMainTurn({
-      ...turnOf(boot, opts, sessionId, text),
+    const { runId, aborted, content } = await playTurn(turns, boot, opts, {
+      sessionId,
+      text,
       signal,
       sink,
       ...(json && {
@@ -170,7 +190,7 @@ function repl(opts: CliOptions, log: HeadlessLogger): Promise<number> {
   return withServices(opts, log, async (boot, turns, signal) => {
     const { gateway, workspacePath } = boot
     const { createInterface } = await import('node:readline')
-    const reader = createInterface({ input: process.stdin, output: stdout, prompt: '› ' })
+    const reader = createInterface({ input: process.stdin, output: stdout, prompt: PROMPT })
     const lines = reader[Symbol.asyncIterator]() // made now, or the lines that come before the loop are lost
     let turn: AbortController | null = null
     let leaving = false
@@ -184,10 +204,11 @@ function repl(opts: CliOptions, log: HeadlessLogger): Promise<number> {
       reader.close()
     }
 
-    /** A line break and the prompt; no prompt when the end of a piped input has been read and its last lines are played. */
     function ask() {
       replyStream.write('\n') // the reader would wipe the line that the cursor is in
-      if (!atEnd) reader.prompt()
+      if (atEnd)
+        stdout.write(PROMPT) // the end of a piped input is read before its last lines are played
+      else reader.prompt()
     }
 
     // The reader owns the terminal: an interrupt that nobody handles here would only pause the input.
@@ -205,8 +226,9 @@ function repl(opts: CliOptions, log: HeadlessLogger): Promise<number> {
       turn = new AbortController()
       const sink = createTerminalSink(replyStream)
       try {
-        const { aborted, content } = await turns.runMainTurn({
-          ...turnOf(boot, opts, sessionId, text),
+        const { aborted, content } = await playTurn(turns, boot, opts, {
+          sessionId,
+          text,
           signal: turn.signal,
           abortedNote: '（任务已由用户中止）',
           sink,

@@ -69,7 +69,7 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
       import('./run/loop.ts'),
       import('./llm/complete.ts'),
     ])
-    const runs = createRuns({ emit, callHost, log })
+    const runs = createRuns({ emit, callHost })
     const completions = createCompletions({ emit })
     const cancel = (runId: string) => {
       runs.cancel(runId)

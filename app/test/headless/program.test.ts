@@ -160,7 +160,7 @@ test('the exit code tells what was wrong, in words that fit', async ({ expect })
   const cases: [typeof silent, string[], Record<string, string>, number, RegExp][] = [
     [keyless, ['run', 'x'], {}, 3, /model-settings\.json$.*^未配置 API Key，请在「模型设置」里填写$/ms],
     [modelless, ['run', 'x'], {}, 3, /没有可用的默认模型/],
-    [garbled, ['run', 'x'], {}, 3, /model-settings\.json（不是有效的 JSON）\n/],
+    [garbled, ['run', 'x'], {}, 3, /model-settings\.json（不是有效的 JSON）。/],
     [garbled, ['self-test'], {}, 2, /会话账本打不开（\S+\/ledger\.sqlite）/],
     [silent, ['run', 'x'], { ZOLVAR_CORE: '0' }, 3, /zolvar-core 未就绪/],
     [silent, ['run', 'x'], {}, 2, /模型未返回任何正文/],
@@ -235,7 +235,7 @@ test('an interrupt ends the turn with its commands, and then the process as usua
 test('a chat: from a pipe, and in a terminal where Ctrl-C ends a turn and then the program', async ({ expect }) => {
   const user = await startUser([{ text: '一' }, { text: '二' }, { toolCalls: [LONG_COMMAND] }, { text: '三' }])
   const piped = await user.run(['repl'], { input: 'first\n\n/new\nsecond\n/exit\nnever\n' })
-  expect(piped.out.replaceAll(/› |\n/g, '')).toBe('一二')
+  expect(piped.out).toBe('\n› 一\n› \n› \n› 二\n› ')
   expect(JSON.stringify(user.service.requests[1]!.body.messages)).not.toContain('first')
 
   // The system's own terminal recorder gives the program a terminal.
@@ -254,4 +254,31 @@ test('a chat: from a pipe, and in a terminal where Ctrl-C ends a turn and then t
   expect(JSON.stringify(user.service.requests[3]!.body.messages)).toContain('（任务已由用户中止）')
   terminal.child.stdin.write('\x03')
   expect((await terminal.ended).code).toBe(0)
+})
+
+test.for<[string, ModelScript, (baseUrl: string) => object, RegExp]>([
+  ['a wrong port', [], () => ({ baseUrl: 'http://127.0.0.1:1/v1' }), /127\.0\.0\.1:1\/v1.*没有服务.*里的 baseUrl/],
+  ['https to an http server', [], (url) => ({ baseUrl: url.replace('http', 'https') }), /不是 https.*里的 baseUrl/],
+  ['a wrong path', [{ status: 404, body: '' }], () => ({}), /HTTP 404.*\/v1\/chat\/completions.*里的 baseUrl/],
+  ['a wrong key', [{ status: 401, body: { error: 'bad key sk-secret-1' } }], () => ({}), /bad key \*\*\*.*里的 apiKey/],
+  ['a wrong model', [{ status: 400, body: { error: 'no such model' } }], () => ({}), /no such model.*里的 textModel/],
+  ['the example key', [], () => ({ apiKey: 'sk-secret-1…' }), /省略号.*里的 apiKey/],
+  ['no endpoint', [], () => ({ baseUrl: '' }), /内容示例：\{ "baseUrl"/],
+])('%s is named at once, with the file to edit', async ([_what, script, settingsFor, advice], { expect }) => {
+  const { userData, service, start } = await startUser(script)
+  const file = join(userData, 'model-settings.json')
+  writeFileSync(
+    file,
+    JSON.stringify({
+      baseUrl: service.baseUrl,
+      apiKey: 'sk-secret-1',
+      textModel: 'm',
+      ...settingsFor(service.baseUrl),
+    }),
+  )
+  const { child } = start(['run', 'hello'])
+  let log = ''
+  child.stderr.on('data', (piece) => (log += piece))
+  await expect.poll(() => log.split('\n').find((line) => advice.test(line)), { timeout: 30_000 }).toContain(file)
+  expect(log).not.toMatch(/sk-secret-1|\n\s+at /)
 })

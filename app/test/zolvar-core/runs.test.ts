@@ -297,8 +297,7 @@ test('a stop of the host hangs up the model, and the same run id can start again
 
 test('an answer that was cut at the output limit is told', async () => {
   const { start } = await startService([{ text: 'half an ans', finishReason: 'length' }])
-  expect(await start()).toMatchObject({ phase: 'done', content: 'half an ans' })
-  await vi.waitFor(() => expect(core.log.join('\n')).toContain('模型的回答到了输出上限，可能不完整'))
+  expect(await start()).toMatchObject({ phase: 'done', content: 'half an ans', cutOff: true })
 })
 
 test('a budget ends the run after the results are in', async () => {

@@ -1,3 +1,5 @@
+// Drives one agent run from the host's side: the core makes the model calls, this loop prepares them, carries out their
+// tool calls, and turns every way in which a run can end into one result or one error. All runs of the program come here.
 import { codeOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { CoreBridge } from '../../foundation/core-client/core-bridge.ts'
@@ -25,7 +27,7 @@ import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import { type AgentLoopSpec, getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import type { FoldSpec } from '../../foundation/settings/input-budget.ts'
 import type { ModelSettingsInput } from '../../foundation/settings/model-api-config.ts'
-import { isMutatingAgentTool } from '../catalog/tool-names.ts'
+import { isMutatingAgentTool, normalizeAgentToolName } from '../catalog/tool-names.ts'
 import type { LoopCompactionHandler } from '../context/compaction-loop.ts'
 import type { ContextAudit } from '../context/completion-fold.ts'
 import { capDelegateResults } from '../tool-results/tool-result-cap.ts'
@@ -296,6 +298,7 @@ async function playRound(run: Run, ask: () => Promise<RunAnswer | null>): Promis
   const answer = await ask()
   run.watchdog.note(`agent_run_${answer?.phase || 'unknown'}`)
   await handleFoldFact({ fact: answer?.compacted, compactMessages, runId, round, onPhase: emit, userData, sessionId })
+  if (answer?.cutOff) run.log('模型的回答到了输出上限，可能不完整')
   const heard = output.heard()
   const toolCalls = delegatesOf(answer).length
   emit('llm_response', { ...heard, runId, round, toolCalls, model: heard.model || model, persistRound: true })
@@ -305,7 +308,7 @@ async function playRound(run: Run, ask: () => Promise<RunAnswer | null>): Promis
 
 async function runTools(run: Run, delegates: LoopDelegate[]): Promise<ToolResultInput[]> {
   const { runId, emit, options } = run
-  if (delegates.some(({ name }) => isMutatingAgentTool(name))) options.beginToolBatch?.()
+  if (delegates.some(({ name }) => isMutatingAgentTool(normalizeAgentToolName(name).name))) options.beginToolBatch?.()
   emit('delegate_start', { runId, delegates })
   run.watchdog.note('delegate')
   run.progress.tools += delegates.length

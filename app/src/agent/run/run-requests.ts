@@ -33,7 +33,7 @@ export function createRunRequests({ coreBridge, signal }: AgentLoopOptions, setu
   function reportWait({ attempt, waitMs, remainingMs, maxRetries, maxWaitMs, error }: LlmReconnectWait) {
     watchdog.note('llm_reconnect_wait')
     const seconds = Math.max(1, Math.round(waitMs / 1000))
-    log(`模型接口连接中断，${seconds}s 后自动重试（第 ${attempt} 次）`)
+    log(`模型接口连接中断，${seconds}s 后自动重试（第 ${attempt} 次）：${messageOf(error)}`)
     const numbers = { attempt, waitMs, remainingMs, maxRetries, maxWaitMs }
     emit('llm_reconnect_wait', { runId, round: 0, ...numbers, error: messageOf(error) })
   }

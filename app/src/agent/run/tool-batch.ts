@@ -1,5 +1,6 @@
 // Carries out the tool calls of one model round: reading calls side by side, writes to one file one after another, and
 // everything else that changes something alone.
+
 import { normalize } from 'node:path'
 import { messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import type { LoopDelegate, ToolResultInput } from '../../foundation/core-client/core-protocol.ts'
@@ -9,7 +10,12 @@ import {
   raceAbortable,
   throwIfAborted,
 } from '../../foundation/llm/llm-reconnect-retry.ts'
-import { FILE_PATH_KEYED_WRITE_TOOL_NAMES, isMutatingAgentTool, type ToolArgs } from '../catalog/tool-names.ts'
+import {
+  FILE_PATH_KEYED_WRITE_TOOL_NAMES,
+  isMutatingAgentTool,
+  normalizeAgentToolName,
+  type ToolArgs,
+} from '../catalog/tool-names.ts'
 import type { LoopPhaseListener } from './loop-runner.ts'
 
 /** A failed call answers with a record that says so; what is thrown reaches the model as an error text. */
@@ -21,15 +27,17 @@ interface BatchCall {
   id: string
   name: string
   args: ToolArgs
+  /** What it comes to once aliases are read: the order goes by this. */
+  meant: { name: string; args: ToolArgs }
 }
 
 const PATH_ARGS = ['filePath', 'path', 'file', 'filename']
 
-const isFileWrite = ({ name }: BatchCall) => FILE_PATH_KEYED_WRITE_TOOL_NAMES.has(name)
+const isFileWrite = ({ meant }: BatchCall) => FILE_PATH_KEYED_WRITE_TOOL_NAMES.has(meant.name)
 const namesOf = (calls: BatchCall[]) => calls.map(({ name }) => name)
 
 /** Equal for two spellings of one path; a write without a path has a key of its own. */
-function mutationFileKey({ id, args }: BatchCall): string {
+function mutationFileKey({ id, meant: { args } }: BatchCall): string {
   const path = PATH_ARGS.map((key) => textOf(args[key])).find(Boolean) ?? ''
   if (!path.trim()) return `__missing_${id || 'file'}`
   return normalize(path).replaceAll('\\', '/').toLowerCase()
@@ -44,7 +52,13 @@ export async function executeDelegateBatch(
   signal?: AbortSignalLike | null,
 ): Promise<ToolResultInput[]> {
   const calls: BatchCall[] = (Array.isArray(delegates) ? (delegates as readonly LoopDelegate[]) : []).map(
-    ({ id, name, arguments: args }, index) => ({ index, id, name, args: args ?? {} }),
+    ({ id, name, arguments: args }, index) => ({
+      index,
+      id,
+      name,
+      args: args ?? {},
+      meant: normalizeAgentToolName(name, args),
+    }),
   )
   const rows = new Array<ToolResultInput>(calls.length)
 
@@ -79,8 +93,8 @@ export async function executeDelegateBatch(
   }
 
   throwIfAborted(signal)
-  const { reading = [], mutating = [] } = Object.groupBy(calls, ({ name }) =>
-    isMutatingAgentTool(name) ? 'mutating' : 'reading',
+  const { reading = [], mutating = [] } = Object.groupBy(calls, ({ meant }) =>
+    isMutatingAgentTool(meant.name) ? 'mutating' : 'reading',
   )
   if (reading.length) {
     onPhase?.('delegate_parallel', { runId, count: reading.length, names: namesOf(reading) })

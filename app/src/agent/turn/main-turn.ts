@@ -45,6 +45,8 @@ import {
 
 const HISTORY_LIMIT = 120
 const ABORTED_NOTE = '（任务已中止）'
+const OVERFLOW_WITHOUT_REPLY =
+  '上下文超出了模型的长度上限，模型没有给出正文。请新开一个会话、缩短输入，或换用上下文更长的模型'
 const CORE_BUILD_COMMAND = 'node app/scripts/bootstrap.mjs setup'
 
 export type TurnGateway = Pick<LocalGateway, 'invokeRpc' | 'getPermissions' | 'getWorkspace'>
@@ -253,7 +255,7 @@ async function buildTurnMessages(
     sharedMemory: ctx.getSharedMemory?.() ?? null,
     listMcpServers: ctx.listMcpServers,
   })
-  const { content, stable, turnRide } = await prepSystemPrompt(snapshot, deps)
+  const { stable, turnRide } = await prepSystemPrompt(snapshot, deps)
   const history = await loadRecentTurnMessages(gateway, sessionId, HISTORY_LIMIT, messageId)
   const hasImages = imageParts.length > 0
   const prepared = hasImages
@@ -263,9 +265,8 @@ async function buildTurnMessages(
         textForStorage: storedText,
       }
     : null
-  const system = content || stable || ''
   const helpers = completionHistoryHelpers()
-  return buildCompletionMessagesFromHistory(history, system, prepared, hasImages, helpers, turnRide || '')
+  return buildCompletionMessagesFromHistory(history, stable, prepared, hasImages, helpers, turnRide)
 }
 
 function createPhaseRelay({ onPhase, sink }: MainTurnContext, callContext: ToolCallContext): LoopPhaseListener {
@@ -361,7 +362,11 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
   if (stopReason === 'context_overflow')
     console.warn('[agent.run] 上下文溢出停机：本轮正文可能不完整（已交付到最后一轮）')
   const reply = textOf(done.content).trim()
-  if (!reply && !ctx.internal) throw userError(emptyTurnFailureMessage(countTraceTools(trace)), 'EMPTY_REPLY')
+  if (!reply && !ctx.internal)
+    throw userError(
+      stopReason ? OVERFLOW_WITHOUT_REPLY : emptyTurnFailureMessage(countTraceTools(trace)),
+      'EMPTY_REPLY',
+    )
 
   const traceRunId = trace.length ? createTraceRunId() : null
   const answerMeta = traceRunId ? { traceRunId } : {}
@@ -380,15 +385,11 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
   await gateway.invokeRpc('memory.touch_session', { sessionId, ...(title && { title }) })
 
   const { readiness = null } = done as { readiness?: object | null }
-  if (!ctx.internal) {
-    try {
-      ctx.afterAgentRun?.({
-        result: { content: reply, trace, runId, plan: null, review: null, readiness },
-        opts: { sessionId, workspacePath, model, apiConfig: apiCfg, userText: storedText },
-      })
-    } catch {
-      // the answer is stored; what knowledge makes of it is its own affair
-    }
+  const finished: FinishedRun = {
+    result: { content: reply, trace, runId, plan: null, review: null, readiness },
+    opts: { sessionId, workspacePath, model, apiConfig: apiCfg, userText: storedText },
   }
+  // The answer is stored; what knowledge makes of it is its own affair.
+  if (!ctx.internal) Promise.try(() => ctx.afterAgentRun?.(finished)).catch(() => {})
   return { sessionId, content: reply, trace, runId, readiness, aborted: false, stopReason }
 }

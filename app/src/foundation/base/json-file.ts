@@ -3,9 +3,13 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 
 /** The parsed value, or `fallback` for a file that is missing, unreadable or damaged. */
-export function readJsonFile(filePath: string, fallback: unknown = null): unknown {
+export function readJsonFile(
+  filePath: string,
+  fallback: unknown = null,
+  parse: (text: string) => unknown = JSON.parse,
+): unknown {
   try {
-    return JSON.parse(readFileSync(filePath, 'utf8').replace(/^\uFEFF/, ''))
+    return parse(readFileSync(filePath, 'utf8').replace(/^\uFEFF/, ''))
   } catch {
     return fallback
   }

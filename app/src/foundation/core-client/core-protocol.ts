@@ -9,7 +9,13 @@
 
 // ---- Chat messages and tool calls ------------------------------------------------------------------------------
 
-export interface ChatToolCall {
+/** What a service signs a tool round with. It wants them back as they came, or refuses the next round. */
+export interface Signatures {
+  extra_content?: unknown
+  reasoning_details?: object[]
+}
+
+export interface ChatToolCall extends Pick<Signatures, 'extra_content'> {
   id: string
   type: 'function'
   /** `arguments` is JSON text, exactly as the model wrote it. */
@@ -24,7 +30,7 @@ export interface ChatContentPart {
   [field: string]: unknown
 }
 
-export interface ChatMessage {
+export interface ChatMessage extends Signatures {
   role: 'system' | 'user' | 'assistant' | 'tool'
   content: string | ChatContentPart[] | null
   /** The reasoning as the ledger keeps it; it never leaves the machine under this name. */
@@ -164,6 +170,8 @@ export interface RunNeedTools {
   runId: string
   delegates: LoopDelegate[]
   compacted?: FoldFact
+  /** The model's answer of this round ended at the output limit. */
+  cutOff?: boolean
 }
 
 export interface RunDone {
@@ -175,6 +183,8 @@ export interface RunDone {
   /** True when `maxRounds` or `maxToolCalls` ended the run. */
   hitRoundLimit: boolean
   compacted?: FoldFact
+  /** The model's answer of this round ended at the output limit. */
+  cutOff?: boolean
 }
 
 export type RunAnswer = RunNeedTools | RunDone

@@ -99,7 +99,10 @@ export interface TraceEntry {
 
 type TraceInput = readonly TraceEntry[] | null | undefined
 
-const cloneRow = (row: TraceEntry): TraceEntry => ({ ...row, tools: (row?.tools ?? []).map((tool) => ({ ...tool })) })
+const cloneRow = (row: TraceEntry): TraceEntry => ({
+  ...row,
+  tools: (Array.isArray(row?.tools) ? row.tools : []).map((tool) => ({ ...tool })),
+})
 
 /** A page that is served over plain HTTP has no UUID source. */
 export function createTraceRunId(): string {
@@ -168,7 +171,8 @@ export const AGENT_RUN_EVENT_FIELDS = Object.freeze([
 const idOf = (value: unknown) => (value === undefined || value === null ? null : textOf(value))
 const copyOf = (value: unknown) => (isRecord(value) ? { ...value } : null)
 
-export function createAgentRunEvent(type: unknown, fields: AgentRunEventInput = {}): AgentRunEvent {
+export function createAgentRunEvent(type: unknown, given?: AgentRunEventInput | null): AgentRunEvent {
+  const fields = given ?? {}
   const { at, trace, streamContent } = fields
   return {
     type: isKnownType(type) ? type : 'trace',
@@ -197,9 +201,9 @@ export function agentRunEventFromTrace(
   sessionId: string | null | undefined,
   trace: TraceInput,
   streamContent?: string | null,
-  extra: AgentRunEventInput = {},
+  extra?: AgentRunEventInput | null,
 ): AgentRunEvent {
-  const type = extra.hitRoundLimit === true ? 'round_limit' : extra.type
+  const type = extra?.hitRoundLimit === true ? 'round_limit' : extra?.type
   return createAgentRunEvent(type, { sessionId, trace, streamContent, ...extra })
 }
 

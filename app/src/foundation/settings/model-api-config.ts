@@ -1,6 +1,6 @@
 // From model settings and a route to the endpoint, key, model name and headers of one request.
 // Nothing here reads a file or keeps a copy, so a changed setting counts from the next call on.
-import { isRecord, trimmed } from '../base/unknown-value.ts'
+import { fieldsOf, isRecord, trimmed } from '../base/unknown-value.ts'
 import { type ConfiguredHeaders, type HeaderMap, normalizeConfiguredHeaders } from '../llm/llm-request.ts'
 import type { ModelRuntimeValues } from './model-runtime-presets.ts'
 import type { EmbeddingEntry } from './model-settings-embedding.ts'
@@ -25,6 +25,8 @@ export interface ModelSupplier extends RequestDecorations {
   modelModalities?: Record<string, string>
   contextTierByModel?: Record<string, string>
   thinkingSupportByModel?: Record<string, string>
+  /** Only where the maps can't hold that order: see model-order.ts. */
+  modelOrder?: string[]
 }
 
 export interface CustomModel extends RequestDecorations {
@@ -131,9 +133,12 @@ export function parseModelRoute(route: string | null | undefined): ParsedModelRo
 }
 
 /** All three maps count: `enabledModels` only holds the models whose switch the user has touched. */
+export const MODEL_MAPS = ['enabledModels', 'modelModalities', 'contextTierByModel'] as const
+
 export function supplierModelIds(supplier: ModelSupplier | null | undefined): string[] {
-  const maps = [supplier?.enabledModels, supplier?.modelModalities, supplier?.contextTierByModel]
-  return [...new Set(maps.flatMap((map) => (isRecord(map) ? Object.keys(map) : [])))].filter(Boolean)
+  const ids = new Set(MODEL_MAPS.flatMap((map) => Object.keys(fieldsOf(supplier?.[map]))))
+  const ordered = (supplier?.modelOrder ?? []).filter((id) => ids.has(id))
+  return [...new Set([...ordered, ...ids])].filter(Boolean)
 }
 
 export function isSupplierModelEnabled(supplier: ModelSupplier | null | undefined, modelId: string): boolean {

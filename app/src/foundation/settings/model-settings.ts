@@ -1,4 +1,5 @@
 // The model settings file: the protection of its keys, and what follows when it changes.
+
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicCopyFileSync, atomicWriteFileSync } from '../base/atomic-file.ts'
@@ -6,6 +7,7 @@ import { readJsonFile } from '../base/json-file.ts'
 import { isRecord, messageOf } from '../base/unknown-value.ts'
 import { createSecretStore, damagedCopyPath, type SecretEncryptor } from '../home/secret-store.ts'
 import { MODEL_SETTINGS_FILE, type ModelSettings } from './model-api-config.ts'
+import { inModelOrder, parseKeepingModelOrder } from './model-order.ts'
 import { normalizeModelSettings } from './model-settings-defaults.ts'
 
 export type { ModelSettings }
@@ -86,7 +88,7 @@ function protectKeys(settings: StoredSettings, before: StoredSettings): StoredSe
 }
 
 export function loadModelSettings(userData: string | null | undefined): ModelSettings {
-  const stored = userData ? readJsonFile(join(userData, MODEL_SETTINGS_FILE)) : null
+  const stored = userData ? readJsonFile(join(userData, MODEL_SETTINGS_FILE), null, parseKeepingModelOrder) : null
   return normalizeModelSettings(isRecord(stored) ? mapKeys(stored, (key) => openKey(key).key) : {})
 }
 
@@ -98,7 +100,7 @@ export function saveModelSettings(userData: string, settings: unknown) {
     atomicCopyFileSync(damagedCopyPath(file), file)
   const normal = normalizeModelSettings(settings)
   const protectedSettings = protectKeys({ ...normal }, isRecord(before) ? before : {})
-  atomicWriteFileSync(file, JSON.stringify(protectedSettings, null, 2), { mode: 0o600 })
+  atomicWriteFileSync(file, JSON.stringify(protectedSettings, inModelOrder, 2), { mode: 0o600 })
 }
 
 interface SpeechSettings {
@@ -119,7 +121,9 @@ export interface ApplyModelSettingsOptions {
 }
 
 export type ApplyModelSettingsResult =
-  { ok: true; saved: true; settings: ModelSettings } | { ok: true; saved: false } | { ok: false; saved: false; error: string }
+  | { ok: true; saved: true; settings: ModelSettings }
+  | { ok: true; saved: false }
+  | { ok: false; saved: false; error: string }
 
 /** The one place where changed settings take effect: the file, the paired phones, the core and the remote index. */
 export function applyModelSettings(options: ApplyModelSettingsOptions): ApplyModelSettingsResult {

@@ -18,7 +18,7 @@ export function createCompletions({ emit }: { emit: EmitEvent }) {
     const mode = stream ? 'stream' : 'json'
     const raw = params.includeRaw ? await openRawCapture(url, mode, { runId, model: body.model }) : undefined
     try {
-      const answer = await askModel({
+      const { signatures: _ofRunsOnly, ...answer } = await askModel({
         url,
         headers: llm?.headers,
         body,

@@ -1,29 +1,55 @@
 // The failures of a model call, in the words and codes by which the host tells them apart.
+
+import type { IncomingMessage } from 'node:http'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { messageOf, oneLine } from '../../foundation/base/unknown-value.ts'
 import { LLM_TRANSPORT_CODE } from '../../foundation/llm/llm-reconnect-retry.ts'
+import { parseRetryAfterMs } from './resend.ts'
 
 const MAX_SERVICE_TEXT_CHARS = 800
 const MIN_SECRET_CHARS = 8
 const SECRET_NAME_RE = /auth|key|token|secret|cookie|sig/i
 
+/** What the system's words for a failed connection mean to a user. */
+const CONNECTION_CAUSES: readonly (readonly [RegExp, string])[] = [
+  [/ECONNREFUSED/, '这个地址和端口上没有服务'],
+  [/ENOTFOUND|EAI_AGAIN/, '找不到这个主机名'],
+  [/wrong version number|packet length too long|record layer failure/, '对方说的不是 https，地址可能应以 http:// 开头'],
+]
+/** They say that nothing answers under this path. */
+const WRONG_ADDRESS_STATUS = [404, 405]
+
+/** Without login and query, where a key may stand. */
+const addressOf = (url: URL) => url.origin + url.pathname
+
 export const cancelledFailure = () => codedError('AGENT_CANCELLED', 'run 已取消')
 
 /** No connection, a connection that was cut, or an answer that ends before its end. */
-export function transportFailure(cause: unknown): Error {
+export function transportFailure(cause: unknown, url?: URL): Error {
   // Trying several addresses of a host gives one error without a text of its own.
   const inner = cause instanceof AggregateError ? cause.errors[0] : cause
   const text = inner instanceof Error ? inner.message : String(inner)
-  return codedError(LLM_TRANSPORT_CODE, `模型接口传输失败：${text}`)
+  const [, meaning] = CONNECTION_CAUSES.find(([words]) => words.test(text)) ?? []
+  const where = [url && addressOf(url), meaning].filter(Boolean).join('：')
+  return codedError(LLM_TRANSPORT_CODE, `模型接口传输失败：${oneLine(text)}${where && `（${where}）`}`)
 }
 
 /** The host takes these words for the user's own stop, which ends a turn without a word; a service speaks of a model. */
 const withoutStopWords = (text: string) => text.replaceAll('已停止', '已经停止')
 
 /** An HTTP error of the endpoint. */
-export function httpFailure(statusCode: number, body: string): Error {
-  const message = `模型接口返回 HTTP ${statusCode}：${withoutStopWords(serviceText(body))}`
-  return codedError('LLM_HTTP_ERROR', message, { statusCode })
+export function httpFailure({ statusCode = 0, headers }: IncomingMessage, body: string, url: URL): Error {
+  const where = WRONG_ADDRESS_STATUS.includes(statusCode) ? `（请求地址：${addressOf(url)}）` : ''
+  const message = `模型接口返回 HTTP ${statusCode}：${withoutStopWords(serviceText(body))}${where}`
+  return codedError('LLM_HTTP_ERROR', message, { statusCode, retryAfterMs: parseRetryAfterMs(headers['retry-after']) })
 }
+
+/** A header that HTTP does not allow. The system's text names the header and not its value. */
+export const headerFailure = (cause: unknown) =>
+  codedError(
+    'LLM_INVALID_HEADER',
+    `请求无法发出：API Key 或自定义请求头里有不能发送的字符，如省略号、中文或换行（${messageOf(cause)}）`,
+  )
 
 /** An error inside a response that began as a success. */
 export const responseFailure = (message: string) => codedError('LLM_RESPONSE_ERROR', withoutStopWords(message))
@@ -40,9 +66,10 @@ export function serviceMessage(value: unknown): string {
   return error || detail ? JSON.stringify(error || detail).slice(0, MAX_SERVICE_TEXT_CHARS) : ''
 }
 
-function serviceText(body: string): string {
+export function serviceText(body: string): string {
   try {
-    return serviceMessage(JSON.parse(body)) || '（没有说明）'
+    // Some services wrap their error in a list.
+    return [JSON.parse(body)].flat().map(serviceMessage).find(Boolean) || '（没有说明）'
   } catch {
     // A proxy's error page: only its words help.
     const words = body.replace(/<(style|script)\b.*?<\/\1>|<[^>]*>/gis, ' ').replace(/\s+/g, ' ')

@@ -1,6 +1,6 @@
-// The form in which a transcript goes to the model: reasoning where the service wants it, calls and results in pairs.
+// The form in which a transcript and its tools go to the model: reasoning where the service wants it, calls and results in pairs.
 
-import type { ChatMessage } from '../../foundation/core-client/core-protocol.ts'
+import type { ChatMessage, CoreToolSchema } from '../../foundation/core-client/core-protocol.ts'
 import { backfillReasoningContent } from '../../foundation/llm/reasoning-backfill.ts'
 
 // The same messages go out with every round. One object for each lets the request keep what it made of it.
@@ -41,6 +41,18 @@ function pairToolMessages(messages: ChatMessage[]): ChatMessage[] {
     }
   }
   return paired
+}
+
+/** Large services refuse a whole request for these at the top of a schema. The host still checks arguments by them. */
+const REFUSED_SCHEMA_KEYS = ['allOf', 'anyOf', 'oneOf', 'not', 'if', 'then', 'else']
+
+export function shapeTools(tools: CoreToolSchema[]): CoreToolSchema[] {
+  return tools.map((tool) => {
+    const { parameters } = tool.function
+    if (!parameters) return tool
+    const kept = Object.entries(parameters).filter(([key]) => !REFUSED_SCHEMA_KEYS.includes(key))
+    return { ...tool, function: { ...tool.function, parameters: Object.fromEntries(kept) } }
+  })
 }
 
 export function shapeMessages(messages: ChatMessage[], hasTools: boolean, echoReasoning: boolean): ChatMessage[] {

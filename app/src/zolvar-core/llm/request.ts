@@ -1,10 +1,13 @@
 // One model call over HTTP: exactly the given headers, the answer as it comes, and an end at once when it is cancelled.
+
 import type { ClientRequest, IncomingMessage } from 'node:http'
 import { StringDecoder } from 'node:string_decoder'
-import { isContextOverflowError, parseHttpStatus } from '../../foundation/llm/llm-reconnect-retry.ts'
-import { mapChatImages } from '../../foundation/llm/outbound-images.ts'
-import { invalidParams } from '../params.ts'
-import { cancelledFailure, httpFailure, transportFailure, withoutSecrets } from './failure.ts'
+import { codedError } from '../../foundation/base/coded-error.ts'
+import { codeOf } from '../../foundation/base/unknown-value.ts'
+import { sleepMs } from '../../foundation/llm/llm-reconnect-retry.ts'
+import { cancelledFailure, headerFailure, httpFailure, transportFailure, withoutSecrets } from './failure.ts'
+import { createRepairedBody } from './repairs.ts'
+import { createResendWaits } from './resend.ts'
 import { createAnswerReader, type ModelAnswer, type OnPiece } from './stream.ts'
 
 // Importing them would load every member, a whole second HTTP client among them, and double the core's start.
@@ -21,7 +24,6 @@ const END_MARK_WAIT_MS = 5000
 const MAX_ERROR_BODY_CHARS = 64 * 1024
 
 const COMMA = Buffer.from(',')
-const IMAGE_LEFT_OUT = '（图片已省略：模型接口不接受）'
 
 const agentOptions = { keepAlive: true, timeout: IDLE_CONNECTION_MS }
 const agents = { 'http:': new http.Agent(agentOptions), 'https:': new https.Agent(agentOptions) }
@@ -47,7 +49,7 @@ interface ResponseReader<T> {
 export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
   const url = URL.parse(call.url)
   if (url?.protocol !== 'http:' && url?.protocol !== 'https:')
-    return Promise.reject(invalidParams('模型接口地址无效：须以 http:// 或 https:// 开头'))
+    return Promise.reject(codedError('LLM_INVALID_URL', '模型接口地址无效：须以 http:// 或 https:// 开头'))
   const target = url
   const headers = call.headers ?? { 'Content-Type': 'application/json' }
   const { promise, resolve, reject } = Promise.withResolvers<T>()
@@ -94,7 +96,7 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
     })
     // Half an error page still tells more than the cut connection.
     response.on('error', () => {})
-    response.on('close', () => fail(httpFailure(response.statusCode ?? 0, text)))
+    response.on('close', () => fail(httpFailure(response, text, target)))
   }
 
   function readAnswer(response: IncomingMessage): void {
@@ -128,8 +130,8 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
     })
     sent.on('error', (error) => {
       // A kept connection that the service had closed meanwhile: it never saw this request.
-      if (!settled && !answered && sent.reusedSocket && /^(ECONNRESET|EPIPE)$/.test(String(errorCode(error)))) send()
-      else if (!answered) fail(transportFailure(error))
+      if (!settled && !answered && sent.reusedSocket && /^(ECONNRESET|EPIPE)$/.test(codeOf(error))) send()
+      else if (!answered) fail(transportFailure(error, target))
     })
     sent.end(call.body)
   }
@@ -146,13 +148,11 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
     try {
       send()
     } catch (error) {
-      fail(invalidParams(`请求无法发出：${(error as Error).message}`)) // a header that HTTP does not allow
+      fail(headerFailure(error))
     }
   }
   return promise
 }
-
-const errorCode = (error: unknown) => (error as { code?: unknown }).code
 
 export interface ModelRequest {
   url: string
@@ -163,6 +163,8 @@ export interface ModelRequest {
   onPiece: OnPiece
   /** Takes the response's body as it comes. */
   raw?: { push(text: string): void } | undefined
+  /** A passing failure is waited out here. For rounds that follow tools, which the host can't repeat. */
+  resend?: boolean
 }
 
 function tap<T>(reader: ResponseReader<T>, raw: { push(text: string): void }): ResponseReader<T> {
@@ -202,39 +204,37 @@ function encodeBody({ messages, ...fields }: Record<string, unknown>): Buffer {
   return Buffer.concat([Buffer.from(`${json.slice(0, -1)},"messages":[`), ...list, Buffer.from(']}')])
 }
 
-/** The body without what the endpoint refused in it, or null when that was something else. */
-function repairBody(body: Record<string, unknown>, error: unknown): Record<string, unknown> | null {
-  if (parseHttpStatus(error) !== 400 || isContextOverflowError(error)) return null
-  const { message } = error as Error
-  if (body.stream_options && message.includes('stream_options')) {
-    const { stream_options: _refused, ...rest } = body
-    return rest
-  }
-  if (!/image|图片|图像|多模态|multimodal|vision/i.test(message) || !Array.isArray(body.messages)) return null
-  const copy = { ...body, messages: body.messages.map((message: object) => ({ ...message })) }
-  return mapChatImages(copy, () => ({ type: 'text', text: IMAGE_LEFT_OUT })) ? copy : null
-}
-
-/** Endpoints that refused to be asked for usage; asking again would cost every round a second request. */
-const withoutStreamOptions = new Set<string>()
-
-/** One answer of a model. A body that the endpoint refuses for its images or options goes out once more without them. */
+/** One answer of a model. A body that the endpoint refuses for something that can be left out goes out again without it. */
 export async function askModel(request: ModelRequest): Promise<ModelAnswer> {
-  const { url, headers, stream, signal } = request
+  const { url, headers, stream, signal, raw } = request
   const deadline = Date.now() + REQUEST_TIMEOUT_MS
-  let body: Record<string, unknown> = { ...request.body, stream }
-  if (stream && !withoutStreamOptions.has(url)) body.stream_options ??= { include_usage: true }
+  const body = createRepairedBody(url, {
+    ...(stream && { stream_options: { include_usage: true } }),
+    ...request.body,
+    stream,
+  })
+  const nextWaitMs = createResendWaits(deadline)
+  let streamed = false
+  const onPiece: OnPiece = (content, reasoning) => {
+    streamed = true
+    request.onPiece(content, reasoning)
+  }
   for (;;) {
-    const reader = createAnswerReader(request.onPiece)
+    const reader = createAnswerReader(onPiece)
     const timeoutMs = Math.min(CALL_TIMEOUT_MS, deadline - Date.now())
-    const call = { url, headers, body: encodeBody(body), signal, timeoutMs }
     try {
-      return await post(call, request.raw ? tap(reader, request.raw) : reader)
+      const answer = await post(
+        { url, headers, body: encodeBody(body.current()), signal, timeoutMs },
+        raw ? tap(reader, raw) : reader,
+      )
+      body.remember()
+      return answer
     } catch (error) {
-      const repaired = repairBody(body, error)
-      if (!repaired) throw error
-      if (body.stream_options && !repaired.stream_options) withoutStreamOptions.add(url)
-      body = repaired
+      if (streamed) throw error // the user would read it twice
+      if (body.repairFor(error)) continue
+      const waitMs = request.resend ? nextWaitMs(error) : null
+      if (waitMs === null) throw error
+      await sleepMs(waitMs, signal)
     }
   }
 }

@@ -1,17 +1,23 @@
 // Puts the pieces of a model's response together: a stream of events or one JSON body, whichever the service sends.
+
 import { StringDecoder } from 'node:string_decoder'
 import { createLineSplitter } from '../../foundation/base/line-splitter.ts'
-import type { LlmCompleteResult, LlmUsage } from '../../foundation/core-client/core-protocol.ts'
-import { REASONING_KEY_CANDIDATES } from '../../foundation/llm/llm-channel.ts'
-import { responseFailure, serviceMessage, transportFailure } from './failure.ts'
+import { fieldsOf, isRecord } from '../../foundation/base/unknown-value.ts'
+import type { LlmCompleteResult, LlmUsage, Signatures } from '../../foundation/core-client/core-protocol.ts'
+import { addReasoningDetails, answerTextOf, stringOf, thinkingOf } from './delta.ts'
+import { responseFailure, serviceMessage, serviceText, transportFailure } from './failure.ts'
 
-export type ModelAnswer = Omit<LlmCompleteResult, 'raw'>
+export interface ModelAnswer extends Omit<LlmCompleteResult, 'raw' | 'toolCalls'> {
+  toolCalls: (LlmCompleteResult['toolCalls'][number] & Pick<Signatures, 'extra_content'>)[]
+  signatures: Signatures
+}
 export type OnPiece = (content: string, reasoning: string) => void
 
 interface ToolCallDelta {
   index?: number
   id?: string
   function?: { name?: string; arguments?: string | object } | null
+  extra_content?: unknown
 }
 
 interface Choice {
@@ -33,16 +39,13 @@ interface ToolCall {
   id: string
   name: string
   arguments: string[]
+  extra_content?: unknown
 }
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
-
-function reasoningOf(delta: Record<string, unknown>): string {
-  for (const key of REASONING_KEY_CANDIDATES) {
-    const text = textOf(delta[key])
-    if (text) return text
-  }
-  return ''
+/** A service may report it under a key of its own, which begins with `x_`. */
+function usageOf(chunk: Chunk): LlmUsage | undefined {
+  const own = Object.entries(chunk).find(([key, value]) => key.startsWith('x_') && isRecord(fieldsOf(value).usage))
+  return chunk.usage ?? chunk.choices?.[0]?.usage ?? (fieldsOf(own?.[1]).usage as LlmUsage | undefined)
 }
 
 export function createAnswerReader(onPiece: OnPiece) {
@@ -55,6 +58,8 @@ export function createAnswerReader(onPiece: OnPiece) {
   const content: string[] = []
   const reasoning: string[] = []
   const toolCalls: ToolCall[] = []
+  const reasoningDetails: Record<string, unknown>[] = []
+  let extraContent: unknown
   let finishReason: string | null = null
   let usage: LlmUsage | null = null
   let model: string | null = null
@@ -65,8 +70,8 @@ export function createAnswerReader(onPiece: OnPiece) {
 
   function addToolCall(delta: ToolCallDelta, isWhole: boolean): void {
     const { index, function: called } = delta
-    const id = textOf(delta.id)
-    const name = textOf(called?.name)
+    const id = stringOf(delta.id)
+    const name = stringOf(called?.name)
     let call = index === undefined ? toolCalls.at(-1) : toolCalls.findLast((known) => known.index === index)
     // Some services number all calls alike or not at all; a further call then shows by its name and perhaps a new id.
     const isNext = name && (id && call?.id ? id !== call.id : index === undefined && call?.name)
@@ -76,17 +81,20 @@ export function createAnswerReader(onPiece: OnPiece) {
     }
     call.id ||= id
     call.name ||= name
+    if (delta.extra_content) call.extra_content = delta.extra_content
     const piece = called?.arguments
     if (piece) call.arguments.push(typeof piece === 'string' ? piece : JSON.stringify(piece))
   }
 
   function addDelta(delta: Record<string, unknown>, isWhole: boolean): void {
-    const text = textOf(delta.content)
-    const thought = reasoningOf(delta)
+    const text = answerTextOf(delta)
+    const thought = thinkingOf(delta)
     if (text) content.push(text)
     if (thought) reasoning.push(thought)
     newContent += text
     newReasoning += thought
+    addReasoningDetails(reasoningDetails, delta.reasoning_details)
+    extraContent = delta.extra_content ?? extraContent
     if (Array.isArray(delta.tool_calls))
       for (const call of delta.tool_calls) addToolCall(call as ToolCallDelta, isWhole)
   }
@@ -98,8 +106,8 @@ export function createAnswerReader(onPiece: OnPiece) {
       const message = serviceMessage(chunk)
       if (message) throw responseFailure(message)
     }
-    model ||= textOf(chunk.model) || null
-    usage = chunk.usage ?? choice?.usage ?? usage
+    model ||= stringOf(chunk.model) || null
+    usage = usageOf(chunk) ?? usage
     if (choice?.delta) addDelta(choice.delta, false)
     else if (choice?.message) addDelta(choice.message, true)
     finishReason = choice?.finish_reason || finishReason
@@ -124,6 +132,7 @@ export function createAnswerReader(onPiece: OnPiece) {
     const line = rawLine.endsWith('\r') ? rawLine.slice(0, -1) : rawLine
     if (!line) dispatchEvent()
     else if (line.startsWith('data:')) eventData.push(line.slice(5))
+    else if (line.startsWith('error:')) throw responseFailure(serviceText(line.slice(6)))
   })
 
   function pushText(piece: string): void {
@@ -133,7 +142,7 @@ export function createAnswerReader(onPiece: OnPiece) {
       if (!text) return
       // A wrong address often leads to a site that greets everybody with a page.
       if (text.startsWith('<')) throw responseFailure('模型接口返回的是网页，不是模型的回答：请检查接口地址')
-      form = text.startsWith('{') ? 'json' : 'events'
+      form = /^[{[]/.test(text) ? 'json' : 'events'
     }
     if (form === 'json') jsonText.push(text)
     else splitLines(text)
@@ -165,7 +174,7 @@ export function createAnswerReader(onPiece: OnPiece) {
       if (form === 'json') {
         let body: Chunk
         try {
-          body = JSON.parse(jsonText.join(''))
+          body = [JSON.parse(jsonText.join(''))].flat()[0] ?? {} // an error may come as a list
         } catch {
           throw transportFailure('回答不完整')
         }
@@ -180,7 +189,11 @@ export function createAnswerReader(onPiece: OnPiece) {
       return {
         content: content.join(''),
         reasoning: reasoning.join('') || null,
-        toolCalls: toolCalls.map((call) => ({ id: call.id, name: call.name, arguments: call.arguments.join('') })),
+        toolCalls: toolCalls.map(({ index: _index, ...call }) => ({ ...call, arguments: call.arguments.join('') })),
+        signatures: {
+          ...(reasoningDetails.length > 0 && { reasoning_details: reasoningDetails }),
+          ...(extraContent !== undefined && { extra_content: extraContent }),
+        },
         finishReason,
         usage,
         model,

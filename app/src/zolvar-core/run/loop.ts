@@ -19,7 +19,7 @@ import type {
 import { isContextOverflowError } from '../../foundation/llm/llm-reconnect-retry.ts'
 import type { CallHost, EmitEvent } from '../dispatch.ts'
 import { cancelledFailure } from '../llm/failure.ts'
-import { shapeMessages } from '../llm/outgoing.ts'
+import { shapeMessages, shapeTools } from '../llm/outgoing.ts'
 import { openRawCapture } from '../llm/raw-capture.ts'
 import { askModel } from '../llm/request.ts'
 import type { ModelAnswer } from '../llm/stream.ts'
@@ -62,7 +62,6 @@ interface Run {
 export interface RunsDeps {
   emit: EmitEvent
   callHost: CallHost
-  log: (line: string) => void
 }
 
 /** A budget, where 0 counts and only a missing one is none. */
@@ -80,7 +79,7 @@ function parseArguments(text: string): Record<string, unknown> | null {
 
 const resultText = (value: unknown) => (typeof value === 'string' ? value : (JSON.stringify(value) ?? 'null'))
 
-export function createRuns({ emit, callHost, log }: RunsDeps) {
+export function createRuns({ emit, callHost }: RunsDeps) {
   const runs = new Map<string, Run>()
   /** Cancelled ids with the time of it, oldest first. */
   const cancelled = new Map<string, number>()
@@ -172,6 +171,7 @@ export function createRuns({ emit, callHost, log }: RunsDeps) {
         stream,
         signal: run.stop.signal,
         raw,
+        resend: run.rounds > 0,
         onPiece(content, reasoning) {
           onStreamed()
           emit({ type: 'agent.delta', runId, content, reasoning })
@@ -207,7 +207,7 @@ export function createRuns({ emit, callHost, log }: RunsDeps) {
   /** Calls as the transcript keeps them, with ids that tell them apart. */
   function readCalls(answer: ModelAnswer): PendingCall[] {
     const ids = new Set<string>()
-    return answer.toolCalls.map(({ id: givenId, name, arguments: text }) => {
+    return answer.toolCalls.map(({ id: givenId, name, arguments: text, ...signature }) => {
       const id = givenId && !ids.has(givenId) ? givenId : `call_${crypto.randomUUID().replaceAll('-', '')}`
       ids.add(id)
       const args = parseArguments(text)
@@ -217,7 +217,12 @@ export function createRuns({ emit, callHost, log }: RunsDeps) {
           ? undefined
           : '工具参数不是完整的 JSON 对象，没有执行。请重新调用并给出完整参数；内容很长时分几次写'
       // A broken text must not go back to the service either: many parse it.
-      const call: ChatToolCall = { id, type: 'function', function: { name, arguments: args ? text || '{}' : '{}' } }
+      const call: ChatToolCall = {
+        id,
+        type: 'function',
+        function: { name, arguments: args ? text || '{}' : '{}' },
+        ...signature,
+      }
       return { call, traceTool: { name, args: args ?? {} }, ...(refusal && { refusal }) }
     })
   }
@@ -227,7 +232,8 @@ export function createRuns({ emit, callHost, log }: RunsDeps) {
     run.lastText = answer.content
     const message: ChatMessage = { role: 'assistant', content: answer.content }
     if (answer.reasoning) message.reasoning_content = answer.reasoning
-    if (run.pending.length) message.tool_calls = run.pending.map(({ call }) => call)
+    if (run.pending.length)
+      Object.assign(message, answer.signatures, { tool_calls: run.pending.map(({ call }) => call) })
     const promptTokens = Number(answer.usage?.prompt_tokens)
     if (promptTokens > 0) run.observed = { promptTokens, position: run.messages.length }
     run.messages.push(message)
@@ -249,9 +255,8 @@ export function createRuns({ emit, callHost, log }: RunsDeps) {
     run.rounds++
     if (answer.usage)
       emit({ type: 'agent.usage', runId: run.id, usage: answer.usage, model: answer.model ?? run.model })
-    if (answer.finishReason === 'length') log('模型的回答到了输出上限，可能不完整')
     record(run, answer)
-    const fact = compacted && { compacted }
+    const fact = { ...(compacted && { compacted }), ...(answer.finishReason === 'length' && { cutOff: true }) }
     if (!run.pending.length) return { ...done(run, false), ...fact }
 
     const delegates: LoopDelegate[] = run.pending
@@ -296,7 +301,7 @@ export function createRuns({ emit, callHost, log }: RunsDeps) {
       model: params.model,
       messages: Array.isArray(messages) ? [...messages] : [],
       knownToHost: 0,
-      tools: Array.isArray(tools) ? tools : [],
+      tools: Array.isArray(tools) ? shapeTools(tools) : [],
       maxToolCalls,
       maxRounds,
       tokenBudget: Number(params.tokenBudget) || 0,

@@ -118,8 +118,10 @@ export function createStoreMethods({ getStore, embed, embeddingModel, log }: Sto
 
   async function giveVectors(rows: readonly { id: number; content: string }[]): Promise<number[]> {
     const model = embeddingModel()
+    const store = getStore()
     const vectors = await embed(rows.map(({ content }) => content))
-    getStore().memories.setVectors(
+    if (getStore() !== store) return [] // the data folder has changed meanwhile, and there the ids are other memories'
+    store.memories.setVectors(
       model,
       rows.map(({ id }, i) => ({ id, vector: vectors[i]! })),
     )

@@ -220,11 +220,11 @@ const BUSY: ScriptedAnswer = { status: 503, body: { error: { message: 'busy' } }
 const ONE_RETRY = { llmMaxRetries: 1, llmRetryBaseMs: 200, llmReconnectMaxWaitMs: 0 }
 
 test('a first request that nobody answered is sent again', async () => {
-  const turn = await startTurn([BUSY, { toolCalls: [call('grep')] }, BUSY])
-  // The third failure comes after a tool round, which can't be repeated, and has nothing to do with the first one.
+  const turn = await startTurn([BUSY, { toolCalls: [call('grep')] }, { ...BUSY, headers: { 'retry-after': '3600' } }])
+  // The third failure comes after a tool round, which the host can't repeat.
   await expect(turn.run({ loopSpec: ONE_RETRY })).rejects.toThrow(/^模型接口返回 HTTP 503/)
   expect(turn.service.requests).toHaveLength(3)
-  expect(turn.log[1]).toBe('模型接口连接中断，1s 后自动重试（第 1 次）')
+  expect(turn.log[1]).toMatch(/^模型接口连接中断，1s 后自动重试（第 1 次）：模型接口返回 HTTP 503/)
   expect(turn.dataOf('llm_reconnect_wait')).toMatchObject([{ round: 0, attempt: 1, waitMs: 200, maxRetries: 1 }])
   expect(turn.dataOf('loop_failed')).toMatchObject([{ checkpoint: { model: 'm', messages: [user('go')], tools: [] } }])
 })

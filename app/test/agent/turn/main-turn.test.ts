@@ -1,44 +1,15 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { setLoopRunnerLog } from '../../../src/agent/run/loop-runner.ts'
-import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-main.ts'
-import {
-  buildTurnSnapshot,
-  type MainTurnContext,
-  resolveTurnModel,
-  runMainTurn,
-} from '../../../src/agent/turn/main-turn.ts'
+import { buildTurnSnapshot, resolveTurnModel } from '../../../src/agent/turn/main-turn.ts'
 import type { CoreBridge } from '../../../src/foundation/core-client/core-bridge.ts'
-import type { MessageRow, SessionRow, TraceRow } from '../../../src/foundation/core-client/core-protocol.ts'
+import type { TraceRow } from '../../../src/foundation/core-client/core-protocol.ts'
 import { type GatewaySshPool, LocalGateway } from '../../../src/gateway/local-gateway.ts'
-import { startCoreGateway } from '../../fixtures/core-gateway.ts'
-import { type ModelScript, startModelService } from '../../fixtures/model-service.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { startSession } from '../../fixtures/turn-session.ts'
 
 setLoopRunnerLog(() => {})
-
-/** A session in a process without a window, and a model that answers by the script. */
-async function startSession(script: ModelScript) {
-  tempHome()
-  const core = await startCoreGateway()
-  onTestFinished(core.stop)
-  const { bridge, gateway, dataDir: userData } = core
-  onTestFinished(() => gateway.stop())
-  const service = await startModelService(script)
-  onTestFinished(service.close)
-  const headers = { 'X-Session': '{{sessionId}}' }
-  const settings = { baseUrl: service.baseUrl, apiKey: 'key', textModel: 'scripted', headers }
-  writeFileSync(join(userData, 'model-settings.json'), JSON.stringify(settings))
-  const workspacePath = tempDir()
-  const { id } = (await gateway.invokeRpc('memory.session_create', { workspacePath })) as SessionRow
-
-  const toolBridge = createMainToolBridge({ gateway, userDataPath: userData })
-  const base = { userData, gateway, coreBridge: bridge, toolBridge, sessionId: id, workspacePath, userText: 'go' }
-  const turn = (more: Partial<MainTurnContext> = {}) => runMainTurn({ ...base, ...more })
-  const stored = async () => (await gateway.invokeRpc('memory.messages_recent', { sessionId: id })) as MessageRow[]
-  return { core, gateway, service, sessionId: id, workspacePath, turn, stored }
-}
 
 const call = (name: string, args: object = {}) => ({ name, args })
 

@@ -89,3 +89,8 @@ test.each<[string, LiveRunState, Partial<AgentRunEvent>, LiveRunState]>([
   expect(applyAgentRunEventToLive(live, event)).toBe(live)
   expect(live).toMatchObject({ ...after, lastEvent: event, lastEventAt: event.at })
 })
+
+test('making an event never fails for what is missing or odd', () => {
+  expect(createAgentRunEvent('done', null).type).toBe('done')
+  expect(agentRunEventFromTrace('s', [{ tools: {} } as TraceEntry], '', null).trace).toEqual([{ tools: [] }])
+})

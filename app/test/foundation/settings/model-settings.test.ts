@@ -6,6 +6,7 @@ import {
   buildEmbeddingCoreConfig,
   currentEmbeddingCoreConfig,
 } from '../../../src/foundation/settings/embedding-core-config.ts'
+import { supplierModelIds } from '../../../src/foundation/settings/model-api-config.ts'
 import { resolveTextApiConfig } from '../../../src/foundation/settings/model-request-config.ts'
 import {
   applyModelSettings,
@@ -203,4 +204,16 @@ test('the core is told of the remote endpoint and of a complete local model', ()
   })
   expect(buildEmbeddingCoreConfig(settings, { userData: dir, env, allowLocal: false }).localRuntimeLib).toBeUndefined()
   expect(currentEmbeddingCoreConfig()?.model).toBe('e')
+})
+
+test('models that are named by a number keep their place through loading and saving', () => {
+  const userData = tempDir()
+  const file = join(userData, 'model-settings.json')
+  writeFileSync(
+    file,
+    '{"modelSuppliers":[{"id":"s","name":"\\"7\\":","enabledModels":{"big":true,"360":true,"small":true}}]}',
+  )
+  saveModelSettings(userData, JSON.parse(JSON.stringify(loadModelSettings(userData))))
+  expect(supplierModelIds(loadModelSettings(userData).modelSuppliers?.[0])).toEqual(['big', '360', 'small'])
+  expect(readFileSync(file, 'utf8')).not.toContain('modelOrder')
 })

@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest'
+import { openStore } from '../../../src/zolvar-core/store/open.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
 import { openLedger } from './ledger.ts'
 
 /** Texts about fruit and texts about anything else lie at a right angle. */
@@ -91,4 +93,20 @@ test('a project keeps its memories when its repository moves', async () => {
   await call('memory.project_alias_add', { projectId: 1, path: '/home/other' })
   expect((await resolve('/home/other', null)).projectId).toBe(1)
   expect((await call('memory.project_list', {})).at(-1)).toMatchObject({ id: 1, gitOrigin: 'host/app', aliases: 2 })
+})
+
+test('a vector that comes after the data folder has changed goes to no memory of the new ledger', async () => {
+  const [old, next] = [openStore(tempDir()), openStore(tempDir())]
+  let store = old
+  const { call } = await openLedger({
+    getStore: () => store,
+    async embed(texts) {
+      store = next
+      await call('memory.long_add', { content: 'of the new ledger', kind: 'secret' })
+      return texts.map(vectorOf)
+    },
+  })
+  expect(await call('memory.long_add', { content: '苹果' })).toMatchObject({ vector: { indexed: false } })
+  expect(await call('memory.long_vector_status', {})).toMatchObject({ total: 1, indexed: 0 })
+  for (const opened of [old, next]) opened.close()
 })

@@ -1,0 +1,26 @@
+// How long to wait before a round is sent again that a busy or unreachable service has failed.
+import { isTransientLlmError } from '../../foundation/llm/llm-reconnect-retry.ts'
+
+const WAITS_MS = [1000, 4000, 15_000]
+/** From the first failure on. */
+const PATIENCE_MS = 60_000
+
+/** Seconds or a date, as the `Retry-After` header has it. */
+export function parseRetryAfterMs(header: string | undefined): number | undefined {
+  if (!header?.trim()) return undefined
+  const waitMs = Number.isFinite(Number(header)) ? Number(header) * 1000 : Date.parse(header) - Date.now()
+  return Number.isNaN(waitMs) ? undefined : Math.max(0, waitMs)
+}
+
+/** Returns a function that gives the wait after each failure of one round, and null when it is time to give up. */
+export function createResendWaits(deadline: number) {
+  const waits = [...WAITS_MS]
+  let giveUpAt: number | undefined
+  return (error: unknown): number | null => {
+    const ownWait = waits.shift()
+    if (ownWait === undefined || !isTransientLlmError(error)) return null
+    const waitMs = (error as { retryAfterMs?: number }).retryAfterMs ?? ownWait
+    giveUpAt ??= Math.min(deadline, Date.now() + PATIENCE_MS)
+    return Date.now() + waitMs <= giveUpAt ? waitMs : null
+  }
+}

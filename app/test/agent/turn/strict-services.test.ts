@@ -1,0 +1,150 @@
+// Whole turns against model services as strict, as busy and as peculiar as the real ones.
+import { expect, test, vi } from 'vitest'
+import { type LoopPhases, setLoopRunnerLog } from '../../../src/agent/run/loop-runner.ts'
+import { type ChatBody, type ScriptedAnswer, strictly } from '../../fixtures/model-service.ts'
+import { startSession } from '../../fixtures/turn-session.ts'
+
+const logged: string[] = []
+setLoopRunnerLog((line) => logged.push(line))
+
+const count = { name: 'host_exec', args: { command: 'echo x >> runs; wc -l < runs' } }
+const toolRound: ScriptedAnswer = { reasoning: 'hm', toolCalls: [count] }
+const answer: ScriptedAnswer = { text: '144' }
+const signature = { signed: 'abc' }
+const busy = (status: number): ScriptedAnswer => ({ status, headers: { 'retry-after': '0' } })
+
+const toolRounds = ({ messages }: ChatBody) => messages.filter(({ tool_calls }) => tool_calls)
+const details = (...pieces: object[]) =>
+  pieces.map((piece) => ({ reasoning_details: [{ type: 'reasoning.text', index: 0, ...piece }] }))
+const unless = (isRight: (round: ChatBody['messages'][number]) => unknown) => (body: ChatBody) =>
+  !toolRounds(body).every(isRight) && 'bad signature'
+
+test.each([
+  [
+    'takes no conditions at the top of a schema',
+    strictly(
+      ({ tools }) =>
+        ['allOf', 'anyOf', 'oneOf', 'not', 'if'].find((key) => tools?.some((tool) => key in tool.function.parameters!)),
+      [toolRound, answer],
+    ),
+    2,
+  ],
+  [
+    'demands the reasoning back',
+    strictly(
+      unless((round) => round.reasoning_content === 'hm'),
+      [toolRound, answer],
+    ),
+    2,
+  ],
+  [
+    'refuses the reasoning, which is found out once',
+    strictly(
+      (body) => toolRounds(body).some((round) => 'reasoning_content' in round) && 'extra input: reasoning_content',
+      [toolRound, { toolCalls: [{ name: 'fs_list_dir', args: { dirPath: '.' } }] }, answer],
+      422,
+    ),
+    4,
+  ],
+  [
+    'refuses max_tokens when the missing answer is written',
+    strictly((body) => 'max_tokens' in body && "Unsupported parameter: 'max_tokens'", [toolRound, {}, answer]),
+    4,
+  ],
+  [
+    'signs its call and its message',
+    strictly(
+      unless(
+        (round) =>
+          JSON.stringify([round.extra_content, round.tool_calls![0]!.extra_content]) ===
+          JSON.stringify([signature, signature]),
+      ),
+      [{ deltas: [{ extra_content: signature }], toolCalls: [{ ...count, signature }] }, answer],
+    ),
+    2,
+  ],
+  [
+    'signs its thinking',
+    strictly(
+      unless(
+        (round) =>
+          JSON.stringify(round.reasoning_details) ===
+          '[{"type":"reasoning.text","index":0,"text":"ab","signature":"s"}]',
+      ),
+      [{ deltas: details({ text: 'a' }, { text: 'b' }, { signature: 's' }), toolCalls: [count] }, answer],
+    ),
+    2,
+  ],
+  ['is busy after the tools', [toolRound, busy(429), busy(503), answer], 4],
+  ['drops the connection after the tools', [toolRound, { drop: true }, answer], 3],
+  ['answers in parts and pieces', [toolRound, { deltas: [{ content: [{ type: 'text', text: '1' }] }], text: '44' }], 2],
+  ['answers with a refusal', [toolRound, { deltas: [{ refusal: '144' }] }], 2],
+])('a service that %s', async (_what, script, requests) => {
+  const { turn, service } = await startSession(script)
+  const { content, trace } = await turn()
+  expect(content).toBe('144')
+  expect(trace[0]?.tools, 'the command ran once').toMatchObject([{ result: { stdout: '1' } }])
+  expect(service.requests).toHaveLength(requests)
+})
+
+test.each<[string, ScriptedAnswer, object]>([
+  [
+    'thinking among the parts',
+    { deltas: [{ content: [{ type: 'thinking', thinking: [{ type: 'text', text: 'hm' }] }] }] },
+    { reasoning: 'hm', content: '144' },
+  ],
+  ['thinking only in its details', { deltas: details({ text: 'hm' }) }, { reasoning: 'hm' }],
+  ['thinking in two places', { deltas: [{ reasoning: 'hm', ...details({ text: 'hm' })[0] }] }, { reasoning: 'hm' }],
+  [
+    'usage under a key of its own',
+    { usage: null, lastChunk: { x_own: { usage: { total_tokens: 7 } } } },
+    { usage: { total_tokens: 7 } },
+  ],
+])('%s is read', async (_what, form, expected) => {
+  const { turn } = await startSession([{ ...answer, ...form }])
+  const responses: LoopPhases['llm_response'][] = []
+  await turn({ onPhase: (phase, data) => phase === 'llm_response' && responses.push(data) })
+  expect(responses).toMatchObject([expected])
+})
+
+test.each<[string, ScriptedAnswer[], RegExp]>([
+  ['an error in a list', [{ status: 400, body: [{ error: { message: 'no such model' } }] }], /HTTP 400：no such model/],
+  ['an error line in the stream', [{ body: 'error: {"message":"out of slots"}\n\n' }], /^out of slots$/],
+  ['a service that stays busy', [toolRound, busy(503), busy(503), busy(503), busy(429), answer], /HTTP 429/],
+  [
+    'a wait longer than anybody has',
+    [toolRound, { status: 429, headers: { 'retry-after': '3600' } }, answer],
+    /HTTP 429/,
+  ],
+  ['a cut after the first words', [toolRound, { text: '1', drop: true }, answer], /传输失败/],
+  ['a context that is too long', [{ status: 400, body: { error: 'maximum context length is 8' } }], /上下文超出/],
+])('%s ends the turn and is named', async (_what, script, message) => {
+  await expect((await startSession(script)).turn()).rejects.toThrow(message)
+})
+
+test('a stop ends the wait for a busy service', async () => {
+  const { turn, service } = await startSession([toolRound, { status: 503, headers: { 'retry-after': '59' } }, answer])
+  const stop = new AbortController()
+  const ended = turn({ signal: stop.signal })
+  await service.received(2)
+  stop.abort()
+  expect(await ended).toMatchObject({ aborted: true })
+  expect(service.requests).toHaveLength(2)
+})
+
+test('two turns begin with the same bytes, an answer that was cut off is told, and a failing listener does no harm', async () => {
+  const { turn, service } = await startSession([answer, { ...answer, finishReason: 'length' }])
+  await turn({ afterAgentRun: () => Promise.reject(new Error('busy')) })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
+  await turn()
+  const [first, second] = service.requests.map(({ body }) => body.messages)
+  expect(second![0]).toEqual(first![0])
+  expect(JSON.stringify(second).match(/【系统时间/g)).toHaveLength(1)
+  expect(logged).toContain('模型的回答到了输出上限，可能不完整')
+})
+
+test('an alias of the shell waits for the write before it', async () => {
+  const write = { name: 'fs_write_file', args: { filePath: 's.sh', content: 'echo 144' } }
+  const { turn } = await startSession([{ toolCalls: [write, { name: 'bash', args: { command: 'sh s.sh' } }] }, answer])
+  expect((await turn()).trace[0]?.tools[1]).toMatchObject({ result: { stdout: '144' } })
+})
