@@ -158,7 +158,7 @@ test('the exit code tells what was wrong, in words that fit', async ({ expect })
   writeFileSync(join(garbled.userData, 'model-settings.json'), '{ apiKey')
   writeFileSync(join(garbled.userData, 'ledger.sqlite'), 'no database')
   const cases: [typeof silent, string[], Record<string, string>, number, RegExp][] = [
-    [keyless, ['run', 'x'], {}, 3, /model-settings\.json$.*^未配置 API Key，请在「模型设置」里填写$/ms],
+    [keyless, ['run', 'x'], {}, 3, /model-settings\.json。内容示例.*^未配置 API Key，请在「模型设置」里填写$/ms],
     [modelless, ['run', 'x'], {}, 3, /没有可用的默认模型/],
     [garbled, ['run', 'x'], {}, 3, /model-settings\.json（不是有效的 JSON）。/],
     [garbled, ['self-test'], {}, 2, /会话账本打不开（\S+\/ledger\.sqlite）/],
