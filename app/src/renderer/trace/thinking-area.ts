@@ -14,6 +14,7 @@ import { type TraceView, traceAnswerPhase } from './trace-view.ts'
 
 /** The look of the last rows depends on what follows them, so they are drawn although they are the same. */
 const TAIL_ROWS = 2
+const LONG_TURN_ROUNDS = 20
 /** A long turn that is opened fills in over a few frames, so that none of them is held up. */
 const NEW_ROUNDS_PER_FRAME = 30
 
@@ -84,6 +85,7 @@ function createRoundList(choices: RoundChoices) {
       else mount(entry, index, view)
     })
     for (const gone of blocks.splice(trace.length)) gone.element.remove()
+    element.classList.toggle('is-long', view.trace.length > LONG_TURN_ROUNDS)
     drawn = view
     if (trace.length < view.trace.length) nextFrame = requestAnimationFrame(() => drawRounds(view))
   }

@@ -25,9 +25,10 @@ export function createChannels(log: { warn(line: string): void }) {
     function deliver(delivery: Delivery) {
       if (gone.aborted) return
       session.tell('Runtime.callFunctionOn', {
-        functionDeclaration: `(text) => ${DELIVER_FUNCTION}(text)`,
+        // As a string literal: handed over as an argument, a long text holds up the page three times as long.
+        functionDeclaration: `() => ${DELIVER_FUNCTION}(${JSON.stringify(JSON.stringify(delivery))})`,
         executionContextId: contextId,
-        arguments: [{ value: JSON.stringify(delivery) }],
+        arguments: [],
         silent: true,
       })
     }
