@@ -191,6 +191,21 @@ test('pictures and files come in by picker, paste and drop, and reach the model'
   await answer.dragTo(page.locator('#chat-input'), { sourcePosition: { x: 8, y: 10 }, steps: 5 })
   await expect.poll(() => page.inputValue('#chat-input')).toBe('seen')
   expect(await page.locator('.is-text-drop-target').count()).toBe(0)
+
+  async function paste(type: string, text: string) {
+    await page.evaluate((item) => navigator.clipboard.write([new ClipboardItem(item)]), { [type]: text })
+    await page.press('#chat-input', 'Control+V')
+  }
+  await page.fill('#chat-input', '')
+  await paste('text/plain', fileOf('by-path.png', picture))
+  await chips().toEqual(['by-path.png'])
+  await paste('text/html', `<img src="data:image/png;base64,${PNG}">`)
+  await chips().toHaveLength(2)
+  await paste('text/plain', 'img/a.png')
+  await paste('text/plain', '/gone/b.png')
+  await expect.poll(() => page.inputValue('#chat-input'), WAIT).toBe('img/a.png/gone/b.png')
+  await paste('text/plain', ' ')
+  await page.getByText('剪贴板中未检测到图片').waitFor()
 })
 
 test('an input method keeps its Enter, a mention goes by keyboard, and a refused send keeps everything', async () => {

@@ -11,7 +11,10 @@ import {
   resolveComposerModelForSend,
   resolveComposerThinkingEffortForSend,
 } from '../../../src/renderer/composer/model-pick/resolve-model.ts'
-import { refreshComposerBuiltinModels } from '../../../src/renderer/composer/model-pick/supplier-models.ts'
+import {
+  migrateLegacyBuiltinEnabledToSuppliers,
+  refreshComposerBuiltinModels,
+} from '../../../src/renderer/composer/model-pick/supplier-models.ts'
 import { initModels } from '../../../src/renderer/models/init-models.ts'
 import { listSelectableModelRoutes } from '../../../src/renderer/models/model-lookups.ts'
 import { getActiveRuntimeSettings, getEffectiveInputBudget } from '../../../src/renderer/models/runtime-settings.ts'
@@ -81,6 +84,17 @@ test('a pick follows the settings: an old form is completed, and a removed model
   expect(listSelectableModelRoutes().map(({ label }) => label)).toEqual(['S · eyes', 'S · plain:free', '自定义 · mine'])
   await saveSettings({ ...settings, modelSuppliers: [] })
   expect(loadComposerModelPickForSession()).toEqual({ ...AUTO_CHOICE, thinking: 'high' })
+})
+
+test("an older version's model list serves until its switches have moved into the first supplier", async () => {
+  const cache = { suppliers: { s: [{ id: 'cached' }] }, at: Date.now(), fingerprint: 's:http://s::k' }
+  window.localStorage.setItem('zolvia.composer.builtin.cache.v2', JSON.stringify(cache))
+  window.localStorage.setItem('zolvia.composer.builtin.enabled.v1', '{"switched":true}')
+  await saveSettings({ modelSuppliers: [{ id: 's', baseUrl: 'http://s', apiKey: 'k' }] })
+  expect(send().model).toBe('cached')
+  await migrateLegacyBuiltinEnabledToSuppliers()
+  expect(send().model).toBe('switched')
+  expect(window.localStorage.getItem('zolvia.composer.builtin.enabled.v1')).toBeNull()
 })
 
 test("budgets and limits go by the route of Auto's last send, or by the picked model's own window", () => {
