@@ -11,6 +11,7 @@ import {
   type ViewMessage,
 } from '../sessions/chat-state.ts'
 import { renderChatHistoryEdge } from '../sessions/older-messages.ts'
+import { getAgentContinueState } from '../turn/continue-state.ts'
 import { revokeAnswerFigureBlobs } from './answer/answer-figures.ts'
 import { keepAnswerSelection } from './answer/answer-selection.ts'
 import { appendBubble, appendUserTurn } from './bubbles/bubbles.ts'
@@ -52,12 +53,13 @@ function appendQuestion(row: ViewMessage, index: number) {
 
 function appendReply(row: ViewMessage, index: number) {
   const { content, trace, storedRunId } = readReply(row)
-  const restore = resolveCheckpointRestoreForAssistant(index)
+  const isPaused = index === messages.length - 1 && getAgentContinueState() !== undefined
+  const offers = { ...resolveCheckpointRestoreForAssistant(index), hitRoundLimit: isPaused }
   const cached = storedRunId ? peekStoredTrace(storedRunId) : null
-  const bubble = appendBubble('assistant', content, { trace: cached ?? trace, ...restore, skipScroll: true })
+  const bubble = appendBubble('assistant', content, { trace: cached ?? trace, ...offers, skipScroll: true })
   if (!storedRunId) return
   bubble.dataset.traceRunId = storedRunId
-  if (!cached) void hydrateAssistantTraceFromStore(bubble, storedRunId, { content, ...restore })
+  if (!cached) void hydrateAssistantTraceFromStore(bubble, storedRunId, { content, ...offers })
 }
 
 /** The one way by which a stored message gets into the page. It never scrolls. */

@@ -4,13 +4,13 @@ import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import { gwState } from '../core/gateway.ts'
 import { messages, type ViewMessage } from '../sessions/chat-state.ts'
+import type { AssistantBubbleRequest } from '../trace/bubble-content.ts'
 import { renderAssistantBubbleContent } from '../trace/bubble-content.ts'
 import { splitPersistedAssistantTrace } from '../trace/stored-reply.ts'
 import { tracePrefs } from '../trace/trace-prefs.ts'
 import { peekAgentTraceRead, readAgentTraceRecord, readAgentTraceRecords } from '../turn/records/trace-read-cache.ts'
 import { t } from '../ui/i18n.ts'
 import { elementOf, html } from '../ui/markup.ts'
-import type { CheckpointRestore } from './bubbles/turn-facts.ts'
 
 /** Without titles the rounds are open from the start, and a trimmed thought would have no way to be expanded. */
 const replayTraceShape = () => (tracePrefs.showTitles ? 'display' : 'full')
@@ -43,7 +43,7 @@ function attachThinkingHydratePlaceholder(bubble: HTMLElement) {
 export async function hydrateAssistantTraceFromStore(
   bubble: HTMLElement,
   runId: string,
-  reply: { content: string } & Partial<CheckpointRestore>,
+  reply: AssistantBubbleRequest,
 ) {
   if (!gwState.authed) return
   const placeholder = attachThinkingHydratePlaceholder(bubble)

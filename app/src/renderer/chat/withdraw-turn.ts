@@ -8,6 +8,7 @@ import { canMutateViewMessages, currentSessionId, messages } from '../sessions/c
 import { refreshHistoryList } from '../sessions/list/session-list.ts'
 import { updateSessionMessageCache } from '../sessions/message-cache.ts'
 import { resolveSessionWorkspacePathSync } from '../sessions/session-workspace.ts'
+import { clearAgentContinueState } from '../turn/continue-state.ts'
 import { prepareTurnForWithdraw, rollbackTurnFiles } from '../turn/records/turn-undo.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import { canWithdrawUserTurn, resolveUserFooterMeta } from './bubbles/turn-facts.ts'
@@ -29,7 +30,8 @@ export async function withdrawUserTurn(msgIndex: number) {
   if (!question || !canMutateViewMessages(sessionId) || !canWithdrawUserTurn(msgIndex)) return
   // After a reload only the reply knows the undo id, so this is read while it is still there.
   const { undoTurnId, inputText, attachments = [] } = resolveUserFooterMeta(question, msgIndex)
-  const removed = messages.splice(msgIndex, messages[msgIndex + 1]?.role === 'assistant' ? 2 : 1)
+  const removed = messages.splice(msgIndex) // a turn that was paused and continued has several replies
+  clearAgentContinueState(sessionId)
   updateSessionMessageCache(sessionId, messages)
 
   setComposerContent({

@@ -1,6 +1,6 @@
 // Going on with a paused turn. That depends on the session's state alone, never on what the user typed.
 
-import { currentSessionId } from '../sessions/chat-state.ts'
+import { currentSessionId, isSessionSending } from '../sessions/chat-state.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import { clearAgentContinueState, getAgentContinueState } from './continue-state.ts'
 import { runPausedTurn } from './run-turn.ts'
@@ -16,6 +16,7 @@ export async function resumeAgentToolLoop(): Promise<void> {
   const paused = getAgentContinueState()
   if (!paused) return showAgentToast('无法继续', '没有可恢复的任务', { variant: 'warn' })
   const { runSessionId } = paused.turn
+  if (isSessionSending(runSessionId)) return
   clearAgentContinueState(runSessionId) // a second click finds nothing
   await runPausedTurn(paused)
 }

@@ -81,7 +81,7 @@ async function runSegmentToItsEnd(turn: SendTurnState, fc: AgentRunFrame, option
     const { done, result } = await runAgentCompletion(turn, fc, options)
     if (done) await completeAgentRunAfterSuccess(turn, result)
     else await pauseAgentForToolLimit(turn, fc, result)
-    goalGoesOn = result.goal?.cont === true
+    goalGoesOn = result.goal?.cont === true && !options.signal.aborted
   } catch (error) {
     if (!(await pauseAgentForNetworkDisconnect(turn, fc, error))) await handleSendAgentError(turn, error)
   } finally {

@@ -16,6 +16,7 @@ import type { ScriptedAnswer } from '../../fixtures/model-service.ts'
 import {
   answered,
   newChat,
+  questions,
   reload,
   send,
   textOfRequest,
@@ -126,14 +127,7 @@ test('a stopped and a failed turn keep their thinking, and the session goes on a
 
   await send(page, 'once more')
   await answered(page, 'Done after all.')
-  expect((await stored(page)).texts).toEqual([
-    'start',
-    '已停止生成。',
-    'go on',
-    failure,
-    'once more',
-    'Done after all.',
-  ])
+  expect((await stored(page)).texts).toEqual(['start', whatWasDone, 'go on', failure, 'once more', 'Done after all.'])
 })
 
 test('a turn pauses at its round limit, and goes on from there in the same bubble', async () => {
@@ -159,6 +153,11 @@ test('a turn pauses at its round limit, and goes on from there in the same bubbl
   const done = await stored(page)
   expect(done.run).toMatchObject({ runId: paused.run?.runId, status: 'completed' })
   expect(done.tools).toHaveLength(ROUNDS)
+
+  // Both of its stored replies go with it.
+  await page.hover('.msg-turn')
+  await page.click('[data-action=withdraw]')
+  await until(() => stored(page)).toMatchObject({ texts: [] })
 })
 
 test('a turn that loses the network waits, and goes on when the user says so', async () => {
@@ -177,6 +176,31 @@ test('a turn that loses the network waits, and goes on when the user says so', a
     texts: ['write', 'Back again.'],
     tools: [{ name: 'fs_write_file' }],
   })
+})
+
+test('a paused turn still offers to go on after a visit elsewhere, and no longer once it is taken back', async () => {
+  const lost = { text: 'half', drop: true }
+  const { page } = await startDesktop([writes('a.txt'), lost, { text: 'Back again.' }, writes('b.txt'), lost])
+  const other = await viewedSession(page)
+  await call(page, 'memory.message_append', { sessionId: other, role: 'user', content: 'elsewhere' })
+  const sessionId = await newChat(page)
+  async function pauseAndReturn(text: string) {
+    await send(page, text)
+    await page.waitForSelector('.msg-continue-row')
+    await view(page, other)
+    await view(page, sessionId)
+    await page.waitForSelector('.msg-continue-row')
+  }
+  await pauseAndReturn('write')
+  await page.click('.msg-continue-row button')
+  await answered(page, 'Back again.')
+  expect((await stored(page)).status).toBe('completed')
+
+  await pauseAndReturn('write more')
+  await page.locator('.msg-turn').last().hover()
+  await page.locator('[data-action=withdraw]').last().click()
+  await until(() => questions(page)).toEqual(['write'])
+  expect(await page.locator('.msg-continue-row').count()).toBe(0)
 })
 
 test('a question and an answer that could not be stored are shown, and the user is told', async () => {
@@ -244,7 +268,7 @@ test('a history beyond the budget is folded before the request, and the fold is 
   expect(request).toContain('sum it up')
   expect(request.length).toBeLessThan(12 * long.length)
   expect(await call(page, 'memory.compaction_recent', { sessionId })).toContainEqual(
-    expect.objectContaining({ summary: expect.stringMatching(/^折叠：/) }),
+    expect.objectContaining({ summaryText: expect.stringMatching(/^折叠：/) }),
   )
 })
 
