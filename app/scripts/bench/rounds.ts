@@ -1,23 +1,14 @@
 // A turn of many tool rounds in the real window. Times are those that the page's thread works, not those of the clock.
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { createDesktopUser, pageReady, spawnDesktop } from '../../test/fixtures/desktop-program.ts'
-import { type ScriptedAnswer, startModelService } from '../../test/fixtures/model-service.ts'
+import type { ScriptedAnswer } from '../../test/fixtures/model-service.ts'
 import type { BenchRow } from '../bench.ts'
+import { inRealWindow, recordPageWork } from '../measure-page.ts'
 
 const ROUNDS = 200
 const SAMPLE = 30
 const THOUGHT = '先读这个文件，再决定改哪里。The export reads its rows one by one. '
-
-interface TraceEvent {
-  name: string
-  tid: number
-  ts: number
-  /** Microseconds of the thread's own time. */
-  tdur?: number
-}
 
 function answerOf(round: number): ScriptedAnswer {
   if (round >= ROUNDS) return { text: '做完了。' }
@@ -29,21 +20,9 @@ function answerOf(round: number): ScriptedAnswer {
   return { reasoning: Array(4).fill(THOUGHT), toolCalls: [call], delayMs: 10 }
 }
 
-/** `work` marks each round with `performance.mark`; one more mark ends the last. */
 async function record(page: Page, work: () => Promise<unknown>) {
-  const browser = page.context().browser()!
-  await browser.startTracing(page, { categories: ['disabled-by-default-devtools.timeline', 'blink.user_timing'] })
-  await work()
-  const events: TraceEvent[] = JSON.parse(String(await browser.stopTracing())).traceEvents
-  const marks = events.filter(({ name }) => name === 'round').sort((a, b) => a.ts - b.ts)
-  const tasks = events.filter(({ name, tid }) => name === 'RunTask' && tid === marks[0]?.tid)
-  const msOf = ({ tdur = 0 }: TraceEvent) => tdur / 1000
-  const perRound = (from: number) =>
-    tasks
-      .filter(({ ts }) => ts >= marks[from]!.ts && ts < marks[from + SAMPLE]!.ts)
-      .reduce((sum, task) => sum + msOf(task), 0) / SAMPLE
-  const longest = tasks.reduce((most, task) => Math.max(most, msOf(task)), 0)
-  return { early: perRound(10), late: perRound(ROUNDS - SAMPLE), longest }
+  const { perStep, longest } = await recordPageWork(page, 'round', work)
+  return { early: perStep(10, SAMPLE), late: perStep(ROUNDS - SAMPLE, SAMPLE), longest }
 }
 
 async function playTurn(page: Page) {
@@ -84,24 +63,15 @@ const appendBare = (page: Page) =>
     [ROUNDS, THOUGHT] as const,
   )
 
-async function measureTurn() {
-  const user = createDesktopUser(mkdtempSync(join(tmpdir(), 'zolvar-bench-')))
-  await using model = await startModelService((_request, round) => answerOf(round), {
-    aside: ({ stream }) => (stream ? null : { text: '标题' }),
-  })
-  user.configureModel(model.baseUrl)
-  for (let round = 0; round < ROUNDS; round++) writeFileSync(join(user.workspace, `file-${round}.txt`), `${round}\n`)
-  const program = spawnDesktop(user)
-  try {
-    const page = await program.connect()
-    await pageReady(page)
-    await page.fill('#chat-input', '开始')
-    return { turn: await record(page, () => playTurn(page)), bare: await record(page, () => appendBare(page)) }
-  } finally {
-    await program.quit()
-    rmSync(user.home, { recursive: true, force: true, maxRetries: 5 })
-  }
-}
+const measureTurn = () =>
+  inRealWindow(
+    (_request, round) => answerOf(round),
+    async (page, { workspace }) => {
+      for (let round = 0; round < ROUNDS; round++) writeFileSync(join(workspace, `file-${round}.txt`), `${round}\n`)
+      await page.fill('#chat-input', '开始')
+      return { turn: await record(page, () => playTurn(page)), bare: await record(page, () => appendBare(page)) }
+    },
+  )
 
 let measured: ReturnType<typeof measureTurn> | undefined
 

@@ -18,6 +18,7 @@ import { checkpointRestoreOptsForLastTurn } from './bubbles/turn-facts.ts'
 import { showOpenClarifyCards } from './cards/clarify-card.ts'
 import { followChatStreamGrowth } from './scroll/follow.ts'
 import { scrollChatToBottom, scrollChatToBottomNow } from './scroll/pin.ts'
+import { startChatFollowSettle } from './scroll/settle.ts'
 
 export interface RunOutcome {
   content?: string
@@ -112,6 +113,7 @@ export function settleAssistantBubbleAfterLoop(sessionId: string, fallback: Bubb
   renderAssistantBubbleContent(bubble, { content, trace, hitRoundLimit: outcome.hitRoundLimit })
   collapseChatThinkingTraces()
   scrollChatToBottom({ force: true })
+  startChatFollowSettle()
   return bubble
 }
 

@@ -15,6 +15,9 @@ let closeOpenLightbox: (() => void) | null = null
 
 export const closeMermaidLightbox = () => closeOpenLightbox?.()
 
+/** The user's font size is a zoom of the page, which the window's size and the pointer know nothing of. */
+const inPagePixels = (length: number) => length / document.body.currentCSSZoom
+
 function lightboxHtml() {
   const tool = (name: string, sign: string, title: string, label = title) =>
     html`<button type="button" class="mermaid-lightbox-tool-btn mermaid-lightbox-${name}" title="${title}" aria-label="${label}">${sign}</button>`
@@ -38,7 +41,8 @@ function onDrag(handle: HTMLElement, begin: () => (dx: number, dy: number) => vo
     if (press.button !== 0 || (press.offsetX >= handle.clientWidth && press.target === handle)) return
     press.preventDefault()
     const move = begin()
-    const follow = ({ clientX, clientY }: PointerEvent) => move(clientX - press.clientX, clientY - press.clientY)
+    const follow = ({ clientX, clientY }: PointerEvent) =>
+      move(inPagePixels(clientX - press.clientX), inPagePixels(clientY - press.clientY))
     handle.setPointerCapture(press.pointerId)
     handle.addEventListener('pointermove', follow)
     handle.addEventListener('lostpointercapture', () => handle.removeEventListener('pointermove', follow), {
@@ -58,10 +62,10 @@ function bindPan(stage: HTMLElement) {
 
 function bindResize(panel: HTMLElement, handle: HTMLElement) {
   function resize(width: number, height: number) {
-    panel.style.width = `${Math.round(clampNumber(width, PANEL_MIN_WIDTH, innerWidth * 0.98))}px`
-    panel.style.height = `${Math.round(clampNumber(height, PANEL_MIN_HEIGHT, innerHeight * 0.96))}px`
+    panel.style.width = `${Math.round(clampNumber(width, PANEL_MIN_WIDTH, inPagePixels(innerWidth) * 0.98))}px`
+    panel.style.height = `${Math.round(clampNumber(height, PANEL_MIN_HEIGHT, inPagePixels(innerHeight) * 0.96))}px`
   }
-  resize(Math.min(innerWidth * 0.88, 1280), Math.min(innerHeight * 0.82, 900))
+  resize(Math.min(inPagePixels(innerWidth) * 0.88, 1280), Math.min(inPagePixels(innerHeight) * 0.82, 900))
   onDrag(handle, () => {
     const { offsetWidth, offsetHeight } = panel
     return (dx, dy) => resize(offsetWidth + dx, offsetHeight + dy)
@@ -71,7 +75,7 @@ function bindResize(panel: HTMLElement, handle: HTMLElement) {
 /** Zooms by the picture's width: the left part of a picture that a transform has enlarged can't be scrolled to. */
 function bindZoom(picture: SVGSVGElement, part: (name: string) => HTMLElement) {
   const naturalWidth = picture.viewBox.baseVal.width || WIDTH_WITHOUT_VIEW_BOX
-  const width = Math.max(naturalWidth, Math.min(innerWidth * 0.78, 1200))
+  const width = Math.max(naturalWidth, Math.min(inPagePixels(innerWidth) * 0.78, 1200))
   let zoom = 1
   function setZoom(wanted: number) {
     zoom = clampNumber(wanted, ZOOM_MIN, ZOOM_MAX)
@@ -103,7 +107,8 @@ export function openMermaidLightbox(box: Element) {
   const overlay = elementOf<HTMLDialogElement>(lightboxHtml())
   const part = (name: string) => overlay.querySelector<HTMLElement>(`.mermaid-lightbox-${name}`)!
   const picture = part('stage').appendChild(document.importNode(drawn, true))
-  for (const size of ['width', 'height', 'style']) picture.removeAttribute(size)
+  for (const size of ['width', 'height']) picture.removeAttribute(size)
+  picture.style.maxWidth = 'none'
 
   bindZoom(picture, part)
   bindPan(part('stage'))
