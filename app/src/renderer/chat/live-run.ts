@@ -117,6 +117,12 @@ export function settleAssistantBubbleAfterLoop(sessionId: string, fallback: Bubb
   return bubble
 }
 
+/** The loop has left no answer, and one is being written after all. */
+export function unsettleAssistantBubble(sessionId: string) {
+  const live = sessionActiveRuns.get(sessionId)
+  if (live) live.loopReturned = false
+}
+
 /** The session's record, unless a newer run than the caller's has taken it over. */
 export function ownedLiveRun(sessionId: string, ownerRunId?: string | null) {
   const live = sessionActiveRuns.get(sessionId)

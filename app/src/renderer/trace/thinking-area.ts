@@ -40,15 +40,27 @@ function markThinkingFlowEnter(element: HTMLElement) {
   })
 }
 
+/** A round may skip its layout only once its height is known: a guess would make the list jump when it comes into sight. */
+function keepHeights(entries: ResizeObserverEntry[], observer: ResizeObserver) {
+  for (const { target, contentRect } of entries) {
+    if (!(target instanceof HTMLElement) || !contentRect.height) continue
+    observer.unobserve(target)
+    target.style.containIntrinsicBlockSize = `auto ${contentRect.height}px`
+    target.classList.add('is-measured')
+  }
+}
+
 function createRoundList(choices: RoundChoices) {
   const element = newElement('div', 'msg-thinking-body')
   const blocks: RoundBlock[] = []
+  const heights = new ResizeObserver(keepHeights)
   let prepPanel: ReturnType<typeof createPrepPanel> | null = null
   let drawn: TraceView | null = null
   let nextFrame = 0
 
   function clear() {
     cancelAnimationFrame(nextFrame)
+    heights.disconnect()
     element.replaceChildren()
     blocks.length = 0
     prepPanel = drawn = null
@@ -67,6 +79,7 @@ function createRoundList(choices: RoundChoices) {
     blocks[index] = block
     if (replaced) replaced.element.replaceWith(block.element)
     else element.append(block.element)
+    heights.observe(block.element)
     if (view.run !== 'streaming' || index < view.trace.length - 1) return
     markThinkingFlowEnter(block.element)
     startThinkingTransitionPin()

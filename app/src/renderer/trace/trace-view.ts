@@ -17,7 +17,10 @@ export const reasoningOf = ({ fullThought, thought }: TraceEntry) => fullThought
 export const isSynthesisRow = ({ phase }: TraceEntry) => phase?.trim() === SYNTHESIS_PHASE
 
 /** The last round calls no more tools: its text is the answer. */
-export const traceAnswerPhase = (trace: readonly TraceEntry[]) => trace.at(-1)?.answerPhase === true
+export function traceAnswerPhase(trace: readonly TraceEntry[]): boolean {
+  const last = trace.at(-1)
+  return !!last && (last.answerPhase === true || isSynthesisRow(last))
+}
 
 export const isLiveRound = ({ run, trace }: TraceView, index: number) => run === 'streaming' && index === trace.length - 1
 

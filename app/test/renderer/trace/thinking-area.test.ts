@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startDesktop } from '../../fixtures/desktop.ts'
+import { pageReady } from '../../fixtures/desktop-program.ts'
 import { startModelService } from '../../fixtures/model-service.ts'
 
 const LONG_THOUGHT = `先看看文件。${'再想一想，'.repeat(600)}想完了。`
@@ -106,6 +107,27 @@ test("later rounds and the end of the turn leave the user's folds and selection 
   await thought('不会想完').waitFor()
 })
 
+test('an answer that is written after the loop streams like any other; the switches hide titles and reasoning', async () => {
+  const ending = Promise.withResolvers<void>()
+  const { page } = await startDesktop([
+    { reasoning: '找一下', toolCalls: [read('none.txt')] },
+    { reasoning: '没有可说的' },
+    { text: '文件**不存在**。', holdEnd: ending.promise },
+  ])
+  await send(page, '读')
+  await page.locator('.msg.loading > .msg-answer-pending', { hasText: '文件**不存在**。' }).waitFor()
+  await areaSays(page, '生成回答中')
+  ending.resolve()
+  await page.locator('.msg-answer strong').waitFor()
+  await page.locator('.history-row.thinking').waitFor({ state: 'detached' })
+
+  await page.evaluate(() => localStorage.setItem('zolvia.trace.prefs.v1', '{"showTitles":false,"showReasoning":false}'))
+  await page.reload()
+  await pageReady(page)
+  await page.click('.msg-thinking-outer-summary')
+  expect(await textsOf(page, '.msg-thinking-step')).toEqual([expect.stringMatching(/^fs_read_file/), '', ''])
+})
+
 test('neither a tool result nor a previewed file gets at the page or the network', async () => {
   await using outside = await startModelService()
   const attack = `<img src="${outside.baseUrl}/img" onerror="top.hacked=1"><script>top.hacked=1</script>`
@@ -120,6 +142,7 @@ test('neither a tool result nor a previewed file gets at the page or the network
       text: attack,
       toolCalls: [
         write('PAGE.HTML', previewed),
+        write('leaves.htm', `<script>location = '${outside.baseUrl}/left'</script>`),
         write('"><img src=x onerror=top.hacked=1>.txt', attack),
         read(`${attack}.html`),
         { name: 'host_exec', args: { command: "echo '<img src=x onerror=hacked=1>'" } },
@@ -127,10 +150,12 @@ test('neither a tool result nor a previewed file gets at the page or the network
     },
     { reasoning: '等', holdEnd: new Promise(() => {}) },
   ])
+  const keptFromLeaving = page.waitForEvent('console', (message) => message.text().includes('frame-src'))
   await send(page, '写网页')
-  const preview = page.locator('.msg-tool-html-preview iframe')
-  await preview.scrollIntoViewIfNeeded()
-  await preview.contentFrame().getByText('ran, reached 0').waitFor()
+  const previews = page.locator('.msg-tool-html-preview iframe')
+  for (const at of [1, 0]) await previews.nth(at).scrollIntoViewIfNeeded()
+  await previews.first().contentFrame().getByText('ran, reached 0').waitFor()
+  await keptFromLeaving
   for (const summary of await page.locator('.msg-tool-inline-diff:not([open]) > summary').elementHandles())
     await summary.click()
 

@@ -7,7 +7,7 @@ import { upsertSynthesisTraceRound } from '../../../agent/turn/turn-delivery.ts'
 import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { addUsageStats, extractUsageStats, type UsageStats } from '../../../foundation/llm/llm-usage-stats.ts'
 import type { TraceTool } from '../../../foundation/messages/run-events.ts'
-import { settleAssistantBubbleAfterLoop } from '../../chat/live-run.ts'
+import { settleAssistantBubbleAfterLoop, unsettleAssistantBubble } from '../../chat/live-run.ts'
 import { noteContextCompaction } from '../../panes/context/context-estimate.ts'
 import { noteComposerSessionUsage } from '../../panes/context/session-usage.ts'
 import { rustBootStepDone, rustBootStepSkip } from '../../trace/rounds/boot-steps.ts'
@@ -114,17 +114,27 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
   }
 
   /** The main process may check the turn for seconds before it answers; the bubble must not go on generating. */
-  function onDone({ content, hitRoundLimit }: LoopPhases['done']) {
-    live.setContent(stripToolCallMarkup(content) || live.content)
-    waitTimer.clear()
+  function settleBubble(hitRoundLimit = false) {
     live.deliverNow()
     settleAssistantBubbleAfterLoop(sessionId, null, { content: live.content, trace: live.trace, hitRoundLimit })
   }
 
-  function showSynthesis(state: { streaming: boolean; failed?: boolean }, content?: string) {
-    live.replaceRows(upsertSynthesisTraceRound(live.trace, { ...state, live: true }))
-    live.setContent(content || live.content)
+  function onDone({ content, hitRoundLimit }: LoopPhases['done']) {
+    live.setContent(stripToolCallMarkup(content) || live.content)
+    waitTimer.clear()
+    settleBubble(hitRoundLimit)
+  }
+
+  function onSynthesisStart() {
+    unsettleAssistantBubble(sessionId)
+    live.replaceRows(upsertSynthesisTraceRound(live.trace, { streaming: true }))
     live.deliverNow()
+  }
+
+  function onSynthesisDone({ content, failed }: LoopPhases['synthesis_done']) {
+    live.replaceRows(upsertSynthesisTraceRound(live.trace, { streaming: false, failed }))
+    live.setContent(content || live.content)
+    settleBubble()
   }
 
   const handlers: PhaseHandlers = {
@@ -141,9 +151,9 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
     delegate_start: onToolBatch,
     delegate_result: onToolResult,
     done: onDone,
-    synthesis_start: () => showSynthesis({ streaming: true }),
+    synthesis_start: onSynthesisStart,
     synthesis_delta: ({ content }) => live.setContent(content || live.content),
-    synthesis_done: ({ content, failed }) => showSynthesis({ streaming: false, failed }, content),
+    synthesis_done: onSynthesisDone,
     turn_overflow_stopped({ llmError }) {
       live.deliverNow()
       // As the upstream gave it: an oversized image and too many tokens call for opposite remedies.
