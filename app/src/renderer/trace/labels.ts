@@ -25,7 +25,10 @@ export const TRACE_LABELS = {
   diff_none: ['无 diff 内容', 'No differences'],
   diff_empty: ['（无内容）', '(empty)'],
   diff_loading: ['正在加载完整 diff…', 'Loading the whole diff…'],
-  diff_load_failed: ['（完整 diff 未能加载，收起后再点一次重试）', '(The diff could not be loaded. Close and open it to try again.)'],
+  diff_load_failed: [
+    '（完整 diff 未能加载，收起后再点一次重试）',
+    '(The diff could not be loaded. Close and open it to try again.)',
+  ],
   diff_needs_session: ['（完整 diff 需要回到这条会话里重新打开）', '(Go back to this session to open the whole diff.)'],
   html_preview: ['HTML 预览', 'HTML preview'],
   checkpoint_restore: ['恢复', 'Restore'],

@@ -22,7 +22,8 @@ export function traceAnswerPhase(trace: readonly TraceEntry[]): boolean {
   return !!last && (last.answerPhase === true || isSynthesisRow(last))
 }
 
-export const isLiveRound = ({ run, trace }: TraceView, index: number) => run === 'streaming' && index === trace.length - 1
+export const isLiveRound = ({ run, trace }: TraceView, index: number) =>
+  run === 'streaming' && index === trace.length - 1
 
 export function isThinkingRoundInProgress(entry: TraceEntry, index: number, view: TraceView): boolean {
   if (view.run !== 'streaming') return false

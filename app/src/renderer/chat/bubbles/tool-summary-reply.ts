@@ -2,25 +2,25 @@
 
 import { oneLine } from '../../../foundation/base/unknown-value.ts'
 import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
+import { countsInSummary } from '../../trace/tools/file-changes.ts'
 import { isEditToolName } from '../../trace/tools/tool-args.ts'
 import { t } from '../../ui/i18n.ts'
 
 const REPLY_LINES = 5
 const SUMMARY_MAX_CHARS = 88
 const SAME_LINE_CHARS = 80
-const EDIT_STATISTIC_RE = /\+(\d+)\s+-(\d+)/
 const UNREADABLE_RE = /[^ -~\u4E00-\u9FFF]/g
 const SOURCE_TEXT_RE = /\/\*|^(?:#|import |<!DOCTYPE|<html[\s>])/i
 
 /** Counts edits, not files: two edits of one file count twice. */
 export function buildTraceFileChangeSummary(trace: readonly TraceEntry[]) {
   const total = { edits: 0, added: 0, removed: 0 }
-  for (const { name, summary = '' } of trace.flatMap(({ tools }) => tools)) {
-    const [statistic, added, removed] = (isEditToolName(name) && EDIT_STATISTIC_RE.exec(summary)) || []
-    if (!statistic) continue
+  for (const { name, summary } of trace.flatMap(({ tools }) => tools)) {
+    const counts = isEditToolName(name) && countsInSummary(summary)
+    if (!counts) continue
     total.edits++
-    total.added += Number(added)
-    total.removed += Number(removed)
+    total.added += counts.added
+    total.removed += counts.removed
   }
   return total.edits ? t('chat_file_changes', total.edits, total.added, total.removed) : ''
 }

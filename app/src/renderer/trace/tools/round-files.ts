@@ -18,7 +18,8 @@ export function createRoundFiles() {
 
   /** The list, or nothing for a round that changed no file. */
   function draw(entry: TraceEntry) {
-    if (entry.tools !== drawnTools && entry.tools.length) setHtml(list, collectTraceEntryFileChanges(entry).map(fileHtml))
+    if (entry.tools !== drawnTools && entry.tools.length)
+      setHtml(list, collectTraceEntryFileChanges(entry).map(fileHtml))
     drawnTools = entry.tools
     return entry.tools.length > 0 && list.firstChild !== null && list
   }

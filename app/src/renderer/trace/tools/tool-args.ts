@@ -94,7 +94,10 @@ export function isPlausibleArtifactPath(text: string): boolean {
 /** The path in "(path) → summary", as older rows hold it. */
 export function barePath(text: string): string {
   const head = text.trim().replace(/\s→.*$/s, '')
-  return head.trim().replace(/^\((.*)\)$/s, '$1').trim()
+  return head
+    .trim()
+    .replace(/^\((.*)\)$/s, '$1')
+    .trim()
 }
 
 // ---- Arguments of a row ------------------------------------------------------------------------------------------
