@@ -20,6 +20,7 @@ import { createFsHandlers } from './handlers/fs.ts'
 import { createHostHandlers } from './handlers/host.ts'
 import { createLspWorkspaceHandlers } from './handlers/lsp-workspace.ts'
 import { createMemoryHandlers } from './handlers/memory.ts'
+import { createModelHandlers } from './handlers/model.ts'
 import { createPermissionsHandlers } from './handlers/permissions.ts'
 import { createScmHandlers } from './handlers/scm.ts'
 import { createSearchHandlers } from './handlers/search.ts'
@@ -200,6 +201,7 @@ export function createExtractedHandlers(deps: RpcHandlerDeps) {
     ...createScmHandlers(deps),
     ...createLspWorkspaceHandlers(deps),
     ...createUndoHandlers(deps),
+    ...createModelHandlers(),
   }
   Object.setPrototypeOf(handlers, null)
   return handlers

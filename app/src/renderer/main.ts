@@ -7,6 +7,7 @@ import { initPageErrorDisplay } from './core/page-error.ts'
 import { runStartup } from './core/startup.ts'
 import { initModels } from './models/init-models.ts'
 import { PANES } from './panes/panes.ts'
+import { SETTINGS_PAGES } from './settings/pages.ts'
 import { initLanguage } from './ui/i18n.ts'
 import { initIcons } from './ui/icons.ts'
 
@@ -15,7 +16,7 @@ async function initRendererApp() {
   initIcons()
   initLanguage()
   await initModels() // every domain may read the settings and limits
-  runDomains(pageDomains({ panes: PANES }))
+  runDomains(pageDomains({ panes: PANES, settingsPages: SETTINGS_PAGES }))
   startRendererFreezeWatch()
   // Not awaited: the page answers input while it connects and loads.
   runStartup().catch((error: unknown) => {

@@ -125,3 +125,9 @@ export function buildLlmHeadersFromConfig(config: LlmHeaderConfig, extraVars?: H
   for (const [name, value] of Object.entries(extraVars ?? {})) if (isFilled(value)) vars[name] = value
   return buildLlmHeaders({ apiKey, authMode, headers, userAgent, vars })
 }
+
+/** `fetch` hides what went wrong with the connection in the cause of its own error. */
+export function connectionFailureText(error: unknown): string {
+  const { message, cause } = Object(error) as { message?: string; cause?: { message?: string; code?: string } }
+  return cause?.message || cause?.code || message || String(error ?? '')
+}

@@ -1,7 +1,7 @@
 // Lists the models of an OpenAI-compatible service and leaves out those that it marks or answers as gone.
 
 import { mapWithConcurrency } from '../base/map-with-concurrency.ts'
-import { buildLlmHeaders, resolveLlmEndpoint } from '../llm/llm-request.ts'
+import { buildLlmHeaders, connectionFailureText, resolveLlmEndpoint } from '../llm/llm-request.ts'
 
 const DEFAULT_PROBE_CONCURRENCY = 5
 const DEFAULT_PROBE_TIMEOUT_MS = 8000
@@ -156,12 +156,6 @@ export async function fetchOpenAiModelList(
   }
 }
 
-/** `fetch` hides what went wrong with the connection in the cause of its own error. */
-function failureText(error: unknown) {
-  const { message, cause } = Object(error) as { message?: string; cause?: { message?: string; code?: string } }
-  return cause?.message || cause?.code || message || String(error ?? '') || '拉取模型列表失败'
-}
-
 /** The detect action of the supplier editor; never raises. */
 export async function detectModelsFromPayload(payload: unknown): Promise<ModelDetection> {
   const given = Object(payload) as Fields
@@ -176,6 +170,6 @@ export async function detectModelsFromPayload(payload: unknown): Promise<ModelDe
     })
     return { ok: true, ...list }
   } catch (error) {
-    return { ok: false, error: failureText(error), models: [] }
+    return { ok: false, error: connectionFailureText(error) || '拉取模型列表失败', models: [] }
   }
 }

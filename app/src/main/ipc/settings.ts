@@ -8,6 +8,9 @@ import { detectModelsFromPayload } from '../../foundation/settings/model-list.ts
 import { loadRuntimeByTierFromMain, saveRuntimeByTierToMain } from '../../foundation/settings/model-runtime-by-tier.ts'
 import { applyModelSettings, loadModelSettings } from '../../foundation/settings/model-settings.ts'
 
+/** A service that refuses a key may quote it. */
+const withoutKey = (text: string, key = '') => (key ? text.replaceAll(key, '********') : text)
+
 export function createSettingsHandlers({ userData, gateway, log }: Services) {
   return {
     'model:sync-settings': (_page, settings) => applyModelSettings({ userData, settings, gateway, log: log.warn }),
@@ -27,7 +30,7 @@ export function createSettingsHandlers({ userData, gateway, log }: Services) {
 
     async 'models:fetch-list'(_page, request) {
       const found = await detectModelsFromPayload(request)
-      if (!found.ok) log.warn(`拉取模型列表失败: ${found.error}`)
+      if (!found.ok) log.warn(`拉取模型列表失败: ${withoutKey(found.error, request.apiKey)}`)
       else if (found.removed > 0) {
         const { listed, probed, removed, validated } = found
         log.info(`模型可用性检测：列表 ${listed} 个，探测 ${probed} 个，剔除不可用 ${removed} 个，保留 ${validated} 个`)

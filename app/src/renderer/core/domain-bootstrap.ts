@@ -8,6 +8,7 @@ import { initStatusDisplay } from '../frame/status-display.ts'
 import { setupTitlebar } from '../frame/titlebar.ts'
 import { initChatState } from '../sessions/chat-state.ts'
 import { initChatHistoryUI } from '../sessions/list/session-list.ts'
+import { initSettingsShell, type SettingsPage } from '../settings/settings-shell.ts'
 import { initTracePrefs } from '../trace/trace-prefs.ts'
 import { initAgentLoopUI } from '../turn/agent-service-tasks.ts'
 import { initPageTools } from '../turn/tools/page-tools.ts'
@@ -16,13 +17,14 @@ import { publishNamespaces } from './namespace-register.ts'
 
 export interface PageTables {
   panes: readonly Pane[]
+  settingsPages: readonly SettingsPage[]
 }
 
-export function pageDomains({ panes }: PageTables): Domains {
+export function pageDomains({ panes, settingsPages }: PageTables): Domains {
   return {
     ZolvarApp: [publishNamespaces, setupTitlebar],
     ZolvarChat: [initChatState, initTracePrefs, initChatRenderUI, initChatHistoryUI],
-    ZolvarSettings: [initStatusDisplay],
+    ZolvarSettings: [() => initSettingsShell(settingsPages), initStatusDisplay],
     ZolvarWorkspace: [() => initSidePanel(panes), initPaneResizers],
     ZolvarComposer: [initComposer],
     ZolvarAgent: [initAgentLoopUI, initPageTools],

@@ -6,6 +6,8 @@ import { FRAME_LABELS } from '../frame/labels.ts'
 import { MODELS_LABELS } from '../models/labels.ts'
 import { CONTEXT_LABELS } from '../panes/context/labels.ts'
 import { SESSIONS_LABELS } from '../sessions/labels.ts'
+import { SETTINGS_LABELS } from '../settings/labels.ts'
+import { MODEL_EDITOR_LABELS } from '../settings/models/labels.ts'
 import { TRACE_LABELS } from '../trace/labels.ts'
 import { TURN_LABELS } from '../turn/labels.ts'
 import { WORKSPACE_LABELS } from '../workspace/labels.ts'
@@ -36,5 +38,7 @@ export const I18N_MESSAGES = {
   ...TURN_LABELS,
   ...WORKSPACE_LABELS,
   ...CONTEXT_LABELS,
+  ...SETTINGS_LABELS,
+  ...MODEL_EDITOR_LABELS,
   ...HELP_LABELS,
 }

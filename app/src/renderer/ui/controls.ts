@@ -1,0 +1,51 @@
+// The small controls of the settings and of help: status lines, passing hints, tabs that choose, sliders.
+import { clampNumber } from './format.ts'
+import { t } from './i18n.ts'
+import { html } from './markup.ts'
+
+/** Without `ok` the line is neutral. */
+export function setStatusLine(line: HTMLElement, text = '', ok?: boolean) {
+  line.textContent = text
+  line.classList.toggle('ok', ok === true)
+  line.classList.toggle('warn', ok === false)
+}
+
+const hintTimers = new WeakMap<Element, ReturnType<typeof setTimeout>>()
+
+/** A `.save-hint` shows for a while; a failure stays until the next hint. */
+export function flashHint(line: HTMLElement, text: string, { ms = 2000, failed = false } = {}) {
+  clearTimeout(hintTimers.get(line))
+  setStatusLine(line, text, failed ? false : undefined)
+  line.classList.add('show')
+  if (!failed)
+    hintTimers.set(
+      line,
+      setTimeout(() => line.classList.remove('show'), ms),
+    )
+}
+
+/** Calls back with the `data-…` attribute `name` of the element in `container` that was clicked. */
+export function onDataClick(container: HTMLElement, name: string, action: (value: string) => unknown) {
+  container.addEventListener('click', ({ target }) => {
+    const value = (target as Element).closest(`[data-${name}]`)?.getAttribute(`data-${name}`)
+    if (typeof value === 'string') action(value)
+  })
+}
+
+/** Of the buttons in a group, the one whose attribute `data-<name>` is `value` is the chosen one. */
+export function markChoice(group: HTMLElement, name: string, value: string) {
+  for (const button of group.querySelectorAll(`[data-${name}]`)) {
+    const chosen = button.classList.toggle('active', button.getAttribute(`data-${name}`) === value)
+    button.setAttribute(button.role === 'radio' ? 'aria-checked' : 'aria-pressed', String(chosen))
+  }
+}
+
+export function paintRangeFill(range: HTMLInputElement) {
+  const [min, max] = [Number(range.min), Number(range.max)]
+  const share = max > min ? ((range.valueAsNumber - min) / (max - min)) * 100 : 0
+  range.style.setProperty('--range-fill', `${clampNumber(share, 0, 100)}%`)
+}
+
+/** Beside a setting that is stored, and that nothing reads in this version. Static markup writes the same by hand. */
+export const notInEffectTag = () =>
+  html`<span class="tag" title="${t('not_in_effect_why')}">${t('not_in_effect')}</span>`

@@ -1,0 +1,21 @@
+// What a user does and sees on the way through the settings.
+import type { Page } from 'playwright-core'
+import { until } from '../sessions/session-steps.ts'
+
+export const textOf = (page: Page, selector: string) => until(() => page.locator(selector).innerText())
+
+/** The cells of a table's body, row by row. */
+export const rowsOf = (page: Page, body: string) =>
+  until(async () =>
+    Promise.all((await page.locator(`${body} tr`).all()).map((row) => row.locator('td').allInnerTexts())),
+  )
+
+export async function openSettings(page: Page, tab: string) {
+  if (await page.isHidden('#settings-overlay')) await page.click('#menu-app-trigger')
+  await page.click(`#settings-nav-model :is([data-model-tab="${tab}"], [data-settings-tab="${tab}"])`)
+}
+
+export async function openHelp(page: Page, tab: string) {
+  if (await page.isHidden('#help-overlay')) await page.click('#menu-help-trigger')
+  await page.click(`nav [data-help-tab="${tab}"]`)
+}
