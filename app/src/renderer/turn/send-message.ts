@@ -9,8 +9,6 @@ import { attachmentNeedsVision, resolveComposerModelForSend } from '../composer/
 import {
   currentSessionId,
   isSessionSending,
-  LEGACY_SESSION,
-  messages,
   messagesBelongToSession,
   replaceMessageWindow,
 } from '../sessions/chat-state.ts'

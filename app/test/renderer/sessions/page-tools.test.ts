@@ -2,20 +2,9 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startDesktop } from '../../fixtures/desktop.ts'
-import { ledger, seedSession } from '../../fixtures/window-ledger.ts'
 import type { ScriptedCall } from '../../fixtures/model-service.ts'
-import {
-  answered,
-
-  questions,
-  reload,
-
-  send,
-  started,
-  until,
-  view,
-  viewedSession,
-} from './session-steps.ts'
+import { ledger, seedSession } from '../../fixtures/window-ledger.ts'
+import { answered, questions, reload, send, started, until, view, viewedSession } from './session-steps.ts'
 
 /** A window whose model makes the next call that the test names, and then ends its turn. */
 async function startWithTools() {

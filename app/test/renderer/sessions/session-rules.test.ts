@@ -81,7 +81,9 @@ test('the cache hands out copies, drops the least used window, and keeps a stale
 
 test('sessions are grouped by project, and folders keep their places with the unbound one last', () => {
   const stored = new Map<string, string>()
-  vi.stubGlobal('window', { localStorage: { getItem: (key: string) => stored.get(key), setItem: stored.set.bind(stored) } })
+  vi.stubGlobal('window', {
+    localStorage: { getItem: (key: string) => stored.get(key), setItem: stored.set.bind(stored) },
+  })
   const foldersOf = (...paths: string[]) =>
     sortHistoryFolderGroups(
       groupSessionsByWorkspace(paths.map((path) => ({ id: path, workspaceProjectPath: path }) as ListedSession)),

@@ -6,7 +6,8 @@ export const UNTITLED_SESSION = '对话'
 const PLACEHOLDER_TITLES = ['新对话', UNTITLED_SESSION]
 const TITLE_MAX_CHARS = 48
 /** What plan runs and letters of peers put in front of their text. */
-const HEADER_LINE = /^\[计划 · .+\]$| · (?:定时触发|目标续跑)$|^【内网 Agent 来信 · .+】$|^来源 peerId：|^【.+ 的回复】$/
+const HEADER_LINE =
+  /^\[计划 · .+\]$| · (?:定时触发|目标续跑)$|^【内网 Agent 来信 · .+】$|^来源 peerId：|^【.+ 的回复】$/
 const FIRST_SENTENCE = /^[^。！？.!?]+[。！？.!?]?/
 
 const linesOf = (text: string) => text.split('\n').map(oneLine).filter(Boolean)
