@@ -72,6 +72,7 @@ export function renderAssistantBubbleContent(bubble: HTMLElement, request: Assis
     bubble,
     run,
     trace: run === 'stopped' && isPrepOnlyTrace(given) ? [] : given,
+    cutShort: Boolean(request.hitRoundLimit) || bubble.classList.contains('error'),
     streamContent: content,
     restorableTurnId: (request.checkpointRestore && request.undoTurnId) || null,
   }

@@ -7,6 +7,8 @@ export interface TraceView {
   bubble: HTMLElement
   trace: readonly TraceEntry[]
   run: 'streaming' | 'stopped' | 'finished'
+  /** It has failed or paused, so it must not be called done. */
+  cutShort: boolean
   streamContent: string
   /** The turn whose checkpoints the rounds offer to restore. */
   restorableTurnId: string | null

@@ -1,15 +1,18 @@
 // What a bubble shows before the model has been asked: the checklist of the preparation, then the start of the loop.
+
 import type { AgentPrepStep } from '../../../foundation/messages/run-events.ts'
 import { setTextIfChanged } from '../../ui/dom.ts'
 import { i18nText, t } from '../../ui/i18n.ts'
 import { elementOf, html } from '../../ui/markup.ts'
 import { newElement, placeChildren, setLabel } from '../elements.ts'
+import { TRACE_LABELS } from '../labels.ts'
 import type { RustBootStep } from './boot-steps.ts'
 
 const BOOT_GLYPHS = { pending: '○', active: '…', done: '✓', skipped: '—', failed: '×' }
 
 export function prepStepText({ id, label, status, detail }: AgentPrepStep): string {
-  const name = label || id
+  const key = `prep_${id}`
+  const name = key in TRACE_LABELS ? i18nText(key) : label || id
   if (status === 'active') return detail ? `${name}：${detail.slice(0, 160)}` : `${name}…`
   if (status === 'failed' && detail) return `${name}：${detail.slice(0, 220)}`
   if (status === 'skipped' && detail) return `${name}（${detail.slice(0, 220)}）`

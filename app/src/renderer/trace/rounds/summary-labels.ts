@@ -20,9 +20,9 @@ const FILE_VERBS = new Map([
 ])
 const TOOLS_WITH_LONG_BRIEF = new Set(['grep', 'web_fetch', 'browser_navigate'])
 
-export function thinkingOuterSummaryKey({ run, trace }: TraceView): LabelKey {
+export function thinkingOuterSummaryKey({ run, trace, cutShort }: TraceView): LabelKey {
   if (run === 'stopped') return 'thinking_stopped'
-  if (run === 'finished') return 'thinking_done'
+  if (run === 'finished') return cutShort ? 'thinking_stopped' : 'thinking_done'
   return traceAnswerPhase(trace) ? 'thinking_answering' : 'thinking_running'
 }
 

@@ -22,7 +22,6 @@ export function buildThinkingInlineDiffHtml(diff: TraceToolDiff): Html {
 
 export function createInlineDiff(diff: TraceToolDiff, { open, readWhole }: InlineDiffOptions): HTMLElement {
   const body = newElement('div', 'msg-tool-inline-diff-body')
-
   let asked = false
   let failed = false
 
@@ -31,10 +30,12 @@ export function createInlineDiff(diff: TraceToolDiff, { open, readWhole }: Inlin
     asked = true
     if (!diff.textTrimmed) return setHtml(body, buildThinkingInlineDiffHtml(diff))
     const reading = readWhole()
-    setHtml(body, diffNoteHtml(t(reading ? 'diff_loading' : 'diff_needs_session')))
+    failed = reading === undefined
+    setHtml(body, diffNoteHtml(t(failed ? 'diff_needs_session' : 'diff_loading')))
+    if (failed) return
     const whole = await reading
     failed = !whole
-    if (reading) setHtml(body, whole ? buildThinkingInlineDiffHtml(whole) : diffNoteHtml(t('diff_load_failed')))
+    setHtml(body, whole ? buildThinkingInlineDiffHtml(whole) : diffNoteHtml(t('diff_load_failed')))
   }
 
   const { details, summary } = createFold('msg-tool-inline-diff', 'msg-tool-inline-diff-summary', {

@@ -85,7 +85,7 @@ export async function readAgentTraceRecords(ids: readonly string[], { shape = 'f
   if (runIds.length) {
     const answer = gatewayCall('agent.traces_get', { runIds, ...shapeParam(shape) }).catch(warnOfFailedRead)
     const rowOf = async (runId: string) => (await answer)?.rows[runId]
-    for (const runId of runIds) track(runId, shape, rowOf(runId))
+    for (const runId of runIds) void track(runId, shape, rowOf(runId))
   }
   const reads = wanted.map(async (runId) => [runId, await readAgentTraceRecord(runId, { shape })] as const)
   return new Map(await Promise.all(reads))
