@@ -155,7 +155,7 @@ export interface LoopPhases {
   synthesis_done: { runId: string; content?: string; failed?: boolean; trace: TraceEntry[] }
   turn_overflow_stopped: InRound & { llmError: string }
   loop_failed: {
-    /** Enough to take the turn up again from its start. */
+    /** Enough to take the turn up again at the request that failed: the tools before it have run, and must not run twice. */
     checkpoint: { runId: string; model: string; messages: ChatMessage[]; tools: CoreToolSchema[] }
     error: string
   }
@@ -200,14 +200,14 @@ type EndReason = 'completed' | 'round_limit' | 'context_overflow' | 'aborted' | 
 interface Run extends RunSetup {
   options: AgentLoopOptions
   output: RunOutput
-  /** Counted up as it goes. */
-  progress: { rounds: number; tools: number }
+  /** How far it has come. */
+  progress: { rounds: number; tools: number; transcript: ChatMessage[] }
 }
 
 /** Fails with the cancellation error when the run is stopped, else with what went wrong. */
 export async function runRustAgentLoop(options: AgentLoopOptions): Promise<LoopResult> {
   const setup = setUpRun(options, options.log ?? installedLog ?? console.warn)
-  const progress = { rounds: 0, tools: 0 }
+  const progress = { rounds: 0, tools: 0, transcript: setup.messages }
   const run: Run = { ...setup, options, progress, output: createRunOutput(setup, () => progress.rounds) }
   const startedAt = Date.now()
   let endReason: EndReason = 'error'
@@ -245,6 +245,9 @@ function open(run: Run): () => void {
     snapshots: createRequestSnapshotWriter({ invoke: coreBridge.invoke, sessionId, source, limits }),
     onPhase: run.emit,
     currentRound: () => run.progress.rounds,
+    onTranscript(messages) {
+      run.progress.transcript = messages
+    },
   })
 
   function checkProgress(): void {
@@ -341,9 +344,12 @@ function endReasonOf(error: unknown, signal: AbortSignal | null | undefined): En
 
 /** The result of a run that a full context has stopped; every other failure is thrown. */
 async function settleFailure(run: Run, reason: EndReason, error: unknown): Promise<LoopResult> {
-  const { runId, model, messages, tools, emit } = run
+  const { runId, model, tools, emit } = run
   if (reason === 'error') {
-    emit('loop_failed', { checkpoint: { runId, model, messages, tools }, error: messageOf(error) })
+    emit('loop_failed', {
+      checkpoint: { runId, model, messages: run.progress.transcript, tools },
+      error: messageOf(error),
+    })
     throw error
   }
   const isOverflow = reason === 'context_overflow'

@@ -93,6 +93,8 @@ export interface RoundPreparationDeps {
   onPhase: LoopPhaseListener
   /** The run's own count. */
   currentRound: () => number
+  /** Hears the whole transcript before each request. */
+  onTranscript?(messages: ChatMessage[]): void
 }
 
 export function createRoundPreparation(deps: RoundPreparationDeps): RoundPrepareHandler {
@@ -138,6 +140,7 @@ export function createRoundPreparation(deps: RoundPreparationDeps): RoundPrepare
   return ({ round: givenRound, messages: given, known }) => {
     const round = Number(givenRound ?? deps.currentRound())
     takeTranscript(given, known)
+    deps.onTranscript?.(transcript)
     const { messages, injected } = prepareRequestMessages(round)
     deps.watchdog.note('llm_snapshot')
     // The model call waits for this answer, so the copy for the store is made after it has gone out.

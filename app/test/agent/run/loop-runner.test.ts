@@ -226,7 +226,8 @@ test('a first request that nobody answered is sent again', async () => {
   expect(turn.service.requests).toHaveLength(3)
   expect(turn.log[1]).toMatch(/^模型接口连接中断，1s 后自动重试（第 1 次）：模型接口返回 HTTP 503/)
   expect(turn.dataOf('llm_reconnect_wait')).toMatchObject([{ round: 0, attempt: 1, waitMs: 200, maxRetries: 1 }])
-  expect(turn.dataOf('loop_failed')).toMatchObject([{ checkpoint: { model: 'm', messages: [user('go')], tools: [] } }])
+  const messages = [user('go'), { role: 'assistant' }, { role: 'tool' }]
+  expect(turn.dataOf('loop_failed')).toMatchObject([{ checkpoint: { model: 'm', messages, tools: [] } }])
 })
 
 test('a network that stays lost ends the run with the number of attempts', async () => {

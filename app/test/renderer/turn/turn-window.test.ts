@@ -161,7 +161,7 @@ test('a turn pauses at its round limit, and goes on from there in the same bubbl
 })
 
 test('a turn that loses the network waits, and goes on when the user says so', async () => {
-  const { page } = await startDesktop([writes('a.txt'), { text: 'half', drop: true }, { text: 'Back again.' }])
+  const { page, model } = await startDesktop([writes('a.txt'), { text: 'half', drop: true }, { text: 'Back again.' }])
   await send(page, 'write')
   await page.waitForSelector('.msg-continue-row')
   expect(await toasts(page)).toContain('模型连接中断')
@@ -171,6 +171,7 @@ test('a turn that loses the network waits, and goes on when the user says so', a
   await page.click('.msg-continue-row button')
   await answered(page, 'Back again.')
   expect(await answers(page)).toEqual(['Back again.'])
+  expect(model.requests[2]?.body.messages.at(-1)?.role, 'the model knows what it has done').toBe('tool')
   expect(await stored(page)).toMatchObject({
     status: 'completed',
     texts: ['write', 'Back again.'],

@@ -34,13 +34,13 @@ export function sanitizeMessagesForChatApi(
 const idsOf = (calls: ChatToolCall[]) => new Set(calls.map(({ id }) => id.trim()).filter(Boolean))
 
 function normalizeMessage(message: ChatMessage, calls: ChatToolCall[]): ChatMessage {
-  const { role, reasoning, reasoning_content, tool_call_id, name } = message
+  const { role, reasoning, reasoning_content, tool_call_id, name, extra_content, reasoning_details } = message
   return {
     role,
     content: normalizeMessageContentForApi(message.content),
     ...(role === 'assistant' && reasoning_content?.trim() && { reasoning_content }),
     ...(role === 'assistant' && reasoning?.trim() && { reasoning }),
-    ...(calls.length > 0 && { tool_calls: calls }),
+    ...(calls.length > 0 && { tool_calls: calls, extra_content, reasoning_details }),
     ...(tool_call_id && { tool_call_id }),
     ...(name && { name }),
   }
@@ -52,7 +52,7 @@ export function normalizeToolCallsForApi(calls: readonly ChatToolCall[]): ChatTo
     if (!name.trim()) return []
     const json = normalizeToolCallArgumentsJson(raw)
     if (json !== null)
-      return [{ id: ensureToolCallId(call, index), type: 'function', function: { name, arguments: json } }]
+      return [{ ...call, id: ensureToolCallId(call, index), type: 'function', function: { name, arguments: json } }]
     console.warn(`dropped a call of ${name} whose arguments are no JSON:`, raw.slice(0, LOGGED_ARGUMENT_CHARS))
     return []
   })
