@@ -118,8 +118,12 @@ export function createAppWindow(options: WindowOptions, deps: AppWindowDeps) {
     })
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return
-      session.tell('Page.handleJavaScriptDialog', { accept: reloading })
-      if (!reloading) events.emit('closing')
+      const accept = reloading
+      // Only afterwards: while it asks, the browser brings its window forward.
+      session.send('Page.handleJavaScriptDialog', { accept }).then(
+        () => accept || events.emit('closing'),
+        () => {},
+      )
     })
     target.onClosed(() => void reopenClosed(browser, own))
 

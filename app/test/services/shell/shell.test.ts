@@ -17,7 +17,7 @@ import { tempDir } from '../../fixtures/temp-dir.ts'
 
 declare const link: HostLink
 
-const PAGE = `<!doctype html><html lang="zh-CN"><textarea id="text"></textarea><input type="file" id="file">
+const PAGE = `<!doctype html><html lang="zh-CN"><textarea id="text"></textarea>
   <a id="outside" href="https://example.invalid/a">outside</a><div id="drop" style="height: 200px"></div>`
 const LONG_WAIT = { timeout: 30_000 }
 
@@ -44,7 +44,7 @@ const next = <E extends keyof WindowEvents>(window: AppWindow, event: E) =>
 function startShell(browser?: string) {
   buildProgram()
   const user = createDesktopUser(tempDir())
-  for (const name of ['DISPLAY', 'WAYLAND_DISPLAY']) vi.stubEnv(name, undefined)
+  for (const name of ['DISPLAY', 'WAYLAND_DISPLAY', 'LANG', 'LC_ALL']) vi.stubEnv(name, undefined)
   vi.stubEnv('HOME', user.home)
   vi.stubEnv('ZOLVAR_BROWSER', browser ?? user.browser)
   const failure = Promise.withResolvers<Error>()
@@ -277,6 +277,13 @@ test('boxes, pickers, dropped files, the right-click menu and the clipboard', as
       data: { items: [], files, dragOperationsMask: 1 },
     })
   await expect.poll(() => page.evaluate('paths')).toEqual(files)
+
+  await devtools.send('Page.enable')
+  await devtools.send('Page.setInterceptFileChooserDialog', { enabled: true })
+  devtools.on('Page.fileChooserOpened', ({ backendNodeId }) => {
+    void devtools.send('DOM.setFileInputFiles', { files, backendNodeId })
+  })
+  expect(await window.pick({ many: true })).toEqual(files)
 
   async function chooseFromMenu(steps: number) {
     await page.click('#text', { button: 'right', position: { x: 10, y: 8 } })

@@ -2,10 +2,11 @@
 
 import { type ChildProcess, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
+import { oneLine } from '../../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import { findBrowser } from './find-browser.ts'
 import { createLink, type Session } from './link.ts'
-import { browserFlags, type ProfileOptions, prepareProfile } from './profile.ts'
+import { browserEnvironment, browserFlags, type ProfileOptions, prepareProfile } from './profile.ts'
 
 const OPEN_WAIT_MS = 30_000
 const CLOSE_WAIT_MS = 2000
@@ -29,6 +30,7 @@ export function startBrowser(options: ProfileOptions) {
   // In a group of its own, so that Ctrl-C reaches only us and the browser ends in order. It ends when the pipes close.
   const child = spawn(program, [...flags, '--remote-debugging-pipe', '--no-startup-window'], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    env: browserEnvironment(),
     detached: process.platform !== 'win32',
   })
   const link = createLink(child.stdio[3] as Writable, child.stdio[4] as Readable)
@@ -42,7 +44,7 @@ export function startBrowser(options: ProfileOptions) {
   })
   const exited = new Promise<string>((resolve) => {
     child.once('error', (error) => resolve(error.message))
-    child.once('exit', (code, signal) => resolve(`${signal ?? `exit ${code}`} ${lastWords}`.trim()))
+    child.once('exit', (code, signal) => resolve(signal ?? `exit ${code} ${code ? oneLine(lastWords) : ''}`.trim()))
   })
 
   /** Settles with what is known of the reason, once nothing of the browser runs any more. */

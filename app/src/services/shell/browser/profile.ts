@@ -46,6 +46,13 @@ export function prepareProfile(profileDir: string) {
   writeJsonFile(file, { ...stored, credentials_enable_service: false })
 }
 
+/** Without a locale the browser drops every chosen file whose name is not ASCII. */
+export function browserEnvironment(): NodeJS.ProcessEnv {
+  const { env } = process
+  if (!/^(?:C|POSIX)$/.test(env.LC_ALL || env.LC_CTYPE || env.LANG || 'C')) return env
+  return { ...env, [env.LC_ALL ? 'LC_ALL' : 'LC_CTYPE']: 'C.UTF-8' }
+}
+
 export function browserFlags({ profileDir, windowSize, windowless, disableGpu }: ProfileOptions): string[] {
   return [
     `--user-data-dir=${profileDir}`,

@@ -81,7 +81,7 @@ async function createX11Frame(
   const minSize = fitted({ width: options.minSize.width * scale, height: options.minSize.height * scale }, area)
   const sizeHints = [HAS_POSITION | HAS_MIN_SIZE, 0, 0, 0, 0, minSize.width, minSize.height, ...Array(11).fill(0)]
   /** Where it stands when it is not maximised. */
-  let normalBounds = centred(fitted(firstBounds, area), area)
+  let normalBounds = centred(fitted(atLeast(firstBounds, minSize), area), area)
   let hidden = !options.shown
   let maximised = false
   let dragging = false
@@ -193,13 +193,20 @@ function fitted({ width, height }: Size, area: Size): Size {
   return { width: Math.round(Math.min(width, area.width)), height: Math.round(Math.min(height, area.height)) }
 }
 
+function atLeast({ width, height }: Size, min: Size): Size {
+  return { width: Math.max(width, min.width), height: Math.max(height, min.height) }
+}
+
 function centred(size: Size, area: Rect): Rect {
   return { ...size, x: area.x + ((area.width - size.width) >> 1), y: area.y + ((area.height - size.height) >> 1) }
 }
 
 function dragged(from: Rect, { left, right, top, bottom }: Edges, dx: number, dy: number, min: Size): Rect {
   if (!(left || right || top || bottom)) return { ...from, x: from.x + dx, y: from.y + dy }
-  const width = Math.max(min.width, from.width + (right ? dx : 0) - (left ? dx : 0))
-  const height = Math.max(min.height, from.height + (bottom ? dy : 0) - (top ? dy : 0))
+  const pulled = {
+    width: from.width + (right ? dx : 0) - (left ? dx : 0),
+    height: from.height + (bottom ? dy : 0) - (top ? dy : 0),
+  }
+  const { width, height } = atLeast(pulled, min)
   return { x: from.x + (left ? from.width - width : 0), y: from.y + (top ? from.height - height : 0), width, height }
 }
