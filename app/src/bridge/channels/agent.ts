@@ -15,10 +15,10 @@ import type {
   ChatTurnCancel,
   ChatTurnReply,
   ChatTurnRequest,
-  LoopPhaseMessage,
   RetryToolRequest,
   SessionTitleMessage,
 } from '../../agent/turn/chat-turn.ts'
+import type { WirePhaseMessage } from '../../agent/turn/phase-wire.ts'
 import { push, request, send, shaped } from '../channel.ts'
 
 export type PreparedSystemPrompt = Awaited<ReturnType<typeof prepSystemPrompt>>
@@ -40,7 +40,7 @@ export const AGENT_CHANNELS = {
   agentRustLoopCancel: request<ChatTurnCancel, { ok: true }>()('agent:rust-loop-cancel', {
     web: { call: 'desktop.loop_cancel' },
   }),
-  onAgentRustLoopPhase: push<LoopPhaseMessage>()('agent:rust-loop-phase', { web: 'phase' }),
+  onAgentRustLoopPhase: push<WirePhaseMessage>()('agent:rust-loop-phase', { web: 'phase' }),
   onAgentSessionTitle: push<SessionTitleMessage>()('agent:session-title'),
   agentRetryTool: request<RetryToolRequest, unknown>()('agent:retry-tool'),
   sessionHandoffGenerate: request<{ sessionId: string }, SessionHandoff>()('session:handoff-generate'),

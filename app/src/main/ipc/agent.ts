@@ -6,6 +6,7 @@ import { generateSessionHandoff } from '../../agent/sessions/session-handoff.ts'
 import type { MainToolBridge } from '../../agent/tool-calls/tool-bridge-main.ts'
 import { describeIndexInjections, summarizeTelemetry } from '../../agent/tool-calls/tool-telemetry.ts'
 import { type ChatSegmentDeps, createChatSegments } from '../../agent/turn/chat-segment.ts'
+import { createPhaseShortener } from '../../agent/turn/phase-wire.ts'
 import type { Handlers } from '../../bridge/channel.ts'
 import type { AGENT_CHANNELS } from '../../bridge/channels/agent.ts'
 import type { AgentService } from '../../entrances/agent-service.ts'
@@ -46,13 +47,15 @@ export function createAgentHandlers(deps: AgentIpcDeps) {
       return prepSystemPrompt(snapshot, deps)
     },
 
-    'agent:rust-loop-run': (page, request) =>
-      segments.run(request, {
+    'agent:rust-loop-run': (page, request) => {
+      const shorten = createPhaseShortener()
+      return segments.run(request, {
         toolBridge: createRustLoopToolBridge(page),
-        onPhase: (message) => page.send('agent:rust-loop-phase', message),
+        onPhase: (message) => page.send('agent:rust-loop-phase', shorten(message)),
         onTitle: (message) => page.send('agent:session-title', message),
         gone: page.gone,
-      }),
+      })
+    },
     'agent:rust-loop-cancel': (_page, request) => segments.cancel(request),
     'agent:retry-tool': (page, request) => segments.retryTool(request, createRustLoopToolBridge(page)),
     'session:handoff-generate': (_page, request) => generateSessionHandoff({ userData, gateway }, request),

@@ -60,6 +60,6 @@ export function renderAssistantAnswerContent(answer: HTMLElement, content: strin
     if (type === 'mermaid') drawings.push(appendMermaidDiagram(answer, value.trim()))
     else appendTextSegment(answer, value.trim())
   }
-  void Promise.all(drawings).then(nudgeChatFollowSettle)
+  if (drawings.length) void Promise.all(drawings).then(nudgeChatFollowSettle)
   return true
 }

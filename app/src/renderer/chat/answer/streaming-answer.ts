@@ -32,9 +32,13 @@ function lastLineStart(tail: Text) {
   const last = boxOf(tail.length - 1)
   if (!last) return 0
   const isAbove = (box?: DOMRect) => box && box.top + box.height / 2 < last.top
-  let start = tail.length - 1
-  while (start > 0 && !isAbove(boxOf(start - 1))) start--
-  return start
+  let [low, high] = [0, tail.length - 1]
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (isAbove(boxOf(middle))) low = middle + 1
+    else high = middle
+  }
+  return low
 }
 
 function cutAtLastLine(answer: HTMLElement, tail: Text) {

@@ -2,6 +2,7 @@
 
 import { stripToolCallMarkup } from '../../../agent/catalog/tool-call-fallback.ts'
 import type { ChatTurnReply, ChatTurnRequest } from '../../../agent/turn/chat-turn.ts'
+import { createPhaseRestorer } from '../../../agent/turn/phase-wire.ts'
 import { countTraceTools } from '../../../agent/turn/turn-delivery.ts'
 import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
 import { fieldsOf, messageOf, trimmed } from '../../../foundation/base/unknown-value.ts'
@@ -149,9 +150,10 @@ export async function chatCompletionWithToolsViaRust(
   const unregisterCancel = registerActiveAgentBackendCancel(sessionId, () =>
     bridge.agentRustLoopCancel({ cancelToken, runId: facts.coreRunId ?? options.runId }),
   )
+  const restore = createPhaseRestorer()
   // Before the request: its first phases arrive while it is still open.
   const unsubscribe = bridge.onAgentRustLoopPhase((message) => {
-    if (message.cancelToken === cancelToken && !signal.aborted) follow(message)
+    if (message.cancelToken === cancelToken && !signal.aborted) follow(restore(message))
   })
   signal.addEventListener('abort', cancelBackends, { once: true })
 
