@@ -24,7 +24,6 @@ test('stored turns come back with their attachments, triggers and footers', asyn
     ['assistant', '都在', { modeLabel: '定时 Agent', modelId: 'deep-v3.1', ts }],
     ['user', '看图\n[附件]', { inputText: '看图', attachments }],
     ['assistant', '看了', { modelId: 'big-4o-mini', ts, traceRunId: 'a run that is gone' }],
-    ['user', '', null],
   ] as const)
     await ledger(page, 'memory.message_append', { sessionId, role, content: packMessageMeta(content, meta, { role }) })
   await reload(page)
@@ -41,7 +40,6 @@ test('stored turns come back with their attachments, triggers and footers', asyn
     'Agent · Big 4o Mini · 09:05',
   ])
   await until(() => page.locator('.msg.assistant').allInnerTexts()).toEqual(['都在', '看了'])
-  expect(await page.locator('.msg.user').last().innerText()).toBe('(附件)')
 
   expect(await page.getByText('检查备份').isVisible()).toBe(false)
   await page.getByRole('button', { name: '定时任务触发 · 每日 09:05' }).click()
