@@ -14,7 +14,7 @@ import { thinkingRoundSummaryParts } from './summary-labels.ts'
 const SEPARATOR = ' · '
 const WARNING_MS = 8000
 
-const newSeparator = () => newElement('span', 'msg-thinking-round-summary-sep msg-checkpoint-restore-sep', SEPARATOR)
+const newSeparator = () => newElement('span', 'msg-thinking-round-summary-sep', SEPARATOR)
 
 async function restoreCheckpoint(turnId: string, batchId: string) {
   const fail = (reason?: string) =>
@@ -44,7 +44,9 @@ function createRestoreControl(turnId: string, batchId: string) {
     await restoreCheckpoint(turnId, batchId)
     button.ariaBusy = null
   })
-  return { separator: newSeparator(), button }
+  const separator = newSeparator()
+  separator.classList.add('msg-checkpoint-restore-sep') // hidden with the button in earlier turns
+  return { separator, button }
 }
 
 function setTitled(element: HTMLElement, text: string) {
