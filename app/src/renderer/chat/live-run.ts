@@ -13,7 +13,6 @@ import {
 import { renderAssistantBubbleContent } from '../trace/bubble-content.ts'
 import { collapseChatThinkingTraces, resetThinkingUiState } from '../trace/thinking-area.ts'
 import { finishAgentPrepPhase } from '../turn/prepare/checklist.ts'
-import { layOutAnswerFromEnd } from './answer/answer-content.ts'
 import { appendBubble } from './bubbles/bubbles.ts'
 import { checkpointRestoreOptsForLastTurn } from './bubbles/turn-facts.ts'
 import { showOpenClarifyCards } from './cards/clarify-card.ts'
@@ -110,10 +109,8 @@ export function settleAssistantBubbleAfterLoop(sessionId: string, fallback: Bubb
   if (live) Object.assign(live, { loopReturned: true, streamContent: content, trace })
   const bubble = resolveRunPlaceholder(sessionId, fallback)
   if (!bubble) return null
-  const streamed = bubble.classList.contains('loading')
   bubble.classList.remove('loading')
   renderAssistantBubbleContent(bubble, { content, trace, hitRoundLimit: outcome.hitRoundLimit })
-  if (streamed) layOutAnswerFromEnd(bubble)
   collapseChatThinkingTraces()
   scrollChatToBottom({ force: true })
   startChatFollowSettle()

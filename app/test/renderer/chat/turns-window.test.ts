@@ -41,7 +41,7 @@ test('stored turns come back with their attachments, triggers and footers', asyn
   ])
   await until(() => page.locator('.msg.assistant').allInnerTexts()).toEqual(['都在', '看了'])
 
-  expect(await page.getByText('检查备份').isVisible()).toBe(false)
+  expect(await page.isVisible('.msg-trigger-body')).toBe(false)
   await page.getByRole('button', { name: '定时任务触发 · 每日 09:05' }).click()
   expect(await page.innerText('.msg-trigger.is-open .msg-trigger-body')).toBe('检查备份')
 

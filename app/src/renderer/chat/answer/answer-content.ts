@@ -8,8 +8,6 @@ import { appendMermaidDiagram } from './diagram.ts'
 import { hasAnswerMarkdown, renderAnswerMarkdownToHtml } from './markdown.ts'
 import { scanAnswerBlocks } from './markdown-blocks.ts'
 
-const BLOCKS_PER_FRAME = 80
-
 interface AnswerSegment {
   type: 'text' | 'mermaid'
   value: string
@@ -64,18 +62,4 @@ export function renderAssistantAnswerContent(answer: HTMLElement, content: strin
   }
   if (drawings.length) void Promise.all(drawings).then(nudgeChatFollowSettle)
   return true
-}
-
-/**
- * Spreads the layout of a very long answer over several frames, from its end upwards. Only for an answer that is held
- * at the bottom of the view: there nobody sees it grow.
- */
-export function layOutAnswerFromEnd(bubble: Element) {
-  const waiting = [...bubble.querySelectorAll<HTMLElement>('.msg-answer-md > *')].slice(0, -BLOCKS_PER_FRAME)
-  for (const block of waiting) block.hidden = true
-  function showMore() {
-    for (const block of waiting.splice(-BLOCKS_PER_FRAME)) block.hidden = false
-    if (waiting.length) requestAnimationFrame(showMore)
-  }
-  if (waiting.length) requestAnimationFrame(showMore)
 }
