@@ -32,7 +32,7 @@ const inPage = (bubble: Bubble) => (bubble?.isConnected ? bubble : null)
 
 const loadingBubbles = () => [...chatList.querySelectorAll<HTMLElement>(':scope > .msg.assistant.loading')]
 
-export const findAssistantLoadingBubble = (sessionId = currentSessionId) =>
+const findAssistantLoadingBubble = (sessionId = currentSessionId) =>
   loadingBubbles().find(({ dataset }) => dataset.runSessionId === sessionId) ?? null
 
 /** A bubble that a caller holds may be from before a rebuild, so the record and the page are asked first. */
@@ -43,7 +43,7 @@ export function resolveRunPlaceholder(sessionId: string, fallback?: Bubble): HTM
   return bubble ?? inPage(fallback)
 }
 
-export function removeStrayAssistantLoadingBubbles(keep?: Bubble) {
+function removeStrayAssistantLoadingBubbles(keep?: Bubble) {
   for (const bubble of loadingBubbles()) if (bubble !== keep) bubble.remove()
 }
 
@@ -124,7 +124,7 @@ export function unsettleAssistantBubble(sessionId: string) {
 }
 
 /** The session's record, unless a newer run than the caller's has taken it over. */
-export function ownedLiveRun(sessionId: string, ownerRunId?: string | null) {
+function ownedLiveRun(sessionId: string, ownerRunId?: string | null) {
   const live = sessionActiveRuns.get(sessionId)
   return isStaleSessionRunEvent(live, ownerRunId) ? undefined : live
 }

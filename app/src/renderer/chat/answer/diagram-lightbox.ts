@@ -13,7 +13,7 @@ const WIDTH_WITHOUT_VIEW_BOX = 1000
 
 let closeOpenLightbox: (() => void) | null = null
 
-export const closeMermaidLightbox = () => closeOpenLightbox?.()
+const closeMermaidLightbox = () => closeOpenLightbox?.()
 
 /** The user's font size is a zoom of the page, which the window's size and the pointer know nothing of. */
 const inPagePixels = (length: number) => length / document.body.currentCSSZoom

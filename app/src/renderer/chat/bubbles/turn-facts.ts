@@ -17,7 +17,7 @@ export interface CheckpointRestore {
   checkpointRestore: true
 }
 
-export const humanizeModelId = (id: string) =>
+const humanizeModelId = (id: string) =>
   id
     .split(/[-_.]+/)
     .filter(Boolean)
@@ -53,7 +53,7 @@ export function resolveUserTurnCopyText(row: ViewMessage, meta?: ViewMessageMeta
   return [...texts, shown?.replace(/(?:^|\n)📎.*$/, ''), shown].map(trimmed).find(Boolean) ?? ''
 }
 
-export const getLastUserMessageIndex = () => messages.findLastIndex(({ role }) => role === 'user')
+const getLastUserMessageIndex = () => messages.findLastIndex(({ role }) => role === 'user')
 
 function isWithdrawableTurn(index: number, { undoTurnId, undoFinalized, inputText, attachments }: ViewMessageMeta) {
   const answered = Boolean(replyTo(index))

@@ -62,7 +62,7 @@ function buildSandboxApprovalCard(request: Partial<SandboxApprovalRequest>) {
 }
 
 /** Shows one card until a button of it is pressed. It does not take the focus: the user may be typing. */
-export function askSandboxApproval(request: Partial<SandboxApprovalRequest>) {
+function askSandboxApproval(request: Partial<SandboxApprovalRequest>) {
   const host = sandboxApprovalHost()
   const card = host.appendChild(buildSandboxApprovalCard(request))
   host.hidden = false

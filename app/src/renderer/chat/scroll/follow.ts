@@ -47,7 +47,7 @@ function followTick() {
 }
 
 /** Reads no layout, so it may be called for every streamed piece. */
-export function requestChatBottomFollow(holdMs = 0) {
+function requestChatBottomFollow(holdMs = 0) {
   chatBottomFollowHoldUntil = Math.max(chatBottomFollowHoldUntil, performance.now() + holdMs)
   if (!chatBottomFollowRaf) chatBottomFollowRaf = requestAnimationFrame(followTick)
 }

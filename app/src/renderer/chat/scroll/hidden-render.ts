@@ -8,7 +8,7 @@ let fadeTimer: number | undefined
 
 export const isChatRenderHidden = () => hiddenDepth > 0
 
-export function clearChatSessionTransitionClasses() {
+function clearChatSessionTransitionClasses() {
   clearTimeout(fadeTimer)
   chatList.classList.remove('chat-session-fade-in', 'chat-session-fade-out')
 }
