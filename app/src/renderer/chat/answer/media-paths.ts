@@ -10,7 +10,7 @@ const ANSWER_FIGURE_SCAN_MAX = 24
 const ANSWER_FIGURE_FILE_ARG_TOOLS = new Set(['browser_screenshot', 'browser_observe'])
 const READ_IMAGE_TOOL_NAMES = new Set(['fs_read_file', 'fs.read_file'])
 
-const IMAGE_ARTIFACT_RE = /\.(?:png|jpe?g|gif|webp|bmp|svg|heic|tiff?|ico|avif)$/i
+export const IMAGE_ARTIFACT_RE = /\.(?:png|jpe?g|gif|webp|bmp|svg|heic|tiff?|ico|avif)$/i
 /** Says that a path lies on the machine of the window; it is no URL scheme. */
 export const LOCAL_MARKER_RE = /^local:/i
 const ADDRESS_RE = /^(?:[a-z][a-z\d+.-]*:|\/\/)/i
@@ -42,7 +42,7 @@ export const answerFigurePlaceholderHtml = (alt: string, source: string) =>
   isRenderableAnswerMediaPath(source) ? answerFigureHtml(source, alt, 'msg-md-figure') : null
 
 /** A model shows the user a picture by reading it as base64. */
-function previewedImagePaths({ name, toolArgs = {}, result }: TraceTool) {
+export function previewedImagePaths({ name, toolArgs = {}, result }: TraceTool) {
   if (!READ_IMAGE_TOOL_NAMES.has(name.toLowerCase()) || trimmed(toolArgs.encoding).toLowerCase() !== 'base64') return []
   const path = trimmed(fieldsOf(result).filePath || toolArgs.filePath || toolArgs.path)
   return IMAGE_ARTIFACT_RE.test(path) ? [path] : []

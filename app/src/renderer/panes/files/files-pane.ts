@@ -1,0 +1,29 @@
+// The files pane: a folder of the workspace beside the file that is open.
+import { bindSplitter } from '../../frame/pane-layout.ts'
+import { isPaneVisible } from '../../frame/side-panel.ts'
+import { $ } from '../../ui/dom.ts'
+import { clampNumber } from '../../ui/format.ts'
+import { initFileList, relistArtifacts, renderArtifactsList } from './list/file-list.ts'
+
+function listPercentAt(x: number) {
+  const { left, width } = $('artifacts-panel-body').getBoundingClientRect()
+  const leastList = Math.min(160, width * 0.35)
+  const leastView = Math.min(220, width * 0.4)
+  return clampNumber((clampNumber(x - left, leastList, width - leastView) / width) * 100, 18, 70)
+}
+
+export function initFilesPane() {
+  initFileList()
+  bindSplitter({
+    handle: $('artifacts-inner-resizer'),
+    stored: 'artifactsListWidth',
+    variable: '--artifacts-list-width',
+    percentAt: listPercentAt,
+  })
+}
+
+export function onFilesPaneShown() {
+  if (!isPaneVisible('files')) return
+  renderArtifactsList()
+  void relistArtifacts()
+}

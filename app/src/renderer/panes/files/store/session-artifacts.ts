@@ -1,0 +1,137 @@
+// Per session: the files that the agent wrote or showed, the changes of its last round, and the selected file.
+// It lives as long as the page. The durable source is the stored traces, which are read again with the chat.
+import type { TraceToolDiff } from '../../../../foundation/messages/run-events.ts'
+import { currentSessionId } from '../../../sessions/chat-state.ts'
+import { resolveSessionWorkspacePathSync } from '../../../sessions/session-workspace.ts'
+import type { LineCounts, TraceFileChange } from '../../../trace/tools/file-changes.ts'
+import { toolDiffHasBody } from '../../../trace/tools/trace-diff.ts'
+import { artifactPathsMatch, resolveArtifactPathInWorkspace, workspacePlaceOf } from '../workspace-mapping.ts'
+
+const SESSION_ARTIFACTS_MAX = 200
+
+/** Some rows tell only their counts. */
+export type ArtifactDiff = LineCounts & Partial<TraceToolDiff>
+
+export interface SessionArtifact {
+  path: string
+  /** When it was last written or shown. */
+  ts: number
+  diff: ArtifactDiff | null
+}
+
+export interface ArtifactBucket {
+  /** One for each file, in the order in which they first appeared. */
+  sessionArtifacts: readonly SessionArtifact[]
+  lastRoundFileChanges: readonly TraceFileChange[]
+  selectedArtifactPath: string | null
+  /** When the page first met the session. What has changed on disk since then counts as its product. */
+  sinceTs: number
+}
+
+const artifactsSessionStore = new Map<string, Readonly<ArtifactBucket>>()
+
+// The bucket of the viewed session. A list that changes is replaced.
+export let sessionArtifacts: ArtifactBucket['sessionArtifacts'] = []
+export let lastRoundFileChanges: ArtifactBucket['lastRoundFileChanges'] = []
+export let selectedArtifactPath: string | null = null
+/** The disk time of what is shown for the selected file; 0 while it is not known. */
+export let selectedArtifactContentMtime = 0
+
+const emptyArtifactBucket = (): ArtifactBucket => ({
+  sessionArtifacts: [],
+  lastRoundFileChanges: [],
+  selectedArtifactPath: null,
+  sinceTs: Date.now(),
+})
+
+export const getArtifactBucket = (sessionId = currentSessionId) =>
+  artifactsSessionStore.get(sessionId) ?? emptyArtifactBucket()
+
+function changeBucket(sessionId: string, change: Partial<ArtifactBucket>) {
+  const bucket = { ...getArtifactBucket(sessionId), ...change }
+  artifactsSessionStore.set(sessionId, bucket)
+  if (sessionId === currentSessionId) ({ sessionArtifacts, lastRoundFileChanges, selectedArtifactPath } = bucket)
+}
+
+/** After the viewed session has changed. */
+export function applyArtifactBucketToGlobals() {
+  changeBucket(currentSessionId, {})
+  selectedArtifactContentMtime = 0
+}
+
+export function cleanupSessionArtifacts(sessionId: string) {
+  artifactsSessionStore.delete(sessionId)
+}
+
+export function forgetSessionArtifacts() {
+  changeBucket(currentSessionId, { sessionArtifacts: [], lastRoundFileChanges: [] })
+}
+
+// ---- Selection ---------------------------------------------------------------------------------------------------
+
+export const getSelectedArtifactPath = (sessionId?: string) => getArtifactBucket(sessionId).selectedArtifactPath
+
+/** The disk time belongs to the file, so it goes when another one is selected. */
+export function setSelectedArtifactPath(path: string | null) {
+  if (path !== selectedArtifactPath) selectedArtifactContentMtime = 0
+  changeBucket(currentSessionId, { selectedArtifactPath: path })
+}
+
+export function setSelectedArtifactContentMtime(mtimeMs: number) {
+  selectedArtifactContentMtime = mtimeMs
+}
+
+// ---- Tracking ----------------------------------------------------------------------------------------------------
+
+const placeOfSession = (sessionId: string) => workspacePlaceOf(resolveSessionWorkspacePathSync(sessionId))
+
+/** A later report may lack the texts or the counts that an earlier one had. */
+function mergeDiffs(older: ArtifactDiff | null, newer: ArtifactDiff | null) {
+  if (!older || !newer) return newer ?? older
+  if (!toolDiffHasBody(newer))
+    return toolDiffHasBody(older) ? { ...older, added: newer.added, removed: newer.removed } : newer
+  return newer.added || newer.removed ? newer : { ...newer, added: older.added, removed: older.removed }
+}
+
+export interface TrackOptions {
+  sessionId?: string
+  diff?: ArtifactDiff | null
+  ts?: number
+}
+
+/** A path that can't be opened in the session's workspace is not recorded. */
+export function trackArtifact(filePath: string, options: TrackOptions = {}) {
+  const { sessionId = currentSessionId, diff = null, ts = Date.now() } = options
+  const place = placeOfSession(sessionId)
+  const { ok, path } = resolveArtifactPathInWorkspace(filePath, place)
+  if (!ok) return
+  const rows = getArtifactBucket(sessionId).sessionArtifacts
+  const known = rows.find((row) => artifactPathsMatch(row.path, path, place))
+  if (known && known.ts > ts) return // stored traces arrive in any order
+  const row = { path, ts, diff: mergeDiffs(known?.diff ?? null, diff) }
+  const changed = known ? rows.with(rows.indexOf(known), row) : [...rows, row]
+  changeBucket(sessionId, { sessionArtifacts: changed.slice(-SESSION_ARTIFACTS_MAX) })
+}
+
+export function removeSessionArtifact(path: string, sessionId = currentSessionId) {
+  const place = placeOfSession(sessionId)
+  const kept = getArtifactBucket(sessionId).sessionArtifacts.filter((row) => !artifactPathsMatch(row.path, path, place))
+  changeBucket(sessionId, { sessionArtifacts: kept })
+}
+
+export function setLastRoundFileChanges(changes: readonly TraceFileChange[], sessionId: string) {
+  const mapped = changes.flatMap((change) => {
+    const { ok, path } = resolveArtifactPathInWorkspace(change.path, placeOfSession(sessionId))
+    return ok ? [{ ...change, path }] : []
+  })
+  if (mapped.length || getArtifactBucket(sessionId).lastRoundFileChanges.length)
+    changeBucket(sessionId, { lastRoundFileChanges: mapped })
+}
+
+export const findSessionArtifact = (path: string) => sessionArtifacts.find((row) => artifactPathsMatch(row.path, path))
+
+export const findLastRoundChange = (path: string) =>
+  lastRoundFileChanges.find((change) => artifactPathsMatch(change.path, path))
+
+export const isSessionTrackedArtifactPath = (path: string) =>
+  Boolean(findSessionArtifact(path) ?? findLastRoundChange(path))

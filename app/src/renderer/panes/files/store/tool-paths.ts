@@ -1,0 +1,18 @@
+// The file that a tool row writes or deletes.
+import type { TraceTool } from '../../../../foundation/messages/run-events.ts'
+import { canonicalArtifactPathFromTool } from '../../../trace/tools/file-changes.ts'
+import { isEditToolName } from '../../../trace/tools/tool-args.ts'
+import { withSlashes } from '../../../chat/answer/media-paths.ts'
+
+/** The program's own folder inside a workspace. */
+export const AGENT_METADATA_DIR = '.zolvar'
+
+export const isDeleteToolName = (name: string) => name.toLowerCase().includes('delete_file')
+
+/** '' for every other row. */
+export const artifactPathFromTool = (tool: TraceTool) =>
+  isEditToolName(tool.name) || isDeleteToolName(tool.name) ? canonicalArtifactPathFromTool(tool) : ''
+
+/** A file that is itself named like the folder does not count. */
+export const isAgentMetadataArtifactPath = (path: string) =>
+  withSlashes(path.trim()).split('/').filter(Boolean).slice(0, -1).includes(AGENT_METADATA_DIR)
