@@ -15,7 +15,6 @@ import type { RendererFreezeReporter } from './ipc/renderer-freeze.ts'
 import { MAIN_WINDOW_MIN_SIZE } from './window-size.ts'
 
 const RELOAD_DELAY_MS = 300
-const STATUS_INTERVAL_MS = 1000
 
 export interface WindowTrayDeps {
   shell: Pick<Shell, 'openWindow' | 'desktop'>
@@ -38,7 +37,6 @@ export function createWindowTray(deps: WindowTrayDeps) {
 
   function createWindow(): AppWindow {
     const window = shell.openWindow({
-      title: 'Zolvar Agent',
       path: '/index.html',
       bridgeScript: readInjectedScript('bridge'),
       minSize: MAIN_WINDOW_MIN_SIZE,
@@ -67,7 +65,6 @@ export function createWindowTray(deps: WindowTrayDeps) {
       rendererFreeze.reportRendererFreeze('render-process-gone', details) // first: a reload leaves nothing to record
       if (details.reason !== 'clean-exit') setTimeout(reloadCrashedPage, RELOAD_DELAY_MS)
     })
-    setInterval(pushStatus, STATUS_INTERVAL_MS).unref()
     return window
   }
 

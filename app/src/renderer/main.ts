@@ -5,6 +5,7 @@ import { startRendererFreezeWatch } from './core/freeze-watch.ts'
 import { showGatewayFailure } from './core/gateway.ts'
 import { initPageErrorDisplay } from './core/page-error.ts'
 import { runStartup } from './core/startup.ts'
+import { initStatusDisplay } from './frame/status-display.ts'
 import { initModels } from './models/init-models.ts'
 import { PANES } from './panes/panes.ts'
 import { SETTINGS_PAGES } from './settings/pages.ts'
@@ -15,6 +16,7 @@ async function initRendererApp() {
   initPageErrorDisplay()
   initIcons()
   initLanguage()
+  initStatusDisplay()
   await initModels() // every domain may read the settings and limits
   runDomains(pageDomains({ panes: PANES, settingsPages: SETTINGS_PAGES }))
   startRendererFreezeWatch()

@@ -4,7 +4,6 @@ import { initChatRenderUI } from '../chat/init-chat.ts'
 import { initComposer } from '../composer/init-composer.ts'
 import { initPaneResizers } from '../frame/pane-layout.ts'
 import { initSidePanel, type Pane } from '../frame/side-panel.ts'
-import { initStatusDisplay } from '../frame/status-display.ts'
 import { setupTitlebar } from '../frame/titlebar.ts'
 import { initChatState } from '../sessions/chat-state.ts'
 import { initChatHistoryUI } from '../sessions/list/session-list.ts'
@@ -24,7 +23,7 @@ export function pageDomains({ panes, settingsPages }: PageTables): Domains {
   return {
     ZolvarApp: [publishNamespaces, setupTitlebar],
     ZolvarChat: [initChatState, initTracePrefs, initChatRenderUI, initChatHistoryUI],
-    ZolvarSettings: [() => initSettingsShell(settingsPages), initStatusDisplay],
+    ZolvarSettings: [() => initSettingsShell(settingsPages)],
     ZolvarWorkspace: [() => initSidePanel(panes), initPaneResizers],
     ZolvarComposer: [initComposer],
     ZolvarAgent: [initAgentLoopUI, initPageTools],

@@ -1,4 +1,4 @@
-// The figures that the main process pushes every second, as the help dialog's statistics page shows them.
+// The figures that the main process pushes, as the help dialog's statistics page shows them.
 import type { StatusPayload } from '../../bridge/channels/app.ts'
 import { normalizeUsageModelMap } from '../../foundation/llm/llm-usage-stats.ts'
 import { bridge } from '../core/bridge.ts'
@@ -57,6 +57,7 @@ function render() {
   if (lastStatusPayload) renderStatusPayload(lastStatusPayload)
 }
 
+/** Before the page has finished loading: the first status comes then, and the next only with a change. */
 export function initStatusDisplay() {
   bridge.onStatus?.((status) => {
     lastStatusPayload = status

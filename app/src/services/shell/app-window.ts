@@ -18,8 +18,6 @@ import { ORIGIN } from './wire.ts'
 
 /** A window is seen without its page only when that takes longer. */
 const REVEAL_WAIT_MS = 2000
-/** A browser that is ending closes its windows first. */
-const ENDING_WAIT_MS = 1000
 
 export interface AppWindowDeps {
   channels: Channels
@@ -82,7 +80,7 @@ export function createAppWindow(options: WindowOptions, deps: AppWindowDeps) {
     const frameOptions = { minSize: options.minSize, shown: wanted.shown, onChange: takeFrameState }
     const wasMaximised = state.maximised
     const takeOwnFrame = await platform.expectWindow(browser, frameOptions)
-    const target = await browser.openPage(options.title)
+    const target = await browser.page()
     const { session } = target
     const watch = watchPage(root, session, () => !state.loading && events.emit('hung'))
     const host = hostPage(target, {
@@ -125,7 +123,6 @@ export function createAppWindow(options: WindowOptions, deps: AppWindowDeps) {
         () => {},
       )
     })
-    target.onClosed(() => void reopenClosed(browser, own))
 
     const screen = await primaryScreen(session)
     scaleFactor.resolve(screen?.devicePixelRatio ?? 1)
@@ -135,15 +132,6 @@ export function createAppWindow(options: WindowOptions, deps: AppWindowDeps) {
     setUpWorld().catch(() => {})
     if (state.loading) await withTimeout(once(events, 'loaded'), REVEAL_WAIT_MS, { mode: 'null' })
     own.frame.setOpacity?.(wanted.opacity)
-  }
-
-  /** A page that loads, hangs or has crashed can't hold up the closing of its window. */
-  async function reopenClosed(browser: Browser, closed: Body) {
-    if (body !== closed) return
-    release()
-    if (await withTimeout(browser.ended, ENDING_WAIT_MS, { mode: 'null' })) return
-    events.emit('closing')
-    await open(browser).catch(browser.close) // the next browser gets the window
   }
 
   /** Lets go of a browser that has ended, or is about to. */

@@ -1,4 +1,4 @@
-// The shell on an installed browser: keeps one running, and the program's windows in it.
+// The shell on an installed browser: keeps one running, and the program's window in it.
 
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -21,7 +21,7 @@ export function createShell({ userData, content: files, windowSize, disableGpu, 
   const platform = createPlatform(windowless, log)
   const channels = createChannels(log)
   const content = createContent(files)
-  const windows: ReturnType<typeof createAppWindow>[] = []
+  let entry: ReturnType<typeof createAppWindow> | undefined
   const quitting = new AbortController()
   let browser: Browser | null = null
 
@@ -48,15 +48,15 @@ export function createShell({ userData, content: files, windowSize, disableGpu, 
       permission: { name: 'microphone' },
       setting: 'granted',
     })
-    for (const entry of windows) openIn(started, entry)
+    openIn(started)
     const reason = await started.ended
     browser = null
-    for (const { release } of windows) release()
+    entry?.release()
     return reason
   }
 
-  function openIn(running: Browser, { open }: (typeof windows)[number]) {
-    open(running).catch((error) => {
+  function openIn(running: Browser) {
+    entry?.open(running).catch((error) => {
       if (quitting.signal.aborted) return
       log.error(`窗口打开失败: ${messageOf(error)}`)
       return running.close() // the next one tries again
@@ -64,15 +64,15 @@ export function createShell({ userData, content: files, windowSize, disableGpu, 
   }
 
   function openWindow(options: WindowOptions) {
-    const entry = createAppWindow(options, { channels, content, log, windowless, platform })
-    windows.push(entry)
-    if (browser) openIn(browser, entry)
+    if (entry) throw new Error('The shell has one window')
+    entry = createAppWindow(options, { channels, content, log, windowless, platform })
+    if (browser) openIn(browser)
     return entry.window
   }
 
   async function quit() {
     quitting.abort()
-    for (const { release } of windows) release()
+    entry?.release()
     platform.dispose()
     await browser?.close()
   }

@@ -57,11 +57,10 @@ export function hostPage({ id: targetId, session }: Target, deps: PageHostDeps) 
     deps.onLoaded()
   })
 
-  // The browser works through these in order, so none is waited for.
+  // The browser works through these in order, so only the last is waited for.
   content.intercept(session)
   session.tell('Page.enable')
   session.tell('Runtime.enable')
-  session.tell('Runtime.addBinding', { name: CALL_BINDING })
   session.tell('Runtime.addBinding', { name: WORLD_BINDING, executionContextName: WORLD_NAME })
   session.tell('Page.addScriptToEvaluateOnNewDocument', { source: options.bridgeScript })
   session.tell('Page.addScriptToEvaluateOnNewDocument', {
@@ -71,7 +70,7 @@ export function hostPage({ id: targetId, session }: Target, deps: PageHostDeps) 
   // A hidden page keeps its animation frames and timers at full speed.
   session.tell('Emulation.setFocusEmulationEnabled', { enabled: true })
   session
-    .send('Runtime.runIfWaitingForDebugger')
+    .send('Runtime.addBinding', { name: CALL_BINDING })
     .then(() => session.send('Page.navigate', { url: ORIGIN + options.path }))
     .catch(() => {}) // the target has gone, which its window hears
 

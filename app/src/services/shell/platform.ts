@@ -11,7 +11,7 @@ export type TakeFrame = (screen: ScreenInfo | undefined) => Promise<Frame | null
 
 export interface Platform {
   desktop: Desktop
-  /** Called before the browser opens a window. Null where windows keep the system's frame. */
+  /** Called while the browser starts. Null where windows keep the system's frame. */
   expectWindow(browser: Browser, options: FrameOptions): Promise<TakeFrame | null>
   dispose(): void
 }

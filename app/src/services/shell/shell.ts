@@ -58,7 +58,6 @@ export interface EditTarget {
 }
 
 export interface WindowOptions {
-  title: string
   /** The path of the page among the shell's content. */
   path: string
   /** The text of the script that runs before the page's own; it reaches the host through `connectToHost`. */
@@ -197,6 +196,7 @@ export interface ShellOptions {
 export interface Shell {
   readonly channels: ChannelRegistry
   readonly desktop: Desktop
+  /** Once: the browser's window, which it has opened as it started, gets its page. */
   openWindow(options: WindowOptions): AppWindow
   /** Lets the pages load addresses of a scheme of our own, in ranges. */
   serveScheme(scheme: string, handler: ContentHandler): void

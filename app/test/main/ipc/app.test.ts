@@ -7,6 +7,7 @@ import { startDesktop } from '../../fixtures/desktop.ts'
 test('the window’s controls, usage statistics and logs', async () => {
   const app = await startDesktop()
   const { page } = app
+  await expect.poll(() => page.textContent('#meta-version'), { timeout: 10_000 }).toMatch(/^v\d/)
 
   for (const [value, zoom] of [
     [2, '1.5'],

@@ -52,7 +52,7 @@ function startShell(browser?: string) {
   const log = { info() {}, warn() {}, error() {} }
   const shell = createShell({ userData: user.userData, content, windowSize: size, log, onFailure: failure.resolve })
   onTestFinished(shell.quit)
-  const options = { title: 'Test', path: '/test.html', minSize: size, shown: true }
+  const options = { path: '/test.html', minSize: size, shown: true }
   const window = shell.openWindow({ ...options, bridgeScript, editMenu: buildEditContextMenuTemplate })
 
   async function connect() {

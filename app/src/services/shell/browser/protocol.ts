@@ -67,7 +67,6 @@ export interface Commands {
   'Runtime.runIfWaitingForDebugger': Command
   'SystemInfo.getProcessInfo': Command<object, { processInfo: { type: string; id: number; cpuTime: number }[] }>
   'Target.closeTarget': Command<{ targetId: string }>
-  'Target.createTarget': Command<{ url: string; newWindow: boolean }>
   'Target.setAutoAttach': Command<{
     autoAttach: boolean
     waitForDebuggerOnStart: boolean

@@ -33,6 +33,8 @@ interface Client extends EventEmitter {
   ChangeProperty(mode: 0, window: number, name: number, type: number, format: 32, values: number[]): void
   ChangeWindowAttributes(window: number, values: { eventMask: number }): void
   ConfigureWindow(window: number, place: Partial<Rect>): void
+  QueryTree(window: number, reply: Reply<{ children: number[] }>): void
+  GetWindowAttributes(window: number, reply: Reply<{ mapState: number }>): void
   GetGeometry(window: number, reply: Reply<Size>): void
   TranslateCoordinates(from: number, to: number, x: 0, y: 0, reply: Reply<{ destX: number; destY: number }>): void
   QueryPointer(window: number, reply: Reply<{ rootX: number; rootY: number; keyMask: number }>): void
@@ -61,12 +63,15 @@ const ATOM_NAMES = [
   'WM_SIZE_HINTS',
   '_MOTIF_WM_HINTS',
   '_NET_ACTIVE_WINDOW',
+  '_NET_CLIENT_LIST',
   '_NET_WM_PID',
   '_NET_WM_STATE',
   '_NET_WM_STATE_HIDDEN',
   '_NET_WM_STATE_MAXIMIZED_HORZ',
   '_NET_WM_STATE_MAXIMIZED_VERT',
   '_NET_WM_WINDOW_OPACITY',
+  '_NET_WM_WINDOW_TYPE',
+  '_NET_WM_WINDOW_TYPE_NORMAL',
 ] as const
 export type AtomName = (typeof ATOM_NAMES)[number]
 
@@ -98,7 +103,7 @@ export async function openDisplay() {
 
   /** Empty when the window lacks it, or has gone. */
   async function readBytes(window: number, name: AtomName): Promise<Buffer> {
-    const property = replyTo<{ data: Buffer }>((reply) => client.GetProperty(0, window, atoms[name], 0, 0, 64, reply))
+    const property = replyTo<{ data: Buffer }>((reply) => client.GetProperty(0, window, atoms[name], 0, 0, 1024, reply))
     return (await property.catch(() => null))?.data ?? Buffer.alloc(0)
   }
 
@@ -113,6 +118,17 @@ export async function openDisplay() {
       replyTo<{ destX: number; destY: number }>((reply) => client.TranslateCoordinates(window, root, 0, 0, reply)),
     ])
     return { x, y, width, height }
+  }
+
+  /** Those that the window manager has taken over, and those that it has not. */
+  async function topWindows(): Promise<number[]> {
+    const { children } = await replyTo<{ children: number[] }>((reply) => client.QueryTree(root, reply))
+    return [...children, ...(await read(root, '_NET_CLIENT_LIST'))]
+  }
+
+  async function isMapped(window: number): Promise<boolean> {
+    const attributes = replyTo<{ mapState: number }>((reply) => client.GetWindowAttributes(window, reply))
+    return Boolean((await attributes.catch(() => null))?.mapState)
   }
 
   async function pointer() {
@@ -145,6 +161,8 @@ export async function openDisplay() {
       client.SendClientMessage(root, window, atoms[request], 32, values, TO_WINDOW_MANAGER),
     select: (window: number, eventMask: number) => client.ChangeWindowAttributes(window, { eventMask }),
     onEvent,
+    topWindows,
+    isMapped,
     boundsOf,
     place: (window: number, bounds: Partial<Rect>) => client.ConfigureWindow(window, bounds),
     pointer,

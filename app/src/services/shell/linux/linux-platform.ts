@@ -33,10 +33,10 @@ export function createLinuxPlatform(log: ShellOptions['log']): Platform {
     async expectWindow(browser, options) {
       if (!process.env.DISPLAY) return null
       display ??= openDisplay().catch(withoutDisplay)
-      const [opened, pid] = await Promise.all([display, browser.processId()])
+      const opened = await display
       const life = new AbortController()
       void browser.ended.then(() => life.abort())
-      return opened && expectX11Window(opened, pid, options, life.signal)
+      return opened && expectX11Window(opened, browser.isProcess, options, life.signal)
     },
     dispose() {
       void display?.then((opened) => opened?.close())

@@ -24,35 +24,45 @@ const BY_THE_USER = 2
 const OPAQUE = 0xffffffff
 
 /** The window is recognised as it is made, mostly before it is seen. */
-export function expectX11Window(display: Display, pid: number, options: FrameOptions, life: AbortSignal): TakeFrame {
-  const mapped = new Set<number>()
+export function expectX11Window(
+  display: Display,
+  isBrowser: (pid: number) => Promise<boolean>,
+  options: FrameOptions,
+  life: AbortSignal,
+): TakeFrame {
+  const candidates = new Set<number>()
   const firstMap = Promise.withResolvers<void>()
   let ours: number | undefined
 
   async function examine(window: number) {
-    const [[owner], names] = await Promise.all([
+    const [[owner], [type], names] = await Promise.all([
       display.read(window, '_NET_WM_PID'),
+      display.read(window, '_NET_WM_WINDOW_TYPE'),
       display.readBytes(window, 'WM_CLASS'),
     ])
-    if (!ours && owner === pid && names.includes(WINDOW_CLASS)) {
+    // The browser also has unseen windows of the same class.
+    const fits = type === display.atoms._NET_WM_WINDOW_TYPE_NORMAL && names.includes(WINDOW_CLASS)
+    if (fits && owner && (await isBrowser(owner)) && !ours) {
       ours = window
       display.write(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', NO_DECORATIONS)
       setOpacity(display, window, 0) // until it stands in its place and shows our page
     }
-    if (ours && mapped.has(ours)) firstMap.resolve()
+    if (window === ours && (await display.isMapped(window))) firstMap.resolve()
   }
 
-  const candidates = new Set<number>()
+  function consider(window: number) {
+    candidates.add(window)
+    display.select(window, EVENTS.properties | EVENTS.structure)
+    void examine(window)
+  }
+
   const stopLooking = display.onEvent(({ name, wid, overrideRedirect }) => {
-    if (name === 'CreateNotify' && !overrideRedirect) {
-      candidates.add(wid)
-      display.select(wid, EVENTS.properties | EVENTS.structure)
-    }
-    if (name === 'MapNotify') mapped.add(wid)
-    if (candidates.has(wid)) void examine(wid)
+    if (name === 'CreateNotify' && !overrideRedirect) consider(wid)
+    else if (ours ? wid === ours : candidates.has(wid)) void examine(wid)
   })
   life.addEventListener('abort', stopLooking)
   display.select(display.root, EVENTS.children)
+  void display.topWindows().then((windows) => windows.forEach(consider)) // the browser may have been quicker
 
   return async (screen) => {
     await withTimeout(firstMap.promise, FIND_WAIT_MS, { mode: 'null' })
