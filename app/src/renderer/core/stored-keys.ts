@@ -3,6 +3,7 @@ import { readPageItem, writePageItem } from '../../foundation/settings/tier-stor
 
 const STORED_KEYS = {
   activeSession: 'zolvia.active.session.v1',
+  artifactsListWidth: 'zolvia.ui.artifactsListWidth.v1',
   artifactsPanelWidth: 'zolvia.ui.artifactsPanelWidth.v1',
   composerBuiltinCache: 'zolvia.composer.builtin.cache.v2',
   composerBuiltinEnabled: 'zolvia.composer.builtin.enabled.v1',

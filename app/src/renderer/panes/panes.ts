@@ -1,9 +1,21 @@
 // The panes of the side panel, in the order of the rail.
+
 import type { Pane } from '../frame/side-panel.ts'
+import { icon } from '../ui/icons.ts'
+import { initProductsPane, onProductsPanelShown } from './artifacts/products-pane.ts'
 import { initContextPane, onContextPanelHidden, onContextPanelShown } from './context/context-pane.ts'
 import { contextRingHtml } from './context/context-ring.ts'
+import { initFilesPane, onFilesPaneShown } from './files/files-pane.ts'
 
 export const PANES: Pane[] = [
+  { tab: 'files', label: 'files_title', icon: () => icon('folder'), init: initFilesPane, onShown: onFilesPaneShown },
+  {
+    tab: 'artifacts',
+    label: 'products_title',
+    icon: () => icon('box'),
+    init: initProductsPane,
+    onShown: onProductsPanelShown,
+  },
   {
     tab: 'context',
     label: 'context_title',

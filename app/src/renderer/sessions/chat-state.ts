@@ -3,6 +3,7 @@
 import type { MessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { AgentRunEvent, LiveRunState, TraceEntry } from '../../foundation/messages/run-events.ts'
 import { readStored, writeStored } from '../core/stored-keys.ts'
+import { applyArtifactBucketToGlobals } from '../panes/files/store/session-artifacts.ts'
 import { $ } from '../ui/dom.ts'
 import { bindComposerDraft, initComposerDraftOwner } from './composer-drafts.ts'
 
@@ -37,6 +38,7 @@ export let currentSessionId = LEGACY_SESSION
 
 export function setCurrentSessionId(id: string) {
   currentSessionId = id
+  applyArtifactBucketToGlobals()
   bindComposerDraft(id)
   writeStored('activeSession', id)
 }

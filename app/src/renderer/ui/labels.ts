@@ -1,10 +1,13 @@
 // The message table: the labels that every region shares, joined with each region's own.
+
 import { CHAT_LABELS } from '../chat/labels.ts'
 import { COMPOSER_LABELS } from '../composer/labels.ts'
 import { HELP_LABELS } from '../dialogs/help/labels.ts'
 import { FRAME_LABELS } from '../frame/labels.ts'
 import { MODELS_LABELS } from '../models/labels.ts'
+import { PRODUCTS_LABELS } from '../panes/artifacts/labels.ts'
 import { CONTEXT_LABELS } from '../panes/context/labels.ts'
+import { FILES_LABELS } from '../panes/files/labels.ts'
 import { SESSIONS_LABELS } from '../sessions/labels.ts'
 import { SETTINGS_LABELS } from '../settings/labels.ts'
 import { MODEL_EDITOR_LABELS } from '../settings/models/labels.ts'
@@ -37,6 +40,8 @@ export const I18N_MESSAGES = {
   ...MODELS_LABELS,
   ...TURN_LABELS,
   ...WORKSPACE_LABELS,
+  ...FILES_LABELS,
+  ...PRODUCTS_LABELS,
   ...CONTEXT_LABELS,
   ...SETTINGS_LABELS,
   ...MODEL_EDITOR_LABELS,
