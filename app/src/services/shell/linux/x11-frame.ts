@@ -11,6 +11,8 @@ import type { Edges, Grasp } from '../wire.ts'
 import { type AtomName, type Display, EVENTS, type Rect } from './display.ts'
 
 const FIND_WAIT_MS = 3000
+/** Asked to close, the browser brings its window forward, and that may reach the window manager after our request. */
+const STAY_MINIMISED_MS = 400
 const DRAG_POLL_MS = 10
 /** A shorter way is a click. */
 const DRAG_THRESHOLD = 4
@@ -95,6 +97,7 @@ async function createX11Frame(
   let hidden = !options.shown
   let maximised = false
   let dragging = false
+  let minimiseAgain: NodeJS.Timeout | undefined
 
   /** The browser writes both again whenever it likes. */
   async function keep(name: AtomName, type: AtomName, values: number[]) {
@@ -124,7 +127,15 @@ async function createX11Frame(
     if (!hidden && !fillsArea && !states.some((state) => MAXIMISED.includes(state))) normalBounds = bounds
   }
 
+  function minimise() {
+    const ask = () => display.askWindowManager(window, 'WM_CHANGE_STATE', [ICONIC])
+    ask()
+    clearTimeout(minimiseAgain)
+    minimiseAgain = setTimeout(() => life.aborted || ask(), STAY_MINIMISED_MS).unref()
+  }
+
   function show() {
+    clearTimeout(minimiseAgain)
     if (hidden) {
       display.place(window, normalBounds)
       display.write(window, '_NET_WM_STATE', 'ATOM', maximised ? MAXIMISED : [])
@@ -186,7 +197,7 @@ async function createX11Frame(
   return {
     show,
     hide,
-    minimise: () => display.askWindowManager(window, 'WM_CHANGE_STATE', [ICONIC]),
+    minimise,
     setMaximised,
     setOpacity: (opacity) => setOpacity(display, window, opacity),
     drag,
