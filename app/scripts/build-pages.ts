@@ -14,6 +14,11 @@ const FIRST_SHEETS = ['tokens.css', 'ground.css']
 const SCRIPTS = [
   { entry: 'renderer/main.ts', out: path.join(PAGE_DIR, 'page.js'), format: 'esm' },
   { entry: 'renderer/theme-bootstrap.ts', out: path.join(PAGE_DIR, 'theme-bootstrap.js'), format: 'iife' },
+  {
+    entry: 'renderer/panes/files/preview/document-worker.ts',
+    out: path.join(PAGE_DIR, 'document-worker.js'),
+    format: 'iife',
+  },
   { entry: 'main/bridge-script.page.ts', out: path.join(INJECTED_DIR, 'bridge.js'), format: 'iife' },
   {
     entry: 'services/shell/in-page/shell-world.page.ts',

@@ -56,6 +56,10 @@ export function elementOf<T extends Element = HTMLElement>(content: Html): T {
 }
 
 /** For markup that others have made, such as a diagram: the browser drops scripts, handlers, frames and script links. */
-export function setForeignHtml(target: Element, markup: string) {
-  ;(target as Element & { setHTML(markup: string, options: object): void }).setHTML(markup, { sanitizer: {} })
+export function setForeignHtml(
+  target: Element,
+  markup: string,
+  only: { elements?: string[]; attributes?: string[] } = {},
+) {
+  ;(target as Element & { setHTML(markup: string, options: object): void }).setHTML(markup, { sanitizer: only })
 }

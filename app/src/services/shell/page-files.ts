@@ -31,6 +31,8 @@ const TYPES: Record<string, string> = {
 const ASSETS = new Map([
   ['/icon.png', () => join(APP_ROOT, 'assets', 'icon.png')],
   ['/vendor/mermaid.min.js', () => fileURLToPath(import.meta.resolve('mermaid/dist/mermaid.min.js'))],
+  ['/vendor/mammoth.min.js', () => fileURLToPath(import.meta.resolve('mammoth/mammoth.browser.min.js'))],
+  ['/vendor/xlsx.min.js', () => fileURLToPath(import.meta.resolve('@e965/xlsx/dist/xlsx.full.min.js'))],
 ])
 
 export async function servePageFile({ url }: { url: string }): Promise<ContentResponse> {

@@ -1,4 +1,5 @@
 // The products pane: an index of the session's files by type. A click opens the file in the files pane.
+
 import { isPaneVisible } from '../../frame/side-panel.ts'
 import { $, setTextIfChanged } from '../../ui/dom.ts'
 import { fmtRelAgo } from '../../ui/format.ts'
@@ -6,10 +7,11 @@ import { t } from '../../ui/i18n.ts'
 import { icon } from '../../ui/icons.ts'
 import { html, setHtmlIfChanged } from '../../ui/markup.ts'
 import { formatArtifactDiffHtml } from '../files/list/diff-badge.ts'
+import { openArtifactFileAtLine } from '../files/open-file.ts'
 import { sessionArtifacts } from '../files/store/session-artifacts.ts'
 import { type WorkspacePlace, workspacePlaceOf } from '../files/workspace-mapping.ts'
 import { PRODUCT_GROUP_ORDER, type ProductsPaneItem, productDisplayPath, productsPanelItems } from './product-items.ts'
-import { productsScanFiles, productWorkspaceRoot, refreshProductsScan } from './products-scan.ts'
+import { expireProductsScan, productsScanFiles, productWorkspaceRoot, refreshProductsScan } from './products-scan.ts'
 
 const SUMMARY_ORDER = ['image', 'doc', 'data', 'code', 'other'] as const
 
@@ -59,13 +61,16 @@ function renderProductsPanel() {
     ?.focus({ preventScroll: true })
 }
 
-export async function refreshProductsPanelIfActive({ forceScan = false } = {}) {
+export async function refreshProductsPanelIfActive() {
   if (!isPaneVisible('artifacts')) return
   renderProductsPanel()
-  if (await refreshProductsScan(forceScan)) renderProductsPanel()
+  if (await refreshProductsScan()) renderProductsPanel()
 }
 
-export const onProductsPanelShown = () => void refreshProductsPanelIfActive({ forceScan: true })
+export function onProductsPanelShown() {
+  expireProductsScan()
+  void refreshProductsPanelIfActive()
+}
 
 function openProductItem({ target }: MouseEvent) {
   if (!(target instanceof Element) || target.matches('.products-path.is-remote')) return

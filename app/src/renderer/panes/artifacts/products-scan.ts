@@ -32,12 +32,17 @@ export function resetProductsScan() {
   scan = null
 }
 
+/** The next refresh scans at once. The rows stay until then. */
+export function expireProductsScan() {
+  scan &&= { ...scan, endedAt: 0 }
+}
+
 /** Answers whether it has scanned. */
-export async function refreshProductsScan(force = false) {
+export async function refreshProductsScan() {
   const dirPath = productWorkspaceRoot()
   const last = presentScan()
   if (!dirPath || !gwState.authed) return false
-  if (last && Date.now() - last.endedAt < (force ? 0 : PRODUCTS_SCAN_MIN_INTERVAL_MS)) return false
+  if (last && Date.now() - last.endedAt < PRODUCTS_SCAN_MIN_INTERVAL_MS) return false
   const running: Scan = { identity: productsScanIdentity(), files: last?.files ?? [], endedAt: Infinity }
   scan = running
   const window = { limit: PRODUCTS_SCAN_LIMIT, maxDepth: PRODUCTS_SCAN_MAX_DEPTH, sinceMs: getArtifactBucket().sinceTs }

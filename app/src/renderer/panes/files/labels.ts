@@ -45,10 +45,6 @@ export const FILES_LABELS = {
     '文件已不在磁盘上，这是本会话最后写入的内容。',
     'The file is no longer on disk. This is what the session last wrote to it.',
   ],
-  files_not_utf8: [
-    '不是 UTF-8 文本，保存会损坏原文件，因此只读。',
-    'Read-only: this is not UTF-8 text, and saving it would damage the file.',
-  ],
 
   files_image_hint: ['图片只读预览', 'Picture, read-only'],
   files_image_cut: ['图片过大，无法完整加载预览', 'The picture is too large to load whole'],

@@ -1,35 +1,55 @@
 // What the files pane lets go of when its session, its workspace or one of its files goes away.
+// Unsaved text outlives all of it: the editor keeps that.
+import { currentSessionId } from '../../sessions/chat-state.ts'
+import { resolveSessionWorkspacePathSync } from '../../sessions/session-workspace.ts'
 import { resetProductsScan } from '../artifacts/products-scan.ts'
 import { renderArtifactsList } from './list/file-list.ts'
 import { scheduleArtifactsUiRefresh } from './refresh.ts'
-import { cancelArtifactContentLoads } from './store/content-loads.ts'
 import { artifactsDirEntries, dropListingCache, setArtifactsDirEntries } from './store/listing-cache.ts'
 import {
-  forgetSessionArtifacts,
-  removeSessionArtifact,
+  applyArtifactBucketToGlobals,
   selectedArtifactPath,
   setSelectedArtifactPath,
 } from './store/session-artifacts.ts'
+import { forgetTracedArtifacts } from './store/trace-artifacts.ts'
 import { clearArtifactsFileView } from './view/file-view.ts'
 import { artifactPathsMatch } from './workspace-mapping.ts'
 
-/** The pane's workspace is no longer the one that was listed. The session's files and its selection stay. */
+/** Tabs that were kept across workspaces would make one of a local and a remote file of the same path. */
+function teardownArtifactsCodeEditor() {
+  disposeMonacoArtifactEditor()
+  clearArtifactsFileView()
+  resetArtifactModelCache()
+  resetArtifactsEditorShell()
+  resetArtifactsTabs()
+}
+
+/** What was listed and opened no longer holds. The session's files stay, and its selected file is read again. */
 export function invalidateWorkspaceArtifacts() {
   dropListingCache()
   resetProductsScan()
-  clearArtifactsFileView()
+  teardownArtifactsCodeEditor()
   scheduleArtifactsUiRefresh('full')
 }
 
-/** After the files of the viewed session were put back. */
-export function clearArtifacts() {
-  cancelArtifactContentLoads()
-  forgetSessionArtifacts()
+/** After the viewed session has changed. Within one workspace the listing and the tabs stay. */
+export function switchSessionArtifacts(previousId: string) {
+  applyArtifactBucketToGlobals()
+  clearArtifactsFileView()
+  resetProductsScan()
+  if (resolveSessionWorkspacePathSync(previousId) === resolveSessionWorkspacePathSync(currentSessionId))
+    scheduleArtifactsUiRefresh('full')
+  else invalidateWorkspaceArtifacts()
+}
+
+/** After a session's files were put back to an earlier state. */
+export function clearArtifacts(sessionId: string) {
+  forgetTracedArtifacts(sessionId)
+  if (sessionId === currentSessionId) invalidateWorkspaceArtifacts()
 }
 
 /** For a file that no longer exists. */
-export function dropArtifactFromWorkspaceFileList(path: string, { keepSession = false } = {}) {
-  if (!keepSession) removeSessionArtifact(path)
+export function dropArtifactFromWorkspaceFileList(path: string) {
   setArtifactsDirEntries(artifactsDirEntries.filter((row) => !artifactPathsMatch(row.path, path)))
   if (artifactPathsMatch(selectedArtifactPath, path)) setSelectedArtifactPath(null)
   renderArtifactsList()

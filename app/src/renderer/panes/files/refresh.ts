@@ -14,7 +14,8 @@ let lastRefreshAt = Number.NEGATIVE_INFINITY
 /** Keeps a least interval and never postpones: a debounce would stand still for as long as a run streams. */
 export function scheduleArtifactsUiRefresh(kind: RefreshKind) {
   if (!isSidePanelOpen()) return // a pane that is shown repaints by itself
-  if (!pendingKind) setTimeout(runRefresh, Math.max(0, lastRefreshAt + getAgentLimits().artifactsUiFlushMs - performance.now()))
+  if (!pendingKind)
+    setTimeout(runRefresh, Math.max(0, lastRefreshAt + getAgentLimits().artifactsUiFlushMs - performance.now()))
   if (pendingKind !== 'full') pendingKind = kind
 }
 
@@ -24,5 +25,5 @@ function runRefresh() {
   lastRefreshAt = performance.now()
   if (!isSidePanelOpen()) return
   if (isPaneVisible('files')) relists ? void relistArtifacts() : renderArtifactsList()
-  refreshProductsPanelIfActive()
+  void refreshProductsPanelIfActive()
 }

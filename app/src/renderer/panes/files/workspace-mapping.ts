@@ -8,7 +8,7 @@ import { bridge } from '../../core/bridge.ts'
 import { gatewayCall } from '../../core/gateway.ts'
 import { withSessionRpcScope } from '../../core/rpc-scope.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
-import { activeViewSessionWorkspacePath, resolveSessionWorkspacePathSync } from '../../sessions/session-workspace.ts'
+import { resolveSessionWorkspacePathSync } from '../../sessions/session-workspace.ts'
 import { normWritePath, pathsMatch } from '../../trace/tools/tool-args.ts'
 import { t } from '../../ui/i18n.ts'
 import {
@@ -47,10 +47,7 @@ const mainWorkspace = () => bridge.getWorkspace().catch(() => null)
 
 /** The main process is asked last: during a switch it may still report the workspace of the session before. */
 export async function getWorkspaceContext(): Promise<FilesWorkspaceContext | null> {
-  const workspacePath =
-    activeViewSessionWorkspacePath ||
-    resolveSessionWorkspacePathSync(currentSessionId) ||
-    (await mainWorkspace())?.workspacePath
+  const workspacePath = resolveSessionWorkspacePathSync(currentSessionId) || (await mainWorkspace())?.workspacePath
   if (!workspacePath) return null
   const place = workspacePlaceOf(workspacePath)!
   const sshConnected = place.kind === 'ssh' && Boolean((await mainWorkspace())?.sshConnected)
@@ -95,9 +92,12 @@ export function absolutePathIn(place: WorkspacePlace | null, path: string) {
 
 const viewedWorkspace = () => listedWorkspace() ?? workspacePlaceOf(resolveSessionWorkspacePathSync(currentSessionId))
 
+export const absolutePathInViewedWorkspace = (path: string, place = viewedWorkspace()) =>
+  absolutePathIn(place, applyWorkspaceArtifactPath(path, place))
+
 /** Equal for all spellings of one file, as far as the workspace is known. */
 export const artifactPathKey = (path: string, place = viewedWorkspace()) =>
-  normWritePath(absolutePathIn(place, applyWorkspaceArtifactPath(path, place)))
+  normWritePath(absolutePathInViewedWorkspace(path, place))
 
 /** Whether two paths name one file. Only without a known root does "a.md" pass for any file of that name. */
 export function artifactPathsMatch(a: string | null, b: string | null, place = viewedWorkspace()) {

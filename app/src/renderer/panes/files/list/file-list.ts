@@ -1,6 +1,8 @@
 // The files pane's list: the way up, the files that are being written, and the rows of the browsed folder.
+
 import { isPaneVisible } from '../../../frame/side-panel.ts'
 import type { LineCounts } from '../../../trace/tools/file-changes.ts'
+import { lastPathSegment, normWritePath } from '../../../trace/tools/tool-args.ts'
 import { $ } from '../../../ui/dom.ts'
 import { t } from '../../../ui/i18n.ts'
 import { icon } from '../../../ui/icons.ts'
@@ -16,8 +18,8 @@ import {
   workspaceArtifactsLoaded,
 } from '../store/listing-cache.ts'
 import { lastRoundFileChanges, selectedArtifactPath, sessionArtifacts } from '../store/session-artifacts.ts'
-import { findArtifactEntry, syncSelectedArtifactEditorFromList } from '../view/selected-file.ts'
-import { artifactPathKey } from '../workspace-mapping.ts'
+import { maybeReloadSelectedArtifactContent, syncSelectedArtifactEditorFromList } from '../view/selected-file.ts'
+import { artifactPathKey, artifactPathsMatch } from '../workspace-mapping.ts'
 import { formatArtifactDiffHtml } from './diff-badge.ts'
 import { refreshArtifactsDirectory } from './directory-listing.ts'
 import { ARTIFACTS_VIRTUAL_ROW_H, createVirtualRows } from './virtual-rows.ts'
@@ -28,7 +30,10 @@ let rows: ReturnType<typeof createVirtualRows>
 let rowCount = 0
 let paintedRel = ''
 
-function fileRowHtml(file: Pick<ArtifactDirEntry, 'name' | 'path'> & { remote?: boolean }, touched?: LineCounts | null) {
+function fileRowHtml(
+  file: Pick<ArtifactDirEntry, 'name' | 'path'> & { remote?: boolean },
+  touched?: LineCounts | null,
+) {
   const isSelected = selectedArtifactPath && artifactPathKey(selectedArtifactPath) === artifactPathKey(file.path)
   return html`<button type="button" tabindex="-1" class="artifacts-file-item${isSelected && ' active'}${touched !== undefined && ' is-recent'}" data-file-path="${file.path}" title="${file.path}">
     ${icon('file')}<span class="artifacts-file-name">${file.name}</span>
@@ -50,8 +55,13 @@ function wayUpRows(): Html[] {
   ]
 }
 
+const isListed = (path: string) => {
+  const name = normWritePath(lastPathSegment(path))
+  return artifactsDirEntries.some((row) => row.name.toLowerCase() === name && artifactPathsMatch(row.path, path))
+}
+
 function beingWrittenRows(): Html[] {
-  const unlisted = lastRoundFileChanges.filter(({ path, pending }) => pending && !findArtifactEntry(path))
+  const unlisted = lastRoundFileChanges.filter(({ path, pending }) => pending && !isListed(path))
   if (!unlisted.length) return []
   return [
     html`<div class="artifacts-list-heading">${t('files_this_round')}</div>`,
@@ -102,7 +112,9 @@ export function renderArtifactsList() {
 
 /** The rows on screen stay until the new ones are there. Open files stay open. */
 export async function relistArtifacts(rel = artifactsBrowseRel) {
-  if (await refreshArtifactsDirectory(rel)) renderArtifactsList()
+  if (!(await refreshArtifactsDirectory(rel))) return
+  renderArtifactsList()
+  await maybeReloadSelectedArtifactContent()
 }
 
 // ---- Pointer and keys --------------------------------------------------------------------------------------------

@@ -7,28 +7,33 @@ const ARTIFACT_CONTENT_LOADING_STALE_MS = 30_000
 export interface ContentLoad {
   /** To be asked after every wait. */
   isCurrent(): boolean
+  /** Aborted when the load is overtaken. */
+  signal: AbortSignal
   end(): void
 }
 
-let newest: { path: string; startedAt: number; ended: boolean } | null = null
+let newest: { path: string; startedAt: number; stop: AbortController } | null = null
+
+/** Whoever fills the view without a load calls this first. */
+export function cancelArtifactContentLoads() {
+  newest?.stop.abort()
+  newest = null
+}
 
 export function beginArtifactContentLoad(path: string): ContentLoad {
-  const load = { path, startedAt: Date.now(), ended: false }
+  cancelArtifactContentLoads()
+  const load = { path, startedAt: Date.now(), stop: new AbortController() }
   newest = load
   return {
     isCurrent: () => newest === load,
+    signal: load.stop.signal,
     end() {
-      load.ended = true
+      if (newest === load) newest = null
     },
   }
 }
 
-/** Whoever fills the view without a load calls this first. */
-export function cancelArtifactContentLoads() {
-  newest = null
-}
-
 export function isArtifactContentLoading(path: string) {
-  if (!newest || newest.ended || Date.now() - newest.startedAt > ARTIFACT_CONTENT_LOADING_STALE_MS) return false
+  if (!newest || Date.now() - newest.startedAt > ARTIFACT_CONTENT_LOADING_STALE_MS) return false
   return artifactPathsMatch(newest.path, path)
 }

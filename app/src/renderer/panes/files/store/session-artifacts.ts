@@ -63,8 +63,8 @@ export function cleanupSessionArtifacts(sessionId: string) {
   artifactsSessionStore.delete(sessionId)
 }
 
-export function forgetSessionArtifacts() {
-  changeBucket(currentSessionId, { sessionArtifacts: [], lastRoundFileChanges: [] })
+export function forgetSessionArtifacts(sessionId: string) {
+  changeBucket(sessionId, { sessionArtifacts: [], lastRoundFileChanges: [] })
 }
 
 // ---- Selection ---------------------------------------------------------------------------------------------------
@@ -94,14 +94,13 @@ function mergeDiffs(older: ArtifactDiff | null, newer: ArtifactDiff | null) {
 }
 
 export interface TrackOptions {
-  sessionId?: string
+  sessionId: string
+  ts: number
   diff?: ArtifactDiff | null
-  ts?: number
 }
 
 /** A path that can't be opened in the session's workspace is not recorded. */
-export function trackArtifact(filePath: string, options: TrackOptions = {}) {
-  const { sessionId = currentSessionId, diff = null, ts = Date.now() } = options
+export function trackArtifact(filePath: string, { sessionId, ts, diff = null }: TrackOptions) {
   const place = placeOfSession(sessionId)
   const { ok, path } = resolveArtifactPathInWorkspace(filePath, place)
   if (!ok) return
@@ -113,9 +112,11 @@ export function trackArtifact(filePath: string, options: TrackOptions = {}) {
   changeBucket(sessionId, { sessionArtifacts: changed.slice(-SESSION_ARTIFACTS_MAX) })
 }
 
-export function removeSessionArtifact(path: string, sessionId = currentSessionId) {
+export function removeSessionArtifact(path: string, { sessionId, ts }: TrackOptions) {
   const place = placeOfSession(sessionId)
-  const kept = getArtifactBucket(sessionId).sessionArtifacts.filter((row) => !artifactPathsMatch(row.path, path, place))
+  const kept = getArtifactBucket(sessionId).sessionArtifacts.filter(
+    (row) => row.ts > ts || !artifactPathsMatch(row.path, path, place),
+  )
   changeBucket(sessionId, { sessionArtifacts: kept })
 }
 
@@ -132,6 +133,3 @@ export const findSessionArtifact = (path: string) => sessionArtifacts.find((row)
 
 export const findLastRoundChange = (path: string) =>
   lastRoundFileChanges.find((change) => artifactPathsMatch(change.path, path))
-
-export const isSessionTrackedArtifactPath = (path: string) =>
-  Boolean(findSessionArtifact(path) ?? findLastRoundChange(path))

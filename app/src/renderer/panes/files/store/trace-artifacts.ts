@@ -9,18 +9,23 @@ import {
 } from '../../../trace/tools/file-changes.ts'
 import { isEditToolName } from '../../../trace/tools/tool-args.ts'
 import { toolDiffHasBody } from '../../../trace/tools/trace-diff.ts'
-import { dropArtifactFromWorkspaceFileList } from '../lifecycle.ts'
+import { expireProductsScan } from '../../artifacts/products-scan.ts'
 import { scheduleArtifactsUiRefresh } from '../refresh.ts'
-import { removeSessionArtifact, setLastRoundFileChanges, trackArtifact } from './session-artifacts.ts'
+import {
+  forgetSessionArtifacts,
+  removeSessionArtifact,
+  setLastRoundFileChanges,
+  trackArtifact,
+} from './session-artifacts.ts'
 import { artifactPathFromTool, isDeleteToolName } from './tool-paths.ts'
 
-/** A live trace replaces its rows and never changes them, so each is read once however long the turn gets. */
-const readRows = new WeakSet<TraceEntry | TraceTool>()
+/** A trace replaces its rows and never changes them, so each is read once however long the turn gets. */
+let readRows = new WeakSet<TraceEntry | TraceTool>()
 
-function unread<Row extends TraceEntry | TraceTool>(rows: readonly Row[]) {
-  const fresh = rows.filter((row) => !readRows.has(row))
-  for (const row of fresh) readRows.add(row)
-  return fresh
+function isUnread(row: TraceEntry | TraceTool) {
+  if (readRows.has(row)) return false
+  readRows.add(row)
+  return true
 }
 
 function diffOfWrite(tool: TraceTool) {
@@ -28,37 +33,53 @@ function diffOfWrite(tool: TraceTool) {
   return toolDiffHasBody(body) ? body : (tool.diff ?? countsInSummary(tool.summary))
 }
 
-const deletedPath = (tool: TraceTool) =>
-  isDeleteToolName(tool.name) && !tool.failed && !tool.pending ? artifactPathFromTool(tool) : ''
-
 /** A write counts once it has succeeded. Until then it is a pending change of the last round. */
-function trackTool(tool: TraceTool, sessionId: string) {
+function trackTool(tool: TraceTool, sessionId: string, ts: number) {
   if (tool.failed || tool.pending) return
-  const options = { sessionId, ts: tool.endedAt }
-  if (isDeleteToolName(tool.name)) removeSessionArtifact(deletedPath(tool), sessionId)
-  else if (isEditToolName(tool.name)) trackArtifact(artifactPathFromTool(tool), { ...options, diff: diffOfWrite(tool) })
-  else for (const path of previewedImagePaths(tool)) trackArtifact(path, options)
+  const path = artifactPathFromTool(tool)
+  if (isDeleteToolName(tool.name)) removeSessionArtifact(path, { sessionId, ts })
+  else if (isEditToolName(tool.name)) trackArtifact(path, { sessionId, ts, diff: diffOfWrite(tool) })
+  else for (const image of previewedImagePaths(tool)) trackArtifact(image, { sessionId, ts })
 }
 
-/** While its tools run, a round is already followed by the empty row of the next one. */
-function refreshLastRoundFileChanges(trace: readonly TraceEntry[], sessionId: string) {
-  const round = trace.slice(-2).findLast(({ tools }) => tools.some(({ pending }) => pending)) ?? trace.at(-1)
-  setLastRoundFileChanges(round ? collectTraceEntryFileChanges(round) : [], sessionId)
+/** Answers the tool rows that were new. */
+function readTrace(trace: readonly TraceEntry[], sessionId: string, timeOf: (entry: TraceEntry) => number) {
+  return trace.filter(isUnread).flatMap((entry) => {
+    const tools = entry.tools.filter(isUnread)
+    for (const tool of tools) trackTool(tool, sessionId, timeOf(entry))
+    return tools
+  })
 }
 
-/** For a trace of the viewed session that is drawn from its history. */
-export function trackArtifactsFromStoredTrace(trace: readonly TraceEntry[]) {
-  for (const { tools } of trace) for (const tool of tools) trackTool(tool, currentSessionId)
-  scheduleArtifactsUiRefresh('light')
+/** For a trace of the viewed session's history. Its files keep the time of their round. */
+export function trackArtifactsFromStoredTrace(trace: readonly TraceEntry[], storedAt = Date.now()) {
+  if (readTrace(trace, currentSessionId, ({ endedAt }) => endedAt ?? storedAt).length)
+    scheduleArtifactsUiRefresh('light')
 }
 
-/** For a run's trace, at each of its updates. */
+/** At each update of a run. */
 export function trackArtifactsFromTrace(trace: readonly TraceEntry[], { sessionId }: { sessionId: string }) {
-  const tools = unread(unread(trace).flatMap((entry) => entry.tools))
+  const tools = readTrace(trace, sessionId, Date.now)
   if (!tools.length) return
-  for (const tool of tools) trackTool(tool, sessionId)
-  refreshLastRoundFileChanges(trace, sessionId)
+  // While its tools run, a round is already followed by the empty row of the next one.
+  const round = trace.findLast((entry) => entry.tools.length)!
+  setLastRoundFileChanges(collectTraceEntryFileChanges(round), sessionId)
   if (sessionId !== currentSessionId) return
-  for (const path of tools.map(deletedPath).filter(Boolean)) dropArtifactFromWorkspaceFileList(path)
-  scheduleArtifactsUiRefresh(tools.some(({ pending }) => !pending) ? 'full' : 'light')
+  followArtifactEditorOnWrite(trace, { sessionId })
+  scheduleArtifactsUiRefresh(tools.every(({ pending }) => pending) ? 'light' : 'full')
+}
+
+/** However a run has ended, nothing is being written any more, and what its last command made must be seen. */
+export function settleArtifactsAfterRun(sessionId: string) {
+  setLastRoundFileChanges([], sessionId)
+  if (sessionId !== currentSessionId) return
+  expireProductsScan()
+  scheduleArtifactsUiRefresh('full')
+}
+
+/** The next drawing of the chat brings back the files of the turns that it still has. */
+export function forgetTracedArtifacts(sessionId: string) {
+  readRows = new WeakSet()
+  forgetSessionArtifacts(sessionId)
+  scheduleArtifactsUiRefresh('light')
 }

@@ -9,8 +9,10 @@ export const artifactsFileView = () => $('artifacts-file-view')
 export const artifactViewHasPreview = () =>
   artifactsFileView().querySelector('.artifacts-editor-shell, .artifacts-preview-shell') !== null
 
+export const isFileViewBlank = () => artifactsFileView().querySelector('[data-i18n=files_pick_one]') !== null
+
 /** Or the bytes of every picture and document that was ever looked at would stay in memory. */
-export function revokeArtifactMediaBlobUrls(container: Element) {
+function revokeArtifactMediaBlobUrls(container: Element) {
   for (const owner of container.querySelectorAll<HTMLElement>('[data-artifact-blob-url]')) {
     URL.revokeObjectURL(owner.dataset.artifactBlobUrl!)
     delete owner.dataset.artifactBlobUrl
@@ -25,9 +27,8 @@ export function showInFileView(content: Element) {
   view.replaceChildren(content)
 }
 
-export const emptyLineHtml = (text: string) => html`<div class="artifacts-empty selectable">${text}</div>`
-
-export const showFileViewLine = (text: string) => showInFileView(elementOf(emptyLineHtml(text)))
+export const showFileViewLine = (text: string) =>
+  showInFileView(elementOf(html`<div class="artifacts-empty selectable">${text}</div>`))
 
 export function clearArtifactsFileView() {
   cancelArtifactContentLoads()

@@ -1,0 +1,48 @@
+// The ways into the files pane from outside it: a file that the user points at, and the first file of a workspace.
+import { gwState } from '../../core/gateway.ts'
+import { openSidePanel } from '../../frame/side-panel.ts'
+import { currentSessionId } from '../../sessions/chat-state.ts'
+import { refreshArtifactsDirectory } from './list/directory-listing.ts'
+import { resolveBrowseDirAbs } from './paths.ts'
+import { workspaceArtifacts } from './store/listing-cache.ts'
+import { selectedArtifactPath } from './store/session-artifacts.ts'
+import { statArtifactFile } from './view/read-file.ts'
+import {
+  absolutePathInViewedWorkspace,
+  artifactPathsMatch,
+  getWorkspaceContext,
+  type WorkspacePlace,
+} from './workspace-mapping.ts'
+
+const DEFAULT_EDITOR_REL_CANDIDATES = ['.zolvar/AGENTS.md', 'AGENTS.md', 'README.md', 'readme.md', 'package.json']
+const CODE_FILE_EXT_RE = /\.(?:tsx?|jsx?|[mc]js|vue|py|go|rs|java|cs|cpp|c|h|md|json|ya?ml)$/i
+
+/** The path may have been written from another machine's point of view. Unsaved text is shown as it is. */
+export async function openArtifactFileAtLine(filePath: string, line = 1, column = 1) {
+  const path = absolutePathInViewedWorkspace(filePath)
+  if (!path) return
+  openSidePanel({ tab: 'files' })
+  if (!isMonacoPathDirty(path)) await openArtifactTab(path, { force: true, authoritative: true })
+  else if (!artifactPathsMatch(selectedArtifactPath, path)) await openArtifactTab(path)
+  if (artifactPathsMatch(selectedArtifactPath, path)) revealMonacoLine(line, column)
+}
+
+async function pickDefaultEditorFile({ root, kind }: WorkspacePlace) {
+  const paths = DEFAULT_EDITOR_REL_CANDIDATES.map((rel) => resolveBrowseDirAbs(root, rel, kind))
+  const [stats] = await Promise.all([Promise.all(paths.map(statArtifactFile)), refreshArtifactsDirectory('')])
+  return (
+    paths.find((_, at) => stats[at]?.isFile) ??
+    workspaceArtifacts().find(({ name }) => CODE_FILE_EXT_RE.test(name))?.path
+  )
+}
+
+/** Shows a newly bound workspace, so that the editor has context to give before the first message. */
+export async function ensureDefaultWorkspaceEditor() {
+  const sessionId = currentSessionId
+  const context = gwState.authed && (await getWorkspaceContext())
+  if (!context || (context.kind === 'ssh' && !context.sshConnected)) return
+  const file = await pickDefaultEditorFile(context)
+  if (sessionId !== currentSessionId) return
+  openSidePanel({ tab: 'files' })
+  if (file && !selectedArtifactPath) await openArtifactTab(file)
+}
