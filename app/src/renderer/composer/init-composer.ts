@@ -1,5 +1,6 @@
 // Wires the controls around the input, and brings them in line with the session that comes into view.
 
+import { initComposerPathPerm } from '../settings/permissions/path-permission.ts'
 import { initWorkspacePicker } from '../workspace/workspace-menu.ts'
 import { initAttachButton } from './attachments/add-attachments.ts'
 import { renderAttachmentChips } from './attachments/attachment-chips.ts'
@@ -20,6 +21,7 @@ function initComposerToolbar() {
   initComposerMentionMenu()
   initWorkspacePicker()
   initAttachButton()
+  initComposerPathPerm()
 }
 
 export function initComposer() {

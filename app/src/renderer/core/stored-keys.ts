@@ -5,18 +5,22 @@ const STORED_KEYS = {
   activeSession: 'zolvia.active.session.v1',
   artifactsListWidth: 'zolvia.ui.artifactsListWidth.v1',
   artifactsPanelWidth: 'zolvia.ui.artifactsPanelWidth.v1',
+  colorTemperature: 'zolvia.ui.colorTemp.v1',
   composerBuiltinCache: 'zolvia.composer.builtin.cache.v2',
   composerBuiltinEnabled: 'zolvia.composer.builtin.enabled.v1',
   composerModel: 'zolvia.composer.model.v1',
   composerModelBySession: 'zolvar.composer.modelBySession.v1',
   composerQueue: 'zolvar.composer-queue.v1',
   composerQueuePause: 'zolvar.composer-queue-pause.v1',
+  fontSize: 'zolvia.ui.fontSize.v1',
   historyFolders: 'zolvar.historyFolders.v1',
   language: 'zolvia.ui.language.v1',
   sessionViewState: 'zolvar.session.viewState.v1',
   sidePanelTab: 'zolvia.ui.sidePanelTab.v1',
   theme: 'zolvia.theme.v1',
   tracePrefs: 'zolvia.trace.prefs.v1',
+  windowOpacity: 'zolvia.window.opacity.v1',
+  zolvarMdInjectMode: 'zolvar.zolvarMd.injectMode',
 }
 
 export type StoredName = keyof typeof STORED_KEYS

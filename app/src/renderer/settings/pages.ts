@@ -1,11 +1,47 @@
 // The pages of the settings, in the order of the navigation.
+
+import { initZolvarMdSettingsUI, renderZolvarMdCard } from './knowledge/rules-card.ts'
 import { initModelPages, renderModelLists } from './models/model-pages.ts'
+import {
+  initPermissionsPage,
+  initSandboxModeControls,
+  loadPermissionsUI,
+  onPermissionsPageShown,
+} from './permissions/permissions.ts'
+import { bindArchivedSessionsSettings, loadArchivedSessionsSettings } from './sessions/archived-sessions.ts'
 import type { SettingsPage } from './settings-shell.ts'
+import { initShortcutsPage, renderShortcutsSettingsPage } from './shortcuts/shortcuts-page.ts'
+import { initThemePage, renderThemePage } from './theme/theme-page.ts'
 
 const models = { group: 'settings_group_models', page: 'settings', onShown: renderModelLists } as const
+const group = 'settings_group_basics'
 
 export const SETTINGS_PAGES: SettingsPage[] = [
   { ...models, modelTab: 'defined', label: 'model_defined', init: initModelPages },
   { ...models, modelTab: 'embedding', label: 'model_embedding' },
   { ...models, modelTab: 'builtin', label: 'model_builtin' },
+  { group, page: 'theme', label: 'settings_theme', init: initThemePage, onShown: renderThemePage },
+  { group, page: 'perms', label: 'settings_perms', init: initPermissionsPage, onShown: onPermissionsPageShown },
+  { group, page: 'sandbox', label: 'settings_sandbox', init: initSandboxModeControls, onShown: loadPermissionsUI },
+  {
+    group,
+    page: 'agent-knowledge',
+    label: 'settings_agent_knowledge',
+    init: initZolvarMdSettingsUI,
+    onShown: renderZolvarMdCard,
+  },
+  {
+    group,
+    page: 'sessions',
+    label: 'settings_sessions',
+    init: bindArchivedSessionsSettings,
+    onShown: loadArchivedSessionsSettings,
+  },
+  {
+    group,
+    page: 'shortcuts',
+    label: 'settings_shortcuts',
+    init: initShortcutsPage,
+    onShown: renderShortcutsSettingsPage,
+  },
 ]

@@ -26,7 +26,9 @@ let layerCloser: (() => void) | undefined
 
 const tabOf = ({ page, modelTab }: SettingsPage) => modelTab ?? page
 
-export const isSettingsModalOpen = () => !$('settings-overlay').hidden
+export const hasSettingsPage = (name: string) => pages.some(({ page }) => page === name)
+
+const isSettingsModalOpen = () => !$('settings-overlay').hidden
 
 export const isSettingsPageOpen = (page: string) => isSettingsModalOpen() && current?.page === page
 
@@ -48,7 +50,7 @@ function switchSettingsTab(tab?: string) {
   const entry = pages.find((candidate) => tabOf(candidate) === tab) ?? pages[0]!
   closeSettingsLayer()
   current = entry
-  markCurrentPage($('settings-overlay'), t(entry.label), ({ settings, settingsTab, modelTab }) =>
+  markCurrentPage($('settings-overlay'), ({ settings, settingsTab, modelTab }) =>
     settings ? settings === entry.page : (settingsTab ?? modelTab) === tabOf(entry),
   )
   entry.onShown?.()

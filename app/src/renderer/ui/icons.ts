@@ -15,6 +15,8 @@ const OUTLINES = {
   down: '<path d="m6 9 6 6 6-6"/>',
   expand: '<path d="M14 4h6v6M20 4l-7 7M10 20H4v-6M4 20l7-7"/>',
   fence: '<path d="M12 3.5 19 6v6c0 4.2-2.8 7-7 8.5C7.8 19 5 16.2 5 12V6z"/>',
+  unfenced:
+    '<path d="M9 4.6 12 3.5 19 6v6c0 1.2-.2 2.3-.7 3.3M15.5 18.7A13 13 0 0 1 12 20.5C7.8 19 5 16.2 5 12V7.5M3.5 3.5l17 17"/>',
   file: '<path d="M8 4h7l3 3v13H8zM15 4v4h4"/>',
   folder: '<path d="M3.5 6.5h6l2 2h9V18h-17z"/>',
   globe: '<circle cx="12" cy="12" r="8.5"/><path d="M3.5 12h17M12 3.5c5 5 5 12 0 17M12 3.5c-5 5-5 12 0 17"/>',

@@ -2,6 +2,7 @@
 
 import { CHAT_LABELS } from '../chat/labels.ts'
 import { COMPOSER_LABELS } from '../composer/labels.ts'
+import { EXECUTE_LABELS } from '../dialogs/execute/labels.ts'
 import { HELP_LABELS } from '../dialogs/help/labels.ts'
 import { FRAME_LABELS } from '../frame/labels.ts'
 import { MODELS_LABELS } from '../models/labels.ts'
@@ -46,4 +47,5 @@ export const I18N_MESSAGES = {
   ...SETTINGS_LABELS,
   ...MODEL_EDITOR_LABELS,
   ...HELP_LABELS,
+  ...EXECUTE_LABELS,
 }

@@ -35,8 +35,8 @@ export function closeWindowDialog() {
   return true
 }
 
-/** Marks the navigation's items and the pages that `isCurrent` accepts. A page that comes up is read from its top. */
-export function markCurrentPage(overlay: HTMLElement, title: string, isCurrent: (data: DOMStringMap) => boolean) {
+/** The current item of the navigation is also the title. A page that comes up is read from its top. */
+export function markCurrentPage(overlay: HTMLElement, isCurrent: (data: DOMStringMap) => boolean) {
   for (const page of overlay.querySelectorAll<HTMLElement>('.settings-page, .settings-model-panel')) {
     const current = isCurrent(page.dataset)
     if (current && !page.classList.contains('active')) scrollPagesToTop(overlay)
@@ -44,7 +44,7 @@ export function markCurrentPage(overlay: HTMLElement, title: string, isCurrent: 
   }
   for (const item of overlay.querySelectorAll<HTMLElement>('.settings-nav-item'))
     item.ariaCurrent = item.classList.toggle('active', isCurrent(item.dataset)) ? 'page' : null
-  overlay.querySelector('h1')!.textContent = title
+  overlay.querySelector('h1')!.textContent = overlay.querySelector('nav .active')?.textContent ?? ''
 }
 
 export function scrollPagesToTop(overlay: HTMLElement) {

@@ -96,7 +96,7 @@ function showViewedSessionTitle(sessionId: string) {
   setTextIfChanged($('titlebar-session'), session ? historyRowTitle(session) : '')
 }
 
-function describeGatewayFailure(error: unknown) {
+export function describeGatewayFailure(error: unknown) {
   const { code, errorCode, message } = fieldsOf(error)
   return [trimmed(code) || trimmed(errorCode), trimmed(message) || '未知错误'].filter(Boolean).join('：')
 }

@@ -15,6 +15,7 @@ import { throwIfAgentAborted } from '../abort.ts'
 import { agentPrepStepDone, agentPrepStepSkip, agentPrepStepStart } from './checklist.ts'
 import type { IndexKind } from './index-gate.ts'
 import { ensurePrepIndexReady } from './index-gate.ts'
+import { buildZolvarMdSystemBlock } from './user-rules.ts'
 
 export interface SystemMessageOptions {
   sessionId: string
@@ -36,10 +37,11 @@ export async function buildSystemMessage(
   const allowCodebase = injectCode || shouldAutoCodebaseSearch(userQuery, workspaceInfo)
   const skipFastIndex = skipAutoCodebaseForTaskTier(taskTier)
 
-  const [indexOk, graphIndexOk, tools] = await Promise.all([
+  const [indexOk, graphIndexOk, tools, userRules] = await Promise.all([
     gateCodeIndex(options, allowCodebase && !skipFastIndex),
     gateStructureIndex(options, skipFastIndex),
     options.tools,
+    buildZolvarMdSystemBlock(userQuery),
   ])
   throwIfAgentAborted(signal)
 
@@ -61,6 +63,7 @@ export async function buildSystemMessage(
     skipFastIndex,
     compactMcpTools: tools.some((tool) => isMcpServerToolName(tool.function.name)),
     hasActiveRun: true,
+    turnDataChunks: [userRules],
     continueFromSessionId: consumePendingSessionHandoff(sessionId),
   })
   throwIfAgentAborted(signal)

@@ -1,0 +1,26 @@
+// The agent asks for something that is switched off: the page with that switch comes up, and the user decides.
+import type { CapabilityRequestMessage } from '../../../agent/main-tools/self-tools.ts'
+import { bridge } from '../../core/bridge.ts'
+import { t } from '../../ui/i18n.ts'
+import { showAgentToast } from '../../ui/toast.ts'
+import { hasSettingsPage, openSettingsModal } from '../settings-shell.ts'
+
+export function clearCapabilityMark() {
+  document.querySelector('.is-requested')?.classList.remove('is-requested')
+}
+
+/** The switch never gets the focus: a user who is typing would flip it with the next blank. */
+function showCapabilityRequest({ page, anchor, howToEnable, label, reason }: CapabilityRequestMessage) {
+  if (hasSettingsPage(page)) openSettingsModal(page)
+  const row = document.getElementById(anchor)?.closest('.setting-row')
+  row?.classList.add('is-requested')
+  row?.scrollIntoView({ block: 'center', behavior: 'smooth' })
+  const text = howToEnable || label
+  showAgentToast(t('capability_requested'), reason ? t('capability_with_reason', text, reason) : text, {
+    variant: 'info',
+  })
+}
+
+export function initCapabilityRequests() {
+  bridge.onCapabilityRequest?.(showCapabilityRequest)
+}

@@ -1,0 +1,68 @@
+// The shortcuts that the user can rebind. The matcher reads the settings at each press, so a change holds at once.
+import { toggleExecuteModal } from '../../dialogs/execute/execute-dialog.ts'
+import { openHelpModal } from '../../dialogs/help/help-dialog.ts'
+import { saveSettings, settings } from '../../models/settings-store.ts'
+import type { LabelKey } from '../../ui/i18n.ts'
+import { openSettingsModal } from '../settings-shell.ts'
+import { comboFromShortcutEvent, isSameCombo, type KeyPress } from './key-combos.ts'
+
+export interface ShortcutDef {
+  id: string
+  label: LabelKey
+  desc?: LabelKey
+  defaultCombo: string
+  /** Without one the combination is only kept free, and its row says so. */
+  run?(): void
+}
+
+export const SHORTCUT_DEFS: readonly ShortcutDef[] = [
+  { id: 'voice.toggle', label: 'shortcut_voice', desc: 'shortcut_voice_desc', defaultCombo: 'Ctrl+M' },
+  {
+    id: 'settings.open',
+    label: 'shortcut_settings',
+    desc: 'shortcut_settings_desc',
+    defaultCombo: 'Alt+S',
+    run: () => openSettingsModal(),
+  },
+  { id: 'skills.open', label: 'shortcut_skills', desc: 'shortcut_toggles', defaultCombo: 'Alt+K' },
+  {
+    id: 'automation.open',
+    label: 'shortcut_automation',
+    desc: 'shortcut_toggles',
+    defaultCombo: 'Alt+E',
+    run: () => toggleExecuteModal(),
+  },
+  { id: 'help.open', label: 'shortcut_help', defaultCombo: 'Alt+H', run: () => openHelpModal() },
+]
+
+export const getShortcutCombo = (id: string) =>
+  settings.shortcuts[id] ?? SHORTCUT_DEFS.find((def) => def.id === id)?.defaultCombo ?? ''
+
+export const matchesShortcut = (press: KeyPress, id: string) =>
+  isSameCombo(comboFromShortcutEvent(press), getShortcutCombo(id))
+
+/** Only what differs from its default is stored. */
+export function saveShortcutCombo({ id, defaultCombo }: ShortcutDef, combo: string) {
+  const saved = saveSettings({
+    ...settings,
+    shortcuts: { ...settings.shortcuts, [id]: combo === defaultCombo ? '' : combo },
+  })
+  syncShortcutLabels()
+  return saved
+}
+
+/** Markup quotes a combination with `data-shortcut-label`. */
+function syncShortcutLabels() {
+  for (const label of document.querySelectorAll<HTMLElement>('[data-shortcut-label]'))
+    label.textContent = getShortcutCombo(label.dataset.shortcutLabel!)
+}
+
+export function initShortcuts() {
+  syncShortcutLabels()
+  document.addEventListener('keydown', (event) => {
+    const action = SHORTCUT_DEFS.find(({ id }) => matchesShortcut(event, id))?.run
+    if (!action) return
+    event.preventDefault()
+    if (!event.repeat) action()
+  })
+}
