@@ -26,7 +26,7 @@ export function pageDomains({ panes, settingsPages }: PageTables): Domains {
   return {
     ZolvarApp: [publishNamespaces, setupTitlebar],
     ZolvarChat: [initChatState, initTracePrefs, initChatRenderUI, initChatHistoryUI],
-    ZolvarSettings: [() => initSettingsShell(settingsPages)],
+    ZolvarSettings: [() => initSettingsShell(settingsPages), initHelpUI, initExecuteDialog, initShortcuts],
     ZolvarWorkspace: [() => initSidePanel(panes), initPaneResizers],
     ZolvarComposer: [initComposer],
     ZolvarAgent: [initAgentLoopUI, initPageTools],
