@@ -1,6 +1,7 @@
-// Makes what the program needs under app/build: the launcher of the core, and the pages.
+// Makes what the program needs under app/build: the launcher of the core, the pages and the code editor.
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { buildEditor } from './build-editor.ts'
 import { buildPages } from './build-pages.ts'
 
 const app = path.resolve(import.meta.dirname, '..')
@@ -30,4 +31,4 @@ function buildCoreLauncher() {
 }
 
 buildCoreLauncher()
-await buildPages()
+await Promise.all([buildPages(), buildEditor()])

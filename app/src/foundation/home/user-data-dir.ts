@@ -2,15 +2,11 @@
 
 import { cpSync, existsSync, lstatSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir as osHomedir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
-import { pathToFileURL } from 'node:url'
-import { APP_ROOT } from '../base/app-root.ts'
+import { join, resolve } from 'node:path'
 
 export const USER_DATA_DIR = 'zolvaragent'
 export const LEGACY_USER_DATA_DIR = 'tess-moor-agent'
 export const MIGRATION_MARKER = '.migrated-from-tess-moor-agent'
-
-const EDITOR_PACKAGE = 'monaco-editor'
 
 export interface PlatformOptions {
   platform?: NodeJS.Platform
@@ -84,19 +80,3 @@ export function configure(appDataDir = defaultAppDataDir()): string {
 
 /** The folder that the gateway may always read and write: its log and the attachment library lie there. */
 export const gatewayReadableDir = (userData: string) => join(userData, 'gateway-readable')
-
-/** The `file:` URL of the code editor's scripts, or an empty text when the editor is not there. */
-export function getEditorAssetsUrl({
-  resourcesPath = (process as { resourcesPath?: string }).resourcesPath, // set in a packaged application only
-  appDir = APP_ROOT,
-}: {
-  resourcesPath?: string
-  appDir?: string
-} = {}) {
-  const places = [join(appDir, 'node_modules'), join(dirname(appDir), 'node_modules')]
-  if (resourcesPath) places.unshift(resourcesPath)
-  const root = places
-    .map((place) => join(place, EDITOR_PACKAGE, 'min', 'vs'))
-    .find((vs) => existsSync(join(vs, 'editor', 'editor.main.js')))
-  return root ? pathToFileURL(root).href.replace(/\/+$/, '') : ''
-}

@@ -1,12 +1,10 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { join, resolve } from 'node:path'
-import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import {
   configure,
   defaultAppDataDir,
-  getEditorAssetsUrl,
   MIGRATION_MARKER,
   migrateLegacyUserData,
   resolveUserDataDir,
@@ -56,15 +54,4 @@ test('copies the former data once, without its sockets, and never merges', async
   const fresh = join(root, 'fresh')
   migrateLegacyUserData(fresh, join(root, 'never-there'))
   expect(readFileSync(join(fresh, MIGRATION_MARKER), 'utf8')).toMatch(/^fresh:\d{4}-\d\d-\d\dT[\d:.]{12}Z$/)
-})
-
-test('finds the code editor only where its main script is', () => {
-  const resourcesPath = tempDir()
-  const appDir = join(tempDir(), 'app')
-  mkdirSync(join(resourcesPath, 'monaco-editor/min/vs/editor'), { recursive: true })
-  expect(getEditorAssetsUrl({ resourcesPath, appDir })).toBe('')
-  const vs = join(appDir, '../node_modules/monaco-editor/min/vs')
-  mkdirSync(join(vs, 'editor'), { recursive: true })
-  writeFileSync(join(vs, 'editor/editor.main.js'), '')
-  expect(getEditorAssetsUrl({ resourcesPath, appDir })).toBe(pathToFileURL(vs).href)
 })
