@@ -1,0 +1,185 @@
+// The texts of the files that were opened, with their unsaved edits. Only the user can make one of those go away.
+import type { editor } from 'monaco-editor'
+import { parseWorkspaceInput, sshTargetKey } from '../../../../foundation/workspace/target.ts'
+import { withSlashes } from '../../../chat/answer/media-paths.ts'
+import { currentSessionId } from '../../../sessions/chat-state.ts'
+import { resolveSessionWorkspacePathSync } from '../../../sessions/session-workspace.ts'
+import { sharedLines, toEditorText } from './file-text.ts'
+import { guessMonacoLanguage } from './languages.ts'
+import type { Monaco } from './monaco.ts'
+import { renderArtifactsTabStrip } from './tab-strip.ts'
+
+const MONACO_MODEL_LRU_MAX = 12
+const LINE_FEEDS: editor.EndOfLinePreference.LF = 1
+
+export interface EditorDocument {
+  /** Where it was read and is saved. */
+  readonly path: string
+  /** The SSH host of the path; empty for this machine. */
+  readonly host: string
+  /** Where it was last shown. */
+  workspace: string | null
+  /** What the file held when the text was taken from it or saved to it. */
+  fileText: string
+  /** The text while there is no model. */
+  plainText: string
+  model: editor.ITextModel | null
+  viewState: editor.ICodeEditorViewState | null
+  dirty: boolean
+  /** A save would not give the file back: the text is a part of it, or its bytes are no UTF-8. */
+  readOnly: boolean
+  truncated: boolean
+  sourceNote: string
+}
+
+/** The one shown longest ago comes first. */
+const documents = new Map<string, EditorDocument>()
+let isProgrammaticEdit = false
+
+/** Letter case tells two files apart, except on Windows. */
+export function monacoPathKey(path: string) {
+  const key = withSlashes(path.trim())
+  return /^(?:[a-z]:|\/)\//i.test(key) ? key.toLowerCase() : key
+}
+
+const viewedWorkspace = () => resolveSessionWorkspacePathSync(currentSessionId)
+const viewedHost = () => sshTargetKey(parseWorkspaceInput(viewedWorkspace()))
+const documentKey = (path: string) => `${viewedHost()}|${monacoPathKey(path)}`
+
+export const findDocument = (path: string) => documents.get(documentKey(path))
+
+export const isMonacoPathDirty = (path: string) => findDocument(path)?.dirty ?? false
+
+export const unsavedDocumentsOfWorkspace = () =>
+  [...documents.values()].filter(({ dirty, workspace }) => dirty && workspace === viewedWorkspace())
+
+/** The document of a file that is about to be shown; an empty one for a file that has none. */
+export function openDocument(path: string): EditorDocument {
+  const key = documentKey(path)
+  const doc = documents.get(key) ?? {
+    path,
+    host: viewedHost(),
+    workspace: null,
+    fileText: '',
+    plainText: '',
+    model: null,
+    viewState: null,
+    dirty: false,
+    readOnly: false,
+    truncated: false,
+    sourceNote: '',
+  }
+  doc.workspace = viewedWorkspace()
+  documents.delete(key)
+  dropSavedDocuments(MONACO_MODEL_LRU_MAX - 1)
+  documents.set(key, doc)
+  return doc
+}
+
+/** Drops the oldest until `keep` are left, but none that is unsaved or in the editor. */
+export function dropSavedDocuments(keep = 0) {
+  for (const [key, doc] of documents) {
+    if (documents.size <= keep) return
+    if (doc.dirty || doc.model?.isAttachedToEditor()) continue
+    releaseModel(doc)
+    documents.delete(key)
+  }
+}
+
+// ---- Text --------------------------------------------------------------------------------------------------------
+
+export const documentText = ({ model, plainText }: EditorDocument) => model?.getValue(LINE_FEEDS, true) ?? plainText
+
+function setDirty(doc: EditorDocument, dirty: boolean) {
+  if (doc.dirty === dirty) return
+  doc.dirty = dirty
+  renderArtifactsTabStrip()
+}
+
+export function typePlainText(doc: EditorDocument, text: string) {
+  doc.plainText = text
+  setDirty(doc, true)
+}
+
+/** Not as an edit of the user's, and never over one. */
+export function showText(doc: EditorDocument, text: string) {
+  if (doc.dirty) return
+  if (!doc.model) doc.plainText = text
+  else if (documentText(doc) !== text) applyMonacoModelTextIncremental(doc.model, text)
+}
+
+/** What the file holds now. Unsaved edits stay as they are, and so does the text that they were made on. */
+export function takeFileText(doc: EditorDocument, fileText: string) {
+  if (doc.dirty) return
+  doc.fileText = fileText
+  showText(doc, toEditorText(fileText))
+}
+
+/** What was typed while the file was being written stays unsaved. */
+export function noteSaved(doc: EditorDocument, fileText: string) {
+  doc.fileText = fileText
+  if (documentText(doc) === toEditorText(fileText)) setDirty(doc, false)
+  else takeFileText(doc, fileText)
+}
+
+export function discardEdits(doc: EditorDocument) {
+  setDirty(doc, false)
+  takeFileText(doc, doc.fileText)
+}
+
+// ---- Models ------------------------------------------------------------------------------------------------------
+
+/** One edit of the lines that differ, so that cursor, scroll position, folds and undo history stay. */
+function applyMonacoModelTextIncremental(model: editor.ITextModel, text: string) {
+  const [before, after] = [model.getLinesContent(), text.split('\n')]
+  const shared = sharedLines(before, after)
+  // Each side keeps a line in the edit: it then runs from the start of a line to the end of one.
+  const spare = Math.min(before.length, after.length) - 1
+  const leading = Math.min(shared.leading, spare)
+  const trailing = Math.min(shared.trailing, spare - leading)
+  const endLineNumber = before.length - trailing
+  const lines = after.slice(leading, after.length - trailing).join('\n')
+  const range = {
+    startLineNumber: leading + 1,
+    startColumn: 1,
+    endLineNumber,
+    endColumn: model.getLineMaxColumn(endLineNumber),
+  }
+  isProgrammaticEdit = true
+  try {
+    model.pushStackElement()
+    model.pushEditOperations(null, [{ range, text: lines }], () => null)
+    model.pushStackElement()
+  } finally {
+    isProgrammaticEdit = false
+  }
+}
+
+function artifactModelUri({ Uri }: Monaco, { host, path }: EditorDocument) {
+  const modelPath = `/${withSlashes(path)}`.replace(/\/+/g, '/')
+  return Uri.from({ scheme: 'inmemory', authority: host || 'zolvar', path: modelPath })
+}
+
+export function ensureModel(monaco: Monaco, doc: EditorDocument) {
+  if (doc.model) return doc.model
+  const uri = artifactModelUri(monaco, doc)
+  // An address has one model, and two spellings of a path may lead to it.
+  for (const other of documents.values()) if (other.model?.uri.toString() === uri.toString()) releaseModel(other)
+  const model = monaco.editor.createModel(doc.plainText, guessMonacoLanguage(doc.path), uri)
+  model.setEOL(monaco.editor.EndOfLineSequence.LF)
+  model.onDidChangeContent(() => isProgrammaticEdit || setDirty(doc, true))
+  doc.model = model
+  doc.plainText = ''
+  return model
+}
+
+/** The text stays; its undo history goes. */
+export function releaseModel(doc: EditorDocument) {
+  doc.plainText = documentText(doc)
+  doc.model?.dispose()
+  doc.model = null
+}
+
+export function releaseAllModels() {
+  for (const doc of documents.values()) releaseModel(doc)
+}

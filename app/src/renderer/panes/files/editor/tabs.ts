@@ -1,0 +1,170 @@
+// The open files of the files pane. The active tab is the one of the selected path.
+import { withSlashes } from '../../../chat/answer/media-paths.ts'
+import { confirmDialog } from '../../../ui/dialogs.ts'
+import { type LabelKey, t } from '../../../ui/i18n.ts'
+import { renderArtifactsList } from '../list/file-list.ts'
+import { cancelArtifactContentLoads } from '../store/content-loads.ts'
+import {
+  selectedArtifactContentMtime,
+  selectedArtifactPath,
+  setSelectedArtifactContentMtime,
+  setSelectedArtifactPath,
+} from '../store/session-artifacts.ts'
+import { clearArtifactsFileView } from '../view/file-view.ts'
+import { isMonacoArtifactEditorMounted } from './code-editor.ts'
+import {
+  discardEdits,
+  dropSavedDocuments,
+  type EditorDocument,
+  findDocument,
+  isMonacoPathDirty,
+  monacoPathKey,
+  openDocument,
+  unsavedDocumentsOfWorkspace,
+} from './documents.ts'
+import { forgetOpenTabs } from './editor-context.ts'
+import { documentInView, resetArtifactsEditorShell, showDocument } from './editor-shell.ts'
+import { resetArtifactFollowState } from './follow.ts'
+import { renderArtifactsTabStrip } from './tab-strip.ts'
+
+const ARTIFACTS_TAB_MAX = 6
+
+export interface ArtifactTab {
+  /** As the user opened it. */
+  readonly path: string
+  /** Where it was last read. */
+  readPath: string
+  /** `auto` until it was loaded. Only what is in the editing area is kept; a preview is read each time. */
+  kind: 'auto' | 'editor' | 'media'
+  /** The disk time of its content when the user left it. */
+  contentMtime: number
+  /** When it was opened or last activated. */
+  at: number
+}
+
+export interface OpenTabOptions {
+  /** Read the file even though its text is at hand. */
+  force?: boolean
+  authoritative?: boolean
+}
+
+export let artifactsOpenTabs: readonly ArtifactTab[] = []
+
+export const artifactTabName = (path: string) => withSlashes(path).split('/').at(-1) || path
+
+const findArtifactTab = (path: string) =>
+  artifactsOpenTabs.find((tab) => monacoPathKey(tab.path) === monacoPathKey(path))
+
+export const activeArtifactTab = () => findArtifactTab(selectedArtifactPath ?? '')
+
+const documentOf = (tab: ArtifactTab | undefined) => tab && findDocument(tab.readPath)
+
+export const isActiveDocument = (doc: EditorDocument) => documentOf(activeArtifactTab()) === doc
+
+/** A dropped tab can be opened again, and unsaved edits can't: those make the strip longer. */
+function trimArtifactTabs(added: ArtifactTab) {
+  const droppable = artifactsOpenTabs
+    .filter((tab) => tab !== added && tab !== activeArtifactTab() && !isMonacoPathDirty(tab.readPath))
+    .sort((a, b) => a.at - b.at)
+  const dropped = droppable.slice(0, Math.max(0, artifactsOpenTabs.length - ARTIFACTS_TAB_MAX))
+  artifactsOpenTabs = artifactsOpenTabs.filter((tab) => !dropped.includes(tab))
+}
+
+function addArtifactTab(path: string) {
+  const open = findArtifactTab(path)
+  if (open) return open
+  const tab: ArtifactTab = { path, readPath: path, kind: 'auto', contentMtime: 0, at: performance.now() }
+  artifactsOpenTabs = [...artifactsOpenTabs, tab]
+  trimArtifactTabs(tab)
+  return tab
+}
+
+/** False when the tab's text is not at hand. */
+function restoreFromMemory(tab: ArtifactTab) {
+  const doc = documentOf(tab)
+  if (!doc || !(doc.dirty || tab.kind === 'editor')) return false
+  cancelArtifactContentLoads()
+  void showDocument(openDocument(tab.readPath))
+  return true
+}
+
+/** True when the tab has no unsaved edits any more. */
+async function askToDiscard(tab: ArtifactTab, question: LabelKey) {
+  const doc = documentOf(tab)
+  if (!doc?.dirty) return true
+  // The view may have moved on to another workspace by the time of the answer.
+  if (!(await confirmDialog(t(question, artifactTabName(tab.path)))) || !artifactsOpenTabs.includes(tab)) return false
+  discardEdits(doc)
+  if (doc === documentInView()) void showDocument(doc)
+  return true
+}
+
+/** Activating the tab that is shown already reads its file again. */
+export async function activateArtifactTab(tab: ArtifactTab, { force, authoritative }: OpenTabOptions = {}) {
+  const reloads = force || (tab === activeArtifactTab() && documentInView() === documentOf(tab))
+  tab.at = performance.now()
+  if (reloads && isMonacoPathDirty(tab.readPath) && !(await askToDiscard(tab, 'editor_reload_unsaved'))) return
+
+  const left = activeArtifactTab()
+  if (left) left.contentMtime = selectedArtifactContentMtime
+  setSelectedArtifactPath(tab.path)
+  renderArtifactsTabStrip()
+  // With the time that it had, a change made meanwhile is noticed.
+  if (!reloads && restoreFromMemory(tab)) setSelectedArtifactContentMtime(tab.contentMtime)
+  else void loadArtifactContent(tab.path, { force: true, authoritative })
+  renderArtifactsList()
+}
+
+export async function openArtifactTab(filePath: string, options?: OpenTabOptions) {
+  const path = filePath.trim()
+  if (path) await activateArtifactTab(addArtifactTab(path), options)
+}
+
+export async function closeArtifactTab(tab: ArtifactTab) {
+  if (!(await askToDiscard(tab, 'editor_close_unsaved'))) return
+  const place = artifactsOpenTabs.indexOf(tab)
+  const wasActive = tab === activeArtifactTab()
+  artifactsOpenTabs = artifactsOpenTabs.filter((other) => other !== tab)
+  const neighbour = artifactsOpenTabs[place] ?? artifactsOpenTabs[place - 1]
+  if (wasActive && neighbour) return activateArtifactTab(neighbour)
+  if (wasActive) {
+    setSelectedArtifactPath(null)
+    resetArtifactsEditorShell()
+    clearArtifactsFileView()
+  }
+  renderArtifactsTabStrip()
+  renderArtifactsList()
+}
+
+export function syncArtifactTabAfterLoad(filePath: string, loaded: Pick<ArtifactTab, 'kind' | 'readPath'>) {
+  const tab = Object.assign(addArtifactTab(filePath), loaded)
+  if (!selectedArtifactPath) setSelectedArtifactPath(tab.path)
+  renderArtifactsTabStrip()
+}
+
+/** The selected file has a tab, and so has each file of this workspace that was left with unsaved edits. */
+export function syncArtifactTabsWithSelection() {
+  if (selectedArtifactPath) addArtifactTab(selectedArtifactPath)
+  for (const doc of unsavedDocumentsOfWorkspace())
+    if (!artifactsOpenTabs.some((tab) => documentOf(tab) === doc)) addArtifactTab(doc.path)
+  renderArtifactsTabStrip()
+}
+
+/** Brings the active tab's text back after something else has taken the view or the editor. True when it had to. */
+export function ensureArtifactsEditorMounted() {
+  const tab = activeArtifactTab()
+  const doc = documentOf(tab)
+  if (!tab || !doc) return false
+  const isShown = doc === documentInView() && (!doc.model || isMonacoArtifactEditorMounted(doc.path))
+  return !isShown && restoreFromMemory(tab)
+}
+
+/** For a change of the workspace. Unsaved edits wait for their workspace to be shown again. */
+export function resetArtifactsTabs() {
+  artifactsOpenTabs = []
+  resetArtifactsEditorShell()
+  resetArtifactFollowState()
+  dropSavedDocuments()
+  forgetOpenTabs()
+  renderArtifactsTabStrip()
+}

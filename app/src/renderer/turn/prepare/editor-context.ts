@@ -1,0 +1,58 @@
+// What a turn is told of the files that the user looks at. The editor speaks only for the session in view.
+import type { EditorSignals } from '../../../agent/context/context-signals.ts'
+import { fenced } from '../../../foundation/base/fenced-text.ts'
+import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
+import { monacoPathKey } from '../../panes/files/editor/documents.ts'
+import {
+  type EditorContext,
+  getMonacoEditorContext,
+  getMonacoEditorContextPaths,
+} from '../../panes/files/editor/editor-context.ts'
+import { getContextFilePathsForAgent } from '../../panes/files/store/change-rows.ts'
+import { getSelectedArtifactPath } from '../../panes/files/store/session-artifacts.ts'
+import { currentSessionId } from '../../sessions/chat-state.ts'
+import { ctxLimitsFor } from './context-limits.ts'
+
+export interface EditorFocus extends EditorContext {
+  /** The file that is selected in the session's files pane. */
+  artifactPath: string | null
+}
+
+export function editorFocusOf(sessionId: string): EditorFocus {
+  const editor = sessionId === currentSessionId ? getMonacoEditorContext() : { activeFilePath: null, selection: null }
+  return { ...editor, artifactPath: getSelectedArtifactPath(sessionId) }
+}
+
+export const editorSignalsOf = ({ activeFilePath, selection, artifactPath }: EditorFocus): EditorSignals => ({
+  hasActiveFile: Boolean(activeFilePath),
+  hasSelection: Boolean(selection),
+  hasArtifact: Boolean(artifactPath),
+})
+
+export function getMergedContextFilePaths(sessionId: string) {
+  const editorPaths = sessionId === currentSessionId ? getMonacoEditorContextPaths() : []
+  const spellings = Map.groupBy([...editorPaths, ...getContextFilePathsForAgent(sessionId)], monacoPathKey)
+  return [...spellings.values()].map(([first]) => first!).slice(0, ctxLimitsFor({ sessionId }).OPEN_FILES_MAX)
+}
+
+function cappedSelection(text: string) {
+  const max = getAgentLimits().editorSelectionMax
+  return text.length > max ? `${text.slice(0, max).toWellFormed()}\n…（已截断，原文 ${text.length} 字符）` : text
+}
+
+export function buildEditorContextBlock({ activeFilePath, selection, artifactPath }: EditorFocus) {
+  if (selection)
+    return [
+      '【编辑器上下文 · 当前焦点】',
+      `当前文件：${activeFilePath}`,
+      `选区：L${selection.startLine}:${selection.startColumn}-L${selection.endLine}:${selection.endColumn}`,
+      fenced(cappedSelection(selection.text)),
+    ].join('\n')
+  if (activeFilePath) return `【编辑器】${activeFilePath}`
+  if (!artifactPath) return ''
+  return [
+    '【编辑器上下文 · 侧栏选中】',
+    `当前关注文件：${artifactPath}`,
+    '说明：文件已在侧栏选中；优先基于此文件修 bug，必要时 fs_read_file。',
+  ].join('\n')
+}
