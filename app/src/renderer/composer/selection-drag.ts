@@ -55,7 +55,8 @@ export function wireCodeEditorSelectionDrag(codeEditor: editor.ICodeEditor) {
   const positionAt = ({ clientX, clientY }: MouseEvent) => codeEditor.getTargetAtClientPoint(clientX, clientY)?.position
 
   function isPressOnSelection(event: MouseEvent) {
-    if (event.button || event.detail > 1 || event.shiftKey || event.ctrlKey || event.altKey || event.metaKey) return false
+    if (event.button || event.detail > 1 || event.shiftKey || event.ctrlKey || event.altKey || event.metaKey)
+      return false
     const [selection, position] = [codeEditor.getSelection(), positionAt(event)]
     const isOnText = event.target instanceof Element && event.target.closest('.view-line > span')
     return Boolean(isOnText && position && !selection?.isEmpty() && selection?.containsPosition(position))

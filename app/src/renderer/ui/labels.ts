@@ -8,6 +8,7 @@ import { FRAME_LABELS } from '../frame/labels.ts'
 import { MODELS_LABELS } from '../models/labels.ts'
 import { PRODUCTS_LABELS } from '../panes/artifacts/labels.ts'
 import { CONTEXT_LABELS } from '../panes/context/labels.ts'
+import { EDITOR_LABELS } from '../panes/files/editor/labels.ts'
 import { FILES_LABELS } from '../panes/files/labels.ts'
 import { SESSIONS_LABELS } from '../sessions/labels.ts'
 import { SETTINGS_LABELS } from '../settings/labels.ts'
@@ -44,6 +45,7 @@ export const I18N_MESSAGES = {
   ...FILES_LABELS,
   ...PRODUCTS_LABELS,
   ...CONTEXT_LABELS,
+  ...EDITOR_LABELS,
   ...SETTINGS_LABELS,
   ...MODEL_EDITOR_LABELS,
   ...HELP_LABELS,

@@ -1,8 +1,10 @@
 // What the files pane lets go of when its session, its workspace or one of its files goes away.
 // Unsaved text outlives all of it: the editor keeps that.
+
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { resolveSessionWorkspacePathSync } from '../../sessions/session-workspace.ts'
 import { resetProductsScan } from '../artifacts/products-scan.ts'
+import { resetArtifactsTabs } from './editor/tabs.ts'
 import { renderArtifactsList } from './list/file-list.ts'
 import { scheduleArtifactsUiRefresh } from './refresh.ts'
 import { artifactsDirEntries, dropListingCache, setArtifactsDirEntries } from './store/listing-cache.ts'
@@ -17,11 +19,8 @@ import { artifactPathsMatch } from './workspace-mapping.ts'
 
 /** Tabs that were kept across workspaces would make one of a local and a remote file of the same path. */
 function teardownArtifactsCodeEditor() {
-  disposeMonacoArtifactEditor()
-  clearArtifactsFileView()
-  resetArtifactModelCache()
-  resetArtifactsEditorShell()
   resetArtifactsTabs()
+  clearArtifactsFileView()
 }
 
 /** What was listed and opened no longer holds. The session's files stay, and its selected file is read again. */

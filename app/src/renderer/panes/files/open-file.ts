@@ -1,7 +1,11 @@
 // The ways into the files pane from outside it: a file that the user points at, and the first file of a workspace.
+
 import { gwState } from '../../core/gateway.ts'
 import { openSidePanel } from '../../frame/side-panel.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
+import { revealMonacoLine } from './editor/code-editor.ts'
+import { isMonacoPathDirty } from './editor/documents.ts'
+import { openArtifactTab } from './editor/tabs.ts'
 import { refreshArtifactsDirectory } from './list/directory-listing.ts'
 import { resolveBrowseDirAbs } from './paths.ts'
 import { workspaceArtifacts } from './store/listing-cache.ts'

@@ -30,6 +30,8 @@ import { modelMeta, updateTurnMeta } from '../user-turn.ts'
 import { buildAgentTools } from './agent-tools.ts'
 import { agentPrepStepDone, agentPrepStepStart, initAgentPrepSteps } from './checklist.ts'
 import { buildCompletionMessages } from './completion-messages.ts'
+import type { EditorFocus } from './editor-context.ts'
+import { editorFocusOf } from './editor-context.ts'
 import { buildSystemMessage } from './system-message.ts'
 
 export interface PreparedTurn {
@@ -61,9 +63,10 @@ export async function prepareTurn(
   updateTurnMeta(turn, modelMeta(pick))
   if (prepared.hasImages && !modelSupportsMultimodal(model, route)) throw noVisionError(model)
 
-  const taskTier = inferTaskTier(recallQuery)
+  const focus = editorFocusOf(sessionId)
+  const taskTier = inferTaskTier(recallQuery, focus)
   const tools = buildAgentTools(recallQuery, { model, prepSessionId: sessionId, signal })
-  const prompt = buildSystemMessage(recallQuery, { sessionId, workspacePath, signal, taskTier, tools })
+  const prompt = buildSystemMessage(recallQuery, { sessionId, workspacePath, signal, taskTier, focus, tools })
   const [pack, agentTools] = await waitForAgentAbortable(Promise.all([prompt, tools]), signal)
   setLastMemoryInjectionAudit(pack.memoryAudit ?? null)
   setSessionContextEstimate(sessionId, { system: pack.content, toolsTokenEst: estimateToolsTokens(agentTools) })
@@ -92,10 +95,12 @@ async function resolveSendWorkspace(sessionId: string): Promise<string | null> {
   return path
 }
 
-function inferTaskTier(query: string): AgentTaskTierResult | null {
+function inferTaskTier(query: string, focus: EditorFocus): AgentTaskTierResult | null {
   if (!isTaskTierFeatureEnabled()) return null
   return inferTaskTierFromStructure({
     pathHints: extractPathHintsFromText(query),
+    editorPath: focus.activeFilePath,
+    artifactPath: focus.artifactPath,
     codebaseMention: textHasCodebaseMention(query),
   })
 }

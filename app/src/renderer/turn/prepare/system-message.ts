@@ -8,11 +8,15 @@ import { isRemoteWorkspacePath } from '../../../foundation/workspace/target.ts'
 import { isMcpServerToolName } from '../../../services/mcp/tool-name.ts'
 import { bridge } from '../../core/bridge.ts'
 import { settings } from '../../models/settings-store.ts'
+import { getSessionChangeRowsForAgent } from '../../panes/files/store/change-rows.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { consumePendingSessionHandoff } from '../../sessions/handoff.ts'
 import { agentLanguagePrompt } from '../../ui/i18n.ts'
 import { throwIfAgentAborted } from '../abort.ts'
 import { agentPrepStepDone, agentPrepStepSkip, agentPrepStepStart } from './checklist.ts'
+import { CTX_LIMITS } from './context-limits.ts'
+import type { EditorFocus } from './editor-context.ts'
+import { buildEditorContextBlock, editorSignalsOf, getMergedContextFilePaths } from './editor-context.ts'
 import type { IndexKind } from './index-gate.ts'
 import { ensurePrepIndexReady } from './index-gate.ts'
 import { buildZolvarMdSystemBlock } from './user-rules.ts'
@@ -23,6 +27,7 @@ export interface SystemMessageOptions {
   workspacePath: string | null
   signal: AbortSignal
   taskTier: AgentTaskTierResult | null
+  focus: EditorFocus
   /** Still being built. */
   tools: Promise<CoreToolSchema[]>
 }
@@ -31,9 +36,11 @@ export async function buildSystemMessage(
   userQuery: string,
   options: SystemMessageOptions,
 ): Promise<PreparedSystemPrompt> {
-  const { sessionId, workspacePath, signal, taskTier } = options
+  const { sessionId, workspacePath, signal, taskTier, focus } = options
   const workspaceInfo = workspacePath ? workspaceInfoFromPath(workspacePath) : null
-  const injectCode = shouldInjectCodeContext(userQuery)
+  const includeEditor = sessionId === currentSessionId
+  const editor = editorSignalsOf(focus)
+  const injectCode = shouldInjectCodeContext(userQuery, { includeEditor, editor: workspacePath ? editor : null })
   const allowCodebase = injectCode || shouldAutoCodebaseSearch(userQuery, workspaceInfo)
   const skipFastIndex = skipAutoCodebaseForTaskTier(taskTier)
 
@@ -57,13 +64,16 @@ export async function buildSystemMessage(
     taskTier,
     injectCode,
     allowCodebase,
-    includeEditor: sessionId === currentSessionId,
+    includeEditor,
+    editor,
+    openFilePaths: getMergedContextFilePaths(sessionId),
+    changeRows: injectCode ? changeRowsOf(sessionId) : [],
     indexOk,
     graphIndexOk,
     skipFastIndex,
     compactMcpTools: tools.some((tool) => isMcpServerToolName(tool.function.name)),
     hasActiveRun: true,
-    turnDataChunks: [userRules],
+    turnDataChunks: [allowCodebase && workspacePath ? buildEditorContextBlock(focus) : '', userRules],
     continueFromSessionId: consumePendingSessionHandoff(sessionId),
   })
   throwIfAgentAborted(signal)
@@ -71,6 +81,11 @@ export async function buildSystemMessage(
   agentPrepStepDone(sessionId, 'skills_mcp')
   return pack
 }
+
+const changeRowsOf = (sessionId: string) =>
+  getSessionChangeRowsForAgent(sessionId)
+    .slice(0, CTX_LIMITS.RECENT_CHANGE_MAX)
+    .map(({ path, diff }) => ({ path, diff: diff && { added: diff.added, removed: diff.removed } }))
 
 function workspaceInfoFromPath(workspacePath: string) {
   return isRemoteWorkspacePath(workspacePath)

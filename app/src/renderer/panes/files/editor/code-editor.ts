@@ -1,7 +1,7 @@
 // The window's one code editor instance. Showing another file only binds that file's model to it.
 import type { editor } from 'monaco-editor'
 import { wireCodeEditorSelectionDrag } from '../../../composer/selection-drag.ts'
-import { type EditorDocument, ensureModel, findDocument } from './documents.ts'
+import { type EditorDocument, ensureModel } from './documents.ts'
 import { rememberOpenTab } from './editor-context.ts'
 import type { Monaco } from './monaco.ts'
 
@@ -76,9 +76,6 @@ export function createMonacoArtifactEditor(monaco: Monaco, host: HTMLElement, do
   }
   if (pendingGotoLine) revealMonacoLine(...pendingGotoLine)
 }
-
-export const isMonacoArtifactEditorMounted = (path: string) =>
-  activeDocument === findDocument(path) && Boolean(activeEditor?.getDomNode()?.isConnected)
 
 /** Jumps to the position and flashes its line. While no file is in the editor, that happens in the next one. */
 export function revealMonacoLine(line = 1, column = 1) {

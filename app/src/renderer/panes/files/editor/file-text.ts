@@ -55,6 +55,7 @@ export function toFileText(editorText: string, originalFileText: string) {
   const ends = keptLines(lines, original).map((kept) => kept?.end || usual)
   ends[lines.length - 1] = ''
   // A carriage return and the line feed of an empty line after it would read as one line end.
-  for (let at = 1; at < lines.length; at++) if (!lines[at] && ends[at - 1] === '\r' && ends[at] === '\n') ends[at] = '\r'
+  for (let at = 1; at < lines.length; at++)
+    if (!lines[at] && ends[at - 1] === '\r' && ends[at] === '\n') ends[at] = '\r'
   return bom + lines.map((line, at) => line + ends[at]).join('')
 }

@@ -20,6 +20,10 @@ export const EDITOR_LABELS = {
   ],
   editor_save_deleted: ['「%s」已不在磁盘上，要重新创建吗？', '"%s" is no longer on disk. Create it again?'],
   editor_read_only: ['只读：保存会损坏这个文件', 'Read-only: saving would damage this file'],
+  editor_not_utf8: [
+    '不是 UTF-8 文本（可能是 GBK 等其他编码或二进制文件），以只读方式显示',
+    'Not UTF-8 text (another encoding such as GBK, or a binary file): shown read-only',
+  ],
   editor_truncated: [
     '内容过长，仅显示部分内容（可用 offset/maxBytes 分块读取）',
     'Too long: only a part is shown (it can be read in pieces with offset/maxBytes)',

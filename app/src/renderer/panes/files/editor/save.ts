@@ -1,14 +1,18 @@
 // Saves a document as its whole file, and never unasked over what somebody else has put there.
+
 import { messageOf } from '../../../../foundation/base/unknown-value.ts'
 import { gatewayCall } from '../../../core/gateway.ts'
 import { alertDialog, confirmDialog } from '../../../ui/dialogs.ts'
 import { t } from '../../../ui/i18n.ts'
 import { cancelArtifactContentLoads } from '../store/content-loads.ts'
+import { confirmTranslatedPathSave } from '../store/path-translations.ts'
+import { isMissingArtifactReadError } from '../view/read-file.ts'
 import { syncSelectedArtifactContentMtimeFromDisk } from '../view/selected-file.ts'
 import { artifactRpcParams } from '../workspace-mapping.ts'
 import { documentText, type EditorDocument, findDocument, noteSaved } from './documents.ts'
 import { documentInView, paintEditorHead } from './editor-shell.ts'
 import { toFileText } from './file-text.ts'
+import { forgetFollowedText } from './follow.ts'
 import { artifactTabName, isActiveDocument } from './tabs.ts'
 import { clearArtifactWriteBadge } from './write-badge.ts'
 
@@ -55,6 +59,7 @@ async function writeDocument(doc: EditorDocument) {
 
   doc.sourceNote = ''
   noteSaved(doc, data)
+  forgetFollowedText(doc)
   if (doc === documentInView()) clearArtifactWriteBadge()
   if (!isActiveDocument(doc)) return true
   if (doc === documentInView()) cancelArtifactContentLoads() // a read under way may bring the text from before

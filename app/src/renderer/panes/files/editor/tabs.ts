@@ -1,17 +1,13 @@
 // The open files of the files pane. The active tab is the one of the selected path.
+
 import { withSlashes } from '../../../chat/answer/media-paths.ts'
 import { confirmDialog } from '../../../ui/dialogs.ts'
 import { type LabelKey, t } from '../../../ui/i18n.ts'
 import { renderArtifactsList } from '../list/file-list.ts'
 import { cancelArtifactContentLoads } from '../store/content-loads.ts'
-import {
-  selectedArtifactContentMtime,
-  selectedArtifactPath,
-  setSelectedArtifactContentMtime,
-  setSelectedArtifactPath,
-} from '../store/session-artifacts.ts'
+import { selectedArtifactPath, setSelectedArtifactPath } from '../store/session-artifacts.ts'
 import { clearArtifactsFileView } from '../view/file-view.ts'
-import { isMonacoArtifactEditorMounted } from './code-editor.ts'
+import { loadArtifactContent } from '../view/load-content.ts'
 import {
   discardEdits,
   dropSavedDocuments,
@@ -36,8 +32,6 @@ export interface ArtifactTab {
   readPath: string
   /** `auto` until it was loaded. Only what is in the editing area is kept; a preview is read each time. */
   kind: 'auto' | 'editor' | 'media'
-  /** The disk time of its content when the user left it. */
-  contentMtime: number
   /** When it was opened or last activated. */
   at: number
 }
@@ -73,19 +67,18 @@ function trimArtifactTabs(added: ArtifactTab) {
 function addArtifactTab(path: string) {
   const open = findArtifactTab(path)
   if (open) return open
-  const tab: ArtifactTab = { path, readPath: path, kind: 'auto', contentMtime: 0, at: performance.now() }
+  const tab: ArtifactTab = { path, readPath: path, kind: 'auto', at: performance.now() }
   artifactsOpenTabs = [...artifactsOpenTabs, tab]
   trimArtifactTabs(tab)
   return tab
 }
 
-/** False when the tab's text is not at hand. */
+/** Null when the tab's text is not at hand. */
 function restoreFromMemory(tab: ArtifactTab) {
   const doc = documentOf(tab)
-  if (!doc || !(doc.dirty || tab.kind === 'editor')) return false
+  if (!doc || !(doc.dirty || tab.kind === 'editor')) return null
   cancelArtifactContentLoads()
-  void showDocument(openDocument(tab.readPath))
-  return true
+  return showDocument(openDocument(tab.readPath))
 }
 
 /** True when the tab has no unsaved edits any more. */
@@ -105,14 +98,11 @@ export async function activateArtifactTab(tab: ArtifactTab, { force, authoritati
   tab.at = performance.now()
   if (reloads && isMonacoPathDirty(tab.readPath) && !(await askToDiscard(tab, 'editor_reload_unsaved'))) return
 
-  const left = activeArtifactTab()
-  if (left) left.contentMtime = selectedArtifactContentMtime
   setSelectedArtifactPath(tab.path)
   renderArtifactsTabStrip()
-  // With the time that it had, a change made meanwhile is noticed.
-  if (!reloads && restoreFromMemory(tab)) setSelectedArtifactContentMtime(tab.contentMtime)
-  else void loadArtifactContent(tab.path, { force: true, authoritative })
+  const shown = (!reloads && restoreFromMemory(tab)) || loadArtifactContent(tab.path, { authoritative })
   renderArtifactsList()
+  await shown
 }
 
 export async function openArtifactTab(filePath: string, options?: OpenTabOptions) {
@@ -150,16 +140,13 @@ export function syncArtifactTabsWithSelection() {
   renderArtifactsTabStrip()
 }
 
-/** Brings the active tab's text back after something else has taken the view or the editor. True when it had to. */
+/** Brings the active tab's text back after something else has taken the view. */
 export function ensureArtifactsEditorMounted() {
   const tab = activeArtifactTab()
-  const doc = documentOf(tab)
-  if (!tab || !doc) return false
-  const isShown = doc === documentInView() && (!doc.model || isMonacoArtifactEditorMounted(doc.path))
-  return !isShown && restoreFromMemory(tab)
+  if (tab && !documentInView()) void restoreFromMemory(tab)
 }
 
-/** For a change of the workspace. Unsaved edits wait for their workspace to be shown again. */
+/** Unsaved edits stay, and get their tabs back when their workspace is shown. */
 export function resetArtifactsTabs() {
   artifactsOpenTabs = []
   resetArtifactsEditorShell()

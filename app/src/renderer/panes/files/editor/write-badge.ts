@@ -7,6 +7,11 @@ const LABELS = { writing: 'editor_writing', done: 'editor_updated', paused: 'edi
 
 let artifactFollowBadgeTimer: number | undefined
 
+export function isWriteBadgeShown(state: keyof typeof LABELS) {
+  const { hidden, dataset } = editorShell().badge
+  return !hidden && dataset.state === state
+}
+
 export function clearArtifactWriteBadge() {
   clearTimeout(artifactFollowBadgeTimer)
   editorShell().badge.hidden = true

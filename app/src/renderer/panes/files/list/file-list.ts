@@ -7,6 +7,7 @@ import { $ } from '../../../ui/dom.ts'
 import { t } from '../../../ui/i18n.ts'
 import { icon } from '../../../ui/icons.ts'
 import { type Html, html } from '../../../ui/markup.ts'
+import { openArtifactTab } from '../editor/tabs.ts'
 import { parentRelPath } from '../paths.ts'
 import {
   type ArtifactDirEntry,

@@ -1,4 +1,5 @@
 // Reads a run's trace for the files that its tools wrote, deleted or showed.
+
 import type { TraceEntry, TraceTool } from '../../../../foundation/messages/run-events.ts'
 import { previewedImagePaths } from '../../../chat/answer/media-paths.ts'
 import { currentSessionId } from '../../../sessions/chat-state.ts'
@@ -10,6 +11,7 @@ import {
 import { isEditToolName } from '../../../trace/tools/tool-args.ts'
 import { toolDiffHasBody } from '../../../trace/tools/trace-diff.ts'
 import { expireProductsScan } from '../../artifacts/products-scan.ts'
+import { followArtifactEditorOnWrite, settleArtifactFollow } from '../editor/follow.ts'
 import { scheduleArtifactsUiRefresh } from '../refresh.ts'
 import {
   forgetSessionArtifacts,
@@ -64,8 +66,8 @@ export function trackArtifactsFromTrace(trace: readonly TraceEntry[], { sessionI
   // While its tools run, a round is already followed by the empty row of the next one.
   const round = trace.findLast((entry) => entry.tools.length)!
   setLastRoundFileChanges(collectTraceEntryFileChanges(round), sessionId)
+  followArtifactEditorOnWrite(tools, sessionId)
   if (sessionId !== currentSessionId) return
-  followArtifactEditorOnWrite(trace, { sessionId })
   scheduleArtifactsUiRefresh(tools.every(({ pending }) => pending) ? 'light' : 'full')
 }
 
@@ -73,6 +75,7 @@ export function trackArtifactsFromTrace(trace: readonly TraceEntry[], { sessionI
 export function settleArtifactsAfterRun(sessionId: string) {
   setLastRoundFileChanges([], sessionId)
   if (sessionId !== currentSessionId) return
+  settleArtifactFollow()
   expireProductsScan()
   scheduleArtifactsUiRefresh('full')
 }

@@ -1,7 +1,10 @@
 // Loads a file into the file view: text into the editor, everything else into a preview.
+
 import { messageOf } from '../../../../foundation/base/unknown-value.ts'
 import { gwState } from '../../../core/gateway.ts'
 import { t } from '../../../ui/i18n.ts'
+import { renderArtifactEditor, resetArtifactsEditorShell } from '../editor/editor-shell.ts'
+import { syncArtifactTabAfterLoad } from '../editor/tabs.ts'
 import { dropArtifactFromWorkspaceFileList } from '../lifecycle.ts'
 import { buildPreview, type PreviewKind, previewKindOf } from '../preview/previews.ts'
 import { beginArtifactContentLoad, type ContentLoad, isArtifactContentLoading } from '../store/content-loads.ts'
@@ -13,9 +16,9 @@ import {
   resolveArtifactPathInWorkspace,
   resolveArtifactPathViaGateway,
 } from '../workspace-mapping.ts'
-import { artifactsFileView, artifactViewHasPreview, showFileViewLine, showInFileView } from './file-view.ts'
+import { artifactViewHasPreview, showFileViewLine, showInFileView } from './file-view.ts'
 import { renderArtifactPathCandidates } from './path-candidates.ts'
-import { isMissingArtifactReadError, readArtifactFileRpc } from './read-file.ts'
+import { isExactText, isMissingArtifactReadError, readArtifactFileRpc } from './read-file.ts'
 import { diskTimeOf } from './selected-file.ts'
 
 export interface LoadOptions {
@@ -31,12 +34,14 @@ interface FileLoad extends ContentLoad {
 
 async function showText({ tabPath, readPath, isCurrent }: FileLoad) {
   const { data, truncated } = await readArtifactFileRpc(readPath)
-  if (isCurrent()) await renderArtifactEditor(artifactsFileView(), readPath, data, truncated, '', { tabPath })
+  const readOnly = !truncated && !(await isExactText(readPath, data))
+  const note = readOnly ? t('editor_not_utf8') : ''
+  if (isCurrent()) await renderArtifactEditor(readPath, data, truncated, note, { tabPath, readOnly })
 }
 
 async function showPreview(kind: PreviewKind, { tabPath, readPath, signal }: FileLoad) {
   const preview = await buildPreview(kind, readPath, signal)
-  disposeMonacoArtifactEditor()
+  resetArtifactsEditorShell()
   showInFileView(preview)
   syncArtifactTabAfterLoad(tabPath, { kind: 'media', readPath })
 }
@@ -47,7 +52,7 @@ async function showMissingFile({ tabPath, readPath, isCurrent }: FileLoad) {
   if (!isCurrent()) return
   if (fallback && !previewKindOf(readPath)) {
     const note = t('files_from_trace')
-    return renderArtifactEditor(artifactsFileView(), readPath, fallback.text, false, note, { tabPath })
+    return renderArtifactEditor(readPath, fallback.text, false, note, { tabPath })
   }
   showFileViewLine(t('files_deleted', tabPath))
   dropArtifactFromWorkspaceFileList(tabPath)

@@ -1,7 +1,9 @@
 // The choice among the files of an SSH host that match a path by their name.
+
 import type { PathCandidate } from '../../../../foundation/workspace/path-candidates.ts'
 import { t } from '../../../ui/i18n.ts'
 import { elementOf, html } from '../../../ui/markup.ts'
+import { openArtifactTab } from '../editor/tabs.ts'
 import { markArtifactPathTranslated } from '../store/path-translations.ts'
 import { showInFileView } from './file-view.ts'
 

@@ -1,6 +1,9 @@
 // Keeps what is shown for the selected file in step with the disk, and leaves it alone while the disk has not changed.
 // The file itself is asked for its time, not the listing: it may lie in another folder than the browsed one.
+
 import { isPaneVisible } from '../../../frame/side-panel.ts'
+import { isMonacoPathDirty } from '../editor/documents.ts'
+import { isArtifactEditorFollowCurrent } from '../editor/follow.ts'
 import { isArtifactContentLoading } from '../store/content-loads.ts'
 import {
   selectedArtifactContentMtime,
