@@ -7,16 +7,18 @@ let statusText = '…'
 
 export function setGatewayMeta(text: string) {
   statusText = text
-  setTextIfChanged($('meta-gateway'), text)
   updateHelpStatsGatewayStatus()
 }
 
+const portSuffix = () => (gwState.port ? ` :${gwState.port}` : '')
+
 function connectionText() {
-  if (isLocalGatewayReady()) return t('gateway_connected') + (gwState.port ? ` :${gwState.port}` : '')
+  if (isLocalGatewayReady()) return t('gateway_connected') + portSuffix()
   return /未|失败|无|not/i.test(statusText) ? statusText : t('gateway_disconnected')
 }
 
 export function updateHelpStatsGatewayStatus() {
   $('conn-dot').classList.toggle('connected', isLocalGatewayReady())
+  setTextIfChanged($('meta-gateway'), isLocalGatewayReady() ? t('stat_connected') + portSuffix() : statusText)
   setTextIfChanged($('conn-text'), connectionText())
 }

@@ -4,7 +4,7 @@ import type { CoreInfo, GatewayRpcFailure } from '../../bridge/channels/gateway.
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { GatewayMethod, GatewayParams, GatewayResult, InvokeOptions } from '../../gateway/methods.ts'
 import { bridge } from './bridge.ts'
-import { setGatewayMeta } from './gateway-status.ts'
+import { setGatewayMeta, updateHelpStatsGatewayStatus } from './gateway-status.ts'
 import { gatewayCallTimeoutMs } from './gateway-timeouts.ts'
 
 const INFO_ATTEMPTS = 5
@@ -41,7 +41,7 @@ async function connect() {
   gwState.transport = local.transport ?? 'ipc'
   gwState.port = local.port || null
   gwState.rustCore = rustCore
-  setGatewayMeta(gwState.port ? `已连接 :${gwState.port}` : '已连接')
+  updateHelpStatsGatewayStatus()
 }
 
 /** Attempts run one after the other, and a failed one does not hold up the next. */

@@ -82,6 +82,9 @@ export const SETTINGS_LABELS = {
     'How far the agent may go with files, commands and the network, and when it asks you first. A change holds at once.',
   ],
   sandbox_mode: ['沙箱档位', 'Sandbox mode'],
+  sandbox_read_only: ['只读', 'Read-only'],
+  sandbox_workspace_write: ['工作区内可写', 'Write in the workspace'],
+  sandbox_full_access: ['完全放开', 'Full access'],
   sandbox_bounds: ['三档的边界', 'What each mode allows'],
   sandbox_read_only_bounds: [
     '：不落盘。写文件、已知会改文件的命令，逐次弹确认。',

@@ -1,12 +1,8 @@
-import { execFile } from 'node:child_process'
-import { join } from 'node:path'
-import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
-import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
 import { APP_VERSION } from '../../../src/foundation/base/app-version.ts'
 import { startDesktop } from '../../fixtures/desktop.ts'
 import { send, until } from '../sessions/session-steps.ts'
-import { openHelp, textOf } from './settings-steps.ts'
+import { openHelp, runHeadless, textOf } from './settings-steps.ts'
 
 const ROUNDS = '#encoding-param-runtime-agentMaxRounds'
 const UNDO_STEPS = '#encoding-param-limit-maxUndoSteps'
@@ -58,9 +54,7 @@ test('a tier’s round limit pauses a turn in the window and on the command line
   await openHelp(page, 'about')
   await textOf(page, '#help-about-version').toBe(`版本 v${APP_VERSION}`)
 
-  const env = { PATH: process.env.PATH, HOME: app.home, ZOLVAR_USER_DATA: app.userData }
-  const command = ['run', 'search on and on', '--workspace', app.project]
-  await promisify(execFile)(join(APP_ROOT, '../bin/zolvar-headless'), command, { env }).catch(() => {}) // it ends unfinished
+  await runHeadless(app, 'search on and on')
   expect(rounds()).toBe(32)
 
   await openHelp(page, 'encoding-params')

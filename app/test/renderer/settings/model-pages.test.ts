@@ -5,10 +5,10 @@ import { expect, test } from 'vitest'
 import { startDesktop } from '../../fixtures/desktop.ts'
 import type { ReceivedRequest, ScriptedAnswer } from '../../fixtures/model-service.ts'
 import { answered, send } from '../sessions/session-steps.ts'
-import { openSettings, rowsOf, textOf } from './settings-steps.ts'
+import { openSettings, rowsOf, runHeadless, textOf } from './settings-steps.ts'
 
 const KEY = 'sk-good-0123456789'
-const MODELS = ['plain', 'thinker', '360', 'gone', 'busy']
+const MODELS = ['1-plain', 'thinker', '360', 'gone', 'busy']
 
 /** A service with one key and a few models, of which "thinker" honours the level of thinking. */
 function service({ path, headers, body }: ReceivedRequest): ScriptedAnswer {
@@ -80,9 +80,10 @@ test('from no model to a chat through a supplier, which is still there after a r
   await openSettings(page, 'builtin')
   await rowsOf(page, '#supplier-list').toEqual(listed)
   await page.click('#supplier-list button')
-  expect(await page.locator('.supplier-model-id').allInnerTexts()).toEqual(['360', 'busy', 'plain', 'thinker'])
+  expect(await page.locator('.supplier-model-id').allInnerTexts()).toEqual(['1-plain', '360', 'busy', 'thinker'])
   expect(await row('thinker').innerText()).toMatch(/64K\s+思考：支持/)
   expect(await row('busy').getByRole('checkbox').isChecked()).toBe(false)
+  expect(await runHeadless(app, 'hi')).toContain('hello from 1-plain')
 
   const logs = globSync('logs/*', { cwd: app.userData }).map((name) => readFileSync(join(app.userData, name), 'utf8'))
   expect(logs.join()).toContain('拉取模型列表失败')
@@ -167,6 +168,7 @@ test('a defined model and an embedding model: failures at their fields, late ans
   await rowsOf(page, '#defined-model-list').toEqual(defined)
   await page.click('#defined-model-list button')
   await textOf(page, '#defined-model-editor-thinking-status').toBe('思考：支持')
+  expect(await runHeadless(app, 'hi')).toContain('hello from thinker')
   await openSettings(page, 'embedding')
   await page.locator('#embedding-model-list button').last().click()
   await page.click('#embedding-model-editor-delete')

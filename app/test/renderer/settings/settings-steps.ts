@@ -1,5 +1,9 @@
 // What a user does and sees on the way through the settings.
+import { execFile } from 'node:child_process'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
+import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
+import type { DesktopUser } from '../../fixtures/desktop-program.ts'
 import { until } from '../sessions/session-steps.ts'
 
 export const textOf = (page: Page, selector: string) => until(() => page.locator(selector).innerText())
@@ -18,4 +22,13 @@ export async function openSettings(page: Page, tab: string) {
 export async function openHelp(page: Page, tab: string) {
   if (await page.isHidden('#help-overlay')) await page.click('#menu-help-trigger')
   await page.click(`nav [data-help-tab="${tab}"]`)
+}
+
+/** What a turn from the command line prints, on the window's own data. */
+export function runHeadless({ home, userData, project }: DesktopUser, text: string) {
+  const env = { PATH: process.env.PATH, HOME: home, ZOLVAR_USER_DATA: userData }
+  const args = ['run', text, '--workspace', project]
+  return new Promise<string>((resolve) =>
+    execFile(join(APP_ROOT, '../bin/zolvar-headless'), args, { env }, (_failure, out, log) => resolve(out + log)),
+  )
 }

@@ -20,6 +20,7 @@ export const HELP_LABELS = {
   stat_hit_month: ['本月命中率', 'Hit rate this month'],
   stat_version: ['版本', 'Version'],
   stat_gateway: ['本地 Gateway', 'Local gateway'],
+  stat_connected: ['已连接', 'Connected'],
   chart_today: ['今天模型用量', 'Model usage today'],
   chart_month: ['本月模型用量', 'Model usage this month'],
   stats_no_input_count: ['这个版本不统计按键与鼠标点击。', 'This version counts no keystrokes and no mouse clicks.'],

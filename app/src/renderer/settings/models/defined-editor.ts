@@ -143,7 +143,8 @@ async function save(models: readonly object[]) {
 async function saveDefinedModelFromEditor() {
   const { name, baseUrl, headers, status } = controls()
   if (!checkFilled(name, baseUrl)) setStatusLine(status, t('model_required'), false)
-  else if (checkHeaders(headers)) await save(withEntry(settings.customModels, collectDefinedModelEditorConfig()))
+  else if (checkHeaders(headers, status))
+    await save(withEntry(settings.customModels, collectDefinedModelEditorConfig()))
 }
 
 export function initDefinedModelEditor() {

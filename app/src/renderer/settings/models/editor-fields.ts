@@ -5,6 +5,7 @@ import {
   renderHeaderTemplate,
 } from '../../../foundation/llm/llm-request.ts'
 import { MODALITY_LABELS, MODALITY_OPTIONS } from '../../models/model-capabilities.ts'
+import { setStatusLine } from '../../ui/controls.ts'
 import { $ } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { html, insertHtml } from '../../ui/markup.ts'
@@ -21,8 +22,9 @@ export function readHeadersFromEditor(field: HTMLTextAreaElement) {
 }
 
 /** Text that yields no header at all is refused at its field, so that a save never drops it silently. */
-export function checkHeaders(field: HTMLTextAreaElement) {
+export function checkHeaders(field: HTMLTextAreaElement, status: HTMLElement) {
   if (!field.value.trim() || readHeadersFromEditor(field)) return true
+  setStatusLine(status, t('model_headers_unreadable'), false)
   showFieldError(field, t('model_headers_unreadable'))
   field.focus()
   return false

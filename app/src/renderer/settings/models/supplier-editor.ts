@@ -138,7 +138,7 @@ async function save(suppliers: readonly object[]) {
 async function saveSupplierFromEditor() {
   const { name, baseUrl, headers, tier, status } = controls()
   if (!checkFilled(baseUrl)) return setStatusLine(status, t('supplier_url_required'), false)
-  if (!checkHeaders(headers)) return
+  if (!checkHeaders(headers, status)) return
   const supplier = {
     ...draft.supplier,
     ...collectEndpoint(),
