@@ -84,7 +84,7 @@ export interface ReadWindow {
  * The one record that every namespace factory receives. It holds what depends on the call or on the table; pure
  * functions are imported from their own modules.
  */
-export interface RpcHandlerDeps extends UndoCapture {
+export interface RpcHandlerDeps {
   ctx: RpcHandlerContext
   perms: HostPermissions
   /** As the session of the call may use it. */
@@ -137,6 +137,11 @@ export interface RpcHandlerDeps extends UndoCapture {
   readSidecarFileAt(absPath: string, encoding: string | undefined, window: ReadWindow): Promise<SidecarFileRead>
   listSidecarDirAt(absPath: string): Promise<DirEntry[]>
 
+  // What a turn can take back.
+  captureUndoWrite: UndoCapture['captureUndoWrite']
+  captureUndoCheckpointSnapshot: UndoCapture['captureUndoCheckpointSnapshot']
+  restoreUndoFilesConcurrent: UndoCapture['restoreUndoFilesConcurrent']
+  undoRestoreCallContext: UndoCapture['undoRestoreCallContext']
 }
 
 /**

@@ -78,9 +78,8 @@ async function restoreFiles(sessionId: string, undoTurnId: string | null | undef
   const result = await rollbackTurnFiles(undoTurnId, sessionId, resolveSessionWorkspacePathSync(sessionId))
   if ('error' in result) return showAgentToast('文件恢复失败', result.error, { variant: 'error' })
   const { ok, errors, restored, notice, warning } = result
-  if (!ok) showAgentToast('文件恢复失败', errors[0]?.error || '部分文件未能恢复', { variant: 'error' })
-  else if (restored) showAgentToast('已恢复文件', `已恢复 ${restored} 个文件`, { variant: 'success' })
+  if (!ok) return showAgentToast('文件恢复失败', errors[0]?.error || '部分文件未能恢复', { variant: 'error' })
+  if (restored) showAgentToast('已恢复文件', `已恢复 ${restored} 个文件`, { variant: 'success' })
   if (notice) showAgentToast('已撤回本轮提交', notice, { variant: 'success', duration: LONG_TOAST_MS })
-  // Also after a failure: it tells where files have been set aside.
   if (warning) showAgentToast('部分改动未还原', warning, { variant: 'info', duration: LONG_TOAST_MS })
 }
