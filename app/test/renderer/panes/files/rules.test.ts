@@ -1,0 +1,109 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest'
+import type { TraceEntry, TraceTool } from '../../../../src/foundation/messages/run-events.ts'
+import { productDisplayPath, productsPanelItems } from '../../../../src/renderer/panes/artifacts/product-items.ts'
+import { drawnRange } from '../../../../src/renderer/panes/files/list/virtual-rows.ts'
+import { getContextFilePathsForAgent } from '../../../../src/renderer/panes/files/store/change-rows.ts'
+import { getArtifactBucket, trackArtifact } from '../../../../src/renderer/panes/files/store/session-artifacts.ts'
+import { trackArtifactsFromTrace } from '../../../../src/renderer/panes/files/store/trace-artifacts.ts'
+import {
+  artifactPathsMatch,
+  resolveArtifactPathInWorkspace,
+  workspacePlaceOf,
+} from '../../../../src/renderer/panes/files/workspace-mapping.ts'
+import { rememberSessionWorkspacePath } from '../../../../src/renderer/sessions/session-workspace.ts'
+
+const REMOTE = 'ssh://dev@box/home/dev/proj'
+
+test.each([
+  ['src\\app.py', true, '/home/dev/proj/src/app.py'],
+  ['C:a.txt', true, '/home/dev/proj/C:a.txt'],
+  ['/home/dev/proj/src/', true, '/home/dev/proj/src'],
+  ['ssh://other@host/home/dev/proj/a.md', true, '/home/dev/proj/a.md'],
+  ['/home/dev/projects/x', false, '该路径不在当前远程工作区内（/home/dev/proj）'],
+  ['ssh://dev@box', false, '该远程路径不在当前工作区内（/home/dev/proj）'],
+  ['C:\\Users\\a.txt', false, '这是本地路径，而当前工作区在远程主机上：请从左侧文件列表中选择对应文件'],
+  [' ', false, '路径为空'],
+])('in an SSH workspace %j maps: %s', (input, ok, text) => {
+  expect(resolveArtifactPathInWorkspace(input, workspacePlaceOf(REMOTE))).toMatchObject(
+    ok ? { ok, path: text } : { ok, reason: text },
+  )
+})
+
+test.each([
+  ['./src/a.py', 'c:/W/src/a.py', 'C:\\w', true],
+  ['a.md', '/w/docs/a.md', '/w', false],
+  ['a.md', '/w/docs/a.md', null, true],
+  ['/w/a.md', '/copy/w/a.md', null, false],
+  ['etc/hosts', '/etc/hosts', 'ssh://dev@box', true],
+])('%s and %s are one file in %s: %s', (a, b, workspace, same) => {
+  expect(artifactPathsMatch(a, b, workspacePlaceOf(workspace))).toBe(same)
+})
+
+test("a background run fills its own session's record, mapped into its own workspace", () => {
+  rememberSessionWorkspacePath('far', REMOTE)
+  const row = (name: string, filePath: string, more: Partial<TraceTool> = {}, args = {}): TraceTool => ({
+    name,
+    toolArgs: { filePath, ...args },
+    ...more,
+  })
+  const rounds = [
+    [row('fs_write_file', 'a.md', {}, { content: 'one' }), row('fs_write_file', 'doomed.md', {}, { content: 'x' })],
+    [row('fs_edit', 'a.md', { summary: 'a.md · +3 -1' }), row('fs_edit', 'failed.md', { failed: true })],
+    [row('fs_delete_file', 'doomed.md'), row('fs_delete_file', 'a.md', { failed: true }), row('fs_edit', 'C:\\b.md')],
+    [row('fs_read_file', 'shot.PNG', {}, { encoding: 'BASE64' }), row('fs_read_file', 'unseen.png')],
+    [row('fs_write_file', 'next.md', { pending: true }, { content: 'x' })],
+    [],
+  ]
+  const trace = rounds.map((tools, at): TraceEntry => ({ round: at + 1, thought: '', fullThought: '', tools }))
+  for (const at of trace.keys()) trackArtifactsFromTrace(trace.slice(0, at + 1), { sessionId: 'far' })
+
+  expect(getArtifactBucket('far')).toMatchObject({
+    sessionArtifacts: [
+      { path: '/home/dev/proj/a.md', diff: { added: 3, removed: 1, afterText: 'one' } },
+      { path: '/home/dev/proj/shot.PNG', diff: null },
+    ],
+    lastRoundFileChanges: [{ path: '/home/dev/proj/next.md', pending: true }],
+  })
+  expect(getArtifactBucket().sessionArtifacts).toEqual([])
+})
+
+test('a session keeps its last 200 files, and an older report does not replace a newer one', () => {
+  const sessionId = 'busy'
+  for (let at = 0; at <= 200; at++) trackArtifact(`/w/${at}.md`, { sessionId, ts: 10, diff: { added: 1, removed: 0 } })
+  trackArtifact('/w/1.md', { sessionId, ts: 5, diff: { added: 9, removed: 9 } })
+  const rows = getArtifactBucket(sessionId).sessionArtifacts
+  expect([rows.length, rows[0]]).toEqual([200, { path: '/w/1.md', ts: 10, diff: { added: 1, removed: 0 } }])
+  expect(getContextFilePathsForAgent(sessionId)).toEqual(Array.from({ length: 12 }, (_, at) => `/w/${200 - at}.md`))
+})
+
+test.each([
+  [119, 0, 0, 119],
+  [120, 0, 0, 18],
+  [10_000, 2600, 92, 118],
+])('of %i rows scrolled by %i px, those from %i to %i exist', (count, top, start, end) => {
+  expect(drawnRange(count, top, 260)).toEqual({ start, end })
+})
+
+test('products are one row for each file, typed by their name', () => {
+  const place = workspacePlaceOf('C:\\W')
+  const diff = { added: 2, removed: 1 }
+  const others = ['.env', 'archive.tar.gz', 'notes.markdown', 'clip.mp4', 'D:\\far.py']
+  const items = productsPanelItems(
+    [
+      { path: 'A.md', ts: 1, diff },
+      ...others.map((path) => ({ path, ts: 2, diff: null })),
+      { path: 'c:/w/a.md', ts: 3, diff: null },
+    ],
+    place,
+  )
+  expect(items[0]).toMatchObject({ path: 'C:\\W\\A.md', ts: 3, diff })
+  expect(items.map(({ path, label, group }) => `${productDisplayPath(path, place)} ${label} ${group}`)).toEqual([
+    'A.md MD doc',
+    '.env FILE other',
+    'archive.tar.gz GZ other',
+    'notes.markdown MARK doc',
+    'clip.mp4 MP4 image',
+    'D:\\far.py PY code',
+  ])
+})
