@@ -3,6 +3,12 @@ import { randomBytes } from 'node:crypto'
 import { copyFileSync, mkdirSync, renameSync, rmSync, type WriteFileOptions, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
+const TEMPORARY_PREFIX = '.zolvar-atomic-'
+
+export const temporaryFileName = () =>
+  `${TEMPORARY_PREFIX}${process.pid}-${Date.now()}-${randomBytes(4).toString('hex')}.tmp`
+export const isTemporaryFileName = (name: string) => name.startsWith(TEMPORARY_PREFIX)
+
 export function atomicWriteFileSync(dest: string, data: string | NodeJS.ArrayBufferView, options?: WriteFileOptions) {
   replaceFile(dest, (temporary) => writeFileSync(temporary, data, options))
 }
@@ -16,8 +22,7 @@ function replaceFile(dest: string, fill: (temporary: string) => void) {
   const dir = dirname(dest)
   mkdirSync(dir, { recursive: true })
   // Beside the destination: a rename is atomic only within one file system.
-  const unique = `${process.pid}-${Date.now()}-${randomBytes(4).toString('hex')}`
-  const temporary = join(dir, `.zolvar-atomic-${unique}.tmp`)
+  const temporary = join(dir, temporaryFileName())
   try {
     fill(temporary)
     renameSync(temporary, dest)

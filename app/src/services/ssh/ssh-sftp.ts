@@ -6,6 +6,7 @@ import { codedError } from '../../foundation/base/coded-error.ts'
 import type { DirEntry } from '../../foundation/core-client/core-protocol.ts'
 import { isPathMissingError } from '../../foundation/workspace/path-policy.ts'
 import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
+import { replaceOverSftp } from './sftp-replace.ts'
 import type { SshExecOptions, SshExecResult } from './ssh-exec.ts'
 import type { SshConnection } from './ssh-session-manager.ts'
 
@@ -83,6 +84,12 @@ export function createSftpOperations({ requireConnection, getConnection, exec }:
       connection.sftp.close(handle, () => {}) // nothing depends on it
     }
     return { buf: Buffer.concat(chunks), truncated: length === cap, size: start + length }
+  }
+
+  async function sftpWriteFile(path: string, data: Uint8Array) {
+    const connection = requireConnection()
+    const bytes = Buffer.from(data.buffer, data.byteOffset, data.byteLength)
+    await replaceOverSftp((send) => request(send, connection), path, bytes)
   }
 
   async function isDirectory(path: string): Promise<boolean> {
@@ -166,10 +173,7 @@ export function createSftpOperations({ requireConnection, getConnection, exec }:
     forgetHomeDir: () => void (homeDir = ''),
     sftpReaddir,
     sftpReadFile,
-    sftpWriteFile: (path: string, data: Uint8Array) =>
-      request((sftp, done) =>
-        sftp.writeFile(path, Buffer.from(data.buffer, data.byteOffset, data.byteLength), {}, done),
-      ),
+    sftpWriteFile,
     sftpRename: (from: string, to: string) => request((sftp, done) => sftp.rename(from, to, done)),
     sftpUnlink: (path: string) => request((sftp, done) => sftp.unlink(path, done)),
     sftpMkdirp,

@@ -1,0 +1,64 @@
+// Gives a file of the user new content, so that a kill or a full disk leaves the old content or the new, and the file
+// stays what it was: behind its links, with its mode and its owner.
+import { constants, type Stats } from 'node:fs'
+import { access, type FileHandle, open, rename, rm, stat } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { temporaryFileName } from '../../foundation/base/atomic-file.ts'
+import { fieldsOf } from '../../foundation/base/unknown-value.ts'
+import { resolveRealPath } from '../../foundation/workspace/path-policy.ts'
+
+/** The folder can't be written, the owner can't be given, or the file is mounted or held open by another program. */
+const CANNOT_BE_SWAPPED: readonly unknown[] = ['EACCES', 'EPERM', 'EROFS', 'EBUSY', 'EXDEV', 'EINVAL', 'ENOTSUP']
+
+/** The folder must exist. */
+export async function replaceFileContent(path: string, bytes: Uint8Array): Promise<void> {
+  const real = await resolveRealPath(path)
+  // A rename would get past a file that is protected against writing.
+  const [old] = await Promise.all([stat(real), access(real, constants.W_OK)]).catch((error) => {
+    if (error.code === 'ENOENT') return []
+    throw error
+  })
+  if (old && (old.nlink > 1 || !old.isFile())) return writeInPlace(real, bytes, old)
+  try {
+    await swapIn(real, bytes, old)
+  } catch (error) {
+    if (!old || !CANNOT_BE_SWAPPED.includes(fieldsOf(error).code)) throw error
+    await writeInPlace(real, bytes, old)
+  }
+}
+
+async function swapIn(path: string, bytes: Uint8Array, old: Stats | undefined) {
+  const temporary = join(dirname(path), temporaryFileName())
+  try {
+    {
+      await using file = await open(temporary, 'wx', old ? 0o600 : 0o666)
+      await file.writeFile(bytes)
+      if (old) {
+        await file.chown(old.uid, old.gid) // first, since it clears the set-user bit
+        await file.chmod(old.mode)
+      }
+    }
+    await rename(temporary, path)
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {}) // the first error tells what went wrong
+    throw error
+  }
+}
+
+/** Over the old bytes, never emptying the file first: so they still have their room when the disk is full. */
+async function writeInPlace(path: string, bytes: Uint8Array, old: Stats) {
+  await using file = await open(path, 'r+')
+  if (!old.isFile()) return await file.writeFile(bytes)
+  const before = await file.readFile()
+  try {
+    await overwrite(file, bytes)
+  } catch (error) {
+    await overwrite(file, before).catch(() => {}) // the first error tells what went wrong
+    throw error
+  }
+}
+
+async function overwrite(file: FileHandle, bytes: Uint8Array) {
+  for (let at = 0; at < bytes.length; ) at += (await file.write(bytes, at, bytes.length - at, at)).bytesWritten
+  await file.truncate(bytes.length)
+}
