@@ -6,6 +6,7 @@
 //                      {v: 1, type: "event", event, data}     {v: 1, type: "error", id, error: {code, message}}
 //
 // Whoever reaches the private socket or pipe has passed the file system's check; TCP asks for a token first.
+
 import { hash, randomBytes, timingSafeEqual } from 'node:crypto'
 import { readFileSync, writeFileSync } from 'node:fs'
 import type { Server as HttpServer, IncomingMessage } from 'node:http'
@@ -13,6 +14,7 @@ import { createServer, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
 import type { RawData, WebSocket } from 'ws'
 import { messageOf } from '../foundation/base/unknown-value.ts'
+import { GATEWAY_TOKEN_FILE } from '../foundation/home/user-data-dir.ts'
 import {
   describeLocalGatewayEndpoint,
   type GatewayEndpoint,
@@ -26,7 +28,6 @@ import type { RpcHandlers } from './rpc.ts'
 const AUTH_TIMEOUT_MS = 15_000
 /** Any page in the user's browser can reach the port. */
 const UNKNOWN_CALLER_MAX_BYTES = 64 * 1024
-const TOKEN_FILE = 'gateway-token.txt'
 
 export interface SocketServerDeps {
   endpoint: GatewayEndpoint
@@ -56,7 +57,7 @@ export function createSocketServer({ endpoint, userDataPath, log, getHandlers, i
 
   /** Read once the TCP listener opens. */
   function ensureToken() {
-    const path = join(userDataPath, TOKEN_FILE)
+    const path = join(userDataPath, GATEWAY_TOKEN_FILE)
     try {
       token = readToken(path)
       if (!token) {

@@ -9,7 +9,14 @@ import { atomicWriteFileSync } from '../base/atomic-file.ts'
 import { readJsonFile } from '../base/json-file.ts'
 import { fieldsOf, messageOf, textOf } from '../base/unknown-value.ts'
 import type { Log } from '../logs/log.ts'
-import { createEncryptor, createSecretStorage, generateKeyFile, KEY_LEN, loadKey } from './secret-storage.ts'
+import {
+  createEncryptor,
+  createSecretStorage,
+  generateKeyFile,
+  KEY_LEN,
+  keyFilesInUse,
+  loadKey,
+} from './secret-storage.ts'
 import type { SecretEncryptor } from './secret-store.ts'
 import { USER_DATA_DIR } from './user-data-dir.ts'
 
@@ -35,6 +42,16 @@ export function openDesktopSecrets(options: SecretsOptions): SecretEncryptor {
 /** Whether the desktop program has stored secrets in this data directory under a key of its own. */
 export const hasDesktopKey = (userData: string) => existsSync(join(userData, NOTE_FILE))
 
+/** Every file that may hold a key to the secrets of this data directory, also before the key is first needed. */
+export function keyFilesOf(userData: string): string[] {
+  const noted = hasDesktopKey(userData) ? textOf(fieldsOf(readJsonFile(join(userData, NOTE_FILE))).keyFile) : ''
+  return [...new Set([ownKeyFile(), noted, ...keyFilesInUse()])].filter(Boolean)
+}
+
+/** Outside the data directory, so that a copy of that gives no secret away. */
+const ownKeyFile = () =>
+  join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), USER_DATA_DIR, 'secret.key')
+
 function findKey({ userData, log }: SecretsOptions): Buffer | null {
   const noteFile = join(userData, NOTE_FILE)
   const note = fieldsOf(readJsonFile(noteFile))
@@ -55,8 +72,7 @@ function makeKey(log: SecretsOptions['log']) {
   try {
     return { key: keyFromRing(), keyRing: true }
   } catch {
-    // Outside the data directory, so that a copy of that gives no secret away.
-    const keyFile = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), USER_DATA_DIR, 'secret.key')
+    const keyFile = ownKeyFile()
     if (!existsSync(keyFile)) generateKeyFile(keyFile)
     log.info(`系统密钥环不可用，凭据改用密钥文件加密：${keyFile}`)
     return { key: loadKey(keyFile, log.warn), keyFile }

@@ -17,6 +17,11 @@ const UNAVAILABLE =
 
 type Log = (line: string) => void
 
+const loadedKeyFiles = new Set<string>()
+
+/** Those that this process was given, wherever it learnt of them. */
+export const keyFilesInUse = () => [...loadedKeyFiles]
+
 /** The key is read once. */
 export function createSecretStorage({ keyFile, log }: { keyFile?: string; log?: Log }) {
   const key = loadKey(keyFile, log)
@@ -56,6 +61,7 @@ export function createEncryptor(getKey: () => Buffer | null) {
 export function loadKey(keyFile?: string, log?: Log): Buffer | null {
   const file = keyFile?.trim()
   if (!file) return null
+  loadedKeyFiles.add(resolve(file))
   let content: Buffer
   try {
     content = readFileSync(file)

@@ -1,6 +1,6 @@
 // The model settings file: the protection of its keys, and what follows when it changes.
 
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, realpathSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicCopyFileSync, atomicWriteFileSync } from '../base/atomic-file.ts'
 import { readJsonFile } from '../base/json-file.ts'
@@ -88,8 +88,29 @@ function protectKeys(settings: StoredSettings, before: StoredSettings): StoredSe
 }
 
 export function loadModelSettings(userData: string | null | undefined): ModelSettings {
-  const stored = userData ? readJsonFile(join(userData, MODEL_SETTINGS_FILE), null, parseKeepingModelOrder) : null
-  return normalizeModelSettings(isRecord(stored) ? mapKeys(stored, (key) => openKey(key).key) : {})
+  const file = userData && join(userData, MODEL_SETTINGS_FILE)
+  const stored = file ? readJsonFile(file, null, parseKeepingModelOrder) : null
+  if (!file || !isRecord(stored)) return normalizeModelSettings({})
+  let hasPlainKey = false
+  const opened = mapKeys(stored, (key) => {
+    hasPlainKey ||= key !== '' && !key.startsWith(PROTECTED)
+    return openKey(key).key
+  })
+  if (hasPlainKey && secrets.canEncrypt()) protectHandWrittenKeys(file, opened, stored)
+  return normalizeModelSettings(opened)
+}
+
+/** All else stays as the user wrote it. */
+function protectHandWrittenKeys(file: string, opened: StoredSettings, stored: StoredSettings) {
+  try {
+    writeSettings(realpathSync(file), protectKeys(opened, stored)) // behind a link the plain key would stay
+  } catch {
+    // A file that can't be written still gives its settings.
+  }
+}
+
+function writeSettings(file: string, settings: StoredSettings) {
+  atomicWriteFileSync(file, JSON.stringify(settings, inModelOrder, 2), { mode: 0o600 })
 }
 
 export function saveModelSettings(userData: string, settings: unknown) {
@@ -99,8 +120,7 @@ export function saveModelSettings(userData: string, settings: unknown) {
   if (!isRecord(before) && existsSync(file) && readFileSync(file, 'utf8').trim())
     atomicCopyFileSync(damagedCopyPath(file), file)
   const normal = normalizeModelSettings(settings)
-  const protectedSettings = protectKeys({ ...normal }, isRecord(before) ? before : {})
-  atomicWriteFileSync(file, JSON.stringify(protectedSettings, inModelOrder, 2), { mode: 0o600 })
+  writeSettings(file, protectKeys({ ...normal }, isRecord(before) ? before : {}))
 }
 
 interface SpeechSettings {

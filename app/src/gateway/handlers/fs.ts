@@ -1,6 +1,6 @@
 // The files of the call's workspace: reads, listings, facts, writes and edits.
 
-import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, stat } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
@@ -13,6 +13,7 @@ import { assertAllowedPath, isPathMissingError, resolveRealPath } from '../../fo
 import { sshTargetKey } from '../../foundation/workspace/target.ts'
 import { decodeWriteData, type ExactContent, encodeExactly } from '../../services/files/file-content.ts'
 import { inFileOrder } from '../../services/files/file-order.ts'
+import { replaceFileContent } from '../../services/files/file-replace.ts'
 import { type EditArgs, normalizeEditArgs, runEditFile, toEditableText } from '../../services/files/fs-edit.ts'
 import { summarizeLineDiff, type WriteDiffSummary } from '../../services/files/line-diff.ts'
 import {
@@ -23,6 +24,7 @@ import {
 } from '../../services/files/remote-fs.ts'
 import type { UndoWrite } from '../../services/undo/undo-capture.ts'
 import type { FsTarget, ReadWindow, RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import { assertNoCredentialFile, isCredentialFile } from '../sandbox/credential-files.ts'
 
 const REMOTE_INDEX_NOTIFY_TIMEOUT_MS = 8000
 
@@ -88,6 +90,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       if (target.remote)
         return await onHost(filePath, target.remote, (remote) => remote.readFile(target.path, encoding, window))
       const path = readablePath(target)
+      assertNoCredentialFile(path, ctx.userDataPath)
       const read = await readLocalFile(path, encoding, window)
       ctx.recordSkillRead?.({ userData: ctx.userDataPath, skillPath: path, sessionId })
       return read
@@ -136,7 +139,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
         if (!before) await mkdir(dirname(path), { recursive: true })
         const [info] = await Promise.all([
           before && params.undoTurnId ? stat(path).catch(() => null) : null, // the write keeps the permissions
-          replaceHere(path, decodeWriteData(data, encoding), before),
+          replaceFileContent(path, decodeWriteData(data, encoding)),
         ])
         return { before, mode: info?.mode }
       },
@@ -151,7 +154,9 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       ctx.graphIncremental?.notifyFileSaved(path, indexRoot)
       ctx.codebaseIncremental?.notifyFileSaved(path, indexRoot)
     }
-    return { ok: true as const, path, diff: isText ? summarizeLineDiff(textOf(before) ?? null, data) : null }
+    // The summary carries the former text.
+    const isShown = isText && !isCredentialFile(path, ctx.userDataPath)
+    return { ok: true as const, path, diff: isShown ? summarizeLineDiff(textOf(before) ?? null, data) : null }
   }
 
   async function writeOnHost(
@@ -361,17 +366,6 @@ async function readOnHost(remote: RemoteFs, filePath: string): Promise<Buffer | 
 function undoUnavailable(path: string, cause: unknown) {
   const message = `写入前的原文读取失败，撤回快照不可用，已放弃本次写入（${path}）：${messageOf(cause)}`
   return codedError('UNDO_SNAPSHOT_UNAVAILABLE', message, { cause, path })
-}
-
-/** In place, so that links and permissions stay. */
-async function replaceHere(path: string, bytes: Buffer, before: ExactContent | null | undefined) {
-  try {
-    await writeFile(path, bytes)
-  } catch (error) {
-    // A full disk has cut the file short, and a failed write leaves no undo record.
-    if (before) await writeFile(path, before.text, before.encoding).catch(() => {})
-    throw error
-  }
 }
 
 function inBackground(work: () => unknown) {

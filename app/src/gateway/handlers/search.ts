@@ -1,9 +1,12 @@
 // Content and name searches in the call's workspace, wherever it is.
+
+import { join, relative, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { splitLocalGlob } from '../../foundation/workspace/host-local.ts'
 import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
 import { type GrepOptions, globWorkspace, grepWorkspace } from '../../services/files/search.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import { assertNoCredentialFile, createCredentialTest, realPathOf } from '../sandbox/credential-files.ts'
 
 export interface GrepParams extends GrepOptions {
   case_insensitive?: boolean
@@ -12,6 +15,7 @@ export interface GrepParams extends GrepOptions {
 }
 
 export function createSearchHandlers({
+  ctx,
   assertFsReadEnabled,
   resolveFsTarget,
   getRemoteFs,
@@ -24,6 +28,15 @@ export function createSearchHandlers({
     return cwd
   }
 
+  function grepHere(root: string, options: GrepOptions) {
+    const start = resolve(root, options.path ?? '')
+    assertNoCredentialFile(start, ctx.userDataPath)
+    // A search follows no link but the one that it starts at.
+    const realStart = realPathOf(start)
+    const isCredential = createCredentialTest(ctx.userDataPath)
+    return grepWorkspace(root, options, (file) => isCredential(join(realStart, relative(start, file))))
+  }
+
   return {
     async 'fs.grep'(params: GrepParams) {
       assertFsReadEnabled()
@@ -31,7 +44,7 @@ export function createSearchHandlers({
       const target = resolveFsTarget(params.path)
       if (target.remote) return (await target.remote.grep(options)) ?? hostWentAway()
       const root = assertAllowedPath(target.explicitLocal ? target.path : workspaceRoot(), readRootsForCall())
-      return grepWorkspace(root, { ...options, path: target.explicitLocal ? undefined : options.path })
+      return grepHere(root, { ...options, path: target.explicitLocal ? undefined : options.path })
     },
 
     async 'fs.glob'({ pattern: given, maxResults }: { pattern?: string; maxResults?: number }) {

@@ -126,6 +126,8 @@ export interface GlobAnswer {
 export type GrepResult = GrepAnswer | SearchFailure
 export type GlobResult = GlobAnswer | SearchFailure
 
+type IsWithheld = (file: string) => boolean
+
 const MISSING_PATTERN: SearchFailure = { ok: false, errorCode: 'MISSING_PATTERN', error: 'pattern 必填' }
 
 function clampLimit(value: unknown, fallback: number, max: number): number {
@@ -141,7 +143,12 @@ export function resolveGrepContext({ context, beforeContext, afterContext }: Par
   return { before: size(beforeContext ?? context), after: size(afterContext ?? context) }
 }
 
-export async function grepWorkspace(root: string, options: GrepOptions): Promise<GrepResult> {
+/** Files for whose absolute path `isWithheld` holds give no hit and count nothing. */
+export async function grepWorkspace(
+  root: string,
+  options: GrepOptions,
+  isWithheld: IsWithheld = () => false,
+): Promise<GrepResult> {
   const base = path.resolve(root)
   if (!options.pattern) return MISSING_PATTERN
   const searchPath = options.path ? path.resolve(base, options.path) : base
@@ -170,14 +177,18 @@ export async function grepWorkspace(root: string, options: GrepOptions): Promise
   let probe: Promise<OversizeSkipped | null> | undefined
   const probeOnce = () => (probe ??= probeOversizeFiles(base, searchPath).catch(() => null)) // only a hint
   let count = 0
-  const found = createMatchReader(base)
+  function addCount(line: string) {
+    const [, file = '', matches] = /^(.*):(\d+)\s*$/.exec(line) ?? []
+    if (matches && !isWithheld(file)) count += Number(matches)
+  }
+  const found = createMatchReader(base, isWithheld)
   const run = await spawnRg(args, base, {
     timeoutMs: options.timeoutMs,
     onQuiet: probeOnce,
-    onLine: options.count === true ? (line) => (count += Number(/:(\d+)\s*$/.exec(line)?.[1] ?? 0)) : found.add,
+    onLine: options.count === true ? addCount : found.add,
   })
   let answer: GrepResult
-  if (!run) answer = await grepJsFallback(base, searchPath, limit, context, options)
+  if (!run) answer = await grepJsFallback(base, searchPath, limit, context, options, isWithheld)
   else if (options.count === true)
     answer = { ok: true, matches: [], count, truncated: run.killed, source: 'rg', countOnly: true }
   else {
@@ -314,7 +325,7 @@ export interface RgRecord {
 }
 
 /** Files come in any order, since ripgrep searches several at a time; the answer has them sorted. */
-function createMatchReader(root: string) {
+function createMatchReader(root: string, isWithheld: IsWithheld) {
   const files = new Map<string, RgRecord[]>()
   let accepted = 0
 
@@ -335,7 +346,9 @@ function createMatchReader(root: string) {
   }
 
   function hits(limit: number, context: { before: number; after: number }): GrepHit[] {
-    const sorted = [...files].map(([file, records]) => ({ path: toRelative(file, root), records }))
+    const sorted = [...files]
+      .filter(([file]) => !isWithheld(file))
+      .map(([file, records]) => ({ path: toRelative(file, root), records }))
     sorted.sort((a, b) => comparePaths(a.path, b.path))
     return collectHits(sorted, limit, context)
   }
@@ -407,6 +420,7 @@ async function grepJsFallback(
   limit: number,
   context: { before: number; after: number },
   options: GrepOptions,
+  isWithheld: IsWithheld,
 ): Promise<GrepResult> {
   const needle = compileGrepNeedle(options)
   if (!needle) return { ok: false, errorCode: 'INVALID_REGEX', error: 'pattern 不是合法正则' }
@@ -416,9 +430,9 @@ async function grepJsFallback(
     .trim()
     .toLowerCase()
   const extensions = Object.hasOwn(TYPE_EXT, type) ? TYPE_EXT[type]! : null
-  const files = extensions
-    ? walk.files.filter((file) => extensions.includes(path.extname(file).toLowerCase()))
-    : walk.files
+  const files = walk.files.filter(
+    (file) => (extensions?.includes(path.extname(file).toLowerCase()) ?? true) && !isWithheld(path.join(root, file)),
+  )
 
   const countOnly = options.count === true
   const matches: GrepHit[] = []

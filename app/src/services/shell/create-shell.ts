@@ -3,6 +3,7 @@
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { BROWSER_PROFILE_DIR } from '../../foundation/home/user-data-dir.ts'
 import { createAppWindow } from './app-window.ts'
 import { type Browser, startBrowser } from './browser/browser.ts'
 import { createChannels } from './channels.ts'
@@ -40,7 +41,12 @@ export function createShell({ userData, content: files, windowSize, disableGpu, 
   }
 
   async function runBrowser(): Promise<string> {
-    const started = startBrowser({ profileDir: join(userData, 'browser'), windowSize, windowless, disableGpu })
+    const started = startBrowser({
+      profileDir: join(userData, BROWSER_PROFILE_DIR),
+      windowSize,
+      windowless,
+      disableGpu,
+    })
     browser = started
     // Every other permission is refused without a question.
     started.root.tell('Browser.setPermission', {

@@ -89,6 +89,17 @@ test('a first try needs three lines written by hand', () => {
   expect(resolveTextApiConfig(loadModelSettings(dir), { model: 'n', strict: true })).toEqual({ ...config, model: 'n' })
 })
 
+test('a key written by hand is protected at the first load that can, and nothing else changes', () => {
+  write({ textModel: 'm', apiKey: 'sk-top', customModels: [{ name: 'c', apiKey: 'sk-custom' }] })
+  const plain = loadModelSettings(dir)
+  expect(text()).toContain('sk-top')
+  setModelSettingsEncryptor(encryptor('desktop'))
+  expect(loadModelSettings(dir)).toEqual(plain)
+  const apiKey = expect.stringMatching(/^zolvar-secret:/)
+  expect(JSON.parse(text())).toEqual({ textModel: 'm', apiKey, customModels: [{ name: 'c', apiKey }] })
+  expect(loadModelSettings(dir)).toEqual(plain)
+})
+
 test('a save protects every key, plain ones in the file too', () => {
   write({ apiKey: 'sk-top', customModels: [{ id: 'c', name: 'm', apiKey: 'sk-custom' }] })
   setModelSettingsEncryptor(encryptor('desktop'))
