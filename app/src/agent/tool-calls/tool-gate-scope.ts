@@ -2,12 +2,8 @@
 import { resolve } from 'node:path'
 import { textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { isLocalPathRef, splitHostLocalRef } from '../../foundation/workspace/host-local.ts'
-import {
-  decideFsWrite,
-  decideShellCommand,
-  isUnder,
-  type SandboxDecision,
-} from '../../gateway/sandbox/sandbox-policy.ts'
+import { decideFsWrite, decideShellCommand, type SandboxDecision } from '../../gateway/sandbox/sandbox-policy.ts'
+import { isUnder } from '../../gateway/sandbox/shell/places.ts'
 import {
   ALIVE_SENSE_TOOLS,
   ALIVE_WAKE_WRITE_TOOL_NAMES,

@@ -2,6 +2,7 @@
 // web addresses, printing images.
 
 import { writeFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import { isAbsolute, join, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { privateTempDir } from '../../foundation/base/private-temp-dir.ts'
@@ -45,7 +46,7 @@ import {
 import type { RemoteFs } from '../../services/files/remote-fs.ts'
 import type { SshSession } from '../../services/ssh/ssh-session-manager.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
-import { decideLinkedWrite } from '../sandbox/call-write-check.ts'
+import { decideLocalCommand } from '../sandbox/local-command.ts'
 import { decideShellCommand } from '../sandbox/sandbox-policy.ts'
 import { validateShellCommand } from '../sandbox/shell-policy.ts'
 
@@ -140,13 +141,9 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
       throw codedError('SANDBOX_UNAVAILABLE', '沙箱未就绪，已拒绝执行（请重启应用；装配问题不该由用户承担风险）', {
         retryable: false,
       })
-    const context = sandbox.context({ cwd: workDir, remote: remote ? deps.remoteSandboxScope() : null })
-    let decision = decideShellCommand(command, { ...context, remote })
-    const { action, category, mode } = decision
-    if (!remote && action !== 'deny' && category === 'write' && mode === 'workspace-write') {
-      const linked = await decideLinkedWrite(command, context)
-      if (linked) decision = { ...linked, paths: [...new Set([...(decision.paths ?? []), ...linked.paths!])] }
-    }
+    const decision = remote
+      ? decideShellCommand(command, { ...sandbox.context({ cwd: workDir, remote: deps.remoteSandboxScope() }), remote })
+      : await decideLocalCommand(command, sandbox.context({ cwd: workDir ?? homedir() })) // where it runs without one
     const refusal = await sandbox.guard(decision, { tool: 'host_exec', sessionId, path: decision.path ?? '', remote })
     if (refusal)
       throw codedError(refusal.errorCode, refusal.error, { sandboxMode: refusal.sandboxMode, retryable: false })

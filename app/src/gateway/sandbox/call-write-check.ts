@@ -1,6 +1,6 @@
 // Where one call may read and write, and whether one write may go ahead now.
 
-import { basename, dirname, join, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { zolvarDefaultWorkspaceDir } from '../../foundation/home/agent-home.ts'
 import { isAllowedPath, remoteAllowedRoots, resolveRealPath } from '../../foundation/workspace/path-policy.ts'
@@ -8,13 +8,8 @@ import { normalizeRemotePath, projectWorkspacePath } from '../../foundation/work
 import type { CallScopeFunctions } from '../call-scope.ts'
 import type { RpcHandlerContext } from '../rpc.ts'
 import type { GatewaySandbox } from './gateway-roots.ts'
-import {
-  decideFsWrite,
-  isUnder,
-  type SandboxContext,
-  type SandboxDecision,
-  shellWriteTargets,
-} from './sandbox-policy.ts'
+import { decideFsWrite, type SandboxContext } from './sandbox-policy.ts'
+import { isUnder } from './shell/places.ts'
 
 /** Where an SSH call may write, for sandbox decisions. */
 export interface RemoteSandboxScope {
@@ -144,26 +139,7 @@ export function createCallWriteCheck({ roots, writable, sandbox, scope }: CallWr
   return { readRootsForCall, writeRootsForCall, remoteSandboxScope, assertSandboxWritable }
 }
 
-/** A command that stays in the workspace by its text may leave it by a link. Null when it does not. */
-export async function decideLinkedWrite(command: string, context: SandboxContext): Promise<SandboxDecision | null> {
-  const targets = shellWriteTargets(command, context)
-  if (!targets.length) return null
-  const places = await Promise.all(
-    targets.map(async ({ path, isReplaced }) => {
-      try {
-        return isReplaced ? join(await resolveRealPath(dirname(path)), basename(path)) : await resolveRealPath(path)
-      } catch {
-        return [] // the command can't reach it either
-      }
-    }),
-  )
-  const realContext = await withRealRoots(context)
-  const paths = [...new Set(places.flat())].filter((path) => decideFsWrite(path, realContext).action !== 'allow')
-  const [path] = paths
-  return path === undefined ? null : { ...decideFsWrite(path, realContext), path, paths }
-}
-
-async function withRealRoots(context: SandboxContext): Promise<SandboxContext> {
+export async function withRealRoots(context: SandboxContext): Promise<SandboxContext> {
   const real = (roots: readonly string[] = []) =>
     Promise.all(roots.map((root) => resolveRealPath(root).catch(() => root)))
   const [workspaceRoots, internalRoots, settingsFiles] = await Promise.all([

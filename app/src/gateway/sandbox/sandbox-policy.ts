@@ -1,15 +1,9 @@
 // What the agent may do without asking, what needs the user's consent once, and what is never allowed.
-import path from 'node:path'
 import { READ_ONLY_ACTIONS } from '../../services/computer/actions.ts'
-import {
-  commandMayWrite,
-  type FileTarget,
-  matchDangerousCommand,
-  matchSystemInstall,
-  NETWORK_COMMAND_RE,
-  namedFileTargets,
-  nestedCommandLines,
-} from './shell-policy.ts'
+import { type CommandEffects, readCommandEffects } from './shell/command-effects.ts'
+import { comparablePath, isUnder, isWindowsPath, pathRulesOf } from './shell/places.ts'
+import type { Machine, WriteTarget } from './shell/write-targets.ts'
+import { matchDangerousCommand } from './shell-policy.ts'
 
 /** From the strictest to the loosest; the settings show them in this order. */
 export const SANDBOX_MODES = Object.freeze(['read-only', 'workspace-write', 'danger-full-access'] as const)
@@ -112,15 +106,27 @@ const briefOf = (text: string) =>
     ? `${text.slice(0, DETAIL_MAX_CHARS)}…（后面还有 ${text.length - DETAIL_MAX_CHARS} 个字符未显示）`
     : text
 
+/** By the text alone. On this machine `decideLocalCommand` also looks at the disk. */
 export function decideShellCommand(command: unknown, context: SandboxContext = {}): SandboxDecision {
   const text = String(command ?? '')
+  return decideCommandEffects(text, effectsIn(context, text), context)
+}
+
+export function effectsIn(context: SandboxContext, command: string, machine?: Machine): CommandEffects {
+  const folder = baseFolderOf(context)
+  const dialect = isWindowsPath(folder) ? 'cmd' : 'posix'
+  return readCommandEffects(command, { dialect, folder, homeDir: context.homeDir ?? '', machine })
+}
+
+export function decideCommandEffects(text: string, effects: CommandEffects, context: SandboxContext): SandboxDecision {
+  const { mayWrite: writes, usesNetwork: network, install, targets } = effects
   const mode = normalizeSandboxMode(context.mode)
   const meta = SANDBOX_MODE_META[mode]
   const where = context.remote === true ? '远端工作区' : '工作区'
   const brief = briefOf(text)
 
   // Before the mode is looked at: no mode lifts this refusal.
-  const refused = matchDangerousCommand(text)
+  const refused = matchDangerousCommand(text, effects.commands)
   if (refused)
     return {
       action: 'deny',
@@ -130,8 +136,6 @@ export function decideShellCommand(command: unknown, context: SandboxContext = {
       detail: String(refused),
     }
 
-  const writes = commandMayWrite(text)
-  const network = NETWORK_COMMAND_RE.test(text)
   if (mode === 'danger-full-access')
     return {
       action: 'allow',
@@ -146,36 +150,21 @@ export function decideShellCommand(command: unknown, context: SandboxContext = {
     return { action: 'ask', category: 'network', reason, mode, detail: brief }
   }
 
-  const tokens = [text, ...nestedCommandLines(text)]
-    .flatMap((line) => extractPathTokens(line, ignoresCase(context)))
-    .filter((token) => !isHarmlessTarget(token))
-  const entered = enteredFolders(text, context)
-  const resolved = tokens.map((token) => {
-    const step = entered.findIndex(({ target }) => target === token)
-    return step < 0 ? resolveToken(token, context) : entered.splice(step, 1)[0]!.folder
-  })
-  const writeRoots = [...(context.workspaceRoots ?? []), ...(context.internalRoots ?? [])]
-  const caseInsensitive = ignoresCase(context)
-  // With the separator an approval is remembered for the folder itself, not for the one above it.
-  const named = new Set([...resolved, ...entered.map(({ folder }) => `${folder}/`)])
-  // Their folder as a whole too: it may be removed, or a file of such a name copied into it.
-  const settings = context.settingsFiles?.flatMap((file) => [file, path.dirname(file)]) ?? []
-  const guarded = new Set(settings.map((place) => comparablePath(place, caseInsensitive)))
-  const outside = [...named].filter(
-    (target) =>
-      (!/^[a-z]:\\?$/i.test(target) && !isUnderAny(target, writeRoots, caseInsensitive)) ||
-      guarded.has(comparablePath(target, caseInsensitive)),
-  )
-  if (!meta.allowsWorkspaceWrite)
+  const outside = placesOf(targets.filter(createIsOutside(context)))
+  if (!meta.allowsWorkspaceWrite) {
+    // A bare name says nothing of a folder that an approval could be remembered for.
+    const named = targets.filter(({ token }) => /[\\/]/.test(token))
+    const paths = [...new Set([...outside, ...placesOf(named)])]
     return {
       action: 'ask',
       category: 'write',
       reason: `当前档位「${meta.label}」不写文件；这条命令会落盘。`,
       mode,
-      path: outside[0] ?? resolved[0] ?? '',
-      paths: [...new Set([...outside, ...resolved])],
-      detail: briefOf(outside[0] ?? tokens[0] ?? text),
+      path: paths[0] ?? '',
+      paths,
+      detail: briefOf(outside[0] ?? named[0]?.token ?? text),
     }
+  }
   if (outside.length > 0)
     return {
       action: 'ask',
@@ -186,12 +175,31 @@ export function decideShellCommand(command: unknown, context: SandboxContext = {
       paths: outside,
       detail: outside.slice(0, 5).join(', '),
     }
-  const install = matchSystemInstall(text)
   if (install) {
     const reason = `这条命令会装到${where}之外（${install}）；当前档位「${meta.label}」需要你同意一次。`
     return { action: 'ask', category: 'write', reason, mode, detail: brief }
   }
   return { action: 'allow', category: 'write', reason: `写操作落在${where}内，直接放行。`, mode }
+}
+
+function createIsOutside(context: SandboxContext) {
+  const caseInsensitive = ignoresCase(context)
+  const roots = [...(context.workspaceRoots ?? []), ...(context.internalRoots ?? [])]
+  // Their folder as a whole too: it may be removed, or a file of such a name copied into it.
+  const settings = context.settingsFiles?.flatMap((file) => [file, pathRulesOf(file).dirname(file)]) ?? []
+  const guarded = new Set(settings.map((place) => comparablePath(place, caseInsensitive)))
+  return ({ path }: WriteTarget) => {
+    const { dir, base } = pathRulesOf(path).parse(path)
+    const place = /[*?[…]/.test(base) ? dir : path
+    return !isUnderAny(path, roots, caseInsensitive) || guarded.has(comparablePath(place, caseInsensitive))
+  }
+}
+
+/** With the separator an approval is remembered for a folder itself, not for the one above it. */
+function placesOf(targets: readonly WriteTarget[]): string[] {
+  const placeOf = ({ path, kind }: WriteTarget) =>
+    kind === 'folder' && !/[\\/]$/.test(path) ? path + pathRulesOf(path).sep : path
+  return [...new Set(targets.map(placeOf))]
 }
 
 /** Compares the path as it is given: a caller that follows links passes the real path and the roots' real paths. */
@@ -262,150 +270,13 @@ export function sandboxErrorFor(
   return { ok: false, errorCode, error: `${opening}${reason}${detail} ${advice}`, retryable: false, sandboxMode: mode }
 }
 
-const HOME_RE = /^(?:~|\$\{?HOME\}?|\$env:USERPROFILE|%USERPROFILE%)(?=[\\/]|$)/i
-const ABSOLUTE_RE = /^(?:[a-z]:[\\/]|\\\\|\/)/i
-const PATH_TOKEN_MAX_CHARS = 400
-
-/**
- * The texts of a command that may be paths, unresolved, in order of appearance. Only on Windows may `/MIR` be a switch:
- * elsewhere `/opt` is a folder, also in a command that has a backslash.
- */
-export function extractPathTokens(command: unknown, onWindows = true): string[] {
-  const text = String(command ?? '')
-  const tokens: string[] = []
-  const seen = new Set<string>()
-  const switchRe = onWindows && /[a-z]:[\\/]|\\/i.test(text) ? /^\/[a-z]{1,4}$/i : /^\/[a-z]{1,2}$/i
-
-  let previous = ''
-  function consider(word: string) {
-    const token = word.replace(/^["']/, '').replace(/["']$/, '')
-    const bare = trimRun(token, '>&|', '>&|;,)')
-    // Where `cd` leads is followed step by step: `cd app && make && cd ..` stays inside.
-    const namesFolder = bare === '..' ? !/^["']?(?:cd|chdir|pushd)$/i.test(previous) : HOME_RE.test(bare)
-    previous = word
-    if (!token || token.length > PATH_TOKEN_MAX_CHARS || switchRe.test(token)) return
-    if (!namesFolder && !ABSOLUTE_RE.test(token) && (token.startsWith('-') || !/[\\/]/.test(token))) return
-    if (!namesFolder && bare.length < 2 && bare !== '-' && bare !== '/') return
-    seen.add(bare)
-    tokens.push(bare)
-  }
-  for (const [word, quoted] of text.matchAll(/("[^"]*"|'[^']*')|\S+/g)) {
-    // Separators and redirects need no blanks around them: `2>/var/x`, `echo hi>../x`, `ls;rm ../x;ls`.
-    for (const part of quoted ? [word] : word.split(/[>;&|(]+/)) consider(part)
-  }
-
-  // Absolute paths inside quotes and behind `=`: `of=/path`, `--out=/path`, a path in inline code. Behind `=` also
-  // those that lead up or home.
-  const starts = /(?<![^\s='"`([{;,])(?:[a-z]:[\\/]|\\\\|\/)|(?<==)(?:\.\.|~|\$\{?HOME\}?)[\\/]/gi
-  const ends = /[\s'"`)\]};&|,]|$/g
-  let end = 0
-  for (const { 0: start, index } of text.matchAll(starts)) {
-    // Several starts may share one end (`/a=/b`), which is looked for only once.
-    if (end <= index) {
-      ends.lastIndex = index + start.length
-      end = ends.exec(text)?.index ?? text.length
-      while (text[end - 1] === '>') end--
-    }
-    const length = end - index
-    if (length < 2 || length > PATH_TOKEN_MAX_CHARS) continue
-    const token = text.slice(index, end)
-    if (switchRe.test(token) || seen.has(token)) continue
-    seen.add(token)
-    tokens.push(token)
-  }
-  return tokens
-}
-
-function trimRun(text: string, leading: string, trailing: string): string {
-  let start = 0
-  let end = text.length
-  while (start < end && leading.includes(text[start]!)) start++
-  while (end > start && trailing.includes(text[end - 1]!)) end--
-  return text.slice(start, end)
-}
-
-/** Writing there discards the output. */
-const HARMLESS_TARGETS: ReadonlySet<string> = new Set([
-  '/dev/null',
-  '/dev/stdout',
-  '/dev/stderr',
-  '/dev/zero',
-  '/dev/urandom',
-  '/dev/random',
-  'nul',
-  '$null',
-])
-
-function isHarmlessTarget(token: string): boolean {
-  return HARMLESS_TARGETS.has(token.trim().toLowerCase().replaceAll('\\', '/'))
-}
-
-function resolveToken(text: string, { cwd, workspaceRoots, remote, homeDir }: SandboxContext): string {
-  const token = text.replace(HOME_RE, '~')
-  const rules = remote === true ? path.posix : path
-  const base = cwd || workspaceRoots?.[0] || ''
-  try {
-    // Without a home the token stays as it is, and so lies under no root.
-    if (/^~\w+(?:[\\/]|$)/.test(token)) return token // another user's home
-    if (/^~(?:[\\/]|$)/.test(token)) return homeDir ? rules.resolve(homeDir, token.slice(2)) : token
-    if (remote === true) return path.posix.resolve('/', base, token)
-    return /^(?:[a-z]:[\\/]|\\\\)/i.test(token) ? path.win32.resolve(token) : path.resolve(base, token)
-  } catch {
-    return token // the process's own folder is gone; the text as written lies under no root either
-  }
-}
-
-const PATH_MAX_CHARS = 4096
-const CHANGE_FOLDER_RE =
-  /[()]|(?<![^\s;&|(`"'])(?:cd|chdir|pushd)(?:[^\S\n]+(?:\/d[^\S\n]+)?("[^"]*"|'[^']*'|[^\s;&|()`"']+)|(?=[^\S\n]*[;&\n]))/gi
-
-/** Where `cd` leads, one step after the other. Words without a folder are written there. */
-function enteredFolders(command: string, context: SandboxContext): { target: string; folder: string }[] {
-  const steps: { target: string; folder: string }[] = []
-  const outer: (string | null | undefined)[] = []
-  let { cwd } = context
-  for (const [found, word = '~'] of command.matchAll(CHANGE_FOLDER_RE)) {
-    if (found === '(') outer.push(cwd)
-    else if (found === ')') cwd = outer.length > 0 ? outer.pop() : cwd
-    else {
-      const target = word.replace(/^["']|["']$/g, '')
-      cwd = resolveToken(target, { ...context, cwd })
-      steps.push({ target, folder: cwd })
-      if (cwd.length > PATH_MAX_CHARS) break // no such folder exists
-    }
-  }
-  return steps
-}
-
-/** What a command names as its targets, absolute, for a caller that follows links. */
-export function shellWriteTargets(command: string, context: SandboxContext): FileTarget[] {
-  let { cwd } = context
-  return [command, ...nestedCommandLines(command)].flatMap(namedFileTargets).flatMap((target) => {
-    if (isHarmlessTarget(target.path)) return []
-    const path = resolveToken(target.path, { ...context, cwd })
-    if (target.isEntered) cwd = path
-    return path.length > PATH_MAX_CHARS ? [] : [{ ...target, path }]
-  })
+function baseFolderOf({ cwd, workspaceRoots, remote }: SandboxContext): string {
+  return cwd || workspaceRoots?.[0] || (remote === true ? '/' : process.cwd())
 }
 
 /** An SSH host and every system but Windows tell `/srv/App` from `/srv/app`. */
-function ignoresCase(context: SandboxContext): boolean {
-  return context.remote !== true && process.platform === 'win32'
-}
-
-/** The one test for whether a path lies under a root. Purely textual: both are absolute and resolved. */
-export function isUnder(target: string, root: string, caseInsensitive = false): boolean {
-  const inner = comparablePath(target, caseInsensitive)
-  const outer = comparablePath(root, caseInsensitive)
-  if (!inner || !outer) return false
-  return inner === outer || inner.startsWith(outer + '/')
-}
+const ignoresCase = (context: SandboxContext) => isWindowsPath(baseFolderOf(context))
 
 function isUnderAny(target: string, roots: readonly string[] | undefined, caseInsensitive = false): boolean {
   return (roots ?? []).some((root) => isUnder(target, root, caseInsensitive))
-}
-
-function comparablePath(text: string, caseInsensitive: boolean): string {
-  const trimmed = trimRun(String(text ?? '').replaceAll('\\', '/'), '', '/')
-  return caseInsensitive ? trimmed.toLowerCase() : trimmed
 }

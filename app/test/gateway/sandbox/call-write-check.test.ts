@@ -3,7 +3,8 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createCallScope } from '../../../src/gateway/call-scope.ts'
 import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
-import { createCallWriteCheck, decideLinkedWrite } from '../../../src/gateway/sandbox/call-write-check.ts'
+import { createCallWriteCheck } from '../../../src/gateway/sandbox/call-write-check.ts'
+import { decideLocalCommand } from '../../../src/gateway/sandbox/local-command.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
 
 /** `write` tells which places the user was asked about. */
@@ -77,7 +78,7 @@ test('what the agent may do, and where its data goes, changes only with consent'
 
 test('a command is asked about when a link in the workspace takes its write out', async () => {
   const dir = tempDir()
-  for (const name of ['real', 'out']) mkdirSync(join(dir, name))
+  for (const name of ['real', 'real/sub', 'out']) mkdirSync(join(dir, name))
   for (const [link, target] of Object.entries({ ws: 'real', 'real/link': '../out', 'real/loop': 'loop' }))
     symlinkSync(target, join(dir, link))
   const context = { workspaceRoots: [join(dir, 'ws')], cwd: join(dir, 'ws') }
@@ -86,7 +87,19 @@ test('a command is asked about when a link in the workspace takes its write out'
     ['echo x>link/x 2>&1', 'out/x'],
     ['> "link/x"', 'out/x'],
     ['rm -rf link/*', 'out/*'],
-    ['cd link && make', 'out'],
+    ['cd link && make', 'out/'],
+    ['curl -o link/x https://host/', 'out/x'],
+    ['tar -C link -xf a.tar', 'out/'],
+    ['unzip a.zip -d link', 'out/'],
+    ['find link/ -delete', 'out/'],
+    ['(cd sub && make); touch link/x', 'out/x'],
+    ['pushd sub; popd; touch link/x', 'out/x'],
+    ['touch link/../x', 'x'],
+    ['rm li*/x', 'out/x'],
+    ['cd missing; rm ../x', 'x'],
+    ['cd sub; rm ../x', null],
+    ['find link -delete', null],
+    [`node -e "get('/no-such-api/users')"`, null],
     ['mkdir new && cd new && cp ../a ../link/b', 'out/b'],
     ['dd if=a of=link/x', 'out/x'],
     ['sed -i.bak s/a/b/ link/x', 'out/x'],
@@ -95,8 +108,8 @@ test('a command is asked about when a link in the workspace takes its write out'
     ['sed s/a/b/ link/x | tee new/x >/dev/null', null],
     ['touch loop new', null],
   ]) {
-    const decision = await decideLinkedWrite(command!, context)
-    expect(decision?.path ?? null, command!).toBe(place && join(dir, place))
+    const decision = await decideLocalCommand(command!, context)
+    expect(decision.path ?? null, command!).toBe(place && join(dir, place))
   }
 })
 
@@ -109,9 +122,17 @@ test('a place that was approved takes no other one along in a command', async ()
   await exec('touch ../out/1 ../out/2')
   expect(asked).toEqual([])
   await exec('touch ../out/3 link/1 && bash -c "touch ../b/1"')
-  expect(asked).toEqual(['b/1'])
+  expect(asked).toEqual(['else/1'])
   await exec('touch ../b/2 link/2')
-  expect(asked).toEqual(['b/1'])
+  expect(asked).toEqual(['else/1'])
+})
+
+test('a working folder outside the workspace is judged like a change to it', async () => {
+  const { dir, gateway, asked } = createWriter({ answer: async () => false })
+  const exec = (command: string) => gateway.invokeRpc('host.exec', { command, cwd: join(dir, 'b'), sessionId: 'a' })
+  await exec('ls')
+  await expect(exec('find . -delete')).rejects.toMatchObject({ code: 'SANDBOX_DECLINED' })
+  expect(asked).toEqual(['b/'])
 })
 
 test('the folder and the approvals of one session are nothing to another', async () => {

@@ -3,12 +3,11 @@ import {
   decideFsWrite,
   decideOsControlAction,
   decideShellCommand,
-  extractPathTokens,
-  isUnder,
   normalizeSandboxMode,
   type SandboxContext,
   sandboxErrorFor,
 } from '../../../src/gateway/sandbox/sandbox-policy.ts'
+import { isUnder } from '../../../src/gateway/sandbox/shell/places.ts'
 
 const context: SandboxContext = {
   mode: 'workspace-write',
@@ -22,32 +21,33 @@ test.each([
   ['ls -la', 'read-only', { action: 'allow', category: 'read', reason: '只读命令，直接放行。' }],
   ['curl https://host/', 'read-only', { action: 'ask', category: 'network', detail: 'curl https://host/' }],
   ['echo hi > out.txt', 'read-only', { action: 'ask', category: 'write', path: '', detail: 'echo hi > out.txt' }],
-  ['echo x > /dev/null', 'read-only', { action: 'ask', category: 'write', path: '' }],
+  ['grep "/api/users" src 2>/dev/null', 'read-only', { action: 'allow', category: 'read' }],
   ['rm src/a', 'read-only', { action: 'ask', path: '/work/app/src/a', detail: 'src/a' }],
   ['echo hi > out.txt', 'workspace-write', { action: 'allow', category: 'write' }],
   ['npm install', 'workspace-write', { action: 'allow', category: 'write' }],
-  ['echo x > /dev/null 2>/dev/null', 'workspace-write', { action: 'allow', category: 'write' }],
+  ['echo x > /dev/null 2>/dev/null', 'workspace-write', { action: 'allow', category: 'read' }],
   ['git pull', 'workspace-write', { action: 'allow', category: 'write' }],
   ['curl https://host/x', 'workspace-write', { action: 'allow', category: 'read' }],
   ['echo hi > ~/x.txt', 'workspace-write', { action: 'ask', path: '/home/u/x.txt' }],
   ['cp a.txt ../other/x', 'workspace-write', { action: 'ask', path: '/work/other/x', detail: '/work/other/x' }],
   ['dd if=/dev/zero of=/srv/disk', 'workspace-write', { action: 'ask', path: '/srv/disk' }],
   [`node -e "fs.rmSync('/srv/x')"`, 'workspace-write', { action: 'ask', path: '/srv/x' }],
-  ['"/opt/my node/node" -e "1"', 'workspace-write', { action: 'ask', path: '/opt/my node/node' }],
+  ['"/opt/my node/node" -e "1"', 'workspace-write', { action: 'allow' }],
   ['echo hi>/etc/hosts', 'workspace-write', { action: 'ask', path: '/etc/hosts' }],
   ['make 2>../log/x', 'workspace-write', { action: 'ask', path: '/work/log/x' }],
   ['echo hi >"../x"', 'workspace-write', { action: 'ask', path: '/work/x' }],
   ['rm -r /opt && printf "\\n"', 'workspace-write', { action: 'ask', path: '/opt' }],
-  ['cd .. && rm x', 'workspace-write', { action: 'ask', path: '/work/' }],
+  ['cd .. && rm x', 'workspace-write', { action: 'ask', path: '/work/x' }],
   ['cd app && make && cd .. && rm x', 'workspace-write', { action: 'allow' }],
   ['cd a/b && make && cd ../.. && rm x', 'workspace-write', { action: 'allow' }],
-  ['cd ../b && rm x', 'workspace-write', { action: 'ask', path: '/work/b', detail: '/work/b' }],
-  ['(cd app; make); cd ..; rm x', 'workspace-write', { action: 'ask', path: '/work/' }],
-  ['bash -c "cd .. && rm x"', 'workspace-write', { action: 'ask', path: '/work/' }],
+  ['cd ../b && rm x', 'workspace-write', { action: 'ask', path: '/work/b/x', detail: '/work/b/x' }],
+  ['cd ../b && make', 'workspace-write', { action: 'ask', path: '/work/b/' }],
+  ['(cd app; make); cd ..; rm x', 'workspace-write', { action: 'ask', path: '/work/x' }],
+  ['bash -c "cd .. && rm x"', 'workspace-write', { action: 'ask', path: '/work/x' }],
   ['bash -lc "rm -rf ~/x"', 'workspace-write', { action: 'ask', path: '/home/u/x' }],
   ['curl -fsSLo ~/x https://host/x', 'workspace-write', { action: 'ask', path: '/home/u/x' }],
-  ['cp a.txt ..', 'workspace-write', { action: 'ask', path: '/work' }],
-  ['cp a.txt ~', 'workspace-write', { action: 'ask', path: '/home/u' }],
+  ['cp a.txt ..', 'workspace-write', { action: 'ask', path: '/work/' }],
+  ['cp a.txt ~', 'workspace-write', { action: 'ask', path: '/home/u/' }],
   ['rm "$HOME/x"', 'workspace-write', { action: 'ask', path: '/home/u/x' }],
   ['make PREFIX=$HOME/x', 'workspace-write', { action: 'ask', path: '/home/u/x' }],
   ['dd if=a of=../x', 'workspace-write', { action: 'ask', path: '/work/x' }],
@@ -69,7 +69,7 @@ test.each([
   ],
   ['rm -rf /', 'danger-full-access', { action: 'deny', category: 'dangerous', detail: '/\\brm\\s+-rf\\s+\\/\\s*$/i' }],
   ['mvn clean install', 'danger-full-access', { action: 'allow', category: 'write' }],
-  ['git clone https://host/r', 'danger-full-access', { action: 'allow', category: 'network' }],
+  ['git fetch', 'danger-full-access', { action: 'allow', category: 'network' }],
 ] as const)('command %s in %s', (command, mode, decision) => {
   expect(decideShellCommand(command, { ...context, mode })).toMatchObject({ mode, ...decision })
 })
@@ -96,14 +96,101 @@ test('remote paths follow POSIX rules and case counts', () => {
   expect(decideFsWrite('/srv/APP/x', remote).action).toBe('ask')
 })
 
-test('path tokens: switches and bare words are no paths, a web address is no absolute path', () => {
-  expect(extractPathTokens('xcopy a C:\\b /E /Tree "d e/f",')).toEqual(['C:\\b', 'd e/f'])
-  expect(extractPathTokens('curl https://host/etc --out=/x/y; cat </a/b')).toEqual([
-    'https://host/etc',
-    '</a/b',
-    '/x/y',
-  ])
-  expect(extractPathTokens('f "(/a/b)" [/c=/d]')).toEqual(['(/a/b', '[/c=/d]', '/a/b', '/c=/d'])
+/** What the user is asked about; nothing when the command just runs. */
+function placesAskedAbout(command: string, where: SandboxContext) {
+  const { action, paths = [], detail } = decideShellCommand(command, where)
+  return action === 'allow' ? '' : paths.join(' ') || detail
+}
+
+test.each([
+  // A pattern, a message, a document's body and what is only read are no targets.
+  ['cd build && cmake ..', ''],
+  ['cd sub && cp ../a.txt .', ''],
+  ["sed -i '/foo/d' a", ''],
+  ['grep "/api/users" src 2>/dev/null > hits', ''],
+  ['git commit -m "add /health" -m /ready', ''],
+  [`git commit -m "$(cat <<'EOF'\nAdd /health (it's new)\nEOF\n)"`, ''],
+  ['cat > a.js <<EOF\n// half\nx = 4 / 2 > /etc/x\nshutdown = True\nEOF', ''],
+  ['python3 - <<EOF\nprint(4 / 2, 4 // 2)\nEOF', ''],
+  ['cd sub && make && cd - && rm x', ''],
+  ['cp /etc/hosts ~/.bashrc . && cd /etc && cat hosts > "$OLDPWD/x"', ''],
+  ['pytest -k /health && gcc -I/usr/include a.c -o a', ''],
+  ['pushd /etc; ls; popd; rm x', ''],
+  ['for d in a b; do (cd $d && rm ../x); done', ''],
+  ['mkdir -p b && cd b; make; cd ..; rm x # or ../x', ''],
+  // Options, glued and long.
+  ['tar -C/x -xf a.tar', '/x/'],
+  ['tar xf /a.tar --directory=/x', '/x/'],
+  ['tar cfC ../a.tar /etc .', '/work/a.tar'],
+  ['curl -o/x https://host/', '/x'],
+  ['cp --target-directory=/x a', '/x/'],
+  ['make -C/x', '/x/'],
+  ['git clone . ../copy', '/work/copy/'],
+  ['git worktree add -b topic ../wt', '/work/wt'],
+  ['git config --global user.name x', '/home/u/.gitconfig'],
+  ['git -C .. clean -fd', '/work/'],
+  ['GIT_DIR=/x git commit', '/x'],
+  // The folder as it changes.
+  ['(cd sub && make); rm ../x', '/work/x'],
+  ['pushd sub; popd; rm ../x', '/work/x'],
+  ['cd sub; cd -; rm ../x', '/work/x'],
+  ['cd sub | cat; rm ../x', '/work/x'],
+  ['test -d sub && cd sub; rm ../x', '/work/x'],
+  ['cd; rm x', '/home/u/x'],
+  // Paths that come by a detour.
+  ['d=..; rm "$d/x"', '/work/x'],
+  ['for f in a ../b; do rm $f; done', '/work/b'],
+  ['rm -r "$BUILD/x"', '$BUILD/x'],
+  ['rm {a,../b} .\\./c', '/work/c /work/b'],
+  ['find .. -name x | sort | xargs rm', '/work/…'],
+  [`find /x -exec sh -c 'rm "$1"' _ {} \\;`, '/x/…'],
+  ['echo "rm ../x" | sh', '/work/x'],
+  ['cat > a <<EOF\n$(rm ../x)\nEOF\nrm ../y', '/work/x /work/y'],
+  ['ln -s /etc l && touch l/x', '/etc/x'],
+  [`${'('.repeat(40)}ls`, `…${'('.repeat(40)}ls`],
+])('asked about for %s: %s', (command, places) => {
+  expect(placesAskedAbout(command, context)).toBe(places)
+})
+
+test.each([
+  ['git clean -fdx', '/home/u/'],
+  ['git reset --hard', '/home/u/'],
+  ['find . -delete', '/home/u/'],
+  ['rm -rf other-project', '/home/u/other-project'],
+  ['git status; ls > /work/app/list', ''],
+])('asked about for %s in the home folder: %s', (command, places) => {
+  for (const remote of [false, true])
+    expect(placesAskedAbout(command, { ...context, cwd: '/home/u', remote })).toBe(places)
+})
+
+test.each([
+  ['@del ..\\x', 'C:\\work\\x'],
+  ['d^el ..\\x', 'C:\\work\\x'],
+  ['del .^.\\x', 'C:\\work\\x'],
+  ['del/q a,"..\\x y"', 'C:\\work\\x y'],
+  ['echo a> %APPDATA%\\x', '%APPDATA%\\x'],
+  ['echo a> %userprofile%\\x', 'C:\\Users\\u\\x'],
+  ['set "d=.." & del !d!\\x', 'C:\\work\\x'],
+  ['cd.. & del x', 'C:\\work\\x'],
+  ['cd\\ && del x', 'C:\\x'],
+  ['D: & del x', 'D:\\x'],
+  ['(cd ..) & del x', 'C:\\work\\x'],
+  ["echo it's & del ..\\x & echo '", 'C:\\work\\x'],
+  ['if not "a"=="b" (echo a) else (del ..\\x)', 'C:\\work\\x'],
+  ['for %f in (a ..\\x) do @del %f', 'C:\\work\\x'],
+  ['start "a title" /b cmd /c "del ..\\x"', 'C:\\work\\x'],
+  ['powershell -NoProfile -Command "Set-Content -Value /a -Path $env:USERPROFILE\\x"', 'C:\\Users\\u\\x'],
+  ['powershell "gci .. | % { Remove-Item $_ }"', 'C:\\work\\'],
+  ['cd /d c:\\WORK\\app\\sub && del x 2>nul', ''],
+  ['taskkill /PID 12 /F', ''],
+  ['xcopy C:\\lib lib /E /EXCLUDE:list & msbuild /p:Configuration=Release /nologo', ''],
+  ['echo a ^> ..\\x & rem del ..\\x', ''],
+  ['cd & md %CD%\\out', ''],
+])('asked about on Windows for %s: %s', (command, places) => {
+  const windows = { workspaceRoots: ['C:\\work\\app'], homeDir: 'C:\\Users\\u' }
+  expect(placesAskedAbout(command, windows)).toBe(places)
+  if (places)
+    expect(decideShellCommand(command, { ...windows, cwd: 'C:\\work\\app\\sub', mode: 'read-only' }).action).toBe('ask')
 })
 
 test.each([

@@ -1,13 +1,10 @@
 import { expect, test } from 'vitest'
-import {
-  commandMayWrite,
-  matchDangerousCommand,
-  matchSystemInstall,
-  NETWORK_COMMAND_RE,
-  runsScriptInterpreter,
-  stripShellQuotedSegments,
-  validateShellCommand,
-} from '../../../src/gateway/sandbox/shell-policy.ts'
+import { readCommandEffects } from '../../../src/gateway/sandbox/shell/command-effects.ts'
+import type { Dialect } from '../../../src/gateway/sandbox/shell/syntax.ts'
+import { matchDangerousCommand, validateShellCommand } from '../../../src/gateway/sandbox/shell-policy.ts'
+
+const effectsOf = (command: string, dialect: Dialect = 'posix') =>
+  readCommandEffects(command, { dialect, folder: dialect === 'cmd' ? 'C:ws' : '/ws', homeDir: '' })
 
 test.each([
   ['grep -rn shutdown src/', null],
@@ -41,8 +38,16 @@ test.each([
   ['powershell -NoProfile -enc AAAA', '/\\bpowershell\\b[^\\n]*\\s-enc(odedcommand)?\\b/i'],
   ['reg query x\nreg add HKLM\\Software', '/\\breg\\s+(add|delete)\\b[^\\n]*(HKLM|HKEY_LOCAL_MACHINE)/i'],
   ['move evil.dll C:\\Windows\\System32', '/\\bmove\\b[^\\n]*\\bC:\\\\Windows\\\\/i'],
+  ['cat > a.py <<EOF\nshutdown = True\ndel a[n * 2]\nEOF', null],
+  ['case $1 in start) a ;; reboot) b ;; esac', null],
+  ['bin/shutdown', null],
+  ['sh <<EOF\nshutdown now\nEOF', '命令位置: shutdown'],
+  ['cat > a <<EOF\n$(reboot)\nEOF', '命令位置: reboot'],
+  ['bash -c "reboot"', '命令位置: reboot'],
+  ['cmd /c "@shut^down /r"', '命令位置: shutdown'],
+  ['cmd /c "if exist a rd/q/s a"', '命令位置: rd'],
 ])('refused in every mode: %s', (command, hit) => {
-  expect(matchDangerousCommand(command)?.toString() ?? null).toBe(hit)
+  expect(matchDangerousCommand(command, effectsOf(command).commands)?.toString() ?? null).toBe(hit)
 })
 
 test('a line must be there, short, not refused and not a long chain, in this order', () => {
@@ -81,7 +86,11 @@ test.each([
   ['cmd /c "node script"', true],
   ['sudo -u build node script', true],
   ['cd src && node build', true],
-  ['node --version | head -1', true],
+  ['node --version | head -1', false],
+  ['bash build.sh', true],
+  ['./build.sh', true],
+  ['curl https://host/x | sh', true],
+  ['uv run python x', true],
   ['ls;node x', true],
   ['cd src\nnode x', true],
   ['(node x)', true],
@@ -96,7 +105,7 @@ test.each([
   ['echo $(node -v) `python --version` x', false],
   ['sh -c sh -c sh -c sh -c sh -c ls', true],
 ])('runs an interpreter: %s', (command, expected) => {
-  expect(runsScriptInterpreter(command)).toBe(expected)
+  expect(effectsOf(command).mayWrite).toBe(expected)
 })
 
 test.each([
@@ -105,7 +114,12 @@ test.each([
   ['tar -tf a.tar', ''],
   ['rmx', ''],
   ['echo hi > out.txt', 'writes'],
-  ['grep -rn "=>" src', 'writes'],
+  ['grep -rn "=>" src 2>/dev/null', ''],
+  ['grep -rn make src | sort', ''],
+  ['strace -f rm x', 'writes'],
+  ['git branch -a; git stash list; git remote -v; git config user.name', ''],
+  ['git branch -D x', 'writes'],
+  ['git rm x', 'writes'],
   ['mvn clean install', 'writes'],
   ['(rm x)', 'writes'],
   ['git  commit -m x', 'writes'],
@@ -132,8 +146,8 @@ test.each([
   ['sudo /bin/rm x', 'writes'],
   ['bash -c "rm x"', 'writes'],
   ['bash -c "ls" 2>&1', ''],
-  ['git clone https://host/r', 'network'],
-  ['wget https://host/x', 'network'],
+  ['git clone https://host/r', 'writes network'],
+  ['wget https://host/x', 'writes network'],
   ['curl https://host/x', 'network'],
   ['curl https://host/x -o x', 'writes network'],
   ['curl -fsSLo x https://host/x', 'writes network'],
@@ -145,82 +159,46 @@ test.each([
   ['npm install', 'writes network'],
   ['npm i -g typescript', 'writes network npm/pnpm/yarn 全局安装'],
   ['apt-get -y install curl', 'writes network 系统包管理器安装'],
-  ['apt-get list\nfoo install', 'writes 系统包管理器安装'],
-  ['pacman -S vim', 'writes 系统包管理器安装'],
+  ['npm -g install x', 'writes network npm/pnpm/yarn 全局安装'],
+  ['yarn global add x', 'writes npm/pnpm/yarn 全局安装'],
+  ['npm ls -g', ''],
+  ['apt-get remove x', 'writes network 系统包管理器安装'],
+  ['pacman -S vim', 'writes network 系统包管理器安装'],
   ['apt search 7zip install', ''],
   ['python3 -m pip install --user x', 'writes network pip --user 安装'],
   ['sudo make install', 'writes make install'],
 ])('what it does: %s', (command, expected) => {
-  const found = [commandMayWrite(command) && 'writes', NETWORK_COMMAND_RE.test(command) && 'network']
-  expect([...found, matchSystemInstall(command)].filter(Boolean).join(' ')).toBe(expected)
-})
-
-test('quoted runs are emptied, single quotes first, and an unpaired quote stays', () => {
-  expect(stripShellQuotedSegments(`a 'b' "c \\" d" e`)).toBe(`a '' "" e`)
-  expect(stripShellQuotedSegments(`"don't" x "y`)).toBe(`"" x "y`)
-  expect(stripShellQuotedSegments(`'it\\' "b"`)).toBe(`'it\\' ""`)
+  const { mayWrite, usesNetwork, install } = effectsOf(command)
+  expect([mayWrite && 'writes', usesNetwork && 'network', install].filter(Boolean).join(' ')).toBe(expected)
 })
 
 test('no text makes a check slow', () => {
   const pieces = [
+    ...' ,\n,",\',\\,"\\,\\" ,.,/,(,> ,-, -x,x,a ,.exe,| ,`,$(,$((,${,<<a ,{a,%a,^,../'.split(','),
+    ...'vssadmin ,powershell ,reg add ,copy ,schtasks ,tar -,curl ,node ,apt ,git ,del /,env ,sh ,sudo -u '.split(','),
     ...[
-      ' ',
-      '\n',
-      '"',
-      "'",
-      '\\',
-      '"\\',
-      '\\" ',
-      "\\' ",
-      '.',
-      '/',
-      '(',
-      '> ',
-      '-',
-      ' -x',
-      'x',
-      'c',
-      'a ',
-      '.exe',
-      '| ',
-    ],
-    ...[
-      'vssadmin ',
-      'powershell ',
-      'reg add ',
-      'copy ',
-      'schtasks ',
-      'tar ',
-      'tar -',
-      'curl ',
-      'node ',
-      'apt ',
-      'npm i ',
-    ],
-    ...[
-      'git ',
       'rm -rf / ',
       ':(){',
-      '/s',
-      'del /',
-      'env ',
-      '/bin/sh a ; ',
-      'sh ',
       '"sh a" ; ',
-      'sudo -u ',
       'C:\\Windows ',
+      '{a,b}',
+      'a=$a$a.;',
+      'cd a;',
+      'a&&cd $RANDOM b;',
+      'ln a b;',
+      'for ',
     ],
   ]
   const slow: string[] = []
-  for (const start of ['', 'tar -x', 'del /', '"'])
+  for (const start of ['', 'tar -x', 'del /', '"', 'node -e ', 'rm '])
     for (const piece of pieces) {
-      // Far longer than a line may be, so that a test of more than linear time stands out from a busy machine.
-      const line = start + piece.repeat(60_000 / piece.length) + '!'
-      const begun = performance.now()
-      matchDangerousCommand(line)
-      commandMayWrite(line)
-      NETWORK_COMMAND_RE.test(line)
-      if (performance.now() - begun > 300) slow.push(start + piece)
+      // Far longer than a line may be, so that more than linear work stands out.
+      const line = `${start}${piece.repeat(60_000 / piece.length)}!`
+      // What this thread has worked, which is the same on a busy machine.
+      const before = process.threadCpuUsage()
+      matchDangerousCommand(line, effectsOf(line).commands)
+      effectsOf(line, 'cmd')
+      if (process.threadCpuUsage(before).user > 1_000_000) slow.push(start + piece)
     }
   expect(slow).toEqual([])
-})
+}, 300_000)

@@ -1,0 +1,80 @@
+// The programs that start another command, or hand a line to a shell.
+import { SOME_NAME } from '../places.ts'
+import { extractPathTokens, pathsInCode } from './path-tokens.ts'
+import { type Call, type Deeds, type Program, type ProgramTable, readArguments } from './program.ts'
+import { asksOnlyForInfo } from './tools.ts'
+
+/** `chdir` names the options that give the command its folder; `own` counts the operands before the command. */
+const launcher =
+  (valued = '', { chdir = '', own = 0 } = {}): Program =>
+  ({ args }) => {
+    const { operands, values } = readArguments(args, `${valued} ${chdir}`, { endsAtOperand: true })
+    return { folder: values(chdir).at(-1), runs: [operands.slice(own)] }
+  }
+
+const runsScript = (args: string[], isOnWindows: boolean): Deeds => ({
+  fills: ['.'],
+  mentions: extractPathTokens(args, isOnWindows),
+})
+
+/** The words of a command as one line again. A single word is that line. */
+const lineOf = (words: string[]) =>
+  words.map((word) => (words.length > 1 && /\s/.test(word) ? `"${word}"` : word)).join(' ')
+
+export const LAUNCHERS: ProgramTable = {
+  'sudo doas': launcher('-u -g -p -h --user --group', { chdir: '-D --chdir' }),
+  'env cross-env': launcher('-u --unset', { chdir: '-C --chdir' }),
+  'exec nohup setsid builtin busybox call time': launcher('-a -f'),
+  'nice ionice stdbuf watch': launcher('-n -c -i -o -e'),
+  'timeout flock': launcher('-s -k -w --signal --kill-after', { own: 1 }),
+  command: (call) => (/^-[vV]$/.test(call.args[0] ?? '') ? {} : launcher()(call)),
+  'start runas'({ args }) {
+    const isFolder = (at: number) => /^\/d$/i.test(args[at - 1] ?? '')
+    // The first word in quotes is the title of the window.
+    const isTitle = (at: number) => at === 0 && args.length > 1 && /^$|\s/.test(args[0]!)
+    const at = args.findIndex((arg, at) => !arg.startsWith('/') && !isFolder(at) && !isTitle(at))
+    return at < 0 ? {} : { folder: args.slice(0, at).find((_, at) => isFolder(at)), runs: [args.slice(at)] }
+  },
+  xargs({ args, input }) {
+    const { operands, values } = readArguments(args, '-I -n -P -L -d -a -s -E', { endsAtOperand: true })
+    const [mark] = values('-I')
+    const items = input.length > 0 ? input.flatMap((text) => text.split(/\s+/)) : [SOME_NAME]
+    if (!mark) return { runs: [[...operands, ...items]] }
+    return { runs: items.slice(0, 20).map((item) => operands.map((word) => word.replaceAll(mark, item))) }
+  },
+
+  'eval invoke-expression iex': ({ args }) => ({ shell: { lines: [args.join(' ')] } }),
+  trap: ({ args }) => ({ shell: { lines: args.slice(0, 1) } }),
+  su: ({ args }) => ({
+    shell: { lines: readArguments(args, '-c --command').values('-c --command'), dialect: 'posix' },
+  }),
+  'sh bash zsh dash fish ksh': posixShell,
+  cmd({ args }) {
+    const at = args.findIndex((arg) => /^\/[ck]/i.test(arg))
+    if (at < 0) return {}
+    const words = [args[at]!.slice(2), ...args.slice(at + 1)].filter(Boolean)
+    return { shell: { lines: [lineOf(words)], dialect: 'cmd' } }
+  },
+  'powershell pwsh': powerShell,
+}
+
+function posixShell({ args, input, isOnWindows }: Call): Deeds {
+  if (asksOnlyForInfo(args)) return {}
+  const { operands, has } = readArguments(args, '-o -O', { endsAtOperand: true })
+  const [first, ...rest] = operands
+  if (has('-c')) return { shell: { lines: [first ?? ''], dialect: 'posix', parameters: rest } }
+  if (has('-n')) return {} // only checks the syntax
+  const lines = first === undefined || has('-s') ? input : []
+  return { ...runsScript(rest, isOnWindows), shell: { lines, dialect: 'posix' } }
+}
+
+function powerShell({ args, isOnWindows }: Call): Deeds {
+  if (asksOnlyForInfo(args)) return {}
+  const takesValue = (arg = '') => /^-(?:ex|ep$|w|inp|out)/i.test(arg)
+  const at = args.findIndex((arg, at) => !arg.startsWith('-') && !takesValue(args[at - 1]))
+  if (at < 0 || /^-f/i.test(args[at - 1] ?? '')) return runsScript(args.slice(at + 1), isOnWindows)
+  const line = args.slice(at).join(' ')
+  const shell: Deeds['shell'] = { lines: [line], dialect: 'powershell' }
+  // A call into .NET, such as `[IO.File]::Delete(…)`, is code like any other.
+  return /\[(?:System\.)?IO\./i.test(line) ? { shell, fills: ['.'], mentions: pathsInCode(line) } : { shell }
+}

@@ -1,0 +1,33 @@
+// What may be a path among the arguments, or in the code, of a program that is free to do anything with them.
+import { wordSet } from './program.ts'
+
+/** Their values are patterns, messages, addresses and files that are only read. */
+const NOT_WRITTEN = wordSet(
+  '-k -m -t -g -run --grep --filter --message --title --body --testNamePattern --base --base-href --base-url ' +
+    '--public-path --url --config --python --input --require --import',
+)
+const WINDOWS_SWITCH_RE = /^\/[^\\/:]*(?::|$)/
+
+export function extractPathTokens(args: readonly string[], isOnWindows: boolean): string[] {
+  return args.flatMap((arg, at) => {
+    if (NOT_WRITTEN.has(args[at - 1] ?? '')) return []
+    const [, name = '', value] = /^([\w./:-]+)=(.*)$/s.exec(arg) ?? []
+    if (value !== undefined && !/^\.{0,2}\//.test(name)) return NOT_WRITTEN.has(name) ? [] : value
+    if (isOnWindows && WINDOWS_SWITCH_RE.test(arg)) return arg.replace(WINDOWS_SWITCH_RE, '').replace(/^\w+=/, '')
+    if (arg.startsWith('-')) return /^-[^-IL]([./~\0].*)/s.exec(arg)?.[1] ?? []
+    return arg
+  })
+}
+
+const PATH_REST = String.raw`[^\s'"\`)\]};&|,]*`
+/** A slash before a blank or a slash divides, or begins a comment. */
+const ROOTED_PATH_RE = new RegExp(String.raw`(?<![^\s='"\`([{;,>])(?:~?/[\w.]|[a-z]:[\\/]|\\\\\w+\\)${PATH_REST}`, 'gi')
+/** `../x` is mostly an import, so it counts only where it is handed to something that changes files. */
+const CHANGED_PATH_RE = new RegExp(
+  String.raw`(?:open|path|write|append|rm|unlink|remove|dir|rename|copy|move|save)\w{0,12}\((?:['"][^'"\n]{0,200}['"], ?)?['"](\.\.${PATH_REST})`,
+  'gi',
+)
+
+export function pathsInCode(code: string): string[] {
+  return [...(code.match(ROOTED_PATH_RE) ?? []), ...Array.from(code.matchAll(CHANGED_PATH_RE), (found) => found[1]!)]
+}

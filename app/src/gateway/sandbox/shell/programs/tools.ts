@@ -1,0 +1,145 @@
+// Interpreters, build tools and package managers. What they write is up to a script, so it is taken to be their
+// working folder, and whatever path they are told of.
+import { extractPathTokens, pathsInCode } from './path-tokens.ts'
+import { type Call, type Deeds, orHere, type Program, type ProgramTable, readArguments, wordSet } from './program.ts'
+
+const INFO_ONLY_ARG_RE = /^--?(?:v|version=?|h|help=?)$/i
+
+export const asksOnlyForInfo = (args: readonly string[]) =>
+  args.length > 0 && args.every((arg) => INFO_ONLY_ARG_RE.test(arg))
+
+export function openEnded({ args, isOnWindows }: Call): Deeds {
+  if (args.length === 1 && /^--(?:version|help)$/.test(args[0]!)) return {}
+  return { fills: ['.'], mentions: extractPathTokens(args, isOnWindows) }
+}
+
+/** `inline` names the options that take code. The script itself is only read. */
+const interpreter =
+  (inline: string, valued = ''): Program =>
+  ({ args, input, isOnWindows }) => {
+    if (asksOnlyForInfo(args)) return {}
+    const { operands, values } = readArguments(args, `${inline} ${valued}`, { endsAtOperand: true })
+    const code = values(inline)
+    const script = code.length > 0 ? '' : (operands.shift() ?? '-')
+    const paths = (script === '-' ? input : code).flatMap(pathsInCode)
+    return { fills: ['.'], mentions: [...paths, ...extractPathTokens(operands, isOnWindows)] }
+  }
+
+interface Manager {
+  /** The verbs that change nothing. */
+  reading: string
+  network?: string
+  /** The options that name the folder to work in. */
+  folder?: string
+  /** The label of an install outside the workspace. */
+  install?: (verbs: string[], args: string[]) => string | false
+}
+
+/** A tool whose first operand says what it is to do. */
+const manager =
+  ({ reading, network = '', folder = '', install }: Manager): Program =>
+  (call) => {
+    const { operands, values } = readArguments(call.args, folder)
+    const [verb = ''] = operands
+    const usesNetwork = verb !== '' && wordSet(network).has(verb)
+    if (wordSet(reading).has(verb) || (!verb && asksOnlyForInfo(call.args))) return { usesNetwork }
+    const { mentions } = openEnded(call)
+    return {
+      fills: orHere(values(folder)),
+      mentions,
+      usesNetwork,
+      install: install?.(operands, call.args) || undefined,
+    }
+  }
+
+const nodePackages = manager({
+  reading: 'ls list ll view info show search outdated why explain root prefix bin whoami help get ping',
+  network: 'view info show search outdated install i ci update add',
+  folder: '-C --prefix --dir --cwd',
+  install([verb = '', next], args) {
+    const own = /^(?:run|exec|test|start|dlx)$/.test(verb) ? [] : args
+    const isGlobal = own.some((arg) => /^(?:-g|--global|--location=global)$/.test(arg))
+    return (isGlobal || verb === 'global' || (verb === 'link' && !next)) && 'npm/pnpm/yarn 全局安装'
+  },
+})
+
+const pip = manager({
+  reading: 'list show freeze check help index debug',
+  network: 'install download index',
+  install: ([verb], args) => verb === 'install' && args.includes('--user') && 'pip --user 安装',
+})
+
+const python = interpreter('-c', '-W -X')
+
+const SYSTEM_CHANGE_RE =
+  /^(?:(?:re|un)?install|add|del|erase|(?:auto)?remove|purge|(?:dist-|full-)?upgrade|in|rm|-[SRU][yucnsd]*|-[irP]|--(?:install|remove|purge))$/
+
+export const TOOL_PROGRAMS: ProgramTable = {
+  'node nodejs tsx ts-node deno bun': interpreter('-e -p --eval --print', '-r --require --import'),
+  'perl ruby': interpreter('-e -E', '-I -M'),
+  'php osascript': interpreter('-r -e'),
+  'wscript cscript mshta': interpreter('-e'),
+  'python py'(call) {
+    const [option, module = '', ...args] = call.args
+    if (option !== '-m') return python(call)
+    return module === 'pip' ? pip({ ...call, args }) : openEnded({ ...call, args })
+  },
+
+  ['mvn mvnw gradle gradlew csc msbuild tsc eslint prettier jest vitest pytest npx bunx configure ninja meson ctest ' +
+    'vite webpack esbuild rimraf black ruff isort gofmt rustfmt uv poetry']: openEnded,
+  'gcc g++ cc c++ clang clang++ rustc javac'({ args }) {
+    if (asksOnlyForInfo(args)) return {}
+    const outputs = '-o -d --out-dir'
+    return { writes: orHere(readArguments(args, `${outputs} -I -L -l -D -W -f -s -m`).values(outputs)) }
+  },
+  'make gmake'({ args, isOnWindows }) {
+    if (asksOnlyForInfo(args)) return {}
+    const { operands, values } = readArguments(args, '-C -f -I --directory --file')
+    // These name programs, and what they read.
+    const settings = operands.filter((operand) => /^(?!(?:CC|CXX|SHELL|PYTHON|\w*FLAGS)=)\w+=/.test(operand))
+    return {
+      folder: values('-C --directory').at(-1),
+      fills: ['.'],
+      mentions: extractPathTokens(settings, isOnWindows),
+      install: operands.some((goal) => /^(?:alt|un)?install$/.test(goal)) ? 'make install' : undefined,
+    }
+  },
+  cmake(call) {
+    if (asksOnlyForInfo(call.args)) return {}
+    if (call.args[0] === '-E') return openEnded(call)
+    const { has, values } = readArguments(call.args, '-B -S -D -G --build --install --prefix')
+    const install = has('--install') && !has('--prefix') ? 'make install' : undefined
+    return { fills: orHere(values('-B --build --prefix')), install }
+  },
+
+  'npm pnpm yarn'(call) {
+    const [verb, action] = readArguments(call.args).operands
+    if (verb !== 'config') return nodePackages(call)
+    return /^(?:set|delete|edit)$/.test(action ?? '')
+      ? { writes: [call.name === 'yarn' ? '~/.yarnrc' : '~/.npmrc'] }
+      : {}
+  },
+  pip,
+  cargo: manager({
+    reading: 'tree metadata search help version',
+    install: ([verb = '']) => /^(?:un)?install$/.test(verb) && 'cargo install',
+  }),
+  go: manager({ reading: 'version env list doc vet help', install: ([verb]) => verb === 'install' && 'go install' }),
+  gem: manager({
+    reading: 'list search info env which help',
+    install: ([verb = '']) => /^(?:install|uninstall|update)$/.test(verb) && 'gem install',
+  }),
+  dotnet: manager({
+    reading: 'list help',
+    install: ([verb, action]) => verb === 'tool' && action === 'install' && 'dotnet tool install',
+  }),
+  composer: manager({
+    reading: 'show outdated why help',
+    install: (verbs) => verbs.slice(0, 2).includes('require') && 'composer require',
+  }),
+  'apt apt-get dpkg dnf yum zypper pacman apk brew choco winget scoop snap'({ args }) {
+    const isQuery = /^(?:search|show|info|list|-S[si])$/.test(args[0] ?? '')
+    const changes = !isQuery && args.some((arg) => SYSTEM_CHANGE_RE.test(arg))
+    return changes ? { install: '系统包管理器安装', usesNetwork: true } : {}
+  },
+}
