@@ -26,6 +26,7 @@ const TEST_PROGRAMS = [
   ['xfce4-panel', 'xfce4-panel'],
   ['dbus-daemon', 'dbus'],
   ['dunst', 'dunst'],
+  ['ffmpeg', 'ffmpeg'],
   ['gnome-keyring-daemon', 'gnome-keyring'],
 ]
 

@@ -3,6 +3,7 @@
 import { type AgentRunEvent, isPrepOnlyTrace, type TraceEntry } from '../../foundation/messages/run-events.ts'
 import { resetActiveRunContextUiState, scheduleContextProgressRefresh } from '../panes/context/context-estimate.ts'
 import { noteComposerSessionRunEnd } from '../panes/context/session-usage.ts'
+import { settleArtifactsAfterRun } from '../panes/files/store/trace-artifacts.ts'
 import {
   chatList,
   currentSessionId,
@@ -176,5 +177,6 @@ export function finishSessionActiveRun(sessionId: string, runId?: string | null)
   if (live?.runId && live.runId !== runId) return
   sessionActiveRuns.delete(sessionId)
   resetActiveRunContextUiState(sessionId)
+  settleArtifactsAfterRun(sessionId)
   noteComposerSessionRunEnd(sessionId) // the composer stops only the clock of the session in view
 }

@@ -2,6 +2,7 @@
 
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import { refreshContextProgress } from '../panes/context/context-estimate.ts'
+import { trackArtifactsFromStoredTrace } from '../panes/files/store/trace-artifacts.ts'
 import {
   chatList,
   currentSessionId,
@@ -57,6 +58,7 @@ function appendReply(row: ViewMessage, index: number) {
   const offers = { ...resolveCheckpointRestoreForAssistant(index), hitRoundLimit: isPaused }
   const cached = storedRunId ? peekStoredTrace(storedRunId) : null
   const bubble = appendBubble('assistant', content, { trace: cached ?? trace, ...offers, skipScroll: true })
+  trackArtifactsFromStoredTrace(cached ?? trace, row.created_at)
   if (!storedRunId) return
   bubble.dataset.traceRunId = storedRunId
   if (!cached) void hydrateAssistantTraceFromStore(bubble, storedRunId, { content, ...offers })

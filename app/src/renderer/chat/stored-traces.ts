@@ -3,6 +3,7 @@
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import { gwState } from '../core/gateway.ts'
+import { trackArtifactsFromStoredTrace } from '../panes/files/store/trace-artifacts.ts'
 import { messages, type ViewMessage } from '../sessions/chat-state.ts'
 import type { AssistantBubbleRequest } from '../trace/bubble-content.ts'
 import { renderAssistantBubbleContent } from '../trace/bubble-content.ts'
@@ -51,6 +52,7 @@ export async function hydrateAssistantTraceFromStore(
     const trace = (await readAgentTraceRecord(runId, { shape: replayTraceShape() }))?.trace
     if (!trace?.length || !bubble.isConnected) return
     renderAssistantBubbleContent(bubble, { ...reply, trace })
+    trackArtifactsFromStoredTrace(trace)
   } catch (error) {
     console.warn('加载思考过程失败:', error)
   } finally {

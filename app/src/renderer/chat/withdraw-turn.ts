@@ -3,6 +3,8 @@
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { setComposerContent } from '../composer/composer-text.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
+import { invalidateWorkspaceArtifacts } from '../panes/files/lifecycle.ts'
+import { forgetTracedArtifacts } from '../panes/files/store/trace-artifacts.ts'
 import type { ViewMessage } from '../sessions/chat-state.ts'
 import { canMutateViewMessages, currentSessionId, messages } from '../sessions/chat-state.ts'
 import { refreshHistoryList } from '../sessions/list/session-list.ts'
@@ -38,6 +40,7 @@ export async function withdrawUserTurn(msgIndex: number) {
     text: inputText || question.displayContent || '',
     attachments: attachments.map((reference) => ({ originalName: '', path: '', size: 0, ...reference })),
   })
+  forgetTracedArtifacts(sessionId)
   void renderChatFromMessagesYielding()
   focusChatInput()
 
@@ -76,6 +79,7 @@ async function restoreFiles(sessionId: string, undoTurnId: string | null | undef
 
   showAgentToast('正在恢复文件', '撤回已在后台进行，请稍候…', { variant: 'info', duration: 4000 })
   const result = await rollbackTurnFiles(undoTurnId, sessionId, resolveSessionWorkspacePathSync(sessionId))
+  if (sessionId === currentSessionId) invalidateWorkspaceArtifacts()
   if ('error' in result) return showAgentToast('文件恢复失败', result.error, { variant: 'error' })
   const { ok, errors, restored, notice, warning } = result
   if (!ok) return showAgentToast('文件恢复失败', errors[0]?.error || '部分文件未能恢复', { variant: 'error' })

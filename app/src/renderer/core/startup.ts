@@ -1,5 +1,7 @@
 // From a connected gateway to a conversation on screen, with the bar above the composer following along.
 
+import { preloadMonacoEditor } from '../panes/files/editor/monaco.ts'
+import { ensureDefaultWorkspaceEditor } from '../panes/files/open-file.ts'
 import { showChatLoadError } from '../sessions/chat-placeholder.ts'
 import { refreshHistoryList } from '../sessions/list/session-list.ts'
 import { loadChatFromGateway } from '../sessions/load-session.ts'
@@ -27,6 +29,7 @@ async function loadFirstView() {
   setComposerPrepProgress(88)
   await refreshHistoryList()
   if (!loaded) showChatLoadError(t('chat_load_failed_retry'))
+  void ensureDefaultWorkspaceEditor()
 }
 
 /** Sends are refused meanwhile: the viewed session may not exist in the store, and its message would be lost. */
@@ -37,4 +40,5 @@ export async function runStartup() {
   } finally {
     finishComposerPrepProgress()
   }
+  preloadMonacoEditor()
 }

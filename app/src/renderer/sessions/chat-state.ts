@@ -3,7 +3,7 @@
 import type { MessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { AgentRunEvent, LiveRunState, TraceEntry } from '../../foundation/messages/run-events.ts'
 import { readStored, writeStored } from '../core/stored-keys.ts'
-import { applyArtifactBucketToGlobals } from '../panes/files/store/session-artifacts.ts'
+import { switchSessionArtifacts } from '../panes/files/lifecycle.ts'
 import { $ } from '../ui/dom.ts'
 import { bindComposerDraft, initComposerDraftOwner } from './composer-drafts.ts'
 
@@ -37,8 +37,9 @@ export const LEGACY_SESSION = 'default'
 export let currentSessionId = LEGACY_SESSION
 
 export function setCurrentSessionId(id: string) {
+  const previous = currentSessionId
   currentSessionId = id
-  applyArtifactBucketToGlobals()
+  switchSessionArtifacts(previous)
   bindComposerDraft(id)
   writeStored('activeSession', id)
 }

@@ -4,6 +4,7 @@ import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { focusChatInput } from '../chat/focus-input.ts'
 import { invalidateComposerQueueSession } from '../composer/queue/send-queue.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
+import { cleanupSessionArtifacts } from '../panes/files/store/session-artifacts.ts'
 import { clearSessionUndo } from '../turn/records/turn-undo.ts'
 import { confirmDialog } from '../ui/dialogs.ts'
 import { t } from '../ui/i18n.ts'
@@ -37,6 +38,7 @@ export async function purgeSessionRecords(sessionId: string) {
   invalidateComposerQueueSession(sessionId)
   cleanupSessionScopedComposerState(sessionId)
   cleanupSessionViewState(sessionId)
+  cleanupSessionArtifacts(sessionId)
   clearSessionUndo(sessionId)
 }
 

@@ -4,6 +4,7 @@
 import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
 import { bridge } from '../core/bridge.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
+import { invalidateWorkspaceArtifacts } from '../panes/files/lifecycle.ts'
 import type { LabelledWorkspace } from '../workspace/workspace-label.ts'
 import { updateWorkspaceLabel } from '../workspace/workspace-label.ts'
 import { currentSessionId, isActiveSessionSwitch, isCurrentSessionSending, sessionActiveRuns } from './chat-state.ts'
@@ -21,8 +22,10 @@ export function rememberSessionWorkspacePath(sessionId: string, workspacePath: s
 }
 
 export function rememberActiveViewSessionWorkspace(sessionId: string, workspacePath: string | null) {
+  const moves = activeViewSessionWorkspacePath !== (workspacePath || null)
   activeViewSessionWorkspacePath = workspacePath || null
   activeViewSessionWorkspaceSessionId = workspacePath ? sessionId : null
+  if (moves) invalidateWorkspaceArtifacts()
 }
 
 /** From what the page knows. While a run is alive its workspace wins. */

@@ -39,6 +39,7 @@ export const TRACE_LABELS = {
   ],
   diff_needs_session: ['（完整 diff 需要回到这条会话里重新打开）', '(Go back to this session to open the whole diff.)'],
   html_preview: ['HTML 预览', 'HTML preview'],
+  html_preview_open: ['在面板打开', 'Open in the panel'],
   checkpoint_restore: ['恢复', 'Restore'],
   checkpoint_restore_title: [
     '将工作区文件恢复到此工具批次执行前（不删除对话）',

@@ -2,6 +2,7 @@
 
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import { updateSessionRunProgress } from '../chat/run-dispatch.ts'
+import { trackArtifactsFromTrace } from '../panes/files/store/trace-artifacts.ts'
 import { sessionActiveRuns, setSessionLastTrace } from '../sessions/chat-state.ts'
 import { throwIfAgentAborted, waitForAgentAbortable } from './abort.ts'
 import { requireAgentRuntime } from './loop/agent-runtime.ts'
@@ -31,6 +32,7 @@ export async function runAgentCompletion(
     if (!live || live.finished || live.runId !== runId || signal.aborted) return
     setSessionLastTrace(sessionId, trace)
     updateSessionRunProgress(sessionId, trace, streamContent, { runId })
+    trackArtifactsFromTrace(trace, { sessionId })
   }
 
   const options: SegmentOptions = {
@@ -50,6 +52,7 @@ export async function runAgentCompletion(
     options.tokenUsage = continueFrom.tokenUsage
   }
   const result = await waitForAgentAbortable(chatCompletionWithToolsViaRust(fc.payload, fc.agentTools, options), signal)
+  trackArtifactsFromTrace(result.trace, { sessionId })
   // A goal that goes on gets a new turn, with a fresh prompt and budget, in place of a pause.
   return { done: !result.hitRoundLimit || result.goal?.cont === true, result }
 }

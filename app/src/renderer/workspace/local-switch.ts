@@ -1,6 +1,9 @@
 // The one flow that moves the viewed session to a local folder, or back to the default workspace.
 
 import { bridge } from '../core/bridge.ts'
+import { invalidateWorkspaceArtifacts } from '../panes/files/lifecycle.ts'
+import { ensureDefaultWorkspaceEditor } from '../panes/files/open-file.ts'
+import { setSelectedArtifactPath } from '../panes/files/store/session-artifacts.ts'
 import { currentSessionId } from '../sessions/chat-state.ts'
 import {
   applySessionWorkspace,
@@ -9,6 +12,13 @@ import {
 } from '../sessions/session-workspace.ts'
 
 export type WorkspaceSwitchResult = { ok: true; workspacePath: string } | { ok: false; error: string }
+
+async function showNewWorkspace(sessionId: string, workspacePath: string | null) {
+  setSelectedArtifactPath(null) // a file of the folder that the session has left
+  await applySessionWorkspace(sessionId)
+  invalidateWorkspaceArtifacts()
+  if (workspacePath) void ensureDefaultWorkspaceEditor()
+}
 
 /** Null stands for the default workspace. Rejects when the main process does. */
 export async function applyLocalWorkspacePath(dir: string | null): Promise<WorkspaceSwitchResult> {
@@ -20,6 +30,6 @@ export async function applyLocalWorkspacePath(dir: string | null): Promise<Works
   // Without a target the answer may still name the folder that the session is about to leave.
   const workspacePath = target && (view.workspacePath ?? target)
   const bound = await bindCurrentSessionWorkspace(sessionId, workspacePath)
-  if (sessionId === currentSessionId) await applySessionWorkspace(sessionId)
+  if (sessionId === currentSessionId) await showNewWorkspace(sessionId, bound ? workspacePath : null)
   return bound ? { ok: true, workspacePath: workspacePath ?? '' } : { ok: false, error: '设置工作空间失败' }
 }

@@ -3,6 +3,8 @@
 import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
 import { openImageLightbox } from '../../composer/attachments/image-lightbox.ts'
 import { bridge } from '../../core/bridge.ts'
+import { openSidePanel } from '../../frame/side-panel.ts'
+import { openArtifactFileAtLine } from '../../panes/files/open-file.ts'
 import { chatList } from '../../sessions/chat-state.ts'
 import { type LabelKey, t } from '../../ui/i18n.ts'
 import { elementOf, html } from '../../ui/markup.ts'
@@ -54,7 +56,8 @@ function showPicture(figure: HTMLElement, image: HTMLImageElement, url: string) 
   figure.classList.add('is-clickable')
   figure.dataset.artifactBlobUrl = url
   Object.assign(figure, { title: t('chat_figure_enlarge'), role: 'button', tabIndex: 0 })
-  onActivate(figure, () => image.src && openImageLightbox(url, name, { name }))
+  const viewer = { name, actionLabel: t('chat_figure_open'), onAction: () => openArtifactFileAtLine(pathOf(figure)) }
+  onActivate(figure, () => image.src && openImageLightbox(url, name, viewer))
   image.onload = nudgeChatFollowSettle
   image.onerror = () => markAnswerFigureUnreadable(figure, image, 'chat_figure_unreadable')
   image.hidden = false
@@ -145,8 +148,9 @@ export function attachAnswerFigures(bubble: Element, trace: readonly TraceEntry[
 
   const strip = elementOf(html`<div class="msg-answer-figures" data-figures-sig="${signature}">
     ${paths.map((path) => answerFigureHtml(path, answerFigureName(path)))}
-    ${hidden > 0 && html`<span class="msg-answer-figures-more">${t('chat_figures_more', hidden)}</span>`}
+    ${hidden > 0 && html`<button type="button" class="msg-answer-figures-more">${t('chat_figures_more', hidden)}</button>`}
   </div>`)
+  strip.querySelector('.msg-answer-figures-more')?.addEventListener('click', () => openSidePanel({ tab: 'files' }))
   bubble.append(strip)
   bindAnswerMarkdownMedia(strip)
 }

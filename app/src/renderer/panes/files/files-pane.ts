@@ -1,9 +1,14 @@
 // The files pane: a folder of the workspace beside the file that is open.
+
+import { onPageEvent } from '../../core/page-events.ts'
 import { bindSplitter } from '../../frame/pane-layout.ts'
 import { isPaneVisible } from '../../frame/side-panel.ts'
 import { $ } from '../../ui/dom.ts'
 import { clampNumber } from '../../ui/format.ts'
+import { initArtifactsEditor } from './editor/init-editor.ts'
+import { ensureArtifactsEditorMounted } from './editor/tabs.ts'
 import { initFileList, relistArtifacts, renderArtifactsList } from './list/file-list.ts'
+import { scheduleArtifactsUiRefresh } from './refresh.ts'
 
 function listPercentAt(x: number) {
   const { left, width } = $('artifacts-panel-body').getBoundingClientRect()
@@ -14,6 +19,8 @@ function listPercentAt(x: number) {
 
 export function initFilesPane() {
   initFileList()
+  initArtifactsEditor()
+  onPageEvent('zolvar:language-change', () => scheduleArtifactsUiRefresh('light'))
   bindSplitter({
     handle: $('artifacts-inner-resizer'),
     stored: 'artifactsListWidth',
@@ -24,6 +31,7 @@ export function initFilesPane() {
 
 export function onFilesPaneShown() {
   if (!isPaneVisible('files')) return
+  ensureArtifactsEditorMounted()
   renderArtifactsList()
   void relistArtifacts()
 }

@@ -1,8 +1,10 @@
 // The live preview of an HTML file under the tool line that names it.
 // The file's scripts run in a frame without origin and network; a `srcdoc` frame would inherit the page's ban on them.
+
 import { trimmedString } from '../../../foundation/base/unknown-value.ts'
 import type { TraceTool } from '../../../foundation/messages/run-events.ts'
 import { gatewayCall } from '../../core/gateway.ts'
+import { openArtifactFileAtLine } from '../../panes/files/open-file.ts'
 import { t } from '../../ui/i18n.ts'
 import { newElement, setLabel } from '../elements.ts'
 
@@ -29,12 +31,20 @@ function createFrame(text: string) {
   return frame
 }
 
+function createBar(filePath: string) {
+  const open = setLabel(newElement('button'), 'html_preview_open')
+  open.addEventListener('click', () => void openArtifactFileAtLine(filePath))
+  const bar = newElement('div', 'msg-tool-html-preview-bar')
+  bar.append(setLabel(newElement('span'), 'html_preview'), open)
+  return bar
+}
+
 export async function appendInlineHtmlPreview(line: HTMLElement, tool: TraceTool) {
   const filePath = trimmedString(tool.toolArgs?.filePath)
   if (!/\.html?$/i.test(filePath)) return
   const text = await readWholeFile(filePath)
   if (!text || !line.isConnected) return
   const preview = newElement('div', 'msg-tool-html-preview')
-  preview.append(setLabel(newElement('div', 'msg-tool-html-preview-bar'), 'html_preview'), createFrame(text))
+  preview.append(createBar(filePath), createFrame(text))
   line.append(preview)
 }

@@ -1,10 +1,12 @@
 // The window's side of turn undo: it opens and closes each turn's record and asks for checkpoints and roll-backs. The
 // main process keeps the records and does all the file work.
+
 import { fieldsOf, listOf, trimmedString } from '../../../foundation/base/unknown-value.ts'
 import type { TraceTool } from '../../../foundation/messages/run-events.ts'
 import { isRemoteWorkspacePath, parseWorkspaceInput } from '../../../foundation/workspace/target.ts'
 import type { GatewayResult } from '../../../gateway/methods.ts'
 import { gatewayCall, gwState } from '../../core/gateway.ts'
+import { clearArtifacts } from '../../panes/files/lifecycle.ts'
 import { canMutateViewMessages, currentSessionId, messages } from '../../sessions/chat-state.ts'
 import { resolveSessionWorkspacePathSync } from '../../sessions/session-workspace.ts'
 
@@ -188,5 +190,7 @@ export async function rollbackToBatchCheckpoint(
   runWorkspaceRoot?: string | null,
 ): Promise<GatewayResult<'undo.rollback_batch'> | UndoRefusal> {
   if (!gwState.authed || !turnId || !batchId) return { ok: false, error: NOT_CONNECTED }
-  return gatewayCall('undo.rollback_batch', { sessionId, turnId, batchId, runWorkspaceRoot })
+  const result = await gatewayCall('undo.rollback_batch', { sessionId, turnId, batchId, runWorkspaceRoot })
+  if (result.restored) clearArtifacts(sessionId)
+  return result
 }

@@ -57,4 +57,4 @@ async function convert(request: ConversionRequest): Promise<ConversionReply> {
   }
 }
 
-onmessage = async ({ data }) => postMessage(await convert(data))
+addEventListener('message', async ({ data }) => postMessage(await convert(data)))

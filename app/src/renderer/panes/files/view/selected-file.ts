@@ -4,6 +4,7 @@
 import { isPaneVisible } from '../../../frame/side-panel.ts'
 import { isMonacoPathDirty } from '../editor/documents.ts'
 import { isArtifactEditorFollowCurrent } from '../editor/follow.ts'
+import { syncArtifactTabsWithSelection } from '../editor/tabs.ts'
 import { isArtifactContentLoading } from '../store/content-loads.ts'
 import {
   selectedArtifactContentMtime,
@@ -44,6 +45,7 @@ export async function maybeReloadSelectedArtifactContent() {
 
 /** After every paint of the list. It asks the disk only for a tab that came back from memory, and now and then. */
 export function syncSelectedArtifactEditorFromList() {
+  syncArtifactTabsWithSelection()
   const path = selectedArtifactPath
   if (!path) return
   const isOverdue = Date.now() - checkedAt > ARTIFACTS_EDITOR_MAX_STALE_MS
