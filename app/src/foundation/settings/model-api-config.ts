@@ -267,10 +267,17 @@ export function resolveDefaultApiConfig(settings: ModelSettingsInput): ApiConfig
   if (explicit) return explicit
   const supplier = listSuppliers(settings).find(isUsableApiConfig)
   if (supplier) return supplierConfig(supplier)
-  const custom = listCustomModels(settings).find((row) => isTextCustomModel(row) && isUsableApiConfig(row))
-  if (custom) return asConfig(custom.baseUrl, custom.apiKey, custom.name, requestOptionsFrom(custom))
-  const single = topLevelConfig(settings)
-  return isUsableApiConfig(single) ? single : builtinConfig(settings)
+  const configsOf = (models: CustomModel[]) =>
+    models.map((model) => asConfig(model.baseUrl, model.apiKey, model.name, requestOptionsFrom(model)))
+  const builtin = builtinConfig(settings)
+  const candidates = [
+    ...configsOf(listCustomModels(settings).filter(isTextCustomModel)),
+    topLevelConfig(settings),
+    builtin,
+    // The editor gives a new model this type, so it is often the only one.
+    ...configsOf(listCustomModels(settings).filter(({ kind }) => kind === 'vision')),
+  ]
+  return candidates.find(isUsableApiConfig) ?? builtin
 }
 
 function customConfig(settings: ModelSettingsInput, custom: CustomModel): ApiConfig {

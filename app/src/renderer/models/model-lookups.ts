@@ -12,6 +12,7 @@ import {
   type RequestDecorations,
   requestOptionsFrom,
   resolveSupplierApiConfig,
+  supplierModelIds,
 } from '../../foundation/settings/model-api-config.ts'
 import { resolveComposerModelPickForSend } from '../composer/model-pick/model-pick.ts'
 import { t } from '../ui/i18n.ts'
@@ -81,12 +82,13 @@ export function supplierModelOf(supplier: PageSupplier, id: string): ComposerSup
   return { id, supplierId: supplier.id, supplierName, routeKey: builtinRouteKey(supplier.id, id) }
 }
 
-/** Every model that a supplier has a switch for, on or off. */
+/** The models that the supplier has a switch for, on or off, in the user's order. */
+export const switchedModelIds = (supplier: PageSupplier) =>
+  supplierModelIds(supplier).filter((id) => Object.hasOwn(supplier.enabledModels, id))
+
 export function builtinModelsFromSavedSuppliers(): ComposerSupplierModel[] {
   return settings.modelSuppliers.flatMap((supplier) =>
-    Object.keys(supplier.enabledModels)
-      .filter(Boolean)
-      .map((id) => supplierModelOf(supplier, id)),
+    switchedModelIds(supplier).map((id) => supplierModelOf(supplier, id)),
   )
 }
 

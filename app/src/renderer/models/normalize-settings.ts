@@ -79,6 +79,7 @@ export function normalizeSupplierEntry(entry: unknown, position: number): PageSu
     modelModalities: mapValues(stored.modelModalities, (value) => normalizeModalitySetting(value)),
     contextTierByModel: mapValues(stored.contextTierByModel, (value) => normalizeContextTierId(value, '')),
     thinkingSupportByModel: mapValues(stored.thinkingSupportByModel, normalizeThinkingSupport),
+    ...(Array.isArray(stored.modelOrder) && { modelOrder: stored.modelOrder.map(textOf) }),
     ...decorationsOf(stored),
   }
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { SESSION_TITLE, startDesktop } from '../../fixtures/desktop.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
 import {
   answered,
   newChat,
@@ -148,7 +149,10 @@ test('shortcuts, theme, size and language hold at once, and after a restart', as
 })
 
 test('an archived session is found, restored, opened and deleted; the user’s rules go with a turn', async () => {
+  const programs = tempDir()
+  writeFileSync(join(programs, 'xdg-open'), '#!/bin/sh\necho "no editor for $1" >&2\nexit 3\n', { mode: 0o755 })
   const app = await startDesktop(() => ({ text: 'noted' }), {
+    env: { PATH: `${programs}:${process.env.PATH}` },
     prepare: ({ home }) =>
       writeFileSync(join(home, '.zolvar', 'zolvar.md'), '## eslint\nNo semicolons.\n## Tea\nGreen.'),
   })
@@ -165,7 +169,10 @@ test('an archived session is found, restored, opened and deleted; the user’s r
   expect(lastRules()).toEqual(['No semicolons'])
   const first = await viewedSession(page)
   await openSettings(page, 'agent-knowledge')
-  await textOf(page, '#zolvar-md-path').toBe(join(app.home, '.zolvar', 'zolvar.md'))
+  const rulesFile = join(app.home, '.zolvar', 'zolvar.md')
+  await textOf(page, '#zolvar-md-path').toBe(rulesFile)
+  await page.click('#zolvar-md-open')
+  await textOf(page, '#zolvar-md-settings-hint').toBe(`打开失败：no editor for ${rulesFile}`)
   await page.click('.zolvar-md-inject-tab[data-mode="always"]')
   await page.keyboard.press('Escape')
   await archive(first)

@@ -1,8 +1,9 @@
 // The models of the supplier in the editor, a row each: type, tier, thinking support, and whether it is offered.
 import { normalizeModalitySetting } from '../../../foundation/settings/context-tier.ts'
-import { type ModelModality, supplierModelIds } from '../../../foundation/settings/model-api-config.ts'
+import type { ModelModality } from '../../../foundation/settings/model-api-config.ts'
 import type { ThinkingSupport } from '../../../foundation/settings/thinking-effort.ts'
 import { DEFAULT_MODALITY } from '../../models/model-capabilities.ts'
+import { switchedModelIds } from '../../models/model-lookups.ts'
 import type { PageSupplier } from '../../models/normalize-settings.ts'
 import { markChoice, onDataClick } from '../../ui/controls.ts'
 import { t } from '../../ui/i18n.ts'
@@ -32,17 +33,15 @@ export const newModelChoice = (id: string): SupplierModelChoice => ({
 })
 
 export const storedModelChoices = (supplier: PageSupplier) =>
-  supplierModelIds(supplier)
-    .filter((id) => Object.hasOwn(supplier.enabledModels, id))
-    .map(
-      (id): SupplierModelChoice => ({
-        id,
-        enabled: supplier.enabledModels[id] !== false,
-        modality: supplier.modelModalities[id] ?? DEFAULT_MODALITY,
-        tier: supplier.contextTierByModel[id] ?? '',
-        thinking: supplier.thinkingSupportByModel[id] ?? '',
-      }),
-    )
+  switchedModelIds(supplier).map(
+    (id): SupplierModelChoice => ({
+      id,
+      enabled: supplier.enabledModels[id] !== false,
+      modality: supplier.modelModalities[id] ?? DEFAULT_MODALITY,
+      tier: supplier.contextTierByModel[id] ?? '',
+      thinking: supplier.thinkingSupportByModel[id] ?? '',
+    }),
+  )
 
 /** The store's normal form drops the empty tiers and declarations. */
 export function supplierFieldsOf(choices: readonly SupplierModelChoice[]) {
