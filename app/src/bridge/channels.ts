@@ -12,6 +12,7 @@ import { LLM_CHANNELS, type LlmMethods } from './channels/llm.ts'
 import { RULES_CHANNELS } from './channels/rules.ts'
 import { SETTINGS_CHANNELS } from './channels/settings.ts'
 import { SSH_CHANNELS } from './channels/ssh.ts'
+import { TERMINAL_CHANNELS } from './channels/terminal.ts'
 import { WORKSPACE_CHANNELS } from './channels/workspace.ts'
 
 export const CHANNELS = {
@@ -27,6 +28,7 @@ export const CHANNELS = {
   ...RULES_CHANNELS,
   ...SETTINGS_CHANNELS,
   ...SSH_CHANNELS,
+  ...TERMINAL_CHANNELS,
   ...WORKSPACE_CHANNELS,
 }
 

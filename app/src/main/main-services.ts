@@ -6,6 +6,7 @@ import { installedExecutable } from '../foundation/base/app-root.ts'
 import { openDesktopSecrets } from '../foundation/home/desktop-secrets.ts'
 import { gatewayReadableDir } from '../foundation/home/user-data-dir.ts'
 import { createGatewayFileLogger } from '../foundation/logs/gateway-file-log.ts'
+import { createTerminalPool, type TerminalPool } from '../services/terminal/terminal-pool.ts'
 import { awaitCore, watchCore } from './core-watch.ts'
 import type { DesktopFrame, DesktopOptions } from './desktop.ts'
 import { attachMediaProtocol } from './media-protocol.ts'
@@ -16,7 +17,7 @@ import { bootWorkspaceRemoteRuntime } from './workspace-remote-runtime.ts'
 export type MainServices = Services &
   DesktopFrame &
   ReturnType<typeof bootWorkspaceRemoteRuntime> &
-  Pick<DesktopOptions, 'log'> & { agentService: AgentService }
+  Pick<DesktopOptions, 'log'> & { agentService: AgentService; terminalPool: TerminalPool }
 
 export async function startMainServices({ userData, log, shell, core, quit }: DesktopOptions, frame: DesktopFrame) {
   const secretStorage = openDesktopSecrets({ userData, log })
@@ -29,11 +30,13 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   }
   const common = createServices({ userData, log, secretStorage, coreBridge, gatewayOptions })
   quit.onStep('services', common.stop)
-  const remote = bootWorkspaceRemoteRuntime(common)
+  const terminalPool = createTerminalPool({ log: log.info })
+  quit.onStep('terminals', terminalPool.stop)
+  const remote = bootWorkspaceRemoteRuntime(common, terminalPool)
   quit.onStep('ssh', remote.sshConnectionPool.disconnectAll)
   const agentService = new AgentService({ gateway: common.gateway, userDataPath: userData })
 
-  const services: MainServices = { ...common, ...frame, ...remote, agentService, log }
+  const services: MainServices = { ...common, ...frame, ...remote, agentService, terminalPool, log }
   joinToWindow(services)
   if (coreBridge) watchCore(coreBridge, { ...services, quit })
   registerMainIpc(shell.channels, services)

@@ -15,6 +15,7 @@ import { createGatewayHandlers } from './ipc/gateway.ts'
 import { createRulesHandlers } from './ipc/rules.ts'
 import { createSettingsHandlers } from './ipc/settings.ts'
 import { createSshHandlers } from './ipc/ssh.ts'
+import { createTerminalHandlers } from './ipc/terminal.ts'
 import { createWorkspaceHandlers } from './ipc/workspace.ts'
 import type { MainServices } from './main-services.ts'
 
@@ -30,6 +31,7 @@ export function registerMainIpc(channels: ChannelRegistry, services: MainService
     ...createAppHandlers(services),
     ...createWorkspaceHandlers(services),
     ...createSshHandlers(services),
+    ...createTerminalHandlers(services),
     ...services.rendererFreeze.handlers,
     ...createCompactionHandlers(services),
     ...createAgentHandlers({

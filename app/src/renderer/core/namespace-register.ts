@@ -5,6 +5,7 @@ import { renderChatFromMessages } from '../chat/render-chat.ts'
 import { dispatchAgentRunEvent, updateSessionRunProgress } from '../chat/run-dispatch.ts'
 import { resolveComposerModelForSend } from '../composer/model-pick/resolve-model.ts'
 import { setSidePanelTab } from '../frame/side-panel.ts'
+import { renderChangesPane } from '../panes/changes/changes-pane.ts'
 import { ensureDefaultWorkspaceEditor, openArtifactFileAtLine } from '../panes/files/open-file.ts'
 import { showChatLoadError } from '../sessions/chat-placeholder.ts'
 import {
@@ -65,7 +66,7 @@ export function publishNamespaces() {
       buildCompletionMessages,
       executeAgentTool,
     },
-    ZolvarWorkspace: { setSidePanelTab, ensureDefaultWorkspaceEditor, openArtifactFileAtLine },
+    ZolvarWorkspace: { setSidePanelTab, renderChangesPane, ensureDefaultWorkspaceEditor, openArtifactFileAtLine },
     continueFromLastSession,
     zolvarI18n: { getLanguage, setLanguage: applyLanguage, t: i18nText, agentLanguagePrompt },
   })

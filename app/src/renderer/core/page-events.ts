@@ -9,6 +9,8 @@ export interface PageEvents {
   'zolvar:model-runtime-change': TierValues
   'zolvar:model-settings-change': null
   'zolvar:open-model-settings': null
+  /** The view shows another workspace, with or without another session. */
+  'zolvar:workspace-change': null
 }
 
 export function emitPageEvent<Name extends keyof PageEvents>(name: Name, detail: PageEvents[Name]) {

@@ -3,11 +3,30 @@
 import type { Pane } from '../frame/side-panel.ts'
 import { icon } from '../ui/icons.ts'
 import { initProductsPane, onProductsPanelShown } from './artifacts/products-pane.ts'
+import { initChangesPane, patchChangesPane } from './changes/changes-pane.ts'
 import { initContextPane, onContextPanelHidden, onContextPanelShown } from './context/context-pane.ts'
 import { contextRingHtml } from './context/context-ring.ts'
 import { initFilesPane, onFilesPaneShown } from './files/files-pane.ts'
+import { initScmPane, renderScmPane } from './scm/scm-pane.ts'
+import { initTerminalPane } from './terminal/terminal-pane.ts'
+import { onTerminalPaneShown } from './terminal/terminal-sessions.ts'
 
 export const PANES: Pane[] = [
+  {
+    tab: 'changes',
+    label: 'changes_title',
+    icon: () => icon('changes'),
+    init: initChangesPane,
+    onShown: patchChangesPane,
+  },
+  { tab: 'scm', label: 'scm_title', icon: () => icon('branch'), init: initScmPane, onShown: renderScmPane },
+  {
+    tab: 'terminal',
+    label: 'terminal_title',
+    icon: () => icon('terminal'),
+    init: initTerminalPane,
+    onShown: onTerminalPaneShown,
+  },
   { tab: 'files', label: 'files_title', icon: () => icon('folder'), init: initFilesPane, onShown: onFilesPaneShown },
   {
     tab: 'artifacts',

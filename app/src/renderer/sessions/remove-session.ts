@@ -5,6 +5,7 @@ import { focusChatInput } from '../chat/focus-input.ts'
 import { invalidateComposerQueueSession } from '../composer/queue/send-queue.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
 import { cleanupSessionArtifacts } from '../panes/files/store/session-artifacts.ts'
+import { stopTerminalSession } from '../panes/terminal/terminal-sessions.ts'
 import { clearSessionUndo } from '../turn/records/turn-undo.ts'
 import { confirmDialog } from '../ui/dialogs.ts'
 import { t } from '../ui/i18n.ts'
@@ -40,6 +41,7 @@ export async function purgeSessionRecords(sessionId: string) {
   cleanupSessionViewState(sessionId)
   cleanupSessionArtifacts(sessionId)
   clearSessionUndo(sessionId)
+  await stopTerminalSession(sessionId)
 }
 
 async function purgeSessions(sessionIds: readonly string[]) {

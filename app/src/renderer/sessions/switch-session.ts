@@ -146,8 +146,8 @@ function moveViewTo(sessionId: string) {
   const previous = currentSessionId
   rememberSessionWindowOnLeave(previous)
   cleanupStaleSessionRun(previous)
-  activateSessionViewState(previous, sessionId)
   setCurrentSessionId(sessionId)
+  activateSessionViewState(previous, sessionId)
   onComposerSessionActivated(sessionId)
 }
 

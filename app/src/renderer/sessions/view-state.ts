@@ -4,6 +4,7 @@ import { fieldsOf } from '../../foundation/base/unknown-value.ts'
 import { readStoredJson, writeStored } from '../core/stored-keys.ts'
 import type { SidePanelTab } from '../frame/side-panel.ts'
 import { closeSidePanelSilently, getSidePanelTab, isPaneVisible, openSidePanel } from '../frame/side-panel.ts'
+import { leaveTerminal } from '../panes/terminal/terminal-sessions.ts'
 import { currentSessionId } from './chat-state.ts'
 
 export interface SessionViewState {
@@ -58,6 +59,7 @@ function restoreSessionViewState(sessionId: string) {
 
 export function activateSessionViewState(previous: string | null, next: string) {
   if (previous && previous !== next) captureSessionViewState(previous)
+  if (previous !== next) leaveTerminal()
   restoreSessionViewState(next)
 }
 

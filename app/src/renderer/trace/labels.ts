@@ -31,7 +31,7 @@ export const TRACE_LABELS = {
   diff_created: ['新建文件', 'New file'],
   diff_fragments: ['（大文件，仅变更片段）', ' (large file, changed part only)'],
   diff_none: ['无 diff 内容', 'No differences'],
-  diff_empty: ['（无内容）', '(empty)'],
+  diff_lines_left: ['（diff 过长，其余 %d 行未显示）', '(The diff is too long: %d more lines are not shown.)'],
   diff_loading: ['正在加载完整 diff…', 'Loading the whole diff…'],
   diff_load_failed: [
     '（完整 diff 未能加载，收起后再点一次重试）',

@@ -59,12 +59,12 @@ export function fmtRelAgo(time: number | null | undefined, options: RelativeTime
   const { fallback, fallbackDays = 7, now, empty = '' } = options
   if (!time) return empty
   const minutes = Math.floor(((now || Date.now()) - time) / MINUTE_MS)
-  if (minutes < 1) return '刚刚'
-  if (minutes < 60) return `${minutes} 分钟前`
+  if (minutes < 1) return t('ago_now')
+  if (minutes < 60) return t('ago_minutes', minutes)
   const hours = Math.floor(minutes / 60)
-  if (hours < 24) return `${hours} 小时前`
+  if (hours < 24) return t('ago_hours', hours)
   const days = Math.floor(hours / 24)
-  if (fallback !== 'date' || days < fallbackDays) return `${days} 天前`
+  if (fallback !== 'date' || days < fallbackDays) return t('ago_days', days)
   const date = new Date(time)
   return `${date.getFullYear()}-${monthDay(date)}`
 }

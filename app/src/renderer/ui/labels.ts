@@ -7,9 +7,12 @@ import { HELP_LABELS } from '../dialogs/help/labels.ts'
 import { FRAME_LABELS } from '../frame/labels.ts'
 import { MODELS_LABELS } from '../models/labels.ts'
 import { PRODUCTS_LABELS } from '../panes/artifacts/labels.ts'
+import { CHANGES_LABELS } from '../panes/changes/labels.ts'
 import { CONTEXT_LABELS } from '../panes/context/labels.ts'
 import { EDITOR_LABELS } from '../panes/files/editor/labels.ts'
 import { FILES_LABELS } from '../panes/files/labels.ts'
+import { SCM_LABELS } from '../panes/scm/labels.ts'
+import { TERMINAL_LABELS } from '../panes/terminal/labels.ts'
 import { SESSIONS_LABELS } from '../sessions/labels.ts'
 import { SETTINGS_LABELS } from '../settings/labels.ts'
 import { MODEL_EDITOR_LABELS } from '../settings/models/labels.ts'
@@ -25,6 +28,10 @@ const COMMON_LABELS = {
   prompt_input: ['输入', 'Input'],
   select_menu_empty: ['暂无可选项', 'No options'],
   history_time_now: ['刚刚', 'now'],
+  ago_now: ['刚刚', 'just now'],
+  ago_minutes: ['%d 分钟前', '%d min ago'],
+  ago_hours: ['%d 小时前', '%d h ago'],
+  ago_days: ['%d 天前', '%d d ago'],
   boot_loading_chat: ['正在加载对话', 'Loading the conversation'],
   gateway_connected: ['Gateway 已连接', 'Gateway connected'],
   gateway_disconnected: ['Gateway 未连接', 'Gateway disconnected'],
@@ -44,6 +51,9 @@ export const I18N_MESSAGES = {
   ...WORKSPACE_LABELS,
   ...FILES_LABELS,
   ...PRODUCTS_LABELS,
+  ...CHANGES_LABELS,
+  ...SCM_LABELS,
+  ...TERMINAL_LABELS,
   ...CONTEXT_LABELS,
   ...EDITOR_LABELS,
   ...SETTINGS_LABELS,

@@ -1,8 +1,9 @@
 // The composer's label of the workspace that the view shows.
 
 import type { WorkspaceView } from '../../gateway/local-gateway.ts'
+import { emitPageEvent } from '../core/page-events.ts'
 import { currentSessionId } from '../sessions/chat-state.ts'
-import { rememberActiveViewSessionWorkspace } from '../sessions/session-workspace.ts'
+import { activeViewSessionWorkspacePath, rememberActiveViewSessionWorkspace } from '../sessions/session-workspace.ts'
 import { $ } from '../ui/dom.ts'
 import { html, setHtml } from '../ui/markup.ts'
 
@@ -17,6 +18,7 @@ export type LabelledWorkspace = Pick<WorkspaceView, 'kind' | 'workspacePath' | '
 
 /** Also records whose workspace the view shows, so that label and record never differ. */
 export function updateWorkspaceLabel(view: LabelledWorkspace | null, sessionId = currentSessionId) {
+  const previousPath = activeViewSessionWorkspacePath
   rememberActiveViewSessionWorkspace(sessionId, view?.workspacePath ?? null)
   const label = $('composer-workspace')
   const shown = view?.displayPath || view?.workspacePath
@@ -27,4 +29,5 @@ export function updateWorkspaceLabel(view: LabelledWorkspace | null, sessionId =
   label.title = view?.workspacePath || shown || `No workspace selected; file tools write to ${defaultPath} by default`
   label.classList.toggle('is-ssh', isSsh)
   label.classList.toggle('is-disconnected', isSsh && !view?.sshConnected)
+  if (activeViewSessionWorkspacePath !== previousPath) emitPageEvent('zolvar:workspace-change', null)
 }

@@ -1,8 +1,7 @@
-// How many lines a text write added and removed, and the one limit up to which lines are compared exactly.
+// The difference of two texts in lines. What is counted and what is drawn come from the same comparison.
 import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
+import { type CommonLine, findCommonLines } from './common-lines.ts'
 
-const LINE_DIFF_MAX_LINE_SUM = 4000
-const LINE_DIFF_MAX_LINE_PRODUCT = 400_000
 /** Longest text, in UTF-16 units, that a write summary carries whole. */
 export const DIFF_FULL_TEXT_CAP = AGENT_LIMITS_DEFAULTS.diffFullTextCap
 
@@ -14,6 +13,8 @@ export interface LineDiffPreparation {
   /** Last line of the changed block; `start - 1` when the block is empty. */
   beforeEnd: number
   afterEnd: number
+  /** The unchanged lines inside the changed block, counted from `start`. */
+  kept: CommonLine[]
   added: number
   removed: number
 }
@@ -34,11 +35,9 @@ export interface WriteDiffSummary {
   afterSnippet: string
 }
 
-/** Whether changed blocks of these line counts are compared line by line; whoever draws a diff asks too. */
-export function withinLineDiffBudget(beforeLines: number, afterLines: number): boolean {
-  const before = Math.max(Number(beforeLines) || 0, 0)
-  const after = Math.max(Number(afterLines) || 0, 0)
-  return before + after <= LINE_DIFF_MAX_LINE_SUM && before * after <= LINE_DIFF_MAX_LINE_PRODUCT
+export interface LineDiffOp {
+  type: 'eq' | 'del' | 'add'
+  line: string
 }
 
 /** `beforeText` is null when there was no file. */
@@ -58,34 +57,33 @@ export function prepareLineDiff(beforeText: string | null, afterText: string): L
     beforeEnd--
     afterEnd--
   }
-  const changedBefore = beforeEnd - start + 1
-  const changedAfter = afterEnd - start + 1
-  const kept = withinLineDiffBudget(changedBefore, changedAfter)
-    ? commonLineCount(before.slice(start, beforeEnd + 1), after.slice(start, afterEnd + 1))
-    : 0
-  return { before, after, start, beforeEnd, afterEnd, added: changedAfter - kept, removed: changedBefore - kept }
+  const changedBefore = before.slice(start, beforeEnd + 1)
+  const changedAfter = after.slice(start, afterEnd + 1)
+  const kept = findCommonLines(changedBefore, changedAfter)
+  const counts = { added: changedAfter.length - kept.length, removed: changedBefore.length - kept.length }
+  return { before, after, start, beforeEnd, afterEnd, kept, ...counts }
 }
 
-/** Length of the longest common subsequence. */
-function commonLineCount(before: readonly string[], after: readonly string[]): number {
-  if (before.length === 0 || after.length === 0) return 0
-  // Numbers for lines: the loop below compares each pair.
-  const ids = new Map<string, number>()
-  for (const line of after) if (!ids.has(line)) ids.set(line, ids.size)
-  const afterIds = Uint16Array.from(after, (line) => ids.get(line)!)
-  const row = new Uint16Array(after.length + 1)
-  for (const line of before) {
-    const id = ids.get(line)
-    if (id === undefined) continue
-    let diagonal = 0
-    for (let at = 0; at < afterIds.length; at++) {
-      const above = row[at + 1]!
-      if (afterIds[at] === id) row[at + 1] = diagonal + 1
-      else if (row[at]! > above) row[at + 1] = row[at]!
-      diagonal = above
-    }
+/** Every line of both texts, in order. Within a changed block the deletions come first. */
+export function buildLineDiffOps(beforeText: string | null, afterText: string): LineDiffOp[] {
+  const { before, after, start, beforeEnd, afterEnd, kept } = prepareLineDiff(beforeText, afterText)
+  const unchanged = (line: string): LineDiffOp => ({ type: 'eq', line })
+  const ops = before.slice(0, start).map(unchanged)
+  let beforeAt = start
+  let afterAt = start
+
+  function changeUpTo(beforeStop: number, afterStop: number) {
+    while (beforeAt < beforeStop) ops.push({ type: 'del', line: before[beforeAt++]! })
+    while (afterAt < afterStop) ops.push({ type: 'add', line: after[afterAt++]! })
   }
-  return row[after.length]!
+
+  for (const [inBefore, inAfter] of kept) {
+    changeUpTo(start + inBefore, start + inAfter)
+    ops.push(unchanged(before[beforeAt++]!))
+    afterAt++
+  }
+  changeUpTo(beforeEnd + 1, afterEnd + 1)
+  return ops.concat(before.slice(beforeAt).map(unchanged))
 }
 
 export function summarizeLineDiff(beforeText: string | null, afterText: string): WriteDiffSummary {

@@ -48,6 +48,8 @@ export interface ScmLogCommit extends LogCommit {
   lane: number
   /** No line comes down to the node. */
   appears: boolean
+  /** Its column goes on to its first parent. Otherwise the lines to its right move up one column below the row. */
+  continues: boolean
   /** The columns with a line through the row. */
   inRails: number[]
   edges: LaneEdge[]
@@ -150,6 +152,8 @@ export function layoutCommitLanes(
     const lane = appears ? open.push(commit.sha) - 1 : found
     const inRails = [...open.keys()]
     open.splice(lane, 1)
+    const [firstParent] = commit.parents
+    const continues = firstParent !== undefined && !open.includes(firstParent)
     const edges = commit.parents.map((parent, nth): LaneEdge => {
       const to = open.indexOf(parent)
       if (to >= 0) return { from: lane, to }
@@ -158,7 +162,7 @@ export function layoutCommitLanes(
       return { from: lane, to: lane }
     })
     const columns = Math.max(open.length, lane + 1, ...edges.map(({ to }) => to + 1))
-    return { ...commit, lane, appears, inRails, edges, columns }
+    return { ...commit, lane, appears, continues, inRails, edges, columns }
   })
   return { commits: rows, active: open }
 }

@@ -3,7 +3,7 @@
 import { spawn } from 'node:child_process'
 import { existsSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { resolve, win32 } from 'node:path'
+import { basename, resolve, win32 } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { createOutputStreamDecoder } from '../commands/console-decoding.ts'
 import { terminateTree } from '../commands/process-handles.ts'
@@ -12,7 +12,8 @@ import { attachExecSettlement } from '../commands/shell-runner.ts'
 /** A shell as the terminal pool knows it, on this machine or on an SSH host. */
 export interface TerminalHandle {
   write(text: string): void
-  kill(): void
+  /** A promise settles once the processes have gone. */
+  kill(): void | Promise<void>
   shell?: string
   cwd?: string
   pid?: number
@@ -35,6 +36,7 @@ export function createTerminalSession({ cwd: wanted, onData, onExit }: TerminalS
   // In a session of its own the shell can't reach for the terminal that the application was started from, and what it
   // starts ends with it.
   const child = spawn(shell, args, { cwd, env: shellEnvironment(), detached: !isWindows, windowsHide: true })
+  const finishedLines = createLineEditor(isWindows ? '\r\n' : '\n')
   let ended = false
   const send = (text: string) => {
     if (text && !ended) onData(text)
@@ -63,17 +65,35 @@ export function createTerminalSession({ cwd: wanted, onData, onExit }: TerminalS
 
   return {
     write(text) {
-      if (child.stdin.writable) child.stdin.write(text)
+      const lines = finishedLines(text)
+      if (lines && child.stdin.writable) child.stdin.write(lines)
     },
-    kill() {
+    async kill() {
       child.stdin.end() // lets it save its history; an interactive shell ignores the first signal
       // Windows lets programs outlive the console that they were started from.
       if (isWindows) child.kill()
-      else void terminateTree(child.pid, { child })
+      else await terminateTree(child.pid, { child })
     },
     pid: child.pid,
     shell,
     cwd,
+  }
+}
+
+/** What a terminal device would do: a line is held back until it ends, so that the erase key can act on it. */
+function createLineEditor(lineEnd: string) {
+  let line: string[] = []
+  return (typed: string) => {
+    let finished = ''
+    for (const character of typed.replace(/\r\n?/g, '\n')) {
+      if (character === '\x7f') line.pop()
+      else if (character !== '\n') line.push(character)
+      else {
+        finished += line.join('') + lineEnd
+        line = []
+      }
+    }
+    return finished
   }
 }
 
@@ -96,7 +116,8 @@ function findShell(): { shell: string; args: string[] } {
   if (!isWindows) {
     const shell = process.env['SHELL'] || '/bin/bash'
     if (!existsSync(shell)) throw codedError('ENOENT', `Shell 不存在: ${shell}`)
-    return { shell, args: ['-i'] }
+    // The pane shows what is typed; bash's own line editor would show it a second time.
+    return { shell, args: basename(shell) === 'bash' ? ['--noediting', '-i'] : ['-i'] }
   }
   const candidates = [
     process.env['COMSPEC'],

@@ -52,6 +52,8 @@ type SessionId = string | null | undefined
 export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolOptions = {}) {
   const limit = clampNumber(maxEntries, 1, Number.POSITIVE_INFINITY, DEFAULT_MAX_ENTRIES)
   const entries = new Map<string, TerminalEntry>()
+  /** Shells that were told to end, and may still be there. */
+  const ending = new Set<Promise<unknown>>()
   let attachedId: string | null = null
 
   const getEntry = (sessionId: SessionId) => entries.get(trimmed(sessionId)) ?? null
@@ -84,11 +86,10 @@ export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolO
   }
 
   function killHandle({ handle }: TerminalEntry) {
-    try {
-      handle.kill()
-    } catch {
-      // it has ended by itself
-    }
+    const ended: Promise<unknown> = Promise.try(() => handle.kill())
+      .catch(() => {}) // it has ended by itself
+      .finally(() => ending.delete(ended))
+    ending.add(ended)
   }
 
   /** The pane shows this session from now on, beginning with what it has missed. */
@@ -142,6 +143,12 @@ export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolO
     for (const id of [...entries.keys()]) if (!kept.has(id)) kill(id)
   }
 
+  /** Local shells lead process groups of their own: the end of this process would not be theirs. */
+  async function stop() {
+    killExceptSessionIds([])
+    await Promise.all(ending)
+  }
+
   function killForRemoteEndpoint(endpointKey: string, kind: TerminalMeta['kind'] = 'ssh') {
     const key = endpointKey?.trim()
     if (!key) return
@@ -185,6 +192,7 @@ export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolO
     kill,
     killExceptSessionIds,
     killForRemoteEndpoint,
+    stop,
     routeData,
     routeExit,
     getEntry,

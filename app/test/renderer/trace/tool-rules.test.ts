@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import type { TraceEntry, TraceTool } from '../../../src/foundation/messages/run-events.ts'
 import {
-  buildLineDiffOps,
   formatAgentsMdSideBySideDiffHtml,
   formatInlineUnifiedDiffHtml,
 } from '../../../src/renderer/trace/tools/diff-markup.ts'
@@ -23,7 +22,7 @@ const edit = (filePath: string, fields: Partial<TraceTool> = {}) => ({
   ...fields,
 })
 const numbered = (count: number) => Array.from({ length: count }, (_, at) => `line ${at + 1}`).join('\n')
-const linesIn = (markup: object) => [...String(markup).matchAll(/>([^<]+)</g)].map(([, text]) => text)
+const linesIn = (markup: object) => [...String(markup).matchAll(/>([^<]+)</g)].map(([, text]) => text!)
 
 test.each([
   ['host_exec', { command: 'x'.repeat(130) }, 'x'.repeat(100)],
@@ -71,10 +70,10 @@ test('a file stands where it was first edited, with the counts of its last good 
   ])
 })
 
-test('a diff is taken from the last round that has one, else made from what was written', () => {
+test('a diff is taken from the newest edit that has one, else made from what was written', () => {
   const to = (afterText: string) => edit('a.ts', { diff: diffOf({ beforeText: 'old', afterText }) })
   const trace = [round(to('one')), round(to('two'), to('three')), round(edit('a.ts'))]
-  expect(resolveArtifactDiffFromTrace('/work/a.ts', trace)).toMatchObject({ afterText: 'two', added: 1, removed: 1 })
+  expect(resolveArtifactDiffFromTrace('/work/a.ts', trace)).toMatchObject({ afterText: 'three', added: 1, removed: 1 })
   const written = resolveToolDiffBody({ name: 'fs_write_file', toolArgs: { content: '{"content":"hi\\n"}' } })
   expect(written).toMatchObject({ afterText: 'hi\n', created: true, added: 1, removed: 0 })
 })
@@ -87,16 +86,17 @@ test('a trace keeps whole texts or none, never cut ones', () => {
 })
 
 test('a diff shows its changes, escaped, with three lines around them', () => {
-  expect(buildLineDiffOps('a\nb\nc', 'a\r\nx\r\nc')?.map(({ type }) => type)).toEqual(['eq', 'del', 'add', 'eq'])
   const shown = linesIn(formatInlineUnifiedDiffHtml(numbered(30), numbered(30).replace('line 10', '<b>')))
   expect(shown.join('|')).toBe('…| line 7| line 8| line 9|-line 10|+&lt;b&gt;| line 11| line 12| line 13')
   const { beforeHtml, afterHtml } = formatAgentsMdSideBySideDiffHtml('a', 'a\nb')
   expect([...linesIn(beforeHtml), ...linesIn(afterHtml)]).toEqual(['a', '\u00a0', 'a', 'b'])
 })
 
-test('texts too long to compare are shown whole, up to a limit, unless they are equal', () => {
-  const beforeText = numbered(700)
-  const shown = linesIn(buildThinkingInlineDiffHtml(diffOf({ beforeText, afterText: `${beforeText}!` })))
-  expect([shown.length, ...shown.slice(499, 502)]).toEqual([1002, '-line 500', '…', '+line 1'])
-  expect(linesIn(buildThinkingInlineDiffHtml(diffOf({ beforeText, afterText: beforeText })))).toEqual(['无 diff 内容'])
+test('a long file shows just its changes, and only a very long diff is cut', () => {
+  const beforeText = numbered(9000)
+  const drawn = (afterText: string) => linesIn(buildThinkingInlineDiffHtml(diffOf({ beforeText, afterText })))
+  const changes = drawn(`!${beforeText}!`).filter((line) => /^[+-]/.test(line))
+  expect(changes).toEqual(['-line 1', '+!line 1', '-line 9000', '+line 9000!'])
+  expect(drawn(beforeText)).toEqual(['无 diff 内容'])
+  expect(drawn(beforeText.replaceAll('line', 'row')).at(-1)).toBe('（diff 过长，其余 6001 行未显示）')
 })

@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest'
-import { computeLineDiffStats, DIFF_FULL_TEXT_CAP, summarizeLineDiff } from '../../../src/services/files/line-diff.ts'
+import {
+  buildLineDiffOps,
+  computeLineDiffStats,
+  DIFF_FULL_TEXT_CAP,
+  summarizeLineDiff,
+} from '../../../src/services/files/line-diff.ts'
 
 const lines = (count: number, text = (n: number) => `line ${n}`) => Array.from({ length: count }, (_, n) => text(n))
 
@@ -17,9 +22,41 @@ test.each([
     1,
   ],
   ['large blocks are compared exactly', lines(600).join('\n'), `x\n${lines(600).reverse().join('\n')}`, 600, 599],
-  ['still larger ones are only counted', `a\n${lines(698).join('\n')}\nb`, `c\n${lines(698).join('\n')}\nd`, 700, 700],
+  ['changes far apart', `a\n${lines(9000).join('\n')}\nb`, `c\n${lines(9000).join('\n')}\nd`, 2, 2],
+  [
+    'a text shuffled beyond comparing is replaced',
+    lines(5000).join('\n'),
+    lines(5000).reverse().join('\n'),
+    5000,
+    5000,
+  ],
 ])('%s', (_, before, after, added, removed) => {
   expect(computeLineDiffStats(before, after)).toEqual({ added, removed })
+})
+
+function longestCommon(before: string[], after: string[]) {
+  let row = Array<number>(after.length + 1).fill(0)
+  for (const line of before) {
+    const next = [0]
+    for (const [at, other] of after.entries())
+      next.push(line === other ? row[at]! + 1 : Math.max(next[at]!, row[at + 1]!))
+    row = next
+  }
+  return row.at(-1)
+}
+
+test('the operations of random texts give back both, keep as much as can be kept, and delete before they add', () => {
+  let seed = 1
+  const random = (below: number) => (seed = (seed * 48_271) % 2_147_483_647) % below
+  for (let round = 0; round < 3000; round++) {
+    const text = () => lines(1 + random(14), () => 'abcde'[random(2 + (round % 4))]!)
+    const [before, after] = [text(), text()]
+    const ops = buildLineDiffOps(before.join('\n'), after.join('\r\n'))
+    const without = (other: string) => ops.filter(({ type }) => type !== other).map(({ line }) => line)
+    expect([without('add'), without('del')]).toEqual([before, after])
+    expect(ops.filter(({ type }) => type === 'eq').length).toBe(longestCommon(before, after))
+    expect(ops.map(({ type }) => type).join()).not.toContain('add,del')
+  }
 })
 
 test('a summary carries the changed block, and the whole texts unless one is too long', () => {

@@ -1,7 +1,9 @@
 // The one beat in which the files, changes and products panes repaint.
+
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import { isPaneVisible, isSidePanelOpen } from '../../frame/side-panel.ts'
 import { refreshProductsPanelIfActive } from '../artifacts/products-pane.ts'
+import { patchChangesPane } from '../changes/changes-pane.ts'
 import { relistArtifacts, renderArtifactsList } from './list/file-list.ts'
 import { workspaceArtifactsLoaded } from './store/listing-cache.ts'
 
@@ -25,5 +27,6 @@ function runRefresh() {
   lastRefreshAt = performance.now()
   if (!isSidePanelOpen()) return
   if (isPaneVisible('files')) relists ? void relistArtifacts() : renderArtifactsList()
+  patchChangesPane()
   void refreshProductsPanelIfActive()
 }

@@ -101,10 +101,10 @@ function editsOf({ tools }: TraceEntry) {
     .filter(({ path }) => path)
 }
 
-/** Of the last round that edited the file, the first edit. */
+/** That of the file's newest edit which has one. */
 export function resolveArtifactDiffFromTrace(filePath: string, trace: readonly TraceEntry[]): TraceToolDiff | null {
   for (const entry of trace.toReversed())
-    for (const { tool, path } of editsOf(entry)) {
+    for (const { tool, path } of editsOf(entry).toReversed()) {
       const diff = pathsMatch(path, filePath) && resolveToolDiffBody(tool)
       if (diff) return diff
     }

@@ -3,7 +3,7 @@ import type { TraceToolDiff } from '../../../foundation/messages/run-events.ts'
 import { t } from '../../ui/i18n.ts'
 import { type Html, setHtml } from '../../ui/markup.ts'
 import { createFold, newElement, setLabel } from '../elements.ts'
-import { buildWholeFileDiffHtml, canDrawLineDiff, diffNoteHtml, formatInlineUnifiedDiffHtml } from './diff-markup.ts'
+import { diffNoteHtml, formatInlineUnifiedDiffHtml } from './diff-markup.ts'
 import { pickDiffDisplayText } from './trace-diff.ts'
 
 export interface InlineDiffOptions {
@@ -12,13 +12,8 @@ export interface InlineDiffOptions {
   readWhole(): Promise<TraceToolDiff | undefined> | undefined
 }
 
-export function buildThinkingInlineDiffHtml(diff: TraceToolDiff): Html {
-  const before = pickDiffDisplayText(diff, 'before')
-  const after = pickDiffDisplayText(diff, 'after')
-  return before === after || canDrawLineDiff(before, after)
-    ? formatInlineUnifiedDiffHtml(before, after)
-    : buildWholeFileDiffHtml(before, after)
-}
+export const buildThinkingInlineDiffHtml = (diff: Partial<TraceToolDiff>): Html =>
+  formatInlineUnifiedDiffHtml(pickDiffDisplayText(diff, 'before'), pickDiffDisplayText(diff, 'after'))
 
 export function createInlineDiff(diff: TraceToolDiff, { open, readWhole }: InlineDiffOptions): HTMLElement {
   const body = newElement('div', 'msg-tool-inline-diff-body')

@@ -27,8 +27,9 @@ export function showInFileView(content: Element) {
   view.replaceChildren(content)
 }
 
-export const showFileViewLine = (text: string) =>
-  showInFileView(elementOf(html`<div class="artifacts-empty selectable">${text}</div>`))
+export const emptyLineHtml = (text: string) => html`<div class="artifacts-empty selectable">${text}</div>`
+
+export const showFileViewLine = (text: string) => showInFileView(elementOf(emptyLineHtml(text)))
 
 export function clearArtifactsFileView() {
   cancelArtifactContentLoads()

@@ -3,6 +3,7 @@
 import { messageOf } from '../../../../foundation/base/unknown-value.ts'
 import { gwState } from '../../../core/gateway.ts'
 import { t } from '../../../ui/i18n.ts'
+import { readFallbackArtifactText } from '../../changes/change-texts.ts'
 import { renderArtifactEditor, resetArtifactsEditorShell } from '../editor/editor-shell.ts'
 import { syncArtifactTabAfterLoad } from '../editor/tabs.ts'
 import { dropArtifactFromWorkspaceFileList } from '../lifecycle.ts'

@@ -1,0 +1,49 @@
+// The diff of the file that is selected in the changes pane.
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { $ } from '../../ui/dom.ts'
+import { t } from '../../ui/i18n.ts'
+import type { ArtifactDiff } from '../files/store/session-artifacts.ts'
+import { isMissingArtifactReadError, readArtifactFileRpc } from '../files/view/read-file.ts'
+import { hasDiffTexts, mergeSessionArtifactDiff } from './change-texts.ts'
+import { renderChangesPaneDiffPreview, showDiffNote } from './diff-view.ts'
+
+export interface PreviewedChange {
+  path: string
+  diff: ArtifactDiff | null
+}
+
+let previewed: PreviewedChange | null = null
+
+const view = () => $('changes-file-view')
+
+export const changesPreviewPath = () => previewed?.path ?? ''
+
+export function clearSessionChangePreview() {
+  previewed = null
+  showDiffNote(view(), t('changes_pick_one'))
+}
+
+/** A file whose text was not kept is compared as it is now with nothing. */
+async function readDiff({ path, diff }: PreviewedChange) {
+  const merged = await mergeSessionArtifactDiff(path, diff)
+  if (merged || !(diff?.added || diff?.removed)) return merged
+  return { created: true, afterText: (await readArtifactFileRpc(path)).data }
+}
+
+export async function showSessionChangePreview(change: PreviewedChange, onMissing: () => void) {
+  const { path, diff } = change
+  if (previewed?.path === path && previewed.diff === diff) return
+  if (previewed?.path !== path && !hasDiffTexts(diff)) showDiffNote(view(), t('diff_preview_loading'))
+  previewed = change
+  try {
+    const whole = await readDiff(change)
+    if (previewed !== change) return
+    if (whole) renderChangesPaneDiffPreview(view(), { path, diff: whole })
+    else showDiffNote(view(), t('diff_none'))
+  } catch (error) {
+    if (previewed !== change) return
+    const isMissing = isMissingArtifactReadError(error)
+    showDiffNote(view(), isMissing ? t('files_deleted', path) : t('diff_preview_failed', messageOf(error)))
+    if (isMissing) onMissing()
+  }
+}

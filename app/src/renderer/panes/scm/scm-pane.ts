@@ -1,0 +1,177 @@
+// The source control pane: reads the repository's state, switches between working tree and history, and runs the
+// actions that write.
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import type { ScmRow, ScmStatus } from '../../../services/git/scm.ts'
+import { gwState } from '../../core/gateway.ts'
+import { onPageEvent } from '../../core/page-events.ts'
+import { isPaneVisible } from '../../frame/side-panel.ts'
+import { bindArrowKeys } from '../../ui/arrow-keys.ts'
+import { confirmDialog } from '../../ui/dialogs.ts'
+import { $ } from '../../ui/dom.ts'
+import { type LabelKey, t } from '../../ui/i18n.ts'
+import { createScmRpc, type ScmRpc, scmToast } from './scm-calls.ts'
+import { ensureScmHistory, forgetScmHistory, initScmHistory, showHistoryNote } from './scm-history.ts'
+import { initStatusList, renderScmFileList, type ScmAction, scmSummaryText, showStatusNote } from './status-list.ts'
+
+const SCM_CONNECT_RETRY_MS = 1000
+const SCM_CONNECT_RETRY_LIMIT = 30
+
+type ScmMode = 'changes' | 'history'
+
+let mode: ScmMode = 'changes'
+/** Null unless the last answer was about a repository. */
+let repository: { status: ScmStatus; scmRpc: ScmRpc } | null = null
+/** The calls of the refresh that was asked for last. An older refresh may have read an older state. */
+let newestRpc: ScmRpc | null = null
+let busy = false
+let retryTimer = 0
+let connectRetries = 0
+
+const messageBox = () => $<HTMLTextAreaElement>('scm-commit-message')
+
+function showSummary(text: string) {
+  $('scm-summary').textContent = text
+  $('scm-summary').title = text
+}
+
+function syncScmCommitUi() {
+  const button = $<HTMLButtonElement>('scm-commit')
+  button.hidden = $('scm-commit-box').hidden = !repository || mode !== 'changes'
+  button.disabled = busy || !messageBox().value.trim()
+  const staged = repository?.status.groups.staged.length
+  $('scm-commit-hint').textContent = staged ? t('scm_staged_count', staged) : ''
+}
+
+// ---- Reading -----------------------------------------------------------------------------------------------------
+
+function showNoRepository(summary: string, inList: string, inView: string, inHistory = inList) {
+  repository = null
+  showSummary(summary)
+  showStatusNote(inList, inView)
+  showHistoryNote(inHistory)
+  syncScmCommitUi()
+}
+
+function showRepository() {
+  if (!repository) return
+  const { status, scmRpc } = repository
+  if (mode === 'changes') renderScmFileList(status, scmRpc)
+  else if (status.unborn) showHistoryNote(t('scm_no_commits'))
+  else ensureScmHistory(scmRpc)
+}
+
+function waitForGateway() {
+  showNoRepository(t('scm_waiting'), t('scm_waiting_gateway'), t('scm_loads_when_connected'))
+  clearTimeout(retryTimer)
+  if (connectRetries++ < SCM_CONNECT_RETRY_LIMIT) retryTimer = window.setTimeout(renderScmPane, SCM_CONNECT_RETRY_MS)
+}
+
+async function renderScmPaneAsync() {
+  if (!gwState.authed) return waitForGateway()
+  connectRetries = 0
+  const scmRpc = createScmRpc()
+  newestRpc = scmRpc
+  showSummary(t('scm_reading'))
+  const status = await scmRpc('scm.status', {}).catch(messageOf)
+  if (newestRpc !== scmRpc) return
+  if (typeof status === 'string')
+    return showNoRepository(t('scm_unavailable'), t('scm_status_failed', status), t('scm_check_workspace'))
+  if (!status.isRepo)
+    return showNoRepository(t('scm_not_repo_short'), t('scm_not_repo'), t('scm_needs_repo'), t('scm_not_repo_history'))
+  repository = { status, scmRpc }
+  showSummary(scmSummaryText(status))
+  syncScmCommitUi()
+  showRepository()
+}
+
+export function renderScmPane() {
+  if (isPaneVisible('scm')) void renderScmPaneAsync()
+}
+
+/** Nothing of the repository before stays on show, so nothing of it can be clicked. */
+function startOver() {
+  newestRpc = null
+  forgetScmHistory()
+  showNoRepository(t('scm_not_connected'), t('scm_loading'), t('scm_pick_file'))
+  renderScmPane()
+}
+
+function setScmMode(wanted: ScmMode) {
+  if (wanted === mode) return
+  mode = wanted
+  $('scm-pane').dataset.mode = mode
+  for (const button of $('scm-modes').querySelectorAll('button'))
+    button.ariaSelected = String(button.classList.toggle('active', button.dataset.mode === mode))
+  $('scm-changes').hidden = mode !== 'changes'
+  $('scm-history').hidden = mode !== 'history'
+  syncScmCommitUi()
+  showRepository()
+}
+
+function refreshByHand() {
+  if (mode === 'history') showHistoryNote(t('scm_history_loading'))
+  renderScmPane()
+}
+
+// ---- Writing -----------------------------------------------------------------------------------------------------
+
+/** One at a time. Git may have done a part of an action that failed, so the state is read again either way. */
+async function withScmBusy(failure: LabelKey, action: () => Promise<unknown>) {
+  if (busy) return
+  busy = true
+  syncScmCommitUi()
+  try {
+    await action().catch((error) => scmToast(t(failure, messageOf(error)), true))
+    await renderScmPaneAsync()
+  } finally {
+    busy = false
+    syncScmCommitUi()
+  }
+}
+
+async function discard({ path, origPath, untracked }: ScmRow, scmRpc: ScmRpc) {
+  if (!(await confirmDialog(t(untracked ? 'scm_confirm_delete' : 'scm_confirm_discard', path)))) return
+  const entries = [{ path, origPath }]
+  await withScmBusy('scm_discard_failed', () => scmRpc('scm.discard', { entries, deleteUntracked: true }))
+}
+
+function runAction(action: ScmAction, rows: ScmRow[], scmRpc: ScmRpc) {
+  if (action === 'discard') return discard(rows[0]!, scmRpc)
+  if (action === 'stage')
+    return withScmBusy('scm_stage_failed', () => scmRpc('scm.stage', { paths: rows.map(({ path }) => path) }))
+  // A staged rename is two entries of the index.
+  const paths = rows.flatMap(({ path, origPath, status }) => (status === 'R' ? [path, origPath] : path))
+  return withScmBusy('scm_unstage_failed', () => scmRpc('scm.unstage', { paths }))
+}
+
+async function scmCommitCurrent() {
+  const message = messageBox().value.trim()
+  if (!message) return scmToast(t('scm_message_first'), true)
+  const scmRpc = repository?.scmRpc
+  if (!scmRpc) return
+  await withScmBusy('scm_commit_failed', async () => {
+    const { sha } = await scmRpc('scm.commit', { message })
+    // Hooks can take minutes, and the next message may have been begun.
+    if (messageBox().value.trim() === message) messageBox().value = ''
+    showHistoryNote(t('scm_history_loading'))
+    scmToast(t('scm_committed', sha).trim())
+  })
+}
+
+export function initScmPane() {
+  initStatusList(runAction)
+  initScmHistory()
+  for (const list of [$('scm-modes'), $('scm-file-list'), $('scm-history-list')]) bindArrowKeys(list)
+  for (const button of $('scm-modes').querySelectorAll('button'))
+    button.addEventListener('click', () => setScmMode(button.dataset.mode as ScmMode))
+  $('scm-refresh').addEventListener('click', refreshByHand)
+  $('scm-commit').addEventListener('click', scmCommitCurrent)
+  messageBox().addEventListener('input', syncScmCommitUi)
+  messageBox().addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.isComposing) return
+    event.preventDefault()
+    void scmCommitCurrent()
+  })
+  onPageEvent('zolvar:workspace-change', startOver)
+  onPageEvent('zolvar:language-change', startOver)
+}

@@ -1,0 +1,191 @@
+// Each session's terminal as the page knows it: its screen, its shell's state, and the traffic with the main process.
+import type { TerminalStartReply } from '../../../bridge/channels/terminal.ts'
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { bridge } from '../../core/bridge.ts'
+import { onPageEvent } from '../../core/page-events.ts'
+import { isPaneVisible } from '../../frame/side-panel.ts'
+import { currentSessionId } from '../../sessions/chat-state.ts'
+import { $, setTextIfChanged } from '../../ui/dom.ts'
+import { t } from '../../ui/i18n.ts'
+import { followTerminalOutput, paintTerminalOutput } from './terminal-output.ts'
+import { createTerminalScreen, type TerminalScreen } from './terminal-screen.ts'
+
+export interface Terminal {
+  sessionId: string
+  screen: TerminalScreen
+  state: 'idle' | 'starting' | 'connected' | 'disconnected' | 'failed'
+  shell: TerminalStartReply | null
+  /** The characters that the page has echoed since the last line break. */
+  typed: string[]
+  /** Output that came during a start: its answer tells whether the screen is cleared first. */
+  early: string[] | null
+}
+
+const terminals = new Map<string, Terminal>()
+/** Starts, inputs and detachments reach the main process in the order in which they were asked for. */
+let lastStep: Promise<unknown> = Promise.resolve()
+let boundSessionId: string | null = null
+let paintQueued = false
+
+function inOrder(step: () => Promise<unknown> | undefined) {
+  lastStep = lastStep.then(step).catch((error) => console.warn('[terminal]', error))
+  return lastStep
+}
+
+function terminalOf(sessionId: string): Terminal {
+  const known = terminals.get(sessionId)
+  if (known) return known
+  terminals.set(sessionId, {
+    sessionId,
+    screen: createTerminalScreen(),
+    state: 'idle',
+    shell: null,
+    typed: [],
+    early: null,
+  })
+  return terminalOf(sessionId)
+}
+
+export const viewedTerminal = () => terminalOf(currentSessionId)
+
+// ---- Showing -----------------------------------------------------------------------------------------------------
+
+function metaOf({ state, shell }: Terminal) {
+  if (state === 'connected' && shell?.remote) return `SSH · ${shell.username ?? ''}@${shell.host ?? ''}`
+  return t(`terminal_${state}`)
+}
+
+function paint() {
+  paintQueued = false
+  if (!isPaneVisible('terminal')) return
+  setTextIfChanged($('terminal-meta'), metaOf(viewedTerminal()))
+  paintTerminalOutput(viewedTerminal().screen)
+}
+
+function scheduleTerminalPaint() {
+  if (paintQueued || !isPaneVisible('terminal')) return
+  paintQueued = true
+  requestAnimationFrame(paint)
+}
+
+function show({ screen, early }: Terminal, text: string) {
+  if (early) early.push(text)
+  else screen.write(text)
+  scheduleTerminalPaint()
+}
+
+function markTerminalDisconnected(terminal: Terminal, reason: string) {
+  if (terminal.state === 'connected' || terminal.state === 'starting') show(terminal, `\r\n[${reason}]\r\n`)
+  terminal.state = 'disconnected'
+  terminal.typed = []
+}
+
+// ---- Starting and leaving ----------------------------------------------------------------------------------------
+
+function beginScreen(terminal: Terminal, firstLines: string) {
+  terminal.screen.clear()
+  terminal.screen.write(firstLines)
+  followTerminalOutput(terminal.screen)
+}
+
+const headingOf = ({ remote, cwd }: TerminalStartReply) =>
+  `# ${remote ? t('terminal_remote_folder', cwd ?? '') : cwd}\r\n\r\n`
+
+async function start(terminal: Terminal, force: boolean) {
+  const { sessionId } = terminal
+  if (!bridge.terminalStart) return
+  if (force || terminal.state !== 'connected') terminal.state = 'starting'
+  const early: string[] = []
+  terminal.early = early
+  boundSessionId = sessionId
+  scheduleTerminalPaint()
+  try {
+    if (force) await bridge.terminalStop?.({ sessionId })
+    if (force) early.length = 0 // the last words of the old shell
+    terminal.shell = await bridge.terminalStart({ sessionId, force })
+    terminal.state = 'connected'
+    if (!terminal.shell.reattached) {
+      terminal.typed = []
+      beginScreen(terminal, headingOf(terminal.shell))
+    }
+  } catch (error) {
+    terminal.state = 'failed'
+    terminal.shell = null
+    beginScreen(terminal, `${t('terminal_start_failed', messageOf(error))}\r\n`)
+  }
+  terminal.early = null
+  show(terminal, early.join(''))
+}
+
+/** Reattaches the session's shell, or starts one where there is none for its present workspace. Never fails. */
+export function ensureTerminalSession(force = false, sessionId = currentSessionId) {
+  paint()
+  return inOrder(() => start(terminalOf(sessionId), force))
+}
+
+export const restartTerminalSession = () => ensureTerminalSession(true)
+
+export function onTerminalPaneShown() {
+  if (isPaneVisible('terminal')) void ensureTerminalSession()
+}
+
+/** When the view leaves a session. Its shell runs on, and the main process keeps what it prints. */
+export function leaveTerminal() {
+  void inOrder(() => {
+    const sessionId = boundSessionId
+    boundSessionId = null
+    return sessionId ? bridge.terminalDetach?.({ sessionId }) : undefined
+  })
+}
+
+/** For a session that is deleted. */
+export async function stopTerminalSession(sessionId: string) {
+  await inOrder(() => bridge.terminalStop?.({ sessionId }))
+  terminals.delete(sessionId)
+}
+
+// ---- Input -------------------------------------------------------------------------------------------------------
+
+/** The erase key takes back only what was typed, not the prompt. */
+function echo(terminal: Terminal, data: string) {
+  if (data === '\x7f') return show(terminal, '\b \b'.repeat(terminal.typed.pop()?.length ?? 0))
+  const lineStart = data.lastIndexOf('\n') + 1
+  terminal.typed = [...(lineStart ? [] : terminal.typed), ...data.slice(lineStart)]
+  show(terminal, data)
+}
+
+/** `dataFor` is asked once the shell is there, since the two kinds take different things. */
+export function writeTerminalInput(dataFor: (remote: boolean) => string | null) {
+  const terminal = viewedTerminal()
+  followTerminalOutput(terminal.screen)
+  void inOrder(async () => {
+    if (terminal.state !== 'connected') await start(terminal, false)
+    const data = dataFor(Boolean(terminal.shell?.remote))
+    if (!data || terminal.state !== 'connected') return
+    if (terminal.shell?.localEcho) echo(terminal, data)
+    await send(terminal, data)
+  })
+}
+
+async function send(terminal: Terminal, data: string) {
+  try {
+    const reply = await bridge.terminalWrite?.({ sessionId: terminal.sessionId, data })
+    if (reply?.ok === false) markTerminalDisconnected(terminal, t('terminal_write_refused', reply.reason))
+  } catch (error) {
+    markTerminalDisconnected(terminal, t('terminal_write_failed', messageOf(error)))
+  }
+}
+
+/** What was still on its way when the view left a session belongs to that session's screen. */
+export function initTerminalSessions() {
+  bridge.onTerminalData?.(({ sessionId, data }) => {
+    const terminal = terminals.get(sessionId)
+    if (terminal) show(terminal, data)
+  })
+  bridge.onTerminalExit?.(({ sessionId, code }) => {
+    const terminal = terminals.get(sessionId)
+    if (terminal) markTerminalDisconnected(terminal, t('terminal_exited', code ?? '?'))
+  })
+  onPageEvent('zolvar:language-change', scheduleTerminalPaint)
+  onPageEvent('zolvar:workspace-change', onTerminalPaneShown)
+}

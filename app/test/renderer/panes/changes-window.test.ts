@@ -1,0 +1,61 @@
+// The changes pane, through real turns.
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { startDesktop } from '../../fixtures/desktop.ts'
+import { answered, newChat, send, until, view, viewedSession } from '../sessions/session-steps.ts'
+import { showPane, workIn } from './pane-steps.ts'
+
+const HOSTILE = '<img onerror="alert(1)">.txt'
+const LONG = Array.from({ length: 3000 }, (_, at) => `line ${at};`).join('\n')
+
+const write = (filePath: string, content: string) => ({
+  toolCalls: [{ name: 'fs_write_file', args: { filePath, content } }],
+})
+const listed = (page: Page) =>
+  until(async () => (await page.locator('#changes-file-list > *').allTextContents()).map((text) => text.trim()))
+const changed = (page: Page, where = '#changes-file-view') =>
+  until(() => page.locator(`${where} :is(.diff-del, .diff-add)`).allTextContents())
+const pick = (page: Page, name: string) => page.locator('#changes-file-list button', { hasText: name }).click()
+
+test('the files of a turn and their diffs, live, after a switch and after a restart', async () => {
+  const app = await startDesktop([
+    write('long.txt', LONG.replace('line 10;', 'ten').replace('line 2900;', 'late')),
+    write('.zolvar/tmp/scratch.py', 'pass'),
+    write(HOSTILE, '<b>aa</b>'),
+    { text: 'written' },
+    write(HOSTILE, '<b>bb</b>'),
+    { text: 'again' },
+  ])
+  writeFileSync(join(app.project, 'long.txt'), LONG)
+  await workIn(app.page, app.project)
+  await showPane(app.page, 'changes')
+  await listed(app.page).toEqual(['Agent 修改的文件会显示在这里'])
+  await send(app.page, 'write')
+  await answered(app.page, 'written')
+  await listed(app.page).toEqual([`${HOSTILE}+1 -0`, 'long.txt+2 -2'])
+  await changed(app.page).toEqual(['+<b>aa</b>'])
+  expect(await app.page.isVisible('#changes-summary')).toBe(false)
+
+  await send(app.page, 'once more')
+  await answered(app.page, 'again')
+  await changed(app.page).toEqual(['-<b>aa</b>', '+<b>bb</b>'])
+  const longChanges = ['-line 10;', '+ten', '-line 2900;', '+late']
+  await pick(app.page, 'long.txt')
+  await changed(app.page).toEqual(longChanges)
+
+  const session = await viewedSession(app.page)
+  await newChat(app.page)
+  await showPane(app.page, 'changes')
+  await listed(app.page).toEqual(['Agent 修改的文件会显示在这里'])
+  expect(await app.page.textContent('#changes-file-view')).toBe('选择文件查看 diff 摘要')
+  await view(app.page, session)
+  await changed(app.page).toEqual(['-<b>aa</b>', '+<b>bb</b>'])
+
+  await app.restart()
+  await showPane(app.page, 'changes')
+  await listed(app.page).toEqual([`${HOSTILE}+1 -1`, 'long.txt+2 -2'])
+  await pick(app.page, 'long.txt')
+  await changed(app.page).toEqual(longChanges)
+})

@@ -1,0 +1,141 @@
+// The source control pane on real repositories.
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { startDesktop } from '../../fixtures/desktop.ts'
+import { gitRepo, runScript } from '../../fixtures/git-repo.ts'
+import { until } from '../sessions/session-steps.ts'
+import { showPane, workIn } from './pane-steps.ts'
+
+const HOSTILE = `<img src=x onerror="alert(1)"> $(touch pwned) '*%s`
+
+const summaryIs = (page: Page, text: string) => until(() => page.textContent('#scm-summary')).toBe(text)
+const rowOf = (page: Page, group: string, path: string) =>
+  page.locator(`[data-group="${group}"] .scm-row`, { hasText: path })
+const markedIn = (page: Page, view: string) =>
+  until(() => page.locator(`${view} :is(.diff-del, .diff-add)`).allTextContents())
+
+test('stage, unstage, discard and commit', async () => {
+  const { page, project } = await startDesktop()
+  await workIn(page, project)
+  await showPane(page, 'scm')
+  await summaryIs(page, '非 git 仓库')
+
+  const { git, write } = gitRepo(
+    { 'a.txt': 'one\nsame\n', 'old.txt': 'moved\n', 'b.bin': Buffer.from([0, 1]) },
+    project,
+  )
+  git('config', 'user.name', 'Ann')
+  git('config', 'user.email', 'ann@example.com')
+  write('a.txt', 'two\nsame\n')
+  git('add', 'a.txt')
+  write('a.txt', 'three\nsame\n')
+  write('b.bin', Buffer.from([0, 2]))
+  git('mv', 'old.txt', 'new.txt')
+  write(HOSTILE, '<script>alert(2)</script>')
+  await page.click('#scm-refresh')
+  await summaryIs(page, 'main · 已暂存 2 · 未暂存 2 · 未跟踪 1')
+  await markedIn(page, '#scm-file-view').toEqual(['one', 'two'])
+  await rowOf(page, 'unstaged', 'a.txt').click()
+  await markedIn(page, '#scm-file-view').toEqual(['two', 'three'])
+  await rowOf(page, 'unstaged', 'b.bin').click()
+  await page.getByText('二进制文件，不展示文本 diff').waitFor()
+  await rowOf(page, 'untracked', HOSTILE).click()
+  await markedIn(page, '#scm-file-view').toEqual(['<script>alert(2)</script>'])
+
+  await rowOf(page, 'staged', 'new.txt').getByLabel('取消暂存').click()
+  await summaryIs(page, 'main · 已暂存 1 · 未暂存 3 · 未跟踪 2')
+  await rowOf(page, 'unstaged', 'old.txt').getByLabel('丢弃该文件的改动').click()
+  await page.click('[data-answer="ok"]')
+  await summaryIs(page, 'main · 已暂存 1 · 未暂存 2 · 未跟踪 2')
+  expect(readFileSync(join(project, 'old.txt'), 'utf8')).toBe('moved\n')
+  for (const [answer, stays] of [
+    ['cancel', true],
+    ['ok', false],
+  ] as const) {
+    await rowOf(page, 'untracked', 'new.txt').getByLabel('丢弃该文件的改动').click()
+    expect(await page.textContent('.question-text')).toBe('删除该未跟踪文件？\n\nnew.txt\n\n此操作不可撤销。')
+    await page.click(`[data-answer="${answer}"]`)
+    await summaryIs(page, `main · 已暂存 1 · 未暂存 2 · 未跟踪 ${stays ? 2 : 1}`)
+    expect(existsSync(join(project, 'new.txt'))).toBe(stays)
+  }
+
+  await rowOf(page, 'untracked', HOSTILE).getByLabel('暂存', { exact: true }).press('Enter')
+  await summaryIs(page, 'main · 已暂存 2 · 未暂存 2')
+  expect(await page.locator('#scm-file-list :focus').count()).toBe(1)
+  await page.getByRole('button', { name: '全部暂存' }).click()
+  await summaryIs(page, 'main · 已暂存 3')
+  expect(await page.isDisabled('#scm-commit')).toBe(true)
+  await page.fill('#scm-commit-message', `--amend ${HOSTILE}`)
+  await page.keyboard.press('Control+Enter')
+  await summaryIs(page, 'main · 干净')
+  expect(git('log', '--format=%s')).toBe(`--amend ${HOSTILE}\nfirst`)
+  expect(await page.inputValue('#scm-commit-message')).toBe('')
+
+  await page.fill('#scm-commit-message', 'nothing')
+  await page.click('#scm-commit')
+  await page.getByText('提交失败：没有可提交的改动').waitFor()
+  expect(await page.inputValue('#scm-commit-message')).toBe('nothing')
+  await page.click('#scm-modes [data-mode="history"]')
+  await until(() => page.locator('.scm-subject').allTextContents()).toEqual([`--amend ${HOSTILE}`, 'first'])
+  expect(await page.locator('#scm-pane :is(img, script)').count()).toBe(0)
+
+  await page.click('#composer-workspace-trigger')
+  await page.getByRole('menuitem', { name: '默认' }).click()
+  await until(() => page.locator('.scm-commit').count()).toBe(0)
+})
+
+/** Where the lines of each row of the graph cross its top and its bottom edge. */
+const lineEnds = (page: Page) =>
+  page.$$eval('.scm-commit path', (paths) =>
+    paths.map((path) => {
+      const ends = (pattern: RegExp) =>
+        [
+          ...new Set(
+            path
+              .getAttribute('d')!
+              .matchAll(pattern)
+              .map(([, a, b]) => a ?? b),
+          ),
+        ].sort()
+      return { top: ends(/M(\d+) 0V/g), bottom: ends(/M(\d+) 23V46| (\d+) 46/g) }
+    }),
+  )
+
+test('a history with merges, page by page', async () => {
+  const { page, project } = await startDesktop()
+  gitRepo(null, project)
+  await workIn(page, project)
+  await showPane(page, 'scm')
+  await page.click('#scm-modes [data-mode="history"]')
+  await page.getByText('暂无提交').waitFor()
+
+  runScript(
+    project,
+    `n=0; edit() { n=$((n+1)); echo $n > $1.txt; git add .; GIT_COMMITTER_DATE="@$((1700000000+n)) +0000" git commit -qm "$1 $n"; }
+     edit main
+     for round in 1 2 3 4 5 6 7 8 9; do
+       git checkout -qB left main; edit left; git checkout -qB right main; edit right; git checkout -q main; edit main
+       export GIT_COMMITTER_DATE="@$((1700000000+n)) +0000"
+       git merge -q --no-edit right; git merge -q --no-edit left; edit main
+     done
+     git tag v1`,
+  )
+  await page.click('#scm-refresh')
+  const commits = page.locator('.scm-commit')
+  await until(() => commits.count()).toBe(50)
+  expect(await commits.first().locator('.scm-ref').allTextContents()).toEqual(['main', 'v1'])
+  await commits.first().click()
+  await markedIn(page, '#scm-commit-diff').toEqual(['36', '37'])
+  expect(await page.textContent('#scm-commit-bar')).toBe('main.txt修改 · +1 -1')
+  await commits.nth(1).click()
+  await page.getByText('该提交没有独立的文件变更').waitFor()
+  expect(await page.locator('.scm-commit-files').count()).toBe(1)
+
+  await page.keyboard.press('End')
+  await until(() => commits.count()).toBe(55)
+  const rows = await lineEnds(page)
+  expect(Math.max(...rows.map(({ top }) => top.length))).toBe(3)
+  expect(rows.map(({ bottom }) => bottom)).toEqual([...rows.slice(1).map(({ top }) => top), []])
+})

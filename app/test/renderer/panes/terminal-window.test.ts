@@ -1,0 +1,113 @@
+// The terminal pane with real shells.
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { startDesktop } from '../../fixtures/desktop.ts'
+import { startSshServer, testSsh } from '../../fixtures/ssh-server.ts'
+import { answered, newChat, send, until, view, viewedSession } from '../sessions/session-steps.ts'
+import { showPane, workIn } from './pane-steps.ts'
+
+const output = async (page: Page) => (await page.textContent('#terminal-output')) ?? ''
+const shows = (page: Page, text: string) => until(() => output(page)).toContain(text)
+const metaIs = (page: Page, text: string) => until(() => page.textContent('#terminal-meta')).toBe(text)
+
+async function run(page: Page, command: string) {
+  await page.click('#terminal-pane')
+  await page.keyboard.type(command)
+  await page.keyboard.press('Enter')
+}
+
+test('a shell for each session: typing, Chinese input, switching, ending, quitting', async () => {
+  const app = await startDesktop(() => ({ text: 'hello' }))
+  const { page } = app
+  await workIn(page, app.project)
+  await send(page, 'first')
+  await answered(page, 'hello')
+  const first = await viewedSession(page)
+  await showPane(page, 'terminal')
+  await metaIs(page, '本机 · 已连接')
+  await shows(page, `# ${app.project}\n`)
+  await until(() => output(page)).toMatch(/[$#%] \u00a0$/)
+
+  await page.click('#terminal-pane')
+  await page.keyboard.press('Backspace') // there is only the prompt, and it stays
+  await page.keyboard.type('echo "<x')
+  await page.keyboard.press('Backspace')
+  const inputMethod = await page.context().newCDPSession(page)
+  await inputMethod.send('Input.imeSetComposition', { text: 'nihao', selectionStart: 5, selectionEnd: 5 })
+  await inputMethod.send('Input.insertText', { text: '你好' })
+  await inputMethod.send('Input.insertText', { text: '！' })
+  await run(page, '>"')
+  await until(() => output(page)).toMatch(/[$#%] echo "<你好！>"\n<你好！>\n[^\n]*[$#%] \u00a0$/)
+  expect((await output(page)).split('你好')).toHaveLength(3)
+
+  await run(page, 'until [ -e go ]; do sleep 0.1; done; echo mean$((1+1))while; sleep 600 &')
+  await newChat(page)
+  await page.click('#composer-workspace-trigger')
+  await page.getByRole('menuitem', { name: '默认' }).click()
+  await showPane(page, 'terminal')
+  await run(page, 'echo sec""ond')
+  await shows(page, 'second')
+  expect(await output(page)).not.toContain('你好')
+  writeFileSync(join(app.project, 'go'), '')
+  await until(() => app.processes().some(({ command }) => command.startsWith('sleep 600'))).toBe(true)
+
+  await run(page, 'exit 3')
+  await shows(page, '[进程已退出 code=3]')
+  await metaIs(page, '已断开')
+  await run(page, 'echo ag""ain')
+  await shows(page, 'again')
+  await page.click('#terminal-restart')
+  await until(() => output(page)).not.toContain('again')
+  await metaIs(page, '本机 · 已连接')
+  expect(await output(page)).not.toContain('进程已退出')
+
+  await view(page, first)
+  await shows(page, 'mean2while')
+  expect(await output(page)).toContain('\n<你好！>\n')
+
+  await run(page, 'seq 20000')
+  await shows(page, '\n20000\n')
+  expect((await output(page)).split('\n').length).toBeLessThan(4200)
+  const fromEnd = () => page.$eval('#terminal-output', (box) => box.scrollHeight - box.scrollTop - box.clientHeight)
+  await until(fromEnd).toBeLessThan(2)
+
+  await app.program.quit()
+  expect(app.processes().filter(({ command }) => /bash|sleep/.test(command))).toEqual([])
+  expect(readFileSync(join(app.project, '.zolvar/terminals/integrated.log'), 'utf8')).toContain('<你好！>')
+})
+
+test('a shell that does not exist is named', async () => {
+  const { page } = await startDesktop([], { env: { SHELL: '/no/shell' } })
+  await showPane(page, 'terminal')
+  await metaIs(page, '启动失败')
+  await shows(page, '启动失败: Shell 不存在: /no/shell')
+})
+
+testSsh('a shell on an SSH host edits its own line, and ends with the connection', async () => {
+  const server = await startSshServer()
+  onTestFinished(() => server[Symbol.asyncDispose]())
+  const { page, project } = await startDesktop()
+  const { hostname: host, port, username, privateKeyPath } = server.login
+  await workIn(page, `ssh://${username}@${host}:${port}${project}`)
+  await showPane(page, 'terminal')
+  await shows(page, 'SSH 未连接，无法启动远程终端')
+
+  await page.evaluate(
+    async (login) => {
+      await zolvia.sshConnect?.(login)
+      await zolvia.sshConnect?.({ ...login, acceptNewHostKey: true })
+    },
+    { host, port, username, privateKeyPath, authType: 'key' as const },
+  )
+  await page.click('#terminal-restart')
+  await metaIs(page, `SSH · ${username}@${host}`)
+  await run(page, 'echo "<$PWD>"')
+  await shows(page, `<${project}>`)
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Enter')
+  await until(async () => (await output(page)).split(`<${project}>`).length).toBe(3)
+  await page.evaluate(() => zolvia.sshDisconnect?.({ force: true }))
+  await metaIs(page, '已断开')
+})
