@@ -44,3 +44,14 @@ export async function recordPageWork(page: Page, markName: string, work: () => P
       .reduce((sum, task) => sum + msOf(task), 0) / count
   return { perStep, longest: tasks.reduce((most, task) => Math.max(most, msOf(task)), 0) }
 }
+
+/** Milliseconds from the action until the end of the first frame in which the condition holds. */
+export const timeToPaint = (page: Page, action: string, condition: string): Promise<number> =>
+  page.evaluate(`(async () => {
+    const start = performance.now()
+    ${action}
+    do await new Promise(requestAnimationFrame)
+    while (!(${condition}))
+    await new Promise((resolve) => setTimeout(resolve))
+    return performance.now() - start
+  })()`)

@@ -6,24 +6,14 @@ import type { Page } from 'playwright-core'
 import { createDesktopUser, spawnDesktop } from '../../test/fixtures/desktop-program.ts'
 import { seedSession } from '../../test/fixtures/window-ledger.ts'
 import type { BenchRow } from '../bench.ts'
+import { median } from '../measure.ts'
+import { timeToPaint } from '../measure-page.ts'
 
 const TURNS = 1000
 const SAMPLES = 7
 const ANSWER = `\n\n${'导出在 **第三步** 超时，原因是 `findOrders` 逐行查询。'.repeat(6)}\n\n- 分批读取\n- 加索引\n\n\`\`\`ts\n${'const rows = await findOrders(month)\n'.repeat(8)}\`\`\``
 
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1]!
-
-/** Milliseconds from the action until the end of the first frame in which the condition holds. */
-const timeToPaint = (page: Page, action: string, condition: string): Promise<number> =>
-  page.evaluate(`(async () => {
-    const list = document.getElementById('chat-list')
-    const start = performance.now()
-    ${action}
-    do await new Promise(requestAnimationFrame)
-    while (!(${condition}))
-    await new Promise((resolve) => setTimeout(resolve))
-    return performance.now() - start
-  })()`)
+const LIST = `document.getElementById('chat-list')`
 
 async function measureSwitch(page: Page) {
   const rested = () => page.waitForSelector('#boot-chat-progress.is-idle', { state: 'attached' })
@@ -31,7 +21,7 @@ async function measureSwitch(page: Page) {
     timeToPaint(
       page,
       `document.querySelector('[data-session-id="${sessionId}"] .history-item-main').click()`,
-      `list.textContent.includes('${text}') && !list.classList.contains('is-rebuilding')`,
+      `${LIST}.textContent.includes('${text}') && !${LIST}.classList.contains('is-rebuilding')`,
     )
   await page.waitForSelector('#history-list > *')
   const long = await seedSession(page, 'long', { turns: TURNS, answerTail: ANSWER })
@@ -43,7 +33,7 @@ async function measureSwitch(page: Page) {
     await rested()
     switches.push(await timeSwitch(long, `long a${TURNS}`))
     await rested()
-    floors.push(await timeToPaint(page, 'list.textContent = list.textContent', 'true'))
+    floors.push(await timeToPaint(page, `${LIST}.textContent += ''`, 'true'))
     await timeSwitch(short, 'short a1')
   }
   return { value: median(switches), floor: median(floors) }

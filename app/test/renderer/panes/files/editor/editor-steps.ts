@@ -1,0 +1,38 @@
+// What the tests of the editor do in the window.
+import type { Page } from 'playwright-core'
+
+export const tab = (page: Page, name: string) =>
+  page.locator('.artifacts-tab', { has: page.getByText(name, { exact: true }) })
+
+/** The active one in brackets, an unsaved one with a star. */
+export const tabs = (page: Page): Promise<string> =>
+  page.evaluate(`[...document.querySelectorAll('.artifacts-tab')].map((tab) => {
+    const name = tab.firstElementChild.textContent + (tab.querySelector('.artifacts-tab-dirty') ? '*' : '')
+    return tab.matches('.active') ? '[' + name + ']' : name
+  }).join(' ')`)
+
+/** What is on screen, so the whole of a short file whose lines do not wrap. */
+export const editorText = (page: Page): Promise<string | null> =>
+  page.evaluate(`(() => {
+    const area = document.querySelector('.artifacts-editor-text:not([hidden])')
+    const lines = [...document.querySelectorAll('.artifacts-code-host .view-lines > .view-line')]
+    if (!lines.length) return area?.value ?? null
+    return lines.sort((a, b) => a.offsetTop - b.offsetTop).map((line) => line.textContent).join('\\n').replaceAll('\\u00a0', ' ')
+  })()`)
+
+export const editorField = (page: Page) =>
+  page.locator('.artifacts-editor-text:not([hidden]), .artifacts-code-host .native-edit-context')
+
+export async function typeAtEnd(page: Page, text: string) {
+  await editorField(page).focus()
+  await page.keyboard.press('Control+End')
+  await page.keyboard.insertText(text)
+}
+
+export const saveButton = (page: Page) => page.locator('.artifacts-editor-save')
+
+export async function answer(page: Page, question: string | RegExp, choice: 'ok' | 'cancel') {
+  const dialog = page.locator('dialog', { hasText: question })
+  await dialog.locator(`[data-answer=${choice}]`).click()
+  await dialog.waitFor({ state: 'detached' })
+}

@@ -1,0 +1,200 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startDesktop } from '../../../../fixtures/desktop.ts'
+import type { ModelScript } from '../../../../fixtures/model-service.ts'
+import { answered, send, until } from '../../../sessions/session-steps.ts'
+import { fileRow, startInFolder } from '../files-steps.ts'
+import { answer, editorField, editorText, saveButton, tab, tabs, typeAtEnd } from './editor-steps.ts'
+
+async function startWith(files: Record<string, string | Buffer>, script: ModelScript = []) {
+  const app = await startDesktop(script)
+  const { page } = app
+  const pathOf = (name: string) => join(app.project, name)
+  const write = (name: string, content: string | Buffer) => writeFileSync(pathOf(name), content)
+  for (const [name, content] of Object.entries(files)) write(name, content)
+  await startInFolder(page, app.project)
+  await editorField(page).waitFor({ state: 'attached' })
+
+  async function open(name: string) {
+    await fileRow(page, name).click()
+    await page.locator('.artifacts-editor-path', { hasText: `/${name}` }).waitFor()
+  }
+
+  return { app, page, pathOf, write, open, read: (name: string) => readFileSync(pathOf(name), 'utf8') }
+}
+
+test('a hand edit is saved in the form of its file, and never unasked over another one', async () => {
+  const { page, pathOf, read, write, open } = await startWith({
+    'README.md': '\uFEFF# 标题\r\n正文\r\n',
+    'notes.txt': '\uFEFFone \uFFFD\r\ntwo\nthree\r\n',
+    'gbk.py': Buffer.from([0x23, 0xd6, 0xd0, 0xce, 0xc4]),
+    'data.bin': Buffer.from([1, 0, 2]),
+    'long.log': `${'x'.repeat(99)}\n`.repeat(5001),
+  })
+  await typeAtEnd(page, '第二段\n')
+  await until(() => tabs(page)).toBe('[README.md*]')
+  await page.keyboard.press('Control+s')
+  await until(() => tabs(page)).toBe('[README.md]')
+  expect(read('README.md')).toBe('\uFEFF# 标题\r\n正文\r\n第二段\r\n')
+
+  await open('notes.txt')
+  await typeAtEnd(page, 'four\n')
+  await saveButton(page).click()
+  await until(() => read('notes.txt')).toBe('\uFEFFone \uFFFD\r\ntwo\nthree\r\nfour\r\n')
+
+  // Changed on disk, and once more while the question is open.
+  await typeAtEnd(page, 'five')
+  write('notes.txt', 'theirs')
+  await saveButton(page).click()
+  await page.waitForSelector('dialog')
+  write('notes.txt', 'theirs, later')
+  await page.click('dialog [data-answer=ok]')
+  await answer(page, '「notes.txt」在打开后已被修改', 'cancel')
+  expect([read('notes.txt'), await tabs(page)]).toEqual(['theirs, later', 'README.md [notes.txt*]'])
+
+  rmSync(pathOf('notes.txt'))
+  mkdirSync(pathOf('notes.txt'))
+  await saveButton(page).click()
+  await answer(page, /./, 'ok')
+  expect([await saveButton(page).textContent(), await tabs(page)]).toEqual(['保存失败', 'README.md [notes.txt*]'])
+  rmSync(pathOf('notes.txt'), { recursive: true })
+  await saveButton(page).click()
+  await answer(page, '「notes.txt」已不在磁盘上', 'ok')
+  await until(() => tabs(page)).toBe('README.md [notes.txt]')
+  expect(read('notes.txt')).toMatch(/four\r\nfive$/)
+
+  for (const [name, note] of [
+    ['gbk.py', '不是 UTF-8 文本'],
+    ['data.bin', '不是 UTF-8 文本'],
+    ['long.log', '内容过长'],
+  ] as const) {
+    await open(name)
+    await typeAtEnd(page, 'x')
+    expect(await page.textContent('.artifacts-editor-note')).toContain(note)
+    expect([await saveButton(page).isDisabled(), await tabs(page)]).toEqual([true, expect.not.stringContaining('*')])
+  }
+})
+
+test('tabs keep their text, are dropped oldest first, and ask before they lose an edit', async () => {
+  const names = ['a.md', 'A.md', 'b.txt', 'c.md', 'd.md', 'e.md']
+  const { page, open, write } = await startWith({ 'README.md': 'r', ...Object.fromEntries(names.map((n) => [n, n])) })
+  await typeAtEnd(page, '1')
+  for (const name of names) await open(name)
+  expect(await tabs(page)).toBe('README.md* A.md b.txt c.md d.md [e.md]')
+
+  await tab(page, 'README.md').click()
+  await until(() => editorText(page)).toBe('r1')
+  await tab(page, 'README.md').click()
+  await answer(page, '重新从磁盘加载会丢弃', 'cancel')
+  await editorField(page).press('Control+z') // the history has outlasted the other tabs
+  await until(() => editorText(page)).toBe('r')
+  write('README.md', 'from disk')
+  await tab(page, 'README.md').click()
+  await answer(page, '重新从磁盘加载会丢弃', 'ok')
+  await until(() => editorText(page)).toBe('from disk')
+
+  write('b.txt', 'changed behind its tab')
+  await tab(page, 'b.txt').click()
+  await until(() => editorText(page)).toBe('changed behind its tab')
+  await typeAtEnd(page, '!')
+  await tab(page, 'b.txt').getByText('×').click()
+  await answer(page, '「b.txt」还有未保存的修改，仍要关闭吗？', 'ok')
+  await until(() => tabs(page)).toBe('README.md A.md [c.md] d.md e.md')
+  await tab(page, 'A.md').click({ button: 'middle' })
+  await tab(page, 'c.md').press('End')
+  await page.keyboard.press('Enter')
+  await until(() => tabs(page)).toBe('README.md c.md d.md [e.md]')
+  for (const left of ['README.md c.md [d.md]', 'README.md [c.md]', '[README.md]', '']) {
+    await page.keyboard.press('Delete')
+    await until(() => tabs(page)).toBe(left)
+  }
+  await page.getByText('选择文件查看内容').waitFor()
+  await open('b.txt')
+  expect(await editorText(page)).toBe('changed behind its tab')
+})
+
+test("the editor follows the agent's writes, but not over an edit and not back to a stale text", async () => {
+  const call = (name: string, args: object) => ({ toolCalls: [{ name, args }] })
+  const lines = Array.from({ length: 300 }, (_, at) => `const line${at} = ${at}\r\n`).join('')
+  const shellHasRun = Promise.withResolvers<void>()
+  const { app, page, read, write, open } = await startWith({ 'README.md': 'one\n', 'code.ts': lines }, [
+    call('fs_read_file', { filePath: 'code.ts' }),
+    call('fs_edit', { filePath: 'code.ts', oldString: 'line1 = 1', newString: 'line1 = 1\nconst added = 0' }),
+    call('fs_edit', { filePath: 'code.ts', oldString: 'line298 = 298', newString: 'line298 = 0' }),
+    { text: '第一轮' },
+    call('fs_write_file', { filePath: 'README.md', content: 'two\n' }),
+    { text: '第二轮', holdStart: shellHasRun.promise },
+    call('fs_write_file', { filePath: 'README.md', content: 'four\n' }),
+    { text: '第三轮' },
+  ])
+  const badge = page.locator('.artifacts-write-badge:not([hidden])')
+  await open('code.ts')
+  await editorField(page).press('Control+End')
+  await page.keyboard.press('Shift+ArrowUp')
+  await send(page, '改一下这里')
+  await until(() => badge.allTextContents()).toEqual(['已更新'])
+  await answered(page, '第一轮')
+  await until(() => editorText(page)).toMatch(/line298 = 0\nconst line299 = 299\n$/) // and has not scrolled away
+  expect(await tabs(page)).toBe('README.md [code.ts]')
+  const prompt = app.model.requests[0]!.body.messages.map(({ content }) => content).join('\n')
+  expect(prompt).toContain(`当前文件：${app.project}/code.ts\n选区：L300:1-L301:1\n\`\`\`\nconst line299 = 299\n`)
+  expect(prompt).toContain(`### ${app.project}/code.ts`)
+
+  await open('README.md')
+  await send(page, '再改')
+  await until(() => editorText(page)).toBe('two\n')
+  write('README.md', 'three\n')
+  await tab(page, 'README.md').click()
+  await until(() => editorText(page)).toBe('three\n')
+  shellHasRun.resolve()
+  await answered(page, '第二轮')
+  expect(JSON.stringify(app.model.requests[4]!.body.messages)).toContain(`【编辑器】${app.project}/README.md`)
+  await typeAtEnd(page, 'mine')
+
+  await send(page, '又改')
+  await answered(page, '第三轮')
+  await until(() => badge.allTextContents()).toEqual(['已暂停跟随'])
+  expect([await editorText(page), read('README.md')]).toEqual(['three\nmine', 'four\n'])
+  await saveButton(page).click()
+  await answer(page, '在打开后已被修改', 'ok')
+  await until(() => read('README.md')).toBe('three\nmine')
+})
+
+test('the editor runs its workers, takes the theme and language of the window, and lets a selection be dragged', async () => {
+  const { page, open } = await startWith({
+    'README.md': 'alpha beta gamma',
+    'broken.json': '{ "a": }',
+    'code.ts': 'const shape = { corners: 4 }\nshape',
+  })
+  const word = page.locator('.view-line > span')
+  await editorField(page).press('Control+a')
+  await word.dragTo(page.locator('#chat-input'))
+  expect([await page.inputValue('#chat-input'), await tabs(page)]).toEqual(['alpha beta gamma', '[README.md]'])
+  await word.click({ position: { x: 1, y: 8 } })
+  await page.keyboard.insertText('>')
+  await until(() => editorText(page)).toBe('>alpha beta gamma')
+
+  await open('broken.json')
+  await page.waitForSelector('.squiggly-error')
+  await open('code.ts')
+  await typeAtEnd(page, '.')
+  await page.locator('.suggest-widget .monaco-list-row', { hasText: 'corners' }).waitFor()
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Control+f')
+  await page.getByPlaceholder('查找').waitFor()
+
+  await page.evaluate(`delete document.documentElement.dataset.theme; zolvarI18n.setLanguage('en')`)
+  await page.waitForSelector('.monaco-editor.vs-dark')
+  await editorField(page).press('Control+f')
+  await page.getByPlaceholder('Find').waitFor()
+  expect([await saveButton(page).textContent(), await editorText(page)]).toEqual([
+    'Save',
+    'const shape = { corners: 4 }\nshape.',
+  ])
+
+  // Without the component the text is still there to edit and to save.
+  await page.route('**/vendor/editor/*', (route) => route.abort())
+  await page.evaluate(`zolvarI18n.setLanguage('zh-CN')`)
+  await until(() => page.inputValue('.artifacts-editor-text')).toMatch(/shape\.$/)
+})
