@@ -14,7 +14,18 @@ function offerMenu(event: MouseEvent) {
   void askHost('editMenu', describe(clicked)).then((items) => items.length && showMenu(items, event, clicked))
 }
 
+/** An editor that draws its own text has the focus beside it, and a selection that only it knows. */
+function isInOwnEditor(clicked: Element) {
+  const focused = document.activeElement
+  return Boolean(focused && 'editContext' in focused && focused.editContext && focused.parentElement?.contains(clicked))
+}
+
 function describe(clicked: Element): EditTarget {
+  const language = document.documentElement.lang
+  if (isInOwnEditor(clicked)) {
+    const editFlags = { canCut: true, canCopy: true, canPaste: true, canSelectAll: false }
+    return { isEditable: true, selectionText: '', language, editFlags }
+  }
   const selectionText = String(getSelection())
   const isEditable = clicked.matches(':read-write')
   const canCopy = selectionText !== '' && !clicked.matches('[type=password]')
@@ -22,7 +33,7 @@ function describe(clicked: Element): EditTarget {
   return {
     isEditable,
     selectionText,
-    language: document.documentElement.lang,
+    language,
     editFlags: { canCut: canCopy, canCopy, canPaste: isEditable, canSelectAll },
   }
 }

@@ -5,6 +5,7 @@ import { type EditorDocument, ensureModel } from './documents.ts'
 import { rememberOpenTab } from './editor-context.ts'
 import type { Monaco } from './monaco.ts'
 
+const FONT_SIZE_PX = 13
 const GOTO_LINE_FLASH_MS = 2600
 const DEFAULT_SCROLLBAR_PX = 8
 
@@ -20,9 +21,10 @@ function editorOptions(): editor.IStandaloneEditorConstructionOptions {
   return {
     model: null,
     automaticLayout: true,
+    fixedOverflowWidgets: true, // suggestions are wider than the pane
     minimap: { enabled: false },
     scrollBeyondLastLine: false,
-    fontSize: 13,
+    contextmenu: false, // its own may not read the clipboard; the window's can paste
     fontFamily: getComputedStyle(document.documentElement).getPropertyValue('--mono'),
     lineNumbersMinChars: 3,
     wordWrap: 'on',
@@ -46,6 +48,13 @@ function editorOptions(): editor.IStandaloneEditorConstructionOptions {
   }
 }
 
+/** Under the page's zoom the editor misplaces its popups. So it is taken out of the zoom, and its font grows instead. */
+export function matchPageZoom() {
+  const zoom = document.documentElement.currentCSSZoom
+  activeEditor?.getContainerDomNode().style.setProperty('zoom', String(1 / zoom))
+  activeEditor?.updateOptions({ fontSize: FONT_SIZE_PX * zoom })
+}
+
 /** Leaves the instance without a file. */
 export function unbindMonacoArtifactEditor() {
   endGotoLineFlash?.()
@@ -63,6 +72,7 @@ export function disposeMonacoArtifactEditor() {
 export function createMonacoArtifactEditor(monaco: Monaco, host: HTMLElement, doc: EditorDocument) {
   if (!activeEditor) {
     activeEditor = monaco.editor.create(host, editorOptions())
+    matchPageZoom()
     wireCodeEditorSelectionDrag(activeEditor)
   }
   activeEditor.updateOptions({ readOnly: doc.readOnly })
@@ -82,9 +92,8 @@ export function revealMonacoLine(line = 1, column = 1) {
   const model = activeEditor?.getModel()
   pendingGotoLine = model ? null : [line, column]
   if (!activeEditor || !model) return
-  const position = model.validatePosition({ lineNumber: line, column })
-  const { lineNumber } = position
-  activeEditor.setPosition(position)
+  const { lineNumber } = model.validatePosition({ lineNumber: line, column })
+  activeEditor.setPosition({ lineNumber, column })
   activeEditor.revealLineInCenter(lineNumber)
   activeEditor.focus()
 

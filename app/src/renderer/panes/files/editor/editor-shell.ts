@@ -24,6 +24,7 @@ const SHOWN_CHARS_MAX = 500_000
 let artifactsEditorShell: ReturnType<typeof buildShell> | undefined
 let shownDocument: EditorDocument | null = null
 let renderCount = 0
+const plainTextPlaces = new WeakMap<EditorDocument, { start: number; end: number; top: number }>()
 
 function buildShell() {
   const root = elementOf(html`
@@ -83,6 +84,12 @@ export function paintEditorHead() {
   setHtmlIfChanged(notes, notesHtml(shownDocument))
 }
 
+function rememberPlainTextPlace() {
+  const doc = documentInView()
+  const { hidden, selectionStart: start, selectionEnd: end, scrollTop: top } = editorShell().textArea
+  if (doc && !hidden) plainTextPlaces.set(doc, { start, end, top })
+}
+
 function showAsPlainText(doc: EditorDocument, isNew: boolean) {
   const { codeHost, textArea } = editorShell()
   unbindMonacoArtifactEditor()
@@ -91,7 +98,7 @@ function showAsPlainText(doc: EditorDocument, isNew: boolean) {
   textArea.hidden = false
   textArea.readOnly = doc.readOnly
   if (!isNew && textArea.value === doc.plainText) return
-  const [start, end, top] = isNew ? [0, 0, 0] : [textArea.selectionStart, textArea.selectionEnd, textArea.scrollTop]
+  const { start = 0, end = 0, top = 0 } = plainTextPlaces.get(doc) ?? {}
   textArea.value = doc.plainText
   textArea.setSelectionRange(start, end)
   textArea.scrollTop = top
@@ -102,8 +109,9 @@ export async function showDocument(doc: EditorDocument) {
   const { root, codeHost, textArea } = editorShell()
   const isNew = doc !== shownDocument
   if (isNew) clearArtifactWriteBadge()
+  rememberPlainTextPlace()
   // Unsaved text stays where it was typed, whatever its length has become.
-  const isCode = doc.dirty && doc.model ? true : canUseMonacoEditor(doc.path, documentText(doc))
+  const isCode = (doc.dirty && doc.model !== null) || canUseMonacoEditor(doc.path, documentText(doc))
   const isBeingTyped = !isNew && doc.dirty && !textArea.hidden
   shownDocument = doc
   paintEditorHead()

@@ -14,6 +14,7 @@ import {
 } from './tabs.ts'
 
 const MIDDLE_BUTTON = 1
+const STRIP_PADDING_PX = 6
 
 const strip = () => $('artifacts-tabs')
 
@@ -31,8 +32,8 @@ function tabHtml(tab: ArtifactTab) {
 
 /** Within the strip alone: `scrollIntoView` would also move the panel while it opens. */
 function scrollToTab({ offsetLeft, offsetWidth }: HTMLElement) {
-  const least = offsetLeft + offsetWidth - strip().clientWidth
-  strip().scrollLeft = Math.min(offsetLeft, Math.max(least, strip().scrollLeft))
+  const least = offsetLeft + offsetWidth + STRIP_PADDING_PX - strip().clientWidth
+  strip().scrollLeft = Math.min(offsetLeft - STRIP_PADDING_PX, Math.max(least, strip().scrollLeft))
 }
 
 /** Unchanged tabs keep their elements, and with them the focus and a click in progress. */
@@ -64,6 +65,7 @@ export function initArtifactsTabStrip() {
   )
   onTab('auxclick', (tab, { button }) => button === MIDDLE_BUTTON && closeArtifactTab(tab))
   onTab('keydown', (tab, { key }) => key === 'Delete' && closeArtifactTab(tab))
+  strip().addEventListener('wheel', ({ deltaY }) => strip().scrollBy(deltaY, 0), { passive: true })
   // Or a strip that overflows would start to scroll by itself.
   strip().addEventListener('mousedown', (event) => event.button === MIDDLE_BUTTON && event.preventDefault())
 }

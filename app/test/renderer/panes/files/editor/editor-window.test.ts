@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startDesktop } from '../../../../fixtures/desktop.ts'
 import type { ModelScript } from '../../../../fixtures/model-service.ts'
-import { answered, send, until } from '../../../sessions/session-steps.ts'
+import { answered, send, textOfRequest, until } from '../../../sessions/session-steps.ts'
 import { fileRow, startInFolder } from '../files-steps.ts'
 import { answer, editorField, editorText, saveButton, tab, tabs, typeAtEnd } from './editor-steps.ts'
 
@@ -117,16 +117,22 @@ test('tabs keep their text, are dropped oldest first, and ask before they lose a
 test("the editor follows the agent's writes, but not over an edit and not back to a stale text", async () => {
   const call = (name: string, args: object) => ({ toolCalls: [{ name, args }] })
   const lines = Array.from({ length: 300 }, (_, at) => `const line${at} = ${at}\r\n`).join('')
-  const shellHasRun = Promise.withResolvers<void>()
+  const mayAnswer = Promise.withResolvers<void>()
   const { app, page, read, write, open } = await startWith({ 'README.md': 'one\n', 'code.ts': lines }, [
     call('fs_read_file', { filePath: 'code.ts' }),
     call('fs_edit', { filePath: 'code.ts', oldString: 'line1 = 1', newString: 'line1 = 1\nconst added = 0' }),
     call('fs_edit', { filePath: 'code.ts', oldString: 'line298 = 298', newString: 'line298 = 0' }),
     { text: '第一轮' },
     call('fs_write_file', { filePath: 'README.md', content: 'two\n' }),
-    { text: '第二轮', holdStart: shellHasRun.promise },
+    { text: '第二轮', holdStart: mayAnswer.promise },
     call('fs_write_file', { filePath: 'README.md', content: 'four\n' }),
     { text: '第三轮' },
+    {
+      toolCalls: [
+        { name: 'host_exec', args: { command: 'sleep 60' } },
+        { name: 'fs_write_file', args: { filePath: 'README.md', content: 'three\nmine, and more' } },
+      ],
+    },
   ])
   const badge = page.locator('.artifacts-write-badge:not([hidden])')
   await open('code.ts')
@@ -147,7 +153,7 @@ test("the editor follows the agent's writes, but not over an edit and not back t
   write('README.md', 'three\n')
   await tab(page, 'README.md').click()
   await until(() => editorText(page)).toBe('three\n')
-  shellHasRun.resolve()
+  mayAnswer.resolve()
   await answered(page, '第二轮')
   expect(JSON.stringify(app.model.requests[4]!.body.messages)).toContain(`【编辑器】${app.project}/README.md`)
   await typeAtEnd(page, 'mine')
@@ -159,14 +165,25 @@ test("the editor follows the agent's writes, but not over an edit and not back t
   await saveButton(page).click()
   await answer(page, '在打开后已被修改', 'ok')
   await until(() => read('README.md')).toBe('three\nmine')
+
+  // A write that is shown while it waits for its turn, and is stopped before that comes.
+  await send(page, '再加')
+  await until(() => editorText(page)).toBe('three\nmine, and more')
+  expect(await badge.allTextContents()).toEqual(['写入中…'])
+  await page.click('#composer-send-btn')
+  await until(() => editorText(page)).toBe('three\nmine')
+  expect([await badge.count(), await tabs(page)]).toEqual([0, '[README.md] code.ts'])
 })
 
 test('the editor runs its workers, takes the theme and language of the window, and lets a selection be dragged', async () => {
-  const { page, open } = await startWith({
-    'README.md': 'alpha beta gamma',
-    'broken.json': '{ "a": }',
-    'code.ts': 'const shape = { corners: 4 }\nshape',
-  })
+  const { app, page, open } = await startWith(
+    {
+      'README.md': 'alpha beta gamma',
+      'broken.json': '{ "a": }',
+      'code.ts': 'const shape = { corners: 4 }\nshape',
+    },
+    [{ text: '看到了' }],
+  )
   const word = page.locator('.view-line > span')
   await editorField(page).press('Control+a')
   await word.dragTo(page.locator('#chat-input'))
@@ -174,6 +191,13 @@ test('the editor runs its workers, takes the theme and language of the window, a
   await word.click({ position: { x: 1, y: 8 } })
   await page.keyboard.insertText('>')
   await until(() => editorText(page)).toBe('>alpha beta gamma')
+
+  await page.evaluate(`ZolvarWorkspace.openArtifactFileAtLine('code.ts', 99, 0)`)
+  await page.waitForSelector('.monaco-goto-line-highlight', { state: 'attached' })
+  await page.keyboard.press('Shift+End')
+  await send(page, '看这里')
+  await answered(page, '看到了')
+  expect(textOfRequest(app.model.requests[0]!)).toContain('选区：L2:1-L2:6')
 
   await open('broken.json')
   await page.waitForSelector('.squiggly-error')

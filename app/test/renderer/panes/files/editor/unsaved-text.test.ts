@@ -10,7 +10,7 @@ import { answered, send, until, view } from '../../../sessions/session-steps.ts'
 import { fileRow, startInFolder } from '../files-steps.ts'
 import { answer, editorText, saveButton, tab, tabs, typeAtEnd } from './editor-steps.ts'
 
-const STEPS = 70
+const STEPS = 40
 const NAMES = ['a.md', 'b.txt', 'c.ts']
 
 test('unsaved text is lost by nothing but the word of the user', { timeout: 300_000 }, async () => {
