@@ -5,10 +5,19 @@ import { atomicWriteFileSync } from '../foundation/base/atomic-file.ts'
 import { readJsonFile } from '../foundation/base/json-file.ts'
 import { fieldsOf, messageOf } from '../foundation/base/unknown-value.ts'
 import type { Log } from '../foundation/logs/log.ts'
-import type { AppWindow, LoginItem } from '../services/shell/shell.ts'
+import type { AppWindow, BoxText, LoginItem } from '../services/shell/shell.ts'
 
 const LOGIN_LAUNCH_ARGS = ['--open-at-login', '--hidden']
 const PREFS_FILE = 'auto-launch-prefs.json'
+const TEXTS = {
+  title: ['开机自启', 'Start at login'],
+  installedOnly: ['开机自启仅支持安装版', 'Only an installed program can start at login'],
+  installHint: [
+    '开发模式下无法设置开机自启，请使用安装包安装后再试。',
+    'It cannot be set in a run from the sources. Install the program and try again.',
+  ],
+  ok: ['确定', 'OK'],
+} as const
 
 export interface AutoLaunchDeps {
   userData: string
@@ -70,22 +79,22 @@ export function createAutoLaunch(deps: AutoLaunchDeps) {
   }
 
   /** The box is drawn in the window, which may be hidden. */
-  function tell(title: string, text: string, detail?: string) {
+  function tell(title: BoxText, text: BoxText, detail?: BoxText) {
     const window = getMainWindow()
     window?.show()
-    void window?.ask({ title, text, detail, buttons: ['确定'], cancel: 0 })
+    void window?.ask({ title, text, detail, buttons: [TEXTS.ok], cancel: 0 })
   }
 
   function setAutoLaunchEnabled(enabled: boolean, { silent = false } = {}): { ok: boolean } & AutoLaunchState {
     if (!executable) {
-      if (!silent) tell('Zolvar Agent', '开机自启仅支持安装版', '开发模式下无法设置开机自启，请使用安装包安装后再试。')
+      if (!silent) tell('Zolvar Agent', TEXTS.installedOnly, TEXTS.installHint)
       return { ok: false, ...getAutoLaunchState() }
     }
     try {
       register(enabled)
     } catch (error) {
       log.error(`设置开机自启失败: ${messageOf(error)}`)
-      if (!silent) tell('开机自启', messageOf(error))
+      if (!silent) tell(TEXTS.title, messageOf(error))
       return { ok: false, ...getAutoLaunchState() }
     }
     saveOptOut(!enabled)

@@ -4,10 +4,25 @@ import { messageOf } from '../foundation/base/unknown-value.ts'
 import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
 import type { Log } from '../foundation/logs/log.ts'
 import type { LocalGateway } from '../gateway/local-gateway.ts'
-import type { AppWindow } from '../services/shell/shell.ts'
+import type { AppWindow, BoxText } from '../services/shell/shell.ts'
 import type { QuitSequence } from './quit.ts'
 
-const CONSEQUENCE = '对话与历史记录暂不可用，其余功能不受影响。'
+const TEXTS = {
+  missing: ['未找到 zolvar-core', 'zolvar-core was not found'],
+  missingHint: [
+    '请重新运行 npm start，或检查 ZOLVAR_CORE 与 ZOLVAR_CORE_BIN。',
+    'Run npm start again, or check ZOLVAR_CORE and ZOLVAR_CORE_BIN.',
+  ],
+  failed: ['zolvar-core 启动失败', 'zolvar-core did not start'],
+  ended: ['zolvar-core 已退出', 'zolvar-core has ended'],
+  consequence: [
+    '对话与历史记录暂不可用，其余功能不受影响。',
+    'Conversations and their history are unavailable for now. Everything else works.',
+  ],
+  understood: ['知道了', 'OK'],
+  restart: ['重新启动 zolvar-core', 'Restart zolvar-core'],
+  close: ['关闭', 'Close'],
+} as const
 
 export interface CoreWatchDeps {
   log: Pick<Log, 'info' | 'warn'>
@@ -18,7 +33,7 @@ export interface CoreWatchDeps {
 /** Null when it does not come up. */
 export async function awaitCore(core: StartingCore | null, deps: CoreWatchDeps): Promise<CoreBridge | null> {
   if (!core) {
-    void tell(deps, '未找到 zolvar-core', '请重新运行 npm start，或检查 ZOLVAR_CORE 与 ZOLVAR_CORE_BIN。', ['知道了'])
+    void tell(deps, TEXTS.missing, TEXTS.missingHint, [TEXTS.understood])
     return null
   }
   try {
@@ -28,7 +43,7 @@ export async function awaitCore(core: StartingCore | null, deps: CoreWatchDeps):
   } catch (error) {
     if (deps.quit.hasBegun()) return null
     deps.log.warn(`zolvar-core 启动失败，Agent 与计划无法运行（没有回退方案）: ${messageOf(error)}`)
-    void tell(deps, 'zolvar-core 启动失败', messageOf(error), ['知道了'])
+    void tell(deps, TEXTS.failed, messageOf(error), [TEXTS.understood])
     return null
   }
 }
@@ -36,7 +51,7 @@ export async function awaitCore(core: StartingCore | null, deps: CoreWatchDeps):
 /** A core that ends is started again only at the user's word: one that keeps crashing would else do so for ever. */
 export function watchCore(core: CoreBridge, deps: CoreWatchDeps & { gateway: Pick<LocalGateway, 'setRustCore'> }) {
   async function offerRestart(reason: string) {
-    const choice = await tell(deps, 'zolvar-core 已退出', reason, ['重新启动 zolvar-core', '关闭'])
+    const choice = await tell(deps, TEXTS.ended, reason, [TEXTS.restart, TEXTS.close])
     if (choice !== 0 || deps.quit.hasBegun()) return
     try {
       await core.start()
@@ -48,10 +63,11 @@ export function watchCore(core: CoreBridge, deps: CoreWatchDeps & { gateway: Pic
   core.onExit((lastWords) => void offerRestart(lastWords))
 }
 
-async function tell({ quit, getMainWindow }: CoreWatchDeps, text: string, reason: string, buttons: string[]) {
+async function tell({ quit, getMainWindow }: CoreWatchDeps, text: BoxText, reason: BoxText, buttons: BoxText[]) {
   const window = getMainWindow()
   if (!window || quit.hasBegun()) return undefined // Ctrl-C reaches the core too
   if (window.state.loading) await new Promise<void>((resolve) => window.on('loaded', resolve))
-  const detail = `${CONSEQUENCE}\n\n${reason}`
+  const [chinese, english] = typeof reason === 'string' ? [reason, reason] : reason
+  const detail = [`${TEXTS.consequence[0]}\n\n${chinese}`, `${TEXTS.consequence[1]}\n\n${english}`] as const
   return window.ask({ title: 'Zolvar Agent', text, detail, buttons, cancel: buttons.length - 1 })
 }

@@ -12,6 +12,7 @@ import { loadTrayIcon } from './app-icons.ts'
 import type { AutoLaunch } from './auto-launch.ts'
 import { buildEditContextMenuTemplate } from './edit-menu.ts'
 import type { RendererFreezeReporter } from './ipc/renderer-freeze.ts'
+import { createQuitQuestion } from './quit-question.ts'
 import { MAIN_WINDOW_MIN_SIZE } from './window-size.ts'
 
 const RELOAD_DELAY_MS = 300
@@ -30,6 +31,7 @@ export type WindowTray = ReturnType<typeof createWindowTray>
 
 export function createWindowTray(deps: WindowTrayDeps) {
   const { shell, log, getComputerId, autoLaunch, getStats, rendererFreeze, quit } = deps
+  const quitQuestion = createQuitQuestion()
   let mainWindow: AppWindow | null = null
   let showMainWindowPending = false
   let tray: Tray | null = null
@@ -47,7 +49,7 @@ export function createWindowTray(deps: WindowTrayDeps) {
     showMainWindowPending = false
 
     window.on('maximisedChanged', pushMaxState)
-    window.on('closing', hideMainWindow)
+    window.on('closing', closeMainWindow)
     window.on('loaded', () => {
       rendererFreeze.resetRendererBeat()
       pushStatus()
@@ -83,10 +85,13 @@ export function createWindowTray(deps: WindowTrayDeps) {
     else showMainWindowPending = true
   }
 
-  /** Where no tray icon is seen, only the task bar leads back to the window. */
-  function hideMainWindow() {
-    if (tray?.visible) mainWindow?.hide()
-    else mainWindow?.minimise()
+  const hideMainWindow = () => mainWindow?.hide()
+  const closesToTray = () => tray?.visible ?? false
+
+  /** Where no tray icon is seen, this is the only way to quit. */
+  async function closeMainWindow() {
+    if (closesToTray()) hideMainWindow()
+    else if (mainWindow && (await quitQuestion.mayQuit(mainWindow))) quit()
   }
 
   const isInView = () => mainWindow?.state.shown && !mainWindow.state.minimised
@@ -154,7 +159,9 @@ export function createWindowTray(deps: WindowTrayDeps) {
     createWindow,
     getMainWindow: () => mainWindow,
     showMainWindow,
-    hideMainWindow,
+    closesToTray,
+    closeMainWindow,
+    noteUnsavedEdits: quitQuestion.noteUnsavedEdits,
     pushStatus,
     sendRendererEvent,
     sendRendererAgentService,

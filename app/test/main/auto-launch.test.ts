@@ -49,7 +49,7 @@ test('a registration that fails is shown, and nothing is saved', () => {
   const { setAutoLaunchEnabled, entry, prefs, ask } = setUp('/opt/app')
   writeFileSync(dirname(entry), 'a file in the way')
   expect(setAutoLaunchEnabled(true)).toMatchObject({ ok: false, enabled: false })
-  expect(ask).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ title: '开机自启' }))
+  expect(ask).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ title: expect.arrayContaining(['开机自启']) }))
   expect(existsSync(prefs)).toBe(false)
 })
 
@@ -59,6 +59,8 @@ test('a run from the sources leaves the entry of an installed program alone', ()
   writeFileSync(entry, 'theirs')
   expect(start()).toEqual({ available: false, enabled: false, userOptOut: false })
   expect([setAutoLaunchEnabled(false, { silent: true }).ok, setAutoLaunchEnabled(false).ok]).toEqual([false, false])
-  expect(ask).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ text: '开机自启仅支持安装版' }))
+  expect(ask).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ text: expect.arrayContaining(['开机自启仅支持安装版']) }),
+  )
   expect(readFileSync(entry, 'utf8')).toBe('theirs')
 })

@@ -52,7 +52,10 @@ export interface ClearedStats {
 export const APP_CHANNELS = {
   windowMinimize: send()('window:minimize'),
   windowToggleMaximize: send()('window:maximize-toggle'),
+  /** Ends the program where there is no tray to hide in. */
   windowHide: send()('window:hide'),
+  windowClosesToTray: request<void, boolean>()('window:closes-to-tray'),
+  windowSetUnsavedEdits: send<boolean>()('window:set-unsaved-edits'),
   setWindowOpacity: send<number>()('window:set-opacity'),
   setWindowZoom: send<number>()('window:set-zoom'),
   windowIsMaximized: request<void, boolean>()('window:is-maximized'),

@@ -7,6 +7,7 @@ import { APP_VERSION } from '../../foundation/base/app-version.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { usageToActivityPatch } from '../../foundation/llm/llm-usage-stats.ts'
 import { cleanLogs, fetchAllLogs } from '../../foundation/logs/log-sources.ts'
+import type { Page } from '../../services/shell/shell.ts'
 import { type ActivityStatsStore, normalizeModelUsageKey } from '../activity-stats.ts'
 import type { AutoLaunch } from '../auto-launch.ts'
 import type { MainLog } from '../main-log.ts'
@@ -16,7 +17,7 @@ import type { WindowTray } from '../window-tray.ts'
 export interface AppHandlerDeps {
   userData: string
   log: Pick<MainLog, 'warn' | 'path'>
-  windowTray: Pick<WindowTray, 'getMainWindow' | 'hideMainWindow' | 'pushStatus'>
+  windowTray: WindowTray
   autoLaunch: AutoLaunch
   trayNotify: TrayNotify
   activityStats: ActivityStatsStore
@@ -63,7 +64,9 @@ export function createAppHandlers({
   return {
     'window:minimize': () => getMainWindow()?.minimise(),
     'window:maximize-toggle': () => getMainWindow()?.setMaximised(!isMaximized()),
-    'window:hide': windowTray.hideMainWindow,
+    'window:hide': windowTray.closeMainWindow,
+    'window:closes-to-tray': windowTray.closesToTray,
+    'window:set-unsaved-edits': windowTray.noteUnsavedEdits,
     'window:is-maximized': isMaximized,
     'window:set-opacity'(_page, value) {
       const opacity = between(0.5, 1, value)
@@ -104,5 +107,5 @@ export function createAppHandlers({
       log.warn(`统计信息已清空: ${JSON.stringify(cleared)}`)
       return { ok: true, cleared, clearedAt: Date.now() }
     },
-  } satisfies Handlers<typeof APP_CHANNELS>
+  } satisfies Handlers<typeof APP_CHANNELS, Page>
 }

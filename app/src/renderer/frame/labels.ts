@@ -9,6 +9,7 @@ export const FRAME_LABELS = {
   maximize: ['最大化', 'Maximize'],
   restore: ['向下还原', 'Restore'],
   close_tray: ['关闭到托盘', 'Close to tray'],
+  close_quit: ['关闭并退出', 'Close and quit'],
   side_panel: ['工作区面板', 'Workspace panel'],
   side_panel_title: [
     '工作区面板（变更 / 文件 / 产物 / 上下文 …）',

@@ -21,6 +21,12 @@ async function syncWindowMaxButtons() {
   }
 }
 
+/** A tray may come and go, so the button asks whenever it is about to be used. */
+async function syncCloseButton() {
+  const toTray = await bridge.windowClosesToTray?.().catch(() => undefined)
+  if (toTray !== undefined) labelButton($('win-close'), toTray ? 'close_tray' : 'close_quit')
+}
+
 async function updateTitlebarVersion() {
   const version = (await bridge.getVersion?.().catch(() => ''))?.trim()
   if (version) document.title = `${t('app_title')} V${version}`
@@ -37,6 +43,7 @@ export function setupTitlebar() {
   for (const button of controlsOf('min')) button.addEventListener('click', () => bridge.windowMinimize?.())
   for (const button of controlsOf('max')) button.addEventListener('click', toggleMaximize)
   $('win-close').addEventListener('click', () => bridge.windowHide?.())
+  for (const type of ['pointerenter', 'focus']) $('win-close').addEventListener(type, syncCloseButton)
   for (const bar of document.querySelectorAll('.titlebar-drag'))
     bar.addEventListener('dblclick', ({ target }) => (target as Element).closest('button') || toggleMaximize())
   bridge.onWindowMaxState?.(syncWindowMaxButtons)

@@ -39,7 +39,7 @@ interface Body {
 export function createAppWindow(options: WindowOptions, deps: AppWindowDeps) {
   const { channels, content, log, windowless, platform } = deps
   const events = new EventEmitter<WindowEvents>()
-  const state: WindowState = { shown: false, minimised: false, maximised: false, loading: true }
+  const state: WindowState = { shown: false, minimised: false, maximised: false, focused: true, loading: true }
   const wanted = { shown: options.shown, opacity: 1, zoom: 1 }
   const scaleFactor = Promise.withResolvers<number>()
   let body: Body | null = null
@@ -49,10 +49,8 @@ export function createAppWindow(options: WindowOptions, deps: AppWindowDeps) {
     const before = { ...state }
     Object.assign(state, change)
     const isInView = ({ shown, minimised }: FrameState) => shown && !minimised
-    if (state.maximised !== before.maximised) {
-      setUpWorld().catch(() => {})
-      events.emit('maximisedChanged', state.maximised)
-    }
+    if (state.maximised !== before.maximised || state.focused !== before.focused) setUpWorld().catch(() => {})
+    if (state.maximised !== before.maximised) events.emit('maximisedChanged', state.maximised)
     if (isInView(state) && !isInView(before)) {
       wanted.shown = true
       events.emit('shown')
@@ -64,6 +62,7 @@ export function createAppWindow(options: WindowOptions, deps: AppWindowDeps) {
     await body?.host.world?.call('setUp', {
       frameless,
       maximised: state.maximised,
+      focused: state.focused,
       guardClose: !windowless,
       zoom: wanted.zoom,
     })

@@ -65,7 +65,7 @@ export function createBrowserFrame(
     withWindow(({ bounds: { windowState } }) => {
       const minimised = windowState === 'minimized'
       if (!minimised) maximised = windowState === 'maximized'
-      onChange({ shown: true, minimised, maximised })
+      onChange({ shown: true, minimised, maximised, focused: !minimised })
     })
   }
 

@@ -73,6 +73,8 @@ export interface WindowState {
   shown: boolean
   minimised: boolean
   maximised: boolean
+  /** Where the system does not tell, a window in view counts as having it. */
+  focused: boolean
   loading: boolean
 }
 
@@ -87,11 +89,14 @@ export interface WindowEvents {
   hung: []
 }
 
+/** Of two texts, the one in the page's language is shown. */
+export type BoxText = string | readonly [chinese: string, english: string]
+
 export interface MessageBox {
-  title: string
-  text: string
-  detail?: string
-  buttons: string[]
+  title: BoxText
+  text: BoxText
+  detail?: BoxText
+  buttons: BoxText[]
   /** The button that has the focus, and that every other way of ending the box counts as. */
   cancel: number
 }

@@ -50,6 +50,8 @@ export interface WorldSetup {
   /** The shell moves and resizes the window itself. */
   frameless: boolean
   maximised: boolean
+  /** The page itself always believes that it has the focus. */
+  focused: boolean
   /** A request to close the window is held up, so that the host hears of it. */
   guardClose: boolean
   zoom: number

@@ -14,6 +14,8 @@ const PREFERENCES = {
   // The frame must be the window manager's: only that one can be taken away.
   browser: { custom_chrome_frame: false, enable_spellchecking: false },
   profile: { exit_type: 'Normal', password_manager_leak_detection: false },
+  // Datagrams pass by the resolver, which refuses every other connection.
+  webrtc: { ip_handling_policy: 'disable_non_proxied_udp' },
   download_bubble: { partial_view_enabled: false },
 }
 
@@ -59,7 +61,9 @@ export function browserFlags({ profileDir, windowSize, windowless, disableGpu }:
     `--class=${WINDOW_CLASS}`,
     `--window-size=${windowSize.width},${windowSize.height}`,
     `--disable-features=${FEATURES_OFF.join(',')}`,
-    '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1',
+    // No content policy stops a connection that is opened in advance, or one between peers. Numeric addresses fail too.
+    '--host-resolver-rules=MAP * ~NOTFOUND',
+    '--no-proxy-server',
     '--test-type', // no warning bar about these flags
     '--no-first-run',
     '--no-default-browser-check',

@@ -1,5 +1,7 @@
 // Where the shell draws: closed shadow trees over the page, which can neither look into them nor press their buttons.
 
+import type { BoxText } from '../shell.ts'
+
 const STYLE = `
   :host { all: initial; color-scheme: inherit; color: var(--ink); font: var(--text-md) / 1.5 var(--font); }
   * { box-sizing: border-box; margin: 0; }
@@ -44,6 +46,9 @@ export function element<Tag extends keyof HTMLElementTagNameMap>(
   made.append(...children)
   return made
 }
+
+export const inPageLanguage = (text: BoxText) =>
+  typeof text === 'string' ? text : text[document.documentElement.lang.startsWith('en') ? 1 : 0]
 
 /** Obeys only the user, not a script. */
 export function button(label: string, run: () => void, className = '') {

@@ -1,22 +1,22 @@
 // A question of the main process to the user.
 
 import type { MessageBox } from '../shell.ts'
-import { button, element, showModal } from './layer.page.ts'
+import { button, element, inPageLanguage, showModal } from './layer.page.ts'
 
 export function ask({ title, text, detail, buttons, cancel }: MessageBox): Promise<number> {
   return showModal(cancel, (answer) => {
     const choices = buttons.map((label, index) =>
       Object.assign(
-        button(label, () => answer(index)),
+        button(inPageLanguage(label), () => answer(index)),
         { autofocus: index === cancel },
       ),
     )
     return element(
       'dialog',
-      { ariaLabel: title },
-      element('h2', {}, title),
-      element('p', {}, text),
-      ...(detail ? [element('p', { className: 'detail' }, detail)] : []),
+      { ariaLabel: inPageLanguage(title) },
+      element('h2', {}, inPageLanguage(title)),
+      element('p', {}, inPageLanguage(text)),
+      ...(detail ? [element('p', { className: 'detail' }, inPageLanguage(detail))] : []),
       element('div', { className: 'row' }, ...choices),
     )
   })

@@ -3,7 +3,7 @@
 import type { PickOptions } from '../shell.ts'
 import type { FolderListing } from '../wire.ts'
 import { askHost, pathsOf } from './ask-host.page.ts'
-import { button, element, showModal } from './layer.page.ts'
+import { button, element, inPageLanguage, showModal } from './layer.page.ts'
 
 const LABELS = {
   title: ['选择文件夹', 'Choose a folder'],
@@ -15,7 +15,7 @@ const LABELS = {
   choose: ['选择', 'Choose'],
 } as const
 
-const label = (key: keyof typeof LABELS) => LABELS[key][document.documentElement.lang.startsWith('en') ? 1 : 0]
+const label = (key: keyof typeof LABELS) => inPageLanguage(LABELS[key])
 
 let lastFolder = ''
 

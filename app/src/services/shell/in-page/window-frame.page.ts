@@ -15,6 +15,10 @@ const GRIPS: [edges: Edges, cursor: string, place: string][] = [
   [{ bottom: true, right: true }, 'nwse', 'inset: auto 0 0 auto; width: 12px; height: 12px'],
 ]
 
+/** A caret that blinks is drawn twice a second, also where nobody sees it. */
+const NO_CARET = ':focus { caret-color: transparent !important; caret-animation: manual !important }'
+
+const caretSheet = new CSSStyleSheet()
 let setup: WorldSetup | undefined
 let removeGrips: (() => void) | undefined
 let reloading = false
@@ -36,6 +40,7 @@ function grip([edges, cursor, place]: (typeof GRIPS)[number]) {
 function apply() {
   if (!setup || document.readyState === 'loading') return
   document.documentElement.style.zoom = setup.zoom === 1 ? '' : String(setup.zoom)
+  caretSheet.replaceSync(setup.focused ? '' : NO_CARET)
   removeGrips?.()
   if (setup.frameless && !setup.maximised) removeGrips = addLayer(GRIPS.map(grip))
 }
@@ -66,6 +71,7 @@ function stayOnThePage(event: NavigateEvent) {
 }
 
 export function watchWindowFrame() {
+  document.adoptedStyleSheets.push(caretSheet)
   addEventListener('DOMContentLoaded', apply)
   addEventListener('mousedown', moveByTitleBar, true)
   addEventListener('resize', () => setup?.frameless || void askHost('resized'))

@@ -11,8 +11,6 @@ import type { Edges, Grasp } from '../wire.ts'
 import { type AtomName, type Display, EVENTS, type Rect } from './display.ts'
 
 const FIND_WAIT_MS = 3000
-/** Asked to close, the browser brings its window forward, and that may reach the window manager after our request. */
-const STAY_MINIMISED_MS = 400
 const DRAG_POLL_MS = 10
 /** A shorter way is a click. */
 const DRAG_THRESHOLD = 4
@@ -97,7 +95,6 @@ async function createX11Frame(
   let hidden = !options.shown
   let maximised = false
   let dragging = false
-  let minimiseAgain: NodeJS.Timeout | undefined
 
   /** The browser writes both again whenever it likes. */
   async function keep(name: AtomName, type: AtomName, values: number[]) {
@@ -116,6 +113,12 @@ async function createX11Frame(
     options.onChange({ shown: true, minimised: states.includes(atoms._NET_WM_STATE_HIDDEN), maximised })
   }
 
+  /** Without a window manager nothing is known of it. */
+  async function readFocus() {
+    const [active = window] = await display.read(display.root, '_NET_ACTIVE_WINDOW')
+    if (!life.aborted) options.onChange({ focused: active === window && !hidden })
+  }
+
   function setMaximised(wanted: boolean) {
     display.askWindowManager(window, '_NET_WM_STATE', [Number(wanted), ...MAXIMISED, BY_THE_USER])
   }
@@ -127,15 +130,7 @@ async function createX11Frame(
     if (!hidden && !fillsArea && !states.some((state) => MAXIMISED.includes(state))) normalBounds = bounds
   }
 
-  function minimise() {
-    const ask = () => display.askWindowManager(window, 'WM_CHANGE_STATE', [ICONIC])
-    ask()
-    clearTimeout(minimiseAgain)
-    minimiseAgain = setTimeout(() => life.aborted || ask(), STAY_MINIMISED_MS).unref()
-  }
-
   function show() {
-    clearTimeout(minimiseAgain)
     if (hidden) {
       display.place(window, normalBounds)
       display.write(window, '_NET_WM_STATE', 'ATOM', maximised ? MAXIMISED : [])
@@ -148,7 +143,7 @@ async function createX11Frame(
   function hide() {
     hidden = true
     display.withdraw(window)
-    options.onChange({ shown: false, minimised: false })
+    options.onChange({ shown: false, minimised: false, focused: false })
   }
 
   /** Gives it back its size, with the grasped point of its title bar still under the pointer. */
@@ -183,21 +178,23 @@ async function createX11Frame(
   }
 
   const stopListening = display.onEvent(({ name, wid, atom }) => {
+    if (atom === atoms._NET_ACTIVE_WINDOW || (wid === window && name === 'MapNotify')) void readFocus()
     if (wid !== window) return
     if (name === 'DestroyNotify') stopListening()
     if (name === 'ConfigureNotify') noteBounds().catch(() => {}) // it has just gone
     if (name === 'MapNotify' || atom === atoms._NET_WM_STATE) void readState()
     if (atom === atoms._MOTIF_WM_HINTS || atom === atoms.WM_NORMAL_HINTS) void keepHints()
   })
+  display.select(display.root, EVENTS.properties)
   await keepHints()
   display.place(window, normalBounds)
-  if (options.shown) await readState()
+  if (options.shown) await Promise.all([readState(), readFocus()])
   else hide()
 
   return {
     show,
     hide,
-    minimise,
+    minimise: () => display.askWindowManager(window, 'WM_CHANGE_STATE', [ICONIC]),
     setMaximised,
     setOpacity: (opacity) => setOpacity(display, window, opacity),
     drag,

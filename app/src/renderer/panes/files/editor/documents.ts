@@ -2,6 +2,7 @@
 import type { editor } from 'monaco-editor'
 import { parseWorkspaceInput, sshTargetKey } from '../../../../foundation/workspace/target.ts'
 import { withSlashes } from '../../../chat/answer/media-paths.ts'
+import { bridge } from '../../../core/bridge.ts'
 import { currentSessionId } from '../../../sessions/chat-state.ts'
 import { resolveSessionWorkspacePathSync } from '../../../sessions/session-workspace.ts'
 import { sharedLines, toEditorText } from './file-text.ts'
@@ -93,6 +94,7 @@ export const documentText = ({ model, plainText }: EditorDocument) => model?.get
 function setDirty(doc: EditorDocument, dirty: boolean) {
   if (doc.dirty === dirty) return
   doc.dirty = dirty
+  bridge.windowSetUnsavedEdits?.(documents.values().some((open) => open.dirty))
   renderArtifactsTabStrip()
 }
 
