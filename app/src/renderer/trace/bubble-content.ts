@@ -2,9 +2,10 @@
 // Every render patches what is there, so folds, selections and drawn diagrams outlast it.
 
 import { isPrepOnlyTrace, type TraceEntry } from '../../foundation/messages/run-events.ts'
-import { renderAssistantAnswerContent } from '../chat/answer/answer-content.ts'
+import { renderAssistantAnswerContent, SLICE_CHARS } from '../chat/answer/answer-content.ts'
 import { attachAnswerFigures, revokeAnswerFigureBlobs } from '../chat/answer/answer-figures.ts'
-import { keepAnswerSelection } from '../chat/answer/answer-selection.ts'
+import { keepReadingPlace } from '../chat/answer/answer-selection.ts'
+import { replaceShownAnswer } from '../chat/answer/staged-answer.ts'
 import { setStreamingAnswerText } from '../chat/answer/streaming-answer.ts'
 import { appendAgentContinueRow } from '../chat/bubbles/continue-row.ts'
 import { buildTraceFileChangeSummary } from '../chat/bubbles/tool-summary-reply.ts'
@@ -47,20 +48,24 @@ function renderStreaming({ bubble, streamContent }: TraceView, area: HTMLElement
   scheduleStreamingChatFollow()
 }
 
-function drawAnswer(answer: HTMLElement, content: string) {
-  answer.dataset.rawContent = content
-  if (!renderAssistantAnswerContent(answer, content)) answer.textContent = content
+function redrawAnswer(bubble: HTMLElement, area: HTMLElement | null, content: string) {
+  const answer = newElement('div', 'msg-answer')
+  const shown = childOf(bubble, '.msg-answer:not(.msg-answer-waiting, .msg-answer-staged)')
+  if (shown && content.length > SLICE_CHARS) {
+    replaceParts(bubble, [area, shown, answer])
+    return void replaceShownAnswer(shown, answer, content)
+  }
+  keepReadingPlace(bubble, () => {
+    replaceParts(bubble, [area, content !== '' && answer])
+    renderAssistantAnswerContent(answer, content)
+  })
 }
 
 function renderFinished({ bubble, trace, streamContent: content }: TraceView, area: HTMLElement | null) {
-  const drawn = childOf(bubble, '.msg-answer')
-  if (drawn?.dataset.rawContent === content) replaceParts(bubble, [area, drawn])
-  else
-    keepAnswerSelection(bubble, () => {
-      const answer = content !== '' && newElement('div', 'msg-answer')
-      replaceParts(bubble, [area, answer])
-      if (answer) drawAnswer(answer, content)
-    })
+  // Two, while a long answer is being drawn behind the one on screen.
+  const drawn = [...bubble.querySelectorAll<HTMLElement>(':scope > .msg-answer')]
+  if (drawn.at(-1)?.dataset.rawContent === content) replaceParts(bubble, [area, ...drawn])
+  else redrawAnswer(bubble, area, content)
   attachAnswerFigures(bubble, trace)
 }
 

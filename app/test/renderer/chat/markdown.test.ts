@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
 import { hasAnswerMarkdown, renderAnswerMarkdownToHtml } from '../../../src/renderer/chat/answer/markdown.ts'
 
+const markupOf = (source: string) => [...renderAnswerMarkdownToHtml(source)].join('\n')
+
 /** The markup without the attributes that every element of a kind has. */
-const render = (source: string) =>
-  String(renderAnswerMarkdownToHtml(source)).replace(/ (?:class|role|tabindex|title|decoding)="[^"]*"/g, '')
+const render = (source: string) => markupOf(source).replace(/ (?:class|role|tabindex|title|decoding)="[^"]*"/g, '')
 
 const table = (head: string, body = '') =>
   `<div><table><thead><tr>${head}</tr></thead><tbody>${body}</tbody></table></div>`
@@ -19,8 +20,17 @@ test.each([
     )}\n<p>after</p>`,
   ],
   ['> a\n> - b\nc', '<blockquote>a - b</blockquote>\n<p>c</p>'],
-  ['3. c\n4) d\n- e', '<ol><li>c</li><li>d</li></ol>\n<ul><li>e</li></ul>'],
-  ['- a\n  - b\n    - c', '<ul><li>a</li><li>b - c</li></ul>'],
+  ['3. c\n7) d\n- e', '<ol><li value="3">c</li><li value="7">d</li></ol>\n<ul><li>e</li></ul>'],
+  ['1. a\n\n1. b\n\n* * *', '<ol><li value="1">a</li><li>b</li></ol>\n<hr>'],
+  ['1. a\n\ntext\n\n2. b', '<ol><li value="1">a</li></ol>\n<p>text</p>\n<ol><li value="2">b</li></ol>'],
+  [
+    '- a\n  - b\n\t- c\n      more\n  - d\n - e',
+    '<ul><li>a<ul><li>b<ul><li>c more</li></ul></li><li>d</li></ul></li><li>e</li></ul>',
+  ],
+  [
+    '1. a\n\n   - b\n   5. c\n\n2. d',
+    '<ol><li value="1">a<ul><li>b</li></ul><ol><li value="5">c</li></ol></li><li value="2">d</li></ol>',
+  ],
   ['para\r\n===\r- - -', '<p>para<br>===</p>\n<hr>'],
   ['## Title ##\n#tag\n####### seven\n# ', '<h2>Title</h2>\n<p>#tag<br>####### seven</p>\n<h1></h1>'],
   ['```foo```\n# x', '<pre data-lang="foo"><code># x</code></pre>'],
@@ -65,6 +75,7 @@ test('whatever is written, only the known tags come out, each closed, and no wor
       '# ',
       '\n- ',
       '\n1. ',
+      '\n  - ',
       '\n> ',
       '\n---\n',
       '"',
@@ -79,7 +90,7 @@ test('whatever is written, only the known tags come out, each closed, and no wor
     ...['\u0001', '\u00010\u0001', '\u00020\u0002', '\\', 'javascript:', '\u2028', '\r'],
   ]
   const tags = 'p|h[1-6]|blockquote|[uo]l|li|pre|code|strong|del|em|a|span|br|hr|img'
-  const names = 'class|role|tabindex|title|alt|decoding|data-(?:url|lang|answer-figure-src|answer-media-kind)'
+  const names = 'class|value|role|tabindex|title|alt|decoding|data-(?:url|lang|answer-figure-src|answer-media-kind)'
   const knownTag = new RegExp(`<(/?)(${tags})(?: (?:${names})="[^"<>]*")*>`, 'g')
   let seed = 1
   function below(limit: number) {
@@ -92,7 +103,7 @@ test('whatever is written, only the known tags come out, each closed, and no wor
       below(4) ? fragments[below(fragments.length)] : `w${at}w`,
     )
     const source = pieces.join('')
-    const markup = String(renderAnswerMarkdownToHtml(source))
+    const markup = markupOf(source)
     const open = new Map<string, number>()
     const rest = markup.replace(knownTag, (_tag, closes: string, name: string) => {
       if (!/^(?:br|hr|img)$/.test(name)) open.set(name, (open.get(name) ?? 0) + (closes ? -1 : 1))

@@ -1,7 +1,13 @@
-// Carries a selection in an answer over to the same words when the answer is drawn anew, as when its stream ends.
+// Carries a selection, and the reader's place, over to the same words when an answer is drawn anew, as at its stream's end.
+import { chatList } from '../../sessions/chat-state.ts'
+import { getChatAutoFollow } from '../../sessions/view-state.ts'
 
 /** Drawn by the page, not written by the model. */
 const NOT_ANSWER_TEXT = '.msg-mermaid, .answer-figure'
+/** Enough to hold a letter that is no mark. */
+const PLACE_CHARS = 200
+
+const shownAnswers = (root: Element) => [...root.querySelectorAll('.msg-answer:not(.msg-answer-staged)')]
 
 function* textNodesOf(answer: Element): Generator<Text> {
   const walker = document.createTreeWalker(answer, NodeFilter.SHOW_TEXT)
@@ -48,7 +54,7 @@ export function keepAnswerSelection(root: Element, redraw: () => void) {
   if (selection?.type !== 'Range' || !root.contains(selection.anchorNode)) return redraw()
 
   const range = selection.getRangeAt(0)
-  const answers = () => [...root.querySelectorAll('.msg-answer')].reverse()
+  const answers = () => shownAnswers(root).reverse()
   const place = answers().findIndex((answer) => answer.contains(range.startContainer))
   const before = answers()[place]
   const selected = before && readSelected(before, range)
@@ -57,4 +63,29 @@ export function keepAnswerSelection(root: Element, redraw: () => void) {
   const after = answers()[place]
   const found = selected && after && after !== before && findSelected(after, selected)
   if (found) selection.setBaseAndExtent(found.startContainer, found.startOffset, found.endContainer, found.endOffset)
+}
+
+/** The words in the middle of the view, when they belong to this answer. */
+function wordsInView(answer: Element) {
+  const view = chatList.getBoundingClientRect()
+  const caret = document.caretPositionFromPoint(answer.getBoundingClientRect().left + 1, view.top + view.height / 2)
+  if (!caret || !answer.contains(caret.offsetNode)) return null
+  const range = document.createRange()
+  range.setStart(caret.offsetNode, caret.offset)
+  const words = readSelected(answer, range)
+  return { ...words, end: words.start + PLACE_CHARS }
+}
+
+const topOf = (range: Range | null) => range?.getClientRects()[0]?.top
+
+/** Markdown takes other room than its text did. What a user reads who has scrolled up stays where it is on screen. */
+export function keepReadingPlace(bubble: Element, redraw: () => void) {
+  const before = getChatAutoFollow() ? undefined : shownAnswers(bubble)[0]
+  const words = before && wordsInView(before)
+  const topBefore = words && topOf(findSelected(before, words))
+  keepAnswerSelection(bubble, redraw)
+
+  const [after] = shownAnswers(bubble)
+  const top = words && after && topOf(findSelected(after, words))
+  if (top && topBefore) chatList.scrollTop += (top - topBefore) / chatList.currentCSSZoom
 }

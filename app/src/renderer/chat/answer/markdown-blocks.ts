@@ -12,13 +12,20 @@ export interface AnswerTable {
   rows: string[][]
 }
 
+export interface AnswerList {
+  type: 'list'
+  ordered: boolean
+  /** `number` is the written one, in a numbered list. */
+  items: { text: string; number?: number; lists: AnswerList[] }[]
+}
+
 /** Texts still hold their inline marks. */
 export type TextBlock =
   | AnswerTable
   | { type: 'heading'; level: number; title: string }
   | { type: 'rule' }
   | { type: 'quote'; text: string }
-  | { type: 'list'; ordered: boolean; items: string[] }
+  | AnswerList
   | { type: 'paragraph'; text: string }
 
 /** A block, and the index of the first line after it. */
@@ -31,9 +38,12 @@ const ANSWER_MD_HR_RE = /^ {0,3}([-*_])(?:[ \t]*\1){2,}[ \t]*$/
 const ANSWER_MD_QUOTE_RE = /^ {0,3}>[ \t]?/
 const ANSWER_MD_UL_RE = /^ {0,3}[-*+][ \t]+/
 const ANSWER_MD_OL_RE = /^ {0,3}\d+[.)][ \t]+/
+const ITEM_RE = /^([ \t]*)(?:[-*+]|(\d+)[.)])[ \t]+(.*)/s
 const HEADING_CLOSE_RE = /(?<![ \t])[ \t]+#+[ \t]*$/
 const ITEM_CONTINUATION_RE = /^ {2,}\S/
 const MARKED_LINE_RES = [ANSWER_MD_HEADING_RE, ANSWER_MD_QUOTE_RE, ANSWER_MD_UL_RE, ANSWER_MD_OL_RE]
+/** By how many spaces an item must be indented further than another one to lie inside it. */
+const NESTING_INDENT = 2
 
 /** The index of the first line from `start` on that does not belong, else the number of lines. */
 function endOfRun(lines: readonly string[], start: number, belongs: (line: string, at: number) => boolean) {
@@ -41,6 +51,8 @@ function endOfRun(lines: readonly string[], start: number, belongs: (line: strin
   while (at < lines.length && belongs(lines[at]!, at)) at++
   return at
 }
+
+const skipBlank = (lines: readonly string[], start: number) => endOfRun(lines, start, (line) => !line.trim())
 
 // ---- Fences ------------------------------------------------------------------------------------------------------
 
@@ -90,6 +102,39 @@ function matchAnswerTable(lines: readonly string[], at: number): Match | null {
   return { block: { type: 'table', head, aligns: separator.map(alignOf), rows }, next }
 }
 
+// ---- Lists -------------------------------------------------------------------------------------------------------
+
+function readItem(line = '') {
+  const [, lead, digits, text = ''] = ITEM_RE.exec(line) ?? []
+  if (lead === undefined || ANSWER_MD_HR_RE.test(line)) return null
+  return { indent: lead.replaceAll('\t', '    ').length, ordered: digits !== undefined, number: Number(digits), text }
+}
+
+/** Blank lines between items do not end a list. `outerIndent` is that of the item which the list lies in. */
+function readList(lines: readonly string[], start: number, outerIndent = -Infinity) {
+  const list: AnswerList = { type: 'list', ordered: readItem(lines[start])!.ordered, items: [] }
+  let indent = 0
+  let next = start
+  for (;;) {
+    const at = skipBlank(lines, next)
+    const item = readItem(lines[at])
+    const last = list.items.at(-1)
+    if (last && !item && ITEM_CONTINUATION_RE.test(lines[next] ?? '')) last.text += ` ${lines[next++]!.trim()}`
+    else if (last && item && item.indent >= indent + NESTING_INDENT) {
+      const inner = readList(lines, at, indent)
+      last.lists.push(inner.block)
+      next = inner.next
+    } else if (item?.ordered === list.ordered && item.indent >= outerIndent + NESTING_INDENT) {
+      list.items.push({ text: item.text, ...(item.ordered && { number: item.number }), lists: [] })
+      indent = item.indent
+      next = at + 1
+    } else return { block: list, next }
+  }
+}
+
+const matchList = (lines: readonly string[], at: number): Match | null =>
+  readItem(lines[at]) && isMarkedLine(lines, at) ? readList(lines, at) : null
+
 // ---- The other blocks --------------------------------------------------------------------------------------------
 
 /** A heading, quote, list item or table header: a line that makes a text markdown. A rule alone does not. */
@@ -114,17 +159,6 @@ function matchQuote(lines: readonly string[], at: number): Match | null {
   return next > at ? { block: { type: 'quote', text: pieces.join(' ') }, next } : null
 }
 
-/** Lists do not nest: an item that is indented too deeply to be a sibling continues the one before it. */
-function matchList(lines: readonly string[], at: number): Match | null {
-  const bullet = [ANSWER_MD_UL_RE, ANSWER_MD_OL_RE].find((pattern) => pattern.test(lines[at]!))
-  if (!bullet) return null
-  const next = endOfRun(lines, at, (line) => bullet.test(line) || ITEM_CONTINUATION_RE.test(line))
-  const items: string[] = []
-  for (const line of lines.slice(at, next))
-    items.push(bullet.test(line) ? line.replace(bullet, '') : `${items.pop()} ${line.trim()}`)
-  return { block: { type: 'list', ordered: bullet === ANSWER_MD_OL_RE, items }, next }
-}
-
 function matchParagraph(lines: readonly string[], at: number): Match {
   const next = endOfRun(lines, at + 1, (_line, index) => !isAnswerBlockStart(lines, index))
   return { block: { type: 'paragraph', text: lines.slice(at, next).join('\n') }, next }
@@ -133,8 +167,7 @@ function matchParagraph(lines: readonly string[], at: number): Match {
 /** The blocks of a text that holds no fence. */
 export function* parseTextBlocks(text: string): Generator<TextBlock> {
   const lines = text.split('\n')
-  const skipBlank = (start: number) => endOfRun(lines, start, (line) => !line.trim())
-  for (let at = skipBlank(0); at < lines.length; ) {
+  for (let at = skipBlank(lines, 0); at < lines.length; ) {
     const { block, next } =
       matchAnswerTable(lines, at) ??
       matchHeading(lines, at) ??
@@ -143,6 +176,6 @@ export function* parseTextBlocks(text: string): Generator<TextBlock> {
       matchList(lines, at) ??
       matchParagraph(lines, at)
     yield block
-    at = skipBlank(next)
+    at = skipBlank(lines, next)
   }
 }

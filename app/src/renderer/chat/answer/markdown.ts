@@ -1,6 +1,13 @@
 // The markdown of finished answers: whether a text holds any, and the few elements that it becomes.
 import { type Html, html } from '../../ui/markup.ts'
-import { type AnswerTable, isMarkedLine, parseTextBlocks, scanAnswerBlocks, type TextBlock } from './markdown-blocks.ts'
+import {
+  type AnswerList,
+  type AnswerTable,
+  isMarkedLine,
+  parseTextBlocks,
+  scanAnswerBlocks,
+  type TextBlock,
+} from './markdown-blocks.ts'
 import { hasInlineMarkdown, renderAnswerInline } from './markdown-inline.ts'
 
 /** Rules, italics and strike-through alone are too easily written by accident to count. */
@@ -22,6 +29,16 @@ function renderAnswerTableHtml({ head, aligns, rows }: AnswerTable) {
   return html`<div class="msg-md-table-wrap">${table}</div>`
 }
 
+/** Items keep their written numbers. One that only repeats the number before it, as in "1. 1. 1.", counts on. */
+function renderAnswerListHtml({ ordered, items }: AnswerList): Html {
+  const tag = ordered ? 'ol' : 'ul'
+  const itemsHtml = items.map(({ text, number, lists }, at) => {
+    const value = number !== items[at - 1]?.number && html` value="${number}"`
+    return html`<li${value}>${renderAnswerInline(text)}${lists.map(renderAnswerListHtml)}</li>`
+  })
+  return html`<${tag} class="msg-md-list">${itemsHtml}</${tag}>`
+}
+
 function renderTextBlockHtml(block: TextBlock): Html {
   switch (block.type) {
     case 'table':
@@ -32,11 +49,8 @@ function renderTextBlockHtml(block: TextBlock): Html {
       return html`<hr class="msg-md-hr">`
     case 'quote':
       return html`<blockquote class="msg-md-quote">${renderAnswerInline(block.text)}</blockquote>`
-    case 'list': {
-      const tag = block.ordered ? 'ol' : 'ul'
-      const items = block.items.map((item) => html`<li>${renderAnswerInline(item)}</li>`)
-      return html`<${tag} class="msg-md-list">${items}</${tag}>`
-    }
+    case 'list':
+      return renderAnswerListHtml(block)
     case 'paragraph':
       return html`<p class="msg-md-p">${renderAnswerInline(block.text)}</p>`
   }
@@ -45,11 +59,10 @@ function renderTextBlockHtml(block: TextBlock): Html {
 const renderAnswerFenceHtml = ({ value, lang }: { value: string; lang: string }) =>
   html`<pre class="msg-md-pre"${lang && html` data-lang="${lang}"`}><code>${value}</code></pre>`
 
-export function renderAnswerMarkdownToHtml(source: string): Html {
-  const blocks = scanAnswerBlocks(source).flatMap((block) =>
-    block.type === 'fence'
-      ? renderAnswerFenceHtml(block)
-      : Array.from(parseTextBlocks(block.value), renderTextBlockHtml),
-  )
-  return html`${blocks.map((block, at) => [at > 0 && '\n', block])}`
+/** Block by block, and each only when it is asked for. */
+export function* renderAnswerMarkdownToHtml(source: string): Generator<Html> {
+  for (const block of scanAnswerBlocks(source)) {
+    if (block.type === 'fence') yield renderAnswerFenceHtml(block)
+    else yield* parseTextBlocks(block.value).map(renderTextBlockHtml)
+  }
 }
