@@ -113,7 +113,7 @@ export function settleAssistantBubbleAfterLoop(sessionId: string, fallback: Bubb
   bubble.classList.remove('loading')
   renderAssistantBubbleContent(bubble, { content, trace, hitRoundLimit: outcome.hitRoundLimit })
   collapseChatThinkingTraces()
-  scrollChatToBottom({ force: true })
+  scrollChatToBottomNow()
   startChatFollowSettle()
   return bubble
 }
@@ -158,7 +158,7 @@ export function finalizeAssistantBubble(
   live.placeholderEl = bubble
   removeStrayAssistantLoadingBubbles(bubble)
   collapseChatThinkingTraces({ exceptBubble: stopped && trace.length ? bubble : undefined })
-  scrollChatToBottom({ force: true })
+  scrollChatToBottomNow()
   return bubble
 }
 

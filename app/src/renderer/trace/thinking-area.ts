@@ -4,6 +4,7 @@
 import { isPrepOnlyTrace, type TraceEntry } from '../../foundation/messages/run-events.ts'
 import { setStreamingDetailsOpen, startThinkingTransitionPin } from '../chat/scroll/follow.ts'
 import { chatList, isSessionSending } from '../sessions/chat-state.ts'
+import { getChatAutoFollow } from '../sessions/view-state.ts'
 import { motionMs } from '../ui/dom.ts'
 import { createFold, newElement, placeChildren, setLabel } from './elements.ts'
 import { createRoundBlock, type RoundBlock, type RoundChoices, thinkingStepDomKey } from './rounds/round-block.ts'
@@ -134,9 +135,9 @@ function createThinkingArea(first: TraceView) {
     list.draw(view)
   }
 
-  /** Whoever has opened the area, or has selected something in it, is reading it. */
+  /** Whoever has opened the area or selected in it is reading it; for one who has scrolled up, a fold moves the text. */
   function fold() {
-    if (!details.open || userOpen || holdsSelection(list.element)) return
+    if (!details.open || userOpen || !getChatAutoFollow() || holdsSelection(list.element)) return
     setStreamingDetailsOpen(details, false)
     clearing = setTimeout(clearList, motionMs('--motion-slow'))
   }

@@ -63,6 +63,60 @@ test('a streaming answer is followed until the user reads on their own, and then
   expect(await page.isVisible('#last-turn-float')).toBe(false)
 })
 
+test.each([
+  { zoom: 1, steps: 30 },
+  { zoom: 1.5, steps: 200 },
+])('who drags the scroll bar up keeps their line while turns end and begin: %o', async ({ zoom, steps }) => {
+  const text = Array.from({ length: steps }, (_, at) => `## Step ${at}\n\n${at + 1}. do **thing ${at}** now\n\n`)
+  const [rest, end] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const { page } = await startDesktop([
+    { reasoning: '先想一想', text, holdBefore: { [steps - 2]: rest.promise }, holdEnd: end.promise },
+    { text: 'the queued answer' },
+  ])
+  await started(page)
+  await page.evaluate(`zolvia.setWindowZoom(${zoom})`)
+  await send(page, 'go')
+  await page.locator('.msg-answer-pending', { hasText: `thing ${steps - 5}` }).waitFor()
+  await until(() => toBottom(page)).toBeLessThanOrEqual(1)
+  await send(page, 'queued')
+  await page.waitForSelector('.composer-queue-item')
+
+  const list = (await page.locator('#chat-list').boundingBox())!
+  await page.press('#chat-list', 'End') // the strip has taken room from the list
+  await until(() => toBottom(page)).toBeLessThanOrEqual(1)
+  await page.mouse.move(list.x + list.width - 5, list.y + list.height - 8)
+  await page.mouse.down()
+  await page.mouse.move(list.x + list.width - 5, list.y + list.height / 2, { steps: 8 })
+  await page.mouse.up()
+  await page.waitForSelector('#chat-scroll-bottom')
+
+  /** The number of the first heading below the middle of the view. */
+  const headingInView = () =>
+    page.locator('#chat-list').evaluate((box) => {
+      const { top, height } = box.getBoundingClientRect()
+      const texts = document.createTreeWalker(box, NodeFilter.SHOW_TEXT)
+      const range = document.createRange()
+      for (let node = texts.nextNode(); node; node = texts.nextNode())
+        for (const { 1: step, index } of node.textContent!.matchAll(/Step (\d+)/g)) {
+          range.setStart(node, index)
+          range.setEnd(node, index + 1)
+          const below = range.getBoundingClientRect().top - top - height / 2
+          if (below > 0) return Number(step)
+        }
+      return -1
+    })
+  const reading = await headingInView()
+  expect(reading).toBeGreaterThan(steps / 4)
+  expect(reading).toBeLessThan((steps * 3) / 4)
+
+  rest.resolve()
+  end.resolve()
+  await answered(page, 'the queued answer')
+  await page.waitForSelector('.msg-answer-pending', { state: 'detached' })
+  expect(await page.locator('.msg-md-h').count()).toBe(steps)
+  expect(Math.abs((await headingInView()) - reading)).toBeLessThanOrEqual(1)
+})
+
 test('streamed text looks and copies like the same text in one piece', async () => {
   const words = ['word ', '中文的句子，', 'averyveryverylongword', ' ', '😀', 'of it. ']
   const paragraph = Array.from({ length: 1500 }, (_, at) => words[(at * at + (at >> 2)) % words.length]).join('')

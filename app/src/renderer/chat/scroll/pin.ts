@@ -3,7 +3,7 @@
 import { chatList, currentSessionId } from '../../sessions/chat-state.ts'
 import { getChatAutoFollow } from '../../sessions/view-state.ts'
 import { updateLastTurnFloat } from './overlays.ts'
-import { followChat, isChatNearBottom, lastAssistantBubble, maxChatScroll } from './position.ts'
+import { followChat, isChatNearBottom, maxChatScroll } from './position.ts'
 import { captureSessionScrollPosition } from './saved-positions.ts'
 import { startChatFollowSettle } from './settle.ts'
 
@@ -46,14 +46,15 @@ export function scrollChatToBottom({ force = false } = {}) {
 
 export const afterTwoFrames = (step: () => void) => requestAnimationFrame(() => requestAnimationFrame(step))
 
-export async function ensureChatScrollAfterLayout({ force = true, revealAnswer = false } = {}) {
+/** Shows the end of the last answer, unless the user is reading further up. */
+export async function ensureChatScrollAfterLayout() {
   // A hidden page gets no frames, and the end of a turn must not wait for one.
   if (!document.hidden)
     await new Promise<void>((resolve) => {
       afterTwoFrames(resolve)
       setTimeout(resolve, LAYOUT_WAIT_MAX_MS)
     })
-  if (!revealAnswer || !lastAssistantBubble()) return scrollChatToBottomNow({ force })
+  if (!getChatAutoFollow()) return
   pinAndFollow()
   startChatFollowSettle()
 }

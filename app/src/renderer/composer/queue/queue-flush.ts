@@ -62,7 +62,7 @@ function refuse(reason: LabelKey): false {
 
 async function sendHead(sessionId: string) {
   // The answer before is in view when the next turn begins.
-  await ensureChatScrollAfterLayout({ force: true, revealAnswer: true })
+  await ensureChatScrollAfterLayout()
   const [item] = getComposerQueue(sessionId)
   if (!item || !canFlushComposerQueueSession(sessionId)) return
   // Out of the storage too: after a kill in mid-turn the message must not run a second time.

@@ -58,7 +58,7 @@ export function showAssistantMessage(sessionId: string, message: ViewMessage): b
     return false
   }
   // A switch back may have read it from the ledger already, and drawn it beside the run's own bubble.
-  if (message.id && messages.at(-1)?.id === message.id) renderChatFromMessages()
+  if (message.id && messages.at(-1)?.id === message.id) renderChatFromMessages({ forceScroll: false })
   else messages.push(message)
   return true
 }
