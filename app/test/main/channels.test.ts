@@ -87,9 +87,15 @@ test('settings, attachments, rules and compaction', async () => {
     mime: 'application/octet-stream',
   })
   expect(await bridge.stageBase64({ name: 'a.bin' })).toBeNull()
-  expect(await bridge.pinDeliverableMedia([source, '/no/such'])).toMatchObject({
-    map: { [source]: expect.stringContaining('attachments') },
-    missing: [{ path: '/no/such', errorCode: 'FILE_NOT_FOUND' }],
+  const gone = join(app.workspace, 'gone.png')
+  const inLibrary = expect.stringContaining('attachments')
+  expect(await bridge.pinDeliverableMedia([source, 'note.txt', gone, '/etc/passwd'])).toEqual({
+    ok: true,
+    map: { [source]: inLibrary, 'note.txt': inLibrary },
+    missing: [
+      { path: '/etc/passwd', errorCode: 'PATH_NOT_ALLOWED' },
+      { path: gone, errorCode: 'FILE_NOT_FOUND' },
+    ],
   })
   expect(await bridge.openLocalPath(' ')).toEqual({ ok: false, error: '路径为空' })
   expect(await bridge.openLocalPath('/etc/passwd')).toMatchObject({ ok: false })

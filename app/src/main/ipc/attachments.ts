@@ -1,14 +1,16 @@
 // Copies what the user attaches and what an answer shows into the attachment library, and opens media outside.
 import { existsSync } from 'node:fs'
+import { isAbsolute } from 'node:path'
 import type { Handlers } from '../../bridge/channel.ts'
 import type { ATTACHMENT_CHANNELS, EncodedFile } from '../../bridge/channels/attachments.ts'
-import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { fieldsOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { resolveAttachmentScope } from '../../gateway/attachment-scope.ts'
 import { openPath } from '../../services/commands/open-url.ts'
 import { scheduleAttachmentPrune } from '../../services/files/attachment-prune.ts'
 import {
   type AttachmentScope,
+  type PinResult,
   pinDeliverableFiles,
   resolveAttachmentsDir,
   stageAttachment,
@@ -42,6 +44,25 @@ export function createAttachmentHandlers({ gateway, userData, getMainWindow }: M
     return path
   }
 
+  /** The paths are the model's, and the library may be read by every session: no copy of what this one may not read. */
+  async function resolvePinSources(paths: string[], sessionId: string | undefined) {
+    const sources = new Map<string, string>()
+    const refused: PinResult['missing'] = []
+    for (const filePath of paths) {
+      try {
+        const firstByte = { filePath, encoding: 'base64', maxBytes: 1, sessionId }
+        const file = await gateway.invokeRpc('fs.read_file', firstByte, { timeoutMs: RESOLVE_TIMEOUT_MS })
+        sources.set(filePath, file.path)
+      } catch (error) {
+        const errorCode = textOf(fieldsOf(error).code) || 'PIN_FAILED'
+        // The library may still have the copy of a file that is gone.
+        if (errorCode === 'FILE_NOT_FOUND' && isAbsolute(filePath)) sources.set(filePath, filePath)
+        else refused.push({ path: filePath, errorCode })
+      }
+    }
+    return { sources, refused }
+  }
+
   return {
     async 'files:stage'(_page, { paths, sessionId }) {
       if (!paths.length) return []
@@ -67,9 +88,11 @@ export function createAttachmentHandlers({ gateway, userData, getMainWindow }: M
     async 'files:pin-deliverable'(_page, { paths, sessionId }) {
       if (!paths.length) return { ok: true, map: {}, missing: [] }
       const scope = await resolveStageScope(sessionId)
-      const pinned = await pinDeliverableFiles(scope, paths, { sessionId })
-      if (Object.keys(pinned.map).length) scheduleAttachmentRetention(scope)
-      return pinned
+      const { sources, refused } = await resolvePinSources(paths, sessionId)
+      const { map, missing } = await pinDeliverableFiles(scope, [...sources.values()], { sessionId })
+      const copies = [...sources].flatMap(([written, file]) => (map[file] ? [[written, map[file]]] : []))
+      if (copies.length) scheduleAttachmentRetention(scope)
+      return { ok: true, map: Object.fromEntries(copies), missing: [...refused, ...missing] }
     },
 
     async 'media:open-path'(_page, { filePath }) {

@@ -23,9 +23,9 @@ const IMAGE_MIME_BY_EXTENSION = new Map([
 export const guessImageArtifactMime = (path: string) =>
   IMAGE_MIME_BY_EXTENSION.get(path.toLowerCase().split('.').at(-1) ?? '') ?? 'image/jpeg'
 
-/** Read on the machine of the session, the viewed one unless another is named. */
-export const readChatImage = (filePath: string, maxBytes: number, sessionId?: string) =>
-  gatewayCall('fs.read_file', withSessionRpcScope({ filePath, encoding: 'base64', maxBytes }, sessionId))
+/** Read on the machine of the viewed session. */
+export const readChatImage = (filePath: string, maxBytes: number) =>
+  gatewayCall('fs.read_file', withSessionRpcScope({ filePath, encoding: 'base64', maxBytes }))
 
 export const isTransientChatImageError = (error: unknown) => CHAT_IMAGE_TRANSIENT_CODES.has(fieldsOf(error).code)
 

@@ -2,7 +2,6 @@
 
 import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
 import { bridge } from '../../core/bridge.ts'
-import { resolveMediaPath } from './media-files.ts'
 import {
   answerMediaPathsForTrace,
   isRenderableAnswerMediaPath,
@@ -48,11 +47,7 @@ export async function pinDeliverableMediaInAnswer({
   sessionId,
   ...answer
 }: DeliverableMedia & { sessionId: string }): Promise<DeliverableMedia> {
-  const written = collectDeliverableMediaPaths(answer.trace, answer.content)
-  const files = await Promise.all(written.map((path) => resolveMediaPath(path, sessionId)))
-  const readable = files.filter((file) => file !== null)
-  const pinned = readable.length ? await bridge.pinDeliverableMedia?.(readable, { sessionId }).catch(() => null) : null
-  if (!pinned?.ok) return answer
-  const copies = written.map((path, at) => [path, pinned.map[files[at] ?? '']]).filter(([, copy]) => copy)
-  return rewriteDeliverableMediaPaths(answer, Object.fromEntries(copies))
+  const paths = collectDeliverableMediaPaths(answer.trace, answer.content)
+  const pinned = paths.length ? await bridge.pinDeliverableMedia?.(paths, { sessionId }).catch(() => null) : null
+  return pinned ? rewriteDeliverableMediaPaths(answer, pinned.map) : answer
 }

@@ -5,10 +5,9 @@ import { resolveSessionWorkspacePathForRpc } from '../../core/rpc-scope.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
-import { guessImageArtifactMime, isMissingImageError, MEBIBYTE, readChatImage } from '../image-reads.ts'
+import { guessImageArtifactMime, MEBIBYTE, readChatImage } from '../image-reads.ts'
 
 const CHAT_IMAGE_INLINE_MAX_BYTES = 3 * MEBIBYTE
-const ABSOLUTE_PATH_RE = /^(?:[a-z]:)?[\\/]/i
 
 /** Null for a file that is empty or too large. The caller revokes the address. */
 export async function loadArtifactImageObjectUrl(path: string) {
@@ -23,17 +22,9 @@ export function artifactMediaUrlForCurrentSession(path: string) {
   return `zolvar-media://file?${pairs.join('&')}`
 }
 
-/** The file that a path of the model means in its session. Null when the gateway would not let the model read it. */
-export async function resolveMediaPath(path: string, sessionId = currentSessionId) {
-  try {
-    return (await readChatImage(path, 1, sessionId)).path
-  } catch (error) {
-    // The library may still have the copy of a file that is gone.
-    return isMissingImageError(error) && ABSOLUTE_PATH_RE.test(path) ? path : null
-  }
-}
-
 export async function openLocalPathInSystemPlayer(path: string) {
-  const reply = await bridge.openLocalPath?.((await resolveMediaPath(path)) ?? path).catch(() => null)
+  // A relative path means a file of the viewed session's workspace, which the channel does not know.
+  const file = await readChatImage(path, 1).catch(() => ({ path }))
+  const reply = await bridge.openLocalPath?.(file.path).catch(() => null)
   if (reply?.ok === false) showAgentToast(t('chat_media_not_opened'), reply.error, { variant: 'error' })
 }
