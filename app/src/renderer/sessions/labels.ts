@@ -22,6 +22,7 @@ export const SESSIONS_LABELS = {
     'Delete this conversation? Its messages, folded archives and run records go with it. This cannot be undone.\n\n' +
       'To only take it off the list, choose “Archive”: nothing is lost, and Settings → Sessions restores it.',
   ],
+  delete_chat_failed: ['删除对话失败', 'Could not delete the conversation'],
   remove_folder: ['移除此工作空间', 'Remove this workspace'],
   remove_folder_confirm: [
     '确定移除「%s」及其下的 %d 条对话？此操作不可恢复。',

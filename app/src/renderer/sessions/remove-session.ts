@@ -46,14 +46,17 @@ export async function purgeSessionRecords(sessionId: string) {
 
 async function purgeSessions(sessionIds: readonly string[]) {
   const purged: string[] = []
+  let failure: unknown
   for (const sessionId of sessionIds) {
     try {
       await purgeSessionRecords(sessionId)
       purged.push(sessionId)
     } catch (error) {
       console.error('删除对话失败:', error)
+      failure = error
     }
   }
+  if (failure) showAgentToast(t('delete_chat_failed'), messageOf(failure), { variant: 'error' })
   if (purged.includes(currentSessionId)) await leaveDeletedSession(currentSessionId)
   await refreshHistoryList()
   focusChatInput()

@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startDesktop } from '../../fixtures/desktop.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
 import { answered, reload, send, started, until } from '../sessions/session-steps.ts'
 
 const diagram = (code: string) => `\`\`\`mermaid\n${code}\n\`\`\``
@@ -83,6 +84,22 @@ test('figures show their files or say why not, and outlive the files that they w
   await page.getByRole('button', { name: '用系统播放器打开' }).waitFor()
   await page.locator('.msg-md-figure.is-clickable').press('Enter')
   await until(() => widthOf(page.locator('#image-lightbox-img'))).toBe(120)
+})
+
+test("a link opens in the system's browser, and the window stays where it is", async () => {
+  const bin = tempDir()
+  const opened = join(bin, 'opened')
+  writeFileSync(join(bin, 'xdg-open'), `#!/bin/sh\necho "$1" >> '${opened}'\n`, { mode: 0o755 })
+  const { page } = await startDesktop([{ text: '见[文档](https://docs.test/a?b=1&c=2)' }], {
+    env: { PATH: `${bin}:${process.env.PATH}` },
+  })
+  await started(page)
+  const address = page.url()
+  await send(page, '在哪')
+  await page.getByRole('link', { name: '文档' }).click()
+  await page.getByRole('link', { name: '文档' }).press('Enter')
+  await until(() => existsSync(opened) && readFileSync(opened, 'utf8')).toBe('https://docs.test/a?b=1&c=2\n'.repeat(2))
+  expect(page.url()).toBe(address)
 })
 
 test('nothing that a model or a file says runs a script, loads anything or leaves its box', async () => {

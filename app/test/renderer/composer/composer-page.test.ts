@@ -109,7 +109,9 @@ test('messages wait in the queue, can be edited, moved and sent at once, and a s
   await rowButton('secnod', '编辑').click()
   held.resolve()
   await idle(page)
-  await submit(page, 'second')
+  await page.fill('#chat-input', 'second')
+  await page.press('#chat-input', 'Enter')
+  expect(await page.inputValue('#chat-input')).toBe('a draft')
   expect(lastMessage(await model.received(2))).toContain('second')
 
   await page.click('#composer-send-btn.stopping')

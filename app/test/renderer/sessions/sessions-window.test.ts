@@ -200,6 +200,36 @@ test('withdrawing a turn restores its files and its text, also after a restart',
   expect(await ledger(app.page, 'memory.messages_recent', { sessionId })).toHaveLength(2)
 })
 
+test('a folder is picked for the session, and a withdrawn turn gives its attachments back', async () => {
+  const { page, project, home, model } = await startDesktop(() => ({ text: '看到了' }))
+  await started(page)
+  await page.click('#composer-workspace-trigger')
+  await page.getByRole('menuitem', { name: '本地' }).click()
+  const path = page.getByRole('textbox', { name: '路径' })
+  await until(() => path.inputValue()).toBe(home)
+  await page.getByRole('dialog').getByRole('button', { name: 'project' }).click()
+  await until(() => path.inputValue()).toBe(project)
+  await page.getByRole('button', { name: '选择', exact: true }).click()
+  await until(() => page.innerText('#composer-workspace')).toBe(project)
+
+  writeFileSync(join(home, 'note.txt'), 'attached words')
+  const chooser = page.waitForEvent('filechooser')
+  await page.click('#btn-upload-file')
+  await (await chooser).setFiles(join(home, 'note.txt'))
+  await page.waitForSelector('.attachment-name')
+  await send(page, '看附件')
+  await answered(page, '看到了')
+  await reload(page)
+  expect(await page.innerText('#composer-workspace')).toBe(project)
+
+  await page.hover('.msg-turn')
+  await page.click('[data-action="withdraw"]')
+  await until(() => page.locator('.attachment-name').allInnerTexts()).toEqual(['note.txt'])
+  expect(await page.inputValue('#chat-input')).toBe('看附件')
+  await page.press('#chat-input', 'Enter')
+  expect(textOfRequest(await model.received(2)).match(/attached words/g)).toHaveLength(1)
+})
+
 test('a ledger that fails loses neither the view nor the list, and a retry goes on', async () => {
   const { page, userData } = await startDesktop()
   await started(page)
@@ -224,6 +254,11 @@ test('a ledger that fails loses neither the view nor the list, and a retry goes 
     await page.mouse.wheel(0, -5000)
     return page.innerText('.chat-history-edge')
   }).toBe('重新加载')
+
+  await rowOf(page, other).hover()
+  await rowOf(page, other).getByText('×').click()
+  await page.getByRole('button', { name: '确定' }).click()
+  await page.locator('.agent-toast-error', { hasText: '删除对话失败' }).waitFor()
   store.exec('ALTER TABLE hidden RENAME TO messages')
   await page.click('.chat-history-edge-btn')
   await until(async () => (await questions(page)).length).toBe(20)

@@ -63,7 +63,7 @@ export function commitEditComposerQueueItem() {
     showAgentToast(t('queue_cannot_save'), t('queue_empty_content'), { variant: 'warn' })
   } else {
     updateComposerQueueItem(sessionId, id, content)
-    endEdit({ text: '', attachments: [] })
+    endEdit(composerDraftBefore)
     showAgentToast(t('queue_saved'), '', { variant: 'info', duration: 2200 })
   }
 }
