@@ -3,11 +3,12 @@
 import { oneLine } from '../../foundation/base/unknown-value.ts'
 import { onPageEvent } from '../core/page-events.ts'
 import { CHAT_AUTO_SCROLL_THRESHOLD, chatList } from '../sessions/chat-state.ts'
+import { setChatAutoFollow } from '../sessions/view-state.ts'
 import { $ } from '../ui/dom.ts'
 import { clampNumber } from '../ui/format.ts'
 import { t } from '../ui/i18n.ts'
 import { elementOf, html } from '../ui/markup.ts'
-import { followChat, isChatNearBottom, maxChatScroll, topInChatList } from './scroll/position.ts'
+import { isChatNearBottom, maxChatScroll, topInChatList } from './scroll/position.ts'
 import { markChatUserScrollIntent } from './scroll/user-scroll.ts'
 
 const CHAT_NAV_TICK_PITCH = 10
@@ -110,7 +111,7 @@ function jumpToChatNavTick(anchor: Element) {
   const room = maxChatScroll()
   const top = clampNumber(topInChatList(anchor) + chatList.scrollTop - CHAT_NAV_JUMP_MARGIN, 0, room)
   markChatUserScrollIntent()
-  followChat(room - top <= CHAT_AUTO_SCROLL_THRESHOLD)
+  setChatAutoFollow(room - top <= CHAT_AUTO_SCROLL_THRESHOLD)
   chatList.scrollTo({ top, behavior: 'smooth' })
   hideChatNavTip()
 }

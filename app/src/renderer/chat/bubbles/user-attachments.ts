@@ -1,47 +1,38 @@
 // The files under a user's words. Pictures of earlier turns are read back from where they were staged.
 
 import type { AttachmentReference } from '../../../foundation/messages/message-meta.ts'
-import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
+import {
+  attachmentImageMaxBytes,
+  guessImageMime,
+  imageDataUrl,
+  isImageAttachment,
+  type PendingAttachment,
+} from '../../composer/attachments/pending-attachment.ts'
 import { type LabelKey, t } from '../../ui/i18n.ts'
 import { elementOf, html } from '../../ui/markup.ts'
 import { onActivate } from '../activation.ts'
 import {
-  guessImageArtifactMime,
   isMissingImageError,
   isTransientChatImageError,
-  MEBIBYTE,
   queuePendingChatImageRead,
   readChatImage,
   warnOfImageError,
 } from '../image-reads.ts'
 
 /** An attachment of a turn that was just sent may still have its picture in memory. */
-export interface ChatAttachment extends AttachmentReference {
-  previewUrl?: string | null
-  _base64?: string | null
-  _pasteBase64?: string | null
-}
-
-const IMAGE_NAME_RE = /\.(?:png|jpe?g|gif|webp|bmp|svg|heic|tiff?|ico)$/i
+export type ChatAttachment = AttachmentReference & Pick<PendingAttachment, 'previewUrl' | '_base64' | '_pasteBase64'>
 
 const nameOf = ({ originalName, path }: ChatAttachment) => originalName || path || ''
 
-const imageMimeOf = ({ mime }: ChatAttachment) => (mime?.startsWith('image/') ? mime : '')
+const dataUrlOf = (attachment: ChatAttachment, base64?: string) =>
+  base64 ? imageDataUrl(guessImageMime(attachment), base64) : ''
 
-function dataUrlOf(attachment: ChatAttachment, base64?: string | null) {
-  const data = base64?.slice(base64.indexOf(',') + 1).replace(/\s/g, '')
-  return data ? `data:${imageMimeOf(attachment) || guessImageArtifactMime(nameOf(attachment))};base64,${data}` : ''
-}
-
-function inlinePictureOf(attachment: ChatAttachment) {
-  const { previewUrl, _base64, _pasteBase64 } = attachment
-  if (previewUrl && /^(?:data:image\/|blob:)/.test(previewUrl)) return previewUrl
-  return dataUrlOf(attachment, _base64 || _pasteBase64)
-}
+const inlinePictureOf = (attachment: ChatAttachment) =>
+  attachment.previewUrl || dataUrlOf(attachment, attachment._base64 || attachment._pasteBase64)
 
 /** The picture's address, or what its caption says in its place. */
 async function readPicture(attachment: ChatAttachment): Promise<{ url: string } | { status: LabelKey }> {
-  const limit = getAgentLimits().chatImagePreviewMaxMb * MEBIBYTE
+  const limit = attachmentImageMaxBytes()
   const path = (attachment.absolutePath || attachment.workspaceRelative || attachment.path)?.trim()
   if ((attachment.size ?? 0) > limit) return { status: 'chat_image_too_large' }
   if (!path) return { status: 'chat_image_unread' }
@@ -85,18 +76,14 @@ function buildPicture(attachment: ChatAttachment) {
   const inline = inlinePictureOf(attachment)
   if (inline) show(inline)
   else void hydrateChatImageAttachment()
-  // The composer gives a preview's address up when the turn is sent.
-  if (inline.startsWith('blob:')) image.addEventListener('error', hydrateChatImageAttachment, { once: true })
   return figure
 }
 
 export function renderUserAttachments(attachments: readonly ChatAttachment[]) {
   const container = elementOf(html`<div class="msg-user-attachments"></div>`)
   for (const attachment of attachments) {
-    const isImage = imageMimeOf(attachment) || IMAGE_NAME_RE.test(nameOf(attachment))
-    container.append(
-      isImage ? buildPicture(attachment) : elementOf(html`<div class="msg-user-file">${nameOf(attachment)}</div>`),
-    )
+    const file = html`<div class="msg-user-file">${nameOf(attachment)}</div>`
+    container.append(isImageAttachment(attachment) ? buildPicture(attachment) : elementOf(file))
   }
   return container
 }

@@ -2,11 +2,11 @@
 
 import { oneLine } from '../../../foundation/base/unknown-value.ts'
 import { chatList, isCurrentSessionSending } from '../../sessions/chat-state.ts'
-import { getChatAutoFollow } from '../../sessions/view-state.ts'
+import { getChatAutoFollow, setChatAutoFollow } from '../../sessions/view-state.ts'
 import { $, setTextIfChanged } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { pinChatToBottom } from './pin.ts'
-import { followChat, isChatNearBottom, lastInChatList, maxChatScroll } from './position.ts'
+import { isChatNearBottom, lastInChatList, maxChatScroll } from './position.ts'
 
 /** For a very long way, or a scroll whose end is never reported. */
 const SMOOTH_SCROLL_MAX_MS = 900
@@ -37,7 +37,7 @@ function finishChatScrollToBottom() {
 }
 
 function scrollChatToBottomSmooth() {
-  followChat(true)
+  setChatAutoFollow(true)
   cancelChatScrollToBottom()
   if (isChatNearBottom(chatList, 1)) return pinChatToBottom()
   smoothScrollTimer = setTimeout(finishChatScrollToBottom, SMOOTH_SCROLL_MAX_MS)

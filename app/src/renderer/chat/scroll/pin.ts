@@ -1,9 +1,9 @@
 // Brings the chat to its exact bottom: at once, throttled, or when the layout has come to rest.
 
 import { chatList, currentSessionId } from '../../sessions/chat-state.ts'
-import { getChatAutoFollow } from '../../sessions/view-state.ts'
+import { getChatAutoFollow, setChatAutoFollow } from '../../sessions/view-state.ts'
 import { updateLastTurnFloat } from './overlays.ts'
-import { followChat, isChatNearBottom, maxChatScroll } from './position.ts'
+import { isChatNearBottom, maxChatScroll } from './position.ts'
 import { captureSessionScrollPosition } from './saved-positions.ts'
 import { startChatFollowSettle } from './settle.ts'
 
@@ -19,7 +19,7 @@ export function pinChatToBottom() {
 }
 
 function pinAndFollow() {
-  followChat(true)
+  setChatAutoFollow(true)
   pinChatToBottom()
   captureSessionScrollPosition(currentSessionId, { force: true })
 }

@@ -1,7 +1,6 @@
-// Where the chat list stands, and whether it follows new output.
+// Where the chat list stands.
 
 import { CHAT_AUTO_SCROLL_THRESHOLD, chatList } from '../../sessions/chat-state.ts'
-import { getChatAutoFollow, setChatAutoFollow } from '../../sessions/view-state.ts'
 
 export const maxChatScroll = () => Math.max(0, chatList.scrollHeight - chatList.clientHeight)
 
@@ -20,8 +19,3 @@ export function lastInChatList(selector: string) {
 }
 
 export const lastAssistantBubble = () => lastInChatList('.msg.assistant')
-
-/** Setting the flag writes to storage, which no scroll event should do for nothing. */
-export function followChat(follow: boolean) {
-  if (getChatAutoFollow() !== follow) setChatAutoFollow(follow)
-}

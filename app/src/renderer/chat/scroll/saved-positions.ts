@@ -1,8 +1,10 @@
 // Each session's reading position, kept for as long as the page lives.
+
 import { chatList, currentSessionId } from '../../sessions/chat-state.ts'
+import { setChatAutoFollow } from '../../sessions/view-state.ts'
 import { cancelChatScrollToBottom, updateLastTurnFloat } from './overlays.ts'
 import { afterTwoFrames } from './pin.ts'
-import { followChat, isChatNearBottom, maxChatScroll } from './position.ts'
+import { isChatNearBottom, maxChatScroll } from './position.ts'
 import { startChatFollowSettle } from './settle.ts'
 
 const SAVE_DELAY_MS = 150
@@ -55,7 +57,7 @@ function applySavedPosition(sessionId: string) {
   const saved = sessionScrollPositions.get(sessionId)
   const atBottom = saved?.atBottom ?? true
   chatList.scrollTop = saved && !atBottom ? saved.scrollTop : maxChatScroll()
-  followChat(isChatNearBottom())
+  setChatAutoFollow(isChatNearBottom())
   if (atBottom) startChatFollowSettle()
   updateLastTurnFloat()
 }

@@ -2,16 +2,16 @@
 
 import { chatList, currentSessionId, isCurrentSessionSending } from '../../sessions/chat-state.ts'
 import { maybeLoadOlderChatMessages } from '../../sessions/older-messages.ts'
+import { setChatAutoFollow } from '../../sessions/view-state.ts'
 import { isChatRenderHidden } from './hidden-render.ts'
 import { isChatScrollingToBottom, updateLastTurnFloat } from './overlays.ts'
-import { followChat, isChatNearBottom } from './position.ts'
+import { isChatNearBottom } from './position.ts'
 import { isSessionScrollCaptureSuppressed, scheduleSessionScrollSave } from './saved-positions.ts'
 import { isChatFollowSettling, stopChatFollowSettle } from './settle.ts'
 
 const SCROLL_KEYS = new Set(['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' ', 'Tab'])
 /** One turn of the wheel is many scroll events. The gesture is over when none has come for this long. */
 const GESTURE_REST_MS = 150
-const LOAD_OLDER_WITHIN_PX = 96
 
 /** Counts what the user did to move the view. */
 export let chatUserScrollSeq = 0
@@ -45,10 +45,10 @@ function updateChatAutoFollowFromScroll() {
     stopChatFollowSettle({ capture: false })
   }
   // Whoever scrolls down after a growing answer has not left it, however far it has run ahead.
-  if (isChatNearBottom()) followChat(true)
-  else if (!(running && movedDown)) followChat(false)
+  if (isChatNearBottom()) setChatAutoFollow(true)
+  else if (!(running && movedDown)) setChatAutoFollow(false)
   scheduleSessionScrollSave(currentSessionId)
-  if (chatList.scrollTop <= LOAD_OLDER_WITHIN_PX) void maybeLoadOlderChatMessages()
+  void maybeLoadOlderChatMessages()
 }
 
 export function bindChatUserScrollIntent() {

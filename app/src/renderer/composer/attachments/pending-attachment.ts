@@ -1,18 +1,10 @@
 // An attachment that waits in the composer: its record, whether it is a picture, and its bytes.
 
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
+import { guessImageArtifactMime, MEBIBYTE } from '../../chat/image-reads.ts'
 import { gatewayCall, gwState } from '../../core/gateway.ts'
 
-const MB = 1024 * 1024
 export const IMAGE_ATTACH_RE = /\.(?:png|jpe?g|gif|webp|bmp|svg|heic|tiff?|ico)$/i
-
-const IMAGE_MIME_BY_ENDING = new Map([
-  ['png', 'image/png'],
-  ['gif', 'image/gif'],
-  ['webp', 'image/webp'],
-  ['bmp', 'image/bmp'],
-  ['svg', 'image/svg+xml'],
-])
 
 export interface PendingAttachment {
   originalName: string
@@ -30,9 +22,9 @@ export interface PendingAttachment {
 
 export type AttachmentName = Partial<Pick<PendingAttachment, 'originalName' | 'path' | 'mime'>>
 
-export const attachmentImageMaxBytes = () => Math.round(getAgentLimits().chatImagePreviewMaxMb * MB)
+export const attachmentImageMaxBytes = () => Math.round(getAgentLimits().chatImagePreviewMaxMb * MEBIBYTE)
 
-export const wholeMegabytes = (bytes: number) => Math.round(bytes / MB)
+export const wholeMegabytes = (bytes: number) => Math.round(bytes / MEBIBYTE)
 
 /** Takes a whole data URL too. */
 export const normalizeBase64 = (text: string) => text.slice(text.indexOf(',') + 1).replace(/\s+/g, '')
@@ -42,11 +34,8 @@ export const imageDataUrl = (mime: string, base64: string) => `data:${mime};base
 export const isImageAttachment = ({ mime, originalName, path }: AttachmentName) =>
   Boolean(mime?.startsWith('image/')) || IMAGE_ATTACH_RE.test(originalName || path || '')
 
-export function guessImageMime({ mime, originalName, path }: AttachmentName): string {
-  if (mime?.startsWith('image/')) return mime
-  const ending = (originalName || path || '').toLowerCase().split('.').at(-1)
-  return IMAGE_MIME_BY_ENDING.get(ending ?? '') ?? 'image/jpeg'
-}
+export const guessImageMime = ({ mime, originalName, path }: AttachmentName) =>
+  mime?.startsWith('image/') ? mime : guessImageArtifactMime(originalName || path || '')
 
 export const agentAttachmentPath = ({ workspaceRelative, path }: PendingAttachment) => workspaceRelative || path
 

@@ -1,6 +1,7 @@
 // One folder of the session list with its rows.
 
 import { isRemoteWorkspacePath } from '../../../foundation/workspace/target.ts'
+import { placeChildren } from '../../trace/elements.ts'
 import { setTextIfChanged } from '../../ui/dom.ts'
 import { labelButton } from '../../ui/i18n.ts'
 import { icon } from '../../ui/icons.ts'
@@ -13,14 +14,6 @@ import type { SessionRowView } from './session-row.ts'
 import { createSessionRow } from './session-row.ts'
 
 export type FolderGroupView = ReturnType<typeof createFolderGroup>
-
-/** Moves only what is out of place: a moved element loses its focus and restarts its animation. */
-export function placeChildren(parent: Element, children: readonly Element[]) {
-  for (const child of [...parent.children]) if (!children.includes(child)) child.remove()
-  children.forEach((child, at) => {
-    if (parent.children[at] !== child) parent.insertBefore(child, parent.children[at] ?? null)
-  })
-}
 
 const iconOf = (path: string) => icon(!path ? 'dash' : isRemoteWorkspacePath(path) ? 'server' : 'folder')
 

@@ -1,15 +1,17 @@
 // The sidebar's list of sessions, redrawn from the ledger whenever something has changed it.
+
 import { fieldsOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { bridge } from '../../core/bridge.ts'
 import { ensureLocalGatewayReady, gatewayCall } from '../../core/gateway.ts'
 import { onPageEvent } from '../../core/page-events.ts'
+import { placeChildren } from '../../trace/elements.ts'
 import { $, setTextIfChanged } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { html, insertHtml, setHtml } from '../../ui/markup.ts'
 import { currentSessionId } from '../chat-state.ts'
 import { rememberSessionWorkspacePath } from '../session-workspace.ts'
 import type { FolderGroupView } from './folder-group.ts'
-import { createFolderGroup, placeChildren } from './folder-group.ts'
+import { createFolderGroup } from './folder-group.ts'
 import type { ListedSession } from './history-folders.ts'
 import {
   groupSessionsByWorkspace,
