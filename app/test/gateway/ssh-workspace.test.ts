@@ -113,6 +113,14 @@ testSsh('a session on an SSH host reads, writes, searches and runs as one on thi
     ])
 })
 
+testSsh('a command on a host is refused for what it writes there, not for a text that looks like a path', async () => {
+  await using server = await startSshServer()
+  const { gateway } = await startGateway(server)
+  const exec = (command: string) => gateway.invokeRpc('host.exec', { command, sessionId: 'there' })
+  expect(await exec(`sh /dev/null /no-such-api/users`)).toMatchObject({ code: 0 })
+  await expect(exec('sh /dev/null /etc/users')).rejects.toMatchObject({ code: 'SANDBOX_NO_CHANNEL' })
+})
+
 testSsh('a host that goes away fails the calls of its sessions only, until it is back', async () => {
   await using server = await startSshServer()
   const { gateway, pool, target } = await startGateway(server)

@@ -46,8 +46,7 @@ import {
 import type { RemoteFs } from '../../services/files/remote-fs.ts'
 import type { SshSession } from '../../services/ssh/ssh-session-manager.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
-import { decideLocalCommand } from '../sandbox/local-command.ts'
-import { decideShellCommand } from '../sandbox/sandbox-policy.ts'
+import { decideLocalCommand, decideRemoteCommand } from '../sandbox/command-check.ts'
 import { validateShellCommand } from '../sandbox/shell-policy.ts'
 
 export interface ExecParams {
@@ -141,9 +140,11 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
       throw codedError('SANDBOX_UNAVAILABLE', '沙箱未就绪，已拒绝执行（请重启应用；装配问题不该由用户承担风险）', {
         retryable: false,
       })
-    const decision = remote
-      ? decideShellCommand(command, { ...sandbox.context({ cwd: workDir, remote: deps.remoteSandboxScope() }), remote })
-      : await decideLocalCommand(command, sandbox.context({ cwd: workDir ?? homedir() })) // where it runs without one
+    // Without a working folder a command of this machine runs in the home folder.
+    const context = sandbox.context({ cwd: workDir ?? homedir(), remote: remote ? deps.remoteSandboxScope() : null })
+    const decision = await (remote
+      ? decideRemoteCommand(command, { ...context, remote }, deps.requireSshForCall())
+      : decideLocalCommand(command, context))
     const refusal = await sandbox.guard(decision, { tool: 'host_exec', sessionId, path: decision.path ?? '', remote })
     if (refusal)
       throw codedError(refusal.errorCode, refusal.error, { sandboxMode: refusal.sandboxMode, retryable: false })

@@ -10,6 +10,7 @@ import {
   zolvarSkillsDir,
   zolvarUserHome,
 } from '../../foundation/home/agent-home.ts'
+import { GATEWAY_TOKEN_FILE } from '../../foundation/home/user-data-dir.ts'
 import { zolvarMdPath } from '../../foundation/home/zolvar-md.ts'
 import { MODEL_SETTINGS_FILE } from '../../foundation/settings/model-api-config.ts'
 import { REMOTE_SHARED_TMP_ROOT } from '../../foundation/workspace/path-policy.ts'
@@ -77,8 +78,8 @@ export interface GatewayRootsOptions {
 }
 
 const PERMISSIONS_FILE = 'host-permissions.json'
-/** They say what the agent may do, and to whom its data and the user's passwords go. */
-const SETTINGS_FILES = [PERMISSIONS_FILE, MODEL_SETTINGS_FILE, KNOWN_HOSTS_FILE, SSH_LOGINS_FILE]
+/** They say what the agent may do, who may call it, and to whom its data and the user's passwords go. */
+const SETTINGS_FILES = [PERMISSIONS_FILE, MODEL_SETTINGS_FILE, KNOWN_HOSTS_FILE, SSH_LOGINS_FILE, GATEWAY_TOKEN_FILE]
 
 const missingRootsLogged = new Set<string>()
 

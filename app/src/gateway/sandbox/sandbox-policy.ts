@@ -106,7 +106,7 @@ const briefOf = (text: string) =>
     ? `${text.slice(0, DETAIL_MAX_CHARS)}…（后面还有 ${text.length - DETAIL_MAX_CHARS} 个字符未显示）`
     : text
 
-/** By the text alone. On this machine `decideLocalCommand` also looks at the disk. */
+/** By the text alone; command-check.ts also asks the machine. */
 export function decideShellCommand(command: unknown, context: SandboxContext = {}): SandboxDecision {
   const text = String(command ?? '')
   return decideCommandEffects(text, effectsIn(context, text), context)

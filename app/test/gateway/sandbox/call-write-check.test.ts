@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { createCallScope } from '../../../src/gateway/call-scope.ts'
 import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { createCallWriteCheck } from '../../../src/gateway/sandbox/call-write-check.ts'
-import { decideLocalCommand } from '../../../src/gateway/sandbox/local-command.ts'
+import { decideLocalCommand } from '../../../src/gateway/sandbox/command-check.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
 
 /** `write` tells which places the user was asked about. */
@@ -95,9 +95,11 @@ test('a command is asked about when a link in the workspace takes its write out'
     ['(cd sub && make); touch link/x', 'out/x'],
     ['pushd sub; popd; touch link/x', 'out/x'],
     ['touch link/../x', 'x'],
+    ['env -C link/.. touch x', 'x'],
     ['rm li*/x', 'out/x'],
     ['cd missing; rm ../x', 'x'],
     ['cd sub; rm ../x', null],
+    [`touch ../${'a/'.repeat(5000)}x`, `${'a/'.repeat(5000)}x`],
     ['find link -delete', null],
     [`node -e "get('/no-such-api/users')"`, null],
     ['mkdir new && cd new && cp ../a ../link/b', 'out/b'],

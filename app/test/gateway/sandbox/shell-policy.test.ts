@@ -116,6 +116,7 @@ test.each([
   ['echo hi > out.txt', 'writes'],
   ['grep -rn "=>" src 2>/dev/null', ''],
   ['grep -rn make src | sort', ''],
+  ['[[ $a > b ]] && (( 3 > 2 ))', ''],
   ['strace -f rm x', 'writes'],
   ['git branch -a; git stash list; git remote -v; git config user.name', ''],
   ['git branch -D x', 'writes'],
@@ -187,10 +188,13 @@ test('no text makes a check slow', () => {
       'a&&cd $RANDOM b;',
       'ln a b;',
       'for ',
+      'if ',
+      '[[ ',
+      'f(){ f;f;};f;',
     ],
   ]
   const slow: string[] = []
-  for (const start of ['', 'tar -x', 'del /', '"', 'node -e ', 'rm '])
+  for (const start of ['', 'del /', 'node -e "'])
     for (const piece of pieces) {
       // Far longer than a line may be, so that more than linear work stands out.
       const line = `${start}${piece.repeat(60_000 / piece.length)}!`

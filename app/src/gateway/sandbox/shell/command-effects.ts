@@ -2,11 +2,13 @@
 // gathers what it is going to do. Nothing is run.
 import { readCmdLine } from './cmd-reader.ts'
 import { expandCommand, expandWord, type Values } from './expansion.ts'
-import { resolveToken, SOME_NAME } from './places.ts'
+import { routeOf, SOME_NAME } from './places.ts'
 import { readPosixLine, readPowerShellLine } from './posix-reader.ts'
 import { baseNameOf, deedsOf } from './programs/known-programs.ts'
 import { changesFiles, type Deeds, ifAny } from './programs/program.ts'
-import { bareText, type Dialect, MAX_NESTING, type Script, type Step } from './syntax.ts'
+import { bareText, MAX_NESTING, type Script, type Step } from './syntax.ts'
+import { createVariables, withoutAssignments } from './variables.ts'
+import { createFolderChange, type Shell } from './working-folder.ts'
 import { createWriteTargets, type Surroundings, type WriteTarget } from './write-targets.ts'
 
 export interface CommandEffects {
@@ -22,33 +24,21 @@ export interface CommandEffects {
   targets: WriteTarget[]
 }
 
-interface Shell {
-  dialect: Dialect
-  /** Where it may be: more than one place after a `cd` that may not have happened. */
-  folders: string[]
-  /** For `cd -`. */
-  previous: string[]
-  /** For `popd`. */
-  pushed?: { folders: string[]; below: Shell['pushed'] }
-}
-
 /** How a step ended: what it printed, and where the shell is if it failed. */
 interface Outcome {
   printed: string[]
   ifFailed: string[]
 }
 
+const SILENT: Outcome = { printed: [], ifFailed: [] }
 const READERS = { posix: readPosixLine, powershell: readPowerShellLine, cmd: readCmdLine }
-/** Models write these lines, and a short one can unfold without end. A line of the greatest length needs a tenth. */
-const WORK_MAX_CHARS = 1_000_000
-const ASSIGNMENT_RE = /^([a-z_]\w*)=(.*)$/is
-/** Variables that tell the command behind them where to write. */
-const OUTPUT_VARIABLE_RE = /^(?:GIT_DIR|GIT_WORK_TREE|DESTDIR|PREFIX|GOBIN|\w*(?:OUT|OUTPUT|TARGET)_?(?:DIR|FILE)?)$/
+/** Models write these lines, and a short one can unfold without end. */
+const WORK_MAX_CHARS = 500_000
 
 const union = (a: string[], b: string[]) => [...new Set([...a, ...b])]
 
-export function readCommandEffects(command: string, surroundings: Surroundings): CommandEffects {
-  const { dialect, folder, homeDir, machine } = surroundings
+export function readCommandEffects(text: string, surroundings: Surroundings): CommandEffects {
+  const { dialect, folder, homeDir } = surroundings
   const isOnWindows = dialect === 'cmd'
   const targets = createWriteTargets(surroundings, spend)
   const effects: CommandEffects = {
@@ -59,8 +49,9 @@ export function readCommandEffects(command: string, surroundings: Surroundings):
     install: '',
     targets: targets.list,
   }
-  const variables = new Map<string, string[]>()
-  const keyOf = (name: string) => (isOnWindows ? name.toUpperCase() : name)
+  const variables = createVariables(surroundings)
+  const functions = new Map<string, Script>()
+  const changeFolder = createFolderChange({ homeDir, mayBeThere: targets.mayBeThere, spend })
   let work = 0
   let depth = 0
 
@@ -80,16 +71,7 @@ export function readCommandEffects(command: string, surroundings: Surroundings):
     return {
       spend,
       printedBy: (script) => followScript(script, { ...shell }, []),
-      ofVariable(name) {
-        const key = keyOf(name)
-        if (variables.has(key)) return variables.get(key)
-        if (key === 'PWD' || key === 'CD') return shell.folders
-        if (key === 'OLDPWD') return shell.previous
-        if (key === 'HOME' || key === 'USERPROFILE') return [homeDir || '~']
-        if (key === '_') return input.length > 0 ? input : [SOME_NAME]
-        const value = machine?.variable(name)
-        return value ? [value] : undefined
-      },
+      ofVariable: (name) => variables.get(name, shell, input),
     }
   }
 
@@ -99,8 +81,11 @@ export function readCommandEffects(command: string, surroundings: Surroundings):
     let piped: string[] | null = null
     /** Where the shell is if the steps since the last `;` were left out. */
     let passedBy: string[] = []
+    /** Where it has been at the start of each branch. */
+    let beforeBranches: string[] = []
     for (const step of script) {
-      const { joint } = step
+      const { joint, startsBranch } = step
+      if (startsBranch) shell.folders = beforeBranches = union(beforeBranches, shell.folders)
       const isApart = piped !== null || joint === '|' || joint === '&'
       const outcome: Outcome = deeper(() => followStep(step, isApart ? { ...shell } : shell, piped ?? input))
       // A filter such as `sort` or `head` hands on what it was fed.
@@ -116,6 +101,7 @@ export function readCommandEffects(command: string, surroundings: Surroundings):
         passedBy = joint === '||' ? reached : []
       }
     }
+    shell.folders = union(shell.folders, beforeBranches)
     return printed
   }
 
@@ -127,17 +113,21 @@ export function readCommandEffects(command: string, surroundings: Surroundings):
     record({ writes: ifAny(expand(step.outputs)) }, shell.folders)
 
     const { folders } = shell
+    if (step.group && step.defines) {
+      functions.set(step.defines, step.group.script)
+      return SILENT
+    }
     if (step.group) {
       const { script, isSubshell } = step.group
       return { printed: followScript(script, isSubshell ? { ...shell } : shell, input), ifFailed: shell.folders }
     }
     const [first, name, , ...items] = step.words
     if (bareText(first) === 'for') {
-      variables.set(keyOf(bareText(name)), items.length > 0 ? expand(items) : [SOME_NAME])
-      return { printed: [], ifFailed: [] }
+      variables.set(bareText(name), expand(items))
+      return SILENT
     }
     const readings = expandCommand(step.words, values)
-    if (assign(readings, input)) return { printed: [], ifFailed: [] }
+    if (variables.assign(readings, input)) return SILENT
     const ifFailed = changeFolder(readings, shell)
     if (ifFailed) return { printed: [], ifFailed }
     const printed = readings.flatMap((words) => followCommand(words, shell, input))
@@ -145,70 +135,29 @@ export function readCommandEffects(command: string, surroundings: Surroundings):
     return { printed, ifFailed: readings[0]?.[0] === 'mkdir' ? [] : folders }
   }
 
-  /** False unless the command does nothing but set variables. */
-  function assign(readings: string[][], input: string[]): boolean {
-    const [program = '', ...names] = readings[0]!
-    if (program === 'read') {
-      for (const name of names) variables.set(name, input.length > 0 ? input : [SOME_NAME])
-      return true
-    }
-    const skipped = /^(?:export|local|declare|readonly|set)$/i.test(program) ? 1 : 0
-    if (!skipped && !readings[0]!.every((word) => ASSIGNMENT_RE.test(word))) return false
-    const assigned = readings.flatMap((words) => words.slice(skipped).map((word) => ASSIGNMENT_RE.exec(word) ?? []))
-    for (const [, name] of assigned) if (name) variables.set(keyOf(name), [])
-    for (const [, name, value = ''] of assigned) if (name) variables.get(keyOf(name))!.push(value)
-    return true
-  }
-
-  /** Where the shell is if the change fails; null for any other command. */
-  function changeFolder(readings: string[][], shell: Shell): string[] | null {
-    const { folders, previous, pushed } = shell
-    const program = readings[0]![0]!.toLowerCase()
-    if (program === 'popd' || program === 'pop-location') {
-      Object.assign(shell, { folders: pushed?.folders ?? folders, pushed: pushed?.below })
-      return []
-    }
-    const isDrive = isOnWindows && /^[a-z]:$/.test(program)
-    if (!isDrive && !/^(?:cd|chdir|pushd|set-location|push-location)$/.test(program)) return null
-    const reached = readings.flatMap((words) => {
-      const operands = words.slice(1).filter((word) => !/^-./.test(word) && !(isOnWindows && /^\/d$/i.test(word)))
-      // cmd.exe takes the rest of the line, blanks and all, and stays where it is without one.
-      const token = isDrive
-        ? `${words[0]}\\`
-        : shell.dialect === 'cmd'
-          ? operands.join(' ') || '.'
-          : (operands[0] ?? '~')
-      return token === '-' ? previous : folders.map((from) => resolveToken(token, from, homeDir))
-    })
-    spend(reached.join().length)
-    Object.assign(shell, { folders: union(reached, []), previous: folders })
-    if (program.startsWith('push')) shell.pushed = { folders, below: pushed }
-    return reached.every(targets.mayBeThere) ? [] : folders
-  }
-
   /** Returns what it printed. */
   function followCommand(words: string[], shell: Shell, input: string[]): string[] {
     spend(words.join().length + input.join().length)
-    const start = words.findIndex((word) => !ASSIGNMENT_RE.test(word))
-    if (start < 0) return []
-    const [program = '', ...args] = words.slice(start)
+    const { command, outputs } = withoutAssignments(words)
+    const [program, ...args] = command
+    if (program === undefined) return []
     const name = baseNameOf(program)
-    effects.commands.push([program, ...args])
+    effects.commands.push(command)
     if (name === 'pwd') return shell.folders
+    const body = functions.get(program)
+    if (body) {
+      variables.setParameters(command)
+      return followScript(body, shell, input)
+    }
 
     const deeds = deedsOf(program, { name, args, input, isOnWindows })
     const { folder: own, prints = [], runs = [], shell: handed } = deeds
-    const folders = own ? shell.folders.map((from) => resolveToken(own, from, homeDir)) : shell.folders
+    const folders = own ? shell.folders.map((from) => routeOf(own, from, homeDir)) : shell.folders
     record(deeds, folders)
-    const settings = words.slice(0, start).map((word) => ASSIGNMENT_RE.exec(word)!)
-    targets.add(
-      { mentions: settings.filter(([, key]) => OUTPUT_VARIABLE_RE.test(key!)).map(([, , value]) => value!) },
-      folders,
-    )
+    targets.add({ mentions: outputs }, folders)
 
     const inner = { ...shell, folders, dialect: handed?.dialect ?? shell.dialect }
-    for (const [at, value] of handed?.parameters?.entries() ?? []) variables.set(String(at), [value])
-    if (handed?.parameters?.[1]) variables.set('@', handed.parameters.slice(1))
+    if (handed?.parameters) variables.setParameters(handed.parameters)
     return deeper(() => [
       ...prints,
       ...runs.flatMap((command) => followCommand(command, inner, input)),
@@ -230,14 +179,14 @@ export function readCommandEffects(command: string, surroundings: Surroundings):
   }
 
   try {
-    const script = READERS[dialect](command)
+    const script = READERS[dialect](text)
     effects.chained = countChained(script)
     followScript(script, { dialect, folders: [folder], previous: [folder] }, [])
   } catch (error) {
     if (!(error instanceof RangeError)) throw error
     // What can't be followed may write anywhere.
     effects.mayWrite = true
-    const path = `${SOME_NAME}${command.slice(0, 80)}`
+    const path = `${SOME_NAME}${text.slice(0, 80)}`
     effects.targets.push({ token: path, path, route: null, kind: 'file' })
   }
   return effects

@@ -1,6 +1,6 @@
 // The texts that words stand for. Where a value is one of several, as in a loop, there is a reading for each.
 import { SOME_NAME, UNKNOWN } from './places.ts'
-import type { Script, Word, WordPart } from './syntax.ts'
+import { bareText, plainWord, type Script, type Word, type WordPart } from './syntax.ts'
 
 export interface Values {
   /** Nothing when the text doesn't tell. */
@@ -27,7 +27,7 @@ export function expandWord(word: Word, values: Values): string[] {
 
 /** The readings of a command, each as its words. */
 export function expandCommand(words: Word[], values: Values): string[][] {
-  const choices = words.map((word) => {
+  const choices = expandAllBraces(words, values).map((word) => {
     const [part] = word
     const isSplit = word.length === 1 && part?.kind === 'variable' && !part.isQuoted
     return expandWord(word, values).map((text) => (isSplit ? text.split(/\s+/) : [text]))
@@ -36,7 +36,7 @@ export function expandCommand(words: Word[], values: Values): string[][] {
 }
 
 function expandPart(part: WordPart, values: Values): string[] {
-  if (part.kind === 'text') return part.isQuoted ? [part.text] : expandBraces(part.text, values)
+  if (part.kind === 'text') return [part.text]
   if (part.kind === 'output') {
     const printed = values.printedBy(part.script)
     return printed.length > 0 ? printed : [SOME_NAME]
@@ -44,8 +44,32 @@ function expandPart(part: WordPart, values: Values): string[] {
   return values.ofVariable(part.name) ?? (part.fallback ? expandWord(part.fallback, values) : [UNKNOWN + part.text])
 }
 
-function expandBraces(text: string, { spend }: Values): string[] {
-  if (!text.includes(',')) return [text]
-  const pieces = text.split(/\{([^{},]*,[^{}]*)\}/).map((piece, at) => (at % 2 ? piece.split(',') : [piece]))
-  return sideBySide(pieces, spend).map((texts) => texts.join(''))
+/** `a{b,c}` is two words. */
+function expandAllBraces(words: Word[], values: Values): Word[] {
+  return words.flatMap((word) => {
+    const hasComma = word.some((part) => bareText([part]).includes(','))
+    return hasComma ? expandBraces(word.flatMap(cutAtBraces), values) : [word]
+  })
+}
+
+function cutAtBraces(part: WordPart): Word {
+  const text = bareText([part])
+  return text ? text.split(/([{,}])/).flatMap(plainWord) : [part]
+}
+
+function expandBraces(word: Word, values: Values): Word[] {
+  values.spend(word.length)
+  let cuts: number[] = []
+  for (const [at, part] of word.entries()) {
+    const mark = bareText([part])
+    if (mark === '{') cuts = [at]
+    else if (mark === ',' && cuts.length > 0) cuts.push(at)
+    else if (mark === '}' && cuts.length > 1) {
+      const [before, after] = [word.slice(0, cuts[0]), word.slice(at + 1)]
+      return cuts.flatMap((cut, n) =>
+        expandBraces([...before, ...word.slice(cut + 1, cuts[n + 1] ?? at), ...after], values),
+      )
+    } else if (mark === '}') cuts = []
+  }
+  return [word]
 }

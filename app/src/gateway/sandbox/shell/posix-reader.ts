@@ -7,13 +7,17 @@ import {
   emptyStep,
   isEmptyStep,
   MAX_NESTING,
+  plainWord,
   type Script,
   type Step,
   type Word,
 } from './syntax.ts'
 
-/** They stand before a command, or for none. */
-const KEYWORDS: ReadonlySet<string> = new Set('if then elif else fi while until do done esac { } !'.split(' '))
+/** The keywords that open a group of commands, and those that close it. */
+const GROUP_ENDS = new Map(
+  Object.entries({ '{': '}', if: 'fi', while: 'done', until: 'done', for: 'done', case: 'esac' }),
+)
+const BRANCH_KEYWORDS: readonly string[] = ['then', 'elif', 'else', 'do']
 
 interface OpenDocument {
   body: Word
@@ -39,34 +43,50 @@ function createReader(text: string, isPowerShell: boolean, depth: number) {
     return result
   }
 
-  function readScript(isInBrackets = false): Script {
+  /** Up to the bracket or keyword `end`. `head` is what the first command begins with. */
+  function readScript(end = '', head: Word[] = []): Script {
     const script: Script = []
-    let step = emptyStep()
-    let openCases = 0
+    let step: Step = { ...emptyStep(), words: head }
 
     function endStep(joint: Step['joint']) {
-      if (!isEmptyStep(step)) script.push({ ...step, joint })
+      if (isEmptyStep(step)) return
+      script.push({ ...step, joint })
       step = emptyStep()
     }
 
-    function addWord(word: Word) {
+    function readGroup(groupEnd: string, groupHead: Word[] = []) {
+      endStep(';')
+      const isSubshell = groupEnd === ')' && !isPowerShell
+      step.group = { script: nested(() => readScript(groupEnd, groupHead)), isSubshell }
+    }
+
+    /** False for the keyword that ends the script. */
+    function addWord(word: Word): boolean {
       const keyword = step.words.length === 0 ? bareText(word) : ''
-      if (keyword === 'case') openCases++
-      if (keyword === 'esac') openCases--
-      if (!KEYWORDS.has(keyword)) step.words.push(word)
+      const groupEnd = isPowerShell ? undefined : GROUP_ENDS.get(keyword)
+      if (keyword && keyword === end) return false
+      if (groupEnd) readGroup(groupEnd, keyword === 'for' || keyword === 'case' ? [word] : [])
+      else if (BRANCH_KEYWORDS.includes(keyword)) step.startsBranch = true
+      else if (keyword !== '!' && keyword !== '{') step.words.push(word)
+      return true
     }
 
     while (!isAtEnd()) {
       if (take(/[^\S\n]+|\\\n|#.*/y) || readRedirect(step)) continue
+      if (step.words.length === 0 && !isPowerShell) {
+        // Tests and arithmetic, in which `>` compares.
+        if (take(/\[\[ (?:[^\n$`]|\$(?!\()){0,400}? \]\]|\(\([^()`]{0,400}\)\)/y)) step.words.push(plainWord('test'))
+        const definition = take(/function +([\w-]+)(?: *\(\))?|([\w-]+) *\(\)/y)
+        if (definition) step.defines = definition[1] ?? definition[2]
+        if (definition || step.words.length > 0) continue
+      }
       const operator = take(/&&|\|\||\|&?|[;&\n()]/y)?.[0]
-      if (!operator) addWord(readWord())
-      else if (operator === '(') {
-        endStep(';')
-        step.group = { script: nested(() => readScript(true)), isSubshell: !isPowerShell }
-      } else if (operator === ')') {
-        if (openCases > 0)
-          step = emptyStep() // that was a pattern
-        else if (isInBrackets) break
+      if (!operator) {
+        if (!addWord(readWord())) break
+      } else if (operator === '(') readGroup(')')
+      else if (operator === ')') {
+        if (end === ')') break
+        if (end === 'esac') step = { ...emptyStep(), startsBranch: true } // the words were a pattern
       } else if (operator === '\n') {
         endStep(';')
         for (const document of openDocuments.splice(0)) readDocumentBody(document)
@@ -110,7 +130,7 @@ function createReader(text: string, isPowerShell: boolean, depth: number) {
 
   function readWord(): Word {
     const word: Word = []
-    if (take(/[<>]\(/y)) word.push({ kind: 'output', script: nested(() => readScript(true)) })
+    if (take(/[<>]\(/y)) word.push({ kind: 'output', script: nested(() => readScript(')')) })
     return readUnquoted(word, /[\s;&|()<>]/y)
   }
 
@@ -138,7 +158,7 @@ function createReader(text: string, isPowerShell: boolean, depth: number) {
     if (variable) word.push({ kind: 'variable', name: variable[1]!, text: variable[0], isQuoted })
     // Arithmetic, a length and the shell's own counters: some number.
     else if (take(/\$\(\((?:[^()$`]|\$(?!\()|\([^()$`]*\))*\)\)|\$\{#\w*\}|\$[$?!#]/y)) appendText(word, '0', true)
-    else if (take(/\$\(/y)) word.push({ kind: 'output', script: nested(() => readScript(true)) })
+    else if (take(/\$\(/y)) word.push({ kind: 'output', script: nested(() => readScript(')')) })
     else if (take(/\$\{/y)) readBracedVariable(word, isQuoted)
     else if (take(/`/y)) {
       const line = take(/((?:\\.|[^`\\])*)`?/sy)![1]!.replace(/\\([$`\\])/g, '$1')

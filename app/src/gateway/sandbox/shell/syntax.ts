@@ -11,10 +11,14 @@ export type WordPart =
 
 export type Word = WordPart[]
 
-/** One command, or commands in brackets. */
+/** One command, or commands in brackets or between keywords. */
 export interface Step {
   words: Word[]
   group?: { script: Script; isSubshell: boolean }
+  /** The group is the body of a function of this name. */
+  defines?: string
+  /** From here on the steps may be passed over: `then`, `else`, `do`, a case. */
+  startsBranch?: boolean
   /** The files that its output is sent to. */
   outputs: Word[]
   /** The files that it is fed. */

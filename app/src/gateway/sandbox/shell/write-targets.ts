@@ -5,6 +5,7 @@ import type { Dialect } from './syntax.ts'
 
 /** What can be looked up on the machine that runs the command. */
 export interface Machine {
+  /** In doubt, true. */
   exists(path: string): boolean
   variable(name: string): string | undefined
 }
@@ -40,15 +41,18 @@ export function createWriteTargets({ homeDir, machine }: Surroundings, spend: (c
   function addTarget(token: string, folder: string, kind: WriteTarget['kind']) {
     if (isHarmlessTarget(token)) return
     spend(token.length + folder.length + newLinks.length)
-    const route = routeOf(token, folder, homeDir)
     const path = resolveToken(token, folder, homeDir)
     const target = { token, kind: FOLDER_RE.test(token) ? 'folder' : kind }
-    list.push({ ...target, path: path.replaceAll(UNKNOWN, ''), route: route.includes(UNKNOWN) ? null : route })
-    for (const link of newLinks) {
-      if (!isUnder(path, link.path) || (target.kind === 'entry' && path === link.path)) continue
-      const behind = link.to + path.slice(link.path.length)
-      spend(behind.length)
-      list.push({ ...target, path: behind.replaceAll(UNKNOWN, ''), route: behind.includes(UNKNOWN) ? null : behind })
+    const linked = newLinks.filter(
+      (link) => isUnder(path, link.path) && !(target.kind === 'entry' && path === link.path),
+    )
+    for (const route of [
+      routeOf(token, folder, homeDir),
+      ...linked.map((link) => link.to + path.slice(link.path.length)),
+    ]) {
+      spend(route.length)
+      const place = resolveToken(route, folder, homeDir).replaceAll(UNKNOWN, '')
+      list.push({ ...target, path: place, route: route.includes(UNKNOWN) ? null : route })
     }
   }
 
@@ -70,7 +74,7 @@ export function createWriteTargets({ homeDir, machine }: Surroundings, spend: (c
       for (const token of fills) addTarget(token, folder, 'folder')
       for (const token of overwrites) if (machine?.exists(resolve(token))) addTarget(token, folder, 'file')
       for (const token of mentions) if (mayBePath(token)) addTarget(token, folder, 'file')
-      for (const { path, to } of links) newLinks.push({ path: resolve(path), to: resolve(to) })
+      for (const { path, to } of links) newLinks.push({ path: resolve(path), to: routeOf(to, folder, homeDir) })
     }
   }
 

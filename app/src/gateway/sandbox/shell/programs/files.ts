@@ -1,4 +1,5 @@
 // The programs that read, write, pack and fetch files.
+import { posix } from 'node:path'
 import { SOME_NAME } from '../places.ts'
 import { pathsInCode } from './path-tokens.ts'
 import {
@@ -27,11 +28,16 @@ const writesOption =
 const inside = (folders: string[]) => orHere(folders).map((folder) => `${folder}/${SOME_NAME}`)
 const isOnOtherHost = (path: string) => /^[^/\\]{2,}:/.test(path)
 
+/** Their arguments are patterns, texts and what is only read. */
+const READERS = [
+  'head tail wc cut tr diff cmp comm nl column tac rev paste less more jq od hexdump strings base64 findstr',
+  'stat file du df md5sum sha1sum sha256sum basename man which where whereis type',
+  'ps pgrep pkill kill tasklist lsof id uname printenv date seq expr',
+  'test [ [[ true false case sleep wait unset exit return',
+].join(' ')
+
 export const FILE_PROGRAMS: ProgramTable = {
-  // Their arguments are patterns, texts and what is only read.
-  ['head tail wc cut tr diff cmp comm stat file du df test [ [[ true false sleep date jq nl od hexdump strings less ' +
-    'more man which where whereis type ps pgrep pkill kill lsof id uname printenv seq expr basename column tac rev paste ' +
-    'md5sum sha1sum sha256sum base64 source . case unset wait exit return findstr tasklist']: () => ({}),
+  [READERS]: () => ({}),
   'echo printf': ({ args }) => ({ prints: [args.filter((arg) => !/^-[neE]+$|^%s/.test(arg)).join(' ')] }),
   cat: ({ input }) => ({ prints: input }),
   'realpath readlink': ({ args }) => ({ prints: readArguments(args).operands }),
@@ -39,10 +45,11 @@ export const FILE_PROGRAMS: ProgramTable = {
   'ls dir': ({ args, isOnWindows }) => ({
     prints: inside(readArguments(args).operands.filter((path) => !(isOnWindows && path.startsWith('/')))),
   }),
-  'grep egrep fgrep rg'({ args, input }) {
+  'grep egrep fgrep rg'({ name, args, input }) {
     const { operands, has } = readArguments(args, '-e -f -m -A -B -C -g -t --regexp --glob --type --include --exclude')
     const searched = operands.slice(has('-e -f --regexp --files') ? 0 : 1)
-    return { prints: searched.length > 0 ? searched : input }
+    if (searched.length === 0 && input.length > 0) return { prints: input }
+    return { prints: name === 'rg' || has('-r -R') ? inside(searched) : searched }
   },
   'sort tree iconv': writesOption('-o --output'),
   'uniq xxd': ({ args }) => ({ writes: ifAny(readArguments(args, '-f -s -w -l -c -g').operands.slice(1)) }),
@@ -82,7 +89,10 @@ export const FILE_PROGRAMS: ProgramTable = {
     const { operands, values } = readArguments(args, '-F -v -f -i')
     const [code = '', ...files] = operands
     if (values('-i').includes('inplace')) return { removes: files }
-    const written = Array.from(code.matchAll(/\bprintf?\b[^;}>]{0,200}>>? *"([^"]*)"/g), (found) => found[1]!)
+    const written = Array.from(
+      code.matchAll(/\bprintf?\b(?:[^;}>(]|\([^()]{0,200}\)){0,200}>>? *"([^"]*)"/g),
+      (found) => found[1]!,
+    )
     return /\bsystem\(/.test(code) ? { fills: ['.'], mentions: pathsInCode(code) } : { writes: ifAny(written) }
   },
   patch({ args }) {
@@ -149,7 +159,7 @@ function link({ args }: Call): Deeds {
     [target, `${target}/${lastNameOf(source)}`]
       .filter((path) => !/(?:^|\/)\.{0,2}$/.test(path))
       // A symbolic link is read from the folder that it lies in.
-      .map((path) => ({ path, to: given.has('-s --symbolic') ? within(`${path}/..`, source) : source })),
+      .map((path) => ({ path, to: given.has('-s --symbolic') ? within(posix.dirname(path), source) : source })),
   )
   return { [given.has('-n -T') ? 'removes' : 'writes']: [target], links }
 }
@@ -159,7 +169,7 @@ function sed({ args }: Call): Deeds {
   const plain = args.map((arg) => arg.replace(/^(-[nrsuzE]*i).+/s, '$1'))
   const { operands, has, values } = readArguments(plain, '-e -f -l --expression --file')
   const scripts = has('-e -f --expression --file') ? values('-e --expression') : operands.splice(0, 1)
-  const writes = ifAny(scripts.flatMap((script) => /(?:^|[/\d$;]g? ?)w +([./~]\S*)$/m.exec(script)?.[1] ?? []))
+  const writes = ifAny(scripts.flatMap((script) => /(?:^|[/\d$;]g? ?)w +(\S+)$/m.exec(script)?.[1] ?? []))
   if (!has('-i --in-place')) return { writes }
   // BSD wants an ending behind `-i`, if only an empty one.
   const files = scripts[0] === '' ? operands.slice(1) : operands

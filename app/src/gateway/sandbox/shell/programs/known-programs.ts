@@ -43,7 +43,8 @@ export function deedsOf(program: string, call: Call): Deeds {
   // `./test` is the project's own script, whatever else has that name; `.venv/bin/pip` is pip.
   const isScript = SCRIPT_RE.test(program)
   if (known && (!isScript || /bin[\\/]|scripts\\/i.test(program))) return known(call)
-  if (isScript || program.startsWith(UNKNOWN) || namesWriter(call)) return openEnded(call)
+  const rewrites = call.args.some((arg) => /^--(?:write|fix|in-place)$/.test(arg))
+  if (isScript || rewrites || program.startsWith(UNKNOWN) || namesWriter(call)) return openEnded(call)
   return { writes: outputsOf(call), mentions: ['.', ...extractPathTokens(call.args, call.isOnWindows)] }
 }
 

@@ -44,6 +44,9 @@ export const LAUNCHERS: ProgramTable = {
   },
 
   'eval invoke-expression iex': ({ args }) => ({ shell: { lines: [args.join(' ')] } }),
+  // Scripts of these names only set variables.
+  'source .': ({ args: [script = '', ...rest], isOnWindows }) =>
+    /(?:activate|env|nvm\.sh|rc|profile|os-release)$/.test(script) ? {} : runsScript(rest, isOnWindows),
   trap: ({ args }) => ({ shell: { lines: args.slice(0, 1) } }),
   su: ({ args }) => ({
     shell: { lines: readArguments(args, '-c --command').values('-c --command'), dialect: 'posix' },

@@ -69,7 +69,9 @@ export function readArguments(args: readonly string[], valued = '', { endsAtOper
     else if (takesValue.has(arg)) options.push({ name: arg, value: args[++at] })
     else if (arg.startsWith('--')) {
       const [, name = arg, value] = /^([^=]*)=(.*)$/s.exec(arg) ?? []
-      options.push({ name, value })
+      // A long option may be cut short.
+      const whole = takesValue.has(name) ? name : [...takesValue].find((known) => value && known.startsWith(name))
+      options.push({ name: whole ?? name, value })
     } else
       for (let letter = 1; letter < arg.length; letter++) {
         const name = `-${arg[letter]}`

@@ -72,7 +72,7 @@ const pip = manager({
 const python = interpreter('-c', '-W -X')
 
 const SYSTEM_CHANGE_RE =
-  /^(?:(?:re|un)?install|add|del|erase|(?:auto)?remove|purge|(?:dist-|full-)?upgrade|in|rm|-[SRU][yucnsd]*|-[irP]|--(?:install|remove|purge))$/
+  /^(?:(?:re|un)?install|add|del|erase|(?:auto)?remove|purge|(?:dist-|full-)?upgrade|in|rm|-[SRU][yucnsd]*|-i)$/
 
 export const TOOL_PROGRAMS: ProgramTable = {
   'node nodejs tsx ts-node deno bun': interpreter('-e -p --eval --print', '-r --require --import'),
@@ -85,8 +85,9 @@ export const TOOL_PROGRAMS: ProgramTable = {
     return module === 'pip' ? pip({ ...call, args }) : openEnded({ ...call, args })
   },
 
-  ['mvn mvnw gradle gradlew csc msbuild tsc eslint prettier jest vitest pytest npx bunx configure ninja meson ctest ' +
-    'vite webpack esbuild rimraf black ruff isort gofmt rustfmt uv poetry']: openEnded,
+  'mvn mvnw gradle gradlew csc msbuild configure ninja meson ctest': openEnded,
+  'npx bunx tsc eslint prettier jest vitest vite webpack esbuild rimraf': openEnded,
+  'pytest uv poetry black ruff isort gofmt rustfmt': openEnded,
   'gcc g++ cc c++ clang clang++ rustc javac'({ args }) {
     if (asksOnlyForInfo(args)) return {}
     const outputs = '-o -d --out-dir'
@@ -137,7 +138,9 @@ export const TOOL_PROGRAMS: ProgramTable = {
     reading: 'show outdated why help',
     install: (verbs) => verbs.slice(0, 2).includes('require') && 'composer require',
   }),
-  'apt apt-get dpkg dnf yum zypper pacman apk brew choco winget scoop snap'({ args }) {
+  dpkg: ({ args }) =>
+    readArguments(args).has('-i -r -P --install --remove --purge') ? { install: '系统包管理器安装' } : {},
+  'apt apt-get dnf yum zypper pacman apk brew choco winget scoop snap'({ args }) {
     const isQuery = /^(?:search|show|info|list|-S[si])$/.test(args[0] ?? '')
     const changes = !isQuery && args.some((arg) => SYSTEM_CHANGE_RE.test(arg))
     return changes ? { install: '系统包管理器安装', usesNetwork: true } : {}

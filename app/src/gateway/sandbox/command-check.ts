@@ -1,17 +1,26 @@
-// Judges a command of this machine by where its writes really land: a link in the workspace may lead out of it, and the
-// workspace itself may be a link.
+// Judges a command with what its machine can add to its text.
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { basename, dirname, join, matchesGlob } from 'node:path'
+import { basename, dirname, join, matchesGlob, sep } from 'node:path'
 import { resolveRealPath } from '../../foundation/workspace/path-policy.ts'
+import type { SshSession } from '../../services/ssh/ssh-session-manager.ts'
 import { withRealRoots } from './call-write-check.ts'
-import { decideCommandEffects, effectsIn, type SandboxContext, type SandboxDecision } from './sandbox-policy.ts'
+import {
+  decideCommandEffects,
+  decideShellCommand,
+  effectsIn,
+  type SandboxContext,
+  type SandboxDecision,
+} from './sandbox-policy.ts'
 import type { Machine, WriteTarget } from './shell/write-targets.ts'
 
 const THIS_MACHINE: Machine = { exists: existsSync, variable: (name) => process.env[name] }
 /** Of one wildcard; the folders of a large tree are not all looked into. */
 const MAX_MATCHES = 200
+/** In one path. Each costs a look at the disk, and no real path has so many. */
+const MAX_NAMES = 64
 
+/** By where its writes really land: a link in the workspace may lead out of it, and the workspace itself may be a link. */
 export async function decideLocalCommand(command: string, context: SandboxContext): Promise<SandboxDecision> {
   const effects = effectsIn(context, command, THIS_MACHINE)
   if (!effects.mayWrite || context.mode === 'danger-full-access') return decideCommandEffects(command, effects, context)
@@ -23,9 +32,23 @@ export async function decideLocalCommand(command: string, context: SandboxContex
   return decideCommandEffects(command, { ...effects, targets: targets.flat() }, realContext)
 }
 
+/** Before the user is asked, the host tells whether a text such as `/api/users` can be a path there at all. */
+export async function decideRemoteCommand(
+  command: string,
+  context: SandboxContext,
+  ssh: Pick<SshSession, 'sftpReaddir'>,
+): Promise<SandboxDecision> {
+  const decision = decideShellCommand(command, context)
+  const entries = decision.paths?.length ? await ssh.sftpReaddir('/').catch(() => null) : null
+  if (!entries) return decision
+  const tops = new Set(['.', ...entries.map(({ filename }) => filename)])
+  const host: Machine = { exists: (path) => tops.has(path.split('/').find(Boolean) ?? '.'), variable: () => undefined }
+  return decideCommandEffects(command, effectsIn(context, command, host), context)
+}
+
 async function realTargets(target: WriteTarget): Promise<WriteTarget[]> {
   const { route, kind } = target
-  if (route === null) return [target]
+  if (route === null || route.split(sep).length > MAX_NAMES) return [target]
   const places = await realPlaces(kind === 'entry' ? dirname(route) : route)
   return places.map((place) => ({ ...target, path: kind === 'entry' ? join(place, basename(route)) : place }))
 }

@@ -1,0 +1,68 @@
+// The variables of a line, each with all the values that it may have.
+import { SOME_NAME } from './places.ts'
+import type { Shell } from './working-folder.ts'
+import type { Surroundings } from './write-targets.ts'
+
+const ASSIGNMENT_RE = /^([a-z_]\w*)=(.*)$/is
+const DECLARATION_RE = /^(?:export|local|declare|readonly|set)$/i
+/** Variables that tell the command behind them where to write. */
+const OUTPUT_VARIABLE_RE = /^(?:GIT_DIR|GIT_WORK_TREE|DESTDIR|PREFIX|GOBIN|\w*(?:OUT|OUTPUT|TARGET)_?(?:DIR|FILE)?)$/
+
+const orSomeName = (values: string[]) => (values.length > 0 ? values : [SOME_NAME])
+
+export function createVariables({ dialect, homeDir, machine }: Surroundings) {
+  const known = new Map<string, string[]>()
+  const keyOf = (name: string) => (dialect === 'cmd' ? name.toUpperCase() : name)
+
+  const set = (name: string, values: string[]) => void known.set(keyOf(name), [...orSomeName(values)])
+
+  /** Nothing when neither the line nor the machine tells. */
+  function get(name: string, shell: Shell, input: string[]): string[] | undefined {
+    const key = keyOf(name)
+    if (known.has(key)) return known.get(key)
+    if (key === 'PWD' || key === 'CD') return shell.folders
+    if (key === 'OLDPWD') return shell.previous
+    if (key === 'HOME' || key === 'USERPROFILE') return [homeDir || '~']
+    if (key === '_') return orSomeName(input)
+    const value = machine?.variable(name)
+    return value ? [value] : undefined
+  }
+
+  /** False unless the command does nothing but set variables. */
+  function assign(readings: string[][], input: string[]): boolean {
+    const [words = []] = readings
+    if (words[0] === 'read') for (const name of words.slice(1)) set(name, input)
+    else if (DECLARATION_RE.test(words[0] ?? '') || words.every((word) => ASSIGNMENT_RE.test(word)))
+      for (const word of new Set(readings.flat())) addValue(word)
+    else return false
+    return true
+  }
+
+  /** The former values stay: the assignment may stand in a branch that is not taken. */
+  function addValue(assignment: string) {
+    const [, name, value = ''] = ASSIGNMENT_RE.exec(assignment) ?? []
+    if (name === undefined) return
+    const values = known.get(keyOf(name)) ?? []
+    values.push(value)
+    known.set(keyOf(name), values)
+  }
+
+  /** `$0`, `$1` and so on. */
+  function setParameters(parameters: string[]) {
+    for (const [at, value] of parameters.entries()) set(String(at), [value])
+    set('@', parameters.slice(1))
+  }
+
+  return { get, set, assign, setParameters }
+}
+
+/** A command without the assignments before it, and the places that these give it to write. */
+export function withoutAssignments(words: string[]): { command: string[]; outputs: string[] } {
+  const outputs: string[] = []
+  for (const [at, word] of words.entries()) {
+    const [, name, value = ''] = ASSIGNMENT_RE.exec(word) ?? []
+    if (name === undefined) return { command: words.slice(at), outputs }
+    if (OUTPUT_VARIABLE_RE.test(name)) outputs.push(value)
+  }
+  return { command: [], outputs }
+}
