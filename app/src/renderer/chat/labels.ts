@@ -131,4 +131,35 @@ export const CHAT_LABELS = {
   ],
   approval_failed: ['确认失败', 'Could not answer'],
   approval_failed_body: ['回包没送到：%s', 'The answer was not delivered: %s'],
+
+  withdraw_not_stored: ['记忆未同步', 'The history was not updated'],
+  withdraw_none_deleted: ['SQLite 未删除任何消息，请稍后重试', 'No stored message was deleted; please try again later'],
+  withdraw_delete_failed: [
+    'SQLite 消息删除失败，请稍后重试',
+    'The stored messages could not be deleted; please try again later',
+  ],
+  withdraw_files_kept: ['文件未撤回', 'The files were not restored'],
+  withdraw_files_kept_body: [
+    '%s消息已经撤回，文件改动仍保留。',
+    '%s The messages are withdrawn; the changes to files remain.',
+  ],
+  withdraw_no_record: [
+    '没找到这一轮的撤回记录（更早的会话可能没有）。',
+    'This turn has no undo record (older conversations may have none).',
+  ],
+  withdraw_not_latest: [
+    '该轮之后还有更新的一轮改动，只能从最后一轮往前撤。',
+    'A later turn has changed files; turns are undone from the last one back.',
+  ],
+  withdraw_not_finalized: ['这一轮还没收尾，稍等再撤。', 'This turn is still closing; try again in a moment.'],
+  withdraw_already_done: ['这一轮的文件已经撤回过。', 'The files of this turn were restored already.'],
+  withdraw_disabled: ['撤回功能未启用。', 'Undo is switched off.'],
+  withdraw_restoring: ['正在恢复文件', 'Restoring files'],
+  withdraw_restoring_body: ['撤回已在后台进行，请稍候…', 'This goes on in the background…'],
+  withdraw_restore_failed: ['文件恢复失败', 'Could not restore the files'],
+  withdraw_some_failed: ['部分文件未能恢复', 'Some files could not be restored'],
+  withdraw_restored: ['已恢复文件', 'Files restored'],
+  withdraw_restored_body: ['已恢复 %d 个文件', 'Files restored: %d'],
+  withdraw_commits_reverted: ['已撤回本轮提交', 'The commits of this turn were reverted'],
+  withdraw_partly: ['部分改动未还原', 'Some changes were not undone'],
 } satisfies Labels

@@ -12,18 +12,18 @@ import { updateSessionMessageCache } from '../sessions/message-cache.ts'
 import { resolveSessionWorkspacePathSync } from '../sessions/session-workspace.ts'
 import { clearAgentContinueState } from '../turn/continue-state.ts'
 import { prepareTurnForWithdraw, rollbackTurnFiles } from '../turn/records/turn-undo.ts'
+import { type LabelKey, t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import { canWithdrawUserTurn, resolveUserFooterMeta } from './bubbles/turn-facts.ts'
 import { focusChatInput } from './focus-input.ts'
 import { renderChatFromMessagesYielding } from './render-chat.ts'
 
 const LONG_TOAST_MS = 8000
-const NO_RECORD = '没找到这一轮的撤回记录（更早的会话可能没有）。'
-const REASON_TEXTS: Partial<Record<string, string>> = {
-  'not-latest': '该轮之后还有更新的一轮改动，只能从最后一轮往前撤。',
-  'not-finalized': '这一轮还没收尾，稍等再撤。',
-  'already-rolled-back': '这一轮的文件已经撤回过。',
-  disabled: '撤回功能未启用。',
+const REASON_LABELS: Partial<Record<string, LabelKey>> = {
+  'not-latest': 'withdraw_not_latest',
+  'not-finalized': 'withdraw_not_finalized',
+  'already-rolled-back': 'withdraw_already_done',
+  disabled: 'withdraw_disabled',
 }
 
 export async function withdrawUserTurn(msgIndex: number) {
@@ -50,7 +50,7 @@ export async function withdrawUserTurn(msgIndex: number) {
     await restoreFiles(sessionId, undoTurnId)
   } catch (error) {
     console.error('withdraw background restore failed', error)
-    showAgentToast('文件恢复失败', messageOf(error), { variant: 'error' })
+    showAgentToast(t('withdraw_restore_failed'), messageOf(error), { variant: 'error' })
   }
 }
 
@@ -60,16 +60,16 @@ async function deleteFromLedger(sessionId: string, removed: readonly ViewMessage
   const removeCount = messageId.length ? undefined : removed.length
   try {
     const { deleted } = await gatewayCall('memory.messages_delete_turn', { sessionId, messageId, removeCount })
-    if (!deleted) showAgentToast('记忆未同步', 'SQLite 未删除任何消息，请稍后重试', { variant: 'error' })
+    if (!deleted) showAgentToast(t('withdraw_not_stored'), t('withdraw_none_deleted'), { variant: 'error' })
   } catch (error) {
     console.error(error)
-    showAgentToast('记忆未同步', 'SQLite 消息删除失败，请稍后重试', { variant: 'error' })
+    showAgentToast(t('withdraw_not_stored'), t('withdraw_delete_failed'), { variant: 'error' })
   }
 }
 
 function reportFilesKept(reason = '') {
-  const body = `${REASON_TEXTS[reason] ?? NO_RECORD}消息已经撤回，文件改动仍保留。`
-  showAgentToast('文件未撤回', body, { variant: 'info', duration: LONG_TOAST_MS })
+  const body = t('withdraw_files_kept_body', t(REASON_LABELS[reason] ?? 'withdraw_no_record'))
+  showAgentToast(t('withdraw_files_kept'), body, { variant: 'info', duration: LONG_TOAST_MS })
 }
 
 async function restoreFiles(sessionId: string, undoTurnId: string | null | undefined) {
@@ -77,13 +77,16 @@ async function restoreFiles(sessionId: string, undoTurnId: string | null | undef
   const { canRollbackFiles, reason } = await prepareTurnForWithdraw(undoTurnId, sessionId)
   if (!canRollbackFiles) return reportFilesKept(reason)
 
-  showAgentToast('正在恢复文件', '撤回已在后台进行，请稍候…', { variant: 'info', duration: 4000 })
+  showAgentToast(t('withdraw_restoring'), t('withdraw_restoring_body'), { variant: 'info', duration: 4000 })
   const result = await rollbackTurnFiles(undoTurnId, sessionId, resolveSessionWorkspacePathSync(sessionId))
   if (sessionId === currentSessionId) invalidateWorkspaceArtifacts()
-  if ('error' in result) return showAgentToast('文件恢复失败', result.error, { variant: 'error' })
+  if ('error' in result) return showAgentToast(t('withdraw_restore_failed'), result.error, { variant: 'error' })
   const { ok, errors, restored, notice, warning } = result
-  if (!ok) return showAgentToast('文件恢复失败', errors[0]?.error || '部分文件未能恢复', { variant: 'error' })
-  if (restored) showAgentToast('已恢复文件', `已恢复 ${restored} 个文件`, { variant: 'success' })
-  if (notice) showAgentToast('已撤回本轮提交', notice, { variant: 'success', duration: LONG_TOAST_MS })
-  if (warning) showAgentToast('部分改动未还原', warning, { variant: 'info', duration: LONG_TOAST_MS })
+  if (!ok)
+    return showAgentToast(t('withdraw_restore_failed'), errors[0]?.error || t('withdraw_some_failed'), {
+      variant: 'error',
+    })
+  if (restored) showAgentToast(t('withdraw_restored'), t('withdraw_restored_body', restored), { variant: 'success' })
+  if (notice) showAgentToast(t('withdraw_commits_reverted'), notice, { variant: 'success', duration: LONG_TOAST_MS })
+  if (warning) showAgentToast(t('withdraw_partly'), warning, { variant: 'info', duration: LONG_TOAST_MS })
 }

@@ -70,23 +70,20 @@ export async function continueFromHandoff(latest: HandoffRow) {
   // Taken first, so that a double click or a second window does not make two sessions of it.
   const taken = await takeSessionHandoff(latest.sessionId)
   if (!taken) {
-    const advice = '可能已被别的窗口领走；刷新后点「+」看还有没有可继续的交接。'
-    return showAgentToast('这份交接已经不在了', advice, { variant: 'warn' })
+    return showAgentToast(t('handoff_gone'), t('handoff_gone_body'), { variant: 'warn' })
   }
   const sessionId = await createNewSession(taken.workspacePath?.trim() || undefined)
   if (!sessionId) {
     await restoreSessionHandoff(taken)
-    return showAgentToast('接手失败', '新会话没建起来，交接已放回；可再试一次或看主进程日志。', { variant: 'warn' })
+    return showAgentToast(t('handoff_take_failed'), t('handoff_take_failed_body'), { variant: 'warn' })
   }
   saveComposerModelPick(loadComposerModelPickForSession(taken.sessionId), sessionId)
   onComposerSessionActivated(sessionId) // shows that model
   pendingHandoffBySession.set(sessionId, taken.sessionId)
   const fromTitle = taken.title.trim()
-  showAgentToast(
-    fromTitle ? `已接手「${fromTitle}」` : '已接手上一份交接',
-    '这一轮发出去的第一条会自动带上交接（一次性，用过即删）。',
-    { variant: 'info' },
-  )
+  showAgentToast(fromTitle ? t('handoff_taken_from', fromTitle) : t('handoff_taken'), t('handoff_taken_body'), {
+    variant: 'info',
+  })
 }
 
 export async function continueFromLastSession() {

@@ -53,4 +53,25 @@ export const SESSIONS_LABELS = {
   chat_history_retry_older: ['重新加载', 'Retry'],
   chat_history_start: ['已到会话开头', 'Start of the conversation'],
   chat_history_load_failed: ['历史加载失败，点此重试', 'Could not load earlier history — click to retry'],
+
+  handoff_gone: ['这份交接已经不在了', 'This handoff is gone'],
+  handoff_gone_body: [
+    '可能已被别的窗口领走；刷新后点「+」看还有没有可继续的交接。',
+    'Another window may have taken it. Press “+” to see whether there is another one.',
+  ],
+  handoff_take_failed: ['接手失败', 'Could not continue'],
+  handoff_take_failed_body: [
+    '新会话没建起来，交接已放回；可再试一次或看主进程日志。',
+    'No new conversation could be made, and the handoff was put back. Try again, or see the log.',
+  ],
+  handoff_taken_from: ['已接手「%s」', 'Continuing from “%s”'],
+  handoff_taken: ['已接手上一份交接', 'Continuing from the last handoff'],
+  handoff_taken_body: [
+    '这一轮发出去的第一条会自动带上交接（一次性，用过即删）。',
+    'Your first message carries the handoff, once.',
+  ],
+
+  archive_chat_failed: ['归档失败', 'Could not archive'],
+  restore_chat_failed: ['恢复失败', 'Could not restore'],
+  switch_chat_failed: ['切换对话失败', 'Could not switch the conversation'],
 } satisfies Labels

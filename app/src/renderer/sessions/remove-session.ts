@@ -28,7 +28,7 @@ export async function archiveSession(sessionId: string, archived: boolean) {
     await refreshHistoryList()
   } catch (error) {
     console.error(error)
-    showAgentToast(archived ? '归档失败' : '恢复失败', messageOf(error), { variant: 'warn' })
+    showAgentToast(t(archived ? 'archive_chat_failed' : 'restore_chat_failed'), messageOf(error), { variant: 'warn' })
   }
 }
 

@@ -108,7 +108,7 @@ async function performSwitchSession(sessionId: string, switchGen: number) {
     console.error('切换会话失败:', error)
     if (isCurrent()) {
       showChatLoadError(t('chat_load_failed_retry'))
-      showAgentToast('切换对话失败', messageOf(error), { variant: 'error' })
+      showAgentToast(t('switch_chat_failed'), messageOf(error), { variant: 'error' })
     }
   }
   if (!isCurrent()) return
@@ -176,7 +176,7 @@ async function recoverFromFailedLoad(previous: string | null, switchGen: number)
   }
   markHistoryActive(previous)
   if (await showSession(previous, switchGen, () => {}))
-    showAgentToast('切换对话失败', t('chat_load_failed_retry'), { variant: 'error' })
+    showAgentToast(t('switch_chat_failed'), t('chat_load_failed_retry'), { variant: 'error' })
 }
 
 /** A window that was paged back is not kept: the next visit starts at the newest turns again. */
