@@ -2,6 +2,7 @@
 
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { randomSuffix } from '../../foundation/base/random-suffix.ts'
+import { fieldsOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { CoreBridge } from '../../foundation/core-client/core-bridge.ts'
 import {
@@ -87,6 +88,11 @@ function apiConfigOf({ apiConfig, model, startParams }: ChatTurnRequest, setting
   }
 }
 
+function withoutTranscript(data: object) {
+  const { trace: _trace, messages: _messages, ...rest } = fieldsOf(data)
+  return rest
+}
+
 export type ChatSegments = ReturnType<typeof createChatSegments>
 
 export function createChatSegments(deps: ChatSegmentDeps) {
@@ -161,7 +167,7 @@ export function createChatSegments(deps: ChatSegmentDeps) {
         ensureRunAbortController(run.runId, run.sessionId)
         if (run.abortController.signal.aborted) abortRun(run.runId)
       }
-      const message = { cancelToken: run.token, phase, data } as LoopPhaseMessage
+      const message = { cancelToken: run.token, phase, data: withoutTranscript(data) } as LoopPhaseMessage
       if (phase === 'llm_delta' || phase === 'synthesis_delta') return deltas.push(message)
       deltas.flushNow()
       owner.onPhase(message)

@@ -48,8 +48,15 @@ export interface ChatTurnReply extends Omit<LoopResult, 'runId'> {
   goal?: GoalTurnVerdict | null
 }
 
+/** A page keeps a trace of its own, and the reply brings the run's trace and messages: no phase carries them too. */
+export interface PagePhases extends Omit<LoopPhases, 'done' | 'synthesis_start' | 'synthesis_done'> {
+  done: Omit<LoopPhases['done'], 'trace' | 'messages'>
+  synthesis_start: Omit<LoopPhases['synthesis_start'], 'trace'>
+  synthesis_done: Omit<LoopPhases['synthesis_done'], 'trace'>
+}
+
 /** One phase on its way to a page, which finds the turn by the token. Testing `phase` tells the type of `data`. */
-export type LoopPhaseMessage = { [P in LoopPhase]: { cancelToken: string; phase: P; data: LoopPhases[P] } }[LoopPhase]
+export type LoopPhaseMessage = { [P in LoopPhase]: { cancelToken: string; phase: P; data: PagePhases[P] } }[LoopPhase]
 
 export interface ChatTurnCancel {
   cancelToken?: string

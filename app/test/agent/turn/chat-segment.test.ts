@@ -62,8 +62,9 @@ test('a turn works in its session’s folder, reports its text before its end, a
   expect(phases.slice(-3)).toMatchObject([
     { phase: 'llm_delta', data: { content: 'abc' }, cancelToken: expect.stringMatching(/^rl-\w+-\w{6}$/) },
     { phase: 'llm_response' },
-    { phase: 'done' },
+    { phase: 'done', data: { content: 'abc' } },
   ])
+  expect(JSON.stringify(phases.at(-1)), 'the reply brings them').not.toMatch(/"trace"|"messages"/)
 
   await vi.waitFor(() => expect(titles).toEqual(['点灯']))
   const { headers, body } = service.requests[2]!

@@ -2,7 +2,8 @@
 
 import { stripToolCallMarkup } from '../../../agent/catalog/tool-call-fallback.ts'
 import { isMutatingAgentTool, normalizeAgentToolName } from '../../../agent/catalog/tool-names.ts'
-import type { LoopPhase, LoopPhases } from '../../../agent/run/loop-runner.ts'
+import type { LoopPhase } from '../../../agent/run/loop-runner.ts'
+import type { PagePhases } from '../../../agent/turn/chat-turn.ts'
 import { upsertSynthesisTraceRound } from '../../../agent/turn/turn-delivery.ts'
 import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { addUsageStats, extractUsageStats, type UsageStats } from '../../../foundation/llm/llm-usage-stats.ts'
@@ -23,10 +24,10 @@ import { createLlmWaitTimer, formatLlmWaitLabel } from './wait-note.ts'
 export interface RunFacts {
   coreRunId: string | null
   tokenUsage: UsageStats
-  failedCheckpoint: LoopPhases['loop_failed']['checkpoint'] | null
+  failedCheckpoint: PagePhases['loop_failed']['checkpoint'] | null
 }
 
-type PhaseHandlers = { [P in LoopPhase]?: (data: LoopPhases[P]) => void }
+type PhaseHandlers = { [P in LoopPhase]?: (data: PagePhases[P]) => void }
 
 export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: SegmentOptions) {
   const { sessionId } = run
@@ -34,7 +35,7 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
   const waitTimer = createLlmWaitTimer(live.setLiveNote)
   let following = true
 
-  function onRequest({ model }: LoopPhases['llm_request']) {
+  function onRequest({ model }: PagePhases['llm_request']) {
     live.patchRustBootSteps((steps) => {
       rustBootStepSkip(steps, 'compact_loop', '无需压缩')
       rustBootStepDone(steps, 'loop_init')
@@ -45,7 +46,7 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
     waitTimer.start('已请求模型，等待首字')
   }
 
-  function onDelta({ reasoning, content, contentChannel, hasToolCalls }: LoopPhases['llm_delta']) {
+  function onDelta({ reasoning, content, contentChannel, hasToolCalls }: PagePhases['llm_delta']) {
     waitTimer.noteText()
     live.finishRustBootDisplay()
     const text = stripToolCallMarkup(content)
@@ -57,7 +58,7 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
     live.setContent(narrates || thinksInContent ? '' : text)
   }
 
-  function onResponse({ usage, model, toolCalls, content }: LoopPhases['llm_response']) {
+  function onResponse({ usage, model, toolCalls, content }: PagePhases['llm_response']) {
     waitTimer.clear()
     live.endModelOutput()
     if (usage) {
@@ -73,7 +74,7 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
     live.deliverNow()
   }
 
-  function onCompacted({ tokensBefore, tokensAfter }: LoopPhases['compacted']) {
+  function onCompacted({ tokensBefore, tokensAfter }: PagePhases['compacted']) {
     noteContextCompaction({ tokensBefore, tokensAfter }, sessionId)
     const counts = [tokensBefore, tokensAfter]
     const change = counts.every(Number.isFinite)
@@ -95,17 +96,17 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
     live.deliverNow()
   }
 
-  function onToolBatch({ delegates }: LoopPhases['delegate_start']) {
+  function onToolBatch({ delegates }: PagePhases['delegate_start']) {
     const tools = delegates.map((call) => ({ id: call.id, ...pendingToolRow(call.name, call.arguments) }))
     captureCheckpoint(live.freezeLiveWithTools(tools), tools).catch(console.warn)
   }
 
-  function onToolResult(event: LoopPhases['delegate_result']) {
+  function onToolResult(event: PagePhases['delegate_result']) {
     const { name } = normalizeAgentToolName(event.name, event.arguments)
     live.finishTool(event.id, name, (tool) => finishedToolRow(tool, event))
   }
 
-  function onReconnectWait({ attempt, waitMs, remainingMs }: LoopPhases['llm_reconnect_wait']) {
+  function onReconnectWait({ attempt, waitMs, remainingMs }: PagePhases['llm_reconnect_wait']) {
     live.pushPlaceholder('等待模型连接恢复，恢复后将从当前进度继续…')
     waitTimer.start('等待模型连接恢复，已等')
     const budget = remainingMs > 0 ? `，最长再等 ${remainingMinutes(remainingMs)} 分钟` : ''
@@ -119,7 +120,7 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
     settleAssistantBubbleAfterLoop(sessionId, null, { content: live.content, trace: live.trace, hitRoundLimit })
   }
 
-  function onDone({ content, hitRoundLimit }: LoopPhases['done']) {
+  function onDone({ content, hitRoundLimit }: PagePhases['done']) {
     live.setContent(stripToolCallMarkup(content) || live.content)
     waitTimer.clear()
     settleBubble(hitRoundLimit)
@@ -131,7 +132,7 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
     live.deliverNow()
   }
 
-  function onSynthesisDone({ content, failed }: LoopPhases['synthesis_done']) {
+  function onSynthesisDone({ content, failed }: PagePhases['synthesis_done']) {
     live.replaceRows(upsertSynthesisTraceRound(live.trace, { streaming: false, failed }))
     live.setContent(content || live.content)
     settleBubble()
@@ -164,7 +165,7 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
     },
   }
 
-  function follow<P extends LoopPhase>({ phase, data }: { phase: P; data: LoopPhases[P] }) {
+  function follow<P extends LoopPhase>({ phase, data }: { phase: P; data: PagePhases[P] }) {
     if ('runId' in data) facts.coreRunId = data.runId
     handlers[phase]?.(data)
   }
