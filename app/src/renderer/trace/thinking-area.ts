@@ -11,7 +11,7 @@ import { createRoundBlock, type RoundBlock, type RoundChoices, thinkingStepDomKe
 import { createPrepPanel } from './rounds/step-strips.ts'
 import { thinkingOuterSummaryKey } from './rounds/summary-labels.ts'
 import { isThinkingDampedFlow } from './trace-prefs.ts'
-import { type TraceView, traceAnswerPhase } from './trace-view.ts'
+import { staysExpanded, type TraceView, traceAnswerPhase } from './trace-view.ts'
 
 /** The look of the last rows depends on what follows them, so they are drawn although they are the same. */
 const TAIL_ROWS = 2
@@ -138,6 +138,7 @@ function createThinkingArea(first: TraceView) {
   /** Whoever has opened the area or selected in it is reading it; for one who has scrolled up, a fold moves the text. */
   function fold() {
     if (!details.open || userOpen || !getChatAutoFollow() || holdsSelection(list.element)) return
+    if (userOpen === null && view.trace.some(staysExpanded)) return
     setStreamingDetailsOpen(details, false)
     clearing = setTimeout(clearList, motionMs('--motion-slow'))
   }
@@ -150,7 +151,7 @@ function createThinkingArea(first: TraceView) {
 
   function wantsOpen() {
     if (userOpen !== null) return userOpen
-    if (view.run === 'stopped') return true
+    if (view.run === 'stopped' || view.trace.some(staysExpanded)) return true
     if (traceAnswerPhase(view.trace)) return false
     return view.run === 'streaming' || (details.open && hasLiveRun(view.bubble))
   }

@@ -1,7 +1,10 @@
 // What a thinking area is asked to show, and the state that this gives each of its rounds.
+
 import { SYNTHESIS_PHASE } from '../../agent/turn/turn-delivery.ts'
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import { upgradeAgentTraceRecord } from '../turn/records/trace-read-cache.ts'
+import { isShellToolName } from './tools/tool-args.ts'
+import { tracePrefs } from './trace-prefs.ts'
 
 export interface TraceView {
   bubble: HTMLElement
@@ -23,6 +26,10 @@ export function traceAnswerPhase(trace: readonly TraceEntry[]): boolean {
   const last = trace.at(-1)
   return !!last && (last.answerPhase === true || isSynthesisRow(last))
 }
+
+/** The user wants the rounds that ran a command open, also in a turn that has ended. */
+export const staysExpanded = ({ tools }: TraceEntry) =>
+  tracePrefs.expandShell && tools.some(({ name }) => isShellToolName(name))
 
 export const isLiveRound = ({ run, trace }: TraceView, index: number) =>
   run === 'streaming' && index === trace.length - 1

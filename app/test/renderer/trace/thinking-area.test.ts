@@ -6,6 +6,7 @@ import { expect, test } from 'vitest'
 import { startDesktop } from '../../fixtures/desktop.ts'
 import { pageReady } from '../../fixtures/desktop-program.ts'
 import { startModelService } from '../../fixtures/model-service.ts'
+import { answered, reload, until } from '../sessions/session-steps.ts'
 
 const LONG_THOUGHT = `先看看文件。${'再想一想，'.repeat(600)}想完了。`
 
@@ -163,4 +164,24 @@ test('neither a tool result nor a previewed file gets at the page or the network
   expect(await page.locator('#chat-list :is(img, script)').count()).toBe(0)
   expect(await page.evaluate(() => 'hacked' in window)).toBe(false)
   expect(outside.requests).toEqual([])
+})
+
+test('the rounds that ran a command stay open for a user who wants that', async () => {
+  const { page } = await startDesktop([
+    { reasoning: '先读', toolCalls: [read('missing.txt')] },
+    { reasoning: '再跑', toolCalls: [{ name: 'host_exec', args: { command: 'echo hello' } }] },
+    { text: '跑完了。' },
+    { reasoning: '不用工具', text: '好。' },
+  ])
+  await page.evaluate(`localStorage.setItem('zolvia.trace.prefs.v1', '{"expandShell":true}')`)
+  await reload(page)
+  await send(page, '跑一下')
+  await answered(page, '跑完了。')
+  await send(page, '谢谢')
+  await answered(page, '好。')
+  await until(() => isOpen(page, '.msg-thinking-outer')).toEqual([true, false])
+
+  await reload(page)
+  await until(() => isOpen(page, '.msg-thinking-round-details')).toEqual([false, true])
+  expect(await isOpen(page, '.msg-thinking-outer')).toEqual([true, false])
 })

@@ -13,6 +13,7 @@ import {
   isThinkingRoundInProgress,
   reasoningOf,
   requestTraceUpgrade,
+  staysExpanded,
   type TraceView,
 } from '../trace-view.ts'
 import { createRoundSummary } from './round-summary.ts'
@@ -134,7 +135,7 @@ export function createRoundBlock(firstEntry: TraceEntry, index: number, firstVie
   element.append(details, beat)
   // Without its title a round has nothing to click on.
   details.classList.toggle('msg-thinking-no-title', !tracePrefs.showTitles)
-  details.open = !tracePrefs.showTitles || (choices.get(key) ?? view.run !== 'finished')
+  details.open = !tracePrefs.showTitles || (choices.get(key) ?? (view.run !== 'finished' || staysExpanded(entry)))
   draw()
   return { key, element, sync }
 }

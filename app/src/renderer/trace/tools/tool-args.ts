@@ -11,6 +11,8 @@ const MAX_PATH_CHARS = 480
 
 export const isEditToolName = (name: string) => EDIT_TOOL_NAMES.has(name.toLowerCase())
 
+export const isShellToolName = (name: string) => /^host_exec$|shell|terminal/i.test(name)
+
 // ---- Briefs ------------------------------------------------------------------------------------------------------
 
 const firstText = (...values: unknown[]) => textOf(values.find(Boolean))
