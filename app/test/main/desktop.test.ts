@@ -2,7 +2,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { type Desktop, startDesktop } from '../fixtures/desktop.ts'
+import { type Desktop, shownTexts, startDesktop } from '../fixtures/desktop.ts'
 import { createDesktopUser, spawnDesktop } from '../fixtures/desktop-program.ts'
 import { isRunning, pidIn } from '../fixtures/processes.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
@@ -11,19 +11,13 @@ const eventually = <T>(look: () => T | Promise<T>) => expect.poll(look, { timeou
 const rpc = (app: Desktop, method: string, params: object = {}) =>
   app.page.evaluate((request) => zolvia.gatewayRpc(request), { method, params })
 
-/** Everything that a screen reader would find, the shell's own boxes too. */
-async function shownTexts({ page }: Desktop) {
-  const session = await page.context().newCDPSession(page)
-  const { nodes } = await session.send('Accessibility.getFullAXTree')
-  await session.detach()
-  return nodes.map(({ name }) => name?.value).join('\n')
-}
-
 test.for([
   { name: 'SIGTERM', signal: 'SIGTERM', toGroup: false },
   { name: 'Ctrl-C', signal: 'SIGINT', toGroup: true },
 ])('$name in the middle of a turn ends everything, and saves the statistics', async ({ signal, toGroup }) => {
-  const app = await startDesktop([{ toolCalls: [{ name: 'host_exec', args: { command: 'echo $$ > pid; sleep 100' } }] }])
+  const app = await startDesktop([
+    { toolCalls: [{ name: 'host_exec', args: { command: 'echo $$ > pid; sleep 100' } }] },
+  ])
   await app.page.fill('#chat-input', 'wait')
   await app.page.keyboard.press('Enter')
   await pidIn(join(app.workspace, 'pid'))

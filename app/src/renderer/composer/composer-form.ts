@@ -3,13 +3,7 @@
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { appendBubble } from '../chat/bubbles/bubbles.ts'
 import { finishSessionActiveRun } from '../chat/live-run.ts'
-import {
-  chatForm,
-  chatInput,
-  composerSendBtn,
-  currentSessionId,
-  isCurrentSessionSending,
-} from '../sessions/chat-state.ts'
+import { chatForm, chatInput, composerSendBtn, currentSessionId, isSessionBusy } from '../sessions/chat-state.ts'
 import { getPendingAttachments, getSessionComposerDraft, setSessionComposerDraft } from '../sessions/composer-drafts.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
 import { isSessionSwitchInFlight } from '../sessions/switch-session.ts'
@@ -27,7 +21,6 @@ import { clearComposerPendingAndRefresh, onComposerTextChanged, readComposerCont
 import { commitEditComposerQueueItem, isEditingComposerQueueItem } from './queue/queue-edit.ts'
 import { initComposerQueueUI } from './queue/queue-strip.ts'
 import { enqueueComposerMessage } from './queue/send-queue.ts'
-import { isSending } from './sending-state.ts'
 
 /** Safari ends the composition before it reports the Enter that confirmed it, and marks that key with this code. */
 const INPUT_METHOD_KEY_CODE = 229
@@ -66,6 +59,10 @@ async function send(text: string, content: ComposerContent) {
   }
 }
 
+/** A paused turn tells the user to send the word on its button. */
+const isContinueWord = ({ text, attachments }: ComposerContent) =>
+  !attachments.length && /^(?:继续|continue)[。.!！]?$/i.test(text.trim())
+
 function onSubmit(event: SubmitEvent) {
   event.preventDefault()
   if (tryCommitComposerQueueEdit()) return
@@ -80,14 +77,14 @@ function onSubmit(event: SubmitEvent) {
   }
   const text = content.text.trim() || ATTACHMENTS_ONLY_TEXT
   clearComposerPendingAndRefresh()
-  // The button turns first, while the pictures of a message are still being read.
-  if (isCurrentSessionSending() || isSending) enqueueComposerMessage(text, content.attachments)
+  if (isContinueWord(content) && requestResumeInterruptedTurn()) return
+  if (isSessionBusy(currentSessionId)) enqueueComposerMessage(text, content.attachments)
   else void send(text, content)
 }
 
 function onSendButton(event: MouseEvent) {
   if (tryCommitComposerQueueEdit()) event.preventDefault()
-  else if (isCurrentSessionSending() || isSending) {
+  else if (isSessionBusy(currentSessionId)) {
     event.preventDefault()
     void stopAgentRun()
   }

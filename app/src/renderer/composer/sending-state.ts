@@ -3,7 +3,7 @@ import { noteComposerSessionRunEnd, noteComposerSessionRunStart } from '../panes
 import { composerSendBtn, currentSessionId } from '../sessions/chat-state.ts'
 import { labelButton } from '../ui/i18n.ts'
 
-export let isSending = false
+let isSending = false
 
 export function setComposerSendingState(sending: boolean) {
   const wasSending = isSending

@@ -131,6 +131,11 @@ export function isSessionSending(sessionId: string) {
   return live !== undefined && !live.finished
 }
 
+/** Sends that were admitted and have no live run yet. A stop aborts the controller, which their run then takes over. */
+export const startingSends = new Map<string, AbortController>()
+
+export const isSessionBusy = (sessionId: string) => startingSends.has(sessionId) || isSessionSending(sessionId)
+
 export const isCurrentSessionSending = () => isSessionSending(currentSessionId)
 
 export const getSessionAbortSignal = (sessionId: string) => sessionActiveRuns.get(sessionId)?.abortController?.signal

@@ -6,7 +6,7 @@ import { updateComposerQueueUi } from '../composer/queue/queue-strip.ts'
 import { isComposerQueuePaused } from '../composer/queue/send-queue.ts'
 import { setComposerSendingState } from '../composer/sending-state.ts'
 import { getAgentContinueState } from '../turn/continue-state.ts'
-import { currentSessionId, isCurrentSessionSending, isSessionSending } from './chat-state.ts'
+import { currentSessionId, isSessionBusy } from './chat-state.ts'
 import { isSessionSwitchInFlight } from './switch-session.ts'
 
 /** A run counts as finished before its completion has ended; the hold keeps the next message out of that gap. */
@@ -27,13 +27,13 @@ export function shouldAutoFlushComposerQueue(sessionId = currentSessionId): bool
   return (
     !isComposerQueueFlushHeld(sessionId) &&
     !isComposerQueuePaused(sessionId) &&
-    !isSessionSending(sessionId) &&
+    !isSessionBusy(sessionId) &&
     !getAgentContinueState(sessionId)
   )
 }
 
 export function syncComposerForActiveSession() {
-  setComposerSendingState(isCurrentSessionSending())
+  setComposerSendingState(isSessionBusy(currentSessionId))
   updateComposerQueueUi()
   updateLastTurnFloat()
   if (!isSessionSwitchInFlight() && shouldAutoFlushComposerQueue()) void flushComposerQueue(currentSessionId)

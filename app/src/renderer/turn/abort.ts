@@ -8,7 +8,7 @@ interface BackendCancel {
 
 const backendCancels = new Set<BackendCancel>()
 
-export function createAgentAbortError(): Error {
+function createAgentAbortError(): Error {
   return Object.assign(new Error('已停止'), { name: 'AbortError', code: 'ABORT_ERR' })
 }
 

@@ -4,12 +4,19 @@ import { isReasoningFallbackText, normalizeDeliverableText } from '../../agent/t
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { LLM_RECONNECT_EXHAUSTED } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { finalizeAssistantBubble } from '../chat/live-run.ts'
+import { canMutateViewMessages, messages } from '../sessions/chat-state.ts'
 import { showAgentToast } from '../ui/toast.ts'
-import { getAgentMaxRounds, getAgentToolCallLimit, setAgentContinueState } from './continue-state.ts'
+import {
+  clearAgentContinueState,
+  getAgentContinueState,
+  getAgentMaxRounds,
+  getAgentToolCallLimit,
+  setAgentContinueState,
+} from './continue-state.ts'
 import { hasRealThinking } from './prepare/checklist.ts'
-import { persistEndedTurn, persistNetworkPausedTurn } from './records/ended-turn.ts'
+import { normalizeStoppedTrace, persistEndedTurn, persistNetworkPausedTurn } from './records/ended-turn.ts'
 import { closeTraceCheckpoints } from './records/trace-checkpoint.ts'
-import { liveRunOf } from './turn-failure.ts'
+import { liveRunOf, STOPPED_REPLY } from './turn-failure.ts'
 import type {
   AgentContinueState,
   AgentRunFrame,
@@ -18,7 +25,7 @@ import type {
   SegmentResult,
   SendTurnState,
 } from './turn-state.ts'
-import { updateTurnMeta } from './user-turn.ts'
+import { completeUserTurnFooter, finalizeUndoForUserTurn, updateTurnMeta } from './user-turn.ts'
 
 const GATEWAY_DISCONNECT_RE = /Gateway\s*(?:未就绪|已断开)|WebSocket\s*已关闭|连接已关闭/
 
@@ -62,6 +69,23 @@ export async function pauseAgentForNetworkDisconnect(
   showAgentToast(title, '可点击「继续」或发送「继续」从断点恢复', { variant: 'warn' })
   offerToContinue({ turn, fc, partialResult, reason: 'network' })
   return true
+}
+
+/**
+ * A new message ends the session's paused turn. One that lost its connection has no reply yet: it is stored as stopped,
+ * so that what it did stays on record and the next turn knows of it.
+ */
+export async function giveUpPausedTurn(sessionId: string): Promise<void> {
+  const paused = getAgentContinueState(sessionId)
+  clearAgentContinueState(sessionId)
+  if (!paused) return
+  const { turn, partialResult } = paused
+  const trace = normalizeStoppedTrace(partialResult.trace)
+  const isUnanswered = canMutateViewMessages(sessionId) && messages.at(-1)?.role === 'user'
+  if (isUnanswered) await persistEndedTurn(turn, 'stopped', STOPPED_REPLY, trace)
+  await finalizeUndoForUserTurn(turn)
+  completeUserTurnFooter(turn)
+  turn.notifyAgentServiceDone({ status: 'stopped', summary: STOPPED_REPLY, trace })
 }
 
 function partialResultOfLiveRun(turn: SendTurnState, fc: AgentRunFrame): LoopPartialResult | null {

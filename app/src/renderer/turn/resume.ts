@@ -1,4 +1,4 @@
-// Going on with a paused turn. That depends on the session's state alone, never on what the user typed.
+// Going on with a paused turn.
 
 import { currentSessionId, isSessionSending } from '../sessions/chat-state.ts'
 import { showAgentToast } from '../ui/toast.ts'

@@ -30,11 +30,10 @@ interface RunStart {
 }
 
 /** Runs before its first wait, so that the stop button and the gate of a second send find the run. */
-function installSendRunShell(turn: SendTurnState, start: RunStart) {
+function installSendRunShell(turn: SendTurnState, start: RunStart, abortController: AbortController) {
   const { runSessionId: sessionId } = turn
   if (isSessionSending(sessionId)) sessionActiveRuns.get(sessionId)?.abortController?.abort()
   resetActiveRunContextUiState(sessionId)
-  const abortController = new AbortController()
   const live: SessionActiveRun = {
     ...start,
     runId: turn.agentRunId,
@@ -50,8 +49,8 @@ function installSendRunShell(turn: SendTurnState, start: RunStart) {
   return { live, signal: abortController.signal }
 }
 
-export async function runNewTurn(turn: SendTurnState, sent: SentUserTurn): Promise<void> {
-  const { live, signal } = installSendRunShell(turn, { trace: [], streamContent: '', workspacePath: null })
+export async function runNewTurn(turn: SendTurnState, sent: SentUserTurn, stop: AbortController): Promise<void> {
+  const { live, signal } = installSendRunShell(turn, { trace: [], streamContent: '', workspacePath: null }, stop)
   let prepared: PreparedTurn
   try {
     prepared = await prepareTurn(turn, sent, live, signal)
@@ -64,7 +63,8 @@ export async function runNewTurn(turn: SendTurnState, sent: SentUserTurn): Promi
 
 export async function runPausedTurn({ turn, fc, partialResult, workspacePath }: AgentContinueState): Promise<void> {
   const { trace, content } = partialResult
-  const { live, signal } = installSendRunShell(turn, { trace, streamContent: content, workspacePath })
+  const start = { trace, streamContent: content, workspacePath }
+  const { live, signal } = installSendRunShell(turn, start, new AbortController())
   scheduleHistoryListRefresh()
   turn.placeholder.classList.add('loading')
   turn.placeholder.classList.remove('error')

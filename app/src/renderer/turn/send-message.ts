@@ -11,13 +11,15 @@ import {
   isSessionSending,
   messagesBelongToSession,
   replaceMessageWindow,
+  startingSends,
 } from '../sessions/chat-state.ts'
 import { getPendingAttachments } from '../sessions/composer-drafts.ts'
+import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
 import { getSessionMessageCache } from '../sessions/message-cache.ts'
 import { isSessionSwitchInFlight } from '../sessions/switch-session.ts'
 import { createTaskEndReporter, rejectAgentServiceTask } from './agent-service-tasks.ts'
-import { clearAgentContinueState } from './continue-state.ts'
 import { AGENT_RUNTIME_UNAVAILABLE, isZolvarCoreReady } from './loop/agent-runtime.ts'
+import { giveUpPausedTurn } from './pauses.ts'
 import { closeStaleAgentRunForSession } from './records/run-records.ts'
 import { runNewTurn } from './run-turn.ts'
 import type { SendTurnState } from './turn-state.ts'
@@ -42,27 +44,35 @@ export interface SendOptions {
 /** False when nothing was started. True whatever became of the turn: completed, paused, stopped or failed. */
 export async function sendMessage(text: string, options: SendOptions = {}): Promise<boolean> {
   const { sessionId = currentSessionId, agentServiceRequestId = '', fromQueue = false, goalTurn } = options
-  const admitted = await gateSendMessage(text, sessionId, fromQueue)
+  const admitted = gateSendMessage(text, sessionId, fromQueue)
   if ('refusal' in admitted) return refuse(admitted.refusal)
 
-  isolateViewMessagesForSend(sessionId)
-  const sent = goalTurn
-    ? prepareGoalTurn()
-    : await prepareSendUserTurn(sessionId, text, options.attachments ?? getPendingAttachments(), fromQueue)
+  // From here on the session is busy: a second message is queued, and a stop is not lost.
+  const abortController = new AbortController()
+  startingSends.set(sessionId, abortController)
+  syncComposerForActiveSession()
+  let sent: Awaited<ReturnType<typeof openTurn>> | undefined
+  try {
+    sent = await openTurn(text, sessionId, options)
+  } finally {
+    startingSends.delete(sessionId)
+    if (!sent || 'refusal' in sent) syncComposerForActiveSession()
+  }
   if ('refusal' in sent) return refuse(sent.refusal)
 
+  const { userMessage, prepared, storedId } = sent
   const turn: SendTurnState = {
     runSessionId: sessionId,
     agentRunId: createTraceRunId(),
     agentServiceRequestId,
     placeholder: appendBubble('assistant', '', { loading: true, trace: [], skipScroll: fromQueue, sessionId }),
-    userMessage: sent.userMessage,
-    turnMeta: { ...sent.userMessage?.meta, ts: sent.userMessage?.created_at ?? Date.now(), ...modelMeta(admitted) },
-    recallQuery: goalTurn?.recallQuery ?? sent.prepared.textForStorage,
-    ensureUserLocalMsgId: () => sent.storedId,
+    userMessage,
+    turnMeta: { ...userMessage?.meta, ts: userMessage?.created_at ?? Date.now(), ...modelMeta(admitted) },
+    recallQuery: goalTurn?.recallQuery ?? prepared.textForStorage,
+    ensureUserLocalMsgId: () => storedId,
     notifyAgentServiceDone: createTaskEndReporter(agentServiceRequestId, sessionId),
   }
-  await runNewTurn(turn, sent)
+  await runNewTurn(turn, sent, abortController)
   return true
 
   function refuse(reason: string) {
@@ -71,26 +81,30 @@ export async function sendMessage(text: string, options: SendOptions = {}): Prom
   }
 }
 
-async function gateSendMessage(text: string, sessionId: string, fromQueue: boolean) {
+function gateSendMessage(text: string, sessionId: string, fromQueue: boolean) {
   if (isSessionSwitchInFlight()) return { refusal: '正在切换对话，请稍后再发' }
   cleanupStaleSessionRun(sessionId)
-
   const pick = resolveComposerModelForSend(text, { hasImages: attachmentNeedsVision(), sessionId })
   if (!pick.model || !pick.apiConfig.baseUrl) {
     appendBubble('assistant', NO_MODEL_HINT, { error: true })
     return { refusal: '尚未配置可用模型' }
   }
-  const isBusy = () => !fromQueue && isSessionSending(sessionId)
-  if (isBusy()) return { refusal: SESSION_BUSY }
+  if (startingSends.has(sessionId) || (!fromQueue && isSessionSending(sessionId))) return { refusal: SESSION_BUSY }
   if (!isZolvarCoreReady()) {
     appendBubble('assistant', AGENT_RUNTIME_UNAVAILABLE, { error: true })
     return { refusal: 'Agent 不可用' }
   }
+  return pick
+}
 
-  clearAgentContinueState(sessionId)
+/** Closes what the session's last turn has left open, then shows and stores the user's side of the new one. */
+async function openTurn(text: string, sessionId: string, { attachments, fromQueue = false, goalTurn }: SendOptions) {
+  await giveUpPausedTurn(sessionId)
   await closeStaleAgentRunForSession(sessionId)
   if (sessionId !== currentSessionId) return { refusal: SESSION_LEFT_WHILE_SENDING }
-  return isBusy() ? { refusal: SESSION_BUSY } : pick
+  isolateViewMessagesForSend(sessionId)
+  if (goalTurn) return prepareGoalTurn()
+  return prepareSendUserTurn(sessionId, text, attachments ?? getPendingAttachments(), fromQueue)
 }
 
 /** A turn never builds on the messages of another session. */

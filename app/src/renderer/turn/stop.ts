@@ -1,6 +1,6 @@
 // The stop button. It only aborts: every wait of the turn then fails, and the turn ends itself as stopped.
 
-import { currentSessionId, sessionActiveRuns } from '../sessions/chat-state.ts'
+import { currentSessionId, sessionActiveRuns, startingSends } from '../sessions/chat-state.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import { cancelActiveAgentBackendsForSession } from './abort.ts'
 import { finishAgentPrepPhase } from './prepare/checklist.ts'
@@ -8,6 +8,7 @@ import { finishAgentPrepPhase } from './prepare/checklist.ts'
 export function stopAgentRun(sessionId = currentSessionId): void {
   const live = sessionActiveRuns.get(sessionId)
   cancelActiveAgentBackendsForSession(sessionId)
+  startingSends.get(sessionId)?.abort()
   live?.abortController?.abort()
   if (live?.stopRequested) return
   if (live) live.stopRequested = true

@@ -15,7 +15,7 @@ import { closeTraceCheckpoints } from './records/trace-checkpoint.ts'
 import type { SegmentFailure, SendTurnState } from './turn-state.ts'
 import { completeUserTurnFooter, finalizeUndoForUserTurn } from './user-turn.ts'
 
-const STOPPED_REPLY = '已停止生成。'
+export const STOPPED_REPLY = '已停止生成。'
 
 /** Undefined once a newer run of the session has taken its place: a late end must leave that one alone. */
 export function liveRunOf({ runSessionId, agentRunId }: SendTurnState): SessionActiveRun | undefined {

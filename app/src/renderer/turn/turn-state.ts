@@ -70,8 +70,8 @@ export interface SegmentOptions {
 /** What the loop client adds to the error of a segment. */
 export interface SegmentFailure {
   trace?: TraceEntry[]
+  /** Only after a loss of the network. */
   partialResult?: LoopPartialResult
-  networkDisconnect?: boolean
 }
 
 // ---- One turn ------------------------------------------------------------------------------------------------------

@@ -13,17 +13,11 @@ import { renderAttachmentChips } from '../composer/attachments/attachment-chips.
 import type { PreparedUserContent } from '../composer/attachments/outgoing-content.ts'
 import { processAttachmentsForSend } from '../composer/attachments/outgoing-content.ts'
 import type { PendingAttachment } from '../composer/attachments/pending-attachment.ts'
-import {
-  cloneAttachmentSnapshot,
-  isImageAttachment,
-  revokeAttachmentPreview,
-} from '../composer/attachments/pending-attachment.ts'
-import { setComposerSendingState } from '../composer/sending-state.ts'
+import { cloneAttachmentSnapshot, revokeAttachmentPreview } from '../composer/attachments/pending-attachment.ts'
 import { gatewayCall } from '../core/gateway.ts'
 import type { ViewMessage, ViewMessageMeta } from '../sessions/chat-state.ts'
-import { canMutateViewMessages, chatList, currentSessionId, messages } from '../sessions/chat-state.ts'
+import { canMutateViewMessages, currentSessionId, messages } from '../sessions/chat-state.ts'
 import { getPendingAttachments } from '../sessions/composer-drafts.ts'
-import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
 import { sessionListTitle } from '../sessions/list/session-title.ts'
 import { invalidateSessionMessageCache } from '../sessions/message-cache.ts'
 import { storeViewMessage } from './records/run-records.ts'
@@ -69,7 +63,6 @@ export async function prepareSendUserTurn(
 
   function abandon(refusal: string) {
     userTurn.remove()
-    syncComposerForActiveSession()
     return { refusal }
   }
 
@@ -95,7 +88,6 @@ export async function prepareSendUserTurn(
 }
 
 function takeAttachments(text: string, given: PendingAttachment[], snapshot: PendingAttachment[]) {
-  if (snapshot.some(isImageAttachment)) setComposerSendingState(true) // preparing pictures takes a while
   for (const attachment of snapshot) revokeAttachmentPreview(attachment)
   // A queued send brings its own: what the composer holds by now belongs to the next message.
   if (given === getPendingAttachments()) {

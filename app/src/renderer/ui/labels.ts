@@ -17,7 +17,6 @@ import { SESSIONS_LABELS } from '../sessions/labels.ts'
 import { SETTINGS_LABELS } from '../settings/labels.ts'
 import { MODEL_EDITOR_LABELS } from '../settings/models/labels.ts'
 import { TRACE_LABELS } from '../trace/labels.ts'
-import { TURN_LABELS } from '../turn/labels.ts'
 import { WORKSPACE_LABELS } from '../workspace/labels.ts'
 import type { Labels } from './i18n.ts'
 
@@ -47,7 +46,6 @@ export const I18N_MESSAGES = {
   ...TRACE_LABELS,
   ...COMPOSER_LABELS,
   ...MODELS_LABELS,
-  ...TURN_LABELS,
   ...WORKSPACE_LABELS,
   ...FILES_LABELS,
   ...PRODUCTS_LABELS,

@@ -3,16 +3,12 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import type { AgentServiceEvent } from '../../../src/entrances/agent-service.ts'
 import { unpackMessageMeta } from '../../../src/foundation/messages/message-meta.ts'
-import type { TraceEntry } from '../../../src/foundation/messages/run-events.ts'
 import { RUNTIME_BY_TIER_FILE } from '../../../src/foundation/settings/model-runtime-by-tier.ts'
-import type { GatewayMethod, GatewayParams, GatewayResult } from '../../../src/gateway/methods.ts'
 import { type DesktopOptions, startDesktop } from '../../fixtures/desktop.ts'
 import { listen } from '../../fixtures/listen.ts'
-import type { ScriptedAnswer } from '../../fixtures/model-service.ts'
 import {
   answered,
   newChat,
@@ -24,39 +20,13 @@ import {
   view,
   viewedSession,
 } from '../sessions/session-steps.ts'
+import { answers, call, NEVER, replies, stored, toasts, writes } from './turn-steps.ts'
 
-const NEVER = new Promise(() => {})
 const RECOVERED = '上一轮没有收尾（程序重启 / 连接断开 / 运行被中断），以下为已保存的思考过程。'
-
-const writes = (filePath: string): ScriptedAnswer => ({
-  reasoning: `I write ${filePath}`,
-  toolCalls: [{ name: 'fs_write_file', args: { filePath, content: 'hello\n' } }],
-})
 
 const withRuntime = (values: object): DesktopOptions => ({
   prepare: ({ userData }) => writeFileSync(join(userData, RUNTIME_BY_TIER_FILE), JSON.stringify({ default: values })),
 })
-
-const replies = (page: Page) => page.locator('#chat-list > .msg.assistant')
-const answers = (page: Page) => replies(page).locator('> .msg-answer').allInnerTexts()
-const toasts = (page: Page) => page.locator('.agent-toast-title').allTextContents()
-
-async function call<M extends GatewayMethod>(page: Page, method: M, params: GatewayParams<M>) {
-  const reply = await page.evaluate(`zolvia.gatewayRpc(${JSON.stringify({ method, params })})`)
-  expect(reply).toMatchObject({ ok: true })
-  return (reply as { data: GatewayResult<M> }).data
-}
-
-/** What the ledger holds of the viewed session and its last run. */
-async function stored(page: Page) {
-  const sessionId = await viewedSession(page)
-  const rows = await call(page, 'memory.messages_recent', { sessionId })
-  const run = await call(page, 'agent.state_get', { sessionId })
-  const traceRow = run && (await call(page, 'agent.trace_get', { runId: run.runId }))
-  const trace = (traceRow?.trace ?? []) as TraceEntry[]
-  const texts = rows.map(({ content }) => unpackMessageMeta(content).content)
-  return { rows, texts, run, status: run?.status, trace, tools: trace.flatMap(({ tools }) => tools) }
-}
 
 test('a turn with tools is shown and stored, the next one builds on it, and a restart finds both', async () => {
   const firstAnswer = Promise.withResolvers<void>()
@@ -168,7 +138,7 @@ test('a turn that loses the network waits, and goes on when the user says so', a
   expect(await answers(page)).toEqual(['half'])
   expect(await stored(page)).toMatchObject({ status: 'running', texts: ['write'], tools: [{ name: 'fs_write_file' }] })
 
-  await page.click('.msg-continue-row button')
+  await send(page, '继续') // as the toast has it
   await answered(page, 'Back again.')
   expect(await answers(page)).toEqual(['Back again.'])
   expect(model.requests[2]?.body.messages.at(-1)?.role, 'the model knows what it has done').toBe('tool')

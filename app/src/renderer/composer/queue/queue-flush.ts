@@ -2,7 +2,7 @@
 
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { ensureChatScrollAfterLayout } from '../../chat/scroll/pin.ts'
-import { currentSessionId, isSessionSending } from '../../sessions/chat-state.ts'
+import { currentSessionId, isSessionBusy } from '../../sessions/chat-state.ts'
 import {
   holdComposerQueueFlush,
   releaseComposerQueueFlush,
@@ -90,7 +90,7 @@ export async function flushComposerQueue(sessionId = currentSessionId) {
 }
 
 export function sendNextComposerQueueItem(sessionId = currentSessionId) {
-  if (isSessionSending(sessionId)) return void refuse('queue_still_running')
+  if (isSessionBusy(sessionId)) return void refuse('queue_still_running')
   clearComposerQueuePause(sessionId)
   void flushComposerQueue(sessionId)
 }
@@ -99,13 +99,13 @@ export function pauseComposerQueueAfterUserStop(sessionId = currentSessionId): b
   return sessionId !== interruptedSessionId && pauseComposerQueue(sessionId, 'user_stop')
 }
 
-const isBusy = (sessionId: string) => isSessionSending(sessionId) || flushing.has(sessionId)
+const isBusy = (sessionId: string) => isSessionBusy(sessionId) || flushing.has(sessionId)
 
 /** False when the turn has not ended in time. */
 async function interruptTurn(sessionId: string): Promise<boolean> {
   interruptedSessionId = sessionId
   try {
-    if (isSessionSending(sessionId)) void stopAgentRun(sessionId)
+    if (isSessionBusy(sessionId)) void stopAgentRun(sessionId)
     const deadline = Date.now() + IDLE_WAIT_MS
     while (isBusy(sessionId) && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, IDLE_POLL_MS))
     return !isBusy(sessionId)

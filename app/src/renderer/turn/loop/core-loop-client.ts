@@ -127,8 +127,7 @@ function segmentFailure(segment: Segment, caught: unknown): Error & SegmentFailu
   if (isUserAbortError(caught)) return toUserAbortError(caught, { trace })
   const error = caught instanceof Error ? caught : new Error(messageOf(caught))
   const networkLost = isTransientFetchError(error) || fieldsOf(error).code === LLM_RECONNECT_EXHAUSTED
-  const resumable = networkLost &&
-    trace.length > 0 && { partialResult: partialResult(segment), networkDisconnect: true }
+  const resumable = networkLost && trace.length > 0 && { partialResult: partialResult(segment) }
   return Object.assign(error, { trace }, resumable)
 }
 

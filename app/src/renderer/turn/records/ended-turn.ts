@@ -7,7 +7,7 @@ import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-eve
 import { renderChatFromMessages } from '../../chat/render-chat.ts'
 import { scheduleHistoryListRefresh } from '../../chat/run-dispatch.ts'
 import type { ViewMessage, ViewMessageMeta } from '../../sessions/chat-state.ts'
-import { canMutateViewMessages, messages } from '../../sessions/chat-state.ts'
+import { canMutateViewMessages, isSessionBusy, messages } from '../../sessions/chat-state.ts'
 import { invalidateSessionMessageCache } from '../../sessions/message-cache.ts'
 import { getSessionContextHelpers } from '../prepare/completion-messages.ts'
 import type { LoopPartialResult, SendTurnState } from '../turn-state.ts'
@@ -85,11 +85,16 @@ export async function persistInterruptedAssistant(
 ): Promise<void> {
   const { sessionId } = run
   const message = buildAssistantMessage(run, turnMeta)
-  showAssistantMessage(sessionId, message)
+  const wasShown = showAssistantMessage(sessionId, message)
   const userMessageId = await storedUserId
   await saveEndedRun({ ...run, userMessageId }, await storeViewMessage(sessionId, message))
   // The view may have moved on meanwhile, and cached the message without its id.
   if (!canMutateViewMessages(sessionId)) invalidateSessionMessageCache(sessionId)
+  // Or it has come back, and read the ledger a moment too early.
+  else if (!wasShown && messages.at(-1)?.role === 'user' && !isSessionBusy(sessionId)) {
+    messages.push(message)
+    renderChatFromMessages()
+  }
   scheduleHistoryListRefresh()
 }
 

@@ -7,7 +7,7 @@ import { isRemoteWorkspacePath, parseWorkspaceInput } from '../../../foundation/
 import type { GatewayResult } from '../../../gateway/methods.ts'
 import { gatewayCall, gwState } from '../../core/gateway.ts'
 import { clearArtifacts } from '../../panes/files/lifecycle.ts'
-import { canMutateViewMessages, currentSessionId, messages } from '../../sessions/chat-state.ts'
+import { currentSessionId } from '../../sessions/chat-state.ts'
 import { resolveSessionWorkspacePathSync } from '../../sessions/session-workspace.ts'
 
 const NOT_CONNECTED = '未连接 Gateway'
@@ -54,24 +54,16 @@ function workspaceFromSessionPath(workspacePath: string | null | undefined) {
   return { workspaceKind: 'ssh', workspaceRoot: target?.kind === 'ssh' ? target.remotePath : '/' } as const
 }
 
-function patchUserMessageUndoMeta(userMsgIndex: number, undoTurnId: string) {
-  const message = messages[userMsgIndex]
-  if (message?.role === 'user') message.meta = { ...message.meta, undoTurnId }
-}
-
 export interface TurnUndoStart {
   sessionId: string
   workspacePath?: string | null
-  /** Of the turn's user message in the viewed window. */
-  userMsgIndex?: number
 }
 
 /** Null when the turn has to run without undo. */
-export async function beginTurnUndo({ sessionId, workspacePath, userMsgIndex = -1 }: TurnUndoStart) {
+export async function beginTurnUndo({ sessionId, workspacePath }: TurnUndoStart) {
   if (!gwState.authed) return null
   const turnId = createUndoTurnId()
   sessionUndoTurnIds.set(sessionId, turnId)
-  if (canMutateViewMessages(sessionId)) patchUserMessageUndoMeta(userMsgIndex, turnId)
   const workspace = workspaceFromSessionPath(workspacePath || resolveSessionWorkspacePathSync(sessionId))
   try {
     await gatewayCall('undo.turn_begin', { sessionId, turnId, ...workspace, runWorkspaceRoot: workspacePath })

@@ -123,11 +123,11 @@ test.each([
     { content: '', aborted: true },
     { name: 'AbortError', cause: { cause: { message: '已被新消息中断' } } },
   ],
-  ['a refusal', new Error('HTTP 401'), expect.not.objectContaining({ networkDisconnect: true })],
+  ['a refusal', new Error('HTTP 401'), expect.not.objectContaining({ partialResult: expect.anything() })],
   [
     'a lost network',
     codedError('LLM_RECONNECT_EXHAUSTED', '断了'),
-    { networkDisconnect: true, partialResult: { runId: 'run', body: { model: 'm2', messages: [] } } },
+    { partialResult: { runId: 'run', body: { model: 'm2', messages: [] } } },
   ],
 ])('%s ends a segment with its thinking kept', async (_how, end, expected) => {
   const { tell, reply, outcome } = await startSegment()

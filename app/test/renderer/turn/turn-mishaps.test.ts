@@ -1,0 +1,116 @@
+// Turns in the real window that are refused, overtaken, given up or left without a core.
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { shownTexts, startDesktop } from '../../fixtures/desktop.ts'
+import { startModelService } from '../../fixtures/model-service.ts'
+import { answered, questions, send, textOfRequest, until, viewedSession } from '../sessions/session-steps.ts'
+import { answers, NEVER, replies, stored, toasts, writes } from './turn-steps.ts'
+
+test('a turn that the reviewer refuses is shown with the reason and stored as blocked', async () => {
+  const verdict = { accepted: false, reason: '文件内容不对', missing: ['第二行'], nextAction: '补上' }
+  const reviewer = await startModelService([{ text: JSON.stringify(verdict) }])
+  onTestFinished(reviewer.close)
+  const { page } = await startDesktop([writes('a.txt'), { text: 'All done.' }], {
+    settings: { reviewerEnabled: true, reviewerModel: 'judge', reviewerBaseUrl: reviewer.baseUrl },
+  })
+  await send(page, 'write two lines')
+  await answered(page, '文件内容不对')
+  expect(textOfRequest(await reviewer.received(1))).toContain('write two lines')
+  expect(await answers(page)).toEqual([expect.stringMatching(/^All done\..*完成验收.*文件内容不对/s)])
+  expect(await stored(page)).toMatchObject({ status: 'blocked', tools: [{ name: 'fs_write_file' }] })
+})
+
+test('a second message in the same instant is queued, and a stop in that instant is not lost', async () => {
+  const { page } = await startDesktop([{ text: 'One.' }, { text: 'Two.' }])
+  const submit = (text: string) => `input.value = '${text}'; input.form.requestSubmit();`
+  const atOnce = (steps: string) => page.evaluate(`{ const input = document.getElementById('chat-input'); ${steps} }`)
+
+  await atOnce(submit('first') + submit('second'))
+  await answered(page, 'Two.')
+  await atOnce(`${submit('third')} document.getElementById('composer-send-btn').click()`)
+  await until(() => stored(page)).toMatchObject({ texts: ['first', 'One.', 'second', 'Two.', 'third', '已停止生成。'] })
+})
+
+test('a run that a newer one of its session takes over ends as stopped, without its empty reply', async () => {
+  const { page, model } = await startDesktop([{ text: 'half', holdEnd: NEVER }, { text: 'Newer.' }, { text: 'Again.' }])
+  await send(page, 'older')
+  await until(() => answers(page)).toEqual(['half'])
+
+  const newer = {
+    sessionId: await viewedSession(page),
+    startParams: { messages: [{ role: 'user', content: 'newer' }] },
+  }
+  expect(await page.evaluate(`zolvia.agentRustLoopRun(${JSON.stringify(newer)})`)).toMatchObject({ content: 'Newer.' })
+  await (await model.received(1)).hungUp
+  await until(() => stored(page)).toMatchObject({ status: 'stopped', texts: ['older', '已停止生成。'] })
+
+  await send(page, 'once more')
+  await answered(page, 'Again.')
+  expect(await answers(page)).toEqual(['已停止生成。', 'Again.'])
+})
+
+test('another message after a loss of the network keeps what the paused turn has done', async () => {
+  const { page, model } = await startDesktop([writes('a.txt'), { text: 'half', drop: true }, { text: 'Very well.' }])
+  await send(page, 'write')
+  await page.waitForSelector('.msg-continue-row')
+  await send(page, 'something else')
+  await answered(page, 'Very well.')
+
+  const whatWasDone = expect.stringContaining('fs_write_file：a.txt')
+  expect((await stored(page)).texts).toEqual(['write', whatWasDone, 'something else', 'Very well.'])
+  expect(model.requests[2]?.body.messages[2]).toMatchObject({ role: 'assistant', content: whatWasDone })
+})
+
+test('a picture for a model that cannot see fails the turn by name, and comes back with a withdrawal', async () => {
+  const { page, model, home } = await startDesktop()
+  const picture = join(home, 'dot.png')
+  writeFileSync(picture, await page.screenshot({ clip: { x: 0, y: 0, width: 16, height: 16 } }))
+  const chooser = page.waitForEvent('filechooser')
+  await page.click('#btn-upload-file')
+  await (await chooser).setFiles(picture)
+  await page.waitForSelector('.attachment-name')
+  await send(page, 'what is this?')
+
+  await until(() => answers(page)).toEqual([expect.stringMatching(/^调用失败：当前模型「scripted」不支持识图/)])
+  await until(() => stored(page)).toMatchObject({ status: 'failed' })
+  expect(model.requests).toEqual([])
+  await page.hover('.msg-turn')
+  await page.click('[data-action=withdraw]')
+  await until(() => page.locator('.attachment-name').allTextContents()).toEqual(['dot.png'])
+})
+
+test('a tool call that has failed can be run again through the bridge', async () => {
+  const read = { name: 'fs_read_file', args: { filePath: 'late.txt' } }
+  const { page, workspace } = await startDesktop([{ toolCalls: [read] }, { text: 'It is missing.' }])
+  await send(page, 'read it')
+  await answered(page, 'It is missing.')
+  expect((await stored(page)).tools).toMatchObject([{ failed: true }])
+
+  writeFileSync(join(workspace, 'late.txt'), 'here at last')
+  const request = JSON.stringify({ ...read, sessionId: await viewedSession(page) })
+  expect(JSON.stringify(await page.evaluate(`zolvia.agentRetryTool(${request})`))).toContain('here at last')
+})
+
+test('a core that dies in mid-turn fails the turn, and the session goes on with a new one', async () => {
+  const app = await startDesktop([writes('a.txt'), { text: 'half', holdEnd: NEVER }, { text: 'Back again.' }])
+  const { page } = app
+  await send(page, 'write')
+  await until(() => answers(page)).toEqual(['half'])
+
+  const core = app.processes().find(({ command }) => command.includes('serve-stdio'))
+  process.kill(core!.pid, 'SIGKILL')
+  await until(() => answers(page)).toEqual([expect.stringMatching(/^调用失败：zolvar-core 已退出/)])
+  await until(() => toasts(page)).toContain('回答未能保存')
+  expect(await replies(page).count()).toBe(1)
+  await page.waitForSelector('#composer-send-btn:not(.stopping)')
+
+  await until(() => shownTexts(app)).toContain('重新启动 zolvar-core')
+  await page.keyboard.press('Shift+Tab')
+  await page.keyboard.press('Enter')
+  await until(() => stored(page).catch(() => null)).toMatchObject({ texts: ['write'] })
+  await send(page, 'go on')
+  await answered(page, 'Back again.')
+  expect(await questions(page)).toEqual(['write', 'go on'])
+  expect((await stored(page)).texts).toEqual(['write', 'go on', 'Back again.'])
+})
