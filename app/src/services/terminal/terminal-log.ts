@@ -1,5 +1,6 @@
 // What the integrated terminals show, kept in a log file for the agent and the user to read back.
-import { join } from 'node:path'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import {
   hostSidecarRoots,
   isVirtualWorkspacePath,
@@ -29,10 +30,23 @@ export function appendTerminalLog(
 ): string | null {
   if (!text) return null
   const path = resolveTerminalLogPath(workspacePath, userDataPath)
-  if (currentTarget !== path) closeCurrentTarget() // its text is in its file before anything else is logged
+  if (currentTarget !== path) {
+    closeCurrentTarget() // its text is in its file before anything else is logged
+    keepOutOfGit(dirname(path))
+  }
   currentTarget = path
   getRotatingLog(path, { maxBytes: TERMINAL_LOG_MAX_BYTES })?.write(text)
   return path
+}
+
+/** Or "stage all" would commit whatever a terminal has shown. */
+function keepOutOfGit(folder: string) {
+  try {
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(join(folder, '.gitignore'), '*\n', { flag: 'wx' })
+  } catch {
+    // it is there already, or the log can't be written either
+  }
 }
 
 /** For a new shell: it never shares a buffer with the one before. */

@@ -23,9 +23,9 @@ test('the files of a turn and their diffs, live, after a switch and after a rest
   const app = await startDesktop([
     write('long.txt', LONG.replace('line 10;', 'ten').replace('line 2900;', 'late')),
     write('.zolvar/tmp/scratch.py', 'pass'),
-    write(HOSTILE, '<b>aa</b>'),
+    write(`./${HOSTILE}`, '<b>aa</b>'),
     { text: 'written' },
-    write(HOSTILE, '<b>bb</b>'),
+    write(`./${HOSTILE}`, '<b>bb</b>'),
     { text: 'again' },
   ])
   writeFileSync(join(app.project, 'long.txt'), LONG)

@@ -44,6 +44,10 @@ test('stage, unstage, discard and commit', async () => {
   await rowOf(page, 'untracked', HOSTILE).click()
   await markedIn(page, '#scm-file-view').toEqual(['<script>alert(2)</script>'])
 
+  write(HOSTILE, `${'a'.repeat(24_999)}b${'c\n'.repeat(9000)}d${'e'.repeat(24_999)}`)
+  await rowOf(page, 'untracked', HOSTILE).click()
+  await markedIn(page, '#scm-file-view').toEqual([`${'a'.repeat(24_999)}b`, `d${'e'.repeat(24_999)}`])
+
   await rowOf(page, 'staged', 'new.txt').getByLabel('取消暂存').click()
   await summaryIs(page, 'main · 已暂存 1 · 未暂存 3 · 未跟踪 2')
   await rowOf(page, 'unstaged', 'old.txt').getByLabel('丢弃该文件的改动').click()
@@ -130,7 +134,7 @@ test('a history with merges, page by page', async () => {
   await markedIn(page, '#scm-commit-diff').toEqual(['36', '37'])
   expect(await page.textContent('#scm-commit-bar')).toBe('main.txt修改 · +1 -1')
   await commits.nth(1).click()
-  await page.getByText('该提交没有独立的文件变更').waitFor()
+  await until(() => page.textContent('#scm-commit-bar')).toBe('left.txt修改 · +1 -1')
   expect(await page.locator('.scm-commit-files').count()).toBe(1)
 
   await page.keyboard.press('End')

@@ -64,14 +64,28 @@ test('a shell for each session: typing, Chinese input, switching, ending, quitti
   expect(await output(page)).not.toContain('进程已退出')
 
   await view(page, first)
+  await showPane(page, 'terminal')
   await shows(page, 'mean2while')
   expect(await output(page)).toContain('\n<你好！>\n')
 
-  await run(page, 'seq 20000')
+  await run(page, 'yes word | head -c 2M | xargs; seq 20000')
   await shows(page, '\n20000\n')
   expect((await output(page)).split('\n').length).toBeLessThan(4200)
   const fromEnd = () => page.$eval('#terminal-output', (box) => box.scrollHeight - box.scrollTop - box.clientHeight)
   await until(fromEnd).toBeLessThan(2)
+
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', 'git init -q\r\necho "[$(git status -s)]"; sleep 1; echo la""ter\n')
+    document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  })
+  await shows(page, '[?? go]')
+  await page.evaluate(() => {
+    const block = document.querySelector('#terminal-lines > :nth-last-child(2)')!
+    getSelection()!.setBaseAndExtent(block.firstChild!, 0, block.firstChild!, 3)
+  })
+  await shows(page, 'later')
+  expect(await page.evaluate(() => String(getSelection()))).toHaveLength(3)
 
   await app.program.quit()
   expect(app.processes().filter(({ command }) => /bash|sleep/.test(command))).toEqual([])

@@ -32,7 +32,7 @@ let writtenKeys = new Set<string>()
 
 const isChangesRowPathEligible = (path: string) => isPlausibleArtifactPath(path) && !isAgentMetadataArtifactPath(path)
 
-export const getSessionChangeRows = () => mergeArtifactRows().filter(({ path }) => isChangesRowPathEligible(path))
+const getSessionChangeRows = () => mergeArtifactRows().filter(({ path }) => isChangesRowPathEligible(path))
 
 function newestRoundChanges(): ListedChange[] {
   return lastRoundFileChanges

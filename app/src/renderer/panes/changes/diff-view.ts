@@ -1,7 +1,7 @@
 // Draws one file's change in the side panel: as a unified diff, or as the whole text before and after.
 import type { TraceToolDiff } from '../../../foundation/messages/run-events.ts'
 import { buildLineDiffOps, type LineDiffOp } from '../../../services/files/line-diff.ts'
-import { formatInlineUnifiedDiffHtml } from '../../trace/tools/diff-markup.ts'
+import { diffNoteHtml, formatInlineUnifiedDiffHtml } from '../../trace/tools/diff-markup.ts'
 import { pickDiffDisplayText } from '../../trace/tools/trace-diff.ts'
 import { t } from '../../ui/i18n.ts'
 import { inLazyBlocks } from '../../ui/lazy-blocks.ts'
@@ -35,7 +35,7 @@ const unifiedHtml = ({ before, after }: Drawing) =>
   html`<div class="changes-unified-diff changes-diff-pre agent-scroll">${formatInlineUnifiedDiffHtml(before, after)}</div>`
 
 /** The start and the end of a long text stay. Null stands where its middle was. */
-export function trimDiffPreview(lines: readonly LineDiffOp[]): (LineDiffOp | null)[] {
+function trimDiffPreview(lines: readonly LineDiffOp[]): (LineDiffOp | null)[] {
   const length = lines.reduce((sum, { line }) => sum + line.length + 1, -1)
   if (length <= DIFF_PREVIEW_MAX_CHARS) return [...lines]
 
@@ -92,7 +92,11 @@ export function renderChangesPaneDiffPreview(view: HTMLElement, { path, diff }: 
   if (drawn?.path === path && drawn.before === drawing.before && drawn.after === drawing.after) return
   drawings.set(view, drawing)
   const isUnified = view.id === 'changes-file-view'
-  setHtml(view, html`<div class="artifacts-diff-shell">${isUnified ? unifiedHtml(drawing) : sidesHtml(drawing)}</div>`)
+  const cutNote = diff.textTruncated && diffNoteHtml(t('diff_only_fragments'))
+  setHtml(
+    view,
+    html`<div class="artifacts-diff-shell">${cutNote}${isUnified ? unifiedHtml(drawing) : sidesHtml(drawing)}</div>`,
+  )
   if (!isUnified) revealFirstChange(view)
   else if (drawn?.path !== path) view.scrollTop = 0
 }

@@ -10,6 +10,7 @@ export const CHANGES_LABELS = {
 
   diff_preview_loading: ['加载 diff…', 'Loading the diff…'],
   diff_preview_failed: ['无法加载 diff：%s', 'Could not load the diff: %s'],
+  diff_only_fragments: ['文件较大，仅显示变更片段', 'The file is large: only the changed part is shown'],
   diff_before: ['修改前', 'Before'],
   diff_after: ['修改后', 'After'],
   diff_before_empty: ['（空 / 新建）', '(empty or new)'],

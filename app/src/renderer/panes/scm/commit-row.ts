@@ -25,7 +25,7 @@ function linesOut({ lane, inRails, edges, continues }: ScmLogCommit) {
 
 const widthOf = ({ columns, inRails }: ScmLogCommit) => Math.max(columns, inRails.length) * SCM_LANE_W
 
-export function scmLaneSvg(commit: ScmLogCommit) {
+function scmLaneSvg(commit: ScmLogCommit) {
   const { lane, inRails, appears, refs } = commit
   const above = inRails.filter((column) => column !== lane || !appears).map(upperHalf)
   const below = linesOut(commit).map(({ from, to }) => lowerHalf(from, to))

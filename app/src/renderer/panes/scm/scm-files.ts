@@ -64,6 +64,7 @@ export async function showScmDiff(view: HTMLElement, request: Promise<ScmFileDif
   requests.set(view, request)
   try {
     const diff = await request
+    await new Promise((resolve) => setTimeout(resolve)) // taking in two long texts is enough for one task
     if (requests.get(view) !== request) return
     if (diff.binary) showDiffNote(view, t('scm_binary'))
     else renderChangesPaneDiffPreview(view, { path: diff.path, diff })

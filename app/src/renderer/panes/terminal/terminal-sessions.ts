@@ -21,6 +21,14 @@ export interface Terminal {
   early: string[] | null
 }
 
+const STATE_LABELS = {
+  idle: 'terminal_idle',
+  starting: 'terminal_starting',
+  connected: 'terminal_connected',
+  disconnected: 'terminal_disconnected',
+  failed: 'terminal_failed',
+} as const
+
 const terminals = new Map<string, Terminal>()
 /** Starts, inputs and detachments reach the main process in the order in which they were asked for. */
 let lastStep: Promise<unknown> = Promise.resolve()
@@ -52,7 +60,7 @@ export const viewedTerminal = () => terminalOf(currentSessionId)
 
 function metaOf({ state, shell }: Terminal) {
   if (state === 'connected' && shell?.remote) return `SSH · ${shell.username ?? ''}@${shell.host ?? ''}`
-  return t(`terminal_${state}`)
+  return t(STATE_LABELS[state])
 }
 
 function paint() {
@@ -118,9 +126,10 @@ async function start(terminal: Terminal, force: boolean) {
 }
 
 /** Reattaches the session's shell, or starts one where there is none for its present workspace. Never fails. */
-export function ensureTerminalSession(force = false, sessionId = currentSessionId) {
+function ensureTerminalSession(force = false) {
+  const terminal = viewedTerminal()
   paint()
-  return inOrder(() => start(terminalOf(sessionId), force))
+  return inOrder(() => start(terminal, force))
 }
 
 export const restartTerminalSession = () => ensureTerminalSession(true)

@@ -78,7 +78,7 @@ export function mergeTraceEditDiffsFromLive(rows: readonly TraceEntry[], liveRow
   )
   function restore(tool: TraceTool): TraceTool {
     const seen = liveTools.get(tool.name)?.shift()
-    if (!seen || seen.pending || tool.diff) return tool
+    if (!seen || seen.pending || (tool.diff && !tool.diff.textTruncated)) return tool
     return { ...tool, summary: seen.summary, ...(seen.diff && { diff: seen.diff }) }
   }
   return rows.map((row) => ({ ...row, tools: row.tools.map(restore) }))
