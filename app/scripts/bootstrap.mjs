@@ -18,17 +18,33 @@ const TEST_PROGRAMS = [
   ['rg', 'ripgrep'],
   ['sshd', 'openssh-server'],
   ['ssh-agent', 'openssh-client'],
-  ['chromium', 'chromium'],
+  ['diff', 'diffutils'],
+  ['script', 'bsdutils'],
   ['Xvfb', 'xvfb'],
   ['xdotool', 'xdotool'],
   ['xprop', 'x11-utils'],
   ['xfwm4', 'xfwm4'],
   ['xfce4-panel', 'xfce4-panel'],
   ['dbus-daemon', 'dbus'],
+  ['dbus-send', 'dbus'],
   ['dunst', 'dunst'],
   ['ffmpeg', 'ffmpeg'],
   ['gnome-keyring-daemon', 'gnome-keyring'],
 ]
+
+const BROWSERS = JSON.parse(readFileSync(path.join(root, 'app/src/services/shell/browser/programs.json'), 'utf8'))
+
+// What the window needs. Windows always has both.
+const BROWSER = {
+  name: 'a browser for the window: Chromium, Chrome or Edge',
+  packages: ['chromium'],
+  isMet: () => process.platform === 'win32' || Boolean(process.env.ZOLVAR_BROWSER) || BROWSERS.some(onPath),
+}
+const CHINESE_FONT = {
+  name: 'a Chinese font',
+  packages: ['fonts-noto-cjk', 'fontconfig'],
+  isMet: () => process.platform !== 'linux' || spawnSync('fc-list', ['--quiet', ':lang=zh']).status === 0,
+}
 
 function run(command, args, options = {}) {
   const result = spawnSync(command, args, { cwd: root, stdio: 'inherit', ...options })
@@ -82,17 +98,16 @@ function installDebianPackages(packages) {
   run('apt-get', ['install', '-qy', '--no-install-recommends', ...packages], options)
 }
 
-/** Windows always has one. */
-function setUpBrowser() {
-  const programs = JSON.parse(readFileSync(path.join(root, 'app/src/services/shell/browser/programs.json'), 'utf8'))
-  if (process.platform === 'win32' || process.env.ZOLVAR_BROWSER || programs.some(onPath)) return
-  if (canInstall()) {
-    console.error('Installing Chromium and Chinese fonts, which the window needs …')
-    installDebianPackages(['chromium', 'fonts-noto-cjk'])
+/** Installs what it may of the needs, names the rest in a line each, and answers those. */
+function provide(needs) {
+  const missing = needs.filter(({ isMet }) => !isMet())
+  if (missing.length && canInstall()) {
+    console.error(`Installing ${missing.map(({ name }) => name).join(', ')} …`)
+    installDebianPackages(missing.flatMap(({ packages }) => packages))
   }
-  if (programs.some(onPath)) return
-  console.error('The window needs Chromium, Chrome or Edge: install one (Debian: apt install chromium fonts-noto-cjk).')
-  process.exit(1)
+  const unmet = missing.filter(({ isMet }) => !isMet())
+  for (const { name, packages } of unmet) console.error(`Missing: ${name} (Debian: apt install ${packages.join(' ')})`)
+  return unmet
 }
 
 /** Stays until the program has ended, and passes on the wish to end it. Ctrl-C reaches it from the terminal. */
@@ -105,10 +120,10 @@ function runProgram(args) {
 }
 
 function setUpTestPrograms() {
-  const missing = TEST_PROGRAMS.filter(([program]) => !onPath(program))
-  if (missing.length && canInstall()) installDebianPackages(missing.map(([, name]) => name))
-  for (const [program, name] of missing.filter(([p]) => !onPath(p)))
-    console.error(`Missing program: ${program} (Debian package ${name}); the tests that need it are skipped.`)
+  const programs = TEST_PROGRAMS.map(([name, debian]) => ({ name, packages: [debian], isMet: () => onPath(name) }))
+  if (!provide([BROWSER, CHINESE_FONT, ...programs]).length) return
+  console.error(process.env.CI ? 'In CI no test may be skipped.' : 'The tests that need what is missing are skipped.')
+  if (process.env.CI) process.exit(1)
 }
 
 const tool = (name, entry) => path.join(modules, name, entry)
@@ -125,7 +140,7 @@ const commands = {
       console.error('There is no display to show the window on: opening the conversation in this terminal.')
       return runProgram(['app/src/headless/main.ts', 'repl', ...args])
     }
-    setUpBrowser()
+    if (provide([BROWSER, CHINESE_FONT]).includes(BROWSER)) return 1
     return runProgram(['app/src/main/main-entry.ts', ...args])
   },
   check() {

@@ -49,7 +49,7 @@ export function createWindowTray(deps: WindowTrayDeps) {
     showMainWindowPending = false
 
     window.on('maximisedChanged', pushMaxState)
-    window.on('closing', closeMainWindow)
+    window.on('closing', () => void closeMainWindow())
     window.on('loaded', () => {
       rendererFreeze.resetRendererBeat()
       pushStatus()

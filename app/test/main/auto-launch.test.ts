@@ -3,7 +3,10 @@ import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createAutoLaunch } from '../../src/main/auto-launch.ts'
 import { createAutostart } from '../../src/services/shell/linux/autostart.ts'
+import { startDesktop } from '../fixtures/desktop.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
+import { until } from '../renderer/sessions/session-steps.ts'
+import { openSettings } from '../renderer/settings/settings-steps.ts'
 
 function setUp(installedExecutable: string | null) {
   const userData = tempDir()
@@ -63,4 +66,21 @@ test('a run from the sources leaves the entry of an installed program alone', ()
     expect.objectContaining({ text: expect.arrayContaining(['开机自启仅支持安装版']) }),
   )
   expect(readFileSync(entry, 'utf8')).toBe('theirs')
+})
+
+test('the switch in the settings of an installed program removes and writes its entry', async () => {
+  const packaged = join(tempDir(), 'packaged.cjs')
+  writeFileSync(packaged, 'process.resourcesPath = __dirname')
+  const app = await startDesktop([], { env: { NODE_OPTIONS: `--require ${packaged}` } })
+  const entry = join(app.home, '.config/autostart/zolvar-agent.desktop')
+  const entryText = () => (existsSync(entry) ? readFileSync(entry, 'utf8') : null)
+  const exec = `Exec="${process.execPath}" "--open-at-login" "--hidden"`
+  const registered = `[Desktop Entry]\nType=Application\nName=Zolvar Agent\n${exec}\n`
+  await until(entryText).toBe(registered)
+
+  await openSettings(app.page, 'perms')
+  await app.page.click('#theme-auto-launch:checked:enabled')
+  await until(entryText).toBeNull()
+  await app.page.click('#theme-auto-launch:not(:checked):enabled')
+  await until(entryText).toBe(registered)
 })

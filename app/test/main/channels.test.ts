@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
+import sharp from 'sharp'
 import { expect, onTestFinished, test } from 'vitest'
 import { type Bridge, CHANNELS } from '../../src/bridge/channels.ts'
 import { type Desktop, startDesktop } from '../fixtures/desktop.ts'
@@ -106,6 +107,44 @@ test('settings, attachments, rules and compaction', async () => {
   const messages = [{ role: 'user' as const, content: 'hello '.repeat(100) }]
   expect((await bridge.compactionEstimateTokens({ messages })).tokens).toBeGreaterThan(50)
   expect(await bridge.compactionMaybeCompact({ messages })).toMatchObject({ messages, compacted: false })
+})
+
+test('the dialogs, the picture on the clipboard, and opening a file outside', async () => {
+  const tools = tempDir()
+  writeFileSync(join(tools, 'xdg-open'), '#!/bin/sh\necho "$1" >> "$HOME/opened"\n', { mode: 0o755 })
+  const app = await startDesktop([], { env: { PATH: `${tools}:${process.env.PATH}` } })
+  const { page } = app
+  const bridge = bridgeOf(app)
+  const files = ['id.pem', '说明 1.txt'].map((name) => join(app.workspace, name))
+  for (const file of files) writeFileSync(file, 'x')
+
+  const devtools = await page.context().newCDPSession(page)
+  await devtools.send('Page.enable')
+  await devtools.send('Page.setInterceptFileChooserDialog', { enabled: true })
+  devtools.on('Page.fileChooserOpened', ({ backendNodeId, mode }) => {
+    void devtools.send('DOM.setFileInputFiles', { backendNodeId, files: files.slice(mode === 'selectSingle' ? 1 : 0) })
+  })
+  expect([await bridge.pickFiles(), await bridge.pickPrivateKey()]).toEqual([files, files[1]])
+  const folder = bridge.pickFolder()
+  await page.waitForSelector('html > div:focus', { state: 'attached' })
+  await page.keyboard.press('Escape')
+  expect(await folder).toBeNull()
+
+  await page.evaluate(() => navigator.clipboard.writeText('no picture'))
+  expect(await bridge.readClipboardImage()).toBeNull()
+  await page.evaluate(() => {
+    const canvas = new OffscreenCanvas(3, 2)
+    canvas.getContext('2d')
+    return navigator.clipboard.write([new ClipboardItem({ 'image/png': canvas.convertToBlob() })])
+  })
+  const image = await bridge.readClipboardImage()
+  expect(image).toMatchObject({ mime: 'image/png', name: expect.stringMatching(/^paste-\d+\.png$/) })
+  expect(await sharp(Buffer.from(image!.base64, 'base64')).metadata()).toMatchObject({ width: 3, height: 2 })
+
+  expect(await bridge.openLocalPath(files[1]!)).toEqual({ ok: true, path: files[1] })
+  const rules = await bridge.openZolvarMd()
+  const opened = () => readFileSync(join(app.home, 'opened'), 'utf8').split('\n')
+  await expect.poll(opened, { timeout: 15_000 }).toEqual(expect.arrayContaining([files[1], rules.path]))
 })
 
 test("the page's own model requests: streamed, whole, refused and stopped", async () => {

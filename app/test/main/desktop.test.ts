@@ -1,11 +1,16 @@
 // The life of the desktop program: how it starts, what it does without its core, and how it ends.
+import { execFile } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import { expect, onTestFinished, test } from 'vitest'
+import { APP_ROOT } from '../../src/foundation/base/app-root.ts'
 import { type Desktop, shownTexts, startDesktop } from '../fixtures/desktop.ts'
 import { createDesktopUser, spawnDesktop } from '../fixtures/desktop-program.ts'
+import { skipWithoutBrowser } from '../fixtures/needs-browser.ts'
 import { isRunning, pidIn } from '../fixtures/processes.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
+import { send } from '../renderer/sessions/session-steps.ts'
 
 const eventually = <T>(look: () => T | Promise<T>) => expect.poll(look, { timeout: 15_000 })
 const rpc = (app: Desktop, method: string, params: object = {}) =>
@@ -33,7 +38,47 @@ test.for([
   expect(app.mainLog()).not.toContain('[error]')
 })
 
+test('without a tray the close button quits: at once, or after a question when work would be lost', async () => {
+  const app = await startDesktop([{ text: 'begun', holdEnd: new Promise(() => {}) }])
+  const closeWindow = () => app.page.evaluate(`document.getElementById('win-close').click()`)
+  await app.page.hover('#win-close')
+  await app.page.waitForSelector('#win-close[title="关闭并退出"]')
+  await closeWindow().catch(() => {}) // the page may go before it answers
+  expect(await app.program.ended).toBe(0)
+
+  await app.restart()
+  await send(app.page, 'work')
+  await app.page.locator('.msg.assistant', { hasText: 'begun' }).waitFor()
+  await closeWindow()
+  await eventually(() => shownTexts(app)).toContain('有任务正在运行')
+  await app.page.keyboard.press('Enter')
+  await eventually(() => shownTexts(app)).not.toContain('有任务正在运行')
+
+  await app.page.evaluate(`zolvarI18n.setLanguage('en'), zolvia.windowSetUnsavedEdits(true)`)
+  await closeWindow()
+  await eventually(() => shownTexts(app)).toMatch(/A task is running.*unsaved changes/s)
+  await app.page.keyboard.press('Shift+Tab')
+  await app.page.keyboard.press('Enter').catch(() => {})
+  expect(await app.program.ended).toBe(0)
+})
+
+test('a key that the window has saved serves a turn from the command line', async () => {
+  const app = await startDesktop([{ text: 'from the terminal' }])
+  await app.page.evaluate(async () => {
+    const settings = await zolvia.getModelSettingsFromMain()
+    const customModels = settings.customModels?.map((model) => ({ ...model, apiKey: 'sk-window' }))
+    await zolvia.syncModelSettings({ ...settings, apiKey: 'sk-window', customModels })
+  })
+  expect(readFileSync(join(app.userData, 'model-settings.json'), 'utf8')).not.toContain('sk-window')
+
+  const env = { PATH: process.env.PATH, HOME: app.home, ZOLVAR_USER_DATA: app.userData }
+  const command = [join(APP_ROOT, 'src/headless/main.ts'), 'run', '--workspace', app.project, 'hi']
+  expect((await promisify(execFile)(process.execPath, command, { env })).stdout).toContain('from the terminal')
+  expect(app.model.requests[0]?.headers.authorization).toBe('Bearer sk-window')
+})
+
 test('the window shows while the core does not answer, and the program can end then', async () => {
+  skipWithoutBrowser()
   const user = createDesktopUser(tempDir())
   const silentCore = join(user.home, 'silent-core')
   writeFileSync(silentCore, '#!/bin/sh\necho $$ > "$HOME/core.pid"\nexec sleep 100\n', { mode: 0o755 })

@@ -23,6 +23,7 @@ test.skipIf(!xSessionAvailable)(
       return [Math.round(place.x + box.x + box.width / 2), Math.round(place.y + box.y + box.height / 2)] as const
     }
     const click = async (selector: string) => xdotool('mousemove', ...(await centreOf(selector)), 'click', 1)
+    const caret = () => app.page.evaluate(`getComputedStyle(document.getElementById('chat-input')).caretAnimation`)
     const secondLaunch = async () => expect(await spawnDesktop(app, { env: session.env }).ended).toBe(0)
 
     async function drag([x, y]: readonly [number, number], dx: number, dy: number, outcome: object) {
@@ -33,8 +34,10 @@ test.skipIf(!xSessionAvailable)(
 
     // Started at login it stays in the tray, until it is started again.
     await eventually(window).toBeNull()
+    await eventually(caret).toBe('manual')
     await secondLaunch()
     await eventually(window).toMatchObject({ width: 1475, height: 953, decorated: false, focused: true, opacity: 1 })
+    await eventually(caret).toBe('auto')
 
     await click('#chat-input')
     await xdotool('key', 'ctrl+t', 'ctrl+w', 'F12', 'ctrl+p', 'F5', 'alt+Left', 'ctrl+plus')
@@ -64,6 +67,8 @@ test.skipIf(!xSessionAvailable)(
     await eventually(() => app.page.evaluate(() => innerWidth)).toBe(width)
     await click('#win-min')
     await eventually(window).toMatchObject({ minimised: true })
+    await app.page.focus('#chat-input')
+    await eventually(caret).toBe('manual')
     await secondLaunch()
     await eventually(window).toMatchObject({ minimised: false, focused: true })
 

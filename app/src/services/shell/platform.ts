@@ -3,6 +3,7 @@
 import type { Browser } from './browser/browser.ts'
 import type { ScreenInfo } from './browser/protocol.ts'
 import type { Frame, FrameOptions } from './frame.ts'
+import { createAutostart } from './linux/autostart.ts'
 import { createLinuxPlatform } from './linux/linux-platform.ts'
 import type { Desktop, ShellOptions } from './shell.ts'
 
@@ -28,5 +29,7 @@ const BARE_PLATFORM: Platform = {
 }
 
 export function createPlatform(windowless: boolean, log: ShellOptions['log']): Platform {
-  return process.platform === 'linux' && !windowless ? createLinuxPlatform(log) : BARE_PLATFORM
+  if (process.platform !== 'linux') return BARE_PLATFORM
+  if (!windowless) return createLinuxPlatform(log)
+  return { ...BARE_PLATFORM, desktop: { ...BARE_PLATFORM.desktop, loginItem: createAutostart() } }
 }

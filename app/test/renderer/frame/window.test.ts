@@ -2,7 +2,8 @@ import { expect, test, vi } from 'vitest'
 import { startDesktop } from '../../fixtures/desktop.ts'
 
 test('a first start leaves a session to write in, and the layout and language outlast a reload', async () => {
-  const app = await startDesktop([{ text: 'hello there' }])
+  const end = Promise.withResolvers<void>()
+  const app = await startDesktop([{ text: 'hello there', holdEnd: end.promise }])
   const { page } = app
   const [panel, ring] = [page.locator('#artifacts-panel'), page.locator('[data-side-tab=context]')]
   const styleOf = (name: string) => page.evaluate((name) => document.documentElement.style.getPropertyValue(name), name)
@@ -18,9 +19,13 @@ test('a first start leaves a session to write in, and the layout and language ou
   expect(await page.title()).toMatch(/^Zolvar Agent V\d/)
   await page.fill('#chat-input', 'hi')
   await page.press('#chat-input', 'Enter')
-  await page.waitForSelector('.msg.assistant:not(.loading):has-text("hello there")')
 
+  // The prompt and the tools count only while a turn runs.
   await ring.click()
+  for (const row of ['system', 'tools']) await page.waitForSelector(`#context-${row}:text-matches("^[1-9]")`)
+  end.resolve()
+  await page.waitForSelector('.msg.assistant:not(.loading):has-text("hello there")')
+  await page.waitForSelector('#context-tools:text-is("0")')
   await page.waitForSelector('#usage-requests:text-is("1")')
   await page.waitForSelector('#compaction-reasons:text-is("暂无压缩记录")')
   await page.click('#memory-session-load')
@@ -52,7 +57,7 @@ test('a first start leaves a session to write in, and the layout and language ou
   await page.evaluate(() => localStorage.setItem('zolvia.ui.language.v1', 'en'))
   await page.reload()
   await page.waitForSelector('.msg.assistant:has-text("hello there")')
-  expect(await page.getAttribute('#win-close', 'title')).toBe('Close to tray')
+  expect(await page.getAttribute('#win-min', 'title')).toBe('Minimize')
   expect(Number.parseFloat(await styleOf('--artifacts-panel-width'))).toBeCloseTo(Number.parseFloat(width), 0)
   expect(await styleOf('--composer-input-height')).toBe('')
 

@@ -1,5 +1,8 @@
 // The shell on a real browser without a display, showing a small page of the test's own.
+import { createSocket } from 'node:dgram'
+import { once } from 'node:events'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
 import { buildSync } from 'esbuild'
 import { chromium } from 'playwright-core'
@@ -12,6 +15,7 @@ import { servePageFile } from '../../../src/services/shell/page-files.ts'
 import type { AppWindow, ContentHandler, WindowEvents } from '../../../src/services/shell/shell.ts'
 import { CALL_BINDING, ORIGIN, WORLD_BINDING, WORLD_OBJECT } from '../../../src/services/shell/wire.ts'
 import { buildProgram, createDesktopUser } from '../../fixtures/desktop-program.ts'
+import { skipWithoutBrowser } from '../../fixtures/needs-browser.ts'
 import { isRunning } from '../../fixtures/processes.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
 
@@ -42,6 +46,7 @@ const next = <E extends keyof WindowEvents>(window: AppWindow, event: E) =>
   new Promise<WindowEvents[E]>((resolve) => window.on(event, (...details) => resolve(details)))
 
 function startShell(browser?: string) {
+  skipWithoutBrowser()
   buildProgram()
   const user = createDesktopUser(tempDir())
   for (const name of ['DISPLAY', 'WAYLAND_DISPLAY', 'LANG', 'LC_ALL']) vi.stubEnv(name, undefined)
@@ -172,6 +177,31 @@ test('the page runs only our scripts, reaches no network and stays where it is; 
   await page.click('#outside')
   await vi.waitFor(() => expect(readFileSync(join(home, 'opened'), 'utf8')).toContain('example.invalid/a'), LONG_WAIT)
   expect(window.page).toBe(firstLoad)
+})
+
+test('a preview opens no connection that a content policy would let through', async () => {
+  const reached: string[] = []
+  await using tcp = createServer((socket) => reached.push('tcp') && socket.destroy()).listen(0, '127.0.0.1')
+  await using udp = createSocket('udp4', () => reached.push('udp')).bind(0)
+  await Promise.all([once(tcp, 'listening'), once(udp, 'listening')])
+  const [stream, datagrams] = [tcp.address() as AddressInfo, udp.address()].map(({ port }) => `127.0.0.1:${port}`)
+  const { page } = await startShell().connect()
+
+  const attack = `<link rel="preconnect" href="http://${stream}"><script>
+    const urls = ['stun:${datagrams}', 'turn:${stream}?transport=tcp']
+    const peer = new RTCPeerConnection({ iceServers: [{ urls, username: 'a secret', credential: 'x' }] })
+    peer.onicecandidate = ({ candidate }) => parent.postMessage(candidate ? 'has an address' : 'has none', '*')
+    peer.createDataChannel('x')
+    peer.setLocalDescription()
+  </script>`
+  const outcome = await page.evaluate(async (attack) => {
+    const preview = Object.assign(document.createElement('iframe'), { src: '/preview-frame.html' })
+    document.body.append(preview)
+    await new Promise((loaded) => preview.addEventListener('load', loaded))
+    preview.contentWindow?.postMessage(attack, '*')
+    return new Promise((resolve) => addEventListener('message', ({ data }) => resolve(data)))
+  }, attack)
+  expect([outcome, reached]).toEqual(['has none', []])
 })
 
 test('a crashed page is reloaded, a killed browser comes back as it was set, and quitting leaves nothing', async () => {
