@@ -84,7 +84,7 @@ export interface ReadWindow {
  * The one record that every namespace factory receives. It holds what depends on the call or on the table; pure
  * functions are imported from their own modules.
  */
-export interface RpcHandlerDeps {
+export interface RpcHandlerDeps extends UndoCapture {
   ctx: RpcHandlerContext
   perms: HostPermissions
   /** As the session of the call may use it. */
@@ -136,12 +136,6 @@ export interface RpcHandlerDeps {
   sidecarReadOpts(): { workspacePath: string; userDataPath: string }
   readSidecarFileAt(absPath: string, encoding: string | undefined, window: ReadWindow): Promise<SidecarFileRead>
   listSidecarDirAt(absPath: string): Promise<DirEntry[]>
-
-  // What a turn can take back.
-  captureUndoWrite: UndoCapture['captureUndoWrite']
-  captureUndoCheckpointSnapshot: UndoCapture['captureUndoCheckpointSnapshot']
-  restoreUndoFilesConcurrent: UndoCapture['restoreUndoFilesConcurrent']
-  undoRestoreCallContext: UndoCapture['undoRestoreCallContext']
 }
 
 /**

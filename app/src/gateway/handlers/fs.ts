@@ -22,7 +22,7 @@ import {
   type RemoteFs,
   type RemoteWriteResult,
 } from '../../services/files/remote-fs.ts'
-import type { UndoWrite } from '../../services/undo/undo-capture.ts'
+import type { UndoPlace } from '../../services/undo/undo-capture.ts'
 import type { FsTarget, ReadWindow, RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 import { assertNoCredentialFile, isCredentialFile } from '../sandbox/credential-files.ts'
 
@@ -132,23 +132,21 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     // First the sandbox: a folder that the user approves becomes one of the roots.
     await assertSandboxWritable(absPath, 'fs.write_file')
     const path = assertAllowedPath(absPath, writeRootsForCall())
-    const { before, mode } = await inOrder(
+    const { before, place } = await inOrder(
       () => localFileKey(path),
       async () => {
         const before = await contentBefore(params, () => readHere(path))
         if (!before) await mkdir(dirname(path), { recursive: true })
-        const [info] = await Promise.all([
-          before && params.undoTurnId ? stat(path).catch(() => null) : null, // the write keeps the permissions
-          replaceFileContent(path, decodeWriteData(data, encoding)),
-        ])
-        return { before, mode: info?.mode }
+        const place = await deps.locateUndoWrite(params, path, false)
+        await replaceFileContent(path, decodeWriteData(data, encoding))
+        return { before, place }
       },
     )
 
     const cwd = cwdForCall()
     const indexRoot = !target.explicitLocal && cwd ? resolve(cwd) : undefined
     refreshDiagnosticsHere(path, indexRoot)
-    captureUndo(params, path, before, { remote: false, mode })
+    captureUndo(params, before, place)
     const isText = encoding !== 'base64'
     if (isText) {
       ctx.graphIncremental?.notifyFileSaved(path, indexRoot)
@@ -169,13 +167,14 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     const isText = encoding !== 'base64'
     const absPath = remote.resolve(filePath)
     await assertSandboxWritable(absPath, 'fs.write_file', { remote: true })
-    const { before, written } = await inOrder(
+    const { before, place, written } = await inOrder(
       () => hostFileKey(absPath),
       async () => {
         const before = await contentBefore(params, () => readOnHost(remote, filePath))
         const known = isText ? textOf(before) : before?.text
+        const place = await deps.locateUndoWrite(params, absPath, true)
         const written = await onHost(filePath, remote, () => remote.writeFile(filePath, data, encoding, known))
-        return { before, written }
+        return { before, place, written }
       },
     )
 
@@ -186,7 +185,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
         { filePath: path, encoding: isText ? 'utf8' : 'base64', op: 'write' },
       )
     if (isText) refreshDiagnosticsOnHost(path)
-    captureUndo(params, path, before, { remote: true })
+    captureUndo(params, before, place)
     return written
   }
 
@@ -206,16 +205,15 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
   }
 
   function captureUndo(
-    { undoSessionId, undoTurnId, encoding }: WriteParams,
-    filePath: string,
+    { undoSessionId, undoTurnId, data, encoding }: WriteParams & { data: string },
     before: ExactContent | null | undefined,
-    place: Pick<UndoWrite, 'remote' | 'mode'>,
+    place: UndoPlace,
   ) {
     if (before === undefined) return
     deps.captureUndoWrite({
       undoSessionId,
       undoTurnId,
-      filePath,
+      written: decodeWriteData(data, encoding),
       beforeText: before?.text ?? null,
       encoding: before?.encoding ?? (encoding === 'base64' ? encoding : 'utf8'),
       ...place,

@@ -12,6 +12,7 @@ import { updateSessionMessageCache } from '../sessions/message-cache.ts'
 import { resolveSessionWorkspacePathSync } from '../sessions/session-workspace.ts'
 import { clearAgentContinueState } from '../turn/continue-state.ts'
 import { prepareTurnForWithdraw, rollbackTurnFiles } from '../turn/records/turn-undo.ts'
+import { alertDialog } from '../ui/dialogs.ts'
 import { type LabelKey, t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import { canWithdrawUserTurn, resolveUserFooterMeta } from './bubbles/turn-facts.ts'
@@ -81,12 +82,14 @@ async function restoreFiles(sessionId: string, undoTurnId: string | null | undef
   const result = await rollbackTurnFiles(undoTurnId, sessionId, resolveSessionWorkspacePathSync(sessionId))
   if (sessionId === currentSessionId) invalidateWorkspaceArtifacts()
   if ('error' in result) return showAgentToast(t('withdraw_restore_failed'), result.error, { variant: 'error' })
-  const { ok, errors, restored, notice, warning } = result
+  const { ok, errors, restored, notice, warning, setAside } = result
   if (!ok)
-    return showAgentToast(t('withdraw_restore_failed'), errors[0]?.error || t('withdraw_some_failed'), {
+    showAgentToast(t('withdraw_restore_failed'), errors[0]?.error || t('withdraw_some_failed'), {
       variant: 'error',
     })
-  if (restored) showAgentToast(t('withdraw_restored'), t('withdraw_restored_body', restored), { variant: 'success' })
+  else if (restored) showAgentToast(t('withdraw_restored'), t('withdraw_restored_body', restored), { variant: 'success' })
   if (notice) showAgentToast(t('withdraw_commits_reverted'), notice, { variant: 'success', duration: LONG_TOAST_MS })
-  if (warning) showAgentToast(t('withdraw_partly'), warning, { variant: 'info', duration: LONG_TOAST_MS })
+  // A toast is cut short and goes by, and the user needs the place.
+  if (setAside.length) await alertDialog(warning)
+  else if (warning) showAgentToast(t('withdraw_partly'), warning, { variant: 'info', duration: LONG_TOAST_MS })
 }

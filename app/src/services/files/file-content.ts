@@ -17,8 +17,8 @@ export interface ExactContent {
   encoding: 'utf8' | 'base64'
 }
 
-/** Decoded as UTF-8, a GBK source would lose every other character for good. */
+/** Decoded as UTF-8, a GBK source would lose every other character for good. With a NUL byte it is no text either. */
 export function encodeExactly(bytes: Buffer): ExactContent {
-  const encoding = isUtf8(bytes) ? 'utf8' : 'base64'
+  const encoding = isUtf8(bytes) && !bytes.includes(0) ? 'utf8' : 'base64'
   return { text: bytes.toString(encoding), encoding }
 }

@@ -1,6 +1,12 @@
 // Takes back the commits of a turn: reverted where they were merged, and removed from the turn's own branch.
-import { AGENT_IDENTITY, type GitRunResult, type GitTarget, gitFailure } from './git-target.ts'
-import { GIT_ROLLBACK_TIMEOUT_MS, readHead } from './turn-baseline.ts'
+import {
+  AGENT_IDENTITY,
+  GIT_ROLLBACK_TIMEOUT_MS,
+  type GitRunResult,
+  type GitTarget,
+  gitFailure,
+  readHead,
+} from './git-target.ts'
 
 export interface BranchRevertResult {
   branch: string
@@ -26,8 +32,11 @@ export interface CommittedTurnReport {
   integrations: BranchRevertResult[]
   /** Branches with the turn's commits that are checked out nowhere, and stay as they are. */
   skippedBranches: string[]
-  /** `not-ancestor`: the history was rewritten or the branch changed, and nothing was done. */
-  skipped?: 'not-ancestor' | 'merge-only'
+  /**
+   * Nothing was done for `not-ancestor` (the history was rewritten) and `only-here` (the turn has brought in older commits
+   * that no other ref leads to).
+   */
+  skipped?: 'not-ancestor' | 'only-here' | 'merge-only'
   error?: string
 }
 
@@ -37,6 +46,15 @@ export interface WorktreeEntry {
   branch: string
 }
 
+export interface CommittedTurnOptions {
+  headAtStart?: string | null
+  message?: string
+  /** No work of the turn: what these commits lead to, and what was committed before that time. */
+  older?: { commits: string[]; until: number }
+}
+
+/** As many as a command line holds; the time tells the rest. */
+const OLDER_COMMITS_NAMED = 500
 const COMMIT_TIMEOUT_MS = 60_000
 const REVERTS_SEARCHED = 200
 const HEADS = 'refs/heads/'
@@ -45,7 +63,7 @@ const OPERATIONS_UNDER_WAY = ['MERGE_HEAD', 'REVERT_HEAD', 'CHERRY_PICK_HEAD']
 /** Null when the turn made no commits. */
 export async function undoCommittedTurn(
   target: GitTarget,
-  { headAtStart: start, message }: { headAtStart?: string | null; message?: string },
+  { headAtStart: start, message, older }: CommittedTurnOptions,
 ): Promise<CommittedTurnReport | null> {
   const headAtStart = start?.trim()
   const headNow = headAtStart && (await readHead(target))
@@ -62,16 +80,29 @@ export async function undoCommittedTurn(
   const isAncestor = await target.run(['merge-base', '--is-ancestor', headAtStart, headNow])
   if (!isAncestor.ok) return { ...report, skipped: 'not-ancestor' }
 
-  // Failing to read these must not pass for a turn without commits.
-  report.commits = linesOf(await target.textOrThrow(['rev-list', '--no-merges', `${headAtStart}..${headNow}`, '--']))
   const ref = await target.textOrEmpty(['symbolic-ref', '-q', 'HEAD'])
   report.branch = ref ? shortName(ref) : 'HEAD'
+  // Failing to read these must not pass for a turn without commits.
+  const list = async (...limits: string[]) =>
+    linesOf(await target.textOrThrow(['rev-list', `${headAtStart}..${headNow}`, ...limits, '--']))
+  const ofTurn = older
+    ? [`--max-age=${Math.floor(older.until / 1000)}`, '--not', ...older.commits.slice(0, OLDER_COMMITS_NAMED)]
+    : []
+  const own = new Set(await list(...ofTurn))
+  const onlyHere = await list('--not', `--exclude=${report.branch}`, '--branches', '--remotes', '--tags')
+  if (onlyHere.some((commit) => !own.has(commit))) return { ...report, skipped: 'only-here' }
+
+  report.commits = await list('--no-merges', ...ofTurn)
   if (report.commits.length) await revertElsewhere(target, report, message)
-  else report.skipped = 'merge-only'
+  else if (own.size) report.skipped = 'merge-only'
   // The branch moves last: as long as it stands, another attempt finds the same commits.
   if (report.integrations.some(({ ok }) => !ok)) return report
 
-  const reset = await target.run(['reset', '--soft', headAtStart], { timeoutMs: COMMIT_TIMEOUT_MS })
+  // As a soft reset, which would refuse an index with conflicts.
+  const reset = await target.run(
+    ['update-ref', '-m', `reset: moving to ${headAtStart}`, 'HEAD', headAtStart, headNow],
+    { timeoutMs: COMMIT_TIMEOUT_MS },
+  )
   return reset.ok ? { ...report, reset: true } : { ...report, error: gitFailure(reset, 'reset 失败') }
 }
 

@@ -29,8 +29,15 @@ export interface GitWorkingStatus extends GitBranch {
   ok: true
   isRepo: boolean
   entries: GitStatusEntry[]
+  /** When asked for. A folder that is ignored whole is one path, which ends with a slash. */
+  ignored?: string[]
   /** There are more entries. */
   truncated?: boolean
+}
+
+export interface StatusOptions {
+  untrackedMode?: 'normal' | 'all'
+  withIgnored?: boolean
 }
 
 export interface LegacyStatusItem {
@@ -44,7 +51,7 @@ const CONFLICT_XY = /U|DD|AA/
 /** "normal" lists an untracked folder as one entry. */
 const UNTRACKED_MODE_ARGS = { normal: '-unormal', all: '-uall' } as const
 /** The path of an untracked folder that is the root. */
-const ROOT_ITSELF = './'
+export const ROOT_ITSELF = './'
 
 const noBranch = (): GitBranch => ({
   branch: '',
@@ -58,26 +65,40 @@ const noBranch = (): GitBranch => ({
 /** Below the top folder of a repository, only what lies under the root counts. */
 export async function readGitStatus(
   target: GitTarget,
-  { untrackedMode = 'all' }: { untrackedMode?: keyof typeof UNTRACKED_MODE_ARGS } = {},
+  { untrackedMode = 'all', withIgnored }: StatusOptions = {},
 ): Promise<GitWorkingStatus> {
-  const place = await target.run(['rev-parse', '--show-prefix'])
-  if (!place.ok) return { ok: true, isRepo: false, ...noBranch(), entries: [] }
-  const prefix = place.stdout.replace(/\r?\n$/, '')
-
   const args = ['status', '--porcelain', '-z', '--branch', UNTRACKED_MODE_ARGS[untrackedMode]]
-  const result = await target.run(prefix ? [...args, '--', '.'] : args, { partial: true })
+  const [result, place] = await Promise.all([
+    target.run([...args, ...(withIgnored ? ['--ignored=matching'] : []), '--', '.'], { partial: true }),
+    target.run(['rev-parse', '--show-prefix']),
+  ])
+  if (!place.ok) return { ok: true, isRepo: false, ...noBranch(), entries: [] }
   if (!result.ok) throw new Error(gitFailure(result, 'git status 失败'))
+  const prefix = place.stdout.replace(/\r?\n$/, '')
   const output = result.truncated ? result.stdout.slice(0, result.stdout.lastIndexOf('\0')) : result.stdout
-  const { entries, ...branch } = parsePorcelainZ(output, prefix)
-  return { ok: true, isRepo: true, ...branch, entries, ...(result.truncated && { truncated: true }) }
+  return {
+    ok: true,
+    isRepo: true,
+    ...parsePorcelainZ(output, prefix),
+    ...(withIgnored && { ignored: parseIgnored(output, prefix) }),
+    ...(result.truncated && { truncated: true }),
+  }
 }
 
-/** Git's paths begin at the top of the repository; those outside `prefix` are left out. */
+/** Git's paths begin at the top of the repository; empty for one outside `prefix`. */
+function relativeTo(prefix: string, path = ''): string {
+  if (path.endsWith('/') && prefix.startsWith(path)) return ROOT_ITSELF
+  return path.startsWith(prefix) ? exactGitRelPath(path.slice(prefix.length)) : ''
+}
+
+const parseIgnored = (output: string, prefix: string) =>
+  output
+    .split('\0')
+    .map((record) => (record.startsWith('!! ') ? relativeTo(prefix, record.slice(3)) : ''))
+    .filter(Boolean)
+
+/** What lies outside `prefix` is left out. */
 export function parsePorcelainZ(output: string, prefix = ''): GitBranch & { entries: GitStatusEntry[] } {
-  function relative(path = ''): string {
-    if (prefix && path === prefix) return ROOT_ITSELF
-    return path.startsWith(prefix) ? exactGitRelPath(path.slice(prefix.length)) : ''
-  }
   const info = noBranch()
   const entries: GitStatusEntry[] = []
   const records = output.split('\0')
@@ -88,8 +109,8 @@ export function parsePorcelainZ(output: string, prefix = ''): GitBranch & { entr
     if (record.length < 3 || record.startsWith('!!')) continue
     const [x, y] = record as unknown as [string, string]
     // The record of the old path goes with this one whatever its own path is worth.
-    const origPath = /[RC]/.test(x + y) ? relative(records[at++]) : ''
-    const path = relative(record.slice(3))
+    const origPath = /[RC]/.test(x + y) ? relativeTo(prefix, records[at++]) : ''
+    const path = relativeTo(prefix, record.slice(3))
     if (path) entries.push({ path, origPath, x, y, untracked: x === '?' })
   }
   return { ...info, entries }

@@ -11,6 +11,9 @@ import type { SshExecResult } from '../ssh/ssh-session-manager.ts'
 /** The largest file that a snapshot for undo keeps. */
 export const WORKTREE_SNAPSHOT_MAX_BYTES = 4 * 1024 * 1024
 
+/** For commands that look at every file or write many. */
+export const GIT_ROLLBACK_TIMEOUT_MS = 120_000
+
 const GIT_MAX_BUFFER = 12 * 1024 * 1024
 const GIT_DEFAULT_TIMEOUT_MS = 60_000
 const GIT_MIN_TIMEOUT_MS = 1000
@@ -128,6 +131,9 @@ export function createGitTarget(options: GitTargetOptions): GitTarget {
     atRoot: (root) => createGitTarget({ ...options, root }),
   }
 }
+
+/** Empty without a commit. */
+export const readHead = (target: GitTarget) => target.textOrEmpty(['rev-parse', '--verify', '-q', 'HEAD'])
 
 const clampTimeout = (timeoutMs?: number) => Math.max(GIT_MIN_TIMEOUT_MS, timeoutMs || GIT_DEFAULT_TIMEOUT_MS)
 
@@ -333,7 +339,6 @@ export interface EncodedWorktreeContent {
 
 /** Exact to the byte, also for text in another encoding than UTF-8. */
 export function encodeWorktreeContent(bytes: Buffer): EncodedWorktreeContent {
-  if (bufferLooksBinary(bytes)) return { before: bytes.toString('base64'), encoding: 'base64', binary: true }
   const { text, encoding } = encodeExactly(bytes)
-  return { before: text, encoding, binary: false }
+  return { before: text, encoding, binary: bufferLooksBinary(bytes) }
 }

@@ -1,39 +1,49 @@
 // What a repository looked like when an agent turn began: the contents of changed files, the whole tree, and which
 // files were untracked.
-import { lstat, readFile } from 'node:fs/promises'
-import { join, posix } from 'node:path'
 import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.ts'
-import { isPathMissingError } from '../../foundation/workspace/path-policy.ts'
 import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
+import { createHostDisk } from '../undo/host-disk.ts'
+import { createLocalDisk } from '../undo/local-disk.ts'
 import type { UndoFileEntry, UndoFiles } from '../undo/turn-undo.ts'
-import { type GitWorkingStatus, type LegacyStatusItem, readGitStatus, toLegacyStatusItem } from './git-status.ts'
+import { type Found, survey, type UndoDisk } from '../undo/undo-disk.ts'
+import { type GitWorkingStatus, readGitStatus, toLegacyStatusItem } from './git-status.ts'
 import {
+  batchPaths,
   createGitTarget,
   encodeWorktreeContent,
   exactGitRelPath,
+  GIT_ROLLBACK_TIMEOUT_MS,
   type GitTarget,
   WORKTREE_SNAPSHOT_MAX_BYTES,
 } from './git-target.ts'
-import { captureTurnStartTree } from './turn-start-tree.ts'
-
-export const GIT_ROLLBACK_TIMEOUT_MS = 120_000
+import { readRefs, type TurnRefs } from './turn-refs.ts'
+import { captureTurnStartTree, isIntentToAdd } from './turn-start-tree.ts'
 
 const MAX_BASELINE_FILES = 120
 /** The tree costs an object for each changed file, and the user waits for it. */
 const MAX_TURN_START_TREE_FILES = 2000
 const MAX_UNTRACKED_PATHS = 5000
+const MAX_IGNORED_PATHS = 20_000
 const FILE_READS = 8
+
+/** What the tree and the list of untracked files don't tell. */
+export interface GitStart {
+  refs: TurnRefs
+  /** A folder that is ignored whole is one path. Null: not known. */
+  ignored: string[] | null
+  /** Tracked, and not in the tree as they were. */
+  leftOut: string[]
+  /** Added with `git add -N`. */
+  intents: string[]
+}
 
 export interface TurnStartState {
   /** The commit that holds the tree; empty when there is none. */
   stashSha: string
   /** Null: not known, which is not the same as none. */
   untracked: string[] | null
-}
-
-export interface TurnEnd extends TurnStartState {
-  head: string
+  gitStart?: GitStart
 }
 
 interface WorkingState extends TurnStartState {
@@ -57,114 +67,110 @@ export async function captureGitWorkingBaseline(
   options: BaselineOptions = {},
 ): Promise<GitWorkingBaseline> {
   const target = createGitTarget({ root: repoPath })
-  const state = await captureWorkingState(target, options, async (path) => {
-    const file = join(target.root, path)
-    const info = await lstat(file)
-    if (!info.isFile() || info.size > WORKTREE_SNAPSHOT_MAX_BYTES) return null
-    const { before, encoding } = encodeWorktreeContent(await readFile(file))
-    return { before, encoding, mode: info.mode }
-  })
+  const state = await captureWorkingState(target, createLocalDisk(target.root), options)
   return state ? { isRepo: true, ...state } : { isRepo: false, ...nothingKnown() }
 }
 
 export async function captureRemoteGitWorkingBaseline(
-  ssh: Pick<SshSession, 'exec' | 'sftpReadFile'> | null,
+  ssh: SshSession | null,
   remoteRoot: string | null,
   options: BaselineOptions = {},
 ): Promise<RemoteGitWorkingBaseline> {
   if (!ssh || !remoteRoot) return { isGitRepo: false, ...nothingKnown() }
   const root = normalizeRemotePath(remoteRoot)
   const target = createGitTarget({ kind: 'ssh', root, sshExec: (...command) => ssh.exec(...command) })
-  const state = await captureWorkingState(target, options, async (path) => {
-    // A command's output would not be exact to the byte.
-    const { buf } = await ssh.sftpReadFile(posix.join(root, path), WORKTREE_SNAPSHOT_MAX_BYTES + 1, 0)
-    if (buf.length > WORKTREE_SNAPSHOT_MAX_BYTES) return null
-    const { before, encoding } = encodeWorktreeContent(buf)
-    return { before, encoding, remote: true }
-  })
+  const state = await captureWorkingState(
+    target,
+    createHostDisk(root, () => ssh),
+    options,
+  )
   return state ? { isGitRepo: true, ...state } : { isGitRepo: false, ...nothingKnown() }
 }
-
-/** How the file at a path is kept: throws for a missing one, null for one that can't be kept. */
-type ReadEntry = (path: string) => Promise<UndoFileEntry | null>
 
 /** Null outside a repository. */
 async function captureWorkingState(
   target: GitTarget,
+  disk: UndoDisk,
   { turnStartState }: BaselineOptions,
-  readEntry: ReadEntry,
 ): Promise<WorkingState | null> {
-  const [status, head] = await Promise.all([
-    readGitStatus(target, { untrackedMode: 'normal' }).catch(() => null),
-    readHead(target),
+  const [status, refs] = await Promise.all([
+    readGitStatus(target, { untrackedMode: 'normal', withIgnored: turnStartState }).catch(() => null),
+    readRefs(target).catch(() => null),
   ])
-  if (!status) return { ...nothingKnown(), head }
-  if (!status.isRepo) return null
-  const [start, files] = await Promise.all([
-    turnStartState ? captureTurnStartState(target, { status, head }) : { stashSha: '', untracked: null },
-    captureChangedFiles(Object.create(null), status.entries.map(toLegacyStatusItem), readEntry, target.kind === 'ssh'),
-  ])
-  // The tree lacks untracked files, and the status has shown a new folder as one entry.
-  const inNewFolders = (start.untracked ?? []).filter((path) => path.includes('/') && !Object.hasOwn(files, path))
-  const untracked = inNewFolders.map((path) => ({ path, kind: 'untracked' as const }))
-  await captureChangedFiles(files, untracked, readEntry, target.kind === 'ssh')
+  if (status && !status.isRepo) return null
+  const head = refs?.head ?? ''
+  if (!status || !refs) return { ...nothingKnown(), head }
+
+  const items = status.entries.map(toLegacyStatusItem)
+  const deleted = new Set(items.filter(({ kind }) => kind === 'deleted').map(({ path }) => path))
+  const files: UndoFiles = Object.create(null)
+  await holdFiles(
+    disk,
+    files,
+    items.map(({ path }) => path),
+    deleted,
+  )
+  if (!turnStartState) return { ...nothingKnown(), head, files }
+  const start = await captureTurnStartState(target, { status, refs, files })
+  // The status has shown a new folder as one entry.
+  await holdFiles(disk, files, start.untracked?.filter((path) => path.includes('/')) ?? [], deleted)
   return { head, ...start, files }
 }
 
-async function captureChangedFiles(
-  files: UndoFiles,
-  items: Pick<LegacyStatusItem, 'path' | 'kind'>[],
-  readEntry: ReadEntry,
-  remote: boolean,
-) {
-  const missing: UndoFileEntry = { before: null, encoding: 'utf8', ...(remote && { remote }) }
-  const changed = items.filter(({ path }) => !path.endsWith('/'))
-  for (let next = 0, room = MAX_BASELINE_FILES - Object.keys(files).length; next < changed.length && room > 0; ) {
-    const some = changed.slice(next, next + room)
-    next += some.length
-    const kept = await mapWithConcurrency(some, FILE_READS, ({ path, kind }) =>
-      // A path that the index has lost may have a file all the same.
-      readEntry(path).catch((error) => (kind === 'deleted' && isPathMissingError(error) ? missing : null)),
-    )
-    some.forEach(({ path }, i) => {
-      if (kept[i]) files[path] = kept[i]
-    })
-    room = MAX_BASELINE_FILES - Object.keys(files).length
+/** Adds to `files` as many as there is room for. Links and large files are not held. */
+async function holdFiles(disk: UndoDisk, files: UndoFiles, paths: string[], deleted: ReadonlySet<string>) {
+  const place = disk.isRemote && { remote: true }
+  async function entryOf(path: string, found: Found | undefined): Promise<UndoFileEntry | null> {
+    // A path that the index has lost may have a file all the same.
+    if (!found) return deleted.has(path) ? { before: null, encoding: 'utf8', ...place } : null
+    if (found.kind !== 'file' || found.size > WORKTREE_SNAPSHOT_MAX_BYTES) return null
+    const bytes = await disk.read(path, WORKTREE_SNAPSHOT_MAX_BYTES + 1).catch(() => null)
+    if (!bytes || bytes.length > WORKTREE_SNAPSHOT_MAX_BYTES) return null
+    const { before, encoding } = encodeWorktreeContent(bytes)
+    return { before, encoding, mode: found.mode, ...place }
   }
-  return files
+
+  const waiting = paths.filter((path) => !path.endsWith('/') && !(path in files))
+  while (waiting.length && Object.keys(files).length < MAX_BASELINE_FILES) {
+    const some = waiting.splice(0, MAX_BASELINE_FILES - Object.keys(files).length)
+    const seen = await survey(disk, some).catch(() => null)
+    const entries = seen && (await mapWithConcurrency(some, FILE_READS, (path) => entryOf(path, seen.found.get(path))))
+    for (const [i, entry] of entries?.entries() ?? []) if (entry) files[some[i]!] = entry
+  }
 }
 
-export const readHead = (target: GitTarget) => target.textOrEmpty(['rev-parse', '--verify', '-q', 'HEAD'])
-
-/** `status` is the one just read, with each untracked folder as one entry. */
+/** `status` is the one just read, with each untracked folder as one entry; `files` are the contents that are held. */
 export async function captureTurnStartState(
   target: GitTarget,
-  { status, head }: { status: GitWorkingStatus; head: string },
+  { status, refs, files }: { status: GitWorkingStatus; refs: TurnRefs; files: UndoFiles },
 ): Promise<TurnStartState> {
-  const { entries, truncated } = status
+  const { entries, ignored = [], truncated } = status
   if (truncated || entries.length > MAX_TURN_START_TREE_FILES) return { stashSha: '', untracked: null }
-  // In a large repository each of these commands costs as much as the status: none runs for what that has told.
   const untracked = entries.filter((entry) => entry.untracked).map(({ path }) => path)
+  const tracked = entries.filter((entry) => !entry.untracked)
+  const intents = tracked.filter(isIntentToAdd).map(({ path }) => path)
+  // In a large repository each of these commands costs as much as the status: none runs for what is known already.
+  const isAllHeld = tracked.every(({ path, origPath, x }) => x === ' ' && !origPath && path in files)
   const [stashSha, listed] = await Promise.all([
-    captureTurnStartTree(target, { head, entries }),
+    isAllHeld ? refs.head : captureTurnStartTree(target, { head: refs.head, entries }),
     untracked.some((path) => path.endsWith('/')) ? listUntrackedPaths(target) : { paths: untracked },
   ])
-  return { stashSha, untracked: listed.paths }
+  const leftOut = isAllHeld ? tracked.map(({ path }) => path) : intents
+  const gitStart = { refs, ignored: ignored.length > MAX_IGNORED_PATHS ? null : ignored, leftOut, intents }
+  return { stashSha, untracked: listed.paths, gitStart }
 }
 
-/** How a turn leaves its workspace. Null when the repository can't be reached. */
-export async function captureTurnEnd(target: GitTarget): Promise<TurnEnd | null> {
-  const [status, head] = await Promise.all([readGitStatus(target, { untrackedMode: 'normal' }), readHead(target)])
-  if (!status.isRepo) return null
-  return { head, ...(await captureTurnStartState(target, { status, head })) }
-}
-
-/** What is neither tracked nor ignored under the root, file by file; null when unknown or more than `limit`. */
+/**
+ * What is neither tracked nor ignored under the root, file by file; with `allIn`, all that is not tracked in these
+ * folders. Null when unknown or more than `limit`.
+ */
 export async function listUntrackedPaths(
   target: GitTarget,
-  { limit = MAX_UNTRACKED_PATHS }: { limit?: number } = {},
+  { limit = MAX_UNTRACKED_PATHS, allIn }: { limit?: number; allIn?: string[] } = {},
 ): Promise<{ paths: string[] | null; truncated: boolean }> {
-  const { ok, stdout } = await target.run(['ls-files', '--others', '--exclude-standard', '-z'], {
+  if (allIn && batchPaths(allIn).length > 1) return { paths: null, truncated: true }
+  const which = allIn ? ['--', ...allIn] : ['--exclude-standard']
+  const { ok, stdout } = await target.run(['ls-files', '--others', '-z', ...which], {
     timeoutMs: GIT_ROLLBACK_TIMEOUT_MS,
   })
   if (!ok) return { paths: null, truncated: false }

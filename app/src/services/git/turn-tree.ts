@@ -1,62 +1,59 @@
-// Brings a working tree back to what it was when a turn began, whoever has changed it since.
-
-import { posix } from 'node:path'
-import { codedError } from '../../foundation/base/coded-error.ts'
+// Git's part of a rollback: it says which paths the turn has changed, brings back what the start's tree has of them, and
+// puts HEAD and the index back.
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
-import { type CommittedTurnReport, undoCommittedTurn } from './committed-turn-undo.ts'
-import { readGitStatus } from './git-status.ts'
-import { batchPaths, createGitTarget, exactGitRelPath, type GitTarget, gitFailure, type SshExec } from './git-target.ts'
-import { GIT_ROLLBACK_TIMEOUT_MS, listUntrackedPaths, readHead, type TurnEnd } from './turn-baseline.ts'
-import { captureTurnStartTree, readTurnStartTree } from './turn-start-tree.ts'
+import type { RestoreError, RestoreStep } from '../undo/safe-restore.ts'
+import {
+  differInPermissions,
+  type Found,
+  type Identified,
+  kindOf,
+  type UndoDisk,
+  withoutEndSlash,
+} from '../undo/undo-disk.ts'
+import {
+  batchPaths,
+  createGitTarget,
+  GIT_ROLLBACK_TIMEOUT_MS,
+  type GitTarget,
+  type SshExec,
+  WORKTREE_SNAPSHOT_MAX_BYTES,
+} from './git-target.ts'
+import { type GitEntry, listChangedSinceTree, listOtherEntries, lookUpInTree } from './tree-changes.ts'
+import type { GitStart } from './turn-baseline.ts'
+import type { GitTurn, TurnEnd } from './turn-end.ts'
+import { type RefsRollback, takeBackRefs } from './turn-refs.ts'
+import { checkOutFromTree, readTurnStartTree } from './turn-start-tree.ts'
 
-export interface NameStatusEntry {
-  /** A: in the index, but not in the tree. */
-  status: string
-  path: string
+/** What git offers to whoever restores the files. */
+export interface TreeOffer {
+  steps: RestoreStep[]
+  /** Of `askedPaths`, those that the start's tree has. */
+  tracked: ReadonlySet<string>
+  /** The ids of contents in commits that stay. */
+  kept: string[]
+  checkOut(paths: string[]): Promise<void>
 }
 
 export interface TreeRollbackOptions {
-  /** Absent or null: not known, and then no file is deleted. */
-  untrackedAtStart?: readonly string[] | null
-  headAtStart?: string
-  commitRevertMessage?: string
-  /** Without it everything since the start counts as the turn's. */
-  end?: TurnEnd | null
+  turn: GitTurn & { gitStart: GitStart }
+  end: TurnEnd
+  commitRevertMessage: string
+  askedPaths: readonly string[]
+  restore(offer: TreeOffer): Promise<unknown>
 }
 
-export interface TreeRollbackResult {
-  /** The whole tree that the turn began with. */
-  workingTree: string
-  restored: string[]
-  removed: string[]
-  /** An empty path for what belongs to none. */
-  errors: { path: string; error: string }[]
-  /** What still differs. */
+export interface TreeRollbackResult extends RefsRollback {
+  errors: RestoreError[]
+  /** Git has brought them back, and they still differ. */
   uncovered: string[]
-  /** What differed before. */
-  changed: string[]
-  /** Nothing else may write these now. */
-  handled: string[]
-  /** HEAD is still not where the turn began. */
-  headMoved: boolean
-  committed: CommittedTurnReport | null
-  later: LaterChanges
+  /** Back with the text that git has, but with other line ends than they had. */
+  inexact: string[]
 }
 
-/** What has happened since the turn ended. */
-export interface LaterChanges {
-  /** Paths that the turn had not changed: they stay as they are. */
-  others: string[]
-  /** Paths of the turn that have changed once more, and the commit that keeps what they held. */
-  again: string[]
-  keptIn: string
-  /** With commits on top, no commit is taken back. */
-  hasCommits: boolean
-}
-
-/** Terminal logs, backups and the worktrees of other runs are no work of the turn. */
-const OWN_FOLDER = '.zolvar/'
+const LINK_MODE = '120000'
+const EXECUTABLE_MODE = '100755'
+const OWNER_EXECUTES = 0o100
 
 /** Null when the workspace has no root or can't be reached. */
 export function gitTargetForWorkspace(
@@ -69,204 +66,168 @@ export function gitTargetForWorkspace(
   return sshExec ? createGitTarget({ kind: 'ssh', root: normalizeRemotePath(root), sshExec }) : null
 }
 
-export function parseNameStatus(output: string): NameStatusEntry[] {
-  const tokens = output.split('\0')
-  const entries: NameStatusEntry[] = []
-  for (let at = 0; at + 1 < tokens.length; at += 2) {
-    const status = tokens[at]!.trim().charAt(0).toUpperCase()
-    const path = exactGitRelPath(tokens[at + 1])
-    if (status && path) entries.push({ status, path })
-  }
-  return entries
-}
-
-/** Tracked files under the target's root that differ from the tree now, or in another tree. */
-export async function listChangedSinceTree(
-  target: GitTarget,
-  treeSha: string,
-  otherTree?: string,
-): Promise<NameStatusEntry[]> {
-  // A submodule has changes of its own, which nobody takes back.
-  const args = ['diff', '--name-status', '--no-renames', '--relative', '--ignore-submodules=all', '-z', treeSha]
-  const diff = await target.run([...args, ...(otherTree ? [otherTree] : []), '--'], {
-    timeoutMs: GIT_ROLLBACK_TIMEOUT_MS,
-  })
-  if (!diff.ok) throw codedError('UNDO_GIT_DIFF_FAILED', gitFailure(diff, `git diff 失败（${treeSha}）`))
-  return parseNameStatus(diff.stdout)
-}
-
-/** Goes on after a failure, and says in the end what still differs. Throws only when nothing could be compared. */
+/** Goes on after a failure, and says in the end what still differs. Throws only before any file has changed. */
 export async function rollbackToTree(
   target: GitTarget,
-  treeSha: string,
-  { untrackedAtStart, headAtStart: start, commitRevertMessage, end }: TreeRollbackOptions = {},
+  disk: UndoDisk,
+  { turn, end, commitRevertMessage: message, askedPaths, restore }: TreeRollbackOptions,
 ): Promise<TreeRollbackResult> {
-  const headAtStart = start?.trim()
-  const wasThere = untrackedAtStart ? untrackedBefore(untrackedAtStart) : null
-  const { workingTree, stagedTree } = await readTurnStartTree(target, headAtStart, treeSha)
-  const differing = await listChangedSinceTree(target, workingTree)
-  const later = await listLaterChanges(target, { workingTree, differing, headAtStart, wasThere, end })
-  const others = new Set(later.others)
-  const changes = differing.filter(({ path }) => !others.has(path))
-  const changed = [...new Set(changes.map(({ path }) => path))]
-  const added = new Set(changes.filter(({ status }) => status === 'A').map(({ path }) => path))
-  const errors: TreeRollbackResult['errors'] = []
+  const { gitHead, gitStashSha, gitStart, startedAt } = turn
+  const { workingTree, stagedTree } = await readTurnStartTree(target, gitHead ?? undefined, gitStashSha)
+  const listDiffering = async () => new Set((await listChangedSinceTree(target, workingTree)).map(({ path }) => path))
+  const differing = await listDiffering()
+  const inTree = await lookUpInTree(target, workingTree, [...end.changed.map(({ path }) => path), ...askedPaths])
 
-  const removeFiles = (paths: string[]) =>
-    settle(paths, errors, async (some) => {
-      await target.removeFile(...some)
-    })
-
-  // New files first: one may stand where a folder has to come back.
-  const removed = await removeFiles([...added].filter((path) => wasThere && !wasThere(path)))
-  const existing = changed.filter((path) => !added.has(path))
-  const restored = await settle(existing, errors, async (some) => {
-    const checkout = await target.run(['checkout', workingTree, '--', ...some], { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
-    if (!checkout.ok) throw new Error(gitFailure(checkout, 'git checkout 失败'))
+  const refs = await takeBackRefs(target, disk, {
+    start: gitStart.refs,
+    end: end.refs,
+    begun: end.begun,
+    startedAt,
+    message,
   })
-  let created: string[]
-  do {
-    created = (await listCreated(target, wasThere)).filter(
-      (path) => !others.has(path) && !errors.some((error) => error.path === path),
-    )
-    removed.push(...(await removeFiles(created)))
-    // A new ignore file has hidden others.
-  } while (created.some((path) => posix.basename(path) === '.gitignore'))
+  const errors = errorsOf(refs)
+  const headStays = refs.headMoved && !errors.length
+  const kept = headStays ? (await listOtherEntries(target, workingTree, 'HEAD')).map(({ id }) => id) : []
 
-  const committed =
-    headAtStart && !later.hasCommits ? await undoCommits(target, headAtStart, commitRevertMessage) : null
-  for (const { ok, branch, error } of committed?.integrations ?? [])
-    if (!ok) errors.push({ path: branch, error: `「${branch}」上还留着本轮改动（${error}），撤回未完成` })
-  if (committed?.error) errors.push({ path: '', error: `本轮改动曾被提交，退回分支失败：${committed.error}` })
-  const headNow = headAtStart && (await readHead(target))
-  const headMoved = Boolean(headNow) && headNow !== headAtStart
-  // With commits that stay, the whole index of the start would stage the reverse of what they hold of the user's.
-  const toRestore = headMoved ? new Set(changed) : null
-  await restoreIndex(target, stagedTree, (path) => !others.has(path) && toRestore?.has(path) !== false)
+  const files = await describeTreeFiles(target, end, inTree)
+  const checkedOut: string[] = []
+  const inexact: string[] = []
+  await restore({
+    steps: [
+      ...files.values().map((file) => stepTo(file, differing.has(file.path))),
+      ...end.created.map((path) => ({ path: withoutEndSlash(path), wanted: null, isFolder: path.endsWith('/') })),
+    ],
+    tracked: new Set(inTree.keys()),
+    kept,
+    async checkOut(paths) {
+      // After a failure some of them are asked for again, and may have come already.
+      const there = await disk.look(paths)
+      await checkOutFromTree(
+        target,
+        workingTree,
+        paths.filter((path) => !there.has(path)),
+      )
+      inexact.push(
+        ...(await restoreFacts(
+          disk,
+          paths.flatMap((path) => files.get(path) ?? []),
+        )),
+      )
+      checkedOut.push(...paths)
+    },
+  })
 
-  let uncovered: string[] = []
   try {
-    const left = await listChangedSinceTree(target, workingTree)
-    uncovered = (await withCreated(target, left, wasThere)).filter((path) => !others.has(path))
+    const ofUser = await restoreIndex(target, disk, { stagedTree, gitStart, end, kept, headMoved: refs.headMoved })
+    const still = await listDiffering()
+    // Git compares only what its index names.
+    const uncovered = checkedOut.filter((path) => still.has(path) && !ofUser.has(path))
+    return { ...refs, errors, uncovered, inexact }
   } catch (error) {
-    errors.push({ path: '', error: messageOf(error) })
-  }
-  return {
-    workingTree,
-    restored,
-    removed,
-    errors,
-    uncovered,
-    changed,
-    handled: [...restored, ...removed],
-    headMoved,
-    committed,
-    later,
+    return { ...refs, errors: [...errors, { path: '', error: messageOf(error) }], uncovered: [], inexact }
   }
 }
 
-type WasThere = ((path: string) => boolean) | null
-
-/** Untracked files that were not there, as most shell commands leave them. */
-async function listCreated(target: GitTarget, wasThere: WasThere): Promise<string[]> {
-  const paths = wasThere ? (await listUntrackedPaths(target)).paths : null
-  return paths?.filter((path) => !wasThere?.(path) && !path.startsWith(OWN_FOLDER)) ?? []
+function errorsOf({ committed }: RefsRollback): RestoreError[] {
+  const errors = (committed?.integrations ?? [])
+    .filter(({ ok }) => !ok)
+    .map(({ branch, error }) => ({ path: branch, error: `「${branch}」上还留着本轮改动（${error}），撤回未完成` }))
+  return committed?.error
+    ? [...errors, { path: '', error: `本轮改动曾被提交，退回分支失败：${committed.error}` }]
+    : errors
 }
 
-async function withCreated(target: GitTarget, changes: NameStatusEntry[], wasThere: WasThere): Promise<string[]> {
-  return [...new Set([...changes.map(({ path }) => path), ...(await listCreated(target, wasThere))])]
+// ---- Files -------------------------------------------------------------------------------------------------------
+
+interface TreeFile {
+  path: string
+  id: string
+  kind: 'file' | 'link'
+  /** Where they are known. */
+  mode?: number
+  size?: number
 }
 
-interface TurnSpan {
-  workingTree: string
-  /** What differs from it now. */
-  differing: NameStatusEntry[]
-  headAtStart: string | undefined
-  wasThere: WasThere
-  end: TurnEnd | null | undefined
-}
+async function describeTreeFiles(target: GitTarget, { changed }: TurnEnd, inTree: ReadonlyMap<string, GitEntry>) {
+  const hasModes = target.kind === 'ssh' || process.platform !== 'win32'
+  let setting: string | undefined
+  /** Where git watches the executable bit, its word holds over a mode that was noted later. */
+  async function holds(mode: number, { mode: gitMode }: GitEntry): Promise<boolean> {
+    if (Boolean(mode & OWNER_EXECUTES) === (gitMode === EXECUTABLE_MODE)) return true
+    setting ??= await target.textOrEmpty(['config', '--bool', 'core.filemode'])
+    return setting === 'false'
+  }
 
-/** Between a turn and its rollback the user may have gone on working. */
-async function listLaterChanges(
-  target: GitTarget,
-  { workingTree, differing, headAtStart, wasThere, end }: TurnSpan,
-): Promise<LaterChanges> {
-  const none = { others: [], again: [], keptIn: '', hasCommits: false }
-  if (!end?.stashSha) return none
-  const headNow = await readHead(target)
-  // An earlier attempt may have taken the turn's commits back.
-  const hasCommits = headNow !== end.head && headNow !== headAtStart
-  const endTree = (await readTurnStartTree(target, end.head, end.stashSha)).workingTree
-  const sinceEnd = await listChangedSinceTree(target, endTree)
-  const since = await withCreated(target, sinceEnd, end.untracked && untrackedBefore(end.untracked))
-  if (!since.length) return { ...none, hasCommits }
-
-  const ofTurn = new Set((await listChangedSinceTree(target, workingTree, endTree)).map(({ path }) => path))
-  for (const path of end.untracked ?? []) if (!wasThere?.(path)) ofTurn.add(path)
-  const others = since.filter((path) => !ofTurn.has(path))
-  const different = new Set(await withCreated(target, differing, wasThere))
-  const again = since.filter((path) => ofTurn.has(path) && different.has(path))
-  if (!again.length) return { others, again, keptIn: '', hasCommits }
-  const { entries } = await readGitStatus(target, { untrackedMode: 'normal' })
-  const keptIn = await captureTurnStartTree(target, { head: headNow, entries })
-  if (!keptIn)
-    throw new Error(`这些文件在本轮之后又动过，而现在的内容无法留底（例如正在合并），未撤回：${again.join('、')}`)
-  return { others, again, keptIn, hasCommits }
-}
-
-/** A folder in the list is a repository of its own, whose files show one by one once its `.git` is gone. */
-function untrackedBefore(paths: readonly string[]): NonNullable<WasThere> {
-  const known = new Set(paths)
-  const folders = paths.filter((path) => path.endsWith('/'))
-  return (path) => known.has(path) || folders.some((folder) => path.startsWith(folder))
-}
-
-/** Answers the paths that worked. One bad path fails its whole command, so its batch then goes one by one. */
-async function settle(
-  paths: string[],
-  errors: TreeRollbackResult['errors'],
-  run: (some: string[]) => Promise<void>,
-): Promise<string[]> {
-  const settled: string[] = []
-  for (const batch of batchPaths(paths)) {
-    try {
-      await run(batch)
-      settled.push(...batch)
-    } catch {
-      for (const path of batch)
-        try {
-          await run([path])
-          settled.push(path)
-        } catch (error) {
-          errors.push({ path, error: messageOf(error) })
-        }
+  const files = new Map<string, TreeFile>()
+  for (const { path, mode, size } of changed) {
+    const entry = inTree.get(path)
+    if (!entry) continue
+    const file: TreeFile = { path, id: entry.id, kind: entry.mode === LINK_MODE ? 'link' : 'file' }
+    if (file.kind === 'file' && mode !== undefined && kindOf(mode) === 'file') {
+      file.size = size
+      if (hasModes && (await holds(mode, entry))) file.mode = mode
     }
+    files.set(path, file)
   }
-  return settled
+  return files
 }
 
-/** What the user had staged, and no more. The comparison at the end doesn't depend on it. */
-async function restoreIndex(target: GitTarget, stagedTree: string, isWanted: (path: string) => boolean) {
-  const args = ['diff', '--cached', '--name-only', '--no-renames', '--relative', '-z', stagedTree, '--']
-  const { ok, stdout } = await target.run(args, { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
-  const paths = ok ? stdout.split('\0').map(exactGitRelPath).filter(Boolean) : []
-  for (const batch of batchPaths(paths.filter(isWanted))) await target.run(['reset', '-q', stagedTree, '--', ...batch])
+function stepTo({ path, id, kind, mode, size }: TreeFile, differs: boolean): RestoreStep {
+  function isBack(found: Identified): boolean {
+    if (found.kind !== kind || found.size !== (size ?? found.size)) return false
+    return !differs || (found.id === id && (kind === 'link' || mode !== undefined))
+  }
+  return { path, wanted: { id, mode }, isBack }
 }
 
-async function undoCommits(target: GitTarget, headAtStart: string, message = 'revert: 撤回本轮改动') {
-  try {
-    return await undoCommittedTurn(target, { headAtStart, message })
-  } catch (error) {
-    // The working tree is back all the same, and that is to be told.
-    return {
-      reset: false,
-      headAtStart,
-      headNow: '',
-      branch: '',
-      commits: [],
-      integrations: [],
-      skippedBranches: [],
-      error: messageOf(error),
-    } satisfies CommittedTurnReport
+/** Git writes permissions and line ends as it is configured to. Answers the files whose line ends can't be told. */
+async function restoreFacts(disk: UndoDisk, files: TreeFile[]): Promise<string[]> {
+  const found = await disk.look(files.map(({ path }) => path))
+  const inexact: string[] = []
+  for (const { path, mode, size } of files) {
+    const now = found.get(path)
+    if (now?.kind !== 'file') continue
+    if (size !== undefined && size !== now.size && !(await turnLineEnds(disk, path, now, size))) inexact.push(path)
+    if (mode !== undefined && differInPermissions(mode, now.mode)) await disk.setMode(path, mode)
   }
+  return inexact
+}
+
+/** False when the size lies between those of the two kinds of line end: the file had both. */
+async function turnLineEnds(disk: UndoDisk, path: string, now: Found, size: number): Promise<boolean> {
+  if (now.size > WORKTREE_SNAPSHOT_MAX_BYTES) return false
+  const text = (await disk.read(path, now.size + 1)).toString('latin1')
+  const [unix = '', dos = ''] = ['\n', '\r\n'].map((end) => text.replace(/\r?\n/g, end))
+  const fitting = [unix, dos].find(({ length }) => length === size)
+  if (fitting !== undefined) await disk.write(path, Buffer.from(fitting, 'latin1'))
+  return size <= unix.length || size >= dos.length
+}
+
+// ---- The index ---------------------------------------------------------------------------------------------------
+
+interface IndexRollback {
+  stagedTree: string
+  gitStart: GitStart
+  end: TurnEnd
+  kept: string[]
+  headMoved: boolean
+}
+
+/** Answers the paths that stay as they are, since the index may hold the only copy of what the user has staged since. */
+async function restoreIndex(
+  target: GitTarget,
+  disk: UndoDisk,
+  { stagedTree, gitStart, end, kept, headMoved }: IndexRollback,
+) {
+  const ofTurn = new Set([...end.changed.map(({ path }) => path), ...end.created.map(withoutEndSlash)])
+  // With commits that stay, the whole index of the start would stage the reverse of what they hold of the user's.
+  if (!headMoved) for (const { path } of end.staged) ofTurn.add(path)
+  const known = new Set([...kept, ...[...end.staged, ...end.made].map(({ id }) => id)])
+  const entries = await listOtherEntries(target, stagedTree)
+  const toReset = entries.filter(({ path, id }) => ofTurn.has(path) && (known.has(id) || /^0+$/.test(id)))
+  for (const some of batchPaths(toReset.map(({ path }) => path)))
+    await target.textOrThrow(['reset', '-q', stagedTree, '--', ...some], { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
+  const intents = [...(await disk.look(gitStart.intents)).keys()]
+  for (const some of batchPaths(intents)) await target.run(['add', '--intent-to-add', '--force', '--', ...some])
+  return new Set(entries.map(({ path }) => path)).difference(new Set(toReset.map(({ path }) => path)))
 }

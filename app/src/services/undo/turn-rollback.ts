@@ -1,25 +1,28 @@
 // Whether a turn can be taken back, and what that has to restore. It plans only: whoever restores the files commits.
 
 import { trimmed } from '../../foundation/base/unknown-value.ts'
-import type { TurnEnd } from '../git/turn-baseline.ts'
-import type { SessionUndoState, TurnUndoRecord, UndoFileEntry, UndoStrategy } from './turn-undo.ts'
+import type { GitTurn, TurnEnd } from '../git/turn-end.ts'
+import type { SessionUndoState, ToolWrite, TurnUndoRecord, UndoFileEntry, UndoStrategy } from './turn-undo.ts'
 
 /** One path to restore. */
-export interface UndoRestoreItem {
+export interface UndoRestoreItem extends Pick<ToolWrite, 'afterCommand' | 'foundChanged'> {
   /** Relative to the workspace root, or a full path. */
   path: string
   /** Null: the path did not exist, and is to be deleted. */
   before: string | null
   encoding: 'utf8' | 'base64'
-  /** The permissions of a file of this machine, where known. */
+  /** The permissions, where known. */
   mode?: number
+  /** Nobody knows whether the turn has changed it. */
+  isUnsure?: boolean
   remote: boolean
   workspaceKind: 'local' | 'ssh'
   workspaceRoot: string | null
 }
 
-interface RestorePlan {
+export interface RestorePlan {
   ok: true
+  sessionId: string
   strategy: UndoStrategy
   workspaceRoot: string | null
   runWorkspaceRoot: string | null
@@ -31,17 +34,17 @@ interface RestorePlan {
   restore: UndoRestoreItem[]
   /** Their former content is lost, so they stay as they are. */
   lost: string[]
+  writes: ToolWrite[]
+  /** Contents that the record goes on keeping, so that a file which holds one may be overwritten. */
+  stillHeld: UndoFileEntry[]
 }
 
 export interface TurnRollbackPlan extends RestorePlan {
   /** With it git can put back every file that it tracks, whatever changed it. */
-  gitStashSha: string | null
-  gitHead: string | null
-  gitUntrackedAtStart: string[] | null
+  git: GitTurn | null
   gitEnd: TurnEnd | null
-  /** Untracked files of the turn's start whose content nobody holds. */
-  notHeld: string[]
-  startedAt: number
+  /** The paths of which the record holds what they were at the turn's start. */
+  held: string[]
   /** Contents were dropped for their size. */
   snapshotDropped: boolean
 }
@@ -84,18 +87,23 @@ export function createTurnRollback({ currentState, saveNow }: TurnRollbackDeps) 
     if (!state) return refuse('无效 session')
     const record = state.records.get(trimmed(turnId))
     if (!record || reasonAgainst(state, record)) return refuse('只能按倒序撤回最近一轮')
-    const hasTree = record.strategy === 'git' && Boolean(record.gitStashSha)
-    if (record.contentDropped && !hasTree) return refuse('该回合的改前内容已按体积预算丢弃，无法整轮撤回')
-    const { files, touchedPaths, gitStashSha, gitHead, gitUntrackedAtStart, contentDropped } = record
+    const git = gitTurnOf(record)
+    if (record.contentDropped && !git) return refuse('该回合的改前内容已按体积预算丢弃，无法整轮撤回')
+    const { files, touchedPaths, endSeen, writes, contentDropped } = record
     const paths = touchedPaths?.filter((path) => path && path in files) ?? Object.keys(files)
+    const plan = planRestore(record, paths, (path) => files[path])
+    const written = new Map(writes?.map((write) => [write.path, write]))
+    for (const item of plan.restore) {
+      const write = written.get(item.path)
+      if (write?.afterCommand) Object.assign(item, { afterCommand: true, foundChanged: write.foundChanged })
+      if (!write && !endSeen && record.shellMutated) item.isUnsure = true
+    }
     return {
-      ...planRestore(record, paths, (path) => files[path]),
-      gitStashSha,
-      gitHead,
-      gitUntrackedAtStart: gitUntrackedAtStart && [...gitUntrackedAtStart],
+      ...plan,
+      lost: contentDropped ? (touchedPaths ?? []) : plan.lost,
+      git,
       gitEnd: record.gitEnd ?? null,
-      notHeld: gitUntrackedAtStart?.filter((path) => !(path in files)) ?? [],
-      startedAt: record.createdAt,
+      held: Object.keys(files).filter((path) => !files[path]?.contentDropped && !written.get(path)?.foundChanged),
       snapshotDropped: Boolean(contentDropped),
     }
   }
@@ -116,7 +124,8 @@ export function createTurnRollback({ currentState, saveNow }: TurnRollbackDeps) 
     const paths = new Set([...Object.keys(record.files), ...Object.keys(batch.files)])
     // A path that the checkpoint lacks was first changed after it, so it still was as before the turn.
     const entryOf = (path: string) => batch.files[path] ?? record.files[path]
-    return { ...planRestore(record, [...paths], entryOf), batchId: id }
+    const stillHeld = [record, ...record.batches].flatMap(({ files }) => Object.values(files))
+    return { ...planRestore(record, [...paths], entryOf), stillHeld, batchId: id }
   }
 
   /** Only after everything has been restored: a turn is taken back once. */
@@ -132,6 +141,14 @@ export function createTurnRollback({ currentState, saveNow }: TurnRollbackDeps) 
   }
 
   return { describeCanRollback, canRollback, planRollback, planRollbackBatch, commitRollback }
+}
+
+/** Null for a turn without a tree of its start. */
+export function gitTurnOf(record: TurnUndoRecord): GitTurn | null {
+  const { strategy, gitHead, gitStashSha, gitUntrackedAtStart, gitStart, gitTracked, shellMutated } = record
+  if (strategy !== 'git' || !gitStashSha) return null
+  const startedAt = record.startedAt ?? record.createdAt
+  return { gitHead, gitStashSha, gitUntrackedAtStart, gitStart, gitTracked, shellMutated, startedAt }
 }
 
 function reasonAgainst(state: SessionUndoState, record: TurnUndoRecord | undefined): CannotRollBackReason | '' {
@@ -151,7 +168,7 @@ function planRestore(
   paths: string[],
   entryOf: (path: string) => UndoFileEntry | undefined,
 ): RestorePlan {
-  const { strategy, workspaceRoot, runWorkspaceRoot, workspaceKind, shellMutated } = record
+  const { sessionId, strategy, workspaceRoot, runWorkspaceRoot, workspaceKind, shellMutated, writes = [] } = record
   const restore: UndoRestoreItem[] = []
   const lost: string[] = []
   for (const path of paths) {
@@ -161,6 +178,7 @@ function planRestore(
   }
   return {
     ok: true,
+    sessionId,
     strategy,
     workspaceRoot,
     runWorkspaceRoot: runWorkspaceRoot || workspaceRoot,
@@ -169,6 +187,8 @@ function planRestore(
     files: restore.map(({ path }) => path),
     restore,
     lost,
+    writes,
+    stillHeld: [],
   }
 }
 

@@ -1,15 +1,19 @@
 // What each agent turn changed in its workspace, session by session, so that turns can be taken back.
 import { readFileSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { resolve } from 'node:path'
 import { textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
 import { LOCAL_PATH_PREFIX } from '../../foundation/workspace/host-local.ts'
 import { isRemoteWorkspacePath, normalizeRemotePath, parseWorkspaceInput } from '../../foundation/workspace/target.ts'
-import { encodeExactly } from '../files/file-content.ts'
+import { decodeWriteData, encodeExactly } from '../files/file-content.ts'
 import { WORKTREE_SNAPSHOT_MAX_BYTES } from '../git/git-target.ts'
-import { captureGitWorkingBaseline, type RemoteGitWorkingBaseline, type TurnEnd } from '../git/turn-baseline.ts'
+import { captureGitWorkingBaseline, type GitStart, type RemoteGitWorkingBaseline } from '../git/turn-baseline.ts'
+import type { TurnEnd } from '../git/turn-end.ts'
+import type { TrackedFiles } from '../git/turn-file-facts.ts'
 import { createTurnRollback } from './turn-rollback.ts'
-import { createTurnUndoStore } from './undo-store.ts'
+import { contentId, type Found, undoRelativeKey } from './undo-disk.ts'
+import { asideFolderOf, createTurnUndoStore } from './undo-store.ts'
 
 const MAX_BATCHES_PER_TURN = 32
 const DEFAULT_MAX_STACK = AGENT_LIMITS_DEFAULTS.maxUndoSteps
@@ -25,7 +29,7 @@ export interface UndoFileEntry {
   encoding: 'utf8' | 'base64'
   /** On the SSH host; when absent, as the turn's workspace. */
   remote?: boolean
-  /** The permissions of a file of this machine, where known. */
+  /** The permissions, where known. */
   mode?: number
   /** The content is lost, so the path is left as it is. */
   contentDropped?: true
@@ -43,6 +47,21 @@ export interface UndoBatch {
   /** How many checkpoints this one stands for. */
   mergedCount?: number
   contentDropped?: true
+}
+
+/** What the file tools did to one path. Contents are named by their `contentId`. */
+export interface ToolWrite {
+  path: string
+  /** What they wrote last; empty when somebody else has written in between. */
+  id: string
+  /** What their first write replaced, of which an edit keeps a part. Null: no file. */
+  replaced: string | null
+  /** Of a file that had other names too. */
+  inode?: string
+  /** A command ran before the record learnt of the path. */
+  afterCommand?: boolean
+  /** And the file was not as the turn had found it, or not there. */
+  foundChanged?: boolean
 }
 
 /** The tool batch under way. */
@@ -71,8 +90,16 @@ export interface TurnUndoRecord {
   gitStashSha: string | null
   /** Null: unknown, which is not the same as none. */
   gitUntrackedAtStart: string[] | null
-  /** Later changes are the user's. */
+  gitStart?: GitStart
+  gitTracked?: TrackedFiles
+  /** Later changes are the user's. Absent or null: nobody knows which these are. */
   gitEnd?: TurnEnd | null
+  /** By the clock of the workspace's disk. */
+  startedAt?: number
+  /** The end was seen: `touchedPaths` are those that the turn left changed. */
+  endSeen?: boolean
+  /** Absent in older records. */
+  writes?: ToolWrite[]
   /** A shell command ran, whose changes are not captured path by path. */
   shellMutated: boolean
   /** What each known path held before the turn first changed it. */
@@ -115,6 +142,8 @@ export interface TurnBegin extends TurnIds {
   workspaceRoot?: string | null
   runWorkspaceRoot?: string | null
   remoteGitBaseline?: RemoteGitWorkingBaseline | null
+  /** By the clock of the SSH host. */
+  startedAt?: number
 }
 
 export interface CapturedWrite extends TurnIds {
@@ -122,7 +151,9 @@ export interface CapturedWrite extends TurnIds {
   /** Null only for a path that did not exist. */
   beforeText?: string | null
   encoding?: string
-  mode?: number
+  /** The file before the write; needed for the first write of a path. */
+  found?: Found
+  written?: Buffer
   remote?: boolean
   workspaceRoot?: string | null
 }
@@ -140,8 +171,8 @@ export interface BatchCheckpoint extends TurnIds {
 
 export interface TurnOutcome extends TurnIds {
   gitEnd?: TurnEnd | null
-  /** Known paths that are as the turn found them, and so not its own. */
-  unchangedPaths?: readonly string[]
+  /** The known paths that are not as the turn found them. Absent when nobody saw its end. */
+  changedPaths?: string[]
 }
 
 export type TurnUndo = ReturnType<typeof createTurnUndoService>
@@ -191,6 +222,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
 
   async function beginTurn({
     remoteGitBaseline,
+    startedAt = Date.now(),
     ...begin
   }: TurnBegin): Promise<
     | { ok: true; turnId: string; strategy: UndoStrategy; fileCount: number; gitStashSha: string | null }
@@ -221,6 +253,9 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
       gitHead: baseline?.head || null,
       gitStashSha: baseline?.stashSha || null,
       gitUntrackedAtStart: baseline?.untracked || null,
+      gitStart: baseline?.gitStart,
+      startedAt,
+      writes: [],
       shellMutated: false,
       files,
       batches: [start],
@@ -240,7 +275,16 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
   }
 
   /** After the write, with what it replaced. The first content of a path is the one that counts. */
-  function captureWrite({ filePath, beforeText, encoding, mode, remote, workspaceRoot, ...ids }: CapturedWrite) {
+  function captureWrite({
+    filePath,
+    beforeText,
+    encoding,
+    found,
+    written,
+    remote,
+    workspaceRoot,
+    ...ids
+  }: CapturedWrite) {
     const open = openRecord(ids)
     if (!open) return { ok: false, skipped: true }
     const { state, record } = open
@@ -255,9 +299,10 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
       before: beforeText ?? null,
       encoding: encoding === 'base64' ? 'base64' : 'utf8',
       ...(record.workspaceKind === 'ssh' ? { remote: isRemote } : isRemote && { remote: true }),
-      ...(mode !== undefined && { mode }),
+      ...(found && { mode: found.mode }),
     }
     noteWriteInBatch(record, key, entry)
+    noteToolWrite(record, key, entry, { found, written })
     const existed = key in record.files
     if (!existed) record.files[key] = entry
     markTouchedPaths(record, [key])
@@ -272,6 +317,19 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
   function beginToolBatch(ids: TurnIds) {
     const open = openRecord(ids)
     if (open) nextToolBatch(open.record)
+  }
+
+  /** The turn that the session is in, as far as this process has run it. */
+  function runningRecord(sessionId: unknown): TurnUndoRecord | null {
+    const record = openRecord({ sessionId: trimmed(sessionId) })?.record
+    return record?.toolBatch ? record : null
+  }
+
+  /** From now on files may change without the record learning of it. */
+  function noteCommand(record: TurnUndoRecord, gitTracked?: TrackedFiles) {
+    Object.assign(record, { shellMutated: true, gitTracked })
+    const state = stateOf(record.sessionId)
+    if (state?.records.get(record.turnId) === record) saveNow(record.sessionId, state)
   }
 
   /** Before the files are read for a checkpoint. What the batch knows of them needs no reading. */
@@ -346,16 +404,17 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     return { ok: true, captured }
   }
 
-  function finalizeTurn({ sessionId, turnId, gitEnd, unchangedPaths = [] }: TurnOutcome) {
+  function finalizeTurn({ sessionId, turnId, gitEnd, changedPaths }: TurnOutcome) {
     const state = stateOf(sessionId)
     if (!state) return { ok: false }
     const id = trimmed(turnId) || textOf(state.activeTurnId)
     const record = state.records.get(id)
     if (!record) return { ok: false, error: '未找到 turn 记录' }
-    if (!record.finalized) {
-      record.gitEnd = gitEnd ?? null
-      const unchanged = new Set(unchangedPaths)
-      record.touchedPaths = record.touchedPaths?.filter((path) => !unchanged.has(path))
+    if (!record.finalized && changedPaths) {
+      markTouchedPaths(record, changedPaths)
+      const changed = new Set(changedPaths)
+      record.touchedPaths = record.touchedPaths?.filter((path) => changed.has(path))
+      Object.assign(record, { gitEnd, endSeen: true })
     }
     record.finalized = true
     record.toolBatch = undefined
@@ -380,6 +439,9 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     return { ok: true }
   }
 
+  /** Where a session's rollbacks keep what they set aside on this machine, until the session is cleared. */
+  const asideFolder = (sessionId: string) => asideFolderOf(userDataPath ?? tmpdir(), sessionId.trim())
+
   /** Before the program ends: a turn can then be taken back after the next start. */
   async function flush() {
     await store?.flush()
@@ -389,13 +451,17 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     beginTurn,
     captureWrite,
     beginToolBatch,
+    runningRecord,
+    noteCommand,
     openBatchCheckpoint,
     captureBatchCheckpoint,
     capturePlanApplyPaths,
     finalizeTurn,
     clearSession,
+    asideFolder,
     flush,
     getRecord,
+    listRecords: (sessionId: unknown) => [...(stateOf(sessionId)?.records.values() ?? [])],
     ...createTurnRollback({ currentState, saveNow }),
   }
 }
@@ -407,6 +473,30 @@ async function takeLocalBaseline(root: string | null) {
 }
 
 const countOf = (files: UndoFiles) => Object.keys(files).length
+
+/** Null for no file. */
+export const idOfEntry = ({ before, encoding }: UndoFileEntry) =>
+  before === null ? null : contentId(decodeWriteData(before, encoding))
+
+/** Before the entry goes into the record. */
+function noteToolWrite(
+  record: TurnUndoRecord,
+  path: string,
+  entry: UndoFileEntry,
+  { found, written }: Pick<CapturedWrite, 'found' | 'written'>,
+) {
+  const id = written ? contentId(written) : ''
+  const replaced = idOfEntry(entry)
+  const earlier = record.writes?.find((write) => write.path === path)
+  if (earlier) {
+    earlier.id = earlier.id === replaced ? id : ''
+    return
+  }
+  const afterCommand = record.shellMutated && !(path in record.files)
+  const foundChanged = afterCommand && !(found && found.changedAt < (record.startedAt ?? 0))
+  const inode = found && found.names > 1 ? found.inode : undefined
+  record.writes?.push({ path, id, replaced, inode, afterCommand, foundChanged })
+}
 
 // ---- Checkpoints -------------------------------------------------------------------------------------------------
 
@@ -483,18 +573,6 @@ function readEntryNow(path: string): UndoFileEntry | null {
 }
 
 // ---- Paths and workspaces ----------------------------------------------------------------------------------------
-
-/** Relative to the root with forward slashes; a path elsewhere stays whole. */
-export function undoRelativeKey(filePath: unknown, workspaceRoot: unknown): string {
-  const path = withSlashes(textOf(filePath))
-  const root = withSlashes(textOf(workspaceRoot)).replace(/\/+$/, '')
-  if (!root || (path !== root && !path.startsWith(`${root}/`))) return path
-  return path.slice(root.length + 1)
-}
-
-/** In an absolute POSIX path a backslash belongs to a name. */
-const withSlashes = (path: string) =>
-  path.startsWith('/') && process.platform !== 'win32' ? path : path.replaceAll('\\', '/')
 
 export function inferUndoWorkspaceKind({
   workspaceKind,

@@ -1,6 +1,6 @@
-// The gateway's half of turn undo: it hands over what writes replaced, reads files for checkpoints, and restores them.
+// The gateway's half of turn undo: it notes what writes and commands meet, reads files for checkpoints, and restores them.
 
-import { chmod, mkdir, readFile, rm, rmdir, stat, writeFile } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { basename, dirname, join, posix, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.ts'
@@ -12,20 +12,37 @@ import {
   isPathMissingError,
   resolveRealPath,
 } from '../../foundation/workspace/path-policy.ts'
-import { shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
-import type { CallScope } from '../../foundation/workspace/target.ts'
-import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
+import { type CallScope, isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
 import { decodeWriteData, encodeExactly } from '../files/file-content.ts'
 import type { RemoteFs } from '../files/remote-fs.ts'
 import { WORKTREE_SNAPSHOT_MAX_BYTES } from '../git/git-target.ts'
+import type { TurnEnd } from '../git/turn-end.ts'
+import { noteTrackedFiles } from '../git/turn-file-facts.ts'
+import { gitTargetForWorkspace } from '../git/turn-tree.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
-import type { TurnRollbackPlan, UndoRestoreItem } from './turn-rollback.ts'
-import type { TurnUndo, UndoFileEntry, UndoFiles } from './turn-undo.ts'
+import { createHostDisk } from './host-disk.ts'
+import { createLocalDisk } from './local-disk.ts'
+import { type RestoreError, type RestoreOptions, type RestoreStep, restoreSafely } from './safe-restore.ts'
+import type { RestorePlan, UndoRestoreItem } from './turn-rollback.ts'
+import { idOfEntry, type TurnUndo, type TurnUndoRecord, type UndoFileEntry, type UndoFiles } from './turn-undo.ts'
+import {
+  contentId,
+  differInPermissions,
+  type Found,
+  identify,
+  survey,
+  type UndoDisk,
+  undoRelativeKey,
+} from './undo-disk.ts'
+import { asideFolderOf } from './undo-store.ts'
 
 const CHECKPOINT_READS = 8
-const RESTORES = 6
-const REMOTE_DELETE_TIMEOUT_MS = 15_000
-const PERMISSION_BITS = 0o7777
+const HOST_DATA_FOLDER = '.zolvar'
+
+/** The step before each turn's first command. It outlives the handlers, which are made anew when a setting changes. */
+const firstCommands = new WeakMap<TurnUndoRecord, Promise<void>>()
+
+type Workspace = Pick<RestorePlan, 'workspaceKind' | 'workspaceRoot' | 'runWorkspaceRoot'>
 
 /** Each function answers for the gateway call that it runs in. */
 export interface UndoCaptureDeps {
@@ -40,17 +57,39 @@ export interface UndoCaptureDeps {
   requireSshForCall(): SshSession
 }
 
-/** What a write replaced, for the undo record of its turn. */
-export interface UndoWrite {
+export interface UndoIds {
   undoSessionId?: string
   undoTurnId?: string
+}
+
+/** The file that a write is about to change, which may lie behind a link. */
+export interface UndoPlace {
   filePath: string
+  remote: boolean
+  found?: Found
+}
+
+/** What a write replaced, for the undo record of its turn. */
+export interface UndoWrite extends UndoIds, UndoPlace {
   /** Null: the path did not exist, and undoing deletes it. */
   beforeText: string | null
   encoding?: string
-  /** The permissions that the file had, on this machine. */
-  mode?: number
-  remote?: boolean
+  written: Buffer
+}
+
+/** What git adds to the items of a plan. */
+export interface TreeShare extends Pick<RestoreOptions, 'checkOut'> {
+  steps: RestoreStep[]
+  made: TurnEnd['made']
+  kept: string[]
+}
+
+export interface FilesRestored {
+  restored: number
+  errors: RestoreError[]
+  /** One place for each machine. */
+  setAside: { folder: string; paths: string[] }[]
+  leftAlone: string[]
 }
 
 export interface CheckpointOptions {
@@ -66,17 +105,57 @@ interface RemotePath {
   isExact: boolean
 }
 
-export interface RestoreError {
-  path: string
-  error: string
-}
-
 /** Also when a folder of the path has become a file. */
 const isGone = (error: unknown) =>
   isPathMissingError(error) || (error as NodeJS.ErrnoException | null)?.code === 'ENOTDIR'
 
 export function createUndoCapture(deps: UndoCaptureDeps) {
   const { turnUndo, cwdForCall, defaultCwd, writeRootsForCall, getRemoteFs } = deps
+
+  const openGitTarget = (workspace: Workspace) =>
+    gitTargetForWorkspace(workspace, {
+      // Looked up for each command: the connection may be a new one.
+      sshExec: async (command, cwd, timeoutMs) => deps.requireSshForCall().exec(command, cwd, timeoutMs),
+    })
+
+  /** A turn on an SSH host may have written files of this machine too. */
+  function openUndoDisk({ workspaceKind, workspaceRoot }: Workspace, remote = workspaceKind === 'ssh'): UndoDisk {
+    if (!remote)
+      return createLocalDisk((workspaceKind === 'local' && workspaceRoot) || cwdForCall() || defaultCwd || '')
+    const host = getRemoteFs()
+    if (!host) throw codedError('REMOTE_NOT_CONNECTED', '远程工作区未连接，无法撤回文件')
+    return createHostDisk(workspaceRoot || host.root, deps.requireSshForCall)
+  }
+
+  // ---- Writes and commands -------------------------------------------------------------------------------------
+
+  /** Before the write. Never fails: what it can't find out, a rollback doesn't rely on. */
+  async function locateUndoWrite(
+    { undoSessionId, undoTurnId }: UndoIds,
+    filePath: string,
+    remote: boolean,
+  ): Promise<UndoPlace> {
+    const record = turnUndo?.getRecord(undoSessionId, undoTurnId)
+    if (!record) return { filePath, remote }
+    try {
+      const disk = openUndoDisk(record, remote)
+      const key = await disk.resolveLinks(filePath)
+      const found = record.writes?.some(({ path }) => path === key) ? undefined : (await disk.look([key])).get(key)
+      return { filePath: disk.fullPath(key), remote, found }
+    } catch {
+      return { filePath, remote }
+    }
+  }
+
+  /** Every command of a turn waits for this. Never fails. */
+  function prepareUndoForCommand(record: TurnUndoRecord | null | undefined): Promise<void> | undefined {
+    if (!record || record.shellMutated) return
+    const prepare = async () => {
+      const target = record.gitStashSha ? openGitTarget(record) : null
+      turnUndo?.noteCommand(record, target ? await noteTrackedFiles(target).catch(() => undefined) : undefined)
+    }
+    return firstCommands.getOrInsertComputed(record, prepare)
+  }
 
   /** Never fails, since the write has happened. */
   function captureUndoWrite({ undoSessionId, undoTurnId, ...write }: UndoWrite) {
@@ -173,61 +252,97 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     return snapshot
   }
 
+  /** The known paths that are not as the turn found them. */
+  async function listChangedUndoPaths(record: TurnUndoRecord): Promise<string[]> {
+    const entries = Object.entries(record.files).map(([path, entry]) => ({
+      remote: record.workspaceKind === 'ssh',
+      path,
+      ...entry,
+    }))
+    const unchanged = new Set<string>()
+    for (const [remote, some] of Map.groupBy(entries, ({ remote }) => remote)) {
+      const disk = openUndoDisk(record, remote)
+      const found = await identify(
+        disk,
+        (
+          await survey(
+            disk,
+            some.map(({ path }) => diskPathOf(path)),
+          )
+        ).found,
+      )
+      for (const entry of some) {
+        const now = found.get(diskPathOf(entry.path))
+        const isSame = now?.kind === 'file' && !differInPermissions(now.mode, entry.mode ?? now.mode)
+        if (now ? isSame && now.id === idOfEntry(entry) : entry.before === null) unchanged.add(entry.path)
+      }
+    }
+    return Object.keys(record.files).filter((path) => !unchanged.has(path))
+  }
+
   // ---- Restoring -----------------------------------------------------------------------------------------------
 
-  async function restoreUndoFile(item: UndoRestoreItem): Promise<void> {
-    if (item.remote) await restoreOnHost(item)
-    else if (item.before === null) await removeHere(item)
-    else await writeHere(item, decodeWriteData(item.before, item.encoding))
+  /** Never fails; one failure doesn't stop the others. */
+  async function restoreUndoFilesConcurrent(
+    plan: RestorePlan,
+    items: readonly UndoRestoreItem[],
+    share?: TreeShare,
+  ): Promise<FilesRestored> {
+    const result: FilesRestored = { restored: 0, errors: [], setAside: [], leftAlone: [] }
+    const allowed: UndoRestoreItem[] = []
+    for (const item of items)
+      await assertItemAllowed(item).then(
+        () => allowed.push(item),
+        (error) => result.errors.push({ path: item.path, error: messageOf(error) }),
+      )
+
+    const written = new Map(plan.writes.map((write) => [diskPathOf(write.path), write]))
+    const held = new Map(plan.stillHeld.map((entry) => [entry.before, entry])).values()
+    const kept = new Set([...(share?.kept ?? []), ...held.map((entry) => idOfEntry(entry) ?? '')])
+    for (const remote of [true, false]) {
+      const ofGit = remote === (plan.workspaceKind === 'ssh') ? share : undefined
+      const steps = [...allowed.filter((item) => item.remote === remote).map(stepOf), ...(ofGit?.steps ?? [])]
+      if (!steps.length) continue
+      try {
+        const made = new Map(result.errors.length ? [] : ofGit?.made.map(({ path, id }) => [path, id]))
+        const folder = `${undoAsideFolder(plan, remote)}/${new Date().toISOString().replace(/[:.]/g, '-')}`
+        const options = { proof: { written, made, kept }, asideFolder: folder, checkOut: ofGit?.checkOut }
+        const { restored, errors, setAside, leftAlone } = await restoreSafely(
+          openUndoDisk(plan, remote),
+          steps,
+          options,
+        )
+        result.restored += restored.length
+        result.errors.push(...errors)
+        result.leftAlone.push(...leftAlone)
+        if (setAside.length) result.setAside.push({ folder, paths: setAside })
+      } catch (error) {
+        for (const { path } of steps) result.errors.push({ path, error: messageOf(error) })
+      }
+    }
+    return result
   }
 
-  async function restoreOnHost({ path: key, before, encoding, workspaceRoot }: UndoRestoreItem) {
-    const remote = getRemoteFs()
-    if (!remote) throw codedError('REMOTE_NOT_CONNECTED', '远程工作区未连接，无法撤回文件')
-    const place = remotePathOf(remote, key, workspaceRoot)
-    const { path, isExact } = place
-    if (before === null) {
-      const command = `rm -f ${shellQuoteSingle(path)}`
-      const { code, stderr } = await deps.requireSshForCall().exec(command, remote.root, REMOTE_DELETE_TIMEOUT_MS)
-      if (code !== 0) throw new Error(stderr.trim() || '远程删除文件失败')
-      return
-    }
-    const bytes = decodeWriteData(before, encoding)
-    const now = await readOnHost(remote, place).catch(() => null)
-    if (now?.equals(bytes)) return
-    if (isExact) {
-      await remote.writeFile(path, before, encoding, null)
-      return
-    }
-    const ssh = deps.requireSshForCall()
-    await ssh.sftpMkdirp(posix.dirname(path))
-    await ssh.sftpWriteFile(path, bytes)
+  /** On the machine that has the files, so that they are moved and never travel. */
+  function undoAsideFolder(
+    { sessionId, workspaceRoot }: Pick<RestorePlan, 'sessionId' | 'workspaceRoot'>,
+    remote: boolean,
+  ) {
+    if (!remote && turnUndo) return turnUndo.asideFolder(sessionId)
+    const home = deps.requireSshForCall().getHomeDir() || workspaceRoot || '/'
+    return asideFolderOf(posix.join(home, HOST_DATA_FOLDER), sessionId)
   }
 
-  async function removeHere({ path: key, workspaceRoot }: UndoRestoreItem) {
+  async function assertItemAllowed({ path: key, remote, workspaceRoot }: UndoRestoreItem) {
+    if (remote) {
+      const host = getRemoteFs()
+      if (!host) throw codedError('REMOTE_NOT_CONNECTED', '远程工作区未连接，无法撤回文件')
+      remotePathOf(host, key, workspaceRoot)
+      return
+    }
     const path = localPathOf(key, workspaceRoot)
-    // A link is removed itself, so only the folders above it count.
+    // A link is replaced itself, so only the folders above it count.
     await assertRestorable(path, join(await resolveRealPath(dirname(path)), basename(path)))
-    await rm(path, { recursive: true, force: true }).catch((error) => {
-      if (!isGone(error)) throw error
-    })
-  }
-
-  /** In place, so that links and permissions stay. */
-  async function writeHere({ path: key, mode, workspaceRoot }: UndoRestoreItem, bytes: Buffer) {
-    const path = localPathOf(key, workspaceRoot)
-    await assertRestorable(path, await resolveRealPath(path))
-    if (!(await holds(path, bytes))) {
-      await mkdir(dirname(path), { recursive: true })
-      await writeFile(path, bytes).catch(async (error) => {
-        if (error.code !== 'EISDIR') throw error
-        await rmdir(path) // an empty folder has taken the place of the file
-        await writeFile(path, bytes)
-      })
-    }
-    if (mode === undefined) return
-    const now = await stat(path)
-    if ((now.mode & PERMISSION_BITS) !== (mode & PERMISSION_BITS)) await chmod(path, mode & PERMISSION_BITS)
   }
 
   /** A restore in the call's own folders goes ahead in every sandbox mode; elsewhere it is a write like any other. */
@@ -242,42 +357,8 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     await deps.assertSandboxWritable(path, 'undo.rollback')
   }
 
-  /** Names that are links to one file get one content, the first and so the oldest. */
-  async function withoutOtherNames(items: readonly UndoRestoreItem[]): Promise<UndoRestoreItem[]> {
-    const files = await mapWithConcurrency(items, CHECKPOINT_READS, async ({ remote, path, workspaceRoot }) => {
-      const info = remote ? null : await stat(localPathOf(path, workspaceRoot), { bigint: true }).catch(() => null)
-      return info && `${info.dev}:${info.ino}`
-    })
-    const seen = new Set<string>()
-    return items.filter((_, i) => !files[i] || seen.size !== seen.add(files[i]).size)
-  }
-
-  /** Never fails; one failure doesn't stop the others. */
-  async function restoreUndoFilesConcurrent(
-    items: readonly UndoRestoreItem[] | null | undefined,
-    limit = RESTORES,
-  ): Promise<{ restored: number; errors: RestoreError[] }> {
-    const errors: RestoreError[] = []
-    const all = items ?? []
-    // A file may have to make room for the folder of another one.
-    const restore = (items: readonly UndoRestoreItem[]) =>
-      mapWithConcurrency(items, limit, async (item) => {
-        try {
-          await restoreUndoFile(item)
-        } catch (error) {
-          errors.push({ path: item.path, error: messageOf(error) })
-        }
-      })
-    await restore(all.filter(({ before }) => before === null))
-    await restore(await withoutOtherNames(all.filter(({ before }) => before !== null)))
-    return { restored: all.length - errors.length, errors }
-  }
-
   /** The scope in which a turn's files are restored: the turn's own workspace, whatever the window shows. */
-  function undoRestoreCallContext(
-    plan: Pick<TurnRollbackPlan, 'workspaceKind' | 'workspaceRoot' | 'runWorkspaceRoot'>,
-    sessionId?: string | null,
-  ): CallScope {
+  function undoRestoreCallContext(plan: Workspace, sessionId?: string | null): CallScope {
     const candidates = [plan.runWorkspaceRoot, deps.getActiveRunWorkspaceRoot()].map((root) => root?.trim() || null)
     const runWorkspaceRoot =
       plan.workspaceKind === 'ssh'
@@ -287,20 +368,27 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
   }
 
   return {
+    openGitTarget,
+    openUndoDisk,
+    locateUndoWrite,
+    prepareUndoForCommand,
     captureUndoWrite,
     readUndoTrackedPathNow,
     captureUndoCheckpointSnapshot,
-    restoreUndoFile,
+    listChangedUndoPaths,
     restoreUndoFilesConcurrent,
+    undoAsideFolder,
     undoRestoreCallContext,
   }
 }
 export type UndoCapture = ReturnType<typeof createUndoCapture>
 
-/** After a shell command every known file is restored: most are as they were, and some are read-only. */
-async function holds(path: string, bytes: Buffer): Promise<boolean> {
-  const info = await stat(path).catch(() => null)
-  return Boolean(info?.isFile() && info.size === bytes.length && (await readFile(path)).equals(bytes))
+const diskPathOf = (key: string) =>
+  key.startsWith(LOCAL_PATH_PREFIX) ? undoRelativeKey(key.slice(LOCAL_PATH_PREFIX.length), '') : key
+
+function stepOf({ path, before, encoding, mode, isUnsure }: UndoRestoreItem): RestoreStep {
+  const bytes = before === null ? null : decodeWriteData(before, encoding)
+  return { path: diskPathOf(path), wanted: bytes && { id: contentId(bytes), bytes, mode }, isUnsure }
 }
 
 /**

@@ -7,16 +7,17 @@ import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { isRecord } from '../../foundation/base/unknown-value.ts'
 import { enforceContentBudget } from './content-budget.ts'
 import type { SessionUndoState, TurnUndoRecord, UndoBatch, UndoFileEntry, UndoFiles } from './turn-undo.ts'
+import { OWNER_ONLY } from './undo-disk.ts'
 
+const STORE_DIR = 'undo-sessions'
 const BLOB_DIR_SUFFIX = '.blobs'
+const ASIDE_DIR_SUFFIX = '.aside'
 const REF_HEX_LEN = 32
 const STORE_VERSION = 2
 const SAVE_DEBOUNCE_MS = 400
 
 const NAME_MAX_CHARS = 120
 const REF = new RegExp(`^[0-9a-f]{${REF_HEX_LEN}}$`)
-/** The contents may come from files that only their owner can read. */
-const OWNER_ONLY = 0o700
 
 interface StoredEntry {
   encoding: 'utf8' | 'base64'
@@ -60,7 +61,7 @@ interface SessionWrites {
 }
 
 export function createTurnUndoStore(userDataPath: string) {
-  const dir = join(userDataPath, 'undo-sessions')
+  const dir = join(userDataPath, STORE_DIR)
   const sessions = new Map<string, SessionWrites>()
 
   function writesOf(id: string): SessionWrites {
@@ -175,6 +176,7 @@ export function createTurnUndoStore(userDataPath: string) {
         await rm(metaFile(id), { force: true })
         writes.version = ''
         await rm(blobDir(id), { recursive: true, force: true }).catch(() => {}) // nothing refers to them any more
+        await rm(asideFolderOf(userDataPath, id), { recursive: true, force: true })
       })
     } finally {
       writes.deletions--
@@ -184,6 +186,10 @@ export function createTurnUndoStore(userDataPath: string) {
 
   return { loadSessionSync, isChangedElsewhere, writeSessionNow, scheduleSave, flush, deleteSession }
 }
+
+/** With forward slashes, since an SSH host has such a folder too. */
+export const asideFolderOf = (dataFolder: string, id: string) =>
+  `${dataFolder}/${STORE_DIR}/${fileNameOf(id)}${ASIDE_DIR_SUFFIX}`
 
 const fileNameOf = (id: string) => id.replace(/[^A-Za-z0-9._-]+/g, '_').slice(0, NAME_MAX_CHARS)
 const versionOf = (info?: Stats) => (info ? `${info.ino}:${info.size}:${info.mtimeMs}` : '')
@@ -324,7 +330,12 @@ function deserializeSessionState(
       gitHead: stored.gitHead || null,
       gitStashSha: stored.gitStashSha || null,
       gitUntrackedAtStart: Array.isArray(stored.gitUntrackedAtStart) ? [...stored.gitUntrackedAtStart] : null,
-      ...(isRecord(stored.gitEnd) && { gitEnd: stored.gitEnd }),
+      ...(isRecord(stored.gitStart) && { gitStart: stored.gitStart }),
+      ...(isRecord(stored.gitTracked) && { gitTracked: stored.gitTracked }),
+      // What older records say of a turn's end proves nothing.
+      ...(stored.endSeen && { endSeen: true, gitEnd: stored.gitEnd }),
+      ...(typeof stored.startedAt === 'number' && { startedAt: stored.startedAt }),
+      ...(Array.isArray(stored.writes) && { writes: stored.writes }),
       shellMutated: Boolean(stored.shellMutated),
       files: hydrateFiles(stored.files),
       batches: Array.isArray(stored.batches) ? stored.batches.filter(isRecordOf<StoredBatch>).map(hydrateBatch) : [],

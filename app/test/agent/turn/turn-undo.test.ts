@@ -5,9 +5,9 @@ import { isMutatingAgentTool } from '../../../src/agent/catalog/tool-names.ts'
 import { runRustAgentLoop } from '../../../src/agent/run/loop-runner.ts'
 import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-main.ts'
 import { buildSshUri } from '../../../src/foundation/workspace/target.ts'
-import { SHELL_UNCOVERED_WARNING } from '../../../src/gateway/handlers/undo.ts'
 import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { invokeByName } from '../../../src/gateway/methods.ts'
+import { SHELL_UNCOVERED_WARNING } from '../../../src/services/undo/rollback-report.ts'
 import { runScript } from '../../fixtures/git-repo.ts'
 import { lookAtFolder } from '../../fixtures/look-at-folder.ts'
 import { type ScriptedCall, startModelService } from '../../fixtures/model-service.ts'
@@ -183,6 +183,10 @@ test.for([
   const look = () => [lookAtFolder(root), runScript(root, 'git status --porcelain; git ls-files -s')]
   const before = look()
   await runTurn(start(), root, [[write('a', 'resolved'), write('b', 'new')], [run('echo x >> a')]])
-  expect(await rollBack(start(), root)).toMatchObject({ ok: true, warning: SHELL_UNCOVERED_WARNING })
+  expect(await rollBack(start(), root)).toMatchObject({
+    ok: true,
+    setAside: ['a'],
+    warning: expect.stringContaining(SHELL_UNCOVERED_WARNING),
+  })
   expect(look()).toEqual(before)
 })

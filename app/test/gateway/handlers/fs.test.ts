@@ -52,6 +52,7 @@ function openWorkspace(place: Place, more: Partial<RpcHandlerContext> = {}, ssh:
     readAllowedTextFile: createAllowedFileRead({ ...scope, readRootsForCall }),
     readSidecarFileAt,
     listSidecarDirAt,
+    locateUndoWrite: async (_ids: object, filePath: string, remote: boolean) => ({ filePath, remote }),
     captureUndoWrite: (write: UndoWrite) => void captured.push(write),
   } as unknown as RpcHandlerDeps
   const put = (name: string, content: string | Buffer) => writeFiles(root, { [name]: content })

@@ -12,79 +12,34 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
+import type { RpcHandlers } from '../../../src/gateway/rpc.ts'
+import { createRpcHandlers } from '../../../src/gateway/rpc.ts'
 import {
   HEAD_MOVED_WARNING,
   LATER_COMMITS_WARNING,
   SHELL_UNCOVERED_WARNING,
-} from '../../../src/gateway/handlers/undo.ts'
-import { type GatewaySsh, LocalGateway } from '../../../src/gateway/local-gateway.ts'
-import { invokeByName } from '../../../src/gateway/methods.ts'
-import type { RpcHandlers } from '../../../src/gateway/rpc.ts'
-import { createRpcHandlers } from '../../../src/gateway/rpc.ts'
-import { DEFAULTS } from '../../../src/gateway/sandbox/host-permissions.ts'
+} from '../../../src/services/undo/rollback-report.ts'
+import { runScript } from '../../fixtures/git-repo.ts'
 import { handlerContext } from '../../fixtures/handler-context.ts'
 import { lookAtFolder } from '../../fixtures/look-at-folder.ts'
-import { shellHost } from '../../fixtures/shell-host.ts'
-import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+import { lookAside, type Rollback, undoGateway } from '../../fixtures/undo-gateway.ts'
 import { writeFiles } from '../../fixtures/write-files.ts'
 
 type Place = 'a folder' | 'a repository' | 'a folder on a host' | 'a repository on a host'
 const places: Place[] = ['a folder', 'a repository', 'a folder on a host', 'a repository on a host']
 const repositories = places.filter((place) => place.startsWith('a repository'))
 
-interface Rollback {
-  ok: boolean
-  strategy: string
-  restored: number
-  errors: { path: string; error: string }[]
-  warning: string
-  notice: string
-  committed: boolean
-}
-
 function openWorkspace(place: Place) {
-  const userDataPath = join(tempHome(), 'data')
   const dir = tempDir()
   const root = join(dir, 'ws')
   mkdirSync(root)
-  const isRemote = place.endsWith('host')
-  const workspace = isRemote ? `ssh://ann@box${root}` : root
-  const { session } = shellHost({ home: dir })
-  const status = () => ({ connected: true, host: 'box', port: 22, username: 'ann' })
+  const start = undoGateway(root, { isRemote: place.endsWith('host') })
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=t', '-c', 'user.email=t@localhost', ...args], { cwd: root, encoding: 'utf8' })
   const put = (name: string, content: string | Buffer) => writeFiles(root, { [name]: content })
   const get = (name: string) => readFileSync(join(root, name), 'utf8')
-
-  function start() {
-    const gateway = new LocalGateway({
-      userDataPath,
-      readableDir: join(userDataPath, 'readable'),
-      permissions: { ...DEFAULTS, hostControl: true, fsRead: true, fsWrite: true },
-      ...(isRemote && { ssh: { ...session, status, disconnect: async () => {} } as unknown as GatewaySsh }),
-    })
-    onTestFinished(() => gateway.turnUndo.flush())
-    gateway.setSessionWorkspaceContext('s', workspace)
-    const call = <T = { ok: boolean }>(method: string, params: object = {}) =>
-      invokeByName(gateway, method, { sessionId: 's', turnId: 't', ...params }) as Promise<T>
-    const write = (name: string, data: string, more: object = {}) =>
-      call('fs.write_file', { filePath: join(root, name), data, undoSessionId: 's', undoTurnId: 't', ...more })
-    return {
-      gateway,
-      call,
-      write,
-      begin: (turnId = 't') =>
-        call<{ strategy: string }>('undo.turn_begin', {
-          turnId,
-          workspaceRoot: workspace,
-          runWorkspaceRoot: workspace,
-        }),
-      checkpoint: async (params: object = {}) =>
-        (await call<{ batchId: string }>('undo.capture_batch', params)).batchId,
-      rollback: () => call<Rollback>('undo.rollback'),
-    }
-  }
 
   /** Commits files that say "start". */
   const commit = (...names: string[]) => {
@@ -192,7 +147,11 @@ test.each(repositories)('a name is taken letter by letter: %s', async (place) =>
   await begin()
   const batchId = await checkpoint({ fullSnapshot: true })
   for (const name of names) put(name, 'by a command')
-  expect(await call('undo.rollback_batch', { batchId })).toMatchObject({ ok: true, warning: SHELL_UNCOVERED_WARNING })
+  expect(await call('undo.rollback_batch', { batchId })).toMatchObject({
+    ok: true,
+    warning: expect.stringContaining(SHELL_UNCOVERED_WARNING),
+    setAside: expect.arrayContaining(names),
+  })
   expect(look()).toEqual(before)
   for (const name of names) put(name, 'by a command')
   await call('undo.turn_finalize')
@@ -277,10 +236,9 @@ test.each(repositories)('what the user did after a turn is not taken back with i
 
   const rollback = await runTurn('uncommitted')
   for (const name of ['both.txt', 'user.txt', 'notes.txt', 'mine.txt']) put(name, 'by the user\n')
-  const { notice, ...result } = await rollback()
-  expect(result).toMatchObject({ ok: true, errors: [], warning: '' })
-  const [, kept] = /^both\.txt 在本轮之后又动过，撤回前的内容留在提交 ([0-9a-f]{8}) 里$/.exec(notice) ?? []
-  expect(git('show', `${kept}:both.txt`)).toBe('by the user\n')
+  const result = await rollback()
+  expect(result).toMatchObject({ ok: true, errors: [], setAside: ['both.txt'], leftAlone: [] })
+  expect(lookAside(result)).toEqual({ 'both.txt': '644 by the user\n' })
   const ofUser = {
     'user.txt': '644 by the user\n',
     'notes.txt': '644 by the user\n',
@@ -298,6 +256,226 @@ test.each(repositories)('what the user did after a turn is not taken back with i
   expect(git('rev-parse', 'HEAD')).toBe(head)
   expect(look()).toEqual({ ...asAtStart, ...ofUser, 'staged.txt': '644 by the user\n' })
   expect([get('turn.txt'), git('status', '--porcelain')]).toEqual(['start\n', 'M  both.txt\nD  new.txt\nM  turn.txt\n'])
+})
+
+interface Case {
+  /** Besides the committed a.txt, b.txt and app/main.js, the ignored .env and the untracked u.txt. */
+  setUp?: string
+  /** Commands, and the paths that a tool writes. */
+  turn: (string | { write: string })[]
+  later?: string
+  /** What the rollback moves away, and what it names and leaves; all else is as before the turn. */
+  setAside?: string[]
+  leftAlone?: string[]
+  /** What stays as the rollback found it, besides what is left alone. */
+  stays?: string[]
+  warning?: string
+}
+
+const FEATURE =
+  'git checkout -qb feature; echo f > f.txt; echo f >> a.txt; git add f.txt; git commit -qam f; git checkout -q main'
+const LATER = { later: 'echo user >> b.txt; echo user > mine.txt', stays: ['b.txt', 'mine.txt'] }
+const MANY = (folder: string, count: number) =>
+  `mkdir -p ${folder}; for i in {1001..${1000 + count}}; do echo $i > ${folder}/$i; done`
+const lastPhotos = (folder: string) => Array.from({ length: 11 }, (_, i) => `${folder}/${1120 + i}`)
+
+const cases: Record<string, Case> = {
+  'an ignored file is added by force': { turn: ['git add -f .env'] },
+  '.gitignore is emptied, and all is added': { turn: [': > .gitignore; git add -A'] },
+  'the list of exclusions is emptied, and all is added': {
+    setUp: 'echo own > own.txt; echo own.txt > .git/info/exclude',
+    turn: [': > .git/info/exclude; git add -A'],
+  },
+  'a folder that ignored itself is added': {
+    setUp: "mkdir .venv; echo lib > .venv/lib.py; echo '*' > .venv/.gitignore",
+    turn: [': > .venv/.gitignore; git add -A'],
+    leftAlone: ['.venv/.gitignore'],
+  },
+  'the user had added a name only': { setUp: 'git add -N u.txt', turn: ['echo x >> a.txt', 'git add -A'] },
+  'an ignored file is moved': { turn: ['mv .env .env.bak'], setAside: ['.env.bak'], leftAlone: ['.env'] },
+  'an ignored file is copied and removed': {
+    turn: ['cat .env > copy; rm .env'],
+    setAside: ['copy'],
+    leftAlone: ['.env'],
+  },
+  'a file from elsewhere is moved in': { setUp: 'echo far > ../far', turn: ['mv ../far .'], setAside: ['far'] },
+  'a folder with an ignored file is moved': {
+    setUp: 'echo KEY=2 > app/.env',
+    turn: ['git mv app server'],
+    setAside: ['server/.env'],
+    leftAlone: ['app/.env'],
+  },
+  'a file too large to keep is moved': {
+    setUp: 'head -c 4194305 /dev/zero > data',
+    turn: ['mv data moved'],
+    setAside: ['moved'],
+    leftAlone: ['data'],
+  },
+  'more files are moved than are kept': {
+    setUp: MANY('photos', 130),
+    turn: ['mv photos images'],
+    setAside: lastPhotos('images'),
+    leftAlone: lastPhotos('photos'),
+  },
+  'a branch that is ahead is checked out': { setUp: FEATURE, turn: ['git checkout -q feature'] },
+  'a branch that is ahead is merged': {
+    setUp: `${FEATURE}; git worktree add -q ../other feature`,
+    turn: ['git merge -q feature'],
+  },
+  'a branch is begun': { turn: ['git checkout -qb mine'], warning: '分支保持现状：mine。' },
+  'a merge ends in a conflict': {
+    setUp: `${FEATURE}; echo main >> a.txt; git commit -qam main`,
+    turn: ['git merge feature || true'],
+    ...LATER,
+  },
+  'the stash comes back with a conflict': {
+    setUp: 'echo stashed >> a.txt; git stash -q; echo main >> a.txt; git commit -qam main',
+    turn: ['git stash pop || true'],
+    ...LATER,
+  },
+  'the stash comes back and is dropped': {
+    setUp: 'echo stashed >> a.txt; git stash -q',
+    turn: ['git stash pop -q'],
+    setAside: ['a.txt'],
+    warning: 'stash',
+  },
+  'over 2,000 entries are dirty in the end': { turn: [MANY('app', 2001)], ...LATER },
+  'over 5,000 files are new': { turn: [MANY('out', 5001)], leftAlone: ['out/'] },
+  'the user goes on in files that git does not have': {
+    turn: [{ write: 'u.txt' }, { write: 'new.txt' }, 'echo x > made.txt'],
+    later: 'for f in u.txt new.txt made.txt; do echo user >> $f; done',
+    setAside: ['made.txt', 'new.txt', 'u.txt'],
+  },
+  'the user goes on without git': {
+    setUp: 'rm -rf .git',
+    turn: [{ write: 'u.txt' }, { write: 'new.txt' }, { write: 'a.txt' }],
+    later: 'echo user >> u.txt; echo user >> new.txt',
+    setAside: ['new.txt', 'u.txt'],
+  },
+  'an untracked file becomes a link': { turn: ['ln -sf b.txt u.txt'] },
+  'a tool writes through a dangling link': { setUp: 'ln -s nowhere link', turn: [{ write: 'link' }] },
+  'a tool writes through a tracked link to an ignored file': {
+    setUp: 'ln -s .env link; git add link; git commit -qm link',
+    turn: ['true', { write: 'link' }],
+  },
+  'files change that git does not watch': {
+    setUp: 'git update-index --assume-unchanged a.txt; git update-index --skip-worktree b.txt; echo own >> a.txt',
+    turn: [{ write: 'a.txt' }, 'echo x >> b.txt'],
+    leftAlone: ['b.txt'],
+  },
+  'a submodule changes': {
+    setUp: `git init -q ../lib; (cd ../lib; echo 1 > f; git add f; git commit -qm lib)
+      git -c protocol.file.allow=always submodule add -q ../lib sub; git commit -qm sub`,
+    turn: ['echo x >> sub/f'],
+    leftAlone: ['sub'],
+  },
+  'git would write other line ends': {
+    setUp: 'git config core.autocrlf true',
+    turn: [{ write: 'a.txt' }, 'echo x >> b.txt; rm app/main.js; git add -u'],
+  },
+  'git keeps other line ends': {
+    setUp:
+      "echo '* text=auto' > .gitattributes; printf 'a\\r\\n' > a.txt; git add a.txt .gitattributes; git commit -qm dos",
+    turn: ['echo x > a.txt'],
+  },
+  'tracked files are private': {
+    setUp: 'chmod 600 a.txt b.txt app/*',
+    turn: [{ write: 'a.txt' }, 'echo x >> b.txt; rm app/*'],
+  },
+  'git does not watch permissions': {
+    setUp: 'git config core.filemode false; chmod 755 a.txt b.txt',
+    turn: ['echo x >> a.txt; rm b.txt'],
+  },
+  'repositories are made in subfolders': {
+    turn: ['git clone -q . clone; git init -q fresh'],
+    setAside: ['clone', 'fresh'],
+  },
+  'an untracked text with a NUL byte is not the turn’s': {
+    setUp: "printf 'a\\0b' > nul.txt",
+    turn: ['true'],
+    later: 'echo user >> nul.txt',
+    stays: ['nul.txt'],
+  },
+}
+
+const onlyWhere = (files: Record<string, string>, isWanted: (path: string) => boolean) =>
+  Object.fromEntries(Object.entries(files).filter(([path]) => isWanted(path)))
+const isIn = (names: string[]) => (path: string) =>
+  names.some((name) => `${path}/`.startsWith(name.replace(/\/?$/, '/')))
+
+describe.each(repositories)('nothing is lost in %s', (place) => {
+  test.for(Object.entries(cases))('%s', async ([, { setUp = '', turn, later = '', ...expected }]) => {
+    const { setAside = [], leftAlone = [], stays = [], warning } = expected
+    const { root, start, look } = openWorkspace(place)
+    runScript(
+      root,
+      `mkdir app; for f in a.txt b.txt app/main.js; do echo $f > $f; done; echo .env > .gitignore
+       git add -A; git commit -qm start; echo KEY=1 > .env; echo u > u.txt\n${setUp}`,
+    )
+    const lookAtGit = () =>
+      runScript(
+        root,
+        '[ -e .git ] || exit 0; git ls-files -s; git symbolic-ref HEAD; git branch -v --list main feature; ls .git/MERGE_HEAD || true',
+      )
+    const [before, gitBefore] = [look(), lookAtGit()]
+
+    const { begin, write, checkpoint, call, rollback } = start()
+    await begin()
+    for (const step of turn) {
+      await checkpoint({ fullSnapshot: typeof step === 'string' })
+      if (typeof step === 'string') runScript(root, step)
+      else await write(step.write, 'by a tool\n')
+    }
+    await call('undo.turn_finalize')
+    runScript(root, later)
+    const found = look()
+
+    const result = await rollback()
+    expect(result).toMatchObject({ ok: true, errors: [], leftAlone })
+    expect(result.setAside.toSorted()).toEqual(setAside)
+    for (const text of [...setAside, ...leftAlone, warning ?? '']) expect(result.warning).toContain(text)
+    if (!setAside.length && !leftAlone.length && !warning) expect(result.warning).toBe('')
+    expect(lookAside(result)).toEqual(onlyWhere(found, isIn(setAside)))
+    const isKept = isIn([...leftAlone, ...stays])
+    expect(look()).toEqual({ ...onlyWhere(before, (path) => !isKept(path)), ...onlyWhere(found, isKept) })
+    expect(lookAtGit()).toBe(gitBefore)
+  })
+})
+
+test.each(places)(
+  'after a crash only what the tools wrote is taken back, and what is set aside goes with the session: %s',
+  async (place) => {
+    const { root, put, get, commit, start } = openWorkspace(place)
+    writeFiles(root, { 'a.txt': 'start\n', 'b.txt': 'start\n' })
+    if (repositories.includes(place)) commit()
+    const first = start()
+    await first.begin()
+    await first.write('a.txt', 'by a tool')
+    await first.checkpoint({ fullSnapshot: true })
+    await first.gateway.turnUndo.flush()
+    for (const name of ['a.txt', 'b.txt', 'mine.txt']) put(name, 'by the user')
+
+    const { gateway, call, rollback } = start()
+    await call('undo.turn_finalize')
+    const result = await rollback()
+    expect(result).toMatchObject({ ok: true, leftAlone: repositories.includes(place) ? ['b.txt', 'mine.txt'] : [] })
+    expect(['a.txt', 'b.txt', 'mine.txt'].map(get)).toEqual(['start\n', 'by the user', 'by the user'])
+    expect(lookAside(result)).toEqual({ 'a.txt': '644 by the user' })
+    await call('undo.session_clear')
+    await gateway.turnUndo.flush()
+    expect(() => lookAside(result)).toThrow('ENOENT')
+  },
+)
+
+test('a command is told of although its checkpoint has failed', async () => {
+  const { root, start } = openWorkspace('a folder')
+  const { begin, checkpoint, write, call, rollback } = start()
+  await begin()
+  await write('x', 'new')
+  runScript(root, 'rm x; mkdir x')
+  await expect(checkpoint({ fullSnapshot: true })).rejects.toMatchObject({ code: 'UNDO_SNAPSHOT_UNAVAILABLE' })
+  await call('undo.turn_finalize')
+  expect(await rollback()).toMatchObject({ ok: true, warning: SHELL_UNCOVERED_WARNING })
 })
 
 test('without git the user learns that the changes of shell commands stay', async () => {
@@ -414,15 +592,15 @@ test('a path that can not be restored is named, and the rollback can be repeated
   rmSync(join(root, 'b.txt'))
   put('b.txt/full.txt', 'x')
   const { errors, ...result } = await rollback()
-  expect(result).toMatchObject({ ok: false, restored: 1, committed: false })
-  expect(errors.map(({ path }) => path).sort()).toEqual(['b.txt', 'sub/c.txt', 'sub/new.txt'])
+  expect(result).toMatchObject({ ok: false, restored: 2, committed: false })
+  expect(errors.map(({ path }) => path).sort()).toEqual(['sub/c.txt', 'sub/new.txt'])
+  expect(lookAside(result)).toEqual({ 'b.txt/full.txt': '644 x' })
   expect(get('a.txt')).toBe('start')
   for (const name of ['c.txt', 'new.txt'])
     expect(readFileSync(join(dir, 'outside', name), 'utf8')).toBe('of somebody else')
 
   rmSync(join(root, 'sub'))
   renameSync(join(root, 'kept'), join(root, 'sub'))
-  rmSync(join(root, 'b.txt/full.txt'))
   expect(await rollback()).toMatchObject({ ok: true, restored: 4, committed: true })
   expect([get('b.txt'), get('sub/c.txt'), existsSync(join(root, 'sub/new.txt'))]).toEqual(['start', 'start', false])
 })

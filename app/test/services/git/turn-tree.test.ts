@@ -1,33 +1,31 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { describe, expect, test } from 'vitest'
+import { parseNameStatus } from '../../../src/services/git/tree-changes.ts'
 import {
   captureGitWorkingBaseline,
   captureRemoteGitWorkingBaseline,
   mergeBaselineFilesInto,
 } from '../../../src/services/git/turn-baseline.ts'
-import { gitTargetForWorkspace, parseNameStatus, rollbackToTree } from '../../../src/services/git/turn-tree.ts'
 import { type GitRepo, gitRepo, runScript, useTrickyGitConfig } from '../../fixtures/git-repo.ts'
 import { lookAtFolder } from '../../fixtures/look-at-folder.ts'
 import { shellHost } from '../../fixtures/shell-host.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { undoGateway } from '../../fixtures/undo-gateway.ts'
 
 const { session } = shellHost()
 const places = {
-  async local(root: string) {
-    const { isRepo, ...state } = await captureGitWorkingBaseline(root, { turnStartState: true })
-    return { target: gitTargetForWorkspace({ workspaceRoot: root })!, isRepo, ...state }
-  },
-  async ssh(root: string) {
-    const { isGitRepo, ...state } = await captureRemoteGitWorkingBaseline(session, root, { turnStartState: true })
-    const target = gitTargetForWorkspace({ workspaceKind: 'ssh', workspaceRoot: root }, { sshExec: session.exec })
-    return { target: target!, isRepo: isGitRepo, ...state }
-  },
+  local: (root: string) => captureGitWorkingBaseline(root, { turnStartState: true }),
+  ssh: (root: string) => captureRemoteGitWorkingBaseline(session, root, { turnStartState: true }),
 }
-type Baseline = Awaited<ReturnType<typeof places.local>>
 
-const rollBack = ({ target, stashSha, untracked, head }: Baseline) =>
-  rollbackToTree(target, stashSha, { untrackedAtStart: untracked, headAtStart: head })
+/** A turn that is about to run commands. `rollBack` ends it first. */
+async function beginTurn(root: string, place: keyof typeof places = 'local') {
+  const { gateway, begin, checkpoint, call, rollback } = undoGateway(root, { isRemote: place === 'ssh' })()
+  await begin()
+  await checkpoint({ fullSnapshot: true })
+  return { record: gateway.turnUndo.getRecord('s', 't')!, rollBack: () => call('undo.turn_finalize').then(rollback) }
+}
 
 const look = ({ root, git }: GitRepo) => ({
   files: lookAtFolder(root),
@@ -59,9 +57,9 @@ describe.each(['local', 'ssh'] as const)('%s', (place) => {
     repo.write('ignored', 'secret\n')
     runScript(repo.root, 'rm removed-before.txt; ln -s gone.txt link')
     const before = look(repo)
-    const baseline = await places[place](repo.root)
+    const { record, rollBack } = await beginTurn(repo.root, place)
     expect(look(repo), 'the capture changes nothing').toEqual(before)
-    expect(baseline.untracked?.toSorted()).toEqual(['link', 'mine/new file'])
+    expect(record.gitUntrackedAtStart?.toSorted()).toEqual(['link', 'mine/new file'])
 
     runScript(
       repo.root,
@@ -70,10 +68,7 @@ describe.each(['local', 'ssh'] as const)('%s', (place) => {
        echo new > $'line\\nbreak'; echo new > ./-rf; mkdir -p deep/er; echo new > deep/er/x; git add deep mine
        mkdir -p .zolvar/terminals; echo log > .zolvar/terminals/1`,
     )
-    const result = await rollBack(baseline)
-    expect(result).toMatchObject({ errors: [], uncovered: [], headMoved: false, committed: null })
-    expect(result.removed.toSorted()).toEqual(['-rf', 'deep/er/x', 'line\nbreak', 'removed-before.txt'].toSorted())
-    expect(result.handled).not.toContain('mine/new file')
+    expect(await rollBack()).toMatchObject({ errors: [], uncovered: [], warning: '', committedTurn: null })
     const after = look(repo)
     delete after.files['.zolvar/terminals/1']
     expect(after).toEqual(before)
@@ -83,15 +78,11 @@ describe.each(['local', 'ssh'] as const)('%s', (place) => {
   test('a workspace inside a repository is taken back alone', async () => {
     const repo = gitRepo({ 'top.txt': '1\n', 'app/a.txt': '1\n' })
     repo.write('app/a.txt', 'mine\n')
-    const baseline = await places[place](path.join(repo.root, 'app'))
-    expect(Object.keys(baseline.files)).toEqual(['a.txt'])
+    const { record, rollBack } = await beginTurn(path.join(repo.root, 'app'), place)
+    expect(Object.keys(record.files)).toEqual(['a.txt'])
     runScript(repo.root, 'echo 2 > top.txt; echo 2 > app/a.txt; echo 2 > app/new.txt; echo 2 > new.txt')
-    expect(await rollBack(baseline)).toMatchObject({
-      restored: ['a.txt'],
-      removed: ['new.txt'],
-      errors: [],
-      uncovered: [],
-    })
+    expect(await rollBack()).toMatchObject({ restored: 2, errors: [], warning: '' })
+    expect(existsSync(path.join(repo.root, 'app/new.txt'))).toBe(false)
     expect(runScript(repo.root, 'cat app/a.txt top.txt new.txt')).toBe('mine\n2\n2\n')
   })
 
@@ -154,31 +145,38 @@ test('a clean tree is HEAD itself, and a user without a name has a tree too', as
   const start = () => captureGitWorkingBaseline(root, { turnStartState: true })
   expect(await start()).toMatchObject({ stashSha: git('rev-parse', 'HEAD'), untracked: [], files: {} })
   write('a', '2')
+  expect(await start(), 'what is held needs no tree').toMatchObject({
+    stashSha: git('rev-parse', 'HEAD'),
+    gitStart: { leftOut: ['a'] },
+  })
+  git('add', 'a')
   expect(git('show', `${(await start()).stashSha}:a`)).toBe('2')
 })
 
 test('without the list of untracked files nothing is deleted', async () => {
   const { root, git, write } = gitRepo({ a: '1' })
-  const target = gitTargetForWorkspace({ workspaceRoot: root })!
+  const { record, rollBack } = await beginTurn(root)
+  record.gitUntrackedAtStart = null
   write('new')
   write('added')
   git('add', 'added')
-  const result = await rollbackToTree(target, git('rev-parse', 'HEAD'), { untrackedAtStart: null })
-  expect(result).toMatchObject({ removed: [], handled: [], errors: [], changed: ['added'], uncovered: [] })
+  expect(await rollBack()).toMatchObject({ restored: 0, errors: [], leftAlone: ['added', 'new'] })
   expect(git('status', '--porcelain').split('\n')).toEqual(['?? added', '?? new'])
-  await expect(rollbackToTree(target, 'f'.repeat(40))).rejects.toMatchObject({ code: 'UNDO_GIT_DIFF_FAILED' })
+})
+
+test('a tree that git no longer has fails the rollback', async () => {
+  const { record, rollBack } = await beginTurn(gitRepo({ a: '1' }).root)
+  record.gitStashSha = 'f'.repeat(40)
+  expect(await rollBack()).toMatchObject({ ok: false, errors: [{ path: '' }], committed: false })
 })
 
 test('what a new ignore file hides is removed with it', async () => {
   const repo = gitRepo({ a: '1' })
-  const baseline = await places.local(repo.root)
+  const { rollBack } = await beginTurn(repo.root)
   repo.write('.gitignore', 'node_modules\n')
   repo.write('node_modules/x/index.js')
-  expect(await rollBack(baseline)).toMatchObject({
-    removed: ['.gitignore', 'node_modules/x/index.js'],
-    errors: [],
-    uncovered: [],
-  })
+  expect(await rollBack()).toMatchObject({ errors: [], warning: '' })
+  expect(lookAtFolder(repo.root)).toEqual({ a: '644 1' })
 })
 
 test('submodules and the repositories in a workspace don’t stand in the way', async () => {
@@ -188,22 +186,22 @@ test('submodules and the repositories in a workspace don’t stand in the way', 
   repo.commit('with a submodule')
   gitRepo({ own: '1' }, path.join(repo.root, 'nested'))
   runScript(repo.root, 'echo 2 > sub/f; git -C sub -c user.name=a -c user.email=a commit -qam 2; echo 3 > sub/f')
-  const baseline = await places.local(repo.root)
-  expect(baseline.untracked).toEqual(['nested/'])
+  const { record, rollBack } = await beginTurn(repo.root)
+  expect(record.gitUntrackedAtStart).toEqual(['nested/'])
   runScript(repo.root, 'echo 2 > a; rm -rf nested/.git')
-  expect(await rollBack(baseline)).toMatchObject({ restored: ['a'], removed: [], errors: [], uncovered: [] })
+  expect(await rollBack()).toMatchObject({ restored: 1, errors: [], leftAlone: ['nested/'] })
   expect(existsSync(path.join(repo.root, 'nested/own'))).toBe(true)
 })
 
 test('a path that can’t be brought back is told, and the others are back', async () => {
   const repo = gitRepo({ a: '1', b: '1', c: '1', '.gitattributes': 'b filter=broken\n' })
-  const baseline = await places.local(repo.root)
+  const { rollBack } = await beginTurn(repo.root)
   for (const name of ['a', 'b', 'c']) repo.write(name, '2')
   repo.git('config', 'filter.broken.smudge', 'exit 1')
   repo.git('config', 'filter.broken.required', 'true')
   repo.git('config', 'filter.broken.clean', 'cat')
-  const result = await rollBack(baseline)
-  expect(result).toMatchObject({ restored: ['a', 'c'], errors: [{ path: 'b' }], uncovered: ['b'] })
+  expect(await rollBack()).toMatchObject({ ok: false, restored: 2, errors: [{ path: 'b' }] })
+  expect(runScript(repo.root, 'cat a c')).toBe('11')
 })
 
 test('parseNameStatus and mergeBaselineFilesInto', () => {

@@ -2,12 +2,8 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, truncateSync,
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { enforceContentBudget } from '../../../src/services/undo/content-budget.ts'
-import {
-  createTurnUndoService,
-  type TurnUndo,
-  type UndoFiles,
-  undoRelativeKey,
-} from '../../../src/services/undo/turn-undo.ts'
+import { createTurnUndoService, type TurnUndo, type UndoFiles } from '../../../src/services/undo/turn-undo.ts'
+import { undoRelativeKey } from '../../../src/services/undo/undo-disk.ts'
 import { createTurnUndoStore } from '../../../src/services/undo/undo-store.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
 

@@ -1,0 +1,65 @@
+// How the working tree, the index or a commit differs from a tree.
+import { codedError } from '../../foundation/base/coded-error.ts'
+import { batchPaths, exactGitRelPath, GIT_ROLLBACK_TIMEOUT_MS, type GitTarget, gitFailure } from './git-target.ts'
+
+export interface NameStatusEntry {
+  /** A: in the index, but not in the tree. */
+  status: string
+  path: string
+}
+
+/** What a tree or the index has at a path; all zeros where it has nothing. */
+export interface GitEntry {
+  path: string
+  mode: string
+  id: string
+}
+
+export const SUBMODULE_MODE = '160000'
+
+export function parseNameStatus(output: string): NameStatusEntry[] {
+  return pairsOf(output).flatMap(([head, path]) => (head ? [{ status: head.charAt(0).toUpperCase(), path }] : []))
+}
+
+function pairsOf(output: string): [head: string, path: string][] {
+  const tokens = output.split('\0')
+  const pairs: [string, string][] = []
+  for (let at = 0; at + 1 < tokens.length; at += 2) pairs.push([tokens[at]!.trim(), exactGitRelPath(tokens[at + 1])])
+  return pairs.filter(([, path]) => path)
+}
+
+async function diff(target: GitTarget, tree: string, options: string[], other: string[] = []): Promise<string> {
+  const args = ['diff', '--no-renames', '--relative', '-z', ...options, tree, ...other, '--']
+  const result = await target.run(args, { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
+  if (!result.ok) throw codedError('UNDO_GIT_DIFF_FAILED', gitFailure(result, `git diff 失败（${tree}）`))
+  return result.stdout
+}
+
+/** Tracked files under the target's root that differ from the tree now. A submodule has changes of its own. */
+export async function listChangedSinceTree(target: GitTarget, treeSha: string): Promise<NameStatusEntry[]> {
+  return parseNameStatus(await diff(target, treeSha, ['--name-status', '--ignore-submodules=all']))
+}
+
+/** What the commit, or else the index, has in place of what the tree has. */
+export async function listOtherEntries(target: GitTarget, tree: string, commit?: string): Promise<GitEntry[]> {
+  const raw = ['--raw', '--no-abbrev', '--ignore-submodules=none']
+  const output = await (commit
+    ? diff(target, tree, raw, [commit])
+    : diff(target, tree, [...raw, '--cached', '--ita-visible-in-index']))
+  return pairsOf(output).map(([head, path]) => {
+    const [, mode = '', , id = ''] = head.split(' ')
+    return { path, mode, id }
+  })
+}
+
+/** The files and links that the tree has at these paths. */
+export async function lookUpInTree(target: GitTarget, tree: string, paths: readonly string[]) {
+  const entries = new Map<string, GitEntry>()
+  for (const some of batchPaths(paths)) {
+    const result = await target.run(['ls-tree', '-z', tree, '--', ...some])
+    if (!result.ok) throw new Error(gitFailure(result, 'git ls-tree 失败'))
+    for (const [, mode = '', id = '', path = ''] of result.stdout.matchAll(/(\d+) blob (\w+)\t([^\0]+)\0/g))
+      entries.set(path, { path, mode, id })
+  }
+  return entries
+}

@@ -1,0 +1,145 @@
+// What a turn has changed in a repository, noted when it ends: whatever changes later is the user's.
+import { foldersAbove, identify, listChangedSince, survey, type UndoDisk, withoutEndSlash } from '../undo/undo-disk.ts'
+import { ROOT_ITSELF, readGitStatus } from './git-status.ts'
+import type { GitTarget } from './git-target.ts'
+import { type GitEntry, listChangedSinceTree, listOtherEntries, SUBMODULE_MODE } from './tree-changes.ts'
+import { type GitStart, listUntrackedPaths } from './turn-baseline.ts'
+import { type FileFacts, readChangedFacts, type TrackedFiles } from './turn-file-facts.ts'
+import { lookIntoGitFolder, type OperationUnderWay, readRefs, type TurnRefs } from './turn-refs.ts'
+import { readTurnStartTree } from './turn-start-tree.ts'
+
+/** What a record knows of the repository as the turn found it. Older records lack `gitStart`. */
+export interface GitTurn {
+  gitHead: string | null
+  gitStashSha: string
+  gitUntrackedAtStart: readonly string[] | null
+  gitStart?: GitStart
+  gitTracked?: TrackedFiles
+  /** By the clock of the workspace's disk. */
+  startedAt: number
+  shellMutated: boolean
+}
+
+export interface TurnEnd {
+  refs: TurnRefs
+  begun: OperationUnderWay[]
+  /** An entry may have left the stash for the working tree. */
+  stashChanged: boolean
+  /** Files of the start's tree, with what is known of them beyond it. */
+  changed: ({ path: string } & Partial<FileFacts>)[]
+  /** A path that ends with a slash is a repository. */
+  created: string[]
+  /** Changed, but too many to list, or not known to be new. */
+  unlisted: string[]
+  /** The content of the files that were written in the turn; one that was moved to its place has none. */
+  made: { path: string; id: string }[]
+  /** Where the index differs from that of the start. */
+  staged: GitEntry[]
+}
+
+/** Terminal logs, backups and the worktrees of other runs are no work of the turn. */
+const OWN_FOLDER = '.zolvar/'
+
+const isFolder = (path: string) => path.endsWith('/')
+
+/** The paths that were there at the start and of which its tree tells nothing. A folder stands for all that is in it. */
+export function pathsBesideTree({ gitUntrackedAtStart, gitStart, gitTracked }: GitTurn) {
+  const listed = new Set([
+    ...(gitUntrackedAtStart ?? []),
+    ...(gitStart?.ignored ?? []),
+    ...(gitStart?.leftOut ?? []),
+    ...(gitTracked?.unwatched ?? []),
+  ])
+  const folders = new Set([OWN_FOLDER, '.git/', ...listed].filter(isFolder).map(withoutEndSlash))
+  for (const submodule of gitTracked?.unwatched ?? []) folders.add(submodule)
+  return {
+    /** Otherwise nothing is known to be new. */
+    isComplete: Boolean(gitUntrackedAtStart && gitStart?.ignored),
+    listed: [...listed].filter((path) => !path.startsWith(OWN_FOLDER)),
+    covers: (path: string) =>
+      listed.has(path) || listed.has(ROOT_ITSELF) || foldersAbove(path).some((folder) => folders.has(folder)),
+  }
+}
+
+/** `heldPaths` have changed too, and the record holds their former content. */
+export async function captureTurnEnd(
+  target: GitTarget,
+  disk: UndoDisk,
+  turn: GitTurn,
+  heldPaths: readonly string[],
+): Promise<TurnEnd> {
+  const { gitHead, gitStashSha, gitStart, gitTracked, startedAt } = turn
+  const { workingTree, stagedTree } = await readTurnStartTree(target, gitHead ?? undefined, gitStashSha)
+  const [refs, { underWay, stashChangedAt }, differing, staged, untracked, facts] = await Promise.all([
+    readRefs(target),
+    lookIntoGitFolder(target, disk),
+    listChangedSinceTree(target, workingTree),
+    listOtherEntries(target, stagedTree),
+    listUntrackedAndIgnored(target, turn),
+    gitTracked ? readChangedFacts(target, gitTracked) : new Map<string, FileFacts>(),
+  ])
+
+  const beside = pathsBesideTree(turn)
+  const isOpen = (path: string) => !beside.covers(path)
+  const added = differing.filter(({ status }) => status === 'A').map(({ path }) => path)
+  const ofTree = new Set(differing.filter(({ status }) => status !== 'A').map(({ path }) => path))
+  const changed = [...new Set([...ofTree, ...facts.keys()])].filter(isOpen)
+  const repositories = staged.filter(({ mode }) => mode === SUBMODULE_MODE).map(({ path }) => `${path}/`)
+  const appeared = [...new Set([...added, ...untracked.paths, ...repositories])].filter(
+    (path) => isOpen(path) && !ofTree.has(path),
+  )
+  // A repository that was begun in a folder of the user's is more than the turn's work.
+  const inhabited = new Set([...beside.listed, ...ofTree].flatMap(foldersAbove))
+  const isNew = (path: string) => beside.isComplete && !(isFolder(path) && inhabited.has(withoutEndSlash(path)))
+  const created = appeared.filter(isNew)
+  const unsure = [...appeared.filter((path) => !isNew(path)), ...untracked.unopened.filter(isOpen)]
+
+  const [unlisted, made, asNow] = await Promise.all([
+    listChangedSince(disk, unsure, startedAt),
+    listMade(disk, [...changed, ...heldPaths], created, startedAt),
+    disk.look(changed.filter((path) => !facts.has(path))),
+  ])
+  function factsOf(path: string): Partial<FileFacts> {
+    const now = asNow.get(path)
+    return facts.get(path) ?? { mode: now?.mode, size: gitTracked && !path.includes('\n') ? now?.size : undefined }
+  }
+  return {
+    refs,
+    begun: underWay.filter(({ since }) => since >= startedAt),
+    stashChanged: Boolean(gitStart?.refs.hasStash) && stashChangedAt >= startedAt,
+    changed: changed.map((path) => ({ path, ...factsOf(path) })),
+    created,
+    unlisted,
+    made,
+    staged,
+  }
+}
+
+/** File by file, except for the folders that hold too many. Without a command, what is ignored is not the turn's. */
+async function listUntrackedAndIgnored(target: GitTarget, turn: GitTurn) {
+  const status = await readGitStatus(target, { untrackedMode: 'normal', withIgnored: turn.shellMutated })
+  if (status.truncated) throw new Error('git status 输出过长')
+  const { covers } = pathsBesideTree(turn)
+  const untracked = status.entries.filter((entry) => entry.untracked).map(({ path }) => path)
+  const ignored = (status.ignored ?? []).filter((path) => !covers(path))
+
+  async function open(paths: string[], list: (folders: string[]) => ReturnType<typeof listUntrackedPaths>) {
+    const folders = paths.filter(isFolder)
+    const inside = folders.length ? (await list(folders)).paths : []
+    return { paths: [...paths.filter((path) => !isFolder(path)), ...(inside ?? [])], unopened: inside ? [] : folders }
+  }
+  const both = await Promise.all([
+    open(untracked, () => listUntrackedPaths(target)),
+    open(ignored, (folders) => listUntrackedPaths(target, { allIn: folders })),
+  ])
+  return { paths: both.flatMap(({ paths }) => paths), unopened: both.flatMap(({ unopened }) => unopened) }
+}
+
+async function listMade(disk: UndoDisk, former: string[], created: string[], startedAt: number) {
+  const { found } = await survey(disk, [...former, ...created.filter((path) => !isFolder(path))])
+  const isNew = new Set(created)
+  const fresh = [...found].filter(
+    ([path, { writtenAt, bornAt }]) => writtenAt >= startedAt && (bornAt >= startedAt || !isNew.has(path)),
+  )
+  return [...(await identify(disk, new Map(fresh)))].map(([path, { id }]) => ({ path, id }))
+}

@@ -1,0 +1,93 @@
+// What the user is told of a rollback: all that it left, and where it put what it could not prove to be the turn's.
+import type { CommittedTurnReport } from '../git/committed-turn-undo.ts'
+import type { BranchTip } from '../git/turn-refs.ts'
+import type { RollbackOutcome } from './rollback-run.ts'
+import type { BatchRollbackPlan, TurnRollbackPlan } from './turn-rollback.ts'
+
+export const SHELL_UNCOVERED_WARNING =
+  '本轮有 shell 命令（host_exec）改过文件，撤回快照逐文件记不到它们，只能靠回合开始时的 git 树撤回。这次工作区不是 git 仓库（或拿不到回合开始树），这些改动没有还原。'
+export const HEAD_MOVED_WARNING =
+  '本轮 HEAD 变过且退不回去（回合开始提交已不在当前历史里）：工作区已回到回合开始的样子，但提交里的改动没有被撤回，要彻底退回请在仓库里自行处理。'
+export const LATER_COMMITS_WARNING =
+  '本轮之后 HEAD 又变过（有新的提交或换了分支），所有提交都保持不动：本轮改动只在工作区里撤回，请检查后自行提交。'
+export const SNAPSHOT_DROPPED_WARNING =
+  '该回合的部分「改前内容」已按体积预算丢弃：已跟踪文件按回合开始树还原了，但未跟踪文件的原文无法还原（已被修改的会保持现状）。'
+export const HEAD_STAYS_WARNING = '本轮开始后 HEAD 变过，为了不丢掉别的提交，分支和提交都保持不动，请在仓库里自行处理。'
+const STASH_WARNING = '本轮改过 stash 列表，它没有被还原。'
+
+const SHA_SHOWN = 8
+/** The answer has the whole lists. */
+const PATHS_SHOWN = 20
+
+const shortSha = (sha: string) => sha.slice(0, SHA_SHOWN)
+
+export function describeRollback(plan: TurnRollbackPlan | BatchRollbackPlan, outcome: RollbackOutcome) {
+  const { files, git } = outcome
+  const whole = 'git' in plan && plan.git ? plan : null
+  const lost = [...new Set(outcome.lost)]
+  const unsure = [...new Set([...outcome.unsure, ...files.leftAlone]).difference(new Set(lost))]
+  const uncovered = git?.uncovered ?? []
+  const commits = describeCommittedTurn(git?.committed)
+  const warnings = [
+    ...files.setAside.map(({ folder, paths }) =>
+      list(`这些内容无法确认只是本轮的改动，没有删除，已移到 ${folder}`, paths),
+    ),
+    !whole && plan.shellMutated && SHELL_UNCOVERED_WARNING,
+    whole?.snapshotDropped && SNAPSHOT_DROPPED_WARNING,
+    list('这些文件没有可用的改前内容，保持现状', lost),
+    list('这些路径无法安全撤回，保持现状', unsure),
+    list('这些文件已按 git 里的内容还原，换行符可能与原来不同', git?.inexact ?? []),
+    describeHead(outcome),
+    list('本轮新建、移动或删除的分支保持现状', git?.branchesLeft.map(describeBranch) ?? []),
+    whole?.gitEnd?.stashChanged && STASH_WARNING,
+    commits.warning,
+  ]
+  return {
+    restored: files.restored,
+    errors: [
+      ...(git?.errors ?? []),
+      ...files.errors,
+      ...uncovered.map((path) => ({ path, error: '撤回后仍与回合开始不一致（未能还原）' })),
+    ],
+    uncovered,
+    setAside: files.setAside.flatMap(({ paths }) => paths),
+    leftAlone: [...lost, ...unsure],
+    warning: warnings.filter(Boolean).join(' '),
+    notice: commits.notice,
+    committedTurn: git?.committed ?? null,
+  }
+}
+
+function list(heading: string, names: readonly string[]): string {
+  const more = names.length > PATHS_SHOWN ? ` 等 ${names.length} 个` : ''
+  return names.length ? `${heading}：${names.slice(0, PATHS_SHOWN).join('、')}${more}。` : ''
+}
+
+const describeBranch = ({ name, commit }: BranchTip) => (commit ? `${name}（原在 ${shortSha(commit)}）` : name)
+
+function describeHead({ git, headMoved = git?.headMoved }: RollbackOutcome): string {
+  if (!headMoved) return ''
+  if (git?.hasLaterWork) return LATER_COMMITS_WARNING
+  return git?.committed?.skipped === 'not-ancestor' ? HEAD_MOVED_WARNING : HEAD_STAYS_WARNING
+}
+
+/** What the user is told of commits that the turn made. */
+export function describeCommittedTurn(report: CommittedTurnReport | null | undefined) {
+  if (!report) return { notice: '', warning: '' }
+  const { skipped, reset, commits, branch, headAtStart, integrations } = report
+  const notices: string[] = []
+  if (reset && commits.length) {
+    const where = branch ? `「${branch}」分支` : '当前分支'
+    notices.push(`本轮提交过 ${commits.length} 个提交，已从${where}退回到 ${shortSha(headAtStart)}`)
+  }
+  const reverts = integrations.filter(({ ok, noop }) => ok && !noop)
+  for (const { branch, path, commit } of reverts)
+    notices.push(`已在「${branch}」${path ? `（${path}）` : ''}上用 ${shortSha(commit)} revert 掉本轮提交`)
+  // Without it the user sees a rollback that seems to have done nothing.
+  if (reverts.length) notices.push('已构建/部署出去的产物不会一起回退：要让页面跟着变，需要重新构建并重启对应服务')
+  const warning =
+    skipped === 'merge-only'
+      ? '本轮只有合并提交（没有可反做的普通提交）：分支已退回，但被合进别处的改动没法自动撤销，请自行确认。'
+      : ''
+  return { notice: notices.join('；'), warning }
+}

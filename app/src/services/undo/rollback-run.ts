@@ -1,0 +1,126 @@
+// Carries a rollback plan out: it decides for each path who knows what it was, the record or git, and what proves a file
+// to be the turn's own.
+import { posix } from 'node:path'
+import { readGitStatus } from '../git/git-status.ts'
+import type { GitTarget } from '../git/git-target.ts'
+import { listChangedSinceTree } from '../git/tree-changes.ts'
+import { type GitTurn, pathsBesideTree, type TurnEnd } from '../git/turn-end.ts'
+import { readChangedFacts } from '../git/turn-file-facts.ts'
+import { readRefs } from '../git/turn-refs.ts'
+import { readTurnStartTree } from '../git/turn-start-tree.ts'
+import { rollbackToTree, type TreeOffer, type TreeRollbackResult } from '../git/turn-tree.ts'
+import type { TurnRollbackPlan, UndoRestoreItem } from './turn-rollback.ts'
+import type { FilesRestored, TreeShare } from './undo-capture.ts'
+import { listChangedSince, type UndoDisk } from './undo-disk.ts'
+
+export interface GitRollbackDeps {
+  target: GitTarget
+  disk: UndoDisk
+  commitRevertMessage: string
+  restoreFiles(items: UndoRestoreItem[], share?: TreeShare): Promise<FilesRestored>
+}
+
+export interface RollbackOutcome {
+  files: FilesRestored
+  /** Changed, and nobody knows what they were. */
+  lost: string[]
+  /** Changed, and nobody knows whether by the turn. */
+  unsure: string[]
+  /** Null where git had no part. */
+  git: TreeRollbackResult | null
+  /** Told by git only where it had no part. */
+  headMoved?: boolean
+}
+
+const isInWorkspace = ({ path, remote, workspaceKind }: UndoRestoreItem) =>
+  remote === (workspaceKind === 'ssh') && !posix.isAbsolute(path) && !/^[a-z]:\//i.test(path)
+
+/** Throws only before any file has changed. */
+export async function rollbackWithGit(
+  plan: TurnRollbackPlan,
+  turn: GitTurn,
+  deps: GitRollbackDeps,
+): Promise<RollbackOutcome> {
+  const { gitEnd: end } = plan
+  const { gitStart } = turn
+  const { target, disk, commitRevertMessage, restoreFiles } = deps
+  const beside = pathsBesideTree(turn)
+  const held = new Set(plan.held)
+  const notHeld = plan.shellMutated || plan.snapshotDropped ? beside.listed.filter((path) => !held.has(path)) : []
+  const lost = await listChangedSince(disk, notHeld, turn.startedAt)
+  if (!end || !gitStart) return rollbackWithoutEnd(plan, turn, deps, lost)
+
+  let files: FilesRestored | undefined
+  async function restore({ steps, tracked, kept, checkOut }: TreeOffer) {
+    const ofGit = new Set(steps.map(({ path }) => path))
+    const items = plan.restore.filter((item) => {
+      const { path, before, afterCommand, foundChanged } = item
+      if (!afterCommand) return true
+      // What a tool met after a command may be that command's work.
+      if (ofGit.has(path)) return false
+      if (!foundChanged || (before === null && !tracked.has(path) && !notHeld.includes(path))) return true
+      if (!isInWorkspace(item) || beside.covers(path)) lost.push(path)
+      return false
+    })
+    const ofRecord = new Set(items.map(({ path }) => path))
+    lost.push(...plan.lost.filter((path) => !ofGit.has(path)))
+    const made = lost.length ? [] : provenByEnd(plan, end!)
+    files = await restoreFiles(items, { steps: steps.filter(({ path }) => !ofRecord.has(path)), made, kept, checkOut })
+  }
+  const askedPaths = plan.restore.filter((item) => item.afterCommand && isInWorkspace(item)).map(({ path }) => path)
+  const git = await rollbackToTree(target, disk, {
+    turn: { ...turn, gitStart },
+    end,
+    commitRevertMessage,
+    askedPaths,
+    restore,
+  })
+  return { files: files!, lost, unsure: end.unlisted, git }
+}
+
+/** What is still as the turn left it is the turn's own, unless a command may have brought it from somewhere else. */
+function provenByEnd({ shellMutated, git, files, writes }: TurnRollbackPlan, end: TurnEnd): TurnEnd['made'] {
+  if (!shellMutated)
+    return end.made.filter(({ path }) => files.includes(path) && !writes.some((write) => write.path === path))
+  const hasLostBranch = git?.gitStart?.refs.branches.some(
+    ({ name }) => !end.refs.branches.some((other) => other.name === name),
+  )
+  return end.stashChanged || hasLostBranch || end.unlisted.length ? [] : end.made
+}
+
+/** Only what the tools wrote is taken back. Every other change may be the user's, and is named. */
+async function rollbackWithoutEnd(
+  plan: TurnRollbackPlan,
+  turn: GitTurn,
+  { target, disk, restoreFiles }: GitRollbackDeps,
+  lost: string[],
+): Promise<RollbackOutcome> {
+  const { workingTree } = await readTurnStartTree(target, turn.gitHead ?? undefined, turn.gitStashSha)
+  const [differing, status, refs] = await Promise.all([
+    listChangedSinceTree(target, workingTree),
+    readGitStatus(target, { untrackedMode: 'normal', withIgnored: plan.shellMutated }),
+    readRefs(target),
+  ])
+  const facts = turn.gitTracked ? await readChangedFacts(target, turn.gitTracked) : new Map()
+  const others = [
+    ...status.entries.filter(({ untracked }) => untracked).map(({ path }) => path),
+    ...(status.ignored ?? []),
+  ]
+  const changed = [
+    ...differing.map(({ path }) => path),
+    ...facts.keys(),
+    ...(await listChangedSince(disk, others, turn.startedAt)),
+  ]
+  const { covers } = pathsBesideTree(turn)
+  const items = plan.restore.filter(({ foundChanged }) => !foundChanged)
+  const files = await restoreFiles(items)
+  const restored = new Set(items.map(({ path }) => path))
+  const doubtful = plan.restore.filter(({ foundChanged }) => foundChanged).map(({ path }) => path)
+  return {
+    files,
+    lost: [...lost, ...plan.lost],
+    unsure: [...changed.filter((path) => !covers(path) && !restored.has(path)), ...doubtful],
+    git: null,
+    headMoved: refs.head !== turn.gitHead || refs.branch !== (turn.gitStart?.refs.branch ?? refs.branch),
+  }
+}

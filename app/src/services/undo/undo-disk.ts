@@ -1,0 +1,121 @@
+// The files of a workspace as turn undo sees them, on this machine or on a host: nothing here follows a link.
+import { createHash } from 'node:crypto'
+import { posix } from 'node:path'
+import { textOf } from '../../foundation/base/unknown-value.ts'
+
+export interface Found {
+  kind: 'file' | 'link' | 'folder' | 'other'
+  /** With the type, as the system gives it. */
+  mode: number
+  size: number
+  /** Equal for all names of one file. */
+  inode: string
+  names: number
+  /** Moves with every change, also of the name or the permissions. Like all times here, by the disk's own clock. */
+  changedAt: number
+  /** These two stay when the file is moved. */
+  writtenAt: number
+  bornAt: number
+}
+
+export interface Identified extends Found {
+  /** Equal ids mean equal bytes; empty for what has none. */
+  id: string
+}
+
+/** Paths are relative to the workspace or full, with forward slashes. */
+export interface UndoDisk {
+  isRemote: boolean
+  fullPath(path: string): string
+  now(): Promise<number>
+  /** What is missing has no entry. */
+  look(paths: readonly string[]): Promise<Map<string, Found>>
+  /** `contentId` of each file, and of where each link points. */
+  readIds(found: ReadonlyMap<string, Found>): Promise<Map<string, string>>
+  /** Those of the folders in which anything but a `.git` has changed since then. */
+  changedFolders(folders: readonly string[], since: number): Promise<string[]>
+  /** Where a write to the path lands, relative where that is in the workspace. */
+  resolveLinks(path: string): Promise<string>
+  read(path: string, maxBytes: number): Promise<Buffer>
+  /** In place where there is a file. A new one is private until it gets its `mode`, if one is given. */
+  write(path: string, bytes: Buffer, mode?: number): Promise<void>
+  setMode(path: string, mode: number): Promise<void>
+  remove(paths: readonly string[]): Promise<void>
+  /** False, and nothing is lost, when there is a file anywhere in it. */
+  removeEmptyFolder(path: string): Promise<boolean>
+  /** Each under its own path in the folder, which only its owner can enter. */
+  moveInto(folder: string, paths: readonly string[]): Promise<void>
+}
+
+export const PERMISSION_BITS = 0o7777
+/** The contents may come from files that only their owner can read. */
+export const OWNER_ONLY = 0o700
+
+/** A larger file is told by its place and time, which is as sure and costs nothing. */
+const HASHED_MAX_BYTES = 4 * 1024 * 1024
+const FILE_TYPE = 0o170000
+const KINDS = new Map<number, Found['kind']>([
+  [0o100000, 'file'],
+  [0o120000, 'link'],
+  [0o040000, 'folder'],
+])
+
+export const kindOf = (mode: number) => KINDS.get(mode & FILE_TYPE) ?? 'other'
+
+export const differInPermissions = (mode: number, other: number) => Boolean((mode ^ other) & PERMISSION_BITS)
+
+/** The name that git gives these bytes, so that they can be compared with what it keeps. */
+export const contentId = (bytes: Buffer) =>
+  createHash('sha1').update(`blob ${bytes.length}\0`).update(bytes).digest('hex')
+
+export const withoutEndSlash = (path: string) => path.replace(/\/$/, '')
+
+/** Relative to the root with forward slashes; a path elsewhere stays whole. */
+export function undoRelativeKey(filePath: unknown, workspaceRoot: unknown): string {
+  const path = withSlashes(textOf(filePath))
+  const root = withSlashes(textOf(workspaceRoot)).replace(/\/+$/, '')
+  if (!root || (path !== root && !path.startsWith(`${root}/`))) return path
+  return path.slice(root.length + 1)
+}
+
+/** In an absolute POSIX path a backslash belongs to a name. */
+const withSlashes = (path: string) =>
+  path.startsWith('/') && process.platform !== 'win32' ? path : path.replaceAll('\\', '/')
+
+/** Outermost first. The root of a disk and the server of a network share are none. */
+export function foldersAbove(path: string): string[] {
+  const parent = posix.dirname(path)
+  return /^(\.|\/|[a-z]:|\/\/[^/]*)$/i.test(parent) ? [] : [...foldersAbove(parent), parent]
+}
+
+/** A path behind a link or a file is not there, whatever the link leads to: `blockers` tells what is in its way. */
+export async function survey(disk: UndoDisk, paths: readonly string[]) {
+  const seen = await disk.look([...new Set([...paths, ...paths.flatMap(foldersAbove)])])
+  const found = new Map<string, Found>()
+  const blockers = new Map<string, string>()
+  for (const path of paths) {
+    const blocker = foldersAbove(path).find((folder) => (seen.get(folder)?.kind ?? 'folder') !== 'folder')
+    const here = seen.get(path)
+    if (blocker) blockers.set(path, blocker)
+    else if (here) found.set(path, here)
+  }
+  return { found, blockers }
+}
+
+export async function identify(disk: UndoDisk, found: ReadonlyMap<string, Found>): Promise<Map<string, Identified>> {
+  const hasBytes = ({ kind }: Found) => kind === 'file' || kind === 'link'
+  const ids = await disk.readIds(new Map([...found].filter(([, it]) => hasBytes(it) && it.size <= HASHED_MAX_BYTES)))
+  const stampOf = (it: Found) => (hasBytes(it) ? `${it.inode}:${it.size}:${it.changedAt}` : '')
+  return new Map([...found].map(([path, it]) => [path, { ...it, id: ids.get(path) ?? stampOf(it) }]))
+}
+
+/** Those that are gone or have changed since then. Folders may end with a slash. */
+export async function listChangedSince(disk: UndoDisk, paths: readonly string[], since: number): Promise<string[]> {
+  const { found } = await survey(disk, paths.map(withoutEndSlash))
+  const folders = [...found].filter(([, { kind }]) => kind === 'folder').map(([path]) => path)
+  const changedFolders = new Set(await disk.changedFolders(folders, since))
+  return paths.filter((path) => {
+    const it = found.get(withoutEndSlash(path))
+    return !it || it.changedAt >= since || changedFolders.has(withoutEndSlash(path))
+  })
+}
