@@ -25,6 +25,7 @@ function createRepository() {
   git('commit', '-q', '-m', 'first')
   return {
     root,
+    stage: () => git('add', '-u'),
     change() {
       for (let i = 0; i < CHANGED_FILES; i++) appendFileSync(nameOf((i * FILES) / CHANGED_FILES), '// changed\n')
     },
@@ -34,7 +35,7 @@ function createRepository() {
 
 const run = promisify(execFile)
 
-function turnStartRow(name: string, changed: boolean): BenchRow {
+function turnStartRow(name: string, state: 'clean' | 'changed' | 'staged'): BenchRow {
   return {
     name: `start of a turn, ${FILES} files, ${name}`,
     unit: 'ms',
@@ -42,7 +43,8 @@ function turnStartRow(name: string, changed: boolean): BenchRow {
     async measure() {
       using repository = createRepository()
       const { root } = repository
-      if (changed) repository.change()
+      if (state !== 'clean') repository.change()
+      if (state === 'staged') repository.stage()
       return await measureByTurns(
         () => captureGitWorkingBaseline(root, { turnStartState: true }),
         () => run('git', ['status', '--porcelain'], { cwd: root }),
@@ -51,4 +53,8 @@ function turnStartRow(name: string, changed: boolean): BenchRow {
   }
 }
 
-export const rows: BenchRow[] = [turnStartRow('clean', false), turnStartRow(`${CHANGED_FILES} changed`, true)]
+export const rows: BenchRow[] = [
+  turnStartRow('clean', 'clean'),
+  turnStartRow(`${CHANGED_FILES} changed`, 'changed'),
+  turnStartRow(`${CHANGED_FILES} staged`, 'staged'),
+]

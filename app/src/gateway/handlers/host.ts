@@ -129,10 +129,11 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
     const cwd = remoteFs ? remoteWorkDir(path, remoteFs) : localWorkDir(path, askedForThisMachine)
     const sessionId = sessionOf(params.sessionId)
     await guardShell(command, cwd, sessionId, remoteFs !== null)
-    await deps.prepareUndoForCommand(deps.turnUndo?.runningRecord(sessionId))
-    if (signal?.aborted) throw shellStopFailure() // the user may have taken a while to answer
     const allowed = { ...params, cwd, sessionId }
-    return remoteFs ? execOnHost(allowed, signal) : execHere(allowed, signal)
+    return deps.runAsCommandOfTurn(sessionId, async () => {
+      if (signal?.aborted) throw shellStopFailure() // the user may have taken a while to answer
+      return remoteFs ? execOnHost(allowed, signal) : execHere(allowed, signal)
+    })
   }
 
   /** The one way to the sandbox. A command that can't be judged doesn't run. */

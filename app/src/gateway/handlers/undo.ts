@@ -125,9 +125,10 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     const changedPaths = await deps.listChangedUndoPaths(record)
     const turn = gitTurnOf(record)
     const target = turn && deps.openGitTarget(record)
-    const gitEnd =
-      target && (await captureTurnEnd(target, deps.openUndoDisk(record), turn, changedPaths).catch(() => null))
-    return { changedPaths, gitEnd }
+    if (!target) return { changedPaths }
+    const disk = deps.openUndoDisk(record)
+    const options = { heldPaths: changedPaths, wasAtWork: await deps.readWorkTimes(record, disk) }
+    return { changedPaths, gitEnd: await captureTurnEnd(target, disk, turn, options).catch(() => null) }
   }
 
   // ---- The way back --------------------------------------------------------------------------------------------

@@ -7,7 +7,13 @@ import { createHostDisk } from '../undo/host-disk.ts'
 import { createLocalDisk } from '../undo/local-disk.ts'
 import type { UndoFileEntry, UndoFiles } from '../undo/turn-undo.ts'
 import { type Found, survey, type UndoDisk } from '../undo/undo-disk.ts'
-import { type GitWorkingStatus, readGitStatus, toLegacyStatusItem } from './git-status.ts'
+import {
+  type GitStatusEntry,
+  type GitWorkingStatus,
+  isConflictEntry,
+  readGitStatus,
+  toLegacyStatusItem,
+} from './git-status.ts'
 import {
   batchPaths,
   createGitTarget,
@@ -17,8 +23,9 @@ import {
   type GitTarget,
   WORKTREE_SNAPSHOT_MAX_BYTES,
 } from './git-target.ts'
+import type { GitEntry } from './tree-changes.ts'
 import { readRefs, type TurnRefs } from './turn-refs.ts'
-import { captureTurnStartTree, isIntentToAdd } from './turn-start-tree.ts'
+import { captureTurnStartTree, isIntentToAdd, noteStagedEntries } from './turn-start-tree.ts'
 
 const MAX_BASELINE_FILES = 120
 /** The tree costs an object for each changed file, and the user waits for it. */
@@ -36,6 +43,8 @@ export interface GitStart {
   leftOut: string[]
   /** Added with `git add -N`. */
   intents: string[]
+  /** What was staged, where the tree is HEAD's and doesn't tell it. */
+  staged: GitEntry[]
 }
 
 export interface TurnStartState {
@@ -150,14 +159,28 @@ export async function captureTurnStartState(
   const tracked = entries.filter((entry) => !entry.untracked)
   const intents = tracked.filter(isIntentToAdd).map(({ path }) => path)
   // In a large repository each of these commands costs as much as the status: none runs for what is known already.
-  const isAllHeld = tracked.every(({ path, origPath, x }) => x === ' ' && !origPath && path in files)
-  const [stashSha, listed] = await Promise.all([
-    isAllHeld ? refs.head : captureTurnStartTree(target, { head: refs.head, entries }),
+  const [{ stashSha, leftOut, staged }, listed] = await Promise.all([
+    keepTracked(target, refs.head, tracked, files, intents),
     untracked.some((path) => path.endsWith('/')) ? listUntrackedPaths(target) : { paths: untracked },
   ])
-  const leftOut = isAllHeld ? tracked.map(({ path }) => path) : intents
-  const gitStart = { refs, ignored: ignored.length > MAX_IGNORED_PATHS ? null : ignored, leftOut, intents }
+  const gitStart = { refs, ignored: ignored.length > MAX_IGNORED_PATHS ? null : ignored, leftOut, intents, staged }
   return { stashSha, untracked: listed.paths, gitStart }
+}
+
+/** When the record holds every file that differs from the index, no tree has to be written. */
+async function keepTracked(
+  target: GitTarget,
+  head: string,
+  entries: GitStatusEntry[],
+  files: UndoFiles,
+  intents: string[],
+) {
+  const unstaged = entries.filter(({ y }) => y !== ' ')
+  if (unstaged.every((entry) => entry.path in files && entry.y !== 'R' && !isConflictEntry(entry))) {
+    const staged = entries.some(({ x }) => x !== ' ') ? await noteStagedEntries(target, head, intents) : []
+    if (staged) return { stashSha: head, leftOut: unstaged.map(({ path }) => path), staged }
+  }
+  return { stashSha: await captureTurnStartTree(target, { head, entries }), leftOut: intents, staged: [] }
 }
 
 /**

@@ -6,7 +6,7 @@ import { type GitEntry, listChangedSinceTree, listOtherEntries, SUBMODULE_MODE }
 import { type GitStart, listUntrackedPaths } from './turn-baseline.ts'
 import { type FileFacts, readChangedFacts, type TrackedFiles } from './turn-file-facts.ts'
 import { lookIntoGitFolder, type OperationUnderWay, readRefs, type TurnRefs } from './turn-refs.ts'
-import { readTurnStartTree } from './turn-start-tree.ts'
+import { readStagedTree, readTurnStartTree } from './turn-start-tree.ts'
 
 /** What a record knows of the repository as the turn found it. Older records lack `gitStart`. */
 export interface GitTurn {
@@ -31,7 +31,7 @@ export interface TurnEnd {
   created: string[]
   /** Changed, but too many to list, or not known to be new. */
   unlisted: string[]
-  /** The content of the files that were written in the turn; one that was moved to its place has none. */
+  /** The content of the files that were written while the turn was at work; one that was moved to its place has none. */
   made: { path: string; id: string }[]
   /** Where the index differs from that of the start. */
   staged: GitEntry[]
@@ -41,6 +41,13 @@ export interface TurnEnd {
 const OWN_FOLDER = '.zolvar/'
 
 const isFolder = (path: string) => path.endsWith('/')
+
+/** The trees of the working tree and of the index as the turn found them. */
+export async function readTreesOf(target: GitTarget, { gitHead, gitStashSha, gitStart }: GitTurn) {
+  if (!gitStart?.staged.length) return readTurnStartTree(target, gitHead ?? undefined, gitStashSha)
+  const tree = await readStagedTree(target, gitStashSha, gitStart.staged)
+  return { workingTree: tree, stagedTree: tree }
+}
 
 /** The paths that were there at the start and of which its tree tells nothing. A folder stands for all that is in it. */
 export function pathsBesideTree({ gitUntrackedAtStart, gitStart, gitTracked }: GitTurn) {
@@ -61,15 +68,21 @@ export function pathsBesideTree({ gitUntrackedAtStart, gitStart, gitTracked }: G
   }
 }
 
-/** `heldPaths` have changed too, and the record holds their former content. */
+export interface TurnEndOptions {
+  /** They have changed too, and the record holds their former content. */
+  heldPaths: readonly string[]
+  /** Whether a command or a tool was at work at that time of the disk's clock. */
+  wasAtWork(time: number): boolean
+}
+
 export async function captureTurnEnd(
   target: GitTarget,
   disk: UndoDisk,
   turn: GitTurn,
-  heldPaths: readonly string[],
+  { heldPaths, wasAtWork }: TurnEndOptions,
 ): Promise<TurnEnd> {
-  const { gitHead, gitStashSha, gitStart, gitTracked, startedAt } = turn
-  const { workingTree, stagedTree } = await readTurnStartTree(target, gitHead ?? undefined, gitStashSha)
+  const { gitStart, gitTracked, startedAt } = turn
+  const { workingTree, stagedTree } = await readTreesOf(target, turn)
   const [refs, { underWay, stashChangedAt }, differing, staged, untracked, facts] = await Promise.all([
     readRefs(target),
     lookIntoGitFolder(target, disk),
@@ -96,7 +109,7 @@ export async function captureTurnEnd(
 
   const [unlisted, made, asNow] = await Promise.all([
     listChangedSince(disk, unsure, startedAt),
-    listMade(disk, [...changed, ...heldPaths], created, startedAt),
+    listMade(disk, [...changed, ...heldPaths], created, { startedAt, wasAtWork }),
     disk.look(changed.filter((path) => !facts.has(path))),
   ])
   function factsOf(path: string): Partial<FileFacts> {
@@ -135,11 +148,17 @@ async function listUntrackedAndIgnored(target: GitTarget, turn: GitTurn) {
   return { paths: both.flatMap(({ paths }) => paths), unopened: both.flatMap(({ unopened }) => unopened) }
 }
 
-async function listMade(disk: UndoDisk, former: string[], created: string[], startedAt: number) {
+async function listMade(
+  disk: UndoDisk,
+  former: string[],
+  created: string[],
+  { startedAt, wasAtWork }: Pick<GitTurn, 'startedAt'> & Pick<TurnEndOptions, 'wasAtWork'>,
+) {
   const { found } = await survey(disk, [...former, ...created.filter((path) => !isFolder(path))])
   const isNew = new Set(created)
   const fresh = [...found].filter(
-    ([path, { writtenAt, bornAt }]) => writtenAt >= startedAt && (bornAt >= startedAt || !isNew.has(path)),
+    ([path, { writtenAt, bornAt }]) =>
+      writtenAt >= startedAt && wasAtWork(writtenAt) && (bornAt >= startedAt || !isNew.has(path)),
   )
   return [...(await identify(disk, new Map(fresh)))].map(([path, { id }]) => ({ path, id }))
 }

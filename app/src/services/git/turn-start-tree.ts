@@ -2,6 +2,7 @@
 import { runGitScript } from './git-script.ts'
 import type { GitStatusEntry } from './git-status.ts'
 import { batchPaths, GIT_ROLLBACK_TIMEOUT_MS, type GitTarget } from './git-target.ts'
+import { type GitEntry, listOtherEntries } from './tree-changes.ts'
 
 /*
  * What is kept has the shape of a stash, but without the files that were as in HEAD: a commit of the working tree, whose
@@ -39,6 +40,13 @@ const COMPLETE = `
     own write-tree --missing-ok
   done`
 
+/** Takes HEAD, and a line for each entry of the index that differs from it. */
+const STAGE = `
+  own read-tree "$1"
+  shift
+  for line; do printf '%s\\t%s\\0' "\${line%%:*}" "$GIT_PREFIX\${line#*:}"; done | own update-index -z --index-info
+  own write-tree --missing-ok`
+
 const CHECK_OUT = `
   own read-tree "$1"
   shift
@@ -70,6 +78,19 @@ export async function readTurnStartTree(target: GitTarget, headAtStart: string |
   const trees = (await runGitScript(target, COMPLETE, [headAtStart, kept])).trim()
   const [workingTree = '', stagedTree = headAtStart] = trees.split('\n') // one tree when nothing was staged
   return { workingTree, stagedTree }
+}
+
+const lineOf = ({ mode, id, path }: GitEntry) => `${mode} ${id}:${path}`
+
+/** Where the index alone has to be kept, its few entries do, and no object is written. Null when they are too many. */
+export async function noteStagedEntries(target: GitTarget, head: string, intents: readonly string[]) {
+  const entries = await listOtherEntries(target, head).catch(() => null)
+  const staged = entries?.filter(({ path }) => !intents.includes(path))
+  return staged && batchPaths(staged.map(lineOf)).length <= 1 ? staged : null
+}
+
+export async function readStagedTree(target: GitTarget, head: string, staged: readonly GitEntry[]) {
+  return (await runGitScript(target, STAGE, [head, ...staged.map(lineOf)])).trim()
 }
 
 /** Leaves the index as it is, and refuses a path where something stands. */

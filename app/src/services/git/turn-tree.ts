@@ -21,9 +21,9 @@ import {
 } from './git-target.ts'
 import { type GitEntry, listChangedSinceTree, listOtherEntries, lookUpInTree } from './tree-changes.ts'
 import type { GitStart } from './turn-baseline.ts'
-import type { GitTurn, TurnEnd } from './turn-end.ts'
+import { type GitTurn, readTreesOf, type TurnEnd } from './turn-end.ts'
 import { type RefsRollback, takeBackRefs } from './turn-refs.ts'
-import { checkOutFromTree, readTurnStartTree } from './turn-start-tree.ts'
+import { checkOutFromTree } from './turn-start-tree.ts'
 
 /** What git offers to whoever restores the files. */
 export interface TreeOffer {
@@ -35,12 +35,12 @@ export interface TreeOffer {
   checkOut(paths: string[]): Promise<void>
 }
 
-export interface TreeRollbackOptions {
+export interface TreeRollbackOptions<Files> {
   turn: GitTurn & { gitStart: GitStart }
   end: TurnEnd
   commitRevertMessage: string
   askedPaths: readonly string[]
-  restore(offer: TreeOffer): Promise<unknown>
+  restore(offer: TreeOffer): Promise<Files>
 }
 
 export interface TreeRollbackResult extends RefsRollback {
@@ -67,13 +67,13 @@ export function gitTargetForWorkspace(
 }
 
 /** Goes on after a failure, and says in the end what still differs. Throws only before any file has changed. */
-export async function rollbackToTree(
+export async function rollbackToTree<Files>(
   target: GitTarget,
   disk: UndoDisk,
-  { turn, end, commitRevertMessage: message, askedPaths, restore }: TreeRollbackOptions,
-): Promise<TreeRollbackResult> {
-  const { gitHead, gitStashSha, gitStart, startedAt } = turn
-  const { workingTree, stagedTree } = await readTurnStartTree(target, gitHead ?? undefined, gitStashSha)
+  { turn, end, commitRevertMessage: message, askedPaths, restore }: TreeRollbackOptions<Files>,
+): Promise<TreeRollbackResult & { files: Files }> {
+  const { gitStart, startedAt } = turn
+  const { workingTree, stagedTree } = await readTreesOf(target, turn)
   const listDiffering = async () => new Set((await listChangedSinceTree(target, workingTree)).map(({ path }) => path))
   const differing = await listDiffering()
   const inTree = await lookUpInTree(target, workingTree, [...end.changed.map(({ path }) => path), ...askedPaths])
@@ -89,12 +89,12 @@ export async function rollbackToTree(
   const headStays = refs.headMoved && !errors.length
   const kept = headStays ? (await listOtherEntries(target, workingTree, 'HEAD')).map(({ id }) => id) : []
 
-  const files = await describeTreeFiles(target, end, inTree)
+  const treeFiles = await describeTreeFiles(target, end, inTree)
   const checkedOut: string[] = []
   const inexact: string[] = []
-  await restore({
+  const files = await restore({
     steps: [
-      ...files.values().map((file) => stepTo(file, differing.has(file.path))),
+      ...treeFiles.values().map((file) => stepTo(file, differing.has(file.path))),
       ...end.created.map((path) => ({ path: withoutEndSlash(path), wanted: null, isFolder: path.endsWith('/') })),
     ],
     tracked: new Set(inTree.keys()),
@@ -110,7 +110,7 @@ export async function rollbackToTree(
       inexact.push(
         ...(await restoreFacts(
           disk,
-          paths.flatMap((path) => files.get(path) ?? []),
+          paths.flatMap((path) => treeFiles.get(path) ?? []),
         )),
       )
       checkedOut.push(...paths)
@@ -122,9 +122,9 @@ export async function rollbackToTree(
     const still = await listDiffering()
     // Git compares only what its index names.
     const uncovered = checkedOut.filter((path) => still.has(path) && !ofUser.has(path))
-    return { ...refs, errors, uncovered, inexact }
+    return { ...refs, files, errors, uncovered, inexact }
   } catch (error) {
-    return { ...refs, errors: [...errors, { path: '', error: messageOf(error) }], uncovered: [], inexact }
+    return { ...refs, files, errors: [...errors, { path: '', error: messageOf(error) }], uncovered: [], inexact }
   }
 }
 

@@ -4,10 +4,9 @@ import { posix } from 'node:path'
 import { readGitStatus } from '../git/git-status.ts'
 import type { GitTarget } from '../git/git-target.ts'
 import { listChangedSinceTree } from '../git/tree-changes.ts'
-import { type GitTurn, pathsBesideTree, type TurnEnd } from '../git/turn-end.ts'
+import { type GitTurn, pathsBesideTree, readTreesOf, type TurnEnd } from '../git/turn-end.ts'
 import { readChangedFacts } from '../git/turn-file-facts.ts'
 import { readRefs } from '../git/turn-refs.ts'
-import { readTurnStartTree } from '../git/turn-start-tree.ts'
 import { rollbackToTree, type TreeOffer, type TreeRollbackResult } from '../git/turn-tree.ts'
 import type { TurnRollbackPlan, UndoRestoreItem } from './turn-rollback.ts'
 import type { FilesRestored, TreeShare } from './undo-capture.ts'
@@ -28,7 +27,7 @@ export interface RollbackOutcome {
   unsure: string[]
   /** Null where git had no part. */
   git: TreeRollbackResult | null
-  /** Told by git only where it had no part. */
+  /** For a turn in a repository whose end is not known. */
   headMoved?: boolean
 }
 
@@ -41,41 +40,42 @@ export async function rollbackWithGit(
   turn: GitTurn,
   deps: GitRollbackDeps,
 ): Promise<RollbackOutcome> {
-  const { gitEnd: end } = plan
-  const { gitStart } = turn
   const { target, disk, commitRevertMessage, restoreFiles } = deps
-  const beside = pathsBesideTree(turn)
+  const [end, gitStart] = [plan.gitEnd, turn.gitStart]
   const held = new Set(plan.held)
-  const notHeld = plan.shellMutated || plan.snapshotDropped ? beside.listed.filter((path) => !held.has(path)) : []
-  const lost = await listChangedSince(disk, notHeld, turn.startedAt)
+  const notHeld = pathsBesideTree(turn).listed.filter((path) => !held.has(path))
+  const lost = plan.shellMutated || plan.snapshotDropped ? await listChangedSince(disk, notHeld, turn.startedAt) : []
   if (!end || !gitStart) return rollbackWithoutEnd(plan, turn, deps, lost)
 
-  let files: FilesRestored | undefined
-  async function restore({ steps, tracked, kept, checkOut }: TreeOffer) {
-    const ofGit = new Set(steps.map(({ path }) => path))
-    const items = plan.restore.filter((item) => {
-      const { path, before, afterCommand, foundChanged } = item
-      if (!afterCommand) return true
-      // What a tool met after a command may be that command's work.
-      if (ofGit.has(path)) return false
-      if (!foundChanged || (before === null && !tracked.has(path) && !notHeld.includes(path))) return true
-      if (!isInWorkspace(item) || beside.covers(path)) lost.push(path)
-      return false
-    })
-    const ofRecord = new Set(items.map(({ path }) => path))
-    lost.push(...plan.lost.filter((path) => !ofGit.has(path)))
-    const made = lost.length ? [] : provenByEnd(plan, end!)
-    files = await restoreFiles(items, { steps: steps.filter(({ path }) => !ofRecord.has(path)), made, kept, checkOut })
-  }
-  const askedPaths = plan.restore.filter((item) => item.afterCommand && isInWorkspace(item)).map(({ path }) => path)
-  const git = await rollbackToTree(target, disk, {
+  const { files, ...git } = await rollbackToTree(target, disk, {
     turn: { ...turn, gitStart },
     end,
     commitRevertMessage,
-    askedPaths,
-    restore,
+    askedPaths: plan.restore.filter((item) => item.afterCommand && isInWorkspace(item)).map(({ path }) => path),
+    restore(offer) {
+      const { items, steps, unknown } = shareOut(plan, turn, offer)
+      lost.push(...unknown)
+      return restoreFiles(items, { ...offer, steps, made: lost.length ? [] : provenByEnd(plan, end) })
+    },
   })
-  return { files: files!, lost, unsure: end.unlisted, git }
+  return { files, lost, unsure: end.unlisted, git }
+}
+
+/** The record is exact to the byte and comes first; but what a tool met after a command may be that command's work. */
+function shareOut(plan: TurnRollbackPlan, turn: GitTurn, { steps, tracked }: TreeOffer) {
+  const { listed, covers } = pathsBesideTree(turn)
+  const ofGit = new Set(steps.map(({ path }) => path))
+  const items: UndoRestoreItem[] = []
+  const unknown = plan.lost.filter((path) => !ofGit.has(path))
+  for (const item of plan.restore) {
+    const { path, before, afterCommand, foundChanged } = item
+    if (afterCommand && ofGit.has(path)) continue
+    const isNew = before === null && !tracked.has(path) && !listed.includes(path)
+    if (!foundChanged || isNew) items.push(item)
+    else if (!isInWorkspace(item) || covers(path)) unknown.push(path)
+  }
+  const ofRecord = new Set(items.map(({ path }) => path))
+  return { items, steps: steps.filter(({ path }) => !ofRecord.has(path)), unknown }
 }
 
 /** What is still as the turn left it is the turn's own, unless a command may have brought it from somewhere else. */
@@ -95,7 +95,7 @@ async function rollbackWithoutEnd(
   { target, disk, restoreFiles }: GitRollbackDeps,
   lost: string[],
 ): Promise<RollbackOutcome> {
-  const { workingTree } = await readTurnStartTree(target, turn.gitHead ?? undefined, turn.gitStashSha)
+  const { workingTree } = await readTreesOf(target, turn)
   const [differing, status, refs] = await Promise.all([
     listChangedSinceTree(target, workingTree),
     readGitStatus(target, { untrackedMode: 'normal', withIgnored: plan.shellMutated }),

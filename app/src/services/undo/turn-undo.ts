@@ -108,6 +108,8 @@ export interface TurnUndoRecord {
   batches: UndoBatch[]
   batchSeq?: number
   toolBatch?: ToolBatch
+  /** When its commands ran, and its writes since the first of them, by this machine's clock. Not stored. */
+  atWork?: { from: number; to: number }[]
   rolledBack: boolean
   createdAt: number
   finalized: boolean
@@ -302,6 +304,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
       ...(found && { mode: found.mode }),
     }
     noteWriteInBatch(record, key, entry)
+    record.atWork?.push({ from: Date.now(), to: Date.now() })
     noteToolWrite(record, key, entry, { found, written })
     const existed = key in record.files
     if (!existed) record.files[key] = entry

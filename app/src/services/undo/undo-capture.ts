@@ -37,6 +37,8 @@ import {
 import { asideFolderOf } from './undo-store.ts'
 
 const CHECKPOINT_READS = 8
+/** A host's answer takes its time, and some disks count in whole seconds. */
+const CLOCK_SLACK_MS = 1000
 const HOST_DATA_FOLDER = '.zolvar'
 
 /** The step before each turn's first command. It outlives the handlers, which are made anew when a setting changes. */
@@ -148,13 +150,35 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
   }
 
   /** Every command of a turn waits for this. Never fails. */
-  function prepareUndoForCommand(record: TurnUndoRecord | null | undefined): Promise<void> | undefined {
-    if (!record || record.shellMutated) return
+  function prepareUndoForCommand(record: TurnUndoRecord): Promise<void> | undefined {
+    if (record.shellMutated) return
     const prepare = async () => {
       const target = record.gitStashSha ? openGitTarget(record) : null
       turnUndo?.noteCommand(record, target ? await noteTrackedFiles(target).catch(() => undefined) : undefined)
     }
     return firstCommands.getOrInsertComputed(record, prepare)
+  }
+
+  /** The session's turn learns of the command, also when no checkpoint is asked for it. */
+  async function runAsCommandOfTurn<T>(sessionId: string | null, run: () => Promise<T>): Promise<T> {
+    const record = turnUndo?.runningRecord(sessionId)
+    if (!record) return run()
+    await prepareUndoForCommand(record)
+    const span = { from: Date.now(), to: Number.POSITIVE_INFINITY }
+    record.atWork = [...(record.atWork ?? []), span]
+    try {
+      return await run()
+    } finally {
+      span.to = Date.now()
+    }
+  }
+
+  /** While the model thinks or the turn is paused, whoever writes a file is somebody else. */
+  async function readWorkTimes({ atWork }: TurnUndoRecord, disk: UndoDisk): Promise<(time: number) => boolean> {
+    if (!atWork) return () => true
+    const ahead = (await disk.now()) - Date.now()
+    return (time) =>
+      atWork.some(({ from, to }) => time - ahead > from - CLOCK_SLACK_MS && time - ahead < to + CLOCK_SLACK_MS)
   }
 
   /** Never fails, since the write has happened. */
@@ -372,6 +396,8 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     openUndoDisk,
     locateUndoWrite,
     prepareUndoForCommand,
+    runAsCommandOfTurn,
+    readWorkTimes,
     captureUndoWrite,
     readUndoTrackedPathNow,
     captureUndoCheckpointSnapshot,

@@ -33,7 +33,7 @@ type StoredFiles = Record<string, StoredEntry>
 interface StoredBatch extends Omit<UndoBatch, 'files'> {
   files: StoredFiles
 }
-interface StoredRecord extends Omit<TurnUndoRecord, 'files' | 'batches' | 'batchSeq' | 'toolBatch'> {
+interface StoredRecord extends Omit<TurnUndoRecord, 'files' | 'batches' | 'batchSeq' | 'toolBatch' | 'atWork'> {
   files: StoredFiles
   batches?: StoredBatch[]
 }
@@ -251,7 +251,7 @@ function serializeSessionState({ activeTurnId, stack, records }: SessionUndoStat
   }
 
   function storedRecord({ files, contentDropped, touchedPaths, batches, ...record }: TurnUndoRecord): StoredRecord {
-    const { batchSeq: _, toolBatch: __, ...fields } = record
+    const { batchSeq: _, toolBatch: __, atWork: ___, ...fields } = record
     return {
       ...fields,
       files: storedFiles(files),

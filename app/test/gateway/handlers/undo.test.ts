@@ -9,6 +9,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
@@ -466,6 +467,20 @@ test.each(places)(
     expect(() => lookAside(result)).toThrow('ENOENT')
   },
 )
+
+test('what the user writes while a turn waits is not taken for the work of its commands', async () => {
+  const { root, put, commit, start } = openWorkspace('a repository')
+  commit()
+  const { gateway, begin, call, rollback } = start()
+  gateway.setPermissions({ shellExec: true })
+  await begin()
+  await call('host.exec', { command: 'echo x > made.txt' })
+  put('mine.txt', 'by the user')
+  const inAMinute = new Date(Date.now() + 60_000)
+  utimesSync(join(root, 'mine.txt'), inAMinute, inAMinute)
+  await call('undo.turn_finalize')
+  expect(await rollback()).toMatchObject({ ok: true, restored: 2, setAside: ['mine.txt'] })
+})
 
 test('a command is told of although its checkpoint has failed', async () => {
   const { root, start } = openWorkspace('a folder')

@@ -149,8 +149,8 @@ test('a clean tree is HEAD itself, and a user without a name has a tree too', as
     stashSha: git('rev-parse', 'HEAD'),
     gitStart: { leftOut: ['a'] },
   })
-  git('add', 'a')
-  expect(git('show', `${(await start()).stashSha}:a`)).toBe('2')
+  write('a', '2'.padEnd(4 * 1024 * 1024 + 1))
+  expect(git('cat-file', '-s', `${(await start()).stashSha}:a`)).toBe('4194305')
 })
 
 test('without the list of untracked files nothing is deleted', async () => {

@@ -14,6 +14,9 @@ export interface Outcome {
 
 const marksIn = (text: string) => text.match(/<user-\w+>/g) ?? []
 
+/** Git can't bring such a file back where it converts line ends. */
+const hasBothLineEnds = (text = '') => text.includes('\r\n') && /[^\r]\n/.test(text)
+
 /** One process for all of it: starting programs is what the stories spend their time on. */
 const ASK_GIT = `[ -e .git ] || exit 0
   git -c core.quotePath=false ls-files --stage -v; echo @@@@
@@ -84,7 +87,7 @@ export function judge({ moments, outcome, byCommands, isKilled, hasLaterWork }: 
       if (!isNamed(path) && !(admitsCommands && byCommands.has(path)))
         faults.push(`${path} is not undone, and not named`)
       // Naming is for what can't be done.
-      const canBeDone = !byCommands.size || (knowsCommands && tracked.has(path))
+      const canBeDone = !byCommands.size || (knowsCommands && tracked.has(path) && !hasBothLineEnds(was))
       if (canBeDone && !isKilled && !hasLaterWork) faults.push(`${path} could have been undone`)
     }
   }
