@@ -87,7 +87,8 @@ async function restoreFiles(sessionId: string, undoTurnId: string | null | undef
     showAgentToast(t('withdraw_restore_failed'), errors[0]?.error || t('withdraw_some_failed'), {
       variant: 'error',
     })
-  else if (restored) showAgentToast(t('withdraw_restored'), t('withdraw_restored_body', restored), { variant: 'success' })
+  else if (restored)
+    showAgentToast(t('withdraw_restored'), t('withdraw_restored_body', restored), { variant: 'success' })
   if (notice) showAgentToast(t('withdraw_commits_reverted'), notice, { variant: 'success', duration: LONG_TOAST_MS })
   // A toast is cut short and goes by, and the user needs the place.
   if (setAside.length) await alertDialog(warning)

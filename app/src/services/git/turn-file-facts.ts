@@ -17,7 +17,7 @@ export interface TrackedFiles {
 }
 
 /** The first command waits for it. */
-const TIMEOUT_MS = 10_000
+const TIMEOUT_MS = 30_000
 
 // A name with a line break is missed, and then treated as git knows it.
 const LIST_FACTS = `

@@ -13,6 +13,7 @@ export const LATER_COMMITS_WARNING =
 export const SNAPSHOT_DROPPED_WARNING =
   '该回合的部分「改前内容」已按体积预算丢弃：已跟踪文件按回合开始树还原了，但未跟踪文件的原文无法还原（已被修改的会保持现状）。'
 export const HEAD_STAYS_WARNING = '本轮开始后 HEAD 变过，为了不丢掉别的提交，分支和提交都保持不动，请在仓库里自行处理。'
+const FACTS_MISSING_WARNING = '命令执行前没能记下文件的权限和换行符：它们以及子模块里的改动可能没有还原。'
 const STASH_WARNING = '本轮改过 stash 列表，它没有被还原。'
 
 const SHA_SHOWN = 8
@@ -37,6 +38,7 @@ export function describeRollback(plan: TurnRollbackPlan | BatchRollbackPlan, out
     list('这些文件没有可用的改前内容，保持现状', lost),
     list('这些路径无法安全撤回，保持现状', unsure),
     list('这些文件已按 git 里的内容还原，换行符可能与原来不同', git?.inexact ?? []),
+    git && whole?.shellMutated && !whole.git?.gitTracked && FACTS_MISSING_WARNING,
     describeHead(outcome),
     list('本轮新建、移动或删除的分支保持现状', git?.branchesLeft.map(describeBranch) ?? []),
     whole?.gitEnd?.stashChanged && STASH_WARNING,
