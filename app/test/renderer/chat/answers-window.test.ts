@@ -54,6 +54,17 @@ test('diagrams are drawn, repaired or shown as text, and can be enlarged', async
   for (let clicks = 0; clicks < 8; clicks++) await lightbox.getByRole('button', { name: '放大' }).click()
   await stage.dragTo(stage, { sourcePosition: { x: 300, y: 100 }, targetPosition: { x: 200, y: 100 } })
   expect(await stage.evaluate((element) => element.scrollLeft)).toBe(100)
+
+  await page.evaluate('zolvia.setWindowZoom(1.25)')
+  await until(() => stage.evaluate((element) => element.currentCSSZoom)).toBe(1.25)
+  await page.keyboard.press('Escape')
+  await expand.press('Enter')
+  const { x, y, width, height } = (await page.locator('.mermaid-lightbox-panel').boundingBox())!
+  await page.mouse.move(x + width - 4, y + height - 10)
+  await page.mouse.down()
+  await page.mouse.move(x + width - 104, y + height - 10)
+  await page.mouse.up()
+  expect((await page.locator('.mermaid-lightbox-panel').boundingBox())!.width).toBeCloseTo(width - 100, -1)
   await page.keyboard.press('Escape')
   expect(await lightbox.count()).toBe(0)
   expect(await expand.evaluate((button) => button === document.activeElement)).toBe(true)

@@ -57,10 +57,14 @@ test('a streaming answer is followed until the user reads on their own, and then
   await until(() => toBottom(page)).toBe(0)
   expect(await page.isVisible('#chat-scroll-bottom')).toBe(false)
 
+  const heightOfTurn = async () => (await page.locator('.msg-turn').boundingBox())!.height
+  const heightWhileRunning = await heightOfTurn()
   end!.resolve()
   await answered(page, 'line 239 is bold')
   expect(await selected(page)).toBe('line 2 is bold 和中文\nline 3 is bold')
   expect(await page.isVisible('#last-turn-float')).toBe(false)
+  expect(await heightOfTurn()).toBe(heightWhileRunning)
+  await until(() => toBottom(page)).toBe(0)
 })
 
 test.each([
@@ -82,7 +86,6 @@ test.each([
   await page.waitForSelector('.composer-queue-item')
 
   const list = (await page.locator('#chat-list').boundingBox())!
-  await page.press('#chat-list', 'End') // the strip has taken room from the list
   await until(() => toBottom(page)).toBeLessThanOrEqual(1)
   await page.mouse.move(list.x + list.width - 5, list.y + list.height - 8)
   await page.mouse.down()

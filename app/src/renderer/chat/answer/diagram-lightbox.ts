@@ -38,7 +38,8 @@ function lightboxHtml() {
 /** `begin` runs at a press and answers what to do with the pointer's way since then. */
 function onDrag(handle: HTMLElement, begin: () => (dx: number, dy: number) => void) {
   handle.addEventListener('pointerdown', (press) => {
-    if (press.button !== 0 || (press.offsetX >= handle.clientWidth && press.target === handle)) return
+    const isOnScrollBar = press.target === handle && inPagePixels(press.offsetX) >= handle.clientWidth
+    if (press.button !== 0 || isOnScrollBar) return
     press.preventDefault()
     const move = begin()
     const follow = ({ clientX, clientY }: PointerEvent) =>

@@ -9,7 +9,6 @@ import { $ } from '../../ui/dom.ts'
 import { type LabelKey, t } from '../../ui/i18n.ts'
 import { elementOf, html } from '../../ui/markup.ts'
 import { showAgentToast } from '../../ui/toast.ts'
-import { followChatStreamGrowth } from '../scroll/follow.ts'
 
 const DETAIL_MAX_CHARS = 600
 const FEEDBACK_MS = 6000
@@ -101,6 +100,5 @@ export function initSandboxApprovalUI() {
   // The end of the chat can be scrolled clear of the cards that stand over it.
   new ResizeObserver(() => {
     chatList.style.paddingBottom = host.hidden ? '' : `${host.offsetHeight + 28}px`
-    followChatStreamGrowth()
   }).observe(host)
 }

@@ -60,7 +60,7 @@ export function bindChatUserScrollIntent() {
   })
   chatList.addEventListener('pointerdown', ({ button, target, offsetX }) => {
     pointerHeld = button === 0
-    if (target === chatList && offsetX >= chatList.clientWidth) markChatUserScrollIntent()
+    if (target === chatList && offsetX / chatList.currentCSSZoom >= chatList.clientWidth) markChatUserScrollIntent()
   })
   // A release outside the window shows only in the next move.
   for (const type of ['pointerup', 'pointercancel', 'pointermove'] as const)
