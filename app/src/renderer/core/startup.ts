@@ -1,6 +1,6 @@
 // From a connected gateway to a conversation on screen, with the bar above the composer following along.
 
-import { preloadMonacoEditor } from '../panes/files/editor/monaco.ts'
+import { preloadMonacoEditor } from '../panes/files/editor/preload.ts'
 import { ensureDefaultWorkspaceEditor } from '../panes/files/open-file.ts'
 import { showChatLoadError } from '../sessions/chat-placeholder.ts'
 import { refreshHistoryList } from '../sessions/list/session-list.ts'

@@ -48,5 +48,5 @@ export async function ensureDefaultWorkspaceEditor() {
   const file = await pickDefaultEditorFile(context)
   if (sessionId !== currentSessionId) return
   openSidePanel({ tab: 'files' })
-  if (file && !selectedArtifactPath) await openArtifactTab(file)
+  if (file && !selectedArtifactPath) await openArtifactTab(file, { unasked: true })
 }

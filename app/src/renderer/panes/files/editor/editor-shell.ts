@@ -14,7 +14,8 @@ import {
   typePlainText,
 } from './documents.ts'
 import { canUseMonacoEditor } from './languages.ts'
-import { loadMonaco } from './monaco.ts'
+import { isMonacoLoadStarted, loadMonaco } from './monaco.ts'
+import { startMonacoLoad } from './preload.ts'
 import { saveArtifactEditorContent, saveLabelOf } from './save.ts'
 import { syncArtifactTabAfterLoad } from './tabs.ts'
 import { clearArtifactWriteBadge } from './write-badge.ts'
@@ -49,6 +50,7 @@ function buildShell() {
   }
   shell.save.addEventListener('click', () => shownDocument && saveArtifactEditorContent(shownDocument))
   shell.textArea.addEventListener('input', () => shownDocument && typePlainText(shownDocument, shell.textArea.value))
+  root.addEventListener('pointerenter', startMonacoLoad)
   // Tab indents in the code editor, so it does not lead to the button.
   root.addEventListener('keydown', (event) => {
     if (event.key.toLowerCase() !== 's' || !(event.ctrlKey || event.metaKey) || event.altKey) return
@@ -116,7 +118,7 @@ export async function showDocument(doc: EditorDocument) {
   shownDocument = doc
   paintEditorHead()
   showInFileView(root)
-  if (!isCode || isBeingTyped) return showAsPlainText(doc, isNew)
+  if (!isCode || isBeingTyped || !isMonacoLoadStarted()) return showAsPlainText(doc, isNew)
 
   textArea.hidden = true
   textArea.value = ''

@@ -1,13 +1,11 @@
 // The code editor component: loading it from the page's own origin, in the window's language and theme.
 import type * as MonacoModule from 'monaco-editor'
-import { sessionActiveRuns } from '../../../sessions/chat-state.ts'
 import { getLanguage, type Language } from '../../../ui/i18n.ts'
 
 export type Monaco = typeof MonacoModule
 
 const ASSETS = '/vendor/editor'
 const LOAD_LIMIT_MS = 30_000
-const PRELOAD_DELAY_MS = 2000
 const SHEET_ID = 'monaco-editor-css'
 
 const WORKER_OF_LANGUAGE: Record<string, string> = {
@@ -98,22 +96,5 @@ export function loadMonaco() {
   return load.component
 }
 
-/** Its script holds the page's thread for a moment, so it waits until nobody writes a message and no turn runs. */
-export function preloadMonacoEditor() {
-  let isTyping = false
-  const waiting = new AbortController()
-  addEventListener('input', () => (isTyping = true), { signal: waiting.signal })
-
-  function loadIfQuiet() {
-    if (isTyping || sessionActiveRuns.size) return wait()
-    waiting.abort()
-    loadMonaco().catch((error: unknown) => console.warn('[monaco] 预加载失败:', error))
-  }
-
-  function wait() {
-    isTyping = false
-    setTimeout(() => requestIdleCallback(loadIfQuiet), PRELOAD_DELAY_MS)
-  }
-
-  wait()
-}
+/** Its script holds the page's thread for a moment, so nothing that the user has not asked for loads it. */
+export const isMonacoLoadStarted = () => load !== undefined

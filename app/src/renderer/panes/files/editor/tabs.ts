@@ -21,6 +21,8 @@ import {
 import { forgetOpenTabs } from './editor-context.ts'
 import { documentInView, resetArtifactsEditorShell, showDocument } from './editor-shell.ts'
 import { resetArtifactFollowState } from './follow.ts'
+import { guessMonacoLanguage } from './languages.ts'
+import { startMonacoLoad } from './preload.ts'
 import { renderArtifactsTabStrip } from './tab-strip.ts'
 
 const ARTIFACTS_TAB_MAX = 6
@@ -40,6 +42,8 @@ export interface OpenTabOptions {
   /** Read the file even though its text is at hand. */
   force?: boolean
   authoritative?: boolean
+  /** Not by the user, who may be about to send a message: plain text will do until the editor is there. */
+  unasked?: boolean
 }
 
 export let artifactsOpenTabs: readonly ArtifactTab[] = []
@@ -93,9 +97,10 @@ async function askToDiscard(tab: ArtifactTab, question: LabelKey) {
 }
 
 /** Activating the tab that is shown already reads its file again. */
-export async function activateArtifactTab(tab: ArtifactTab, { force, authoritative }: OpenTabOptions = {}) {
+export async function activateArtifactTab(tab: ArtifactTab, { force, authoritative, unasked }: OpenTabOptions = {}) {
   const reloads = force || (tab === activeArtifactTab() && documentInView() === documentOf(tab))
   tab.at = performance.now()
+  if (!unasked && guessMonacoLanguage(tab.path) !== 'plaintext') void startMonacoLoad()
   if (reloads && isMonacoPathDirty(tab.readPath) && !(await askToDiscard(tab, 'editor_reload_unsaved'))) return
 
   setSelectedArtifactPath(tab.path)

@@ -1,5 +1,6 @@
 // What the tests of the editor do in the window.
 import type { Page } from 'playwright-core'
+import { until } from '../../../sessions/session-steps.ts'
 
 export const tab = (page: Page, name: string) =>
   page.locator('.artifacts-tab', { has: page.getByText(name, { exact: true }) })
@@ -35,4 +36,11 @@ export async function answer(page: Page, question: string | RegExp, choice: 'ok'
   const dialog = page.locator('dialog', { hasText: question })
   await dialog.locator(`[data-answer=${choice}]`).click()
   await dialog.waitFor({ state: 'detached' })
+}
+
+/** For what shows only for a moment. Answers the function that waits until it has been there. */
+export async function watchFor(page: Page, selector: string) {
+  await page.evaluate(`new MutationObserver(() => (globalThis.seen ||= !!document.querySelector('${selector}')))
+    .observe(document.body, { subtree: true, childList: true, attributes: true })`)
+  return () => until(() => page.evaluate('globalThis.seen')).toBe(true)
 }

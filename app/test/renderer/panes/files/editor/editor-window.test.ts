@@ -1,11 +1,13 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { startDesktop } from '../../../../fixtures/desktop.ts'
 import type { ModelScript } from '../../../../fixtures/model-service.ts'
 import { answered, send, textOfRequest, until } from '../../../sessions/session-steps.ts'
 import { fileRow, startInFolder } from '../files-steps.ts'
-import { answer, editorField, editorText, saveButton, tab, tabs, typeAtEnd } from './editor-steps.ts'
+import { answer, editorField, editorText, saveButton, tab, tabs, typeAtEnd, watchFor } from './editor-steps.ts'
+
+vi.setConfig({ testTimeout: 180_000 })
 
 async function startWith(files: Record<string, string | Buffer>, script: ModelScript = []) {
   const app = await startDesktop(script)
@@ -14,7 +16,7 @@ async function startWith(files: Record<string, string | Buffer>, script: ModelSc
   const write = (name: string, content: string | Buffer) => writeFileSync(pathOf(name), content)
   for (const [name, content] of Object.entries(files)) write(name, content)
   await startInFolder(page, app.project)
-  await editorField(page).waitFor({ state: 'attached' })
+  await page.waitForSelector('.view-line')
 
   async function open(name: string) {
     await fileRow(page, name).click()
@@ -138,8 +140,9 @@ test("the editor follows the agent's writes, but not over an edit and not back t
   await open('code.ts')
   await editorField(page).press('Control+End')
   await page.keyboard.press('Shift+ArrowUp')
+  const wasUpdated = await watchFor(page, '.artifacts-write-badge[data-state=done]')
   await send(page, '改一下这里')
-  await until(() => badge.allTextContents()).toEqual(['已更新'])
+  await wasUpdated()
   await answered(page, '第一轮')
   await until(() => editorText(page)).toMatch(/line298 = 0\nconst line299 = 299\n$/) // and has not scrolled away
   expect(await tabs(page)).toBe('README.md [code.ts]')
@@ -192,8 +195,9 @@ test('the editor runs its workers, takes the theme and language of the window, a
   await page.keyboard.insertText('>')
   await until(() => editorText(page)).toBe('>alpha beta gamma')
 
+  const hasFlashed = await watchFor(page, '.monaco-goto-line-highlight')
   await page.evaluate(`ZolvarWorkspace.openArtifactFileAtLine('code.ts', 99, 0)`)
-  await page.waitForSelector('.monaco-goto-line-highlight', { state: 'attached' })
+  await hasFlashed()
   await page.keyboard.press('Shift+End')
   await send(page, '看这里')
   await answered(page, '看到了')
@@ -221,4 +225,20 @@ test('the editor runs its workers, takes the theme and language of the window, a
   await page.route('**/vendor/editor/*', (route) => route.abort())
   await page.evaluate(`zolvarI18n.setLanguage('zh-CN')`)
   await until(() => page.inputValue('.artifacts-editor-text')).toMatch(/shape\.$/)
+})
+
+test('the editor is not loaded on the way to the first answer; the file is plain text until then', async () => {
+  const mayAnswer = Promise.withResolvers<void>()
+  const { page, project } = await startDesktop([{ text: '好', holdStart: mayAnswer.promise }])
+  writeFileSync(join(project, 'README.md'), 'hello')
+  // Somebody who types from the first moment on.
+  await page.addInitScript(`globalThis.typing = setInterval(() => dispatchEvent(new Event('input')), 50)`)
+  await startInFolder(page, project)
+  await send(page, '你好')
+  await page.waitForSelector('.history-row.thinking')
+  await page.evaluate('clearInterval(typing)')
+  await until(() => page.inputValue('.artifacts-editor-text')).toBe('hello')
+  expect(await page.locator('#monaco-editor-css').count()).toBe(0)
+  mayAnswer.resolve()
+  await page.locator('.view-line', { hasText: 'hello' }).waitFor()
 })

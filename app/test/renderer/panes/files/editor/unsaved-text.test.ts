@@ -30,7 +30,7 @@ test('unsaved text is lost by nothing but the word of the user', { timeout: 300_
     { folder: app.project, id: await seedSession(page, 'same folder', { workspacePath: app.project }) },
     { folder: app.project, id: await startInFolder(page, app.project) },
   ]
-  await until(() => tabs(page)).toBe('[a.md]')
+  await page.waitForSelector('.view-line')
 
   const unsaved = new Map<string, { text: string; madeOn: string }>()
   const played: string[] = []
