@@ -8,6 +8,8 @@ import { inRealWindow, recordPageWork } from '../measure-page.ts'
 
 const ENTRIES = 10_000
 const SCROLL_STEPS = 50
+/** The code editor loads by itself after the start, and is no part of this. */
+const EDITOR_PRELOAD_MS = 6000
 
 async function longestTask(page: Page, work: () => Promise<unknown>) {
   const marked = () => page.evaluate(() => performance.mark('start')).then(work)
@@ -46,7 +48,7 @@ export const rows: BenchRow[] = [
         const names = Array.from({ length: ENTRIES }, (_, at) => `many/${at % 2 ? '报表' : 'Report'}-${at}.txt`)
         writeFiles(project, Object.fromEntries(names.map((name) => [name, ''])))
         await startInFolder(page, project)
-        await page.waitForFunction('globalThis.monaco') // loading the editor is no part of it
+        await page.waitForTimeout(EDITOR_PRELOAD_MS)
         const value = await longestTask(page, () => browse(page))
         return { value, floor: await longestTask(page, () => fetchAndSort(page, project)) }
       }),

@@ -5,6 +5,9 @@ import type { Session } from './browser/link.ts'
 import type { ChannelHandler, Page } from './shell.ts'
 import { DELIVER_FUNCTION, type Delivery, type WireError } from './wire.ts'
 
+/** A long message goes in pieces, so that the page can paint between them. */
+const PIECE_CHARS = 64 * 1024
+
 export type Channels = ReturnType<typeof createChannels>
 
 export function createChannels(log: { warn(line: string): void }) {
@@ -24,13 +27,17 @@ export function createChannels(log: { warn(line: string): void }) {
   function connect(session: Session, contextId: number, gone: AbortSignal) {
     function deliver(delivery: Delivery) {
       if (gone.aborted) return
-      session.tell('Runtime.callFunctionOn', {
-        // As a string literal: handed over as an argument, a long text holds up the page three times as long.
-        functionDeclaration: `() => ${DELIVER_FUNCTION}(${JSON.stringify(JSON.stringify(delivery))})`,
-        executionContextId: contextId,
-        arguments: [],
-        silent: true,
-      })
+      const text = JSON.stringify(delivery)
+      for (let at = 0; at < text.length; at += PIECE_CHARS) {
+        const piece = JSON.stringify(text.slice(at, at + PIECE_CHARS))
+        session.tell('Runtime.callFunctionOn', {
+          // As a string literal: handed over as an argument, a long text holds up the page three times as long.
+          functionDeclaration: `() => ${DELIVER_FUNCTION}(${piece}, ${at + PIECE_CHARS < text.length})`,
+          executionContextId: contextId,
+          arguments: [],
+          silent: true,
+        })
+      }
     }
 
     const page: Page = {

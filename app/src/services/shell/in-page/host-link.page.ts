@@ -43,7 +43,14 @@ export function connectToHost(): HostLink | null {
     if (delivery.error) caller?.reject(Object.assign(new Error(delivery.error.message), delivery.error))
     else caller?.resolve(delivery.value)
   }
-  Object.defineProperty(globalThis, DELIVER_FUNCTION, { value: (text: string) => deliver(parse(text)) })
+
+  let earlierPieces = ''
+  function takePiece(piece: string, moreFollow: boolean) {
+    const text = earlierPieces + piece
+    earlierPieces = moreFollow ? text : ''
+    if (!moreFollow) deliver(parse(text))
+  }
+  Object.defineProperty(globalThis, DELIVER_FUNCTION, { value: takePiece })
 
   return {
     async request(channel, payload) {
