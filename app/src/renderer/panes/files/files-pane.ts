@@ -9,6 +9,7 @@ import { initArtifactsEditor } from './editor/init-editor.ts'
 import { ensureArtifactsEditorMounted } from './editor/tabs.ts'
 import { initFileList, relistArtifacts, renderArtifactsList } from './list/file-list.ts'
 import { scheduleArtifactsUiRefresh } from './refresh.ts'
+import { applyArtifactBucketToGlobals } from './store/session-artifacts.ts'
 
 function listPercentAt(x: number) {
   const { left, width } = $('artifacts-panel-body').getBoundingClientRect()
@@ -18,6 +19,7 @@ function listPercentAt(x: number) {
 }
 
 export function initFilesPane() {
+  applyArtifactBucketToGlobals()
   initFileList()
   initArtifactsEditor()
   onPageEvent('zolvar:language-change', () => scheduleArtifactsUiRefresh('light'))

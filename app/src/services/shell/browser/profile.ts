@@ -5,15 +5,23 @@ import { join } from 'node:path'
 import { readJsonFile, writeJsonFile } from '../../../foundation/base/json-file.ts'
 import { fieldsOf } from '../../../foundation/base/unknown-value.ts'
 import type { Size } from '../shell.ts'
+import { ORIGIN } from '../wire.ts'
 
 export const WINDOW_CLASS = 'zolvar-agent'
+
+const [ALLOW, BLOCK] = [1, 2]
+/** Scripts run only in our own pages. The PDF viewer asks this setting whether those of a document may. */
+const ONLY_OWN_SCRIPTS = {
+  default_content_setting_values: { javascript: BLOCK },
+  content_settings: { exceptions: { javascript: { [`${ORIGIN}:443,*`]: { setting: ALLOW } } } },
+}
 
 const PREFERENCES = {
   translate: { enabled: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   // The frame must be the window manager's: only that one can be taken away.
   browser: { custom_chrome_frame: false, enable_spellchecking: false },
-  profile: { exit_type: 'Normal', password_manager_leak_detection: false },
+  profile: { exit_type: 'Normal', password_manager_leak_detection: false, ...ONLY_OWN_SCRIPTS },
   // Datagrams pass by the resolver, which refuses every other connection.
   webrtc: { ip_handling_policy: 'disable_non_proxied_udp' },
   download_bubble: { partial_view_enabled: false },

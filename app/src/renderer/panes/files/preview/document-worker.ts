@@ -22,7 +22,7 @@ const LIBRARIES = { docx: '/vendor/mammoth.min.js', xlsx: '/vendor/xlsx.min.js' 
 // A small file can name a range of a billion cells, and the page must lay out every one.
 const SHEET_MAX_ROWS = 2000
 const SHEET_MAX_COLUMNS = 200
-const SHEET_MAX_CELLS = 20_000
+const SHEET_MAX_CELLS = 10_000
 
 async function convertWord({ bytes }: ConversionRequest): Promise<ConvertedDocument> {
   return { markup: (await mammoth.convertToHtml({ arrayBuffer: bytes.buffer })).value, isCut: false }

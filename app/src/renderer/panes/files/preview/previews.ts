@@ -48,9 +48,10 @@ function previewShell(kind: PreviewKind, path: string, content: Element, note?: 
 
 type Bytes = Uint8Array<ArrayBuffer>
 
-function holdBlob(owner: HTMLImageElement | HTMLIFrameElement, bytes: Bytes, type: string) {
-  owner.src = owner.dataset.artifactBlobUrl = URL.createObjectURL(new Blob([bytes], { type }))
-  return owner
+/** The address lives until its owner leaves the file view. */
+function heldBlobUrl(owner: HTMLElement, bytes: Bytes, type: string) {
+  owner.dataset.artifactBlobUrl = URL.createObjectURL(new Blob([bytes], { type }))
+  return owner.dataset.artifactBlobUrl
 }
 
 function picture(path: string, bytes: Bytes) {
@@ -59,13 +60,18 @@ function picture(path: string, bytes: Bytes) {
     URL.revokeObjectURL(image.src)
     image.replaceWith(line('files_image_undecodable'))
   }
-  return holdBlob(image, bytes, guessImageArtifactMime(path))
+  image.src = heldBlobUrl(image, bytes, guessImageArtifactMime(path))
+  return image
 }
 
 function pdfFrame(path: string, bytes: Bytes) {
-  if (!String.fromCharCode(...bytes.subarray(0, PDF_MARK_WITHIN_BYTES)).includes('%PDF-'))
-    throw new Error(t('files_damaged', 'PDF'))
-  return holdBlob(Object.assign(document.createElement('iframe'), { title: path }), bytes, 'application/pdf')
+  const text = new TextDecoder('latin1').decode(bytes)
+  const isWhole = text.slice(0, PDF_MARK_WITHIN_BYTES).includes('%PDF-') && /%%EOF|startxref|trailer/.test(text)
+  if (!isWhole) throw new Error(t('files_damaged', 'PDF'))
+  const frame = Object.assign(document.createElement('iframe'), { title: path })
+  // The viewer's own bar would offer to upload the file.
+  frame.src = `${heldBlobUrl(frame, bytes, 'application/pdf')}#toolbar=0&navpanes=0`
+  return frame
 }
 
 function documentBody(kind: DocumentKind, markup: string) {

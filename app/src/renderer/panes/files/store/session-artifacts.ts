@@ -53,7 +53,7 @@ function changeBucket(sessionId: string, change: Partial<ArtifactBucket>) {
   if (sessionId === currentSessionId) ({ sessionArtifacts, lastRoundFileChanges, selectedArtifactPath } = bucket)
 }
 
-/** After the viewed session has changed. */
+/** Whenever a session comes into view; the first time starts its window. */
 export function applyArtifactBucketToGlobals() {
   changeBucket(currentSessionId, {})
   selectedArtifactContentMtime = 0
