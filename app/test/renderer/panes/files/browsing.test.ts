@@ -6,13 +6,19 @@ import { startDesktop } from '../../../fixtures/desktop.ts'
 import { startSshServer, testSsh } from '../../../fixtures/ssh-server.ts'
 import { seedSession } from '../../../fixtures/window-ledger.ts'
 import { writeFiles } from '../../../fixtures/write-files.ts'
-import { answered, reload, send, until, view } from '../../sessions/session-steps.ts'
+import { answered, reload, rowOf, send, until, view } from '../../sessions/session-steps.ts'
 import { fileRow, fileView, listedNames, shownText, startInFolder } from './files-steps.ts'
 
 const listText = (page: Page) => page.locator('#artifacts-file-list').innerText()
 const products = async (page: Page) =>
   (await page.locator('#products-list > *').allInnerTexts()).map((text) => text.replace(/\s+/g, ' '))
 const write = (filePath: string, content: string) => ({ name: 'fs_write_file', args: { filePath, content } })
+
+async function viewInOtherFolder(page: Page, sessionId: string) {
+  if (!(await rowOf(page, sessionId).isVisible()))
+    await page.click('.history-folder-group.is-collapsed .history-folder-toggle')
+  await view(page, sessionId)
+}
 
 test('a workspace opens on its first file, and is browsed by pointer and keys', async () => {
   const { page, project, workspace } = await startDesktop()
@@ -52,12 +58,11 @@ test('a workspace opens on its first file, and is browsed by pointer and keys', 
   for (const key of ['End', 'ArrowUp', 'Enter']) await page.keyboard.press(key)
   await until(() => shownText(page)).toContain('file_498')
 
-  await page.click('.history-folder-group.is-collapsed .history-folder-toggle')
-  await view(page, other)
+  await viewInOtherFolder(page, other)
   await page.click('#side-tab-files')
   await until(() => listedNames(page)).toContain('other.js')
   expect(await shownText(page)).toBe('选择文件查看内容')
-  await view(page, session)
+  await viewInOtherFolder(page, session)
   await until(() => shownText(page)).toContain('file_498')
 
   await page.press('#artifacts-inner-resizer', 'ArrowRight')
