@@ -43,7 +43,8 @@ export async function decideRemoteCommand(
   if (!entries) return decision
   const tops = new Set(['.', ...entries.map(({ filename }) => filename)])
   const host: Machine = { exists: (path) => tops.has(path.split('/').find(Boolean) ?? '.'), variable: () => undefined }
-  return decideCommandEffects(command, effectsIn(context, command, host), context)
+  const informed = decideCommandEffects(command, effectsIn(context, command, host), context)
+  return informed.action === 'allow' ? informed : decision
 }
 
 async function realTargets(target: WriteTarget): Promise<WriteTarget[]> {
