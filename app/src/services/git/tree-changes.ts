@@ -13,6 +13,8 @@ export interface GitEntry {
   path: string
   mode: string
   id: string
+  /** In the tree that it was compared with. */
+  wasSubmodule?: boolean
 }
 
 export const SUBMODULE_MODE = '160000'
@@ -47,8 +49,8 @@ export async function listOtherEntries(target: GitTarget, tree: string, commit?:
     ? diff(target, tree, raw, [commit])
     : diff(target, tree, [...raw, '--cached', '--ita-visible-in-index']))
   return pairsOf(output).map(([head, path]) => {
-    const [, mode = '', , id = ''] = head.split(' ')
-    return { path, mode, id }
+    const [formerMode, mode = '', , id = ''] = head.slice(1).split(' ')
+    return { path, mode, id, ...(formerMode === SUBMODULE_MODE && { wasSubmodule: true }) }
   })
 }
 

@@ -64,7 +64,9 @@ export function pathsBesideTree({ gitUntrackedAtStart, gitStart, gitTracked }: G
     isComplete: Boolean(gitUntrackedAtStart && gitStart?.ignored),
     listed: [...listed].filter((path) => !path.startsWith(OWN_FOLDER)),
     covers: (path: string) =>
-      listed.has(path) || listed.has(ROOT_ITSELF) || foldersAbove(path).some((folder) => folders.has(folder)),
+      listed.has(path) ||
+      listed.has(ROOT_ITSELF) ||
+      foldersAbove(isFolder(path) ? `${path}any` : path).some((folder) => folders.has(folder)),
   }
 }
 
@@ -103,6 +105,7 @@ export async function captureTurnEnd(
   )
   // A repository that was begun in a folder of the user's is more than the turn's work.
   const inhabited = new Set([...beside.listed, ...ofTree].flatMap(foldersAbove))
+  for (const { path, wasSubmodule } of staged) if (wasSubmodule) inhabited.add(path)
   const isNew = (path: string) => beside.isComplete && !(isFolder(path) && inhabited.has(withoutEndSlash(path)))
   const created = appeared.filter(isNew)
   const unsure = [...appeared.filter((path) => !isNew(path)), ...untracked.unopened.filter(isOpen)]

@@ -102,17 +102,10 @@ export async function rollbackToTree<Files>(
     async checkOut(paths) {
       // After a failure some of them are asked for again, and may have come already.
       const there = await disk.look(paths)
-      await checkOutFromTree(
-        target,
-        workingTree,
-        paths.filter((path) => !there.has(path)),
-      )
-      inexact.push(
-        ...(await restoreFacts(
-          disk,
-          paths.flatMap((path) => treeFiles.get(path) ?? []),
-        )),
-      )
+      const missing = paths.filter((path) => !there.has(path))
+      const wanted = paths.flatMap((path) => treeFiles.get(path) ?? [])
+      await checkOutFromTree(target, workingTree, missing)
+      inexact.push(...(await restoreFacts(disk, wanted)))
       checkedOut.push(...paths)
     },
   })

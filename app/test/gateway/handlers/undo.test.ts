@@ -367,7 +367,7 @@ const cases: Record<string, Case> = {
   'a submodule changes': {
     setUp: `git init -q ../lib; (cd ../lib; echo 1 > f; git add f; git commit -qm lib)
       git -c protocol.file.allow=always submodule add -q ../lib sub; git commit -qm sub`,
-    turn: ['echo x >> sub/f'],
+    turn: ['echo x >> sub/f; git -C sub commit -qam x; git add sub'],
     leftAlone: ['sub'],
   },
   'git would write other line ends': {

@@ -82,7 +82,10 @@ export function judge({ moments, outcome, byCommands, isKilled, hasLaterWork }: 
       const isAside = found !== undefined && aside[path] === found
       const isCopy = marksIn(found ?? '').every((mark) => stillThere.has(mark))
       const wasWritten = byCommands.has(path) && is === was && (isAside || isCopy) // changed, and changed back
-      if (is !== found && !isAside && !wasWritten) faults.push(`${path} is not the turn's, and was changed`)
+      // A second name of a file shares the permissions that come back.
+      const isSecondName = Object.values(later.files).filter((state) => state === found).length > 1
+      const isSame = isSecondName ? is?.slice(4) === found?.slice(4) : is === found
+      if (!isSame && !isAside && !wasWritten) faults.push(`${path} is not the turn's, and was changed`)
     } else if (is !== was) {
       if (!isNamed(path) && !(admitsCommands && byCommands.has(path)))
         faults.push(`${path} is not undone, and not named`)
