@@ -10,6 +10,7 @@ import { currentSessionId } from '../sessions/chat-state.ts'
 import { holdComposerQueueFlush, releaseComposerQueueFlush } from '../sessions/composer-sync.ts'
 import { normalizeAssistantReplyForStorage } from '../trace/stored-reply.ts'
 import { tracePrefs } from '../trace/trace-prefs.ts'
+import { t } from '../ui/i18n.ts'
 import { showTrayBalloon, toastPreviewText } from '../ui/toast.ts'
 import { emitAgentRunEvent } from './emit-run-event.ts'
 import { buildAssistantMessage, saveEndedRun, showAssistantMessage } from './records/ended-turn.ts'
@@ -19,6 +20,11 @@ import { closeTraceCheckpoints } from './records/trace-checkpoint.ts'
 import { liveRunOf } from './turn-failure.ts'
 import type { SegmentResult, SendTurnState } from './turn-state.ts'
 import { completeUserTurnFooter, finalizeUndoForUserTurn } from './user-turn.ts'
+
+const END_TITLES = {
+  completed: { inView: 'turn_done', inBackground: 'turn_done_in_background' },
+  blocked: { inView: 'turn_blocked', inBackground: 'turn_blocked_in_background' },
+} as const
 
 export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: SegmentResult): Promise<void> {
   const { runSessionId: sessionId, agentRunId: runId } = turn
@@ -58,7 +64,7 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     completeUserTurnFooter(turn)
     refreshContextProgress()
     if (messageId !== null) {
-      const title = `${isOnScreen ? '任务' : '后台任务'}${completionGatePassed ? '已完成' : '未完成'}`
+      const title = t(END_TITLES[status][isOnScreen ? 'inView' : 'inBackground'])
       void showTrayBalloon(title, toastPreviewText(reply))
     }
     turn.notifyAgentServiceDone({ status, runId, summary: buildAgentStateSnapshot(record).summary, trace })

@@ -5,6 +5,7 @@ import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { LLM_RECONNECT_EXHAUSTED } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { finalizeAssistantBubble } from '../chat/live-run.ts'
 import { canMutateViewMessages, messages } from '../sessions/chat-state.ts'
+import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import {
   clearAgentContinueState,
@@ -64,9 +65,9 @@ export async function pauseAgentForNetworkDisconnect(
   if (!partialResult) return false
 
   const isExhausted = fieldsOf(error).code === LLM_RECONNECT_EXHAUSTED
-  const title = isGatewayLost ? 'Gateway 连接中断' : isExhausted ? '模型自动重连已耗尽' : '模型连接中断'
+  const title = isGatewayLost ? 'turn_gateway_lost' : isExhausted ? 'turn_reconnects_used_up' : 'turn_model_lost'
   await persistNetworkPausedTurn(turn, partialResult)
-  showAgentToast(title, '可点击「继续」或发送「继续」从断点恢复', { variant: 'warn' })
+  showAgentToast(t(title), t('turn_how_to_continue'), { variant: 'warn' })
   offerToContinue({ turn, fc, partialResult, reason: 'network' })
   return true
 }

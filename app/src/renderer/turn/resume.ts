@@ -1,6 +1,7 @@
 // Going on with a paused turn.
 
 import { currentSessionId, isSessionSending } from '../sessions/chat-state.ts'
+import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import { clearAgentContinueState, getAgentContinueState } from './continue-state.ts'
 import { runPausedTurn } from './run-turn.ts'
@@ -14,7 +15,7 @@ export function requestResumeInterruptedTurn(sessionId = currentSessionId): bool
 
 export async function resumeAgentToolLoop(): Promise<void> {
   const paused = getAgentContinueState()
-  if (!paused) return showAgentToast('无法继续', '没有可恢复的任务', { variant: 'warn' })
+  if (!paused) return showAgentToast(t('turn_cannot_continue'), t('turn_nothing_to_continue'), { variant: 'warn' })
   const { runSessionId } = paused.turn
   if (isSessionSending(runSessionId)) return
   clearAgentContinueState(runSessionId) // a second click finds nothing

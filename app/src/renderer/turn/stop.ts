@@ -1,6 +1,7 @@
 // The stop button. It only aborts: every wait of the turn then fails, and the turn ends itself as stopped.
 
 import { currentSessionId, sessionActiveRuns, startingSends } from '../sessions/chat-state.ts'
+import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import { cancelActiveAgentBackendsForSession } from './abort.ts'
 import { finishAgentPrepPhase } from './prepare/checklist.ts'
@@ -13,5 +14,5 @@ export function stopAgentRun(sessionId = currentSessionId): void {
   if (live?.stopRequested) return
   if (live) live.stopRequested = true
   finishAgentPrepPhase(sessionId)
-  showAgentToast('正在停止', '已发送停止信号', { variant: 'info' })
+  showAgentToast(t('turn_stopping'), t('turn_stop_sent'), { variant: 'info' })
 }

@@ -17,6 +17,7 @@ import { SESSIONS_LABELS } from '../sessions/labels.ts'
 import { SETTINGS_LABELS } from '../settings/labels.ts'
 import { MODEL_EDITOR_LABELS } from '../settings/models/labels.ts'
 import { TRACE_LABELS } from '../trace/labels.ts'
+import { TURN_LABELS } from '../turn/labels.ts'
 import { WORKSPACE_LABELS } from '../workspace/labels.ts'
 import type { Labels } from './i18n.ts'
 
@@ -44,6 +45,7 @@ export const I18N_MESSAGES = {
   ...SESSIONS_LABELS,
   ...CHAT_LABELS,
   ...TRACE_LABELS,
+  ...TURN_LABELS,
   ...COMPOSER_LABELS,
   ...MODELS_LABELS,
   ...WORKSPACE_LABELS,

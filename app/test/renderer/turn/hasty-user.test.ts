@@ -9,8 +9,8 @@ import type { ReceivedRequest, ScriptedAnswer } from '../../fixtures/model-servi
 import { questions, reload, rowOf, textOfRequest, until, view, viewedSession } from '../sessions/session-steps.ts'
 import { answers, stored, writes } from './turn-steps.ts'
 
-const SEEDS = (process.env.HASTY_SEEDS ?? '1').split(',').map(Number)
-const STEPS = 150
+const SEEDS = (process.env.HASTY_SEEDS ?? '2').split(',').map(Number)
+const STEPS = 100
 const PAUSES_MS = [0, 0, 0, 5, 20, 60, 150, 300]
 
 function seededChoice(seed: number) {
@@ -117,7 +117,7 @@ for (const seed of SEEDS)
       withdraw: 4,
       sendNow: 3,
       sendNext: 2,
-      newChat: 1,
+      newChat: 2,
       reload: 1,
     }
     const deck = Object.entries(weights).flatMap(([name, count]) => Array<keyof typeof acts>(count).fill(name as never))

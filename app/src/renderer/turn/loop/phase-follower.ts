@@ -9,10 +9,10 @@ import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { addUsageStats, extractUsageStats, type UsageStats } from '../../../foundation/llm/llm-usage-stats.ts'
 import type { TraceTool } from '../../../foundation/messages/run-events.ts'
 import { settleAssistantBubbleAfterLoop, unsettleAssistantBubble } from '../../chat/live-run.ts'
-import { noteContextCompaction } from '../../panes/context/context-estimate.ts'
 import { noteComposerSessionUsage } from '../../panes/context/session-usage.ts'
 import { rustBootStepDone, rustBootStepSkip } from '../../trace/rounds/boot-steps.ts'
 import { showAgentToast } from '../../ui/toast.ts'
+import { describeTokenChange, tellOfCompaction } from '../prepare/compaction-preflight.ts'
 import { captureTurnBatchCheckpoint } from '../records/turn-undo.ts'
 import type { SegmentOptions } from '../turn-state.ts'
 import { maybeShowLlmReconnectToast, remainingMinutes, waitSeconds } from './connection-toasts.ts'
@@ -74,15 +74,9 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
     live.deliverNow()
   }
 
-  function onCompacted({ tokensBefore, tokensAfter }: PagePhases['compacted']) {
-    noteContextCompaction({ tokensBefore, tokensAfter }, sessionId)
-    const counts = [tokensBefore, tokensAfter]
-    const change = counts.every(Number.isFinite)
-      ? `${counts.map((count) => Math.round(count).toLocaleString()).join(' → ')} tokens`
-      : ''
-    live.patchRustBootSteps((steps) => rustBootStepDone(steps, 'compact_loop', change))
-    const text = change ? `messages 约 ${change}；工具定义另计，圆环仍可能偏红` : '较早对话已摘要归档，可继续当前任务'
-    showAgentToast('上下文已压缩', text, { variant: 'info' })
+  function onCompacted(counts: PagePhases['compacted']) {
+    live.patchRustBootSteps((steps) => rustBootStepDone(steps, 'compact_loop', describeTokenChange(counts)))
+    tellOfCompaction(counts, sessionId, '较早对话已摘要归档，可继续当前任务')
   }
 
   /** A round without a checkpoint can still be taken back with its whole turn. */

@@ -55,14 +55,24 @@ export async function applyContextCompaction(
 function announceCompaction(outcome: CompactionOutcome, sessionId: string) {
   const row = compactionArchiveRow(sessionId, resolveSessionWorkspacePathSync(sessionId), outcome)
   gatewayCall('memory.compaction_archive', row).catch((error) => console.warn('compaction archive failed', error))
-  noteContextCompaction(outcome, sessionId)
-  showAgentToast('上下文已压缩', describeSaving(outcome), { variant: 'info' })
+  tellOfCompaction(outcome, sessionId, '较早的工具输出已折叠，可继续当前任务')
 }
 
-function describeSaving({ tokensBefore, tokensAfter }: CompactionOutcome) {
-  if (tokensBefore === undefined || tokensAfter === undefined) return '较早的工具输出已折叠，可继续当前任务'
-  const [before, after] = [tokensBefore, tokensAfter].map((count) => Math.round(count).toLocaleString())
-  return `messages 约 ${before} → ${after} tokens；工具定义另计，圆环仍可能偏红`
+type TokenCounts = Pick<CompactionOutcome, 'tokensBefore' | 'tokensAfter'>
+
+/** '' when a count is missing. */
+export function describeTokenChange({ tokensBefore = Number.NaN, tokensAfter = Number.NaN }: TokenCounts): string {
+  const counts = [tokensBefore, tokensAfter]
+  if (!counts.every(Number.isFinite)) return ''
+  return `${counts.map((count) => Math.round(count).toLocaleString()).join(' → ')} tokens`
+}
+
+/** To the context ring and the user, for a fold before the loop or inside it. */
+export function tellOfCompaction(counts: TokenCounts, sessionId: string, textWithoutCounts: string) {
+  noteContextCompaction(counts, sessionId)
+  const change = describeTokenChange(counts)
+  const text = change ? `messages 约 ${change}；工具定义另计，圆环仍可能偏红` : textWithoutCounts
+  showAgentToast('上下文已压缩', text, { variant: 'info' })
 }
 
 /** Never fails: the page's own estimate stands in. */

@@ -6,6 +6,7 @@ import type { RunRecordInput, TraceSaveParams } from '../../../foundation/core-c
 import { gatewayCall, gwState } from '../../core/gateway.ts'
 import type { ViewMessage } from '../../sessions/chat-state.ts'
 import { isSessionSending } from '../../sessions/chat-state.ts'
+import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { invalidateAgentTraceRead } from './trace-read-cache.ts'
 
@@ -18,7 +19,9 @@ export async function storeViewMessage(sessionId: string, message: ViewMessage):
     return localMsgId
   } catch (error) {
     console.warn(`${role} message persist failed`, error)
-    showAgentToast(role === 'user' ? '消息未能保存' : '回答未能保存', messageOf(error), { variant: 'error' })
+    showAgentToast(t(role === 'user' ? 'turn_question_not_stored' : 'turn_answer_not_stored'), messageOf(error), {
+      variant: 'error',
+    })
     return null
   }
 }
