@@ -11,6 +11,7 @@ import { refreshHistoryList } from '../sessions/list/session-list.ts'
 import { updateSessionMessageCache } from '../sessions/message-cache.ts'
 import { resolveSessionWorkspacePathSync } from '../sessions/session-workspace.ts'
 import { clearAgentContinueState } from '../turn/continue-state.ts'
+import { replyBeingStored } from '../turn/records/ended-turn.ts'
 import { prepareTurnForWithdraw, rollbackTurnFiles } from '../turn/records/turn-undo.ts'
 import { alertDialog } from '../ui/dialogs.ts'
 import { type LabelKey, t } from '../ui/i18n.ts'
@@ -45,6 +46,7 @@ export async function withdrawUserTurn(msgIndex: number) {
   void renderChatFromMessagesYielding()
   focusChatInput()
 
+  await replyBeingStored(sessionId) // right after a stop the reply has no id yet, and would stay behind
   await deleteFromLedger(sessionId, removed)
   void refreshHistoryList()
   try {

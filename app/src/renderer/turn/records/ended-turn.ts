@@ -77,8 +77,21 @@ export async function saveEndedRun(run: EndedRun, messageId: number | null): Pro
   })
 }
 
+/** By session. Such a reply is in the view before the ledger has it. */
+const interruptedRepliesInFlight = new Map<string, Promise<void>>()
+
+/** Undefined when no reply of the session is on its way into the ledger. */
+export const replyBeingStored = (sessionId: string) => interruptedRepliesInFlight.get(sessionId)
+
+export async function persistInterruptedAssistant(...args: Parameters<typeof showAndStoreInterruptedReply>) {
+  const [{ sessionId }] = args
+  const storing = showAndStoreInterruptedReply(...args)
+  interruptedRepliesInFlight.set(sessionId, storing)
+  await storing.finally(() => replyBeingStored(sessionId) === storing && interruptedRepliesInFlight.delete(sessionId))
+}
+
 /** The run is closed also when its message could not be stored: left running, it would get a second, false reply. */
-export async function persistInterruptedAssistant(
+async function showAndStoreInterruptedReply(
   run: Omit<EndedRun, 'userMessageId'>,
   turnMeta: ViewMessageMeta | undefined,
   storedUserId: Promise<number | null> | number | null,

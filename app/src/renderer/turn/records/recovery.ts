@@ -6,7 +6,7 @@ import { gatewayCall, gwState } from '../../core/gateway.ts'
 import type { ViewMessage } from '../../sessions/chat-state.ts'
 import { canMutateViewMessages, isSessionSending, messages } from '../../sessions/chat-state.ts'
 import { hasRealThinking } from '../prepare/checklist.ts'
-import { normalizeStoppedTrace, persistInterruptedAssistant } from './ended-turn.ts'
+import { normalizeStoppedTrace, persistInterruptedAssistant, replyBeingStored } from './ended-turn.ts'
 
 const RECOVERY_REPLY = '上一轮没有收尾（程序重启 / 连接断开 / 运行被中断），以下为已保存的思考过程。'
 
@@ -27,6 +27,7 @@ export async function recoverInterruptedAssistantTurn(sessionId: string): Promis
 
 function unansweredQuestion(sessionId: string): ViewMessage | undefined {
   if (!gwState.authed || isSessionSending(sessionId) || !canMutateViewMessages(sessionId)) return undefined
+  if (replyBeingStored(sessionId) !== undefined) return undefined
   const last = messages.at(-1)
   return last?.role === 'user' ? last : undefined
 }
