@@ -30,7 +30,7 @@ async function streamAnswer(page: Page) {
         new MutationObserver(() => {
           const shown = document.querySelector('.msg-answer-pending')?.textContent.length ?? 0
           for (; steps * stepChars < shown; steps++) performance.mark('step')
-          if (document.querySelector('.msg-turn-footer')) setTimeout(resolve, 500)
+          if (!shown && document.querySelector('.msg-turn-footer')) setTimeout(resolve, 500)
         }).observe(document.querySelector('#chat-list')!, { subtree: true, childList: true, characterData: true })
       }),
     STEP_CHARS,
