@@ -51,6 +51,7 @@ test('the files of a turn and their diffs, live, after a switch and after a rest
   await listed(app.page).toEqual(['Agent 修改的文件会显示在这里'])
   expect(await app.page.textContent('#changes-file-view')).toBe('选择文件查看 diff 摘要')
   await view(app.page, session)
+  await showPane(app.page, 'changes')
   await changed(app.page).toEqual(['-<b>aa</b>', '+<b>bb</b>'])
 
   await app.restart()

@@ -46,9 +46,11 @@ function trackTool(tool: TraceTool, sessionId: string, ts: number) {
 
 /** Answers the tool rows that were new. */
 function readTrace(trace: readonly TraceEntry[], sessionId: string, timeOf: (entry: TraceEntry) => number) {
-  return trace.filter(isUnread).flatMap((entry) => {
+  return trace.flatMap((entry, at) => {
+    if (!isUnread(entry)) return []
     const tools = entry.tools.filter(isUnread)
-    for (const tool of tools) trackTool(tool, sessionId, timeOf(entry))
+    // The rounds of a finished turn are read at one instant; a part of a millisecond keeps their order.
+    for (const tool of tools) trackTool(tool, sessionId, timeOf(entry) + at / trace.length)
     return tools
   })
 }
