@@ -123,6 +123,7 @@ test.each([
   ['tar xf /a.tar --directory=/x', '/x/'],
   ['tar cfC ../a.tar /etc .', '/work/a.tar'],
   ['curl -o/x https://host/', '/x'],
+  ['curl -O --output-dir ../x/y https://host/a', '/work/x/y/'],
   ['cp --target-directory=/x a', '/x/'],
   ['make -C/x', '/x/'],
   ['git clone . ../copy', '/work/copy/'],

@@ -125,7 +125,7 @@ export const FILE_PROGRAMS: ProgramTable = {
     const files = '-o --output -D --dump-header -c --cookie-jar --trace --stderr'
     const { has, values } = readArguments(args, `${files} --output-dir -X -H -d -F -u -A -b -e -w -x -T -m -K -r -C`)
     const [folder = '.'] = values('--output-dir')
-    const fills = has('-O --remote-name --remote-name-all') ? [folder] : undefined
+    const fills = has('-O --remote-name --remote-name-all') ? ['.'] : undefined
     return { folder, writes: ifAny(values(files)), fills, usesNetwork: true }
   },
   wget({ args }) {
