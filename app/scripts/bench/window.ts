@@ -15,7 +15,8 @@ import { median } from '../measure.ts'
 
 const STARTS = 5
 const CALLS = 1000
-const SETTLE_MS = 10_000
+/** Until the code editor has loaded, and what the start left behind has been collected. */
+const SETTLE_MS = 30_000
 const IDLE_MS = 60_000
 const TICK_MS = 10
 
@@ -41,11 +42,11 @@ async function setUp() {
     return { page, pid: program.pid, startedAt, [Symbol.asyncDispose]: async () => void (await program.quit()) }
   }
 
-  async function startBrowser(): Promise<Running> {
+  async function startBrowser(content = '.'): Promise<Running> {
     const profileDir = join(home.path, 'alone')
     const flags = browserFlags({ profileDir, windowSize: MAIN_WINDOW_SIZE, windowless: false })
     const startedAt = Date.now()
-    const child = spawn(user.browser, [...flags, '--app=data:text/html,.'], {
+    const child = spawn(user.browser, [...flags, `--app=data:text/html,${content}`], {
       env: { PATH: process.env.PATH, HOME: home.path, ...session.env },
       stdio: ['ignore', 'ignore', 'pipe'],
     })
@@ -135,7 +136,7 @@ function parentOf(pid: string): number {
 
 async function measureIdling() {
   await using desk = await setUp()
-  await using browser = await desk.startBrowser()
+  await using browser = await desk.startBrowser('<textarea autofocus></textarea>') // as in ours, a caret blinks
   await using program = await desk.startProgram()
   await sleep(SETTLE_MS)
   const [floorBefore, valueBefore] = [processorMs(browser.pid), processorMs(program.pid)]
@@ -150,5 +151,10 @@ export const rows: BenchRow[] = [
   { name: 'start to the first paint of the page', unit: 'ms', floor: ALONE, measure: () => measureStart(timeToPaint) },
   { name: 'start to a composer that can send', unit: 'ms', floor: ALONE, measure: () => measureStart(timeToComposer) },
   { name: 'a call over the bridge', unit: 'ms', floor: "a call to the browser's own process", measure: measureCalls },
-  { name: 'processor time in an idle minute, of one core', unit: '%', floor: ALONE, measure: measureIdling },
+  {
+    name: 'processor time in an idle minute, of one core',
+    unit: '%',
+    floor: `${ALONE}, with a caret`,
+    measure: measureIdling,
+  },
 ]

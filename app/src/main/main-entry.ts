@@ -1,5 +1,4 @@
 // The entry of the desktop program. It loads little, so that the browser and the core start while the rest is loaded.
-import { startCore } from '../entrances/core-start.ts'
 import { stackOf } from '../foundation/base/unknown-value.ts'
 import { configure } from '../foundation/home/user-data-dir.ts'
 import { createShell } from '../services/shell/create-shell.ts'
@@ -50,7 +49,8 @@ try {
     onFailure: ({ message }) => fail(message),
   })
   quit.onStep('shell', shell.quit)
-  const core = startCore(userData, log.info)
+  const { startCore } = await import('../entrances/core-start.ts')
+  const core = quit.hasBegun() ? null : startCore(userData, log.info)
   quit.onStep('core', () => core?.bridge.stop())
 
   const { startDesktop } = await import('./desktop.ts')

@@ -3,7 +3,6 @@
 import { EventEmitter, once } from 'node:events'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
-import { openExternalUrl } from '../commands/open-url.ts'
 import type { Browser } from './browser/browser.ts'
 import type { Session } from './browser/link.ts'
 import type { Channels } from './channels.ts'
@@ -34,6 +33,12 @@ interface Body {
   host: PageHost
   watch: ReturnType<typeof watchPage>
   frame?: Frame
+}
+
+/** Loaded at first use: whatever this module imports delays the browser's start. */
+async function openLink(url: string) {
+  const { openExternalUrl } = await import('../commands/open-url.ts')
+  await openExternalUrl(url)
 }
 
 export function createAppWindow(options: WindowOptions, deps: AppWindowDeps) {
@@ -91,7 +96,7 @@ export function createAppWindow(options: WindowOptions, deps: AppWindowDeps) {
         edit: (action) => session.tell('Input.dispatchKeyEvent', { type: 'keyDown', commands: [action] }),
         drag: (grasp) => own.frame?.drag?.(grasp),
         resized: () => own.frame?.refresh?.(),
-        openLink: (url) => void openExternalUrl(url).catch((error) => log.warn(`打开链接失败: ${messageOf(error)}`)),
+        openLink: (url) => void openLink(url).catch((error) => log.warn(`打开链接失败: ${messageOf(error)}`)),
         listFolder,
         makeFolder,
       },
@@ -101,7 +106,7 @@ export function createAppWindow(options: WindowOptions, deps: AppWindowDeps) {
       onWorld: () => void setUpWorld().catch(() => {}), // the next document is set up in its turn
       onLoaded() {
         state.loading = reloading = false
-        watch.answered()
+        watch.pageLoaded()
         events.emit('loaded')
       },
     })

@@ -1,19 +1,25 @@
 // Notices a page that no longer answers, and keeps the figures of its process at hand for that moment.
 
 import { readFileSync } from 'node:fs'
+import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { Session } from './browser/link.ts'
 import type { ProcessFigures } from './shell.ts'
 
-const ROUND_MS = 5000
+// Rare, since each wakes three processes of a program that is otherwise at rest.
+const PING_EVERY_MS = 10_000
+const READING_EVERY_MS = 60_000
+const HUNG_AFTER_MS = 5000
 
 export function watchPage(root: Session, page: Session, onHung: () => void) {
-  let unansweredRounds = 0
+  let unansweredPing: Promise<unknown> | null = null
   let reading: { pid: number; cpuTime: number; at: number; cpuPercent: number } | null = null
 
+  /** When the browser does not tell, the last reading stays. */
   async function readProcess() {
-    const { processInfo } = await root.send('SystemInfo.getProcessInfo')
+    const answer = await root.send('SystemInfo.getProcessInfo').catch(() => null)
     // The others are spare processes and those of preview frames.
-    const [busiest] = processInfo.filter(({ type }) => type === 'renderer').sort((a, b) => b.cpuTime - a.cpuTime)
+    const renderers = answer?.processInfo.filter(({ type }) => type === 'renderer') ?? []
+    const [busiest] = renderers.sort((a, b) => b.cpuTime - a.cpuTime)
     if (!busiest) return
     const { id: pid, cpuTime } = busiest
     const at = performance.now() / 1000
@@ -21,21 +27,32 @@ export function watchPage(root: Session, page: Session, onHung: () => void) {
     reading = { pid, cpuTime, at, cpuPercent }
   }
 
-  function answered() {
-    unansweredRounds = 0
+  async function ping() {
+    if (unansweredPing) return
+    const sent = page.send('Runtime.evaluate', { expression: '1' }).catch(() => 'gone')
+    unansweredPing = sent
+    void sent.then(() => {
+      if (unansweredPing === sent) unansweredPing = null
+    })
+    // Two readings within the silence tell a page that loops from one that waits.
+    for (let half = 0; half < 2; half++) {
+      if (await withTimeout(sent, HUNG_AFTER_MS / 2, { mode: 'null', unref: true })) return
+      await readProcess()
+    }
+    if (unansweredPing === sent) onHung()
   }
 
-  const timer = setInterval(async () => {
-    await readProcess().catch(() => {}) // the last reading stays
-    if (++unansweredRounds === 1) page.send('Runtime.evaluate', { expression: '1' }).then(answered, answered)
-    else if (unansweredRounds === 2) onHung()
-  }, ROUND_MS).unref()
+  function pageLoaded() {
+    unansweredPing = null
+    void readProcess()
+  }
 
   function figures(): ProcessFigures | null {
     return reading && { pid: reading.pid, cpuPercent: reading.cpuPercent, ...memoryOf(reading.pid) }
   }
 
-  return { figures, answered, stop: () => clearInterval(timer) }
+  const timers = [setInterval(ping, PING_EVERY_MS).unref(), setInterval(readProcess, READING_EVERY_MS).unref()]
+  return { figures, pageLoaded, stop: () => timers.forEach(clearInterval) }
 }
 
 function memoryOf(pid: number) {
