@@ -170,7 +170,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     const onHosts = records.filter(({ workspaceKind }) => workspaceKind === 'ssh')
     for (const record of new Map(onHosts.map((record) => [record.runWorkspaceRoot, record])).values()) {
       const clear = async () =>
-        requireSshForCall().exec(`rm -rf -- ${shellQuoteSingle(deps.undoAsideFolder(record, true))}`)
+        requireSshForCall().exec(`rm -rf -- ${shellQuoteSingle(await deps.undoAsideFolder(record, true))}`)
       await deps.runWithCallContext(deps.undoRestoreCallContext(record, record.sessionId), clear).catch(() => {})
     }
   }

@@ -329,7 +329,7 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
       if (!steps.length) continue
       try {
         const made = new Map(result.errors.length ? [] : ofGit?.made.map(({ path, id }) => [path, id]))
-        const folder = `${undoAsideFolder(plan, remote)}/${new Date().toISOString().replace(/[:.]/g, '-')}`
+        const folder = `${await undoAsideFolder(plan, remote)}/${new Date().toISOString().replace(/[:.]/g, '-')}`
         const options = { proof: { written, made, kept }, asideFolder: folder, checkOut: ofGit?.checkOut }
         const { restored, errors, setAside, leftAlone } = await restoreSafely(
           openUndoDisk(plan, remote),
@@ -348,12 +348,13 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
   }
 
   /** On the machine that has the files, so that they are moved and never travel. */
-  function undoAsideFolder(
+  async function undoAsideFolder(
     { sessionId, workspaceRoot }: Pick<RestorePlan, 'sessionId' | 'workspaceRoot'>,
     remote: boolean,
   ) {
     if (!remote && turnUndo) return turnUndo.asideFolder(sessionId)
-    const home = deps.requireSshForCall().getHomeDir() || workspaceRoot || '/'
+    const ssh = deps.requireSshForCall()
+    const home = ssh.getHomeDir() || (await ssh.primeHomeDir?.()) || workspaceRoot || '/'
     return asideFolderOf(posix.join(home, HOST_DATA_FOLDER), sessionId)
   }
 
