@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { startDesktop } from '../../../../fixtures/desktop.ts'
+import { shownTexts, startDesktop } from '../../../../fixtures/desktop.ts'
 import type { ModelScript } from '../../../../fixtures/model-service.ts'
 import { answered, send, textOfRequest, until } from '../../../sessions/session-steps.ts'
 import { fileRow, startInFolder } from '../files-steps.ts'
@@ -27,7 +27,7 @@ async function startWith(files: Record<string, string | Buffer>, script: ModelSc
 }
 
 test('a hand edit is saved in the form of its file, and never unasked over another one', async () => {
-  const { page, pathOf, read, write, open } = await startWith({
+  const { app, page, pathOf, read, write, open } = await startWith({
     'README.md': '\uFEFF# 标题\r\n正文\r\n',
     'notes.txt': '\uFEFFone \uFFFD\r\ntwo\nthree\r\n',
     'gbk.py': Buffer.from([0x23, 0xd6, 0xd0, 0xce, 0xc4]),
@@ -36,6 +36,11 @@ test('a hand edit is saved in the form of its file, and never unasked over anoth
   })
   await typeAtEnd(page, '第二段\n')
   await until(() => tabs(page)).toBe('[README.md*]')
+  await page.click('#win-close') // there is no tray here, so it would quit
+  await until(() => shownTexts(app)).toContain('未保存的修改，退出后会丢失')
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('#win-close:focus')
+  await editorField(page).focus()
   await page.keyboard.press('Control+s')
   await until(() => tabs(page)).toBe('[README.md]')
   expect(read('README.md')).toBe('\uFEFF# 标题\r\n正文\r\n第二段\r\n')
