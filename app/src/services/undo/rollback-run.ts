@@ -10,7 +10,7 @@ import { readRefs } from '../git/turn-refs.ts'
 import { rollbackToTree, type TreeOffer, type TreeRollbackResult } from '../git/turn-tree.ts'
 import type { TurnRollbackPlan, UndoRestoreItem } from './turn-rollback.ts'
 import type { FilesRestored, TreeShare } from './undo-capture.ts'
-import { listChangedSince, type UndoDisk } from './undo-disk.ts'
+import { foldersAbove, listChangedSince, type UndoDisk, withoutEndSlash } from './undo-disk.ts'
 
 export interface GitRollbackDeps {
   target: GitTarget
@@ -106,12 +106,15 @@ async function rollbackWithoutEnd(
     ...status.entries.filter(({ untracked }) => untracked).map(({ path }) => path),
     ...(status.ignored ?? []),
   ]
+  const { covers, listed, isComplete } = pathsBesideTree(turn)
+  const knownFolders = new Set(listed.flatMap(foldersAbove))
   const changed = [
     ...differing.map(({ path }) => path),
     ...facts.keys(),
+    // What has moved with its folder shows no time of its own.
+    ...others.filter((path) => isComplete && !knownFolders.has(withoutEndSlash(path))),
     ...(await listChangedSince(disk, others, turn.startedAt)),
   ]
-  const { covers } = pathsBesideTree(turn)
   const items = plan.restore.filter(({ foundChanged }) => !foundChanged)
   const files = await restoreFiles(items)
   const restored = new Set(items.map(({ path }) => path))
