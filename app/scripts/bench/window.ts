@@ -106,6 +106,7 @@ async function measureCalls() {
   await using desk = await setUp()
   await using program = await desk.startProgram()
   await pageReady(program.page)
+  await sleep(SETTLE_MS)
   return await program.page.evaluate(async (calls) => {
     async function timeOf(call: () => Promise<unknown>) {
       const start = performance.now()
