@@ -4,7 +4,11 @@ import { withSlashes } from '../../chat/answer/media-paths.ts'
 
 export type WorkspaceKind = 'local' | 'ssh'
 
-
+/** Letter case tells two files apart, except on Windows. */
+export function monacoPathKey(path: string) {
+  const key = withSlashes(path.trim())
+  return /^(?:[a-z]:|\/)\//i.test(key) ? key.toLowerCase() : key
+}
 
 export const normalizeRelPath = (path: string) => withSlashes(path).replace(/^\/+|\/+$/g, '')
 

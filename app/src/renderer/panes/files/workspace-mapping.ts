@@ -9,13 +9,14 @@ import { gatewayCall } from '../../core/gateway.ts'
 import { withSessionRpcScope } from '../../core/rpc-scope.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { resolveSessionWorkspacePathSync } from '../../sessions/session-workspace.ts'
-import { normWritePath, pathsMatch } from '../../trace/tools/tool-args.ts'
+import { pathsMatch } from '../../trace/tools/tool-args.ts'
 import { t } from '../../ui/i18n.ts'
 import {
   extractRemotePathFromSshUri,
   isAbsolutePath,
   isUnderPosixRoot,
   joinPosixPath,
+  monacoPathKey,
   normalizePosixRoot,
   resolveBrowseDirAbs,
   type WorkspaceKind,
@@ -97,7 +98,7 @@ export const absolutePathInViewedWorkspace = (path: string, place = viewedWorksp
 
 /** Equal for all spellings of one file, as far as the workspace is known. */
 export const artifactPathKey = (path: string, place = viewedWorkspace()) =>
-  normWritePath(absolutePathInViewedWorkspace(path, place))
+  monacoPathKey(absolutePathInViewedWorkspace(path, place))
 
 /** Whether two paths name one file. Only without a known root does "a.md" pass for any file of that name. */
 export function artifactPathsMatch(a: string | null, b: string | null, place = viewedWorkspace()) {

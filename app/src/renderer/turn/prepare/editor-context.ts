@@ -2,12 +2,12 @@
 import type { EditorSignals } from '../../../agent/context/context-signals.ts'
 import { fenced } from '../../../foundation/base/fenced-text.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
-import { monacoPathKey } from '../../panes/files/editor/documents.ts'
 import {
   type EditorContext,
   getMonacoEditorContext,
   getMonacoEditorContextPaths,
 } from '../../panes/files/editor/editor-context.ts'
+import { monacoPathKey } from '../../panes/files/paths.ts'
 import { getContextFilePathsForAgent } from '../../panes/files/store/change-rows.ts'
 import { getSelectedArtifactPath } from '../../panes/files/store/session-artifacts.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'

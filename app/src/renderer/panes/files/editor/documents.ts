@@ -2,9 +2,10 @@
 import type { editor } from 'monaco-editor'
 import { parseWorkspaceInput, sshTargetKey } from '../../../../foundation/workspace/target.ts'
 import { withSlashes } from '../../../chat/answer/media-paths.ts'
-import { bridge } from '../../../core/bridge.ts'
 import { currentSessionId } from '../../../sessions/chat-state.ts'
 import { resolveSessionWorkspacePathSync } from '../../../sessions/session-workspace.ts'
+import { monacoPathKey } from '../paths.ts'
+import { type Draft, noteDraftChanged } from './drafts.ts'
 import { sharedLines, toEditorText } from './file-text.ts'
 import { guessMonacoLanguage } from './languages.ts'
 import type { Monaco } from './monaco.ts'
@@ -37,15 +38,9 @@ export interface EditorDocument {
 const documents = new Map<string, EditorDocument>()
 let isProgrammaticEdit = false
 
-/** Letter case tells two files apart, except on Windows. */
-export function monacoPathKey(path: string) {
-  const key = withSlashes(path.trim())
-  return /^(?:[a-z]:|\/)\//i.test(key) ? key.toLowerCase() : key
-}
-
 const viewedWorkspace = () => resolveSessionWorkspacePathSync(currentSessionId)
 const viewedHost = () => sshTargetKey(parseWorkspaceInput(viewedWorkspace()))
-const documentKey = (path: string) => `${viewedHost()}|${monacoPathKey(path)}`
+const documentKey = (path: string, host = viewedHost()) => `${host}|${monacoPathKey(path)}`
 
 export const findDocument = (path: string) => documents.get(documentKey(path))
 
@@ -54,22 +49,24 @@ export const isMonacoPathDirty = (path: string) => findDocument(path)?.dirty ?? 
 export const unsavedDocumentsOfWorkspace = () =>
   [...documents.values()].filter(({ dirty, workspace }) => dirty && workspace === viewedWorkspace())
 
+const emptyDocument = (path: string, host: string): EditorDocument => ({
+  path,
+  host,
+  workspace: null,
+  fileText: '',
+  plainText: '',
+  model: null,
+  viewState: null,
+  dirty: false,
+  readOnly: false,
+  truncated: false,
+  sourceNote: '',
+})
+
 /** The document of a file that is about to be shown; an empty one for a file that has none. */
 export function openDocument(path: string): EditorDocument {
   const key = documentKey(path)
-  const doc = documents.get(key) ?? {
-    path,
-    host: viewedHost(),
-    workspace: null,
-    fileText: '',
-    plainText: '',
-    model: null,
-    viewState: null,
-    dirty: false,
-    readOnly: false,
-    truncated: false,
-    sourceNote: '',
-  }
+  const doc = documents.get(key) ?? emptyDocument(path, viewedHost())
   doc.workspace = viewedWorkspace()
   documents.delete(key)
   dropSavedDocuments(MONACO_MODEL_LRU_MAX - 1)
@@ -91,11 +88,26 @@ export function dropSavedDocuments(keep = 0) {
 
 export const documentText = ({ model, plainText }: EditorDocument) => model?.getValue(LINE_FEEDS, true) ?? plainText
 
+function draftOf(doc: EditorDocument): Draft | null {
+  const { path, host, workspace, fileText } = doc
+  return doc.dirty ? { path, host, workspace, fileText, text: documentText(doc) } : null
+}
+
+/** At every change of an unsaved text, or of the text that it was made on. */
 function setDirty(doc: EditorDocument, dirty: boolean) {
-  if (doc.dirty === dirty) return
+  const wasDirty = doc.dirty
   doc.dirty = dirty
-  bridge.windowSetUnsavedEdits?.(documents.values().some((open) => open.dirty))
-  renderArtifactsTabStrip()
+  if (dirty || wasDirty) noteDraftChanged(documentKey(doc.path, doc.host), () => draftOf(doc))
+  if (dirty !== wasDirty) renderArtifactsTabStrip()
+}
+
+/** Edits from before this page was loaded. The file may have been opened again meanwhile. */
+export function restoreDraft({ path, host, workspace, fileText, text }: Draft) {
+  const key = documentKey(path, host)
+  const doc = documents.get(key) ?? emptyDocument(path, host)
+  if (doc.dirty) return
+  showText(doc, text)
+  documents.set(key, Object.assign(doc, { workspace, fileText, dirty: true, readOnly: false, truncated: false }))
 }
 
 export function typePlainText(doc: EditorDocument, text: string) {
@@ -120,8 +132,8 @@ export function takeFileText(doc: EditorDocument, fileText: string) {
 /** What was typed while the file was being written stays unsaved. */
 export function noteSaved(doc: EditorDocument, fileText: string) {
   doc.fileText = fileText
-  if (documentText(doc) === toEditorText(fileText)) setDirty(doc, false)
-  else takeFileText(doc, fileText)
+  setDirty(doc, doc.dirty && documentText(doc) !== toEditorText(fileText))
+  takeFileText(doc, fileText)
 }
 
 export function discardEdits(doc: EditorDocument) {

@@ -1,6 +1,6 @@
 // What the user has in the code editor, as a turn is told of it.
+import { monacoPathKey } from '../paths.ts'
 import { activeDocument, activeEditor } from './code-editor.ts'
-import { monacoPathKey } from './documents.ts'
 
 const MONACO_OPEN_TABS_MAX = 40
 

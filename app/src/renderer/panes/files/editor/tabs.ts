@@ -4,6 +4,7 @@ import { withSlashes } from '../../../chat/answer/media-paths.ts'
 import { confirmDialog } from '../../../ui/dialogs.ts'
 import { type LabelKey, t } from '../../../ui/i18n.ts'
 import { renderArtifactsList } from '../list/file-list.ts'
+import { monacoPathKey } from '../paths.ts'
 import { cancelArtifactContentLoads } from '../store/content-loads.ts'
 import { selectedArtifactPath, setSelectedArtifactPath } from '../store/session-artifacts.ts'
 import { clearArtifactsFileView } from '../view/file-view.ts'
@@ -14,7 +15,6 @@ import {
   type EditorDocument,
   findDocument,
   isMonacoPathDirty,
-  monacoPathKey,
   openDocument,
   unsavedDocumentsOfWorkspace,
 } from './documents.ts'

@@ -21,7 +21,7 @@ import {
 import { lastRoundFileChanges, selectedArtifactPath, sessionArtifacts } from '../store/session-artifacts.ts'
 import { maybeReloadSelectedArtifactContent, syncSelectedArtifactEditorFromList } from '../view/selected-file.ts'
 import { artifactPathKey, artifactPathsMatch } from '../workspace-mapping.ts'
-import { formatArtifactDiffHtml } from './diff-badge.ts'
+import { formatArtifactDiffHtml, resolveRowDiffStats } from './diff-badge.ts'
 import { refreshArtifactsDirectory } from './directory-listing.ts'
 import { ARTIFACTS_VIRTUAL_ROW_H, createVirtualRows } from './virtual-rows.ts'
 
@@ -66,9 +66,7 @@ function beingWrittenRows(): Html[] {
   if (!unlisted.length) return []
   return [
     html`<div class="artifacts-list-heading">${t('files_this_round')}</div>`,
-    ...unlisted.map(({ added, removed, ...file }) =>
-      fileRowHtml(file, added === null && removed === null ? null : { added: added ?? 0, removed: removed ?? 0 }),
-    ),
+    ...unlisted.map((change) => fileRowHtml(change, resolveRowDiffStats(change))),
   ]
 }
 

@@ -38,6 +38,14 @@ export async function answer(page: Page, question: string | RegExp, choice: 'ok'
   await dialog.waitFor({ state: 'detached' })
 }
 
+/** In the order of their paths. */
+export const storedDraftTexts = (page: Page): Promise<string[]> =>
+  page.evaluate(`(async () => {
+    const resultOf = (request) => new Promise((resolve) => (request.onsuccess = () => resolve(request.result)))
+    const database = await resultOf(indexedDB.open('zolvar.editor.v1'))
+    return (await resultOf(database.transaction('drafts').objectStore('drafts').getAll())).map(({ text }) => text)
+  })()`)
+
 /** For what shows only for a moment. Answers the function that waits until it has been there. */
 export async function watchFor(page: Page, selector: string) {
   await page.evaluate(`new MutationObserver(() => (globalThis.seen ||= !!document.querySelector('${selector}')))

@@ -1,11 +1,21 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { shownTexts, startDesktop } from '../../../../fixtures/desktop.ts'
+import { killIfThere, shownTexts, startDesktop } from '../../../../fixtures/desktop.ts'
 import type { ModelScript } from '../../../../fixtures/model-service.ts'
 import { answered, send, textOfRequest, until } from '../../../sessions/session-steps.ts'
 import { fileRow, startInFolder } from '../files-steps.ts'
-import { answer, editorField, editorText, saveButton, tab, tabs, typeAtEnd, watchFor } from './editor-steps.ts'
+import {
+  answer,
+  editorField,
+  editorText,
+  saveButton,
+  storedDraftTexts,
+  tab,
+  tabs,
+  typeAtEnd,
+  watchFor,
+} from './editor-steps.ts'
 
 vi.setConfig({ testTimeout: 180_000 })
 
@@ -119,6 +129,44 @@ test('tabs keep their text, are dropped oldest first, and ask before they lose a
   await page.getByText('选择文件查看内容').waitFor()
   await open('b.txt')
   expect(await editorText(page)).toBe('changed behind its tab')
+})
+
+test('unsaved text comes back after a reload, a quit and a crash, with the text that it was made on', async () => {
+  const { app, page, read, write, open } = await startWith({ 'README.md': 'one\r\n', 'a.txt': 'a', 'b.txt': 'b' })
+  for (const name of ['b.txt', 'a.txt', 'README.md']) {
+    await open(name)
+    await typeAtEnd(page, '甲')
+  }
+  await page.keyboard.insertText('乙') // within the pause between two writes
+  await page.reload()
+  const sortedTabs = async () => (await tabs(app.page)).replace(/[[\]]/g, '').split(' ').sort().join(' ')
+  await until(sortedTabs).toBe('README.md* a.txt* b.txt*')
+  await until(() => editorText(page)).toBe('one\n甲乙')
+
+  await tab(page, 'b.txt').getByText('×').click()
+  await answer(page, '仍要关闭吗', 'ok')
+  await until(() => storedDraftTexts(page)).toEqual(['one\n甲乙', 'a甲'])
+  write('a.txt', 'theirs')
+  await app.restart()
+  await until(sortedTabs).toBe('README.md* a.txt*')
+  await until(() => editorText(app.page)).toBe('one\n甲乙')
+  await saveButton(app.page).click()
+  await until(() => read('README.md')).toBe('one\r\n甲乙')
+
+  await tab(app.page, 'a.txt').click()
+  await until(() => editorText(app.page)).toBe('a甲')
+  await typeAtEnd(app.page, '丙')
+  await until(() => storedDraftTexts(app.page)).toEqual(['a甲丙'])
+  for (const { pid } of app.processes()) killIfThere(pid)
+  await app.program.ended
+  await app.restart()
+  await until(() => tabs(app.page)).toMatch(/\[README.md\]/)
+  await until(sortedTabs).toBe('README.md a.txt*')
+  await tab(app.page, 'a.txt').click()
+  await until(() => editorText(app.page)).toBe('a甲丙')
+  await saveButton(app.page).click()
+  await answer(app.page, '「a.txt」在打开后已被修改', 'ok')
+  await until(() => read('a.txt')).toBe('a甲丙')
 })
 
 test("the editor follows the agent's writes, but not over an edit and not back to a stale text", async () => {
