@@ -10,7 +10,10 @@ const LINES = 10_000
 const SAMPLES = 7
 const IN_EDITOR = `.querySelector('.view-lines')?.textContent`
 
-function openingRow(where: string, lineOf: (at: number) => string, shownText: string): BenchRow {
+const usualLine = (at: number) => `const value${at} = compute(${at % 99}, 'text')`
+const longLine = (at: number) => `export ${usualLine(at)}`
+
+function openingRow(where: string, type: string, lineOf: (at: number) => string, shownText: string): BenchRow {
   const textOf = (lines: number) => Array.from({ length: lines }, (_, at) => lineOf(at)).join('\n')
   return {
     name: `open a file of ${LINES} lines in ${where}`,
@@ -20,7 +23,7 @@ function openingRow(where: string, lineOf: (at: number) => string, shownText: st
       inRealWindow([], async (page, { project }) => {
         writeFileSync(join(project, 'README.md'), '# bench')
         for (let sample = 0; sample < SAMPLES; sample++) {
-          writeFileSync(join(project, `long${sample}.ts`), `//long${sample}.ts\n${textOf(LINES - 1)}`)
+          writeFileSync(join(project, `long${sample}.${type}`), `//long${sample}.${type}\n${textOf(LINES - 1)}`)
           writeFileSync(join(project, `short${sample}.ts`), `//short${sample}.ts\n${textOf(9)}`)
         }
         await startInFolder(page, project)
@@ -34,7 +37,7 @@ function openingRow(where: string, lineOf: (at: number) => string, shownText: st
         const [long, short]: [number[], number[]] = [[], []]
         for (let sample = 0; sample < SAMPLES; sample++) {
           short.push(await timeOpening(`short${sample}.ts`, IN_EDITOR))
-          long.push(await timeOpening(`long${sample}.ts`, shownText))
+          long.push(await timeOpening(`long${sample}.${type}`, shownText))
         }
         return { value: median(long), floor: median(short) }
       }),
@@ -42,11 +45,7 @@ function openingRow(where: string, lineOf: (at: number) => string, shownText: st
 }
 
 export const rows: BenchRow[] = [
-  openingRow('the code editor', (at) => `let v${at} = f(${at % 99})`, IN_EDITOR),
-  // Lines of a usual length make more text than the code editor takes.
-  openingRow(
-    'the text area',
-    (at) => `export const value${at} = compute(${at}, 'text')`,
-    `.querySelector('textarea').value`,
-  ),
+  openingRow('the code editor', 'ts', usualLine, IN_EDITOR),
+  openingRow('the code editor, of a language that it does not know', 'rs', usualLine, IN_EDITOR),
+  openingRow('the text area, being too long for the editor', 'ts', longLine, `.querySelector('textarea').value`),
 ]

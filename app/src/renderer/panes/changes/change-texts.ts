@@ -32,5 +32,5 @@ export async function mergeSessionArtifactDiff(path: string, own: ArtifactDiff |
 export async function readFallbackArtifactText(path: string) {
   const diff = await mergeSessionArtifactDiff(path, findSessionArtifact(path)?.diff ?? null)
   const text = pickDiffDisplayText(diff ?? undefined, 'after')
-  return text ? { text } : null
+  return text ? { text, truncated: diff?.afterText !== text || diff.textTruncated === true } : null
 }

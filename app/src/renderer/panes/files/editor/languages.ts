@@ -1,6 +1,9 @@
 // Which files open in the code editor, and in which language. All others get a plain text area.
 import { getAgentLimits } from '../../../../foundation/settings/agent-limits.ts'
 
+/** The text area lays out every line at once, so a longer text opens faster in the editor, even without a language. */
+const LONG_TEXT_CHARS = 50_000
+
 const EXT_MONACO_LANG: Record<string, string> = {
   '.ts': 'typescript',
   '.tsx': 'typescript',
@@ -26,5 +29,6 @@ const EXT_MONACO_LANG: Record<string, string> = {
 export const guessMonacoLanguage = (path: string) =>
   EXT_MONACO_LANG[path.slice(path.lastIndexOf('.')).toLowerCase()] ?? 'plaintext'
 
-export const canUseMonacoEditor = (path: string, text: string) =>
-  guessMonacoLanguage(path) !== 'plaintext' && text.length <= getAgentLimits().codeEditorMaxChars
+export const canUseMonacoEditor = (path: string, { length }: string) =>
+  (guessMonacoLanguage(path) !== 'plaintext' || length > LONG_TEXT_CHARS) &&
+  length <= getAgentLimits().codeEditorMaxChars

@@ -53,7 +53,7 @@ async function showMissingFile({ tabPath, readPath, isCurrent }: FileLoad) {
   if (!isCurrent()) return
   if (fallback && !previewKindOf(readPath)) {
     const note = t('files_from_trace')
-    return renderArtifactEditor(readPath, fallback.text, false, note, { tabPath })
+    return renderArtifactEditor(readPath, fallback.text, fallback.truncated, note, { tabPath })
   }
   showFileViewLine(t('files_deleted', tabPath))
   dropArtifactFromWorkspaceFileList(tabPath)
