@@ -42,6 +42,12 @@ function editorOptions(): editor.IStandaloneEditorConstructionOptions {
       horizontalScrollbarSize: scrollbarSize,
       useShadows: false,
     },
+    // Each of these goes through the whole file as it opens.
+    stickyScroll: { enabled: false },
+    inlayHints: { enabled: 'off' },
+    codeLens: false,
+    defaultColorDecorators: 'never',
+    bracketPairColorization: { enabled: false },
     unicodeHighlight: { ambiguousCharacters: false }, // it would frame every Chinese comma
     unusualLineTerminators: 'off', // it would offer to change the file in a blocking box
     dropIntoEditor: { enabled: false }, // a selection on its way to the composer may be let go here

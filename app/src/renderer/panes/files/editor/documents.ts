@@ -180,6 +180,7 @@ export function ensureModel(monaco: Monaco, doc: EditorDocument) {
   // An address has one model, and two spellings of a path may lead to it.
   for (const other of documents.values()) if (other.model?.uri.toString() === uri.toString()) releaseModel(other)
   const model = monaco.editor.createModel(doc.plainText, guessMonacoLanguage(doc.path), uri)
+  model.updateOptions({ bracketColorizationOptions: { enabled: false, independentColorPoolPerBracketType: false } })
   model.setEOL(monaco.editor.EndOfLineSequence.LF)
   model.onDidChangeContent(() => isProgrammaticEdit || setDirty(doc, true))
   doc.model = model

@@ -44,6 +44,8 @@ test('a hand edit is saved in the form of its file, and never unasked over anoth
     'data.bin': Buffer.from([1, 0, 2]),
     'long.log': `${'x'.repeat(99)}\n`.repeat(5001),
   })
+  // Where no copy of an edit can be kept, quitting asks.
+  await page.evaluate(`void (IDBObjectStore.prototype.put = () => { throw new Error('the disk is full') })`)
   await typeAtEnd(page, '第二段\n')
   await until(() => tabs(page)).toBe('[README.md*]')
   await page.click('#win-close') // there is no tray here, so it would quit
