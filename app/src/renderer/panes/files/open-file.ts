@@ -1,7 +1,7 @@
 // The ways into the files pane from outside it: a file that the user points at, and the first file of a workspace.
 
 import { gwState } from '../../core/gateway.ts'
-import { openSidePanel } from '../../frame/side-panel.ts'
+import { getSidePanelTab, isSidePanelOpen, openSidePanel } from '../../frame/side-panel.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { revealMonacoLine } from './editor/code-editor.ts'
 import { isMonacoPathDirty } from './editor/documents.ts'
@@ -40,13 +40,17 @@ async function pickDefaultEditorFile({ root, kind }: WorkspacePlace) {
   )
 }
 
+const shownPane = () => isSidePanelOpen() && getSidePanelTab()
+
 /** Shows a newly bound workspace, so that the editor has context to give before the first message. */
 export async function ensureDefaultWorkspaceEditor() {
   const sessionId = currentSessionId
+  const paneBefore = shownPane()
   const context = gwState.authed && (await getWorkspaceContext())
   if (!context || (context.kind === 'ssh' && !context.sshConnected)) return
   const file = await pickDefaultEditorFile(context)
   if (sessionId !== currentSessionId) return
-  openSidePanel({ tab: 'files' })
+  // A pane that the user has turned to meanwhile stays.
+  if (!shownPane() || shownPane() === paneBefore) openSidePanel({ tab: 'files' })
   if (file && !selectedArtifactPath) await openArtifactTab(file, { unasked: true })
 }
