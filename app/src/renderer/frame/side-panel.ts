@@ -111,7 +111,7 @@ export function closeSidePanelSilently() {
 }
 
 function toggleSidePanelTab(tab: SidePanelTab) {
-  if (isSidePanelOpen() && tab === selectedTab) closeSidePanelSilently()
+  if (isPaneVisible(tab)) closeSidePanelSilently()
   else openSidePanel({ tab })
 }
 
