@@ -86,6 +86,8 @@ export interface ScmFailure {
 export interface DiscardEntry {
   path?: string
   origPath?: string
+  /** A file with staged changes goes back to those, not to the last commit. */
+  keepStaged?: boolean
 }
 
 export type DiscardOutcome =
@@ -295,13 +297,23 @@ export async function scmDiscard(
     const path = exactGitRelPath(entry?.path)
     if (!path) continue
     try {
-      results.push(await discardOneEntry(target, path, exactGitRelPath(entry.origPath), deleteUntracked !== false))
+      if (entry.keepStaged && (await hasStagedChanges(target, path))) results.push(await restoreStaged(target, path))
+      else results.push(await discardOneEntry(target, path, exactGitRelPath(entry.origPath), deleteUntracked !== false))
     } catch (error) {
       results.push({ path, ok: false, action: 'error', error: (error as Error).message })
     }
   }
   const failed = results.filter(({ ok }) => !ok)
   return { ok: !failed.length, results, failed }
+}
+
+const hasStagedChanges = async (target: GitTarget, path: string) =>
+  (await requireOutput(target, ['diff', '--cached', '--name-only', '-z', '--', path])) !== ''
+
+async function restoreStaged(target: GitTarget, path: string): Promise<DiscardOutcome> {
+  const restore = await target.run(['checkout', '--', path])
+  if (!restore.ok) return { path, ok: false, action: 'restore', error: gitFailure(restore, '还原失败') }
+  return { path, ok: true, action: 'restored' }
 }
 
 /** What git says now decides what happens: the list that the user saw may be old. */

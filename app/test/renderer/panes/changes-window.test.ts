@@ -7,7 +7,7 @@ import { startDesktop } from '../../fixtures/desktop.ts'
 import { answered, newChat, send, until, view, viewedSession } from '../sessions/session-steps.ts'
 import { showPane, workIn } from './pane-steps.ts'
 
-const HOSTILE = '<img onerror="alert(1)">.txt'
+const HOSTILE = '<img onerror="alert(1)"> a (1).txt'
 const LONG = Array.from({ length: 3000 }, (_, at) => `line ${at};`).join('\n')
 
 const write = (filePath: string, content: string) => ({
@@ -23,9 +23,9 @@ test('the files of a turn and their diffs, live, after a switch and after a rest
   const app = await startDesktop([
     write('long.txt', LONG.replace('line 10;', 'ten').replace('line 2900;', 'late')),
     write('.zolvar/tmp/scratch.py', 'pass'),
-    write(`./${HOSTILE}`, '<b>aa</b>'),
+    write(HOSTILE, '<b>aa</b>'),
     { text: 'written' },
-    write(`./${HOSTILE}`, '<b>bb</b>'),
+    write(HOSTILE, '<b>bb</b>'),
     { text: 'again' },
   ])
   writeFileSync(join(app.project, 'long.txt'), LONG)

@@ -90,6 +90,37 @@ test('stage, unstage, discard and commit', async () => {
   await until(() => page.locator('.scm-commit').count()).toBe(0)
 })
 
+test('a conflict is resolved and committed, and discarding a later edit keeps the staged resolution', async () => {
+  const { page, project } = await startDesktop()
+  const { git, write } = gitRepo({ 'a.txt': 'base\n' }, project)
+  git('config', 'user.name', 'Ann')
+  git('config', 'user.email', 'ann@example.com')
+  runScript(
+    project,
+    `git checkout -qb side; echo theirs > a.txt; git commit -qam side
+     git checkout -q main; echo ours > a.txt; git commit -qam main; git merge -q side || true`,
+  )
+  await workIn(page, project)
+  await showPane(page, 'scm')
+  await summaryIs(page, 'main · 冲突 1')
+  await markedIn(page, '#scm-file-view').toEqual(['<<<<<<< HEAD', '=======', 'theirs', '>>>>>>> side'])
+  write('a.txt', 'both\n')
+  await page.getByLabel('标记为已解决（暂存）').click()
+  await summaryIs(page, 'main · 已暂存 1')
+
+  write('a.txt', 'slip\n')
+  await page.click('#scm-refresh')
+  await rowOf(page, 'unstaged', 'a.txt').getByLabel('丢弃该文件的改动').click()
+  expect(await page.textContent('.question-text')).toContain('已暂存的内容会保留')
+  await page.click('[data-answer="ok"]')
+  await summaryIs(page, 'main · 已暂存 1')
+  expect(readFileSync(join(project, 'a.txt'), 'utf8')).toBe('both\n')
+  await page.fill('#scm-commit-message', 'merged')
+  await page.click('#scm-commit')
+  await summaryIs(page, 'main · 干净')
+  expect(git('log', '--merges', '--format=%s')).toBe('merged')
+})
+
 /** Where the lines of each row of the graph cross its top and its bottom edge. */
 const lineEnds = (page: Page) =>
   page.$$eval('.scm-commit path', (paths) =>

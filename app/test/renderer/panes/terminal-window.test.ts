@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { startDesktop } from '../../fixtures/desktop.ts'
 import { startSshServer, testSsh } from '../../fixtures/ssh-server.ts'
-import { answered, newChat, send, until, view, viewedSession } from '../sessions/session-steps.ts'
+import { answered, newChat, rowOf, send, until, view, viewedSession } from '../sessions/session-steps.ts'
 import { showPane, workIn } from './pane-steps.ts'
 
 const output = async (page: Page) => (await page.textContent('#terminal-output')) ?? ''
@@ -90,6 +90,22 @@ test('a shell for each session: typing, Chinese input, switching, ending, quitti
   await app.program.quit()
   expect(app.processes().filter(({ command }) => /bash|sleep/.test(command))).toEqual([])
   expect(readFileSync(join(app.project, '.zolvar/terminals/integrated.log'), 'utf8')).toContain('<你好！>')
+})
+
+test('the shell of a deleted session ends, with what it has started', async () => {
+  const app = await startDesktop(() => ({ text: 'hello' }))
+  const { page } = app
+  await send(page, 'first')
+  await answered(page, 'hello')
+  await showPane(page, 'terminal')
+  await run(page, 'sleep 600')
+  const isSleeping = () => app.processes().some(({ command }) => command.startsWith('sleep 600'))
+  await until(isSleeping).toBe(true)
+  const row = rowOf(page, await viewedSession(page))
+  await row.hover()
+  await row.getByText('×').click()
+  await page.click('[data-answer="ok"]')
+  await until(isSleeping).toBe(false)
 })
 
 test('a shell that does not exist is named', async () => {

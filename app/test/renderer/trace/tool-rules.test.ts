@@ -49,6 +49,8 @@ test.each<[string, Omit<TraceTool, 'name'>, string]>([
   ['cut JSON', { argsBrief: String.raw`{"filePath":"d\\a.md","content":"ab…` }, String.raw`d\a.md`],
   ['only a summary', { summary: 'a.md · 已写入 +3 -1' }, 'a.md'],
   ['a folder named like a keyword', { toolArgs: { filePath: 'export/账单.ts' } }, 'export/账单.ts'],
+  ['an odd name that was written', { toolArgs: { filePath: 'a (1).txt' } }, 'a (1).txt'],
+  ['code that is still to be refused', { toolArgs: { filePath: 'const a=b/2' }, pending: true }, ''],
   ['a line of code', { argsBrief: 'const a=b/2' }, ''],
   ['a word', { argsBrief: 'README' }, ''],
 ])('the file of an edit: %s', (_why, fields, path) =>

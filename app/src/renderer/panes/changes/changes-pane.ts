@@ -4,7 +4,7 @@ import { isPaneVisible } from '../../frame/side-panel.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { placeChildren } from '../../trace/elements.ts'
 import type { LineCounts } from '../../trace/tools/file-changes.ts'
-import { isPlausibleArtifactPath, lastPathSegment } from '../../trace/tools/tool-args.ts'
+import { lastPathSegment } from '../../trace/tools/tool-args.ts'
 import { bindArrowKeys } from '../../ui/arrow-keys.ts'
 import { $ } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
@@ -30,7 +30,7 @@ let listedSessionId = ''
 /** The session's files at the last patch. A write that is still running is not among them. */
 let writtenKeys = new Set<string>()
 
-const isChangesRowPathEligible = (path: string) => isPlausibleArtifactPath(path) && !isAgentMetadataArtifactPath(path)
+const isChangesRowPathEligible = (path: string) => !isAgentMetadataArtifactPath(path)
 
 const getSessionChangeRows = () => mergeArtifactRows().filter(({ path }) => isChangesRowPathEligible(path))
 

@@ -62,6 +62,10 @@ export const SCM_LABELS = {
     '丢弃该文件的未提交改动？\n\n%s\n\n此操作不可撤销。',
     'Discard the uncommitted changes to this file?\n\n%s\n\nThis cannot be undone.',
   ],
+  scm_confirm_discard_unstaged: [
+    '丢弃该文件未暂存的改动？已暂存的内容会保留。\n\n%s\n\n此操作不可撤销。',
+    'Discard the unstaged changes to this file? What is staged stays.\n\n%s\n\nThis cannot be undone.',
+  ],
 
   scm_commit: ['提交', 'Commit'],
   scm_commit_tooltip: ['提交已暂存内容（Ctrl+Enter）', 'Commit what is staged (Ctrl+Enter)'],

@@ -129,9 +129,16 @@ async function withScmBusy(failure: LabelKey, action: () => Promise<unknown>) {
   }
 }
 
-async function discard({ path, origPath, untracked }: ScmRow, scmRpc: ScmRpc) {
-  if (!(await confirmDialog(t(untracked ? 'scm_confirm_delete' : 'scm_confirm_discard', path)))) return
-  const entries = [{ path, origPath }]
+function discardQuestion({ path, group }: ScmRow): LabelKey {
+  if (group === 'untracked') return 'scm_confirm_delete'
+  const keepsStaged = group === 'unstaged' && repository?.status.groups.staged.some((row) => row.path === path)
+  return keepsStaged ? 'scm_confirm_discard_unstaged' : 'scm_confirm_discard'
+}
+
+async function discard(row: ScmRow, scmRpc: ScmRpc) {
+  const { path, origPath, group } = row
+  if (!(await confirmDialog(t(discardQuestion(row), path)))) return
+  const entries = [{ path, origPath, keepStaged: group === 'unstaged' }]
   await withScmBusy('scm_discard_failed', () => scmRpc('scm.discard', { entries, deleteUntracked: true }))
 }
 

@@ -44,17 +44,21 @@ function briefPath(brief: string): string {
 const summaryPath = ({ name, summary = '' }: TraceTool) =>
   isEditToolName(name) && summary.includes('·') ? trimmed(summary.split('·')[0]) : ''
 
-export function editToolFilePath(tool: TraceTool): string {
+/** A call that has succeeded named a real file, however odd its name. Any other text may be no path at all. */
+function provenPath(tool: TraceTool): string {
+  if (tool.pending || tool.failed) return ''
+  const args = tool.toolArgs ?? tool.args
+  return resultPath(tool) || trimmed(args?.filePath || args?.path)
+}
+
+function guessedPath(tool: TraceTool): string {
   const args = resolveToolArgsFromTrace(tool)
   const named = textOf(resultPath(tool) || args.filePath || args.path || tool.filePath || tool.path)
   const path = barePath(named) || briefPath(trimmed(tool.argsBrief)) || summaryPath(tool)
   return isPlausibleArtifactPath(path) ? path : ''
 }
 
-export function canonicalArtifactPathFromTool(tool: TraceTool): string {
-  const path = resultPath(tool)
-  return isPlausibleArtifactPath(path) ? path : editToolFilePath(tool)
-}
+export const canonicalArtifactPathFromTool = (tool: TraceTool) => provenPath(tool) || guessedPath(tool)
 
 const writtenContent = (tool: TraceTool) => parseWriteToolContentArg(resolveToolArgsFromTrace(tool).content)
 const countsOf = (diff?: Partial<LineCounts>): LineCounts | null =>
@@ -97,7 +101,7 @@ export function resolveToolDiffStats(tool: TraceTool): LineCounts | null {
 function editsOf({ tools }: TraceEntry) {
   return tools
     .filter(({ name, failed }) => isEditToolName(name) && !failed)
-    .map((tool) => ({ tool, path: editToolFilePath(tool) }))
+    .map((tool) => ({ tool, path: canonicalArtifactPathFromTool(tool) }))
     .filter(({ path }) => path)
 }
 
