@@ -16,11 +16,17 @@ export interface ReviewerFileEntry {
 function compactReviewerDiffSnippet(diff: Record<string, unknown>): string {
   const before = textOf(diff.beforeSnippet || diff.beforeText)
   const after = textOf(diff.afterSnippet || diff.afterText)
-  const text = [diff.created && !before && '(new file)', before && `--- before\n${before}`, after && `+++ after\n${after}`]
+  const text = [
+    diff.created && !before && '(new file)',
+    before && `--- before\n${before}`,
+    after && `+++ after\n${after}`,
+  ]
     .filter(Boolean)
     .join('\n')
     .trim()
-  return text.length > REVIEWER_MAX_SNIPPET_CHARS ? `${text.slice(0, REVIEWER_MAX_SNIPPET_CHARS).toWellFormed()}\n…` : text
+  return text.length > REVIEWER_MAX_SNIPPET_CHARS
+    ? `${text.slice(0, REVIEWER_MAX_SNIPPET_CHARS).toWellFormed()}\n…`
+    : text
 }
 
 export function collectReviewerFileDiffs(trace: Trace): ReviewerFileEntry[] {

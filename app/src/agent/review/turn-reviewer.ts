@@ -75,7 +75,13 @@ function describeDiagnostics({ hasErrors, errorCount, samples }: DiagnosticsEvid
   return { hasErrors, text: compactPlainText(text, 800) }
 }
 
-function describeBrowser({ consoleErrorCount, networkErrorCount, errors, lastAssertion, assertionSummary }: BrowserEvidence) {
+function describeBrowser({
+  consoleErrorCount,
+  networkErrorCount,
+  errors,
+  lastAssertion,
+  assertionSummary,
+}: BrowserEvidence) {
   return {
     consoleErrors: consoleErrorCount,
     networkFailures: networkErrorCount,
@@ -107,7 +113,8 @@ const buildRepairMessages = (answer: string): ChatMessage[] => [
 
 // ---- The review ----------------------------------------------------------------------------------------------------
 
-const isJsonModeUnsupported = (error: unknown) => /response_format|json_object|unsupported parameter/i.test(messageOf(error))
+const isJsonModeUnsupported = (error: unknown) =>
+  /response_format|json_object|unsupported parameter/i.test(messageOf(error))
 
 async function askReviewer(llm: ApiConfig, messages: ChatMessage[], signal: AbortSignal) {
   async function ask(body: object) {
@@ -130,7 +137,11 @@ function judgeReviewerOutcome(reviewer: ReviewerAnswer | null): ReviewerVerdict 
   const reason = compactPlainText(reviewer.reason || reviewer.note || 'Reviewer 判定目标尚未可靠完成。', 500)
   const missing = listOf(reviewer.missing).map(oneLine).filter(Boolean).join('；')
   const nextAction = compactPlainText(reviewer.nextAction, 500)
-  const lines = [`Reviewer 目标验收未通过：${reason}`, missing && `缺失项：${missing}`, nextAction && `下一步：${nextAction}`]
+  const lines = [
+    `Reviewer 目标验收未通过：${reason}`,
+    missing && `缺失项：${missing}`,
+    nextAction && `下一步：${nextAction}`,
+  ]
   return { ok: false, reason: REFUSED, note: lines.filter(Boolean).join('\n'), reviewer }
 }
 

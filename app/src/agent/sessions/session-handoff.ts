@@ -33,7 +33,9 @@ const HANDOFF = {
     [
       `会话标题：${title || '（无）'}`,
       '对话记录：',
-      ...messages.filter(({ content }) => content.trim()).map(({ role, content }) => lineOf(role, content, SUMMARY_MESSAGE_MAX_CHARS)),
+      ...messages
+        .filter(({ content }) => content.trim())
+        .map(({ role, content }) => lineOf(role, content, SUMMARY_MESSAGE_MAX_CHARS)),
     ].join('\n'),
 }
 

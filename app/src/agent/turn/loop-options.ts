@@ -42,7 +42,14 @@ export function buildTurnLoopOptions(request: TurnLoopRequest) {
     llm: { ...apiConfig, sessionId }, // a configured header may name the session
     settings: applyTierRuntime(request.settings, userData, { tierId: contextTierId, model }),
     startParams: { ...startParams, model: startParams?.model || model, ...(workspaceRoot && { workspaceRoot }) },
-    compactMessages: buildLoopCompactionHandler({ compactionAgent, gateway, sessionId, workspacePath, contextTierId, model }),
+    compactMessages: buildLoopCompactionHandler({
+      compactionAgent,
+      gateway,
+      sessionId,
+      workspacePath,
+      contextTierId,
+      model,
+    }),
   } satisfies AgentLoopOptions
   const toolContext: ToolCallContext = { sessionId, model, modelRoute, contextTierId, browserVision, signal }
   return { loopOptions, toolContext }

@@ -63,8 +63,7 @@ export function createWorkspaceHandlers({ gateway, userData, log }: Services) {
       const thisSwitch = request.bindOnly ? 0 : ++lastSwitch
       let clearedMissingWorkspace = false
       if (sessionId) {
-        const path =
-          request.workspacePath === undefined ? await boundWorkspacePath(sessionId) : request.workspacePath
+        const path = request.workspacePath === undefined ? await boundWorkspacePath(sessionId) : request.workspacePath
         if (path !== undefined) clearedMissingWorkspace = await bindOrClear(sessionId, path)
       }
       if (request.bindOnly) return { ok: true, bindOnly: true, sessionId, clearedMissingWorkspace }

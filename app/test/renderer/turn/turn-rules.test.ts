@@ -16,16 +16,31 @@ const call = (id: string, args: string, name = 'grep'): ChatToolCall => ({
   type: 'function',
   function: { name, arguments: args },
 })
-const row = (fields: Partial<TraceEntry>): TraceEntry => ({ round: 1, thought: '', fullThought: '', tools: [], ...fields })
+const row = (fields: Partial<TraceEntry>): TraceEntry => ({
+  round: 1,
+  thought: '',
+  fullThought: '',
+  tools: [],
+  ...fields,
+})
 
 test('a call that the API would refuse goes with its result, and its id stays free for later rounds', () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const history: ChatMessage[] = [
-    { role: 'assistant', content: null, tool_calls: [call('a', '{"cut'), call('b', '{ "x" : 1 }'), call('c', '{}', ' ')] },
+    {
+      role: 'assistant',
+      content: null,
+      tool_calls: [call('a', '{"cut'), call('b', '{ "x" : 1 }'), call('c', '{}', ' ')],
+    },
     ...['a', 'b', 'c'].map((id): ChatMessage => ({ role: 'tool', tool_call_id: id, content: id })),
     { role: 'assistant', content: 'only broken', tool_calls: [call('d', '[')] },
     { role: 'tool', tool_call_id: 'd', content: 'd' },
-    { role: 'assistant', content: '', reasoning_content: 'own', tool_calls: [call('a', ''), call('', '1'), call('', '2')] },
+    {
+      role: 'assistant',
+      content: '',
+      reasoning_content: 'own',
+      tool_calls: [call('a', ''), call('', '1'), call('', '2')],
+    },
     { role: 'tool', tool_call_id: 'a', content: 'second a' },
   ]
   const fallbackId = (position: number) => expect.stringMatching(`^call_zolvar_${position}_\\d+_\\d+$`)

@@ -1,8 +1,8 @@
 // The file that a tool row writes or deletes.
 import type { TraceTool } from '../../../../foundation/messages/run-events.ts'
+import { withSlashes } from '../../../chat/answer/media-paths.ts'
 import { canonicalArtifactPathFromTool } from '../../../trace/tools/file-changes.ts'
 import { isEditToolName } from '../../../trace/tools/tool-args.ts'
-import { withSlashes } from '../../../chat/answer/media-paths.ts'
 
 /** The program's own folder inside a workspace. */
 export const AGENT_METADATA_DIR = '.zolvar'
