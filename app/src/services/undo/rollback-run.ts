@@ -74,7 +74,9 @@ function shareOut(plan: TurnRollbackPlan, turn: GitTurn, { steps, tracked }: Tre
     if (!foundChanged || isNew) items.push(item)
     else if (!isInWorkspace(item) || covers(path)) unknown.push(path)
   }
-  const ofRecord = new Set(items.map(({ path }) => path))
+  // The sizes that git's steps go by were noted after these writes, so only the record can tell that such a file is back.
+  const early = plan.writes.filter(({ path, afterCommand }) => !afterCommand && plan.held.includes(path))
+  const ofRecord = new Set([...items, ...early].map(({ path }) => path))
   return { items, steps: steps.filter(({ path }) => !ofRecord.has(path)), unknown }
 }
 

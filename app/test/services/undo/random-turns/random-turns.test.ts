@@ -93,7 +93,7 @@ async function play(seed: number, startProgram: StartProgram) {
   expect(faults, JSON.stringify({ ...told, outcome })).toEqual([])
 }
 
-test.for(seedsOf(process.env['UNDO_SEEDS'] ?? '1-10,405,442'))('a random turn is taken back: seed %i', (seed) =>
+test.for(seedsOf(process.env['UNDO_SEEDS'] ?? '1-10,405,442,806'))('a random turn is taken back: seed %i', (seed) =>
   play(seed, async (userDataPath, root) => {
     const gateway = new LocalGateway({ userDataPath, readableDir: join(userDataPath, 'readable'), log: () => {} })
     onTestFinished(() => gateway.turnUndo.flush())
