@@ -35,6 +35,7 @@ export const LIMITS_NOT_IN_EFFECT: ReadonlySet<string> = new Set<AgentLimitKey>(
   'synthesisReconnectMaxWaitMs',
   'editorVisibleLines',
   'maxDiffChars',
+  'diffFullTextCap',
 ])
 
 const GROUPS_IN_ENGLISH: Record<string, string> = {
