@@ -12,7 +12,6 @@ import { loadChatFromGateway } from '../sessions/load-session.ts'
 import { createNewSession } from '../sessions/new-session.ts'
 import { applySessionWorkspace, resolveSessionWorkspacePath } from '../sessions/session-workspace.ts'
 import { switchSession } from '../sessions/switch-session.ts'
-import { bootAgentLimitsRuntime } from './prepare/context-limits.ts'
 import { sendMessage } from './send-message.ts'
 import { stopAgentRun } from './stop.ts'
 import type { TurnEndReport } from './turn-state.ts'
@@ -20,7 +19,6 @@ import type { TurnEndReport } from './turn-state.ts'
 const SESSION_BUSY = '该会话已有任务在执行'
 
 export function initAgentLoopUI(): void {
-  bootAgentLimitsRuntime()
   bridge.onAgentServiceSubmitTask?.((task) => void handleAgentServiceSubmitTask(task))
   bridge.onAgentServiceCancelTask?.(({ sessionId }) => {
     if (sessionId && sessionActiveRuns.has(sessionId)) stopAgentRun(sessionId)

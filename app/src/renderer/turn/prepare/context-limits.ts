@@ -2,13 +2,13 @@
 
 import {
   AGENT_LIMITS_DEFAULTS,
-  type AgentLimits,
   type AgentLimitsReadOptions,
   getAgentLimits,
 } from '../../../foundation/settings/agent-limits.ts'
-import { onPageEvent } from '../../core/page-events.ts'
 
-function contextLimitsOf(limits: AgentLimits) {
+/** Sessions run side by side, so a turn names its own. */
+export function ctxLimitsFor(opts?: AgentLimitsReadOptions) {
+  const limits = getAgentLimits(opts)
   return {
     // The same in every tier.
     AGENTS_MD_MAX: AGENT_LIMITS_DEFAULTS.agentsMdMaxChars,
@@ -29,19 +29,4 @@ function contextLimitsOf(limits: AgentLimits) {
     LLM_REQUEST_MAX_CHARS: limits.llmRequestMaxChars,
     LSP_DIAG_MAX_CHARS: limits.lspDiagMaxChars,
   }
-}
-
-/** Follows the viewed session. Sessions run side by side, so a turn takes its own with `ctxLimitsFor`. */
-export const CTX_LIMITS = contextLimitsOf(AGENT_LIMITS_DEFAULTS)
-
-export const ctxLimitsFor = (opts?: AgentLimitsReadOptions) => contextLimitsOf(getAgentLimits(opts))
-
-export const applyAgentLimitsToRuntime = (opts?: AgentLimitsReadOptions) =>
-  Object.assign(CTX_LIMITS, ctxLimitsFor(opts))
-
-export function bootAgentLimitsRuntime() {
-  const refresh = () => void applyAgentLimitsToRuntime()
-  refresh()
-  onPageEvent('zolvar:agent-limits-change', refresh)
-  onPageEvent('zolvar:context-tier-change', refresh)
 }

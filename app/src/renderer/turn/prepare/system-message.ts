@@ -14,7 +14,7 @@ import { consumePendingSessionHandoff } from '../../sessions/handoff.ts'
 import { agentLanguagePrompt } from '../../ui/i18n.ts'
 import { throwIfAgentAborted } from '../abort.ts'
 import { agentPrepStepDone, agentPrepStepSkip, agentPrepStepStart } from './checklist.ts'
-import { CTX_LIMITS } from './context-limits.ts'
+import { ctxLimitsFor } from './context-limits.ts'
 import type { EditorFocus } from './editor-context.ts'
 import { buildEditorContextBlock, editorSignalsOf, getMergedContextFilePaths } from './editor-context.ts'
 import type { IndexKind } from './index-gate.ts'
@@ -84,7 +84,7 @@ export async function buildSystemMessage(
 
 const changeRowsOf = (sessionId: string) =>
   getSessionChangeRowsForAgent(sessionId)
-    .slice(0, CTX_LIMITS.RECENT_CHANGE_MAX)
+    .slice(0, ctxLimitsFor({ sessionId }).RECENT_CHANGE_MAX)
     .map(({ path, diff }) => ({ path, diff: diff && { added: diff.added, removed: diff.removed } }))
 
 function workspaceInfoFromPath(workspacePath: string) {
