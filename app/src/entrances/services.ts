@@ -2,6 +2,7 @@
 // something must be ended, one line of its `stop`.
 import { mkdirSync } from 'node:fs'
 import { createMainCompactionAgent } from '../agent/context/compaction-agent.ts'
+import type { ToolServices } from '../agent/main-tools/registry.ts'
 import { setLoopRunnerLog } from '../agent/run/loop-runner.ts'
 import { setMutateQueueLog } from '../agent/tool-calls/mutate-queue.ts'
 import { createMainToolBridge } from '../agent/tool-calls/tool-bridge-main.ts'
@@ -53,6 +54,8 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
   setLlmCompleteBridge(coreBridge)
   scheduleDefaultWorkspaceGc({ limits: getAgentLimits(userData), log })
 
+  const toolServices: ToolServices = {}
+
   let stopping: Promise<void> | undefined
 
   async function stopInOrder() {
@@ -69,9 +72,11 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
     gateway,
     coreBridge,
     compactionAgent: createMainCompactionAgent(userData, coreBridge),
+    /** What only one of the programs runs, it adds here. */
+    toolServices,
     /** A new one for each turn. Without a page, the tools of pages fail at once. */
     createToolBridge: (windowPage?: RequestingPage | null) =>
-      createMainToolBridge({ gateway, windowPage, userDataPath: userData }),
+      createMainToolBridge({ ...toolServices, gateway, windowPage, userDataPath: userData }),
     /** Ends the commands that a session's tools are still waiting for. */
     stopCommands: (sessionId: string) => killActiveShellChildren({ sessionId }),
     /** Never fails: each service is stopped even when another would not. */

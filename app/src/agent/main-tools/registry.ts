@@ -19,8 +19,13 @@ export interface ToolGateway extends GatewayCaller, Partial<Pick<GatewayRoots, '
   getPermissions?(): object
 }
 
-/** What every family is built from. A service that this process lacks is null. */
-export interface MainToolDeps {
+/** The services behind the tools, a line each. One that this program does not run is absent, and its tools say so. */
+export interface ToolServices {
+  mcpRuntime?: { callAgentTool(name: string, args: ToolArgs): Promise<unknown> } | null
+}
+
+/** What every family is built from. */
+export interface MainToolDeps extends ToolServices {
   gateway: ToolGateway | null
   userDataPath: string
   /** Only in turns that a window shows. */

@@ -10,7 +10,7 @@ import { createAbortError } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { getAgentLimit, getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { isMcpServerToolName } from '../../services/mcp/tool-name.ts'
 import { isMutatingAgentTool, type ToolArgs } from '../catalog/tool-names.ts'
-import { createMainToolHandlers, type ToolGateway } from '../main-tools/registry.ts'
+import { createMainToolHandlers, type ToolGateway, type ToolServices } from '../main-tools/registry.ts'
 import type { ScopeGateway } from '../tool-results/deliverable-media.ts'
 import { pinToolResultMedia } from '../tool-results/deliverable-media.ts'
 import { sanitizeToolResultForApi } from '../tool-results/tool-result-sanitize.ts'
@@ -33,11 +33,10 @@ import { confirmWorkspaceBinding } from './workspace-consent.ts'
 const PAGE_TOOL_TIMEOUT_MS = 300_000
 
 /** Read when the bridge is built: what is null then stays null for it. */
-export interface MainToolBridgeDeps {
+export interface MainToolBridgeDeps extends ToolServices {
   gateway?: (ToolGateway & ScopeGateway) | null
   /** Runs the tools that only a page can run. Turns without a window have none. */
   windowPage?: RequestingPage | null
-  mcpRuntime?: { callAgentTool(name: string, args: ToolArgs): Promise<unknown> } | null
   userDataPath?: string
 }
 
@@ -46,10 +45,12 @@ export type MainToolBridge = ReturnType<typeof createMainToolBridge>
 export function createMainToolBridge({
   gateway = null,
   windowPage = null,
-  mcpRuntime = null,
   userDataPath = '',
+  ...services
 }: MainToolBridgeDeps = {}) {
+  const { mcpRuntime } = services
   const mainTools = createMainToolHandlers({
+    ...services,
     gateway,
     userDataPath,
     notifyCapabilityRequest: windowPage && ((request) => windowPage.send('agent:capability-request', request)),
