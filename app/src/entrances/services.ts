@@ -20,6 +20,7 @@ import { getAgentLimits } from '../foundation/settings/agent-limits.ts'
 import { setModelSettingsEncryptor } from '../foundation/settings/model-settings.ts'
 import { type GatewayOptions, LocalGateway } from '../gateway/local-gateway.ts'
 import { killActiveShellChildren } from '../services/commands/process-handles.ts'
+import { setEmbeddingCoreBridge } from '../services/index/embedding-client.ts'
 
 export interface ServiceOptions {
   userData: string
@@ -52,6 +53,7 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
     ...gatewayOptions,
   })
   setLlmCompleteBridge(coreBridge)
+  setEmbeddingCoreBridge(coreBridge)
   scheduleDefaultWorkspaceGc({ limits: getAgentLimits(userData), log })
 
   const toolServices: ToolServices = {}

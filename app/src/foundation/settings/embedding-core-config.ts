@@ -95,7 +95,7 @@ export function setEmbeddingCoreConfig(config: EmbeddingCoreConfig | null | unde
 export const currentEmbeddingCoreConfig = () => current
 
 /** Leans towards true: it only saves a request in every turn where no channel can exist. */
-export function embeddingChannelLikelyAvailable(config: EmbeddingCoreConfig | null | undefined): boolean {
+export function embeddingChannelLikelyAvailable(config: Partial<EmbeddingCoreConfig> | null | undefined): boolean {
   if (!config || config.disabled) return false
   return Boolean(config.localModelDir || (trimmed(config.model) && trimmed(config.baseUrl)))
 }

@@ -5,8 +5,10 @@ import { readdir, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { createContext, Script } from 'node:vm'
 import { createLineSplitter } from '../../foundation/base/line-splitter.ts'
+import { escapeRegex } from '../../foundation/workspace/path-patterns.ts'
+import { shouldSkipDir, shouldSkipFile } from '../../foundation/workspace/source-files.ts'
 import { bufferLooksBinary } from '../git/git-target.ts'
-import { comparePaths, escapeRegex, matchesEveryPath, shouldSkipDir, shouldSkipFile, walkFiles } from './file-walk.ts'
+import { comparePaths, matchesEveryPath, walkFiles } from './file-walk.ts'
 
 const DEFAULT_GREP_LIMIT = 50
 const MAX_GREP_LIMIT = 200

@@ -1,5 +1,7 @@
 // Long memories: facts that outlive the conversations they came from, found by their words and by their vectors.
+
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { likeness, unitVector } from '../../foundation/base/vectors.ts'
 import type { CoreParams, MemoryRow } from '../../foundation/core-client/core-protocol.ts'
 import type { Database } from './database.ts'
 import { createTermIndex } from './term-index.ts'
@@ -70,19 +72,6 @@ export interface VectorOf {
 
 function toRow({ metadata, ...row }: StoredMemory): MemoryRow {
   return { ...row, metadata: metadata ? JSON.parse(metadata) : null }
-}
-
-function unitVector(vector: readonly number[]): Float32Array {
-  const length = Math.hypot(...vector) || 1
-  return Float32Array.from(vector, (value) => value / length)
-}
-
-/** The cosine of two unit vectors. */
-function likeness(a: Float32Array, b: Float32Array): number {
-  if (a.length !== b.length) return 0
-  let sum = 0
-  for (let i = 0; i < a.length; i++) sum += a[i]! * b[i]!
-  return sum
 }
 
 export function createMemories(db: Database) {
