@@ -1,0 +1,108 @@
+// The operations that both engines have, as the browser service calls them.
+import type { CallArgs } from './call-args.ts'
+import type { Engine } from './engine-target.ts'
+import type { JournalScope } from './journals/journal-scope.ts'
+import type { RenderHealth } from './render-health.ts'
+
+export const CHROME_USER_AGENT =
+  'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/120.0.0.0 Safari/537.36'
+
+/** What both engines are handed. */
+export interface EngineDeps {
+  log(line: string): void
+  journals: JournalScope
+  /** Asked for every `file:` address that a page of the session requests: a frame, a link, a script's own move. */
+  mayLoadFile(sessionId: string | null, fileUrl: string): boolean
+}
+
+/** A refusal that the model can act on has `ok` false; a wrong call is thrown. Named is what the service reads. */
+export interface EngineResult {
+  ok: boolean
+  engine?: Engine
+  url?: string
+  title?: string
+  note?: string
+  error?: string
+  errorCode?: string
+  snapshotId?: string
+  /** The target may lie in a frame that this engine can't enter. */
+  crossFrameHint?: boolean
+  renderHealth?: ({ ok?: boolean } & Partial<RenderHealth>) | null
+  /** A picture or a PDF document. */
+  base64?: string
+  /** The value of an evaluated script. */
+  json?: string
+  [field: string]: unknown
+}
+
+export type ElementArgs<Name extends string = never> = CallArgs<'ref' | 'selector' | 'frame' | Name>
+export type LoadArgs = CallArgs<'waitUntil'>
+export type SnapshotArgs = CallArgs<'mode' | 'interactive' | 'maxElements' | 'delayMs' | 'frame' | 'snapshotId'>
+export type ClickArgs = ElementArgs<'button' | 'clickCount' | 'force'>
+export type TypeArgs = ElementArgs<'text' | 'clear'>
+export type SelectArgs = ElementArgs<'value' | 'label'>
+export type ScrollArgs = ElementArgs<'direction' | 'amount'>
+export type KeyArgs = CallArgs<'key' | 'modifiers' | 'frame'>
+export type DragArgs = ElementArgs<'toRef' | 'toSelector' | 'dx' | 'dy'>
+export type UploadArgs = ElementArgs<'filePath' | 'mime'>
+export type ScreenshotArgs = ElementArgs<'fullPage' | 'annotate'>
+export type ObserveArgs = SnapshotArgs & CallArgs<'screenshot' | 'fullPage' | 'annotate'>
+export type PdfArgs = CallArgs<'format' | 'landscape' | 'printBackground'>
+export type EvaluateArgs = CallArgs<'script' | 'maxChars' | 'frame'>
+export type ExpectArgs = CallArgs<'assertions' | 'frame'>
+export type A11yArgs = CallArgs<'maxNodes' | 'delayMs' | 'frame'>
+export type WaitArgs = CallArgs<
+  'kind' | 'type' | 'value' | 'text' | 'selector' | 'url' | 'expression' | 'script' | 'state' | 'intervalMs' | 'frame'
+>
+export type TabsArgs = CallArgs<'action' | 'tabId' | 'url' | 'waitUntil'>
+export type DownloadsArgs = CallArgs<'action'>
+export type DialogArgs = CallArgs<'action' | 'policy' | 'accept' | 'promptText'>
+export type RouteArgs = CallArgs<
+  'action' | 'id' | 'urlPattern' | 'pattern' | 'type' | 'status' | 'body' | 'headers' | 'contentType' | 'errorReason'
+>
+export type EmulateArgs = CallArgs<'action' | 'geolocation' | 'timezone' | 'locale' | 'permissions'>
+export type ViewportArgs = CallArgs<'width' | 'height' | 'deviceScaleFactor' | 'mobile' | 'reset'>
+
+/** The operations that take one record of arguments, each with its record. */
+export interface PageOperationArgs {
+  reload: LoadArgs
+  goBack: LoadArgs
+  goForward: LoadArgs
+  snapshot: SnapshotArgs
+  click: ClickArgs
+  typeText: TypeArgs
+  selectOption: SelectArgs
+  scroll: ScrollArgs
+  pressKey: KeyArgs
+  hover: ElementArgs
+  drag: DragArgs
+  uploadFile: UploadArgs
+  screenshot: ScreenshotArgs
+  observe: ObserveArgs
+  pdf: PdfArgs
+  evaluateScript: EvaluateArgs
+  frames: CallArgs
+  waitFor: WaitArgs
+  a11ySnapshot: A11yArgs
+  readLocalStorage: CallArgs
+  tabs: TabsArgs
+  downloads: DownloadsArgs
+  dialog: DialogArgs
+  route: RouteArgs
+  emulate: EmulateArgs
+  setViewport: ViewportArgs
+  /** Records a size that was set on the other engine; creates no page. */
+  stageViewport: ViewportArgs
+}
+export type PageOperation = keyof PageOperationArgs
+export type PageOperations = { [Name in PageOperation]: (args: PageOperationArgs[Name]) => Promise<EngineResult> }
+
+export interface BrowserEngine<Assertion> extends PageOperations {
+  navigate(url: string, args: LoadArgs): Promise<EngineResult>
+  /** Answers the page's own report; the service shapes it. */
+  expect(assertions: Assertion[], args: ExpectArgs): Promise<EngineResult>
+  importLocalStorage(entries: Record<string, unknown>, args: CallArgs): Promise<EngineResult>
+  resetViewport(): Promise<unknown>
+  resetEmulation(): unknown
+  close(): Promise<unknown>
+}
