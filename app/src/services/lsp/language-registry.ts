@@ -1,0 +1,115 @@
+// Which files go to which language server, and how each server is started. Everything is looked up afresh at each call.
+import { statSync } from 'node:fs'
+import { extname, join, resolve } from 'node:path'
+import { APP_ROOT } from '../../foundation/base/app-root.ts'
+import { readJsonFile } from '../../foundation/base/json-file.ts'
+import { fieldsOf, listOf, textOf } from '../../foundation/base/unknown-value.ts'
+import { foldersUpFrom } from './paths.ts'
+import type { ToolCommand } from './tool-process.ts'
+
+export type ServerKey = 'typescript' | 'python' | 'rust' | 'go' | 'clangd'
+
+export interface Language {
+  /** As the protocol names it. */
+  languageId: string
+  serverKey: ServerKey
+}
+
+export interface LspServerSpec extends ToolCommand {
+  id: string
+  cwd?: string
+}
+
+const LANGUAGES: [languageId: string, serverKey: ServerKey, extensions: string][] = [
+  ['typescript', 'typescript', '.ts'],
+  ['typescriptreact', 'typescript', '.tsx'],
+  ['javascript', 'typescript', '.js .mjs .cjs'],
+  ['javascriptreact', 'typescript', '.jsx'],
+  ['python', 'python', '.py'],
+  ['rust', 'rust', '.rs'],
+  ['go', 'go', '.go'],
+  ['c', 'clangd', '.c'],
+  ['cpp', 'clangd', '.h .cpp .cc .cxx .c++ .hpp .hh .hxx .h++ .ipp .inl'],
+  ['cuda', 'clangd', '.cu .cuh'],
+]
+
+const EXT_LANGUAGE = new Map<string, Language>(
+  LANGUAGES.flatMap(([languageId, serverKey, extensions]) =>
+    extensions.split(' ').map((extension) => [extension, { languageId, serverKey }] as const),
+  ),
+)
+
+const DEFAULT_SERVER_SPECS: Record<ServerKey, LspServerSpec> = {
+  typescript: {
+    id: 'typescript-language-server',
+    command: 'npx',
+    // Version 7 has no tsserver.
+    args: ['-y', '-p', 'typescript-language-server', '-p', 'typescript@6', 'typescript-language-server', '--stdio'],
+  },
+  python: { id: 'pyright-langserver', command: 'npx', args: ['-y', '-p', 'pyright', 'pyright-langserver', '--stdio'] },
+  rust: { id: 'rust-analyzer', command: 'rust-analyzer', args: [] },
+  go: { id: 'gopls', command: 'gopls', args: [] },
+  clangd: { id: 'clangd', command: 'clangd', args: ['--background-index', '--header-insertion=never'] },
+}
+
+/** Null for a file that no server takes. */
+export const languageOfPath = (path: string) => EXT_LANGUAGE.get(extname(path).toLowerCase()) ?? null
+
+function statOf(path: string) {
+  try {
+    return statSync(path)
+  } catch {
+    return null // what can't be looked at can't be used
+  }
+}
+
+export const isFile = (path: string) => statOf(path)?.isFile() === true
+
+/** A file of a package that is installed in the folder or above it. Packages don't export their entry scripts. */
+export function findPackageFile(folder: string, file: string): string | undefined {
+  return foldersUpFrom(resolve(folder))
+    .map((dir) => join(dir, 'node_modules', file))
+    .find(isFile)
+}
+
+/** The project's own TypeScript, else the one that comes with this program. */
+export const resolveTsServerPath = (root: string) =>
+  findPackageFile(root, 'typescript/lib/tsserver.js') ?? findPackageFile(APP_ROOT, 'typescript6/lib/tsserver.js')
+
+/** The folder of type stubs that the user fills, if there is one. */
+export function pythonStubDir(userDataPath: string): string | undefined {
+  const dir = join(userDataPath, 'lsp-stubs')
+  return statOf(dir)?.isDirectory() ? dir : undefined
+}
+
+/** The user's entry in `lsp.json`, else a Python server installed in the project, else the built-in launch. */
+export function getServerSpec(serverKey: ServerKey, userDataPath: string, root: string): LspServerSpec {
+  const { id, command, args, shell, cwd } = fieldsOf(fieldsOf(readJsonFile(join(userDataPath, 'lsp.json')))[serverKey])
+  if (command)
+    return {
+      id: textOf(id) || serverKey,
+      command: textOf(command),
+      args: listOf(args).map(textOf),
+      shell: shell !== false,
+      cwd: textOf(cwd) || undefined,
+    }
+  const installed = serverKey === 'python' && findPackageFile(root, 'pyright/langserver.index.js')
+  if (installed) return { id: 'pyright-langserver', command: process.execPath, args: [installed, '--stdio'] }
+  return DEFAULT_SERVER_SPECS[serverKey]
+}
+
+export function pythonAnalysisSettings(userDataPath: string) {
+  const stubPath = pythonStubDir(userDataPath)
+  return stubPath ? { stubPath, extraPaths: [stubPath] } : undefined
+}
+
+export function buildInitializeOptions(serverKey: ServerKey, root: string, userDataPath: string): object {
+  if (serverKey === 'typescript')
+    return {
+      // While a project loads, the syntax server would answer in its place, knowing only the one file.
+      tsserver: { path: resolveTsServerPath(root), useSyntaxServer: 'never' },
+      disableAutomaticTypingAcquisition: true, // it would download packages at every start
+    }
+  const analysis = serverKey === 'python' && pythonAnalysisSettings(userDataPath)
+  return analysis ? { settings: { python: { analysis } } } : {}
+}

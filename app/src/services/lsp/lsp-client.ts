@@ -1,0 +1,329 @@
+// The client of one language server for one root: the handshake, open documents, the wait for their diagnostics, and
+// navigation requests. It starts its server at the first request, and once that has ended it stays closed.
+import { basename } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { fieldsOf, listOf, textOf } from '../../foundation/base/unknown-value.ts'
+import { LONGEST_TIMER_MS } from '../../foundation/base/with-timeout.ts'
+import type { LspDiagnostic } from './diagnostic.ts'
+import {
+  buildInitializeOptions,
+  type LspServerSpec,
+  pythonAnalysisSettings,
+  type ServerKey,
+} from './language-registry.ts'
+import { fileKey } from './paths.ts'
+import { fileUriFromAbs, normalizeDiagnostic, pathOfUri } from './protocol.ts'
+import { connectToServer, type ServerConnection } from './server-connection.ts'
+
+const INIT_TIMEOUT_MS = 45_000
+const SHUTDOWN_WAIT_MS = 2000
+/** A burst of publications has ended when none has come for so long. */
+export const DIAG_DEBOUNCE_MS = 400
+/** How long a check waits to hear that a clean document no longer is. */
+const STILL_CLEAN_MS = 2500
+const CONFIGURATION_QUIET_MS = 150
+const CONFIGURATION_POLL_MS = 50
+const CONFIGURATION_MAX_MS = 2000
+const MAX_CALL_HIERARCHY_ITEMS = 4
+const LOG_LINES_PER_MINUTE = 200
+
+const CAPABILITIES = {
+  workspace: { configuration: true, symbol: {} },
+  textDocument: {
+    publishDiagnostics: { relatedInformation: true },
+    synchronization: { dynamicRegistration: true, willSave: false, didSave: false },
+    definition: {},
+    typeDefinition: {},
+    references: {},
+    implementation: {},
+    hover: {},
+    documentSymbol: {},
+    callHierarchy: {},
+  },
+}
+
+export interface LspClientOptions {
+  spec: LspServerSpec
+  workspaceRoot: string
+  serverKey: ServerKey
+  userDataPath: string
+  log(line: string): void
+}
+
+export interface DocumentRequest {
+  absPath: string
+  languageId: string
+  text: string
+  timeoutMs: number
+}
+
+export interface PositionRequest extends DocumentRequest {
+  /** From 1. */
+  line: number
+  /** From 0. */
+  character: number
+}
+
+interface DiagnosticsWait {
+  onPublished(): void
+  end(failure?: Error): void
+}
+
+interface OpenDocument {
+  uri: string
+  version: number
+  /** The last that the server published. */
+  diagnostics?: LspDiagnostic[]
+  waits: Set<DiagnosticsWait>
+  /** The editor or a navigation request has it; otherwise it is closed when its checks have ended. */
+  isKept: boolean
+}
+
+export class LspClient {
+  readonly spec: LspServerSpec
+  readonly workspaceRoot: string
+  readonly serverKey: ServerKey
+  initialized = false
+  closed = false
+
+  private readonly userDataPath: string
+  private readonly log: (line: string) => void
+  private readonly openDocuments = new Map<string, OpenDocument>()
+  private connection?: ServerConnection
+  private initPromise?: Promise<ServerConnection>
+  private lastConfigurationAt = -Infinity
+
+  constructor({ spec, workspaceRoot, serverKey, userDataPath, log }: LspClientOptions) {
+    this.spec = spec
+    this.workspaceRoot = workspaceRoot
+    this.serverKey = serverKey
+    this.userDataPath = userDataPath
+    this.log = limitedLog(log)
+  }
+
+  // ---- Diagnostics. A server that ends or says nothing in time is a failure, never an empty list. ------------------
+
+  /** The document stays open. */
+  syncDocument = (request: DocumentRequest) => this.check(request, true)
+
+  /** A document that was not open is closed again. */
+  getDiagnosticsForFile = (request: DocumentRequest) => this.check(request, false)
+
+  /** A check in progress keeps the document open until it has ended. */
+  closeDocument(absPath: string) {
+    const document = this.openDocuments.get(fileKey(absPath))
+    if (!document) return
+    document.isKept = false
+    if (document.waits.size) return
+    this.openDocuments.delete(fileKey(absPath))
+    this.connection?.notify('textDocument/didClose', { textDocument: { uri: document.uri } })
+  }
+
+  // ---- Navigation. The answers are the server's own. ---------------------------------------------------------------
+
+  getDefinition = (request: PositionRequest) => this.askAt('definition', request)
+  getImplementation = (request: PositionRequest) => this.askAt('implementation', request)
+  getTypeDefinition = (request: PositionRequest) => this.askAt('typeDefinition', request)
+  getHover = (request: PositionRequest) => this.askAt('hover', request)
+  getDocumentSymbols = (request: DocumentRequest) => this.ask('documentSymbol', request)
+
+  async getReferences(request: PositionRequest, includeDeclaration: boolean) {
+    return listOf(await this.askAt('references', request, { context: { includeDeclaration } }))
+  }
+
+  async getWorkspaceSymbols(query: string, timeoutMs: number) {
+    const server = await this.ensureInitialized()
+    return server.request('workspace/symbol', { query }, timeoutMs, 'workspaceSymbol timeout')
+  }
+
+  /** What could be learnt: not every server has a call hierarchy. */
+  async getIncomingCalls(request: PositionRequest): Promise<unknown[]> {
+    const server = await this.ensureInitialized()
+    const items = listOf(await this.askAt('prepareCallHierarchy', request).catch(() => []))
+    const calls: unknown[] = []
+    for (const item of items.slice(0, MAX_CALL_HIERARCHY_ITEMS)) {
+      const answer = server.request('callHierarchy/incomingCalls', { item }, request.timeoutMs, 'incomingCalls timeout')
+      calls.push(...listOf(await answer.catch(() => [])))
+    }
+    return calls
+  }
+
+  /** Never fails. */
+  async shutdown() {
+    try {
+      if (!this.initialized) return
+      await this.connection?.request('shutdown', null, SHUTDOWN_WAIT_MS, 'shutdown timeout')
+      this.connection?.notify('exit', null)
+    } catch {
+      // it is ended all the same
+    } finally {
+      this.closed = true
+      this.connection?.close('language server exited')
+    }
+  }
+
+  private ensureInitialized(): Promise<ServerConnection> {
+    if (this.closed) return Promise.reject(new Error('language server not running'))
+    this.initPromise ??= this.initialize().catch(async (error) => {
+      await this.shutdown() // the next client starts a fresh process
+      throw error
+    })
+    return this.initPromise
+  }
+
+  private async initialize() {
+    const { spec, serverKey, workspaceRoot, userDataPath, log } = this
+    const server = connectToServer({
+      spec,
+      cwd: workspaceRoot,
+      log,
+      onNotification: (method, params) => this.onNotification(method, params),
+      onRequest: (method, params) => this.onRequest(method, params),
+      onClosed: (reason) => this.onClosed(reason),
+    })
+    this.connection = server
+    const params = {
+      processId: process.pid,
+      rootUri: fileUriFromAbs(workspaceRoot),
+      capabilities: CAPABILITIES,
+      initializationOptions: buildInitializeOptions(serverKey, workspaceRoot, userDataPath),
+      workspaceFolders: this.workspaceFolders(),
+    }
+    await server.request('initialize', params, INIT_TIMEOUT_MS, 'LSP initialize timeout')
+    server.notify('initialized', {})
+    this.initialized = true
+    await this.waitUntilConfigured()
+    log(`[lsp] initialized ${spec.id}`)
+    return server
+  }
+
+  /** A server that is still reading its configuration would judge the first document without it. */
+  private async waitUntilConfigured() {
+    const deadline = performance.now() + CONFIGURATION_MAX_MS
+    await sleep(CONFIGURATION_QUIET_MS)
+    while (performance.now() < Math.min(deadline, this.lastConfigurationAt + CONFIGURATION_QUIET_MS))
+      await sleep(CONFIGURATION_POLL_MS)
+  }
+
+  private workspaceFolders() {
+    return [{ uri: fileUriFromAbs(this.workspaceRoot), name: basename(this.workspaceRoot) || 'workspace' }]
+  }
+
+  private onRequest(method: string, { items }: Record<string, unknown>) {
+    if (method === 'workspace/workspaceFolders') return this.workspaceFolders()
+    if (method !== 'workspace/configuration') return null
+    this.lastConfigurationAt = performance.now()
+    const analysis = this.serverKey === 'python' && pythonAnalysisSettings(this.userDataPath)
+    return listOf(items).map((item) => {
+      const section = textOf(fieldsOf(item).section).toLowerCase()
+      if (analysis && section === 'python') return { analysis }
+      return analysis && section === 'python.analysis' ? analysis : {}
+    })
+  }
+
+  private onNotification(method: string, { message, uri, version, diagnostics }: Record<string, unknown>) {
+    if (method === 'window/logMessage' && message) this.log(`[lsp log] ${textOf(message).slice(0, 200)}`)
+    const path = method === 'textDocument/publishDiagnostics' && pathOfUri(uri)
+    const document = path && this.openDocuments.get(fileKey(path))
+    // Some servers say 0 for "no version".
+    if (!document || (typeof version === 'number' && version > 0 && version !== document.version)) return
+    document.diagnostics = listOf(diagnostics).map(normalizeDiagnostic)
+    if (document.diagnostics.length) this.log(`[lsp] diag ${document.diagnostics.length} 条 ← ${fileKey(path)}`)
+    for (const wait of document.waits) wait.onPublished()
+  }
+
+  private onClosed(reason: Error) {
+    this.closed = true
+    this.initialized = false
+    for (const { waits } of this.openDocuments.values()) for (const wait of waits) wait.end(reason)
+    this.openDocuments.clear()
+  }
+
+  private sendDocument(server: ServerConnection, { absPath, languageId, text }: DocumentRequest, keep: boolean) {
+    const open = this.openDocuments.get(fileKey(absPath))
+    if (open) {
+      open.isKept ||= keep
+      const textDocument = { uri: open.uri, version: ++open.version }
+      server.notify('textDocument/didChange', { textDocument, contentChanges: [{ text }] })
+      return open
+    }
+    // A late publication for an earlier check must not pass for this one's. Versions are 32-bit numbers.
+    const version = keep ? 1 : Date.now() % 2 ** 30
+    const document: OpenDocument = { uri: fileUriFromAbs(absPath), version, waits: new Set(), isKept: keep }
+    server.notify('textDocument/didOpen', { textDocument: { uri: document.uri, languageId, version, text } })
+    this.openDocuments.set(fileKey(absPath), document)
+    return document
+  }
+
+  private async check(request: DocumentRequest, keep: boolean): Promise<LspDiagnostic[]> {
+    const server = await this.ensureInitialized()
+    const document = this.sendDocument(server, request, keep)
+    const isBrief = !keep && this.mayStaySilent(document) // a turn may be waiting for it
+    try {
+      return await this.waitForDiagnostics(
+        server,
+        document,
+        Math.min(request.timeoutMs, isBrief ? STILL_CLEAN_MS : LONGEST_TIMER_MS),
+      )
+    } finally {
+      if (!document.isKept) this.closeDocument(request.absPath)
+    }
+  }
+
+  /** The TypeScript server publishes nothing for a document that was clean and still is. */
+  private mayStaySilent({ diagnostics }: OpenDocument) {
+    return this.serverKey === 'typescript' && diagnostics?.length === 0
+  }
+
+  private waitForDiagnostics(server: ServerConnection, document: OpenDocument, timeoutMs: number) {
+    const { promise, resolve, reject } = Promise.withResolvers<LspDiagnostic[]>()
+    let hasAnswered = false
+    let quietTimer: NodeJS.Timeout | undefined
+    const timeOut = () => wait.end(hasAnswered ? undefined : new Error('diagnostics timeout'))
+    const hardTimer = setTimeout(timeOut, timeoutMs)
+    const wait: DiagnosticsWait = {
+      onPublished() {
+        hasAnswered = true
+        clearTimeout(quietTimer)
+        quietTimer = setTimeout(() => wait.end(), DIAG_DEBOUNCE_MS)
+      },
+      end(failure) {
+        clearTimeout(hardTimer)
+        clearTimeout(quietTimer)
+        document.waits.delete(wait)
+        if (failure) reject(failure)
+        else resolve(document.diagnostics ?? [])
+      },
+    }
+    document.waits.add(wait)
+    // Its silence counts only if it answers something else.
+    if (this.mayStaySilent(document))
+      server.request('textDocument/documentSymbol', { textDocument: { uri: document.uri } }, timeoutMs, '').then(
+        () => (hasAnswered = true),
+        () => {}, // the wait fails by its own timer
+      )
+    return promise
+  }
+
+  private async ask(name: string, request: DocumentRequest, params?: object) {
+    const server = await this.ensureInitialized()
+    const textDocument = { uri: this.sendDocument(server, request, true).uri }
+    return server.request(`textDocument/${name}`, { textDocument, ...params }, request.timeoutMs, `${name} timeout`)
+  }
+
+  private askAt(name: string, request: PositionRequest, params?: object) {
+    const position = { line: Math.max(0, request.line - 1), character: Math.max(0, request.character) }
+    return this.ask(name, request, { position, ...params })
+  }
+}
+
+/** A server that floods its outputs must not flood the log. */
+function limitedLog(log: (line: string) => void) {
+  let minute = 0
+  let lines = 0
+  return (line: string) => {
+    const now = Math.floor(performance.now() / 60_000)
+    if (now !== minute) [minute, lines] = [now, 0]
+    if (lines++ < LOG_LINES_PER_MINUTE) log(line)
+  }
+}

@@ -1,0 +1,30 @@
+// Paths that may be an SSH host's. One that begins with "/" stays POSIX text on every platform: resolved on Windows, it
+// would get a drive letter.
+import { dirname, isAbsolute, posix, relative, resolve, sep } from 'node:path'
+
+export const withSlashes = (path: string) => path.replaceAll('\\', '/')
+
+/** Absolute and normalised, without a closing separator. */
+export function absolutePath(path: string, root = ''): string {
+  const [file, base] = [withSlashes(path.trim()), withSlashes(root.trim())]
+  if (file.startsWith('/') && !file.startsWith('//')) return posix.resolve(file)
+  return base.startsWith('/') && !base.startsWith('//') ? posix.resolve(base, file) : resolve(base, file)
+}
+
+/** With "/" between the names; '' for the root itself, null for a path outside it. */
+export function relativeTo(root: string, path: string): string | null {
+  const rules = root.startsWith('/') ? posix : { relative, isAbsolute, sep }
+  const rest = rules.relative(root, path)
+  return rest.split(rules.sep)[0] === '..' || rules.isAbsolute(rest) ? null : withSlashes(rest)
+}
+
+export const isUnderRoot = (path: string, root: string) => relativeTo(root, path) !== null
+
+/** Letter case never tells two files apart. */
+export const fileKey = (path: string) => withSlashes(absolutePath(path)).toLowerCase()
+
+/** The folder and those above it, the nearest first. */
+export function foldersUpFrom(folder: string, most = Infinity): string[] {
+  const parent = dirname(folder)
+  return most <= 1 || parent === folder ? [folder] : [folder, ...foldersUpFrom(parent, most - 1)]
+}

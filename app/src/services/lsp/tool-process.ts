@@ -1,0 +1,68 @@
+// Starts language servers and checkers, and sees to it that neither they nor what they start outlive this program.
+import { type ChildProcess, spawn } from 'node:child_process'
+import { shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
+import { terminateTree } from '../commands/process-handles.ts'
+
+export interface ToolCommand {
+  command: string
+  args: string[]
+  shell?: boolean
+}
+
+const CMD_UNSAFE_RE = /[\s"&|<>^()%]/
+const isWindows = process.platform === 'win32'
+
+const running = new Set<ChildProcess>()
+
+/** For `cmd.exe /d /s /c`: every argument reaches the program whole. */
+export function buildCmdLine(command: string, args: readonly string[]): string {
+  // Variables are expanded inside quotes too, so a percent sign steps out of them to be escaped.
+  const quoted = (arg: string) =>
+    `"${arg
+      .replace(/(\\*)("|%|$)/g, '$1$1$2')
+      .replaceAll('"', '""')
+      .replaceAll('%', '"^%"')}"`
+  return [command, ...args.map((arg) => (arg && !CMD_UNSAFE_RE.test(arg) ? arg : quoted(arg)))].join(' ')
+}
+
+function launchForm({ command, args, shell }: ToolCommand) {
+  // There npx is a batch file, which only the command interpreter can start.
+  if (isWindows && (shell || command === 'npx'))
+    return { program: 'cmd.exe', words: ['/d', '/s', '/c', `"${buildCmdLine(command, args)}"`], isVerbatim: true }
+  if (!shell) return { program: command, words: args }
+  // The user may have written `~` or a variable into an argument.
+  const words = args.map((arg) => (/^[\w~$/.,:=@+{}-]+$/.test(arg) ? arg : shellQuoteSingle(arg)))
+  return { program: '/bin/sh', words: ['-c', [command, ...words].join(' ')] }
+}
+
+/** It leads a process group of its own: the package runner is only the parent of the tool. */
+export function startTool(tool: ToolCommand, cwd: string) {
+  const { program, words, isVerbatim } = launchForm(tool)
+  const child = spawn(program, words, {
+    cwd,
+    detached: !isWindows,
+    windowsHide: true,
+    windowsVerbatimArguments: isVerbatim,
+  })
+  if (!running.size) process.on('exit', endAllTools)
+  running.add(child)
+  child.once('exit', () => endTool(child)).once('error', () => endTool(child))
+  return child
+}
+
+/** At once, with all that it started. Harmless when called twice. */
+export function endTool(child: ChildProcess) {
+  if (!running.delete(child)) return
+  if (!running.size) process.off('exit', endAllTools)
+  if (!child.pid) return
+  if (isWindows) return void terminateTree(child.pid, { child })
+  try {
+    process.kill(-child.pid, 'SIGKILL')
+  } catch {
+    // the whole group has ended
+  }
+}
+
+function endAllTools() {
+  for (const child of running) endTool(child)
+}
