@@ -25,6 +25,7 @@ import { createPermissionsHandlers } from './handlers/permissions.ts'
 import { createScmHandlers } from './handlers/scm.ts'
 import { createSearchHandlers } from './handlers/search.ts'
 import { createUndoHandlers } from './handlers/undo.ts'
+import { createWebHandlers } from './handlers/web.ts'
 import { createWorkspaceHandlers } from './handlers/workspace.ts'
 import { createCallWriteCheck, createSessionSandbox, type RemoteSandboxScope } from './sandbox/call-write-check.ts'
 import type { GatewaySandbox } from './sandbox/gateway-roots.ts'
@@ -195,6 +196,7 @@ export function createExtractedHandlers(deps: RpcHandlerDeps) {
     ...createScmHandlers(deps),
     ...createLspWorkspaceHandlers(deps),
     ...createUndoHandlers(deps),
+    ...createWebHandlers(deps),
     ...createModelHandlers(),
   }
   Object.setPrototypeOf(handlers, null)

@@ -1,4 +1,5 @@
 // The program as its users start it, with the real core and a scripted model.
+
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
@@ -7,6 +8,7 @@ import { join, resolve } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { onTestFinished, test, vi } from 'vitest'
 import { isPidAlive } from '../../src/services/commands/process-handles.ts'
+import { startInternet } from '../fixtures/internet.ts'
 import { type ModelScript, type ScriptedAnswer, startModelService } from '../fixtures/model-service.ts'
 import { pidIn } from '../fixtures/processes.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
@@ -281,4 +283,19 @@ test.for<[string, ModelScript, (baseUrl: string) => object, RegExp]>([
   child.stderr.on('data', (piece) => (log += piece))
   await expect.poll(() => log.split('\n').find((line) => advice.test(line)), { timeout: 30_000 }).toContain(file)
   expect(log).not.toMatch(/sk-secret-1|\n\s+at /)
+})
+
+test('a turn reads a web page through the proxy of its environment, and no local address', async ({ expect }) => {
+  const { proxy } = await startInternet((_, response) => response.end('<html><main>Tea at five</main></html>'))
+  const calls = [
+    call('web_fetch', { url: 'http://news.example/today' }),
+    call('web_fetch', { url: proxy }),
+    call('web_search', { query: 'tea', engine: 'bing' }),
+  ]
+  const user = await startUser([{ toolCalls: calls }, { text: 'Done.' }])
+  await user.run(['run', 'What is new?'], { env: { http_proxy: proxy } })
+  const [page, local, search] = resultsIn(user.service.requests.at(-1))
+  expect(page).toContain('Tea at five')
+  expect(local).toContain('不允许访问内网 IP')
+  expect(search).toContain('搜索请求失败') // this proxy opens no tunnel for https
 })

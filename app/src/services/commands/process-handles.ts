@@ -5,6 +5,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { closeSync, fstatSync, openSync, readSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { clampNumber } from '../../foundation/base/clamp.ts'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import { decodeConsoleBytes } from './console-decoding.ts'
@@ -132,11 +133,6 @@ const positivePid = (value: unknown) => (Number.isFinite(Number(value)) && Numbe
 
 /** A call that names no session, and a job of none, fit everything. */
 export const isOfOtherSession = (wanted: string, owner: string) => wanted !== '' && owner !== '' && wanted !== owner
-
-export function clampNumber(value: unknown, min: number, max: number, fallback: number): number {
-  const number = Number(value)
-  return Number.isFinite(number) ? Math.min(max, Math.max(min, number)) : fallback
-}
 
 /** The end of a long text, with a notice in front so that nobody takes it for the beginning. */
 export function tailOf(text: string, max: number): string {

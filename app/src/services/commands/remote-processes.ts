@@ -1,10 +1,11 @@
 // Background jobs on SSH hosts: how they are started there, followed, waited for and ended.
+
 import { setTimeout as sleep } from 'node:timers/promises'
+import { clampNumber } from '../../foundation/base/clamp.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import { shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
 import {
-  clampNumber,
   failure,
   type HandleFailure,
   type HandleQuery,

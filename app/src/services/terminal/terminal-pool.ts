@@ -1,8 +1,8 @@
 // The shells of all chat sessions: one is attached to the terminal pane, the others run on and keep their output.
 
+import { clampNumber } from '../../foundation/base/clamp.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import { normalizeRemotePath, sshTargetKey, type WorkspaceTarget } from '../../foundation/workspace/target.ts'
-import { clampNumber } from '../commands/process-handles.ts'
 import type { TerminalHandle } from './shell-session.ts'
 
 const MAX_PENDING_CHARS = 512 * 1024

@@ -5,7 +5,6 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import {
-  clampNumber,
   killProcessHandle,
   listProcessHandles,
   type ProcessHandleInfo,

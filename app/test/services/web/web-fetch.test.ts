@@ -1,0 +1,103 @@
+import { expect, test, vi } from 'vitest'
+import { extractMainContent } from '../../../src/services/web/extract.ts'
+import { htmlToText } from '../../../src/services/web/text.ts'
+import { webFetch } from '../../../src/services/web/web-fetch.ts'
+import { startInternet } from '../../fixtures/internet.ts'
+
+const long = (letter: string, length = 60) => letter.repeat(length)
+
+test.for([
+  ['a short article stands', '<p>page</p><article>Hi.</article>', 'Hi.', 'main'],
+  ['a short guess does not', '<p>page</p><div class="content">little</div>', 'page\n\nlittle', 'plain'],
+  ['links alone never win', `<p>page</p><main><a>${long('l')}</a></main>`, `page\n\n${long('l')}`, 'plain'],
+  [
+    'an article beats a somewhat longer guess',
+    `<div class="content">${long('d', 120)}</div><article>${long('a', 90)}<a>${long('l', 10)}</a></article>`,
+    long('a', 90) + long('l', 10),
+    'main',
+  ],
+  [
+    'noise goes by whole words',
+    '<main class="nav"><nav>x</nav><i class="post-sidebar">x</i><i id="sideBar">x</i><i class="address">kept</i></main>',
+    'kept',
+    'main',
+  ],
+  ['a guess that was all noise', `<p>page</p><div class="post">a<form>${long('x')}</form></div>`, 'page\n\na', 'plain'],
+  [
+    'code keeps its comments and references, without its colouring',
+    '<article><pre><code><span class="token comment">// &amp;lt; is &lt;</span></code></pre></article>',
+    '// &lt; is <',
+    'main',
+  ],
+])('main content: %s', ([, body, text, mode]) => {
+  expect(extractMainContent(`<title> T </title><body>${body}</body>`)).toMatchObject({ title: 'T', text, mode })
+})
+
+test('plain text of markup', () => {
+  const html = '<h1>A&AMP;B</h1><!-- x --><SCRIPT>x</script>1<br/>&euro;&#xD800;&#1114112;&#20013; <style>never closed'
+  expect(htmlToText(html)).toBe('A&B\n1\n&euro;中')
+})
+
+test('every hop passes the guard, and gets only its own cookies', async () => {
+  const { requests } = await startInternet((url, response) => {
+    const hops = Number(url.searchParams.get('hops'))
+    const location = url.searchParams.get('to') ?? (hops > 0 && `//h${hops}.example/?hops=${hops - 1}`)
+    response.writeHead(location ? 302 : 200, location ? { location } : {}).end('there')
+  })
+  const cookiesFor = async (url: string) => (url.includes('start') ? [{ name: 'login', value: 'ann' }] : [])
+
+  expect(await webFetch('https://start.example/?hops=5', { cookiesFor })).toMatchObject({
+    ...{ url: 'https://h1.example/?hops=0', redirects: 5, text: 'there', session: 'browser' },
+  })
+  expect(requests.map(({ headers }) => headers.cookie ?? '-').join(' ')).toBe('login=ann - - - - -')
+  await webFetch('https://start.example/', { cookiesFor, session: 'default' })
+  expect(requests.at(-1)?.headers.cookie).toBeUndefined()
+
+  expect(await webFetch('https://a.example/?hops=6')).toMatchObject({ errorCode: 'TOO_MANY_REDIRECTS' })
+  const url = 'https://a.example/?to=http://localhost./admin'
+  expect(await webFetch(url)).toMatchObject({ errorCode: 'URL_NOT_ALLOWED', url, suggestedFix: '' })
+  expect(requests.map(({ url }) => url.pathname)).not.toContain('/admin')
+})
+
+const GBK_CHINA = Buffer.from([0xd6, 0xd0])
+
+test.for([
+  [403, 'text/html', '', { errorCode: 'ACCESS_DENIED', retryable: false }],
+  [503, 'text/html', '', { errorCode: 'HTTP_ERROR', retryable: true }],
+  [304, '', '', { errorCode: 'REDIRECT_NO_LOCATION', status: 304 }],
+  [200, 'application/pdf', '%PDF', { errorCode: 'UNSUPPORTED_CONTENT_TYPE' }],
+  [200, 'image/svg+xml', '<svg/>', { mode: 'raw', text: '<svg/>' }],
+  [200, '', ' <!DOCTYPE html><main>Hi</main>', { mode: 'main', text: 'Hi' }],
+  [200, 'text/plain; charset=GBK', GBK_CHINA, { text: '中' }],
+  [200, 'text/html', Buffer.concat([Buffer.from('<meta charset="gb2312">'), GBK_CHINA]), { text: '中' }],
+  [200, 'text/plain; charset=nonsense', '中', { text: '中' }],
+  [200, 'text/plain', long('x', 12_001), { length: 12_001, truncated: true }],
+] as const)('an answer %i of type "%s"', async ([status, type, body, result]) => {
+  await startInternet((_, response) => response.writeHead(status, type ? { 'content-type': type } : {}).end(body))
+  expect(await webFetch('https://example.com/', { skipCache: true })).toMatchObject(result)
+})
+
+test('an endless body is cut, a silent one and a broken one fail', async () => {
+  await startInternet(({ pathname }, response) => {
+    if (pathname === '/broken') return response.destroy()
+    const flood = () => response.write(long('x', 1 << 20), (error) => error || flood())
+    pathname === '/endless' ? flood() : response.write('a start')
+  })
+  for (const _time of ['first', 'second'])
+    expect(await webFetch('http://example.com/endless')).toMatchObject({ truncatedBody: true, cached: false })
+  expect(await webFetch('http://example.com/silent', { timeoutMs: 1 })).toMatchObject({ errorCode: 'TIMEOUT' })
+  expect(await webFetch('http://example.com/broken')).toMatchObject({ errorCode: 'NETWORK_ERROR', retryable: true })
+})
+
+test('a page is remembered for ten minutes', async () => {
+  let version = 0
+  await startInternet((_, response) => response.end(String(++version)))
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const url = 'https://news.example/'
+  await webFetch(url)
+  expect(await webFetch(url)).toMatchObject({ text: '1', cached: true })
+  await webFetch(url, { skipCache: true })
+  expect(await webFetch(url)).toMatchObject({ text: '2', cached: true })
+  vi.advanceTimersByTime(600_000)
+  expect(await webFetch(url)).toMatchObject({ text: '3', cached: false })
+})
