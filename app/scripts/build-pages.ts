@@ -1,6 +1,7 @@
 // Builds the page, and the scripts that the shell puts into it.
 import { existsSync, globSync, mkdirSync, readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
+import type { BuildOptions } from 'esbuild'
 import { atomicWriteFileSync } from '../src/foundation/base/atomic-file.ts'
 import { readJsonFile } from '../src/foundation/base/json-file.ts'
 import { fieldsOf, listOf } from '../src/foundation/base/unknown-value.ts'
@@ -11,7 +12,9 @@ const renderer = path.join(src, 'renderer')
 const STAMP = path.join(INJECTED_DIR, '../pages-stamp.json')
 const FIRST_SHEETS = ['tokens.css', 'ground.css']
 
-const SCRIPTS = [
+type Script = { entry: string; out: string } & BuildOptions
+
+const SCRIPTS: Script[] = [
   { entry: 'renderer/main.ts', out: path.join(PAGE_DIR, 'page.js'), format: 'esm' },
   { entry: 'renderer/theme-bootstrap.ts', out: path.join(PAGE_DIR, 'theme-bootstrap.js'), format: 'iife' },
   {
@@ -25,7 +28,16 @@ const SCRIPTS = [
     out: path.join(INJECTED_DIR, 'shell-world.js'),
     format: 'iife',
   },
-] as const
+  // It travels with every call into the agent's pages.
+  {
+    entry: 'services/browser/in-page/scripts.page.ts',
+    out: path.join(INJECTED_DIR, 'page-scripts.js'),
+    format: 'iife',
+    globalName: '__zv',
+    minify: true,
+    supported: { 'template-literal': false }, // on one line: an error in the model's script then names its own line
+  },
+]
 
 const DOCUMENTS = [
   { entry: 'index.html', out: path.join(PAGE_DIR, 'index.html') },
@@ -56,12 +68,12 @@ function write(file: string, content: string) {
 }
 
 /** Answers the files that went into it. */
-async function bundle({ entry, out, format }: (typeof SCRIPTS)[number]): Promise<string[]> {
+async function bundle({ entry, out, ...options }: Script): Promise<string[]> {
   const { build } = await import('esbuild')
   const { outputFiles, metafile } = await build({
     absWorkingDir: src,
     entryPoints: [entry],
-    format,
+    ...options,
     bundle: true,
     charset: 'utf8',
     metafile: true,

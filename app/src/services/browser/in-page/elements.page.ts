@@ -1,0 +1,103 @@
+// What can be said of an element: its text and value, a short way to name it, and what covers it.
+import { oneLine, textOf } from '../../../foundation/base/unknown-value.ts'
+import { absoluteRect, frameOrigin, hasTag, isFrameElement } from './frames.page.ts'
+import type { Box, ElementDescription, Point } from './reports.ts'
+
+const HINT_STEPS = 4
+
+/** '' where the element has no such property, or where a form's field of that name hides it. */
+export function propertyOf(element: Element, name: 'type' | 'value' | 'href' | 'innerText'): string {
+  const value: unknown = Reflect.get(element, name)
+  return typeof value === 'object' ? '' : textOf(value)
+}
+
+export const attributeOf = (element: Element, name: string) => element.getAttribute(name) ?? ''
+
+export const isPassword = (element: Element) => hasTag(element, 'input') && element.type === 'password'
+
+/** For the model's eyes, which a password is not. */
+export const shownValueOf = (element: Element) => (isPassword(element) ? '' : propertyOf(element, 'value'))
+
+export const textIn = (element: Element) => propertyOf(element, 'innerText') || element.textContent
+
+export const pageText = () => (document.body ? propertyOf(document.body, 'innerText') : '')
+
+export const optionLabelOf = (option: HTMLOptionElement) => option.text.trim() || option.label
+
+export function isStyledAway(element: Element): boolean {
+  const { display, visibility } = getComputedStyle(element)
+  return display === 'none' || visibility === 'hidden'
+}
+
+export const isEmptyBox = ({ width, height }: Box) => width < 1 && height < 1
+export const isFlatBox = ({ width, height }: Box) => width < 1 || height < 1
+export const centreOf = ({ x, y, width, height }: Box): Point => ({ x: x + width / 2, y: y + height / 2 })
+
+export const roundBox = ({ x, y, width, height }: Box): Box => ({
+  x: Math.round(x),
+  y: Math.round(y),
+  width: Math.round(width),
+  height: Math.round(height),
+})
+
+function hintStep(element: Element): string {
+  const classes = [...element.classList].slice(0, 2).map((name) => `.${CSS.escape(name)}`)
+  const peers = [...(element.parentElement?.children ?? [])].filter(({ localName }) => localName === element.localName)
+  const place = peers.length > 1 ? `:nth-of-type(${peers.indexOf(element) + 1})` : ''
+  return element.localName + classes.join('') + place
+}
+
+/** A short CSS path. */
+export function selectorHint(element: Element): string {
+  const steps: string[] = []
+  for (let at: Element | null = element; at && steps.length < HINT_STEPS; at = at.parentElement) {
+    const id = attributeOf(at, 'id')
+    steps.unshift(id ? `#${CSS.escape(id)}` : hintStep(at))
+    if (id) break
+  }
+  return steps.join(' > ')
+}
+
+export const describeElement = (element: Element): ElementDescription => ({
+  tag: element.localName,
+  id: attributeOf(element, 'id') || undefined,
+  class: attributeOf(element, 'class').slice(0, 160) || undefined,
+  text: oneLine(textIn(element)).slice(0, 120) || undefined,
+  rect: roundBox(element.getBoundingClientRect()),
+  selector: selectorHint(element),
+})
+
+/** The topmost element at the point, through open shadow roots and the frames that can be read. */
+function hitTestAt(root: DocumentOrShadowRoot, { x, y }: Point): Element | null {
+  const hit = root.elementFromPoint(x, y)
+  if (hit?.shadowRoot && hit.shadowRoot !== root) return hitTestAt(hit.shadowRoot, { x, y }) ?? hit
+  if (!hit || !isFrameElement(hit) || !hit.contentDocument) return hit
+  const origin = frameOrigin(hit)
+  return hitTestAt(hit.contentDocument, { x: x - origin.x, y: y - origin.y })
+}
+
+/** As it is drawn: through slots and shadow roots. */
+function contains(outer: Element, inner: Element): boolean {
+  const drawnIn = (element: Element) =>
+    element.assignedSlot ?? element.parentElement ?? (element.parentNode as ShadowRoot | null)?.host
+  for (let at: Element | undefined = inner; at; at = drawnIn(at)) if (at === outer) return true
+  return false
+}
+
+export interface Occlusion {
+  coveredBy?: Element
+  point?: Point
+  crossOriginFrame?: true
+}
+
+/** Tests the centre, and does not scroll: what lies outside the viewport is never covered. */
+export function occlusionOf(element: Element): Occlusion {
+  const box = absoluteRect(element)
+  if (isFlatBox(box)) return {}
+  const centre = centreOf(box)
+  const point = { x: Math.round(centre.x), y: Math.round(centre.y) }
+  const hit = hitTestAt(document, centre)
+  if (!hit) return { point }
+  if (isFrameElement(hit)) return { crossOriginFrame: true }
+  return contains(element, hit) || contains(hit, element) ? {} : { coveredBy: hit, point }
+}

@@ -1,0 +1,65 @@
+// The host's half of the scripts that find an element and work on it.
+import { isFilled, listOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
+import { numberWithin } from '../call-args.ts'
+import type { ElementArgs, WaitArgs } from '../engine.ts'
+import { type FrameSpec, normalizeFrameSpec } from './frame-spec.ts'
+import type { Target } from './reports.ts'
+import { builderOf } from './scripts.ts'
+
+export type Modifier = 'control' | 'meta' | 'alt' | 'shift'
+
+const KEY_MODIFIER_ALIASES = new Map<string, Modifier>([
+  ['ctrl', 'control'],
+  ['control', 'control'],
+  ['cmdorctrl', 'control'],
+  ['cmd', 'meta'],
+  ['command', 'meta'],
+  ['meta', 'meta'],
+  ['super', 'meta'],
+  ['win', 'meta'],
+  ['alt', 'alt'],
+  ['option', 'alt'],
+  ['shift', 'shift'],
+])
+
+export function normalizeModifiers(raw: unknown): Modifier[] {
+  const names = typeof raw === 'string' ? raw.split(/[+,\s]/) : listOf(raw)
+  return [...new Set(names.flatMap((name) => KEY_MODIFIER_ALIASES.get(trimmed(name).toLowerCase()) ?? []))]
+}
+
+/** A script that runs inside the chosen frame gets no `frame`: there that frame is the top. */
+export const targetOf = ({ ref, selector, frame }: ElementArgs): Target => ({
+  ref: textOf(ref),
+  selector: textOf(selector),
+  frame: normalizeFrameSpec(frame),
+})
+
+export const buildClickCoordsScript = builderOf('clickCoords')
+export const buildDragCoordsScript = builderOf('dragCoords')
+export const buildElementBoundsScript = builderOf('elementBounds')
+export const buildTargetDiagnosticsScript = builderOf('targetDiagnostics')
+export const buildReadFieldScript = builderOf('readField')
+export const buildSelectFieldScript = builderOf('selectField')
+export const buildTypePrepareScript = builderOf('typePrepare')
+export const buildSelectOptionScript = builderOf('selectOption')
+export const buildUploadFileScript = builderOf('uploadFile')
+export const buildFocusFieldScript = builderOf('focusField')
+export const buildScrollTargetScript = builderOf('scrollTarget')
+export const buildScrollPageScript = builderOf('scrollPage')
+export const buildClearAnnotationScript = builderOf('clearAnnotation')
+export const buildImportLocalStorageScript = builderOf('importLocalStorage')
+export const buildReadLocalStorageScript = builderOf('readLocalStorage')
+
+/** `annotate` is true, or the most labels to draw. */
+export function buildAnnotateScript(annotate: unknown, options: { absolute: boolean; labelInside: boolean }) {
+  const maxLabels = numberWithin(annotate === true ? 0 : annotate, 1, 200, 120)
+  return builderOf('annotate')({ ...options, maxLabels })
+}
+
+export const waitKindOf = ({ kind, type }: WaitArgs) => textOf(kind || type || 'selector').toLowerCase()
+
+/** Checks once; the engine polls. */
+export function buildWaitConditionScript(args: WaitArgs, frame: FrameSpec) {
+  const value = textOf([args.value, args.text, args.selector, args.url].find(isFilled))
+  return builderOf('waitCondition')({ kind: waitKindOf(args), value, state: textOf(args.state) || 'visible', frame })
+}

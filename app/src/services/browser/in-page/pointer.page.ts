@@ -1,0 +1,74 @@
+// Brings an element into view and tells where it then lies, for the engine's own mouse.
+import { centreOf, describeElement, isEmptyBox, occlusionOf } from './elements.page.ts'
+import { absoluteRect, framePathOf, hasTag } from './frames.page.ts'
+import type { Attempt, ClickPoint, Failure, Target } from './reports.ts'
+import type { PageScripts } from './scripts.ts'
+import { resolveTarget, withTarget } from './targets.page.ts'
+
+const INVISIBLE: Failure = { ok: false, error: '元素不可见', errorCode: 'TARGET_INVISIBLE' }
+
+/** At once, whatever the page's style says: it is measured next. */
+export const scrollToCentre = (element: Element) =>
+  element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
+
+function clickPointOf(element: Element): Attempt<ClickPoint> {
+  scrollToCentre(element)
+  const box = absoluteRect(element)
+  // An input that is not laid out at all has its box in the page's corner, where a click would hit something else.
+  const isPlacedInput = hasTag(element, 'input') && element.getClientRects().length > 0
+  if (isEmptyBox(box) && !isPlacedInput) return INVISIBLE
+  const { coveredBy, crossOriginFrame } = occlusionOf(element)
+  return {
+    ok: true,
+    ...centreOf(box),
+    tag: element.localName,
+    framePath: framePathOf(element),
+    ...(coveredBy && { occludedBy: describeElement(coveredBy), errorCode: 'TARGET_OCCLUDED' }),
+    crossOriginFrame,
+  }
+}
+
+export const clickCoords = (target: Target) => withTarget(target, clickPointOf)
+
+export const dragCoords: PageScripts['dragCoords'] = (from, to) => {
+  const source = resolveTarget(from)
+  if (!source.ok) return { ...source, error: `起始元素未找到：${source.error}` }
+  const start = clickPointOf(source.element)
+  if (!start.ok) return start
+  if ('dx' in to) return { ok: true, startX: start.x, startY: start.y, endX: start.x + to.dx, endY: start.y + to.dy }
+  const destination = resolveTarget(to)
+  if (!destination.ok) return { ...destination, error: `目标元素未找到：${destination.error}` }
+  if (isEmptyBox(absoluteRect(destination.element))) return INVISIBLE
+  // Both are measured after the last scroll, which moves the page no further than it must.
+  destination.element.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' })
+  const { x: startX, y: startY } = centreOf(absoluteRect(source.element))
+  const { x: endX, y: endY } = centreOf(absoluteRect(destination.element))
+  if (document.elementFromPoint(startX, startY)) return { ok: true, startX, startY, endX, endY }
+  return { ...INVISIBLE, error: '起始元素与目标元素无法同时显示在视口内' }
+}
+
+export const elementBounds: PageScripts['elementBounds'] = (target) =>
+  withTarget(target, (element) => {
+    scrollToCentre(element)
+    const box = absoluteRect(element)
+    if (isEmptyBox(box)) return INVISIBLE
+    return {
+      ok: true,
+      x: Math.max(0, Math.floor(box.x)),
+      y: Math.max(0, Math.floor(box.y)),
+      width: Math.max(1, Math.ceil(box.width)),
+      height: Math.max(1, Math.ceil(box.height)),
+      framePath: framePathOf(element),
+    }
+  })
+
+export const scrollTarget: PageScripts['scrollTarget'] = (target, { dx, dy }) =>
+  withTarget(target, (element) => {
+    element.scrollBy({ left: dx, top: dy, behavior: 'instant' })
+    return { ok: true, framePath: framePathOf(element), tag: element.localName }
+  })
+
+export const scrollPage: PageScripts['scrollPage'] = ({ dx, dy }) => {
+  scrollBy({ left: dx, top: dy, behavior: 'instant' })
+  return { ok: true }
+}

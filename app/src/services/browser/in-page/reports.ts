@@ -1,0 +1,115 @@
+// What the scripts that work on elements are told, and what they answer. An expected failure is an answer too.
+import type { FrameHint, FrameSpec } from './frame-spec.ts'
+
+/** The ref wins over the selector; '' for what is not given. */
+export interface Target {
+  ref: string
+  selector: string
+  frame: FrameSpec
+}
+
+export interface Offset {
+  dx: number
+  dy: number
+}
+
+export interface Point {
+  x: number
+  y: number
+}
+
+export interface Box extends Point {
+  width: number
+  height: number
+}
+
+export type Failure = {
+  ok: false
+  error: string
+  errorCode?: string
+  frames?: FrameHint[]
+  note?: string
+  snapshotId?: string
+  currentSnapshotId?: string
+  [detail: string]: unknown
+}
+
+export type Attempt<Facts = unknown> = ({ ok: true } & Facts) | Failure
+
+export interface ElementDescription {
+  tag: string
+  id?: string
+  class?: string
+  text?: string
+  rect: Box
+  selector: string
+}
+
+/** In the viewport of the script's window. A covered element has one too: the caller decides what to do about it. */
+export interface ClickPoint extends Point {
+  tag: string
+  framePath: string
+  occludedBy?: ElementDescription
+  errorCode?: 'TARGET_OCCLUDED'
+  crossOriginFrame?: true
+}
+
+export interface DragPoints {
+  startX: number
+  startY: number
+  endX: number
+  endY: number
+}
+
+export interface Field {
+  value: string
+  tag: string
+  type: string
+}
+
+export interface UploadedFile {
+  fileName: string
+  mime: string
+  base64: string
+}
+
+export type Upload =
+  | { mode: 'input' | 'nested-input'; fileName: string; fileCount: number }
+  | { mode: 'dropzone'; fileName: string; width: number; height: number }
+
+export interface WaitCondition {
+  /** "load", "url" or "text"; any other kind takes the value for a selector. */
+  kind: string
+  value: string
+  state: string
+  frame: FrameSpec
+}
+
+export type WaitReport = {
+  ok: boolean
+  error?: string
+  errorCode?: string
+  frames?: FrameHint[]
+  [fact: string]: unknown
+}
+
+export interface AnnotateOptions {
+  /** Also labels the elements of the frames that the script can read. */
+  absolute: boolean
+  labelInside: boolean
+  maxLabels: number
+}
+
+export type TargetDiagnostics = { url: string; frames: FrameHint[] } & (
+  | { ok: false; error: string; errorCode: string }
+  | {
+      ok: true
+      framePath: string
+      target: ElementDescription
+      rect: Box
+      style: { display: string; visibility: string; opacity: string; pointerEvents: string }
+      occluded: boolean
+      occludedBy?: ElementDescription
+      hitPoint?: Point
+    }
+)

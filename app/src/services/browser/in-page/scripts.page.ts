@@ -1,0 +1,34 @@
+// The entry of the bundle that every page script carries.
+import { expect, waitCondition } from './checks.page.ts'
+import { evaluate, probe } from './evaluation.page.ts'
+import { focusField, readField, selectField, selectOption, typePrepare, uploadFile } from './fields.page.ts'
+import { annotate, clearAnnotation } from './overlay.page.ts'
+import { clickCoords, dragCoords, elementBounds, scrollPage, scrollTarget } from './pointer.page.ts'
+import type { PageScripts } from './scripts.ts'
+import { snapshot } from './snapshot.page.ts'
+import { importLocalStorage, readLocalStorage } from './storage.page.ts'
+import { targetDiagnostics } from './targets.page.ts'
+
+export const scripts: PageScripts = {
+  snapshot,
+  expect,
+  evaluate,
+  probe,
+  waitCondition,
+  clickCoords,
+  dragCoords,
+  elementBounds,
+  targetDiagnostics,
+  readField,
+  selectField,
+  typePrepare,
+  selectOption,
+  uploadFile,
+  focusField,
+  scrollTarget,
+  scrollPage,
+  annotate,
+  clearAnnotation,
+  importLocalStorage,
+  readLocalStorage,
+}

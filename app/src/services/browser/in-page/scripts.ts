@@ -1,0 +1,52 @@
+// The table of the functions that run inside a page, and how a call of one becomes the text that an engine evaluates.
+// Each text carries the whole bundle of scripts.page.ts: nothing is installed, so it works in any fresh document.
+import { readInjectedScript } from '../../shell/page-files.ts'
+import type { Assertion, ExpectReport } from './assertions.ts'
+import type { EvaluationReport, ProbeReport } from './evaluation.ts'
+import type { FrameSpec } from './frame-spec.ts'
+import type * as Report from './reports.ts'
+import type { BrowserSnapshot, SnapshotPlan } from './snapshot.ts'
+
+export interface PageScripts {
+  snapshot(plan: SnapshotPlan): BrowserSnapshot
+  expect(assertions: Assertion[], frame: FrameSpec): ExpectReport
+  evaluate(run: () => Promise<unknown>, maxChars: number): Promise<EvaluationReport>
+  probe(run: () => Promise<unknown>): Promise<ProbeReport>
+  waitCondition(condition: Report.WaitCondition): Report.WaitReport
+
+  clickCoords(target: Report.Target): Report.Attempt<Report.ClickPoint>
+  dragCoords(from: Report.Target, to: Report.Target | Report.Offset): Report.Attempt<Report.DragPoints>
+  elementBounds(target: Report.Target): Report.Attempt<Report.Box & { framePath: string }>
+  targetDiagnostics(target: Report.Target): Report.TargetDiagnostics
+
+  readField(target: Report.Target): Report.Attempt<Report.Field>
+  selectField(target: Report.Target): Report.Attempt
+  typePrepare(target: Report.Target, text: string, clear: boolean): Report.Attempt<Report.Field>
+  selectOption(target: Report.Target, value: string, label: string): Report.Attempt<{ value: string; label: string }>
+  uploadFile(target: Report.Target, file: Report.UploadedFile): Report.Attempt<Report.Upload>
+  focusField(): { ok: true }
+  scrollTarget(target: Report.Target, by: Report.Offset): Report.Attempt<{ framePath: string; tag: string }>
+  scrollPage(by: Report.Offset): { ok: true }
+
+  annotate(options: Report.AnnotateOptions): { ok: true; drawn: number; total: number; absolute: boolean }
+  clearAnnotation(): { ok: true; removed: number }
+  importLocalStorage(entries: unknown): Report.Attempt<{ applied: number; origin: string }>
+  readLocalStorage(): Report.Attempt<{ origin: string; count: number; items: Record<string, string> }>
+}
+
+/** The text of one expression, and the type of what the page answers to it. */
+export type PageScript<Answer> = string & { readonly answer?: Answer }
+type ScriptOf<Name extends keyof PageScripts> = PageScript<Awaited<ReturnType<PageScripts[Name]>>>
+
+let bundle: string | undefined
+
+/** The arguments are source text, and see none of the bundle's names. */
+export function callInPage<Name extends keyof PageScripts>(name: Name, argumentsText: string): ScriptOf<Name> {
+  bundle ??= readInjectedScript('page-scripts').trim()
+  return `(() => { ${bundle} return __zv.scripts })().${name}(${argumentsText})`
+}
+
+export const builderOf =
+  <Name extends keyof PageScripts>(name: Name) =>
+  (...values: Parameters<PageScripts[Name]>) =>
+    callInPage(name, JSON.stringify(values).slice(1, -1))

@@ -1,0 +1,218 @@
+// One pass over the page that lists its elements of interest, stamps each with a ref, and counts what it left out.
+
+import { formatRef, REF_ATTRIBUTE, refLifecycleNote } from '../element-refs.ts'
+import {
+  attributeOf,
+  isEmptyBox,
+  isStyledAway,
+  occlusionOf,
+  optionLabelOf,
+  pageText,
+  propertyOf,
+  selectorHint,
+  shownValueOf,
+} from './elements.page.ts'
+import { joinFramePaths } from './frame-spec.ts'
+import { frameElementsIn, hasTag } from './frames.page.ts'
+import type {
+  BlockedIframe,
+  BrowserSnapshot,
+  SnapshotCoverage,
+  SnapshotElement,
+  SnapshotFrame,
+  SnapshotMode,
+  SnapshotPlan,
+  SnapshotSample,
+} from './snapshot.ts'
+
+const SNAPSHOT_SCAN_LIMIT = 20_000
+const SNAPSHOT_SAMPLE_LIMIT = 5
+const FILTERED_SAMPLE_LIMIT = 3
+const FRAME_DEPTH_LIMIT = 10
+const TEXT_PREVIEW_LENGTH = 6000
+
+const INTERACTIVE_SEL =
+  'a, button, input, textarea, select, label, [role=button], [role=link], [role=textbox], [role=combobox], ' +
+  '[onclick], [tabindex]:not([tabindex="-1"])'
+const HEADING_SEL = 'h1, h2, h3, h4, h5, h6, [role=heading]'
+const SEMANTIC_SEL =
+  '[role]:not([role=""]), [tabindex], :is([role=menu], [role=menubar], [role=tablist], [role=listbox]) > *'
+
+const isClickable = (element: Element) => getComputedStyle(element).cursor === 'pointer'
+
+const isVisible = (element: Element) =>
+  !isStyledAway(element) && (hasTag(element, 'input') || !isEmptyBox(element.getBoundingClientRect()))
+
+function matchesMode(element: Element, mode: SnapshotMode): boolean {
+  if (mode === 'dom' || element.matches(INTERACTIVE_SEL)) return true
+  if (mode === 'interactive') return false
+  const hasAria = element.getAttributeNames().some((name) => name.startsWith('aria-'))
+  return hasAria || element.matches(`${HEADING_SEL}, ${SEMANTIC_SEL}`) || isClickable(element)
+}
+
+function labelOf(element: Element): string {
+  const named = ['aria-label', 'placeholder', 'title', 'name'].map((name) => attributeOf(element, name)).find(Boolean)
+  return (named || propertyOf(element, 'innerText').trim().slice(0, 120) || shownValueOf(element)).trim()
+}
+
+const optionsOf = (select: HTMLSelectElement) =>
+  [...select.options].slice(0, 30).map((option) => ({
+    value: option.value,
+    label: optionLabelOf(option).slice(0, 80),
+    selected: option.selected,
+  }))
+
+function rowOf(element: Element, ref: string, framePath: string, mode: SnapshotMode): SnapshotElement {
+  const { coveredBy } = occlusionOf(element)
+  return {
+    ref,
+    tag: element.localName,
+    role: attributeOf(element, 'role'),
+    type: propertyOf(element, 'type'),
+    name: labelOf(element),
+    href: propertyOf(element, 'href'),
+    value: shownValueOf(element).slice(0, 80),
+    frame: framePath === 'main' ? 'main' : 'iframe',
+    ...(hasTag(element, 'select') && { options: optionsOf(element) }),
+    framePath,
+    ...(mode !== 'interactive' && {
+      selector: selectorHint(element),
+      ...(isClickable(element) && { clickable: true }),
+      ...(element.matches(HEADING_SEL) && { heading: true }),
+    }),
+    ...(coveredBy && { occludedBy: selectorHint(coveredBy) }),
+  }
+}
+
+function blockedRowOf(frame: HTMLIFrameElement, framePath: string): BlockedIframe {
+  const { id, name } = frame
+  const src = attributeOf(frame, 'src')
+  const tail = src.replace(/\?.*/s, '').split('/').findLast(Boolean)
+  const selectors = [
+    id && `#${CSS.escape(id)}`,
+    name && `iframe[name=${JSON.stringify(name)}]`,
+    tail && `iframe[src*=${JSON.stringify(tail)}]`,
+  ]
+  return { framePath, src, id, name, crossOrigin: true, selectors: selectors.flatMap((selector) => selector || []) }
+}
+
+/** Counts elements, and describes the first few. */
+function createTally(reason: string, limit: number) {
+  const tally = { count: 0, samples: [] as SnapshotSample[], add }
+  function add(element: Element, framePath: string) {
+    if (tally.count++ >= limit) return
+    tally.samples.push({ reason, tag: element.localName, selector: selectorHint(element), framePath })
+  }
+  return tally
+}
+
+function collect({ mode, maxElements, snapshotId, refOffset, ownDocumentOnly }: SnapshotPlan) {
+  const refs: Record<string, Element> = {}
+  const elements: SnapshotElement[] = []
+  const frames: SnapshotFrame[] = [{ path: 'main', name: '', id: '', src: '', sameOrigin: true }]
+  const blockedIframes: BlockedIframe[] = []
+  const omitted = createTally('maxElements', SNAPSHOT_SAMPLE_LIMIT)
+  const filtered = createTally(`mode=${mode}`, FILTERED_SAMPLE_LIMIT)
+  let scanned = 0
+  let scanLimitHit = false
+  const mustStop = () => (scanLimitHit ||= scanned >= SNAPSHOT_SCAN_LIMIT)
+
+  function take(element: Element, framePath: string) {
+    if (!matchesMode(element, mode)) return filtered.add(element, framePath)
+    if (elements.length >= maxElements) return omitted.add(element, framePath)
+    const ref = formatRef(refOffset + elements.length, snapshotId)
+    refs[ref] = element
+    elements.push(rowOf(element, ref, framePath, mode))
+  }
+
+  function walk(element: Element, framePath: string) {
+    scanned++
+    if (isVisible(element)) take(element, framePath)
+    if (element.shadowRoot) {
+      scanned++
+      walkChildren(element.shadowRoot, framePath)
+    }
+    walkChildren(element, framePath)
+  }
+
+  function walkChildren(parent: ParentNode, framePath: string) {
+    for (let child = parent.firstElementChild; child && !mustStop(); child = child.nextElementSibling)
+      walk(child, framePath)
+  }
+
+  function collectDocument({ body, defaultView }: Document, path: string, depth: number) {
+    if (defaultView) defaultView.__zolvarRefSnapshotId = snapshotId
+    if (!body || depth > FRAME_DEPTH_LIMIT) return
+    walk(body, path)
+    if (ownDocumentOnly) return
+    for (const [index, frame] of frameElementsIn(body).entries()) {
+      if (mustStop()) return
+      const { contentDocument, name, id } = frame
+      const childPath = joinFramePaths(path, index)
+      if (contentDocument?.body) {
+        frames.push({ path: childPath, name, id, src: attributeOf(frame, 'src'), sameOrigin: true })
+        collectDocument(contentDocument, childPath, depth + 1)
+      } else blockedIframes.push(blockedRowOf(frame, childPath))
+    }
+  }
+
+  collectDocument(document, 'main', 0)
+  const coverage: SnapshotCoverage = {
+    mode,
+    included: elements.length,
+    omitted: omitted.count,
+    filteredVisible: filtered.count,
+    scanned,
+    maxElements,
+    scanLimitHit,
+    frames: frames.length,
+    blockedFrames: blockedIframes.length,
+    ...(omitted.count > 0 && { omittedBy: 'maxElements', samples: omitted.samples }),
+    ...(mode === 'interactive' && filtered.count > 0 && { filteredSamples: filtered.samples }),
+  }
+  return { refs, elements, frames, blockedIframes, coverage }
+}
+
+/** After the walk: a stamp between two measurements would make the page work out its styles again. */
+function restamp(refs: Record<string, Element>, snapshotId: string) {
+  const stamped = [...document.querySelectorAll(`[${REF_ATTRIBUTE}]`), ...Object.values(window.__zolvarRefs ?? {})]
+  for (const element of stamped) element.removeAttribute(REF_ATTRIBUTE)
+  for (const [ref, element] of Object.entries(refs)) element.setAttribute(REF_ATTRIBUTE, ref)
+  window.__zolvarRefs = refs
+  try {
+    if (top) top.__zolvarRefSnapshotId = snapshotId
+  } catch {
+    // The top window is of another origin, and could not reach these elements anyway.
+  }
+}
+
+function noteOf({ omitted, maxElements, filteredVisible, filteredSamples, blockedFrames }: SnapshotCoverage) {
+  const example = filteredSamples?.[0]?.selector
+  return [
+    refLifecycleNote(),
+    omitted &&
+      `因 maxElements=${maxElements} 还有 ${omitted} 个匹配元素未纳入（可提高 maxElements，或用 ref 定位到更小的容器后重新 snapshot）`,
+    example &&
+      `另有 ${filteredVisible} 个可见元素不符合 interactive 判定（多为无 role 的容器/菜单项），若目标在其中请用 mode=all 重新 snapshot，或直接用 CSS selector 操作（示例：${example}）`,
+    blockedFrames &&
+      `存在 ${blockedFrames} 个跨域 iframe，其内部元素在当前引擎不可读；请用 browser_frames 查看 frame 树，并改用 engine=playwright（支持跨 frame 定位）。`,
+  ]
+    .filter(Boolean)
+    .join('；')
+}
+
+export function snapshot(plan: SnapshotPlan): BrowserSnapshot {
+  const { refs, ...found } = collect(plan)
+  const textPreview = pageText().slice(0, TEXT_PREVIEW_LENGTH)
+  restamp(refs, plan.snapshotId)
+  return {
+    url: location.href,
+    title: document.title,
+    snapshotId: plan.snapshotId,
+    mode: plan.mode,
+    framePath: 'main',
+    textPreview,
+    ...found,
+    note: noteOf(found.coverage),
+  }
+}

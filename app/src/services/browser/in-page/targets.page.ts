@@ -1,0 +1,108 @@
+// Finds the element that a call names, by its ref or by a selector, and tells why it can't be used.
+import { checkRefOrigin, REF_FAILURE, refSelector } from '../element-refs.ts'
+import { describeElement, occlusionOf, roundBox } from './elements.page.ts'
+import { isMainFrameSpec } from './frame-spec.ts'
+import {
+  absoluteRect,
+  framePathOf,
+  frameSummary,
+  pickFrame,
+  type ReadableFrame,
+  readableFrames,
+} from './frames.page.ts'
+import type { Attempt, Failure, Target, TargetDiagnostics } from './reports.ts'
+
+declare global {
+  interface Window {
+    /** What the last snapshot that ran in this window listed, in its frames and shadow roots too. */
+    __zolvarRefs?: Record<string, Element>
+    __zolvarRefSnapshotId?: string
+  }
+}
+
+const NO_SNAPSHOT = '本会话尚无有效的 snapshot（或它已被关闭）；请先调用 browser_snapshot 再操作 ref'
+
+/** A selector that can't be parsed finds nothing. */
+export function queryAll(doc: Document, selector: string): ArrayLike<Element> {
+  try {
+    return doc.querySelectorAll(selector)
+  } catch {
+    return []
+  }
+}
+
+function refFailure(ref: string, { defaultView }: Document): Failure | null {
+  const checked = checkRefOrigin(ref, defaultView?.__zolvarRefSnapshotId ?? window.__zolvarRefSnapshotId)
+  if (checked.ok) return null
+  return {
+    ...checked,
+    url: location.href,
+    ...(checked.errorCode === REF_FAILURE.NO_SNAPSHOT && { error: NO_SNAPSHOT }),
+  }
+}
+
+/** An element that has left its page is not found: whatever was done to it, nobody would see. */
+function findByRef(ref: string, doc: Document): Element | undefined {
+  const registered = [doc.defaultView, window].map((view) => view?.__zolvarRefs?.[ref.trim()])
+  const live = registered.find((element) => element?.isConnected && element.ownerDocument === doc)
+  return live ?? queryAll(doc, refSelector(ref) ?? '')[0]
+}
+
+const notFound = (error: string, details: object): Failure => ({
+  ok: false,
+  error,
+  errorCode: 'TARGET_NOT_FOUND',
+  ...details,
+  frames: frameSummary(),
+})
+
+function findInFrame({ ref, selector }: Target, { doc, path, url }: ReadableFrame): Attempt<{ element: Element }> {
+  const stale = ref && refFailure(ref, doc)
+  if (stale) return stale
+  const element = findByRef(ref, doc) ?? queryAll(doc, selector)[0]
+  if (element) return { ok: true, element }
+  return notFound(`元素未找到（目标 frame ${path} 内无匹配）`, { framePath: path, frameUrl: url, selector })
+}
+
+function findAnywhere({ ref, selector }: Target): Attempt<{ element: Element }> {
+  if (!ref && !selector) return { ok: false, error: '需要提供 ref 或 selector', errorCode: 'TARGET_REQUIRED' }
+  const stale = ref && refFailure(ref, document)
+  if (stale) return stale
+  for (const { doc } of readableFrames()) {
+    const element = ref ? findByRef(ref, doc) : queryAll(doc, selector)[0]
+    if (element) return { ok: true, element }
+  }
+  if (!ref) return notFound('元素未找到', { selector })
+  return notFound(`元素未找到（ref ${ref} 在当前页面不存在；若页面已跳转或结构变化，请重新 browser_snapshot）`, { ref })
+}
+
+export function resolveTarget(target: Target): Attempt<{ element: Element }> {
+  if (isMainFrameSpec(target.frame)) return findAnywhere(target)
+  const frame = pickFrame(target.frame)
+  return frame.ok ? findInFrame(target, frame) : frame
+}
+
+export function withTarget<Answer>(target: Target, act: (element: Element) => Answer): Answer | Failure {
+  const found = resolveTarget(target)
+  return found.ok ? act(found.element) : { ...found, __zolvarStep: 'resolve' }
+}
+
+export function targetDiagnostics(target: Target): TargetDiagnostics {
+  const found = resolveTarget(target)
+  const page = { url: location.href, frames: frameSummary() }
+  if (!found.ok) return { ok: false, ...page, error: found.error, errorCode: found.errorCode ?? 'TARGET_NOT_FOUND' }
+  const { element } = found
+  const { display, visibility, opacity, pointerEvents } = getComputedStyle(element)
+  const { coveredBy, point } = occlusionOf(element)
+  return {
+    ok: true,
+    ...page,
+    framePath: framePathOf(element),
+    target: describeElement(element),
+    rect: roundBox(absoluteRect(element)),
+    style: { display, visibility, opacity, pointerEvents },
+    occluded: Boolean(coveredBy),
+    occludedBy: coveredBy && describeElement(coveredBy),
+    hitPoint: point,
+  }
+}
