@@ -4,6 +4,7 @@ import { appendFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { clampNumber } from '../../../src/foundation/base/clamp.ts'
 import {
   killProcessHandle,
   listProcessHandles,
