@@ -1,11 +1,14 @@
-// Vectors of texts from the configured embedding endpoint.
+// Vectors of texts from the configured embedding endpoint, or from the model on this machine.
 
 import { codedError } from '../foundation/base/coded-error.ts'
+import { messageOf } from '../foundation/base/unknown-value.ts'
 import type { CoreEmbeddingConfig } from '../foundation/core-client/core-protocol.ts'
 import { parseHttpStatus } from '../foundation/llm/llm-reconnect-retry.ts'
 import { resolveLlmEndpoint } from '../foundation/llm/llm-request.ts'
+import { embeddingPlanOf } from './embedding-plan.ts'
 import { responseFailure, serviceMessage } from './llm/failure.ts'
 import { post } from './llm/request.ts'
+import { createThread } from './threads/thread.ts'
 
 const BATCH_SIZE = 64
 const BATCHES_AT_ONCE = 4
@@ -14,10 +17,6 @@ const TIMEOUT_MS = 60_000
 export interface Embedder {
   /** One vector per text, in order. */
   embed(texts: string[]): Promise<number[][]>
-}
-
-export function hasRemoteEmbedding(config: CoreEmbeddingConfig): boolean {
-  return !config.disabled && config.provider !== 'local' && !!config.baseUrl?.trim() && !!config.model?.trim()
 }
 
 function createJsonReader() {
@@ -52,6 +51,21 @@ export function createEmbedder(getConfig: () => CoreEmbeddingConfig): Embedder {
   // Endpoints that refuse a wanted vector size get requests without one; the configuration may change under us.
   const withoutDimensions = new Set<string>()
 
+  const localModel = createThread('localModel', { restMs: null }) // its runtime does not bear being unloaded
+
+  /** One text at a time, so that a query need not wait for all the texts of a build. */
+  async function embedLocally(texts: string[], folder: string): Promise<number[][]> {
+    // Unless told so before it loads, the runtime reports its use to its maker.
+    process.env.ORT_DISABLE_TELEMETRY = '1'
+    const vectors: number[][] = []
+    try {
+      for (const text of texts) vectors.push(await localModel.call('embed', folder, text))
+    } catch (error) {
+      throw codedError('EMBEDDING_DISABLED', `本地向量模型不可用：${messageOf(error)}`)
+    }
+    return vectors
+  }
+
   async function embedBatch(texts: string[], config: CoreEmbeddingConfig): Promise<number[][]> {
     const { baseUrl, model, dimensions, headers } = config
     const url = resolveLlmEndpoint(baseUrl, 'embeddings')
@@ -75,7 +89,9 @@ export function createEmbedder(getConfig: () => CoreEmbeddingConfig): Embedder {
   return {
     async embed(texts) {
       const config = getConfig()
-      if (!hasRemoteEmbedding(config)) throw codedError('EMBEDDING_DISABLED', '未配置向量通道')
+      const plan = embeddingPlanOf(config)
+      if (!plan) throw codedError('EMBEDDING_DISABLED', '未配置向量通道')
+      if (plan.localModelDir) return embedLocally(texts, plan.localModelDir)
       const batches: string[][] = []
       for (let i = 0; i < texts.length; i += BATCH_SIZE) batches.push(texts.slice(i, i + BATCH_SIZE))
       const vectors: number[][] = []

@@ -1,13 +1,8 @@
 // The table of everything that the core answers. Modules are loaded when a method first needs them, so that the core
 // answers its first ping at once.
-import type {
-  CodebaseStatus,
-  CoreEmbeddingConfig,
-  CoreMethods,
-  GraphStatus,
-  IndexStatus,
-} from '../foundation/core-client/core-protocol.ts'
+import type { CoreConfig, CoreMethods } from '../foundation/core-client/core-protocol.ts'
 import type { CallHost, EmitEvent, MethodHandler, OpenRequest } from './dispatch.ts'
+import { embeddingPlanOf } from './embedding-plan.ts'
 import { requireList } from './params.ts'
 import { createStoreLifecycle } from './store-lifecycle.ts'
 
@@ -44,23 +39,15 @@ function once<T>(load: () => Promise<T>): () => Promise<T> {
   return () => (loaded ??= load())
 }
 
-const NOT_INDEXED: IndexStatus = {
-  indexed: false,
-  indexing: false,
-  lastError: '',
-  fileCount: 0,
-  indexedAt: 0,
-  phase: '',
-  filesDone: 0,
-  filesTotal: 0,
-}
-
 export function createMethods({ emit, callHost, cancelRequests, log }: MethodDeps) {
-  let embedding: CoreEmbeddingConfig = { disabled: true }
-  const embedder = once(async () => (await import('./embed.ts')).createEmbedder(() => embedding))
+  const configured: CoreConfig = {}
+  const embedder = once(async () => (await import('./embed.ts')).createEmbedder(() => configured.embedding ?? {}))
   const embed = async (texts: string[]) => (await embedder()).embed(texts)
-  const embeddingModel = () => `${embedding.model ?? ''}@${embedding.dimensions ?? 0}`
+  const embeddingModel = () => embeddingPlanOf(configured.embedding ?? {})?.signature ?? ''
   const store = createStoreLifecycle({ embed, embeddingModel, log })
+  const index = once(async () =>
+    (await import('./index/methods.ts')).createIndexMethods({ getConfig: () => configured, embed, log }),
+  )
 
   let modelCallsLoaded = false
   const modelCalls = once(async () => {
@@ -90,7 +77,7 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
     'agent.ping': pong,
     'planner.ping': pong,
     async 'core.configure'(config) {
-      if (config.embedding) embedding = config.embedding
+      Object.assign(configured, config)
       if (config.data_dir) await store.useDataDir(config.data_dir)
       setImmediate(() => void modelCalls()) // the first run should not wait for its modules
       return { ok: true }
@@ -126,25 +113,6 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
     },
     'embedding.query': async ({ texts }) => ({ vectors: await embed(requireList(texts, 'texts')) }),
 
-    'codebase.status': async (): Promise<CodebaseStatus> => ({
-      ...NOT_INDEXED,
-      chunkCount: 0,
-      vectorCount: 0,
-      vectorsReused: 0,
-      vectorsEmbedded: 0,
-      embeddingModel: '',
-      embeddingDims: 0,
-      embeddingStale: false,
-      embeddingEnabled: (await import('./embed.ts')).hasRemoteEmbedding(embedding),
-    }),
-    'graph.status': (): GraphStatus => ({
-      ...NOT_INDEXED,
-      symbolCount: 0,
-      edgeCount: 0,
-      callCount: 0,
-      callsBuilt: false,
-    }),
-
     'fs.read_file': async (params) => (await import('../foundation/core-client/fs.ts')).readFile(params),
     'fs.list_dir': async (params) => (await import('../foundation/core-client/fs.ts')).listDir(params),
   }
@@ -152,6 +120,7 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
   return {
     find(method: string): MethodHandler | undefined {
       if (Object.hasOwn(handlers, method)) return handlers[method as keyof Handlers] as MethodHandler
+      if (/^(codebase|graph)\./.test(method)) return async (params: object) => (await index())(method, params)
       if (!method.startsWith('memory.') && !RUN_RECORD_METHODS.some((name) => name === method)) return undefined
       return (params: object, request) => store.call(method, params, request)
     },

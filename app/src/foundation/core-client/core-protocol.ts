@@ -466,6 +466,11 @@ export interface PlanSaveParams {
 
 // ---- Code index and symbol graph -------------------------------------------------------------------------------
 
+export type SkipReason = 'binary' | 'minified' | 'huge' | 'unreadable' | 'unparsed' | 'beyondLimit'
+
+/** How many files an index would cover and does not, by reason. */
+export type SkippedFiles = Partial<Record<SkipReason, number>>
+
 export interface IndexStatus {
   indexed: boolean
   indexing: boolean
@@ -476,6 +481,7 @@ export interface IndexStatus {
   phase: string
   filesDone: number
   filesTotal: number
+  skipped: SkippedFiles
 }
 
 export interface CodebaseStatus extends IndexStatus {
@@ -534,10 +540,22 @@ export interface CalleeSite {
   calleePath: string
   line: number
   callerSymbol: string
+  callerPath: string
+}
+
+export interface ImportEdge {
+  from: string
+  to: string
+}
+
+/** What an answer of the graph lacks, if anything. */
+export interface GraphRemarks {
+  truncated?: boolean
+  note?: string
 }
 
 /** Names a symbol by its id, or by its name and perhaps its file. */
-interface SymbolQuery {
+export interface SymbolQuery {
   workspaceRoot: string
   path?: string
   name?: string
@@ -776,22 +794,24 @@ export interface CoreMethods {
   }
   'graph.module_deps': (params: { workspaceRoot: string; path?: string; depth?: number }) => {
     path: string
-    edges: { from: string; to: string; depth: number }[]
-  }
+    edges: (ImportEdge & { depth: number })[]
+  } & GraphRemarks
   /** `callGraphBuilt` false: an empty list proves nothing. */
-  'graph.callers': (params: SymbolQuery) => { sites: CallerSite[]; callGraphBuilt: boolean }
-  'graph.callees': (params: SymbolQuery) => { sites: CalleeSite[]; callGraphBuilt: boolean }
+  'graph.callers': (params: SymbolQuery) => { sites: CallerSite[]; callGraphBuilt: boolean } & GraphRemarks
+  'graph.callees': (params: SymbolQuery) => { sites: CalleeSite[]; callGraphBuilt: boolean } & GraphRemarks
   'graph.impact': (params: { workspaceRoot: string; path: string; depth?: number }) => {
     path: string
     affected: { path: string; depth: number }[]
-  }
+  } & GraphRemarks
   'graph.repo_map': (params: { workspaceRoot: string; limit?: number }) => {
     ok: true
     indexed: true
-    hubFiles: unknown[]
+    hubFiles: { path: string; importedBy: number; symbols: string[] }[]
     hubSymbols: CodeSymbol[]
-    edges: unknown[]
-    circular: unknown[]
+    /** Among the hub files. */
+    edges: ImportEdge[]
+    /** Files that import each other. */
+    circular: string[][]
     /** The most important lines first: prompts cut it. */
     markdown: string
   }
@@ -807,6 +827,7 @@ export interface CoreMethods {
 }
 
 export type CoreMethod = keyof CoreMethods
+export type IndexMethod = Extract<CoreMethod, `codebase.${string}` | `graph.${string}`>
 export type CoreParams<M extends CoreMethod> = Parameters<CoreMethods[M]>[0]
 export type CoreResult<M extends CoreMethod> = ReturnType<CoreMethods[M]>
 

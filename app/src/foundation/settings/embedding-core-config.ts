@@ -4,12 +4,10 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { trimmed } from '../base/unknown-value.ts'
 import { buildLlmHeadersFromConfig, type HeaderMap } from '../llm/llm-request.ts'
+import { LOCAL_MODEL_NAME } from './local-model-name.ts'
 import type { ModelSettingsInput } from './model-api-config.ts'
 import { getEmbeddingConfig } from './model-request-config.ts'
 import { DEFAULT_EMBEDDING_DIMENSIONS } from './model-settings-embedding.ts'
-
-export const LOCAL_MODEL_NAME = 'bge-base-zh-v1.5'
-export const LOCAL_DIMENSIONS = 768
 
 export interface EmbeddingCoreConfig {
   disabled: boolean

@@ -5,9 +5,8 @@ import type { CoreEmbeddingConfig } from '../../foundation/core-client/core-prot
 import {
   currentEmbeddingCoreConfig,
   embeddingChannelLikelyAvailable,
-  LOCAL_DIMENSIONS,
-  LOCAL_MODEL_NAME,
 } from '../../foundation/settings/embedding-core-config.ts'
+import { LOCAL_DIMENSIONS, LOCAL_MODEL_NAME } from '../../foundation/settings/local-model-name.ts'
 
 const EMBED_TIMEOUT_MS = 60_000
 

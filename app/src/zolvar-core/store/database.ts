@@ -95,6 +95,16 @@ export function openDatabase(file: string, migrations: readonly string[]) {
     }
   }
 
+  /** Reads that all see the same moment, whatever others write meanwhile. */
+  function snapshot<T>(read: () => T): T {
+    db.exec('BEGIN')
+    try {
+      return read()
+    } finally {
+      if (db.isTransaction) rollback.run()
+    }
+  }
+
   const begin = prepareWrite('BEGIN IMMEDIATE')
   const commit = prepareWrite('COMMIT')
   const rollback = prepareWrite('ROLLBACK')
@@ -112,6 +122,7 @@ export function openDatabase(file: string, migrations: readonly string[]) {
     prepare,
     prepareWrite,
     transaction,
+    snapshot,
     close() {
       if (db.isOpen) db.close()
     },

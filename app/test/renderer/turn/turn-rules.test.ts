@@ -137,6 +137,6 @@ test.each<[Partial<IndexStatus>, string]>([
   [{ indexing: true, lastError: ' disk full ' }, '索引失败：disk full，本轮用 grep'],
 ])('an index in the state %j is explained as %j', (given, text) => {
   const none = { indexed: false, indexing: false, lastError: '', phase: '', filesDone: 0, filesTotal: 0 }
-  const status = { ...none, fileCount: 0, indexedAt: 0, ...given }
+  const status = { ...none, fileCount: 0, indexedAt: 0, skipped: {}, ...given }
   expect(formatPrepIndexProgress(status, '/home/u/proj/.zolvar/worktrees/abc/main')).toBe(text)
 })

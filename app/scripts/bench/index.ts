@@ -1,0 +1,123 @@
+// The code index over 10,000 real source files, taken from the installed packages.
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { appendFileSync, cpSync, globSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { CoreParams, IndexMethod } from '../../src/foundation/core-client/core-protocol.ts'
+import { languageOf, shouldSkipDir } from '../../src/foundation/workspace/source-files.ts'
+import { loadGrammar } from '../../src/zolvar-core/index/build/outline.ts'
+import { readSourceText } from '../../src/zolvar-core/index/source-text.ts'
+import { startRealCore } from '../../test/fixtures/real-core.ts'
+import type { BenchRow } from '../bench.ts'
+import { measureByTurns, medianTime } from '../measure.ts'
+
+const FILES = 10_000
+/** The floor of a build is taken on every fifth file; on all of them it would be most of this bench. */
+const FLOOR_STEP = 5
+const LARGEST_BYTES = 100_000
+
+/** Evenly from all packages, in folders whose names the index does not pass over. */
+function copySources(root: string): string[] {
+  const packages = path.resolve(import.meta.dirname, '../../../node_modules')
+  const isSource = (file: string) => {
+    const facts = statSync(file)
+    return facts.isFile() && facts.size < LARGEST_BYTES && 'text' in readSourceText(file)
+  }
+  const all = globSync('**/*.{js,mjs,cjs,ts,py,c,h,cc}', { cwd: packages })
+    .sort()
+    .filter((file) => isSource(path.join(packages, file)))
+  return Array.from({ length: FILES }, (_, i) => {
+    const file = all[Math.floor((i * all.length) / FILES)]!
+    const copy = path.join(root, ...file.split(path.sep).map((name) => (shouldSkipDir(name) ? `_${name}` : name)))
+    cpSync(path.join(packages, file), copy)
+    return copy
+  })
+}
+
+async function timeOf(run: () => unknown): Promise<number> {
+  const startedAt = performance.now()
+  await run()
+  return performance.now() - startedAt
+}
+
+async function parseOnOneCore(files: string[]): Promise<number> {
+  const sample = Map.groupBy(
+    files.filter((_, i) => i % FLOOR_STEP === 0),
+    (file) => languageOf(file)!,
+  )
+  let total = 0
+  for (const [language, some] of sample) {
+    const { parser } = await loadGrammar(language)
+    total += await timeOf(() => {
+      for (const source of some.map(readSourceText)) if ('text' in source) parser.parse(source.text)?.delete()
+    })
+  }
+  return total * FLOOR_STEP
+}
+
+async function measureAll() {
+  const root = mkdtempSync(path.join(tmpdir(), 'zolvar-bench-'))
+  using _folder = { [Symbol.dispose]: () => rmSync(root, { recursive: true }) }
+  const files = copySources(root)
+  await using core = await startRealCore()
+  await core.bridge.configure({ data_dir: core.dataDir })
+  const ask = <M extends IndexMethod>(method: M, params?: Omit<CoreParams<M>, 'workspaceRoot'>) =>
+    core.bridge.invoke(method, { ...params, workspaceRoot: root } as CoreParams<M>)
+  const megabytes = (field: string) =>
+    Number(new RegExp(`${field}:\\s*(\\d+)`).exec(readFileSync(`/proc/${core.pid()}/status`, 'utf8'))?.[1]) / 1024
+  const ripgrep = (word: string) => () => once(spawn('rg', ['-w', word], { cwd: root, stdio: 'ignore' }), 'close')
+  const rebuild = (method: 'graph.index' | 'codebase.index') =>
+    medianTime(9, () => {
+      appendFileSync(files[FILES / 2]!, '\n// changed\n')
+      return ask(method)
+    })
+
+  await ask('graph.status')
+  const bareCore = megabytes('VmRSS')
+  const parsing = await parseOnOneCore(files)
+  let building = true
+  const build = timeOf(() => Promise.all([ask('graph.index'), ask('codebase.index')])).finally(() => (building = false))
+  let longestPing = 0
+  for (; building; await pause(10))
+    longestPing = Math.max(longestPing, await timeOf(() => core.bridge.invoke('core.ping', {})))
+
+  const search = (query: string, word = query) => measureByTurns(() => ask('codebase.search', { query }), ripgrep(word))
+  const callers = (name: string) => measureByTurns(() => ask('graph.callers', { name }), ripgrep(name))
+  return {
+    build: { value: await build, floor: parsing },
+    ping: { value: longestPing },
+    graphRebuild: { value: await rebuild('graph.index') },
+    snippetRebuild: { value: await rebuild('codebase.index') },
+    name: await search('createServer'),
+    words: await search('parse the header of a response', 'header'),
+    commonWord: await search('value'),
+    symbol: await measureByTurns(() => ask('graph.symbol_search', { query: 'Server' }), ripgrep('Server')),
+    callers: await callers('isArrayLike'),
+    commonCallers: await callers('get'),
+    peak: { value: megabytes('VmHWM'), floor: bareCore },
+    after: { value: await pause(4000).then(() => megabytes('VmRSS')), floor: bareCore },
+  }
+}
+
+let figures: ReturnType<typeof measureAll> | undefined
+
+function row(key: keyof Awaited<ReturnType<typeof measureAll>>, name: string, floor?: string, unit = 'ms'): BenchRow {
+  return { name, unit, floor, measure: async () => (await (figures ??= measureAll()))[key] }
+}
+
+export const rows: BenchRow[] = [
+  row('build', `first build of snippets and graph, ${FILES} files`, 'read, hash and parse on one core'),
+  row('ping', 'longest wait for the core during that build'),
+  row('graphRebuild', 'graph after one change'),
+  row('snippetRebuild', 'snippets after one change'),
+  row('name', 'search for a name', 'ripgrep'),
+  row('words', 'search in plain words', 'ripgrep'),
+  row('commonWord', 'search for a word that is everywhere', 'ripgrep'),
+  row('symbol', 'symbols by a part of their name', 'ripgrep'),
+  row('callers', 'callers of a function', 'ripgrep'),
+  row('commonCallers', 'callers of a name that is called everywhere', 'ripgrep'),
+  row('peak', 'memory of the core at its peak', 'before the build', 'MB'),
+  row('after', 'memory of the core a moment later', 'before the build', 'MB'),
+]

@@ -1,0 +1,111 @@
+// The one thread that writes to indexes.
+import { existsSync, readdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
+import type { CoreParams } from '../../../foundation/core-client/core-protocol.ts'
+import type { EmbeddingPlan } from '../../embedding-plan.ts'
+import type { CallOf } from '../../threads/link.ts'
+import { filesOfIndex, isDamage, openIndex, readState, withIndex } from '../database.ts'
+import { HEARTBEAT_MS, isHeldByAnother } from '../lock.ts'
+import { type BuildTarget, updateFiles } from './build.ts'
+import { type BuildRecord, createBuildRecord } from './build-record.ts'
+import { createFileRows } from './file-rows.ts'
+import { createReaderPool } from './reader-pool.ts'
+import { fillVectors } from './vectors.ts'
+
+export type BuilderOwner = {
+  /** Fails when the configuration no longer has this signature. */
+  embed(signature: string, texts: string[]): Promise<number[][]>
+}
+
+export interface BuildWish {
+  force: boolean
+  vectors: boolean
+  plan: EmbeddingPlan | null
+}
+
+export function createBuilder(callOwner: CallOf<BuilderOwner>) {
+  const readers = createReaderPool()
+
+  /** Its failure costs only the vectors. */
+  async function addVectors(db: ReturnType<typeof openIndex>, record: BuildRecord, plan: EmbeddingPlan | null) {
+    if (!plan) return '未配置向量通道：片段已建，向量未建'
+    try {
+      await fillVectors(db, record, plan, (texts) => callOwner('embed', plan.signature, texts))
+      return ''
+    } catch (error) {
+      if (isDamage(error)) throw error
+      return `片段已建，向量未建完：${messageOf(error)}`
+    }
+  }
+
+  return {
+    /** Completes at the end of the build. Its failure is stored, if the database still takes one. */
+    async build(target: BuildTarget, { force, vectors, plan }: BuildWish): Promise<void> {
+      const { file, root, kind } = target
+      const db = openIndex(file)
+      let heartbeat: NodeJS.Timeout | undefined
+      try {
+        const record = db.transaction(() => {
+          const found = createBuildRecord(db, kind)
+          if (isHeldByAnother(found.state().lock)) return null
+          if (force) createFileRows(db, kind).distrustAll()
+          found.save({ root, lastError: '', phase: 'walking', filesDone: 0, filesTotal: 0 })
+          return found
+        })
+        if (!record) return
+        heartbeat = setInterval(() => renewLock(record), HEARTBEAT_MS)
+        const lastError = await updateFiles(db, record, target, readers).then(
+          () => (vectors ? addVectors(db, record, plan) : ''),
+          (error) => describeFailure(error, root),
+        )
+        record.save({ lock: null, lastError, phase: '' })
+      } finally {
+        clearInterval(heartbeat)
+        db.close()
+      }
+    },
+
+    /** A site that is known already, or lies in no file of the graph, is not counted. */
+    ingestCallers: (file: string, { calleeSymbolId, calleeName, sites }: CoreParams<'graph.ingest_lsp_callers'>) =>
+      withIndex(file, ({ prepareWrite, transaction }) => {
+        const add = prepareWrite(`
+          INSERT OR IGNORE INTO provenCalls SELECT s.id, f.id, ?, ? FROM symbols s, files f
+          WHERE s.id = ? AND s.name = ? AND f.kind = 'graph' AND f.path = ?`)
+        const addSite = ({ line, callerSymbol = '', callerPath }: (typeof sites)[number]) =>
+          add.run(Math.floor(line), callerSymbol, calleeSymbolId, calleeName, callerPath).changes
+        return { ingested: transaction(() => sites.reduce((count, site) => count + addSite(site), 0)) }
+      }),
+
+    /** Worktrees come and go, and each has an index of its own. */
+    removeIndexesOfVanishedRoots(folder: string) {
+      for (const name of readdirSync(folder)) {
+        const file = join(folder, name)
+        if (name.endsWith('.sqlite') && hasLostItsRoot(file))
+          for (const part of filesOfIndex(file)) rmSync(part, { force: true })
+      }
+    },
+  }
+}
+
+function renewLock(record: BuildRecord) {
+  try {
+    record.save()
+  } catch {
+    // the build meets the same failure
+  }
+}
+
+function describeFailure(error: unknown, root: string): string {
+  if (isDamage(error)) throw error
+  return codeOf(error) === 'ENOENT' && !existsSync(root) ? `工作区目录不存在：${root}` : messageOf(error)
+}
+
+function hasLostItsRoot(file: string): boolean {
+  try {
+    const root = withIndex(file, (db) => readState(db, 'graph').root || readState(db, 'codebase').root)
+    return !!root && !existsSync(root)
+  } catch {
+    return false // whoever uses it finds out what is wrong
+  }
+}

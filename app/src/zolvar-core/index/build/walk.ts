@@ -1,0 +1,115 @@
+// Finds the files of a root that an index covers: not what git ignores, nor dependencies, build output or secrets.
+// Links are not followed: they may lead in a circle, or out of the workspace.
+import { type Dirent, existsSync, lstatSync, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, join, relative, resolve, sep } from 'node:path'
+import { type GitignoreRule, isGitIgnored, parseGitignoreLines } from '../../../foundation/workspace/path-patterns.ts'
+import { isGraphSourcePath, shouldSkipDir, shouldSkipFile } from '../../../foundation/workspace/source-files.ts'
+import type { IndexKind } from '../database.ts'
+
+/** A home directory chosen as workspace must not fill the disk. */
+const MAX_FILES = 100_000
+
+/** Snippets go into prompts unasked, and to the embedding service. */
+const SECRET_FILE =
+  /^(\.env(?!.*\.(example|sample|template)$)|\.(npmrc|netrc|pypirc|pgpass|git-credentials)$|id_(rsa|dsa|ecdsa|ed25519)$)|\.(env|pem|key|p12|pfx)$/i
+const GENERATED_FILE = /(^go\.sum|-lock\.(json|yaml)|\.lock|\.(js|mjs|cjs|ts|css)\.map)$|^\.git$|^\.DS_Store$/
+
+const COVERS: Record<IndexKind, (name: string) => boolean> = {
+  codebase: (name) => !shouldSkipFile(name) && !SECRET_FILE.test(name) && !GENERATED_FILE.test(name),
+  graph: isGraphSourcePath,
+}
+
+export interface Walked {
+  /** By relative path. A file whose stamp stays has not changed. */
+  stamps: Map<string, string>
+  unreadableFolders: number
+  /** Counted up to where the walk gave up. */
+  beyondLimit: number
+}
+
+/** `dataDir` holds the user's keys and this very index. */
+export function walkRoot(root: string, kind: IndexKind, dataDir: string): Walked {
+  const walked: Walked = { stamps: new Map(), unreadableFolders: 0, beyondLimit: 0 }
+  const realRoot = realpathSync(root)
+  const ownFolder = existsSync(dataDir) ? realpathSync(dataDir) : ''
+  const { prefix, rules: outerRules } = rulesFromAbove(realRoot)
+
+  function addFile(path: string, rel: string) {
+    if (walked.stamps.size === MAX_FILES) return void walked.beyondLimit++
+    try {
+      const { size, mtimeMs, ctimeMs } = lstatSync(path)
+      walked.stamps.set(rel, `${size}:${Math.round(mtimeMs * 1000)}:${Math.round(ctimeMs * 1000)}`)
+    } catch {
+      // gone since the listing
+    }
+  }
+
+  function visit(folder: string, relFolder: string, inherited: readonly GitignoreRule[]) {
+    if (folder === ownFolder || walked.beyondLimit) return
+    let entries: Dirent[]
+    try {
+      entries = readdirSync(folder, { withFileTypes: true })
+    } catch (error) {
+      if (!relFolder) throw error
+      return void walked.unreadableFolders++
+    }
+    const rules = entries.some((entry) => entry.name === '.gitignore')
+      ? [...inherited, ...rulesIn(join(folder, '.gitignore'), (prefix + relFolder).slice(0, -1))]
+      : inherited
+    for (const entry of entries) {
+      const { name } = entry
+      const rel = relFolder + name
+      if (entry.isDirectory()) {
+        if (!shouldSkipDir(name) && !isGitIgnored(prefix + rel, true, rules))
+          visit(folder + sep + name, `${rel}/`, rules)
+      } else if (entry.isFile() && COVERS[kind](name) && !isGitIgnored(prefix + rel, false, rules))
+        addFile(folder + sep + name, rel)
+    }
+  }
+
+  visit(realRoot, '', outerRules)
+  return walked
+}
+
+/** The rules that reach a root from its repository, and the root's path in there, to which they apply. */
+function rulesFromAbove(root: string): { prefix: string; rules: GitignoreRule[] } {
+  let top = root
+  while (!existsSync(join(top, '.git'))) {
+    if (dirname(top) === top) return { prefix: '', rules: [] }
+    top = dirname(top)
+  }
+  const rules = [...rulesIn(userExcludesFile(), ''), ...rulesIn(join(commonGitDir(top), 'info/exclude'), '')]
+  let reached = ''
+  for (const name of top === root ? [] : relative(top, root).split(sep)) {
+    rules.push(...rulesIn(join(top, reached, '.gitignore'), reached))
+    reached = reached ? `${reached}/${name}` : name
+    // Whoever opens a folder that the repository around it ignores wants that folder.
+    if (isGitIgnored(reached, true, rules)) return { prefix: '', rules: [] }
+  }
+  return { prefix: reached && `${reached}/`, rules }
+}
+
+/** A worktree has a file in the place of `.git`, which leads to the repository. */
+function commonGitDir(top: string): string {
+  const linked = /^gitdir: (.+)$/m.exec(textIn(join(top, '.git')))?.[1]
+  return linked ? resolve(top, linked, textIn(resolve(top, linked, 'commondir')).trim()) : join(top, '.git')
+}
+
+function userExcludesFile(): string {
+  const named = /^\s*excludesfile\s*=\s*"?([^"\r\n]+)/im.exec(textIn(join(homedir(), '.gitconfig')))?.[1]?.trim()
+  return (
+    named?.replace(/^~/, homedir()) ?? join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'git/ignore')
+  )
+}
+
+const rulesIn = (file: string, baseRel: string) => parseGitignoreLines(textIn(file), baseRel)
+
+/** Empty for what is missing or no plain file: a repository may bring a link to a device. */
+export function textIn(file: string): string {
+  try {
+    return statSync(file).isFile() ? readFileSync(file, 'utf8') : ''
+  } catch {
+    return ''
+  }
+}

@@ -1,0 +1,66 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { freePort } from '../../fixtures/listen.ts'
+import { startModelService } from '../../fixtures/model-service.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+import { writeFiles } from '../../fixtures/write-files.ts'
+import { indexFolder } from './indexed-folder.ts'
+import { writeTinyModel } from './tiny-model.ts'
+
+const FILES = { 'a.js': 'feed(cat)\n', 'b.js': 'walk(dog)\n' }
+
+async function buildVectors({ ask, idle }: Awaited<ReturnType<typeof indexFolder>>) {
+  await ask('codebase.index.start', { vectors: true })
+  await idle('codebase.status')
+  return ask('codebase.status')
+}
+
+test('the local model finds by meaning what shares no word with the query', async () => {
+  const localModelDir = tempDir()
+  const core = await indexFolder(FILES, { localModelDir })
+  await expect(core.bridge.invoke('embedding.query', { texts: ['cat'] })).rejects.toMatchObject({
+    code: 'EMBEDDING_DISABLED',
+  })
+  writeTinyModel(localModelDir, [
+    ['cat', '猫'],
+    ['dog', '狗'],
+  ])
+  expect(await buildVectors(core)).toMatchObject({
+    vectorCount: 2,
+    embeddingDims: 768,
+    embeddingModel: 'bge-base-zh-v1.5',
+  })
+  expect(await core.ask('codebase.search', { query: '狗在哪里' })).toMatchObject({
+    results: [{ path: 'b.js' }],
+    vectorSearch: true,
+  })
+  const { vectors } = await core.bridge.invoke('embedding.query', { texts: [`${'cat '.repeat(600)}dog`] })
+  expect(vectors[0]!.slice(0, 2)).toEqual([1, 0]) // the model takes 512 tokens
+})
+
+test('only new text is embedded, and a missing, failing or other service costs only the vectors', async () => {
+  const service = await startModelService()
+  onTestFinished(service.close)
+  const core = await indexFolder(FILES)
+  const embedWith = (baseUrl: string, model: string) =>
+    core.bridge.configure({ embedding: { baseUrl, model, dimensions: 32 } })
+  expect(await buildVectors(core)).toMatchObject({ chunkCount: 2, lastError: '未配置向量通道：片段已建，向量未建' })
+
+  await embedWith(service.baseUrl, 'one')
+  expect(await buildVectors(core)).toMatchObject({ vectorsReused: 0, vectorsEmbedded: 2, lastError: '' })
+  writeFiles(core.root, { 'a.js': 'feed(bird)\n' })
+  expect(await buildVectors(core)).toMatchObject({ vectorsReused: 1, vectorsEmbedded: 1, vectorCount: 2 })
+
+  const dead = `http://127.0.0.1:${await freePort()}/v1`
+  await embedWith(dead, 'one')
+  expect(await core.ask('codebase.search', { query: 'bird' })).toMatchObject({
+    results: [{ path: 'a.js' }],
+    vectorSearch: false,
+  })
+  await embedWith(dead, 'two')
+  const failed = await buildVectors(core)
+  expect(failed).toMatchObject({ indexed: true, vectorCount: 2, embeddingModel: 'one', embeddingStale: true })
+  expect(failed.lastError).toContain('片段已建，向量未建完')
+
+  await embedWith(service.baseUrl, 'two')
+  expect(await buildVectors(core)).toMatchObject({ vectorsReused: 0, vectorsEmbedded: 2, embeddingStale: false })
+})
