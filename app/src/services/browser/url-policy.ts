@@ -33,12 +33,6 @@ export function parseRemotePreviewTarget(raw: unknown): { remoteHost: string; re
 /** The document of a tab that has no real page. */
 export const isPlaceholderPageUrl = (url: string) => url.trim() === 'about:blank'
 
-/** Two texts that are no addresses have the same origin when they are equal. */
-export function sameOriginAs(a: string, b: string): boolean {
-  const [first, second] = [URL.parse(a), URL.parse(b)]
-  return first && second ? first.origin === second.origin : a === b
-}
-
 /** With a `*` the whole address must fit the pattern; without one it must contain it. */
 export function matchUrlPattern(pattern: string, url: string): boolean {
   const [head = '', ...middle] = pattern.split('*')

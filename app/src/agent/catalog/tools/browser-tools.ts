@@ -147,7 +147,7 @@ export const BROWSER_TOOLS = [
     'browser_evaluate',
     '在页面里执行 JavaScript 并返回结果（可以是 Promise）。能用 browser_click、browser_type 等专用工具时优先用它们。',
     {
-      script: string('要执行的 JavaScript，表达式或带 return 的语句'),
+      script: string('要执行的 JavaScript：作为 async 函数体运行，可以 await，结果要用 return 返回'),
       maxChars: number('返回结果的最大字符数，默认 32000（也是上限）'),
       timeoutMs,
       frame,

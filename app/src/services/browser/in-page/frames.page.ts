@@ -32,7 +32,7 @@ export const frameElementsIn = (root: ParentNode) => [...root.querySelectorAll<H
 const topEntry = (): ReadableFrame => ({ path: 'main', name: '', url: location.href, doc: document })
 
 /** Depth first, in document order. */
-function frameEntries(): FrameEntry[] {
+export function frameEntries(): FrameEntry[] {
   const entries: FrameEntry[] = [topEntry()]
   function collect(parent: Document, parentPath: string, depth: number) {
     if (depth > FRAME_MAX_DEPTH) return

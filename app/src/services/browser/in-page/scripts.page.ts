@@ -1,5 +1,7 @@
 // The entry of the bundle that every page script carries.
+import { a11yDomScan } from './a11y-scan.page.ts'
 import { expect, waitCondition } from './checks.page.ts'
+import { contentSignals } from './content-signals.page.ts'
 import { evaluate, probe } from './evaluation.page.ts'
 import { focusField, readField, selectField, selectOption, typePrepare, uploadFile } from './fields.page.ts'
 import { annotate, clearAnnotation } from './overlay.page.ts'
@@ -8,6 +10,7 @@ import type { PageScripts } from './scripts.ts'
 import { snapshot } from './snapshot.page.ts'
 import { importLocalStorage, readLocalStorage } from './storage.page.ts'
 import { targetDiagnostics } from './targets.page.ts'
+import { consoleErrorHook, timelineRecorder } from './watchers.page.ts'
 
 export const scripts: PageScripts = {
   snapshot,
@@ -31,4 +34,8 @@ export const scripts: PageScripts = {
   clearAnnotation,
   importLocalStorage,
   readLocalStorage,
+  consoleErrorHook,
+  timelineRecorder,
+  contentSignals,
+  a11yDomScan,
 }

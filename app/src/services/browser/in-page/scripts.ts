@@ -1,6 +1,8 @@
 // The table of the functions that run inside a page, and how a call of one becomes the text that an engine evaluates.
 // Each text carries the whole bundle of scripts.page.ts: nothing is installed, so it works in any fresh document.
 import { readInjectedScript } from '../../shell/page-files.ts'
+import type { ContentSignals } from '../render-health.ts'
+import type { A11yScan } from '../shared/a11y-snapshot.ts'
 import type { Assertion, ExpectReport } from './assertions.ts'
 import type { EvaluationReport, ProbeReport } from './evaluation.ts'
 import type { FrameSpec } from './frame-spec.ts'
@@ -32,6 +34,11 @@ export interface PageScripts {
   clearAnnotation(): { ok: true; removed: number }
   importLocalStorage(entries: unknown): Report.Attempt<{ applied: number; origin: string }>
   readLocalStorage(): Report.Attempt<{ origin: string; count: number; items: Record<string, string> }>
+
+  consoleErrorHook(): 'installed' | 'already'
+  timelineRecorder(): 'installed' | 'already'
+  contentSignals(): ContentSignals
+  a11yDomScan(maxNodes: number): A11yScan
 }
 
 /** The text of one expression, and the type of what the page answers to it. */

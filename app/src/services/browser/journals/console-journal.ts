@@ -1,13 +1,10 @@
 // What a session's pages wrote to their console, and the errors that they did not catch.
 import { textOf } from '../../../foundation/base/unknown-value.ts'
 import { createJournal, type JournalEntry, type JournalFilter } from './journal.ts'
+import { PAGE_ERROR_MARKER, UNHANDLED_REJECTION_MARKER } from './marks.ts'
 
 const ENTRY_TEXT_MAX = 2000
 const LEVELS = ['debug', 'info', 'warn', 'error'] as const
-
-/** A hook in the page writes its uncaught errors to the console behind these marks. */
-export const PAGE_ERROR_MARKER = '[zolvar-pageerror]'
-export const UNHANDLED_REJECTION_MARKER = '[zolvar-unhandledrejection]'
 
 export interface ConsoleEntry extends JournalEntry {
   source: 'console' | 'pageerror' | 'unhandledrejection'

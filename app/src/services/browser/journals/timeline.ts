@@ -2,10 +2,7 @@
 import { fieldsOf, isGiven, isRecord, listOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import type { Engine } from '../engine-target.ts'
 import { createJournal, type JournalEntry, type JournalFilter } from './journal.ts'
-
-/** The page function through which the recorder sends its rows, and the tag that each of them carries. */
-export const TIMELINE_BINDING = '__zolvarEmit'
-export const TIMELINE_CHANNEL = 'timeline'
+import { TIMELINE_CHANNEL } from './marks.ts'
 
 export interface TimelineTarget {
   tag: string
