@@ -1,0 +1,107 @@
+// The checker runs on an SSH host, and the probe that tells which checkers a project there is set up for.
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { shellQuoteSingle } from '../../../foundation/workspace/remote-path.ts'
+import { checkerCall, PACKAGE_RUNNER_ARGS, PYTHON_ENVIRONMENTS } from './checker-calls.ts'
+import {
+  type CheckerFailure,
+  type CheckerOutput,
+  type CheckerRun,
+  checkerFailure,
+  type RemoteEngine,
+  type ReportedDiagnostic,
+  targetArgument,
+} from './findings.ts'
+
+export type SshExec = (command: string, cwd: string, timeoutMs: number) => Promise<CheckerOutput>
+
+export interface RemoteProject {
+  sshExec: SshExec
+  root: string
+  timeoutMs: number
+}
+
+export type RemoteProbe = { ok: true; engines: Record<'ts' | 'eslint' | 'ruff' | 'prettier', boolean> } | CheckerFailure
+
+export const REMOTE_ENGINES = ['tsc', 'eslint', 'ruff', 'prettier'] as const
+
+const PROBE_TIMEOUT_MS = 15_000
+const REMOTE_DEPS_MARKER = '--zolvar-deps--'
+const PROBE_COMMAND = [
+  'ls -1d tsconfig.json jsconfig.json package.json eslint.config.js eslint.config.mjs eslint.config.cjs eslint.config.ts ' +
+    '.eslintrc .eslintrc.js .eslintrc.cjs .eslintrc.json pyproject.toml ruff.toml .ruff.toml setup.cfg .prettierrc ' +
+    '.prettierrc.json .prettierrc.js .prettierrc.yml .prettierrc.yaml prettier.config.js prettier.config.mjs 2>/dev/null',
+  `echo '${REMOTE_DEPS_MARKER}'`,
+  `grep -oE '"(eslint|prettier|typescript|@typescript-eslint/[a-z-]+|@vue/eslint-config-[a-z-]+)":' package.json 2>/dev/null | head -40`,
+].join('; ')
+
+const DID_NOT_RUN: Record<RemoteEngine, (exitCode: number) => string> = {
+  tsc: (code) => `tsc 未产生任何可解析诊断但退出码 ${code}（远程可能没装 node/npx，或 tsconfig 有问题）`,
+  eslint: () => 'eslint 未产生 JSON 输出（远程可能没装 node/npx，或命令失败）',
+  ruff: () => 'ruff 未产生 JSON 输出（远程可能没装 ruff，或命令失败）',
+  prettier: (code) => `prettier 执行失败（退出码 ${code}）`,
+}
+
+/** The shell's own codes for a command that can't be run, or isn't there. */
+export const isMissingCommand = ({ exitCode }: CheckerFailure) => exitCode === 126 || exitCode === 127
+
+/** Never fails. */
+export async function probeRemoteProjectEngines({ sshExec, root, timeoutMs }: RemoteProject): Promise<RemoteProbe> {
+  try {
+    const output = await sshExec(PROBE_COMMAND, root, Math.min(PROBE_TIMEOUT_MS, timeoutMs))
+    const [files = '', packages = ''] = output.stdout.split(REMOTE_DEPS_MARKER)
+    if (!files.trim() && output.stderr.trim() && output.code !== 0)
+      return checkerFailure(`探测命令失败（退出码 ${output.code}）`, { ...output, stdout: '' })
+    const engines = {
+      ts: /^[tj]sconfig\.json/m.test(files),
+      eslint: /^(?:eslint\.config\.|\.eslintrc)/m.test(files) || packages.includes('eslint'),
+      ruff: /^(?:pyproject\.toml|\.?ruff\.toml|setup\.cfg)/m.test(files),
+      prettier: /^(?:\.prettierrc|prettier\.config\.)/m.test(files) || packages.includes('"prettier"'),
+    }
+    return { ok: true, engines }
+  } catch (error) {
+    return checkerFailure(messageOf(error))
+  }
+}
+
+function programOf(engine: RemoteEngine): string {
+  if (engine !== 'ruff') return `npx ${PACKAGE_RUNNER_ARGS[engine].join(' ')}`
+  return `env PATH=${PYTHON_ENVIRONMENTS.map((dir) => `${dir}/bin`).join(':')}:"$PATH" ruff`
+}
+
+async function runCommand(engine: RemoteEngine, targets: string[], project: RemoteProject): Promise<CheckerRun> {
+  const { sshExec, root, timeoutMs } = project
+  const files = targets.map((target) => targetArgument(target, root))
+  const { args, read } = checkerCall(engine, files)
+  const words = args.map((arg) => (files.includes(arg) ? shellQuoteSingle(arg) : arg))
+  try {
+    const output = await sshExec(`${programOf(engine)} ${words.join(' ')} 2>&1`, root, timeoutMs)
+    const records = read(output)
+    return records ? { ok: true, projectRoot: root, records } : checkerFailure(DID_NOT_RUN[engine](output.code), output)
+  } catch (error) {
+    return checkerFailure(messageOf(error))
+  }
+}
+
+/** Never fails. */
+export const runRemoteProjectScan = (engine: RemoteEngine, project: RemoteProject) => runCommand(engine, [], project)
+
+/** One command for all the files; for prettier, whose exit code is its answer, one for each. Never fails. */
+export async function runRemoteBatch(
+  engine: RemoteEngine,
+  targets: string[],
+  project: RemoteProject,
+): Promise<CheckerRun> {
+  if (engine !== 'prettier') return runCommand(engine, targets, project)
+  const records: ReportedDiagnostic[] = []
+  const failures: CheckerFailure[] = []
+  for (const target of targets) {
+    const run = await runCommand(engine, [target], project)
+    if (run.ok) records.push(...run.records)
+    else if (run.exitCode === null) return run
+    else failures.push(run)
+    if (!run.ok && isMissingCommand(run)) break
+  }
+  const [first] = failures
+  if (!first) return { ok: true, projectRoot: project.root, records }
+  return { ...first, error: `prettier 在 ${failures.length} 个文件上执行失败（退出码 ${first.exitCode}）` }
+}

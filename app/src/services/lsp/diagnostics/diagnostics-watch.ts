@@ -1,0 +1,178 @@
+// Follows the changes of a workspace, so that its diagnostics are fresh before anybody asks: by a watch of the folder
+// here, by asking git on an SSH host.
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { workspaceStoreKey } from '../../../foundation/workspace/target.ts'
+import { watchTree } from '../../files/tree-watch.ts'
+import type { SshExec } from '../checkers/remote-checkers.ts'
+import type { LspSettings } from '../lsp-settings.ts'
+import { absolutePath, relativeTo } from '../paths.ts'
+import type { DiagnosticsStore } from './diagnostics-store.ts'
+import type { FileRefresh } from './file-refresh.ts'
+import { createRefreshQueue, type RefreshQueue } from './refresh-queue.ts'
+
+const SSH_DIRTY_POLL_MS = 25_000
+const POLL_TIMEOUT_MS = 20_000
+// With -z git doesn't escape Chinese names; --relative, because the workspace may be a folder inside the repository.
+const DIRTY_FILES_COMMAND = [
+  'git diff --name-only -z --relative --diff-filter=d HEAD',
+  'git diff --name-only -z --relative --diff-filter=d --cached',
+  'git ls-files -z --others --exclude-standard',
+]
+  .map((command) => `${command} 2>/dev/null`)
+  .join('; ')
+
+const WATCH_IGNORE_DIRS: ReadonlySet<string> = new Set(
+  '.git node_modules dist build .next coverage .venv venv __pycache__ .zolvar'.split(' '),
+)
+const WATCH_EXT_RE = /\.(?:[jt]sx?|[cm]js|vue|py|json|md|s?css|less|html|ya?ml)$/i
+
+export interface WatchStatus {
+  active: boolean
+  mode: 'local' | 'ssh' | 'off'
+  pending: number
+  refreshing: number
+}
+
+interface WatchBucket {
+  root: string
+  queue: RefreshQueue
+  /** Only a workspace on a host has one. */
+  sshExec?: SshExec
+  /** Set while changes are followed. */
+  stopFollowing?(): void
+}
+
+export interface DiagnosticsWatchDeps {
+  store: DiagnosticsStore
+  refresher: FileRefresh
+  followsChanges: boolean
+  loadSettings(): LspSettings
+  /** What was known of the file is out of date. */
+  onFileChanged(file: string): void
+  onWatchStopped(root: string): void
+  notifyStoreUpdated(root: string): void
+  log(line: string): void
+  logDebug(line: string): void
+}
+export type DiagnosticsWatch = ReturnType<typeof createDiagnosticsWatch>
+
+const isWatchableRelativePath = (path: string) =>
+  WATCH_EXT_RE.test(path) && !path.split('/').some((name) => WATCH_IGNORE_DIRS.has(name))
+
+export function createDiagnosticsWatch(deps: DiagnosticsWatchDeps) {
+  const { store, refresher, followsChanges, loadSettings, onFileChanged, notifyStoreUpdated, log, logDebug } = deps
+  const watchState = new Map<string, WatchBucket>()
+
+  function getWatchBucket(root: string): WatchBucket {
+    const refresh = (file: string) => refresher.refreshFileDiagnostics(root, file, bucket.sshExec)
+    const bucket: WatchBucket = watchState.get(workspaceStoreKey(root)) ?? {
+      root,
+      queue: createRefreshQueue({ root, refresh, log, logDebug }),
+    }
+    watchState.set(workspaceStoreKey(root), bucket)
+    return bucket
+  }
+
+  function followHere({ root, queue }: WatchBucket) {
+    return watchTree(root, {
+      ignoredDirs: WATCH_IGNORE_DIRS,
+      onFile(file) {
+        if (!WATCH_EXT_RE.test(file)) return
+        onFileChanged(file)
+        queue.add(file)
+      },
+      onRemoved(path) {
+        if (WATCH_EXT_RE.test(path)) onFileChanged(path)
+        if (store.removePath(root, path)) notifyStoreUpdated(root)
+      },
+      onError: (error) => log(`[diagnostics] watch error ${root}: ${messageOf(error)}`),
+    }).close
+  }
+
+  /** The pause begins when a poll has ended: a connection runs one command at a time, and polls must not pile up. */
+  function followOnHost(bucket: WatchBucket) {
+    const { root, queue } = bucket
+    let timer: NodeJS.Timeout | undefined = setTimeout(poll).unref()
+    async function poll() {
+      const answer = loadSettings().enabled
+        ? await bucket.sshExec?.(DIRTY_FILES_COMMAND, root, POLL_TIMEOUT_MS).catch(() => null)
+        : null
+      if (!timer) return
+      for (const path of answer?.stdout.split('\0').filter(isWatchableRelativePath) ?? [])
+        queue.add(absolutePath(path, root))
+      timer = setTimeout(poll, SSH_DIRTY_POLL_MS).unref()
+    }
+    return () => {
+      clearTimeout(timer)
+      timer = undefined
+    }
+  }
+
+  /** A watch of the same kind that runs already is kept. */
+  function startWorkspaceDiagnosticsWatch(workspaceRoot: string, sshExec?: SshExec) {
+    if (!followsChanges || !loadSettings().enabled) return
+    const root = absolutePath(workspaceRoot)
+    const known = watchState.get(workspaceStoreKey(root))
+    if (known?.stopFollowing && Boolean(known.sshExec) === Boolean(sshExec)) {
+      known.sshExec = sshExec
+      return
+    }
+    stopWorkspaceDiagnosticsWatch(root)
+    const bucket = Object.assign(getWatchBucket(root), { sshExec })
+    try {
+      bucket.stopFollowing = sshExec ? followOnHost(bucket) : followHere(bucket)
+      log(`[diagnostics] ${sshExec ? 'ssh dirty poll' : 'watch'} started ${root}`)
+    } catch (error) {
+      log(`[diagnostics] watch error ${root}: ${messageOf(error)}`)
+    }
+  }
+
+  function stopWorkspaceDiagnosticsWatch(root: string) {
+    const bucket = watchState.get(workspaceStoreKey(root))
+    watchState.delete(workspaceStoreKey(root))
+    bucket?.stopFollowing?.()
+    bucket?.queue.clear()
+    deps.onWatchStopped(root)
+  }
+
+  /** A file of this machine waits in the queue. One on a host is refreshed at once: its watch may not exist yet. */
+  async function scheduleFileDiagnosticsRefresh(workspaceRoot: string, absPath: string, sshExec?: SshExec) {
+    const root = absolutePath(workspaceRoot)
+    const file = absolutePath(absPath, root)
+    onFileChanged(file)
+    if (!followsChanges || !relativeTo(root, file) || !loadSettings().enabled) return
+    const { queue } = getWatchBucket(root)
+    if (!sshExec) return queue.add(file)
+    queue.take(file)
+    await refresher.refreshFileDiagnostics(root, file, sshExec)
+  }
+
+  /** The refresh that a changed file is due, begun now if it was still waiting. Nothing for any other file. */
+  function dueRefresh(root: string, file: string, sshExec?: SshExec) {
+    const wasWaiting = watchState.get(workspaceStoreKey(root))?.queue.take(file)
+    return wasWaiting ? refresher.refreshFileDiagnostics(root, file, sshExec) : refresher.runningRefresh(root, file)
+  }
+
+  function getWatchStatus(root: string): WatchStatus {
+    const bucket = watchState.get(workspaceStoreKey(root))
+    return {
+      active: bucket?.stopFollowing !== undefined,
+      mode: !bucket ? 'off' : bucket.sshExec ? 'ssh' : 'local',
+      pending: bucket?.queue.size() ?? 0,
+      refreshing: refresher.countRefreshing(root),
+    }
+  }
+
+  function stopAll() {
+    for (const { root } of watchState.values()) stopWorkspaceDiagnosticsWatch(root)
+  }
+
+  return {
+    startWorkspaceDiagnosticsWatch,
+    stopWorkspaceDiagnosticsWatch,
+    scheduleFileDiagnosticsRefresh,
+    dueRefresh,
+    getWatchStatus,
+    stopAll,
+  }
+}
