@@ -28,6 +28,8 @@ import {
   type WorkspaceTarget,
   workspacePathForSession,
 } from '../foundation/workspace/target.ts'
+import type { BrowserService } from '../services/browser/browser-service.ts'
+import type { PortForwardManager } from '../services/ssh/port-forwards.ts'
 import type { SshSession, SshStatus } from '../services/ssh/ssh-session-manager.ts'
 import { createTurnUndoService, type TurnUndo } from '../services/undo/turn-undo.ts'
 import { type GatewayEndpoint, resolveLocalGatewayEndpoint } from './endpoint.ts'
@@ -63,7 +65,7 @@ type RemoteAgentHealer = (options: { reason?: string }) => Promise<unknown>
 export interface GatewayOptions extends GatewayRootsOptions, WorkspaceServices {
   /** For frequent lines of little interest. */
   logDebug?: (line: string) => void
-  browser?: object | null
+  browser?: BrowserService | null
   computer?: object | null
   ssh?: GatewaySsh | null
   rustCore?: CoreBridge | null
@@ -97,13 +99,13 @@ export class LocalGateway extends GatewayRoots {
   readonly endpoint: GatewayEndpoint
   readonly turnUndo: TurnUndo
   workspaceTarget: WorkspaceTarget | null = null
-  browser: object | null
+  browser: BrowserService | null
   computer: object | null
   ssh: GatewaySsh | null
   rustCore: CoreBridge | null
   sshPool: GatewaySshPool | null = null
   remoteGatewayPool: object | null = null
-  portForwardManager: { removeAll(): Promise<unknown> } | null = null
+  portForwardManager: PortForwardManager | null = null
   healRemoteAgentTransport: RemoteAgentHealer | null
 
   private readonly workspacePath: string
@@ -168,7 +170,7 @@ export class LocalGateway extends GatewayRoots {
     this._refreshHandlers()
   }
 
-  setPortForwardManager(manager: { removeAll(): Promise<unknown> } | null) {
+  setPortForwardManager(manager: PortForwardManager | null) {
     this.portForwardManager = manager
     this._refreshHandlers()
   }
@@ -197,7 +199,7 @@ export class LocalGateway extends GatewayRoots {
     this._refreshHandlers()
   }
 
-  setBrowser(browser: object | null) {
+  setBrowser(browser: BrowserService | null) {
     this.browser = browser
     this._refreshHandlers()
   }
@@ -529,6 +531,7 @@ export class LocalGateway extends GatewayRoots {
       rustCore: this.rustCore,
       ssh: this.ssh,
       browser: this.browser,
+      portForwardManager: this.portForwardManager,
       computer: this.computer,
       turnUndo: this.turnUndo,
       ...this.watches.services,

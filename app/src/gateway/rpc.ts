@@ -5,8 +5,10 @@ import { codedError } from '../foundation/base/coded-error.ts'
 import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
 import type { DirEntry } from '../foundation/core-client/core-protocol.ts'
 import type { CallScope, WorkspaceTarget } from '../foundation/workspace/target.ts'
+import type { BrowserService } from '../services/browser/browser-service.ts'
 import type { FileReadResult, GetRemoteAgentClient, RemoteAgentInfo, RemoteFs } from '../services/files/remote-fs.ts'
 import type { GlobOptions, GlobResult, GrepOptions, GrepResult } from '../services/files/search.ts'
+import type { PortForwardManager } from '../services/ssh/port-forwards.ts'
 import type { SshSession } from '../services/ssh/ssh-session-manager.ts'
 import type { TurnUndo } from '../services/undo/turn-undo.ts'
 import { createUndoCapture, type UndoCapture } from '../services/undo/undo-capture.ts'
@@ -15,6 +17,7 @@ import { createCallScope } from './call-scope.ts'
 import { type CoreCalls, createCoreCalls } from './core-calls.ts'
 import { createAgentHandlers } from './handlers/agent.ts'
 import { createArtifactHandlers } from './handlers/artifact.ts'
+import { createBrowserHandlers } from './handlers/browser/browser.ts'
 import { createCodebaseHandlers } from './handlers/codebase.ts'
 import { createFsHandlers } from './handlers/fs.ts'
 import { createHostHandlers } from './handlers/host.ts'
@@ -49,7 +52,8 @@ export interface RpcHandlerContext {
   userDataPath: string
   rustCore: CoreBridge | null
   ssh: SshSession | null
-  browser?: object | null
+  browser?: BrowserService | null
+  portForwardManager?: PortForwardManager | null
   computer?: object | null
   turnUndo: TurnUndo | null
   setSessionWorkspaceContext(sessionId: string, workspacePath: string | null): void
@@ -118,7 +122,7 @@ export interface RpcHandlerDeps extends UndoCapture {
   assertFsReadEnabled(): void
   assertFsWriteEnabled(): void
   assertWebFetchEnabled(): void
-  assertBrowserEnabled(): void
+  assertBrowserEnabled(): BrowserService
   assertOsControlEnabled(): void
   readRootsForCall(): string[]
   writeRootsForCall(): string[]
@@ -196,6 +200,7 @@ export function createExtractedHandlers(deps: RpcHandlerDeps) {
     ...createScmHandlers(deps),
     ...createLspWorkspaceHandlers(deps),
     ...createUndoHandlers(deps),
+    ...createBrowserHandlers(deps),
     ...createWebHandlers(deps),
     ...createModelHandlers(),
   }
@@ -228,6 +233,7 @@ export function createPermissionGates(ctx: RpcHandlerContext) {
     assertHostEnabled(ctx)
     if (permissions.browserAutomation === false) throw codedError('BROWSER_DISABLED', '浏览器自动化未授权')
     if (!ctx.browser) throw codedError('BROWSER_UNAVAILABLE', '浏览器服务未初始化')
+    return ctx.browser
   }
 
   function assertOsControlEnabled() {

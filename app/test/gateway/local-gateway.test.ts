@@ -5,6 +5,7 @@ import type { CoreBridge } from '../../src/foundation/core-client/core-bridge.ts
 import type { CoreConfig } from '../../src/foundation/core-client/core-protocol.ts'
 import { type GatewayOptions, type GatewaySsh, LocalGateway } from '../../src/gateway/local-gateway.ts'
 import { invokeByName } from '../../src/gateway/methods.ts'
+import { createPortForwardManager } from '../../src/services/ssh/port-forwards.ts'
 import { startRealCore } from '../fixtures/real-core.ts'
 import { tempDir, tempHome } from '../fixtures/temp-dir.ts'
 
@@ -75,7 +76,8 @@ test('an SSH workspace keeps its worktree, its forwards and its host as long as 
   const status = { connected: true, host: 'box', port: 22, username: 'ann' }
   const ssh = { status: () => status, disconnect: async () => void calls.push('disconnect') } as unknown as GatewaySsh
   const { gateway, a } = createGateway({ ssh })
-  gateway.setPortForwardManager({ removeAll: async () => void calls.push('forwards') })
+  const forwards = createPortForwardManager({ log: () => {} })
+  gateway.setPortForwardManager({ ...forwards, removeAll: async () => void calls.push('forwards') })
   const worktree = host('/srv/app/.zolvar/worktrees/s1/main')
   for (const [next, stored] of [
     [host('/srv/app'), worktree],

@@ -9,6 +9,7 @@ import { createCallScope } from '../../src/gateway/call-scope.ts'
 import { createPermissionGates } from '../../src/gateway/rpc.ts'
 import { DEFAULTS, type HostPermissions } from '../../src/gateway/sandbox/host-permissions.ts'
 import { listSidecarDirAt, readSidecarFileAt } from '../../src/gateway/sidecar-files.ts'
+import type { BrowserService } from '../../src/services/browser/browser-service.ts'
 import type { SshSession } from '../../src/services/ssh/ssh-session-manager.ts'
 import { handlerContext } from '../fixtures/handler-context.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
@@ -73,7 +74,7 @@ test('a path marked as one of this machine needs no connection', async () => {
 })
 
 test('each gate names the first thing that is missing', () => {
-  const allowed = { browser: {}, computer: {} }
+  const allowed = { browser: {} as BrowserService, computer: {} }
   for (const [gate, permissions, services, code] of [
     ['assertHostEnabled', { hostControl: false }, allowed, 'HOST_DISABLED'],
     ['assertWebFetchEnabled', { hostControl: false }, allowed, null],

@@ -182,6 +182,7 @@ export function createChatSegments(deps: ChatSegmentDeps) {
     const apiConfig = apiConfigOf(request, settings)
     const workspacePath = await resolveRunWorkspacePath(request)
     if (sessionId && isAutoGoalTurnPayload(request)) await goals?.countTurn(sessionId).catch(() => {}) // it runs uncounted
+    gateway.invokeRpc('browser.reset_logs', { sessionId }).catch(() => {}) // the browser may be switched off
 
     const { loopOptions, toolContext } = buildTurnLoopOptions({
       userData,

@@ -255,11 +255,9 @@ async function collectBrowser(
     ...(sessionId && { sessionId }),
     ...(sinceMs !== null && { sinceMs }),
   }
-  async function readJournal(method: string): Promise<Fields[]> {
+  async function readJournal(method: 'browser.console' | 'browser.network'): Promise<Fields[]> {
     try {
-      const { entries } = fieldsOf(
-        await invokeByName(gateway!, method, query, { timeoutMs: BROWSER_EVIDENCE_TIMEOUT_MS }),
-      )
+      const { entries } = fieldsOf(await gateway!.invokeRpc(method, query, { timeoutMs: BROWSER_EVIDENCE_TIMEOUT_MS }))
       return listOf(entries).map(fieldsOf)
     } catch {
       return [] // the other journal still counts

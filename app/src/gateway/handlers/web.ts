@@ -7,8 +7,8 @@ import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 export type WebFetchParams = Omit<WebFetchOptions, 'cookiesFor'> & { url?: unknown }
 export type WebSearchParams = Omit<WebSearchOptions, 'cookiesFor'> & { query?: unknown }
 
-export function createWebHandlers({ assertWebFetchEnabled }: RpcHandlerDeps) {
-  const cookiesFor = undefined
+export function createWebHandlers({ ctx, assertWebFetchEnabled }: RpcHandlerDeps) {
+  const cookiesFor = ctx.browser?.sharedCookies
 
   return {
     'web.fetch': async ({ url, ...options }: WebFetchParams) => {

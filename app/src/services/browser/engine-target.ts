@@ -52,7 +52,7 @@ export interface BrowserTarget {
   warning?: string
 }
 
-export interface TargetFields {
+export type TargetFields = {
   target: BrowserTarget
   engine: Engine
   instanceId: string

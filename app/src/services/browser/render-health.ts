@@ -1,6 +1,6 @@
 // Whether a page failed to render. Black pixels alone only say that it is dark: blank is a black page that is known to
 // have no content. A wrong verdict would move the call to another browser and leave its refs and its login behind.
-import { isRecord } from '../../foundation/base/unknown-value.ts'
+import { isRecord, messageOf } from '../../foundation/base/unknown-value.ts'
 
 const PIXEL_DARK_BRIGHTNESS = 8
 const PIXEL_DARK_RATIO = 0.985
@@ -119,3 +119,7 @@ export function renderHealthWarning(health: ({ ok?: boolean } & Partial<RenderHe
   if (health.likelyBlank) return BLANK_WARNING
   return health.darkPixels && !health.contentKnown ? DARK_UNVERIFIED_WARNING : ''
 }
+
+/** The view has nothing to draw on yet; the same capture may succeed a moment later. */
+export const isBrowserCaptureSurfaceError = (error: unknown) =>
+  /display surface not available|not available for capture|no current surface|unknownvizerror/i.test(messageOf(error))

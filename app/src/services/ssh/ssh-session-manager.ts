@@ -75,6 +75,7 @@ export type SshSessionManager = ReturnType<typeof createSshSessionManager>
 export type SshSession = Pick<
   SshSessionManager,
   | 'status'
+  | 'getClient'
   | 'getHomeDir'
   | 'exec'
   | 'sftpStat'
@@ -85,7 +86,7 @@ export type SshSession = Pick<
   | 'sftpRename'
   | 'sftpUnlink'
 > &
-  Partial<Pick<SshSessionManager, 'primeHomeDir'>>
+  Partial<Pick<SshSessionManager, 'primeHomeDir'>> & { assertConnected(): unknown }
 
 interface Attempt {
   /** Attempts with the same intent are one. */

@@ -12,6 +12,7 @@ import { settleAssistantBubbleAfterLoop, unsettleAssistantBubble } from '../../c
 import { noteComposerSessionUsage } from '../../panes/context/session-usage.ts'
 import { rustBootStepDone, rustBootStepSkip } from '../../trace/rounds/boot-steps.ts'
 import { showAgentToast } from '../../ui/toast.ts'
+import { noteBrowserToolUse } from '../prepare/browser-task.ts'
 import { describeTokenChange, tellOfCompaction } from '../prepare/compaction-preflight.ts'
 import { captureTurnBatchCheckpoint } from '../records/turn-undo.ts'
 import type { SegmentOptions } from '../turn-state.ts'
@@ -97,6 +98,7 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
 
   function onToolResult(event: PagePhases['delegate_result']) {
     const { name } = normalizeAgentToolName(event.name, event.arguments)
+    noteBrowserToolUse(name, sessionId)
     live.finishTool(event.id, name, (tool) => finishedToolRow(tool, event))
   }
 

@@ -6,12 +6,14 @@ import {
   isWeakToolCallerModel,
   toolsByNames,
 } from '../../../agent/catalog/tool-catalog.ts'
+import { BROWSER_ADVANCED_TOOL_NAMES } from '../../../agent/catalog/tools/browser-tools.ts'
 import type { ToolDef } from '../../../foundation/llm/tool-def.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import type { HostPermissions } from '../../../gateway/sandbox/host-permissions.ts'
 import { bridge } from '../../core/bridge.ts'
 import { gwState } from '../../core/gateway.ts'
 import { throwIfAgentAborted } from '../abort.ts'
+import { shouldExposeAdvancedBrowserTools } from './browser-task.ts'
 import { agentPrepStepDone, agentPrepStepStart } from './checklist.ts'
 
 /** A small model gets no tool that acts on a page. */
@@ -73,6 +75,10 @@ async function listTools({ model, prepSessionId }: AgentToolsOptions): Promise<T
     [flags.hostControl, ['skill_create', 'skill_delete', 'skill_update']],
     [flags.webFetch, ['web_fetch', 'web_search']],
     [flags.browser, browserToolNames(weak)],
+    [
+      flags.browser && !weak && (await shouldExposeAdvancedBrowserTools(prepSessionId)),
+      [...BROWSER_ADVANCED_TOOL_NAMES],
+    ],
     [flags.osControl && !weak, ['computer']],
     [flags.camera, ['camera_look']],
     [flags.desktopCamera, ['desktop_camera_look', 'desktop_camera_ptz']],

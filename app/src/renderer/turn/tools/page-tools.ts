@@ -9,6 +9,7 @@ import { bridge } from '../../core/bridge.ts'
 import { sessionActiveRuns } from '../../sessions/chat-state.ts'
 import { resolveSessionWorkspacePathSync } from '../../sessions/session-workspace.ts'
 import type { ToolArgs } from '../../trace/tools/tool-args.ts'
+import { noteBrowserToolUse } from '../prepare/browser-task.ts'
 import { getUndoTurnIdForSession } from '../records/turn-undo.ts'
 import { createSessionFromTool } from './new-session-tool.ts'
 import { applySessionWorkspaceFromTool } from './set-workspace-tool.ts'
@@ -29,6 +30,7 @@ async function answerToolRequest({ requestId, name, args, sessionId }: ToolDeleg
 /** What the page knows of the session's turn is its live run. Calls that change something wait for each other. */
 export async function executeAgentTool(toolName: string, toolArgs: unknown, sessionId = ''): Promise<unknown> {
   const { name, args } = normalizeAgentToolName(toolName, toolArgs)
+  noteBrowserToolUse(name, sessionId)
   const run = () => executeAgentToolInner(name, args, sessionId)
   if (!isMutatingAgentTool(name)) return run()
   return runExclusive(run, resolveSessionWorkspacePathSync(sessionId) ?? sessionId, sessionId, { tool: name })

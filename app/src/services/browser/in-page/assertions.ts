@@ -1,7 +1,9 @@
 // Assertions about a page: the list as the model writes it, and the verdict. Assertions that fail are no error.
+
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { fieldsOf, listOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { parseRef, REF_FORMAT_HINT } from '../element-refs.ts'
+import type { Engine } from '../engine-target.ts'
 import type { Failure } from './reports.ts'
 import { builderOf } from './scripts.ts'
 
@@ -78,7 +80,7 @@ export function normalizeAssertions(raw: unknown): Assertion[] {
 export const buildExpectScript = builderOf('expect')
 
 /** The counts are taken from the rows, so a report without rows never passes. */
-export function shapeExpectResult(report: Record<string, unknown> | undefined, { engine }: { engine: string }) {
+export function shapeExpectResult(report: Record<string, unknown> | undefined, { engine }: { engine: Engine }) {
   const results = listOf(report?.results)
   const passed = results.filter((row) => fieldsOf(row).pass).length
   const failed = results.length - passed

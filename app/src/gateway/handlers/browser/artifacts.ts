@@ -1,0 +1,86 @@
+// The files that browser calls write and read back, on this machine or on the call's SSH host.
+import { mkdir, readFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { codedError } from '../../../foundation/base/coded-error.ts'
+import { trimmed } from '../../../foundation/base/unknown-value.ts'
+import { ABSOLUTE_READ_MAX_BYTES } from '../../../foundation/settings/read-limits.ts'
+import { normalizeFilePathInput } from '../../../foundation/workspace/host-local.ts'
+import { assertAllowedPath, isPathMissingError } from '../../../foundation/workspace/path-policy.ts'
+import { defaultDownloadDir, defaultOutputName, ensureExtension } from '../../../services/browser/output-paths.ts'
+import { replaceFileContent } from '../../../services/files/file-replace.ts'
+import type { RemoteFs } from '../../../services/files/remote-fs.ts'
+import type { RpcHandlerDeps } from '../../rpc.ts'
+
+const SANDBOX_LABEL = 'browser_artifact'
+
+export interface Artifact {
+  content: string
+  encoding: 'base64' | 'utf8'
+  ext: string
+  /** Names the file when the caller does not. */
+  prefix: string
+}
+
+export function createBrowserArtifacts(deps: RpcHandlerDeps) {
+  const { resolveFsTarget, defaultCwd, assertSandboxWritable } = deps
+
+  async function writeOnHost(remote: RemoteFs, name: string, { content, encoding }: Artifact) {
+    await assertSandboxWritable(remote.resolve(name), SANDBOX_LABEL, { remote: true })
+    return (await remote.writeFile(name, content, encoding)).path
+  }
+
+  async function writeHere(path: string, { content, encoding }: Artifact) {
+    await mkdir(dirname(path), { recursive: true })
+    await replaceFileContent(path, Buffer.from(content, encoding))
+    return path
+  }
+
+  async function writeAt(filePath: string, artifact: Artifact) {
+    const { remote, path, base } = resolveFsTarget(filePath)
+    if (remote) return writeOnHost(remote, ensureExtension(path, artifact.ext), artifact)
+    const absPath = ensureExtension(normalizeFilePathInput(path, base ?? defaultCwd), artifact.ext)
+    await assertSandboxWritable(absPath, SANDBOX_LABEL) // first: a folder that the user approves becomes a root
+    return writeHere(assertAllowedPath(absPath, deps.writeRootsForCall()), artifact)
+  }
+
+  /** On this machine the place is the program's own choice, so nobody is asked. */
+  function writeUnnamed(artifact: Artifact) {
+    const name = defaultOutputName(artifact.prefix, artifact.ext)
+    const remote = deps.getRemoteFs()
+    return remote ? writeOnHost(remote, name, artifact) : writeHere(join(defaultDownloadDir(), name), artifact)
+  }
+
+  async function writeArtifact(filePath: unknown, artifact: Artifact) {
+    const path = await (trimmed(filePath) ? writeAt(trimmed(filePath), artifact) : writeUnnamed(artifact))
+    return { path, bytes: Buffer.byteLength(artifact.content, artifact.encoding) }
+  }
+
+  /** Throws PATH_NOT_ALLOWED: a file out of reach is not a missing one. */
+  function resolveArtifactPath(filePath: unknown) {
+    const { remote, path, base } = resolveFsTarget(filePath)
+    if (remote) return { remote, path: remote.resolve(path) }
+    return {
+      remote,
+      path: assertAllowedPath(normalizeFilePathInput(path, base ?? defaultCwd), deps.readRootsForCall()),
+    }
+  }
+
+  async function readOnHost(remote: RemoteFs, path: string) {
+    const { data, truncated } = await remote.readFile(path, 'base64', { maxBytes: ABSOLUTE_READ_MAX_BYTES })
+    if (truncated) throw codedError('BASELINE_TOO_LARGE', `基准图过大，无法完整读取：${path}`)
+    return Buffer.from(data, 'base64')
+  }
+
+  /** Null only for a missing or empty file: a baseline that can't be read must not be replaced by a new one. */
+  async function readArtifactIfExists({ remote, path }: ReturnType<typeof resolveArtifactPath>) {
+    try {
+      const bytes = await (remote ? readOnHost(remote, path) : readFile(path))
+      return bytes.length ? bytes : null
+    } catch (error) {
+      if (isPathMissingError(error)) return null
+      throw error
+    }
+  }
+
+  return { writeArtifact, resolveArtifactPath, readArtifactIfExists }
+}

@@ -1,0 +1,190 @@
+// What the agent does to a page's elements, through the driver's real input; a page script where that won't do.
+
+import { basename } from 'node:path'
+import { codedError } from '../../../foundation/base/coded-error.ts'
+import { messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
+import { normalizeClickButton, normalizeClickCount, numberOr, scrollOffsetOf } from '../call-args.ts'
+import type {
+  ClickArgs,
+  DragArgs,
+  ElementArgs,
+  KeyArgs,
+  ScrollArgs,
+  SelectArgs,
+  TypeArgs,
+  UploadArgs,
+} from '../engine.ts'
+import type { Modifier } from '../in-page/interactions.ts'
+import {
+  buildReadFieldScript,
+  buildScrollPageScript,
+  buildSelectOptionScript,
+  buildTypePrepareScript,
+  buildUploadFileScript,
+  normalizeModifiers,
+} from '../in-page/interactions.ts'
+import type { Attempt, Failure, Field } from '../in-page/reports.ts'
+import type { PageScript } from '../in-page/scripts.ts'
+import { readUploadFile, uploadPathOf } from '../shared/upload-file.ts'
+import { runIn } from './frames.ts'
+import type { PageCall } from './session.ts'
+import { diagnoseTarget, hasTarget, type Located, locateTarget, requireTarget } from './targets.ts'
+
+const KEY_LABELS: Record<Modifier, string> = { control: 'Control', shift: 'Shift', alt: 'Alt', meta: 'Meta' }
+
+/** For the timeline. */
+const actedOn = (args: ElementArgs, { entry }: Located, tag = '') => ({
+  target: { selector: args.ref ? '' : textOf(args.selector), tag },
+  frame: entry.path,
+})
+
+/** A script that throws has failed like one that says so. */
+const attemptIn = <Facts>({ entry }: Located, script: PageScript<Attempt<Facts>>) =>
+  runIn(entry.frame, script).catch((error): Failure => ({ ok: false, error: messageOf(error) }))
+
+async function clickFailure(call: PageCall, args: ClickArgs, target: Located, reason: string) {
+  const diagnostics = await diagnoseTarget(call, args, target, reason)
+  const { occludedBy: cover } = diagnostics
+  if (!cover)
+    return codedError('CLICK_FAILED', reason, {
+      diagnostics,
+      suggestedFix: '用 browser_frames 确认 frame，或换 selector/ref',
+    })
+  return codedError('TARGET_OCCLUDED', `${reason}（被 ${cover.tag}${cover.id ? `#${cover.id}` : ''} 遮挡）`, {
+    diagnostics,
+    suggestedFix: '先关闭/收起遮挡层，或传 force=true 强行点击',
+  })
+}
+
+export async function click(call: PageCall, args: ClickArgs) {
+  const target = await locateTarget(call, args)
+  const how = { button: normalizeClickButton(args.button), clickCount: normalizeClickCount(args.clickCount) }
+  try {
+    await target.locator.click({ ...how, force: args.force === true, timeout: call.timeout })
+  } catch (error) {
+    const reason = messageOf(error) || '点击失败'
+    call.record('click', { ok: false, error: reason })
+    throw await clickFailure(call, args, target, reason)
+  }
+  call.record('click', actedOn(args, target))
+  return { ok: true, ...how, clickedVia: 'locator', ...target.place }
+}
+
+/** Null for an element that has no value of a field, or is not there. */
+async function fieldOf(target: Located): Promise<Field | null> {
+  const read = await attemptIn(target, buildReadFieldScript(target.inFrame))
+  return read.ok && ['input', 'textarea'].includes(read.tag) ? read : null
+}
+
+/** The driver puts the caret at the start of a field that it has to focus. */
+async function append({ locator }: Located, text: string, isEmpty: boolean, timeout: number) {
+  if (!isEmpty) await locator.press(process.platform === 'darwin' ? 'Meta+ArrowDown' : 'Control+End', { timeout })
+  await locator.pressSequentially(text, { timeout })
+}
+
+export async function typeText(call: PageCall, args: TypeArgs) {
+  requireTarget(args, 'browser_type 需要 snapshot 返回的 ref 或 selector')
+  const target = await locateTarget(call, args)
+  const { timeout } = call
+  const text = textOf(args.text)
+  const clear = args.clear === true
+  const before = await fieldOf(target)
+  const typing = clear ? target.locator.fill(text, { timeout }) : append(target, text, before?.value === '', timeout)
+  const failure = await typing.then(() => '', messageOf)
+  const after = await fieldOf(target)
+  const value = after?.value ?? ''
+  const isSecret = [before, after].some((field) => field?.type === 'password')
+  const action = { ...actedOn(args, target), value: isSecret ? undefined : text }
+
+  // A field that empties itself, as one for tags does, has taken the text.
+  if (!failure && (!value || (clear ? value === text : value.endsWith(text)))) {
+    call.record('type', action)
+    return { ok: true, filledVia: 'locator', ...target.place, matched: true }
+  }
+  // Some of the keys may have arrived, so a field gets its whole value anew.
+  const whole = before && !clear ? before.value + text : text
+  const written = await attemptIn(target, buildTypePrepareScript(target.inFrame, whole, clear || after !== null))
+  if (!written.ok) {
+    const diagnostics = await diagnoseTarget(call, args, target, written.error)
+    throw codedError('TYPE_FAILED', written.error || failure || '输入失败', { diagnostics })
+  }
+  call.record('type', action)
+  return { filledVia: 'js', ...written, ...(isSecret && { value: undefined }) }
+}
+
+export async function selectOption(call: PageCall, args: SelectArgs) {
+  const [value, label] = [textOf(args.value), textOf(args.label)]
+  if (!value && !label) throw codedError('TARGET_REQUIRED', 'browser_select_option 需要 value 或 label')
+  const target = await locateTarget(call, args)
+  const action = { ...actedOn(args, target, 'select'), value: value || label }
+  const choosing = target.locator.selectOption(value ? { value } : { label }, { timeout: call.timeout })
+  const failure = await choosing.then(() => '', messageOf)
+  if (!failure) {
+    call.record('change', action)
+    return { ok: true, value: value || undefined, label: label || undefined, framePath: target.entry.path }
+  }
+  const chosen = await attemptIn(target, buildSelectOptionScript(target.inFrame, value, label))
+  if (!chosen.ok) {
+    const diagnostics = await diagnoseTarget(call, args, target, chosen.error)
+    throw codedError('SELECT_FAILED', chosen.error || failure || 'select 失败', { diagnostics })
+  }
+  call.record('change', action)
+  return { ...chosen, filledVia: 'js' }
+}
+
+export async function scroll(call: PageCall, args: ScrollArgs) {
+  const by = scrollOffsetOf(args)
+  if (!hasTarget(args)) return runIn(call.page.mainFrame(), buildScrollPageScript(by))
+  const { locator } = await locateTarget(call, args)
+  await locator.evaluate((element, { dx, dy }) => element.scrollBy(dx, dy), by, { timeout: call.timeout })
+  return { ok: true }
+}
+
+export async function pressKey({ page }: PageCall, args: KeyArgs) {
+  const key = textOf(args.key) || 'Enter'
+  const modifiers = normalizeModifiers(args.modifiers)
+  const combo = [...modifiers.map((name) => KEY_LABELS[name]), key.length === 1 ? key.toUpperCase() : key].join('+')
+  await page.keyboard.press(combo)
+  return { ok: true, key, modifiers, combo }
+}
+
+export async function hover(call: PageCall, args: ElementArgs) {
+  const target = await locateTarget(call, args)
+  await target.locator.hover({ timeout: call.timeout })
+  call.record('hover', actedOn(args, target))
+  return { ok: true, selector: target.selector, ...target.place }
+}
+
+export async function drag(call: PageCall, args: DragArgs) {
+  const { page, timeout } = call
+  const { locator } = await locateTarget(call, args)
+  const destination = { ref: args.toRef, selector: args.toSelector, frame: args.frame }
+  if (hasTarget(destination)) {
+    await locator.dragTo((await locateTarget(call, destination)).locator, { timeout })
+    return { ok: true }
+  }
+  await locator.evaluate((element) => element.scrollIntoViewIfNeeded(), null, { timeout })
+  const box = await locator.boundingBox({ timeout })
+  if (!box) throw codedError('DRAG_FAILED', '拖拽起始元素不可见')
+  const [x, y] = [box.x + box.width / 2, box.y + box.height / 2]
+  await page.mouse.move(x, y)
+  await page.mouse.down()
+  await page.mouse.move(x + numberOr(args.dx, 0), y + numberOr(args.dy, 0))
+  await page.mouse.up()
+  return { ok: true }
+}
+
+export async function uploadFile(call: PageCall, args: UploadArgs) {
+  const filePath = uploadPathOf(args)
+  const target = await locateTarget(call, args)
+  const uploaded = { ok: true, filePath, selector: target.selector, ...target.place }
+  const failure = await target.locator.setInputFiles(filePath, { timeout: call.timeout }).then(() => '', messageOf)
+  if (!failure) {
+    call.record('upload', { value: basename(filePath), frame: target.entry.path })
+    return { ...uploaded, via: 'input' }
+  }
+  const dropped = await attemptIn(target, buildUploadFileScript(target.inFrame, await readUploadFile(args)))
+  if (dropped.ok)
+    return { ...uploaded, via: dropped.mode === 'dropzone' ? 'drop' : 'input', fileName: dropped.fileName }
+  throw codedError('UPLOAD_FAILED', `上传失败（目标非 file input，drop 兜底也失败）：${failure}；${dropped.error}`)
+}

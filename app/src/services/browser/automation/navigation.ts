@@ -1,0 +1,75 @@
+// Loading pages, stepping through their history, and the tabs of a session.
+
+import type { Page } from 'playwright-core'
+import { textOf } from '../../../foundation/base/unknown-value.ts'
+import { actionOf, waitUntilOf } from '../call-args.ts'
+import type { LoadArgs, TabsArgs } from '../engine.ts'
+import { isPlaceholderPageUrl } from '../url-policy.ts'
+import { type PageCall, type Session, titleOf, withProtocol } from './session.ts'
+
+const STEPS = {
+  back: { offset: -1, go: 'goBack', error: '无法后退（历史记录为空）' },
+  forward: { offset: 1, go: 'goForward', error: '无法前进（历史记录为空）' },
+} as const
+
+const placeOf = async (page: Page) => ({ ok: true, url: page.url(), title: await titleOf(page) })
+
+export async function navigate({ page, timeout, record }: PageCall, url: string, args: LoadArgs) {
+  await page.goto(url, { waitUntil: waitUntilOf(args), timeout })
+  record('navigate', { reason: 'navigate' })
+  return placeOf(page)
+}
+
+export async function reload({ page, timeout }: PageCall, args: LoadArgs) {
+  await page.reload({ waitUntil: waitUntilOf(args), timeout })
+  return { ...(await placeOf(page)), action: 'reload' }
+}
+
+/** The driver can't tell: it answers alike for no step, a step inside one document, and one to the empty first page. */
+async function hasHistoryAt(page: Page, offset: number): Promise<boolean> {
+  const { currentIndex, entries } = await withProtocol(page, (cdp) => cdp.send('Page.getNavigationHistory'))
+  const entry = entries[currentIndex + offset]
+  return entry !== undefined && !isPlaceholderPageUrl(entry.url)
+}
+
+export async function step({ page, timeout }: PageCall, action: keyof typeof STEPS, args: LoadArgs) {
+  const { offset, go, error } = STEPS[action]
+  if (!(await hasHistoryAt(page, offset))) return { ok: false, action, error, errorCode: 'HISTORY_EMPTY' }
+  await page[go]({ waitUntil: waitUntilOf(args), timeout })
+  return { ...(await placeOf(page)), action }
+}
+
+/** A tab's id is its position, so closing one renumbers those after it. */
+const tabIdOf = (index: number) => `tab-${index}`
+
+function tabOf({ context }: Session, tabId: unknown): Page | undefined {
+  const id = textOf(tabId)
+  return context.pages().find((_, index) => id === tabIdOf(index) || id === String(index))
+}
+
+async function listTabs({ context, page: current }: Session) {
+  const tabs = await Promise.all(
+    context.pages().map(async (page, index) => ({
+      id: tabIdOf(index),
+      active: page === current,
+      url: page.url(),
+      title: await titleOf(page),
+    })),
+  )
+  return { ok: true, activeTabId: tabs.find(({ active }) => active)?.id ?? '', tabs }
+}
+
+export async function tabs({ session, page, timeout }: PageCall, args: TabsArgs, openTab: () => Promise<Page>) {
+  const action = actionOf(args)
+  const named = tabOf(session, args.tabId)
+  if ((action === 'new' || action === 'open') && args.url) {
+    await (await openTab()).goto(textOf(args.url), { waitUntil: waitUntilOf(args), timeout })
+  } else if (action === 'switch' && named) {
+    session.page = named
+    await named.bringToFront().catch(() => {}) // it is the current one all the same
+  } else if (action === 'close') {
+    if (args.tabId && !named) return { ok: false, action, error: `未找到标签 ${textOf(args.tabId)}` }
+    await (named ?? page).close()
+  }
+  return listTabs(session)
+}

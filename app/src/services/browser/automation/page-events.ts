@@ -1,0 +1,136 @@
+// Listens to a session's pages: what they do goes into its journals, their dialogs and downloads are taken care of.
+
+import type { Dialog, Download, Page, Request } from 'playwright-core'
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import type { EngineDeps } from '../engine.ts'
+import { ENGINE_PLAYWRIGHT as engine } from '../engine-target.ts'
+import { buildTimelineRecorderScript } from '../in-page/observation.ts'
+import { classifyConsoleEntry } from '../journals/console-journal.ts'
+import type { JournalScope } from '../journals/journal-scope.ts'
+import { TIMELINE_BINDING } from '../journals/marks.ts'
+import type { NetworkReport } from '../journals/network-journal.ts'
+import type { DownloadList } from '../shared/download-list.ts'
+import type { PageDialogs } from '../shared/page-dialogs.ts'
+import type { PageGuard } from './page-guard.ts'
+import { recordAction, type Session } from './session.ts'
+
+/** The driver blocks no pop-up, and a page may open them without end. */
+const MAX_PAGES = 24
+
+export interface PageEventDeps extends Pick<EngineDeps, 'log' | 'journals'> {
+  dialogs: PageDialogs
+  downloads: DownloadList
+  guard: PageGuard
+  applyViewportToPage(page: Page): Promise<unknown>
+}
+
+function watchConsole({ context, journalKey }: Session, journals: JournalScope) {
+  context.on('console', (message) => {
+    const { url, lineNumber: line } = message.location()
+    const entry = classifyConsoleEntry(message.type(), message.text())
+    journals.console(journalKey).add({ ...entry, url: url || (message.page()?.url() ?? ''), line, engine })
+  })
+  context.on('weberror', (failure) => {
+    const text = messageOf(failure.error()) || 'pageerror'
+    const url = failure.page()?.url() ?? ''
+    journals.console(journalKey).add({ source: 'pageerror', level: 'error', text, url, engine })
+  })
+}
+
+function watchNetwork({ context, journalKey }: Session, journals: JournalScope) {
+  const startedAt = new WeakMap<Request, number>()
+  const answered = new WeakSet<Request>()
+
+  function report(request: Request, outcome: Pick<NetworkReport, 'status' | 'statusText' | 'error'>) {
+    const start = startedAt.get(request)
+    const facts = { method: request.method(), url: request.url(), resourceType: request.resourceType() }
+    journals.network(journalKey).add({ ...facts, ...outcome, durationMs: start && Date.now() - start, engine })
+  }
+
+  context.on('request', (request) => startedAt.set(request, Date.now()))
+  context.on('response', (response) => {
+    answered.add(response.request())
+    report(response.request(), { status: response.status(), statusText: response.statusText() })
+  })
+  context.on('requestfailed', (request) => {
+    const error = request.failure()?.errorText || 'request failed'
+    // So ends every download, and every answer without a body.
+    if (!answered.has(request) || error !== 'net::ERR_ABORTED') report(request, { error })
+  })
+}
+
+function watchDialogs({ context }: Session, { dialogs, guard }: PageEventDeps) {
+  const open = new Map<Dialog, () => void>()
+
+  function forget(dialog: Dialog) {
+    open.get(dialog)?.()
+    open.delete(dialog)
+  }
+
+  context.on('dialog', (dialog) => {
+    const page = dialog.page()
+    const release = page && dialogs.waitsForAgent() ? guard.holdByDialog(page) : null
+    const row = { type: dialog.type(), message: dialog.message(), defaultPrompt: dialog.defaultValue() }
+    const gone = dialogs.opened(row, async (accept, promptText) => {
+      await (accept ? dialog.accept(promptText) : dialog.dismiss())
+      forget(dialog)
+    })
+    open.set(dialog, () => {
+      gone()
+      release?.()
+    })
+  })
+  context.on('dialogclosed', forget)
+  context.on('page', (page) =>
+    page.on('close', () => {
+      for (const dialog of open.keys()) if (dialog.page() === page) forget(dialog)
+    }),
+  )
+}
+
+/** The driver's own copy has a random name and goes with its context. */
+async function keepDownload(download: Download, downloads: DownloadList) {
+  const row = downloads.begin(download.url(), download.suggestedFilename())
+  try {
+    await download.saveAs(row.path)
+    downloads.end(row, 'completed')
+  } catch (error) {
+    downloads.end(row, 'failed', messageOf(error))
+  }
+  await download.delete().catch(() => {})
+}
+
+/** Every new page becomes the current one. When it closes, the session goes on with the one that it came from. */
+function watchPages(session: Session, { journals, downloads, guard, applyViewportToPage }: PageEventDeps) {
+  const { context } = session
+  context.on('page', (page) => {
+    const close = () => page.close().catch(() => {})
+    if (context.pages().length > MAX_PAGES) return void close()
+    const previous = session.page
+    session.page = page
+    void applyViewportToPage(page)
+    page.on('close', () => {
+      if (session.page === page) session.page = previous?.isClosed() === false ? previous : (context.pages()[0] ?? null)
+    })
+    page.on('framenavigated', (frame) => {
+      if (frame === page.mainFrame()) recordAction(journals, session, 'navigate', { url: frame.url(), reason: 'page' })
+    })
+    page.on('crash', guard.suspect)
+    page.on('download', (download) => keepDownload(download, downloads))
+  })
+}
+
+export async function watchSession(session: Session, deps: PageEventDeps) {
+  const { context, journalKey } = session
+  const { journals, log } = deps
+  watchConsole(session, journals)
+  watchNetwork(session, journals)
+  watchDialogs(session, deps)
+  watchPages(session, deps)
+  await Promise.all([
+    context.addInitScript(buildTimelineRecorderScript()),
+    context.exposeFunction(TIMELINE_BINDING, (row: unknown) =>
+      journals.timeline(journalKey).addBindingPayload(String(row), engine),
+    ),
+  ]).catch((error) => log(`browser timeline: ${messageOf(error)}`))
+}

@@ -1,0 +1,69 @@
+import { readFileSync, statSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, onTestFinished, vi } from 'vitest'
+import { sshTargetKey } from '../../../src/foundation/workspace/target.ts'
+import { createPortForwardManager } from '../../../src/services/ssh/port-forwards.ts'
+import { freePort } from '../../fixtures/listen.ts'
+import { startSshGateway } from '../../fixtures/ssh-gateway.ts'
+import { startSshServer, testSsh } from '../../fixtures/ssh-server.ts'
+import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { writeFiles } from '../../fixtures/write-files.ts'
+import { startBesideBrokenView } from '../../services/browser/broken-view.ts'
+
+testSsh("in an SSH workspace the browser opens the host's pages and writes the host's files", async () => {
+  const server = await startSshServer()
+  const [home, here, there] = [tempHome(), tempDir(), tempDir()]
+  vi.stubEnv('XDG_CONFIG_HOME', '')
+  const { gateway, pool, target } = await startSshGateway(server, join(home, 'data'), there)
+  const { browser, site } = await startBesideBrokenView()
+  const forwards = createPortForwardManager({ log: () => {} })
+  onTestFinished(forwards.removeAll)
+  gateway.setPortForwardManager(forwards)
+  gateway.setSessionWorkspaceContext('there', target)
+  gateway.setSessionWorkspaceContext('here', here)
+  const { invokeRpc } = gateway
+  await expect(invokeRpc('browser.status', {})).rejects.toMatchObject({ code: 'BROWSER_UNAVAILABLE' })
+  gateway.setBrowser(browser)
+
+  // Both ends are this machine, so the port is taken.
+  const call = { sessionId: 'there' }
+  const url = `http://localhost:${site.port}/form?a=1`
+  const opened = await invokeRpc('browser.navigate', { ...call, url })
+  expect(opened).toMatchObject({ title: 'Form', displayUrl: url, note: expect.stringContaining('已改用随机端口') })
+  expect(opened.url).toBe(`http://127.0.0.1:${opened.previewForward?.localPort}/form?a=1`)
+
+  const pdf = await invokeRpc('browser.pdf', call)
+  expect(pdf).toMatchObject({ bytes: statSync(String(pdf.path)).size })
+  expect(dirname(String(pdf.path))).toBe(there)
+  const compare = (baselinePath: string) => invokeRpc('browser.visual_diff', { ...call, baselinePath })
+  const { baselinePath } = await compare('form')
+  expect(await compare(baselinePath)).toMatchObject({
+    changed: false,
+    baselinePath: join(there, 'form.playwright.png'),
+  })
+  writeFiles(there, { 'folder.playwright.png/file': '' })
+  await expect(compare('folder')).rejects.toThrow()
+  await expect(
+    invokeRpc('browser.upload_file', { ...call, selector: 'input', filePath: 'a.txt' }),
+  ).rejects.toMatchObject({
+    code: 'BROWSER_UPLOAD_LOCAL_ONLY',
+  })
+
+  const har = await invokeRpc('browser.har_export', { sessionId: 'here' })
+  expect(dirname(har.path)).toBe(join(home, 'Downloads'))
+  expect(JSON.parse(readFileSync(har.path, 'utf8')).log.entries).toEqual([])
+  const outside = { sessionId: 'here', filePath: '/etc/zolvar-test' }
+  await expect(invokeRpc('browser.har_export', outside)).rejects.toMatchObject({
+    code: expect.stringMatching(/^SANDBOX/),
+  })
+
+  const closed = await freePort()
+  await forwards.addForward(pool.getConnectedManager(target)!, { remotePort: closed, hostKey: sshTargetKey(target) })
+  await expect(invokeRpc('browser.navigate', { ...call, url: `localhost:${closed}` })).rejects.toThrow(
+    /复用已有转发.*远端该端口没有服务监听.*SSH 通道错误/s,
+  )
+  await pool.disconnectAll()
+  expect(await invokeRpc('browser.navigate', { ...call, url })).toMatchObject({
+    previewForwardError: expect.stringContaining('SSH 未连接'),
+  })
+})

@@ -1,0 +1,37 @@
+// The browser service with its real automation engine, beside a view whose faults a test can force.
+import { onTestFinished } from 'vitest'
+import { createBrowserService } from '../../../src/services/browser/browser-service.ts'
+import type { ViewEngine } from '../../../src/services/browser/engine.ts'
+import type { CookieStore } from '../../../src/services/browser/partition-cookies.ts'
+import { startBrowserSite } from '../../fixtures/browser-site.ts'
+import { skipWithoutBrowser } from '../../fixtures/needs-browser.ts'
+
+const NO_COOKIES: CookieStore = { list: async () => [], set: async () => {}, remove: async () => {} }
+
+/** The view has only the operations that the test gives it. It shows `url`. */
+export async function startBesideBrokenView(operations: Partial<ViewEngine> = {}, cookies = NO_COOKIES) {
+  skipWithoutBrowser()
+  const site = await startBrowserSite()
+  onTestFinished(site.close)
+  const shown = { url: '', title: '', hasView: true, renderHealth: null }
+  const view: Partial<ViewEngine> = {
+    status: () => shown,
+    activateSession: () => ({ ok: true, swapped: false, partition: '' }),
+    cookieStore: () => cookies,
+    navigate: () => Promise.reject(new Error('the view is broken')),
+    resetViewport: async () => {},
+    resetEmulation: () => {},
+    close: async () => {},
+    ...operations,
+  }
+  const agree = async () => true
+  const browser = createBrowserService({
+    log: () => {},
+    createView: () => view as ViewEngine,
+    confirmBrowserImport: agree,
+    confirmBrowserExport: agree,
+  })
+  onTestFinished(() => browser.close().then(() => {}))
+  browser.setActiveViewSessionId('shown')
+  return { browser, site, shown }
+}

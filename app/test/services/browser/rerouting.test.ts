@@ -1,0 +1,80 @@
+import { expect, test, vi } from 'vitest'
+import { startBesideBrokenView } from './broken-view.ts'
+
+const blank = { ok: true, engine: 'browserview', renderHealth: { likelyBlank: true } } as const
+
+test('the automation engine takes over from a view that fails, unless the view was named', async () => {
+  const who = { name: 'who', value: 'ann', domain: '127.0.0.1', path: '/', httpOnly: true, secure: false }
+  const { browser, site, shown } = await startBesideBrokenView(
+    {
+      snapshot: async () => blank,
+      screenshot: () => Promise.reject(new Error('UnknownVizError')),
+      pdf: async () => ({ ok: true, engine: 'browserview', base64: 'JVBERg==' }),
+    },
+    { list: async () => [who, { ...who, name: 'bad name;' }], set: async () => {}, remove: async () => {} },
+  )
+  expect(await browser.snapshot({})).toMatchObject({ engine: 'browserview' }) // it has no page to try elsewhere
+  shown.url = `${site.origin}/header?name=cookie`
+  expect(await browser.snapshot({ engine: 'view' })).not.toHaveProperty('downgraded')
+  await expect(browser.screenshot({ engine: 'view' })).rejects.toThrow('UnknownVizError')
+
+  const moved = { ok: true, engine: 'playwright', downgraded: true, instanceId: 'playwright#shown' }
+  expect(await browser.snapshot({})).toMatchObject({
+    ...moved,
+    downgradeReason: 'browserview_blank_capture',
+    fallbackReason: 'browserview_blank',
+    textPreview: 'who=ann',
+    refEpoch: 1,
+  })
+  expect((await browser.snapshot({})).target.reason).toBe('auto_follows_navigation_owner')
+
+  await browser.close()
+  expect(browser.status()).toMatchObject({
+    activeEngine: 'browserview',
+    snapshot: null,
+    playwright: { hasBrowser: false },
+  })
+  expect(await browser.screenshot({})).toMatchObject({ ...moved, downgradeReason: 'browserview_capture_surface_error' })
+  expect(await browser.navigate(site.origin, { engine: 'view' })).toMatchObject({
+    ...moved,
+    title: 'Home',
+    fallbackReason: 'the view is broken',
+  })
+
+  await browser.configure({ playwrightHeaded: true })
+  await expect(browser.pdf({ engine: 'pw' })).rejects.toMatchObject({ code: 'PDF_HEADLESS_ONLY' })
+  await expect(browser.pdf({ sessionId: 'other' })).rejects.toMatchObject({ code: 'PDF_HEADLESS_ONLY' })
+  expect(await browser.pdf({})).toMatchObject({
+    engine: 'browserview',
+    downgradeReason: 'playwright_pdf_headless_only',
+  })
+})
+
+test('a login made in the automation engine outlasts the copy of older cookies, and a pop-up that closes', async () => {
+  const who = { name: 'who', value: 'guest', domain: '127.0.0.1', path: '/', httpOnly: false, secure: false }
+  const { browser, site } = await startBesideBrokenView(
+    {},
+    { list: async () => [who], set: async () => {}, remove: async () => {} },
+  )
+  const call = { sessionId: 'other' }
+  await browser.navigate(`${site.origin}/login?who=ann`, call)
+  await browser.evaluate({ ...call, script: `window.open('/popup')` })
+  await vi.waitFor(async () => expect(await browser.snapshot(call)).toMatchObject({ title: 'Popup' }), 15_000)
+  await browser.click({ ...call, selector: '#done' }).catch(() => {}) // its page is gone before the click has ended
+  await vi.waitFor(async () => expect(await browser.snapshot(call)).toMatchObject({ textPreview: 'welcome' }), 15_000)
+  await browser.navigate(`${site.origin}/header?name=cookie`, call)
+  expect(await browser.snapshot(call)).toMatchObject({ textPreview: 'who=ann' })
+})
+
+test('idle sessions are closed, but neither the one on screen nor one that waits', async () => {
+  vi.stubEnv('ZOLVAR_PW_IDLE_MS', '200')
+  const { browser, site } = await startBesideBrokenView()
+  const open = (sessionId: string) => browser.navigate(site.origin, { sessionId, engine: 'pw' })
+  const sessions = () => browser.status().playwright.sessions.map(({ id }) => id)
+  const waiting = browser.waitFor({ sessionId: 'busy', kind: 'expression', value: 'window.done' })
+  await Promise.all([open('shown'), open('idle')])
+  await vi.waitFor(() => expect(sessions()).toEqual(['busy', 'shown']), 15_000)
+  await browser.evaluate({ sessionId: 'busy', script: 'window.done = true' })
+  expect(await waiting).toMatchObject({ ok: true })
+  await vi.waitFor(() => expect(sessions()).toEqual(['shown']), 15_000)
+})
