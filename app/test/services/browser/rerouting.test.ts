@@ -70,7 +70,11 @@ test('idle sessions are closed, but neither the one on screen nor one that waits
   vi.stubEnv('ZOLVAR_PW_IDLE_MS', '200')
   const { browser, site } = await startBesideBrokenView()
   const open = (sessionId: string) => browser.navigate(site.origin, { sessionId, engine: 'pw' })
-  const sessions = () => browser.status().playwright.sessions.map(({ id }) => id)
+  const sessions = () =>
+    browser
+      .status()
+      .playwright.sessions.map(({ id }) => id)
+      .sort()
   const waiting = browser.waitFor({ sessionId: 'busy', kind: 'expression', value: 'window.done' })
   await Promise.all([open('shown'), open('idle')])
   await vi.waitFor(() => expect(sessions()).toEqual(['busy', 'shown']), 15_000)
