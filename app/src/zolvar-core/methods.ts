@@ -65,6 +65,8 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
     return { runs, completions, cancel }
   })
 
+  const planner = once(async () => (await import('./planner/runs.ts')).createPlannerRuns())
+
   async function cancelRun({ runId }: { runId: string }) {
     const { cancel } = await modelCalls()
     if (runId) cancel(runId)
@@ -100,7 +102,14 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
       return runs.continueRun(params)
     },
     'agent.run.cancel': cancelRun,
-    'planner.run.cancel': cancelRun,
+    'planner.run.start': async (params) => (await planner()).start(params),
+    'planner.run.continue': async (params) => (await planner()).continueRun(params),
+    'planner.run.worker_loop': async (params) => (await planner()).workerLoop(params),
+    async 'planner.run.cancel'(params) {
+      const runs = await planner()
+      runs.cancel(params.runId)
+      return cancelRun(params)
+    },
     'llm.complete': async (params, request) => (await modelCalls()).completions.complete(params, request),
 
     async 'compaction.estimate'({ messages }) {

@@ -1,36 +1,14 @@
 // Reads the reviewer's answer, also when it is fenced, wrapped in prose or cut off by the token limit.
+import { closeTruncatedJson, parseJsonOrUndefined } from '../../foundation/base/model-json.ts'
 
 /** What the model is asked for; it may have written anything. */
 export type ReviewerAnswer = Partial<
   Record<'accepted' | 'acceptancePlan' | 'reason' | 'note' | 'missing' | 'nextAction', unknown>
 >
 
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
-
 function objectIn(text: string): ReviewerAnswer | null {
-  const value = parsed(text)
+  const value = parseJsonOrUndefined(text)
   return typeof value === 'object' ? value : null
-}
-
-/** Closes an open string and open brackets. A dangling key or comma stays as it is. */
-export function closeTruncatedJson(text: string): string {
-  const given = text.trim()
-  const owed: string[] = []
-  let inString = false
-  for (let at = 0; at < given.length; at++) {
-    const sign = given[at]
-    if (sign === '"') inString = !inString
-    else if (inString) at += sign === '\\' ? 1 : 0
-    else if (sign === '{' || sign === '[') owed.push(sign === '{' ? '}' : ']')
-    else if (sign === '}' || sign === ']') owed.pop()
-  }
-  return given + (inString ? '"' : '') + owed.reverse().join('')
 }
 
 /** Null when the text ends before its verdict. */
@@ -39,7 +17,7 @@ export function inferReviewerFromPartial(text: string): ReviewerAnswer | null {
   if (!verdict) return null
   const accepted = verdict.toLowerCase() === 'true'
   const written = /"reason"\s*:\s*"((?:[^"\\]|\\.)*)/s.exec(text)?.[1] ?? ''
-  const reason = parsed(`"${written}"`) ?? written
+  const reason = parseJsonOrUndefined(`"${written}"`) ?? written
   return {
     accepted,
     acceptancePlan: [],

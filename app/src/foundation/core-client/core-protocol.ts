@@ -6,6 +6,13 @@
 //   host → core   {type: "reply", id, result} or {type: "reply", id, error: {code, message}}
 //
 // Answers come in any order. Times are milliseconds since the epoch unless a field says otherwise.
+import type {
+  PlannerStartParams,
+  PlannerState,
+  PlannerStep,
+  WorkerLoopParams,
+  WorkerLoopSpec,
+} from './planner-protocol.ts'
 
 // ---- Chat messages and tool calls ------------------------------------------------------------------------------
 
@@ -584,41 +591,6 @@ export interface DirEntry {
   mtimeMs: number
 }
 
-// ---- Planner ---------------------------------------------------------------------------------------------------
-
-export interface PlannerStartParams {
-  model: string
-  sysContent: string
-  userText: string
-  chatHistoryBlock?: string
-  hasImages?: boolean
-  hasExploreTools?: boolean
-  maxWorkerRetries?: number
-  bestOfN?: number
-  maxOutputTokens?: number
-  temperature?: number
-  maxToolCalls?: number
-  maxRounds?: number
-  resumeCheckpoint?: object | null
-}
-
-/** The step that the host takes next, with what it needs for it. */
-export interface PlannerState {
-  phase: string
-  runId: string
-  trace: unknown[]
-  [field: string]: unknown
-}
-
-export interface WorkerLoopSpec {
-  messages: ChatMessage[]
-  model?: string
-  maxToolCalls?: number
-  maxRounds?: number
-  agentType?: string
-  allowedToolNames?: string[]
-}
-
 // ---- The tables ------------------------------------------------------------------------------------------------
 
 type NoParams = Record<string, never>
@@ -643,16 +615,8 @@ export interface CoreMethods {
   'embedding.query': (params: { texts: string[] }) => { vectors: number[][] }
 
   'planner.run.start': (params: PlannerStartParams) => PlannerState
-  'planner.run.continue': (params: { runId: string; step: string; [field: string]: unknown }) => PlannerState
-  'planner.run.worker_loop': (params: {
-    runId: string
-    worker: string
-    taskId: string
-    subagentId?: string
-    worktreePath?: string
-    roleMessages?: ChatMessage[]
-    priorSummary?: string
-  }) => WorkerLoopSpec
+  'planner.run.continue': (params: PlannerStep & { runId: string }) => PlannerState
+  'planner.run.worker_loop': (params: WorkerLoopParams) => WorkerLoopSpec
   'planner.run.cancel': (params: { runId: string }) => Ok
 
   'memory.session_create': (params: { title?: string; workspacePath?: string | null }) => SessionRow

@@ -1,0 +1,135 @@
+// What the host and the core say to each other while the host steps a planner run.
+import type { TraceEntry } from '../messages/run-events.ts'
+import type { ChatMessage } from './core-protocol.ts'
+
+/** Decides the tools: reading only, commands as well, or everything. */
+export const AGENT_TYPES = ['explore', 'shell', 'build'] as const
+export type AgentType = (typeof AGENT_TYPES)[number]
+
+export interface PlannerSubtask {
+  id: string
+  title: string
+  /** Names the files that the subtask will change. */
+  instruction: string
+  expectedOutput: string
+  /** A letter from A to F. The subtasks of one worker run in their order, in one copy of the repository. */
+  worker: string
+  agentType: AgentType
+}
+
+export interface Plan {
+  planSummary: string
+  todos: string[]
+  subtasks: PlannerSubtask[]
+  bestOfN: number
+}
+
+export interface PlannerWorkerJob {
+  worker: string
+  tasks: PlannerSubtask[]
+  retryReason?: string
+}
+
+export interface PlannerWorkerResult {
+  /** Of the subtask. */
+  id: string
+  worker: string
+  /** These two are null when the job has failed. */
+  subagentId: string | null
+  output: string | null
+  error: string | null
+}
+
+export interface PlanReview {
+  accepted: boolean
+  notes: string
+}
+
+/** What the workers have really changed. Empty where they have no copies to look at. */
+export interface WorktreeContext {
+  ok?: boolean
+  changes?: { repoPath: string; kind: string; roleId: string; conflict?: boolean }[]
+}
+
+/** What a run needs to go on after it was cut off. */
+export interface PlannerProgress {
+  /** The request with which the run began: the one that resumes it only says "go on". */
+  userText?: string
+  plan: Plan
+  completedOutputs: PlannerWorkerResult[]
+  exploreNotes: string
+}
+
+export interface PlannerStartParams {
+  model: string
+  sysContent: string
+  userText: string
+  chatHistoryBlock: string
+  hasImages: boolean
+  hasExploreTools: boolean
+  maxWorkerRetries: number
+  bestOfN: number
+  maxOutputTokens: number
+  temperature: number
+  maxToolCalls: number
+  maxRounds: number
+  resumeCheckpoint: PlannerProgress | null
+}
+
+export interface WorkerLoopParams {
+  runId: string
+  worker: string
+  taskId: string
+  subagentId: string
+  worktreePath?: string
+  /** What the worker's earlier subtasks have found. */
+  priorSummary: string
+}
+
+export interface WorkerLoopSpec {
+  messages: ChatMessage[]
+  model?: string
+  maxToolCalls?: number
+  maxRounds?: number
+}
+
+export type PlannerLlmBody = { model: string; messages: ChatMessage[]; temperature: number; max_tokens: number }
+
+/** The one thing that the core needs next, or the end. */
+export type PlannerNeed =
+  | { phase: 'need_explore_loop'; loopStart: WorkerLoopSpec }
+  | { phase: 'need_plan_llm'; llmBody: PlannerLlmBody }
+  | { phase: 'need_workers' | 'need_retry_workers'; workerJobs: PlannerWorkerJob[] }
+  | { phase: 'need_best_of_n_attempt'; workerJob: PlannerWorkerJob; isRetry: boolean; worktreeRole: string }
+  | { phase: 'need_best_of_n_pick_llm' | 'need_review_llm' | 'need_synthesize_llm'; llmBody: PlannerLlmBody }
+  | {
+      phase: 'done'
+      content: string
+      hitRoundLimit: boolean
+      results: PlannerWorkerResult[]
+      review: PlanReview | null
+    }
+  | { phase: 'cancelled'; message: string }
+
+export type PlannerState = PlannerNeed & {
+  runId: string
+  /** The whole trace so far. */
+  trace: TraceEntry[]
+  plan?: Plan
+}
+
+/** Of a loop that has used up its rounds or tool calls. */
+export interface LoopLimit {
+  hitRoundLimit?: boolean
+  partialContent?: string
+}
+
+/** What the host has done about a need. */
+export type PlannerStep =
+  | ({ step: 'explore_loop'; content: string } & LoopLimit)
+  | ({ step: 'worker_batch'; workerResults: PlannerWorkerResult[]; worktreeCtx: WorktreeContext } & LoopLimit)
+  | ({ step: 'best_of_n_attempt'; workerResults: PlannerWorkerResult[] } & LoopLimit)
+  | { step: 'best_of_n_pick_llm'; content: string; worktreeCtx: WorktreeContext }
+  | { step: 'plan_llm' | 'review_llm' | 'synthesize_llm'; content: string }
+
+export const workersOf = ({ subtasks }: Plan) => [...new Set(subtasks.map(({ worker }) => worker))]
