@@ -11,7 +11,7 @@ import type { ToolGateway } from '../main-tools/registry.ts'
 import { BROWSER_ROWS } from './browser-calls.ts'
 import { type CallParts, type Delegation, firstFilled, pick, type Row } from './delegation.ts'
 import type { ToolCallContext } from './tool-call.ts'
-import { createCallPaths, deny, findMainWorkspacePathInCommand } from './worker-write-scope.ts'
+import { createCallPaths, deny, findMainWorkspacePathInCommand, findMainWorkspaceWrite } from './worker-write-scope.ts'
 
 const fail = (error: string): Delegation => ({ answer: { error } })
 
@@ -50,11 +50,12 @@ const editFile: Row = ({ args, ctx, paths }) => {
   }
 }
 
-const grep: Row = ({ args, paths }) => ({
-  method: 'fs.grep',
-  params: {
+const grep: Row = ({ args, paths }) => {
+  const path = args.path ? paths.resolveReadTarget(args.path) : undefined
+  const params = {
+    runWorkspaceRoot: paths.searchRootFor(path),
     ...pick(args, ['pattern', 'glob', 'context']),
-    path: args.path ? paths.resolveReadTarget(args.path) : args.path,
+    path,
     regex: args.regex === true,
     caseInsensitive: args.caseInsensitive === true || args.case_insensitive === true,
     beforeContext: args.beforeContext ?? args.before_context,
@@ -62,6 +63,16 @@ const grep: Row = ({ args, paths }) => ({
     multiline: args.multiline === true,
     type: firstFilled(args, 'type', 'fileType', 'file_type'),
     count: args.count === true,
+    maxResults: firstFilled(args, 'maxResults', 'limit'),
+  }
+  return { method: 'fs.grep', params }
+}
+
+const glob: Row = ({ args, paths }) => ({
+  method: 'fs.glob',
+  params: {
+    runWorkspaceRoot: paths.searchRootFor(undefined),
+    pattern: args.pattern,
     maxResults: firstFilled(args, 'maxResults', 'limit'),
   },
 })
@@ -101,7 +112,10 @@ const runCommand: Row = ({ args, ctx, paths }) => {
   // The worker's copy on an SSH host is no folder of this machine.
   const cwd = scope?.remote && local.local ? { path: args.cwd as string } : paths.resolveExecCwd(args.cwd)
   if (cwd.denied) return { answer: cwd.denied }
-  const match = scope && findMainWorkspacePathInCommand(args.command, scope.mainRoot, scope.root)
+  const match =
+    scope &&
+    (findMainWorkspacePathInCommand(args.command, scope.mainRoot, scope.root) ||
+      findMainWorkspaceWrite(args.command, cwd.path || scope.root, scope))
   if (match)
     return {
       answer: deny(
@@ -196,13 +210,7 @@ const ROWS: ReadonlyMap<string, Row> = new Map<string, Row>([
   ],
   ['grep', grep],
   ['read_symbol', readSymbol],
-  [
-    'glob',
-    ({ args }) => ({
-      method: 'fs.glob',
-      params: { pattern: args.pattern, maxResults: firstFilled(args, 'maxResults', 'limit') },
-    }),
-  ],
+  ['glob', glob],
   ['lsp', queryLanguageServer],
   ['web_fetch', ({ args }) => ({ method: 'web.fetch', params: pick(args, ['url', 'maxChars']), unscoped: true })],
   [

@@ -1,6 +1,8 @@
 // Where the paths of a tool call point: relative ones into the run's copy or workspace, and the writes of a worker always
 // into its own copy. A worker's prompt still names the main workspace, and models write absolute paths.
+
 import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { isGiven, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { isHostSidecarRef } from '../../foundation/home/host-sidecar.ts'
@@ -17,6 +19,8 @@ import {
   parseWorkspaceInput,
   stripWorktreeSuffix,
 } from '../../foundation/workspace/target.ts'
+import { effectsIn } from '../../gateway/sandbox/sandbox-policy.ts'
+import { isUnder, isWindowsPath } from '../../gateway/sandbox/shell/places.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import type { ToolCallContext } from './tool-call.ts'
 
@@ -175,6 +179,19 @@ export function findMainWorkspacePathInCommand(command: unknown, mainRoot: strin
   return ''
 }
 
+/** The copy lies inside the main workspace, so `..` leads there without naming it. The answer is the place, or ''. */
+export function findMainWorkspaceWrite(
+  command: unknown,
+  cwd: string,
+  { root, mainRoot, remote }: WorkerWriteScope,
+): string {
+  const { targets } = effectsIn({ cwd, homeDir: remote ? '' : homedir() }, textOf(command))
+  const lies = (path: string, under: string) => isUnder(path, under, isWindowsPath(under))
+  const isMain = (path: string) =>
+    !lies(path, root) && (remote?.mainRoots ?? [mainRoot]).some((main) => lies(path, main))
+  return targets.find(({ path }) => isMain(path))?.path ?? ''
+}
+
 // ---- The paths of one call -------------------------------------------------------------------------------------------
 
 /** The first of them that holds a path says where the call works. Calls that name a root must declare the same one. */
@@ -243,8 +260,14 @@ export function createCallPaths({ workspacePath, worktreePath, sessionId }: Tool
     return hint === undefined || scope!.remote!.owns(hint as string) ? workerScopeUri : workspace
   }
 
+  /** A worker searches its copy, and is told paths that are relative to it. Remote calls declare it by themselves. */
+  function searchRootFor(path: string | undefined): string | undefined {
+    if (!scope || scope.remote || (path && !isSameOrUnder(scope.root, path))) return undefined
+    return scope.root
+  }
+
   function withRunWorkspace(params: ToolArgs): ToolArgs {
-    const runWorkspaceRoot = declaredRootFor(params)
+    const runWorkspaceRoot = params.runWorkspaceRoot ?? declaredRootFor(params)
     return {
       ...params,
       ...(runWorkspaceRoot && { runWorkspaceRoot }),
@@ -252,5 +275,14 @@ export function createCallPaths({ workspacePath, worktreePath, sessionId }: Tool
     }
   }
 
-  return { scope, resolvePath, resolveReadTarget, resolveWriteTarget, writeFileArg, resolveExecCwd, withRunWorkspace }
+  return {
+    scope,
+    resolvePath,
+    resolveReadTarget,
+    resolveWriteTarget,
+    writeFileArg,
+    resolveExecCwd,
+    searchRootFor,
+    withRunWorkspace,
+  }
 }
