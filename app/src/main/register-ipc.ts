@@ -1,5 +1,7 @@
 // Gives every channel of the page its handler: one line for each area.
+
 import { registerRendererToolDelegateIpc } from '../agent/tool-calls/renderer-tool-delegate.ts'
+import { createSessionRuns } from '../agent/turn/session-runs.ts'
 import type { Handlers } from '../bridge/channel.ts'
 import type { DELEGATE_CHANNELS } from '../bridge/channels/delegate.ts'
 import type { LLM_CHANNELS } from '../bridge/channels/llm.ts'
@@ -23,6 +25,14 @@ import type { MainServices } from './main-services.ts'
 type OwnRegistration = keyof typeof LLM_CHANNELS | keyof typeof DELEGATE_CHANNELS
 
 export function registerMainIpc(channels: ChannelRegistry, services: MainServices) {
+  const getCoreBridge = () => services.coreBridge
+  const agentDeps = {
+    ...services,
+    getCoreBridge,
+    sessionRuns: createSessionRuns({ ...services, getCoreBridge }),
+    ensureMainCompactionAgent: () => services.compactionAgent,
+    createRustLoopToolBridge: services.createToolBridge,
+  }
   const handlers = {
     ...createRulesHandlers(),
     ...createSettingsHandlers(services),
@@ -34,12 +44,7 @@ export function registerMainIpc(channels: ChannelRegistry, services: MainService
     ...createTerminalHandlers(services),
     ...services.rendererFreeze.handlers,
     ...createCompactionHandlers(services),
-    ...createAgentHandlers({
-      ...services,
-      getCoreBridge: () => services.coreBridge,
-      ensureMainCompactionAgent: () => services.compactionAgent,
-      createRustLoopToolBridge: services.createToolBridge,
-    }),
+    ...createAgentHandlers(agentDeps),
     ...createAttachmentHandlers(services),
   } satisfies Handlers<Omit<typeof CHANNELS, OwnRegistration>, Page>
   // The payloads come from our own page, which the same table types.

@@ -1,5 +1,6 @@
 // Which tools a run without a chat window is offered, and what planner workers and sub-agents keep of a list.
 
+import type { CoreToolSchema } from '../../foundation/core-client/core-protocol.ts'
 import type { ToolDef } from '../../foundation/llm/tool-def.ts'
 import type { McpToolEntry } from '../../services/mcp/schema-slim.ts'
 import { mcpToolNamePrefix } from '../../services/mcp/tool-name.ts'
@@ -68,21 +69,21 @@ export function isReadOnlyMcpToolName(name: unknown): boolean {
   return isMcpServerToolName(name) && READONLY_MCP_TOOL_PREFIXES.some((prefix) => String(name).startsWith(prefix))
 }
 
-type ToolList = readonly ToolDef[] | null | undefined
+type ToolList<Tool> = readonly Tool[] | null | undefined
 
-function keepTools(tools: ToolList, keep: (name: string) => boolean): ToolDef[] {
+function keepTools<Tool extends CoreToolSchema>(tools: ToolList<Tool>, keep: (name: string) => boolean): Tool[] {
   return (tools ?? []).filter((tool) => Boolean(tool?.function?.name) && keep(tool.function.name))
 }
 
-export function buildExploreTools(tools: ToolList): ToolDef[] {
+export function buildExploreTools<Tool extends CoreToolSchema>(tools: ToolList<Tool>): Tool[] {
   return keepTools(tools, (name) => EXPLORE_TOOL_NAMES.has(name) || isReadOnlyMcpToolName(name))
 }
 
-export function buildShellTools(tools: ToolList): ToolDef[] {
+export function buildShellTools<Tool extends CoreToolSchema>(tools: ToolList<Tool>): Tool[] {
   return keepTools(tools, (name) => SHELL_TOOL_NAMES.has(name) || isReadOnlyMcpToolName(name))
 }
 
-export function buildBuildTools(tools: ToolList): ToolDef[] {
+export function buildBuildTools<Tool extends CoreToolSchema>(tools: ToolList<Tool>): Tool[] {
   return keepTools(tools, (name) => !COORDINATOR_ONLY_TOOL_NAMES.has(name))
 }
 

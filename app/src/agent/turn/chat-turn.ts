@@ -1,8 +1,10 @@
 // What a page and the main process say to each other about one segment of a chat turn.
+
 import type { ApiConfig } from '../../foundation/settings/model-api-config.ts'
 import type { ContextAudit } from '../context/completion-fold.ts'
 import type { TurnReadiness } from '../review/turn-reviewer.ts'
 import type { LoopPhase, LoopPhases, LoopResult, StartParams } from '../run/loop-runner.ts'
+import type { SubagentReport } from '../subagents/subagent-relay.ts'
 
 /** Where a run works: the first of these that is not empty, else the folder of its session. */
 export interface RunPlace {
@@ -57,6 +59,11 @@ export interface PagePhases extends Omit<LoopPhases, 'done' | 'synthesis_start' 
 
 /** One phase on its way to a page, which finds the turn by the token. Testing `phase` tells the type of `data`. */
 export type LoopPhaseMessage = { [P in LoopPhase]: { cancelToken: string; phase: P; data: PagePhases[P] } }[LoopPhase]
+
+export interface SubagentTraceMessage extends SubagentReport {
+  /** Of the parent's run. */
+  cancelToken: string
+}
 
 export interface ChatTurnCancel {
   cancelToken?: string

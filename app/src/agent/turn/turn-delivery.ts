@@ -12,7 +12,7 @@ export const SYNTHESIS_FAILED = '汇总未完成，见下方答复'
 export const PLANNER_HANDOFF_PHASE = '调度 · 中途改道'
 export const FAN_OUT_TOOL_NAME = 'fan_out'
 
-const EMPTY_RESPONSE_MARKER = '(空响应)'
+export const EMPTY_RESPONSE_MARKER = '(空响应)'
 /** Rows of program actions. The second kind is only in traces that earlier versions stored. */
 const NON_MODEL_PHASES = new Set([SYNTHESIS_PHASE, '完成验收'])
 const REASONING_PIECES = 4
@@ -43,6 +43,15 @@ export interface FanOutRequest {
 }
 
 const rowsOf = (trace: Trace) => (Array.isArray(trace) ? (trace as readonly TraceEntry[]).filter(Boolean) : [])
+
+/** A row in which the program tells of a step of its own. */
+export const phaseRow = (phase: string, thought: string): TraceEntry => ({
+  round: 0,
+  phase,
+  thought,
+  fullThought: thought,
+  tools: [],
+})
 
 export const traceToolsOf = (trace?: Trace) => rowsOf(trace).flatMap(({ tools }) => tools ?? [])
 export const countTraceTools = (trace?: Trace) => traceToolsOf(trace).length

@@ -39,7 +39,10 @@ export function lastUserTextOf(messages: readonly ChatMessage[] = []): string {
 
 export const runUserText = ({ startParams }: ChatTurnRequest) => lastUserTextOf(startParams?.messages)
 
-export async function attachTurnFacts(result: LoopResult, options: TurnFactsOptions): Promise<ChatTurnReply> {
+export async function attachTurnFacts<Result extends Pick<LoopResult, 'trace'>>(
+  result: Result,
+  options: TurnFactsOptions,
+) {
   const { gateway, userData, goals, payload, workspacePath, turnStartedAt, signal } = options
   const { sessionId } = payload
   const { trace = [] } = result
@@ -58,7 +61,10 @@ export async function attachTurnFacts(result: LoopResult, options: TurnFactsOpti
     signal,
     log: console.warn,
   })
-  const reply: ChatTurnReply = { ...result, readiness: mergeReviewerIntoReadiness(evidenceVerdict, review) }
+  const reply: Result & Pick<ChatTurnReply, 'readiness' | 'goal'> = {
+    ...result,
+    readiness: mergeReviewerIntoReadiness(evidenceVerdict, review),
+  }
   if (sessionId) reply.goal = (await goals?.judgeAfterTurn(sessionId).catch(() => null)) ?? null
   return reply
 }

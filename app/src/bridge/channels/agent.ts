@@ -17,6 +17,7 @@ import type {
   ChatTurnRequest,
   RetryToolRequest,
   SessionTitleMessage,
+  SubagentTraceMessage,
 } from '../../agent/turn/chat-turn.ts'
 import type { WirePhaseMessage } from '../../agent/turn/phase-wire.ts'
 import { push, request, send, shaped } from '../channel.ts'
@@ -41,6 +42,7 @@ export const AGENT_CHANNELS = {
     web: { call: 'desktop.loop_cancel' },
   }),
   onAgentRustLoopPhase: push<WirePhaseMessage>()('agent:rust-loop-phase', { web: 'phase' }),
+  onAgentSubagentTrace: push<SubagentTraceMessage>()('agent:subagent-trace'),
   onAgentSessionTitle: push<SessionTitleMessage>()('agent:session-title'),
   agentRetryTool: request<RetryToolRequest, unknown>()('agent:retry-tool'),
   sessionHandoffGenerate: request<{ sessionId: string }, SessionHandoff>()('session:handoff-generate'),

@@ -97,6 +97,34 @@ export interface TraceEntry {
   isolated?: boolean
 }
 
+/** One round of a sub-agent. Its tool rows have no results. */
+export type CardRound = Pick<
+  TraceEntry,
+  'round' | 'thought' | 'fullThought' | 'placeholder' | 'tools' | 'startedAt' | 'endedAt'
+>
+
+export interface CardIdentity {
+  subagentId: string
+  subagentKind: string
+  /** Its number within its run, from 1. */
+  subagentIndex: number
+  /** The letter of a planner's worker, or "explore". */
+  worker: string
+  /** What it is doing; may be empty. */
+  label: string
+  /** It ran beside others. */
+  parallel: boolean
+}
+
+/** The row of a whole sub-agent or worker. Its `phase` is its title, its texts are those of its last round. */
+export interface IsolatedCard extends TraceEntry, CardIdentity {
+  isolated: true
+  rounds: CardRound[]
+  runDone?: boolean
+}
+
+export const isIsolatedCardEntry = (row: TraceEntry): row is IsolatedCard => row.isolated === true && 'rounds' in row
+
 type TraceInput = readonly TraceEntry[] | null | undefined
 
 const cloneRow = (row: TraceEntry): TraceEntry => ({

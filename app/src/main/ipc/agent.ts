@@ -7,10 +7,12 @@ import type { MainToolBridge } from '../../agent/tool-calls/tool-bridge-main.ts'
 import { describeIndexInjections, summarizeTelemetry } from '../../agent/tool-calls/tool-telemetry.ts'
 import { type ChatSegmentDeps, createChatSegments } from '../../agent/turn/chat-segment.ts'
 import { createPhaseShortener } from '../../agent/turn/phase-wire.ts'
+import type { SessionRuns } from '../../agent/turn/session-runs.ts'
 import type { Handlers } from '../../bridge/channel.ts'
 import type { AGENT_CHANNELS } from '../../bridge/channels/agent.ts'
 import type { AgentService } from '../../entrances/agent-service.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
+import type { CoreBridge } from '../../foundation/core-client/core-bridge.ts'
 import type { RequestingPage } from '../../foundation/llm/llm-ipc.ts'
 import type { Page } from '../../services/shell/shell.ts'
 
@@ -18,12 +20,18 @@ const CORE_QUESTION_TIMEOUT_MS = 10_000
 
 export interface AgentIpcDeps extends ChatSegmentDeps {
   agentService: AgentService
+  sessionRuns: SessionRuns
   createRustLoopToolBridge(page: RequestingPage): MainToolBridge
 }
 
+export async function pingCore(core: CoreBridge | null, method: 'agent.ping' | 'planner.ping') {
+  if (!core?.isReady()) return { ok: false, error: 'rust_core_unavailable' }
+  return core.invoke(method, {}, CORE_QUESTION_TIMEOUT_MS).catch((error) => ({ ok: false, error: messageOf(error) }))
+}
+
 export function createAgentHandlers(deps: AgentIpcDeps) {
-  const { userData, gateway, agentService, getCoreBridge, createRustLoopToolBridge } = deps
-  const segments = createChatSegments(deps)
+  const { userData, gateway, agentService, sessionRuns, getCoreBridge, createRustLoopToolBridge } = deps
+  const segments = createChatSegments(deps, sessionRuns)
 
   async function readIndexInjections(since: number | null) {
     const core = getCoreBridge()
@@ -34,13 +42,7 @@ export function createAgentHandlers(deps: AgentIpcDeps) {
   }
 
   return {
-    'agent:rust-loop-ping': async () => {
-      const core = getCoreBridge()
-      if (!core?.isReady()) return { ok: false, error: 'rust_core_unavailable' }
-      return core
-        .invoke('agent.ping', {}, CORE_QUESTION_TIMEOUT_MS)
-        .catch((error) => ({ ok: false, error: messageOf(error) }))
-    },
+    'agent:rust-loop-ping': () => pingCore(getCoreBridge(), 'agent.ping'),
 
     'agent:prep-system-prompt': (_page, snapshot) => {
       const { prepSystemPrompt, deps } = buildPrepSystemPromptDeps({ gateway, userData, snapshot })
@@ -53,10 +55,11 @@ export function createAgentHandlers(deps: AgentIpcDeps) {
         toolBridge: createRustLoopToolBridge(page),
         onPhase: (message) => page.send('agent:rust-loop-phase', shorten(message)),
         onTitle: (message) => page.send('agent:session-title', message),
+        onSubagentTrace: (message) => page.send('agent:subagent-trace', message),
         gone: page.gone,
       })
     },
-    'agent:rust-loop-cancel': (_page, request) => segments.cancel(request),
+    'agent:rust-loop-cancel': (_page, request) => sessionRuns.cancel(request),
     'agent:retry-tool': (page, request) => segments.retryTool(request, createRustLoopToolBridge(page)),
     'session:handoff-generate': (_page, request) => generateSessionHandoff({ userData, gateway }, request),
 

@@ -1,4 +1,5 @@
 // Segments of a page's turn, through the real core and gateway.
+
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -6,7 +7,8 @@ import { buildCurrentTaskText } from '../../../src/agent/context/system-prompt-p
 import { generateSessionHandoff } from '../../../src/agent/sessions/session-handoff.ts'
 import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-main.ts'
 import { createChatSegments } from '../../../src/agent/turn/chat-segment.ts'
-import type { ChatTurnRequest, LoopPhaseMessage } from '../../../src/agent/turn/chat-turn.ts'
+import type { ChatTurnRequest, LoopPhaseMessage, SubagentTraceMessage } from '../../../src/agent/turn/chat-turn.ts'
+import { createSessionRuns } from '../../../src/agent/turn/session-runs.ts'
 import { hasActiveRuns } from '../../../src/foundation/core-client/run-cancel.ts'
 import { setLlmCompleteBridge } from '../../../src/foundation/llm/llm-complete.ts'
 import { startCoreGateway } from '../../fixtures/core-gateway.ts'
@@ -25,14 +27,17 @@ async function openSegments(script: ModelScript, settingsFor = (_baseUrl: string
   const workspacePath = tempDir()
   const { id: sessionId } = await gateway.invokeRpc('memory.session_create', { workspacePath })
   const logged: string[] = []
-  const segments = createChatSegments({
+  const deps = {
     userData,
     gateway,
     getCoreBridge: () => bridge,
     ensureMainCompactionAgent: () => null,
-    log: { warn: (line) => logged.push(line) },
-  })
+    log: { warn: (line: string) => logged.push(line) },
+  }
+  const runs = createSessionRuns(deps)
+  const segments = { ...createChatSegments(deps, runs), cancel: runs.cancel }
   const phases: LoopPhaseMessage[] = []
+  const cards: SubagentTraceMessage[] = []
   const titles: string[] = []
   const page = new AbortController()
   const run = (more: ChatTurnRequest = {}) =>
@@ -48,10 +53,11 @@ async function openSegments(script: ModelScript, settingsFor = (_baseUrl: string
         toolBridge: createMainToolBridge({ gateway, userDataPath: userData }),
         onPhase: (message) => phases.push(message),
         onTitle: ({ title }) => titles.push(title),
+        onSubagentTrace: (message) => cards.push(message),
         gone: page.signal,
       },
     )
-  return { gateway, userData, service, segments, sessionId, workspacePath, run, phases, titles, page, logged }
+  return { gateway, userData, service, segments, sessionId, workspacePath, run, phases, cards, titles, page, logged }
 }
 
 test('a turn works in its session’s folder, reports its text before its end, and titles the session once', async () => {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { compactDiffForTrace } from '../../../src/agent/tool-results/compact-diff.ts'
 import type { TraceEntry, TraceTool } from '../../../src/foundation/messages/run-events.ts'
 import {
   formatAgentsMdSideBySideDiffHtml,
@@ -12,7 +13,6 @@ import {
 } from '../../../src/renderer/trace/tools/file-changes.ts'
 import { buildThinkingInlineDiffHtml } from '../../../src/renderer/trace/tools/inline-diff.ts'
 import { formatToolArgsBrief, pathsMatch } from '../../../src/renderer/trace/tools/tool-args.ts'
-import { compactDiffForTrace } from '../../../src/renderer/trace/tools/trace-diff.ts'
 
 const round = (...tools: TraceTool[]): TraceEntry => ({ round: 1, thought: '', fullThought: '', tools })
 const diffOf = (fields: object) => compactDiffForTrace(fields)!

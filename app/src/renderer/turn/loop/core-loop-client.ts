@@ -3,7 +3,7 @@
 import { stripToolCallMarkup } from '../../../agent/catalog/tool-call-fallback.ts'
 import type { ChatTurnReply, ChatTurnRequest } from '../../../agent/turn/chat-turn.ts'
 import { createPhaseRestorer } from '../../../agent/turn/phase-wire.ts'
-import { countTraceTools } from '../../../agent/turn/turn-delivery.ts'
+import { countTraceTools, EMPTY_RESPONSE_MARKER } from '../../../agent/turn/turn-delivery.ts'
 import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
 import { fieldsOf, messageOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { CoreToolSchema } from '../../../foundation/core-client/core-protocol.ts'
@@ -26,7 +26,6 @@ import { isTransientFetchError } from './model-errors.ts'
 import { createPhaseFollower, type RunFacts } from './phase-follower.ts'
 import { isUserAbortError, toUserAbortError } from './user-abort.ts'
 
-const EMPTY_RESPONSE = '(空响应)'
 const OVERFLOW_REPLY = '上下文仍超限，本轮已停止。思考已保留，可缩短历史后再试。'
 
 interface Segment {
@@ -92,7 +91,7 @@ function segmentResult({ body, options, live, facts }: Segment, reply: ChatTurnR
   const text = stripToolCallMarkup(reply.content)
   const content = reply.overflowStopped ? text || live.content || OVERFLOW_REPLY : text
   if (!reply.overflowStopped)
-    live.replaceRows(finishedSegmentTrace(reply.trace ?? [], options.trace ?? [], live.trace).map(sealTraceRow))
+    live.replaceRows(finishedSegmentTrace(reply.trace ?? [], options.trace ?? [], live.rows).map(sealTraceRow))
   live.setContent(content)
   live.deliverNow()
 
@@ -101,7 +100,7 @@ function segmentResult({ body, options, live, facts }: Segment, reply: ChatTurnR
   return {
     ...reply,
     runId: options.runId || facts.coreRunId,
-    content: content || EMPTY_RESPONSE,
+    content: content || EMPTY_RESPONSE_MARKER,
     trace: live.trace,
     hitRoundLimit,
     toolCallsUsed: countTraceTools(live.trace),
@@ -154,6 +153,9 @@ export async function chatCompletionWithToolsViaRust(
   const unsubscribe = bridge.onAgentRustLoopPhase((message) => {
     if (message.cancelToken === cancelToken && !signal.aborted) follow(restore(message))
   })
+  const offSubagentTrace = bridge.onAgentSubagentTrace?.((message) => {
+    if (message.cancelToken === cancelToken && !signal.aborted) message.entries.forEach(live.showCard)
+  })
   signal.addEventListener('abort', cancelBackends, { once: true })
 
   try {
@@ -169,6 +171,7 @@ export async function chatCompletionWithToolsViaRust(
     stop()
     unregisterCancel()
     unsubscribe()
+    offSubagentTrace?.()
     signal.removeEventListener('abort', cancelBackends)
   }
 }

@@ -1,10 +1,10 @@
 // From the tool calls and rounds that the core reports to the rows that the window shows and stores.
 import { normalizeAgentToolName } from '../../../agent/catalog/tool-names.ts'
+import { compactDiffForTrace } from '../../../agent/tool-results/compact-diff.ts'
 import { summarizeToolResult } from '../../../agent/tool-results/tool-result-summary.ts'
 import { fieldsOf, listOf, textOf, trimmed, trimmedString } from '../../../foundation/base/unknown-value.ts'
 import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
 import { formatToolArgsBrief } from '../../trace/tools/tool-args.ts'
-import { compactDiffForTrace } from '../../trace/tools/trace-diff.ts'
 
 const MAX_IMAGE_PATHS = 8
 

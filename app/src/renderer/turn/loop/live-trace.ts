@@ -2,11 +2,17 @@
 // Rows are sealed and replaced, never changed: a finished round is not copied, compared or drawn a second time.
 
 import { createProgressFlush } from '../../../agent/run/progress-flush.ts'
-import { sealTraceRow, type TraceEntry, type TraceTool } from '../../../foundation/messages/run-events.ts'
+import {
+  type IsolatedCard,
+  sealTraceRow,
+  type TraceEntry,
+  type TraceTool,
+} from '../../../foundation/messages/run-events.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import { cloneRustBootSteps, createInitialRustLoopBootSteps, type RustBootStep } from '../../trace/rounds/boot-steps.ts'
 import { TRACE_DESKTOP_THOUGHT_CHARS } from '../../ui/display-constants.ts'
 import type { SegmentProgress } from '../turn-state.ts'
+import { withOwnCardId } from './trace-segments.ts'
 
 export type LiveTrace = ReturnType<typeof createLiveTrace>
 
@@ -18,6 +24,17 @@ function traceStructureSig(trace: readonly TraceEntry[]): string {
   return `${trace.length}:${tail.join('|')}`
 }
 
+/** Thins out a segment's progress: text follows the frames of the display, structure comes at most once an interval. */
+export function createRendererProgressFlush<T>(flush: (payload: T) => void, signature: (payload: T) => string) {
+  return createProgressFlush<T>({
+    flush,
+    signature,
+    minIntervalMs: getAgentLimits().agentProgressFlushMs,
+    requestFrame: (run) => requestAnimationFrame(run),
+    cancelFrame: (frame) => cancelAnimationFrame(Number(frame)),
+  })
+}
+
 export function createLiveTrace(prefix: readonly TraceEntry[], onProgress: SegmentProgress) {
   let rows = [...prefix]
   /** Where the live row stands: behind the prefix and the rounds that have called their tools. */
@@ -26,13 +43,25 @@ export function createLiveTrace(prefix: readonly TraceEntry[], onProgress: Segme
   let roundStartedAt = 0
   let bootSteps: RustBootStep[] | null = createInitialRustLoopBootSteps()
 
-  const progress = createProgressFlush<void>({
-    flush: () => onProgress([...rows], content),
-    signature: () => traceStructureSig(rows),
-    minIntervalMs: getAgentLimits().agentProgressFlushMs,
-    requestFrame: (run) => requestAnimationFrame(run),
-    cancelFrame: (frame) => cancelAnimationFrame(Number(frame)),
-  })
+  /** By sub-agent, in the order in which they first reported. */
+  const cards = new Map<string, TraceEntry>()
+
+  const progress = createRendererProgressFlush<void>(
+    () => onProgress(mergeIsolatedSubagentTrace(), content),
+    () => traceStructureSig(rows),
+  )
+
+  /** The cards stand behind the last round that has sent out a sub-agent. */
+  function mergeIsolatedSubagentTrace(): TraceEntry[] {
+    if (!cards.size) return [...rows]
+    const dispatchAt = rows.findLastIndex(({ tools }) => tools.some(({ name }) => name === 'subagent'))
+    return rows.toSpliced(dispatchAt + 1 || rows.length, 0, ...cards.values())
+  }
+
+  function showCard(card: IsolatedCard) {
+    cards.set(card.subagentId, sealTraceRow(withOwnCardId(prefix, card)))
+    progress.push()
+  }
 
   function put(index: number, row: TraceEntry) {
     rows[index] = sealTraceRow(row)
@@ -122,6 +151,10 @@ export function createLiveTrace(prefix: readonly TraceEntry[], onProgress: Segme
 
   return {
     get trace() {
+      return mergeIsolatedSubagentTrace()
+    },
+    /** The turn's own, without the cards of its sub-agents. */
+    get rows() {
       return [...rows]
     },
     get content() {
@@ -139,6 +172,7 @@ export function createLiveTrace(prefix: readonly TraceEntry[], onProgress: Segme
     patchRustBootSteps,
     finishRustBootDisplay,
     setContent,
+    showCard,
     replaceRows,
     deliverNow: progress.flushNow,
   }

@@ -124,12 +124,12 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
 
   function onSynthesisStart() {
     unsettleAssistantBubble(sessionId)
-    live.replaceRows(upsertSynthesisTraceRound(live.trace, { streaming: true }))
+    live.replaceRows(upsertSynthesisTraceRound(live.rows, { streaming: true }))
     live.deliverNow()
   }
 
   function onSynthesisDone({ content, failed }: PagePhases['synthesis_done']) {
-    live.replaceRows(upsertSynthesisTraceRound(live.trace, { streaming: false, failed }))
+    live.replaceRows(upsertSynthesisTraceRound(live.rows, { streaming: false, failed }))
     live.setContent(content || live.content)
     settleBubble()
   }

@@ -3,7 +3,12 @@
 import { persistableAssistantText } from '../../../agent/context/session-transcript.ts'
 import { reasoningTextFromTrace, stripTraceUiOnlyFields } from '../../../agent/turn/turn-delivery.ts'
 import { packMessageMeta } from '../../../foundation/messages/message-meta.ts'
-import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
+import {
+  type CardRound,
+  isIsolatedCardEntry,
+  type TraceEntry,
+  type TraceTool,
+} from '../../../foundation/messages/run-events.ts'
 import { renderChatFromMessages } from '../../chat/render-chat.ts'
 import { scheduleHistoryListRefresh } from '../../chat/run-dispatch.ts'
 import type { ViewMessage, ViewMessageMeta } from '../../sessions/chat-state.ts'
@@ -25,11 +30,18 @@ export interface EndedRun extends RunOutcome {
 
 /** Nothing in it looks as if it were still going on. */
 export function normalizeStoppedTrace(trace: readonly TraceEntry[]): TraceEntry[] {
-  return stripTraceUiOnlyFields(trace).map((row) => ({
+  return stripTraceUiOnlyFields(trace).map((row) => {
+    if (!isIsolatedCardEntry(row)) return stoppedRound(row)
+    return row.runDone ? row : { ...stoppedRound(row), rounds: row.rounds.map(stoppedRound), runDone: true }
+  })
+}
+
+function stoppedRound<Row extends CardRound>(row: Row): Row {
+  return {
     ...row,
     thought: (!row.placeholder && (row.fullThought?.trim() || row.thought?.trim())) || STOPPED_THOUGHT,
     tools: (row.tools ?? []).map(stoppedTool),
-  }))
+  }
 }
 
 function stoppedTool(tool: TraceTool): TraceTool {
