@@ -13,9 +13,9 @@ import {
   type WorkspaceTarget,
   workspacePathForSession,
 } from '../foundation/workspace/target.ts'
-import type { RemoteAgentInfo } from '../services/files/remote-fs.ts'
 import { createRemoteFsResolver } from '../services/files/remote-fs.ts'
 import { createRemoteSearch } from '../services/files/remote-search.ts'
+import type { RemoteAgentInfo } from '../services/remote/remote-agent-client.ts'
 import type { SshSession } from '../services/ssh/ssh-session-manager.ts'
 import type { FsTarget, RpcHandlerContext } from './rpc.ts'
 

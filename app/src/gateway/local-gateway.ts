@@ -29,6 +29,7 @@ import {
   workspacePathForSession,
 } from '../foundation/workspace/target.ts'
 import type { BrowserService } from '../services/browser/browser-service.ts'
+import { getRemoteAgentClient } from '../services/remote/remote-agent-client.ts'
 import type { PortForwardManager } from '../services/ssh/port-forwards.ts'
 import type { SshSession, SshStatus } from '../services/ssh/ssh-session-manager.ts'
 import { createTurnUndoService, type TurnUndo } from '../services/undo/turn-undo.ts'
@@ -60,7 +61,7 @@ export interface GatewaySshPool {
 }
 
 type RemoteAgentInfoProvider = NonNullable<RpcHandlerContext['getRemoteAgentInfo']>
-type RemoteAgentHealer = (options: { reason?: string }) => Promise<unknown>
+type RemoteAgentHealer = NonNullable<RpcHandlerContext['healRemoteAgentTransport']>
 
 export interface GatewayOptions extends GatewayRootsOptions, WorkspaceServices {
   /** For frequent lines of little interest. */
@@ -104,7 +105,6 @@ export class LocalGateway extends GatewayRoots {
   ssh: GatewaySsh | null
   rustCore: CoreBridge | null
   sshPool: GatewaySshPool | null = null
-  remoteGatewayPool: object | null = null
   portForwardManager: PortForwardManager | null = null
   healRemoteAgentTransport: RemoteAgentHealer | null
 
@@ -162,11 +162,6 @@ export class LocalGateway extends GatewayRoots {
 
   setSshConnectionPool(pool: GatewaySshPool | null) {
     this.sshPool = pool
-    this._refreshHandlers()
-  }
-
-  setRemoteGatewayPool(pool: object | null) {
-    this.remoteGatewayPool = pool
     this._refreshHandlers()
   }
 
@@ -541,6 +536,8 @@ export class LocalGateway extends GatewayRoots {
       getSshManagerForTarget: (target) => this.getSshManagerForTarget(target),
       isSshTargetConnected: (target) => this._sshConnectedForTarget(target),
       getRemoteAgentInfo: (scope) => this.getRemoteAgentInfo(scope),
+      getRemoteAgentClient,
+      healRemoteAgentTransport: this.healRemoteAgentTransport,
     }
   }
 

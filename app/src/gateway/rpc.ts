@@ -6,8 +6,13 @@ import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
 import type { DirEntry } from '../foundation/core-client/core-protocol.ts'
 import type { CallScope, WorkspaceTarget } from '../foundation/workspace/target.ts'
 import type { BrowserService } from '../services/browser/browser-service.ts'
-import type { FileReadResult, GetRemoteAgentClient, RemoteAgentInfo, RemoteFs } from '../services/files/remote-fs.ts'
+import type { FileReadResult, RemoteFs } from '../services/files/remote-fs.ts'
 import type { GlobOptions, GlobResult, GrepOptions, GrepResult } from '../services/files/search.ts'
+import type {
+  GetRemoteAgentClient,
+  RemoteAgentHealResult,
+  RemoteAgentInfo,
+} from '../services/remote/remote-agent-client.ts'
 import type { PortForwardManager } from '../services/ssh/port-forwards.ts'
 import type { SshSession } from '../services/ssh/ssh-session-manager.ts'
 import type { TurnUndo } from '../services/undo/turn-undo.ts'
@@ -63,6 +68,7 @@ export interface RpcHandlerContext {
   isSshTargetConnected?(target: WorkspaceTarget): boolean
   getRemoteAgentInfo?(scope: { target: WorkspaceTarget | null; sessionId: string | null }): RemoteAgentInfo | null
   getRemoteAgentClient?: GetRemoteAgentClient | null
+  healRemoteAgentTransport?: ((options: { reason?: string }) => Promise<RemoteAgentHealResult>) | null
   lspDiagnostics?: LspDiagnosticsService | null
   graphIncremental?: IncrementalScheduler | null
   codebaseIncremental?: IncrementalScheduler | null

@@ -13,6 +13,7 @@ import type { Server as HttpServer, IncomingMessage } from 'node:http'
 import { createServer, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
 import type { RawData, WebSocket } from 'ws'
+import { failureOf } from '../foundation/base/coded-error.ts'
 import { messageOf } from '../foundation/base/unknown-value.ts'
 import { GATEWAY_TOKEN_FILE } from '../foundation/home/user-data-dir.ts'
 import {
@@ -193,7 +194,7 @@ export function createSocketServer({ endpoint, userDataPath, log, getHandlers, i
     try {
       reply({ ok: true, data: await invokeRpc(method, params && typeof params === 'object' ? params : {}) })
     } catch (error) {
-      reply({ ok: false, error: describeFailure(error) })
+      reply({ ok: false, error: failureOf(error) })
     }
   }
 
@@ -257,14 +258,3 @@ function send(connection: WebSocket, frame: object) {
 
 const sendError = (connection: WebSocket, id: unknown, code: string, message: string) =>
   send(connection, { v: 1, type: 'error', id, error: { code, message } })
-
-/** The tool layer decides on a retry by the last two fields, so they must cross the socket. */
-function describeFailure(error: unknown) {
-  const { code, retryable, suggestedFix } = (error ?? {}) as Record<string, unknown>
-  return {
-    code: code || 'EXEC_ERROR',
-    message: messageOf(error),
-    ...(typeof retryable === 'boolean' && { retryable }),
-    ...(suggestedFix ? { suggestedFix: String(suggestedFix) } : {}),
-  }
-}

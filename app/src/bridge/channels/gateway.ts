@@ -1,4 +1,5 @@
 // The page's road to the gateway: its methods, its events, its description and the host's permissions.
+import type { Failure } from '../../foundation/base/coded-error.ts'
 import type { GatewayEvent, LocalGateway } from '../../gateway/local-gateway.ts'
 import type { HostPermissions } from '../../gateway/sandbox/host-permissions.ts'
 import { push, request } from '../channel.ts'
@@ -10,14 +11,7 @@ export interface GatewayRpcRequest {
   timeoutMs?: number
 }
 
-export interface GatewayRpcFailure {
-  code: string
-  message: string
-  retryable?: boolean
-  suggestedFix?: string
-}
-
-export type GatewayRpcReply = { ok: true; data: unknown } | { ok: false; error: GatewayRpcFailure }
+export type GatewayRpcReply = { ok: true; data: unknown } | { ok: false; error: Failure }
 
 /** The three switches are one: the core is ready. */
 export interface CoreInfo {

@@ -10,6 +10,10 @@ export function shellQuoteSingle(text: unknown): string {
   return `'${String(text).replaceAll("'", "'\\''")}'`
 }
 
+/** Without the folder nothing runs: behind `&&` only the first of several commands would be held back. */
+export const inFolder = (command: string, cwd: string | null | undefined) =>
+  cwd ? `cd ${shellQuoteSingle(normalizeRemotePath(cwd))} || exit\n${command}` : command
+
 /**
  * The absolute path on the host that a user, the model or a page meant; it lies in one of the roots. Relative input
  * starts at `defaultCwd`, else at the first root.

@@ -16,12 +16,8 @@ import { inFileOrder } from '../../services/files/file-order.ts'
 import { replaceFileContent } from '../../services/files/file-replace.ts'
 import { type EditArgs, normalizeEditArgs, runEditFile, toEditableText } from '../../services/files/fs-edit.ts'
 import { summarizeLineDiff, type WriteDiffSummary } from '../../services/files/line-diff.ts'
-import {
-  type FileStat,
-  isRemoteAgentUsable,
-  type RemoteFs,
-  type RemoteWriteResult,
-} from '../../services/files/remote-fs.ts'
+import type { FileStat, RemoteFs, RemoteWriteResult } from '../../services/files/remote-fs.ts'
+import { isRemoteAgentUsable } from '../../services/remote/remote-agent-client.ts'
 import type { UndoPlace } from '../../services/undo/undo-capture.ts'
 import type { FsTarget, ReadWindow, RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 import { assertNoCredentialFile, isCredentialFile } from '../sandbox/credential-files.ts'

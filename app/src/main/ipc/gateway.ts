@@ -1,8 +1,9 @@
 // Runs the page's gateway calls in this process, and tells it what the gateway and the core are.
 import type { Handlers } from '../../bridge/channel.ts'
-import type { GATEWAY_CHANNELS, GatewayRpcFailure } from '../../bridge/channels/gateway.ts'
+import type { GATEWAY_CHANNELS } from '../../bridge/channels/gateway.ts'
 import type { Services } from '../../entrances/services.ts'
-import { fieldsOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
+import { failureOf } from '../../foundation/base/coded-error.ts'
+import { fieldsOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { resolveZolvarCoreBinary } from '../../foundation/core-client/core-bridge-path.ts'
 import { invokeByName } from '../../gateway/methods.ts'
 
@@ -30,14 +31,4 @@ export function createGatewayHandlers({ gateway, coreBridge }: Services) {
     'permissions:get': () => gateway.getPermissions(),
     'permissions:set': (_page, change) => gateway.setPermissions(change),
   } satisfies Handlers<typeof GATEWAY_CHANNELS>
-}
-
-function failureOf(error: unknown): GatewayRpcFailure {
-  const { code, retryable, suggestedFix } = fieldsOf(error)
-  return {
-    code: textOf(code) || 'EXEC_ERROR',
-    message: messageOf(error),
-    ...(typeof retryable === 'boolean' && { retryable }),
-    ...(!!suggestedFix && { suggestedFix: textOf(suggestedFix) }),
-  }
 }

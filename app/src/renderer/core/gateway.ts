@@ -1,6 +1,7 @@
 // The page's one road to the gateway. There is no socket to lose: connecting means learning once that the gateway exists.
 
-import type { CoreInfo, GatewayRpcFailure } from '../../bridge/channels/gateway.ts'
+import type { CoreInfo } from '../../bridge/channels/gateway.ts'
+import type { Failure } from '../../foundation/base/coded-error.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { GatewayMethod, GatewayParams, GatewayResult, InvokeOptions } from '../../gateway/methods.ts'
 import { bridge } from './bridge.ts'
@@ -67,7 +68,7 @@ export async function ensureLocalGatewayReady() {
 }
 
 /** Callers decide by `code`, `retryable` and `suggestedFix`, so all three are carried over. */
-function gatewayRpcError({ message, ...fields }: GatewayRpcFailure) {
+function gatewayRpcError({ message, ...fields }: Failure) {
   return Object.assign(new Error(message || 'RPC 失败'), fields)
 }
 

@@ -5,18 +5,18 @@ import { normalizeReadParams } from '../../foundation/settings/read-limits.ts'
 import { remoteAllowedRoots } from '../../foundation/workspace/path-policy.ts'
 import { resolveRemotePath } from '../../foundation/workspace/remote-path.ts'
 import { normalizeRemotePath, type SshTarget, type WorkspaceTarget } from '../../foundation/workspace/target.ts'
+import {
+  type GetRemoteAgentClient,
+  isRemoteAgentUsable,
+  type RemoteAgentCall,
+  type RemoteAgentInfo,
+} from '../remote/remote-agent-client.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
 import { toDirEntries } from '../ssh/ssh-sftp.ts'
 import { type ArtifactScanResult, scanRecentArtifactFiles } from './artifact-scan.ts'
 import { decodeWriteData, encodeWindow } from './file-content.ts'
 import { computeLineDiffStats } from './line-diff.ts'
 import type { GlobOptions, GlobResult, GrepOptions, GrepResult } from './search.ts'
-
-/** One connection to the agent daemon of an SSH host. */
-export interface RemoteAgentInfo {
-  key: string
-  [detail: string]: unknown
-}
 
 export interface FileReadResult extends CoreFileRead {
   /** The file is one that this machine keeps for the agent. */
@@ -147,9 +147,6 @@ export function createRemoteFsAdapter(
   }
 }
 
-/** One call to the agent daemon, on whatever connection it has now. */
-export type RemoteAgentCall = (method: string, params: object, timeoutMs?: number) => Promise<unknown>
-
 /** Each operation is one call that is never sent again: a write may have been carried out before its answer was lost. */
 export function createRemoteAgentFsAdapter(
   call: RemoteAgentCall,
@@ -222,13 +219,6 @@ async function scanRemoteArtifacts(
   const found = await scanRecentArtifactFiles(io, { base, sinceMs, limit, maxDepth })
   return { ...found, files: found.files.map((file) => ({ ...file, remote: true })) }
 }
-
-/** The one test of whether an agent daemon can be reached; a copy made for the window has no opener. */
-export function isRemoteAgentUsable(info: RemoteAgentInfo | null | undefined): info is RemoteAgentInfo {
-  return typeof info?.openChannel === 'function'
-}
-
-export type GetRemoteAgentClient = (info: RemoteAgentInfo) => { call: RemoteAgentCall }
 
 export interface RemoteFsResolverDeps {
   resolveCallWorkspaceTarget: () => WorkspaceTarget | null

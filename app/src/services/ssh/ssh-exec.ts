@@ -4,7 +4,7 @@ import { StringDecoder } from 'node:string_decoder'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ClientChannel } from 'ssh2'
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
+import { inFolder, shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
 import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
 import { attachExecSettlement, clampExecTimeoutMs, EXEC_OUTPUT_MAX_CHARS } from '../commands/shell-runner.ts'
 import type { SshConnection } from './ssh-session-manager.ts'
@@ -56,10 +56,6 @@ export interface SshCommandsDeps {
 const MAX_TRIES = 4
 const RETRY_STEP_MS = 250
 const CHANNEL_REFUSED = /channel open failure/i
-
-/** Without the folder nothing runs: behind `&&` only the first of several commands would be held back. */
-const inFolder = (command: string, cwd: string | null | undefined) =>
-  cwd ? `cd ${shellQuoteSingle(normalizeRemotePath(cwd))} || exit\n${command}` : command
 
 function commandLine(command: string, { loginShell, bashScript }: SshExecOptions): string {
   if (bashScript) return `bash -c 'echo ${Buffer.from(command).toString('base64')} | base64 -d | bash'`

@@ -8,11 +8,12 @@ import {
   createRemoteFsAdapter,
   createRemoteFsResolver,
 } from '../../../src/services/files/remote-fs.ts'
+import type { RemoteAgentInfo } from '../../../src/services/remote/remote-agent-client.ts'
 import { folderHost } from '../../fixtures/folder-host.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
 
 test('each call takes the transport that its host has now', async () => {
-  let info: { key: string; openChannel?: () => void } | null = null
+  let info: RemoteAgentInfo | null = null
   let workspace: string | null = null
   const ssh = folderHost(tempDir())
   const getRemoteFs = createRemoteFsResolver({
@@ -37,7 +38,7 @@ test('each call takes the transport that its host has now', async () => {
     [{ key: 'for the window' }, 'sftp'],
     [{ key: 'k', openChannel() {} }, 'rpc'],
   ] as const) {
-    info = agent
+    info = agent as RemoteAgentInfo | null
     const remote = getRemoteFs()!
     expect(remote).toMatchObject({ transport, root: '/srv/app' })
     expect(remote.resolve('src/a.py')).toBe('/srv/app/src/a.py')
