@@ -14,7 +14,7 @@ import type { PageDialogs } from '../shared/page-dialogs.ts'
 import type { PageGuard } from './page-guard.ts'
 import { recordAction, type Session } from './session.ts'
 
-/** The driver blocks no pop-up, and a page may open them without end. */
+/** The driver blocks no pop-up, and a page may open them without end: beyond this many, each replaces the one before. */
 const MAX_PAGES = 24
 
 export interface PageEventDeps extends Pick<EngineDeps, 'log' | 'journals'> {
@@ -104,10 +104,9 @@ async function keepDownload(download: Download, downloads: DownloadList) {
 function watchPages(session: Session, { journals, downloads, guard, applyViewportToPage }: PageEventDeps) {
   const { context } = session
   context.on('page', (page) => {
-    const close = () => page.close().catch(() => {})
-    if (context.pages().length > MAX_PAGES) return void close()
     const previous = session.page
     session.page = page
+    if (context.pages().length > MAX_PAGES) previous?.close().catch(() => {})
     void applyViewportToPage(page)
     page.on('close', () => {
       if (session.page === page) session.page = previous?.isClosed() === false ? previous : (context.pages()[0] ?? null)

@@ -32,6 +32,8 @@ const ACTION_TIMEOUT_MS = 15_000
 const WAIT_TIMEOUT_MS = 30_000
 const LOAD_TIMEOUT_MS = 60_000
 
+const DRIVER_TIMEOUT = /Timeout [\d.]+ms exceeded/
+
 const REPLACED_NOTE = '此前的页面已无响应或已崩溃，已换成空白标签（Cookie 保留）'
 const DIALOG_NOTE = '页面弹出了对话框，正等待应答：请先用 browser_dialog（action=handle）处理'
 const HELD = { ok: false, errorCode: 'DIALOG_PENDING', error: DIALOG_NOTE }
@@ -77,8 +79,10 @@ export function createPlaywrightRunner(deps: EngineDeps & CookieSyncDeps) {
 
   function answerOrThrow(error: unknown): EngineResult {
     if (error instanceof Refusal) return error.body
-    if (error instanceof Error) error.message = stripVTControlCharacters(error.message) // the driver colours its log
-    throw error
+    if (!(error instanceof Error)) throw error
+    error.message = stripVTControlCharacters(error.message) // the driver colours its log
+    // It has waited its whole time. By its message it would be tried again, and a click perhaps made twice.
+    throw DRIVER_TIMEOUT.test(error.message) ? Object.assign(error, { retryable: false }) : error
   }
 
   async function livePage(args: CallArgs) {

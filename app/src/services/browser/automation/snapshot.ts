@@ -18,17 +18,16 @@ interface FrameReport {
   report: BrowserSnapshot | null
 }
 
-/** The numbers of the refs go on from frame to frame. What one frame does not need is left for the next. */
+/** Each frame has an equal share. The first is read last, and also gets what the others did not need. */
 async function collect(entries: FrameEntry[], plan: SnapshotPlan): Promise<FrameReport[]> {
+  const share = Math.max(LEAST_PER_FRAME, Math.ceil(plan.maxElements / entries.length))
   const reports: FrameReport[] = []
-  const share =
-    entries.length > 1 ? Math.max(LEAST_PER_FRAME, Math.ceil(plan.maxElements / entries.length)) : plan.maxElements
   let refOffset = 0
-  for (const [index, entry] of entries.entries()) {
-    const maxElements = share * (index + 1) - refOffset
-    const script = buildSnapshotScript({ ...plan, maxElements, refOffset, ownDocumentOnly: true })
+  for (const [index, entry] of [...entries.entries()].reverse()) {
+    const rest = Math.max(plan.maxElements - refOffset, Math.min(share, plan.maxElements))
+    const script = buildSnapshotScript({ ...plan, maxElements: index ? share : rest, refOffset, ownDocumentOnly: true })
     const report = await (index ? tryIn(entry, script) : runIn(entry.frame, script))
-    reports.push({ entry, report: report && relocateFramePaths(report, entry.path) })
+    reports.unshift({ entry, report: report && relocateFramePaths(report, entry.path) })
     refOffset += report?.elements.length ?? 0
   }
   return reports
