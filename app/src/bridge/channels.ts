@@ -14,6 +14,7 @@ import { SETTINGS_CHANNELS } from './channels/settings.ts'
 import { SSH_CHANNELS } from './channels/ssh.ts'
 import { TERMINAL_CHANNELS } from './channels/terminal.ts'
 import { WORKSPACE_CHANNELS } from './channels/workspace.ts'
+import { WORKTREE_CHANNELS } from './channels/worktree.ts'
 
 export const CHANNELS = {
   ...AGENT_CHANNELS,
@@ -30,6 +31,7 @@ export const CHANNELS = {
   ...SSH_CHANNELS,
   ...TERMINAL_CHANNELS,
   ...WORKSPACE_CHANNELS,
+  ...WORKTREE_CHANNELS,
 }
 
 export type PushedEvents = Pushes<typeof CHANNELS>

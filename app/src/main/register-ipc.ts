@@ -19,6 +19,7 @@ import { createSettingsHandlers } from './ipc/settings.ts'
 import { createSshHandlers } from './ipc/ssh.ts'
 import { createTerminalHandlers } from './ipc/terminal.ts'
 import { createWorkspaceHandlers } from './ipc/workspace.ts'
+import { createWorktreeHandlers } from './ipc/worktree.ts'
 import type { MainServices } from './main-services.ts'
 
 /** These two register their handlers themselves. */
@@ -40,6 +41,7 @@ export function registerMainIpc(channels: ChannelRegistry, services: MainService
     ...createDialogHandlers(services),
     ...createAppHandlers(services),
     ...createWorkspaceHandlers(services),
+    ...createWorktreeHandlers(services),
     ...createSshHandlers(services),
     ...createTerminalHandlers(services),
     ...services.rendererFreeze.handlers,

@@ -1,6 +1,6 @@
 // Several git commands as one. They run in the shell that comes with git, so that every system has it and an SSH host is
 // asked once.
-import { AGENT_IDENTITY, type GitTarget, gitFailure } from './git-target.ts'
+import { AGENT_IDENTITY, type GitRunOptions, type GitTarget, gitFailure } from './git-target.ts'
 
 const PRELUDE = `
   set -e
@@ -15,9 +15,14 @@ const EVERY_FILE = ['core.sparseCheckout=false', 'core.splitIndex=false', 'core.
 const SETTINGS = [...AGENT_IDENTITY, ...EVERY_FILE.flatMap((setting) => ['-c', setting])]
 
 /** The script starts in the target's root. It has a temporary `$folder`, and `own` is git with an index of its own. */
-export async function runGitScript(target: GitTarget, script: string, args: readonly string[], timeoutMs?: number) {
+export async function runGitScript(
+  target: GitTarget,
+  script: string,
+  args: readonly string[],
+  options?: GitRunOptions,
+) {
   const alias = `alias.zolvar-script=!run() { ${PRELUDE} ${script}\n}; run`
-  const result = await target.run([...SETTINGS, '-c', alias, 'zolvar-script', ...args], { timeoutMs })
+  const result = await target.run([...SETTINGS, '-c', alias, 'zolvar-script', ...args], options)
   if (!result.ok) throw new Error(gitFailure({ ...result, stdout: '' }, 'git 脚本失败'))
   return result.stdout
 }

@@ -35,7 +35,9 @@ const COMPARE = `${LIST_FACTS}
   LC_ALL=C awk 'NR == FNR { now[$0]; next } !($0 in now)' "$folder/facts" "$folder/before"`
 
 export async function noteTrackedFiles(target: GitTarget): Promise<TrackedFiles> {
-  const [list = '', ...unwatched] = (await runGitScript(target, NOTE, [], TIMEOUT_MS)).split('\n').filter(Boolean)
+  const [list = '', ...unwatched] = (await runGitScript(target, NOTE, [], { timeoutMs: TIMEOUT_MS }))
+    .split('\n')
+    .filter(Boolean)
   return { list, unwatched }
 }
 

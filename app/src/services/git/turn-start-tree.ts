@@ -95,5 +95,5 @@ export async function readStagedTree(target: GitTarget, head: string, staged: re
 
 /** Leaves the index as it is, and refuses a path where something stands. */
 export async function checkOutFromTree(target: GitTarget, tree: string, paths: readonly string[]) {
-  await runGitScript(target, CHECK_OUT, [tree, ...paths], GIT_ROLLBACK_TIMEOUT_MS)
+  await runGitScript(target, CHECK_OUT, [tree, ...paths], { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
 }

@@ -1,0 +1,75 @@
+// What the window can do with the copy in which a session works on an SSH host: look at its changes, and apply them.
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
+import type { SshConnectionPool } from '../../services/ssh/ssh-connection-pool.ts'
+import { repoRemotePathOf, type WorktreeHost } from '../../services/worktree/remote/host-repo.ts'
+import { remoteWorktreeBranch } from '../../services/worktree/remote/remote-worktree.ts'
+import { applyRemoteWorktree, previewRemoteWorktree } from '../../services/worktree/remote/remote-worktree-apply.ts'
+import type { LocalGateway } from '../local-gateway.ts'
+import type { OfSession } from './worktree-actions.ts'
+
+export interface SessionCopyDeps {
+  gateway: Pick<LocalGateway, 'activeSessionId' | 'getSessionWorkspaceTarget'>
+  sshConnectionPool: Pick<SshConnectionPool, 'getConnectedManager'>
+}
+
+export interface SessionCopyFailure {
+  ok: false
+  code: 'no_session' | 'not_remote' | 'not_session_worktree' | 'ssh_not_connected' | 'preview_failed' | 'apply_failed'
+  error: string
+  files: never[]
+}
+
+const failure = (code: SessionCopyFailure['code'], error: string): SessionCopyFailure => ({
+  ok: false,
+  code,
+  error,
+  files: [],
+})
+
+export type SessionCopyActions = ReturnType<typeof createSessionCopyActions>
+
+export function createSessionCopyActions({ gateway, sshConnectionPool }: SessionCopyDeps) {
+  /** Never another session's or another host's copy, and never a new connection. */
+  function resolveRemoteSessionWorktree(
+    request: OfSession,
+  ): { ok: true; sessionId: string; wtPath: string; branch: string; host: WorktreeHost } | SessionCopyFailure {
+    const sessionId = (request.sessionId || gateway.activeSessionId || '').trim()
+    if (!sessionId) return failure('no_session', '没有活动会话')
+    const target = gateway.getSessionWorkspaceTarget(sessionId)
+    if (target?.kind !== 'ssh') return failure('not_remote', '当前会话不是 SSH 远程工作区')
+    const wtPath = normalizeRemotePath(target.remotePath)
+    if (repoRemotePathOf(wtPath) === wtPath)
+      return failure('not_session_worktree', '当前会话的工作区就是主目录，没有独立副本')
+    const host = sshConnectionPool.getConnectedManager(target)
+    if (!host) return failure('ssh_not_connected', 'SSH 未连接')
+    return { ok: true, sessionId, wtPath, branch: remoteWorktreeBranch(sessionId), host }
+  }
+
+  return {
+    async preview(request: OfSession) {
+      const copy = resolveRemoteSessionWorktree(request)
+      if (!copy.ok) return copy
+      try {
+        const preview = await previewRemoteWorktree(copy.host, copy)
+        return { ...preview, branch: preview.branch || copy.branch, sessionId: copy.sessionId }
+      } catch (error) {
+        return failure('preview_failed', messageOf(error))
+      }
+    },
+
+    async apply(request: OfSession) {
+      const copy = resolveRemoteSessionWorktree(request)
+      if (!copy.ok) return copy
+      const { sessionId, host } = copy
+      try {
+        return {
+          ...(await applyRemoteWorktree(host, { ...copy, message: `zolvar: 会话产出（${sessionId}）` })),
+          sessionId,
+        }
+      } catch (error) {
+        return failure('apply_failed', messageOf(error))
+      }
+    },
+  }
+}

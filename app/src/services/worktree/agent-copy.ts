@@ -1,0 +1,203 @@
+// The life of one copy of a repository, here or on a host: made, reset, archived on its branch, removed.
+import { type LegacyStatusItem, parsePorcelainStatus } from '../git/git-status.ts'
+import { askCopy, type Copy } from './copy-script.ts'
+import { isSessionKey, WORKTREES_DIR } from './layout.ts'
+
+/** Here nobody waits for a connection, and a large checkout may take its time. */
+const LOCAL_TIMEOUT_MS = 3_600_000
+const REMOTE_TIMEOUT_MS = 120_000
+
+export const timeLimitOf = ({ repo }: Pick<Copy, 'repo'>) => ({
+  timeoutMs: repo.kind === 'local' ? LOCAL_TIMEOUT_MS : REMOTE_TIMEOUT_MS,
+})
+
+const authorOf = ({ repo }: Copy) => (repo.kind === 'local' ? 'Zolvar Agent' : 'zolvar-agent')
+
+/** What the agent's own services keep in a session's copy; applied, it would land in the user's history. */
+const SESSION_FILES = ['/.gitignore', '/index.sqlite*', '/terminals/', '/tool-output/']
+
+// `git worktree prune` would also forget the user's own worktrees on a disk that is not mounted.
+const FORGET = `forget() { quietly git worktree remove --force --force "$PWD/$wt" || true; }`
+
+// Below the top of a repository a copy would hold other files under the workspace's names.
+const ENSURE = `${FORGET}
+  base_ref=$1
+  shift
+  quietly git rev-parse --git-dir || answer WT_NOT_GIT
+  [ "$(git rev-parse --is-inside-work-tree --show-prefix)" = true ] || answer WT_NOT_TOP
+  if quietly rmdir "$wt"; then state=missing; fi
+  [ $state != live ] || answer WT_REUSED "$(cat "$admin/zolvar-base" 2> /dev/null)"
+  [ $state = missing ] || answer $state
+
+  mkdir -p "\${wt%/*}"
+  [ -e ${WORKTREES_DIR}/.gitignore ] || echo '*' > ${WORKTREES_DIR}/.gitignore
+  forget
+  add() { said=$(git worktree add "$@" 2>&1) || answer WT_ADD_FAILED "$said"; }
+  if [ "$(commit_of "refs/heads/$branch")" ]; then
+    base=
+    add "$wt" "$branch"
+  else
+    base=$(commit_of "$base_ref")
+    [ "$base" ] || answer WT_BAD_BASE
+    add -b "$branch" "$wt" "$base"
+    printf %s "$base" > "$(git -C "$wt" rev-parse --absolute-git-dir)/zolvar-base"
+  fi
+  if [ $# -gt 0 ] && [ ! -h "$wt/.zolvar" ] && [ ! -h "$wt/.zolvar/.gitignore" ] && [ ! -e "$wt/.zolvar/.gitignore" ]; then
+    mkdir -p "$wt/.zolvar" && printf '%s\\n' "$@" > "$wt/.zolvar/.gitignore"
+  fi
+  answer WT_CREATED "$base"`
+
+// The worker may stand on a branch of the user's, which must not move.
+const RESET = `
+  [ $state = live ] || answer $state
+  cd "$wt"
+  target=$(git rev-parse --verify "$1^{commit}")
+  git symbolic-ref HEAD "refs/heads/$branch"
+  git reset -q --hard "$target"
+  git clean -qfd
+  answer reset`
+
+/*
+ * `git commit` would write to wherever HEAD stands, which may be no branch at all. This commit is put together by hand:
+ * it descends from all that the copy has stood on, and always goes to the copy's own branch. What a copy that is not
+ * live lacks was not deleted by anybody, so only its files count. `$saved` is the branch's new tip, if it has moved.
+ */
+const ARCHIVE_STEP = `
+  check_inner_repositories() {
+    own -c core.quotepath=false ls-files --stage | grep '^160000' | cut -f 2 > "$folder/inner"
+    while IFS= read -r inner; do
+      [ ! -d "$inner" ] || [ "$(ls -A "./$inner")" ] || continue
+      case $inner in '"'*) ;; *) [ -d "$inner" ] || continue ;; esac
+      [ -e "$inner/.git" ] && (
+        unset GIT_DIR GIT_WORK_TREE
+        ! has_changes "$inner" && [ -z "$(git -C "$inner" rev-list -1 HEAD --all --not --remotes --tags)" ]
+      ) || fail "副本里的子仓库有无法归档的内容：$inner"
+    done < "$folder/inner"
+  }
+
+  commit_everything() {
+    if [ $state = live ]; then
+      cd "$wt"
+      head=$(commit_of HEAD) merging=$(commit_of MERGE_HEAD)
+      head=\${head:-$tip}
+      cp -p "$admin/index" "$folder/index"
+      own add -A
+    else
+      head=\${tip:-$(commit_of HEAD)} merging=
+      GIT_DIR=$(git rev-parse --absolute-git-dir)
+      cd "$wt"
+      export GIT_DIR GIT_WORK_TREE="$PWD"
+      own read-tree "$head"
+      own add --ignore-removal .
+    fi
+    check_inner_repositories
+    tree=$(own write-tree)
+    others=\${merging:+-p $merging}
+    [ -z "$tip" ] || git merge-base --is-ancestor "$tip" "$head" || others="$others -p $tip"
+    if [ -z "$others" ] && [ "$tree" = "$(git rev-parse "$head^{tree}")" ]; then echo "$head"
+    else git -c user.name="$author" commit-tree -p "$head" $others -m "$message" "$tree"
+    fi
+  }
+
+  archive() {
+    author=$1 message=$2 saved=
+    [ ! -d "$wt/.git" ] || fail '副本已变成一个独立的 git 仓库'
+    tip=$(commit_of "refs/heads/$branch")
+    (commit_everything) > "$folder/commit"
+    commit=$(cat "$folder/commit")
+    if [ "$commit" != "$tip" ]; then
+      git update-ref -m archive "refs/heads/$branch" "$commit" "$tip"
+      saved=$commit
+    fi
+    [ $state = live ] || return 0
+    git -C "$wt" symbolic-ref HEAD "refs/heads/$branch"
+    cp -p "$folder/index" "$admin/index.archived"
+    mv -f "$admin/index.archived" "$admin/index"
+    rm -f "$admin/MERGE_HEAD"
+  }`
+
+const ARCHIVE = `${ARCHIVE_STEP}
+  [ $state != missing ] || answer missing
+  archive "$@"
+  answer archived "$saved"`
+
+// The folder leaves its place in one step: half of it, left by a kill, would read as files that the worker has deleted.
+const REMOVE = `${ARCHIVE_STEP}
+  ${FORGET}
+  discard=$3 drop_branch=$4 saved=
+  : > "$folder/pending"
+  if [ $state = live ]; then
+    is_on_branch || drop_branch=
+    git -C "$wt" status --porcelain -z -unormal --ignore-submodules=none > "$folder/pending" || [ "$discard" ]
+  fi
+  if [ -z "$discard" ] && [ -s "$folder/pending" ]; then say kept; cat "$folder/pending"; exit 0; fi
+  [ "$discard" ] || [ $state = missing ] || archive "$1" "$2"
+
+  run=\${wt%/*}
+  trash=$run/.removed-$$
+  [ $state = missing ] || mv "$wt" "$trash"
+  mkdir -p "$run"
+  forget
+  for trash in "$run"/.removed-*; do quietly rm -rf "$trash" || { chmod -R u+w "$trash" && rm -rf "$trash"; }; done
+  quietly rmdir "$run" || true
+  [ -z "$drop_branch" ] || [ "$saved" ] || quietly git branch -D "$branch" || true
+  say removed; cat "$folder/pending"`
+
+export type EnsureFailure = 'WT_NOT_GIT' | 'WT_NOT_TOP' | 'WT_BAD_BASE' | 'WT_ADD_FAILED' | 'WT_UNKNOWN'
+const ENSURE_FAILURES: readonly EnsureFailure[] = ['WT_NOT_GIT', 'WT_NOT_TOP', 'WT_BAD_BASE', 'WT_ADD_FAILED']
+
+export type EnsureOutcome =
+  | {
+      ok: true
+      reused: boolean
+      /** Empty for a copy that goes on with a branch that was there. */
+      baseSha: string
+    }
+  | { ok: false; reason: EnsureFailure; detail: string }
+
+/** A copy that is there stays as it is, and a branch that is there is continued, never moved back. */
+export async function ensureCopy(copy: Copy, baseRef: string): Promise<EnsureOutcome> {
+  const isOfSession = isSessionKey(copy.runId)
+  const ask = () => askCopy(copy, ENSURE, [baseRef, ...(isOfSession ? SESSION_FILES : [])], timeLimitOf(copy))
+  let [outcome, detail = ''] = await ask()
+  if (outcome === 'stray' && isOfSession) outcome = 'WT_REUSED'
+  if (outcome === 'stray' || outcome === 'unfinished') {
+    await removeCopy(copy)
+    ;[outcome, detail = ''] = await ask()
+  }
+  if (outcome === 'WT_REUSED' || outcome === 'WT_CREATED')
+    return { ok: true, reused: outcome === 'WT_REUSED', baseSha: detail }
+  return { ok: false, reason: ENSURE_FAILURES.find((reason) => reason === outcome) ?? 'WT_UNKNOWN', detail }
+}
+
+/** Gives up all that the copy holds beyond the commit, except what git ignores. */
+export async function resetCopy(copy: Copy, commit: string): Promise<'reset' | 'missing' | 'broken'> {
+  const [outcome] = await askCopy(copy, RESET, [commit], timeLimitOf(copy))
+  return outcome === 'reset' || outcome === 'missing' ? outcome : 'broken'
+}
+
+/** Afterwards the branch holds all of the copy's work. `sha` is empty when it did so before. Null without a copy. */
+export async function archiveCopy(copy: Copy, message: string): Promise<{ sha: string } | null> {
+  const [outcome, sha = ''] = await askCopy(copy, ARCHIVE, [authorOf(copy), message], timeLimitOf(copy))
+  return outcome === 'missing' ? null : { sha }
+}
+
+export interface RemoveOptions {
+  allowDiscardUncommitted?: boolean
+  deleteBranch?: boolean
+}
+
+/** Refuses a copy with uncommitted changes; commits on no branch and the files of a broken copy are archived first. */
+export async function removeCopy(
+  copy: Copy,
+  { allowDiscardUncommitted, deleteBranch }: RemoveOptions = {},
+): Promise<{ removed: boolean; pending: LegacyStatusItem[] }> {
+  const flags = [allowDiscardUncommitted, deleteBranch].map((flag) => (flag ? 'yes' : ''))
+  const args = [authorOf(copy), snapshotMessage(copy), ...flags]
+  const [outcome, ...status] = await askCopy(copy, REMOVE, args, timeLimitOf(copy))
+  return { removed: outcome === 'removed', pending: parsePorcelainStatus(status.join('\0')) }
+}
+
+export const snapshotMessage = ({ runId, roleId }: Copy) => `zolvar(agent): run ${runId} / ${roleId} 产出快照`
+
+export const pendingRefusal = (count: number) => `worktree 仍有 ${count} 个未提交变更，已阻止删除以免丢失产出`

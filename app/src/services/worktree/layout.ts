@@ -1,0 +1,42 @@
+// Where the agent's copies of a repository lie and what their branches are called, on this machine and on a host.
+import { createHash } from 'node:crypto'
+import { stripWorktreeSuffix } from '../../foundation/workspace/target.ts'
+
+export const WORKTREES_DIR = '.zolvar/worktrees'
+/** Only branches that begin so are ever deleted. */
+export const AGENT_BRANCH_PREFIX = 'zolvar/agent-'
+/** The one role of a session's copy. */
+export const SESSION_ROLE = 'main'
+const SESSION_KEY_PREFIX = 'sess-'
+
+/** A session's copy is the role "main" of a run that is named by the session's key. */
+export interface CopyId {
+  runId: string
+  roleId: string
+}
+
+/** Relative to the repository. */
+export const runFolderOf = (runId: string) => `${WORKTREES_DIR}/${runId}`
+export const copyFolderOf = ({ runId, roleId }: CopyId) => `${runFolderOf(runId)}/${roleId}`
+export const branchOf = ({ runId, roleId }: CopyId) => `${AGENT_BRANCH_PREFIX}${runId}-${roleId}`
+
+/** Empty when each of them can name a folder. Names that begin with a dot are kept for our own files. */
+export function idProblem(...ids: string[]): string {
+  const bad = ids.find((id) => !/^[^./\\\0][^/\\\0]*$/.test(id))
+  return bad === undefined ? '' : `runId / roleId 必须是单个目录名：${bad}`
+}
+
+/** Null for a path that is no copy's. */
+export function locateCopy(path: string): (CopyId & { repoPath: string }) | null {
+  const repoPath = stripWorktreeSuffix(path)
+  const [runId = '', roleId = ''] = path.slice(repoPath.length + WORKTREES_DIR.length + 2).split(/[\\/]/)
+  return idProblem(runId, roleId) ? null : { repoPath: repoPath || '/', runId, roleId }
+}
+
+/** From the id alone, so that a session finds its copy again without anything stored. Empty without an id. */
+export function remoteWorktreeKey(sessionId: string): string {
+  const id = sessionId.trim()
+  return id && SESSION_KEY_PREFIX + createHash('sha1').update(id).digest('hex').slice(0, 8)
+}
+
+export const isSessionKey = (runId: string) => runId.startsWith(SESSION_KEY_PREFIX)

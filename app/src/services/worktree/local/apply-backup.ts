@@ -1,0 +1,131 @@
+// What an apply has replaced in the main checkout, and the way back to it.
+import { randomBytes } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { atomicWriteFileSync } from '../../../foundation/base/atomic-file.ts'
+import { fieldsOf, listOf, messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
+import { OWNER_ONLY } from '../../undo/undo-disk.ts'
+import { copyFile, isFile, removeFile, sha256Of } from './checkout-files.ts'
+import { realPathOf } from './run-folders.ts'
+
+const BACKUP_DIR = '.zolvar/backup'
+const MANIFEST_FILE = 'manifest.json'
+/** A project may have a manifest.json of its own. */
+const COPIES_DIR = 'files'
+
+export interface ApplyBackupEntry {
+  repoPath: string
+  /** False: the way back deletes the file. */
+  existed: boolean
+  sha256: string | null
+  /** Of what the apply put there. */
+  written?: string | null
+}
+
+export type Backup = ReturnType<typeof openBackup>
+
+/** Nothing is on disk until the first file is saved or the manifest is written. */
+export function openBackup(root: string, runId: string) {
+  const stamp = new Date().toISOString().replace(/[:.]/g, '-')
+  const dir = join(root, BACKUP_DIR, runId, `${stamp}-${randomBytes(3).toString('hex')}`)
+
+  function makeFolder() {
+    if (existsSync(dir)) return
+    mkdirSync(dirname(dir), { recursive: true })
+    mkdirSync(dir, { mode: OWNER_ONLY })
+    const ignoreFile = join(root, BACKUP_DIR, '.gitignore')
+    if (!existsSync(ignoreFile)) writeFileSync(ignoreFile, '*\n')
+  }
+
+  return {
+    dir,
+    save(repoPath: string): ApplyBackupEntry {
+      const sha256 = sha256Of({ root, repoPath })
+      if (sha256) {
+        makeFolder()
+        copyFile({ root, repoPath }, { root: join(dir, COPIES_DIR), repoPath })
+      }
+      return { repoPath, existed: sha256 !== null, sha256 }
+    },
+    writeManifest(entries: readonly ApplyBackupEntry[]) {
+      makeFolder()
+      const manifest = { runId, createdAt: new Date().toISOString(), entries }
+      atomicWriteFileSync(join(dir, MANIFEST_FILE), JSON.stringify(manifest, null, 2))
+    },
+    drop() {
+      try {
+        rmSync(dir, { recursive: true, force: true })
+      } catch {
+        // it holds only copies of files that are still in their places
+      }
+    },
+  }
+}
+
+export interface RestoredBackup {
+  ok: boolean
+  restored: { repoPath: string; action: 'restored' | 'removed' }[]
+  errors: { repoPath: string; error: string }[]
+  error?: string
+  backupDir?: string
+  /** Files that had been changed again since the apply, and the backup that holds them as they were found. */
+  setAside?: { paths: string[]; backupDir: string }
+}
+
+function readEntries(backupDir: string): ApplyBackupEntry[] {
+  const { entries } = fieldsOf(JSON.parse(readFileSync(join(backupDir, MANIFEST_FILE), 'utf8')))
+  return listOf(entries)
+    .map(fieldsOf)
+    .map(({ repoPath, existed, sha256, written }) => ({
+      repoPath: textOf(repoPath),
+      existed: existed !== false,
+      sha256: textOf(sha256) || null,
+      written: textOf(written) || null,
+    }))
+}
+
+const refused = (error: string): RestoredBackup => ({ ok: false, error, restored: [], errors: [] })
+
+/** May be repeated. What the user has written since the apply goes into a backup of its own first. */
+export function restoreApplyBackup(root: string, givenDir?: string | null): RestoredBackup {
+  const backupDir = givenDir?.trim() ?? ''
+  if (!existsSync(backupDir)) return refused('备份目录不存在')
+  const runFolder = dirname(realPathOf(backupDir))
+  if (dirname(runFolder) !== realPathOf(join(root, BACKUP_DIR))) return refused('不是这个工作空间的备份目录')
+  let entries: ApplyBackupEntry[]
+  try {
+    entries = readEntries(backupDir)
+  } catch (error) {
+    return refused(`备份清单不可读: ${messageOf(error)}`)
+  }
+
+  const aside = openBackup(root, basename(runFolder))
+  const later: ApplyBackupEntry[] = []
+
+  function undo({ repoPath, existed, sha256, written }: ApplyBackupEntry) {
+    const [file, saved] = [
+      { root, repoPath },
+      { root: join(backupDir, COPIES_DIR), repoPath },
+    ]
+    if (existed && !isFile(saved)) throw new Error('备份副本缺失')
+    const now = sha256Of(file)
+    if (now && now !== written && now !== sha256) {
+      later.push({ ...aside.save(repoPath), written: sha256 })
+      aside.writeManifest(later)
+    }
+    if (existed) copyFile(saved, file)
+    else removeFile(file)
+  }
+
+  const { restored, errors } = refused('')
+  // New files go first: one of them may stand where a folder has to come back.
+  for (const entry of entries.toSorted((a, b) => Number(a.existed) - Number(b.existed)))
+    try {
+      undo(entry)
+      restored.push({ repoPath: entry.repoPath, action: entry.existed ? 'restored' : 'removed' })
+    } catch (error) {
+      errors.push({ repoPath: entry.repoPath, error: messageOf(error) })
+    }
+  const setAside = { paths: later.map(({ repoPath }) => repoPath), backupDir: aside.dir }
+  return { ok: !errors.length, restored, errors, backupDir, ...(later.length > 0 && { setAside }) }
+}

@@ -1,0 +1,100 @@
+// Single files of a checkout as apply and restore handle them: a link is a file of its own and never a way to another.
+import { createHash } from 'node:crypto'
+import {
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmdirSync,
+  type Stats,
+  symlinkSync,
+  unlinkSync,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import { atomicCopyFileSync, temporaryFileName } from '../../../foundation/base/atomic-file.ts'
+import { exactGitRelPath } from '../../git/git-target.ts'
+import { foldersAbove, PERMISSION_BITS } from '../../undo/undo-disk.ts'
+
+const OWNER_MAY_RUN = 0o100
+
+export interface CheckoutFile {
+  root: string
+  repoPath: string
+}
+
+function pathOf({ root, repoPath }: CheckoutFile): string {
+  const isInside = exactGitRelPath(repoPath) === repoPath && !/(^|[\\/])\.git[. ]*([\\/]|$)/i.test(repoPath)
+  if (!repoPath || !isInside) throw new Error(`路径不在仓库内: ${repoPath}`)
+  return join(root, repoPath)
+}
+
+const lookAt = (path: string) => lstatSync(path, { throwIfNoEntry: false })
+
+/** The file or link that stands where one of the path's folders should be. */
+const blockerOf = ({ root, repoPath }: CheckoutFile) =>
+  foldersAbove(repoPath).find((folder) => lookAt(join(root, folder))?.isDirectory() === false)
+
+function statOf(file: CheckoutFile): Stats | undefined {
+  const path = pathOf(file)
+  return blockerOf(file) ? undefined : lookAt(path)
+}
+
+const hasContent = (info: Stats | undefined) => Boolean(info?.isFile() || info?.isSymbolicLink())
+
+export const isFile = (file: CheckoutFile) => hasContent(statOf(file))
+export const isFolder = (file: CheckoutFile) => Boolean(statOf(file)?.isDirectory())
+
+/** Of a link, that of where it points. Null where there is no file. */
+export function sha256Of(file: CheckoutFile): string | null {
+  const info = statOf(file)
+  if (!hasContent(info)) return null
+  const bytes = info?.isFile() ? readFileSync(pathOf(file)) : readlinkSync(pathOf(file), 'buffer')
+  return createHash('sha256').update(bytes).digest('hex')
+}
+
+/** A folder is never removed. */
+export function removeFile(file: CheckoutFile) {
+  if (isFile(file)) unlinkSync(pathOf(file))
+}
+
+function holdsOnlyFolders(folder: string): boolean {
+  const entries = readdirSync(folder, { withFileTypes: true })
+  return entries.every((entry) => entry.isDirectory() && holdsOnlyFolders(join(folder, entry.name)))
+}
+
+function removeEmptyFolders(folder: string) {
+  for (const name of readdirSync(folder)) removeEmptyFolders(join(folder, name))
+  rmdirSync(folder)
+}
+
+function makeRoom(file: CheckoutFile) {
+  const blocker = blockerOf(file)
+  if (blocker) throw new Error(`主工作区里 ${blocker} 不是目录，无法写入 ${file.repoPath}`)
+  const info = statOf(file)
+  if (!info || hasContent(info)) return
+  if (!info.isDirectory() || !holdsOnlyFolders(pathOf(file)))
+    throw new Error(`主工作区里 ${file.repoPath} 不是普通文件，未覆盖`)
+  removeEmptyFolders(pathOf(file))
+}
+
+/** In one step, with the permissions of the source. */
+export function copyFile(from: CheckoutFile, to: CheckoutFile) {
+  const [source, destination] = [pathOf(from), pathOf(to)]
+  makeRoom(to)
+  if (!statOf(from)?.isSymbolicLink()) return atomicCopyFileSync(destination, source)
+  const temporary = join(dirname(destination), temporaryFileName())
+  mkdirSync(dirname(destination), { recursive: true })
+  symlinkSync(readlinkSync(source, 'buffer'), temporary)
+  renameSync(temporary, destination)
+}
+
+/** Of permissions git knows only whether a file may be run: the others stay as the user has set them. */
+export function copyFileKeepingMode(from: CheckoutFile, to: CheckoutFile) {
+  const [source, old] = [statOf(from), statOf(to)]
+  copyFile(from, to)
+  if (source?.isFile() && old?.isFile() && !((source.mode ^ old.mode) & OWNER_MAY_RUN))
+    chmodSync(pathOf(to), old.mode & PERMISSION_BITS)
+}

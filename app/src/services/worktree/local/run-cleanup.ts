@@ -1,0 +1,126 @@
+// Gives the room of a run's copies back without losing their work: archived first, removed second.
+import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { archiveCopy, snapshotMessage } from '../agent-copy.ts'
+import type { Copy } from '../copy-script.ts'
+import { AGENT_BRANCH_PREFIX, branchOf, idProblem } from '../layout.ts'
+import { inRepoQueue, isGitRepo, isRunRoot, listRoleIds, repoAt, runRootOf } from './run-folders.ts'
+import { copyAt, listWorktrees, NOT_A_REPOSITORY, removeRoleCopy } from './run-worktrees.ts'
+
+export interface CleanupOptions {
+  /** False says that the user has dealt with the output; giving up what is uncommitted needs the next one too. */
+  archive?: boolean
+  allowDiscardUncommitted?: boolean
+  deleteBranches?: boolean
+}
+
+export interface BlockedRole {
+  roleId: string
+  error: string
+  pending?: string[]
+}
+
+export interface RunCleanup {
+  ok: boolean
+  /** Role ids. */
+  removed: string[]
+  archived: { roleId: string; sha: string; branch: string }[]
+  blocked: BlockedRole[]
+  error?: string
+}
+
+export const noCleanup = (error?: string): RunCleanup => ({
+  ok: !error,
+  ...(error && { error }),
+  removed: [],
+  archived: [],
+  blocked: [],
+})
+
+async function cleanUpRole(copy: Copy, options: CleanupOptions, report: RunCleanup) {
+  const { archive = true, allowDiscardUncommitted, deleteBranches } = options
+  const { roleId } = copy
+  let sha: string | undefined
+  try {
+    if (archive) sha = (await archiveCopy(copy, snapshotMessage(copy)))?.sha
+  } catch (error) {
+    return report.blocked.push({ roleId, error: `归档失败，已保留: ${messageOf(error)}` })
+  }
+  if (sha) report.archived.push({ roleId, sha, branch: branchOf(copy) })
+  // The branch is now all that is left of the uncommitted work.
+  const deleteBranch = deleteBranches && (allowDiscardUncommitted || !sha)
+  const removal = await removeRoleCopy(copy, { allowDiscardUncommitted, deleteBranch }).catch((error) => ({
+    ok: false as const,
+    error: messageOf(error),
+  }))
+  if (removal.ok) return report.removed.push(roleId)
+  return report.blocked.push({
+    roleId,
+    error: removal.error,
+    ...('pending' in removal && { pending: removal.pending }),
+  })
+}
+
+/** For whoever has the repository's turn already. */
+export async function cleanUpRun(repoPath: string, runId: string, options: CleanupOptions): Promise<RunCleanup> {
+  const report = noCleanup()
+  if (!isRunRoot(repoPath, runId)) return report
+  const repo = repoAt(repoPath)
+  for (const roleId of listRoleIds(repoPath, runId)) await cleanUpRole({ repo, runId, roleId }, options, report)
+  if (report.blocked.length) return { ...report, ok: false, error: `有 ${report.blocked.length} 个 worktree 未被清理` }
+  await rm(runRootOf(repoPath, runId), { recursive: true, force: true })
+  return report
+}
+
+/** A role that can't be archived stays, and with it the run's folder. */
+export async function cleanupRunWorktrees(repoPath: string, givenRunId?: string | null, options: CleanupOptions = {}) {
+  const runId = givenRunId?.trim() ?? ''
+  const problem = runId ? idProblem(runId) : '缺少 runId'
+  return problem ? noCleanup(problem) : inRepoQueue(repoPath, () => cleanUpRun(repoPath, runId, options))
+}
+
+/** Git keeps a branch for a copy that somebody has deleted by hand. The user's own worktrees may be on a disk that is away. */
+export async function forgetMissingCopies(repoPath: string) {
+  for (const { path } of (await listWorktrees(repoPath)).worktrees)
+    if (copyAt(repoPath, path) && !existsSync(path))
+      await repoAt(repoPath).run(['worktree', 'remove', '--force', '--force', '--', path])
+}
+
+export interface PruneOptions {
+  /** The newest so many stay whatever their state. */
+  keep?: unknown
+  deleteUnmerged?: boolean
+}
+
+export interface BranchPrune {
+  ok: boolean
+  deleted: string[]
+  kept: string[]
+  error?: string
+}
+
+export const countOf = (value: unknown) => Math.max(0, Number(value) || 0)
+
+/** For whoever has the repository's turn already. */
+export async function pruneBranches(repoPath: string, { keep, deleteUnmerged }: PruneOptions): Promise<BranchPrune> {
+  const report: BranchPrune = { ok: true, deleted: [], kept: [] }
+  if (!(await isGitRepo(repoPath))) return { ...report, ok: false, error: NOT_A_REPOSITORY }
+  const repo = repoAt(repoPath)
+  const list = ['for-each-ref', '--sort=-committerdate', '--format=%(refname:lstrip=2)']
+  const pattern = `refs/heads/${AGENT_BRANCH_PREFIX}*`
+  const branches = (await repo.textOrThrow([...list, pattern])).split('\n').filter(Boolean)
+  if (!branches.length) return report
+  const merged = new Set((await repo.textOrEmpty([...list, '--merged=HEAD', pattern])).split('\n'))
+  for (const [index, branch] of branches.entries()) {
+    const mayGo = index >= countOf(keep) && (deleteUnmerged || merged.has(branch))
+    // Git refuses a branch on which a worktree stands.
+    const isGone = mayGo && (await repo.run(['branch', '-D', branch])).ok
+    report[isGone ? 'deleted' : 'kept'].push(branch)
+  }
+  return report
+}
+
+/** A branch is the archive of a role's output, so only those go that HEAD contains. */
+export const pruneRunBranches = (repoPath: string, options: PruneOptions = {}) =>
+  inRepoQueue(repoPath, () => pruneBranches(repoPath, options))

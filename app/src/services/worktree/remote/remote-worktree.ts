@@ -1,0 +1,66 @@
+// The copy in which a session works on an SSH host, so that sessions never write into each other's files.
+import { type EnsureFailure, removeCopy } from '../agent-copy.ts'
+import { branchOf, isSessionKey, remoteWorktreeKey, SESSION_ROLE, WORKTREES_DIR } from '../layout.ts'
+import { ensureHostCopy, hostCopyPath, hostRepo, listHostFolders, type WorktreeHost, withDetail } from './host-repo.ts'
+
+const ENSURE_HINTS: Record<EnsureFailure, string> = {
+  WT_NOT_GIT: '远端工作目录不是 git 仓库，无法创建 worktree',
+  WT_NOT_TOP: '远端工作目录不是 git 仓库的顶层目录，无法创建 worktree',
+  WT_BAD_BASE: '基线提交解析不出来（仓库可能还没有任何提交）',
+  WT_ADD_FAILED: 'git worktree add 失败',
+  WT_UNKNOWN: '远端 worktree 脚本无输出',
+}
+
+const copyIdOf = (sessionId: string) => ({ runId: remoteWorktreeKey(sessionId), roleId: SESSION_ROLE })
+
+/** Empty without a session. */
+export const remoteWorktreePath = (repoPath: string, sessionId: string) =>
+  sessionId.trim() && hostCopyPath(repoPath, copyIdOf(sessionId))
+
+export const remoteWorktreeBranch = (sessionId: string) => sessionId.trim() && branchOf(copyIdOf(sessionId))
+
+export type SessionCopy =
+  { ok: true; path: string; reused: boolean } | { ok: false; reason?: EnsureFailure; error: string }
+
+/** After a prune the copy comes back with the commits of its branch. */
+export async function ensureRemoteWorktree(
+  host: WorktreeHost,
+  { repoPath, sessionId }: { repoPath: string; sessionId: string },
+): Promise<SessionCopy> {
+  const path = remoteWorktreePath(repoPath, sessionId)
+  if (!path) return { ok: false, error: '缺少 sessionId' }
+  const made = await ensureHostCopy({ repo: hostRepo(host, repoPath), ...copyIdOf(sessionId) })
+  if (made.ok) return { ok: true, path, reused: made.reused }
+  return { ok: false, reason: made.reason, error: withDetail(ENSURE_HINTS[made.reason], made.detail) }
+}
+
+export interface SessionPrune {
+  ok: boolean
+  reason: '' | 'WT_NOT_GIT' | 'SESSIONS_UNAVAILABLE' | 'PRUNE_FAILED'
+  /** Session keys. */
+  pruned: string[]
+  keptDirty: string[]
+}
+
+export const noSessionPrune = (reason: SessionPrune['reason']): SessionPrune => ({
+  ok: !reason,
+  reason,
+  pruned: [],
+  keptDirty: [],
+})
+
+/** Removes the copies of all other sessions, unless they hold uncommitted changes. No branch is deleted. */
+export async function pruneRemoteWorktrees(
+  host: WorktreeHost,
+  { repoPath, keepKeys }: { repoPath: string; keepKeys: readonly string[] },
+): Promise<SessionPrune> {
+  const repo = hostRepo(host, repoPath)
+  const folders = await listHostFolders(repo, WORKTREES_DIR, 'by-name')
+  const report = noSessionPrune(folders ? '' : 'WT_NOT_GIT')
+  for (const key of folders?.filter((name) => isSessionKey(name) && !keepKeys.includes(name)) ?? []) {
+    // One that can't be looked into stays like one with changes.
+    const removal = await removeCopy({ repo, runId: key, roleId: SESSION_ROLE }).catch(() => null)
+    report[removal?.removed ? 'pruned' : 'keptDirty'].push(key)
+  }
+  return report
+}
