@@ -1,4 +1,8 @@
 import { expect, test, vi } from 'vitest'
+import { buildA11yDomScanScript } from '../../../src/services/browser/in-page/observation.ts'
+import { takeA11ySnapshot } from '../../../src/services/browser/shared/a11y-snapshot.ts'
+import { killIfThere } from '../../fixtures/desktop.ts'
+import { descendantsOf } from '../../fixtures/processes.ts'
 import { startBesideBrokenView } from './broken-view.ts'
 
 const blank = { ok: true, engine: 'browserview', renderHealth: { likelyBlank: true } } as const
@@ -81,4 +85,42 @@ test('idle sessions are closed, but neither the one on screen nor one that waits
   await browser.evaluate({ sessionId: 'busy', script: 'window.done = true' })
   expect(await waiting).toMatchObject({ ok: true })
   await vi.waitFor(() => expect(sessions()).toEqual(['shown']), 15_000)
+})
+
+test('a browser that was lost is launched again, and its refs count no more', async () => {
+  const { browser, site } = await startBesideBrokenView()
+  const call = { sessionId: 'other' }
+  await browser.navigate(site.origin, call)
+  const { snapshotId } = await browser.snapshot(call)
+  for (const { pid, command } of descendantsOf(process.pid)) if (command.includes('--headless')) killIfThere(pid)
+  await vi.waitFor(() => expect(browser.status().playwright.hasBrowser).toBe(false), 15_000)
+  expect(await browser.click({ ...call, ref: `ref-0@${snapshotId}` })).toMatchObject({ errorCode: 'REF_NO_SNAPSHOT' })
+  expect(browser.network(call)).toMatchObject({
+    entries: expect.arrayContaining([expect.objectContaining({ status: 200 })]),
+  })
+})
+
+test('without the accessibility tree, a scan of the document names what it can read', async () => {
+  const { browser, site } = await startBesideBrokenView()
+  const call = { sessionId: 'other' }
+  await browser.navigate(`${site.origin}/frames`, call)
+  const scanned = await takeA11ySnapshot(
+    {},
+    {
+      fetchTree: () => Promise.reject(new Error('no protocol')),
+      async scan(maxNodes) {
+        const { json } = await browser.evaluate({
+          ...call,
+          script: `return JSON.stringify(${buildA11yDomScanScript(maxNodes)})`,
+        })
+        return JSON.parse(JSON.parse(String(json)))
+      },
+    },
+  )
+  expect(scanned).toMatchObject({
+    source: 'dom',
+    fallbackReason: 'no protocol',
+    blockedFrames: [{ path: '1', name: 'shop' }],
+  })
+  expect(scanned.nodes).toContainEqual({ role: 'button', name: 'Go', depth: 2, framePath: '0', selector: '#go' })
 })

@@ -56,7 +56,8 @@ export async function launchBrowser(
     try {
       return { browser: await driver.launch({ ...options, ...programOf(channel) }), channel }
     } catch (error) {
-      attempts.push(`· ${channel}: ${messageOf(error)}`)
+      const [reason] = messageOf(error).split('\n') // the rest is the driver's whole log
+      attempts.push(`· ${channel}: ${reason}`)
     }
   }
   const advice =

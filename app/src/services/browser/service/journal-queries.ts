@@ -38,8 +38,7 @@ export function createJournalQueries(journals: JournalScope, { targetFor }: Disp
   ) {
     const target = targetFor(args)
     const sessionKey = journals.keyOf(target.sessionId)
-    if (actionOf(args) === 'clear')
-      return applyTarget({ ...journals.clear(sessionKey, [name]), cleared: true, entries: undefined }, target)
+    if (actionOf(args) === 'clear') return applyTarget({ ...journals.clear(sessionKey, [name]), cleared: true }, target)
     const journal = journals[name](sessionKey)
     const stats = {
       [ENGINE_BROWSERVIEW]: journal.status({ engine: ENGINE_BROWSERVIEW }),
