@@ -157,6 +157,7 @@ const commands = {
     if (status !== 0) return status
     return run(runtime, [tool('vitest', 'vitest.mjs'), 'run', '--root', 'app', ...args])
   },
+  pack: () => run(runtime, ['app/scripts/build-pack.ts']),
   bench: (args) => run(runtime, ['app/scripts/bench.ts', ...args]),
 }
 

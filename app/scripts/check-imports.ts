@@ -1,31 +1,18 @@
 // Who may import whom in app/src. The path is the rule: a layer imports itself and the layers below it.
 import { globSync, readFileSync } from 'node:fs'
 import path from 'node:path'
+import { type Import, readImports } from './read-imports.ts'
 
 // From the top down. Folders of one row stand side by side and know nothing of each other.
 const LAYERS = [['main', 'headless'], ['entrances'], ['bridge'], ['agent'], ['gateway'], ['services'], ['foundation']]
 const rankOf = (layer: string) => LAYERS.findIndex((row) => row.includes(layer))
 const layerOf = (file: string) => file.split('/')[0]!
 
-interface Import {
-  /** A path below app/src, or the name of a package. */
-  target: string
-  isPackage: boolean
-  kind: 'static' | 'dynamic' | 'type'
-}
-
-const IMPORT_RE = /^(?:import|export) (type )?(?:[\w\s{},*$]+ from )?'([^']+)'|(?<!typeof )\bimport\('([^']+)'\)/gm
 const src = path.resolve(import.meta.dirname, '../src')
 const importsOf = new Map<string, Import[]>()
 for (const found of globSync('**/*.ts', { cwd: src })) {
   const file = found.replaceAll(path.sep, '/')
-  const imports = [...readFileSync(path.join(src, file), 'utf8').matchAll(IMPORT_RE)].map(([, type, named, loaded]) => {
-    const name = (named ?? loaded)!
-    const isPackage = !name.startsWith('.')
-    const kind = type ? 'type' : named ? 'static' : 'dynamic'
-    return { target: isPackage ? name : path.posix.join(file, '..', name), isPackage, kind } as const
-  })
-  importsOf.set(file, imports)
+  importsOf.set(file, readImports(file, readFileSync(path.join(src, file), 'utf8')))
 }
 
 function mayImport(file: string, { target, kind }: Import) {

@@ -32,8 +32,9 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   quit.onStep('services', common.stop)
   const terminalPool = createTerminalPool({ log: log.info })
   quit.onStep('terminals', terminalPool.stop)
-  const remote = bootWorkspaceRemoteRuntime(common, terminalPool)
-  quit.onStep('ssh', remote.sshConnectionPool.disconnectAll)
+  const remote = bootWorkspaceRemoteRuntime(common, terminalPool, frame.windowTray.sendRendererEvent)
+  quit.onStep('ssh', remote.stopRemoteRuntime)
+  common.toolServices.sshActions = remote.sshActions
   const agentService = new AgentService({ gateway: common.gateway, userDataPath: userData })
 
   const services: MainServices = { ...common, ...frame, ...remote, agentService, terminalPool, log }

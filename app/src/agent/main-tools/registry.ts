@@ -2,6 +2,7 @@
 
 import type { GatewayCaller } from '../../gateway/methods.ts'
 import type { GatewayRoots } from '../../gateway/sandbox/gateway-roots.ts'
+import type { SshActions } from '../../gateway/ssh/ssh-actions.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
 import { createAgentModeHandlers } from './fan-out.ts'
@@ -9,6 +10,7 @@ import { createMemoryHandlers } from './memory-tools.ts'
 import type { CapabilityRequestMessage } from './self-tools.ts'
 import { createSelfHandlers } from './self-tools.ts'
 import { createServiceOffHandlers } from './services-off.ts'
+import { createSshToolHandlers } from './ssh-tool.ts'
 
 /** Expected failures are answers, with `error` and mostly an `errorCode`; the harness shapes them for the model. */
 export type MainToolHandler = (args: ToolArgs, ctx: ToolCallContext) => Promise<unknown>
@@ -21,6 +23,7 @@ export interface ToolGateway extends GatewayCaller, Partial<Pick<GatewayRoots, '
 
 /** The services behind the tools, a line each. One that this program does not run is absent, and its tools say so. */
 export interface ToolServices {
+  sshActions?: SshActions
   mcpRuntime?: { callAgentTool(name: string, args: ToolArgs): Promise<unknown> } | null
 }
 
@@ -40,5 +43,6 @@ export function createMainToolHandlers(shared: MainToolDeps): Partial<MainToolHa
     createAgentModeHandlers(),
     createMemoryHandlers(shared),
     createSelfHandlers(shared),
+    createSshToolHandlers(shared),
   )
 }

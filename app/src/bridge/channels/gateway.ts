@@ -1,7 +1,9 @@
 // The page's road to the gateway: its methods, its events, its description and the host's permissions.
+
 import type { Failure } from '../../foundation/base/coded-error.ts'
 import type { GatewayEvent, LocalGateway } from '../../gateway/local-gateway.ts'
 import type { HostPermissions } from '../../gateway/sandbox/host-permissions.ts'
+import type { RemoteAgentWireInfo } from '../../services/remote/remote-agent-client.ts'
 import { push, request } from '../channel.ts'
 
 export interface GatewayRpcRequest {
@@ -27,6 +29,7 @@ export type LocalGatewayInfo = ReturnType<LocalGateway['getInfo']>
 export interface GatewayInfo extends Partial<Omit<LocalGatewayInfo, 'transport'>> {
   transport?: LocalGatewayInfo['transport'] | 'web'
   local?: LocalGatewayInfo
+  remote?: RemoteAgentWireInfo | null
   rustCore: CoreInfo | null
 }
 

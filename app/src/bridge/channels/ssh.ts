@@ -1,10 +1,16 @@
-// Connecting to SSH hosts, looking around on them, port forwards and remembered logins.
+// Connecting to SSH hosts, looking around on them, port forwards, remembered logins and the agent daemon there.
+
 import type { WorkspaceView } from '../../gateway/local-gateway.ts'
-import type { SshActions } from '../../gateway/ssh-actions.ts'
+import type { SshActions } from '../../gateway/ssh/ssh-actions.ts'
+import type { SshReconnected } from '../../gateway/ssh/ssh-reconnect.ts'
+import type { RemoteDeployProgress } from '../../services/remote/deploy/deploy-pack.ts'
+import type { RemoteAgentWireInfo } from '../../services/remote/remote-agent-client.ts'
+import type { RemoteGatewayStatus } from '../../services/remote/remote-gateway-manager.ts'
+import type { ReconnectResult } from '../../services/ssh/auto-reconnect.ts'
 import type { SshConnectIntent } from '../../services/ssh/connect-payload.ts'
 import type { ForwardSpec } from '../../services/ssh/port-forwards.ts'
 import type { SshCredentialsStore } from '../../services/ssh/ssh-logins.ts'
-import { request, shaped } from '../channel.ts'
+import { type IpcReply, push, request, shaped } from '../channel.ts'
 
 export type AnswerOf<Action extends keyof SshActions> = Awaited<ReturnType<SshActions[Action]>>
 
@@ -19,7 +25,40 @@ export interface SshProfileReply {
   storeCorruptMessage: string
 }
 
+export interface RemoteGatewayStatusReply {
+  sshConnected: boolean
+  workspaceKind: WorkspaceView['kind']
+  workspacePath: string | null
+  /** What serves the files of the shown workspace. */
+  sshBackend: 'remote-gateway' | 'sftp' | 'none'
+  remoteGateway: RemoteGatewayStatus | null
+  tunnelActive: boolean
+  packRoot: string
+  packExists: boolean
+}
+
+export type AutoReconnectReply = (ReconnectResult | { ok: false; reason?: undefined; error: string }) & SshReconnected
+
+export type EnsureRemoteGatewayReply =
+  { ok: true; remoteGateway: RemoteAgentWireInfo } | { ok: false; code: string; error: string; detail: string }
+
+export interface SessionLeaseRequest {
+  sessionId: string
+  active: boolean
+  /** Left out: the session's binding. */
+  workspacePath?: string | null
+}
+
 export const SSH_CHANNELS = {
+  /** Answers the workspace that the session works in from now on; empty after a release. */
+  setSessionRemoteLease: request<SessionLeaseRequest, { ok: true; workspacePath: string }>()('remote:session-lease'),
+  sshAutoReconnect: request<void, AutoReconnectReply>()('ssh:auto-reconnect'),
+  onGatewaySshReconnected: push<SshReconnected>()('gateway:ssh-reconnected'),
+  sshEnsureRemoteGateway: request<void, EnsureRemoteGatewayReply>()('ssh:ensure-remote-gateway'),
+  onSshRemoteAgentDeployProgress: push<RemoteDeployProgress>()('ssh:remote-agent-deploy-progress'),
+  sshRemoteGatewayStatus: request<void, RemoteGatewayStatusReply>()('ssh:remote-gateway-status'),
+  sshRemoteAgentLog: request<{ lines?: number }, IpcReply<{ log: string; path: string }>>()('ssh:remote-agent-log'),
+
   sshConnect: request<SshConnectIntent, AnswerOf<'connect'>>()('ssh:connect'),
   sshDisconnect: request<{ force?: boolean } | undefined, AnswerOf<'disconnect'>>()('ssh:disconnect'),
   sshStatus: request<void, AnswerOf<'status'>>()('ssh:status'),

@@ -1,13 +1,14 @@
 // Runs the page's gateway calls in this process, and tells it what the gateway and the core are.
+
 import type { Handlers } from '../../bridge/channel.ts'
 import type { GATEWAY_CHANNELS } from '../../bridge/channels/gateway.ts'
-import type { Services } from '../../entrances/services.ts'
 import { failureOf } from '../../foundation/base/coded-error.ts'
 import { fieldsOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { resolveZolvarCoreBinary } from '../../foundation/core-client/core-bridge-path.ts'
 import { invokeByName } from '../../gateway/methods.ts'
+import type { MainServices } from '../main-services.ts'
 
-export function createGatewayHandlers({ gateway, coreBridge }: Services) {
+export function createGatewayHandlers({ gateway, coreBridge, remoteGatewayRuntime }: MainServices) {
   return {
     /** A failure is an answer: the page decides by its code and hints whether to try again. */
     async 'gateway:rpc'(_page, request) {
@@ -25,7 +26,7 @@ export function createGatewayHandlers({ gateway, coreBridge }: Services) {
       const local = gateway.getInfo()
       const ready = coreBridge?.isReady() ?? false
       const rustCore = { enabled: ready, agentLoop: ready, planner: ready, binary: resolveZolvarCoreBinary() }
-      return { ...local, local, rustCore }
+      return { ...local, local, remote: remoteGatewayRuntime.getActiveRemoteGatewayWireInfo(), rustCore }
     },
 
     'permissions:get': () => gateway.getPermissions(),

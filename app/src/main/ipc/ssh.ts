@@ -1,9 +1,19 @@
-// The window's road to the SSH actions and to the remembered logins.
+// The window's road to the SSH actions, the remembered logins and the agent daemon of the shown workspace.
+
+import { existsSync } from 'node:fs'
 import type { Handlers } from '../../bridge/channel.ts'
 import type { SSH_CHANNELS } from '../../bridge/channels/ssh.ts'
+import { codedError } from '../../foundation/base/coded-error.ts'
+import { codeOf, fieldsOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
+import { parseWorkspaceInput } from '../../foundation/workspace/target.ts'
+import { REMOTE_LOG_DISPLAY_PATH } from '../../services/remote/deploy/agent-host.ts'
+import { logTailScript } from '../../services/remote/deploy/daemon-control.ts'
+import { getRemoteGatewayPackRoot } from '../../services/remote/pack/local-pack.ts'
+import { wireInfo } from '../../services/remote/remote-gateway-manager.ts'
 import type { MainServices } from '../main-services.ts'
 
-export function createSshHandlers({ sshActions, sshCredentialsStore }: MainServices) {
+export function createSshHandlers(services: MainServices) {
+  const { gateway, sshActions, sshCredentialsStore, sshSessionManager, remoteGatewayRuntime: runtime } = services
   return {
     'ssh:connect': (_page, intent) => sshActions.connect(intent),
     'ssh:disconnect': (_page, options) => sshActions.disconnect(options),
@@ -29,5 +39,56 @@ export function createSshHandlers({ sshActions, sshCredentialsStore }: MainServi
       }
     },
     'ssh:credentials-reset': () => sshCredentialsStore.resetStore(),
+
+    async 'remote:session-lease'(_page, { sessionId, active, workspacePath: given }) {
+      const target = given ? parseWorkspaceInput(given) : gateway.getSessionWorkspaceTarget(sessionId)
+      const workspacePath = await services.sessionRemoteTransport.setSessionRemoteLease(sessionId, active, target)
+      gateway.syncWorkspaceDiagnosticsWatch()
+      return { ok: true, workspacePath }
+    },
+
+    async 'ssh:auto-reconnect'() {
+      const result = await services.sshReconnect
+        .tryReconnectCurrentSshWorkspace('ipc_auto_reconnect')
+        .catch((error) => ({ ok: false as const, error: messageOf(error) }))
+      return { ...result, workspace: gateway.getWorkspace(), remoteGateway: runtime.getActiveRemoteGatewayWireInfo() }
+    },
+
+    async 'ssh:ensure-remote-gateway'() {
+      try {
+        const info = await runtime.ensureRemoteGatewayForCurrentWorkspace()
+        if (!info) throw codedError('REMOTE_GATEWAY_SKIPPED', '远程工作空间未连接或无法注入 Remote Agent')
+        return { ok: true, remoteGateway: wireInfo(info) }
+      } catch (error) {
+        return { ok: false, code: codeOf(error), error: messageOf(error), detail: textOf(fieldsOf(error).detail) }
+      }
+    },
+
+    'ssh:remote-gateway-status'() {
+      const { kind, workspacePath, sshConnected } = gateway.getWorkspace()
+      const remoteGateway = runtime.getActiveRemoteGatewayStatus()
+      const packRoot = getRemoteGatewayPackRoot()
+      const connectedBackend = remoteGateway ? 'remote-gateway' : 'sftp'
+      return {
+        sshConnected: sshSessionManager.status().connected,
+        workspaceKind: kind,
+        workspacePath,
+        sshBackend: sshConnected ? connectedBackend : 'none',
+        remoteGateway,
+        tunnelActive: remoteGateway !== null,
+        packRoot,
+        packExists: existsSync(packRoot),
+      }
+    },
+
+    async 'ssh:remote-agent-log'(_page, { lines }) {
+      const count = Math.min(200, Math.max(10, Math.round(Number(lines)) || 80))
+      try {
+        const { stdout } = await sshSessionManager.execScript(logTailScript(REMOTE_LOG_DISPLAY_PATH, count), 10_000)
+        return { ok: true, log: stdout, path: REMOTE_LOG_DISPLAY_PATH }
+      } catch (error) {
+        return { ok: false, error: messageOf(error) }
+      }
+    },
   } satisfies Handlers<typeof SSH_CHANNELS>
 }

@@ -1,14 +1,21 @@
 // Sets the global workspace, and binds and switches the session that the window shows.
+
 import { statSync } from 'node:fs'
 import type { Handlers } from '../../bridge/channel.ts'
 import type { WORKSPACE_CHANNELS } from '../../bridge/channels/workspace.ts'
-import type { Services } from '../../entrances/services.ts'
 import { fieldsOf, messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { ensureAgentHomeDirs } from '../../foundation/home/agent-home.ts'
 import type { WorkspaceView } from '../../gateway/local-gateway.ts'
 import { bindSessionWorkspace } from '../../gateway/session-workspace-bind.ts'
+import type { MainServices } from '../main-services.ts'
 
-export function createWorkspaceHandlers({ gateway, userData, log }: Services) {
+export function createWorkspaceHandlers({
+  gateway,
+  userData,
+  sshReconnect,
+  sessionRemoteTransport,
+  log,
+}: MainServices) {
   let lastSwitch = 0
 
   function setWorkspace(set: () => WorkspaceView) {
@@ -55,7 +62,13 @@ export function createWorkspaceHandlers({ gateway, userData, log }: Services) {
 
   return {
     'workspace:get': () => gateway.getWorkspace(),
-    'workspace:set': (_page, path) => setWorkspace(() => gateway.setWorkspace(path)),
+    async 'workspace:set'(_page, path) {
+      setWorkspace(() => gateway.setWorkspace(path))
+      await sshReconnect
+        .tryReconnectCurrentSshWorkspace('workspace_set')
+        .catch((error) => log.info(`SSH auto reconnect skipped on workspace_set: ${messageOf(error)}`))
+      return gateway.getWorkspace()
+    },
     'workspace:set-local': (_page, { path }) => setWorkspace(() => gateway.setLocalWorkspace(path)),
 
     async 'workspace:set-active-session'(_page, request) {
@@ -68,8 +81,13 @@ export function createWorkspaceHandlers({ gateway, userData, log }: Services) {
       }
       if (request.bindOnly) return { ok: true, bindOnly: true, sessionId, clearedMissingWorkspace }
       // A switch that had to read a row must not undo a later one that had not.
-      const view = thisSwitch === lastSwitch ? gateway.setActiveSession(sessionId) : gateway.getWorkspace(sessionId)
-      return { ...view, clearedMissingWorkspace }
+      const isLatest = thisSwitch === lastSwitch
+      if (isLatest) gateway.setActiveSession(sessionId)
+      if (isLatest && sessionId && !request.skipRemoteTransport)
+        await sessionRemoteTransport
+          .applySessionRemoteTransport(sessionId)
+          .catch((error) => log.info(`applySessionRemoteTransport: ${messageOf(error)}`))
+      return { ...gateway.getWorkspace(sessionId), clearedMissingWorkspace }
     },
   } satisfies Handlers<typeof WORKSPACE_CHANNELS>
 }

@@ -9,7 +9,7 @@ import { decodeFrame, encodeFrame, HELLO_TIMEOUT_MS, MAX_FRAME_BYTES } from './p
 
 /** The only form that may leave the main process. */
 export interface RemoteAgentWireInfo {
-  /** `<socketPath>#<workspaceRoot>`: one connection serves one root. */
+  /** See `remoteAgentKey`. */
   key: string
   socketPath: string
   remoteGateway: true
@@ -43,6 +43,10 @@ const CHANNEL_DOWN_CODES = new Set([
   'REMOTE_AGENT_NOT_READY',
   'REMOTE_AGENT_WS_ERROR',
 ])
+
+/** One connection serves one root. Two hosts may well have the same socket path and the same root. */
+export const remoteAgentKey = (endpointKey: string, socketPath: string, workspaceRoot: string) =>
+  `${endpointKey}|${socketPath}#${workspaceRoot}`
 
 /** The one test of whether an agent daemon can be reached; a copy made for the window has no opener. */
 export function isRemoteAgentUsable(info: RemoteAgentWireInfo | null | undefined): info is RemoteAgentInfo {
@@ -136,7 +140,7 @@ function failedCall(error: unknown) {
 
 /** Connects with its first call, and again with the first call after its connection has ended. */
 class RemoteAgentClient {
-  private readonly info: RemoteAgentInfo
+  info: RemoteAgentInfo
   private connection: ReturnType<typeof openConnection> | null = null
   runningCalls = 0
 
@@ -171,6 +175,7 @@ let invalidateListener: (() => void) | null = null
 export function getRemoteAgentClient(info: RemoteAgentWireInfo): { call: RemoteAgentCall } {
   if (!isRemoteAgentUsable(info)) throw codedError('REMOTE_AGENT_NOT_READY', 'Remote Agent 隧道未就绪')
   const client = clientCache.get(info.key) ?? new RemoteAgentClient(info)
+  client.info = info
   clientCache.delete(info.key)
   makeRoom()
   clientCache.set(info.key, client)
@@ -194,6 +199,11 @@ function forget(key: string) {
 export function invalidateRemoteAgentClient(info?: Pick<RemoteAgentWireInfo, 'key'>) {
   for (const key of info ? [info.key] : [...clientCache.keys()]) forget(key)
   invalidateListener?.()
+}
+
+/** Its SSH connection has closed. */
+export function invalidateRemoteAgentsForEndpoint(endpointKey: string) {
+  for (const key of [...clientCache.keys()]) if (key.startsWith(`${endpointKey}|`)) invalidateRemoteAgentClient({ key })
 }
 
 /** There is one listener. */

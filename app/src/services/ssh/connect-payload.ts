@@ -3,11 +3,12 @@
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import type { SshEndpoint } from '../../foundation/workspace/target.ts'
+import type { HostKeyTrust } from './host-keys.ts'
 import { detectAgentSocket, type SshAuthMethod, type SshJumpHop } from './ssh-auth.ts'
 import { expandHome, parseProxyJump, resolveHostConfig, type SshConfigBlock, type SshHostConfig } from './ssh-config.ts'
 import type { SshCredentialsStore, SshSavedSecrets } from './ssh-logins.ts'
 
-export interface SshConnectIntent {
+export interface SshConnectIntent extends HostKeyTrust {
   /** An alias of the SSH configuration, a name or an address. It stays the identity of the endpoint. */
   host?: string
   /** Dialled in place of the configured address. */
@@ -24,11 +25,9 @@ export interface SshConnectIntent {
   remember?: boolean
   /** Saved logins may be used. */
   useSaved?: boolean
-  /** The user trusts the host key that was reported last. */
-  acceptNewHostKey?: boolean
 }
 
-export interface SshConnectPayload {
+export interface SshConnectPayload extends HostKeyTrust {
   host: string
   hostname: string
   port: number
@@ -44,7 +43,6 @@ export interface SshConnectPayload {
   agentSocket: string
   jumps: SshJumpHop[]
   remember: boolean
-  acceptNewHostKey: boolean
   config: { matched: boolean; alias: string; hostName: string; proxyJump: string }
   /** For the user, after connecting. */
   warnings: string[]
@@ -130,6 +128,7 @@ export function resolveConnectPayload(
     jumps,
     remember: wish.remember === true,
     acceptNewHostKey: wish.acceptNewHostKey === true,
+    keepSavedHostKey: wish.keepSavedHostKey,
     config: { matched: config.matched, alias, hostName: config.hostName, proxyJump: config.proxyJump },
     warnings: warningsOf(config),
   }

@@ -12,6 +12,13 @@ export interface HostKeyCheckDeps {
   log: (line: string) => void
 }
 
+export interface HostKeyTrust {
+  /** The user trusts the host key that was reported last. */
+  acceptNewHostKey?: boolean
+  /** Only a host that was never seen can be trusted: the model must not accept a changed key. */
+  keepSavedHostKey?: boolean
+}
+
 export const KNOWN_HOSTS_FILE = 'ssh-known-hosts.json'
 
 /** Also reads fingerprints with colons, capitals or a leading "SHA256:". */
@@ -46,12 +53,13 @@ export function createHostKeyCheck({ userDataPath, log }: HostKeyCheckDeps) {
   }
 
   /** Null when the key is the pinned one, or the one that the user has just accepted. */
-  return function verifyHost(hostname: string, port: number, key: Buffer, acceptNewHostKey: boolean): Error | null {
+  return function verifyHost(hostname: string, port: number, key: Buffer, trust: HostKeyTrust): Error | null {
     const entry = `${hostname}:${port}`
     const fingerprint = normalizeFingerprint(key)
     const saved = normalizeFingerprint(readPinned()[entry])
     if (saved !== fingerprint) {
-      const trusted = acceptNewHostKey && reported?.entry === entry && reported.fingerprint === fingerprint
+      const accepted = trust.acceptNewHostKey === true && !(saved && trust.keepSavedHostKey)
+      const trusted = accepted && reported?.entry === entry && reported.fingerprint === fingerprint
       if (!trusted) {
         reported = { entry, fingerprint }
         const error = saved

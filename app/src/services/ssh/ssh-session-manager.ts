@@ -4,7 +4,7 @@
 import type { Client, SFTPWrapper } from 'ssh2'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
-import { createHostKeyCheck } from './host-keys.ts'
+import { createHostKeyCheck, type HostKeyTrust } from './host-keys.ts'
 import { type EndpointSettings, hopSpec, type SshAuthMethod, type SshJumpHop } from './ssh-auth.ts'
 import { createSshCommands } from './ssh-exec.ts'
 import { closeLink, dropLink, forwardSocket, linkStep, openLink, type SshLink } from './ssh-link.ts'
@@ -14,7 +14,7 @@ export type { SshExecResult } from './ssh-exec.ts'
 export type { SftpEntry } from './ssh-sftp.ts'
 
 /** A `SshConnectPayload`, or as much of one as there is. */
-export interface SshConnectRequest {
+export interface SshConnectRequest extends HostKeyTrust {
   /** The name that the user gave; the address when absent. */
   host?: string
   hostname?: string
@@ -29,8 +29,6 @@ export interface SshConnectRequest {
   agentSocket?: string
   /** Nearest first. */
   jumps?: readonly SshJumpHop[]
-  /** The user trusts the host key that was reported last. */
-  acceptNewHostKey?: boolean
 }
 
 interface SshIdentity {
@@ -141,14 +139,13 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
   }
 
   async function establish(target: EndpointSettings, payload: SshConnectRequest, signal: AbortSignal) {
-    const trust = payload.acceptNewHostKey === true
     const links: SshLink[] = []
 
     async function extend(spec: EndpointSettings): Promise<SshLink> {
       const { hostname, port } = spec
       const before = links.at(-1)
       const transport = before && (await linkStep(forwardSocket(before, hostname, port), signal))
-      const check = (key: Buffer) => verifyHost(hostname, port, key, trust)
+      const check = (key: Buffer) => verifyHost(hostname, port, key, payload)
       const link = await openLink(spec, { transport, verifyHost: check, signal })
       links.push(link)
       return link

@@ -1,0 +1,156 @@
+// Who needs which SSH host: a session holds a lease on its workspace while it runs a turn, and the window holds the host
+// of the session that it shows. For each the host is connected, the session's worktree made and the daemon started.
+import { createKeyedQueue } from '../../foundation/base/keyed-queue.ts'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import {
+  buildSshUri,
+  isSameSshTarget,
+  type SshTarget,
+  sshGatewayKey,
+  type WorkspaceTarget,
+} from '../../foundation/workspace/target.ts'
+import type { PackContext } from '../../services/remote/deploy/deploy-pack.ts'
+import type { RemoteAgentInfo } from '../../services/remote/remote-agent-client.ts'
+import type { RemoteGatewayPool } from '../../services/remote/remote-gateway-pool.ts'
+import { tryAutoReconnectSsh } from '../../services/ssh/auto-reconnect.ts'
+import type { SshConnectionPool } from '../../services/ssh/ssh-connection-pool.ts'
+import type { SshCredentialsStore } from '../../services/ssh/ssh-logins.ts'
+import type { LocalGateway } from '../local-gateway.ts'
+
+export interface SessionRemoteTransportDeps {
+  gateway: LocalGateway
+  sshPool: SshConnectionPool
+  remoteGatewayPool: RemoteGatewayPool
+  credentialsStore: SshCredentialsStore
+  buildRemoteGatewayPackContext(): Promise<PackContext>
+  log(line: string): void
+}
+
+interface Hold {
+  target: SshTarget
+  /** It counts among the holders of the host's connection. False: the host could not be connected then. */
+  acquired: boolean
+}
+
+export type SessionRemoteTransport = ReturnType<typeof createSessionRemoteTransport>
+
+/** Commands of one connection run one after another, so quick switching must not pile up the same checks. */
+const VIEW_ENSURE_DEDUPE_MS = 60_000
+
+export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
+  const { gateway, sshPool, remoteGatewayPool, log } = deps
+  const sessionLeases = new Map<string, Hold>()
+  /** A release must not overtake the lease that is still connecting. */
+  const inSessionOrder = createKeyedQueue()
+  const viewEnsureInFlight = new Map<string, { startedAt: number }>()
+  let view: Hold | null = null
+
+  /** The session's own worktree on the host, or the target as it is where none can be made. */
+  async function withSessionWorktree(_sessionId: string, target: SshTarget): Promise<SshTarget> {
+    return target
+  }
+
+  /** False when the user has to connect by hand. */
+  async function connect(target: SshTarget): Promise<boolean> {
+    return (await tryAutoReconnectSsh(target, deps)).ok
+  }
+
+  async function acquire(hold: Hold) {
+    if (hold.acquired || !sshPool.isConnected(hold.target)) return
+    hold.acquired = true
+    await sshPool.acquire(hold.target).catch(() => (hold.acquired = false))
+  }
+
+  /** Stops nothing: the connection and the daemon stay for whoever comes next. */
+  function release(hold: Hold | null | undefined) {
+    if (hold?.acquired) sshPool.release(hold.target)
+  }
+
+  async function ensureDaemon(target: SshTarget): Promise<RemoteAgentInfo | null> {
+    const ssh = sshPool.getConnectedManager(target)
+    return ssh && remoteGatewayPool.ensureForTarget(target, ssh, await deps.buildRemoteGatewayPackContext())
+  }
+
+  /** Null without a connection. Without a session there is no worktree: a repository alone names none. */
+  async function ensureRemoteGatewayForTarget(target: SshTarget, sessionId: string | null) {
+    return ensureDaemon(sessionId ? await withSessionWorktree(sessionId, target) : target)
+  }
+
+  // ---- Leases --------------------------------------------------------------------------------------------------
+
+  function releaseLease(sessionId: string) {
+    release(sessionLeases.get(sessionId))
+    sessionLeases.delete(sessionId)
+  }
+
+  /** Without a daemon the session's tools go over SFTP. */
+  async function takeLease(sessionId: string, target: SshTarget): Promise<string> {
+    if (!isSameSshTarget(sessionLeases.get(sessionId)?.target, target)) releaseLease(sessionId)
+    await connect(target)
+    const lease = sessionLeases.getOrInsert(sessionId, { target, acquired: false })
+    await acquire(lease)
+    lease.target = await withSessionWorktree(sessionId, target)
+    await ensureDaemon(lease.target).catch((error) => log(`session remote lease gateway: ${messageOf(error)}`))
+    return buildSshUri(lease.target)
+  }
+
+  /** Answers the workspace that the session works in from now on, which may be its worktree; empty after a release. */
+  function setSessionRemoteLease(sessionId: string, active: boolean, target: WorkspaceTarget | null): Promise<string> {
+    return inSessionOrder(sessionId, async () => {
+      if (sessionId && active && target?.kind === 'ssh') return takeLease(sessionId, target)
+      releaseLease(sessionId)
+      return ''
+    })
+  }
+
+  const getLeasedTargets = () => [...sessionLeases].map(([sessionId, { target }]) => ({ sessionId, target }))
+
+  /** Of the same login, whatever their folders. */
+  const listLeaseSessionIdsForTarget = (target: SshTarget) =>
+    getLeasedTargets().flatMap((lease) => (isSameSshTarget(lease.target, target) ? [lease.sessionId] : []))
+
+  // ---- The window ----------------------------------------------------------------------------------------------
+
+  /** Waits for the connection at most: a command of another session may keep the host busy for minutes. */
+  async function applySessionRemoteTransport(sessionId: string) {
+    const shown = gateway.getWorkspaceTarget(sessionId)
+    const target = shown?.kind === 'ssh' ? shown : null
+    if (!isSameSshTarget(view?.target, target)) {
+      release(view)
+      view = target && { target, acquired: false }
+    }
+    const own = view
+    if (!target || !own || !(await connect(target)) || view !== own) return
+    await acquire(own)
+    ensureInBackground(target, sessionId)
+  }
+
+  function ensureInBackground(target: SshTarget, sessionId: string) {
+    const key = `${sessionId}|${sshGatewayKey(target)}`
+    if (Date.now() - (viewEnsureInFlight.get(key)?.startedAt ?? 0) < VIEW_ENSURE_DEDUPE_MS) return
+    const own = { startedAt: Date.now() }
+    viewEnsureInFlight.set(key, own)
+    void ensureRemoteGatewayForTarget(target, sessionId)
+      .catch((error) => log(`session ssh remote gateway: ${messageOf(error)}`))
+      .finally(() => viewEnsureInFlight.get(key) === own && viewEnsureInFlight.delete(key))
+  }
+
+  /** The connection declares the root of the call; the session's binding counts only for a call that has none. */
+  function getRemoteAgentInfoForScope(scope: { target: WorkspaceTarget | null; sessionId: string | null }) {
+    if (scope.target) return scope.target.kind === 'ssh' ? remoteGatewayPool.getInfoForWorkspace(scope.target) : null
+    const bound = gateway.getSessionWorkspaceTarget(scope.sessionId || gateway.activeSessionId)
+    return bound?.kind === 'ssh' ? remoteGatewayPool.getInfoForTarget(bound) : null
+  }
+
+  return {
+    getRemoteAgentInfoForScope,
+    applySessionRemoteTransport,
+    setSessionRemoteLease,
+    ensureRemoteGatewayForTarget,
+    getLeasedTargets,
+    listLeaseSessionIdsForTarget,
+    getLeasedSessionIds: () => [...sessionLeases.keys()],
+    anyRemoteLeaseHeld: () => sessionLeases.size > 0,
+    dropLeasesForTarget: (target: SshTarget) => listLeaseSessionIdsForTarget(target).forEach(releaseLease),
+  }
+}

@@ -1,0 +1,192 @@
+// Brings the connections back that the window and the running sessions need, and with them the way to the agent daemon.
+import { setTimeout as sleep } from 'node:timers/promises'
+import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.ts'
+import { codeOf, fieldsOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
+import type { Log } from '../../foundation/logs/log.ts'
+import { type SshTarget, sshGatewayKey } from '../../foundation/workspace/target.ts'
+import {
+  invalidateRemoteAgentClient,
+  type RemoteAgentHealResult,
+  type RemoteAgentWireInfo,
+} from '../../services/remote/remote-agent-client.ts'
+import { wireInfo } from '../../services/remote/remote-gateway-manager.ts'
+import { type AutoReconnectDeps, type ReconnectResult, tryAutoReconnectSsh } from '../../services/ssh/auto-reconnect.ts'
+import type { LocalGateway, WorkspaceView } from '../local-gateway.ts'
+import type { RemoteGatewayRuntime } from './remote-gateway-runtime.ts'
+import type { SessionRemoteTransport } from './session-remote-transport.ts'
+
+export interface SshReconnected {
+  workspace: WorkspaceView
+  remoteGateway: RemoteAgentWireInfo | null
+}
+
+export interface SshReconnectDeps extends Omit<AutoReconnectDeps, 'log'> {
+  gateway: Pick<LocalGateway, 'activeSessionId' | 'getWorkspace' | 'syncRemoteIndexCoreConfig'>
+  transport: Pick<SessionRemoteTransport, 'getLeasedTargets' | 'ensureRemoteGatewayForTarget'>
+  runtime: RemoteGatewayRuntime
+  onReconnected(event: SshReconnected): void
+  log: Pick<Log, 'info' | 'warn'>
+}
+
+/** The session tells which worktree the daemon is started for. */
+interface SshReconnectEntry {
+  target: SshTarget
+  sessionId: string | null
+}
+
+export type SshReconnect = ReturnType<typeof createSshReconnect>
+
+const RECONNECT_DELAY_MS = 2500
+const SUPPRESS_MS = 10_000
+const SETTLE_MS = 350
+const BATCH_SIZE = 2
+/** A host that restarts is away for longer than the first pause. */
+const RETRY_DELAYS_MS = [2500, 5000, 10_000, 15_000, 30_000, 30_000, 30_000, 60_000]
+/** A refused login is never tried again: that locks accounts. */
+const HOST_IS_AWAY = [
+  'SSH_CONN_REFUSED',
+  'SSH_CONNECT_TIMEOUT',
+  'SSH_HOST_UNREACHABLE',
+  'SSH_HANDSHAKE_LOST',
+  'SSH_JUMP_FORWARD_FAILED',
+]
+
+export function createSshReconnect({ gateway, transport, runtime, onReconnected, log, ...ssh }: SshReconnectDeps) {
+  let timer: NodeJS.Timeout | undefined
+  let retryTimer: NodeJS.Timeout | undefined
+  let suppressedUntil = 0
+  let disposed = false
+
+  async function tryReconnectSshTarget({ target, sessionId }: SshReconnectEntry, reason: string) {
+    const result = await tryAutoReconnectSsh(target, { ...ssh, log: log.info })
+    if (hasReconnected(result)) {
+      log.info(`SSH auto reconnect OK (${reason}): ${target.username}@${target.host}`)
+      await transport
+        .ensureRemoteGatewayForTarget(target, sessionId)
+        .catch((error) => log.warn(`SSH leased reconnect gateway: ${messageOf(error)}`))
+    }
+    return result
+  }
+
+  /** The pages are told whatever becomes of the daemon. */
+  async function afterSshReconnectSuccess() {
+    await sleep(SETTLE_MS)
+    try {
+      await runtime.ensureRemoteGatewayForCurrentWorkspace()
+      await gateway.syncRemoteIndexCoreConfig()
+    } catch (error) {
+      const { detail, code } = fieldsOf(error)
+      log.warn(`Remote Gateway 启动失败: ${messageOf(error)}`)
+      if (detail) log.warn(`Remote Gateway 详情: ${textOf(detail)}`)
+      if (code) log.warn(`Remote Gateway 错误码: ${textOf(code)}`)
+    }
+    onReconnected({ workspace: gateway.getWorkspace(), remoteGateway: runtime.getActiveRemoteGatewayWireInfo() })
+  }
+
+  async function tryReconnectCurrentSshWorkspace(reason: string): Promise<ReconnectResult> {
+    const target = runtime.getShownSshTarget()
+    if (!target) return { ok: false, reason: 'not_ssh_workspace' }
+    const result = await tryReconnectSshTarget({ target, sessionId: gateway.activeSessionId }, reason)
+    if (hasReconnected(result)) await afterSshReconnectSuccess()
+    return result
+  }
+
+  /** The window's first; one entry for each folder. */
+  function collectSshReconnectEntries(): SshReconnectEntry[] {
+    const target = runtime.getShownSshTarget()
+    const shown = target ? [{ target, sessionId: gateway.activeSessionId }] : []
+    const byFolder = Map.groupBy([...shown, ...transport.getLeasedTargets()], (entry) => sshGatewayKey(entry.target))
+    return [...byFolder.values()].flatMap((entries) => entries.slice(0, 1))
+  }
+
+  /** Answers the failures: a host that is away does not keep the others from being tried. */
+  async function reconnectActiveAndLeasedSsh(reason: string): Promise<unknown[]> {
+    const entries = collectSshReconnectEntries()
+    const failures: unknown[] = []
+    const results = await mapWithConcurrency(entries, BATCH_SIZE, (entry) =>
+      tryReconnectSshTarget(entry, reason).catch((error) => void failures.push(error)),
+    )
+    if (results.some(hasReconnected) && runtime.getShownSshTarget()) await afterSshReconnectSuccess()
+    return failures
+  }
+
+  async function runPass(reason: string, [nextDelay, ...laterDelays] = RETRY_DELAYS_MS) {
+    const startedAt = Date.now()
+    const failures = await reconnectActiveAndLeasedSsh(reason)
+    for (const error of failures) log.warn(`SSH 自动重连失败: ${messageOf(error)}`)
+    const mayComeBack = failures.length > 0 && failures.every((error) => HOST_IS_AWAY.includes(codeOf(error)))
+    if (!mayComeBack || !nextDelay || disposed || startedAt < suppressedUntil) return
+    clearTimeout(retryTimer)
+    retryTimer = setTimeout(() => runPass(reason, laterDelays), nextDelay)
+  }
+
+  /** Only a failure of the SSH connection itself is thrown. */
+  async function healRemoteAgentTransport({ reason = 'manual' }: { reason?: string }): Promise<RemoteAgentHealResult> {
+    const steps: string[] = []
+    const { kind, sshConnected } = gateway.getWorkspace()
+    if (kind !== 'ssh') return { ok: false, reason: 'not_remote_workspace', steps }
+
+    async function healed(info: RemoteAgentWireInfo, more?: { reconnectedSsh: boolean }) {
+      await gateway.syncRemoteIndexCoreConfig()
+      return { ok: true as const, steps: [...steps, 'sync_configure'], info, ...more }
+    }
+
+    const before = runtime.getActiveRemoteGatewayWireInfo()
+    if (before) {
+      invalidateRemoteAgentClient(before)
+      steps.push('invalidate_stale_client')
+    }
+
+    if (!sshConnected) {
+      steps.push('ssh_reconnect')
+      const result = await tryReconnectCurrentSshWorkspace(`heal_${reason}`)
+      if (!result.ok) return { ok: false, reason: 'ssh_reconnect_failed', error: result.reason, steps }
+      if (result.reconnected) steps.push('ssh_reconnected')
+      const info = runtime.getActiveRemoteGatewayWireInfo()
+      if (info) return healed(info, { reconnectedSsh: !!result.reconnected })
+    }
+
+    steps.push('ensure_gateway')
+    try {
+      const info = await runtime.ensureRemoteGatewayForCurrentWorkspace()
+      if (!info)
+        return { ok: false, reason: 'ensure_skipped', error: '远程工作空间未连接或无法注入 Remote Agent', steps }
+      if (before && before.key !== info.key) {
+        invalidateRemoteAgentClient(before)
+        steps.push('invalidate_rotated_client')
+      }
+      return await healed(wireInfo(info))
+    } catch (error) {
+      return { ok: false, reason: 'ensure_failed', error: messageOf(error), code: codeOf(error), steps }
+    }
+  }
+
+  return {
+    tryReconnectCurrentSshWorkspace,
+    healRemoteAgentTransport,
+
+    /** Closes in quick succession make one pass, with the first one's reason. */
+    scheduleSshAutoReconnect(reason: string) {
+      if (disposed || timer || Date.now() < suppressedUntil) return
+      clearTimeout(retryTimer)
+      timer = setTimeout(() => {
+        timer = undefined
+        void runPass(reason)
+      }, RECONNECT_DELAY_MS)
+    },
+
+    /** The user has disconnected. */
+    suppressSshReconnect() {
+      suppressedUntil = Date.now() + SUPPRESS_MS
+      clearTimeout(retryTimer)
+    },
+
+    disposeSshReconnectTimer() {
+      disposed = true
+      clearTimeout(timer)
+      clearTimeout(retryTimer)
+    },
+  }
+}
+
+const hasReconnected = (result: ReconnectResult | undefined) => !!result?.ok && !!result.reconnected

@@ -1,0 +1,81 @@
+// Brings the indexes of one root up to date shortly after its files have changed. It never starts a core or a first build.
+import { join } from 'node:path'
+import { fieldsOf, messageOf } from '../../../foundation/base/unknown-value.ts'
+import { isAllowedPath } from '../../../foundation/workspace/path-policy.ts'
+import { isGraphSourcePath } from '../../../foundation/workspace/source-files.ts'
+import type { RemoteIndexCoreHost } from './remote-index-core.ts'
+
+export interface IndexIncrementsDeps {
+  root: string
+  core: Pick<RemoteIndexCoreHost, 'isReady' | 'invoke'>
+  /** Throws for a path that is not allowed. */
+  resolvePath(input: string): string
+  log(line: string): void
+}
+
+export interface ChangeNotice {
+  filePath?: string
+  encoding?: string
+  op?: string
+}
+
+const DEBOUNCE_MS = 800
+const BUSY_RETRY_MS = 5000
+const MAX_BUSY_RETRIES = 60
+
+const INDEXES = {
+  codebase: { status: 'codebase.status', start: 'codebase.index.start' },
+  graph: { status: 'graph.status', start: 'graph.index.start' },
+} as const
+type IndexKind = keyof typeof INDEXES
+
+export function createIndexIncrements({ root, core, resolvePath, log }: IndexIncrementsDeps) {
+  const timers = new Map<IndexKind, NodeJS.Timeout>()
+
+  function schedule(kind: IndexKind, reason: string, busyCount = 0) {
+    if (!core.isReady()) return
+    const skip = (error: unknown) => log(`remote ${kind} incremental skipped: ${messageOf(error)}`)
+    const run = () => update(kind, reason, busyCount).catch(skip)
+    clearTimeout(timers.get(kind))
+    timers.set(kind, setTimeout(run, busyCount ? BUSY_RETRY_MS : DEBOUNCE_MS))
+  }
+
+  async function update(kind: IndexKind, reason: string, busyCount: number) {
+    const { indexed, indexing } = fieldsOf(await core.invoke(INDEXES[kind].status, {}))
+    if (!indexed) return
+    if (!indexing) {
+      await core.invoke(INDEXES[kind].start, { force: false, skipIfReady: false })
+      log(`remote ${kind} incremental started (${reason})`)
+    } else if (kind === 'codebase') {
+      if (busyCount >= MAX_BUSY_RETRIES) throw new Error('still busy after retries')
+      schedule(kind, reason, busyCount + 1)
+    }
+  }
+
+  function refusalOfPath(filePath: string): string | undefined {
+    let path: string
+    try {
+      path = resolvePath(filePath)
+    } catch {
+      return 'out_of_root'
+    }
+    const isIndexed = path !== root && isAllowedPath(path, [root]) && !isAllowedPath(path, [join(root, '.zolvar')])
+    return isIndexed ? undefined : 'ignored_path'
+  }
+
+  function refusalOf({ filePath, encoding, op }: ChangeNotice): string | undefined {
+    if (op === 'write' && encoding && encoding !== 'utf8') return 'non_utf8'
+    return (filePath && refusalOfPath(filePath)) || (core.isReady() ? undefined : 'core_not_ready')
+  }
+
+  return {
+    scheduleIndexForChange({ filePath, encoding, op = 'write' }: ChangeNotice) {
+      const reason = refusalOf({ filePath, encoding, op })
+      if (reason) return { scheduled: false, reason }
+      schedule('codebase', op === 'write' ? 'save' : `external_${op}`)
+      if (!filePath || isGraphSourcePath(filePath)) schedule('graph', 'save')
+      return { scheduled: true }
+    },
+    cancel: () => timers.forEach(clearTimeout),
+  }
+}

@@ -1,0 +1,65 @@
+// An SSH host as the deployment sees it: where the agent keeps its things there, and whose turn it is to change them.
+import { codedError } from '../../../foundation/base/coded-error.ts'
+import { createKeyedQueue } from '../../../foundation/base/keyed-queue.ts'
+import type { SshExecResult, SshSessionManager } from '../../ssh/ssh-session-manager.ts'
+
+export type AgentHost = Pick<
+  SshSessionManager,
+  'status' | 'assertConnected' | 'exec' | 'execScript' | 'getSftp' | 'getClient'
+>
+
+const REMOTE_HOME_DIR = '.zolvar/remote-agent'
+/** Outside the folders of the versions, so that an upgrade keeps it. */
+const LOG_REL = 'logs/agent.log'
+export const REMOTE_UNIT_NAME = 'zolvar-agent.service'
+export const REMOTE_LOG_DISPLAY_PATH = `~/${REMOTE_HOME_DIR}/${LOG_REL}`
+
+export type AgentPaths = Awaited<ReturnType<typeof agentPathsOn>>
+
+export async function agentPathsOn(host: AgentHost) {
+  const home = await getRemoteHome(host)
+  const root = `${home}/${REMOTE_HOME_DIR}`
+  return {
+    root,
+    /** A link to the folder of the version that was deployed last. */
+    current: `${root}/current`,
+    socket: `${root}/run/agent.sock`,
+    log: `${root}/${LOG_REL}`,
+    compileCache: `${root}/compile-cache`,
+    unit: `${home}/.config/systemd/user/${REMOTE_UNIT_NAME}`,
+  }
+}
+
+/** Callers at the same time share one question; one that failed is asked again. */
+export function oncePerHost<T>(ask: (host: AgentHost) => Promise<T>) {
+  const answers = new WeakMap<AgentHost, Promise<T>>()
+  const askAnew = (host: AgentHost) =>
+    ask(host).catch((error) => {
+      answers.delete(host)
+      throw error
+    })
+  return (host: AgentHost) => answers.getOrInsertComputed(host, askAnew)
+}
+
+const getRemoteHome = oncePerHost(async (host) => {
+  const { stdout } = await host.exec('echo $HOME', null, 5000, { loginShell: false })
+  const home = lastLine(stdout) // the account's start-up files may have printed something
+  if (!home) throw codedError('REMOTE_HOME_UNKNOWN', '无法解析远程 HOME 目录')
+  return home
+})
+
+export const lastLine = (output: string) => output.trim().split('\n').at(-1)?.trim() ?? ''
+
+export const runLines = (host: AgentHost, lines: string[], timeoutMs: number) =>
+  host.execScript(lines.join('\n'), timeoutMs)
+
+/** What a failed command said, for the `detail` of its failure. */
+export const outputOf = ({ stdout, stderr }: SshExecResult) => [stdout.trim(), stderr.trim()].filter(Boolean).join('\n')
+
+const inOrder = createKeyedQueue()
+
+/** All workspaces of one login share its pack and its daemon. */
+export function withEndpointDeployLock<T>(host: AgentHost, task: () => Promise<T>): Promise<T> {
+  const { host: name, port, username } = host.status()
+  return inOrder(name ? `${username}@${name}:${port}` : 'default', task)
+}

@@ -1,0 +1,300 @@
+// Puts the agent pack on an SSH host. It is unpacked and checked beside its place and then renamed into it, so that a cut
+// connection, a full disk or another desktop at the same moment leaves the former pack or the new one, never half of one.
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { codedError } from '../../../foundation/base/coded-error.ts'
+import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { shellQuoteSingle as quote } from '../../../foundation/workspace/remote-path.ts'
+import { buildPackTarGz } from '../pack/pack-archive.ts'
+import {
+  evaluateRemotePackPreflight,
+  formatRemotePackMarker,
+  hasLine,
+  type PackMarker,
+  parseRemotePackMarker,
+  REMOTE_PACK_MARKER_REL,
+  requiredFileCheckLines,
+} from '../pack/pack-checks.ts'
+import {
+  assertRemotePackReady,
+  computePackContentHash,
+  type PackManifest,
+  REMOTE_PACK_RUNTIME_REL,
+  RUNTIME_NAME,
+} from '../pack/pack-layout.ts'
+import { type AgentHost, agentPathsOn, lastLine, oncePerHost, outputOf, runLines } from './agent-host.ts'
+
+export interface RemoteDeployProgress {
+  phase: 'prepare' | 'upload' | 'verify' | 'extract' | 'link' | 'runtime' | 'start' | 'done' | 'error'
+  percent: number
+  message: string
+  /** While bytes are sent. */
+  file?: string
+  current?: number
+  total?: number
+  hidden?: true
+}
+
+/** What every deployment is given. */
+export interface PackContext {
+  packRoot: string
+  /** Names the pack's folder on the host. */
+  appVersion: string
+  onProgress(progress: RemoteDeployProgress): void
+}
+
+export interface DeployOptions extends PackContext {
+  log(line: string): void
+  /** Uploads although the host has this content. */
+  force?: boolean
+}
+
+interface Deployment extends DeployOptions {
+  host: AgentHost
+  manifest: PackManifest
+  marker: PackMarker
+  root: string
+  versionDir: string
+  /** Nobody else works in it. */
+  staging: string
+}
+
+const ARCHIVE = 'pack.tar.gz'
+const STAGING_PREFIX = '.staging-'
+/** A staging folder in which nothing has changed for so long belongs to a deployment that has died. */
+const ABANDONED_MINUTES = 10
+
+/** The same for each try, so that the next one clears what a cut connection has left. */
+const stagingNameOf = oncePerHost(async () => STAGING_PREFIX + randomSuffix(12))
+
+const mib = (bytes: number) => (bytes / 1024 / 1024).toFixed(1)
+const shortHash = (hash: string) => hash.slice(0, 8)
+
+/** The caller holds the endpoint's deploy lock. `uploaded`: the host has new content now. */
+export async function deployPack(host: AgentHost, options: DeployOptions) {
+  const { packRoot, onProgress, force } = options
+  const manifest = assertRemotePackReady(packRoot)
+  const [contentHash, { root, current }] = await Promise.all([computePackContentHash(packRoot), agentPathsOn(host)])
+  const marker = { version: options.appVersion || 'dev', contentHash }
+  const places = { root, versionDir: `${root}/${marker.version}`, staging: `${root}/${await stagingNameOf(host)}` }
+  const deployment = { ...options, ...places, host, manifest, marker }
+
+  let uploaded = false
+  if (force || (await needsUpload(deployment))) uploaded = await install(deployment)
+  else onProgress({ phase: 'upload', percent: 82, message: '已存在，跳过上传' })
+  await link(deployment, current)
+  return { uploaded, manifest }
+}
+
+async function needsUpload({ host, versionDir, marker, manifest, log }: Deployment): Promise<boolean> {
+  const found = await readRemoteMarkerState(host, `${versionDir}/${REMOTE_PACK_MARKER_REL}`)
+  const reason = reasonToUpload(found, marker)
+  if (reason) log(`远程 Agent 需重新注入（${reason}，整包约含 ${RUNTIME_NAME} ${manifest.runtimeVersion || '?'}）`)
+  else log(`远程 Agent ${marker.version} 已就绪（内容 ${shortHash(marker.contentHash)}）`)
+  return reason !== null
+}
+
+function reasonToUpload(found: PackMarker, wanted: PackMarker): string | null {
+  if (!found.version) return '首次注入'
+  if (found.contentHash !== wanted.contentHash)
+    return `内容已变化 ${shortHash(found.contentHash) || '(空)'}→${shortHash(wanted.contentHash)}`
+  return found.version === wanted.version ? null : `版本 ${found.version}≠${wanted.version}`
+}
+
+async function readRemoteMarkerState(host: AgentHost, markerPath: string): Promise<PackMarker> {
+  try {
+    return parseRemotePackMarker((await host.execScript(`cat ${quote(markerPath)} 2>/dev/null || true`, 8000)).stdout)
+  } catch (cause) {
+    const message =
+      `无法读取远端 Agent 就绪标记（${messageOf(cause)}）：` +
+      '为避免把已安装的目录误判成「首次注入」而重传整包，这里直接失败。请确认 SSH 连接正常后重试。'
+    throw codedError('REMOTE_GATEWAY_MARKER_UNREADABLE', message, { retryable: true, cause })
+  }
+}
+
+/** False when another desktop has put the same content there meanwhile. */
+async function install(deployment: Deployment): Promise<boolean> {
+  const { host, staging, log } = deployment
+  await assertRemoteDeployTools(host)
+  await prepareStaging(deployment)
+  try {
+    await verify(deployment, await sendArchive(deployment))
+    await extract(deployment)
+    const isNew = await putInPlace(deployment)
+    log('远程 Agent 整包上传并解压完成')
+    return isNew
+  } finally {
+    await host.execScript(`rm -rf ${quote(staging)}`, 20_000).catch(() => {}) // a later deployment clears it
+  }
+}
+
+async function assertRemoteDeployTools(host: AgentHost) {
+  const tools = ['tar', 'sha256sum']
+  const lines = tools.map((tool) => `command -v ${tool} >/dev/null && echo HAS=${tool}`)
+  const { stdout } = await runLines(host, lines, 8000)
+  const missing = tools.filter((tool) => !hasLine(stdout, `HAS=${tool}`))
+  if (missing.length)
+    throw codedError('REMOTE_GATEWAY_TOOLS_MISSING', `远程服务器缺少 ${missing.join('、')}，无法注入远程 Agent`, {
+      detail: missing.join(', '),
+    })
+}
+
+async function prepareStaging({ host, root, staging }: Deployment) {
+  const lines = [
+    `for d in ${quote(root)}/${STAGING_PREFIX}*; do`,
+    `  RECENT=$(find "$d" -cmin -${ABANDONED_MINUTES} 2>/dev/null) && [ -z "$RECENT" ] && rm -rf "$d"`,
+    'done',
+    'set -e',
+    `rm -rf ${quote(staging)}`,
+    `mkdir -p ${quote(root)}`,
+    `mkdir -m 700 ${quote(staging)} ${quote(`${staging}/pack`)}`,
+  ]
+  const result = await runLines(host, lines, 20_000)
+  if (result.code)
+    throw codedError('REMOTE_GATEWAY_CLEANUP_FAILED', '远程 Agent 安装目录清理失败（~/.zolvar/remote-agent/<版本>）', {
+      detail: outputOf(result).slice(0, 500),
+    })
+}
+
+/** Answers the archive's digest. */
+async function sendArchive(deployment: Deployment): Promise<string> {
+  const { packRoot, marker, manifest, onProgress, log } = deployment
+  const folder = await mkdtemp(join(tmpdir(), 'zolvar-agent-pack-')) // private, and nobody can guess its name
+  try {
+    const archive = join(folder, ARCHIVE)
+    onProgress({ phase: 'prepare', percent: 2, message: '正在打包…' })
+    const { sha256, sizeBytes } = await buildPackTarGz(packRoot, archive, (fed, total) => {
+      const percent = 2 + Math.round((fed / total) * 2)
+      onProgress({ phase: 'prepare', percent, message: `正在打包 ${mib(fed)}/${mib(total)} MB` })
+    })
+    const runtime = `${RUNTIME_NAME} ${manifest.runtimeVersion}`
+    log(`正在注入远程 Agent ${marker.version}（含 ${runtime}，压缩后 ${mib(sizeBytes)}MB）…`)
+    await upload(deployment, archive, sizeBytes)
+    return sha256
+  } finally {
+    await rm(folder, { recursive: true, force: true }).catch(() => {}) // the system clears its temporary files
+  }
+}
+
+async function upload({ host, staging, onProgress }: Deployment, archive: string, total: number) {
+  let shown = ''
+  function report(current: number) {
+    const message = `${current && mib(current)}/${mib(total)} MB`
+    if (message === shown) return
+    shown = message
+    const percent = 5 + Math.round((current / total) * 75)
+    onProgress({ phase: 'upload', percent, message, file: ARCHIVE, current, total })
+  }
+
+  const sftp = host.getSftp()
+  const sent = Promise.withResolvers<void>()
+  // After a cut the library waits for the host to close the file.
+  const cut = () => sent.reject(new Error('SSH 连接已关闭'))
+  sftp.once('close', cut)
+  report(0)
+  try {
+    sftp.fastPut(archive, `${staging}/${ARCHIVE}`, { step: report }, (error) =>
+      error ? sent.reject(error) : sent.resolve(),
+    )
+    await sent.promise
+  } catch (cause) {
+    throw codedError('REMOTE_GATEWAY_UPLOAD_FAILED', `远程 Agent 上传失败 (${ARCHIVE}): ${messageOf(cause)}`, {
+      cause,
+      detail: await describeDisk(host, staging),
+    })
+  } finally {
+    sftp.off('close', cut)
+  }
+}
+
+/** SFTP has no word for a full disk: it only says "Failure". */
+async function describeDisk(host: AgentHost, path: string): Promise<string> {
+  return host.execScript(`df -h ${quote(path)}`, 8000).then(outputOf, () => '')
+}
+
+async function verify({ host, staging, onProgress }: Deployment, sha256: string) {
+  onProgress({ phase: 'verify', percent: 82, message: '校验 sha256…' })
+  const script = `set -- $(sha256sum < ${quote(`${staging}/${ARCHIVE}`)} 2>/dev/null); echo "HASH=$1"`
+  const found = /^HASH=([0-9a-f]{64})$/m.exec((await host.execScript(script, 20_000)).stdout)?.[1]
+  if (found !== sha256)
+    throw codedError(
+      'REMOTE_GATEWAY_DEPLOY_VERIFY_FAILED',
+      `远程 Agent 上传后校验失败（sha256 ${found ?? '(空)'}≠${sha256}）`,
+    )
+}
+
+async function extract({ host, staging, manifest, onProgress }: Deployment) {
+  onProgress({ phase: 'extract', percent: 84, message: '解压…' })
+  const archive = quote(`${staging}/${ARCHIVE}`)
+  const lines = [
+    'set -e',
+    `DIR=${quote(`${staging}/pack`)}`,
+    `tar -xzpf ${archive} -C "$DIR"`,
+    `rm -f ${archive}`,
+    ...requiredFileCheckLines(manifest.required),
+    '[ -z "$MISSING" ] || exit 1',
+    'echo PACK_OK',
+  ]
+  const result = await runLines(host, lines, 120_000)
+  const { ok, missing } = evaluateRemotePackPreflight(result.stdout, result.code)
+  if (!ok)
+    throw codedError(
+      'REMOTE_GATEWAY_PACK_INCOMPLETE',
+      `远程 Agent 解压后缺项${missing.length ? `：${missing.join(', ')}` : ''}`,
+      { detail: outputOf(result).slice(0, 800) },
+    )
+}
+
+async function putInPlace({ host, root, staging, versionDir, marker, force }: Deployment): Promise<boolean> {
+  const lines = [
+    'set -e',
+    `NEW=${quote(`${staging}/pack`)} OLD=${quote(`${staging}/old`)} DIR=${quote(versionDir)}`,
+    `printf %s ${quote(formatRemotePackMarker(marker))} > "$NEW/${REMOTE_PACK_MARKER_REL}"`,
+    `exec 9> ${quote(`${root}/.lock`)}`,
+    'flock -w 5 9 2>/dev/null || true',
+    `THERE=$(cat "$DIR/${REMOTE_PACK_MARKER_REL}" 2>/dev/null) || true`,
+    ...(force ? [] : [`if [ "$THERE" = "$(cat "$NEW/${REMOTE_PACK_MARKER_REL}")" ]; then echo PACK_KEPT; exit; fi`]),
+    'if [ -e "$DIR" ]; then mv -T "$DIR" "$OLD"; fi',
+    'mv -T "$NEW" "$DIR" || { mv -T "$OLD" "$DIR"; exit 1; }',
+  ]
+  const result = await runLines(host, lines, 20_000)
+  if (result.code)
+    throw codedError('REMOTE_GATEWAY_MARKER_WRITE_FAILED', '远程 Agent 就绪标记写入失败（.pack-ok）', {
+      detail: outputOf(result).slice(0, 500),
+    })
+  return !hasLine(result.stdout, 'PACK_KEPT')
+}
+
+/** By a rename: another desktop may be starting the daemon through the link. */
+async function link({ host, versionDir, onProgress }: Deployment, current: string) {
+  onProgress({ phase: 'link', percent: 86, message: '创建链接…' })
+  const lines = [
+    'set -e',
+    `LINK=${quote(current)} DIR=${quote(versionDir)}`,
+    'if [ ! -L "$LINK" ]; then rm -rf "$LINK"; elif [ "$LINK" -ef "$DIR" ]; then exit; fi',
+    'ln -sfn "$DIR" "$LINK.$$"',
+    'mv -T "$LINK.$$" "$LINK"',
+  ]
+  const result = await runLines(host, lines, 15_000)
+  if (result.code)
+    throw codedError('REMOTE_GATEWAY_LINK_FAILED', '远程 Agent 安装目录链接失败（~/.zolvar/remote-agent/current）', {
+      detail: outputOf(result).slice(0, 500),
+    })
+}
+
+/** The absolute path of the runtime that has been deployed, once it has shown that it runs there. */
+export async function resolveAgentRuntime(host: AgentHost, log: (line: string) => void): Promise<string> {
+  const runtime = `${(await agentPathsOn(host)).current}/${REMOTE_PACK_RUNTIME_REL}`
+  const result = await runLines(host, [`chmod +x ${quote(runtime)} 2>/dev/null`, `${quote(runtime)} -v`], 20_000)
+  const version = lastLine(result.stdout)
+  if (!/^v\d/i.test(version))
+    throw codedError(
+      'REMOTE_RUNTIME_FAILED',
+      `内置 ${RUNTIME_NAME} 未就绪（将自动注入到 ~/.zolvar/remote-agent/）。若仍失败，请确认服务器为 linux-x64 且磁盘空间充足。`,
+      { detail: outputOf(result).slice(0, 800) },
+    )
+  log(`使用注入的 ${RUNTIME_NAME} 运行时 ${version}`)
+  return runtime
+}
