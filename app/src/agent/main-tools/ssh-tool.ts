@@ -67,11 +67,8 @@ async function connect(ssh: SshActions, args: ToolArgs, sessionId?: string) {
   const connected = { connected: true, resolved: answer.resolved, credentialsWarning: answer.credentialsWarning }
   const remotePath = trimmed(args.remotePath)
   if (!remotePath) return { ...connected, note: '已连上。要把工作空间切过去就再调 action=use_workspace + remotePath。' }
-  return {
-    ...connected,
-    workspace: ssh.useWorkspace(remotePath, answer.resolved),
-    note: `已连上并切到远端工作空间：${WHERE_TOOLS_ACT}`,
-  }
+  const workspace = await ssh.useWorkspaceInSession(remotePath, sessionId)
+  return { ...connected, workspace, note: `已连上并切到远端工作空间：${WHERE_TOOLS_ACT}` }
 }
 
 /** Of a failure the model sees only the error and the suggested fix, so those carry the fingerprint and the next step. */

@@ -1,5 +1,6 @@
 // Who needs which SSH host: a session holds a lease on its workspace while it runs a turn, and the window holds the host
 // of the session that it shows. For each the host is connected, the session's worktree made and the daemon started.
+
 import { createKeyedQueue } from '../../foundation/base/keyed-queue.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import {
@@ -16,6 +17,7 @@ import { tryAutoReconnectSsh } from '../../services/ssh/auto-reconnect.ts'
 import type { SshConnectionPool } from '../../services/ssh/ssh-connection-pool.ts'
 import type { SshCredentialsStore } from '../../services/ssh/ssh-logins.ts'
 import type { LocalGateway } from '../local-gateway.ts'
+import { ensureSessionWorktree } from '../worktree/session-worktree.ts'
 
 export interface SessionRemoteTransportDeps {
   gateway: LocalGateway
@@ -45,9 +47,13 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
   const viewEnsureInFlight = new Map<string, { startedAt: number }>()
   let view: Hold | null = null
 
+  const getLeasedSessionIds = () => [...sessionLeases.keys()]
+
   /** The session's own worktree on the host, or the target as it is where none can be made. */
-  async function withSessionWorktree(_sessionId: string, target: SshTarget): Promise<SshTarget> {
-    return target
+  async function withSessionWorktree(sessionId: string, target: SshTarget): Promise<SshTarget> {
+    const ssh = sshPool.getConnectedManager(target)
+    if (!ssh) return target
+    return ensureSessionWorktree({ gateway, ssh, sessionId, target, log, listLeasedSessionIds: getLeasedSessionIds })
   }
 
   /** False when the user has to connect by hand. */
@@ -149,7 +155,7 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
     ensureRemoteGatewayForTarget,
     getLeasedTargets,
     listLeaseSessionIdsForTarget,
-    getLeasedSessionIds: () => [...sessionLeases.keys()],
+    getLeasedSessionIds,
     anyRemoteLeaseHeld: () => sessionLeases.size > 0,
     dropLeasesForTarget: (target: SshTarget) => listLeaseSessionIdsForTarget(target).forEach(releaseLease),
   }

@@ -103,20 +103,24 @@ export class MinimalRemoteGatewayHost {
       send({ type: 'hello_ok', id, workspace: table.root })
     }
 
+    async function answer(id: unknown, result: Promise<unknown>) {
+      try {
+        send({ type: 'result', id, ok: true, data: await result })
+      } catch (error) {
+        send({ type: 'result', id, ok: false, error: failureOf(error) })
+      }
+    }
+
     socket.on('error', (error) => this.options.log(`remote gateway client ws error: ${error.message}`))
     socket.on('close', () => clearTimeout(helloTimer))
-    socket.on('message', async (message) => {
+    socket.on('message', (message) => {
       const frame = decodeFrame(message)
       if (frame === undefined) return refuse(null, 'BAD_JSON', 'invalid json')
       const { type, id = null, workspace, runWorkspaceRoot, method, params } = fieldsOf(frame)
       if (type === 'hello') return greet(id, trimmed(workspace) || trimmed(runWorkspaceRoot))
       if (!table) return refuse(id, 'NOT_READY', 'send hello first')
       if (type !== 'call') return refuse(id, 'UNKNOWN_TYPE', textOf(type))
-      try {
-        send({ type: 'result', id, ok: true, data: await table.call(textOf(method), fieldsOf(params)) })
-      } catch (error) {
-        send({ type: 'result', id, ok: false, error: failureOf(error) })
-      }
+      void answer(id, table.call(textOf(method), fieldsOf(params)))
     })
   }
 }

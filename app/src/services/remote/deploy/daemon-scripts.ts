@@ -113,7 +113,7 @@ export const buildStaleCoreCleanupScript = (dbPath: string) => [
   'if command -v fuser >/dev/null; then HOLDERS=$(fuser "$DB" 2>/dev/null); else HOLDERS=$(lsof -t "$DB" 2>/dev/null); fi',
   'for pid in $HOLDERS; do',
   `  [[ $(tr '\\0' ' ' < /proc/$pid/cmdline) == *zolvar-core* ]] || continue`,
-  '  STAT=$(cat /proc/$pid/stat); set -- ${STAT##*) }',
+  `  set -- $(sed 's/.*) //' /proc/$pid/stat)`,
   '  [ "$2" = 1 ] && kill -TERM $pid && sleep 0.3',
   'done',
 ]
