@@ -21,6 +21,7 @@ import { setModelSettingsEncryptor } from '../foundation/settings/model-settings
 import { type GatewayOptions, LocalGateway } from '../gateway/local-gateway.ts'
 import { killActiveShellChildren } from '../services/commands/process-handles.ts'
 import { setEmbeddingCoreBridge } from '../services/index/embedding-client.ts'
+import { createLspDiagnosticsService } from '../services/lsp/diagnostics/diagnostics-service.ts'
 
 export interface ServiceOptions {
   userData: string
@@ -28,7 +29,7 @@ export interface ServiceOptions {
   secretStorage: SecretEncryptor
   /** Running already. Without one no turn can run, and everything else works. */
   coreBridge: CoreBridge | null
-  gatewayOptions: Pick<GatewayOptions, 'extraReadRoots' | 'sandboxModeOverride' | 'log'>
+  gatewayOptions: Pick<GatewayOptions, 'extraReadRoots' | 'sandboxModeOverride' | 'log' | 'diagnosesChanges'>
 }
 
 export type Services = ReturnType<typeof createServices>
@@ -50,6 +51,7 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
     rustCore: coreBridge,
     log: log.info,
     logDebug: log.debug,
+    createLspDiagnosticsService,
     ...gatewayOptions,
   })
   setLlmCompleteBridge(coreBridge)

@@ -8,6 +8,7 @@ import type { CallScope, WorkspaceTarget } from '../foundation/workspace/target.
 import type { BrowserService } from '../services/browser/browser-service.ts'
 import type { FileReadResult, RemoteFs } from '../services/files/remote-fs.ts'
 import type { GlobOptions, GlobResult, GrepOptions, GrepResult } from '../services/files/search.ts'
+import type { LspDiagnosticsService } from '../services/lsp/diagnostics/diagnostics-service.ts'
 import type {
   GetRemoteAgentClient,
   RemoteAgentHealResult,
@@ -24,8 +25,10 @@ import { createAgentHandlers } from './handlers/agent.ts'
 import { createArtifactHandlers } from './handlers/artifact.ts'
 import { createBrowserHandlers } from './handlers/browser/browser.ts'
 import { createCodebaseHandlers } from './handlers/codebase.ts'
+import { createDiagnosticsHandlers } from './handlers/diagnostics.ts'
 import { createFsHandlers } from './handlers/fs.ts'
 import { createHostHandlers } from './handlers/host.ts'
+import { createLspQueryHandlers } from './handlers/lsp-query.ts'
 import { createLspWorkspaceHandlers } from './handlers/lsp-workspace.ts'
 import { createMemoryHandlers } from './handlers/memory.ts'
 import { createModelHandlers } from './handlers/model.ts'
@@ -39,7 +42,7 @@ import { createCallWriteCheck, createSessionSandbox, type RemoteSandboxScope } f
 import type { GatewaySandbox } from './sandbox/gateway-roots.ts'
 import type { HostPermissions } from './sandbox/host-permissions.ts'
 import { listSidecarDirAt, readSidecarFileAt, type SidecarFileRead } from './sidecar-files.ts'
-import type { IncrementalScheduler, LspDiagnosticsService } from './workspace-watches.ts'
+import type { IncrementalScheduler } from './workspace-watches.ts'
 
 /** A map from full dotted method names to handlers. Each handler states the parameters that it reads. */
 export type RpcHandlers = Record<string, (params: never) => Promise<unknown>>
@@ -205,6 +208,8 @@ export function createExtractedHandlers(deps: RpcHandlerDeps) {
     ...createCodebaseHandlers(deps),
     ...createScmHandlers(deps),
     ...createLspWorkspaceHandlers(deps),
+    ...createLspQueryHandlers(deps),
+    ...createDiagnosticsHandlers(deps),
     ...createUndoHandlers(deps),
     ...createBrowserHandlers(deps),
     ...createWebHandlers(deps),

@@ -8,23 +8,8 @@ import {
   sshTargetKey,
   type WorkspaceTarget,
 } from '../foundation/workspace/target.ts'
+import type { LspDiagnosticsDeps, LspDiagnosticsService } from '../services/lsp/diagnostics/diagnostics-service.ts'
 import type { SshSession } from '../services/ssh/ssh-session-manager.ts'
-
-type SshExec = (command: string, cwd?: string | null, timeoutMs?: number) => ReturnType<SshSession['exec']>
-
-export interface LspDiagnosticsService {
-  startWorkspaceDiagnosticsWatch(root: string, options?: { mode: 'ssh'; sshExec: SshExec }): unknown
-  stopWorkspaceDiagnosticsWatch(root: string): unknown
-  getProjectScanStatus(root: string): unknown
-  /** Without `immediate` the file waits in the queue of its workspace. */
-  scheduleFileDiagnosticsRefresh?(
-    workspaceRoot: string,
-    absPath: string,
-    options?: { immediate: true; mode: 'ssh'; sshExec: SshExec },
-  ): Promise<unknown>
-  invalidateCacheForPath?(absPath: string): void
-  shutdown(): unknown
-}
 
 export interface IncrementalScheduler {
   notifyFileSaved(absPath: string, workspaceRoot?: string): void
@@ -46,12 +31,9 @@ interface SchedulerDeps {
 
 /** Makers of the services that keep an index or diagnostics fresh. Without one, that part rests. */
 export interface WorkspaceServices {
-  createLspDiagnosticsService?: (deps: {
-    userDataPath: string
-    log: (line: string) => void
-    logDebug: (line: string) => void
-    onStoreUpdated: (workspaceRoot: string | null) => void
-  }) => LspDiagnosticsService
+  /** False: files are diagnosed only on request. */
+  diagnosesChanges?: boolean
+  createLspDiagnosticsService?: (deps: LspDiagnosticsDeps) => LspDiagnosticsService
   createGraphIncrementalScheduler?: (deps: SchedulerDeps) => IncrementalScheduler
   createCodebaseIncrementalScheduler?: (deps: SchedulerDeps) => IncrementalScheduler
   createWorkspaceIndexWatcher?: (deps: {
@@ -84,13 +66,13 @@ export function createWorkspaceWatches(services: WorkspaceServices, deps: Worksp
   const { userDataPath, log, logDebug, getWorkspaceRoot, getWatchedTargets, isSshConnected, getSshManager } = deps
   let active: WatchRow[] = []
 
-  const diagnostics = services.createLspDiagnosticsService?.({
+  const diagnostics: LspDiagnosticsService | undefined = services.createLspDiagnosticsService?.({
     userDataPath,
+    followsChanges: services.diagnosesChanges,
     log: (line) => log(`[lsp] ${line}`),
     logDebug: (line) => logDebug(`[lsp] ${line}`),
-    onStoreUpdated(root) {
-      const workspaceRoot = root ? resolve(root) : null
-      const projectScan = workspaceRoot ? (diagnostics?.getProjectScanStatus(workspaceRoot) ?? null) : null
+    onStoreUpdated(workspaceRoot) {
+      const projectScan = diagnostics?.getProjectScanStatus(workspaceRoot)
       deps.publish('diagnostics.store_updated', { workspaceRoot, projectScan })
     },
   })
@@ -138,8 +120,9 @@ export function createWorkspaceWatches(services: WorkspaceServices, deps: Worksp
       if (row.ssh) {
         const manager = getSshManager(row.ssh)
         if (!manager) continue
-        const sshExec: SshExec = (command, cwd, timeoutMs) => manager.exec(command, cwd, timeoutMs)
-        diagnostics.startWorkspaceDiagnosticsWatch(row.root, { mode: 'ssh', sshExec })
+        diagnostics.startWorkspaceDiagnosticsWatch(row.root, (command, cwd, timeoutMs) =>
+          manager.exec(command, cwd, timeoutMs),
+        )
       } else diagnostics.startWorkspaceDiagnosticsWatch(row.root)
       active.push(row)
     }

@@ -26,8 +26,10 @@ export async function assembleServices(options: HeadlessServiceOptions) {
   if (core) log.info(`zolvar-core 已启动：${core.binaryPath}`)
 
   try {
-    // Nobody can be asked here, so what the sandbox would ask about is refused.
-    const gatewayOptions = { sandboxModeOverride: options.sandbox || null }
+    const gatewayOptions = {
+      sandboxModeOverride: options.sandbox || null, // nobody can be asked here, so what it would ask about is refused
+      diagnosesChanges: false, // nothing here shows diagnostics or puts them into a prompt
+    }
     const services = createServices({ userData, log, secretStorage, coreBridge: core?.bridge ?? null, gatewayOptions })
     const { gateway } = services
     const { sandboxMode } = gateway.getPermissions()

@@ -5,6 +5,7 @@ import type { CoreBridge } from '../../src/foundation/core-client/core-bridge.ts
 import type { CoreConfig } from '../../src/foundation/core-client/core-protocol.ts'
 import { type GatewayOptions, type GatewaySsh, LocalGateway } from '../../src/gateway/local-gateway.ts'
 import { invokeByName } from '../../src/gateway/methods.ts'
+import type { LspDiagnosticsService } from '../../src/services/lsp/diagnostics/diagnostics-service.ts'
 import { createPortForwardManager } from '../../src/services/ssh/port-forwards.ts'
 import { startRealCore } from '../fixtures/real-core.ts'
 import { tempDir, tempHome } from '../fixtures/temp-dir.ts'
@@ -193,7 +194,7 @@ test('watches follow the workspaces in use', async () => {
     notifyWorkspaceOpened: call(`${name} opened`),
   })
   let change = (_path: string, _root: string) => {}
-  let storeUpdated = (_root: string | null) => {}
+  let storeUpdated = (_root: string) => {}
   const { gateway, a, b } = createGateway({
     getLeasedSessionIds: () => ['s2'],
     createGraphIncrementalScheduler: scheduler('graph'),
@@ -209,7 +210,7 @@ test('watches follow the workspaces in use', async () => {
         stopWorkspaceDiagnosticsWatch: call('unwatch'),
         getProjectScanStatus: () => ({ running: false }),
         shutdown: call('shutdown'),
-      }
+      } as unknown as LspDiagnosticsService
     },
   })
   const take = () => calls.splice(0).map((line) => line.replace(a, 'A').replace(b, 'B'))

@@ -4,7 +4,9 @@
 import { fieldsOf, isGiven, listOf, oneLine, trimmedString } from '../../foundation/base/unknown-value.ts'
 import type { TraceTool } from '../../foundation/messages/run-events.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
-import { type GatewayCaller, invokeByName } from '../../gateway/methods.ts'
+import type { GatewayCaller } from '../../gateway/methods.ts'
+import { isError } from '../../services/lsp/diagnostic.ts'
+import { loadLspSettings } from '../../services/lsp/lsp-settings.ts'
 import { FILE_WRITE_TOOL_NAMES, hostExecLooksValidation, MUTATING_TOOL_NAMES } from '../catalog/tool-names.ts'
 import { type Trace, traceToolsOf } from './turn-delivery.ts'
 
@@ -79,12 +81,6 @@ export interface ReadinessVerdict {
   evidence: CollectedEvidence & Partial<Omit<ReadinessEvidence, 'browserToolUsed' | 'expectation'>>
 }
 
-export interface LspDiagnosticsSettings {
-  enabled: boolean
-  timeoutMs?: number
-  maxPerFile?: number
-}
-
 export interface TurnReadinessOptions {
   gateway?: GatewayCaller | null
   trace?: Trace
@@ -92,8 +88,6 @@ export interface TurnReadinessOptions {
   workspacePath?: string | null
   userDataPath?: string | null
   startedAt?: number | null
-  /** Without it, diagnostics count as switched off. */
-  loadLspSettings?: ((userDataPath: string) => LspDiagnosticsSettings) | null
 }
 
 type Fields = Record<string, unknown>
@@ -197,37 +191,35 @@ export function collectEvidence(trace?: Trace): ReadinessEvidence {
 
 async function collectDiagnostics(
   evidence: ReadinessEvidence,
-  { gateway, sessionId, workspacePath, userDataPath, loadLspSettings }: TurnReadinessOptions,
+  { gateway, sessionId, workspacePath, userDataPath }: TurnReadinessOptions,
 ): Promise<DiagnosticsEvidence | null> {
   const files = evidence.filePaths.slice(0, MAX_DIAG_FILES)
   if (!gateway || !files.length || !userDataPath) return null
-  const settings = loadLspSettings?.(userDataPath)
-  if (!settings?.enabled) return null
+  const settings = loadLspSettings(userDataPath)
+  if (!settings.enabled) return null
   const workspaceRoot = trimmedString(workspacePath)
-  const answer = fieldsOf(
-    await invokeByName(
-      gateway,
-      'workspace.diagnostics',
-      {
-        files,
-        maxFiles: files.length,
-        maxPerFile: settings.maxPerFile,
-        minSeverity: 'error', // warnings would use up the number per file, which is cut after this filter
-        timeoutMs: Number(settings.timeoutMs) > 0 ? settings.timeoutMs : RPC_TIMEOUT_MS,
-        ...(workspaceRoot && { workspaceRoot }),
-        ...(sessionId && { sessionId }),
-      },
-      { timeoutMs: RPC_TIMEOUT_MS },
-    ),
+  const answer = await gateway.invokeRpc(
+    'workspace.diagnostics',
+    {
+      files,
+      listedOnly: true, // errors elsewhere in the workspace are not this turn's, and would push its own out
+      includeGitDirty: false,
+      maxFiles: files.length,
+      maxPerFile: settings.maxPerFile,
+      minSeverity: 'error', // warnings would use up the number per file, which is cut after this filter
+      timeoutMs: settings.timeoutMs > 0 ? settings.timeoutMs : RPC_TIMEOUT_MS,
+      waitMs: RPC_TIMEOUT_MS * 0.9, // one slow file must not hide the errors of the others
+      ...(workspaceRoot && { workspaceRoot }),
+      ...(sessionId && { sessionId }),
+    },
+    { timeoutMs: RPC_TIMEOUT_MS },
   )
-  if (answer.ok !== true) return null
-  const items = listOf(answer.items).map(fieldsOf)
-  const errors = items.flatMap(({ file, diagnostics }) =>
-    listOf(diagnostics)
-      .map(fieldsOf)
-      .filter(({ severity }) => severity === 'error')
-      .map(({ line, message }) => ({ place: `${file ?? ''}${Number(line) > 0 ? `:${line}` : ''}`, message })),
+  if (!answer.ok || answer.enabled === false) return null
+  const errors = answer.items.flatMap(({ file, diagnostics }) =>
+    diagnostics.filter(isError).map(({ line, message }) => ({ place: `${file}:${line}`, message })),
   )
+  // A check that failed is no evidence of a clean file.
+  if (!errors.length && answer.skipped.some(({ error }) => error)) return null
   return {
     hasErrors: errors.length > 0,
     errorCount: errors.length,

@@ -233,22 +233,18 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
   function refreshDiagnosticsHere(path: string, root: string | undefined) {
     const { lspDiagnostics } = ctx
     // Through the queue of the service: an agent may write hundreds of files in one turn.
-    if (root && lspDiagnostics?.scheduleFileDiagnosticsRefresh)
-      inBackground(() => lspDiagnostics.scheduleFileDiagnosticsRefresh?.(root, path))
-    else inBackground(() => lspDiagnostics?.invalidateCacheForPath?.(path))
+    if (root) inBackground(() => lspDiagnostics?.scheduleFileDiagnosticsRefresh(root, path))
+    else lspDiagnostics?.invalidateCacheForPath(path)
   }
 
   function refreshDiagnosticsOnHost(path: string) {
     const { lspDiagnostics } = ctx
-    if (!lspDiagnostics?.scheduleFileDiagnosticsRefresh || !perms.shellExec || !deps.isSshConnectedForCall()) return
+    if (!lspDiagnostics || !perms.shellExec || !deps.isSshConnectedForCall()) return
     inBackground(() => {
       const ssh = deps.requireSshForCall()
-      const root = (cwdForCall() ?? '').replaceAll('\\', '/').replace(/\/$/, '')
-      return lspDiagnostics.scheduleFileDiagnosticsRefresh?.(root, path, {
-        immediate: true,
-        mode: 'ssh',
-        sshExec: (command, cwd, timeoutMs) => ssh.exec(command, cwd, timeoutMs),
-      })
+      return lspDiagnostics.scheduleFileDiagnosticsRefresh(cwdForCall() ?? '/', path, (command, cwd, timeoutMs) =>
+        ssh.exec(command, cwd, timeoutMs),
+      )
     })
   }
 

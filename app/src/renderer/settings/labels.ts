@@ -68,6 +68,13 @@ export const SETTINGS_LABELS = {
     '让 Agent 通过手机摄像头看一眼现实世界（桌上的东西、你本人、现场），一次一张、不常开；每次拍摄手机上都会显示提示。默认关。',
     'Lets the agent look at the real world through your phone’s camera, one picture at a time. The phone shows a notice for each. Off by default.',
   ],
+  perm_lsp: ['启用 LSP 诊断注入', 'Diagnostics from language servers'],
+  perm_lsp_hint: [
+    '用语言服务器和项目自己的检查工具（tsc、eslint 等）检查代码，结果标在编辑器里并告诉 Agent。未安装的 TypeScript、Python 工具会通过 npx 下载。',
+    'Checks code with language servers and the project’s own checkers (tsc, eslint and others), marks what they find and tells the agent. Missing TypeScript and Python tools are fetched with npx.',
+  ],
+  perm_lsp_on: ['LSP 诊断已开启 ✓', 'Diagnostics switched on ✓'],
+  perm_lsp_off: ['LSP 诊断已关闭 ✓', 'Diagnostics switched off ✓'],
   perm_desktop_camera: ['启用本机摄像头', 'This computer’s camera'],
   perm_desktop_camera_hint: [
     '让 Agent 抓这台电脑上接的摄像头（外接 UVC，如 OBSBOT Tiny 2）的一帧画面，一次一张、不落盘；需要本机有 ffmpeg。带云台的机型（Tiny 2 这类）还能被转过去 / 读当前朝向（Windows 走 DirectShow，Linux 走 v4l2-ctl），一次一动、每次都会读回真实位置。默认关。',

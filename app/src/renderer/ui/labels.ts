@@ -11,6 +11,7 @@ import { CHANGES_LABELS } from '../panes/changes/labels.ts'
 import { CONTEXT_LABELS } from '../panes/context/labels.ts'
 import { EDITOR_LABELS } from '../panes/files/editor/labels.ts'
 import { FILES_LABELS } from '../panes/files/labels.ts'
+import { PROBLEMS_LABELS } from '../panes/files/problems/labels.ts'
 import { SCM_LABELS } from '../panes/scm/labels.ts'
 import { TERMINAL_LABELS } from '../panes/terminal/labels.ts'
 import { SESSIONS_LABELS } from '../sessions/labels.ts'
@@ -56,6 +57,7 @@ export const I18N_MESSAGES = {
   ...TERMINAL_LABELS,
   ...CONTEXT_LABELS,
   ...EDITOR_LABELS,
+  ...PROBLEMS_LABELS,
   ...SETTINGS_LABELS,
   ...MODEL_EDITOR_LABELS,
   ...HELP_LABELS,

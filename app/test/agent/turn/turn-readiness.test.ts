@@ -81,7 +81,6 @@ test('page errors come before diagnostics, diagnostics before commands, and only
     sessionId: 's',
     userDataPath: '/data',
     startedAt: Date.now() - 5000,
-    loadLspSettings: () => ({ enabled: true, timeoutMs: 700, maxPerFile: 20 }),
   }
   const first = await evaluateTurnReadiness(options)
   expect(first.reason).toBe('browser_runtime_errors')
@@ -92,7 +91,7 @@ test('page errors come before diagnostics, diagnostics before commands, and only
     diagnostics: { errorCount: 1, samples: ['a.ts:3 no such'] },
   })
   const params = Object.fromEntries(asked)
-  expect(params['workspace.diagnostics']).toMatchObject({ files: ['a.ts'], minSeverity: 'error', timeoutMs: 700 })
+  expect(params['workspace.diagnostics']).toMatchObject({ files: ['a.ts'], minSeverity: 'error', listedOnly: true })
   expect(params['browser.console']).toMatchObject({ errorsOnly: true, sessionId: 's' })
   expect(params['browser.console']!['sinceMs']).toBeGreaterThanOrEqual(5000)
 

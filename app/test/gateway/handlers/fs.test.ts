@@ -206,8 +206,8 @@ test('a write is told to whoever keeps an index or diagnostics', async () => {
     graphIncremental: tell('graph'),
     codebaseIncremental: tell('codebase'),
     lspDiagnostics: {
-      async scheduleFileDiagnosticsRefresh(root: string, path: string, options?: { mode: string }) {
-        told.push(['lsp', path, root, options?.mode])
+      async scheduleFileDiagnosticsRefresh(root: string, path: string, sshExec?: unknown) {
+        told.push(['lsp', path, root, sshExec && 'ssh'])
         throw new Error('no server')
       },
       invalidateCacheForPath: (path: string) => void told.push(['lsp cache', path]),

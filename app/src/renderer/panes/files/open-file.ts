@@ -3,11 +3,13 @@
 import { gwState } from '../../core/gateway.ts'
 import { getSidePanelTab, isSidePanelOpen, openSidePanel } from '../../frame/side-panel.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
+import { getMergedContextFilePaths } from '../../turn/prepare/editor-context.ts'
 import { revealMonacoLine } from './editor/code-editor.ts'
 import { isMonacoPathDirty } from './editor/documents.ts'
 import { openArtifactTab } from './editor/tabs.ts'
 import { refreshArtifactsDirectory } from './list/directory-listing.ts'
 import { resolveBrowseDirAbs } from './paths.ts'
+import { warmWorkspaceDiagnostics } from './problems/problems-list.ts'
 import { workspaceArtifacts } from './store/listing-cache.ts'
 import { selectedArtifactPath } from './store/session-artifacts.ts'
 import { statArtifactFile } from './view/read-file.ts'
@@ -19,6 +21,7 @@ import {
 } from './workspace-mapping.ts'
 
 const DEFAULT_EDITOR_REL_CANDIDATES = ['.zolvar/AGENTS.md', 'AGENTS.md', 'README.md', 'readme.md', 'package.json']
+const WARMED_FILES = 8
 const CODE_FILE_EXT_RE = /\.(?:tsx?|jsx?|[mc]js|vue|py|go|rs|java|cs|cpp|c|h|md|json|ya?ml)$/i
 
 /** The path may have been written from another machine's point of view. Unsaved text is shown as it is. */
@@ -53,4 +56,5 @@ export async function ensureDefaultWorkspaceEditor() {
   // A pane that the user has turned to meanwhile stays.
   if (!shownPane() || shownPane() === paneBefore) openSidePanel({ tab: 'files' })
   if (file && !selectedArtifactPath) await openArtifactTab(file, { unasked: true })
+  if (file) void warmWorkspaceDiagnostics([file, ...getMergedContextFilePaths(sessionId).slice(0, WARMED_FILES)])
 }

@@ -1,4 +1,5 @@
 // What the agent may do on this machine. The main process has the record; all its views are painted from one answer.
+
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { HostPermissions } from '../../../gateway/sandbox/host-permissions.ts'
 import type { SandboxMode } from '../../../gateway/sandbox/sandbox-policy.ts'
@@ -8,6 +9,7 @@ import { $ } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { initAutoLaunchToggle, syncAutoLaunchToggle } from './auto-launch.ts'
 import { clearCapabilityMark, initCapabilityRequests } from './capability-request.ts'
+import { initDiagnosticsSwitch, loadDiagnosticsSwitch } from './diagnostics-switch.ts'
 import { renderComposerPathPerm } from './path-permission.ts'
 
 /** They have no switch, so one that an older version switched off could never be switched on again. */
@@ -55,6 +57,7 @@ export function onPermissionsPageShown() {
   clearCapabilityMark()
   void loadPermissionsUI()
   void syncAutoLaunchToggle()
+  void loadDiagnosticsSwitch()
 }
 
 export function initPermissionsPage() {
@@ -64,6 +67,7 @@ export function initPermissionsPage() {
       void syncPermissionsToMain({ [flag]: box.checked }, $('perms-hint'))
     })
   initAutoLaunchToggle()
+  initDiagnosticsSwitch()
   initCapabilityRequests()
   void loadPermissionsUI()
 }

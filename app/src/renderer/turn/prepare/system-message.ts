@@ -15,6 +15,7 @@ import { agentLanguagePrompt } from '../../ui/i18n.ts'
 import { throwIfAgentAborted } from '../abort.ts'
 import { agentPrepStepDone, agentPrepStepSkip, agentPrepStepStart } from './checklist.ts'
 import { ctxLimitsFor } from './context-limits.ts'
+import { fetchWorkspaceDiagnosticsContext } from './diagnostics-context.ts'
 import type { EditorFocus } from './editor-context.ts'
 import { buildEditorContextBlock, editorSignalsOf, getMergedContextFilePaths } from './editor-context.ts'
 import type { IndexKind } from './index-gate.ts'
@@ -42,13 +43,17 @@ export async function buildSystemMessage(
   const editor = editorSignalsOf(focus)
   const injectCode = shouldInjectCodeContext(userQuery, { includeEditor, editor: workspacePath ? editor : null })
   const allowCodebase = injectCode || shouldAutoCodebaseSearch(userQuery, workspaceInfo)
+  const wantsDiagnostics = injectCode || editor.hasActiveFile || workspaceInfo?.kind === 'ssh'
   const skipFastIndex = skipAutoCodebaseForTaskTier(taskTier)
 
-  const [indexOk, graphIndexOk, tools, userRules] = await Promise.all([
+  const [indexOk, graphIndexOk, tools, userRules, diagnostics] = await Promise.all([
     gateCodeIndex(options, allowCodebase && !skipFastIndex),
     gateStructureIndex(options, skipFastIndex),
     options.tools,
     buildZolvarMdSystemBlock(userQuery),
+    allowCodebase && wantsDiagnostics && workspacePath
+      ? fetchWorkspaceDiagnosticsContext(userQuery, sessionId, workspacePath)
+      : '',
   ])
   throwIfAgentAborted(signal)
 
@@ -73,7 +78,7 @@ export async function buildSystemMessage(
     skipFastIndex,
     compactMcpTools: tools.some((tool) => isMcpServerToolName(tool.function.name)),
     hasActiveRun: true,
-    turnDataChunks: [allowCodebase && workspacePath ? buildEditorContextBlock(focus) : '', userRules],
+    turnDataChunks: [allowCodebase && workspacePath ? buildEditorContextBlock(focus) : '', diagnostics, userRules],
     continueFromSessionId: consumePendingSessionHandoff(sessionId),
   })
   throwIfAgentAborted(signal)

@@ -63,9 +63,9 @@ export function targetArgument(target: string, projectRoot: string): string {
 /** The same file name is not enough: a project has many an `index.ts`. */
 export function pathsMatch(reported: string, target: string, projectRoot: string): boolean {
   const wanted = fileKey(target)
-  if (!isUnderRoot(absolutePath(reported, projectRoot), projectRoot))
-    // Where the root is reached through a link, checkers name the real place.
-    return fileKey(absolutePath(reported, projectRoot)).endsWith(`/${relativeTo(projectRoot, target)?.toLowerCase()}`)
+  // Where the root is reached through a link, checkers name the real place.
+  if (reported.startsWith('/') && !isUnderRoot(reported, projectRoot))
+    return fileKey(reported).endsWith(`/${relativeTo(projectRoot, target)?.toLowerCase()}`)
   // cargo counts from the top of its own workspace, which may lie above the crate.
   return foldersUpFrom(projectRoot).some((folder) => fileKey(absolutePath(reported, folder)) === wanted)
 }

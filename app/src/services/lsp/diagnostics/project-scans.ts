@@ -157,7 +157,7 @@ export function createProjectScans(deps: ProjectScansDeps) {
     const { enabled, minSeverity } = loadSettings()
     if (!enabled) return { ok: true, skipped: 'disabled' }
     const state = stateOf(root)
-    if (state.running) return state.running
+    if (state.running !== undefined) return state.running
     const { sshExec } = request
     const limits = limitsOf(request, { ...SCAN_LIMITS, minSeverity })
     state.running = (sshExec ? scanOnHost(root, sshExec, limits) : scanHere(root, limits))
@@ -185,7 +185,7 @@ export function createProjectScans(deps: ProjectScansDeps) {
   }
 
   function noteChange(file: string) {
-    for (const { running, changed } of states.values()) if (running) changed.add(fileKey(file))
+    for (const { running, changed } of states.values()) if (running !== undefined) changed.add(fileKey(file))
   }
 
   return { runWorkspaceProjectScan, scheduleWorkspaceProjectScan, getProjectScanStatus, noteChange }

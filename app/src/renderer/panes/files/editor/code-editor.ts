@@ -1,6 +1,8 @@
 // The window's one code editor instance. Showing another file only binds that file's model to it.
+
 import type { editor } from 'monaco-editor'
 import { wireCodeEditorSelectionDrag } from '../../../composer/selection-drag.ts'
+import { startDocumentSync, stopDocumentSync } from '../problems/document-sync.ts'
 import { type EditorDocument, ensureModel } from './documents.ts'
 import { rememberOpenTab } from './editor-context.ts'
 import type { Monaco } from './monaco.ts'
@@ -64,6 +66,7 @@ export function matchPageZoom() {
 /** Leaves the instance without a file. */
 export function unbindMonacoArtifactEditor() {
   endGotoLineFlash?.()
+  stopDocumentSync()
   if (activeDocument) activeDocument.viewState = activeEditor?.saveViewState() ?? activeDocument.viewState
   activeEditor?.setModel(null)
   activeDocument = null
@@ -85,10 +88,12 @@ export function createMonacoArtifactEditor(monaco: Monaco, host: HTMLElement, do
   if (activeDocument !== doc) {
     unbindMonacoArtifactEditor()
     activeEditor.layout() // the host may just have been shown, and the lines wrap at its width
-    activeEditor.setModel(ensureModel(monaco, doc))
+    const model = ensureModel(monaco, doc)
+    activeEditor.setModel(model)
     activeEditor.restoreViewState(doc.viewState)
     activeDocument = doc
     rememberOpenTab(doc.path)
+    startDocumentSync(monaco, doc, model)
   }
   if (pendingGotoLine) revealMonacoLine(...pendingGotoLine)
 }

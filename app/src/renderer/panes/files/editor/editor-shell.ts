@@ -1,6 +1,8 @@
 // The editing area of the files pane. It is built once, and shows one document: in the code editor or as plain text.
+
 import { t } from '../../../ui/i18n.ts'
 import { elementOf, html, setHtmlIfChanged } from '../../../ui/markup.ts'
+import { initProblemsPanel, refreshWorkspaceProblemsPanel } from '../problems/problems-list.ts'
 import { getArtifactPathTranslation } from '../store/path-translations.ts'
 import { showInFileView } from '../view/file-view.ts'
 import { createMonacoArtifactEditor, disposeMonacoArtifactEditor, unbindMonacoArtifactEditor } from './code-editor.ts'
@@ -48,6 +50,7 @@ function buildShell() {
     codeHost: root.querySelector<HTMLElement>('.artifacts-code-host')!,
     textArea: root.querySelector('textarea')!,
   }
+  initProblemsPanel(root)
   shell.save.addEventListener('click', () => shownDocument && saveArtifactEditorContent(shownDocument))
   shell.textArea.addEventListener('input', () => shownDocument && typePlainText(shownDocument, shell.textArea.value))
   root.addEventListener('pointerenter', startMonacoLoad)
@@ -118,6 +121,7 @@ export async function showDocument(doc: EditorDocument) {
   shownDocument = doc
   paintEditorHead()
   showInFileView(root)
+  void refreshWorkspaceProblemsPanel()
   if (!isCode || isBeingTyped || !isMonacoLoadStarted()) return showAsPlainText(doc, isNew)
 
   textArea.hidden = true

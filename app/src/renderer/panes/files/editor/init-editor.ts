@@ -1,7 +1,9 @@
 // Wires the tabs and the editor to the window's theme, font size and language, and to the edits of the page before.
+
 import { onPageEvent } from '../../../core/page-events.ts'
 import { getLanguage } from '../../../ui/i18n.ts'
 import { renderArtifactsList } from '../list/file-list.ts'
+import { initProblemsUpdates } from '../problems/problems-list.ts'
 import { matchPageZoom } from './code-editor.ts'
 import { restoreDraft } from './documents.ts'
 import { readDrafts, writeDrafts } from './drafts.ts'
@@ -21,6 +23,7 @@ export function initArtifactsEditor() {
   void restoreUnsavedEdits()
   addEventListener('pagehide', writeDrafts)
   initArtifactsTabStrip()
+  initProblemsUpdates()
   new MutationObserver(refreshZolvarMonacoTheme).observe(document.documentElement, { attributeFilter: ['data-theme'] })
   new MutationObserver(matchPageZoom).observe(document.documentElement, { attributeFilter: ['style'] })
   let shownLanguage = getLanguage()

@@ -1,0 +1,179 @@
+// The diagnostics of the call's workspace, the editor's documents, and the settings of both.
+import { resolve } from 'node:path'
+import { codedError } from '../../foundation/base/coded-error.ts'
+import { normalizeFilePathInput } from '../../foundation/workspace/host-local.ts'
+import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
+import { getWorkspaceGitChangedAbsPaths } from '../../services/git/diff-context.ts'
+import type { SshExec } from '../../services/lsp/checkers/remote-checkers.ts'
+import { filterByMinSeverity, firstOf, isError, type LspDiagnostic } from '../../services/lsp/diagnostic.ts'
+import type { DiagnosticsAnswer, DiagnosticsQuery } from '../../services/lsp/diagnostics/diagnostics-requests.ts'
+import type { DocumentSync, DocumentSyncAnswer } from '../../services/lsp/diagnostics/live-documents.ts'
+import { type LspSettings, loadLspSettings, type RequestLimits } from '../../services/lsp/lsp-settings.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import { assertNoCredentialFile } from '../sandbox/credential-files.ts'
+
+export interface WorkspaceParam {
+  /** Of this machine. A call on an SSH workspace always means that one. */
+  workspaceRoot?: string
+}
+
+export interface DiagnosticsParams extends DiagnosticsQuery, WorkspaceParam {
+  useDiagnosticStore?: boolean
+  includeGitDirty?: boolean
+}
+
+export interface ReportParams extends WorkspaceParam {
+  filePath: string
+  diagnostics: LspDiagnostic[]
+  language?: string
+  server?: string
+  source?: string
+}
+
+export interface StoreParams extends WorkspaceParam {
+  minSeverity?: string
+  maxProblems?: number
+}
+
+export interface ScanParams extends RequestLimits, WorkspaceParam {
+  force?: boolean
+  background?: boolean
+}
+
+export interface ProblemRow extends LspDiagnostic {
+  file: string
+}
+
+const NO_SERVICE = { ok: false, error: 'LSP 未启用' } as const
+const NO_WORKSPACE = { ok: false, error: '未设置工作区' } as const
+
+export function createDiagnosticsHandlers(deps: RpcHandlerDeps) {
+  const { ctx, perms, cwdForCall, readRootsForCall, assertFsReadEnabled } = deps
+  const service = ctx.lspDiagnostics
+  const isOnHost = () => deps.resolveCallWorkspaceTarget()?.kind === 'ssh'
+  /** Looked up for each command: the connection may be a new one. */
+  const sshExec: SshExec = async (command, cwd, timeoutMs) => deps.requireSshForCall().exec(command, cwd, timeoutMs)
+
+  function rootOf({ workspaceRoot }: WorkspaceParam): string | null {
+    if (isOnHost()) return cwdForCall()
+    const folder = workspaceRoot?.trim() || cwdForCall()
+    return folder && resolve(folder)
+  }
+
+  /** Servers and checkers run there, and read what they like of it. */
+  function readableRootOf(params: WorkspaceParam) {
+    const root = rootOf(params)
+    return root && (isOnHost() ? root : assertAllowedPath(root, readRootsForCall()))
+  }
+
+  function assertReadable(path: string) {
+    assertNoCredentialFile(assertAllowedPath(path, readRootsForCall()), ctx.userDataPath)
+  }
+
+  function whyNoHostShell() {
+    if (!deps.isSshConnectedForCall()) return 'ssh_not_connected'
+    if (!deps.resolveSshManager()) return 'ssh_unavailable'
+    return perms.shellExec ? null : 'shell_exec_disabled'
+  }
+
+  return {
+    async 'workspace.diagnostics'(params: DiagnosticsParams): Promise<DiagnosticsAnswer> {
+      if (!service) return { ...NO_SERVICE, items: [], skipped: [] }
+      assertFsReadEnabled()
+      const root = readableRootOf(params)
+      if (!root) return { ...NO_WORKSPACE, items: [], skipped: [] }
+      const { files = [], useDiagnosticStore = true, includeGitDirty = true, maxFiles } = params
+      if (isOnHost()) {
+        const reason = whyNoHostShell()
+        if (reason)
+          return {
+            ok: true,
+            enabled: false,
+            mode: 'ssh_cli',
+            items: [],
+            skipped: files.map((file) => ({ file, reason })),
+          }
+        const request = { ...params, root, sshExec }
+        return useDiagnosticStore
+          ? service.getAgentDiagnosticsContext(request)
+          : service.diagnoseFilesRemote(request, sshExec)
+      }
+      const request = { ...params, root, assertReadable }
+      if (!useDiagnosticStore) return service.diagnoseFiles(request)
+      const gitDirtyFiles = includeGitDirty ? await getWorkspaceGitChangedAbsPaths(root, { maxFiles }) : []
+      return service.getAgentDiagnosticsContext({ ...request, gitDirtyFiles })
+    },
+
+    async 'workspace.diagnostics_status'() {
+      return service ? { ok: true as const, ...service.getStatus() } : NO_SERVICE
+    },
+
+    async 'workspace.diagnostics_store'({ minSeverity, maxProblems, ...params }: StoreParams) {
+      if (!service) return { ...NO_SERVICE, items: [] }
+      const root = rootOf(params)
+      if (!root) return { ...NO_WORKSPACE, items: [] }
+      const items = service.getWorkspaceStoreSnapshot(root)
+      const rows = items.flatMap(({ file, source, diagnostics }) =>
+        diagnostics.map((found): ProblemRow => ({ file, ...found, source: found.source || source })),
+      )
+      const threshold = !minSeverity || minSeverity === 'warning' || minSeverity === 'error' ? minSeverity : 'unknown'
+      const problems: ProblemRow[] = filterByMinSeverity(rows, threshold).sort(
+        (a, b) => Number(isError(b)) - Number(isError(a)) || a.file.localeCompare(b.file) || a.line - b.line,
+      )
+      return {
+        ok: true as const,
+        enabled: loadLspSettings(ctx.userDataPath).enabled,
+        workspaceRoot: root,
+        items,
+        problems: firstOf(problems, maxProblems),
+        unchecked: service.getUncheckedFiles(root),
+        projectScan: service.getProjectScanStatus(root),
+      }
+    },
+
+    async 'workspace.diagnostics_scan'(params: ScanParams) {
+      if (!service) return NO_SERVICE
+      assertFsReadEnabled()
+      const root = readableRootOf(params)
+      if (!root) return NO_WORKSPACE
+      if (isOnHost() && whyNoHostShell()) return { ok: false, error: 'SSH shell 不可用' }
+      const request = { ...params, sshExec: isOnHost() ? sshExec : undefined }
+      if (!params.background) return service.runWorkspaceProjectScan(root, request)
+      void service.scheduleWorkspaceProjectScan(root, request)
+      return { ok: true, started: true, projectScan: service.getProjectScanStatus(root) }
+    },
+
+    async 'lsp.document_sync'(params: DocumentSync & WorkspaceParam): Promise<DocumentSyncAnswer> {
+      if (!service) return { ...NO_SERVICE, diagnostics: [] }
+      if (isOnHost()) return { ok: true, enabled: false, diagnostics: [], skipped: 'ssh_workspace' }
+      assertFsReadEnabled()
+      const root = readableRootOf(params)
+      return root ? service.syncLiveDocument(root, params) : { ...NO_WORKSPACE, diagnostics: [] }
+    },
+
+    async 'lsp.diagnostics_snapshot'() {
+      return service ? { ok: true as const, items: service.getLiveDiagnosticsSnapshot() } : NO_SERVICE
+    },
+
+    async 'lsp.diagnostics_report'(params: ReportParams) {
+      if (!service) return NO_SERVICE
+      assertFsReadEnabled()
+      const root = rootOf(params)
+      if (!root) return NO_WORKSPACE
+      const { filePath, diagnostics, language, server = 'report', source = 'renderer' } = params
+      if (!filePath) return { ok: false, error: 'invalid path' }
+      const file = assertAllowedPath(normalizeFilePathInput(filePath, cwdForCall()), readRootsForCall())
+      service.reportDiagnostics(root, { file, diagnostics, language, server, source })
+      return { ok: true, file }
+    },
+
+    async 'lsp.settings_get'() {
+      return { ok: true, settings: loadLspSettings(ctx.userDataPath) }
+    },
+
+    async 'lsp.settings_set'(params: Partial<LspSettings>) {
+      if (!service) throw codedError('LSP_DISABLED', NO_SERVICE.error)
+      return { ok: true, settings: service.saveLspSettings(params) }
+    },
+  } satisfies RpcHandlers
+}
