@@ -28,6 +28,7 @@ const SCRIPTS: Script[] = [
     out: path.join(INJECTED_DIR, 'shell-world.js'),
     format: 'iife',
   },
+  { entry: 'services/shell/in-page/view-world.page.ts', out: path.join(INJECTED_DIR, 'view-world.js'), format: 'iife' },
   // It travels with every call into the agent's pages.
   {
     entry: 'services/browser/in-page/scripts.page.ts',

@@ -1,4 +1,5 @@
 // Builds the services of the desktop program, joins them to the window, and opens their channels.
+
 import { requestSandboxApproval, setLateSandboxApprovalHandler } from '../agent/tool-calls/renderer-tool-delegate.ts'
 import { AgentService } from '../entrances/agent-service.ts'
 import { createServices, type Services } from '../entrances/services.ts'
@@ -6,7 +7,9 @@ import { installedExecutable } from '../foundation/base/app-root.ts'
 import { openDesktopSecrets } from '../foundation/home/desktop-secrets.ts'
 import { gatewayReadableDir } from '../foundation/home/user-data-dir.ts'
 import { createGatewayFileLogger } from '../foundation/logs/gateway-file-log.ts'
+import type { BrowserService } from '../services/browser/browser-service.ts'
 import { createTerminalPool, type TerminalPool } from '../services/terminal/terminal-pool.ts'
+import { startBrowserService } from './browser.ts'
 import { awaitCore, watchCore } from './core-watch.ts'
 import type { DesktopFrame, DesktopOptions } from './desktop.ts'
 import { attachMediaProtocol } from './media-protocol.ts'
@@ -17,7 +20,7 @@ import { bootWorkspaceRemoteRuntime } from './workspace-remote-runtime.ts'
 export type MainServices = Services &
   DesktopFrame &
   ReturnType<typeof bootWorkspaceRemoteRuntime> &
-  Pick<DesktopOptions, 'log'> & { agentService: AgentService; terminalPool: TerminalPool }
+  Pick<DesktopOptions, 'log'> & { agentService: AgentService; browser: BrowserService; terminalPool: TerminalPool }
 
 export async function startMainServices({ userData, log, shell, core, quit }: DesktopOptions, frame: DesktopFrame) {
   const secretStorage = openDesktopSecrets({ userData, log })
@@ -35,9 +38,12 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   const remote = bootWorkspaceRemoteRuntime(common, terminalPool, frame.windowTray.sendRendererEvent)
   quit.onStep('ssh', remote.stopRemoteRuntime)
   common.toolServices.sshActions = remote.sshActions
+  const browser = startBrowserService({ shell, getMainWindow: frame.getMainWindow, log: log.info })
+  quit.onStep('browser', browser.close)
+  common.gateway.setBrowser(browser)
   const agentService = new AgentService({ gateway: common.gateway, userDataPath: userData })
 
-  const services: MainServices = { ...common, ...frame, ...remote, agentService, terminalPool, log }
+  const services: MainServices = { ...common, ...frame, ...remote, agentService, browser, terminalPool, log }
   joinToWindow(services)
   if (coreBridge) watchCore(coreBridge, { ...services, quit })
   registerMainIpc(shell.channels, services)

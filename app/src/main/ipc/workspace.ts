@@ -11,6 +11,7 @@ import type { MainServices } from '../main-services.ts'
 
 export function createWorkspaceHandlers({
   gateway,
+  browser,
   userData,
   sshReconnect,
   sessionRemoteTransport,
@@ -83,6 +84,7 @@ export function createWorkspaceHandlers({
       // A switch that had to read a row must not undo a later one that had not.
       const isLatest = thisSwitch === lastSwitch
       if (isLatest) gateway.setActiveSession(sessionId)
+      if (isLatest && sessionId) browser.setActiveViewSessionId(sessionId)
       if (isLatest && sessionId && !request.skipRemoteTransport)
         await sessionRemoteTransport
           .applySessionRemoteTransport(sessionId)

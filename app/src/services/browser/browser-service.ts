@@ -7,7 +7,7 @@ import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import { createPlaywrightRunner } from './automation/playwright-runner.ts'
 import { type CallArgs, joinNotes, scriptTimeoutOf } from './call-args.ts'
 import { mintSnapshotId, normalizeSnapshotId } from './element-refs.ts'
-import type { PageOperationArgs as Args, EngineDeps, ExpectArgs, TypeArgs, ViewEngine } from './engine.ts'
+import type { PageOperationArgs as Args, EngineDeps, ExpectArgs, TypeArgs } from './engine.ts'
 import { applyTarget, type BrowserTarget, ENGINE_BROWSERVIEW, ENGINE_PLAYWRIGHT } from './engine-target.ts'
 import { normalizeAssertions, shapeExpectResult } from './in-page/assertions.ts'
 import { buildContentSignalsScript } from './in-page/observation.ts'
@@ -18,6 +18,7 @@ import { createJournalQueries } from './service/journal-queries.ts'
 import { createLoginState, type LoginStateConfirmations } from './service/login-state.ts'
 import { runVisualDiff, type VisualDiffArgs } from './service/visual-diff.ts'
 import { createBrowserSessionScope } from './session-scope.ts'
+import type { ViewEngine } from './view/controller.ts'
 
 export interface BrowserServiceDeps extends LoginStateConfirmations {
   log(line: string): void
@@ -205,5 +206,6 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
     status,
     close,
     setActiveViewSessionId,
+    setPanelState: view.setPanelState,
   }
 }

@@ -4,8 +4,7 @@ import type { CallArgs } from './call-args.ts'
 import type { Engine } from './engine-target.ts'
 import type { Assertion } from './in-page/assertions.ts'
 import type { JournalScope } from './journals/journal-scope.ts'
-import type { CookieStore } from './partition-cookies.ts'
-import type { ContentSignals, RenderHealth } from './render-health.ts'
+import type { RenderHealth } from './render-health.ts'
 
 export const CHROME_USER_AGENT =
   'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/120.0.0.0 Safari/537.36'
@@ -108,19 +107,4 @@ export interface BrowserEngine extends PageOperations {
   resetViewport(): Promise<unknown>
   resetEmulation(): unknown
   close(): Promise<unknown>
-}
-
-export interface ViewStatus {
-  /** '' without a real page. */
-  url: string
-  title: string
-  hasView: boolean
-  renderHealth: { ok: boolean; page?: ContentSignals | null } | null
-}
-
-/** The engine inside the window. It serves one chat session at a time, and keeps the cookies of all. */
-export interface ViewEngine extends BrowserEngine {
-  status(): ViewStatus
-  activateSession(sessionId: string | null): { ok: boolean; swapped: boolean; partition: string }
-  cookieStore(sessionId: string | null): CookieStore
 }

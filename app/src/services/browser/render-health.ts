@@ -122,4 +122,6 @@ export function renderHealthWarning(health: ({ ok?: boolean } & Partial<RenderHe
 
 /** The view has nothing to draw on yet; the same capture may succeed a moment later. */
 export const isBrowserCaptureSurfaceError = (error: unknown) =>
-  /display surface not available|not available for capture|no current surface|unknownvizerror/i.test(messageOf(error))
+  /display surface not available|not available for capture|no current surface|unknownvizerror|unable to capture screenshot/i.test(
+    messageOf(error),
+  )

@@ -12,7 +12,7 @@ import { createBrowserFrame, type Frame, type FrameState, primaryScreen } from '
 import { hostPage, type PageHost } from './page-host.ts'
 import { watchPage } from './page-watch.ts'
 import type { Platform } from './platform.ts'
-import type { AppWindow, ShellOptions, WindowEvents, WindowOptions, WindowState } from './shell.ts'
+import type { AppWindow, ShellOptions, ViewScreen, WindowEvents, WindowOptions, WindowState } from './shell.ts'
 import { ORIGIN } from './wire.ts'
 
 /** A window is seen without its page only when that takes longer. */
@@ -97,6 +97,7 @@ export function createAppWindow(options: WindowOptions, deps: AppWindowDeps) {
         drag: (grasp) => own.frame?.drag?.(grasp),
         resized: () => own.frame?.refresh?.(),
         openLink: (url) => void openLink(url).catch((error) => log.warn(`打开链接失败: ${messageOf(error)}`)),
+        viewInput: (input) => void events.emit('viewInput', input),
         listFolder,
         makeFolder,
       },
@@ -158,8 +159,17 @@ export function createAppWindow(options: WindowOptions, deps: AppWindowDeps) {
     )
   }
 
+  const ignore = () => {} // the page has gone, and the next one places the view anew
+  const viewScreen: ViewScreen = {
+    place: (at) => void body?.host.world?.call('placeView', at).catch(ignore),
+    paint: async (picture) => body?.host.world?.call('paintView', picture).catch(ignore),
+    setCursor: (cursor) => void body?.host.world?.call('setViewCursor', cursor).catch(ignore),
+    writeClipboard: (text) => void body?.host.world?.call('writeClipboard', text).catch(ignore),
+  }
+
   const window: AppWindow = {
     state,
+    viewScreen,
     get page() {
       return body?.host.page ?? null
     },

@@ -10,6 +10,7 @@ import { createChannels } from './channels.ts'
 import { createContent } from './content.ts'
 import { createPlatform } from './platform.ts'
 import type { Shell, ShellOptions, WindowOptions } from './shell.ts'
+import { createPartition, type Partition, type PartitionOptions } from './views/partition.ts'
 import { ORIGIN } from './wire.ts'
 
 /** The browser of a killed run holds the profile for about two seconds more. */
@@ -24,6 +25,7 @@ export function createShell({ userData, content: files, windowSize, disableGpu, 
   const content = createContent(files)
   let entry: ReturnType<typeof createAppWindow> | undefined
   const quitting = new AbortController()
+  const partitions = new Map<string, Partition>()
   let browser: Browser | null = null
 
   async function keepBrowserRunning() {
@@ -76,14 +78,21 @@ export function createShell({ userData, content: files, windowSize, disableGpu, 
     return entry.window
   }
 
+  function partition(name: string, options: PartitionOptions) {
+    const profileDir = join(userData, BROWSER_PROFILE_DIR, 'partitions', name.replace(/[^\w-]/g, '_'))
+    return partitions.getOrInsertComputed(name, () =>
+      createPartition({ ...options, profileDir, disableGpu, window: () => entry?.window, quitting: quitting.signal }),
+    )
+  }
+
   async function quit() {
     quitting.abort()
     entry?.release()
     platform.dispose()
-    await browser?.close()
+    await Promise.all([browser?.close(), ...partitions.values().map(({ stop }) => stop())])
   }
 
   keepBrowserRunning().catch((error) => quitting.signal.aborted || onFailure(error))
 
-  return { channels, desktop: platform.desktop, openWindow, serveScheme: content.serveScheme, quit }
+  return { channels, desktop: platform.desktop, openWindow, partition, serveScheme: content.serveScheme, quit }
 }

@@ -51,5 +51,5 @@ export async function servePageFile({ url }: { url: string }): Promise<ContentRe
   return { status: 200, headers, body }
 }
 
-export const readInjectedScript = (name: 'bridge' | 'shell-world' | 'page-scripts') =>
+export const readInjectedScript = (name: 'bridge' | 'shell-world' | 'view-world' | 'page-scripts') =>
   readFileSync(join(INJECTED_DIR, `${name}.js`), 'utf8')

@@ -1,12 +1,19 @@
 // What the program asks of the desktop: windows that show its pages, the channels to them, and what lies around them.
 
 import type { RequestChannelRegistry, RequestingPage } from '../../foundation/llm/llm-ipc.ts'
+import type { KeyInput, MouseInput } from './browser/view-protocol.ts'
+import type { Partition, PartitionOptions } from './views/partition.ts'
 
 export type Off = () => void
 
 export interface Size {
   width: number
   height: number
+}
+
+export interface Rect extends Size {
+  x: number
+  y: number
 }
 
 /** One load of a window's page. A reload or a crash ends it, and the window then has another. */
@@ -78,6 +85,28 @@ export interface WindowState {
   loading: boolean
 }
 
+/** What an embedded view shows: a JPEG picture as Base64 text, and the size of its page in CSS pixels. */
+export interface ViewPicture extends Size {
+  data: string
+}
+
+/** What the user does on it. */
+export type ViewInput =
+  | { mouse: MouseInput }
+  | { key: KeyInput; copies: boolean }
+  | { text: string }
+  /** The unfinished word of an input method. */
+  | { composing: string }
+
+/** The place in a window where one embedded view is seen. While the window has no page, nothing happens. */
+export interface ViewScreen {
+  place(at: Rect | null): void
+  /** Settles when the picture is drawn. */
+  paint(picture: ViewPicture): Promise<void>
+  setCursor(cursor: string): void
+  writeClipboard(text: string): void
+}
+
 export interface WindowEvents {
   /** The page has finished loading: the first time, and after every reload. */
   loaded: []
@@ -87,6 +116,7 @@ export interface WindowEvents {
   closing: []
   crashed: [details: { reason: string; exitCode: number }]
   hung: []
+  viewInput: [input: ViewInput]
 }
 
 /** Of two texts, the one in the page's language is shown. */
@@ -120,6 +150,7 @@ export interface AppWindow {
   readonly state: Readonly<WindowState>
   /** Null before the first load and after a crash. */
   readonly page: Page | null
+  readonly viewScreen: ViewScreen
   on<E extends keyof WindowEvents>(event: E, listener: (...details: WindowEvents[E]) => void): Off
   /** Also restores it and gives it the focus. */
   show(): void
@@ -205,6 +236,8 @@ export interface Shell {
   openWindow(options: WindowOptions): AppWindow
   /** Lets the pages load addresses of a scheme of our own, in ranges. */
   serveScheme(scheme: string, handler: ContentHandler): void
-  /** Ends the browser and waits for its end. Harmless when called twice. */
+  /** The lasting cookies and storage of that name, in which embedded views are opened. The first options hold. */
+  partition(name: string, options: PartitionOptions): Partition
+  /** Ends the browsers and waits for their end. Harmless when called twice. */
   quit(): Promise<void>
 }

@@ -2,7 +2,16 @@
 // The page calls the binding with "<number> <channel> <JSON>": 0 asks for no answer, and a missing payload has no JSON.
 // The host calls the page's function with the JSON text of a delivery.
 
-import type { EditAction, EditMenuItem, EditTarget, MessageBox, PickOptions } from './shell.ts'
+import type {
+  EditAction,
+  EditMenuItem,
+  EditTarget,
+  MessageBox,
+  PickOptions,
+  Rect,
+  ViewInput,
+  ViewPicture,
+} from './shell.ts'
 
 /** No server has it: the host answers every request itself. */
 export const ORIGIN = 'https://app.zolvar.invalid'
@@ -24,6 +33,11 @@ export type Delivery = { id: number; value?: unknown; error?: WireError } | { ch
 export const WORLD_NAME = 'shell'
 export const WORLD_BINDING = 'shellCall'
 export const WORLD_OBJECT = 'shellWorld'
+
+// In the pages of an embedded view it has a world too, which tells what the protocol does not.
+
+export const VIEW_BINDING = 'viewCall'
+export type ViewNews = { title: string } | { cursor: string }
 
 /** The sides of the window that follow the pointer; with none, the whole window does. */
 export interface Edges {
@@ -64,7 +78,12 @@ export interface WorldMethods {
   pick(options: PickOptions): Promise<string[]>
   /** The bytes as Base64 text. */
   readClipboard(): Promise<Record<string, string>[]>
+  writeClipboard(text: string): Promise<void>
   repaint(): void
+  /** Null takes the view away. */
+  placeView(at: Rect | null): void
+  paintView(picture: ViewPicture): Promise<void>
+  setViewCursor(cursor: string): void
   /** Hands over the next of the files whose paths were asked for. */
   takeFile(): unknown
   settle(id: number, outcome: { value?: unknown; error?: string }): void
@@ -77,6 +96,7 @@ export interface HostMethods {
   drag(grasp: Grasp): void
   resized(): void
   openLink(url: string): void
+  viewInput(input: ViewInput): void
   pathsOfFiles(count: number): Promise<string[]>
   /** An empty path means the home folder. */
   listFolder(path: string): Promise<FolderListing>

@@ -1,8 +1,9 @@
 // The browser service with its real automation engine, beside a view whose faults a test can force.
+
 import { onTestFinished } from 'vitest'
 import { createBrowserService } from '../../../src/services/browser/browser-service.ts'
-import type { ViewEngine } from '../../../src/services/browser/engine.ts'
 import type { CookieStore } from '../../../src/services/browser/partition-cookies.ts'
+import type { ViewEngine } from '../../../src/services/browser/view/controller.ts'
 import { startBrowserSite } from '../../fixtures/browser-site.ts'
 import { skipWithoutBrowser } from '../../fixtures/needs-browser.ts'
 
@@ -15,13 +16,13 @@ export async function startBesideBrokenView(operations: Partial<ViewEngine> = {}
   onTestFinished(site.close)
   const shown = { url: '', title: '', hasView: true, renderHealth: null }
   const view: Partial<ViewEngine> = {
-    status: () => shown,
+    status: () => shown as ReturnType<ViewEngine['status']>,
     activateSession: () => ({ ok: true, swapped: false, partition: '' }),
     cookieStore: () => cookies,
     navigate: () => Promise.reject(new Error('the view is broken')),
-    resetViewport: async () => {},
+    resetViewport: async () => ({ ok: true, viewport: null, reset: true }),
     resetEmulation: () => {},
-    close: async () => {},
+    close: async () => ({ ok: true }),
     ...operations,
   }
   const agree = async () => true

@@ -10,7 +10,7 @@ import { buildEvaluateScript } from '../in-page/evaluation.ts'
 import type { AgentAction } from '../journals/timeline.ts'
 import { removeCookiesFromView } from '../partition-cookies.ts'
 import { createDownloadList } from '../shared/download-list.ts'
-import { createPageDialogs } from '../shared/page-dialogs.ts'
+import { createPageDialogs, DIALOG_NOTE, DIALOG_PENDING } from '../shared/page-dialogs.ts'
 import { assertBrowserLoadUrl } from '../url-policy.ts'
 import { observe, pdf, screenshot } from './capture.ts'
 import { type CookieCopy, type CookieSyncDeps, cookieStoreOf, createCookieSync } from './cookie-sync.ts'
@@ -35,8 +35,6 @@ const LOAD_TIMEOUT_MS = 60_000
 const DRIVER_TIMEOUT = /Timeout [\d.]+ms exceeded/
 
 const REPLACED_NOTE = '此前的页面已无响应或已崩溃，已换成空白标签（Cookie 保留）'
-const DIALOG_NOTE = '页面弹出了对话框，正等待应答：请先用 browser_dialog（action=handle）处理'
-const HELD = { ok: false, errorCode: 'DIALOG_PENDING', error: DIALOG_NOTE }
 
 /** How an operation stands to a dialog that waits for the agent. */
 type DialogRule =
@@ -101,14 +99,14 @@ export function createPlaywrightRunner(deps: EngineDeps & CookieSyncDeps) {
       table.whileBusy(args, async () => {
         const since = Date.now()
         const { session, page, isReplaced } = await livePage(args)
-        if (rule !== 'leaves' && guard.isHeld(page)) return signed(HELD)
+        if (rule !== 'leaves' && guard.isHeld(page)) return signed(DIALOG_PENDING)
         const timeout = Math.max(1, numberOr(args.timeoutMs, defaultTimeout))
         const record = (type: string, action: AgentAction) =>
           recordAction(journals, session, type, { url: page.url(), ...action })
         const working = work({ session, page, timeout, record }, args).catch(answerOrThrow)
         const outcome = await guard.watch(page, { since, limit: timeout + delayOf(args) }, working)
         if (outcome === HELD_BY_DIALOG)
-          return signed(rule === 'reads' ? HELD : { ok: true, url: page.url(), note: DIALOG_NOTE })
+          return signed(rule === 'reads' ? DIALOG_PENDING : { ok: true, url: page.url(), note: DIALOG_NOTE })
         return signed(isReplaced ? { ...outcome, note: joinNotes(outcome.note, REPLACED_NOTE) } : outcome)
       })
   }

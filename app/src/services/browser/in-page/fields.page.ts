@@ -58,12 +58,23 @@ export const readField: PageScripts['readField'] = (target) => withTarget(target
 export const typePrepare: PageScripts['typePrepare'] = (target, text, clear) =>
   withTarget(target, (element) => setFieldValue(element, text, clear))
 
-export const selectField: PageScripts['selectField'] = (target) =>
+function focusedIn({ activeElement }: DocumentOrShadowRoot): Element | null {
+  return activeElement?.shadowRoot ? (focusedIn(activeElement.shadowRoot) ?? activeElement) : activeElement
+}
+
+export const selectField: PageScripts['selectField'] = (target, clear) =>
   withTarget(target, (element) => {
     takeFocus(element)
-    if (isTextField(element)) element.select()
-    else if (isEditable(element)) element.ownerDocument.getSelection()?.selectAllChildren(element)
-    return { ok: true }
+    const focused = focusedIn(element.ownerDocument)
+    if (!focused) return { ok: true, focus: 'none' }
+    if (!isTextField(element) && !isEditable(element)) {
+      const takesText = isTextField(focused) || isEditable(focused) || Reflect.get(focused, 'editContext')
+      return { ok: true, focus: takesText ? 'editor' : 'none' }
+    }
+    if (clear && isTextField(element)) element.select()
+    else if (clear) element.ownerDocument.getSelection()?.selectAllChildren(element)
+    const hasFocus = focused === element || (isEditable(focused) && focused.contains(element))
+    return { ok: true, focus: hasFocus ? 'field' : 'none' }
   })
 
 export const focusField: PageScripts['focusField'] = () => {

@@ -54,11 +54,12 @@ export const elementBounds: PageScripts['elementBounds'] = (target) =>
     if (isEmptyBox(box)) return INVISIBLE
     return {
       ok: true,
-      x: Math.max(0, Math.floor(box.x)),
-      y: Math.max(0, Math.floor(box.y)),
+      x: Math.max(0, Math.floor(box.x + scrollX)),
+      y: Math.max(0, Math.floor(box.y + scrollY)),
       width: Math.max(1, Math.ceil(box.width)),
       height: Math.max(1, Math.ceil(box.height)),
       framePath: framePathOf(element),
+      inViewport: box.x >= 0 && box.y >= 0 && box.x + box.width <= innerWidth && box.y + box.height <= innerHeight,
     }
   })
 

@@ -67,6 +67,15 @@ export interface Field {
   type: string
 }
 
+/** What would take typed text: the element itself, an editor that draws its own text and has the focus, or nothing. */
+export type FieldFocus = 'field' | 'editor' | 'none'
+
+/** In the top document, whatever its scroll position. */
+export interface ElementBounds extends Box {
+  framePath: string
+  inViewport: boolean
+}
+
 export interface UploadedFile {
   fileName: string
   mime: string

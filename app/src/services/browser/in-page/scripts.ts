@@ -18,11 +18,11 @@ export interface PageScripts {
 
   clickCoords(target: Report.Target): Report.Attempt<Report.ClickPoint>
   dragCoords(from: Report.Target, to: Report.Target | Report.Offset): Report.Attempt<Report.DragPoints>
-  elementBounds(target: Report.Target): Report.Attempt<Report.Box & { framePath: string }>
+  elementBounds(target: Report.Target): Report.Attempt<Report.ElementBounds>
   targetDiagnostics(target: Report.Target): Report.TargetDiagnostics
 
   readField(target: Report.Target): Report.Attempt<Report.Field>
-  selectField(target: Report.Target): Report.Attempt
+  selectField(target: Report.Target, clear: boolean): Report.Attempt<{ focus: Report.FieldFocus }>
   typePrepare(target: Report.Target, text: string, clear: boolean): Report.Attempt<Report.Field>
   selectOption(target: Report.Target, value: string, label: string): Report.Attempt<{ value: string; label: string }>
   uploadFile(target: Report.Target, file: Report.UploadedFile): Report.Attempt<Report.Upload>

@@ -4,15 +4,7 @@ import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { AutomationEngine } from '../automation/playwright-runner.ts'
 import { type CallArgs, joinNotes, numberOr } from '../call-args.ts'
 import { enrichRefFailure } from '../element-refs.ts'
-import type {
-  EngineResult,
-  LoadArgs,
-  PageOperation,
-  PageOperationArgs,
-  PageOperations,
-  PdfArgs,
-  ViewEngine,
-} from '../engine.ts'
+import type { EngineResult, LoadArgs, PageOperation, PageOperationArgs, PageOperations, PdfArgs } from '../engine.ts'
 import {
   applyTarget,
   type BrowserTarget,
@@ -30,6 +22,7 @@ import type { JournalScope } from '../journals/journal-scope.ts'
 import { isBrowserCaptureSurfaceError } from '../render-health.ts'
 import type { BrowserSessionScope } from '../session-scope.ts'
 import { isPlaceholderPageUrl } from '../url-policy.ts'
+import type { ViewEngine } from '../view/controller.ts'
 
 const HAND_OVER_TIMEOUT_MS = 30_000
 const NOT_FOUND_CODES: readonly unknown[] = ['TARGET_NOT_FOUND', 'FRAME_NOT_FOUND']

@@ -7,6 +7,10 @@ const POLICIES = ['auto', 'accept', 'dismiss', 'manual'] as const
 const LOG_LENGTH = 20
 const LISTED = 10
 
+export const DIALOG_NOTE = '页面弹出了对话框，正等待应答：请先用 browser_dialog（action=handle）处理'
+/** What a call answers that the page can't serve meanwhile. */
+export const DIALOG_PENDING = { ok: false, errorCode: 'DIALOG_PENDING', error: DIALOG_NOTE }
+
 export interface DialogRow {
   type: string
   message: string

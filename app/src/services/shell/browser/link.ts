@@ -32,6 +32,7 @@ export function createLink(toBrowser: Writable, fromBrowser: Readable) {
   function take(message: Message) {
     if (message.id === undefined) {
       events.emit(`${message.sessionId ?? ''} ${message.method}`, message.params)
+      if (message.method === 'Target.detachedFromTarget') forget(message.params as Events['Target.detachedFromTarget'])
       return
     }
     const call = waiting.get(message.id)
@@ -76,10 +77,12 @@ export function createLink(toBrowser: Writable, fromBrowser: Readable) {
     }
   }
 
-  // A page that is closed answers nothing more.
-  session().on('Target.detachedFromTarget', ({ sessionId }) => {
+  /** A page that is closed answers nothing more, and tells nothing more. */
+  function forget({ sessionId }: Events['Target.detachedFromTarget']) {
     for (const [id, call] of waiting) if (call.sessionId === sessionId && waiting.delete(id)) call.reject(gone())
-  })
+    for (const name of events.eventNames())
+      if (String(name).startsWith(`${sessionId} `)) events.removeAllListeners(name)
+  }
 
   return { session, closed }
 }

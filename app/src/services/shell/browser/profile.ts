@@ -63,16 +63,11 @@ export function browserEnvironment(): NodeJS.ProcessEnv {
   return { ...env, [env.LC_ALL ? 'LC_ALL' : 'LC_CTYPE']: 'C.UTF-8' }
 }
 
-export function browserFlags({ profileDir, windowSize, windowless, disableGpu }: ProfileOptions): string[] {
+/** For the window and for the views alike: the browser asks nothing, and calls nobody of its own accord. */
+export function quietFlags({ profileDir, disableGpu }: Pick<ProfileOptions, 'profileDir' | 'disableGpu'>): string[] {
   return [
     `--user-data-dir=${profileDir}`,
-    `--class=${WINDOW_CLASS}`,
-    `--window-size=${windowSize.width},${windowSize.height}`,
     `--disable-features=${FEATURES_OFF.join(',')}`,
-    // No content policy stops a connection that is opened in advance, or one between peers. Numeric addresses fail too.
-    '--host-resolver-rules=MAP * ~NOTFOUND',
-    '--no-proxy-server',
-    '--test-type', // no warning bar about these flags
     '--no-first-run',
     '--no-default-browser-check',
     '--deny-permission-prompts',
@@ -87,6 +82,19 @@ export function browserFlags({ profileDir, windowSize, windowless, disableGpu }:
     '--disable-sync',
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ...(disableGpu ? ['--disable-gpu'] : []),
+  ]
+}
+
+export function browserFlags(options: ProfileOptions): string[] {
+  const { windowSize, windowless } = options
+  return [
+    ...quietFlags(options),
+    `--class=${WINDOW_CLASS}`,
+    `--window-size=${windowSize.width},${windowSize.height}`,
+    // No content policy stops a connection that is opened in advance, or one between peers. Numeric addresses fail too.
+    '--host-resolver-rules=MAP * ~NOTFOUND',
+    '--no-proxy-server',
+    '--test-type', // no warning bar about these flags
     ...(windowless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
     // Under Wayland too: a window of its own could be neither hidden nor brought back.
     ...(!windowless && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),

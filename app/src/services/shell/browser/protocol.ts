@@ -1,6 +1,7 @@
 // The commands and events of the browser's debugging protocol that the shell uses, with the fields that it reads.
 
 import type { Size } from '../shell.ts'
+import type { Command, ViewCommands, ViewEvents } from './view-protocol.ts'
 
 export interface WindowBounds extends Size {
   left: number
@@ -17,14 +18,12 @@ export interface ScreenInfo {
   availHeight: number
 }
 
-interface Evaluation {
+export interface Evaluation {
   result: { value?: unknown; objectId?: string }
-  exceptionDetails?: { text: string; exception?: { description?: string } }
+  exceptionDetails?: { text: string; lineNumber: number; exception?: { description?: string; className?: string } }
 }
 
-type Command<Params = object, Result = unknown> = [params: Params, result: Result]
-
-export interface Commands {
+export interface Commands extends ViewCommands {
   'Browser.close': Command
   'Browser.getWindowForTarget': Command<{ targetId: string }, { windowId: number; bounds: WindowBounds }>
   'Browser.setPermission': Command<{ origin: string; permission: { name: string }; setting: 'granted' | 'denied' }>
@@ -33,19 +32,18 @@ export interface Commands {
   'Emulation.getScreenInfos': Command<object, { screenInfos: ScreenInfo[] }>
   'Emulation.setFocusEmulationEnabled': Command<{ enabled: boolean }>
   'Fetch.enable': Command<{ patterns: { urlPattern: string }[] }>
-  'Fetch.failRequest': Command<{ requestId: string; errorReason: 'Aborted' }>
+  'Fetch.failRequest': Command<{ requestId: string; errorReason: string }>
   'Fetch.fulfillRequest': Command<{
     requestId: string
     responseCode: number
     responseHeaders: { name: string; value: string }[]
     body: string
   }>
-  'Input.dispatchKeyEvent': Command<{ type: 'keyDown'; commands: string[] }>
   'Page.addScriptToEvaluateOnNewDocument': Command<{ source: string; worldName?: string }>
   'Page.bringToFront': Command
   'Page.enable': Command
-  'Page.handleJavaScriptDialog': Command<{ accept: boolean }>
-  'Page.navigate': Command<{ url: string }>
+  'Page.handleJavaScriptDialog': Command<{ accept: boolean; promptText?: string }>
+  'Page.navigate': Command<{ url: string }, { loaderId?: string; errorText?: string; isDownload?: boolean }>
   'Page.reload': Command<{ ignoreCache: boolean }>
   'Page.resetNavigationHistory': Command
   'Runtime.addBinding': Command<{ name: string; executionContextName?: string }>
@@ -62,7 +60,10 @@ export interface Commands {
     Evaluation
   >
   'Runtime.enable': Command
-  'Runtime.evaluate': Command<{ expression: string; userGesture?: boolean }, Evaluation>
+  'Runtime.evaluate': Command<
+    { expression: string; contextId?: number; userGesture?: boolean; awaitPromise?: boolean; returnByValue?: boolean },
+    Evaluation
+  >
   'Runtime.releaseObject': Command<{ objectId: string }>
   'Runtime.runIfWaitingForDebugger': Command
   'SystemInfo.getProcessInfo': Command<object, { processInfo: { type: string; id: number; cpuTime: number }[] }>
@@ -76,12 +77,12 @@ export interface Commands {
   'Target.setDiscoverTargets': Command<{ discover: boolean; filter: { type: string }[] }>
 }
 
-export interface Events {
+export interface Events extends ViewEvents {
   'Fetch.requestPaused': {
     requestId: string
     request: { url: string; method: string; headers: Record<string, string> }
   }
-  'Page.javascriptDialogOpening': { type: string }
+  'Page.javascriptDialogOpening': { type: string; message: string; defaultPrompt?: string; url: string }
   'Page.loadEventFired': object
   'Runtime.bindingCalled': { name: string; payload: string; executionContextId: number }
   'Runtime.executionContextCreated': {
@@ -89,6 +90,6 @@ export interface Events {
   }
   'Runtime.executionContextsCleared': object
   'Target.attachedToTarget': { sessionId: string; targetInfo: { targetId: string } }
-  'Target.detachedFromTarget': { sessionId: string }
+  'Target.detachedFromTarget': { sessionId: string; targetId: string }
   'Target.targetCrashed': { targetId: string; status: string; errorCode: number }
 }

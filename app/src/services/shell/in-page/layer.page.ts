@@ -33,6 +33,9 @@ const STYLE = `
     overflow: hidden; white-space: nowrap; text-overflow: ellipsis; }
   :is(.menu, .folders) button:is(:hover:enabled, .active) { background: var(--hover); }
   hr { margin: 4px 0; border: 0; border-top: 1px solid var(--line); }
+  .view { position: fixed; z-index: 2; overflow: hidden; touch-action: none; }
+  .view > canvas { display: block; }
+  .view > textarea { position: absolute; width: 1px; height: 1px; padding: 0; border: 0; opacity: 0; pointer-events: none; }
   .grip { position: fixed; z-index: 2147483647; }
 `
 

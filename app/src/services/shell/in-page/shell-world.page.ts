@@ -7,6 +7,7 @@ import { installEditMenu } from './edit-menu.page.ts'
 import { tellFilePaths } from './file-paths.page.ts'
 import { ask } from './message-box.page.ts'
 import { pick } from './pickers.page.ts'
+import { paintView, placeView, setViewCursor } from './view-screen.page.ts'
 import { repaint, setUp, watchWindowFrame } from './window-frame.page.ts'
 
 async function readItem(item: ClipboardItem) {
@@ -18,7 +19,19 @@ async function readItem(item: ClipboardItem) {
 const readClipboard = async () => Promise.all((await navigator.clipboard.read()).map(readItem))
 
 if (window === top && location.origin === ORIGIN) {
-  const methods: WorldMethods = { setUp, ask, pick, readClipboard, repaint, takeFile, settle }
+  const methods: WorldMethods = {
+    setUp,
+    ask,
+    pick,
+    readClipboard,
+    writeClipboard: (text) => navigator.clipboard.writeText(text),
+    repaint,
+    placeView,
+    paintView,
+    setViewCursor,
+    takeFile,
+    settle,
+  }
   Reflect.set(globalThis, WORLD_OBJECT, methods)
   breakBrowserHabits()
   installEditMenu()

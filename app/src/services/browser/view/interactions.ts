@@ -1,0 +1,203 @@
+// Acts on the shown page. A script finds the element, and the input itself is trusted; each action ends with a short
+// pause, in which the page reacts.
+import { setTimeout as sleep } from 'node:timers/promises'
+import { codedError } from '../../../foundation/base/coded-error.ts'
+import { textOf } from '../../../foundation/base/unknown-value.ts'
+import { normalizeClickButton, normalizeClickCount, numberOr, numberWithin, scrollOffsetOf } from '../call-args.ts'
+import { isRefFailureError } from '../element-refs.ts'
+import type {
+  ClickArgs,
+  DragArgs,
+  ElementArgs,
+  KeyArgs,
+  ScrollArgs,
+  SelectArgs,
+  TypeArgs,
+  UploadArgs,
+} from '../engine.ts'
+import { chosenFrameOf, describeFrameSpec, isMainFrameSpec, normalizeFrameSpec } from '../in-page/frame-spec.ts'
+import {
+  buildClickCoordsScript,
+  buildDragCoordsScript,
+  buildFocusFieldScript,
+  buildReadFieldScript,
+  buildScrollPageScript,
+  buildScrollTargetScript,
+  buildSelectFieldScript,
+  buildSelectOptionScript,
+  buildTypePrepareScript,
+  buildUploadFileScript,
+  normalizeModifiers,
+  targetOf,
+} from '../in-page/interactions.ts'
+import type { Attempt, Failure, Field, Target } from '../in-page/reports.ts'
+import { readUploadFile, uploadPathOf } from '../shared/upload-file.ts'
+import { evaluateInTarget, resolveFrameTarget } from './frames.ts'
+import { diagnoseTarget, targetFailure } from './target-failure.ts'
+import { sendKeyPress, sendMouseClickAt, sendMouseDragAt, sendMouseMove } from './trusted-input.ts'
+import { orNull, type ViewCall } from './view-call.ts'
+
+const CLICK_RETRY_MS = 200
+const PAUSE_MS = { click: 300, doubleClick: 350, focus: 60, insert: 50, hover: 120, drag: 200 }
+
+const isNamed = ({ ref, selector }: Target) => Boolean(ref || selector)
+
+function requireTarget(args: ElementArgs, message: string): Target {
+  const target = targetOf(args)
+  if (!isNamed(target)) throw codedError('TARGET_REQUIRED', message)
+  return target
+}
+
+function refuse(call: ViewCall, type: string, args: ElementArgs, failure: Failure) {
+  call.recordTimeline(type, { ok: false, error: failure.error, target: { selector: textOf(args.selector) } })
+  return targetFailure(call, args, failure)
+}
+
+/** Until the element is there and free, or the time is over. A stale ref never becomes good. */
+async function awaitClickPoint(call: ViewCall, target: Target, args: ClickArgs) {
+  const deadline = performance.now() + numberWithin(args.timeoutMs, 500, 30_000, 8000)
+  for (; ; await sleep(CLICK_RETRY_MS)) {
+    const point = await call.evaluate(buildClickCoordsScript(target))
+    const isFinal = point.ok ? !point.occludedBy || args.force === true : isRefFailureError(point)
+    if (isFinal || performance.now() >= deadline) return point
+  }
+}
+
+export async function click(call: ViewCall, args: ClickArgs) {
+  const target = requireTarget(args, '需要提供 ref 或 selector')
+  await call.panel.ensurePaintableSurface()
+  const point = await awaitClickPoint(call, target, args)
+  if (!point.ok) return refuse(call, 'click', args, point)
+  const { tag, framePath, occludedBy } = point
+  const forced = args.force === true || undefined
+  const acted = { selector: target.selector || `[ref=${target.ref}]`, tag }
+  if (occludedBy && !forced) {
+    call.recordTimeline('click', { ok: false, error: '目标被遮挡', target: acted })
+    return targetFailure(call, args, { error: '目标被遮挡，点击不会命中它', errorCode: 'TARGET_OCCLUDED', occludedBy })
+  }
+  const how = { button: normalizeClickButton(args.button), clickCount: normalizeClickCount(args.clickCount) }
+  await sendMouseClickAt(call, point, how)
+  await sleep(how.clickCount === 2 ? PAUSE_MS.doubleClick : PAUSE_MS.click)
+  call.recordTimeline('click', { target: acted, frame: framePath })
+  return { ok: true, tag, ...how, framePath, forced }
+}
+
+/** Only where it reaches the element: else the text would land in whatever has the focus. */
+async function typeTrusted(call: ViewCall, target: Target, text: string, clear: boolean) {
+  const point = await call.evaluate(buildClickCoordsScript(target))
+  const isClicked = point.ok && !point.occludedBy
+  if (isClicked) {
+    await sendMouseClickAt(call, point, { button: 'left', clickCount: 1 })
+    await sleep(PAUSE_MS.focus)
+  }
+  const found = await call.evaluate(buildSelectFieldScript(target, clear))
+  const focus = found.ok && (found.focus === 'field' || isClicked) ? found.focus : 'none'
+  if (focus === 'editor' && clear) await sendKeyPress(call, 'a', ['control'])
+  if (focus !== 'none') {
+    await call.send('Input.insertText', { text })
+    await sleep(PAUSE_MS.insert)
+  }
+  return { focus, framePath: point.ok ? point.framePath : 'main' }
+}
+
+export async function typeText(call: ViewCall, args: TypeArgs) {
+  const target = requireTarget(args, 'browser_type 需要 snapshot 返回的 ref 或 selector')
+  await call.panel.ensurePaintableSurface()
+  const text = textOf(args.text)
+  const clear = args.clear === true
+  const before = await call.evaluate(buildReadFieldScript(target))
+  if (!before.ok) return { ...(await refuse(call, 'type', args, before)), tag: '' }
+  const expected = clear ? text : before.value + text
+  const { focus, framePath } = await typeTrusted(call, target, text, clear)
+
+  let read: Attempt<Field> | null = await call.evaluate(buildReadFieldScript(target)).catch(orNull)
+  // An editor keeps its text elsewhere, and a field that went away on the input has taken it: neither is written again.
+  const isTrusted = read?.ok ? read.value === expected || focus === 'editor' : focus !== 'none'
+  if (!isTrusted) read = await call.evaluate(buildTypePrepareScript(target, expected, true))
+  if (!isTrusted && read && !read.ok) return { ...(await refuse(call, 'type', args, read)), tag: '' }
+
+  const { tag, type } = before
+  const actual = read?.ok ? read.value : null
+  const entry = { value: type === 'password' ? undefined : text, target: { selector: target.selector, tag } }
+  if (!isTrusted && actual !== expected && (tag === 'input' || tag === 'textarea')) {
+    const error = `输入未写入控件（期望 ${expected.length} 字，实际 ${actual?.length ?? 0} 字）`
+    call.recordTimeline('type', { ...entry, ok: false, error })
+    const filledVia = focus === 'none' ? 'js' : 'trusted+js'
+    const diagnostics = await diagnoseTarget(call, args, null)
+    return { ok: false, retryable: true, errorCode: 'TRANSIENT', error, tag, type, filledVia, diagnostics }
+  }
+  call.recordTimeline('type', { ...entry, frame: framePath })
+  return { ok: true, tag, type, matched: actual === expected, filledVia: isTrusted ? 'trusted' : 'js', framePath }
+}
+
+export async function selectOption(call: ViewCall, args: SelectArgs) {
+  const [value, label] = [textOf(args.value), textOf(args.label)]
+  if (!value && !label) throw codedError('TARGET_REQUIRED', 'browser_select_option 需要 value 或 label')
+  const target = targetOf(args)
+  const report = await call.evaluate(buildSelectOptionScript(target, value, label))
+  call.recordTimeline('change', {
+    ...(!report.ok && { ok: false, error: report.error }),
+    value: value || label,
+    target: { selector: target.selector, tag: 'select' },
+    frame: describeFrameSpec(target.frame),
+  })
+  return report.ok ? report : { ...(await targetFailure(call, args, report)), tag: 'select' }
+}
+
+export async function scroll(call: ViewCall, args: ScrollArgs) {
+  const target = targetOf(args)
+  if (!isNamed(target)) return call.evaluate(buildScrollPageScript(scrollOffsetOf(args)))
+  const report = await call.evaluate(buildScrollTargetScript(target, scrollOffsetOf(args)))
+  return report.ok ? report : targetFailure(call, args, report)
+}
+
+export async function pressKey(call: ViewCall, args: KeyArgs) {
+  await call.panel.ensurePaintableSurface()
+  const key = textOf(args.key) || 'Enter'
+  const modifiers = normalizeModifiers(args.modifiers)
+  const frame = normalizeFrameSpec(args.frame)
+  if (!isMainFrameSpec(frame)) {
+    const focused = await evaluateInTarget(call, buildFocusFieldScript(), await resolveFrameTarget(call, frame))
+    if (!focused.ok) return targetFailure(call, args, focused)
+  }
+  // A model also writes the whole combination as the key: "Control+a".
+  const [, held = '', pressed = key] = /^((?:\w+\+)+)(.+)$/.exec(key) ?? []
+  await sendKeyPress(call, pressed, [...modifiers, ...normalizeModifiers(held)])
+  call.recordTimeline('keydown', { key, frame: describeFrameSpec(frame) })
+  return { ok: true, key, modifiers, frame: chosenFrameOf(frame) }
+}
+
+export async function hover(call: ViewCall, args: ElementArgs) {
+  const target = requireTarget(args, 'browser_hover 需要 ref 或 selector')
+  const point = await call.evaluate(buildClickCoordsScript(target))
+  if (!point.ok) return refuse(call, 'hover', args, point)
+  const { x, y, tag, framePath } = point
+  await sendMouseMove(call, point)
+  await sleep(PAUSE_MS.hover)
+  call.recordTimeline('hover', { target: { selector: target.selector, tag }, frame: framePath })
+  return { ok: true, x, y, framePath }
+}
+
+export async function drag(call: ViewCall, args: DragArgs) {
+  const from = requireTarget(args, 'browser_drag 需要起始 ref 或 selector')
+  const to = targetOf({ ref: args.toRef, selector: args.toSelector, frame: args.frame })
+  const by = { dx: numberOr(args.dx, 0), dy: numberOr(args.dy, 0) }
+  if (!isNamed(to) && !by.dx && !by.dy)
+    throw codedError('TARGET_REQUIRED', 'browser_drag 需要 toRef/toSelector 或 dx/dy')
+  const points = await call.evaluate(buildDragCoordsScript(from, isNamed(to) ? to : by))
+  if (!points.ok) return refuse(call, 'drag', args, points)
+  await sendMouseDragAt(call, points)
+  await sleep(PAUSE_MS.drag)
+  call.recordTimeline('drag', { target: { selector: from.selector } })
+  return { ...points }
+}
+
+export async function uploadFile(call: ViewCall, args: UploadArgs) {
+  const path = uploadPathOf(args)
+  const file = await readUploadFile(args)
+  const target = targetOf(args)
+  const report = await call.evaluate(buildUploadFileScript(target, file))
+  if (!report.ok) return { ...(await targetFailure(call, args, report)), path }
+  call.recordTimeline('upload', { value: file.fileName, target: { selector: target.selector, tag: 'input' } })
+  return { ...report, path }
+}

@@ -1,0 +1,77 @@
+// Loads an address, and moves in the page's history.
+import { codeOf } from '../../../foundation/base/unknown-value.ts'
+import { numberWithin, waitUntilOf } from '../call-args.ts'
+import type { LoadArgs } from '../engine.ts'
+import { isPlaceholderPageUrl } from '../url-policy.ts'
+import type { ViewCall } from './view-call.ts'
+import type { ViewPage } from './view-page.ts'
+
+const HISTORY_STEPS = {
+  back: { by: -1, error: '无法后退（历史记录为空）' },
+  forward: { by: 1, error: '无法前进（历史记录为空）' },
+}
+
+/** `start` answers whether a document will follow. */
+async function load(
+  page: ViewPage,
+  args: LoadArgs,
+  limit: { ms: number; message: string },
+  start: () => Promise<boolean>,
+) {
+  const { state, progress, view } = page
+  const before = progress.documents
+  const deadline = performance.now() + limit.ms
+  const late = { code: 'NAV_TIMEOUT', message: limit.message }
+  const isDone = () => !state.loading || (waitUntilOf(args) === 'domcontentloaded' && progress.parsed > before)
+  page.update({ loading: true })
+  try {
+    if (await page.wait(start(), limit.ms, late))
+      await page.wait(isDone, Math.max(1, deadline - performance.now()), late)
+    else page.update({ loading: false })
+  } catch (error) {
+    if (codeOf(error) === late.code) view.session.tell('Page.stopLoading')
+    page.update({ loading: false })
+    throw error
+  }
+}
+
+async function arrive({ page, recordTimeline }: ViewCall, reason: string) {
+  await page.answers() // the browser tells of the load's end, the page of its address and title: those come first
+  const { url, title } = page.state
+  recordTimeline('navigate', { url, reason })
+  return { ok: true, url, title }
+}
+
+export async function navigate(call: ViewCall, url: string, args: LoadArgs) {
+  const { page } = call
+  const ms = numberWithin(args.timeoutMs, 3000, 120_000, 60_000)
+  let note: string | undefined
+  call.panel.requestAutoOpenPanel()
+  await load(page, args, { ms, message: `导航超时（${ms}ms）: ${url}` }, async () => {
+    const { loaderId, errorText, isDownload } = await page.view.session.send('Page.navigate', { url })
+    if (isDownload) note = '该地址是文件下载，页面未跳转；用 browser_downloads 查看'
+    else if (errorText) throw new Error(`${errorText} loading '${url}'`)
+    return !isDownload && Boolean(loaderId)
+  })
+  call.probe.scheduleRenderProbe('navigate', 700)
+  return { ...(await arrive(call, 'navigate')), note }
+}
+
+async function step(call: ViewCall, args: LoadArgs, action: string, start: () => Promise<unknown>) {
+  const limit = { ms: numberWithin(args.timeoutMs, 1000, 120_000, 60_000), message: '导航超时' }
+  await load(call.page, args, limit, () => start().then(() => true))
+  return { ...(await arrive(call, action)), action }
+}
+
+export const reload = (call: ViewCall, args: LoadArgs) =>
+  step(call, args, 'reload', () => call.page.view.session.send('Page.reload', { ignoreCache: false }))
+
+export async function goInHistory(call: ViewCall, args: LoadArgs, action: keyof typeof HISTORY_STEPS) {
+  const { by, error } = HISTORY_STEPS[action]
+  const { entries, currentIndex } = await call.send('Page.getNavigationHistory')
+  const entry = entries[currentIndex + by]
+  if (!entry || isPlaceholderPageUrl(entry.url)) return { ok: false, action, error, errorCode: 'HISTORY_EMPTY' }
+  return step(call, args, action, () =>
+    call.page.view.session.send('Page.navigateToHistoryEntry', { entryId: entry.id }),
+  )
+}

@@ -1,0 +1,146 @@
+// Shows a view in the window: its pictures go to the window's canvas, and what the user does there comes back.
+
+import { withTimeout } from '../../../foundation/base/with-timeout.ts'
+import type { Session } from '../browser/link.ts'
+import type { Events } from '../browser/protocol.ts'
+import type { DeviceMetrics } from '../browser/view-protocol.ts'
+import type { AppWindow, Off, Rect, Size, ViewInput } from '../shell.ts'
+import type { FrameContext } from './view.ts'
+
+const FIRST_SIZE: Size = { width: 1280, height: 800 }
+/** The page is laid out anew only when its place has come to rest: a pane that slides open would squeeze it. */
+const RESIZE_REST_MS = 100
+const JPEG_QUALITY = 85
+/** A page that asks for a file later than this after the user's last input does not ask for the user. */
+const GESTURE_MS = 2000
+const SELECTION_WAIT_MS = 500
+const SELECTED_TEXT = "document.hasFocus() && !document.activeElement?.contentWindow ? String(getSelection()) : ''"
+
+export interface ViewDisplayDeps {
+  session: Session
+  contexts: ReadonlyMap<string, FrameContext>
+  window: AppWindow | undefined
+  gone: AbortSignal
+}
+
+export type ViewDisplay = ReturnType<typeof createViewDisplay>
+
+export function createViewDisplay({ session, contexts, window, gone }: ViewDisplayDeps) {
+  let size = FIRST_SIZE
+  let emulated: DeviceMetrics | null = null
+  let resize: { to: Size; timer: NodeJS.Timeout; done: PromiseWithResolvers<void> } | null = null
+  /** Set while the view is seen. */
+  let stopListening: Off | undefined
+  let lastGestureAt = Number.NEGATIVE_INFINITY
+
+  const applyMetrics = () =>
+    session.send('Emulation.setDeviceMetricsOverride', emulated ?? { ...size, deviceScaleFactor: 0, mobile: false })
+
+  function resizeAtRest(to: Size) {
+    const wanted = resize?.to ?? size
+    if (to.width === wanted.width && to.height === wanted.height) return
+    clearTimeout(resize?.timer)
+    const done = resize?.done ?? Promise.withResolvers()
+    const timer = setTimeout(() => {
+      size = to
+      resize = null
+      applyMetrics().catch(() => {}) // the view has gone
+      done.resolve()
+    }, RESIZE_REST_MS)
+    resize = { to, timer, done }
+  }
+
+  function cancelResize() {
+    clearTimeout(resize?.timer)
+    resize?.done.resolve()
+    resize = null
+  }
+
+  async function copySelection() {
+    const asked = contexts.values().map(({ session: own, contextId }) => {
+      const answer = own.send('Runtime.evaluate', { expression: SELECTED_TEXT, contextId })
+      return withTimeout(answer, SELECTION_WAIT_MS, { mode: 'null' })
+    })
+    const text = (await Promise.all(asked)).map((answer) => answer?.result.value).find(Boolean)
+    if (typeof text === 'string') window?.viewScreen.writeClipboard(text)
+  }
+
+  function forward(input: ViewInput) {
+    if ('text' in input) return session.tell('Input.insertText', input)
+    if ('composing' in input) {
+      const { length } = input.composing
+      return session.tell('Input.imeSetComposition', {
+        text: input.composing,
+        selectionStart: length,
+        selectionEnd: length,
+      })
+    }
+    if ('mouse' in input) {
+      if (input.mouse.clickCount) lastGestureAt = performance.now()
+      return session.tell('Input.dispatchMouseEvent', input.mouse)
+    }
+    lastGestureAt = performance.now()
+    const press = () => session.tell('Input.dispatchKeyEvent', input.key)
+    // The partition's browser has a clipboard of its own. A cut takes the selection away, so that is read first.
+    if (input.copies) void copySelection().then(press)
+    else press()
+  }
+
+  /** Null hides it; it keeps its size. */
+  function place(at: Rect | null) {
+    if (!window || (!at && !stopListening)) return
+    window.viewScreen.place(at)
+    if (at) {
+      resizeAtRest({ width: at.width, height: at.height })
+      if (stopListening) return
+      stopListening = window.on('viewInput', forward)
+      session.tell('Page.startScreencast', {
+        format: 'jpeg',
+        quality: JPEG_QUALITY,
+        sendLastFrame: true,
+        maxFramesInFlight: 1,
+      })
+    } else {
+      cancelResize()
+      stopListening?.()
+      stopListening = undefined
+      session.tell('Page.stopScreencast')
+    }
+  }
+
+  async function chooseFiles(own: Session, { mode, backendNodeId }: Events['Page.fileChooserOpened']) {
+    if (!backendNodeId || performance.now() - lastGestureAt > GESTURE_MS) return
+    const files = await window?.pick({ many: mode === 'selectMultiple' }).catch(() => [])
+    if (files?.length) own.tell('DOM.setFileInputFiles', { backendNodeId, files })
+  }
+
+  /** The browser's own dialog would be seen by nobody. */
+  function offerFileChoice(own: Session) {
+    own.tell('Page.setInterceptFileChooserDialog', { enabled: true })
+    own.on('Page.fileChooserOpened', (asked) => void chooseFiles(own, asked))
+  }
+
+  /** The next picture comes only when this one is drawn, so a slow window skips pictures and never falls behind. */
+  async function paint({ data, sessionId, metadata }: Events['Page.screencastFrame']) {
+    if (stopListening)
+      await window?.viewScreen.paint({ data, width: metadata.deviceWidth, height: metadata.deviceHeight })
+    session.tell('Page.screencastFrameAck', { sessionId })
+  }
+
+  session.on('Page.screencastFrame', (frame) => void paint(frame))
+  gone.addEventListener('abort', () => place(null))
+  applyMetrics().catch(() => {}) // the view has gone
+
+  return {
+    place,
+    offerFileChoice,
+    /** Settles when the page has been told the size of its place. */
+    atRest: async () => resize?.done.promise,
+    /** A size of its own, whatever its place; null ends that. */
+    emulate(metrics: DeviceMetrics | null) {
+      emulated = metrics
+      return applyMetrics()
+    },
+    setCursor: (cursor: string) => stopListening && window?.viewScreen.setCursor(cursor),
+  }
+}
