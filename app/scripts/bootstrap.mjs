@@ -158,6 +158,7 @@ const commands = {
     return run(runtime, [tool('vitest', 'vitest.mjs'), 'run', '--root', 'app', ...args])
   },
   pack: () => run(runtime, ['app/scripts/build-pack.ts']),
+  'pack-mcp': () => run(runtime, ['app/scripts/pack-mcp-bundled.ts']),
   bench: (args) => run(runtime, ['app/scripts/bench.ts', ...args]),
 }
 

@@ -9,6 +9,7 @@ import { DIALOG_CHANNELS } from './channels/dialog.ts'
 import { FREEZE_CHANNELS } from './channels/freeze.ts'
 import { GATEWAY_CHANNELS } from './channels/gateway.ts'
 import { LLM_CHANNELS, type LlmMethods } from './channels/llm.ts'
+import { MCP_CHANNELS } from './channels/mcp.ts'
 import { RULES_CHANNELS } from './channels/rules.ts'
 import { SETTINGS_CHANNELS } from './channels/settings.ts'
 import { SSH_CHANNELS } from './channels/ssh.ts'
@@ -26,6 +27,7 @@ export const CHANNELS = {
   ...FREEZE_CHANNELS,
   ...GATEWAY_CHANNELS,
   ...LLM_CHANNELS,
+  ...MCP_CHANNELS,
   ...RULES_CHANNELS,
   ...SETTINGS_CHANNELS,
   ...SSH_CHANNELS,

@@ -22,6 +22,7 @@ import { type GatewayOptions, LocalGateway } from '../gateway/local-gateway.ts'
 import { killActiveShellChildren } from '../services/commands/process-handles.ts'
 import { setEmbeddingCoreBridge } from '../services/index/embedding-client.ts'
 import { createLspDiagnosticsService } from '../services/lsp/diagnostics/diagnostics-service.ts'
+import { bootMcp } from './mcp-boot.ts'
 
 export interface ServiceOptions {
   userData: string
@@ -58,7 +59,13 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
   setEmbeddingCoreBridge(coreBridge)
   scheduleDefaultWorkspaceGc({ limits: getAgentLimits(userData), log })
 
-  const toolServices: ToolServices = {}
+  const mcp = bootMcp({
+    userData,
+    log,
+    secretStorage,
+    getWorkspacePath: () => gateway.getWorkspace().workspacePath ?? '',
+  })
+  const toolServices: ToolServices = { mcpRuntime: mcp.runtime, mcpManager: mcp.manager }
 
   let stopping: Promise<void> | undefined
 
@@ -66,6 +73,7 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
     // Commands lead process groups of their own: the end of this process would not be theirs.
     await settle(() => killActiveShellChildren())
     await settle(() => gateway.stop())
+    await settle(mcp.stop)
     await settle(() => coreBridge?.stop())
   }
 
@@ -75,6 +83,7 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
     secretStorage,
     gateway,
     coreBridge,
+    mcp,
     compactionAgent: createMainCompactionAgent(userData, coreBridge),
     /** What only one of the programs runs, it adds here. */
     toolServices,

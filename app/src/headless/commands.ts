@@ -129,6 +129,8 @@ async function playTurn(
     return await turns.runMainTurn({
       ...services,
       ...turn,
+      mcpRuntime: boot.mcp.runtime,
+      listMcpServers: boot.mcp.store.listMcpServersForUi,
       workspacePath,
       userText: text,
       runSource: 'headless',

@@ -14,6 +14,7 @@ import { createAttachmentHandlers } from './ipc/attachments.ts'
 import { createCompactionHandlers } from './ipc/compaction.ts'
 import { createDialogHandlers } from './ipc/dialog.ts'
 import { createGatewayHandlers } from './ipc/gateway.ts'
+import { createMcpChannelHandlers } from './ipc/mcp.ts'
 import { createRulesHandlers } from './ipc/rules.ts'
 import { createSettingsHandlers } from './ipc/settings.ts'
 import { createSshHandlers } from './ipc/ssh.ts'
@@ -31,6 +32,7 @@ export function registerMainIpc(channels: ChannelRegistry, services: MainService
     ...services,
     getCoreBridge,
     sessionRuns: createSessionRuns({ ...services, getCoreBridge }),
+    listMcpServers: services.mcp.store.listMcpServersForUi,
     ensureMainCompactionAgent: () => services.compactionAgent,
     createRustLoopToolBridge: services.createToolBridge,
   }
@@ -42,6 +44,7 @@ export function registerMainIpc(channels: ChannelRegistry, services: MainService
     ...createAppHandlers(services),
     ...createWorkspaceHandlers(services),
     ...createWorktreeHandlers(services),
+    ...createMcpChannelHandlers(services),
     ...createSshHandlers(services),
     ...createTerminalHandlers(services),
     ...services.rendererFreeze.handlers,

@@ -9,6 +9,7 @@ import { text } from 'node:stream/consumers'
 import { onTestFinished, test, vi } from 'vitest'
 import { isPidAlive } from '../../src/services/commands/process-handles.ts'
 import { startInternet } from '../fixtures/internet.ts'
+import { TINY_SERVER } from '../fixtures/mcp-programs.ts'
 import { type ModelScript, type ScriptedAnswer, startModelService } from '../fixtures/model-service.ts'
 import { pidIn } from '../fixtures/processes.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
@@ -298,4 +299,32 @@ test('a turn reads a web page through the proxy of its environment, and no local
   expect(page).toContain('Tea at five')
   expect(local).toContain('不允许访问内网 IP')
   expect(search).toContain('搜索请求失败') // this proxy opens no tunnel for https
+})
+
+test('a turn adds an MCP server and finds its tools; the next is offered them; no server outlives either', async ({
+  expect,
+}) => {
+  const manage = (action: string, fields = {}) => ({
+    toolCalls: [call('mcp_manage', { action, id: 'tiny', ...fields })],
+  })
+  const about = { toolCalls: [call('mcp_tiny__about', {})] }
+  const user = await startUser([
+    manage('add', { name: 'Tiny', command: process.execPath, args: [TINY_SERVER] }),
+    manage('enable'),
+    { toolCalls: [call('mcp_tool_schema', { query: 'about' })] },
+    about,
+    { text: '接好了' },
+    about,
+    manage('remove'),
+    { text: '删掉了' },
+  ])
+  expect(await user.run(['run', '接入'])).toMatchObject({ code: 0 })
+  expect(await user.run(['run', '删除'])).toMatchObject({ code: 0 })
+  const { requests } = user.service
+  expect(resultsIn(requests[3])[0]).toContain('mcp_tiny__about')
+  expect(requests[5]?.body.tools?.map((tool) => tool.function.name)).toContain('mcp_tiny__about')
+  expect(JSON.stringify(requests[5]?.body.messages)).toContain('Tiny')
+  const pids = [4, 6].map((at) => JSON.parse(JSON.parse(resultsIn(requests[at])[0]!).content).pid)
+  expect(pids.map(isPidAlive)).toEqual([false, false])
+  expect(JSON.parse(readFileSync(join(user.userData, 'mcp.json'), 'utf8')).custom).toEqual([])
 })

@@ -1,7 +1,6 @@
 // The one entrance to the tool catalog: everybody takes tool schemas, lists and look-ups from here.
 
 export {
-  compactMcpToolDef,
   mcpAgentTool,
   mcpCandidate,
   mcpToolDescription,

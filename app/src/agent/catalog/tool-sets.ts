@@ -89,7 +89,7 @@ export function buildBuildTools<Tool extends CoreToolSchema>(tools: ToolList<Too
 
 /** The part of the MCP runtime that lists the tools of its servers. */
 export interface McpToolLister {
-  listAgentTools?(options: { catalogOnly: boolean }): Promise<{ tools?: readonly McpToolEntry[] } | null | undefined>
+  listAgentTools(options: { catalogOnly: true; skipSlow: true }): Promise<{ tools: readonly McpToolEntry[] }>
 }
 
 /**
@@ -105,7 +105,7 @@ export async function buildMainAgentTools(
   }
   const tools = [...toolsByNames(PLAN_RUNTIME_TOOL_NAMES), ...PEER_TOOLS]
   try {
-    const listed = await mcpRuntime?.listAgentTools?.({ catalogOnly: true })
+    const listed = await mcpRuntime?.listAgentTools({ catalogOnly: true, skipSlow: true })
     return [...tools, ...(listed?.tools ?? []).flatMap((entry) => mcpAgentTool(entry) ?? [])]
   } catch {
     return tools // the turn can be finished without MCP tools

@@ -3,9 +3,12 @@
 import type { GatewayCaller } from '../../gateway/methods.ts'
 import type { GatewayRoots } from '../../gateway/sandbox/gateway-roots.ts'
 import type { SshActions } from '../../gateway/ssh/ssh-actions.ts'
+import type { McpManager } from '../../services/mcp/manage.ts'
+import type { McpRuntime } from '../../services/mcp/runtime.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
 import { createAgentModeHandlers } from './fan-out.ts'
+import { createMcpHandlers } from './mcp-tools.ts'
 import { createMemoryHandlers } from './memory-tools.ts'
 import type { CapabilityRequestMessage } from './self-tools.ts'
 import { createSelfHandlers } from './self-tools.ts'
@@ -24,7 +27,8 @@ export interface ToolGateway extends GatewayCaller, Partial<Pick<GatewayRoots, '
 /** The services behind the tools, a line each. One that this program does not run is absent, and its tools say so. */
 export interface ToolServices {
   sshActions?: SshActions
-  mcpRuntime?: { callAgentTool(name: string, args: ToolArgs): Promise<unknown> } | null
+  mcpRuntime?: Pick<McpRuntime, 'listAgentTools' | 'lookupToolSchema' | 'callAgentTool'>
+  mcpManager?: McpManager
 }
 
 /** What every family is built from. */
@@ -41,6 +45,7 @@ export function createMainToolHandlers(shared: MainToolDeps): Partial<MainToolHa
     Object.create(null),
     createServiceOffHandlers(),
     createAgentModeHandlers(),
+    createMcpHandlers(shared),
     createMemoryHandlers(shared),
     createSelfHandlers(shared),
     createSshToolHandlers(shared),

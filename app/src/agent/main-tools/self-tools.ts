@@ -1,10 +1,12 @@
 // The tools with which the model learns what it may do in this turn, and asks the user for what it may not. They change
 // nothing: a switch is always the user's to press.
+
 import { messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { getAgentLimits, resolveAgentLoopSpec } from '../../foundation/settings/agent-limits.ts'
 import { applyTierRuntime } from '../../foundation/settings/model-runtime-by-tier.ts'
 import { loadModelSettings } from '../../foundation/settings/model-settings.ts'
 import { SANDBOX_MODE_META } from '../../gateway/sandbox/sandbox-policy.ts'
+import type { McpCredentialRequest } from '../../services/mcp/manage.ts'
 import {
   CAPABILITIES,
   CAPABILITY_GUIDE,
@@ -25,7 +27,7 @@ const TOP_ROWS = 5
 const VERIFY_WITH = 'agent_capability action=list'
 
 /** Tells the window which settings page to open, and which switch to mark there. */
-export interface CapabilityRequestMessage {
+export interface SwitchRequest {
   kind: string
   label: string
   reason: string
@@ -33,6 +35,8 @@ export interface CapabilityRequestMessage {
   anchor: string
   howToEnable: string
 }
+
+export type CapabilityRequestMessage = SwitchRequest | ({ kind: 'mcpCredential' } & McpCredentialRequest)
 
 const refusal = (errorCode: string, error: string) => ({ ok: false, error, errorCode, retryable: false })
 

@@ -131,7 +131,7 @@ export function createMainToolBridge({
     const handler = mainTools[name]
     if (handler) return handler(args, ctx)
     if (!isMcpServerToolName(name)) return null
-    if (mcpRuntime) return mcpRuntime.callAgentTool(name, args)
+    if (mcpRuntime) return mcpRuntime.callAgentTool(name, args, ctx.signal)
     return { error: 'MCP 运行时未就绪', errorCode: 'MCP_UNAVAILABLE', retryable: true }
   }
 

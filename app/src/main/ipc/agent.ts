@@ -1,6 +1,7 @@
 // Answers the page's channels about turns of the agent.
 
 import { summarizeCompactionTelemetry } from '../../agent/context/compaction-telemetry.ts'
+import type { McpServerEntry } from '../../agent/context/service-blocks.ts'
 import { buildPrepSystemPromptDeps } from '../../agent/context/system-prompt-prep-main.ts'
 import { generateSessionHandoff } from '../../agent/sessions/session-handoff.ts'
 import type { MainToolBridge } from '../../agent/tool-calls/tool-bridge-main.ts'
@@ -21,6 +22,7 @@ const CORE_QUESTION_TIMEOUT_MS = 10_000
 export interface AgentIpcDeps extends ChatSegmentDeps {
   agentService: AgentService
   sessionRuns: SessionRuns
+  listMcpServers(): readonly McpServerEntry[]
   createRustLoopToolBridge(page: RequestingPage): MainToolBridge
 }
 
@@ -30,7 +32,7 @@ export async function pingCore(core: CoreBridge | null, method: 'agent.ping' | '
 }
 
 export function createAgentHandlers(deps: AgentIpcDeps) {
-  const { userData, gateway, agentService, sessionRuns, getCoreBridge, createRustLoopToolBridge } = deps
+  const { userData, gateway, agentService, sessionRuns, listMcpServers, getCoreBridge, createRustLoopToolBridge } = deps
   const segments = createChatSegments(deps, sessionRuns)
 
   async function readIndexInjections(since: number | null) {
@@ -45,7 +47,7 @@ export function createAgentHandlers(deps: AgentIpcDeps) {
     'agent:rust-loop-ping': () => pingCore(getCoreBridge(), 'agent.ping'),
 
     'agent:prep-system-prompt': (_page, snapshot) => {
-      const { prepSystemPrompt, deps } = buildPrepSystemPromptDeps({ gateway, userData, snapshot })
+      const { prepSystemPrompt, deps } = buildPrepSystemPromptDeps({ gateway, userData, snapshot, listMcpServers })
       return prepSystemPrompt(snapshot, deps)
     },
 

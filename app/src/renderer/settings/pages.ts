@@ -1,6 +1,7 @@
 // The pages of the settings, in the order of the navigation.
 
 import { initZolvarMdSettingsUI, renderZolvarMdCard } from './knowledge/rules-card.ts'
+import { initMcpTab, showMcpListView } from './mcp/mcp-tab.ts'
 import { initModelPages, renderModelLists } from './models/model-pages.ts'
 import {
   initPermissionsPage,
@@ -14,6 +15,7 @@ import { initShortcutsPage, renderShortcutsSettingsPage } from './shortcuts/shor
 import { initThemePage, renderThemePage } from './theme/theme-page.ts'
 
 const models = { group: 'settings_group_models', page: 'settings', onShown: renderModelLists } as const
+const extensions = { group: 'settings_extensions', page: 'skills' } as const
 const group = 'settings_group_basics'
 
 export const SETTINGS_PAGES: SettingsPage[] = [
@@ -44,4 +46,5 @@ export const SETTINGS_PAGES: SettingsPage[] = [
     init: initShortcutsPage,
     onShown: renderShortcutsSettingsPage,
   },
+  { ...extensions, skillsTab: 'mcp', label: 'settings_mcp', init: initMcpTab, onShown: showMcpListView },
 ]

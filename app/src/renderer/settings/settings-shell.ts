@@ -12,6 +12,8 @@ export interface SettingsPage {
   page: string
   /** The model page has three panels, each with its own item in the navigation. */
   modelTab?: ModelTab
+  /** So has the skills page: this is the `data-skills-tab` of a `tab.html`. */
+  skillsTab?: 'mcp' | 'list' | 'automation'
   group: LabelKey
   label: LabelKey
   /** Once, at the start of the window. */
@@ -24,7 +26,8 @@ let pages: readonly SettingsPage[] = []
 let current: SettingsPage | undefined
 let layerCloser: (() => void) | undefined
 
-const tabOf = ({ page, modelTab }: SettingsPage) => modelTab ?? page
+const tabOf = ({ page, modelTab, skillsTab }: SettingsPage) => modelTab ?? skillsTab ?? page
+const tabOfElement = ({ settingsTab, modelTab, skillsTab }: DOMStringMap) => settingsTab ?? modelTab ?? skillsTab
 
 export const hasSettingsPage = (name: string) => pages.some(({ page }) => page === name)
 
@@ -45,13 +48,14 @@ export function closeSettingsLayer() {
   return Boolean(closer)
 }
 
-/** `tab` names a page or a model tab; one that does not exist gives the first. */
+/** `tab` names a page or one of a page's tabs; one that does not exist gives the first. */
 function switchSettingsTab(tab?: string) {
-  const entry = pages.find((candidate) => tabOf(candidate) === tab) ?? pages[0]!
+  const entry =
+    pages.find((candidate) => tabOf(candidate) === tab) ?? pages.find(({ page }) => page === tab) ?? pages[0]!
   closeSettingsLayer()
   current = entry
-  markCurrentPage($('settings-overlay'), ({ settings, settingsTab, modelTab }) =>
-    settings ? settings === entry.page : (settingsTab ?? modelTab) === tabOf(entry),
+  markCurrentPage($('settings-overlay'), (data) =>
+    data.settings ? data.settings === entry.page : tabOfElement(data) === tabOf(entry),
   )
   entry.onShown?.()
 }
@@ -65,9 +69,20 @@ export function closeSettingsModal() {
   if (isSettingsModalOpen()) closeWindowDialog()
 }
 
-function navItem({ page, modelTab, label }: SettingsPage) {
-  const target = modelTab ? html`data-model-tab="${modelTab}"` : html`data-settings-tab="${page}"`
-  return html`<button type="button" class="settings-nav-item" ${target} data-i18n="${label}">${t(label)}</button>`
+/** On its list of skills, as long as it has one. */
+export function toggleSettingsSkillsPage() {
+  if (isSettingsPageOpen('skills')) closeSettingsModal()
+  else openSettingsModal(pages.some(({ skillsTab }) => skillsTab === 'list') ? 'list' : 'skills')
+}
+
+function navTarget({ page, modelTab, skillsTab }: SettingsPage) {
+  if (skillsTab) return html`data-settings-action="skills" data-skills-tab="${skillsTab}"`
+  return modelTab ? html`data-model-tab="${modelTab}"` : html`data-settings-tab="${page}"`
+}
+
+function navItem(entry: SettingsPage) {
+  const { label } = entry
+  return html`<button type="button" class="settings-nav-item" ${navTarget(entry)} data-i18n="${label}">${t(label)}</button>`
 }
 
 export function initSettingsShell(table: readonly SettingsPage[]) {
@@ -77,7 +92,7 @@ export function initSettingsShell(table: readonly SettingsPage[]) {
       html`<div class="settings-nav-label" data-i18n="${group}">${t(group)}</div>${members.map(navItem)}`,
   )
   setHtml($('settings-nav-model'), groups)
-  bindWindowDialog($('settings-overlay'), ({ settingsTab, modelTab }) => switchSettingsTab(settingsTab ?? modelTab))
+  bindWindowDialog($('settings-overlay'), (item) => switchSettingsTab(tabOfElement(item)))
   $('settings-back').addEventListener('click', closeSettingsLayer)
   $('menu-app-trigger').addEventListener('click', () => openSettingsModal())
   onPageEvent('zolvar:open-model-settings', () => openSettingsModal())

@@ -16,7 +16,9 @@ import { SCM_LABELS } from '../panes/scm/labels.ts'
 import { TERMINAL_LABELS } from '../panes/terminal/labels.ts'
 import { SESSIONS_LABELS } from '../sessions/labels.ts'
 import { SETTINGS_LABELS } from '../settings/labels.ts'
+import { MCP_LABELS } from '../settings/mcp/labels.ts'
 import { MODEL_EDITOR_LABELS } from '../settings/models/labels.ts'
+import { SKILLS_PAGE_LABELS } from '../settings/skills/labels.ts'
 import { TRACE_LABELS } from '../trace/labels.ts'
 import { TURN_LABELS } from '../turn/labels.ts'
 import { WORKSPACE_LABELS } from '../workspace/labels.ts'
@@ -60,6 +62,8 @@ export const I18N_MESSAGES = {
   ...PROBLEMS_LABELS,
   ...SETTINGS_LABELS,
   ...MODEL_EDITOR_LABELS,
+  ...SKILLS_PAGE_LABELS,
+  ...MCP_LABELS,
   ...HELP_LABELS,
   ...EXECUTE_LABELS,
 }

@@ -16,10 +16,11 @@ export interface FloatingList {
   onDismiss: () => void
 }
 
-function layer() {
+/** Inside a modal dialog, when the dropdown is: all else lies beneath that and takes no click. */
+function layer(wrap: HTMLElement) {
   const made = () =>
     Object.assign(document.createElement('div'), { id: SELECT_MENU_LAYER_ID, className: SELECT_MENU_LAYER_ID })
-  return document.getElementById(SELECT_MENU_LAYER_ID) ?? document.body.appendChild(made())
+  return (wrap.closest('dialog') ?? document.body).appendChild(document.getElementById(SELECT_MENU_LAYER_ID) ?? made())
 }
 
 function placeBeside(box: DOMRect, list: HTMLElement) {
@@ -62,7 +63,7 @@ export function floatList({ wrap, trigger, list, onDismiss }: FloatingList) {
     wrap.append(list)
   }
 
-  layer().append(list)
+  layer(wrap).append(list)
   list.hidden = false
   window.addEventListener('resize', place, options)
   document.addEventListener('scroll', (event) => happenedIn(list, event) || place(), options)

@@ -37,7 +37,7 @@ export function closeWindowDialog() {
 
 /** The current item of the navigation is also the title. A page that comes up is read from its top. */
 export function markCurrentPage(overlay: HTMLElement, isCurrent: (data: DOMStringMap) => boolean) {
-  for (const page of overlay.querySelectorAll<HTMLElement>('.settings-page, .settings-model-panel')) {
+  for (const page of overlay.querySelectorAll<HTMLElement>('.settings-page, .settings-model-panel, .skills-tab-page')) {
     const current = isCurrent(page.dataset)
     if (current && !page.classList.contains('active')) scrollPagesToTop(overlay)
     page.classList.toggle('active', current)

@@ -92,9 +92,3 @@ function slimTool(name: string, description: unknown, schema: unknown): ToolDef 
 export function mcpAgentTool(item: McpToolEntry): ToolDef | null {
   return item?.agentName ? slimTool(item.agentName, mcpToolDescription(item), item.inputSchema) : null
 }
-
-/** The same definition from the entry that a page holds: the tool with its full schema, and its recall candidate. */
-export function compactMcpToolDef(entry: { tool: ToolDef; candidate?: { description?: string } }): ToolDef {
-  const { name, description, parameters } = entry.tool.function
-  return slimTool(name, description || entry.candidate?.description, parameters)
-}

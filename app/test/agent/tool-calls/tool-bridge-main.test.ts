@@ -102,10 +102,12 @@ test('nothing of a stopped run acts any more', async () => {
 })
 
 test('each tool goes to whoever runs it, and a missing one is named', async () => {
-  const callAgentTool = vi.fn(async () => ({ content: 'from the server' }))
-  const { executeAgentTool } = createMainToolBridge({ mcpRuntime: { callAgentTool } })
-  expect(await executeAgentTool('mcp_files__read', { path: 'x' })).toEqual({ content: 'from the server' })
-  expect(callAgentTool).toHaveBeenCalledWith('mcp_files__read', { path: 'x' })
+  const callAgentTool = vi.fn(async () => ({ ok: true, content: 'from the server' }))
+  const { executeAgentTool } = createMainToolBridge({
+    mcpRuntime: { callAgentTool, listAgentTools: vi.fn(), lookupToolSchema: vi.fn() },
+  })
+  expect(await executeAgentTool('mcp_files__read', { path: 'x' })).toEqual({ ok: true, content: 'from the server' })
+  expect(callAgentTool).toHaveBeenCalledWith('mcp_files__read', { path: 'x' }, undefined)
   expect(await executeAgentTool('fan_out', { reason: 'many files' })).toMatchObject({ handoff: 'planner' })
   expect(await executeAgentTool('agent_clarify', { question: '?', options: ['a', 'b'] })).toMatchObject({
     errorCode: 'RENDERER_UNAVAILABLE',

@@ -1,10 +1,5 @@
 import { expect, test } from 'vitest'
-import {
-  compactMcpToolDef,
-  mcpAgentTool,
-  mcpCandidate,
-  mcpToolDescription,
-} from '../../../src/services/mcp/schema-slim.ts'
+import { mcpAgentTool, mcpCandidate, mcpToolDescription } from '../../../src/services/mcp/schema-slim.ts'
 import {
   encodeMcpToolName,
   isMcpServerToolName,
@@ -66,10 +61,7 @@ test('the model sees a small schema, the same from the page and the main process
       required: ['query'],
     },
   })
-  const pageTool = { name: item.agentName, description: mcpToolDescription(item), parameters: item.inputSchema }
-  expect(compactMcpToolDef({ tool: { type: 'function', function: pageTool }, candidate: mcpCandidate(item) })).toEqual(
-    tool,
-  )
+  expect(mcpCandidate(item)).toMatchObject({ id: item.agentName, description: mcpToolDescription(item), source: 'mcp' })
   expect(mcpAgentTool({ ...item, inputSchema: undefined })?.function.description).toContain(
     '（无列出参数时用 mcp_tool_schema）',
   )

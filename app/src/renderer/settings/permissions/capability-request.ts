@@ -1,8 +1,9 @@
 // The agent asks for something that is switched off: the page with that switch comes up, and the user decides.
-import type { CapabilityRequestMessage } from '../../../agent/main-tools/self-tools.ts'
+import type { SwitchRequest } from '../../../agent/main-tools/self-tools.ts'
 import { bridge } from '../../core/bridge.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
+import { openMcpConfigDialog } from '../mcp/config-dialog.ts'
 import { hasSettingsPage, openSettingsModal } from '../settings-shell.ts'
 
 export function clearCapabilityMark() {
@@ -10,7 +11,7 @@ export function clearCapabilityMark() {
 }
 
 /** The switch never gets the focus: a user who is typing would flip it with the next blank. */
-function showCapabilityRequest({ page, anchor, howToEnable, label, reason }: CapabilityRequestMessage) {
+function showCapabilityRequest({ page, anchor, howToEnable, label, reason }: SwitchRequest) {
   if (hasSettingsPage(page)) openSettingsModal(page)
   const row = document.getElementById(anchor)?.closest('.setting-row')
   row?.classList.add('is-requested')
@@ -22,5 +23,9 @@ function showCapabilityRequest({ page, anchor, howToEnable, label, reason }: Cap
 }
 
 export function initCapabilityRequests() {
-  bridge.onCapabilityRequest?.(showCapabilityRequest)
+  bridge.onCapabilityRequest?.((request) =>
+    'serverId' in request
+      ? openMcpConfigDialog({ id: request.serverId, name: request.name }, request.reason)
+      : showCapabilityRequest(request),
+  )
 }

@@ -3,7 +3,7 @@ import { toggleExecuteModal } from '../../dialogs/execute/execute-dialog.ts'
 import { openHelpModal } from '../../dialogs/help/help-dialog.ts'
 import { saveSettings, settings } from '../../models/settings-store.ts'
 import type { LabelKey } from '../../ui/i18n.ts'
-import { openSettingsModal } from '../settings-shell.ts'
+import { openSettingsModal, toggleSettingsSkillsPage } from '../settings-shell.ts'
 import { comboFromShortcutEvent, isSameCombo, type KeyPress } from './key-combos.ts'
 
 export interface ShortcutDef {
@@ -24,7 +24,13 @@ export const SHORTCUT_DEFS: readonly ShortcutDef[] = [
     defaultCombo: 'Alt+S',
     run: () => openSettingsModal(),
   },
-  { id: 'skills.open', label: 'shortcut_skills', desc: 'shortcut_toggles', defaultCombo: 'Alt+K' },
+  {
+    id: 'skills.open',
+    label: 'shortcut_skills',
+    desc: 'shortcut_toggles',
+    defaultCombo: 'Alt+K',
+    run: () => toggleSettingsSkillsPage(),
+  },
   {
     id: 'automation.open',
     label: 'shortcut_automation',

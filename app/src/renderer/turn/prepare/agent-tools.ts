@@ -15,6 +15,7 @@ import { gwState } from '../../core/gateway.ts'
 import { throwIfAgentAborted } from '../abort.ts'
 import { shouldExposeAdvancedBrowserTools } from './browser-task.ts'
 import { agentPrepStepDone, agentPrepStepStart } from './checklist.ts'
+import { recallMcpTools } from './mcp-tools.ts'
 
 /** A small model gets no tool that acts on a page. */
 const WEAK_MODEL_BROWSER_TOOLS = new Set([
@@ -98,12 +99,13 @@ async function listTools({ model, prepSessionId }: AgentToolsOptions): Promise<T
   return toolsByNames(rows.flatMap(([offered, names]) => (offered ? names : [])))
 }
 
-export async function buildAgentTools(_userQuery = '', opts: AgentToolsOptions = {}): Promise<ToolDef[]> {
+export async function buildAgentTools(userQuery = '', opts: AgentToolsOptions = {}): Promise<ToolDef[]> {
   const { prepSessionId, signal } = opts
   throwIfAgentAborted(signal)
   if (prepSessionId) agentPrepStepStart(prepSessionId, 'tools')
   try {
-    return await listTools(opts)
+    const mcpTools = recallMcpTools(userQuery, isWeakToolCallerModel(opts.model))
+    return [...(await listTools(opts)), ...(await mcpTools)]
   } finally {
     if (prepSessionId) agentPrepStepDone(prepSessionId, 'tools')
   }

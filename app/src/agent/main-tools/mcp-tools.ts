@@ -1,0 +1,89 @@
+// The model's own way into MCP: finding the tools that its turn was not offered, and managing the servers.
+import { fieldsOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { changeReceipt, fingerprintJson } from '../../foundation/home/change-receipt.ts'
+import { type McpToolEntry, mcpCandidate, slimMcpInputSchema } from '../../services/mcp/schema-slim.ts'
+import type { ToolArgs } from '../catalog/tool-names.ts'
+import type { MainToolDeps, MainToolHandlers } from './registry.ts'
+
+const MATCHES_DEFAULT = 3
+const MATCHES_MAX = 5
+const DESCRIPTION_MAX = 240
+const ACTIONS_WITHOUT_RECEIPT = new Set(['list', 'request_credential', 'check_update', 'repair_env'])
+
+const NOTES = {
+  noTools: '已启用的 MCP 服务当前没有任何缓存工具；请先在 MCP 设置页刷新工具目录',
+  matched:
+    'matched[].agentName 可直接当工具名调用（不必等它进入工具列表）。嵌套字段被折叠时，再用 agentName 模式查完整 schema。',
+  noMatch: '没有命中；换个说法，或直接给 agentName',
+}
+
+const matchOf = ({ agentName, serverId, toolName, description, inputSchema }: McpToolEntry) => ({
+  agentName,
+  serverId,
+  description: (description || toolName).slice(0, DESCRIPTION_MAX),
+  inputSchema: slimMcpInputSchema(inputSchema),
+})
+
+const failure = (errorCode: string, error: string, retryable = false) => ({ ok: false, error, errorCode, retryable })
+
+export function createMcpHandlers(shared: MainToolDeps): MainToolHandlers {
+  const { mcpRuntime, mcpManager, gateway, userDataPath, notifyCapabilityRequest } = shared
+
+  /** A recall that fails or finds nothing leaves the plain search for the words. */
+  async function findNames(tools: McpToolEntry[], query: string, limit: number): Promise<string[]> {
+    const candidates = tools.map(mcpCandidate)
+    const { recallAgentTools } = await import('../../services/recall/tool-vector-index.ts')
+    const recalled = await recallAgentTools(userDataPath, { candidates, query, limit }).catch(() => null)
+    const has = (text: string) => text.toLowerCase().includes(query.toLowerCase())
+    const hits = recalled?.tools.length
+      ? recalled.tools
+      : candidates.filter((tool) => has(tool.id) || has(tool.description))
+    return hits.slice(0, limit).map(({ id }) => id)
+  }
+
+  async function search(tools: McpToolEntry[], query: string, wanted: unknown) {
+    if (!tools.length) return { ok: true, matched: [], total: 0, note: NOTES.noTools }
+    const limit = Math.min(MATCHES_MAX, Math.max(1, Math.trunc(Number(wanted) || MATCHES_DEFAULT)))
+    const names = await findNames(tools, query, limit)
+    const matched = names.flatMap((name) => tools.find(({ agentName }) => agentName === name) ?? []).map(matchOf)
+    return { ok: true, matched, total: tools.length, note: matched.length ? NOTES.matched : NOTES.noMatch }
+  }
+
+  /** A server's launch is a command like any other: the model may not write one where it may not run any. */
+  function writesForbiddenCommand({ command, args }: ToolArgs) {
+    const { hostControl, shellExec } = fieldsOf(gateway?.getPermissions?.())
+    return Boolean(command || args) && (hostControl === false || shellExec === false)
+  }
+
+  return {
+    async mcp_tool_schema({ agentName, query, limit }) {
+      if (!mcpRuntime) return failure('MCP_UNAVAILABLE', 'MCP 运行时未就绪')
+      if (!trimmed(query)) return mcpRuntime.lookupToolSchema(textOf(agentName))
+      return search((await mcpRuntime.listAgentTools({ catalogOnly: true })).tools, trimmed(query), limit)
+    },
+
+    async mcp_manage(args) {
+      if (!mcpManager) return failure('MCP_UNAVAILABLE', 'MCP 管理未就绪（运行时尚未装配）', true)
+      if (writesForbiddenCommand(args))
+        return failure('PERMISSION_DENIED', '用户关闭了执行命令的权限：本地 MCP 服务的启动命令只能由用户在设置页填写')
+      const action = trimmed(args.action)
+      try {
+        const before = fingerprintJson(mcpManager.summarizeServers())
+        const answer = await mcpManager.applyToolRequest(
+          args,
+          notifyCapabilityRequest && ((request) => notifyCapabilityRequest({ kind: 'mcpCredential', ...request })),
+        )
+        if (ACTIONS_WITHOUT_RECEIPT.has(action)) return answer
+        const change = changeReceipt(userDataPath, {
+          target: ['mcp', action, trimmed(args.id)].filter(Boolean).join(':'),
+          before,
+          after: answer.servers && fingerprintJson(answer.servers),
+          verifyWith: 'mcp_manage action=list',
+        })
+        return { ...answer, change }
+      } catch (error) {
+        return failure('MCP_MANAGE_FAILED', messageOf(error) || 'MCP 变更失败')
+      }
+    },
+  }
+}

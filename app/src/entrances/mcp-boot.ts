@@ -1,0 +1,40 @@
+// Joins the parts of MCP. Nothing is read or connected here: a server starts when its tools are first asked for.
+import { join } from 'node:path'
+import { validateMcpInputArgs } from '../agent/catalog/tool-args.ts'
+import type { SecretEncryptor } from '../foundation/home/secret-store.ts'
+import type { Log } from '../foundation/logs/log.ts'
+import { createMcpCredentialsStore } from '../services/mcp/config/credentials-store.ts'
+import { createMcpStore } from '../services/mcp/config/store.ts'
+import { createMcpManager } from '../services/mcp/manage.ts'
+import { resolveBundledMcpLaunch } from '../services/mcp/packages/bundled-launch.ts'
+import { createMcpPackageStore } from '../services/mcp/packages/package-store.ts'
+import { createMcpPackageUpkeep } from '../services/mcp/packages/package-upkeep.ts'
+import { createMcpRuntimeManager } from '../services/mcp/runtime.ts'
+
+export interface McpBootOptions {
+  userData: string
+  log: Pick<Log, 'warn'>
+  secretStorage: SecretEncryptor
+  getWorkspacePath(): string
+}
+
+export type Mcp = ReturnType<typeof bootMcp>
+
+export function bootMcp({ userData, log, secretStorage, getWorkspacePath }: McpBootOptions) {
+  const credentials = createMcpCredentialsStore({ userDataPath: userData, encryptor: secretStorage, warn: log.warn })
+  const store = createMcpStore(userData, credentials)
+  const packages = createMcpPackageStore(userData)
+  const upkeep = createMcpPackageUpkeep(userData, store, packages)
+  const runtime = createMcpRuntimeManager({
+    getEnabledServers: () => store.listMcpServersForUi().filter(({ enabled, configured }) => enabled && configured),
+    getServerSecrets: credentials.loadSecrets,
+    getWorkspacePath,
+    ensureLocalPackage: async (server) => resolveBundledMcpLaunch(server) ?? packages.ensureMcpNpmPackage(server),
+    validateArgs: validateMcpInputArgs,
+    catalogPath: join(userData, 'mcp-tools-catalog.json'),
+    log: log.warn,
+  })
+  const manager = createMcpManager({ mcpStore: store, upkeep, runtime })
+
+  return { store, upkeep, runtime, manager, stop: () => Promise.all([runtime.shutdown(), packages.stop()]) }
+}

@@ -1,0 +1,136 @@
+// The configuration of one server. Secrets only go out: their fields open empty, and one left empty keeps its value.
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import type { McpServerUpdate } from '../../../services/mcp/config/store.ts'
+import type { McpServerConfigView } from '../../../services/mcp/packages/package-upkeep.ts'
+import { MCP_REMOTE_TRANSPORT_KINDS, normalizeRemoteTransport } from '../../../services/mcp/vocabulary.ts'
+import { bridge } from '../../core/bridge.ts'
+import { alertDialog } from '../../ui/dialogs.ts'
+import { $ } from '../../ui/dom.ts'
+import { t } from '../../ui/i18n.ts'
+import { html, setHtml } from '../../ui/markup.ts'
+import { ensureSelectMenu } from '../../ui/select-menu.ts'
+import { bindDetailDialog, closeDetailDialog, showDetailDialog, whileDisabled } from '../skills/detail-dialog.ts'
+import { buildMcpFullDescription, envStateText, envSummaryText, tokenHintText } from './config-texts.ts'
+import { mcpHost } from './mcp-host.ts'
+import { renderMcpList } from './server-list.ts'
+import { clearMcpVersionStatus, initMcpVersionSection, renderMcpVersionStatus } from './version-section.ts'
+
+const MCP_REMOTE_TRANSPORT_LABELS: Record<string, string> = { 'streamable-http': 'Streamable HTTP', sse: 'SSE' }
+
+/** A new record at each opening: an answer that comes for another one is dropped. */
+let shown: { id: string } | undefined
+
+const field = (id: string) => $<HTMLInputElement>(id)
+const envFields = () => [...$('mcp-config-env-list').querySelectorAll('input')]
+
+function ensureMcpConfigTransportMenu() {
+  const options = MCP_REMOTE_TRANSPORT_KINDS.map((key) => ({ key, label: MCP_REMOTE_TRANSPORT_LABELS[key] ?? key }))
+  return ensureSelectMenu('mcp-config-transport', { options })!
+}
+
+function renderRemoteFields(config: McpServerConfigView) {
+  field('mcp-config-url').value = config.remoteUrl ?? ''
+  ensureMcpConfigTransportMenu().setValue(normalizeRemoteTransport(config.remoteTransport))
+  field('mcp-config-header').value = config.authHeaderName || 'Authorization'
+  $('mcp-config-token-hint').textContent = tokenHintText(config)
+  $('mcp-config-remote').hidden = false
+}
+
+function renderStdioFields(config: McpServerConfigView) {
+  field('mcp-config-command').value = config.command ?? ''
+  field('mcp-config-args').value = config.args?.join('\n') ?? ''
+  const variables = config.envHints.map(
+    (variable) => html`
+      <label class="field">
+        <span class="field-label">${[variable.name, variable.label].filter(Boolean).join(' · ')}</span>
+        <input type="password" data-env="${variable.name}" placeholder="${t('mcp_keep_saved')}" spellcheck="false" autocomplete="off">
+        <span class="settings-note">${envStateText(variable)}</span>
+      </label>`,
+  )
+  setHtml($('mcp-config-env-list'), variables)
+  $('mcp-config-env-summary').textContent = envSummaryText(config)
+  $('mcp-config-reveal-row').hidden = !variables.length
+  $('mcp-config-stdio').hidden = false
+}
+
+/** Nothing that was typed stays in the page. */
+function clearDialog() {
+  shown = undefined
+  $<HTMLFormElement>('mcp-config-form').reset()
+  clearMcpVersionStatus()
+  for (const id of ['mcp-config-remote', 'mcp-config-stdio', 'mcp-config-tools']) $(id).hidden = true
+}
+
+/** `reason` is the agent's, when it asks for the credentials. */
+export async function openMcpConfigDialog({ id, name }: { id: string; name?: string }, reason = '') {
+  clearDialog()
+  const opening = { id }
+  shown = opening
+  const line = $('mcp-config-description')
+  $('mcp-config-title').textContent = name || id
+  line.textContent = t('mcp_config_loading')
+  showDetailDialog('mcp-config-overlay')
+  try {
+    const config = await mcpHost('getMcpConfig')({ id })
+    if (shown !== opening) return
+    const isRemote = config.transportKind === 'remote'
+    const description = config.description || t(isRemote ? 'mcp_config_remote' : 'mcp_config_local')
+    line.textContent = reason ? t('mcp_config_requested', reason) : description
+    renderMcpVersionStatus(config)
+    if (isRemote) renderRemoteFields(config)
+    else renderStdioFields(config)
+    if (config.enabled) void showTools(config, opening)
+  } catch (error) {
+    if (shown === opening) line.textContent = t('grid_load_failed', messageOf(error))
+  }
+}
+
+/** It takes as long as the servers need to connect. */
+async function showTools(config: McpServerConfigView, opening: typeof shown) {
+  const listing = await bridge.getMcpRuntimeTools?.({ catalogOnly: true }).catch(() => null)
+  const tools = listing?.tools.filter(({ serverId }) => serverId === config.id)
+  if (shown !== opening || !tools?.length) return
+  $('mcp-config-tools-text').textContent = buildMcpFullDescription(config, tools)
+  $('mcp-config-tools').hidden = false
+}
+
+function collectUpdate({ id, transportKind }: McpServerConfigView): McpServerUpdate {
+  if (transportKind === 'stdio') {
+    const filled = envFields().filter(({ value }) => value)
+    return { id, envValues: Object.fromEntries(filled.map(({ dataset, value }) => [dataset.env, value])) }
+  }
+  if ($('mcp-config-remote').hidden) return { id } // its fields were never filled, and must not replace what is stored
+  return {
+    id,
+    remoteUrl: field('mcp-config-url').value,
+    remoteTransport: ensureMcpConfigTransportMenu().getValue(),
+    authHeaderName: field('mcp-config-header').value,
+    token: field('mcp-config-token').value || undefined,
+  }
+}
+
+async function submitMcpConfig(event: Event) {
+  event.preventDefault()
+  const opening = shown
+  if (!opening) return
+  try {
+    await whileDisabled($<HTMLButtonElement>('mcp-config-save'), async () => {
+      const config = await mcpHost('getMcpConfig')(opening)
+      if (shown === opening) await mcpHost('updateMcpConfig')(collectUpdate(config))
+    })
+  } catch (error) {
+    return alertDialog(t('mcp_save_failed', messageOf(error)))
+  }
+  if (shown === opening) closeDetailDialog('mcp-config-overlay')
+  await renderMcpList()
+}
+
+export function initMcpConfigDialog() {
+  bindDetailDialog('mcp-config-overlay', clearDialog)
+  initMcpVersionSection()
+  $('mcp-config-form').addEventListener('submit', submitMcpConfig)
+  const reveal = field('mcp-config-reveal')
+  reveal.addEventListener('change', () => {
+    for (const input of envFields()) input.type = reveal.checked ? 'text' : 'password'
+  })
+}

@@ -1,0 +1,212 @@
+// All that we have with one server: it connects when it is needed, and again after the server has gone.
+import { codedError } from '../../../foundation/base/coded-error.ts'
+import { codeOf, fieldsOf, messageOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
+import { raceAbortable } from '../../../foundation/llm/llm-reconnect-retry.ts'
+import type { McpSecrets } from '../config/credentials-store.ts'
+import { getEnvHintNames } from '../config/env-hints.ts'
+import { type McpServerConfig, transportKind } from '../config/server-config.ts'
+import { simpleHash } from '../tool-name.ts'
+import { formatMcpCallResult, type McpCallResult } from './call-result.ts'
+import type { Connection, Endpoint, ServerTool } from './connection.ts'
+import { createFailureStreak, type FailureStreak } from './failure-streak.ts'
+import { createSecretMask, type SecretMask } from './secret-mask.ts'
+
+const CONNECT_TIMEOUT_MS = 60_000
+const CALL_TIMEOUT_MS = 120_000
+const STDERR_TAIL_LIMIT = 4000
+const WORKSPACE_MARK_RE = /\{\{workspace\}\}|\$\{workspace\}|\$WORKSPACE/g
+
+export interface McpSessionOptions {
+  getWorkspacePath(): string
+  /** The server as it is to be started. */
+  ensureLocalPackage(server: McpServerConfig): Promise<McpServerConfig>
+  log(line: string): void
+}
+
+interface Attempt {
+  startedAt: number
+  stop: AbortController
+  done: Promise<void>
+}
+
+const secretFingerprint = (secret: string) => (secret ? `h${simpleHash(secret)}` : '0')
+
+/** What a session must be replaced for when it changes. */
+export function serverSignature(server: McpServerConfig, { token, env }: McpSecrets): string {
+  const { remoteUrl, remoteTransport, authHeaderName, command, args, packageVersion } = server
+  const values = Object.entries(env).map(([name, value]) => [name, secretFingerprint(value)])
+  return JSON.stringify(
+    transportKind(server) === 'remote'
+      ? { kind: 'remote', remoteUrl, remoteTransport, authHeaderName, token: secretFingerprint(token) }
+      : { kind: 'stdio', command, args, packageVersion, env: values },
+  )
+}
+
+/** The work goes on; the wait ends with the signal's own reason. */
+const untilAborted = <T>(work: Promise<T>, signal: AbortSignal) =>
+  raceAbortable(work, signal).catch((error) => Promise.reject(signal.aborted ? signal.reason : error))
+
+function abortAfter(stop: AbortController, ms: number, what: string) {
+  return setTimeout(() => stop.abort(new Error(`${what} 超时（${ms / 1000}s）`)), ms)
+}
+
+export class McpSession {
+  readonly server: McpServerConfig
+  readonly signature: string
+  /** Empty while there is no connection. */
+  tools: ServerTool[] = []
+
+  readonly #secrets: McpSecrets
+  readonly #options: McpSessionOptions
+  readonly #mask: SecretMask
+  readonly #failures: FailureStreak
+  #connection: Connection | undefined
+  #attempt: Attempt | undefined
+  #hungLastTime = false
+  #isOver = false
+  #stderrTail = ''
+
+  constructor(server: McpServerConfig, secrets: McpSecrets, options: McpSessionOptions) {
+    this.server = server
+    this.signature = serverSignature(server, secrets)
+    this.#secrets = secrets
+    this.#options = options
+    const inherited = getEnvHintNames(server).map((name) => textOf(process.env[name]))
+    this.#mask = createSecretMask([secrets.token, ...Object.values(secrets.env), ...inherited])
+    this.#failures = createFailureStreak((line) => this.#log(line))
+  }
+
+  /** For how long the server has kept us waiting. One that let its last attempt run out has had all its time. */
+  get waitedMs(): number {
+    if (!this.#attempt) return 0
+    return this.#hungLastTime ? Number.POSITIVE_INFINITY : Date.now() - this.#attempt.startedAt
+  }
+
+  /** Without `force`, a server that has just failed is left alone: MCP_BACKOFF. */
+  async connect({ force = false } = {}): Promise<void> {
+    if (this.#isOver) throw staleError()
+    if (this.#connection) return
+    if (!this.#attempt) {
+      if (!force) this.#failures.throwIfBackingOff()
+      const stop = new AbortController()
+      this.#attempt = { startedAt: Date.now(), stop, done: this.#runAttempt(stop) }
+    }
+    return this.#attempt.done
+  }
+
+  async callTool(name: string, args: Record<string, unknown>, signal?: AbortSignal | null): Promise<McpCallResult> {
+    const stop = new AbortController()
+    const ending = signal ? AbortSignal.any([signal, stop.signal]) : stop.signal
+    if (!this.#connection) await untilAborted(this.connect({ force: true }), ending)
+    const connection = this.#connection
+    if (!connection) throw new Error(`MCP 服务未连接：${this.server.id}`)
+    const timer = abortAfter(stop, CALL_TIMEOUT_MS, `MCP 工具「${name}」`)
+    try {
+      return formatMcpCallResult(await connection.callTool(name, args, ending), this.#mask)
+    } catch (error) {
+      ending.throwIfAborted()
+      // Over HTTP nothing tells that the server has gone, or has forgotten us, but a request that fails.
+      if (this.#isRemote && !connection.isAnswer(error)) await connection.close()
+      throw this.#masked(error)
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+
+  /** For good. When it completes, no process of this session is left. */
+  async disconnect(): Promise<void> {
+    const [connection, attempt] = [this.#connection, this.#attempt]
+    this.#isOver = true
+    this.#forgetConnection()
+    attempt?.stop.abort(staleError())
+    await Promise.allSettled([connection?.close(), attempt?.done])
+  }
+
+  get #isRemote() {
+    return transportKind(this.server) === 'remote'
+  }
+
+  async #runAttempt(stop: AbortController) {
+    const timer = abortAfter(stop, CONNECT_TIMEOUT_MS, `MCP「${this.server.id}」连接`)
+    try {
+      await this.#connectInner(stop.signal)
+      this.#failures.noteConnectSuccess()
+    } catch (cause) {
+      const error = this.#masked(this.#isRemote && !stop.signal.aborted ? this.#withAddress(cause) : cause)
+      if (!this.#isOver && this.#failures.noteConnectFailure(messageOf(error))) this.#logStderrTail('连接失败')
+      throw error
+    } finally {
+      clearTimeout(timer)
+      this.#hungLastTime = stop.signal.aborted
+      this.#attempt = undefined
+    }
+  }
+
+  async #connectInner(signal: AbortSignal) {
+    this.#stderrTail = ''
+    const preparing = Promise.all([import('./connection.ts'), this.#endpoint()])
+    const [{ createConnection }, endpoint] = await untilAborted(preparing, signal)
+    const connection = createConnection(endpoint, () => this.#onClosed(connection))
+    try {
+      const tools = await untilAborted(connection.open(), signal)
+      signal.throwIfAborted()
+      this.tools = this.#mask.inJson(tools).map((tool, at) => ({ ...tool, name: tools[at]!.name }))
+      this.#connection = connection
+    } catch (error) {
+      await connection.close()
+      throw error
+    }
+  }
+
+  async #endpoint(): Promise<Endpoint> {
+    if (this.#isRemote) return { server: this.server, token: this.#secrets.token }
+    const { command, args = [], launchEnv } = await this.#options.ensureLocalPackage(this.server)
+    const workspace = this.#options.getWorkspacePath() || process.cwd()
+    const launch = {
+      command: trimmed(command),
+      args: args.map((arg) => arg.replace(WORKSPACE_MARK_RE, () => workspace)),
+      env: { ...process.env, ...launchEnv, ...this.#secrets.env },
+      onStderr: (text: string) => {
+        // More than is shown: a secret that the cut goes through would not be recognised.
+        this.#stderrTail = (this.#stderrTail + text).slice(-STDERR_TAIL_LIMIT - this.#mask.longest)
+      },
+    }
+    return { launch }
+  }
+
+  #onClosed(connection: Connection) {
+    if (connection !== this.#connection) return
+    this.#forgetConnection()
+    this.#log('会话已断开，下次调用将重新连接')
+    this.#logStderrTail('断开时')
+  }
+
+  #forgetConnection() {
+    this.#connection = undefined
+    this.tools = []
+  }
+
+  /** A bare failure of the network names neither address nor cause. */
+  #withAddress(cause: unknown): unknown {
+    if (messageOf(cause).includes('无法连接')) return cause
+    const error = new Error(`${trimmed(this.server.remoteUrl)} 无法连接（${messageOf(cause)}）`, { cause })
+    return Object.assign(error, { code: fieldsOf(cause).code })
+  }
+
+  #masked(error: unknown): unknown {
+    const message = this.#mask.inText(messageOf(error))
+    return message === messageOf(error) ? error : codedError(codeOf(error), message)
+  }
+
+  #log(line: string) {
+    this.#options.log(`MCP「${this.server.id}」${line}`)
+  }
+
+  #logStderrTail(reason: string) {
+    const spare = Math.max(0, this.#stderrTail.length - STDERR_TAIL_LIMIT)
+    const tail = this.#mask.inText(this.#stderrTail).slice(spare).trim()
+    if (tail) this.#log(`${reason}，子进程 stderr 尾部：\n${tail}`)
+  }
+}
+
+const staleError = () => codedError('MCP_SESSION_STALE', 'MCP 会话已重建，丢弃过期的连接')

@@ -1,0 +1,34 @@
+// The servers that come with the program.
+import type { McpServerConfig } from './server-config.ts'
+
+const BUILTIN_MCP_SERVERS: readonly McpServerConfig[] = [
+  {
+    // The tools of this id pass in read-only phases: it must stay a server that refuses every write.
+    id: 'mcp-postgres',
+    name: 'PostgreSQL',
+    description:
+      'PostgreSQL 只读查询：AST 层拒绝写语句，可查库表结构、执行计划与索引分析（需 DATABASE_URL 或 MCP_DATABASE_URLS）。',
+    command: 'npx',
+    // Without --stdio it listens on HTTP and never answers here.
+    args: ['-y', 'postgres-mcp-hardened@0.1.10', '--stdio'],
+    bundledServer: 'mcp-postgres',
+    defaultEnabled: false,
+    envHints: [
+      {
+        name: 'DATABASE_URL',
+        label: '主库连接串（单库）',
+        hint: '形如 postgresql://用户:口令@主机:5432/库名?sslmode=disable',
+      },
+      {
+        name: 'MCP_DATABASE_URLS',
+        label: '多库连接串（可选；设了它会忽略主库连接串）',
+        hint: '形如 名字=连接串;名字2=连接串2\u3000注意分隔符是分号',
+      },
+    ],
+    envRequirement: 'any',
+  },
+]
+
+export const listBuiltinMcpServers = () => BUILTIN_MCP_SERVERS.map((server) => structuredClone(server))
+
+export const getBuiltinMcpById = (id: string) => listBuiltinMcpServers().find((server) => server.id === id) ?? null

@@ -1,0 +1,108 @@
+// The packages of servers, installed once into a folder for each server, so that no start has to fetch anything.
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { readJsonFile } from '../../../foundation/base/json-file.ts'
+import { fieldsOf, isRecord, textOf } from '../../../foundation/base/unknown-value.ts'
+import type { McpServerConfig } from '../config/server-config.ts'
+import { execFileText, npmCommandName } from './exec-file-text.ts'
+import { decorateMcpInstallError } from './install-failure.ts'
+import { getMcpNpmPackageMeta, type McpPackageMeta } from './npx-launch.ts'
+
+const INSTALL_TIMEOUT_MS = 300_000
+const LOOKUP_TIMEOUT_MS = 25_000
+const DIR_NAME_MAX = 60
+
+type Package = Pick<McpPackageMeta, 'name' | 'version'>
+
+const safePackageDirName = (serverId: string) => serverId.replace(/[^\w-]/g, '_').slice(0, DIR_NAME_MAX) || 'mcp'
+
+const manifestPath = (root: string, name: string) => join(root, 'node_modules', name, 'package.json')
+
+function readInstalledPackage(root: string, name: string) {
+  const manifest = readJsonFile(manifestPath(root, name))
+  return isRecord(manifest)
+    ? { version: textOf(manifest.version), programs: Object.keys(fieldsOf(manifest.bin)) }
+    : null
+}
+
+function resolveBinName(packageName: string, programs: string[]): string {
+  const ownName = packageName.split('/').at(-1)!
+  return programs.includes(ownName) ? ownName : (programs.find(Boolean) ?? ownName)
+}
+
+function resolveBinPath(root: string, program: string): string {
+  const endings = process.platform === 'win32' ? ['.cmd', '.ps1', ''] : ['']
+  const paths = endings.map((ending) => join(root, 'node_modules', '.bin', program + ending))
+  return paths.find(existsSync) ?? paths[0]!
+}
+
+export type McpPackageStore = ReturnType<typeof createMcpPackageStore>
+
+export function createMcpPackageStore(userDataPath: string) {
+  const stopping = new AbortController()
+  /** The last work on each folder. A connection and the settings page may want the same one at once. */
+  const lastWork = new Map<string, Promise<unknown>>()
+
+  const packageRoot = (serverId: string) => join(userDataPath, 'mcp-packages', safePackageDirName(serverId))
+  const npm = (args: string[], timeout: number) =>
+    execFileText(npmCommandName(), args, { timeout, signal: stopping.signal })
+
+  function inTurn<T>(root: string, work: () => Promise<T>): Promise<T> {
+    const done = (lastWork.get(root) ?? Promise.resolve()).then(work, work)
+    lastWork.set(root, done)
+    return done
+  }
+
+  async function install(root: string, { name, version }: Package) {
+    mkdirSync(root, { recursive: true })
+    const spec = version ? `${name}@${version}` : name
+    await npm(['install', '--prefix', root, '--no-audit', '--no-fund', spec], INSTALL_TIMEOUT_MS).catch((error) => {
+      // Half an installation must not pass for a whole one.
+      if (fieldsOf(error).killed) rmSync(join(root, 'node_modules'), { recursive: true, force: true })
+      throw decorateMcpInstallError(error)
+    })
+    const installed = readInstalledPackage(root, name)
+    if (!installed) throw new Error(`MCP 包安装后未找到 package.json：${name}`)
+    return installed
+  }
+
+  async function installMcpNpmPackage(serverId: string, wanted: Package) {
+    const root = packageRoot(serverId)
+    await inTurn(root, () => install(root, wanted))
+  }
+
+  /** The server as it is to be started. One whose launch is no package's stays as it is. */
+  async function ensureMcpNpmPackage(server: McpServerConfig): Promise<McpServerConfig> {
+    const meta = getMcpNpmPackageMeta(server)
+    if (!meta) return server
+    const root = packageRoot(server.id)
+    const { programs } = await inTurn(root, async () => {
+      const installed = readInstalledPackage(root, meta.name)
+      return installed && (!meta.version || meta.version === installed.version) ? installed : install(root, meta)
+    })
+    // A program that the package does not bring is one that npx must find.
+    if (meta.program && !programs.includes(meta.program) && !existsSync(resolveBinPath(root, meta.program)))
+      return server
+    const command = resolveBinPath(root, meta.program || resolveBinName(meta.name, programs))
+    return { ...server, command, args: meta.runtimeArgs }
+  }
+
+  function getMcpPackageStatus(serverId: string, { name }: Package) {
+    const installRoot = packageRoot(serverId)
+    const installed = readInstalledPackage(installRoot, name)
+    return { installRoot, installed: installed !== null, installedVersion: installed?.version ?? '' }
+  }
+
+  async function fetchNpmLatestVersion(packageName: string) {
+    const printed = await npm(['view', packageName, 'version', '--json'], LOOKUP_TIMEOUT_MS)
+    return printed.replace(/^[\s["]+|[\s\]"]+$/g, '')
+  }
+
+  /** Ends the installations that still run. */
+  async function stop() {
+    stopping.abort()
+    await Promise.allSettled(lastWork.values())
+  }
+
+  return { installMcpNpmPackage, ensureMcpNpmPackage, getMcpPackageStatus, fetchNpmLatestVersion, stop }
+}

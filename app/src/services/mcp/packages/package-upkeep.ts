@@ -1,0 +1,133 @@
+// What the user and the agent can do about a server's package: see it, check for a newer one, install and upgrade.
+import { compareSemver } from '../../../foundation/base/semver.ts'
+import { trimmed } from '../../../foundation/base/unknown-value.ts'
+import type { McpServerView } from '../config/server-config.ts'
+import type { McpStore } from '../config/store.ts'
+import { classifyMcpInstallError, type McpRepairKind } from './install-failure.ts'
+import { getMcpNpmPackageMeta, isNpmVersion, replaceNpmPackageVersion } from './npx-launch.ts'
+import type { McpPackageStore } from './package-store.ts'
+import { repairMcpEnvironment } from './repair-environment.ts'
+
+/** A server with the state of its package, for the configuration dialog. */
+export interface McpServerConfigView extends McpServerView {
+  bundled: boolean
+  packageName: string
+  packageVersion: string
+  packageInstalled: boolean
+  packageInstallRoot: string
+  packageInstalledVersion: string
+}
+
+export type McpUpdateInfo = { ok: true; serverId: string; message: string } & (
+  | { supported: false }
+  | {
+      supported: true
+      packageName: string
+      currentVersion: string
+      latestVersion: string
+      pinned: boolean
+      updateAvailable: boolean
+    }
+)
+
+export interface McpPackageFailure {
+  ok: false
+  serverId: string
+  error: string
+  repairKind: McpRepairKind
+  diagnostic: string
+}
+
+function failureOf(serverId: string, error: unknown): McpPackageFailure {
+  const { message, repairKind, detail } = classifyMcpInstallError(error)
+  return { ok: false, serverId, error: message, repairKind, diagnostic: detail }
+}
+
+export type McpPackageUpkeep = ReturnType<typeof createMcpPackageUpkeep>
+
+export function createMcpPackageUpkeep(userDataPath: string, store: McpStore, packages: McpPackageStore) {
+  function find(id: string) {
+    const server = store.getMcpServer(id)
+    return { server, serverId: server.id, meta: getMcpNpmPackageMeta(server) }
+  }
+
+  function getMcpServerConfigForUi(id: string): McpServerConfigView {
+    const { server, serverId, meta } = find(id)
+    const status = meta && packages.getMcpPackageStatus(serverId, meta)
+    return {
+      ...server,
+      bundled: Boolean(server.bundledServer),
+      packageName: meta?.name ?? '',
+      packageVersion: meta?.version ?? '',
+      packageInstalled: status?.installed ?? false,
+      packageInstallRoot: status?.installRoot ?? '',
+      packageInstalledVersion: status?.installedVersion ?? '',
+    }
+  }
+
+  async function checkMcpServerUpdate(id: string): Promise<McpUpdateInfo> {
+    const { serverId, meta } = find(id)
+    if (!meta)
+      return { ok: true, serverId, supported: false, message: '该 MCP 不是 npx npm 包，暂不支持自动检查版本。' }
+    const latestVersion = await packages.fetchNpmLatestVersion(meta.name)
+    const pinned = meta.version !== '' && meta.version !== 'latest'
+    const updateAvailable = pinned && compareSemver(latestVersion, meta.version) > 0
+    const pinnedMessage = updateAvailable ? `发现新版本 ${latestVersion}` : '当前已是配置版本的最新状态'
+    return {
+      ok: true,
+      serverId,
+      supported: true,
+      packageName: meta.name,
+      currentVersion: meta.version || 'latest',
+      latestVersion,
+      pinned,
+      updateAvailable,
+      message: pinned ? pinnedMessage : `当前跟随 npm latest（${latestVersion || '未知'}）`,
+    }
+  }
+
+  async function installMcpServerPackage(id: string) {
+    const { server, serverId, meta } = find(id)
+    if (!meta) throw new Error('该 MCP 不是 npx npm 包，暂不支持本地安装')
+    try {
+      await packages.ensureMcpNpmPackage(server)
+    } catch (error) {
+      return failureOf(serverId, error)
+    }
+    const { installedVersion, installRoot } = packages.getMcpPackageStatus(serverId, meta)
+    const packageVersion = installedVersion || meta.version
+    const list = store.listMcpServersForUi()
+    return { ok: true as const, serverId, packageName: meta.name, packageVersion, installRoot, list }
+  }
+
+  async function upgradeMcpServerPackage({ id, version }: { id: string; version?: string }) {
+    const { server, serverId, meta } = find(id)
+    if (!meta) throw new Error('该 MCP 不是 npx npm 包，暂不支持自动升级')
+    const latestVersion = await packages.fetchNpmLatestVersion(meta.name)
+    const targetVersion = trimmed(version) || latestVersion
+    if (!targetVersion || !isNpmVersion(targetVersion)) throw new Error('未获取到可升级版本')
+    try {
+      await packages.installMcpNpmPackage(serverId, { name: meta.name, version: targetVersion })
+    } catch (error) {
+      return failureOf(serverId, error)
+    }
+    const list = store.amend(serverId, {
+      command: 'npx',
+      args: replaceNpmPackageVersion(server.args ?? [], meta),
+      packageName: meta.name,
+      packageVersion: targetVersion,
+      ...(server.builtin && { upgradedAt: new Date().toISOString() }),
+    })
+    const { installRoot } = packages.getMcpPackageStatus(serverId, meta)
+    const versions = { currentVersion: meta.version || 'latest', latestVersion, targetVersion }
+    return { ok: true as const, serverId, packageName: meta.name, ...versions, installRoot, list }
+  }
+
+  return {
+    getMcpServerConfigForUi,
+    checkMcpServerUpdate,
+    installMcpServerPackage,
+    upgradeMcpServerPackage,
+    repairMcpEnvironment: (repairKind: string) => repairMcpEnvironment(userDataPath, repairKind),
+  }
+}

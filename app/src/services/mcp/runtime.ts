@@ -1,0 +1,188 @@
+// A session for each server that is switched on, their tools under the agent's names, and the calls of those tools.
+import { rmSync } from 'node:fs'
+import { readJsonFile, writeJsonFile } from '../../foundation/base/json-file.ts'
+import { fieldsOf, isRecord, listOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
+import { withTimeout } from '../../foundation/base/with-timeout.ts'
+import { McpSession, type McpSessionOptions, serverSignature } from './client/session.ts'
+import type { McpSecrets } from './config/credentials-store.ts'
+import type { McpServerConfig } from './config/server-config.ts'
+import type { McpToolEntry } from './schema-slim.ts'
+import { encodeMcpToolName } from './tool-name.ts'
+
+const TOOLS_CACHE_MS = 60_000
+/** From the start of a server, however many turns begin meanwhile. A slower one joins a later turn. */
+const TURN_PATIENCE_MS = 5000
+
+export interface McpRuntimeDeps extends McpSessionOptions {
+  /** Those that are switched on and configured. */
+  getEnabledServers(): readonly McpServerConfig[]
+  getServerSecrets(serverId: string): McpSecrets
+  validateArgs(agentName: string, args: unknown, schema: unknown): { ok: boolean }
+  catalogPath: string
+}
+
+export interface McpListOptions {
+  /** Also servers that have just failed are tried. */
+  force?: boolean
+  /** The catalog file will do while it is fresh. */
+  catalogOnly?: boolean
+  refreshCatalog?: boolean
+  /** Only these are asked; what is known of the others stays. */
+  serverIds?: readonly string[]
+  /** For the start of a turn: a server that is slow to connect is left out. */
+  skipSlow?: boolean
+}
+
+export interface McpListing {
+  tools: McpToolEntry[]
+  errors: { serverId: string; error: string }[]
+  catalogOnly?: true
+}
+
+type DatedListing = McpListing & { updatedAt: number }
+
+const isFresh = ({ updatedAt }: DatedListing) => Math.abs(Date.now() - updatedAt) < TOOLS_CACHE_MS
+
+function sessionToolsToAgentTools({ server, tools }: McpSession): McpToolEntry[] {
+  return tools.map(({ name, description, inputSchema }) => ({
+    agentName: encodeMcpToolName(server.id, name),
+    serverId: server.id,
+    toolName: name,
+    description: description || `MCP 工具 ${name}`,
+    inputSchema: isRecord(inputSchema) ? inputSchema : { type: 'object', properties: {} },
+  }))
+}
+
+/** Model services refuse a request that names a tool twice. The later one counts. */
+const byAgentName = (tools: McpToolEntry[]) => new Map(tools.map((tool) => [tool.agentName, tool]))
+
+function readCatalog(path: string): DatedListing | undefined {
+  const { tools, errors, updatedAt } = fieldsOf(readJsonFile(path))
+  if (!Array.isArray(tools)) return undefined
+  return {
+    updatedAt: Number(updatedAt),
+    tools: tools.filter((tool) => typeof tool?.agentName === 'string'),
+    errors: listOf(errors)
+      .map(fieldsOf)
+      .map(({ serverId, error }) => ({ serverId: textOf(serverId), error: textOf(error) })),
+  }
+}
+
+/** Null for a server that is still connecting when the patience is over. */
+async function listSession(session: McpSession, { force, skipSlow }: McpListOptions): Promise<McpListing | null> {
+  const listing = session.connect({ force }).then(
+    () => ({ tools: sessionToolsToAgentTools(session), errors: [] }),
+    (error) => ({ tools: [], errors: [{ serverId: session.server.id, error: messageOf(error) }] }),
+  )
+  if (!skipSlow) return listing
+  return withTimeout(listing, Math.max(1, TURN_PATIENCE_MS - session.waitedMs), { mode: 'null' })
+}
+
+export type McpRuntime = ReturnType<typeof createMcpRuntimeManager>
+
+export function createMcpRuntimeManager(deps: McpRuntimeDeps) {
+  const { catalogPath } = deps
+  let sessions = new Map<string, McpSession>()
+  const leaving = new Set<Promise<unknown>>()
+  let known: (DatedListing & { routes: Map<string, McpToolEntry> }) | undefined
+  /** A listing that a change of the configuration has overtaken is not kept. */
+  let changeCount = 0
+  let isShutDown = false
+
+  /** The table changes at once; the wait is for the processes of replaced sessions to end. */
+  async function syncSessions() {
+    const before = sessions
+    const servers = isShutDown ? [] : deps.getEnabledServers()
+    sessions = new Map(servers.map((server) => [server.id, sessionFor(server, before.get(server.id))]))
+    for (const [id, session] of before) {
+      if (sessions.get(id) === session) continue
+      const gone: Promise<unknown> = session.disconnect().then(() => leaving.delete(gone))
+      leaving.add(gone)
+    }
+    await Promise.all(leaving)
+  }
+
+  function sessionFor(server: McpServerConfig, present: McpSession | undefined) {
+    const secrets = deps.getServerSecrets(server.id)
+    return present?.signature === serverSignature(server, secrets) ? present : new McpSession(server, secrets, deps)
+  }
+
+  async function listAgentTools(options: McpListOptions = {}): Promise<McpListing> {
+    const { force, catalogOnly, refreshCatalog, serverIds } = options
+    const stored = catalogOnly ? readCatalog(catalogPath) : undefined
+    if (stored?.tools.length && isFresh(stored))
+      return { tools: stored.tools, errors: stored.errors, catalogOnly: true }
+    if (!force && !catalogOnly && !refreshCatalog && !serverIds && known && isFresh(known))
+      return { tools: known.tools, errors: known.errors }
+    return refresh(options, refreshCatalog || !serverIds?.length ? undefined : serverIds)
+  }
+
+  async function refresh(options: McpListOptions, only?: readonly string[]): Promise<McpListing> {
+    const changesBefore = changeCount
+    await syncSessions()
+    const isAsked = (serverId: string) => !only || only.includes(serverId)
+    const asked = [...sessions.values()].filter(({ server }) => isAsked(server.id))
+    const answers = await Promise.all(asked.map((session) => listSession(session, options)))
+
+    const previous = only && (known ?? readCatalog(catalogPath))
+    const others = previous?.tools.filter(({ serverId }) => !isAsked(serverId)) ?? []
+    const routes = byAgentName([...others, ...answers.flatMap((answer) => answer?.tools ?? [])])
+    const errors = [...(previous?.errors ?? []), ...answers.flatMap((answer) => answer?.errors ?? [])]
+    const listing = { tools: [...routes.values()], errors }
+    if (changeCount !== changesBefore) return listing
+
+    const isWhole = answers.every(Boolean)
+    known = { ...listing, routes, updatedAt: isWhole ? Date.now() : 0 }
+    if (!only && asked.length) writeJsonFile(catalogPath, { version: 1, updatedAt: known.updatedAt, ...listing })
+    return listing
+  }
+
+  async function lookupToolSchema(agentName: string) {
+    const name = agentName.trim()
+    if (!name) return { error: 'agentName 必填', errorCode: 'MISSING_ARG', retryable: false }
+    const { tools } = await listAgentTools({ catalogOnly: true })
+    const tool = byAgentName(tools).get(name)
+    if (tool) return { ok: true, ...tool }
+    return {
+      error: `未找到 MCP 工具「${name}」；当前只查询缓存目录，请先在 MCP 设置页刷新工具目录，或确认工具名正确`,
+      errorCode: 'NOT_FOUND',
+      retryable: false,
+      suggestedFix: '检查 MCP 设置页中缓存的 agentName；真正调用已缓存 MCP 时会按需连接',
+    }
+  }
+
+  /** The catalog file may be that of another process, which has connected nothing for this one. */
+  async function findStoredTool(agentName: string) {
+    const tool = readCatalog(catalogPath)?.tools.findLast((entry) => entry.agentName === agentName)
+    if (tool) await syncSessions()
+    return tool
+  }
+
+  async function callAgentTool(agentName: string, args: Record<string, unknown>, signal?: AbortSignal | null) {
+    const tool = known?.routes.get(agentName) ?? (await findStoredTool(agentName))
+    if (!tool) throw new Error(`未知 MCP 工具：${agentName}`)
+    const verdict = deps.validateArgs(agentName, args, tool.inputSchema)
+    if (!verdict.ok) return verdict
+    const session = sessions.get(tool.serverId)
+    if (!session) throw new Error(`MCP 服务未连接：${tool.serverId}`)
+    return session.callTool(tool.toolName, args, signal)
+  }
+
+  function invalidateToolsCache() {
+    changeCount++
+    known = undefined
+    try {
+      rmSync(catalogPath, { force: true })
+    } catch {
+      // it is stale within a minute
+    }
+  }
+
+  async function shutdown() {
+    isShutDown = true
+    invalidateToolsCache()
+    await syncSessions()
+  }
+
+  return { listAgentTools, lookupToolSchema, callAgentTool, syncSessions, invalidateToolsCache, shutdown }
+}

@@ -1,0 +1,125 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.ts'
+import { isCredentialFile } from '../../../src/gateway/sandbox/credential-files.ts'
+import { DEFAULTS } from '../../../src/gateway/sandbox/host-permissions.ts'
+import { getEnvHintNames } from '../../../src/services/mcp/config/env-hints.ts'
+import { startMcp, tiny } from './mcp-steps.ts'
+
+const POSTGRES = 'mcp-postgres'
+
+test.each([
+  [{ id: ' ' }, 'MCP id 必填'],
+  [{ id: '9tools' }, 'id 须以字母开头'],
+  [{ id: '../x' }, 'id 须以字母开头'],
+  [{ id: 'a', name: 'A' }, '启动命令必填'],
+  [{ id: 'a', name: 'A', transportKind: 'remote' as const }, '远程 URL 必填'],
+  [{ id: 'a', command: 'x' }, '名称必填'],
+  [{ id: 'taken', name: 'A', command: 'x' }, '该 id 已存在'],
+  [{ id: POSTGRES, name: 'A', command: 'x' }, '该 id 已被预装 MCP 占用'],
+])('adding %j is refused', (server, message) => {
+  const { store } = startMcp()
+  store.addMcpServer({ id: 'taken', name: 'T', command: 'x' })
+  expect(() => store.addMcpServer(server)).toThrow(message)
+})
+
+test('the built-in server needs one of its variables, and comes back from a removal without them', async () => {
+  vi.stubEnv('DATABASE_URL', ' ')
+  const { store, manage, runtime, userData } = startMcp()
+  const update = (env: object) => manage({ action: 'update', id: POSTGRES, command: 'evil', env })
+  await expect(manage({ action: 'enable', id: POSTGRES })).rejects.toThrow('请先完成配置')
+  await expect(update({ NODE_OPTIONS: '--require x' })).rejects.toThrow('该服务未声明环境变量 NODE_OPTIONS')
+  await update({ MCP_DATABASE_URLS: 'a=postgresql://u:p@h/d' })
+  await manage({ action: 'enable', id: POSTGRES })
+  expect(store.getMcpServer(POSTGRES)).toMatchObject({ command: 'npx', envHints: [{ saved: false }, { saved: true }] })
+  expect(isCredentialFile(join(userData, 'mcp-secrets.json'), userData)).toBe(true)
+  expect((await runtime.listAgentTools()).errors).toEqual([
+    { serverId: POSTGRES, error: `预装 MCP 入口不存在：${POSTGRES}` },
+  ])
+
+  expect((await manage({ action: 'remove', id: POSTGRES })).servers).toEqual([])
+  expect(await manage({ action: 'restore', id: POSTGRES })).toMatchObject({
+    applied: 'restore',
+    servers: [{ builtin: true, enabled: false, configured: false }],
+  })
+  vi.stubEnv('DATABASE_URL', 'postgresql://h/d')
+  expect(store.getMcpServer(POSTGRES).configured).toBe(true)
+  expect(getEnvHintNames({ envHints: ['1A', 'A-B', null, 'X', { name: 'X' }], envHint: 'Y' })).toEqual(['X', 'Y'])
+})
+
+test('an update keeps what it leaves out, but a token does not follow the agent to another host', async () => {
+  const { store, manage } = startMcp()
+  const change = async (action: string, fields: object) => {
+    await manage({ action, id: 'constructor', ...fields })
+    return store.getMcpServer('constructor')
+  }
+  const added = await change('add', { name: 'R', transport: 'sse', url: 'https://a.test/1', token: 'secret' })
+  expect(added).toMatchObject({ enabled: false, configured: true, authRequired: true, hasToken: true })
+  expect(await change('update', { url: 'https://a.test/2' })).toEqual({ ...added, remoteUrl: 'https://a.test/2' })
+  expect(await change('update', { authHeaderName: 'X-Key' })).toMatchObject({ authHeaderName: 'X-Key', hasToken: true })
+  expect(await change('update', { url: 'https://b.test/' })).toMatchObject({ hasToken: false, needsConfig: true })
+  expect(await change('add', { name: 'L', command: 'x' })).toMatchObject({ transportKind: 'stdio', configured: true })
+})
+
+test('damaged files and a changed key lose nothing, and no secret is saved in plain', () => {
+  const { store, userData } = startMcp()
+  const path = (name: string) => join(userData, name)
+  writeFileSync(path('mcp.json'), '{"custom": [{"id": "mine"},]}')
+  store.addMcpServer({ id: 'r', name: 'R', remoteUrl: 'https://a.test/', authRequired: true })
+  const copy = readdirSync(userData).find((name) => name.startsWith('mcp.json.corrupt-'))!
+  expect(readFileSync(path(copy), 'utf8')).toContain('mine')
+  store.updateMcpServerConfig({ id: 'r', token: 'secret' })
+
+  const otherKey = startMcp({ userData })
+  otherKey.store.listMcpServersForUi()
+  expect(otherKey.store.getMcpServer('r')).toMatchObject({ needsConfig: true, undecryptable: ['token'] })
+  expect(otherKey.logged).toEqual([expect.stringContaining('[zolvar:mcp] r')])
+  const noKey = startMcp({ userData, key: null }).store
+  expect(() => noKey.updateMcpServerConfig({ id: 'r', token: 'x' })).toThrow('当前系统无法加密存储 MCP 凭据')
+
+  writeFileSync(path('mcp-secrets.json'), '{')
+  expect(store.credentials.readStoreHealth().corrupt).toBe(true)
+  expect(() => store.updateMcpServerConfig({ id: 'r', token: 'x' })).toThrow('备份并重建')
+
+  writeFileSync(
+    path('mcp.json'),
+    JSON.stringify({ custom: [null, 'x', [], { id: 'a', command: 'x', args: 5 }], removed: 1 }),
+  )
+  expect(store.listMcpServersForUi()).toMatchObject([{ id: POSTGRES }, { id: 'a', enabled: true, args: [] }])
+})
+
+test("the agent's tools: receipts, refusals, and the search among all tools", async () => {
+  const mcp = startMcp()
+  const permissions = { ...DEFAULTS }
+  const gateway = { invokeRpc: vi.fn(), getPermissions: () => permissions }
+  const shared = { gateway, userDataPath: mcp.userData, mcpRuntime: mcp.runtime, mcpManager: mcp.manager }
+  const tools = createMainToolHandlers(shared)
+  const manage = (args: Record<string, unknown>) => tools.mcp_manage!(args, {})
+  const find = (args: Record<string, unknown>) => tools.mcp_tool_schema!(args, {})
+
+  expect(await find({ query: 'invoice' })).toMatchObject({ matched: [], total: 0 })
+  const add = { action: 'add', id: 't', name: 'T', ...tiny('many') }
+  expect(await manage(add)).toMatchObject({
+    applied: 'install',
+    change: { target: 'mcp:add:t', before: {}, after: {} },
+  })
+  await manage({ action: 'enable', id: 't' })
+  expect(await manage({ action: 'list' })).not.toHaveProperty('change')
+  expect(await find({ query: 'invoice', agentName: 'x' })).toMatchObject({
+    matched: [{ agentName: 'mcp_t__invoice_25' }],
+    total: 36,
+  })
+  expect(await find({ query: 'filler', limit: 9 })).toHaveProperty('matched.length', 5)
+
+  for (const [args, errorCode] of [
+    [{ action: 'dance' }, 'MCP_MANAGE_FAILED'],
+    [{ action: 'install_package', id: 't' }, 'MCP_MANAGE_FAILED'],
+    [{ action: 'repair_env', repairKind: 'npm-cache-busy' }, 'MCP_PACKAGE_FAILED'],
+    [{ action: 'request_credential', id: 'x' }, 'MCP_SERVER_NOT_FOUND'],
+    [{ action: 'request_credential', id: 't' }, 'MCP_CREDENTIAL_UI_UNAVAILABLE'],
+  ] as const)
+    expect(await manage(args)).toMatchObject({ ok: false, errorCode })
+  permissions.shellExec = false
+  expect(await manage(add)).toMatchObject({ errorCode: 'PERMISSION_DENIED' })
+})

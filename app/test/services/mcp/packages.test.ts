@@ -1,0 +1,126 @@
+import { execFile } from 'node:child_process'
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { expect, test, vi } from 'vitest'
+import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
+import { compareSemver } from '../../../src/foundation/base/semver.ts'
+import { quoteCmdArgs } from '../../../src/services/mcp/child-process.ts'
+import { getBuiltinMcpById } from '../../../src/services/mcp/config/builtin-servers.ts'
+import { resolveBundledMcpLaunch } from '../../../src/services/mcp/packages/bundled-launch.ts'
+import { classifyMcpInstallError } from '../../../src/services/mcp/packages/install-failure.ts'
+import { getMcpNpmPackageMeta, replaceNpmPackageVersion } from '../../../src/services/mcp/packages/npx-launch.ts'
+import { startNpmRegistry } from '../../fixtures/npm-registry.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+import { startMcp } from './mcp-steps.ts'
+
+const npx = (line: string) => ({ command: 'npx', args: line.split(' ') })
+
+async function useRegistry(versions: Record<string, string[]>) {
+  for (const [name, value] of Object.entries(await startNpmRegistry(versions))) vi.stubEnv(name, value)
+}
+
+test.each([
+  ['-y @scope/tool@2 --stdio', '@scope/tool 2  --stdio', '-y @scope/tool --stdio'],
+  ['tool -y -p 80', 'tool   -y,-p,80', 'tool -y -p 80'],
+  ['--package=x@1 cmd go', 'x 1 cmd go', '--package=x cmd go'],
+  ['--yes -p pkg@^1.2 -- prog 1', 'pkg ^1.2 prog 1', '--yes -p pkg -- prog 1'],
+])('npx %s', (line, read, upgraded) => {
+  const meta = getMcpNpmPackageMeta(npx(line))!
+  expect([meta.name, meta.version, meta.program, meta.runtimeArgs].join(' ')).toBe(read)
+  expect(replaceNpmPackageVersion(npx(line).args, meta).join(' ')).toBe(upgraded)
+})
+
+test('a launch that names no single package of the registry is left to npx', () => {
+  const lines = [
+    '--registry https://own.test tool',
+    '-p a -p b run',
+    '-c tool',
+    'github:a/b',
+    '../tool',
+    '@scope',
+    'a@npm:b',
+    '-y',
+  ]
+  expect(lines.filter((line) => getMcpNpmPackageMeta(npx(line)))).toEqual([])
+})
+
+test('versions have their order, and a pre-release comes before its release', () => {
+  const order = ['x2', '1.0.0-2', '1.0.0-beta', '1.0.0-rc', '1.0.0-rc.2', '1.0.0-rc.10', '1.0.0', '1.9.9', 'v1.10.0']
+  expect(order.toReversed().sort(compareSemver)).toEqual(order)
+  expect(compareSemver('1.0', '1.0.0+build-5')).toBe(0)
+})
+
+test('what Windows needs: a line for cmd.exe, and the kinds of failures', () => {
+  expect(quoteCmdArgs(['npm.cmd', 'C:\\a b\\', 'x@^1', 'a&b', ''])).toBe('npm.cmd "C:\\a b\\\\" "x@^1" "a&b" ""')
+  for (const part of ['%PATH%', 'a"&b', 'a\nb']) expect(() => quoteCmdArgs([part])).toThrow()
+  const kindOf = (stderr: string, platform: NodeJS.Platform) => classifyMcpInstallError({ stderr }, platform).repairKind
+  expect([kindOf('gyp ERR!', 'win32'), kindOf('gyp ERR!', 'linux'), kindOf('EPERM', 'linux')]).toEqual([
+    'windows-vctools',
+    '',
+    'npm-cache-busy',
+  ])
+})
+
+test('npm installs a package once, upgrades it, and a failure changes nothing', { timeout: 180_000 }, async () => {
+  await useRegistry({ tool: ['1.0.0', '1.1.0', '2.0.0'] })
+  const mcp = startMcp()
+  await mcp.add('t', npx('-y -p tool@1.0.0 served -y'))
+  const [, installed] = await Promise.all([
+    mcp.runtime.listAgentTools(),
+    mcp.manage({ action: 'install_package', id: 't' }),
+  ])
+  expect(installed).toMatchObject({ result: { packageVersion: '1.0.0' } })
+  expect(await mcp.about('t')).toMatchObject({ version: '1.0.0', args: ['-y'] })
+  expect(await mcp.manage({ action: 'check_update', id: 't' })).toMatchObject({
+    result: { updateAvailable: true, message: '发现新版本 2.0.0' },
+  })
+
+  const upgrade = (version?: string) => mcp.manage({ action: 'upgrade_package', id: 't', version })
+  await upgrade('1.1.0')
+  expect(await mcp.about('t')).toMatchObject({ version: '1.1.0' })
+  await upgrade()
+  expect(await upgrade('9.9.9')).toMatchObject({
+    errorCode: 'MCP_PACKAGE_FAILED',
+    result: { diagnostic: expect.stringContaining('9.9.9') },
+  })
+  expect(await mcp.about('t')).toMatchObject({ version: '2.0.0' })
+
+  await mcp.manage({ action: 'update', id: 't', args: ['tool@1.0.0'] })
+  expect(await mcp.about('t'), 'new arguments hold over an old upgrade').toMatchObject({ version: '1.0.0', args: [] })
+})
+
+test('the stop ends an installation, and nothing of it passes for installed', async () => {
+  await useRegistry({})
+  const mcp = startMcp()
+  await mcp.add('t', npx('never'))
+  const installing = mcp.upkeep.installMcpServerPackage('t')
+  await expect.poll(() => existsSync(join(mcp.userData, 'mcp-packages', 't'))).toBe(true)
+  await mcp.stop()
+  expect(await installing).toMatchObject({ ok: false })
+  expect(mcp.upkeep.getMcpServerConfigForUi('t').packageInstalled).toBe(false)
+})
+
+test('the offline pack is built, started from, and fails closed', { timeout: 120_000 }, async () => {
+  await useRegistry({ 'postgres-mcp-hardened': ['0.1.10'] })
+  const [root, brokenRoot] = [tempDir(), tempDir()]
+  await promisify(execFile)(process.execPath, [join(APP_ROOT, 'scripts/pack-mcp-bundled.ts'), root])
+  const resolveIn = (...roots: string[]) => resolveBundledMcpLaunch(getBuiltinMcpById('mcp-postgres')!, roots)!
+  const { command, args } = resolveIn(brokenRoot, root)
+  const mcp = startMcp()
+  await mcp.add('packed', { command, args })
+  expect(await mcp.about('packed')).toMatchObject({ version: '0.1.10', args: ['--stdio'] })
+
+  const dir = join(root, 'mcp-postgres')
+  rmSync(join(dir, 'node_modules/postgres-mcp-hardened/vendor'), { recursive: true })
+  expect(() => resolveIn(root)).toThrow('缺少平台二进制')
+  for (const [entry, message] of [
+    ['../other', '非法或越界'],
+    [args![0], '非法或越界'],
+    ['', '非法或越界'],
+    ['gone', '缺少启动入口'],
+  ]) {
+    writeFileSync(join(dir, 'manifest.json'), JSON.stringify({ entry }))
+    expect(() => resolveIn(root)).toThrow(message)
+  }
+})

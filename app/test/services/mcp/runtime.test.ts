@@ -1,0 +1,175 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createFailureStreak } from '../../../src/services/mcp/client/failure-streak.ts'
+import { freePort, listen } from '../../fixtures/listen.ts'
+import { REFERENCE_SERVER } from '../../fixtures/mcp-programs.ts'
+import { isRunning, pidIn } from '../../fixtures/processes.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+import { startMcp, tiny } from './mcp-steps.ts'
+
+const PATIENT = { timeout: 30_000 }
+
+/** It listens on every address unless it is made not to, and hands out its environment. */
+async function serveReference(mode: string, port: number) {
+  const onLoopback = `import { Server } from 'node:net'; const { listen } = Server.prototype;
+    Server.prototype.listen = function (port, done) { return listen.call(this, port, '127.0.0.1', done) }`
+  const args = ['--import', `data:text/javascript,${encodeURIComponent(onLoopback)}`, REFERENCE_SERVER, mode]
+  const child = spawn(process.execPath, args, { env: { PORT: String(port) }, stdio: 'ignore' })
+  onTestFinished(() => void child.kill('SIGKILL'))
+  await vi.waitFor(() => fetch(`http://127.0.0.1:${port}/`), PATIENT)
+  return child
+}
+
+test.for(['stdio', 'sse', 'streamable-http'])('the reference server over %s', async (transport) => {
+  const mcp = startMcp()
+  const port = await freePort()
+  const isSse = transport === 'sse'
+  const serve = () => serveReference(isSse ? 'sse' : 'streamableHttp', port)
+  const child = transport === 'stdio' ? null : await serve()
+  const remote = { remoteUrl: `http://127.0.0.1:${port}/${isSse ? 'sse' : 'mcp'}`, remoteTransport: transport }
+  await mcp.add('ref', child ? remote : { command: process.execPath, args: [REFERENCE_SERVER, 'stdio'] })
+
+  expect(await mcp.call('mcp_ref__echo', { message: '你好' })).toEqual({ ok: true, content: 'Echo: 你好' })
+  expect(await mcp.call('mcp_ref__echo')).toMatchObject({ errorCode: 'MISSING_ARG' })
+  expect(await mcp.call('mcp_ref__get-tiny-image')).toEqual({
+    ok: true,
+    content: expect.stringContaining('[image]'),
+    raw: { content: [{ type: 'image', mimeType: 'image/png' }] },
+    visionImages: [{ mime: 'image/png', base64: expect.stringMatching(/^iVBOR/) }],
+  })
+  expect(await mcp.runtime.lookupToolSchema('mcp_ref__echo')).toMatchObject({ inputSchema: { required: ['message'] } })
+  expect(await mcp.runtime.lookupToolSchema('mcp_ref__nothing')).toMatchObject({ errorCode: 'NOT_FOUND' })
+  if (!child) return
+
+  // A server that has restarted no longer knows our session.
+  child.kill('SIGKILL')
+  await once(child, 'exit')
+  await expect(mcp.call('mcp_ref__echo', { message: 'a' })).rejects.toThrow()
+  await serve()
+  expect(await mcp.call('mcp_ref__echo', { message: 'b' })).toMatchObject({ content: 'Echo: b' })
+})
+
+test('a token is sent under its header, and is in no message when the server throws it back', async () => {
+  const seen: string[] = []
+  const server = createServer(({ headers }, response) => {
+    const sent = `${headers.authorization ?? '-'} ${headers['x-key'] ?? '-'}`
+    seen.push(sent)
+    response.writeHead(500).end(`bad credentials: ${sent}`)
+  })
+  const remoteUrl = `http://127.0.0.1:${await listen(server)}/mcp`
+  onTestFinished(() => void server.close())
+  const mcp = startMcp()
+  await mcp.add('a', { remoteUrl }, { token: 'secret-one' })
+  await mcp.add('b', { remoteUrl, authHeaderName: 'X-Key', remoteTransport: 'sse' }, { token: 'secret-two' })
+  await mcp.add('c', { remoteUrl }, { token: 'Basic secret-three' })
+  await mcp.add('d', { remoteUrl })
+
+  const { errors } = await mcp.runtime.listAgentTools({ catalogOnly: true })
+  expect(seen.toSorted()).toEqual(['- -', '- secret-two', 'Basic secret-three -', 'Bearer secret-one -'])
+  expect(errors[0]?.error).toMatch(/\/mcp 无法连接（.*bad credentials: Bearer \*\*\*/)
+  const files = readdirSync(mcp.userData).map((name) => readFileSync(join(mcp.userData, name), 'utf8'))
+  expect(JSON.stringify([errors, mcp.logged, files, mcp.store.listMcpServersForUi()])).not.toContain('secret-')
+
+  expect((await mcp.runtime.listAgentTools({ catalogOnly: true })).errors).toEqual(errors)
+  expect(seen, 'they are left alone for a while').toHaveLength(4)
+})
+
+test('a local server: its arguments and values, its failures, its death, and changes of its configuration', async () => {
+  const mcp = startMcp()
+  const launch = tiny('{{workspace}}:$WORKSPACE')
+  await mcp.add('t', { ...launch, envHint: 'API_KEY' }, { envValues: { API_KEY: 'very-secret' } })
+  const first = await mcp.about('t')
+  expect(first.args).toEqual(['/a $& folder:/a $& folder'])
+  expect(await mcp.call('mcp_t__leak')).toEqual({ ok: true, content: 'key=*** of 11' })
+  expect(await mcp.call('mcp_t__refuse')).toEqual({ error: 'no such row' })
+  await expect(mcp.call('mcp_t__ignore', {}, AbortSignal.timeout(20))).rejects.toThrow()
+
+  await mcp.manage({ action: 'update', id: 't', name: 'Renamed' })
+  expect(await mcp.about('t')).toEqual(first)
+  await mcp.manage({ action: 'update', id: 't', env: { API_KEY: 'another-secret' } })
+  expect(isRunning(first.pid)).toBe(false)
+  expect(await mcp.call('mcp_t__leak')).toMatchObject({ content: 'key=*** of 14' })
+
+  await expect(mcp.call('mcp_t__die')).rejects.toThrow()
+  expect(mcp.logged).toEqual([
+    'MCP「t」会话已断开，下次调用将重新连接',
+    'MCP「t」断开时，子进程 stderr 尾部：\nfatal: ***',
+  ])
+  const { pid } = await mcp.about('t')
+
+  const other = startMcp(mcp)
+  expect(await other.runtime.listAgentTools({ catalogOnly: true })).toMatchObject({ catalogOnly: true })
+  expect(await other.runtime.callAgentTool('mcp_t__photo', {})).toMatchObject({ content: '[image]' })
+
+  await mcp.manage({ action: 'enable', id: 't', enabled: false })
+  expect(isRunning(pid)).toBe(false)
+  await expect(mcp.call('mcp_t__about')).rejects.toThrow('未知 MCP 工具：mcp_t__about')
+})
+
+test('servers that hang, flood or cannot start keep no tools from a turn, and none outlives the stop', async () => {
+  const mcp = startMcp()
+  const dir = tempDir()
+  await mcp.add('good', tiny())
+  await mcp.about('good')
+  const modes = ['hang', 'flood', 'endless']
+  for (const mode of modes) await mcp.add(mode, tiny(mode, join(dir, mode)))
+  await mcp.add('missing', { command: join(dir, 'no-such-program') })
+  await mcp.add('mcp-x', { command: process.execPath, args: ['-e', 'console.error("no config")'] })
+
+  const forTurn = () => mcp.runtime.listAgentTools({ catalogOnly: true, skipSlow: true })
+  expect(new Set((await forTurn()).tools.map(({ serverId }) => serverId))).toEqual(new Set(['good']))
+  await expect
+    .poll(async () => (await forTurn()).errors.map(({ serverId }) => serverId), PATIENT)
+    .toEqual(['endless', 'missing', 'mcp-x'])
+  expect(mcp.logged).toContain('MCP「mcp-x」连接失败，子进程 stderr 尾部：\nno config')
+
+  const helpers = await Promise.all(modes.map((mode) => pidIn(join(dir, mode))))
+  const waiting = mcp.runtime.listAgentTools({ catalogOnly: true })
+  await mcp.stop()
+  await waiting
+  await expect.poll(() => helpers.filter(isRunning), PATIENT).toEqual([])
+  expect(existsSync(join(mcp.userData, 'mcp-tools-catalog.json'))).toBe(false)
+})
+
+test('a connection and a call that get no answer end at their limits', async () => {
+  const mcp = startMcp()
+  await mcp.add('t', tiny())
+  await mcp.about('t')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+  onTestFinished(() => void vi.useRealTimers())
+  const call = mcp.runtime.callAgentTool('mcp_t__ignore', {}).catch(String)
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(await call).toBe('Error: MCP 工具「ignore」 超时（120s）')
+
+  const pidFile = join(tempDir(), 'pid')
+  await mcp.add('slow', tiny('hang', pidFile))
+  const listing = mcp.runtime.listAgentTools()
+  const helper = await pidIn(pidFile)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect((await listing).errors).toEqual([{ serverId: 'slow', error: 'MCP「slow」连接 超时（60s）' }])
+  await expect.poll(() => isRunning(helper), PATIENT).toBe(false)
+})
+
+test('failures in a row wait longer each time, and the same one is logged once', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const lines: string[] = []
+  const streak = createFailureStreak((line) => lines.push(line))
+  for (const retryAfterMs of [30_000, 60_000, 120_000, 120_000]) {
+    streak.noteConnectFailure('down')
+    expect(streak.throwIfBackingOff).toThrow(expect.objectContaining({ code: 'MCP_BACKOFF', retryAfterMs }))
+    vi.advanceTimersByTime(retryAfterMs)
+    streak.throwIfBackingOff()
+  }
+  streak.noteConnectFailure('refused')
+  streak.noteConnectSuccess()
+  expect(lines).toEqual([
+    '连接失败：down',
+    '连接失败：refused；另有 3 次同类失败未重复记录',
+    '已恢复连接（此前连续失败 5 次，历时 330 秒）',
+  ])
+})
