@@ -1,4 +1,5 @@
 // The one table of channels between the window's page and the main process, and the bridge object that follows from it.
+
 import type { MethodsOf, Pushes } from './channel.ts'
 import { AGENT_CHANNELS } from './channels/agent.ts'
 import { APP_CHANNELS } from './channels/app.ts'
@@ -8,6 +9,7 @@ import { DELEGATE_CHANNELS } from './channels/delegate.ts'
 import { DIALOG_CHANNELS } from './channels/dialog.ts'
 import { FREEZE_CHANNELS } from './channels/freeze.ts'
 import { GATEWAY_CHANNELS } from './channels/gateway.ts'
+import { KNOWLEDGE_CHANNELS } from './channels/knowledge.ts'
 import { LLM_CHANNELS, type LlmMethods } from './channels/llm.ts'
 import { MCP_CHANNELS } from './channels/mcp.ts'
 import { RULES_CHANNELS } from './channels/rules.ts'
@@ -26,6 +28,7 @@ export const CHANNELS = {
   ...DIALOG_CHANNELS,
   ...FREEZE_CHANNELS,
   ...GATEWAY_CHANNELS,
+  ...KNOWLEDGE_CHANNELS,
   ...LLM_CHANNELS,
   ...MCP_CHANNELS,
   ...RULES_CHANNELS,

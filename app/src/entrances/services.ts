@@ -1,5 +1,6 @@
 // The services that the desktop and the headless program both run. Each is one step of `createServices` and, where
 // something must be ended, one line of its `stop`.
+
 import { mkdirSync } from 'node:fs'
 import { createMainCompactionAgent } from '../agent/context/compaction-agent.ts'
 import type { ToolServices } from '../agent/main-tools/registry.ts'
@@ -20,8 +21,9 @@ import { getAgentLimits } from '../foundation/settings/agent-limits.ts'
 import { setModelSettingsEncryptor } from '../foundation/settings/model-settings.ts'
 import { type GatewayOptions, LocalGateway } from '../gateway/local-gateway.ts'
 import { killActiveShellChildren } from '../services/commands/process-handles.ts'
-import { setEmbeddingCoreBridge } from '../services/index/embedding-client.ts'
+import { createEmbeddingClient, setEmbeddingCoreBridge } from '../services/index/embedding-client.ts'
 import { createLspDiagnosticsService } from '../services/lsp/diagnostics/diagnostics-service.ts'
+import { createSharedMemoryService } from '../services/memory-shared/shared-memory-service.ts'
 import { bootMcp } from './mcp-boot.ts'
 
 export interface ServiceOptions {
@@ -66,12 +68,15 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
     getWorkspacePath: () => gateway.getWorkspace().workspacePath ?? '',
   })
   const toolServices: ToolServices = { mcpRuntime: mcp.runtime, mcpManager: mcp.manager }
+  const sharedMemory = createSharedMemoryService({ userData, secretStorage, log, embedding: createEmbeddingClient })
+  void sharedMemory.probe()
 
   let stopping: Promise<void> | undefined
 
   async function stopInOrder() {
     // Commands lead process groups of their own: the end of this process would not be theirs.
     await settle(() => killActiveShellChildren())
+    await settle(() => sharedMemory.dispose())
     await settle(() => gateway.stop())
     await settle(mcp.stop)
     await settle(() => coreBridge?.stop())
@@ -84,6 +89,7 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
     gateway,
     coreBridge,
     mcp,
+    sharedMemory,
     compactionAgent: createMainCompactionAgent(userData, coreBridge),
     /** What only one of the programs runs, it adds here. */
     toolServices,

@@ -117,8 +117,8 @@ async function playTurn(
   { model, route }: CliOptions,
   { text, ...turn }: TerminalTurn,
 ) {
-  const { userData, gateway, coreBridge, compactionAgent, workspacePath } = boot
-  const services = { userData, gateway, coreBridge, compactionAgent, toolBridge: boot.createToolBridge() }
+  const { userData, gateway, coreBridge, compactionAgent, sharedMemory, workspacePath } = boot
+  const services = { userData, gateway, coreBridge, compactionAgent, sharedMemory, toolBridge: boot.createToolBridge() }
   const onPhase: LoopPhaseListener = (...event) => {
     turn.onPhase?.(...event)
     const [phase, data] = event

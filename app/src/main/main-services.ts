@@ -1,5 +1,6 @@
 // Builds the services of the desktop program, joins them to the window, and opens their channels.
 
+import type { KnowledgeMaintainer } from '../agent/knowledge/upkeep/maintainer.ts'
 import { requestSandboxApproval, setLateSandboxApprovalHandler } from '../agent/tool-calls/renderer-tool-delegate.ts'
 import { AgentService } from '../entrances/agent-service.ts'
 import { createServices, type Services } from '../entrances/services.ts'
@@ -12,6 +13,7 @@ import { createTerminalPool, type TerminalPool } from '../services/terminal/term
 import { startBrowserService } from './browser.ts'
 import { awaitCore, watchCore } from './core-watch.ts'
 import type { DesktopFrame, DesktopOptions } from './desktop.ts'
+import { startKnowledgeMaintainer } from './ipc/knowledge.ts'
 import { attachMediaProtocol } from './media-protocol.ts'
 import { registerMainIpc } from './register-ipc.ts'
 import { bootWorkspaceRemoteRuntime } from './workspace-remote-runtime.ts'
@@ -20,7 +22,12 @@ import { bootWorkspaceRemoteRuntime } from './workspace-remote-runtime.ts'
 export type MainServices = Services &
   DesktopFrame &
   ReturnType<typeof bootWorkspaceRemoteRuntime> &
-  Pick<DesktopOptions, 'log'> & { agentService: AgentService; browser: BrowserService; terminalPool: TerminalPool }
+  Pick<DesktopOptions, 'log'> & {
+    agentService: AgentService
+    browser: BrowserService
+    terminalPool: TerminalPool
+    knowledge: KnowledgeMaintainer
+  }
 
 export async function startMainServices({ userData, log, shell, core, quit }: DesktopOptions, frame: DesktopFrame) {
   const secretStorage = openDesktopSecrets({ userData, log })
@@ -42,8 +49,19 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   quit.onStep('browser', browser.close)
   common.gateway.setBrowser(browser)
   const agentService = new AgentService({ gateway: common.gateway, userDataPath: userData })
+  const knowledge = startKnowledgeMaintainer(common, frame)
+  quit.onStep('knowledge', knowledge.stopSchedule)
 
-  const services: MainServices = { ...common, ...frame, ...remote, agentService, browser, terminalPool, log }
+  const services: MainServices = {
+    ...common,
+    ...frame,
+    ...remote,
+    agentService,
+    browser,
+    knowledge,
+    terminalPool,
+    log,
+  }
   joinToWindow(services)
   if (coreBridge) watchCore(coreBridge, { ...services, quit })
   registerMainIpc(shell.channels, services)

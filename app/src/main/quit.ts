@@ -4,7 +4,17 @@ import { withTimeout } from '../foundation/base/with-timeout.ts'
 import type { Log } from '../foundation/logs/log.ts'
 
 /** The window goes first, so that the user does not wait and no page calls a service that has stopped. */
-const QUIT_ORDER = ['tray', 'statistics', 'shell', 'browser', 'terminals', 'services', 'core', 'ssh'] as const
+const QUIT_ORDER = [
+  'tray',
+  'statistics',
+  'shell',
+  'browser',
+  'knowledge',
+  'terminals',
+  'services',
+  'core',
+  'ssh',
+] as const
 /** Longer than the core may take before it is killed. */
 const STEP_LIMIT_MS = 8000
 

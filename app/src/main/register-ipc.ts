@@ -14,6 +14,7 @@ import { createAttachmentHandlers } from './ipc/attachments.ts'
 import { createCompactionHandlers } from './ipc/compaction.ts'
 import { createDialogHandlers } from './ipc/dialog.ts'
 import { createGatewayHandlers } from './ipc/gateway.ts'
+import { createKnowledgeHandlers } from './ipc/knowledge.ts'
 import { createMcpChannelHandlers } from './ipc/mcp.ts'
 import { createRulesHandlers } from './ipc/rules.ts'
 import { createSettingsHandlers } from './ipc/settings.ts'
@@ -50,6 +51,7 @@ export function registerMainIpc(channels: ChannelRegistry, services: MainService
     ...services.rendererFreeze.handlers,
     ...createCompactionHandlers(services),
     ...createAgentHandlers(agentDeps),
+    ...createKnowledgeHandlers(services),
     ...createAttachmentHandlers(services),
   } satisfies Handlers<Omit<typeof CHANNELS, OwnRegistration>, Page>
   // The payloads come from our own page, which the same table types.

@@ -3,13 +3,9 @@
 import { listOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { MemoryRow, RunState } from '../../foundation/core-client/core-protocol.ts'
+import { isShareableKind } from '../../foundation/messages/memory-kind.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
-import {
-  formatProjectMemoryBlock,
-  isShareableKind,
-  parseProjectMemoryEntries,
-  readProjectMemory,
-} from '../knowledge/project-memory.ts'
+import { formatProjectMemoryBlock, parseProjectMemoryEntries, readProjectMemory } from '../knowledge/project-memory.ts'
 import { blockOrNothing, callScopeOf, compactPlainText, workspaceRootOf } from './recall.ts'
 import { formatCompactionArchiveBlock } from './system-prompt-pack.ts'
 import type { PrepLimits, SystemPromptPrepSnapshot } from './system-prompt-prep.ts'

@@ -17,12 +17,7 @@ import type {
   SkillSource,
 } from './service-blocks.ts'
 import type { AgentHome } from './system-prompt.ts'
-import {
-  type AgentsMdBlock,
-  type PrepSystemPromptDeps,
-  prepSystemPrompt,
-  type SystemPromptPrepSnapshot,
-} from './system-prompt-prep.ts'
+import { type PrepSystemPromptDeps, prepSystemPrompt, type SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
 
 const SKILL_RECALL_LIMIT = 8
 
@@ -53,7 +48,6 @@ export interface BuildPrepOptions {
   listMcpServers?(userData: string): readonly McpServerEntry[] | Promise<readonly McpServerEntry[]>
   sharedMemory?: SharedMemoryRecall | null
   skills?: SkillServices | null
-  agentsMdBlock?: AgentsMdBlock | null
   renderSessionGoal?: RenderSessionGoal | null
 }
 
@@ -63,7 +57,7 @@ export const resolveAgentHome = (userDataPath: string, workspacePath?: string | 
 
 /** Builds only: each member reads its source when it is called. */
 export function buildPrepSystemPromptDeps(options: BuildPrepOptions) {
-  const { gateway, userData, snapshot, listMcpServers, sharedMemory, agentsMdBlock, renderSessionGoal } = options
+  const { gateway, userData, snapshot, listMcpServers, sharedMemory, renderSessionGoal } = options
   if (typeof gateway?.invokeRpc !== 'function') throw new Error('Gateway 未就绪')
   const workspacePath = workspaceRootOf(snapshot) || null
 
@@ -96,7 +90,6 @@ export function buildPrepSystemPromptDeps(options: BuildPrepOptions) {
     listMcpServers: () => listMcpServers?.(userData) ?? [],
     sharedMemory,
     skills: options.skills && bindSkills(options.skills),
-    agentsMdBlock,
     renderSessionGoal,
   }
   return { prepSystemPrompt, deps }

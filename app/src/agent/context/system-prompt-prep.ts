@@ -4,6 +4,7 @@ import { SLOW_RPC_LOG_MS } from '../../foundation/core-client/core-rpc-timeouts.
 import type { AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
 import type { PermissionSnapshot, SandboxFacts } from '../catalog/capabilities.ts'
+import { fetchAgentsMdBlock } from './agents-md-block.ts'
 import {
   type ChangeRow,
   fetchCodebaseBlock,
@@ -92,16 +93,8 @@ export interface PrepSystemPromptDeps {
   listMcpServers?(): readonly McpServerEntry[] | Promise<readonly McpServerEntry[]>
   sharedMemory?: SharedMemoryRecall | null
   skills?: SkillSource | null
-  agentsMdBlock?: AgentsMdBlock | null
   renderSessionGoal?: RenderSessionGoal | null
 }
-
-/** The conventions and the project map of the workspace's AGENTS.md files, or ''. */
-export type AgentsMdBlock = (
-  snapshot: SystemPromptPrepSnapshot,
-  invokeRpc: InvokeRpc,
-  userDataPath?: string | null,
-) => Promise<string>
 
 /** Which parts of the code index reached the prompt. */
 export interface IndexInjectionAudit {
@@ -127,6 +120,8 @@ const prepLimitsOf = (limits: AgentLimits) => ({
   RECENT_CHANGE_MAX: limits.recentChangeMax,
   GRAPH_REPO_MAP_LIMIT: limits.graphRepoMapLimit,
   GRAPH_REPO_MAP_MAX_CHARS: limits.graphRepoMapMaxChars,
+  AGENTS_MD_MAX: limits.agentsMdMaxChars,
+  AGENTS_MD_REPO_MAX: limits.agentsMdRepoMaxChars,
   PROJECT_MEMORY_FILE_MAX_CHARS: limits.projectMemoryFileMaxChars,
   GLOBAL_MEMORY_LIMIT: limits.globalMemoryLimit,
   MEMORY_INJECT_MIN_SCORE: limits.memoryInjectMinScore,
@@ -197,7 +192,7 @@ export async function prepSystemPrompt(
   const [settledJobs, code, agentsMd, mcp, memory] = await Promise.all([
     fetchSettledJobsBlock(snapshot, invokeRpc),
     timed(recallCode(snapshot, invokeRpc, lim)),
-    readOrNull(() => deps.agentsMdBlock?.(snapshot, invokeRpc, userDataPath)),
+    fetchAgentsMdBlock(snapshot, deps, lim),
     fetchMcpBlock(snapshot, deps),
     timed(
       Promise.all([

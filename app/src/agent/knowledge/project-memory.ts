@@ -2,35 +2,66 @@
 
 import { oneLine } from '../../foundation/base/unknown-value.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
+import type { FileScope } from './workspace-files.ts'
+import { BACKUP_DIR, lineEndOf, linesOf, type WorkspaceFiles, workspaceFiles } from './workspace-files.ts'
 
 /** Relative to the project's root. */
 export const PROJECT_MEMORY_REL_PATH = '.zolvar/memory.md'
-const FILE_MAX_BYTES = 96_000
+/** Where the oldest entries of a full file go: a person may have written them. */
+export const PROJECT_MEMORY_OVERFLOW_PATH = `${BACKUP_DIR}/memory-overflow.md`
 const ENTRY_MAX_CHARS = 300
+const FILE_MAX_ENTRIES = 200
+const HEADER = `# 项目记忆
+
+> 本文件由Zolvar Agent 维护（自动归纳会合并新增条目），也可以直接手改：注入时按字符预算读最前面的条目。
+> 一行一条、\`- \` 开头，最新的放最前面；不要写密钥/口令类内容。
+`
 
 /** The file's text; `scope` names the session and the workspace that the gateway reads it in. */
-export async function readProjectMemory(
-  invokeRpc: InvokeRpc,
-  scope: { sessionId?: string; runWorkspaceRoot?: string },
-): Promise<string> {
-  const request = { ...scope, filePath: PROJECT_MEMORY_REL_PATH, maxBytes: FILE_MAX_BYTES }
-  const file = await invokeRpc('fs.read_file', request)
-  return file && file.encoding !== 'base64' ? String(file.data ?? '') : ''
+export const readProjectMemory = (invokeRpc: InvokeRpc, scope: FileScope) =>
+  workspaceFiles(invokeRpc, scope).readStart(PROJECT_MEMORY_REL_PATH)
+
+const asEntry = (text: string) => oneLine(text).slice(0, ENTRY_MAX_CHARS).toWellFormed()
+
+/** People edit the file too: every other line is theirs and no entry, for which this gives ''. */
+const entryOf = (line: string) => (line.trim().startsWith('- ') ? asEntry(line.trim().slice(2)) : '')
+
+export const parseProjectMemoryEntries = (text: string) => linesOf(text).map(entryOf).filter(Boolean)
+
+/** Entries with one key are the same. Finding those that are only alike is the model's work. */
+const entryKey = (entry: string) => entry.toLowerCase().replace(/[。．.；;，,！!？?、~～"'“”‘’()（）[\]【】:：]/g, '')
+
+/** The text with the unknown ones of `incoming` as its first entries. Every line that stays, stays as it is. */
+export function mergeProjectMemoryEntries(text: string, incoming: readonly string[]) {
+  const known = new Set(['', ...parseProjectMemoryEntries(text).map(entryKey)])
+  const fresh = incoming.map(asEntry).filter((entry) => !known.has(entryKey(entry)) && known.add(entryKey(entry)))
+  const lineEnd = lineEndOf(text)
+  const byteOrderMark = text.startsWith('\ufeff') ? '\ufeff' : ''
+  const lines = linesOf(text.trim() ? text.slice(byteOrderMark.length) : HEADER)
+  const first = lines.findIndex(entryOf)
+  if (first < 0 && !lines.at(-1)?.endsWith('\n')) lines.push(lineEnd)
+  lines.splice(first < 0 ? lines.length : first, 0, ...fresh.map((entry) => `- ${entry}${lineEnd}`))
+
+  let entries = 0
+  const { kept = [], overflow = [] } = Object.groupBy(lines, (line) =>
+    entryOf(line) && ++entries > FILE_MAX_ENTRIES ? 'overflow' : 'kept',
+  )
+  return { text: byteOrderMark + kept.join(''), added: fresh.length, overflow: overflow.join('') }
 }
 
-/** People edit the file too: every other line is theirs and no entry. */
-export function parseProjectMemoryEntries(text: string): string[] {
-  return text
-    .split('\n')
-    .map((line) => line.trim())
-    .filter((line) => line.startsWith('- '))
-    .map((line) => oneLine(line.slice(2)).slice(0, ENTRY_MAX_CHARS))
-    .filter(Boolean)
-}
-
-/** What the user marked as secret or private never enters a prompt or a file by itself, and never leaves the machine. */
-export function isShareableKind(kind?: string | null): boolean {
-  return !['secret', 'private'].includes((kind ?? '').toLowerCase())
+/** How many were new. A file that can't be read whole is left alone, and this fails. */
+export async function appendProjectMemoryToFile(files: WorkspaceFiles, incoming: readonly string[]): Promise<number> {
+  const before = await files.readWhole(PROJECT_MEMORY_REL_PATH)
+  const { text, added, overflow } = mergeProjectMemoryEntries(before, incoming)
+  if (!added) return 0
+  if (overflow) {
+    const earlier = await files.readWhole(PROJECT_MEMORY_OVERFLOW_PATH)
+    await files.write(PROJECT_MEMORY_OVERFLOW_PATH, `${earlier}${overflow.trimEnd()}\n`)
+    // Its owner may have saved the file meanwhile.
+    if ((await files.readWhole(PROJECT_MEMORY_REL_PATH)) !== before) return appendProjectMemoryToFile(files, incoming)
+  }
+  await files.write(PROJECT_MEMORY_REL_PATH, text)
+  return added
 }
 
 const BLOCK_DEFAULT_CHARS = 2400

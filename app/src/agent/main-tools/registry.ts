@@ -6,6 +6,7 @@ import type { SshActions } from '../../gateway/ssh/ssh-actions.ts'
 import type { McpManager } from '../../services/mcp/manage.ts'
 import type { McpRuntime } from '../../services/mcp/runtime.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
+import { createAgentsMdHandlers } from '../knowledge/map/propose-tool.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
 import { createAgentModeHandlers } from './fan-out.ts'
 import { createMcpHandlers } from './mcp-tools.ts'
@@ -49,5 +50,6 @@ export function createMainToolHandlers(shared: MainToolDeps): Partial<MainToolHa
     createMemoryHandlers(shared),
     createSelfHandlers(shared),
     createSshToolHandlers(shared),
+    createAgentsMdHandlers(shared),
   )
 }

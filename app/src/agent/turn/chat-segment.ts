@@ -8,6 +8,7 @@ import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { resolveContextTierIdFromSettings } from '../../foundation/settings/context-tier.ts'
 import { loadModelSettings } from '../../foundation/settings/model-settings.ts'
 import type { CompactionAgent } from '../context/compaction-agent.ts'
+import type { KnowledgeMaintainer } from '../knowledge/upkeep/maintainer.ts'
 import { type LoopPhaseListener, runRustAgentLoop } from '../run/loop-runner.ts'
 import { createProgressFlush } from '../run/progress-flush.ts'
 import { maybeGenerateSessionTitle } from '../sessions/session-title.ts'
@@ -35,6 +36,7 @@ import { attachTurnFacts, isAutoGoalTurnPayload, runUserText, type TurnGoals } f
 export interface ChatSegmentDeps extends SessionRunDeps {
   ensureMainCompactionAgent(): CompactionAgent | null
   goals?: TurnGoals | null
+  knowledge?: Pick<KnowledgeMaintainer, 'afterAgentRun'>
 }
 
 /** The page that asked for a segment. */
@@ -140,7 +142,10 @@ export function createChatSegments(deps: ChatSegmentDeps, runs: SessionRuns) {
     const facts = { gateway, userData, goals, payload: request, workspacePath, turnStartedAt, signal }
     const reply = await attachTurnFacts(result, facts)
     if (sessionId) {
-      const turn = { userText: runUserText(request), messages: request.startParams?.messages, done: reply }
+      const userText = runUserText(request)
+      const opts = { sessionId, workspacePath, model: apiConfig.model ?? '', apiConfig, userText }
+      deps.knowledge?.afterAgentRun({ result: reply, opts })
+      const turn = { userText, messages: request.startParams?.messages, done: reply }
       void maybeGenerateSessionTitle({ gateway, userData, llm: loopOptions.llm, sessionId, signal, ...turn }).then(
         (title) => title && owner.onTitle({ sessionId, title }),
       )

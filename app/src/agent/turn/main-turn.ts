@@ -29,6 +29,7 @@ import {
 } from '../context/session-transcript.ts'
 import type { SystemPromptPrepSnapshot } from '../context/system-prompt-prep.ts'
 import { buildPrepSystemPromptDeps } from '../context/system-prompt-prep-main.ts'
+import type { FinishedRun } from '../knowledge/upkeep/signals.ts'
 import { type CoreBridgeLike, type LoopPhaseListener, type LoopResult, runRustAgentLoop } from '../run/loop-runner.ts'
 import type { ToolExecutor } from '../run/tool-batch.ts'
 import type { MainToolBridge } from '../tool-calls/tool-bridge-main.ts'
@@ -61,19 +62,6 @@ export interface WakeToolScope {
   caps?: { browserAutomation?: boolean; osControl?: boolean } | null
 }
 
-/** What project knowledge learns of a finished turn. */
-export interface FinishedRun {
-  result: {
-    content: string
-    trace: TraceEntry[]
-    runId: string | null
-    plan: null
-    review: null
-    readiness: object | null
-  }
-  opts: { sessionId: string; workspacePath: string; model: string; apiConfig: ApiConfig; userText: string }
-}
-
 export interface MainTurnContext {
   userData: string
   gateway: TurnGateway | null
@@ -83,7 +71,7 @@ export interface MainTurnContext {
   compactionAgent?: CompactionAgent | null
   mcpRuntime?: McpToolLister | null
   listMcpServers?(userData: string): readonly McpServerEntry[] | Promise<readonly McpServerEntry[]>
-  getSharedMemory?(): SharedMemoryRecall | null
+  sharedMemory?: SharedMemoryRecall
   afterAgentRun?(run: FinishedRun): unknown
 
   /** An existing session. */
@@ -252,7 +240,7 @@ async function buildTurnMessages(
     gateway,
     userData,
     snapshot,
-    sharedMemory: ctx.getSharedMemory?.() ?? null,
+    sharedMemory: ctx.sharedMemory,
     listMcpServers: ctx.listMcpServers,
   })
   const { stable, turnRide } = await prepSystemPrompt(snapshot, deps)
@@ -384,9 +372,9 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
   const title = ctx.sessionTitle?.trim()
   await gateway.invokeRpc('memory.touch_session', { sessionId, ...(title && { title }) })
 
-  const { readiness = null } = done as { readiness?: object | null }
+  const { readiness = null } = done as Pick<FinishedRun['result'], 'readiness'>
   const finished: FinishedRun = {
-    result: { content: reply, trace, runId, plan: null, review: null, readiness },
+    result: { content: reply, trace, runId, readiness },
     opts: { sessionId, workspacePath, model, apiConfig: apiCfg, userText: storedText },
   }
   // The answer is stored; what knowledge makes of it is its own affair.

@@ -1,5 +1,6 @@
 // The files that hold the user's keys and logins. What the file tools read goes to the model and into the ledger, so
 // they don't read these, under whatever name and in whatever mode.
+
 import { realpathSync } from 'node:fs'
 import { relative, sep } from 'node:path'
 import { isTemporaryFileName } from '../../foundation/base/atomic-file.ts'
@@ -8,11 +9,18 @@ import { keyFilesOf } from '../../foundation/home/desktop-secrets.ts'
 import { BROWSER_PROFILE_DIR, GATEWAY_TOKEN_FILE } from '../../foundation/home/user-data-dir.ts'
 import { MODEL_SETTINGS_FILE } from '../../foundation/settings/model-api-config.ts'
 import { MCP_SECRETS_FILE } from '../../services/mcp/config/credentials-store.ts'
+import { SHARED_MEMORY_FILE } from '../../services/memory-shared/shared-memory-store.ts'
 import { SSH_LOGINS_FILE } from '../../services/ssh/ssh-logins.ts'
 import { isUnder } from './shell/places.ts'
 
 /** In the data directory. A store of secrets that is added belongs here. */
-const CREDENTIAL_FILES = [MODEL_SETTINGS_FILE, SSH_LOGINS_FILE, MCP_SECRETS_FILE, GATEWAY_TOKEN_FILE]
+const CREDENTIAL_FILES = [
+  MODEL_SETTINGS_FILE,
+  SSH_LOGINS_FILE,
+  MCP_SECRETS_FILE,
+  GATEWAY_TOKEN_FILE,
+  SHARED_MEMORY_FILE,
+]
 
 /** A test of real paths. It looks once where the files lie, so it is made anew for each call. */
 export function createCredentialTest(userDataPath: string): (realPath: string) => boolean {

@@ -15,6 +15,7 @@ import type { AgentService } from '../../entrances/agent-service.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { CoreBridge } from '../../foundation/core-client/core-bridge.ts'
 import type { RequestingPage } from '../../foundation/llm/llm-ipc.ts'
+import type { SharedMemoryService } from '../../services/memory-shared/shared-memory-service.ts'
 import type { Page } from '../../services/shell/shell.ts'
 
 const CORE_QUESTION_TIMEOUT_MS = 10_000
@@ -23,6 +24,7 @@ export interface AgentIpcDeps extends ChatSegmentDeps {
   agentService: AgentService
   sessionRuns: SessionRuns
   listMcpServers(): readonly McpServerEntry[]
+  sharedMemory: SharedMemoryService
   createRustLoopToolBridge(page: RequestingPage): MainToolBridge
 }
 
@@ -32,7 +34,16 @@ export async function pingCore(core: CoreBridge | null, method: 'agent.ping' | '
 }
 
 export function createAgentHandlers(deps: AgentIpcDeps) {
-  const { userData, gateway, agentService, sessionRuns, listMcpServers, getCoreBridge, createRustLoopToolBridge } = deps
+  const {
+    userData,
+    gateway,
+    agentService,
+    sessionRuns,
+    listMcpServers,
+    sharedMemory,
+    getCoreBridge,
+    createRustLoopToolBridge,
+  } = deps
   const segments = createChatSegments(deps, sessionRuns)
 
   async function readIndexInjections(since: number | null) {
@@ -47,7 +58,13 @@ export function createAgentHandlers(deps: AgentIpcDeps) {
     'agent:rust-loop-ping': () => pingCore(getCoreBridge(), 'agent.ping'),
 
     'agent:prep-system-prompt': (_page, snapshot) => {
-      const { prepSystemPrompt, deps } = buildPrepSystemPromptDeps({ gateway, userData, snapshot, listMcpServers })
+      const { prepSystemPrompt, deps } = buildPrepSystemPromptDeps({
+        gateway,
+        userData,
+        snapshot,
+        listMcpServers,
+        sharedMemory,
+      })
       return prepSystemPrompt(snapshot, deps)
     },
 

@@ -3,6 +3,8 @@ import { readPageItem, writePageItem } from '../../foundation/settings/tier-stor
 
 const STORED_KEYS = {
   activeSession: 'zolvia.active.session.v1',
+  agentsMdMode: 'zolvar.agentsMd.mode',
+  agentsMdPreview: 'zolvar.agentsMd.preview',
   artifactsListWidth: 'zolvia.ui.artifactsListWidth.v1',
   artifactsPanelWidth: 'zolvia.ui.artifactsPanelWidth.v1',
   colorTemperature: 'zolvia.ui.colorTemp.v1',

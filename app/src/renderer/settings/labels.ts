@@ -5,6 +5,7 @@ export const SETTINGS_LABELS = {
   back_to_list: ['返回列表', 'Back to list'],
   settings_group_models: ['模型设置', 'Models'],
   settings_group_basics: ['基础设置', 'General'],
+  settings_extensions: ['扩展', 'Extensions'],
   model_defined: ['定义模型', 'Custom models'],
   model_embedding: ['向量索引', 'Vector index'],
   model_builtin: ['供应商', 'Suppliers'],

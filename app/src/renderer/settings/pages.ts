@@ -1,6 +1,6 @@
 // The pages of the settings, in the order of the navigation.
 
-import { initZolvarMdSettingsUI, renderZolvarMdCard } from './knowledge/rules-card.ts'
+import { initKnowledgePage, onKnowledgePageShown } from './knowledge/knowledge-page.ts'
 import { initMcpTab, showMcpListView } from './mcp/mcp-tab.ts'
 import { initModelPages, renderModelLists } from './models/model-pages.ts'
 import {
@@ -11,6 +11,7 @@ import {
 } from './permissions/permissions.ts'
 import { bindArchivedSessionsSettings, loadArchivedSessionsSettings } from './sessions/archived-sessions.ts'
 import type { SettingsPage } from './settings-shell.ts'
+import { bindSharedMemoryPage, loadSharedMemoryStatus } from './shared-memory/shared-memory-page.ts'
 import { initShortcutsPage, renderShortcutsSettingsPage } from './shortcuts/shortcuts-page.ts'
 import { initThemePage, renderThemePage } from './theme/theme-page.ts'
 
@@ -29,8 +30,8 @@ export const SETTINGS_PAGES: SettingsPage[] = [
     group,
     page: 'agent-knowledge',
     label: 'settings_agent_knowledge',
-    init: initZolvarMdSettingsUI,
-    onShown: renderZolvarMdCard,
+    init: initKnowledgePage,
+    onShown: onKnowledgePageShown,
   },
   {
     group,
@@ -47,4 +48,11 @@ export const SETTINGS_PAGES: SettingsPage[] = [
     onShown: renderShortcutsSettingsPage,
   },
   { ...extensions, skillsTab: 'mcp', label: 'settings_mcp', init: initMcpTab, onShown: showMcpListView },
+  {
+    group: 'settings_extensions',
+    page: 'shared-memory',
+    label: 'settings_shared_memory',
+    init: bindSharedMemoryPage,
+    onShown: loadSharedMemoryStatus,
+  },
 ]

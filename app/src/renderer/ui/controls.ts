@@ -49,3 +49,10 @@ export function paintRangeFill(range: HTMLInputElement) {
 /** Beside a setting that is stored, and that nothing reads in this version. Static markup writes the same by hand. */
 export const notInEffectTag = () =>
   html`<span class="tag" title="${t('not_in_effect_why')}">${t('not_in_effect')}</span>`
+
+/** Dims the row of settings in which `control` lies, and disables all that can be used in it. */
+export function setRowEnabled(control: Element, enabled: boolean) {
+  const row = control.closest('.setting-row')!
+  row.classList.toggle('disabled', !enabled)
+  for (const element of row.querySelectorAll<HTMLButtonElement>('button, input')) element.disabled = !enabled
+}

@@ -5,6 +5,7 @@ import { COMPOSER_LABELS } from '../composer/labels.ts'
 import { EXECUTE_LABELS } from '../dialogs/execute/labels.ts'
 import { HELP_LABELS } from '../dialogs/help/labels.ts'
 import { FRAME_LABELS } from '../frame/labels.ts'
+import { KNOWLEDGE_LABELS } from '../knowledge/labels.ts'
 import { MODELS_LABELS } from '../models/labels.ts'
 import { PRODUCTS_LABELS } from '../panes/artifacts/labels.ts'
 import { CHANGES_LABELS } from '../panes/changes/labels.ts'
@@ -18,6 +19,7 @@ import { SESSIONS_LABELS } from '../sessions/labels.ts'
 import { SETTINGS_LABELS } from '../settings/labels.ts'
 import { MCP_LABELS } from '../settings/mcp/labels.ts'
 import { MODEL_EDITOR_LABELS } from '../settings/models/labels.ts'
+import { SHARED_MEMORY_LABELS } from '../settings/shared-memory/labels.ts'
 import { SKILLS_PAGE_LABELS } from '../settings/skills/labels.ts'
 import { TRACE_LABELS } from '../trace/labels.ts'
 import { TURN_LABELS } from '../turn/labels.ts'
@@ -61,6 +63,8 @@ export const I18N_MESSAGES = {
   ...EDITOR_LABELS,
   ...PROBLEMS_LABELS,
   ...SETTINGS_LABELS,
+  ...KNOWLEDGE_LABELS,
+  ...SHARED_MEMORY_LABELS,
   ...MODEL_EDITOR_LABELS,
   ...SKILLS_PAGE_LABELS,
   ...MCP_LABELS,

@@ -2,6 +2,7 @@
 
 import type { WorkspaceView } from '../../gateway/local-gateway.ts'
 import { emitPageEvent } from '../core/page-events.ts'
+import { touchAgentsMdForWorkspace } from '../knowledge/map-upkeep.ts'
 import { currentSessionId } from '../sessions/chat-state.ts'
 import { activeViewSessionWorkspacePath, rememberActiveViewSessionWorkspace } from '../sessions/session-workspace.ts'
 import { $ } from '../ui/dom.ts'
@@ -29,5 +30,6 @@ export function updateWorkspaceLabel(view: LabelledWorkspace | null, sessionId =
   label.title = view?.workspacePath || shown || `No workspace selected; file tools write to ${defaultPath} by default`
   label.classList.toggle('is-ssh', isSsh)
   label.classList.toggle('is-disconnected', isSsh && !view?.sshConnected)
+  if (view?.workspacePath && (!isSsh || view.sshConnected)) void touchAgentsMdForWorkspace(view.workspacePath)
   if (activeViewSessionWorkspacePath !== previousPath) emitPageEvent('zolvar:workspace-change', null)
 }

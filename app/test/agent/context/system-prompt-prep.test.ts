@@ -134,7 +134,6 @@ test('blocks stand in one order, whatever order their recalls end in', async () 
   const deps: PrepSystemPromptDeps = {
     invokeRpc,
     listMcpServers: () => [{ id: 'db', enabled: true, envHintNames: ['DB_URL'] }, { id: 'off' }],
-    agentsMdBlock: async () => '【仓库约定】',
     renderSessionGoal: async () => '【当前目标】x',
     sharedMemory: {
       recall: async () => ({
@@ -152,7 +151,7 @@ test('blocks stand in one order, whatever order their recalls end in', async () 
   }
   const { stable, turnRide, memoryAudit, indexAudit } = await prepSystemPrompt(codeTurn, deps)
   expect(headersOf(turnRide)).toEqual([
-    ...['系统时间', '后台任务已结束', 'Codebase 检索', 'Git 变更', '本会话变更文件', '当前关注文件', '仓库约定'],
+    ...['系统时间', '后台任务已结束', 'Codebase 检索', 'Git 变更', '本会话变更文件', '当前关注文件', '项目地图'],
     ...['当前目标', '图', '共享记忆', '相关技能'],
   ])
   expect(turnRide).toContain('- hostproc-1（npm test，1 小时前启动）已结束，exit 0\n  尾部输出：\n    ok\n')
@@ -191,15 +190,16 @@ test('a turn asks only for what it can use, and goes on when everything fails', 
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const narrow = { taskTier: 'trivial', readyToWrite: true } as SystemPromptPrepSnapshot['taskTier']
   const session = ['agent.state_get', 'host.proc_settled', 'memory.compaction_recent']
+  const knowledgeFiles = Array(3).fill('fs.read_file')
   const plain = { ...codeTurn, userQuery: 'where is the lamp', openFilePaths: [] }
   expect(await methodsOf(plain)).toEqual(
-    ['codebase.search', 'fs.read_file', 'graph.repo_map', 'memory.long_recall', ...session].sort(),
+    ['codebase.search', ...knowledgeFiles, 'graph.repo_map', 'memory.long_recall', ...session].sort(),
   )
   expect(warn.mock.calls).toEqual([
     [expect.stringMatching(/^\[zolvar:agent\] codebase.search 召回失败/), 'codebase.search'],
   ])
   expect(await methodsOf({ ...plain, taskTier: narrow })).toEqual(
-    ['fs.read_file', 'memory.long_recall', ...session].sort(),
+    [...knowledgeFiles, 'memory.long_recall', ...session].sort(),
   )
   await expect(prepSystemPrompt({}, {} as PrepSystemPromptDeps)).rejects.toThrow('prepSystemPrompt 需要 invokeRpc')
   expect(() => buildPrepSystemPromptDeps({ gateway: null, userData: '', snapshot: {} })).toThrow('Gateway 未就绪')

@@ -25,8 +25,8 @@ export async function openHelp(page: Page, tab: string) {
 }
 
 /** What a turn from the command line prints, on the window's own data. */
-export function runHeadless({ home, userData, project }: DesktopUser, text: string) {
-  const env = { PATH: process.env.PATH, HOME: home, ZOLVAR_USER_DATA: userData }
+export function runHeadless({ home, userData, project }: DesktopUser, text: string, more: object = {}) {
+  const env = { PATH: process.env.PATH, HOME: home, ZOLVAR_USER_DATA: userData, ...more }
   const args = ['run', text, '--workspace', project]
   return new Promise<string>((resolve) =>
     execFile(join(APP_ROOT, '../bin/zolvar-headless'), args, { env }, (_failure, out, log) => resolve(out + log)),

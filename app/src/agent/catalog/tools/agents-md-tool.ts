@@ -1,5 +1,5 @@
 // Schema of the tool that updates the project map, `.zolvar/AGENTS.md`.
-import { EDITABLE_SECTION_IDS } from '../../knowledge/agents-md-sections.ts'
+import { EDITABLE_SECTION_IDS } from '../../knowledge/map/section-ids.ts'
 import { string, tool } from './params.ts'
 
 export const AGENTS_MD_PROPOSE_TOOL = tool(

@@ -9,6 +9,7 @@ import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { addUsageStats, extractUsageStats, type UsageStats } from '../../../foundation/llm/llm-usage-stats.ts'
 import type { TraceTool } from '../../../foundation/messages/run-events.ts'
 import { settleAssistantBubbleAfterLoop, unsettleAssistantBubble } from '../../chat/live-run.ts'
+import { maybeShowProposeToolPreview } from '../../knowledge/map-upkeep.ts'
 import { noteComposerSessionUsage } from '../../panes/context/session-usage.ts'
 import { rustBootStepDone, rustBootStepSkip } from '../../trace/rounds/boot-steps.ts'
 import { showAgentToast } from '../../ui/toast.ts'
@@ -100,6 +101,7 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
     const { name } = normalizeAgentToolName(event.name, event.arguments)
     noteBrowserToolUse(name, sessionId)
     live.finishTool(event.id, name, (tool) => finishedToolRow(tool, event))
+    maybeShowProposeToolPreview(name, event.result)
   }
 
   function onReconnectWait({ attempt, waitMs, remainingMs }: PagePhases['llm_reconnect_wait']) {

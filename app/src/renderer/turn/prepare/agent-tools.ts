@@ -12,6 +12,7 @@ import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import type { HostPermissions } from '../../../gateway/sandbox/host-permissions.ts'
 import { bridge } from '../../core/bridge.ts'
 import { gwState } from '../../core/gateway.ts'
+import { getAgentsMdMode } from '../../knowledge/map-prefs.ts'
 import { throwIfAgentAborted } from '../abort.ts'
 import { shouldExposeAdvancedBrowserTools } from './browser-task.ts'
 import { agentPrepStepDone, agentPrepStepStart } from './checklist.ts'
@@ -72,7 +73,8 @@ async function listTools({ model, prepSessionId }: AgentToolsOptions): Promise<T
     [flags.hostControl, ['host_open_url']],
     [flags.exec, ['host_print_image', 'host_exec', 'host_proc']],
     [flags.fsRead, ['fs_read_file', 'fs_list_dir', 'grep', 'glob', 'read_symbol', 'lsp']],
-    [flags.fsWrite, ['fs_edit', 'fs_write_file', 'agents_md_propose']],
+    [flags.fsWrite, ['fs_edit', 'fs_write_file']],
+    [flags.fsWrite && getAgentsMdMode() !== 'off', ['agents_md_propose']],
     [flags.hostControl, ['skill_create', 'skill_delete', 'skill_update']],
     [flags.webFetch, ['web_fetch', 'web_search']],
     [flags.browser, browserToolNames(weak)],

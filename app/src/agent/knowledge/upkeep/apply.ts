@@ -1,0 +1,96 @@
+// Where the results of a consolidation go. A part that fails is logged and costs only itself.
+import { fieldsOf, messageOf } from '../../../foundation/base/unknown-value.ts'
+import { isShareableKind } from '../../../foundation/messages/memory-kind.ts'
+import { projectWorkspacePath } from '../../../foundation/workspace/target.ts'
+import { executeAgentsMdProposeMain } from '../map/propose-tool.ts'
+import { appendProjectMemoryToFile, PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries } from '../project-memory.ts'
+import type { KnowledgeMemoryItem } from './answer.ts'
+import type { KnowledgeContext } from './context.ts'
+import { isAgentsMdEnabled, projectFilesOf } from './corpus.ts'
+
+const MAX_AGENTS_UPDATES = 6
+const SEED_MIN_ROWS = 40
+const SEED_MIN_IMPORTANCE = 3
+
+type Fate = 'saved' | 'merged' | 'skipped'
+
+export interface MemoryOrigin {
+  source: string
+  metadata?: object
+}
+
+const warnOf = (ctx: KnowledgeContext, what: string) => (error: unknown) =>
+  void ctx.log.warn(`[zolvar:memory] ${what} failed: ${messageOf(error)}`)
+
+/** The scope alone decides: a project's memories go to its file, the others to the user's store. */
+export async function applyMemoryItems(ctx: KnowledgeContext, items: KnowledgeMemoryItem[], origin: MemoryOrigin) {
+  const { project = [], global = [] } = Object.groupBy(items.slice(0, ctx.limits.knowledgeMemoryItemsMax), (item) =>
+    ctx.workspacePath ? item.scope : 'global',
+  )
+  const fates: (Fate | undefined)[] = []
+  for (const item of project) fates.push(await writeProjectMemory(ctx, item).catch(warnOf(ctx, 'memory add')))
+  fates.push(...((await writeGlobalMemories(ctx, global, origin).catch(warnOf(ctx, 'memory add'))) ?? []))
+  const count = (wanted: Fate) => fates.filter((fate) => fate === wanted).length
+  return { memorySaved: count('saved'), memoryMerged: count('merged'), memorySkipped: count('skipped') }
+}
+
+async function writeProjectMemory(ctx: KnowledgeContext, { kind, content }: KnowledgeMemoryItem): Promise<Fate> {
+  if (!isShareableKind(kind)) return 'skipped'
+  return (await appendProjectMemoryToFile(projectFilesOf(ctx), [content])) ? 'saved' : 'merged'
+}
+
+/** In one batch: each call costs a request to the embedding service, behind which a turn's recall would wait. */
+async function writeGlobalMemories(
+  ctx: KnowledgeContext,
+  items: KnowledgeMemoryItem[],
+  { source, metadata }: MemoryOrigin,
+): Promise<Fate[]> {
+  const { results } = await ctx.gateway.invokeRpc('memory.long_add_many', {
+    items: items.map(({ content, kind, importance }) => ({ content, kind, importance, metadata })),
+    source,
+    scope: 'global',
+    sessionId: ctx.sessionId,
+  })
+  const fates = results.map(({ skipped, duplicate }): Fate => (skipped ? 'skipped' : duplicate ? 'merged' : 'saved'))
+  const stored = items.filter((_, at) => fates[at] === 'saved' || fates[at] === 'merged')
+  await ctx.sharedMemory.mirrorItems(stored, source).catch(warnOf(ctx, 'shared memory upload'))
+  return fates
+}
+
+export async function applyArchiveMemoryIds(ctx: KnowledgeContext, ids: string[], knownMemoryIds: number[]) {
+  const archiving = knownMemoryIds
+    .filter((memoryId) => ids.includes(String(memoryId)))
+    .map((memoryId) => ctx.gateway.invokeRpc('memory.long_status_set', { memoryId, status: 'archived' }))
+  return (await Promise.allSettled(archiving)).filter(({ status }) => status === 'fulfilled').length
+}
+
+/** How many were applied. A draft or a pending change holds one proposal, so the first of those is the last. */
+export async function applyAgentsUpdates(ctx: KnowledgeContext, updates: readonly unknown[]): Promise<number> {
+  if (!isAgentsMdEnabled(ctx)) return 0
+  let applied = 0
+  for (const { section, action, anchor, content } of updates.slice(0, MAX_AGENTS_UPDATES).map(fieldsOf)) {
+    const proposing = executeAgentsMdProposeMain(ctx.gateway, { section, action, anchor, content }, ctx, ctx.userData)
+    const result = await proposing.catch(warnOf(ctx, 'agents.md update'))
+    if (!result?.ok) continue
+    applied += result.applied
+    if (result.pending || result.draft) break
+  }
+  return applied
+}
+
+/** While the project's file has no entry, it is given the important memories that the store holds of the project. */
+export async function materializeProjectMemoryFile(ctx: KnowledgeContext) {
+  if (!ctx.workspacePath) return
+  const { invokeRpc } = ctx.gateway
+  const files = projectFilesOf(ctx)
+  if (parseProjectMemoryEntries(await files.readWhole(PROJECT_MEMORY_REL_PATH)).length) return
+  const { scope } = await invokeRpc('memory.project_scope', { workspacePath: projectWorkspacePath(ctx.workspacePath) })
+  if (!scope) return
+  const limit = Math.max(SEED_MIN_ROWS, ctx.limits.knowledgeCorpusMemoryRows)
+  const rows = await invokeRpc('memory.long_recent', { scope, limit })
+  const valued = rows.filter(({ kind, importance }) => isShareableKind(kind) && importance >= SEED_MIN_IMPORTANCE)
+  await appendProjectMemoryToFile(
+    files,
+    valued.map(({ content }) => content),
+  )
+}

@@ -1,0 +1,129 @@
+// The two kinds of consolidation: of one finished run, and of everything recent. Each reads, asks the model once and
+// applies its answer.
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import type { KnowledgeAnswer } from './answer.ts'
+import { applyAgentsUpdates, applyArchiveMemoryIds, applyMemoryItems, materializeProjectMemoryFile } from './apply.ts'
+import type { KnowledgeContext } from './context.ts'
+import { gatherPeriodicCorpus, isAgentsMdEnabled, readAgentsContext } from './corpus.ts'
+import { callLlm, resolveLlmCall } from './llm.ts'
+import { buildKnowledgeSystemPrompt, buildPeriodicMessage, buildTaskMessage, type TaskSource } from './prompt.ts'
+import type { KnowledgeSettings } from './settings.ts'
+import type { FinishedRun, KnowledgeSignals } from './signals.ts'
+
+const TEMPERATURE = 0.12
+
+/** All that is kept of a run while it waits. */
+export interface KnowledgeRunFacts extends Omit<FinishedRun['opts'], 'userText'> {
+  source: TaskSource
+  runId?: string | null
+  signals: KnowledgeSignals
+}
+
+export interface KnowledgeCounts {
+  memorySaved: number
+  memoryMerged: number
+  memorySkipped: number
+  agentsApplied: number
+  archived?: number
+}
+
+export type KnowledgeRunResult =
+  | ({ ok: true } & KnowledgeCounts)
+  | { ok: true; skipped: true; reason: 'empty' }
+  | { ok: false; reason: 'no_model' | 'llm_failed' }
+  | { ok: false; error: string }
+
+export async function runTaskMaintenance(ctx: KnowledgeContext, facts: KnowledgeRunFacts): Promise<KnowledgeRunResult> {
+  const llm = resolveLlmCall(ctx, facts)
+  if (!llm) return { ok: false, reason: 'no_model' }
+  const request = {
+    system: buildKnowledgeSystemPrompt({ agentsEnabled: isAgentsMdEnabled(ctx) }),
+    user: buildTaskMessage(facts.source, await readAgentsContext(ctx), facts.signals),
+    temperature: TEMPERATURE,
+    maxTokens: ctx.limits.knowledgeMaxTokens,
+    timeoutMs: ctx.limits.knowledgeTimeoutMs,
+  }
+  const origin = { source: 'auto_consolidation', metadata: facts.runId ? { sourceRunId: facts.runId } : undefined }
+  return inJob(ctx, {
+    scope: ctx.workspacePath ? 'unified' : 'global',
+    reason: 'task_completed',
+    ask: () => callLlm(llm, request),
+    apply: async (answer) => ({
+      ...(await applyMemoryItems(ctx, answer.memories, origin)),
+      agentsApplied: await applyAgentsUpdates(ctx, answer.agents_updates),
+    }),
+  })
+}
+
+export async function runPeriodicMaintenance(
+  ctx: KnowledgeContext,
+  settings: KnowledgeSettings,
+  reason: string,
+): Promise<KnowledgeRunResult> {
+  const { gateway, limits } = ctx
+  await materializeProjectMemoryFile(ctx).catch(() => {}) // the next run tries again
+  const corpus = await gatherPeriodicCorpus(ctx, settings)
+  if (corpus.isEmpty) return { ok: true, skipped: true, reason: 'empty' }
+  const llm = resolveLlmCall(ctx)
+  if (!llm) return { ok: false, reason: 'no_model' }
+
+  const ages = { staleDays: limits.knowledgeDecayStaleDays, archiveDays: limits.knowledgeDecayArchiveDays }
+  await gateway.invokeRpc('memory.long_decay', ages).catch(() => {}) // as above
+  await gateway.invokeRpc('memory.long_reindex', { limit: limits.knowledgeReindexLimit }).catch(() => {})
+  const request = {
+    system: buildKnowledgeSystemPrompt({ fullPeriodic: true, agentsEnabled: isAgentsMdEnabled(ctx) }),
+    user: buildPeriodicMessage(ctx.workspacePath, llm.model, corpus.userContent),
+    temperature: TEMPERATURE,
+    maxTokens: limits.knowledgePeriodicMaxTokens,
+    timeoutMs: limits.knowledgePeriodicTimeoutMs,
+  }
+  return inJob(ctx, {
+    scope: ctx.workspacePath ? 'workspace' : 'global',
+    reason,
+    ask: () => callLlm(llm, request),
+    apply: async (answer, consolidationJobId) => ({
+      ...(await applyMemoryItems(ctx, answer.memories, {
+        source: 'periodic_consolidation',
+        metadata: { consolidationJobId },
+      })),
+      archived: await applyArchiveMemoryIds(ctx, answer.archive_memory_ids, corpus.knownMemoryIds),
+      agentsApplied: await applyAgentsUpdates(ctx, answer.agents_updates),
+    }),
+  })
+}
+
+/** For the settings page. */
+export function summaryOf(result: KnowledgeRunResult): string {
+  if ('error' in result) return result.error
+  if ('reason' in result)
+    return { empty: '无可整理内容', no_model: '无可用对话模型', llm_failed: '模型调用失败' }[result.reason]
+  const { memorySaved, memoryMerged, memorySkipped, archived, agentsApplied } = result
+  return `记忆+${memorySaved} 合并${memoryMerged} 弃${memorySkipped} 归档${archived} AGENTS${agentsApplied}`
+}
+
+interface Job {
+  scope: string
+  reason: string
+  ask(): Promise<KnowledgeAnswer>
+  apply(answer: KnowledgeAnswer, jobId?: number): Promise<KnowledgeCounts>
+}
+
+/** The ledger's record of the run is a trail, not a gate: the run goes on without one. */
+async function inJob({ gateway }: KnowledgeContext, { ask, apply, ...job }: Job): Promise<KnowledgeRunResult> {
+  const jobId = (await gateway.invokeRpc('memory.consolidation_job_create', job).catch(() => null))?.jobId
+
+  async function finishJob(status: 'completed' | 'failed', error?: string) {
+    if (jobId) await gateway.invokeRpc('memory.consolidation_job_finish', { jobId, status, error }).catch(() => {})
+  }
+
+  let answer: KnowledgeAnswer | undefined
+  try {
+    answer = await ask()
+    const counts = await apply(answer, jobId)
+    await finishJob('completed')
+    return { ok: true, ...counts }
+  } catch (error) {
+    await finishJob('failed', messageOf(error))
+    return answer ? { ok: false, error: messageOf(error) } : { ok: false, reason: 'llm_failed' }
+  }
+}

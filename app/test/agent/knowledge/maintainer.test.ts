@@ -1,0 +1,144 @@
+// With the real core and gateway; only the clock is moved by hand.
+
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as realSleep } from 'node:timers/promises'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createKnowledgeMaintainer } from '../../../src/agent/knowledge/upkeep/maintainer.ts'
+import type { FinishedRun } from '../../../src/agent/knowledge/upkeep/signals.ts'
+import { setLlmCompleteBridge } from '../../../src/foundation/llm/llm-complete.ts'
+import type { TraceTool } from '../../../src/foundation/messages/run-events.ts'
+import type { ModelScript } from '../../fixtures/model-service.ts'
+import { createMachine } from '../../fixtures/shared-memory.ts'
+import { startSession } from '../../fixtures/turn-session.ts'
+
+const json = (answer: object) => ({ text: JSON.stringify(answer) })
+const traceOf = (...tools: TraceTool[]) => [{ round: 1, thought: '', fullThought: '', tools }]
+const WORK = traceOf({ name: 'fs_read_file' })
+
+async function startUpkeep(script: ModelScript) {
+  const { core, gateway, service, sessionId, workspacePath } = await startSession(script)
+  setLlmCompleteBridge(core.bridge)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] })
+  const agent = { isBusy: true }
+  let done = Promise.withResolvers<object>()
+  const maintainer = createKnowledgeMaintainer({
+    ...createMachine(core.dataDir),
+    gateway,
+    getAgentBusy: () => agent.isBusy,
+    getWorkspacePath: () => workspacePath,
+    onSettings() {},
+    onDone: (result) => done.resolve(result),
+  })
+  onTestFinished(maintainer.stopSchedule)
+  const apiConfig = { baseUrl: service.baseUrl, apiKey: 'key', model: '' }
+  const opts = { sessionId, workspacePath, model: 'of-the-run', apiConfig, userText: 'go' }
+
+  return {
+    ...{ gateway, maintainer, agent, sessionId },
+    file: (name: string) => join(workspacePath, '.zolvar', name),
+    asked: () => service.requests.map(({ body }) => String(body.messages[1]?.content)),
+    finish: (result: Partial<FinishedRun['result']>) =>
+      maintainer.afterAgentRun({ result: { content: 'done', trace: WORK, ...result }, opts }),
+    /** The result of the run that begins after so long. */
+    async runAfter(ms: number) {
+      done = Promise.withResolvers()
+      vi.advanceTimersByTime(ms)
+      const result = await done.promise
+      await realSleep() // the maintainer notes the end
+      return result
+    },
+  }
+}
+
+test('what a run taught goes where its scope and kind allow', async () => {
+  const memories = [
+    { content: 'the build needs make', scope: ' Project ' },
+    { content: 'Entry number 7!', scope: 'project' },
+    { content: 'the deploy key is tulip', scope: 'project', kind: 'SECRET' },
+    { content: 'the user prefers tabs', scope: 'workspace', importance: 9 },
+    { content: 'short' },
+    null,
+  ]
+  const agents_updates = ['changelog', 'commands', 'gotchas'].map((section) => ({ section, content: `for ${section}` }))
+  const { gateway, finish, runAfter, asked, file, sessionId } = await startUpkeep([json({ memories, agents_updates })])
+  const entries = Array.from({ length: 200 }, (_, at) => `- entry number ${at + 1}\r\n`)
+  mkdirSync(file(''))
+  writeFileSync(file('memory.md'), `# My notes\r\n${entries.join('')}the end`)
+  writeFileSync(file('AGENTS.md'), '<!-- zolvar:section:commands status=stable -->\n- make all\n')
+
+  const trace = traceOf(
+    { name: 'write_file', toolArgs: { filePath: 'a.ts' } },
+    { name: 'fs_edit', toolArgs: { filePath: 'failed.ts' }, failed: true },
+    { name: 'host_exec', argsBrief: 'make', summary: 'built' },
+    { name: 'host_exec', argsBrief: 'make test', result: { code: 2 } },
+    { name: 'grep', pending: true },
+  )
+  expect(finish({ trace })).toEqual({ ok: true, queued: 1 })
+  const counts = { memorySaved: 2, memoryMerged: 1, memorySkipped: 1, agentsApplied: 1 }
+  expect(await runAfter(15_000)).toEqual({ ok: true, sessionId, ...counts })
+
+  expect(asked()[0]).toMatch(/【当前 AGENTS.md】\n.*\n- make all\n/)
+  expect(asked()[0]).toContain('【成功命令】\n- make → built\n\n【文件变更】\n- a.ts (fs_write_file)\n\n')
+  expect(asked()[0]).not.toContain('grep')
+  expect(readFileSync(file('memory.md'), 'utf8')).toBe(
+    `# My notes\r\n- the build needs make\r\n${entries.slice(0, 199).join('')}the end`,
+  )
+  expect(readFileSync(file('backup/memory-overflow.md'), 'utf8')).toBe('- entry number 200\n')
+  expect(JSON.parse(readFileSync(file('agents-pending.json'), 'utf8')).updates).toMatchObject([{ section: 'commands' }])
+  expect(await gateway.invokeRpc('memory.long_recent', {})).toMatchObject([
+    { content: 'the user prefers tabs', importance: 5, scope: 'global', sessionId },
+  ])
+})
+
+test('only finished work is learned from, a plan only once the user has kept it, and one run at a time', async () => {
+  const { maintainer, finish, runAfter, asked, sessionId } = await startUpkeep(() => json({}))
+  const plan = { plan: { subtasks: [{ id: 'first' }] }, review: { accepted: true }, deferWorktreeCleanup: true }
+  expect(finish({ trace: [] })).toMatchObject({ reason: 'skip' })
+  expect(finish({ readiness: { ok: false } })).toMatchObject({ reason: 'not_completed' })
+  expect(finish({ ...plan, review: { accepted: false } })).toMatchObject({ reason: 'plan_not_accepted' })
+  expect(finish(plan)).toMatchObject({ deferred: true })
+  expect(maintainer.resolveKnowledgePlanOutcome(sessionId, 'skipped')).toMatchObject({ dropped: true })
+  expect(maintainer.resolveKnowledgePlanOutcome(sessionId, 'applied')).toMatchObject({ reason: 'none' })
+
+  finish(plan)
+  maintainer.resolveKnowledgePlanOutcome(sessionId, 'applied', ['a.ts'])
+  for (let queued = 2; queued <= 8; queued++) expect(finish({})).toEqual({ ok: true, queued })
+  expect(finish({})).toMatchObject({ reason: 'queue_full' })
+  await runAfter(15_000)
+  expect(asked()).toEqual([expect.stringMatching(/worktree 已应用.*1\. first.*【已应用路径】\na\.ts$/s)])
+  vi.advanceTimersByTime(49_000)
+  expect(finish({}), 'none has left the queue during the cool-down').toEqual({ ok: true, queued: 8 })
+  await runAfter(15_000)
+
+  maintainer.updateSettings({ mode: 'off', intervalHours: 8 })
+  expect(finish({})).toMatchObject({ reason: 'disabled' })
+  expect([vi.getTimerCount(), maintainer.getSettings().intervalHours]).toEqual([0, 6])
+})
+
+test('a periodic run waits for an idle agent, sees no secret, and archives only what it was shown', async () => {
+  const { gateway, maintainer, agent, finish, runAfter, asked, sessionId } = await startUpkeep([
+    json({ archive_memory_ids: [1, '2', 77] }),
+    { status: 400, body: {} },
+  ])
+  agent.isBusy = false
+  maintainer.startSchedule()
+  expect(await runAfter(90_000)).toMatchObject({ reason: 'empty' })
+
+  await gateway.invokeRpc('memory.long_add', { content: 'an outdated fact' })
+  await gateway.invokeRpc('memory.long_add', { content: 'the key is tulip', kind: 'secret' })
+  await gateway.invokeRpc('memory.message_append', { sessionId, role: 'user', content: 'hello\nthere' })
+  agent.isBusy = true
+  maintainer.updateSettings({ mode: 'idle' })
+  vi.advanceTimersByTime(6 * 3_600_000)
+  finish({ trace: [] })
+  agent.isBusy = false
+  expect(await runAfter(300_000)).toMatchObject({ archived: 1 })
+  expect(asked()).toEqual([
+    expect.stringMatching(/user: hello there\n\n【长期记忆（global）】\n- id=1 · an outdated fact$/),
+  ])
+  expect(maintainer.getSettings()).toMatchObject({ lastRunOk: true, lastRunSummary: '记忆+0 合并0 弃0 归档1 AGENTS0' })
+
+  await runAfter(6 * 3_600_000 - 300_000)
+  expect(maintainer.getSettings()).toMatchObject({ lastRunOk: false, lastRunSummary: '模型调用失败' })
+})
