@@ -20,6 +20,7 @@ import type { Log } from '../foundation/logs/log.ts'
 import { getAgentLimits } from '../foundation/settings/agent-limits.ts'
 import { setModelSettingsEncryptor } from '../foundation/settings/model-settings.ts'
 import { type GatewayOptions, LocalGateway } from '../gateway/local-gateway.ts'
+import type { WorkspaceServices } from '../gateway/workspace-watches.ts'
 import { killActiveShellChildren } from '../services/commands/process-handles.ts'
 import { createEmbeddingClient, setEmbeddingCoreBridge } from '../services/index/embedding-client.ts'
 import { createLspDiagnosticsService } from '../services/lsp/diagnostics/diagnostics-service.ts'
@@ -32,7 +33,7 @@ export interface ServiceOptions {
   secretStorage: SecretEncryptor
   /** Running already. Without one no turn can run, and everything else works. */
   coreBridge: CoreBridge | null
-  gatewayOptions: Pick<GatewayOptions, 'extraReadRoots' | 'sandboxModeOverride' | 'log' | 'diagnosesChanges'>
+  gatewayOptions: Pick<GatewayOptions, 'extraReadRoots' | 'sandboxModeOverride' | 'log'> & WorkspaceServices
 }
 
 export type Services = ReturnType<typeof createServices>

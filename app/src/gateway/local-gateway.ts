@@ -34,6 +34,7 @@ import type { PortForwardManager } from '../services/ssh/port-forwards.ts'
 import type { SshSession, SshStatus } from '../services/ssh/ssh-session-manager.ts'
 import { createTurnUndoService, type TurnUndo } from '../services/undo/turn-undo.ts'
 import { type GatewayEndpoint, resolveLocalGatewayEndpoint } from './endpoint.ts'
+import { createIndexMemory } from './index/index-access.ts'
 import {
   type GatewayMethod,
   type GatewayParams,
@@ -111,6 +112,7 @@ export class LocalGateway extends GatewayRoots {
   private readonly workspacePath: string
   private readonly listener: GatewaySocketServer
   private readonly watches: WorkspaceWatches
+  private readonly indexMemory = createIndexMemory()
   private readonly eventSinks = new Set<(payload: GatewayEvent) => void>()
   private table: HandlerTable | null = null
   private getRemoteAgentInfo: RemoteAgentInfoProvider
@@ -485,13 +487,7 @@ export class LocalGateway extends GatewayRoots {
   /** Gives the index core of a connected SSH host the same embedding settings. */
   async syncRemoteIndexCoreConfig(): Promise<unknown> {
     if (!this.table) return { ok: false, reason: 'handlers_missing' }
-    const push = this.handlers!['index.remote_sync_configure'] as ((params: object) => Promise<unknown>) | undefined
-    try {
-      return (await push?.({})) ?? { ok: false, reason: 'no_remote_agent' }
-    } catch (error) {
-      this.log(`remote index configure: ${messageOf(error)}`)
-      return { ok: false, error: messageOf(error) }
-    }
+    return this.table.handlers['index.remote_sync_configure']()
   }
 
   // ---- Calls ---------------------------------------------------------------------------------------------------
@@ -529,6 +525,7 @@ export class LocalGateway extends GatewayRoots {
       portForwardManager: this.portForwardManager,
       computer: this.computer,
       turnUndo: this.turnUndo,
+      indexMemory: this.indexMemory,
       ...this.watches.services,
       setSessionWorkspaceContext: (sessionId, path) => this.setSessionWorkspaceContext(sessionId, path),
       getWorkspaceTarget: () => this.getEffectiveWorkspaceTarget(),

@@ -8,6 +8,7 @@ import type { CallScope, WorkspaceTarget } from '../foundation/workspace/target.
 import type { BrowserService } from '../services/browser/browser-service.ts'
 import type { FileReadResult, RemoteFs } from '../services/files/remote-fs.ts'
 import type { GlobOptions, GlobResult, GrepOptions, GrepResult } from '../services/files/search.ts'
+import type { IncrementalScheduler } from '../services/index/incremental-scheduler.ts'
 import type { LspDiagnosticsService } from '../services/lsp/diagnostics/diagnostics-service.ts'
 import type {
   GetRemoteAgentClient,
@@ -27,7 +28,9 @@ import { createBrowserHandlers } from './handlers/browser/browser.ts'
 import { createCodebaseHandlers } from './handlers/codebase.ts'
 import { createDiagnosticsHandlers } from './handlers/diagnostics.ts'
 import { createFsHandlers } from './handlers/fs.ts'
+import { createGraphHandlers } from './handlers/graph.ts'
 import { createHostHandlers } from './handlers/host.ts'
+import { createIndexRemoteHandlers } from './handlers/index-remote.ts'
 import { createLspQueryHandlers } from './handlers/lsp-query.ts'
 import { createLspWorkspaceHandlers } from './handlers/lsp-workspace.ts'
 import { createMemoryHandlers } from './handlers/memory.ts'
@@ -35,14 +38,15 @@ import { createModelHandlers } from './handlers/model.ts'
 import { createPermissionsHandlers } from './handlers/permissions.ts'
 import { createScmHandlers } from './handlers/scm.ts'
 import { createSearchHandlers } from './handlers/search.ts'
+import { createSymbolReadHandlers } from './handlers/symbol-read.ts'
 import { createUndoHandlers } from './handlers/undo.ts'
 import { createWebHandlers } from './handlers/web.ts'
 import { createWorkspaceHandlers } from './handlers/workspace.ts'
+import { createIndexAccess, type IndexAccess, type IndexMemory } from './index/index-access.ts'
 import { createCallWriteCheck, createSessionSandbox, type RemoteSandboxScope } from './sandbox/call-write-check.ts'
 import type { GatewaySandbox } from './sandbox/gateway-roots.ts'
 import type { HostPermissions } from './sandbox/host-permissions.ts'
 import { listSidecarDirAt, readSidecarFileAt, type SidecarFileRead } from './sidecar-files.ts'
-import type { IncrementalScheduler } from './workspace-watches.ts'
 
 /** A map from full dotted method names to handlers. Each handler states the parameters that it reads. */
 export type RpcHandlers = Record<string, (params: never) => Promise<unknown>>
@@ -73,6 +77,7 @@ export interface RpcHandlerContext {
   getRemoteAgentClient?: GetRemoteAgentClient | null
   healRemoteAgentTransport?: ((options: { reason?: string }) => Promise<RemoteAgentHealResult>) | null
   lspDiagnostics?: LspDiagnosticsService | null
+  indexMemory: IndexMemory
   graphIncremental?: IncrementalScheduler | null
   codebaseIncremental?: IncrementalScheduler | null
   /** Never fails and keeps nobody waiting; files that are no skill are ignored. */
@@ -98,7 +103,10 @@ export interface ReadWindow {
  * The one record that every namespace factory receives. It holds what depends on the call or on the table; pure
  * functions are imported from their own modules.
  */
-export interface RpcHandlerDeps extends UndoCapture {
+export interface RpcHandlerDeps extends CallDeps, IndexAccess {}
+
+/** What the access to the index is built from in its turn. */
+export interface CallDeps extends UndoCapture {
   ctx: RpcHandlerContext
   perms: HostPermissions
   /** As the session of the call may use it. */
@@ -166,7 +174,7 @@ export function createRpcHandlers(context: RpcHandlerContext) {
     sandbox,
     scope,
   })
-  const deps: RpcHandlerDeps = {
+  const deps: CallDeps = {
     ctx,
     perms: context.permissions,
     sandbox,
@@ -187,7 +195,7 @@ export function createRpcHandlers(context: RpcHandlerContext) {
     }),
   }
   return {
-    handlers: createExtractedHandlers(deps),
+    handlers: createExtractedHandlers({ ...deps, ...createIndexAccess(deps) }),
     runWithCallContext: scope.runWithCallContext,
     runWithWorkspaceRoot: <T>(runWorkspaceRoot: string | null, fn: () => Promise<T>) =>
       scope.runWithCallContext({ runWorkspaceRoot }, fn),
@@ -205,7 +213,10 @@ export function createExtractedHandlers(deps: RpcHandlerDeps) {
     ...createHostHandlers(deps),
     ...createMemoryHandlers(deps),
     ...createAgentHandlers(deps),
+    ...createIndexRemoteHandlers(deps),
     ...createCodebaseHandlers(deps),
+    ...createGraphHandlers(deps),
+    ...createSymbolReadHandlers(deps),
     ...createScmHandlers(deps),
     ...createLspWorkspaceHandlers(deps),
     ...createLspQueryHandlers(deps),

@@ -1,33 +1,20 @@
 // What follows the workspaces in use: the watches of the diagnostics service, and the index watcher with its schedulers.
 import { resolve } from 'node:path'
 import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
-import type { CoreMethod, CoreParams } from '../foundation/core-client/core-protocol.ts'
 import {
   normalizeRemotePath,
   type SshTarget,
   sshTargetKey,
   type WorkspaceTarget,
 } from '../foundation/workspace/target.ts'
+import {
+  createCodebaseIncrementalScheduler,
+  createGraphIncrementalScheduler,
+} from '../services/index/incremental-policies.ts'
+import type { IncrementalScheduler, SchedulerDeps } from '../services/index/incremental-scheduler.ts'
+import { createWorkspaceIndexWatcher } from '../services/index/index-watcher.ts'
 import type { LspDiagnosticsDeps, LspDiagnosticsService } from '../services/lsp/diagnostics/diagnostics-service.ts'
 import type { SshSession } from '../services/ssh/ssh-session-manager.ts'
-
-export interface IncrementalScheduler {
-  notifyFileSaved(absPath: string, workspaceRoot?: string): void
-  notifyWorkspaceOpened(workspaceRoot?: string): void
-}
-
-export interface WorkspaceIndexWatcher {
-  start(root: string): unknown
-  stop(): void
-}
-
-interface SchedulerDeps {
-  userDataPath: string
-  log: (line: string) => void
-  getWorkspaceRoot: () => string | null
-  /** Null when the core is missing, not ready or fails. */
-  invokeRustCore: (method: string, params: object, timeoutMs?: number) => Promise<unknown>
-}
 
 /** Makers of the services that keep an index or diagnostics fresh. Without one, that part rests. */
 export interface WorkspaceServices {
@@ -36,10 +23,14 @@ export interface WorkspaceServices {
   createLspDiagnosticsService?: (deps: LspDiagnosticsDeps) => LspDiagnosticsService
   createGraphIncrementalScheduler?: (deps: SchedulerDeps) => IncrementalScheduler
   createCodebaseIncrementalScheduler?: (deps: SchedulerDeps) => IncrementalScheduler
-  createWorkspaceIndexWatcher?: (deps: {
-    log: (line: string) => void
-    onFileChanged: (absPath: string, root: string) => void
-  }) => WorkspaceIndexWatcher
+  createWorkspaceIndexWatcher?: typeof createWorkspaceIndexWatcher
+}
+
+/** The makers that keep the indexes of a workspace fresh. */
+export const INDEX_UPKEEP = {
+  createGraphIncrementalScheduler,
+  createCodebaseIncrementalScheduler,
+  createWorkspaceIndexWatcher,
 }
 
 export interface WorkspaceWatchesDeps {
@@ -84,7 +75,7 @@ export function createWorkspaceWatches(services: WorkspaceServices, deps: Worksp
     async invokeRustCore(method, params, timeoutMs) {
       const core = deps.getRustCore()
       if (!core?.isReady()) return null
-      return core.invoke(method as CoreMethod, params as CoreParams<CoreMethod>, timeoutMs).catch(() => null)
+      return core.invoke(method, params, timeoutMs).catch(() => null)
     },
   }
   const graph = services.createGraphIncrementalScheduler?.(schedulerDeps)

@@ -8,6 +8,7 @@ import { installedExecutable } from '../foundation/base/app-root.ts'
 import { openDesktopSecrets } from '../foundation/home/desktop-secrets.ts'
 import { gatewayReadableDir } from '../foundation/home/user-data-dir.ts'
 import { createGatewayFileLogger } from '../foundation/logs/gateway-file-log.ts'
+import { INDEX_UPKEEP } from '../gateway/workspace-watches.ts'
 import type { BrowserService } from '../services/browser/browser-service.ts'
 import { createTerminalPool, type TerminalPool } from '../services/terminal/terminal-pool.ts'
 import { startBrowserService } from './browser.ts'
@@ -37,6 +38,7 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   const gatewayOptions = {
     extraReadRoots: installedExecutable() ? [] : [process.cwd()],
     log: createGatewayFileLogger(gatewayReadableDir(userData), log.info),
+    ...INDEX_UPKEEP,
   }
   const common = createServices({ userData, log, secretStorage, coreBridge, gatewayOptions })
   quit.onStep('services', common.stop)

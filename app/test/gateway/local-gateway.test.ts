@@ -192,6 +192,7 @@ test('watches follow the workspaces in use', async () => {
   const scheduler = (name: string) => () => ({
     notifyFileSaved: call(`${name} saved`),
     notifyWorkspaceOpened: call(`${name} opened`),
+    getRefreshState: () => null,
   })
   let change = (_path: string, _root: string) => {}
   let storeUpdated = (_root: string) => {}

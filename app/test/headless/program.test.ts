@@ -9,6 +9,7 @@ import { text } from 'node:stream/consumers'
 import { onTestFinished, test, vi } from 'vitest'
 import { isPidAlive } from '../../src/services/commands/process-handles.ts'
 import { startInternet } from '../fixtures/internet.ts'
+import { withoutLanguageServers } from '../fixtures/language-servers.ts'
 import { TINY_SERVER } from '../fixtures/mcp-programs.ts'
 import { type ModelScript, type ScriptedAnswer, startModelService } from '../fixtures/model-service.ts'
 import { pidIn } from '../fixtures/processes.ts'
@@ -327,4 +328,28 @@ test('a turn adds an MCP server and finds its tools; the next is offered them; n
   const pids = [4, 6].map((at) => JSON.parse(JSON.parse(resultsIn(requests[at])[0]!).content).pid)
   expect(pids.map(isPidAlive)).toEqual([false, false])
   expect(JSON.parse(readFileSync(join(user.userData, 'mcp.json'), 'utf8')).custom).toEqual([])
+})
+
+test('the index tools work in a project that was never seen, and follow an edit', async ({ expect }) => {
+  const user = await startUser([
+    {
+      toolCalls: [
+        call('codebase_search', { query: 'add up prices' }),
+        call('graph', { operation: 'callers', name: 'addPrices' }),
+      ],
+    },
+    { toolCalls: [call('fs_edit', { filePath: 'Cart.java', oldString: '1 + 2', newString: '1\n    + 3' })] },
+    { toolCalls: [call('read_symbol', { name: 'addPrices' })] },
+    { text: 'done' },
+  ])
+  writeFileSync(
+    user.file('Cart.java'),
+    'class Cart {\n  int addPrices() { return 1 + 2; }\n  void pay() { addPrices(); }\n}\n',
+  )
+  withoutLanguageServers(user.userData)
+  expect((await user.run(['run', 'look'])).code).toBe(0)
+  const [searched, callers] = resultsIn(user.service.requests[1])
+  expect(searched).toContain('int addPrices()')
+  expect(callers).toContain('"callerSymbol":"pay"')
+  expect(resultsIn(user.service.requests[3])[0]).toContain('3|     + 3; }')
 })

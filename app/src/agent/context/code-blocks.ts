@@ -3,13 +3,7 @@
 import { fenced } from '../../foundation/base/fenced-text.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
-import { invokeByName } from '../../gateway/methods.ts'
-import {
-  type CodebaseAnswer,
-  formatCodebaseBlock,
-  shouldAutoCodebaseSearch,
-  textHasCodebaseMention,
-} from './context-signals.ts'
+import { formatCodebaseBlock, shouldAutoCodebaseSearch, textHasCodebaseMention } from './context-signals.ts'
 import { blockOrNothing, callScopeOf, workspaceRootOf } from './recall.ts'
 import type { PrepLimits, SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
 
@@ -43,12 +37,12 @@ export async function fetchCodebaseBlock(
   const limit = isExplicit ? lim.CODEBASE_MENTION_LIMIT : lim.CODEBASE_AUTO_LIMIT
   try {
     const answer = await withTimeout(
-      invokeByName({ invokeRpc }, 'codebase.search', { ...callScopeOf(snapshot), query, limit }),
+      invokeRpc('codebase.search', { ...callScopeOf(snapshot), query, limit }),
       CODEBASE_TIMEOUT_MS,
       { message: 'codebase.search 超时' },
     )
     const label = isExplicit ? '【Codebase 检索】' : '【相关代码 · 自动检索】'
-    return formatCodebaseBlock(query, answer as CodebaseAnswer | null, lim.CODEBASE_SNIPPET_MAX, label)
+    return formatCodebaseBlock(query, answer, lim.CODEBASE_SNIPPET_MAX, label)
   } catch (error) {
     const { code, message } = (error ?? {}) as { code?: unknown; message?: string }
     if (!EXPECTED_SEARCH_CODES.includes(code))
@@ -155,12 +149,8 @@ export function fetchGraphRepoMapBlock(
     const workspaceRoot = graphRootOf(snapshot)
     if (!workspaceRoot || !(snapshot.injectCode || snapshot.allowCodebase)) return ''
     const request = { ...callScopeOf(snapshot), workspaceRoot, limit: lim.GRAPH_REPO_MAP_LIMIT }
-    const answer = (await withTimeout(invokeByName({ invokeRpc }, 'graph.repo_map', request), REPO_MAP_TIMEOUT_MS)) as {
-      indexed?: boolean
-      markdown?: string
-    } | null
-    const markdown = answer?.markdown ?? ''
-    if (answer?.indexed === false || !markdown.trim()) return ''
+    const { markdown } = await withTimeout(invokeRpc('graph.repo_map', request), REPO_MAP_TIMEOUT_MS)
+    if (!markdown.trim()) return ''
     const max = lim.GRAPH_REPO_MAP_MAX_CHARS
     return markdown.length > max ? `${markdown.slice(0, max)}\n…` : markdown
   })
@@ -170,5 +160,5 @@ export function fetchGraphRepoMapBlock(
 export function kickGraphLspEnrich(snapshot: SystemPromptPrepSnapshot, invokeRpc: InvokeRpc): void {
   const workspaceRoot = graphRootOf(snapshot)
   if (!workspaceRoot || !snapshot.injectCode) return
-  invokeByName({ invokeRpc }, 'graph.lsp_enrich', { workspaceRoot, limit: ENRICH_LIMIT }).catch(() => {}) // the graph stays as it is
+  invokeRpc('graph.lsp_enrich', { ...callScopeOf(snapshot), workspaceRoot, limit: ENRICH_LIMIT }).catch(() => {}) // the graph stays as it is
 }

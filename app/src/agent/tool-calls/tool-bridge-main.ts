@@ -23,6 +23,7 @@ import {
   isVisionImageReadRequest,
 } from '../vision/tool-vision.ts'
 import { delegateAgentToolViaGateway } from './delegate-tool-gateway.ts'
+import { createIndexOnDemand } from './index-on-demand.ts'
 import { runExclusive } from './mutate-queue.ts'
 import { isRendererOnlyTool, requestToolFromRenderer } from './renderer-tool-delegate.ts'
 import type { ToolCall } from './tool-call.ts'
@@ -55,6 +56,8 @@ export function createMainToolBridge({
     userDataPath,
     notifyCapabilityRequest: windowPage && ((request) => windowPage.send('agent:capability-request', request)),
   })
+
+  const prepareIndexesFor = gateway && !windowPage ? createIndexOnDemand(gateway) : null
 
   /** The result for the model, failures included. Only a stopped run makes this reject. */
   async function executeAgentTool(name: string, args?: unknown, ctx: ToolCallContext = {}): Promise<unknown> {
@@ -116,6 +119,7 @@ export function createMainToolBridge({
 
   async function route(name: string, args: ToolArgs, ctx: ToolCallContext): Promise<unknown> {
     if (isRendererOnlyTool(name)) return executePageTool(name, args, ctx)
+    await prepareIndexesFor?.(name, ctx)
     const result = await executeMainOnlyTool(name, args, ctx)
     return result ?? delegateAgentToolViaGateway(gateway, name, args, ctx)
   }

@@ -19,7 +19,7 @@ import { aliveWakeToolNames } from '../catalog/alive-tool-tiers.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { buildMainAgentTools, type McpToolLister } from '../catalog/tool-sets.ts'
 import type { CompactionAgent } from '../context/compaction-agent.ts'
-import { INDEX_STATUS_TIMEOUT_MS, isCodebasePrepReady } from '../context/index-readiness.ts'
+import { INDEX_STATUS_TIMEOUT_MS, isIndexPrepReady } from '../context/index-readiness.ts'
 import type { SharedMemoryRecall } from '../context/memory-blocks.ts'
 import type { McpServerEntry } from '../context/service-blocks.ts'
 import {
@@ -166,7 +166,7 @@ export async function codebaseIndexReady(gateway: GatewayCaller, workspacePath?:
   try {
     const scope = { runWorkspaceRoot: workspacePath } // a window may show another one
     const status = await gateway.invokeRpc('codebase.status', scope, { timeoutMs: INDEX_STATUS_TIMEOUT_MS })
-    return isCodebasePrepReady(status)
+    return isIndexPrepReady(status)
   } catch {
     return false
   }

@@ -7,6 +7,7 @@ import { initChangesPane, patchChangesPane } from './changes/changes-pane.ts'
 import { initContextPane, onContextPanelHidden, onContextPanelShown } from './context/context-pane.ts'
 import { contextRingHtml } from './context/context-ring.ts'
 import { initFilesPane, onFilesPaneShown } from './files/files-pane.ts'
+import { initIndexPanel, onIndexPanelHidden, onIndexPanelShown } from './index/index-pane.ts'
 import { initScmPane, renderScmPane } from './scm/scm-pane.ts'
 import { initTerminalPane } from './terminal/terminal-pane.ts'
 import { onTerminalPaneShown } from './terminal/terminal-sessions.ts'
@@ -42,5 +43,13 @@ export const PANES: Pane[] = [
     init: initContextPane,
     onShown: onContextPanelShown,
     onHidden: onContextPanelHidden,
+  },
+  {
+    tab: 'index',
+    label: 'index_title',
+    icon: () => icon('index'),
+    init: initIndexPanel,
+    onShown: onIndexPanelShown,
+    onHidden: onIndexPanelHidden,
   },
 ]

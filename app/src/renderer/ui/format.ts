@@ -89,18 +89,3 @@ export function fmtBytes(count: number | null | undefined) {
 export function parentRemotePath(remotePath = '/') {
   return `/${remotePath.split('/').filter(Boolean).slice(0, -1).join('/')}`
 }
-
-export interface VectorSyncInfo {
-  count?: number
-  chunks?: number
-  /** The stored vectors were made with other settings. */
-  stale?: boolean
-  enabled?: boolean
-}
-
-export function describeVectorSync({ count = 0, chunks = 0, stale, enabled }: VectorSyncInfo) {
-  if (count <= 0) return '未写入向量'
-  if (stale) return '⚠ 与当前设置不一致，建议重建'
-  if (enabled === false) return '当前未启用向量（库内为旧数据）'
-  return chunks > count ? `⚠ 仅覆盖 ${count}/${chunks} 段，建议重建补齐` : '与当前设置一致'
-}

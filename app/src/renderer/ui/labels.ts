@@ -13,6 +13,7 @@ import { CONTEXT_LABELS } from '../panes/context/labels.ts'
 import { EDITOR_LABELS } from '../panes/files/editor/labels.ts'
 import { FILES_LABELS } from '../panes/files/labels.ts'
 import { PROBLEMS_LABELS } from '../panes/files/problems/labels.ts'
+import { INDEX_LABELS } from '../panes/index/labels.ts'
 import { SCM_LABELS } from '../panes/scm/labels.ts'
 import { TERMINAL_LABELS } from '../panes/terminal/labels.ts'
 import { SESSIONS_LABELS } from '../sessions/labels.ts'
@@ -56,6 +57,7 @@ export const I18N_MESSAGES = {
   ...WORKSPACE_LABELS,
   ...FILES_LABELS,
   ...PRODUCTS_LABELS,
+  ...INDEX_LABELS,
   ...CHANGES_LABELS,
   ...SCM_LABELS,
   ...TERMINAL_LABELS,

@@ -69,7 +69,7 @@ export function createIndexMethods(deps: IndexDeps) {
     'graph.index': (params) => buildToTheEnd('graph', params).then(() => statusOfGraph(params.workspaceRoot)),
     'graph.symbol_search': ({ workspaceRoot, query, kind, limit }) =>
       ask(workspaceRoot, (file) =>
-        queries.call('symbols', file, required(query, 'query'), trimmed(kind), bounded(limit, 20, 200)),
+        queries.call('symbols', file, required(query, 'query'), trimmed(kind), bounded(limit, 20, 400)),
       ),
     'graph.callers': (params) =>
       ask(params.workspaceRoot, (file) => queries.call('callers', file, symbolQuery(params))),

@@ -131,12 +131,12 @@ test('a run is summed up by its reply, else by its last five rounds', () => {
 })
 
 test.each<[Partial<IndexStatus>, string]>([
-  [{}, ''],
+  [{}, '未就绪且未在跑，本轮用 grep，可在侧栏「索引」面板重建'],
   [{ indexing: true, filesDone: 12, filesTotal: 340 }, '后台首建 · proj · 12/340 文件，本轮用 grep'],
   [{ indexing: true, indexed: true }, '后台刷新 · proj，本轮用 grep'],
   [{ indexing: true, lastError: ' disk full ' }, '索引失败：disk full，本轮用 grep'],
 ])('an index in the state %j is explained as %j', (given, text) => {
   const none = { indexed: false, indexing: false, lastError: '', phase: '', filesDone: 0, filesTotal: 0 }
   const status = { ...none, fileCount: 0, indexedAt: 0, skipped: {}, ...given }
-  expect(formatPrepIndexProgress(status, '/home/u/proj/.zolvar/worktrees/abc/main')).toBe(text)
+  expect(formatPrepIndexProgress(status, '/home/u/proj/.zolvar/worktrees/abc/main', false)).toBe(text)
 })

@@ -1,6 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import {
-  describeVectorSync,
   fmtBar,
   fmtBytes,
   fmtClock,
@@ -39,13 +38,11 @@ test('sizes and bars', () => {
   expect([fmtBar(-3, 4), fmtBar(3.6), fmtBar(140, 2)]).toEqual(['▒▒▒▒ 0%', '█▒▒▒▒▒▒▒▒▒▒▒▒▒ 4%', '██ 100%'])
 })
 
-test('remote parents and the state of the vectors', () => {
+test('remote parents', () => {
   expect(['/home/u/proj/', '/home', '', 'a/b'].map((path) => parentRemotePath(path))).toEqual([
     '/home/u',
     '/',
     '/',
     '/a',
   ])
-  expect(describeVectorSync({ count: 0, stale: true })).toBe('未写入向量')
-  expect(describeVectorSync({ count: 10, chunks: 12 })).toBe('⚠ 仅覆盖 10/12 段，建议重建补齐')
 })

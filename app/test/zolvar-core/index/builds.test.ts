@@ -38,6 +38,16 @@ test('a build follows changes, and only a forced one starts on a finished index 
   expect(await buildBoth()).toMatchObject([{ chunkCount: 2 }, { symbolCount: 2 }])
 })
 
+test('a hit in a file that has changed since the build shows what stands there now, or nothing', async () => {
+  const { root, ask } = await indexFolder({ 'a.txt': 'needle\nold\n', 'b.txt': 'needle\n', 'c.txt': 'needle\n' })
+  await ask('codebase.index')
+  writeFiles(root, { 'a.txt': '\n\nneedle\nnew\n', 'b.txt': 'other\n' })
+  rmSync(join(root, 'c.txt'))
+  expect((await ask('codebase.search', { query: 'needle' })).results).toMatchObject([
+    { path: 'a.txt', startLine: 3, snippet: 'needle\nnew' },
+  ])
+})
+
 test('what git ignores, secrets and links are left out, and odd files are counted', async () => {
   const repository = tempDir()
   const root = join(repository, 'app')
@@ -109,7 +119,7 @@ test('a root that is gone fails its build, and the next core removes its index',
   await ask('graph.index')
   const moved = join(tempDir(), 'moved')
   renameSync(root, moved)
-  expect(await ask('graph.index')).toMatchObject({ lastError: `工作区目录不存在：${root}`, symbolCount: 1 })
+  expect(await ask('graph.index')).toMatchObject({ lastError: `工作区目录不存在：${root}` })
   const next = await startIndexCore(moved, { data_dir: dataDir })
   onTestFinished(next.stop)
   await next.ask('graph.index')

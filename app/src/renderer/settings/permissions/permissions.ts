@@ -4,6 +4,7 @@ import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { HostPermissions } from '../../../gateway/sandbox/host-permissions.ts'
 import type { SandboxMode } from '../../../gateway/sandbox/sandbox-policy.ts'
 import { bridge } from '../../core/bridge.ts'
+import { syncIndexSwitches } from '../../panes/index/index-pane.ts'
 import { flashHint, markChoice, onDataClick } from '../../ui/controls.ts'
 import { $ } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
@@ -58,6 +59,7 @@ export function onPermissionsPageShown() {
   void loadPermissionsUI()
   void syncAutoLaunchToggle()
   void loadDiagnosticsSwitch()
+  syncIndexSwitches()
 }
 
 export function initPermissionsPage() {

@@ -28,12 +28,34 @@ export interface Walked {
   beyondLimit: number
 }
 
+/** File times are coarse: a folder that changed this recently may change again and keep its time. */
+const SETTLED_MS = 3000
+
+type Listings = Map<string, { changedAt: number; entries: Dirent[] }>
+let lastListings: Listings = new Map()
+
+/** Takes a folder's entries from the walk before if the folder is the same, which is a third of a small build. */
+function createLister() {
+  const before = lastListings
+  const now: Listings = new Map()
+  lastListings = now
+  return (folder: string): Dirent[] => {
+    const changedAt = lstatSync(folder).ctimeMs
+    const known = before.get(folder)
+    const entries = known?.changedAt === changedAt ? known.entries : readdirSync(folder, { withFileTypes: true })
+    if (Date.now() - changedAt > SETTLED_MS) now.set(folder, { changedAt, entries })
+    return entries
+  }
+}
+
 /** `dataDir` holds the user's keys and this very index. */
 export function walkRoot(root: string, kind: IndexKind, dataDir: string): Walked {
   const walked: Walked = { stamps: new Map(), unreadableFolders: 0, beyondLimit: 0 }
   const realRoot = realpathSync(root)
   const ownFolder = existsSync(dataDir) ? realpathSync(dataDir) : ''
   const { prefix, rules: outerRules } = rulesFromAbove(realRoot)
+
+  const list = createLister()
 
   function addFile(path: string, rel: string) {
     if (walked.stamps.size === MAX_FILES) return void walked.beyondLimit++
@@ -49,7 +71,7 @@ export function walkRoot(root: string, kind: IndexKind, dataDir: string): Walked
     if (folder === ownFolder || walked.beyondLimit) return
     let entries: Dirent[]
     try {
-      entries = readdirSync(folder, { withFileTypes: true })
+      entries = list(folder)
     } catch (error) {
       if (!relFolder) throw error
       return void walked.unreadableFolders++

@@ -33,7 +33,7 @@ export function drawRepoMap(db: Database, limit: number): RepoMap {
   const hubFiles = files.map(({ path, importedBy }, i) => ({
     path,
     importedBy,
-    symbols: used[i]!.slice(0, NAMES_PER_FILE).map(({ symbol }) => symbol.name),
+    symbols: [...new Set(used[i]!.map(({ symbol }) => symbol.name))].slice(0, NAMES_PER_FILE),
   }))
   const hubSymbols = used
     .flat()

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { CodeSymbol, SearchHit } from '../../../foundation/core-client/core-protocol.ts'
 import type { Database } from '../../store/database.ts'
 import { readSourceText } from '../source-text.ts'
+import { createHitRefresher } from './fresh-hits.ts'
 import { symbolsNamed } from './symbols.ts'
 import { nearestTexts, type StoredVectors } from './vector-search.ts'
 import { SELECT_SNIPPETS, type SnippetRow, searchWords } from './word-search.ts'
@@ -35,15 +36,24 @@ export function searchSnippets(db: Database, { root, query, vector, limit }: Sea
   const definitions = namedSymbols(db, query)
     .slice(0, Math.ceil(limit / 2))
     .flatMap((symbol) => definitionHit(db, root, symbol))
-  const showsDefinition = ({ path, startLine, endLine }: SnippetRow) =>
-    definitions.some((hit) => hit.path === path && hit.startLine >= startLine && hit.startLine <= endLine)
-  const others = found
-    .filter((row) => !showsDefinition(row))
-    .map(({ path, startLine, endLine, snippet, score }) => {
-      return { path, startLine, endLine, snippet, score: Math.round((990 * score) / found[0]!.score) / 1000 }
+  const refresh = createHitRefresher(db, root)
+  const results = [...definitions]
+  for (const { path, startLine, endLine, snippet, score } of found) {
+    if (results.length === limit) break
+    const hit = refresh({
+      path,
+      startLine,
+      endLine,
+      snippet,
+      score: Math.round((990 * score) / found[0]!.score) / 1000,
     })
-  return { results: [...definitions, ...others].slice(0, limit), totalCandidates: definitions.length + others.length }
+    if (hit && !results.some((shown) => beginsIn(shown, hit))) results.push(hit)
+  }
+  return { results, totalCandidates: Math.max(found.length, results.length) }
 }
+
+const beginsIn = ({ path, startLine }: SearchHit, other: SearchHit) =>
+  path === other.path && startLine >= other.startLine && startLine <= other.endLine
 
 function mergeByRank(...lists: SnippetRow[][]) {
   const merged = new Map<number, SnippetRow & { score: number }>()

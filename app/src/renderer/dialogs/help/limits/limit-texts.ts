@@ -27,8 +27,6 @@ export const LIMITS_NOT_IN_EFFECT: ReadonlySet<string> = new Set<AgentLimitKey>(
   'goalRetryBackoffMs',
   'goalCheckTimeoutMs',
   'goalEvidenceTailChars',
-  'codebaseSnippetMax',
-  'codebaseAutoLimit',
   'visionShotsPerRound',
   'synthesisReconnectMaxWaitMs',
   'editorVisibleLines',

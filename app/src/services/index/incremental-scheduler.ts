@@ -1,0 +1,100 @@
+// Keeps an index of a local workspace fresh: after a quiet while, changes lead to one build of what has changed.
+import { resolve } from 'node:path'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import type { CoreParams, CoreResult, IndexMethod } from '../../foundation/core-client/core-protocol.ts'
+import type { ModelSettings } from '../../foundation/settings/model-api-config.ts'
+import { loadModelSettings } from '../../foundation/settings/model-settings.ts'
+import { isUnderWorkspaceRoot } from '../../foundation/workspace/source-files.ts'
+import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
+
+/** Longer than the watch takes to report a write that the agent has reported itself: both make one build. */
+const DEFAULT_DEBOUNCE_MS = 3500
+const WORKSPACE_OPEN_DEBOUNCE_MS = 1500
+const NOT_INDEXED_LOG_THROTTLE_MS = 10 * 60_000
+const START_TIMEOUT_MS = 60_000
+
+export interface SchedulerDeps {
+  userDataPath: string
+  log: (line: string) => void
+  getWorkspaceRoot: () => string | null
+  /** Null when the core is missing, not ready or fails. */
+  invokeRustCore: <M extends IndexMethod>(
+    method: M,
+    params: CoreParams<M>,
+    timeoutMs: number,
+  ) => Promise<CoreResult<M> | null>
+}
+
+export type IncrementalVerdict =
+  /** `isUsual`: an ordinary state, which is logged only now and then. */
+  | { action: 'skip'; why: string; isUsual: boolean }
+  | { action: 'retry'; delayMs: number }
+  | { action: 'run'; method: 'codebase.index.start' | 'graph.index.start'; vectors?: boolean }
+
+export interface IncrementalPolicy {
+  tag: 'codebase' | 'graph'
+  isAutoEnabled(settings: ModelSettings): boolean
+  isSourcePath(path: string): boolean
+  decide(workspaceRoot: string): Promise<IncrementalVerdict>
+}
+
+export type IncrementalScheduler = ReturnType<typeof createIncrementalScheduler>
+
+export function createIncrementalScheduler(policy: IncrementalPolicy, deps: SchedulerDeps) {
+  const timers = new Map<string, NodeJS.Timeout>()
+  const savedAt = new Map<string, number>()
+  const skipLoggedAt = new Map<string, number>()
+  const log = (text: string) => deps.log(`[${policy.tag}] incremental index ${text}`)
+  const isOn = () => policy.isAutoEnabled(loadModelSettings(deps.userDataPath))
+
+  /** The agent of an SSH host keeps the index there itself. */
+  function rootOf(given?: string): string | null {
+    const root = given?.trim() || deps.getWorkspaceRoot()
+    return root && !isRemoteWorkspacePath(root) ? resolve(root) : null
+  }
+
+  function schedule(root: string, delayMs: number, reason: string) {
+    clearTimeout(timers.get(root))
+    const fire = () => {
+      timers.delete(root)
+      refresh(root, reason).catch((error) => log(`skipped: ${messageOf(error)}`))
+    }
+    timers.set(root, setTimeout(fire, delayMs).unref())
+  }
+
+  function logNowAndThen(root: string, text: string) {
+    if (Date.now() - (skipLoggedAt.get(root) ?? 0) < NOT_INDEXED_LOG_THROTTLE_MS) return
+    skipLoggedAt.set(root, Date.now())
+    log(text)
+  }
+
+  async function refresh(root: string, reason: string) {
+    if (!isOn()) return
+    const verdict = await policy.decide(root)
+    if (verdict.action === 'retry') return schedule(root, verdict.delayMs, reason)
+    if (verdict.action === 'skip') return verdict.isUsual ? logNowAndThen(root, verdict.why) : log(verdict.why)
+    const params = { workspaceRoot: root, force: false, skipIfReady: false, vectors: verdict.vectors }
+    const answer = await deps.invokeRustCore(verdict.method, params, START_TIMEOUT_MS)
+    log(answer ? `started (${reason}) root=${root}` : 'skipped: start returned empty')
+  }
+
+  return {
+    notifyFileSaved(absPath: string, workspaceRoot?: string) {
+      const root = rootOf(workspaceRoot)
+      if (!root || !isUnderWorkspaceRoot(absPath, root) || !policy.isSourcePath(absPath)) return
+      savedAt.set(root, Date.now())
+      schedule(root, DEFAULT_DEBOUNCE_MS, 'save')
+    },
+
+    notifyWorkspaceOpened(workspaceRoot?: string) {
+      const root = rootOf(workspaceRoot)
+      if (root) schedule(root, WORKSPACE_OPEN_DEBOUNCE_MS, 'workspace')
+    },
+
+    /** A turn waits for a refresh that is pending, so one that is switched off is not. */
+    getRefreshState(workspaceRoot?: string) {
+      const root = rootOf(workspaceRoot)
+      return root ? { pending: timers.has(root) && isOn(), lastSavedAt: savedAt.get(root) ?? 0 } : null
+    },
+  }
+}

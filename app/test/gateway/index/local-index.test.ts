@@ -1,0 +1,117 @@
+// The index methods of the gateway over the real core, for a folder of this machine.
+
+import { appendFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { MODEL_SETTINGS_FILE } from '../../../src/foundation/settings/model-api-config.ts'
+import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { INDEX_UPKEEP } from '../../../src/gateway/workspace-watches.ts'
+import { createLspDiagnosticsService } from '../../../src/services/lsp/diagnostics/diagnostics-service.ts'
+import { useLanguageServers } from '../../fixtures/language-servers.ts'
+import { startRealCore } from '../../fixtures/real-core.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+import { writeFiles } from '../../fixtures/write-files.ts'
+import { PATIENCE } from '../../zolvar-core/index/indexed-folder.ts'
+
+const FILES = {
+  'src/cart.ts': 'export class Cart {\n  total() {\n    return 1\n  }\n}\nexport function price() {\n  return 2\n}\n',
+  'src/shop.ts': `import { price } from './cart'\nexport const prices = [1].map(price)\nexport function buy() {\n  return price()\n}\n`,
+  'long.js': `function long() {\n${'  step()\n'.repeat(500)}}\n`,
+}
+
+async function openWorkspace(services: object = {}) {
+  const root = tempDir()
+  writeFiles(root, FILES)
+  const { bridge, dataDir, stop } = await startRealCore()
+  const readableDir = join(dataDir, 'readable')
+  const gateway = new LocalGateway({ userDataPath: dataDir, readableDir, log: () => {}, rustCore: bridge, ...services })
+  onTestFinished(() => gateway.stop().then(stop))
+  gateway.setWorkspace(root)
+  await gateway._syncRustCoreConfig()
+  return { root, dataDir, gateway, call: gateway.invokeRpc }
+}
+
+test('every question says that an index is missing, and a search brings the graph along', async () => {
+  const { call, root, dataDir } = await openWorkspace()
+  const codeOf = (answer: Promise<unknown>) => answer.catch((error) => error.code)
+  expect(
+    await Promise.all([
+      codeOf(call('codebase.search', { query: ' ' })),
+      codeOf(call('codebase.search', { query: 'price' })),
+      codeOf(call('graph.callers', { name: 'price' })),
+      codeOf(call('graph.impact', {})),
+      codeOf(call('graph.status', { workspaceRoot: '/proc' })),
+    ]),
+  ).toEqual(['INVALID_QUERY', 'INDEX_REQUIRED', 'GRAPH_INDEX_REQUIRED', 'INVALID_PARAMS', 'PATH_NOT_ALLOWED'])
+  expect(await call('graph.symbol_search', { query: 'price', autoIndex: false })).toEqual({
+    results: [],
+    note: expect.stringContaining('还没有结构索引'),
+  })
+  expect(await call('graph.repo_map', {})).toMatchObject({ indexed: false, markdown: '' })
+  expect(await call('index.remote_wait_ready', {})).toEqual({ ok: true, skipped: true, reason: 'local_workspace' })
+
+  writeFileSync(join(root, 'keys.json'), '{"note": "price"}')
+  symlinkSync(join(root, 'keys.json'), join(dataDir, MODEL_SETTINGS_FILE))
+  expect(await call('codebase.index', {})).toMatchObject({ ok: true, fileCount: 4 })
+  const { results } = await call('codebase.search', { query: 'price' })
+  expect(results.map(({ path }) => path).sort()).toEqual(['src/cart.ts', 'src/shop.ts'])
+  expect((await call('codebase.search', { query: '价格' })).hint).toContain('未建向量')
+  await expect.poll(() => call('graph.status', {}), PATIENCE).toMatchObject({ indexed: true, indexing: false })
+  expect(await call('graph.callers', { name: 'price' })).toMatchObject({ sites: [{ callerSymbol: 'buy', line: 4 }] })
+  expect(await call('graph.lsp_resolve', { name: 'price' })).toMatchObject({ ok: false, error: 'LSP 未启用' })
+})
+
+test('a symbol is read by its name or a line in it, within the cap', async () => {
+  const { call, root } = await openWorkspace()
+  const read = (params: object) => call('fs.read_symbol', params)
+  expect(await read({ name: 'price' })).toMatchObject({ errorCode: 'SYMBOL_NOT_FOUND', degraded: false })
+  await call('graph.index', {})
+  for (const [params, answer] of [
+    [
+      { name: 'price' },
+      { path: 'src/cart.ts', source: 'graph', code: '    6| export function price() {\n    7|   return 2\n    8| }' },
+    ],
+    [{ name: 'price', filePath: 'long.js' }, { path: 'src/cart.ts' }],
+    [
+      { filePath: 'src/cart.ts', line: 3 },
+      { name: 'total', kind: 'method' },
+    ],
+    [{ filePath: join(root, 'src/cart.ts'), line: 5, name: 'total' }, { name: 'Cart' }],
+    [{ name: 'long' }, { endLine: 400, truncated: true }],
+    [{ name: 'long', maxLines: 5 }, { endLine: 20 }],
+    [
+      { name: 'long', maxLines: 5000 },
+      { endLine: 502, truncated: false },
+    ],
+  ] as const)
+    expect(await read(params), JSON.stringify(params)).toMatchObject(answer)
+  for (const [params, code] of [
+    [{ filePath: 'long.js' }, 'MISSING_PARAM'],
+    [{ filePath: 'local:/x', name: 'a' }, 'LOCAL_PATH_UNSUPPORTED'],
+    [{ filePath: '/proc/version', line: 1 }, 'PATH_NOT_ALLOWED'],
+  ] as const)
+    await expect(read(params)).rejects.toMatchObject({ code })
+  writeFiles(root, { 'src/cart.ts': '\n' })
+  expect(await read({ name: 'price' })).toMatchObject({ errorCode: 'SYMBOL_STALE' })
+})
+
+test('the graph follows changes from outside, and a language server confirms its callers', async () => {
+  const { call, root, dataDir } = await openWorkspace({ ...INDEX_UPKEEP, createLspDiagnosticsService })
+  useLanguageServers(dataDir)
+  writeFiles(root, { 'tsconfig.json': '{}' })
+  await call('graph.index', {})
+  const summary = await call('graph.lsp_enrich', {})
+  expect(summary).toMatchObject({ ok: true, errors: [] })
+  expect(await call('graph.lsp_enrich', {})).toBe(summary)
+  expect((await call('graph.callers', { name: 'price' })).sites).toContainEqual(
+    expect.objectContaining({ callerSymbol: 'buy', confidence: 1 }),
+  )
+  expect(await call('fs.read_symbol', { filePath: 'src/cart.ts', name: 'total' })).toMatchObject({ source: 'lsp' })
+
+  const pathsOf = async (query: string) =>
+    (await call('graph.symbol_search', { query, autoIndex: false })).results.map(({ path }) => path)
+  appendFileSync(join(root, 'long.js'), 'function added() {}\n')
+  await expect.poll(() => pathsOf('added'), PATIENCE).toEqual(['long.js'])
+  renameSync(join(root, 'src'), join(tempDir(), 'src'))
+  await expect.poll(() => pathsOf('buy'), PATIENCE).toEqual([])
+})

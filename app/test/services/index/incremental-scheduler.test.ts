@@ -1,0 +1,92 @@
+import { join } from 'node:path'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { MODEL_SETTINGS_FILE } from '../../../src/foundation/settings/model-api-config.ts'
+import { isIgnoredRelPath } from '../../../src/foundation/workspace/source-files.ts'
+import {
+  createCodebaseIncrementalScheduler,
+  createGraphIncrementalScheduler,
+} from '../../../src/services/index/incremental-policies.ts'
+import type { SchedulerDeps } from '../../../src/services/index/incremental-scheduler.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+import { writeFiles } from '../../fixtures/write-files.ts'
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+})
+
+function setUp(settings: object = { codebaseAutoIncremental: true }) {
+  const [root, userDataPath] = [tempDir(), tempDir()]
+  writeFiles(userDataPath, { [MODEL_SETTINGS_FILE]: JSON.stringify(settings) })
+  writeFiles(root, { 'a.ts': 'a', 'a.md': 'a', 'a.png': 'a', 'zeros.dat': '\0' })
+  const status = { indexed: true, indexing: false, vectorCount: 1, embeddingEnabled: true }
+  const started: string[] = []
+  const log: string[] = []
+  const deps = {
+    userDataPath,
+    log: (line: string) => void log.push(line),
+    getWorkspaceRoot: () => root,
+    invokeRustCore: async (method: string) =>
+      method.endsWith('.start') ? started.push(method.split('.')[0]!) : status,
+  } as SchedulerDeps
+  const schedulers = [createCodebaseIncrementalScheduler(deps), createGraphIncrementalScheduler(deps)]
+  const save = (name: string) => schedulers.map((scheduler) => scheduler.notifyFileSaved(join(root, name)))
+  const startedAfter = (ms: number) => vi.advanceTimersByTimeAsync(ms).then(() => started.splice(0))
+  return { root, status, log, schedulers, save, startedAfter }
+}
+
+test.each<[string, object | undefined, string[]]>([
+  ['a.ts', undefined, ['codebase', 'graph']],
+  ['a.md', undefined, ['codebase']],
+  ['a.png', undefined, []],
+  ['zeros.dat', undefined, []],
+  ['../a.ts', undefined, []],
+  ['a.ts', {}, ['graph']],
+  ['a.ts', { graphAutoIncremental: false }, []],
+])('saving %s with the settings %j refreshes %j', async (name, settings, refreshed) => {
+  const { save, startedAfter, schedulers } = setUp(settings)
+  save(name)
+  expect(schedulers[0]!.getRefreshState()?.pending).toBe(refreshed.includes('codebase'))
+  expect(await startedAfter(3500)).toEqual(refreshed)
+})
+
+test('every event begins the quiet while anew, and the last one names the reason', async () => {
+  const { save, startedAfter, schedulers, log, root } = setUp({})
+  save('a.ts')
+  await startedAfter(2000)
+  save('a.ts')
+  expect(await startedAfter(3499)).toEqual([])
+  schedulers[1]!.notifyWorkspaceOpened()
+  expect([await startedAfter(1499), await startedAfter(10_000)]).toEqual([[], ['graph']])
+  expect(log).toEqual([`[graph] incremental index started (workspace) root=${root}`])
+})
+
+test('the graph waits for a running build, and no save builds a first index or floods the log', async () => {
+  const { save, startedAfter, status, log } = setUp()
+  status.indexing = true
+  save('a.ts')
+  expect(await startedAfter(20_000)).toEqual([])
+  status.indexing = false
+  expect(await startedAfter(5000)).toEqual(['graph'])
+
+  status.indexed = false
+  for (const _ of [1, 2]) {
+    save('a.ts')
+    expect(await startedAfter(3500)).toEqual([])
+  }
+  expect(log.filter((line) => line.includes('尚未建立结构索引'))).toHaveLength(1)
+})
+
+test('the watch drops hidden folders, dependencies and binaries', () => {
+  const paths = [
+    'node_modules/a.js',
+    '.idea\\a.xml',
+    '.DS_Store',
+    'a.PNG',
+    '',
+    '.eslintrc.js',
+    'Makefile',
+    'src/build.ts',
+  ]
+  expect(paths.filter((path) => !isIgnoredRelPath(path))).toEqual(['.eslintrc.js', 'Makefile', 'src/build.ts'])
+})
