@@ -10,7 +10,7 @@ export type SessionCopyAnswer<Action extends keyof SessionCopyActions> = Awaited
 const forwarded = <Action extends keyof WorktreeActions>() => request<WorktreeRequest<Action>, WorktreeAnswer<Action>>()
 
 export const WORKTREE_CHANNELS = {
-  worktreeList: shaped(forwarded<'list'>()('worktree:list'), () => ({})),
+  worktreeList: shaped(forwarded<'list'>()('worktree:list'), (sessionId?: string) => ({ sessionId })),
   worktreeCreate: forwarded<'create'>()('worktree:create'),
   worktreeRemove: shaped(forwarded<'remove'>()('worktree:remove'), (path: string) => ({ path })),
   worktreeCleanupRun: shaped(

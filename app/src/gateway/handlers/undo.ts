@@ -210,7 +210,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     async 'undo.capture_plan_apply'({
       workspaceRoot,
       ...capture
-    }: TurnParams & { paths?: string[]; workspaceRoot?: string }) {
+    }: TurnParams & { paths?: string[]; workspaceRoot?: string; written?: boolean }) {
       if (!turnUndo) return disabled
       return turnUndo.capturePlanApplyPaths({ ...capture, workspaceRoot: workspaceRoot || workspaceRootForUndo() })
     },

@@ -15,7 +15,7 @@ import {
   type PruneOptions,
   pruneRunBranches,
 } from '../../services/worktree/local/run-cleanup.ts'
-import { isGitRepo, isRunInUse } from '../../services/worktree/local/run-folders.ts'
+import { isRunInUse } from '../../services/worktree/local/run-folders.ts'
 import {
   type ChangeToShow,
   getWorktreeChangeDiff,
@@ -102,10 +102,7 @@ export function createWorktreeActions(gateway: Pick<LocalGateway, 'getWorkspace'
         : cleanupRunWorktrees(repoPath, runId, options),
     ),
     pruneBranches: action((repoPath, options: OfSession & PruneOptions) => pruneRunBranches(repoPath, options)),
-    listManaged: action(async (repoPath, _: OfSession) => ({
-      ...(await listManagedWorktreeRuns(repoPath)),
-      isGitRepo: await isGitRepo(repoPath),
-    })),
+    listManaged: action((repoPath, _: OfSession) => listManagedWorktreeRuns(repoPath)),
     enforceCleanup: action((repoPath, policy: OfSession & CleanupPolicy) =>
       enforceWorktreeCleanupPolicy(repoPath, policy),
     ),

@@ -1,5 +1,6 @@
 // From a connected gateway to a conversation on screen, with the bar above the composer following along.
 
+import { restorePendingWorktreeRowFromState } from '../panes/changes/plan/review-actions.ts'
 import { preloadMonacoEditor } from '../panes/files/editor/preload.ts'
 import { ensureDefaultWorkspaceEditor } from '../panes/files/open-file.ts'
 import { showChatLoadError } from '../sessions/chat-placeholder.ts'
@@ -13,6 +14,7 @@ import {
 } from '../sessions/prep-progress.ts'
 import { applySessionWorkspace } from '../sessions/session-workspace.ts'
 import { whileSessionChanges } from '../sessions/switch-session.ts'
+import { maybeEnforceWorktreeCleanupPolicy } from '../settings/worktrees/cleanup-policy.ts'
 
 import { t } from '../ui/i18n.ts'
 import { connectGateway } from './gateway.ts'
@@ -30,6 +32,8 @@ async function loadFirstView() {
   await refreshHistoryList()
   if (!loaded) showChatLoadError(t('chat_load_failed_retry'))
   void ensureDefaultWorkspaceEditor()
+  // In this order: the policy spares a run that waits for review.
+  void restorePendingWorktreeRowFromState(sessionId).then(maybeEnforceWorktreeCleanupPolicy)
 }
 
 /** Sends are refused meanwhile: the viewed session may not exist in the store, and its message would be lost. */

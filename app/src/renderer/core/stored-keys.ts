@@ -22,6 +22,7 @@ const STORED_KEYS = {
   theme: 'zolvia.theme.v1',
   tracePrefs: 'zolvia.trace.prefs.v1',
   windowOpacity: 'zolvia.window.opacity.v1',
+  worktreeCleanup: 'zolvar.worktrees.cleanup.v1',
   zolvarMdInjectMode: 'zolvar.zolvarMd.injectMode',
 }
 

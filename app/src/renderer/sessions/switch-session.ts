@@ -7,6 +7,7 @@ import { renderChatFromMessagesYielding } from '../chat/render-chat.ts'
 import { captureSessionScrollPosition, clearSessionScrollPosition } from '../chat/scroll/saved-positions.ts'
 import { onComposerSessionActivated } from '../composer/init-composer.ts'
 import { getSidePanelTab, isPaneVisible, setSidePanelTab } from '../frame/side-panel.ts'
+import { showPendingPlanReview } from '../panes/changes/plan/review-actions.ts'
 import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import {
@@ -138,6 +139,7 @@ async function showSession(sessionId: string, switchGen: number, progress: (pct:
   await binding
   if (!loaded || !isActiveSessionSwitch(switchGen)) return false
   settleSessionSidePanelAfterSwitch()
+  void showPendingPlanReview(sessionId)
   focusChatInput()
   return true
 }

@@ -14,6 +14,7 @@ import type { SettingsPage } from './settings-shell.ts'
 import { bindSharedMemoryPage, loadSharedMemoryStatus } from './shared-memory/shared-memory-page.ts'
 import { initShortcutsPage, renderShortcutsSettingsPage } from './shortcuts/shortcuts-page.ts'
 import { initThemePage, renderThemePage } from './theme/theme-page.ts'
+import { initWorktreesSettings, onWorktreesSettingsTabShown } from './worktrees/worktrees-page.ts'
 
 const models = { group: 'settings_group_models', page: 'settings', onShown: renderModelLists } as const
 const extensions = { group: 'settings_extensions', page: 'skills' } as const
@@ -24,6 +25,7 @@ export const SETTINGS_PAGES: SettingsPage[] = [
   { ...models, modelTab: 'embedding', label: 'model_embedding' },
   { ...models, modelTab: 'builtin', label: 'model_builtin' },
   { group, page: 'theme', label: 'settings_theme', init: initThemePage, onShown: renderThemePage },
+  { group, page: 'worktrees', label: 'settings_worktrees', init: initWorktreesSettings, onShown: onWorktreesSettingsTabShown },
   { group, page: 'perms', label: 'settings_perms', init: initPermissionsPage, onShown: onPermissionsPageShown },
   { group, page: 'sandbox', label: 'settings_sandbox', init: initSandboxModeControls, onShown: loadPermissionsUI },
   {

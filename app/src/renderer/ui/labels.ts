@@ -9,6 +9,7 @@ import { KNOWLEDGE_LABELS } from '../knowledge/labels.ts'
 import { MODELS_LABELS } from '../models/labels.ts'
 import { PRODUCTS_LABELS } from '../panes/artifacts/labels.ts'
 import { CHANGES_LABELS } from '../panes/changes/labels.ts'
+import { PLAN_REVIEW_LABELS } from '../panes/changes/plan/labels.ts'
 import { CONTEXT_LABELS } from '../panes/context/labels.ts'
 import { EDITOR_LABELS } from '../panes/files/editor/labels.ts'
 import { FILES_LABELS } from '../panes/files/labels.ts'
@@ -22,6 +23,7 @@ import { MCP_LABELS } from '../settings/mcp/labels.ts'
 import { MODEL_EDITOR_LABELS } from '../settings/models/labels.ts'
 import { SHARED_MEMORY_LABELS } from '../settings/shared-memory/labels.ts'
 import { SKILLS_PAGE_LABELS } from '../settings/skills/labels.ts'
+import { WORKTREES_LABELS } from '../settings/worktrees/labels.ts'
 import { TRACE_LABELS } from '../trace/labels.ts'
 import { TURN_LABELS } from '../turn/labels.ts'
 import { WORKSPACE_LABELS } from '../workspace/labels.ts'
@@ -59,6 +61,7 @@ export const I18N_MESSAGES = {
   ...PRODUCTS_LABELS,
   ...INDEX_LABELS,
   ...CHANGES_LABELS,
+  ...PLAN_REVIEW_LABELS,
   ...SCM_LABELS,
   ...TERMINAL_LABELS,
   ...CONTEXT_LABELS,
@@ -67,6 +70,7 @@ export const I18N_MESSAGES = {
   ...SETTINGS_LABELS,
   ...KNOWLEDGE_LABELS,
   ...SHARED_MEMORY_LABELS,
+  ...WORKTREES_LABELS,
   ...MODEL_EDITOR_LABELS,
   ...SKILLS_PAGE_LABELS,
   ...MCP_LABELS,

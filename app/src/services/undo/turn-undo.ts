@@ -380,12 +380,14 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
   }
 
   /** Before a plan's worktree is written back into the workspace. */
+  /** Before the apply it keeps what the files hold; after it, with `written`, it notes their content as the turn's own. */
   function capturePlanApplyPaths({
     sessionId,
     turnId,
     paths,
     workspaceRoot,
-  }: TurnIds & { paths?: readonly string[]; workspaceRoot?: string | null }) {
+    written,
+  }: TurnIds & { paths?: readonly string[]; workspaceRoot?: string | null; written?: boolean }) {
     const state = stateOf(sessionId)
     const record = getRecord(sessionId, turnId)
     if (!state || !record || record.rolledBack) return { ok: false }
@@ -398,8 +400,9 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
       const key = root ? undoRelativeKey(absolute, record.workspaceRoot ?? root) : given
       if (!key) continue
       // The files of an SSH workspace are not on this machine: there a missing one would mean nothing.
-      const entry = key in record.files || record.workspaceKind === 'ssh' ? null : readEntryNow(absolute)
-      if (entry) record.files[key] = entry
+      const entry = record.workspaceKind === 'ssh' ? null : readEntryNow(absolute)
+      if (written) notePlanWrite(record, key, entry)
+      else if (entry) record.files[key] ??= entry
       markTouchedPaths(record, [key])
       captured++
     }
@@ -480,6 +483,18 @@ const countOf = (files: UndoFiles) => Object.keys(files).length
 /** Null for no file. */
 export const idOfEntry = ({ before, encoding }: UndoFileEntry) =>
   before === null ? null : contentId(decodeWriteData(before, encoding))
+
+/** Without it a rollback could not tell the applied file from one of the user's, and would set it aside. */
+function notePlanWrite({ files, writes }: TurnUndoRecord, path: string, now: UndoFileEntry | null) {
+  const before = files[path]
+  // Too large to have been kept: a rollback has to name it.
+  if (!before) files[path] = { before: null, encoding: 'utf8', contentDropped: true }
+  if (!before || !now) return
+  const id = idOfEntry(now) ?? ''
+  const earlier = writes?.find((write) => write.path === path)
+  if (earlier) earlier.id = id
+  else writes?.push({ path, id, replaced: idOfEntry(before), afterCommand: false, foundChanged: false })
+}
 
 /** Before the entry goes into the record. */
 function noteToolWrite(

@@ -18,8 +18,13 @@ const view = () => $('changes-file-view')
 
 export const changesPreviewPath = () => previewed?.path ?? ''
 
-export function clearSessionChangePreview() {
+/** A diff that is still being read is not drawn any more. */
+export function forgetSessionChangePreview() {
   previewed = null
+}
+
+export function clearSessionChangePreview() {
+  forgetSessionChangePreview()
   showDiffNote(view(), t('changes_pick_one'))
 }
 

@@ -6,6 +6,7 @@ import { resolveArtifactDiffFromTrace } from '../../trace/tools/file-changes.ts'
 import { pickDiffDisplayText, toolDiffHasBody } from '../../trace/tools/trace-diff.ts'
 import { upgradeAgentTraceRecord } from '../../turn/records/trace-read-cache.ts'
 import { type ArtifactDiff, findSessionArtifact } from '../files/store/session-artifacts.ts'
+import { readPendingFileText } from './plan/review.ts'
 
 /** A trace that is replayed from the store comes without the texts of its diffs. */
 export const hasDiffTexts = (diff: ArtifactDiff | null) => toolDiffHasBody(diff) && !diff?.textTrimmed
@@ -28,9 +29,13 @@ export async function mergeSessionArtifactDiff(path: string, own: ArtifactDiff |
   return hasDiffTexts(diff) ? diff : null
 }
 
-/** What the session last wrote to a file that can no longer be read. */
+/** What a plan's worker or the session last wrote to a file that can't be read. */
 export async function readFallbackArtifactText(path: string) {
+  const pending = await readPendingFileText(path)
+  if (pending) return { ...pending, source: 'worktree' as const }
   const diff = await mergeSessionArtifactDiff(path, findSessionArtifact(path)?.diff ?? null)
   const text = pickDiffDisplayText(diff ?? undefined, 'after')
-  return text ? { text, truncated: diff?.afterText !== text || diff.textTruncated === true } : null
+  return text
+    ? { text, source: 'trace' as const, truncated: diff?.afterText !== text || diff.textTruncated === true }
+    : null
 }

@@ -6,7 +6,7 @@ import { placeChildren } from '../../trace/elements.ts'
 import type { LineCounts } from '../../trace/tools/file-changes.ts'
 import { lastPathSegment } from '../../trace/tools/tool-args.ts'
 import { bindArrowKeys } from '../../ui/arrow-keys.ts'
-import { $ } from '../../ui/dom.ts'
+import { $, setTextIfChanged } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { icon } from '../../ui/icons.ts'
 import { elementOf, html } from '../../ui/markup.ts'
@@ -15,7 +15,14 @@ import { mergeArtifactRows } from '../files/store/change-rows.ts'
 import { findSessionArtifact, lastRoundFileChanges } from '../files/store/session-artifacts.ts'
 import { isAgentMetadataArtifactPath } from '../files/store/tool-paths.ts'
 import { applyWorkspaceArtifactPath, artifactPathKey } from '../files/workspace-mapping.ts'
-import { changesPreviewPath, clearSessionChangePreview, showSessionChangePreview } from './change-preview.ts'
+import {
+  changesPreviewPath,
+  clearSessionChangePreview,
+  forgetSessionChangePreview,
+  showSessionChangePreview,
+} from './change-preview.ts'
+import { leavePlanPane, patchPlanPane } from './plan/plan-pane.ts'
+import { initWorktreeReviewToolbar } from './plan/review-toolbar.ts'
 
 interface ListedChange {
   path: string
@@ -32,7 +39,7 @@ let writtenKeys = new Set<string>()
 
 const isChangesRowPathEligible = (path: string) => !isAgentMetadataArtifactPath(path)
 
-const getSessionChangeRows = () => mergeArtifactRows().filter(({ path }) => isChangesRowPathEligible(path))
+export const getSessionChangeRows = () => mergeArtifactRows().filter(({ path }) => isChangesRowPathEligible(path))
 
 function newestRoundChanges(): ListedChange[] {
   return lastRoundFileChanges
@@ -87,25 +94,40 @@ const emptyListNote = () =>
 /** Starts from nothing: the marks of missing files go, and the newest change is selected. */
 export function renderChangesPane() {
   listedSessionId = ''
+  leavePlanPane()
   patchChangesPane()
 }
 
-/** A file that is new in the list is selected. Otherwise the rows keep their order and the selection stays. */
+function showSummary(text: string) {
+  setTextIfChanged($('changes-summary'), text)
+  $('changes-summary').hidden = !text
+}
+
+/** A plan that runs or waits for review takes the place of the session's changes. */
 export function patchChangesPane() {
   if (!isPaneVisible('changes')) return
+  const rows = getSessionChangeRows()
+  const planSummary = patchPlanPane({ hasSessionChanges: rows.length > 0 })
+  showSummary(planSummary ?? (rows.length ? '' : t('changes_none')))
+  if (planSummary === null) return patchSessionChanges(rows)
+  listedSessionId = ''
+  forgetSessionChangePreview()
+}
+
+/** A file that is new in the list is selected. Otherwise the rows keep their order and the selection stays. */
+function patchSessionChanges(rows: ReturnType<typeof getSessionChangeRows>) {
   if (listedSessionId !== currentSessionId) {
     listedSessionId = currentSessionId
     listRows = new Map()
     writtenKeys = new Set()
     clearSessionChangePreview()
   }
-  const written = byKey(getSessionChangeRows().map(({ path, diff }) => ({ path, counts: diff })))
+  const written = byKey(rows.map(({ path, diff }) => ({ path, counts: diff })))
   const ofRound = byKey(newestRoundChanges())
   const sameFiles = haveSameKeys(new Set(written.keys()), writtenKeys)
   writtenKeys = sameFiles ? writtenKeys : new Set(written.keys())
   const unwritten = [...ofRound].filter(([key, { pending }]) => pending && !written.has(key)).map(([key]) => key)
   paintRows(new Map([...written, ...ofRound]), [...unwritten.reverse(), ...writtenKeys])
-  $('changes-summary').hidden = written.size > 0
 
   const [newest = ''] = written.keys()
   const selected = (sameFiles && listRows.get(artifactPathKey(changesPreviewPath()))) || listRows.get(newest)
@@ -115,6 +137,7 @@ export function patchChangesPane() {
 
 export function initChangesPane() {
   bindArrowKeys($('changes-file-list'))
+  initWorktreeReviewToolbar()
   onPageEvent('zolvar:language-change', renderChangesPane)
   onPageEvent('zolvar:workspace-change', renderChangesPane)
 }

@@ -41,6 +41,10 @@ export const FILES_LABELS = {
 
   files_deleted: ['文件已删除，无法预览：%s', 'The file was deleted and cannot be shown: %s'],
   files_read_failed: ['读取失败: %s', 'Could not read: %s'],
+  files_from_worktree: [
+    '文件尚未应用到工作区，以下是 Plan worktree 里的内容',
+    'Not applied yet: this is the text in the plan’s worktree',
+  ],
   files_from_trace: [
     '文件已不在磁盘上，这是本会话最后写入的内容。',
     'The file is no longer on disk. This is what the session last wrote to it.',

@@ -85,6 +85,24 @@ export async function finalizeTurnUndo(turnId: string, sessionId = currentSessio
   }
 }
 
+export interface PlanApplyCapture {
+  sessionId: string
+  turnId: string
+  paths: string[]
+  /** The apply is over, and has written these paths. */
+  written?: boolean
+}
+
+/** Before a plan's changes are applied and again after it, so that taking the turn back takes them back too. */
+export async function capturePlanApplyForUndo(capture: PlanApplyCapture) {
+  const workspaceRoot = resolveSessionWorkspacePathSync(capture.sessionId) ?? undefined
+  try {
+    await gatewayCall('undo.capture_plan_apply', { ...capture, workspaceRoot, runWorkspaceRoot: workspaceRoot })
+  } catch (error) {
+    console.warn('undo.capture_plan_apply 失败:', error)
+  }
+}
+
 export function clearSessionUndo(sessionId: string) {
   sessionUndoTurnIds.delete(sessionId)
   // What is left of a deleted session is never asked for again.

@@ -11,6 +11,7 @@ import {
 import { isEditToolName } from '../../../trace/tools/tool-args.ts'
 import { toolDiffHasBody } from '../../../trace/tools/trace-diff.ts'
 import { expireProductsScan } from '../../artifacts/products-scan.ts'
+import { shouldSuppressPlanTraceDiff } from '../../changes/plan/pending-row.ts'
 import { followArtifactEditorOnWrite, settleArtifactFollow } from '../editor/follow.ts'
 import { scheduleArtifactsUiRefresh } from '../refresh.ts'
 import {
@@ -63,6 +64,7 @@ export function trackArtifactsFromStoredTrace(trace: readonly TraceEntry[], stor
 
 /** At each update of a run. */
 export function trackArtifactsFromTrace(trace: readonly TraceEntry[], { sessionId }: { sessionId: string }) {
+  if (sessionId === currentSessionId && shouldSuppressPlanTraceDiff()) return
   const tools = readTrace(trace, sessionId, Date.now)
   if (!tools.length) return
   // While its tools run, a round is already followed by the empty row of the next one.

@@ -52,7 +52,7 @@ async function showMissingFile({ tabPath, readPath, isCurrent }: FileLoad) {
   const fallback = await readFallbackArtifactText(tabPath)
   if (!isCurrent()) return
   if (fallback && !previewKindOf(readPath)) {
-    const note = t('files_from_trace')
+    const note = t(`files_from_${fallback.source}`)
     return renderArtifactEditor(readPath, fallback.text, fallback.truncated, note, { tabPath })
   }
   showFileViewLine(t('files_deleted', tabPath))

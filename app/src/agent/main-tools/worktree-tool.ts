@@ -1,0 +1,62 @@
+// The `worktree` tool: the model's road to the actions that the window's worktree pages take.
+import { listOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import type { OfRun, WorktreeActions } from '../../gateway/worktree/worktree-actions.ts'
+import type { ToolArgs } from '../catalog/tool-names.ts'
+import type { MainToolDeps, MainToolHandlers } from './registry.ts'
+
+type Act = (actions: WorktreeActions, args: ToolArgs, run: OfRun & { runId: string }) => Promise<{ ok: boolean }>
+
+const LISTINGS: Record<string, Act> = {
+  list: (actions, _, run) => actions.list(run),
+  list_runs: (actions, _, run) => actions.listManaged(run),
+}
+
+const CHANGES: Record<string, Act> = {
+  create: (actions, { roleId, baseRef }, run) =>
+    actions.create({ ...run, roleId: textOf(roleId), baseRef: trimmed(baseRef) }),
+  remove: (actions, { path }, run) => actions.remove({ ...run, path: trimmed(path) }),
+  apply_run: (actions, args, run) =>
+    actions.applyRun({
+      ...run,
+      paths: textsOf(args.paths),
+      changeIds: textsOf(args.changeIds),
+      forceConflict: args.forceConflict === true,
+      allowOverwriteMainDirty: args.allowOverwriteMainDirty === true,
+    }),
+  cleanup_run: (actions, args, run) =>
+    actions.cleanupRun({
+      ...run,
+      archive: args.archive !== false,
+      allowDiscardUncommitted: args.allowDiscardUncommitted === true,
+      deleteBranches: args.deleteBranches === true,
+    }),
+  prune: (actions, { keep }, run) => actions.pruneBranches({ ...run, keep }),
+}
+
+const ACTS: Record<string, Act> = { ...LISTINGS, ...CHANGES, preview_run: (actions, _, run) => actions.previewRun(run) }
+
+/** One text in place of the list must not read as "no choice", which applies everything. */
+const textsOf = (value: unknown) => (typeof value === 'string' && value ? [value] : listOf(value).map(textOf))
+
+const failure = (errorCode: string, error: string) => ({ ok: false, error, errorCode, retryable: false })
+
+export function createWorktreeToolHandlers({ loadWorktreeActions, gateway }: MainToolDeps): MainToolHandlers {
+  return {
+    async worktree(args, { sessionId }) {
+      if (!loadWorktreeActions) return failure('WORKTREE_UNAVAILABLE', 'Worktree 不可用（未装配）')
+      const action = trimmed(args.action) || 'list'
+      const act = Object.hasOwn(ACTS, action) ? ACTS[action] : undefined
+      if (!act) return failure('INVALID_ARG', `worktree 的 action 不支持「${action}」`)
+      if (action === 'remove' && !trimmed(args.path)) return failure('MISSING_ARG', 'worktree remove 需要 path')
+      // These writes pass no gateway method, so no guard would ask the user about them.
+      if (action in CHANGES && gateway?.getSandboxMode?.() === 'read-only')
+        return failure('SANDBOX_DENIED', `当前沙箱为只读档，worktree ${action} 会改动仓库，已拒绝`)
+      try {
+        const result = await act(await loadWorktreeActions(), args, { sessionId, runId: textOf(args.runId) })
+        return action in LISTINGS ? { action, ...result } : { ok: result.ok, action, result }
+      } catch (error) {
+        return { ...failure('WORKTREE_FAILED', messageOf(error) || 'worktree 操作失败'), action }
+      }
+    },
+  }
+}

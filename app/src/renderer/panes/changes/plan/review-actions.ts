@@ -1,0 +1,174 @@
+// What becomes of a plan's worktrees: offered for review, applied, put back from the backup, or given up.
+import { fieldsOf, messageOf, trimmedString } from '../../../../foundation/base/unknown-value.ts'
+import type { WorktreeChange } from '../../../../services/worktree/run-changes.ts'
+import { bridge } from '../../../core/bridge.ts'
+import { gatewayCall } from '../../../core/gateway.ts'
+import { currentSessionId } from '../../../sessions/chat-state.ts'
+import { maybeEnforceWorktreeCleanupPolicy } from '../../../settings/worktrees/cleanup-policy.ts'
+import { capturePlanApplyForUndo } from '../../../turn/records/turn-undo.ts'
+import { confirmDialog } from '../../../ui/dialogs.ts'
+import { t } from '../../../ui/i18n.ts'
+import { showAgentToast } from '../../../ui/toast.ts'
+import { invalidateWorkspaceArtifacts } from '../../files/lifecycle.ts'
+import { getSessionChangeRows } from '../changes-pane.ts'
+import { forgetLastApply, rememberLastApply, viewedLastApply } from './last-apply.ts'
+import { getPendingWorktreeApply, removePendingRow, updatePendingRow } from './pending-row.ts'
+import { openWorktreeReviewPane, reloadChangesPane } from './plan-tracking.ts'
+import { readRunChanges } from './review.ts'
+
+interface ReviewedRun {
+  runId: string
+  sessionId: string
+  undoTurnId: string | null
+}
+
+const DISCARD = { archive: false, allowDiscardUncommitted: true, deleteBranches: true }
+
+const distinct = <T>(values: readonly T[]) => [...new Set(values)]
+
+/** Archives the run unless told otherwise. Answers why its worktrees are still there, if they are. */
+async function closeReview({ runId, sessionId }: ReviewedRun, options?: typeof DISCARD): Promise<string> {
+  const cleanup = await bridge
+    .worktreeCleanupRun?.(runId, { ...options, sessionId })
+    .catch((error) => ({ error: messageOf(error) }))
+  void maybeEnforceWorktreeCleanupPolicy()
+  if (getPendingWorktreeApply(sessionId)?.runId === runId) removePendingRow(sessionId)
+  return cleanup?.error ?? ''
+}
+
+function waitForReview({ sessionId, runId, undoTurnId }: ReviewedRun) {
+  updatePendingRow(sessionId, { runId, undoTurnId, live: false, traceFallbackReason: '', planPreview: null })
+}
+
+/** False when there is nothing to review. */
+export async function openWorktreeReviewAfterPlan(runId: string, sessionId: string, undoTurnId?: string | null) {
+  const run = { runId, sessionId, undoTurnId: undoTurnId ?? getPendingWorktreeApply(sessionId)?.undoTurnId ?? null }
+  updatePendingRow(sessionId, { ...run, live: false })
+  const { changes, error } = await readRunChanges(run)
+  if (changes.length) {
+    waitForReview(run)
+    if (sessionId === currentSessionId) openWorktreeReviewPane()
+    showAgentToast(t('review_waiting'), t('review_waiting_body'), { variant: 'info' })
+    return true
+  }
+  await closeReview(run)
+  reportKnowledgePlanOutcome(sessionId, 'no_changes')
+  reloadChangesPane()
+  if (sessionId === currentSessionId && getSessionChangeRows().length) {
+    openWorktreeReviewPane()
+    const body = t(error.includes('不是 git 仓库') ? 'plan_done_not_git' : 'plan_done_nothing')
+    showAgentToast(t('plan_done'), body, { variant: 'info' })
+  }
+  return false
+}
+
+/** Once the session's workspace is bound. The stored status outlives the user's decision, so the worktrees are asked too. */
+export async function restorePendingWorktreeRowFromState(sessionId: string) {
+  if (getPendingWorktreeApply(sessionId)) return
+  try {
+    const state = await gatewayCall('agent.state_get', { sessionId })
+    if (state?.status !== 'pending_apply') return
+    const runId = trimmedString(fieldsOf(state.stateSnapshot).planRunId) || state.runId
+    const run = { runId, sessionId, undoTurnId: null }
+    if (!(await readRunChanges(run)).changes.length || getPendingWorktreeApply(sessionId)) return
+    waitForReview(run)
+    reloadChangesPane()
+  } catch (error) {
+    console.warn('恢复待应用变更失败:', error)
+  }
+}
+
+/** After a switch to the session. */
+export async function showPendingPlanReview(sessionId: string) {
+  await restorePendingWorktreeRowFromState(sessionId)
+  if (sessionId === currentSessionId && getPendingWorktreeApply()?.runId) openWorktreeReviewPane()
+}
+
+// ---- The user's decision -----------------------------------------------------------------------------------------
+
+async function confirmOverwrite(dirty: readonly string[]) {
+  return confirmDialog(t('review_overwrite_confirm', dirty.length, dirty.map((path) => `· ${path}`).join('\n')))
+}
+
+async function applyChanges(run: ReviewedRun, selected: readonly WorktreeChange[]) {
+  const { runId, sessionId, undoTurnId } = run
+  const changeIds = selected.map(({ changeId }) => changeId)
+  // The user may have edited files since the list was drawn.
+  const { changes } = await readRunChanges(run)
+  const dirty = changes.filter(({ changeId, mainDirty }) => mainDirty && changeIds.includes(changeId))
+  if (dirty.length && !(await confirmOverwrite(distinct(dirty.map(({ repoPath }) => repoPath))))) return
+
+  const paths = distinct(selected.map(({ repoPath }) => repoPath))
+  const forceChangeIds = selected.filter(({ conflict }) => conflict).map(({ changeId }) => changeId)
+  const request = { runId, sessionId, paths, changeIds, forceChangeIds, allowOverwriteMainDirty: dirty.length > 0 }
+  if (undoTurnId) await capturePlanApplyForUndo({ sessionId, turnId: undoTurnId, paths })
+  const answer = await bridge.worktreeApplyRun!(request)
+  const done = 'applied' in answer ? answer : null
+
+  if (done?.backupDir) {
+    const written = done.appliedChanges?.map(({ repoPath }) => repoPath) ?? []
+    if (undoTurnId) await capturePlanApplyForUndo({ sessionId, turnId: undoTurnId, paths: written, written: true })
+    const roleIds = distinct(changes.map(({ roleId }) => roleId))
+    rememberLastApply(sessionId, { runId, undoTurnId, roleIds, backupDir: done.backupDir, count: done.applied })
+    invalidateWorkspaceArtifacts()
+  }
+  if (done?.ok) {
+    showAgentToast(t('review_applied'), t('review_applied_body', done.applied))
+    await closeReview(run)
+  } else {
+    const reason = done?.errors[0]?.error || answer.error || t('review_unknown_error')
+    const partly = done?.applied ? t('review_applied_partly', done.applied, done.errors.length) : ''
+    showAgentToast(t('review_apply_failed'), partly + reason, { variant: 'error' })
+    void maybeEnforceWorktreeCleanupPolicy()
+  }
+  reportKnowledgePlanOutcome(sessionId, done?.ok ? 'applied' : 'skipped', done?.ok ? paths : undefined)
+  reloadChangesPane()
+}
+
+/** The review ends when all that was ticked is written; the rest stays on the run's branches. */
+export async function applyWorktreeReview(selected: readonly WorktreeChange[]) {
+  const row = getPendingWorktreeApply()
+  if (!row?.runId) return
+  if (row.live) return showAgentToast(t('review_plan_running'), t('review_plan_running_body'), { variant: 'info' })
+  if (!selected.length)
+    return showAgentToast(t('review_none_selected'), t('review_none_selected_body'), { variant: 'warn' })
+  await applyChanges({ ...row, runId: row.runId }, selected).catch((error) =>
+    showAgentToast(t('review_apply_failed'), messageOf(error), { variant: 'error' }),
+  )
+}
+
+/** The only road on which work is thrown away. While the plan runs it only closes the review. */
+export async function dismissWorktreeReview() {
+  const row = getPendingWorktreeApply()
+  if (!row) return
+  if (row.live || !row.runId) removePendingRow(row.sessionId)
+  else {
+    const failure = await closeReview({ ...row, runId: row.runId }, DISCARD)
+    reportKnowledgePlanOutcome(row.sessionId, 'skipped')
+    showAgentToast(t('review_dismissed'), failure || t('review_dismissed_body'), { variant: 'warn' })
+  }
+  reloadChangesPane()
+}
+
+/** Puts the workspace back as it was before the newest apply, and offers the run's changes again. */
+export async function restoreLastApply() {
+  const [sessionId, apply] = [currentSessionId, viewedLastApply()]
+  if (!apply) return
+  const { runId, undoTurnId, roleIds, backupDir } = apply
+  const answer = await bridge.worktreeRestoreApplyBackup!({ sessionId, backupDir })
+  const done = 'restored' in answer ? answer : null
+  invalidateWorkspaceArtifacts()
+  if (done?.setAside) {
+    const body = t('review_set_aside_body', done.setAside.backupDir)
+    showAgentToast(t('review_set_aside', done.setAside.paths.length), body, { variant: 'warn', duration: 15_000 })
+  }
+  if (!done?.ok) {
+    const reason = answer.error || `${done?.errors[0]?.repoPath}: ${done?.errors[0]?.error}`
+    return showAgentToast(t('review_restore_failed'), reason, { variant: 'error' })
+  }
+  forgetLastApply(sessionId)
+  for (const roleId of roleIds) await bridge.worktreeCreate!({ sessionId, runId, roleId })
+  waitForReview({ runId, sessionId, undoTurnId })
+  showAgentToast(t('review_restored'), t('review_restored_body', done.restored.length))
+  reloadChangesPane()
+}
