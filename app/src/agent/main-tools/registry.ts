@@ -3,6 +3,7 @@
 import type { GatewayCaller } from '../../gateway/methods.ts'
 import type { GatewayRoots } from '../../gateway/sandbox/gateway-roots.ts'
 import type { SshActions } from '../../gateway/ssh/ssh-actions.ts'
+import type { WorktreeActions } from '../../gateway/worktree/worktree-actions.ts'
 import type { McpManager } from '../../services/mcp/manage.ts'
 import type { McpRuntime } from '../../services/mcp/runtime.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
@@ -15,6 +16,7 @@ import type { CapabilityRequestMessage } from './self-tools.ts'
 import { createSelfHandlers } from './self-tools.ts'
 import { createServiceOffHandlers } from './services-off.ts'
 import { createSshToolHandlers } from './ssh-tool.ts'
+import { createWorktreeToolHandlers } from './worktree-tool.ts'
 
 /** Expected failures are answers, with `error` and mostly an `errorCode`; the harness shapes them for the model. */
 export type MainToolHandler = (args: ToolArgs, ctx: ToolCallContext) => Promise<unknown>
@@ -28,6 +30,7 @@ export interface ToolGateway extends GatewayCaller, Partial<Pick<GatewayRoots, '
 /** The services behind the tools, a line each. One that this program does not run is absent, and its tools say so. */
 export interface ToolServices {
   sshActions?: SshActions
+  loadWorktreeActions?: () => Promise<WorktreeActions>
   mcpRuntime?: Pick<McpRuntime, 'listAgentTools' | 'lookupToolSchema' | 'callAgentTool'>
   mcpManager?: McpManager
 }
@@ -50,6 +53,7 @@ export function createMainToolHandlers(shared: MainToolDeps): Partial<MainToolHa
     createMemoryHandlers(shared),
     createSelfHandlers(shared),
     createSshToolHandlers(shared),
+    createWorktreeToolHandlers(shared),
     createAgentsMdHandlers(shared),
   )
 }

@@ -25,7 +25,13 @@ export const SETTINGS_PAGES: SettingsPage[] = [
   { ...models, modelTab: 'embedding', label: 'model_embedding' },
   { ...models, modelTab: 'builtin', label: 'model_builtin' },
   { group, page: 'theme', label: 'settings_theme', init: initThemePage, onShown: renderThemePage },
-  { group, page: 'worktrees', label: 'settings_worktrees', init: initWorktreesSettings, onShown: onWorktreesSettingsTabShown },
+  {
+    group,
+    page: 'worktrees',
+    label: 'settings_worktrees',
+    init: initWorktreesSettings,
+    onShown: onWorktreesSettingsTabShown,
+  },
   { group, page: 'perms', label: 'settings_perms', init: initPermissionsPage, onShown: onPermissionsPageShown },
   { group, page: 'sandbox', label: 'settings_sandbox', init: initSandboxModeControls, onShown: loadPermissionsUI },
   {

@@ -1,8 +1,10 @@
 // Follows a running plan for the changes pane: whether it has worktrees, what it plans to change, and when to look again.
+
 import type { Plan } from '../../../../foundation/core-client/planner-protocol.ts'
 import { bridge } from '../../../core/bridge.ts'
 import { openSidePanel } from '../../../frame/side-panel.ts'
 import { currentSessionId } from '../../../sessions/chat-state.ts'
+import { getUndoTurnIdForSession } from '../../../turn/records/turn-undo.ts'
 import { t } from '../../../ui/i18n.ts'
 import { showAgentToast } from '../../../ui/toast.ts'
 import { patchChangesPane } from '../changes-pane.ts'

@@ -1,8 +1,10 @@
 // What becomes of a plan's worktrees: offered for review, applied, put back from the backup, or given up.
+
 import { fieldsOf, messageOf, trimmedString } from '../../../../foundation/base/unknown-value.ts'
 import type { WorktreeChange } from '../../../../services/worktree/run-changes.ts'
 import { bridge } from '../../../core/bridge.ts'
 import { gatewayCall } from '../../../core/gateway.ts'
+import { reportKnowledgePlanOutcome } from '../../../knowledge/plan-outcome.ts'
 import { currentSessionId } from '../../../sessions/chat-state.ts'
 import { maybeEnforceWorktreeCleanupPolicy } from '../../../settings/worktrees/cleanup-policy.ts'
 import { capturePlanApplyForUndo } from '../../../turn/records/turn-undo.ts'
