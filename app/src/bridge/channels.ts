@@ -4,6 +4,7 @@ import type { MethodsOf, Pushes } from './channel.ts'
 import { AGENT_CHANNELS } from './channels/agent.ts'
 import { APP_CHANNELS } from './channels/app.ts'
 import { ATTACHMENT_CHANNELS } from './channels/attachments.ts'
+import { BROWSER_CHANNELS } from './channels/browser.ts'
 import { COMPACTION_CHANNELS } from './channels/compaction.ts'
 import { DELEGATE_CHANNELS } from './channels/delegate.ts'
 import { DIALOG_CHANNELS } from './channels/dialog.ts'
@@ -23,6 +24,7 @@ export const CHANNELS = {
   ...AGENT_CHANNELS,
   ...APP_CHANNELS,
   ...ATTACHMENT_CHANNELS,
+  ...BROWSER_CHANNELS,
   ...COMPACTION_CHANNELS,
   ...DELEGATE_CHANNELS,
   ...DIALOG_CHANNELS,

@@ -11,6 +11,7 @@ import type { ChannelHandler, ChannelRegistry, Page } from '../services/shell/sh
 import { createAgentHandlers } from './ipc/agent.ts'
 import { createAppHandlers } from './ipc/app.ts'
 import { createAttachmentHandlers } from './ipc/attachments.ts'
+import { createBrowserPaneHandlers } from './ipc/browser.ts'
 import { createCompactionHandlers } from './ipc/compaction.ts'
 import { createDialogHandlers } from './ipc/dialog.ts'
 import { createGatewayHandlers } from './ipc/gateway.ts'
@@ -48,6 +49,7 @@ export function registerMainIpc(channels: ChannelRegistry, services: MainService
     ...createMcpChannelHandlers(services),
     ...createSshHandlers(services),
     ...createTerminalHandlers(services),
+    ...createBrowserPaneHandlers(services),
     ...services.rendererFreeze.handlers,
     ...createCompactionHandlers(services),
     ...createAgentHandlers(agentDeps),

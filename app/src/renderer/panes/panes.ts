@@ -3,6 +3,8 @@
 import type { Pane } from '../frame/side-panel.ts'
 import { icon } from '../ui/icons.ts'
 import { initProductsPane, onProductsPanelShown } from './artifacts/products-pane.ts'
+import { initBrowserPanel, onBrowserPaneShown } from './browser/browser-pane.ts'
+import { syncBrowserBounds } from './browser/view-place.ts'
 import { initChangesPane, patchChangesPane } from './changes/changes-pane.ts'
 import { initContextPane, onContextPanelHidden, onContextPanelShown } from './context/context-pane.ts'
 import { contextRingHtml } from './context/context-ring.ts'
@@ -27,6 +29,14 @@ export const PANES: Pane[] = [
     icon: () => icon('terminal'),
     init: initTerminalPane,
     onShown: onTerminalPaneShown,
+  },
+  {
+    tab: 'browser',
+    label: 'browser_title',
+    icon: () => icon('globe'),
+    init: initBrowserPanel,
+    onShown: onBrowserPaneShown,
+    onHidden: syncBrowserBounds,
   },
   { tab: 'files', label: 'files_title', icon: () => icon('folder'), init: initFilesPane, onShown: onFilesPaneShown },
   {

@@ -4,6 +4,7 @@ import { fieldsOf } from '../../foundation/base/unknown-value.ts'
 import { readStoredJson, writeStored } from '../core/stored-keys.ts'
 import type { SidePanelTab } from '../frame/side-panel.ts'
 import { closeSidePanelSilently, getSidePanelTab, isPaneVisible, openSidePanel } from '../frame/side-panel.ts'
+import { restoreBrowserPane } from '../panes/browser/pane-opening.ts'
 import { leaveTerminal } from '../panes/terminal/terminal-sessions.ts'
 import { currentSessionId } from './chat-state.ts'
 
@@ -12,9 +13,21 @@ export interface SessionViewState {
   chatAutoFollow: boolean
   sidePanelTab: SidePanelTab
   sidePanelOpen: boolean
+  browser: {
+    url: string
+    title: string
+    /** The pane was opened for a turn that has not ended yet. */
+    openedByAgent: boolean
+    pinnedByUser: boolean
+  }
 }
 
-const DEFAULT_VIEW_STATE: SessionViewState = { chatAutoFollow: true, sidePanelTab: 'files', sidePanelOpen: false }
+const DEFAULT_VIEW_STATE: SessionViewState = {
+  chatAutoFollow: true,
+  sidePanelTab: 'files',
+  sidePanelOpen: false,
+  browser: { url: '', title: '', openedByAgent: false, pinnedByUser: false },
+}
 
 let sessionViewStates: Map<string, Partial<SessionViewState>> | undefined
 
@@ -28,12 +41,12 @@ function records() {
 
 const storeRecords = () => writeStored('sessionViewState', JSON.stringify(Object.fromEntries(records())))
 
-const getSessionViewState = (sessionId = currentSessionId): SessionViewState => ({
+export const getSessionViewState = (sessionId = currentSessionId): SessionViewState => ({
   ...DEFAULT_VIEW_STATE,
   ...records().get(sessionId),
 })
 
-function patchSessionViewState(sessionId: string, patch: Partial<SessionViewState>) {
+export function patchSessionViewState(sessionId: string, patch: Partial<SessionViewState>) {
   records().set(sessionId, { ...getSessionViewState(sessionId), ...patch })
   storeRecords()
 }
@@ -55,6 +68,7 @@ function restoreSessionViewState(sessionId: string) {
   const { sidePanelOpen, sidePanelTab } = getSessionViewState(sessionId)
   if (sidePanelOpen) openSidePanel({ tab: sidePanelTab })
   else closeSidePanelSilently()
+  restoreBrowserPane(sessionId)
 }
 
 export function activateSessionViewState(previous: string | null, next: string) {

@@ -4,6 +4,7 @@ import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import { focusChatInput } from '../chat/focus-input.ts'
 import { attachLiveRunBubble, finishSessionActiveRun } from '../chat/live-run.ts'
 import { scheduleHistoryListRefresh } from '../chat/run-dispatch.ts'
+import { autoCloseBrowserAfterAgentRun } from '../panes/browser/pane-opening.ts'
 import { refreshContextProgress, resetActiveRunContextUiState } from '../panes/context/context-estimate.ts'
 import type { SessionActiveRun } from '../sessions/chat-state.ts'
 import { currentSessionId, isSessionSending, sessionActiveRuns } from '../sessions/chat-state.ts'
@@ -91,6 +92,7 @@ async function runSegmentToItsEnd(turn: SendTurnState, fc: AgentRunFrame, option
 }
 
 function finalizeSendAgentRun({ runSessionId: sessionId, agentRunId }: SendTurnState) {
+  autoCloseBrowserAfterAgentRun(sessionId)
   finishSessionActiveRun(sessionId, agentRunId)
   scheduleHistoryListRefresh()
   syncComposerForActiveSession()
@@ -102,7 +104,8 @@ function finalizeSendAgentRun({ runSessionId: sessionId, agentRunId }: SendTurnS
 
 /** A turn ends when it likes: it takes the focus neither from another field nor from a selection. */
 function isFocusFree() {
-  const isTyping = document.activeElement?.matches('input, textarea, select, [contenteditable]')
+  // What the shell draws, as the browser pane's page, lies beside the body.
+  const isTyping = document.activeElement?.matches('input, textarea, select, [contenteditable], body ~ *')
   return !isTyping && getSelection()?.isCollapsed !== false
 }
 

@@ -8,6 +8,7 @@ import { FRAME_LABELS } from '../frame/labels.ts'
 import { KNOWLEDGE_LABELS } from '../knowledge/labels.ts'
 import { MODELS_LABELS } from '../models/labels.ts'
 import { PRODUCTS_LABELS } from '../panes/artifacts/labels.ts'
+import { BROWSER_LABELS } from '../panes/browser/labels.ts'
 import { CHANGES_LABELS } from '../panes/changes/labels.ts'
 import { PLAN_REVIEW_LABELS } from '../panes/changes/plan/labels.ts'
 import { CONTEXT_LABELS } from '../panes/context/labels.ts'
@@ -64,6 +65,7 @@ export const I18N_MESSAGES = {
   ...PLAN_REVIEW_LABELS,
   ...SCM_LABELS,
   ...TERMINAL_LABELS,
+  ...BROWSER_LABELS,
   ...CONTEXT_LABELS,
   ...EDITOR_LABELS,
   ...PROBLEMS_LABELS,

@@ -23,14 +23,16 @@ async function load(
   const deadline = performance.now() + limit.ms
   const late = { code: 'NAV_TIMEOUT', message: limit.message }
   const isDone = () => !state.loading || (waitUntilOf(args) === 'domcontentloaded' && progress.parsed > before)
+  const own = ++progress.loads
+  const endLoading = () => own === progress.loads && page.update({ loading: false }) // unless a later one has begun
   page.update({ loading: true })
   try {
     if (await page.wait(start(), limit.ms, late))
       await page.wait(isDone, Math.max(1, deadline - performance.now()), late)
-    else page.update({ loading: false })
+    else endLoading()
   } catch (error) {
-    if (codeOf(error) === late.code) view.session.tell('Page.stopLoading')
-    page.update({ loading: false })
+    if (codeOf(error) === late.code && own === progress.loads) view.session.tell('Page.stopLoading')
+    endLoading()
     throw error
   }
 }

@@ -39,6 +39,7 @@ export async function targetFailure(call: ViewCall, args: ElementArgs, primary: 
     ok: false,
     errorCode,
     error,
+    url: call.page.state.url,
     retryable: true,
     diagnostics,
     snapshotId,

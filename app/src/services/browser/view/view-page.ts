@@ -38,9 +38,9 @@ export type ViewPage = Awaited<ReturnType<typeof openViewPage>>
 
 export const normalizePageUrl = (url: string) => (isPlaceholderPageUrl(url) ? '' : url)
 
-/** `documents` counts those that the page has begun; `parsed` is that count when the last one was parsed. */
+/** Counts the `loads` that calls have begun and the page's `documents`; `parsed` is that count when the last one was parsed. */
 function followLoading({ id, session }: View, state: PageState, update: (change: Partial<PageState>) => void) {
-  const progress = { documents: 0, parsed: 0 }
+  const progress = { loads: 0, documents: 0, parsed: 0 }
   let failure = ''
   session.on('Page.frameStartedLoading', ({ frameId }) => frameId === id && update({ loading: true }))
   session.on('Page.frameStoppedLoading', ({ frameId }) => frameId === id && update({ loading: false }))
@@ -159,7 +159,7 @@ export async function openViewPage({ partition, dialogs, equipper, onChange, onP
   return {
     view,
     state: state as Readonly<PageState>,
-    progress: progress as Readonly<typeof progress>,
+    progress,
     update,
     wait,
     ask,
