@@ -72,6 +72,9 @@ interface DiagnosticsWait {
 interface OpenDocument {
   uri: string
   version: number
+  text: string
+  /** A text in which the server has found nothing. */
+  cleanText?: string
   /** The last that the server published. */
   diagnostics?: LspDiagnostic[]
   waits: Set<DiagnosticsWait>
@@ -243,13 +246,14 @@ export class LspClient {
     const open = this.openDocuments.get(fileKey(absPath))
     if (open) {
       open.isKept ||= keep
+      open.text = text
       const textDocument = { uri: open.uri, version: ++open.version }
       server.notify('textDocument/didChange', { textDocument, contentChanges: [{ text }] })
       return open
     }
     // A late publication for an earlier check must not pass for this one's. Versions are 32-bit numbers.
     const version = keep ? 1 : Date.now() % 2 ** 30
-    const document: OpenDocument = { uri: fileUriFromAbs(absPath), version, waits: new Set(), isKept: keep }
+    const document: OpenDocument = { uri: fileUriFromAbs(absPath), version, text, waits: new Set(), isKept: keep }
     server.notify('textDocument/didOpen', { textDocument: { uri: document.uri, languageId, version, text } })
     this.openDocuments.set(fileKey(absPath), document)
     return document
@@ -257,14 +261,17 @@ export class LspClient {
 
   private async check(request: DocumentRequest, keep: boolean): Promise<LspDiagnostic[]> {
     const server = await this.ensureInitialized()
+    const open = this.openDocuments.get(fileKey(request.absPath))
+    // The server watches over an open document by itself, and would not even answer.
+    if (!keep && open && this.mayStaySilent(open) && open.cleanText === request.text && open.text === request.text)
+      return []
     const document = this.sendDocument(server, request, keep)
     const isBrief = !keep && this.mayStaySilent(document) // a turn may be waiting for it
     try {
-      return await this.waitForDiagnostics(
-        server,
-        document,
-        Math.min(request.timeoutMs, isBrief ? STILL_CLEAN_MS : LONGEST_TIMER_MS),
-      )
+      const timeoutMs = Math.min(request.timeoutMs, isBrief ? STILL_CLEAN_MS : LONGEST_TIMER_MS)
+      const diagnostics = await this.waitForDiagnostics(server, document, timeoutMs)
+      document.cleanText = diagnostics.length ? undefined : request.text
+      return diagnostics
     } finally {
       if (!document.isKept) this.closeDocument(request.absPath)
     }
@@ -281,11 +288,26 @@ export class LspClient {
     let quietTimer: NodeJS.Timeout | undefined
     const timeOut = () => wait.end(hasAnswered ? undefined : new Error('diagnostics timeout'))
     const hardTimer = setTimeout(timeOut, timeoutMs)
+    const endWhenQuiet = () => {
+      clearTimeout(quietTimer)
+      if (document.waits.has(wait)) quietTimer = setTimeout(() => wait.end(), DIAG_DEBOUNCE_MS)
+    }
+    /** The TypeScript server answers a request only after the work that it is at. */
+    const hearFromServer = (then?: () => void) => {
+      server.request('textDocument/documentSymbol', { textDocument: { uri: document.uri } }, timeoutMs, 'timeout').then(
+        () => {
+          hasAnswered = true
+          then?.()
+        },
+        () => {}, // the wait fails by its own timer
+      )
+    }
     const wait: DiagnosticsWait = {
-      onPublished() {
+      onPublished: () => {
+        // Its first empty list speaks of the syntax alone, and the types may take seconds more.
+        if (this.mayStaySilent(document)) return hearFromServer(endWhenQuiet)
         hasAnswered = true
-        clearTimeout(quietTimer)
-        quietTimer = setTimeout(() => wait.end(), DIAG_DEBOUNCE_MS)
+        endWhenQuiet()
       },
       end(failure) {
         clearTimeout(hardTimer)
@@ -296,12 +318,7 @@ export class LspClient {
       },
     }
     document.waits.add(wait)
-    // Its silence counts only if it answers something else.
-    if (this.mayStaySilent(document))
-      server.request('textDocument/documentSymbol', { textDocument: { uri: document.uri } }, timeoutMs, '').then(
-        () => (hasAnswered = true),
-        () => {}, // the wait fails by its own timer
-      )
+    if (this.mayStaySilent(document)) hearFromServer() // its silence counts only if it answers something else
     return promise
   }
 

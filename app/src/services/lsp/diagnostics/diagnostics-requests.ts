@@ -119,7 +119,14 @@ export function createDiagnosticsRequests(deps: DiagnosticsRequestsDeps) {
         for (const engine of result?.skippedEngines ?? []) skippedEngines.add(engine)
         return
       }
-      const outcome = await local.diagnoseOneLocalFile({ root, file, timeoutMs: limits.timeoutMs, assertReadable })
+      const isWatched = watch.isWatched(root, file)
+      const outcome = await local.diagnoseOneLocalFile({
+        root,
+        file,
+        timeoutMs: limits.timeoutMs,
+        assertReadable,
+        isWatched,
+      })
       if ('skipped' in outcome) skipped.push(outcome.skipped)
     }
 

@@ -172,6 +172,7 @@ export function createDiagnosticsWatch(deps: DiagnosticsWatchDeps) {
     stopWorkspaceDiagnosticsWatch,
     scheduleFileDiagnosticsRefresh,
     dueRefresh,
+    isWatched: (root: string, file: string) => getWatchStatus(root).active && WATCH_EXT_RE.test(file),
     getWatchStatus,
     stopAll,
   }

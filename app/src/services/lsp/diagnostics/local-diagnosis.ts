@@ -6,7 +6,7 @@ import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import { findingsOfFile } from '../checkers/findings.ts'
 import { FALLBACK_NAMES, type LocalCheckers } from '../checkers/local-checkers.ts'
 import type { ClientPool } from '../client-pool.ts'
-import { type LspDiagnostic, limitDiags } from '../diagnostic.ts'
+import { filterByMinSeverity, type LspDiagnostic, limitDiags } from '../diagnostic.ts'
 import { type Language, languageOfPath, resolveTsServerPath } from '../language-registry.ts'
 import type { LspSettings } from '../lsp-settings.ts'
 import { fileKey } from '../paths.ts'
@@ -46,6 +46,8 @@ export interface SavedFileRequest extends DiagnosisRequest {
   assertReadable?(path: string): void
   /** What the store names as the cause of this diagnosis. */
   source?: string
+  /** Every change of the workspace's sources is being told to the service. */
+  isWatched?: boolean
 }
 
 export interface LocalDiagnosisDeps {
@@ -65,15 +67,20 @@ interface Document extends DiagnosisRequest, Language {
 
 interface CachedDiagnosis {
   version: string
+  /** How many changes had been told when it began. */
+  changeCount: number
   running: Promise<Diagnosis>
   done?: { at: number; diagnosis: Diagnosis }
 }
+
+const hasFindings = ({ diagnostics }: Diagnosis) => filterByMinSeverity(diagnostics).length > 0
 
 export function createLocalDiagnosis({ store, clients, checkers, loadSettings, getSignal }: LocalDiagnosisDeps) {
   /** Uncut, since the next request may have other limits. A diagnosis in progress is shared. */
   const cache = new Map<string, CachedDiagnosis>()
   /** When the diagnosis began that the store holds for a file. A slow one must not overwrite a later one. */
   const storedStarts = new Map<string, number>()
+  let changeCount = 0
 
   async function askServer(document: Document, projectRoot: string) {
     const { file: absPath, serverKey, languageId, text, timeoutMs } = document
@@ -96,7 +103,7 @@ export function createLocalDiagnosis({ store, clients, checkers, loadSettings, g
     const signal = getSignal()
     const projectRoot = findProjectRoot(file, root, serverKey)
     const answer = { file, language: languageId, projectRoot, ...(await askServer(document, projectRoot)) }
-    if (limitDiags(answer.diagnostics, {}).length || !saved || serverKey === 'clangd') return answer
+    if (hasFindings(answer) || !saved || serverKey === 'clangd') return answer
 
     const target = { absPath: file, mtimeMs: saved.mtimeMs }
     const run = await checkers.runFallback(serverKey, target, { cwd: projectRoot, timeoutMs, signal })
@@ -119,7 +126,7 @@ export function createLocalDiagnosis({ store, clients, checkers, loadSettings, g
   }
 
   function remember(key: string, version: string, running: Promise<Diagnosis>) {
-    const entry: CachedDiagnosis = { version, running }
+    const entry: CachedDiagnosis = { version, changeCount, running }
     running.then(
       (diagnosis) => (entry.done = { at: Date.now(), diagnosis }),
       () => cache.delete(key),
@@ -128,6 +135,13 @@ export function createLocalDiagnosis({ store, clients, checkers, loadSettings, g
     cache.set(key, entry)
     for (const oldest of cache.keys().take(Math.max(0, cache.size - CACHE_MAX_ENTRIES))) cache.delete(oldest)
     return running
+  }
+
+  /** A clean file stays clean while nothing changes. To check it again would hold up the start of every turn. */
+  function stillHolds(entry: CachedDiagnosis, { isWatched }: SavedFileRequest) {
+    if (!entry.done || Date.now() - entry.done.at <= loadSettings().cacheTtlMs) return true
+    const { diagnosis } = entry.done
+    return isWatched === true && entry.changeCount === changeCount && diagnosis.checked && !hasFindings(diagnosis)
   }
 
   /** Never fails. */
@@ -147,8 +161,7 @@ export function createLocalDiagnosis({ store, clients, checkers, loadSettings, g
 
       const version = `${root}|${stats.mtimeMs}|${stats.size}`
       const known = cache.get(fileKey(file))
-      const cached =
-        known?.version === version && Date.now() - (known.done?.at ?? Infinity) <= loadSettings().cacheTtlMs
+      const cached = known?.version === version && stillHolds(known, request)
       const start = async () =>
         diagnose({ ...request, ...language, text: await readFile(file, 'utf8'), isLive: false }, stats)
       const diagnosis = await (cached ? known.running : remember(fileKey(file), version, start()))
@@ -172,9 +185,9 @@ export function createLocalDiagnosis({ store, clients, checkers, loadSettings, g
 
   /** A change of one file may mend others, so whatever has findings is forgotten with it. */
   function forgetFile(file: string) {
+    changeCount++
     cache.delete(fileKey(file))
-    for (const [key, { done }] of cache)
-      if (done && limitDiags(done.diagnosis.diagnostics, {}).length) cache.delete(key)
+    for (const [key, { done }] of cache) if (done && hasFindings(done.diagnosis)) cache.delete(key)
     checkers.forgetRuns()
   }
 

@@ -1,0 +1,228 @@
+// With real language servers and checkers, here and over a real SSH server.
+import { execFileSync } from 'node:child_process'
+import { chmodSync, existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs'
+import { basename, join, relative } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { LspQueryParams } from '../../../src/gateway/handlers/lsp-query.ts'
+import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { createLspDiagnosticsService } from '../../../src/services/lsp/diagnostics/diagnostics-service.ts'
+import { installCheckers, useLanguageServers } from '../../fixtures/language-servers.ts'
+import { startSshGateway } from '../../fixtures/ssh-gateway.ts'
+import { startSshServer, testSsh } from '../../fixtures/ssh-server.ts'
+import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { writeFiles } from '../../fixtures/write-files.ts'
+
+const SLOW = { timeout: 180_000 }
+const ODD_NAME = `-它's $(touch ran) "x"`
+const TSCONFIG = '{ "compilerOptions": { "strict": true, "types": [], "lib": ["es5"] } }\n'
+const ESLINT_CONFIG = 'export default [{ rules: { "no-debugger": "error" } }];\n'
+const WRONG_TS = 'export const count: number = "one";\n'
+const RIGHT_TS = 'export const count: number = 1;\n'
+
+function openProject(files: Record<string, string>, servers?: object) {
+  const userDataPath = join(tempHome(), 'data')
+  const root = join(tempDir(), "我的 it's")
+  mkdirSync(`${root}.real`)
+  symlinkSync(`${root}.real`, root)
+  writeFiles(root, files)
+  useLanguageServers(userDataPath, servers)
+  const readableDir = join(userDataPath, 'readable')
+  const gateway = new LocalGateway({ userDataPath, readableDir, log: () => {}, createLspDiagnosticsService })
+  onTestFinished(() => gateway.stop())
+  gateway.setWorkspace(root)
+  return { gateway, root, ...stepsOf(gateway, root) }
+}
+
+function stepsOf(gateway: LocalGateway, root: string) {
+  async function problems() {
+    const answer = await gateway.invokeRpc('workspace.diagnostics_store', {})
+    return answer.ok && answer.problems.map(({ file, line, code }) => `${relative(root, file)}:${line} ${code}`)
+  }
+  return {
+    problems,
+    untilProblems: (expected: string[]) => vi.waitFor(async () => expect(await problems()).toEqual(expected), 90_000),
+    write: (filePath: string, data: string) => gateway.invokeRpc('fs.write_file', { filePath, data }),
+    async errorsIn(...files: string[]) {
+      const { items, skipped } = await gateway.invokeRpc(
+        'workspace.diagnostics',
+        { files, listedOnly: true },
+        { timeoutMs: 120_000 },
+      )
+      expect(skipped).toEqual([])
+      return items.flatMap(({ file, diagnostics }) => diagnostics.map(({ code }) => `${basename(file)} ${code}`))
+    },
+    scan: () => gateway.invokeRpc('workspace.diagnostics_scan', {}, { timeoutMs: 120_000 }),
+    query: (params: LspQueryParams) => gateway.invokeRpc('lsp.query', params),
+  }
+}
+
+test('an error is listed once whoever finds it, and goes the moment it is mended', SLOW, async () => {
+  const { gateway, root, problems, untilProblems, write, errorsIn, scan } = openProject({
+    'tsconfig.json': TSCONFIG,
+    'pyrightconfig.json': '{}',
+    'lib/index.ts': WRONG_TS,
+  })
+  installCheckers(root, 'typescript', 'pyright')
+  await write('src/index.ts', WRONG_TS)
+  await write(`${ODD_NAME}.py`, 'count: int = "one"\n')
+  expect(await errorsIn('src/index.ts', `${ODD_NAME}.py`)).toEqual([
+    `${ODD_NAME}.py reportAssignmentType`,
+    'index.ts 2322',
+  ])
+  expect(await scan()).toMatchObject({ engine: 'tsc+pyright', errorCount: 3 })
+  expect(await problems()).toEqual([
+    `${ODD_NAME}.py:1 reportAssignmentType`,
+    'lib/index.ts:1 TS2322',
+    'src/index.ts:1 2322',
+  ])
+
+  // Unsaved text is judged as it is, not by the file.
+  const sync = (text: string) => gateway.invokeRpc('lsp.document_sync', { filePath: 'src/index.ts', text })
+  const { diagnostics } = await sync(`\n${WRONG_TS}`)
+  await gateway.invokeRpc('lsp.diagnostics_report', { filePath: 'src/index.ts', diagnostics })
+  expect(diagnostics).toMatchObject([{ line: 2, col: 14 }])
+  expect(await sync(RIGHT_TS)).toMatchObject({ diagnostics: [], checked: true })
+
+  await write('src/index.ts', RIGHT_TS)
+  await write(`${ODD_NAME}.py`, 'count: int = 1\n')
+  expect(await errorsIn('src/index.ts', `${ODD_NAME}.py`)).toEqual([])
+  expect(await problems()).toEqual(['lib/index.ts:1 TS2322'])
+
+  // Changes that pass the gateway by.
+  writeFiles(root, { 'new/b.ts': WRONG_TS })
+  rmSync(join(root, 'lib'), { recursive: true })
+  await untilProblems(['new/b.ts:1 2322'])
+  expect(existsSync(join(root, 'ran'))).toBe(false)
+
+  await gateway.invokeRpc('lsp.settings_set', { enabled: false })
+  expect(await gateway.invokeRpc('workspace.diagnostics', { files: ['new/b.ts'] })).toMatchObject({
+    enabled: false,
+    items: [],
+  })
+})
+
+test('checkers stand in for a missing server, and one that fails keeps what it found', SLOW, async () => {
+  const missing = { command: '/no/such/server', shell: false }
+  const { root, problems, write, errorsIn, scan } = openProject(
+    { 'tsconfig.json': TSCONFIG, 'eslint.config.mjs': ESLINT_CONFIG, '.prettierrc': '{}\n', 'a.ts': WRONG_TS },
+    { typescript: missing, python: missing },
+  )
+  installCheckers(root, 'eslint', 'prettier', 'pyright')
+  await write(`${ODD_NAME}.js`, 'debugger')
+  await write('b.py', 'count: int = "one"\n')
+  const found = [
+    `${ODD_NAME}.js no-debugger`,
+    `${ODD_NAME}.js prettier/format`,
+    'b.py reportAssignmentType',
+    'a.ts TS2322',
+  ]
+  expect((await errorsIn(`${ODD_NAME}.js`, 'a.ts', 'b.py')).sort()).toEqual(found.sort())
+  expect(await scan()).toMatchObject({ engine: 'tsc+eslint+prettier' })
+
+  writeFiles(root, { 'eslint.config.mjs': 'throw 1;\n' })
+  expect(await scan()).toMatchObject({
+    ok: true,
+    engine: 'tsc+prettier',
+    failures: [{ engine: 'eslint', exitCode: 2 }],
+  })
+  expect(await problems()).toContain(`${ODD_NAME}.js:1 no-debugger`)
+})
+
+test('definitions, references, hover and symbols', SLOW, async () => {
+  const { query } = openProject({
+    'tsconfig.json': TSCONFIG,
+    'sum.ts': 'export function t(a: number) {\n  return a\n}\n',
+    'cart.ts': 'import { t } from "./sum"\nexport class Cart {\n  total() {\n    return t(1) + t(2)\n  }\n}\n',
+    'a.py': 'def greet():\n    pass\n\ngreet()\n',
+    'notes.md': '',
+  })
+  const at = (path: string, line: number, character: number) => ({ path, line, character })
+  expect(await query({ operation: 'goToDefinition', filePath: 'cart.ts', line: 4 })).toMatchObject({
+    locations: [at('sum.ts', 1, 17)],
+  })
+  expect(await query({ operation: 'findReferences', filePath: 'sum.ts', line: 1 })).toMatchObject({
+    locations: expect.arrayContaining([at('sum.ts', 1, 17), at('cart.ts', 4, 12), at('cart.ts', 4, 19)]),
+  })
+  expect(await query({ operation: 'hover', filePath: 'sum.ts', line: 1 })).toMatchObject({
+    hover: { contents: expect.stringContaining('t(a: number): number') },
+  })
+  expect(await query({ operation: 'documentSymbol', filePath: 'cart.ts' })).toMatchObject({
+    symbols: expect.arrayContaining([expect.objectContaining({ name: 'total', kind: 'method', line: 3, endLine: 5 })]),
+  })
+  expect(await query({ operation: 'workspaceSymbol', query: 'Cart' })).toMatchObject({
+    symbols: [{ name: 'Cart', path: 'cart.ts' }],
+  })
+  expect(await query({ operation: 'goToDefinition', filePath: 'a.py', line: 4 })).toMatchObject({
+    locations: [at('a.py', 1, 5)],
+  })
+  for (const [params, errorCode] of [
+    [{ operation: 'rename', filePath: 'a.py' }, 'LSP_BAD_OPERATION'],
+    [{ operation: 'hover' }, 'MISSING_PATH'],
+    [{ operation: 'hover', filePath: 'notes.md' }, 'LSP_UNSUPPORTED'],
+    [{ operation: 'hover', filePath: 'gone.ts' }, 'LSP_READ_FAILED'],
+  ] as const)
+    expect(await query(params)).toMatchObject({ ok: false, errorCode })
+  await expect(query({ operation: 'hover', filePath: '/etc/a.ts' })).rejects.toMatchObject({ code: 'PATH_NOT_ALLOWED' })
+})
+
+testSsh('on an SSH host the checkers of the project run, and navigation falls back on grep', SLOW, async () => {
+  await using server = await startSshServer()
+  const userDataPath = join(tempHome(), 'data')
+  const repository = tempDir()
+  const root = join(repository, "我的 it's")
+  writeFiles(root, {
+    'package.json': '{}\n',
+    'tsconfig.json': TSCONFIG,
+    'eslint.config.mjs': ESLINT_CONFIG,
+    '.prettierrc': '{}\n',
+    '.gitignore': 'node_modules\n',
+    'ruff.toml': '',
+    'sum.ts': 'export function total() {}\ntotal();\n',
+    // Whether the host has a real one or not.
+    '.venv/bin/ruff': '#!/bin/sh\necho "ruff: command not found"; exit 127\n',
+  })
+  chmodSync(join(root, '.venv/bin/ruff'), 0o755)
+  installCheckers(root, 'typescript', 'eslint', 'prettier')
+  execFileSync('sh', ['-c', 'git init -q && git add . && git -c user.name=a -c user.email=a@b commit -qm first'], {
+    cwd: repository,
+  })
+  writeFiles(root, { '中文.ts': WRONG_TS })
+  useLanguageServers(userDataPath)
+  const { gateway, target } = await startSshGateway(server, userDataPath, root, { createLspDiagnosticsService })
+  onTestFinished(() => gateway.stop())
+  gateway.setWorkspace(target)
+  const { problems, untilProblems, write, errorsIn, scan, query } = stepsOf(gateway, root)
+  await untilProblems(['中文.ts:1 TS2322']) // by the poll
+
+  await write(`${ODD_NAME}.js`, 'debugger')
+  expect(await errorsIn(`${ODD_NAME}.js`)).toEqual([`${ODD_NAME}.js no-debugger`, `${ODD_NAME}.js prettier/format`])
+  expect(existsSync(join(root, 'ran'))).toBe(false)
+  expect(await scan()).toMatchObject({
+    remote: true,
+    engine: 'tsc+eslint+prettier',
+    failures: [{ engine: 'ruff', exitCode: 127 }],
+  })
+  await write('中文.ts', RIGHT_TS)
+  expect(await errorsIn('中文.ts')).toEqual([])
+  expect(await problems()).toHaveLength(2)
+
+  const direct = () =>
+    gateway.invokeRpc('workspace.diagnostics', { files: ['a.py', 'a.txt'], useDiagnosticStore: false })
+  expect(await direct()).toMatchObject({
+    failures: [{ engine: 'ruff', exitCode: 127 }],
+    skipped: [{ reason: 'remote_unsupported_ext' }],
+  })
+  expect(await direct()).toMatchObject({ failures: [{ engine: 'ruff', blocked: true }] })
+  expect(await gateway.invokeRpc('workspace.diagnostics_store', {})).toMatchObject({
+    unchecked: [{ file: join(root, 'a.py') }],
+  })
+
+  expect(await query({ operation: 'goToDefinition', filePath: 'sum.ts', line: 2 })).toMatchObject({
+    degraded: true,
+    locations: [{ path: 'sum.ts', line: 1, character: 17 }],
+  })
+  expect(await query({ operation: 'documentSymbol', filePath: 'sum.ts' })).toMatchObject({
+    symbols: [{ name: 'total', kind: 'function' }],
+  })
+  expect(await query({ operation: 'hover', filePath: 'sum.ts' })).toMatchObject({ errorCode: 'LSP_UNAVAILABLE' })
+})
