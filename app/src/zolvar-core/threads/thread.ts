@@ -22,7 +22,11 @@ export function createThread<R extends Role>(role: R, { offers = {}, restMs = RE
 
   function start() {
     // What a library prints must not get among the lines to the host.
-    const worker = new Worker(new URL('./thread-main.ts', import.meta.url), { workerData: role, stdout: true })
+    const worker = new Worker(new URL('./thread-main.ts', import.meta.url), {
+      workerData: role,
+      stdout: true,
+      resourceLimits: { maxYoungGenerationSizeMb: 12 },
+    })
     worker.stdout.resume()
     const link = createLink<Record<string, (...args: unknown[]) => unknown>>(worker, () => offers)
     const lose = (cause: unknown) => {

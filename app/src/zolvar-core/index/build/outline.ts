@@ -9,6 +9,8 @@ const { Language, Parser, Query } = treeSitter
 
 /** Some texts send a parser's error recovery on a very long way. */
 const PARSE_LIMIT_MS = 10_000
+/** Only generated text nests deeper, and a query's work grows with the square of the depth. */
+const MAX_DEPTH = 400
 const NAME_MAX = 200
 const KINDS = new Set(
   'function method constructor class struct interface enum type namespace module constant variable macro scope'.split(
@@ -57,13 +59,15 @@ export async function loadGrammar(language: SourceLanguage) {
 export async function readOutline(text: string, language: SourceLanguage): Promise<Outline | null> {
   const { parser, query } = await grammars.getOrInsertComputed(language, loadGrammar)
   const deadline = performance.now() + PARSE_LIMIT_MS
-  const tree = parser.parse(text, null, { progressCallback: () => performance.now() > deadline })
+  const progressCallback = () => performance.now() > deadline
+  const tree = parser.parse(text, null, { progressCallback })
   if (!tree) {
     parser.reset() // or it would go on with this text
     return null
   }
   try {
-    return outlineOf(query.matches(tree.rootNode), text)
+    const matches = query.matches(tree.rootNode, { progressCallback, maxStartDepth: MAX_DEPTH })
+    return performance.now() > deadline ? null : outlineOf(matches, text)
   } finally {
     tree.delete()
   }

@@ -2,6 +2,7 @@
 import { join } from 'node:path'
 import type { CodeSymbol, SearchHit } from '../../../foundation/core-client/core-protocol.ts'
 import type { Database } from '../../store/database.ts'
+import { sliceText } from '../../store/terms.ts'
 import { readSourceText } from '../source-text.ts'
 import { createHitRefresher } from './fresh-hits.ts'
 import { symbolsNamed } from './symbols.ts'
@@ -9,6 +10,7 @@ import { nearestTexts, type StoredVectors } from './vector-search.ts'
 import { SELECT_SNIPPETS, type SnippetRow, searchWords } from './word-search.ts'
 
 const DEFINITION_LINES = 48
+const DEFINITION_CHARS = 4800
 const BY_VECTOR = 60
 /** Merging by rank: the larger, the less a first place counts against being on both lists. */
 const RANK_OFFSET = 20
@@ -81,5 +83,5 @@ function definitionHit(db: Database, root: string, { path, startLine, endLine: l
     .split(/\r?\n/, endLine)
     .slice(startLine - 1)
     .join('\n')
-  return [{ path, startLine, endLine, snippet, score: 1 }]
+  return [{ path, startLine, endLine, snippet: sliceText(snippet, 0, DEFINITION_CHARS), score: 1 }]
 }
