@@ -18,7 +18,9 @@ function viewportBounds() {
 }
 
 export function syncBrowserBounds() {
-  const isSeen = isPaneVisible('browser') && !document.querySelector(`${BLOCKING_OVERLAY_SELECTOR}:not([hidden])`)
+  const isSeen =
+    isPaneVisible('browser') &&
+    !document.querySelector(`${BLOCKING_OVERLAY_SELECTOR}:not([hidden], dialog:not([open]))`)
   const state = isSeen ? { open: true, bounds: viewportBounds() } : { open: false }
   const text = JSON.stringify(state)
   if (text === lastSent) return
@@ -36,14 +38,14 @@ export function clampBrowserPanelWidthToChatMin() {
     root.style.setProperty(PANEL_WIDTH, `${Math.floor(largest)}%`)
 }
 
-/** A dialog is shown by its `hidden` attribute, or is added to the body whole. The chat's output is not watched. */
+/** A dialog is shown by an attribute, or is added to the body whole. The chat's output is not watched. */
 function setupBlockingOverlayWatch() {
   const isOverlay = (node: Node) => node instanceof Element && node.matches(BLOCKING_OVERLAY_SELECTOR)
   function syncIfTouched(changes: MutationRecord[]) {
     const touched = changes.flatMap(({ target, addedNodes, removedNodes }) => [target, ...addedNodes, ...removedNodes])
     if (touched.some(isOverlay)) syncBrowserBounds()
   }
-  new MutationObserver(syncIfTouched).observe(document.body, { attributeFilter: ['hidden'], subtree: true })
+  new MutationObserver(syncIfTouched).observe(document.body, { attributeFilter: ['hidden', 'open'], subtree: true })
   new MutationObserver(syncIfTouched).observe(document.body, { childList: true })
 }
 
