@@ -1,7 +1,7 @@
 // The diagnostics of the call's workspace, the editor's documents, and the settings of both.
 import { resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { normalizeFilePathInput } from '../../foundation/workspace/host-local.ts'
+import { isLocalPathRef, normalizeFilePathInput, splitHostLocalRef } from '../../foundation/workspace/host-local.ts'
 import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
 import { getWorkspaceGitChangedAbsPaths } from '../../services/git/diff-context.ts'
 import type { SshExec } from '../../services/lsp/checkers/remote-checkers.ts'
@@ -66,6 +66,13 @@ export function createDiagnosticsHandlers(deps: RpcHandlerDeps) {
     return root && (isOnHost() ? root : assertAllowedPath(root, readRootsForCall()))
   }
 
+  /** A turn names its files as it wrote them, perhaps with the mark for this machine. */
+  function workspaceFilesOf(files: string[]) {
+    return isOnHost()
+      ? files.filter((file) => !isLocalPathRef(file))
+      : files.map((file) => splitHostLocalRef(file).path)
+  }
+
   function assertReadable(path: string) {
     assertNoCredentialFile(assertAllowedPath(path, readRootsForCall()), ctx.userDataPath)
   }
@@ -82,7 +89,8 @@ export function createDiagnosticsHandlers(deps: RpcHandlerDeps) {
       assertFsReadEnabled()
       const root = readableRootOf(params)
       if (!root) return { ...NO_WORKSPACE, items: [], skipped: [] }
-      const { files = [], useDiagnosticStore = true, includeGitDirty = true, maxFiles } = params
+      const files = workspaceFilesOf(params.files ?? [])
+      const { useDiagnosticStore = true, includeGitDirty = true, maxFiles } = params
       if (isOnHost()) {
         const reason = whyNoHostShell()
         if (reason)
@@ -93,12 +101,12 @@ export function createDiagnosticsHandlers(deps: RpcHandlerDeps) {
             items: [],
             skipped: files.map((file) => ({ file, reason })),
           }
-        const request = { ...params, root, sshExec }
+        const request = { ...params, files, root, sshExec }
         return useDiagnosticStore
           ? service.getAgentDiagnosticsContext(request)
           : service.diagnoseFilesRemote(request, sshExec)
       }
-      const request = { ...params, root, assertReadable }
+      const request = { ...params, files, root, assertReadable }
       if (!useDiagnosticStore) return service.diagnoseFiles(request)
       const gitDirtyFiles = includeGitDirty ? await getWorkspaceGitChangedAbsPaths(root, { maxFiles }) : []
       return service.getAgentDiagnosticsContext({ ...request, gitDirtyFiles })

@@ -1,7 +1,7 @@
 // Navigation in the call's workspace. On an SSH host the daemon's language servers are asked; without them the structure
 // index or a text search answers, and says so.
 import { dirname } from 'node:path'
-import { trimmed } from '../../foundation/base/unknown-value.ts'
+import { messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { normalizeFilePathInput } from '../../foundation/workspace/host-local.ts'
 import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
 import type { GrepOptions } from '../../services/files/search.ts'
@@ -27,6 +27,8 @@ import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 import { assertNoCredentialFile } from '../sandbox/credential-files.ts'
 
 const REMOTE_LSP_TIMEOUT_MS = 60_000
+const INDEX_TIMEOUT_MS = 30_000
+const INDEX_SYMBOLS = 30
 const DEFINITION_LINES = 200
 
 const DEFINITION_OPERATIONS = ['goToDefinition', 'typeDefinition', 'goToImplementation']
@@ -84,6 +86,25 @@ export function createLspQueryHandlers(deps: RpcHandlerDeps) {
     return isMissing || !answer.errorCode || answer.errorCode === 'LSP_UNAVAILABLE' ? null : answer
   }
 
+  async function searchIndex(query: string): Promise<LspQueryAnswer> {
+    if (!query) return lspFailure('LSP_MISSING_QUERY', 'workspaceSymbol 需要 query（符号名）')
+    try {
+      const context = deps.resolveCodebaseContext()
+      const { results } = await deps.invokeIndexCore(
+        context,
+        'graph.symbol_search',
+        { query, limit: INDEX_SYMBOLS },
+        INDEX_TIMEOUT_MS,
+      )
+      const symbols = results.map(({ name, kind, path, startLine, endLine }) =>
+        topSymbol({ name, kind, path, line: startLine, endLine }),
+      )
+      return { ok: true, kind: 'symbols', symbols, servers: ['graph(remote)'], query, degraded: true }
+    } catch (error) {
+      return lspFailure('LSP_UNAVAILABLE', `远程结构索引不可用：${messageOf(error)}`)
+    }
+  }
+
   async function grep(options: GrepOptions) {
     const result = await deps.grepViaRemoteExec(cwdForCall(), options)
     return result?.ok ? result.matches : []
@@ -128,8 +149,8 @@ export function createLspQueryHandlers(deps: RpcHandlerDeps) {
   }
 
   async function answerWithoutServer(params: LspQueryParams): Promise<LspQueryAnswer | null> {
-    const { operation, filePath } = params
-    if (operation === 'workspaceSymbol') return null
+    const { operation, filePath, query = '' } = params
+    if (operation === 'workspaceSymbol') return searchIndex(query)
     if (operation === 'documentSymbol') return filePath ? grepSymbols(filePath) : null
     return operation === 'hover' ? null : grepLocations(params)
   }

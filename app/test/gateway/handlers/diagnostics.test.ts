@@ -225,4 +225,7 @@ testSsh('on an SSH host the checkers of the project run, and navigation falls ba
     symbols: [{ name: 'total', kind: 'function' }],
   })
   expect(await query({ operation: 'hover', filePath: 'sum.ts' })).toMatchObject({ errorCode: 'LSP_UNAVAILABLE' })
+  expect(await query({ operation: 'workspaceSymbol', query: 'total' })).toMatchObject({
+    error: expect.stringContaining('远程结构索引不可用：'),
+  })
 })

@@ -105,7 +105,10 @@ async function readView(path: string): Promise<ProblemsView & { isChanging?: boo
     const isShown = ({ file }: { file: string }) => monacoPathKey(file) === monacoPathKey(path)
     const rows = answer.problems.filter(isShown)
     const { isChecking, refusal } = syncNoteOf(path)
-    const failure = refusal ?? answer.unchecked.find(isShown)?.error
+    // On a host only the scan has looked at a file that nobody changed.
+    const { remote, error, failures } = projectScan.lastResult ?? {}
+    const scanFailure = remote ? (error ?? failures?.[0]?.error) : undefined
+    const failure = refusal ?? answer.unchecked.find(isShown)?.error ?? scanFailure
     return {
       meta: [...formatScanMeta(projectScan, rows), artifactTabName(path)].filter(Boolean).join(' · '),
       rows,
