@@ -50,6 +50,7 @@ export function bootWorkspaceRemoteRuntime(
     onTargetClose(endpointKey) {
       terminalPool.killForRemoteEndpoint(endpointKey)
       invalidateRemoteAgentsForEndpoint(endpointKey)
+      gateway.broadcastEvent('ssh.connection_changed')
       sshReconnect.scheduleSshAutoReconnect('connection_closed')
     },
   })

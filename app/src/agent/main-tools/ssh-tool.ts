@@ -1,12 +1,12 @@
 // The `ssh` tool: what the window's connection panel does, for the model. No password or key ever passes through it.
+
 import { codeOf, messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import type { HostKeyQuestion, SshActions } from '../../gateway/ssh/ssh-actions.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
+import type { ToolCallContext } from '../tool-calls/tool-call.ts'
 import type { MainToolHandlers, ToolServices } from './registry.ts'
 
-const WHERE_TOOLS_ACT = 'fs_* 与 host_exec 现在作用在这台服务器上（要操作本机文件/命令用 local: 前缀或 local=true）'
-
-type Action = (ssh: SshActions, args: ToolArgs, sessionId?: string) => object | Promise<object>
+type Action = (ssh: SshActions, args: ToolArgs, ctx: ToolCallContext) => object | Promise<object>
 
 const ACTIONS = new Map<string, Action>([
   ['list', (ssh) => ssh.listTargets()],
@@ -23,13 +23,13 @@ const refusal = (errorCode: string, error: string) => ({ ok: false, error, error
 
 export function createSshToolHandlers({ sshActions }: ToolServices): MainToolHandlers {
   return {
-    async ssh(args, { sessionId }) {
+    async ssh(args, ctx) {
       if (!sshActions) return refusal('SSH_UNAVAILABLE', 'SSH 不可用（未装配）')
       const action = trimmed(args.action) || 'status'
       const run = ACTIONS.get(action)
       if (!run) return refusal('INVALID_ARG', `ssh 的 action 不支持「${action}」`)
       try {
-        return { ok: true, action, ...(await run(sshActions, args, sessionId)) }
+        return { ok: true, action, ...(await run(sshActions, args, ctx)) }
       } catch (error) {
         return { action, ...refusal(codeOf(error) || 'SSH_FAILED', messageOf(error) || 'SSH 操作失败') }
       }
@@ -42,14 +42,23 @@ async function browse(ssh: SshActions, args: ToolArgs) {
   return { path, listing: await ssh.browse(path) }
 }
 
-async function useWorkspace(ssh: SshActions, args: ToolArgs, sessionId?: string) {
+async function useWorkspace(ssh: SshActions, args: ToolArgs, ctx: ToolCallContext) {
   const remotePath = trimmed(args.remotePath)
   if (!remotePath) return refusal('MISSING_ARG', 'use_workspace 需要 remotePath')
-  const workspace = await ssh.useWorkspaceInSession(remotePath, sessionId)
-  return { workspace, note: `工作空间已切到远端：${WHERE_TOOLS_ACT}` }
+  return switchWorkspace(ssh, remotePath, ctx, '工作空间已切到远端')
 }
 
-async function connect(ssh: SshActions, args: ToolArgs, sessionId?: string) {
+/** A turn that began in a workspace stays there: the model must not take its commands for commands on the new host. */
+async function switchWorkspace(ssh: SshActions, remotePath: string, ctx: ToolCallContext, done: string) {
+  const workspace = await ssh.useWorkspaceInSession(remotePath, ctx.sessionId)
+  const staysIn = ctx.workspacePath !== workspace.workspacePath && ctx.workspacePath
+  const where = staysIn
+    ? `从用户的下一条消息起生效。本轮的 fs_* 与 host_exec 仍作用在原工作空间（${staysIn}），要在新目录干活请先结束本轮。`
+    : 'fs_* 与 host_exec 现在作用在这台服务器上（要操作本机文件/命令用 local: 前缀或 local=true）'
+  return { workspace, note: `${done}：${where}` }
+}
+
+async function connect(ssh: SshActions, args: ToolArgs, ctx: ToolCallContext) {
   const [profile, host] = [trimmed(args.profile), trimmed(args.host)]
   const answer = await ssh.connect({
     host: profile || host,
@@ -67,8 +76,7 @@ async function connect(ssh: SshActions, args: ToolArgs, sessionId?: string) {
   const connected = { connected: true, resolved: answer.resolved, credentialsWarning: answer.credentialsWarning }
   const remotePath = trimmed(args.remotePath)
   if (!remotePath) return { ...connected, note: '已连上。要把工作空间切过去就再调 action=use_workspace + remotePath。' }
-  const workspace = await ssh.useWorkspaceInSession(remotePath, sessionId)
-  return { ...connected, workspace, note: `已连上并切到远端工作空间：${WHERE_TOOLS_ACT}` }
+  return { ...connected, ...(await switchWorkspace(ssh, remotePath, ctx, '已连上并切到远端工作空间')) }
 }
 
 /** Of a failure the model sees only the error and the suggested fix, so those carry the fingerprint and the next step. */

@@ -53,12 +53,23 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
   async function withSessionWorktree(sessionId: string, target: SshTarget): Promise<SshTarget> {
     const ssh = sshPool.getConnectedManager(target)
     if (!ssh) return target
-    return ensureSessionWorktree({ gateway, ssh, sessionId, target, log, listLeasedSessionIds: getLeasedSessionIds })
+    const own = await ensureSessionWorktree({
+      gateway,
+      ssh,
+      sessionId,
+      target,
+      log,
+      listLeasedSessionIds: getLeasedSessionIds,
+    })
+    if (own.remotePath !== target.remotePath) gateway.broadcastEvent('session.workspace_changed', { sessionId })
+    return own
   }
 
   /** False when the user has to connect by hand. */
   async function connect(target: SshTarget): Promise<boolean> {
-    return (await tryAutoReconnectSsh(target, deps)).ok
+    const result = await tryAutoReconnectSsh(target, deps)
+    if (result.ok && result.reconnected) gateway.broadcastEvent('ssh.connection_changed')
+    return result.ok
   }
 
   async function acquire(hold: Hold) {

@@ -77,6 +77,7 @@ export function createSshActions(deps: SshActionsDeps) {
     }
     const { host, hostname, port, username, authType, jumps, config, warnings } = payload
     chosen = { target: { kind: 'ssh', host, port, username, remotePath: '/' }, shownKey: shownKey() }
+    gateway.broadcastEvent('ssh.connection_changed')
     const viaJump = jumps.map((hop) => hop.hostname)
     return {
       ...session,
@@ -115,6 +116,7 @@ export function createSshActions(deps: SshActionsDeps) {
     }
     await forwards.removeAll()
     await pool.disconnectEndpoint(target, { force: true })
+    gateway.broadcastEvent('ssh.connection_changed')
     return { ok: true as const, forced: force === true }
   }
 

@@ -14,6 +14,7 @@ import {
 import { renderAssistantBubbleContent } from '../trace/bubble-content.ts'
 import { collapseChatThinkingTraces, resetThinkingUiState } from '../trace/thinking-area.ts'
 import { finishAgentPrepPhase } from '../turn/prepare/checklist.ts'
+import { releaseSessionRemoteLease } from '../turn/remote-lease.ts'
 import { appendBubble } from './bubbles/bubbles.ts'
 import { checkpointRestoreOptsForLastTurn } from './bubbles/turn-facts.ts'
 import { showOpenClarifyCards } from './cards/clarify-card.ts'
@@ -176,6 +177,7 @@ export function finishSessionActiveRun(sessionId: string, runId?: string | null)
   const live = sessionActiveRuns.get(sessionId)
   if (live?.runId && live.runId !== runId) return
   sessionActiveRuns.delete(sessionId)
+  releaseSessionRemoteLease(sessionId)
   resetActiveRunContextUiState(sessionId)
   settleArtifactsAfterRun(sessionId)
   noteComposerSessionRunEnd(sessionId) // the composer stops only the clock of the session in view

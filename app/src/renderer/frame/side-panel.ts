@@ -42,6 +42,8 @@ let selectedTab: SidePanelTab = DEFAULT_TAB
 let open = false
 let maximized = false
 let closeTimer = 0
+/** A session's tab is restored before its workspace is known, and with that whether it has this one. */
+let isSshTabPending = false
 
 const panel = () => $('artifacts-panel')
 const splitter = () => $('artifacts-pane-resizer')
@@ -62,7 +64,9 @@ function paneFor(tab: string) {
 
 /** A tab that no pane has selects the default one. */
 export function setSidePanelTab(tab: string) {
-  const selected = paneFor(tab)
+  const isWithheld = tab === 'ssh' && !!railButtonOf('ssh').hidden
+  isSshTabPending ||= isWithheld
+  const selected = paneFor(isWithheld ? DEFAULT_TAB : tab)
   selectedTab = selected.tab
   writeStored('sidePanelTab', selectedTab)
   for (const element of panel().querySelectorAll<HTMLElement>('[data-side-pane]'))
@@ -73,6 +77,17 @@ export function setSidePanelTab(tab: string) {
     if (pane === selected) pane.onShown?.()
     else pane.onHidden?.()
   }
+}
+
+export function consumePendingSshTabRequest() {
+  const wasPending = isSshTabPending
+  isSshTabPending = false
+  return wasPending
+}
+
+/** Showing the open pane again draws it anew. */
+export function redrawOpenPane() {
+  if (open) setSidePanelTab(selectedTab)
 }
 
 function showPanel(shown: boolean) {

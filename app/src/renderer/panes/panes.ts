@@ -11,6 +11,7 @@ import { contextRingHtml } from './context/context-ring.ts'
 import { initFilesPane, onFilesPaneShown } from './files/files-pane.ts'
 import { initIndexPanel, onIndexPanelHidden, onIndexPanelShown } from './index/index-pane.ts'
 import { initScmPane, renderScmPane } from './scm/scm-pane.ts'
+import { initSshPane, onSshPaneShown } from './ssh/ssh-pane.ts'
 import { initTerminalPane } from './terminal/terminal-pane.ts'
 import { onTerminalPaneShown } from './terminal/terminal-sessions.ts'
 
@@ -30,6 +31,7 @@ export const PANES: Pane[] = [
     init: initTerminalPane,
     onShown: onTerminalPaneShown,
   },
+  { tab: 'ssh', label: 'ssh_title', icon: () => icon('server'), init: initSshPane, onShown: onSshPaneShown },
   {
     tab: 'browser',
     label: 'browser_title',

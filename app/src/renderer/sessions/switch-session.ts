@@ -6,7 +6,7 @@ import { cleanupStaleSessionRun, reconcileSessionLiveRunUi } from '../chat/live-
 import { renderChatFromMessagesYielding } from '../chat/render-chat.ts'
 import { captureSessionScrollPosition, clearSessionScrollPosition } from '../chat/scroll/saved-positions.ts'
 import { onComposerSessionActivated } from '../composer/init-composer.ts'
-import { getSidePanelTab, isPaneVisible, setSidePanelTab } from '../frame/side-panel.ts'
+import { redrawOpenPane } from '../frame/side-panel.ts'
 import { showPendingPlanReview } from '../panes/changes/plan/review-actions.ts'
 import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
@@ -138,7 +138,7 @@ async function showSession(sessionId: string, switchGen: number, progress: (pct:
   // Until the workspace is bound a send would use that of the session before.
   await binding
   if (!loaded || !isActiveSessionSwitch(switchGen)) return false
-  settleSessionSidePanelAfterSwitch()
+  redrawOpenPane() // it was shown before the session changed
   void showPendingPlanReview(sessionId)
   focusChatInput()
   return true
@@ -187,9 +187,4 @@ export function rememberSessionWindowOnLeave(sessionId: string) {
   if (messages.length <= CHAT_INITIAL_LOAD_LIMIT) return updateSessionMessageCache(sessionId, messages)
   invalidateSessionMessageCache(sessionId)
   clearSessionScrollPosition(sessionId)
-}
-
-/** The open pane was shown before the session changed; showing it again draws it for the new one. */
-function settleSessionSidePanelAfterSwitch() {
-  if (isPaneVisible(getSidePanelTab())) setSidePanelTab(getSidePanelTab())
 }

@@ -11,11 +11,13 @@ import { currentSessionId, isSessionSending, sessionActiveRuns } from '../sessio
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
 import { loadChatFromGateway } from '../sessions/load-session.ts'
 import { isSessionCacheDiverged } from '../sessions/message-cache.ts'
+import { waitForAgentAbortable } from './abort.ts'
 import { completeAgentRunAfterSuccess } from './completion.ts'
 import { emitAgentRunEvent } from './emit-run-event.ts'
 import { pauseAgentForNetworkDisconnect, pauseAgentForToolLimit } from './pauses.ts'
 import type { PreparedTurn } from './prepare/prepare-turn.ts'
 import { prepareTurn } from './prepare/prepare-turn.ts'
+import { takeSessionRemoteLease } from './remote-lease.ts'
 import type { RunOptions } from './segment.ts'
 import { runAgentCompletion } from './segment.ts'
 import { sendMessage } from './send-message.ts'
@@ -73,6 +75,7 @@ export async function runPausedTurn({ turn, fc, partialResult, workspacePath }: 
   if (!turn.placeholder.isConnected) attachLiveRunBubble(turn.runSessionId, { force: true })
   turn.placeholder = live.placeholderEl ?? turn.placeholder
   emitAgentRunEvent(turn.runSessionId, 'trace', { runId: turn.agentRunId, trace, streamContent: content })
+  await waitForAgentAbortable(takeSessionRemoteLease(turn.runSessionId, workspacePath), signal).catch(() => {}) // the segment ends a stopped turn
   await runSegmentToItsEnd(turn, fc, { signal, continueFrom: partialResult })
 }
 

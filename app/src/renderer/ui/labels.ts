@@ -17,6 +17,7 @@ import { FILES_LABELS } from '../panes/files/labels.ts'
 import { PROBLEMS_LABELS } from '../panes/files/problems/labels.ts'
 import { INDEX_LABELS } from '../panes/index/labels.ts'
 import { SCM_LABELS } from '../panes/scm/labels.ts'
+import { SSH_PANE_LABELS } from '../panes/ssh/labels.ts'
 import { TERMINAL_LABELS } from '../panes/terminal/labels.ts'
 import { SESSIONS_LABELS } from '../sessions/labels.ts'
 import { SETTINGS_LABELS } from '../settings/labels.ts'
@@ -28,6 +29,7 @@ import { WORKTREES_LABELS } from '../settings/worktrees/labels.ts'
 import { TRACE_LABELS } from '../trace/labels.ts'
 import { TURN_LABELS } from '../turn/labels.ts'
 import { WORKSPACE_LABELS } from '../workspace/labels.ts'
+import { SSH_DIALOG_LABELS } from '../workspace/ssh/labels.ts'
 import type { Labels } from './i18n.ts'
 
 const COMMON_LABELS = {
@@ -58,6 +60,8 @@ export const I18N_MESSAGES = {
   ...COMPOSER_LABELS,
   ...MODELS_LABELS,
   ...WORKSPACE_LABELS,
+  ...SSH_DIALOG_LABELS,
+  ...SSH_PANE_LABELS,
   ...FILES_LABELS,
   ...PRODUCTS_LABELS,
   ...INDEX_LABELS,

@@ -6,6 +6,7 @@ export const WORKSPACE_LABELS = {
   workspace_choose: ['选择工作空间', 'Choose a workspace'],
   workspace_default: ['默认', 'Default'],
   workspace_local: ['本地', 'Local folder'],
+  workspace_remote: ['远程', 'SSH host'],
 
   workspace_no_switch: ['无法切换工作空间', 'Cannot switch the workspace'],
   workspace_no_switch_body: [

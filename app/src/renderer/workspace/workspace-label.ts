@@ -3,8 +3,10 @@
 import type { WorkspaceView } from '../../gateway/local-gateway.ts'
 import { emitPageEvent } from '../core/page-events.ts'
 import { touchAgentsMdForWorkspace } from '../knowledge/map-upkeep.ts'
+import { updateSshPanelVisibility } from '../panes/ssh/ssh-pane.ts'
 import { currentSessionId } from '../sessions/chat-state.ts'
 import { activeViewSessionWorkspacePath, rememberActiveViewSessionWorkspace } from '../sessions/session-workspace.ts'
+import { invalidateRemoteCoreReadyCache } from '../turn/prepare/remote-core-wait.ts'
 import { $ } from '../ui/dom.ts'
 import { html, setHtml } from '../ui/markup.ts'
 
@@ -31,5 +33,7 @@ export function updateWorkspaceLabel(view: LabelledWorkspace | null, sessionId =
   label.classList.toggle('is-ssh', isSsh)
   label.classList.toggle('is-disconnected', isSsh && !view?.sshConnected)
   if (view?.workspacePath && (!isSsh || view.sshConnected)) void touchAgentsMdForWorkspace(view.workspacePath)
+  updateSshPanelVisibility(isSsh)
+  if (!view?.workspacePath) invalidateRemoteCoreReadyCache()
   if (activeViewSessionWorkspacePath !== previousPath) emitPageEvent('zolvar:workspace-change', null)
 }

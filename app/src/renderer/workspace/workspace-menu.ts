@@ -6,17 +6,31 @@ import { t } from '../ui/i18n.ts'
 import { bindPickerMenu } from '../ui/picker-menu.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import { applyLocalWorkspacePath } from './local-switch.ts'
+import { tryStartRemoteGateway } from './ssh/bind-remote.ts'
+import { initSshConnectDialog, openSshConnectModal } from './ssh/connect-dialog.ts'
+import { initSshDeployProgress } from './ssh/deploy-progress.ts'
+import { initRemoteDirPicker } from './ssh/dir-picker.ts'
+import { initRemoteFollowing } from './ssh/follow-remote.ts'
 import { updateWorkspaceLabel } from './workspace-label.ts'
 
 const WORKSPACE_ACTIONS: Partial<Record<string, () => Promise<void>>> = {
   clear: () => switchWorkspace(null),
   local: pickLocalWorkspace,
+  ssh: () => openSshConnectModal(),
+  'remote-gateway-retry': () => tryStartRemoteGateway(),
 }
+
+/** Of the menu, and of the buttons in the SSH pane. */
+export const runWorkspaceAction = (action = '') => void WORKSPACE_ACTIONS[action]?.().catch(console.error)
 
 export function initWorkspacePicker() {
   bindPickerMenu($('composer-workspace-trigger'), $('composer-workspace-menu'), ({ dataset }) =>
-    WORKSPACE_ACTIONS[dataset.workspaceAction ?? '']?.().catch(console.error),
+    runWorkspaceAction(dataset.workspaceAction),
   )
+  initSshConnectDialog()
+  initRemoteDirPicker()
+  initSshDeployProgress()
+  initRemoteFollowing()
   updateWorkspaceLabel(null)
 }
 

@@ -21,9 +21,9 @@ const AGENT_PREP_STEP_DEFS = [
 
 export type AgentPrepStepId = (typeof AGENT_PREP_STEP_DEFS)[number]['id']
 
-export function initAgentPrepSteps(sessionId: string, requestId: string): void {
+export function initAgentPrepSteps(sessionId: string, requestId: string, isRemote: boolean): void {
   const steps = AGENT_PREP_STEP_DEFS.map(
-    (step): AgentPrepStep => ({ ...step, status: step.id === 'remote_core' ? 'skipped' : 'pending' }),
+    (step): AgentPrepStep => ({ ...step, status: step.id === 'remote_core' && !isRemote ? 'skipped' : 'pending' }),
   )
   emitAgentPrepUpdate(sessionId, steps, { requestId: requestId || null, meta: { prepSteps: steps, prepInit: true } })
 }

@@ -24,6 +24,7 @@ import {
 import { waitForAgentAbortable } from '../abort.ts'
 import { emitAgentRunEvent } from '../emit-run-event.ts'
 import { beginTurnUndo } from '../records/turn-undo.ts'
+import { takeSessionRemoteLease } from '../remote-lease.ts'
 import type { AgentRunFrame, SendTurnState } from '../turn-state.ts'
 import type { SentUserTurn } from '../user-turn.ts'
 import { modelMeta, updateTurnMeta } from '../user-turn.ts'
@@ -50,7 +51,7 @@ export async function prepareTurn(
   const workspacePath = await waitForAgentAbortable(resolveSendWorkspace(sessionId), signal)
   live.workspacePath = workspacePath
 
-  initAgentPrepSteps(sessionId, turn.agentServiceRequestId)
+  initAgentPrepSteps(sessionId, turn.agentServiceRequestId, isRemoteWorkspacePath(workspacePath))
   agentPrepStepStart(sessionId, 'undo')
   const undoTurnId = await waitForAgentAbortable(beginTurnUndo({ sessionId, workspacePath }), signal)
   live.undoTurnId = undoTurnId
@@ -92,7 +93,7 @@ async function resolveSendWorkspace(sessionId: string): Promise<string | null> {
   const path = resolveSessionWorkspacePathSync(sessionId) ?? (await resolveSessionWorkspacePath(sessionId))
   // The binding of a remote workspace is the main process's to write.
   if (path && !isRemoteWorkspacePath(path)) await bindCurrentSessionWorkspace(sessionId, path, { bindOnly: true })
-  return path
+  return takeSessionRemoteLease(sessionId, path)
 }
 
 function inferTaskTier(query: string, focus: EditorFocus): AgentTaskTierResult | null {

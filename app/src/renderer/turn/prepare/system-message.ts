@@ -20,6 +20,7 @@ import { fetchWorkspaceDiagnosticsContext } from './diagnostics-context.ts'
 import type { EditorFocus } from './editor-context.ts'
 import { buildEditorContextBlock, editorSignalsOf, getMergedContextFilePaths } from './editor-context.ts'
 import { ensurePrepIndexReady } from './index-gate.ts'
+import { waitRemoteCoreForPrep } from './remote-core-wait.ts'
 import { buildZolvarMdSystemBlock } from './user-rules.ts'
 
 export interface SystemMessageOptions {
@@ -46,6 +47,15 @@ export async function buildSystemMessage(
   const wantsDiagnostics = injectCode || editor.hasActiveFile || workspaceInfo?.kind === 'ssh'
   const skipFastIndex = skipAutoCodebaseForTaskTier(taskTier)
 
+  if (workspaceInfo?.kind === 'ssh') {
+    await waitRemoteCoreForPrep({
+      sessionId,
+      workspacePath: workspaceInfo.workspacePath,
+      signal,
+      skipWait: skipFastIndex,
+    })
+    throwIfAgentAborted(signal)
+  }
   const [indexOk, graphIndexOk, tools, userRules, diagnostics] = await Promise.all([
     gateCodeIndex(options, allowCodebase && !skipFastIndex),
     gateStructureIndex(options, skipFastIndex),

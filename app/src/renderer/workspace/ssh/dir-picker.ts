@@ -1,0 +1,104 @@
+// The list in which the user walks to the folder on the SSH host that becomes the session's workspace.
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import type { DirEntry } from '../../../foundation/core-client/core-protocol.ts'
+import { normalizeRemotePath } from '../../../foundation/workspace/target.ts'
+import { bridge } from '../../core/bridge.ts'
+import { bindArrowKeys } from '../../ui/arrow-keys.ts'
+import { $ } from '../../ui/dom.ts'
+import { parentRemotePath } from '../../ui/format.ts'
+import { type LabelKey, t } from '../../ui/i18n.ts'
+import { type IconName, icon } from '../../ui/icons.ts'
+import { type HtmlValue, html, setHtml } from '../../ui/markup.ts'
+import { bindSshRemotePath } from './bind-remote.ts'
+import { bindSshCard, setSshError } from './ssh-card.ts'
+
+const card = () => $<HTMLDialogElement>('remote-dir-overlay')
+const list = () => $('remote-dir-list')
+const pathField = () => $<HTMLInputElement>('remote-dir-path')
+const showError = (message = '') => setSshError($('remote-dir-error'), message)
+
+/** The folder that was listed last, also when that has failed. */
+let remoteDirPath = '/'
+let lastListing = 0
+
+export async function resolveSshPickerStartPath(preferred: string): Promise<string> {
+  if (preferred !== '/') return preferred
+  return (await bridge.sshHome?.().catch(() => null))?.home || '/'
+}
+
+export function openRemoteDirPicker(startPath: string) {
+  card().showModal()
+  void renderRemoteDirList(startPath)
+}
+
+const note = (label: LabelKey) => html`<p class="remote-dir-row">${t(label)}</p>`
+
+const folderRow = (path: string, name: string, sign: IconName) =>
+  html`<button type="button" class="remote-dir-row" data-path="${path}">${icon(sign)}${name}</button>`
+
+function entryRow({ name, isDirectory }: DirEntry) {
+  if (isDirectory) return folderRow(normalizeRemotePath(`${remoteDirPath}/${name}`), name, 'folder')
+  return html`<button type="button" class="remote-dir-row is-file">${icon('file')}${name}</button>`
+}
+
+/** The rows are one stop for the Tab key, and whoever walks by keyboard stays among them. */
+function showRows(rows: HtmlValue, takeFocus: boolean) {
+  setHtml(list(), rows)
+  for (const [at, row] of list().querySelectorAll('button').entries()) row.tabIndex = at ? -1 : 0
+  if (takeFocus) list().querySelector('button')?.focus()
+}
+
+async function renderRemoteDirList(path: string, { skipHomeFallback = false } = {}) {
+  const listing = ++lastListing
+  const hadFocus = list().contains(document.activeElement)
+  remoteDirPath = pathField().value = path
+  setHtml(list(), note('ssh_dir_loading'))
+  showError()
+  try {
+    const entries = (await bridge.sshBrowse?.(path))?.entries ?? []
+    if (listing !== lastListing) return
+    const up = path !== '/' && folderRow(parentRemotePath(path), '..', 'up')
+    showRows([up, entries.length ? entries.map(entryRow) : note('ssh_dir_empty')], hadFocus)
+  } catch (error) {
+    const instead = skipHomeFallback ? path : await resolveSshPickerStartPath(path)
+    if (listing !== lastListing) return
+    if (instead !== path) return renderRemoteDirList(instead, { skipHomeFallback: true })
+    const retry = html`<button type="button" class="remote-dir-row" data-retry>${t('ssh_dir_retry')}</button>`
+    showRows([note('ssh_dir_failed'), retry], hadFocus)
+    showError(messageOf(error))
+  }
+}
+
+function onRowClick({ target, detail }: MouseEvent) {
+  const row = target instanceof Element ? target.closest('button') : null
+  if (!row || detail > 1) return // the second click of a double click would hit a row of the next folder
+  const { path, retry } = row.dataset
+  if (path) void renderRemoteDirList(path)
+  else if (retry !== undefined) void renderRemoteDirList(remoteDirPath, { skipHomeFallback: true })
+  else for (const other of list().children) other.classList.toggle('selected', other === row)
+}
+
+async function confirmRemoteDir() {
+  const button = $<HTMLButtonElement>('remote-dir-confirm')
+  const listing = lastListing
+  showError()
+  button.disabled = true
+  try {
+    await bindSshRemotePath(remoteDirPath)
+    if (listing === lastListing) card().close() // else the user has gone on to pick another folder
+  } catch (error) {
+    showError(messageOf(error))
+  } finally {
+    button.disabled = false
+  }
+}
+
+export function initRemoteDirPicker() {
+  bindSshCard(card(), () => card().close())
+  bindArrowKeys(list())
+  list().addEventListener('click', onRowClick)
+  $('remote-dir-confirm').addEventListener('click', () => void confirmRemoteDir())
+  pathField().addEventListener('keydown', ({ key, isComposing }) => {
+    if (key === 'Enter' && !isComposing) void renderRemoteDirList(normalizeRemotePath(pathField().value))
+  })
+}

@@ -1,0 +1,38 @@
+// Keeps the view in step with what the main process does by itself on SSH hosts: a connection drops or comes back, a
+// session moves into its worktree, the agent moves one to another host.
+import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
+import { retryPendingChatImageReads } from '../../chat/image-reads.ts'
+import { bridge } from '../../core/bridge.ts'
+import { redrawOpenPane } from '../../frame/side-panel.ts'
+import { refreshWorkspaceMenuItems } from '../../panes/ssh/ssh-pane.ts'
+import { currentSessionId } from '../../sessions/chat-state.ts'
+import { refreshHistoryList } from '../../sessions/list/session-list.ts'
+import { resolveSessionWorkspacePath } from '../../sessions/session-workspace.ts'
+import { updateWorkspaceLabel } from '../workspace-label.ts'
+
+export async function followRemoteWorkspace() {
+  const view = await bridge.getWorkspace().catch(() => null)
+  if (view?.kind !== 'ssh' || view.activeSessionId !== currentSessionId) return
+  updateWorkspaceLabel(view)
+  void refreshWorkspaceMenuItems()
+}
+
+async function followMovedSession(sessionId: string) {
+  await resolveSessionWorkspacePath(sessionId)
+  void refreshHistoryList()
+  await followRemoteWorkspace()
+}
+
+async function followReconnect() {
+  retryPendingChatImageReads()
+  await followRemoteWorkspace()
+  redrawOpenPane()
+}
+
+export function initRemoteFollowing() {
+  bridge.onGatewaySshReconnected?.(() => void followReconnect())
+  bridge.onGatewayEvent(({ event, data }) => {
+    if (event === 'ssh.connection_changed') void followRemoteWorkspace()
+    if (event === 'session.workspace_changed') void followMovedSession(textOf(fieldsOf(data).sessionId))
+  })
+}

@@ -1,0 +1,156 @@
+// Leases, the reconnect and the `ssh` tool, assembled as the desktop does it.
+import { mkdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, vi } from 'vitest'
+import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.ts'
+import { buildSshUri } from '../../../src/foundation/workspace/target.ts'
+import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { bootWorkspaceRemoteRuntime } from '../../../src/main/workspace-remote-runtime.ts'
+import { startRealCore } from '../../fixtures/real-core.ts'
+import { makeLightPack, type RemoteHost, startRemoteHost } from '../../fixtures/remote-host.ts'
+import { testSsh } from '../../fixtures/ssh-server.ts'
+import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+
+const until = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 })
+
+async function bootDesktop(host: RemoteHost) {
+  host.writeSshConfig(tempHome())
+  vi.stubEnv('SSH_AUTH_SOCK', '')
+  const resourcesPath = tempDir()
+  makeLightPack(resourcesPath)
+  Object.assign(process, { resourcesPath })
+  const core = await startRealCore()
+  const userData = core.dataDir
+  const gateway = new LocalGateway({
+    userDataPath: userData,
+    readableDir: join(userData, 'readable'),
+    rustCore: core.bridge,
+  })
+  const lines: string[] = []
+  const note = (line: string) => void lines.push(line)
+  const log = { debug: note, info: note, warn: note, error: note }
+  const pushed: string[] = []
+  const secretStorage = { isEncryptionAvailable: () => false, encryptString: vi.fn(), decryptString: vi.fn() }
+  const remote = bootWorkspaceRemoteRuntime(
+    { userData, secretStorage, gateway, log },
+    { killForRemoteEndpoint: vi.fn() },
+    (channel) => pushed.push(channel) > 0,
+  )
+  onTestFinished(async () => {
+    Reflect.deleteProperty(process, 'resourcesPath')
+    await gateway.stop()
+    await remote.stopRemoteRuntime()
+    await core[Symbol.asyncDispose]()
+  })
+  const tools = createMainToolHandlers({ gateway, userDataPath: userData, sshActions: remote.sshActions })
+  const ssh = async (args: Record<string, unknown>, ctx = {}) => Object(await tools.ssh?.(args, ctx))
+  async function trust(args: Record<string, unknown> = { profile: 'box' }) {
+    await ssh({ action: 'connect', ...args })
+    return ssh({ action: 'connect', ...args, acceptNewHostKey: true })
+  }
+  return { ...remote, gateway, lines, pushed, ssh, trust }
+}
+
+testSsh('the tool connects, looks around and moves its own session, and never accepts a changed key', async () => {
+  await using host = await startRemoteHost()
+  const { gateway, ssh, trust } = await bootDesktop(host)
+  const connect = { action: 'connect', profile: 'box' }
+  const { home, port, username } = host
+  for (const [args, answer] of [
+    [{}, { ok: true, action: 'status', status: { connected: false } }],
+    [{ action: 'fly' }, { ok: false, errorCode: 'INVALID_ARG' }],
+    [{ action: 'home' }, { ok: false, errorCode: 'SSH_NOT_CONNECTED', retryable: false }],
+    [{ action: 'list' }, { configAliases: [{ alias: 'box', hostName: '127.0.0.1', user: username, port }] }],
+    // A key that nobody has been shown can't be accepted.
+    [
+      { ...connect, acceptNewHostKey: true },
+      { ok: false, errorCode: 'SSH_HOST_KEY_UNTRUSTED', retryable: false },
+    ],
+    [
+      { ...connect, acceptNewHostKey: true },
+      { ok: true, resolved: { fromSshConfig: true } },
+    ],
+    [{ action: 'home' }, { home }],
+    [{ action: 'browse', path: home }, { listing: { entries: [] } }],
+    [{ action: 'use_workspace' }, { errorCode: 'MISSING_ARG' }],
+    [
+      { action: 'port_forward', forwardAction: 'add' },
+      { ok: false, errorCode: 'INVALID_PORT_FORWARD' },
+    ],
+    [{ action: 'port_forward', forwardAction: 'add', remotePort: port }, { forward: { remotePort: port } }],
+    [
+      { action: 'port_forward', forwardAction: '?' },
+      { forwardAction: 'list', forwards: [{ alive: true }] },
+    ],
+  ] as const)
+    expect(await ssh(args), JSON.stringify(args)).toMatchObject(answer)
+
+  gateway.setActiveSession('shown')
+  const { id: sessionId } = await gateway.invokeRpc('memory.session_create', {})
+  const moved = await ssh({ action: 'use_workspace', remotePath: home }, { sessionId, workspacePath: '/work' })
+  expect(moved.note).toContain('仍作用在原工作空间（/work）')
+  const workspacePath = `ssh://${username}@box:${port}${home}`
+  expect(await gateway.invokeRpc('memory.session_get', { sessionId })).toMatchObject({ workspacePath })
+  expect(gateway.getWorkspace().workspacePath).toBeNull()
+
+  // With the shown workspace on one host, the folder is picked on the one that was just connected.
+  await using second = await startRemoteHost()
+  await ssh({ ...connect, remotePath: home })
+  await trust({ ...second.login, host: second.host })
+  expect(await ssh({ action: 'home' })).toMatchObject({ home: second.home })
+  expect((await ssh({ action: 'use_workspace', remotePath: '/tmp' })).workspace.ssh.port).toBe(second.port)
+
+  await ssh({ action: 'disconnect' })
+  await second.changeHostKey()
+  expect(await trust({ ...second.login, host: second.host })).toMatchObject({ errorCode: 'SSH_HOST_KEY_MISMATCH' })
+})
+
+testSsh('a lease keeps its host through a disconnect and a long restart, until it is dropped by force', async () => {
+  await using host = await startRemoteHost()
+  const {
+    gateway,
+    sessionRemoteTransport: transport,
+    sshReconnect,
+    lines,
+    pushed,
+    ssh,
+    trust,
+  } = await bootDesktop(host)
+  const target = { ...host.targetOf('app'), host: 'box' }
+  mkdirSync(target.remotePath)
+  const scope = { runWorkspaceRoot: buildSshUri(target) }
+  const servedBy = () => transport.getRemoteAgentInfoForScope({ target, sessionId: null })?.workspaceRoot
+  await trust()
+
+  await Promise.all([
+    transport.setSessionRemoteLease('a', true, target),
+    transport.setSessionRemoteLease('a', false, null),
+  ])
+  expect(transport.getLeasedSessionIds()).toEqual([])
+  expect(await transport.setSessionRemoteLease('b', true, target)).toBe(scope.runWorkspaceRoot)
+  expect(servedBy()).toBe(target.remotePath)
+  gateway.setWorkspace(tempDir())
+  expect(await sshReconnect.healRemoteAgentTransport({})).toEqual({
+    ok: false,
+    reason: 'not_remote_workspace',
+    steps: [],
+  })
+  gateway.setWorkspace(target)
+
+  await host.halt()
+  await until(() => lines.join('\n')).toContain('SSH 自动重连失败')
+  await host.restart()
+  await until(() => pushed).toContain('gateway:ssh-reconnected')
+  await gateway.invokeRpc('fs.write_file', { filePath: 'a.txt', data: 'back', ...scope })
+  expect(readFileSync(join(target.remotePath, 'a.txt'), 'utf8')).toBe('back')
+
+  expect(await ssh({ action: 'disconnect' })).toMatchObject({ kept: true, leasedSessions: ['b'] })
+  expect(await ssh({ action: 'disconnect', force: true })).toMatchObject({ forced: true })
+  expect([transport.getLeasedSessionIds(), host.daemons(), servedBy()]).toEqual([[], [], undefined])
+
+  const healed = await sshReconnect.healRemoteAgentTransport({})
+  expect(structuredClone(healed)).toMatchObject({
+    ok: true,
+    steps: ['ssh_reconnect', 'ssh_reconnected', 'sync_configure'],
+  })
+})

@@ -1,0 +1,164 @@
+import { randomBytes } from 'node:crypto'
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished } from 'vitest'
+import type { RemoteDeployProgress } from '../../../src/services/remote/deploy/deploy-pack.ts'
+import { getRemoteAgentClient, invalidateRemoteAgentClient } from '../../../src/services/remote/remote-agent-client.ts'
+import { createRemoteGatewayPool } from '../../../src/services/remote/remote-gateway-pool.ts'
+import { createSshSessionManager } from '../../../src/services/ssh/ssh-session-manager.ts'
+import { makeLightPack, type RemoteHost, startRemoteHost } from '../../fixtures/remote-host.ts'
+import { connectTrusting, failureOf, testSsh } from '../../fixtures/ssh-server.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+
+const until = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 })
+
+/** Desktops that call the host by different names know nothing of each other, as on two machines. */
+async function openDesktop(host: RemoteHost, packRoot: string, name = 'box') {
+  const session = createSshSessionManager({ userDataPath: tempDir() })
+  const connect = () => connectTrusting(session.connect, { ...host.login, host: name })
+  await connect()
+  onTestFinished(async () => {
+    invalidateRemoteAgentClient()
+    await session.disconnect()
+  })
+  const log: string[] = []
+  const pool = createRemoteGatewayPool({ log: (line) => log.push(line) })
+  const targetOf = (folder: string) => ({ ...host.targetOf(folder), host: name })
+
+  /** Answers the phases that it went through. */
+  async function ensure(folder = '', watch?: (progress: RemoteDeployProgress) => void) {
+    const phases = new Set<string>()
+    function onProgress(progress: RemoteDeployProgress) {
+      phases.add(progress.phase)
+      watch?.(progress)
+    }
+    await pool.ensureForTarget(targetOf(folder), session, { packRoot, appVersion: '1.0', onProgress })
+    return [...phases].join(' ')
+  }
+
+  const call = (method: string, params = {}, folder = '') =>
+    getRemoteAgentClient(pool.getInfoForWorkspace(targetOf(folder))!).call(method, params)
+  const works = () => expect(call('fs.stat', { filePath: '.' })).resolves.toMatchObject({ isDirectory: true })
+  return { session, connect, pool, log, targetOf, ensure, call, works }
+}
+
+const UPLOADED = 'prepare upload verify extract link runtime start done'
+const SKIPPED = 'prepare upload link runtime start done'
+
+testSsh('one upload and one daemon serve every workspace, and new content restarts it', async () => {
+  await using host = await startRemoteHost()
+  const packRoot = makeLightPack(tempDir())
+  const { pool, log, targetOf, ensure, call, works } = await openDesktop(host, packRoot)
+  expect(pool.getInfoForWorkspace(targetOf(''))).toBeNull()
+  expect(await Promise.all([ensure(), ensure(), ensure("it's $HOME")])).toEqual([UPLOADED, '', SKIPPED])
+  expect(await ensure()).toBe('')
+  const [first, ...others] = host.daemons()
+  expect(others).toEqual([])
+  expect(log).toContainEqual(expect.stringMatching(`pid=${first} runtime=bundled start=setsid`))
+  expect(await call('workspace.get', {}, 'no-slot')).toMatchObject({ workspacePath: join(host.home, 'no-slot') })
+  expect(pool.getInfoForWorkspace({ ...targetOf(''), host: 'other' })).toBeNull()
+  expect(structuredClone(pool.getStatusForTarget(targetOf('')))).toMatchObject({ active: true, deploying: false })
+
+  writeFileSync(join(packRoot, 'news'), '')
+  expect(await ensure('third')).toBe(UPLOADED)
+  expect(host.daemons()).toEqual([expect.not.toBeOneOf([first])])
+  await works()
+
+  await call('index.configure')
+  expect(host.cores()).toHaveLength(1)
+  await pool.stopForEndpoint(targetOf(''))
+  await until(() => [...host.daemons(), ...host.cores()]).toEqual([])
+  expect(pool.getInfoForTarget(targetOf('third'))).toBeNull()
+})
+
+testSsh('a killed daemon and a damaged pack are mended by the call that misses them', async () => {
+  await using host = await startRemoteHost()
+  const { log, ensure, works } = await openDesktop(host, makeLightPack(tempDir()))
+  await ensure()
+  const inPack = (rel: string) => join(host.agentDir, 'current', rel)
+  for (const [damage, told] of [
+    [() => {}, '无响应'],
+    [() => rmSync(inPack('services/files/search.ts')), '缺少 services/files/search.ts'],
+    [() => writeFileSync(inPack('services/files/search.ts'), 'export ('), '模块加载失败'],
+    [() => writeFileSync(inPack('bin/node'), ''), '校验失败'],
+  ] as const) {
+    damage()
+    process.kill(host.daemons()[0]!, 'SIGKILL')
+    invalidateRemoteAgentClient()
+    await until(host.daemons).toEqual([])
+    await works()
+    expect(log.splice(0).join('\n')).toContain(told)
+  }
+})
+
+testSsh('a deployment that fails says why, and leaves the former pack whole', async () => {
+  await using host = await startRemoteHost()
+  const packRoot = makeLightPack(tempDir())
+  const { session, connect, pool, ensure, works } = await openDesktop(host, packRoot)
+  await ensure()
+  const installed = () => [readdirSync(host.agentDir), readFileSync(join(host.agentDir, 'current/.pack-ok'), 'utf8')]
+  const before = installed()
+  writeFileSync(join(packRoot, 'news'), randomBytes(6_000_000))
+
+  for (const [program, script, code, detail] of [
+    ['sha256sum', null, 'REMOTE_GATEWAY_TOOLS_MISSING', 'sha256sum'],
+    ['sha256sum', 'head -c 9 | /usr/bin/sha256sum', 'REMOTE_GATEWAY_DEPLOY_VERIFY_FAILED', undefined],
+    [
+      'tar',
+      `trap '' XFSZ; ulimit -f 100; /usr/bin/tar "$@"`,
+      'REMOTE_GATEWAY_PACK_INCOMPLETE',
+      expect.stringContaining('tar'),
+    ],
+  ] as const) {
+    const restore = host.replaceProgram(program, script)
+    const { code: actual, detail: told } = await failureOf(ensure('new'))
+    expect([actual, told]).toEqual([code, detail])
+    expect(installed()).toEqual(before)
+    restore()
+  }
+  await works()
+
+  const cut = ensure('new', ({ current }) => current && host.dropConnections())
+  await expect(cut).rejects.toMatchObject({ code: 'REMOTE_GATEWAY_UPLOAD_FAILED' })
+  expect(installed()[1]).toBe(before[1])
+  await until(() => session.status().connected).toBe(false)
+  await connect()
+
+  const givenUp = ensure('new', ({ phase }) => phase === 'verify' && void pool.stopAll())
+  await expect(givenUp).rejects.toMatchObject({ code: 'REMOTE_GATEWAY_SUPERSEDED' })
+  expect(host.daemons()).toEqual([])
+  expect(await ensure()).toBe(SKIPPED)
+  expect(installed()[0]).toEqual(before[0])
+  expect(existsSync(join(host.agentDir, 'current/news'))).toBe(true)
+  await works()
+})
+
+testSsh('two desktops deploy at once, and one works on when the other quits', async () => {
+  await using host = await startRemoteHost()
+  const packRoot = makeLightPack(tempDir())
+  const [one, other] = await Promise.all([openDesktop(host, packRoot, 'one'), openDesktop(host, packRoot, 'other')])
+  await Promise.all([one.ensure(), other.ensure()])
+  await until(host.daemons).toHaveLength(1)
+  await Promise.all([one.works(), other.works()])
+  expect(readdirSync(host.agentDir).filter((name) => name.startsWith('.staging'))).toEqual([])
+
+  await one.pool.stopAll()
+  invalidateRemoteAgentClient()
+  expect(host.daemons()).toEqual([])
+  await other.works()
+})
+
+testSsh("where the user's systemd runs, the daemon is its service", async () => {
+  await using host = await startRemoteHost()
+  const unit = join(host.home, '.config/systemd/user/zolvar-agent.service')
+  const asked = join(host.home, 'asked')
+  const startService = `setsid $(sed -n 's/^ExecStart=//p' ${unit}) </dev/null &>/dev/null &`
+  host.replaceProgram('systemctl', `echo "$2" >> ${asked}\nif [ "$2" = enable ]; then ${startService} fi`)
+  const { pool, log, ensure, works } = await openDesktop(host, makeLightPack(tempDir()))
+  await ensure()
+  await works()
+  expect(log.join('\n')).toMatch(/linger 未开启.*start=systemd/s)
+  await pool.stopAll()
+  expect(readFileSync(asked, 'utf8')).toBe('is-system-running\ndaemon-reload\nenable\nstop\n')
+  expect(host.daemons()).toEqual([])
+})
