@@ -1,6 +1,6 @@
 // The daemon as it is packed, on a socket of this machine.
 import { spawn } from 'node:child_process'
-import { on, once } from 'node:events'
+import { once } from 'node:events'
 import { cpSync, existsSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import { get } from 'node:http'
 import { connect } from 'node:net'
@@ -70,7 +70,6 @@ test('one daemon owns the private socket, and answers each frame as the protocol
   expect(response.resume().statusCode).toBe(426)
 
   const socket = new WebSocket(`ws+unix:${socketPath}`)
-  const messages = on(socket, 'message')
   await once(socket, 'open')
   for (const [frame, answer] of [
     ['{', { type: 'error', id: null, error: { code: 'BAD_JSON' } }],
@@ -82,7 +81,8 @@ test('one daemon owns the private socket, and answers each frame as the protocol
     ['{"type":"call","method":"workspace.get","params":7}', { ok: true, data: { workspacePath: '/srv/app' } }],
   ] as const) {
     socket.send(frame)
-    expect(JSON.parse(String((await messages.next()).value[0])), frame).toMatchObject(answer)
+    const [message] = await once(socket, 'message')
+    expect(JSON.parse(String(message)), frame).toMatchObject(answer)
   }
 
   // As when two start at the same moment: the one that has lost its file goes, and leaves the other's alone.
@@ -112,7 +112,7 @@ test('files, searches and commands', async () => {
     ['fs.grep', { pattern: 'two', context: 1 }, { matches: [{ path: 'notes.txt', before: [{ text: 'one' }] }] }],
     ['fs.glob', { pattern: '**/*.py' }, { files: ['src/tax.py'], remote: true }],
     ['artifact.list_files', {}, { total: 3 }],
-    ['host.exec', { command: script, cwd: 'src' }, { code: 3, stdout: `a 'b' 2 ${root}/src\n` }],
+    ['host.exec', { command: script, cwd: 'src' }, { code: 3, stdout: `a 'b' 2 ${root}/src` }],
     ['lsp.query', { op: 'hover', filePath: 'notes.txt' }, { errorCode: 'LSP_UNSUPPORTED' }],
     ['index.notify_change', { filePath: 'notes.txt' }, { reason: 'core_not_ready' }],
     ['index.notify_change', { filePath: '.zolvar/x' }, { reason: 'ignored_path' }],

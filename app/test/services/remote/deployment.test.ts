@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished } from 'vitest'
+import { probeAgentSocket } from '../../../src/services/remote/deploy/agent-channel.ts'
 import type { RemoteDeployProgress } from '../../../src/services/remote/deploy/deploy-pack.ts'
 import { getRemoteAgentClient, invalidateRemoteAgentClient } from '../../../src/services/remote/remote-agent-client.ts'
 import { createRemoteGatewayPool } from '../../../src/services/remote/remote-gateway-pool.ts'
@@ -73,7 +74,7 @@ testSsh('one upload and one daemon serve every workspace, and new content restar
 
 testSsh('a killed daemon and a damaged pack are mended by the call that misses them', async () => {
   await using host = await startRemoteHost()
-  const { log, ensure, works } = await openDesktop(host, makeLightPack(tempDir()))
+  const { session, log, ensure, works } = await openDesktop(host, makeLightPack(tempDir()))
   await ensure()
   const inPack = (rel: string) => join(host.agentDir, 'current', rel)
   for (const [damage, told] of [
@@ -85,7 +86,7 @@ testSsh('a killed daemon and a damaged pack are mended by the call that misses t
     damage()
     process.kill(host.daemons()[0]!, 'SIGKILL')
     invalidateRemoteAgentClient()
-    await until(host.daemons).toEqual([])
+    await until(() => probeAgentSocket(session, join(host.agentDir, 'run/agent.sock'))).toBe(false)
     await works()
     expect(log.splice(0).join('\n')).toContain(told)
   }

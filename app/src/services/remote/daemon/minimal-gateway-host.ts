@@ -1,13 +1,13 @@
 // The daemon's end of the wire: one private Unix socket, and one table of methods for each workspace root. There is no
 // token: the modes of the socket and its folder let only the same account connect.
 import { once } from 'node:events'
-import { chmodSync, mkdirSync, rmSync, statSync } from 'node:fs'
-import { createServer, type Server } from 'node:http'
+import { chmodSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
+import { createServer } from 'node:http'
 import { connect } from 'node:net'
-import { dirname, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { failureOf } from '../../../foundation/base/coded-error.ts'
-import { codeOf, fieldsOf, messageOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
+import { fieldsOf, messageOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { type DaemonFrame, decodeFrame, encodeFrame, HELLO_TIMEOUT_MS, MAX_FRAME_BYTES } from '../protocol.ts'
 import { createRemoteGatewayHandlers, type RemoteGatewayTable } from './daemon-methods.ts'
 
@@ -27,7 +27,6 @@ export class MinimalRemoteGatewayHost {
   private readonly options: RemoteGatewayHostOptions
   /** A second table for one root would start a second core on the same database. */
   private readonly sessions = new Map<string, RemoteGatewayTable>()
-  private server: Server | null = null
   /** The inode of the socket file that this daemon has made. */
   private ownSocket: number | undefined
 
@@ -38,36 +37,38 @@ export class MinimalRemoteGatewayHost {
   /** Its failures end the process. */
   async start() {
     const { socketPath, log } = this.options
-    mkdirSync(dirname(socketPath), { recursive: true, mode: 0o700 })
-    restrict(dirname(socketPath), 0o700)
-    if (await isServed(socketPath)) this.giveWay(`remote agent already listening on ${socketPath}`)
-    rmSync(socketPath, { force: true }) // left by a daemon that was killed
-
+    const folder = dirname(socketPath)
+    // It listens under a name of its own first: only so does it know its file from that of a daemon that starts beside it.
+    const ownPath = join(folder, `.${process.pid}`)
     const server = createServer((_request, response) => response.writeHead(426).end('zolvar-agent: websocket only'))
-    this.server = server
     const sockets = new WebSocketServer({ server, maxPayload: MAX_FRAME_BYTES })
     sockets.on('connection', (socket) => this.serve(socket))
     sockets.on('error', (error) => {
-      if (codeOf(error) === 'EADDRINUSE') this.giveWay(`remote agent socket busy: ${socketPath}`)
       log(`remote agent socket error: ${error.message}`)
       process.exit(1)
     })
-    server.listen(socketPath, () => {
-      this.ownSocket = inodeOf(socketPath)
-      restrict(socketPath, 0o600)
-      log(`remote agent listening on ${socketPath}`)
-      // Of two daemons that start at once, the later one may remove the file of the earlier, which nobody reaches then.
-      const check = () => this.ownsSocket() || this.giveWay(`remote agent socket taken over: ${socketPath}`)
-      setInterval(check, OWN_SOCKET_CHECK_MS).unref()
-    })
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    restrict(folder, 0o700)
+    rmSync(ownPath, { force: true })
+    await once(server.listen(ownPath), 'listening')
+    restrict(ownPath, 0o600)
+    this.ownSocket = inodeOf(ownPath)
+
+    if (await isServed(socketPath)) {
+      rmSync(ownPath)
+      this.giveWay(`remote agent already listening on ${socketPath}`)
+    }
+    renameSync(ownPath, socketPath) // over the file of a daemon that was killed
+    log(`remote agent listening on ${socketPath}`)
+    // Of two that start at the same moment the later one keeps the name, and nobody reaches the other.
+    const check = () => this.ownsSocket() || this.giveWay(`remote agent socket busy: ${socketPath}`)
+    setInterval(check, OWN_SOCKET_CHECK_MS).unref()
   }
 
-  /** Every index core has been told to end when it returns. Calls that are running are not waited for. */
+  /** For the end of the process. Every index core has been told to end when it returns; no call is waited for. */
   stop() {
     for (const table of this.sessions.values()) table.dispose()
-    this.sessions.clear()
-    // Closing removes the file by its name, also when it is another daemon's by now.
-    if (this.ownsSocket()) this.server?.close()
+    if (this.ownsSocket()) rmSync(this.options.socketPath, { force: true })
   }
 
   private ownsSocket() {
