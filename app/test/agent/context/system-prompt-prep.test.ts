@@ -175,7 +175,12 @@ test('blocks stand in one order, whatever order their recalls end in', async () 
     query: 'where is the lamp',
     limit: 12,
   })
-  expect(paramsOf('graph.lsp_enrich')).toEqual({ workspaceRoot: '/w', limit: 16 })
+  expect(paramsOf('graph.lsp_enrich')).toEqual({
+    sessionId: 's',
+    runWorkspaceRoot: '/w',
+    workspaceRoot: '/w',
+    limit: 16,
+  })
 })
 
 test('a turn asks only for what it can use, and goes on when everything fails', async () => {
