@@ -6,20 +6,13 @@ import type { Page } from 'playwright-core'
 import { expect, onTestFailed, test } from 'vitest'
 import { startDesktop } from '../../fixtures/desktop.ts'
 import type { ReceivedRequest, ScriptedAnswer } from '../../fixtures/model-service.ts'
+import { seededChoice } from '../../fixtures/seeds.ts'
 import { questions, reload, rowOf, textOfRequest, until, view, viewedSession } from '../sessions/session-steps.ts'
 import { answers, stored, writes } from './turn-steps.ts'
 
 const SEEDS = (process.env.HASTY_SEEDS ?? '4').split(',').map(Number)
 const STEPS = 100
 const PAUSES_MS = [0, 0, 0, 5, 20, 60, 150, 300]
-
-function seededChoice(seed: number) {
-  let state = Math.imul(seed, 0x9e3779b1)
-  return <T>(choices: readonly T[]): T => {
-    state = (Math.imul(state, 1664525) + 1013904223) >>> 0
-    return choices[Math.floor((state / 2 ** 32) * choices.length)]!
-  }
-}
 
 /** Questions are "ask-7", and their answers "answer-7". */
 const marksIn = (text: string): string[] => text.match(/(?:ask|answer)-\d+/g) ?? []

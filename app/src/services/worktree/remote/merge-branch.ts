@@ -12,26 +12,35 @@ export const IS_BUSY = `
     [ "$(git ls-files --unmerged)" ]
   }`
 
-// Git protects untracked files from a merge, but writes over those that it ignores without a word.
-const IGNORED_IN_THE_WAY = `
+/** For each path, what stands there or in the place of one of its folders. */
+const OCCUPANTS = `
   for path; do
-    while [ ! -e "$path" ] && [ ! -h "$path" ] && [ "\${path%/*}" != "$path" ]; do
+    while [ ! -e "$path" ] && [ ! -h "$path" ]; do
+      [ "\${path%/*}" != "$path" ] || continue 2
       path=\${path%/*}
       [ ! -d "$path" ] || [ -h "$path" ] || continue 2
     done
-    [ ! -e "$path" ] && [ ! -h "$path" ] || git --literal-pathspecs ls-files --others --ignored --exclude-standard -- "$path"
+    printf '%s\\0' "$path"
   done`
 
-// Nothing is said before the end: after a cut connection a word would end the script in the middle of the merge.
+/*
+ * Uncommitted work in the way is looked for first. Git would write over ignored files without a word, and it answers
+ * the other cases by putting all changes away and back again, which a cut connection would leave half done.
+ * Nothing is said before the end: with nobody to hear it, a word would end the script in the middle of the merge.
+ */
 const MERGE = `${IS_BUSY}
   tip=$(commit_of "refs/heads/$1") message=$2
   [ "$tip" ] || answer refused "分支不存在：$1"
   ! is_busy || answer busy
   ! git merge-base --is-ancestor "$tip" HEAD || answer contained
 
-  git diff --name-only --no-renames --diff-filter=A -z HEAD "$tip" -- > "$folder/added"
-  ignored=$(xargs -0 sh -c "$3" sh < "$folder/added")
-  [ -z "$ignored" ] || answer refused "合并会覆盖被 git 忽略的文件：$ignored"
+  git diff --name-only --no-renames -z "HEAD...$tip" -- | xargs -0 sh -c "$3" sh > "$folder/occupants"
+  in_the_way=$(
+    git -c core.quotepath=false diff --cached --name-only
+    [ ! -s "$folder/occupants" ] ||
+      xargs -0 git -c core.quotepath=false --literal-pathspecs ls-files --others --modified -- < "$folder/occupants"
+  )
+  [ -z "$in_the_way" ] || answer refused "$(echo "$in_the_way" | sed 's/^/有未提交的改动 /')"
 
   state() { git rev-parse HEAD; git status --porcelain -uno; }
   before=$(state)
@@ -58,7 +67,7 @@ export type MergeOutcome =
 /** The repository's hooks have their say. */
 export async function mergeBranchInto(checkout: GitTarget, branch: string, message: string): Promise<MergeOutcome> {
   const options = { ...timeLimitOf({ repo: checkout }), hooks: true }
-  const [kind, ...rest] = await askRepo(checkout, MERGE, [branch, message, IGNORED_IN_THE_WAY], options)
+  const [kind, ...rest] = await askRepo(checkout, MERGE, [branch, message, OCCUPANTS], options)
   if (kind === 'merged' || kind === 'contained' || kind === 'busy') return { kind }
   if (kind === 'conflict') return { kind, paths: rest }
   return { kind: kind === 'refused' ? kind : 'stuck', detail: rest[0] ?? '' }

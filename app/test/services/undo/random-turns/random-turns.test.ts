@@ -8,6 +8,7 @@ import { LocalGateway } from '../../../../src/gateway/local-gateway.ts'
 import { invokeByName } from '../../../../src/gateway/methods.ts'
 import { runScript } from '../../../fixtures/git-repo.ts'
 import { lookAtFolder } from '../../../fixtures/look-at-folder.ts'
+import { seedsOf } from '../../../fixtures/seeds.ts'
 import { startSshGateway } from '../../../fixtures/ssh-gateway.ts'
 import { startSshServer, testSsh } from '../../../fixtures/ssh-server.ts'
 import { tempDir, tempHome } from '../../../fixtures/temp-dir.ts'
@@ -15,13 +16,6 @@ import { judge, type Outcome, takeMoment } from './judge.ts'
 import { makeUpStory, type Step } from './story.ts'
 
 type StartProgram = (userDataPath: string, root: string) => Promise<{ gateway: LocalGateway; workspace: string }>
-
-function seedsOf(ranges: string): number[] {
-  return ranges.split(',').flatMap((range) => {
-    const [first = 0, last = first] = range.split('-').map(Number)
-    return Array.from({ length: last - first + 1 }, (_, i) => first + i)
-  })
-}
 
 function readOrNothing(path: string): Buffer {
   try {

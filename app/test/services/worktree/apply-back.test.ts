@@ -1,0 +1,100 @@
+import { chmodSync, existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { applyRunWorktreeChanges } from '../../../src/services/worktree/local/apply-back.ts'
+import { restoreApplyBackup } from '../../../src/services/worktree/local/apply-backup.ts'
+import { gitRepo, runScript } from '../../fixtures/git-repo.ts'
+import { lookAtFolder } from '../../fixtures/look-at-folder.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+import { writeFiles } from '../../fixtures/write-files.ts'
+import { workIn } from './worktree-steps.ts'
+
+const textOf = (root: string, path: string) => readFileSync(join(root, path), 'utf8')
+const userFiles = (root: string) => Object.entries(lookAtFolder(root)).filter(([path]) => !path.startsWith('.zolvar'))
+
+test('conflicts and the user’s uncommitted work are written only by their own permission', async () => {
+  const { root, write } = gitRepo({ one: '1', two: '2', mine: '3' })
+  await workIn(root, 'r', 'A', 'for file in one two mine; do printf A > $file; done')
+  await workIn(root, 'r', 'B', 'for file in one two; do printf B > $file; done')
+  write('mine', 'edited')
+  const refused = await applyRunWorktreeChanges(root, 'r', { paths: ['one', 'mine'] })
+  expect(refused).toMatchObject({ ok: false, applied: 0, skipped: 2, backupDir: null })
+  expect(refused.errors.map(({ code }) => code)).toEqual(['MAIN_DIRTY', 'CONFLICT', 'CONFLICT'])
+  expect(
+    (await applyRunWorktreeChanges(root, 'r', { changeIds: ['A::one', 'B::one'], forceConflict: true })).errors,
+  ).toEqual([{ repoPath: 'one', error: '同一文件选择了多个 worker 版本，请只保留一个' }])
+  expect(existsSync(join(root, '.zolvar/backup'))).toBe(false)
+
+  const chosen = {
+    changeIds: ['B::one', 'A::two', 'A::mine'],
+    forceChangeIds: ['B::one'],
+    allowOverwriteMainDirty: true,
+  }
+  const { errors, backupDir } = await applyRunWorktreeChanges(root, 'r', chosen)
+  expect(errors).toEqual([{ repoPath: 'two', code: 'CONFLICT', error: '多路 worktree 同时修改（A vs B）' }])
+  expect(['one', 'two', 'mine'].map((path) => textOf(root, path))).toEqual(['B', '2', 'A'])
+  rmSync(join(backupDir!, 'files/one'))
+  expect(restoreApplyBackup(root, backupDir)).toMatchObject({
+    ok: false,
+    errors: [{ repoPath: 'one', error: '备份副本缺失' }],
+  })
+  expect(textOf(root, 'mine')).toBe('edited')
+})
+
+test('a restore brings back every byte, also of a manifest.json and where files and folders changed places', async () => {
+  const { root } = gitRepo({ 'manifest.json': '{"name":"app"}', file: 'f', 'folder/inner': 'i', secret: 's' })
+  chmodSync(join(root, 'secret'), 0o600)
+  const script = `echo {} > manifest.json; echo t > secret; rm -r file folder
+    mkdir file; echo x > file/x; echo y > folder; ln -s /etc/passwd link`
+  await workIn(root, 'r', 'A', script)
+  const before = userFiles(root)
+  const { ok, backupDir } = await applyRunWorktreeChanges(root, 'r')
+  expect([ok, textOf(root, 'file/x'), textOf(root, 'folder')]).toEqual([true, 'x\n', 'y\n'])
+  expect([lookAtFolder(root).link, statSync(join(root, 'secret')).mode & 0o777]).toEqual(['-> /etc/passwd', 0o600])
+  for (const _twice of [1, 2]) {
+    expect(restoreApplyBackup(root, backupDir)).toMatchObject({ ok: true })
+    expect(userFiles(root)).toEqual(before)
+  }
+})
+
+test('no folder of the user’s is replaced or deleted, and nothing is written through a link', async () => {
+  const outside = tempDir()
+  const { root } = gitRepo({ gone: 'g' })
+  await workIn(root, 'r', 'A', 'rm gone; echo n > notes; echo n > later; mkdir out; echo o > out/file')
+  runScript(root, `rm gone; mkdir gone notes; echo mine | tee gone/x > notes/x; ln -s ${outside} out`)
+  const { errors, backupDir } = await applyRunWorktreeChanges(root, 'r', { allowOverwriteMainDirty: true })
+  expect(errors.map(({ repoPath, code }) => `${code} ${repoPath}`)).toEqual(
+    ['gone', 'notes', 'out/file'].map((path) => `APPLY_FAILED ${path}`),
+  )
+  runScript(root, 'rm later; mkdir later; echo mine > later/x')
+  restoreApplyBackup(root, backupDir)
+  expect(['gone/x', 'notes/x', 'later/x'].map((path) => textOf(root, path))).toEqual(Array(3).fill('mine\n'))
+  expect(lookAtFolder(outside)).toEqual({})
+})
+
+test('what the user wrote after the apply is kept in a backup of its own', async () => {
+  const { root, write } = gitRepo({ old: 'before' })
+  await workIn(root, 'r', 'A', 'echo A | tee old > new')
+  const { backupDir } = await applyRunWorktreeChanges(root, 'r')
+  write('new', 'edited since')
+  const { setAside } = restoreApplyBackup(root, backupDir)
+  expect([setAside?.paths, existsSync(join(root, 'new')), textOf(root, 'old')]).toEqual([['new'], false, 'before'])
+  restoreApplyBackup(root, setAside?.backupDir)
+  expect(textOf(root, 'new')).toBe('edited since')
+})
+
+test('a restore takes only the workspace’s own backups, and only paths inside it', () => {
+  const folder = tempDir()
+  const { root } = gitRepo({ a: 'a' }, join(folder, 'repo'))
+  writeFileSync(join(folder, 'beside'), 'kept')
+  const paths = ['../beside', join(folder, 'beside'), '.git/HEAD', '']
+  const manifest = JSON.stringify({ entries: paths.map((repoPath) => ({ repoPath, existed: false })) })
+  writeFiles(folder, { 'foreign/manifest.json': manifest, 'repo/.zolvar/backup/r/forged/manifest.json': manifest })
+  expect(restoreApplyBackup(root, join(folder, 'foreign')).error).toBe('不是这个工作空间的备份目录')
+  expect(restoreApplyBackup(root, ' ').error).toBe('备份目录不存在')
+  expect(restoreApplyBackup(root, join(root, '.zolvar/backup/r/forged'))).toMatchObject({
+    restored: [],
+    errors: { length: 4 },
+  })
+  expect([textOf(folder, 'beside'), existsSync(join(root, '.git/HEAD'))]).toEqual(['kept', true])
+})

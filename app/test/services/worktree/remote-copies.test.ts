@@ -1,0 +1,199 @@
+import { existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { ensureSessionWorktree, sessionKeysToKeep } from '../../../src/gateway/worktree/session-worktree.ts'
+import { remoteWorktreeKey } from '../../../src/services/worktree/layout.ts'
+import type { WorktreeHost } from '../../../src/services/worktree/remote/host-repo.ts'
+import {
+  archiveRunWorktrees,
+  ensureRunWorktree,
+  mergeRunWorktrees,
+  previewRunWorktreeChanges,
+  pruneRunWorktreeRoots,
+  resetRunWorktree,
+} from '../../../src/services/worktree/remote/remote-run-worktree.ts'
+import {
+  ensureRemoteWorktree,
+  remoteWorktreeBranch,
+  remoteWorktreePath,
+} from '../../../src/services/worktree/remote/remote-worktree.ts'
+import {
+  applyRemoteWorktree,
+  previewRemoteWorktree,
+} from '../../../src/services/worktree/remote/remote-worktree-apply.ts'
+import { gitRepo, runScript } from '../../fixtures/git-repo.ts'
+import { shellHost } from '../../fixtures/shell-host.ts'
+import { type SshServer, startSshServer, testSsh } from '../../fixtures/ssh-server.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+import { userState } from './random-runs/judge.ts'
+import { connectHost } from './worktree-steps.ts'
+
+/** The host greets at every command and knows no git identity. */
+async function repoOnHost(server: SshServer) {
+  writeFileSync(join(server.home, '.bash_profile'), 'echo Welcome\n')
+  return repoOn(await connectHost(server), join(tempDir(), "it's $here"))
+}
+
+/** With the copy of a session. */
+async function repoOn(host: WorktreeHost, folder: string) {
+  const repo = gitRepo({ 'a.txt': 'a\n', 'b.txt': 'b\n', '.gitignore': '.env\n' }, folder)
+  const repoPath = repo.root
+  const wtPath = remoteWorktreePath(repoPath, 's')
+  await ensureRemoteWorktree(host, { repoPath, sessionId: 's' })
+  const apply = (sessionId = 's') =>
+    applyRemoteWorktree(host, { wtPath, branch: remoteWorktreeBranch(sessionId), message: 'session' })
+  async function role(runId: string, roleId: string, script = '') {
+    const made = await ensureRunWorktree(host, { repoPath, runId, roleId })
+    if (!made.ok) throw new Error(made.error)
+    runScript(made.path, script)
+    return made
+  }
+  return { ...repo, host, repoPath, wtPath, apply, role }
+}
+
+testSsh(
+  'a run’s roles are listed, stopped, resumed and merged into the session’s copy, and from there applied',
+  async () => {
+    await using server = await startSshServer()
+    const { host, repoPath, wtPath, git, apply, role } = await repoOnHost(server)
+    const run = { repoPath, runId: 'r' }
+    const first = await role('r', '10', 'echo failed attempt > junk')
+    expect(await role('r', '10')).toEqual({ ...first, reused: true, baseSha: git('rev-parse', 'HEAD') })
+    expect(await resetRunWorktree(host, { wtPath: first.path, baseSha: first.baseSha })).toEqual({ ok: true })
+    await role('r', '10', 'echo ten > a.txt; echo 文 > "文 件"')
+    await role('r', '2', 'echo two > a.txt; rm b.txt')
+    expect(await archiveRunWorktrees(host, run)).toEqual({ ok: true, removed: 2, errors: [] })
+    expect(existsSync(join(first.path, '..'))).toBe(false)
+    for (const roleId of ['10', '2', '3']) await role('r', roleId)
+    expect(
+      (await previewRunWorktreeChanges(host, run)).changes.map((it) => [it.changeId, it.kind, it.conflict]),
+    ).toEqual([
+      ['2::a.txt', 'modified', true],
+      ['10::a.txt', 'modified', true],
+      ['2::b.txt', 'deleted', undefined],
+      ['10::文 件', 'added', undefined],
+    ])
+
+    expect(await mergeRunWorktrees(host, { ...run, sessionWtPath: wtPath })).toMatchObject({
+      merged: [
+        { roleId: '10', merged: true },
+        { roleId: '3', merged: false },
+      ],
+      failed: [{ roleId: '2', conflict: true, paths: ['a.txt'], branch: 'zolvar/agent-r-2' }],
+    })
+    runScript(wtPath, 'echo more > c.txt; echo database > .zolvar/index.sqlite-wal')
+    const listed = async () =>
+      (await previewRemoteWorktree(host, { wtPath })).files.map((it) => `${it.code} ${it.path}`)
+    expect(await listed()).toEqual(['M a.txt', 'A 文 件', '?? c.txt'])
+    expect(await apply()).toMatchObject({ ok: true, code: 'MERGED', baseBranch: 'main' })
+    expect([await listed(), git('log', '-1', '--format=%an %s'), git('status', '--porcelain')]).toEqual([
+      [],
+      'zolvar-agent session',
+      '',
+    ])
+    expect(readFileSync(join(repoPath, 'a.txt'), 'utf8')).toBe('ten\n')
+  },
+)
+
+const HALF_RESOLVED_MERGE = `git checkout -qb side; echo side > b.txt; git commit -qam side; git checkout -q main
+  echo main > b.txt; git commit -qam main; git merge side || true; echo resolved by hand > b.txt`
+const hook = (text: string) => `printf '#!/bin/sh\\n${text}' > .git/hooks/pre-merge-commit; chmod +x .git/hooks/*`
+
+async function applyAfter(inMain: string, inCopy = 'echo session > a.txt', sessionId = 's') {
+  const { repoPath, wtPath, apply } = await repoOn(shellHost().session, tempDir())
+  runScript(repoPath, inMain)
+  runScript(wtPath, inCopy)
+  const before = userState(repoPath)
+  return { answer: await apply(sessionId), before, after: userState(repoPath) }
+}
+
+test.for([
+  ['a half-resolved merge of the user’s', 'MERGE_IN_PROGRESS', HALF_RESOLVED_MERGE],
+  ['a resolved one', 'MERGE_IN_PROGRESS', `${HALF_RESOLVED_MERGE}; git add b.txt`],
+  ['a conflict', 'CONFLICT', 'echo main > a.txt; git commit -qam main; echo unsaved > b.txt'],
+  ['an edit in the way', 'MERGE_FAILED', 'echo unsaved > a.txt'],
+  ['a staged edit', 'MERGE_FAILED', 'echo staged > b.txt; git add b.txt'],
+  ['an ignored file in the way', 'MERGE_FAILED', 'echo key > .env', 'echo other > .env; git add -f .env'],
+  ['a refusing hook', 'MERGE_FAILED', hook('exit 1')],
+  ['a main checkout on no branch', 'DETACHED', 'git checkout -q --detach'],
+  ['a copy on no branch', 'WT_DETACHED', '', 'git checkout -q --detach; echo session > a.txt'],
+  ['a copy without its link', 'WT_DETACHED', 'echo unsaved > b.txt', 'rm .git'],
+  ['the copy of another session', 'WT_DETACHED', '', 'echo session > a.txt', 'other'],
+] as [string, string, string, string?, string?][])(
+  'an apply that meets %s leaves the main checkout exactly as it was',
+  async ([, code, ...story]) => {
+    const { answer, before, after } = await applyAfter(...story)
+    expect(answer).toMatchObject({ ok: false, code, files: code === 'CONFLICT' ? [{ code: 'U', path: 'a.txt' }] : [] })
+    expect(after).toEqual(before)
+  },
+)
+
+test('a merge that could not be taken back is not called rolled back', async () => {
+  const { answer } = await applyAfter(hook('touch .git/index.lock; exit 1'))
+  expect(answer).toMatchObject({ code: 'ROLLBACK_FAILED', error: expect.not.stringContaining('已回滚') })
+})
+
+testSsh('old runs are archived and removed; protected runs and sessions stay', async () => {
+  await using server = await startSshServer()
+  const { host, repoPath, wtPath, git, role } = await repoOnHost(server)
+  for (const [age, runId] of ['current', 'old', 'new'].entries())
+    utimesSync(join((await role(runId, 'A', `echo ${runId} > a.txt`)).path, '..'), 1000 + age, 1000 + age)
+  expect(await pruneRunWorktreeRoots(host, { repoPath, keep: 1, protectRunIds: ['current'] })).toEqual({
+    ok: true,
+    runs: ['new', 'old', 'current'],
+    removed: ['old'],
+    blocked: [],
+  })
+  expect([git('show', 'zolvar/agent-old-A:a.txt'), existsSync(wtPath)]).toEqual(['old', true])
+})
+
+testSsh('a session moves into its copy, and a new copy makes room among those of idle sessions', async () => {
+  await using server = await startSshServer()
+  const { host, repoPath, git } = await repoOnHost(server)
+  const copyOf = (sessionId: string) => remoteWorktreePath(repoPath, sessionId)
+  for (const sessionId of ['dirty', 'leased', 'recent']) await ensureRemoteWorktree(host, { repoPath, sessionId })
+  runScript(copyOf('dirty'), 'touch new')
+  runScript(copyOf('s'), 'git checkout -q --detach; echo own > a.txt; git commit -qam own')
+
+  const lines: string[] = []
+  let sessions: object[] | null = null
+  const invokeRpc = vi.fn().mockImplementation(async (method) => method === 'memory.sessions_list' && sessions)
+  const session = {
+    gateway: { invokeRpc },
+    ssh: host,
+    listLeasedSessionIds: () => ['leased'],
+    log: lines.push.bind(lines),
+  }
+  const enter = async (sessionId: string, remotePath: string) => {
+    const target = { kind: 'ssh', host: 'box', port: 22, username: 'ann', remotePath } as const
+    return (await ensureSessionWorktree({ ...session, sessionId, target })).remotePath
+  }
+  const logged = (text: string) => vi.waitUntil(() => lines.some((line) => line.includes(text)), 30_000)
+
+  expect(await enter('first', copyOf('recent'))).toBe(copyOf('first'))
+  expect(invokeRpc).toHaveBeenCalledWith('memory.session_workspace_set', {
+    sessionId: 'first',
+    workspacePath: `ssh://ann@box${copyOf('first')}`,
+  })
+  await logged('拿不到会话表')
+  sessions = [{ id: 'recent', updatedAt: Date.now() }]
+  await enter('second', repoPath)
+  await logged('1 份有未提交改动')
+  const left = ['s', 'first', 'dirty', 'leased', 'recent', 'second'].filter((id) => existsSync(copyOf(id)))
+  expect(left).toEqual(['dirty', 'leased', 'recent', 'second'])
+  expect(git('show', `${remoteWorktreeBranch('s')}:a.txt`)).toBe('own')
+
+  runScript(repoPath, 'mkdir sub')
+  for (const plain of [tempDir(), '/no/such/folder', gitRepo(null).root, join(repoPath, 'sub')])
+    expect(await enter('third', plain)).toBe(plain)
+  expect(lines.slice(-4).map((line) => /沿用原目录|没有任何提交|顶层目录/.exec(line)?.[0])).toEqual([
+    '沿用原目录',
+    '沿用原目录',
+    '没有任何提交',
+    '顶层目录',
+  ])
+
+  const week = 7 * 86_400_000
+  const rows = [0, -1].map((updatedAt) => ({ id: `at ${updatedAt}`, updatedAt }))
+  expect(sessionKeysToKeep(rows, [' '], week)).toEqual([remoteWorktreeKey('at 0')])
+})
