@@ -15,6 +15,7 @@ import { LLM_CHANNELS, type LlmMethods } from './channels/llm.ts'
 import { MCP_CHANNELS } from './channels/mcp.ts'
 import { RULES_CHANNELS } from './channels/rules.ts'
 import { SETTINGS_CHANNELS } from './channels/settings.ts'
+import { SKILL_CHANNELS } from './channels/skills.ts'
 import { SSH_CHANNELS } from './channels/ssh.ts'
 import { TERMINAL_CHANNELS } from './channels/terminal.ts'
 import { WORKSPACE_CHANNELS } from './channels/workspace.ts'
@@ -35,6 +36,7 @@ export const CHANNELS = {
   ...MCP_CHANNELS,
   ...RULES_CHANNELS,
   ...SETTINGS_CHANNELS,
+  ...SKILL_CHANNELS,
   ...SSH_CHANNELS,
   ...TERMINAL_CHANNELS,
   ...WORKSPACE_CHANNELS,

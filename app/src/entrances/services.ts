@@ -25,6 +25,7 @@ import { killActiveShellChildren } from '../services/commands/process-handles.ts
 import { createEmbeddingClient, setEmbeddingCoreBridge } from '../services/index/embedding-client.ts'
 import { createLspDiagnosticsService } from '../services/lsp/diagnostics/diagnostics-service.ts'
 import { createSharedMemoryService } from '../services/memory-shared/shared-memory-service.ts'
+import { migrateAgentsSkillsToZolvar } from '../services/skills/migrations.ts'
 import { bootMcp } from './mcp-boot.ts'
 
 export interface ServiceOptions {
@@ -112,6 +113,8 @@ function prepareAgentHome(userData: string, log: Log) {
     const rules = ensureZolvarMdInHome()
     if (rules.created) log.info(`已创建 zolvar.md：${rules.path}`)
     log.info(`Agent 目录已就绪: ${zolvarHome}`)
+    const skills = migrateAgentsSkillsToZolvar()
+    if (skills) log.info(`已从 ~/.agents/skills 合并 ${skills} 个技能到 ~/.zolvar/skills`)
   } catch (error) {
     log.warn(`初始化 Agent 目录失败: ${messageOf(error)}`)
   }

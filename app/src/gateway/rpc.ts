@@ -80,8 +80,6 @@ export interface RpcHandlerContext {
   indexMemory: IndexMemory
   graphIncremental?: IncrementalScheduler | null
   codebaseIncremental?: IncrementalScheduler | null
-  /** Never fails and keeps nobody waiting; files that are no skill are ignored. */
-  recordSkillRead?(read: { userData: string; skillPath: string; sessionId?: string }): void
 }
 
 /** Where a file path of a call goes. */

@@ -10,6 +10,7 @@ import { gatewayReadableDir } from '../foundation/home/user-data-dir.ts'
 import { createGatewayFileLogger } from '../foundation/logs/gateway-file-log.ts'
 import { INDEX_UPKEEP } from '../gateway/workspace-watches.ts'
 import type { BrowserService } from '../services/browser/browser-service.ts'
+import { migrateDesktopSkills } from '../services/skills/migrations.ts'
 import { createTerminalPool, type TerminalPool } from '../services/terminal/terminal-pool.ts'
 import { startBrowserService } from './browser.ts'
 import { awaitCore, watchCore } from './core-watch.ts'
@@ -51,6 +52,7 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   quit.onStep('browser', browser.close)
   common.gateway.setBrowser(browser)
   const agentService = new AgentService({ gateway: common.gateway, userDataPath: userData })
+  void migrateDesktopSkills(userData, common.gateway.getWorkspace().workspacePath ?? '', log)
   const knowledge = startKnowledgeMaintainer(common, frame)
   quit.onStep('knowledge', knowledge.stopSchedule)
 

@@ -19,6 +19,7 @@ import { createKnowledgeHandlers } from './ipc/knowledge.ts'
 import { createMcpChannelHandlers } from './ipc/mcp.ts'
 import { createRulesHandlers } from './ipc/rules.ts'
 import { createSettingsHandlers } from './ipc/settings.ts'
+import { createSkillChannelHandlers } from './ipc/skills.ts'
 import { createSshHandlers } from './ipc/ssh.ts'
 import { createTerminalHandlers } from './ipc/terminal.ts'
 import { createWorkspaceHandlers } from './ipc/workspace.ts'
@@ -54,6 +55,7 @@ export function registerMainIpc(channels: ChannelRegistry, services: MainService
     ...createCompactionHandlers(services),
     ...createAgentHandlers(agentDeps),
     ...createKnowledgeHandlers(services),
+    ...createSkillChannelHandlers(services),
     ...createAttachmentHandlers(services),
   } satisfies Handlers<Omit<typeof CHANNELS, OwnRegistration>, Page>
   // The payloads come from our own page, which the same table types.

@@ -4,6 +4,8 @@ import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
 import type { SettledJobReport } from '../../services/commands/process-handles.ts'
+import type { SkillEnabledMap } from '../../services/skills/taxonomy.ts'
+import { isSkillEnabled } from '../../services/skills/taxonomy.ts'
 import { blockOrNothing, compactPlainText } from './recall.ts'
 import type { PrepLimits, SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
 
@@ -109,19 +111,11 @@ export interface SkillRecall {
   skills?: RecalledSkill[]
 }
 
-export type SkillEnabledMap = Readonly<Record<string, boolean>>
-
 export interface SkillSource {
   /** Sorted by name. */
   scan(): { skills: SkillEntry[] } | Promise<{ skills: SkillEntry[] }>
   enabledMap?(): SkillEnabledMap | Promise<SkillEnabledMap>
   recall?(request: { query: string; enabledIds: string[]; limit: number }): Promise<SkillRecall>
-}
-
-/** The user's own choice comes before the skill's default. */
-export function isSkillEnabled(map: SkillEnabledMap | null | undefined, skill?: SkillEntry | null): boolean {
-  if (!skill?.id) return false
-  return Boolean(map && Object.hasOwn(map, skill.id) ? map[skill.id] : skill.defaultEnabled)
 }
 
 interface SkillSelection {

@@ -1,44 +1,18 @@
 // Connects the preparation of prompts to the main process's services, the same for every way into the agent.
 
 import { describeAgentHome } from '../../foundation/home/agent-home.ts'
-import { getEmbeddingConfig } from '../../foundation/settings/model-request-config.ts'
-import { loadModelSettings } from '../../foundation/settings/model-settings.ts'
 import type { LocalGateway } from '../../gateway/local-gateway.ts'
 import { SANDBOX_MODE_META } from '../../gateway/sandbox/sandbox-policy.ts'
+import { readEnabledMap } from '../../services/skills/enabled-store.ts'
+import type { ScannedSkill, SkillPlace } from '../../services/skills/scanner.ts'
+import { scanSkillFiles } from '../../services/skills/scanner.ts'
+import { recallSkills } from '../../services/skills/skill-recall.ts'
 import { projectSandboxState } from '../catalog/capabilities.ts'
 import type { SharedMemoryRecall } from './memory-blocks.ts'
 import { callScopeOf, workspaceRootOf } from './recall.ts'
-import type {
-  McpServerEntry,
-  RenderSessionGoal,
-  SkillEnabledMap,
-  SkillEntry,
-  SkillRecall,
-  SkillSource,
-} from './service-blocks.ts'
+import type { McpServerEntry, RenderSessionGoal, SkillSource } from './service-blocks.ts'
 import type { AgentHome } from './system-prompt.ts'
 import { type PrepSystemPromptDeps, prepSystemPrompt, type SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
-
-const SKILL_RECALL_LIMIT = 8
-
-interface SkillQuery {
-  userData: string
-  workspacePath: string | null
-}
-
-/** The skill service of this process. */
-export interface SkillServices {
-  scanSkills(query: SkillQuery): { skills: SkillEntry[] } | Promise<{ skills: SkillEntry[] }>
-  readEnabledMap(userData: string): SkillEnabledMap | Promise<SkillEnabledMap>
-  recallSkills(
-    query: SkillQuery & {
-      embeddingConfig: ReturnType<typeof getEmbeddingConfig>
-      enabledIds: string[]
-      query: string
-      limit: number
-    },
-  ): Promise<SkillRecall>
-}
 
 export interface BuildPrepOptions {
   gateway: Pick<LocalGateway, 'invokeRpc' | 'getPermissions'> | null | undefined
@@ -47,7 +21,6 @@ export interface BuildPrepOptions {
   snapshot: SystemPromptPrepSnapshot
   listMcpServers?(userData: string): readonly McpServerEntry[] | Promise<readonly McpServerEntry[]>
   sharedMemory?: SharedMemoryRecall | null
-  skills?: SkillServices | null
   renderSessionGoal?: RenderSessionGoal | null
 }
 
@@ -61,22 +34,6 @@ export function buildPrepSystemPromptDeps(options: BuildPrepOptions) {
   if (typeof gateway?.invokeRpc !== 'function') throw new Error('Gateway 未就绪')
   const workspacePath = workspaceRootOf(snapshot) || null
 
-  function bindSkills({ scanSkills, readEnabledMap, recallSkills }: SkillServices): SkillSource {
-    return {
-      scan: () => scanSkills({ userData, workspacePath }),
-      enabledMap: () => readEnabledMap(userData),
-      recall: ({ query, enabledIds, limit }) =>
-        recallSkills({
-          userData,
-          workspacePath,
-          embeddingConfig: getEmbeddingConfig(loadModelSettings(userData)),
-          enabledIds,
-          query,
-          limit: limit || SKILL_RECALL_LIMIT,
-        }),
-    }
-  }
-
   const deps: PrepSystemPromptDeps = {
     invokeRpc: gateway.invokeRpc,
     userDataPath: userData,
@@ -89,8 +46,21 @@ export function buildPrepSystemPromptDeps(options: BuildPrepOptions) {
     },
     listMcpServers: () => listMcpServers?.(userData) ?? [],
     sharedMemory,
-    skills: options.skills && bindSkills(options.skills),
+    skills: createSkillSource({ userData, workspacePath }),
     renderSessionGoal,
   }
   return { prepSystemPrompt, deps }
+}
+
+/** The recall works on what the scan of the same turn has read. */
+function createSkillSource(place: SkillPlace): SkillSource {
+  let scanned: ScannedSkill[] = []
+  return {
+    async scan() {
+      scanned = await scanSkillFiles(place)
+      return { skills: scanned.map(({ entry }) => entry) }
+    },
+    enabledMap: () => readEnabledMap(place.userData),
+    recall: (request) => recallSkills(place.userData, scanned, request),
+  }
 }

@@ -6,6 +6,7 @@ import type { SshActions } from '../../gateway/ssh/ssh-actions.ts'
 import type { WorktreeActions } from '../../gateway/worktree/worktree-actions.ts'
 import type { McpManager } from '../../services/mcp/manage.ts'
 import type { McpRuntime } from '../../services/mcp/runtime.ts'
+import type { SkillChange } from '../../services/skills/user-skills.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { createAgentsMdHandlers } from '../knowledge/map/propose-tool.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
@@ -15,6 +16,7 @@ import { createMemoryHandlers } from './memory-tools.ts'
 import type { CapabilityRequestMessage } from './self-tools.ts'
 import { createSelfHandlers } from './self-tools.ts'
 import { createServiceOffHandlers } from './services-off.ts'
+import { createSkillsHandlers } from './skill-tools.ts'
 import { createSshToolHandlers } from './ssh-tool.ts'
 import { createWorktreeToolHandlers } from './worktree-tool.ts'
 
@@ -41,6 +43,7 @@ export interface MainToolDeps extends ToolServices {
   userDataPath: string
   /** Only in turns that a window shows. */
   notifyCapabilityRequest?: ((request: CapabilityRequestMessage) => void) | null
+  onSkillsChanged?: ((change: SkillChange) => void) | null
 }
 
 /** By exact name and without a prototype: a name that is not here belongs to somebody else. */
@@ -55,5 +58,6 @@ export function createMainToolHandlers(shared: MainToolDeps): Partial<MainToolHa
     createSshToolHandlers(shared),
     createWorktreeToolHandlers(shared),
     createAgentsMdHandlers(shared),
+    createSkillsHandlers(shared),
   )
 }

@@ -54,6 +54,7 @@ export function createMainToolBridge({
     ...services,
     gateway,
     userDataPath,
+    onSkillsChanged: windowPage && ((change) => windowPage.send('zolvar:skills-changed', change)),
     notifyCapabilityRequest: windowPage && ((request) => windowPage.send('agent:capability-request', request)),
   })
 

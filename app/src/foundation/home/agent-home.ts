@@ -38,7 +38,7 @@ export const zolvarMemoryDir = () => join(zolvarHome(), 'memory')
 /** Where the agent's files land while no workspace is chosen. */
 export const zolvarDefaultWorkspaceDir = () => join(zolvarHome(), 'workspace')
 /** An older folder shared with other agent tools. It is a source to copy from and never scanned. */
-const globalSkillsDir = () => join(homedir(), '.agents', 'skills')
+export const globalSkillsDir = () => join(homedir(), '.agents', 'skills')
 export const userDataSkillsDir = (userData: string) => join(userData, 'skills', 'user')
 
 export function workspaceSkillsDir(workspacePath: string | null | undefined): string | null {

@@ -18,6 +18,7 @@ import { type EditArgs, normalizeEditArgs, runEditFile, toEditableText } from '.
 import { summarizeLineDiff, type WriteDiffSummary } from '../../services/files/line-diff.ts'
 import type { FileStat, RemoteFs, RemoteWriteResult } from '../../services/files/remote-fs.ts'
 import { isRemoteAgentUsable } from '../../services/remote/remote-agent-client.ts'
+import { recordSkillRead } from '../../services/skills/usage-ledger.ts'
 import type { UndoPlace } from '../../services/undo/undo-capture.ts'
 import type { FsTarget, ReadWindow, RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 import { assertNoCredentialFile, isCredentialFile } from '../sandbox/credential-files.ts'
@@ -88,7 +89,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       const path = readablePath(target)
       assertNoCredentialFile(path, ctx.userDataPath)
       const read = await readLocalFile(path, encoding, window)
-      ctx.recordSkillRead?.({ userData: ctx.userDataPath, skillPath: path, sessionId })
+      recordSkillRead({ userData: ctx.userDataPath, skillPath: path, sessionId })
       return read
     } catch (error) {
       throw isPathMissingError(error) ? asFileNotFound(error) : error

@@ -19,6 +19,8 @@ const STORED_KEYS = {
   language: 'zolvia.ui.language.v1',
   sessionViewState: 'zolvar.session.viewState.v1',
   sidePanelTab: 'zolvia.ui.sidePanelTab.v1',
+  skillsEnabled: 'zolvia.skills.enabled.v1',
+  skillsHidden: 'zolvia.skills.hidden.v1',
   theme: 'zolvia.theme.v1',
   tracePrefs: 'zolvia.trace.prefs.v1',
   windowOpacity: 'zolvia.window.opacity.v1',

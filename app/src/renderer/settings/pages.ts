@@ -13,6 +13,7 @@ import { bindArchivedSessionsSettings, loadArchivedSessionsSettings } from './se
 import type { SettingsPage } from './settings-shell.ts'
 import { bindSharedMemoryPage, loadSharedMemoryStatus } from './shared-memory/shared-memory-page.ts'
 import { initShortcutsPage, renderShortcutsSettingsPage } from './shortcuts/shortcuts-page.ts'
+import { initSkillsTab, onSkillsTabShown } from './skill-list/skills-tab.ts'
 import { initThemePage, renderThemePage } from './theme/theme-page.ts'
 import { initWorktreesSettings, onWorktreesSettingsTabShown } from './worktrees/worktrees-page.ts'
 
@@ -56,6 +57,7 @@ export const SETTINGS_PAGES: SettingsPage[] = [
     onShown: renderShortcutsSettingsPage,
   },
   { ...extensions, skillsTab: 'mcp', label: 'settings_mcp', init: initMcpTab, onShown: showMcpListView },
+  { ...extensions, skillsTab: 'list', label: 'settings_skills_list', init: initSkillsTab, onShown: onSkillsTabShown },
   {
     group: 'settings_extensions',
     page: 'shared-memory',

@@ -69,10 +69,9 @@ export function closeSettingsModal() {
   if (isSettingsModalOpen()) closeWindowDialog()
 }
 
-/** On its list of skills, as long as it has one. */
 export function toggleSettingsSkillsPage() {
   if (isSettingsPageOpen('skills')) closeSettingsModal()
-  else openSettingsModal(pages.some(({ skillsTab }) => skillsTab === 'list') ? 'list' : 'skills')
+  else openSettingsModal('list')
 }
 
 function navTarget({ page, modelTab, skillsTab }: SettingsPage) {
@@ -100,6 +99,7 @@ export function initSettingsShell(table: readonly SettingsPage[]) {
     if (current && isSettingsModalOpen()) switchSettingsTab(tabOf(current))
   })
   document.addEventListener('keydown', (event) => {
+    if (document.querySelector('dialog:modal')) return // its own, also when a disabled button has dropped the focus
     // One thing at a time. An input method takes the key to drop its word.
     if (event.key === 'Escape' && !event.isComposing && !closeSettingsLayer()) closeWindowDialog()
   })

@@ -24,6 +24,7 @@ import { SETTINGS_LABELS } from '../settings/labels.ts'
 import { MCP_LABELS } from '../settings/mcp/labels.ts'
 import { MODEL_EDITOR_LABELS } from '../settings/models/labels.ts'
 import { SHARED_MEMORY_LABELS } from '../settings/shared-memory/labels.ts'
+import { SKILL_LIST_LABELS } from '../settings/skill-list/labels.ts'
 import { SKILLS_PAGE_LABELS } from '../settings/skills/labels.ts'
 import { WORKTREES_LABELS } from '../settings/worktrees/labels.ts'
 import { TRACE_LABELS } from '../trace/labels.ts'
@@ -79,6 +80,7 @@ export const I18N_MESSAGES = {
   ...WORKTREES_LABELS,
   ...MODEL_EDITOR_LABELS,
   ...SKILLS_PAGE_LABELS,
+  ...SKILL_LIST_LABELS,
   ...MCP_LABELS,
   ...HELP_LABELS,
   ...EXECUTE_LABELS,

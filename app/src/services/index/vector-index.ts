@@ -62,6 +62,9 @@ export function keywordScore(queryTokens: ReadonlySet<string>, docTokens: Readon
   return shared && shared / Math.sqrt(queryTokens.size * docTokens.size)
 }
 
+const tokenSets = new WeakMap<string[], Set<string>>()
+const tokenSetOf = ({ tokens }: { tokens: string[] }) => tokenSets.getOrInsertComputed(tokens, () => new Set(tokens))
+
 const bestFirst = <Entry>(rows: RankedRow<Entry>[], limit?: number) =>
   rows.sort((a, b) => b.score - a.score).slice(0, limit)
 
@@ -73,7 +76,7 @@ export function rankByKeyword<Entry extends Pick<VectorIndexEntry, 'id' | 'token
 ): RankedRow<Entry>[] {
   const queryTokens = tokenize(query)
   const rows = entries.flatMap((entry) => {
-    const score = allowedSet?.has(entry.id) === false ? 0 : keywordScore(queryTokens, new Set(entry.tokens))
+    const score = allowedSet?.has(entry.id) === false ? 0 : keywordScore(queryTokens, tokenSetOf(entry))
     return score ? { entry, score, semanticScore: 0, keywordScore: score } : []
   })
   return bestFirst(rows, limit)

@@ -1,0 +1,70 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startDesktop } from '../../fixtures/desktop.ts'
+import { startInternet } from '../../fixtures/internet.ts'
+import type { ScriptedAnswer } from '../../fixtures/model-service.ts'
+import { answered, send, textOfRequest, until } from '../sessions/session-steps.ts'
+import { runHeadless } from './settings-steps.ts'
+
+test('skills are made, installed, read, changed and deleted, in the page and by the agent', async () => {
+  const { proxy } = await startInternet(({ pathname }, response) => {
+    const files = [{ path: 'SKILL.md', contents: '---\nname: Tea\ndescription: Brews\n---\n<b>Boil</b> water' }]
+    response.end(
+      JSON.stringify(pathname === '/api/search' ? { skills: [{ id: 'o/r/tea', installs: 1250 }] } : { files }),
+    )
+  })
+  const script: ScriptedAnswer[] = []
+  const env = { http_proxy: proxy, ZOLVAR_SKILL_MARKET_URL: 'http://market.example' }
+  const app = await startDesktop(() => script.shift() ?? { text: 'Done.' }, { env })
+  const { page, model } = app
+  const folder = (name: string) => join(app.home, '.zolvar/skills', name)
+  const tile = (name: string) => page.locator('#skills-grid .grid-tile', { hasText: name })
+  const skillsInPrompt = () =>
+    textOfRequest(model.requests.findLast(({ body }) => body.tools)!).match(/(?<=### 技能：)\w+/g)
+
+  await page.keyboard.press('Alt+K')
+  await page.getByText('未找到技能').waitFor()
+  await page.click('#skill-catalog-open-btn')
+  await page.locator('#skill-catalog-grid .grid-tile', { hasText: '1.3k 次安装' }).click({ position: { x: 20, y: 50 } })
+  await page.getByText('<b>Boil</b> water').waitFor()
+  await page.click('#skill-market-install')
+  await page.getByText('已安装：Tea').waitFor()
+  await page.keyboard.press('Escape')
+  await page.click('#skill-catalog-back')
+  await tile('Tea').locator('input').click()
+  await tile('已启用').waitFor()
+
+  await page.click('#skill-create-btn')
+  await page.fill('#skill-create-name', 'Coffee')
+  await page.fill('#skill-create-description', 'Grinds')
+  await page.keyboard.press('Enter')
+  await page.click('.question [data-answer=ok]')
+  await until(() => page.locator('#skills-grid h3').allInnerTexts()).toEqual(['Coffee'])
+  await page.keyboard.press('Escape')
+
+  script.push({
+    toolCalls: [
+      { name: 'fs_read_file', args: { filePath: join(folder('Tea'), 'SKILL.md') } },
+      { name: 'skill_update', args: { dir: folder('Tea'), content: 'Steep it' } },
+      { name: 'skill_delete', args: { dir: folder('Coffee') } },
+      { name: 'skill_create', args: { name: 'Juice', description: 'Presses', content: 'Press' } },
+    ],
+  })
+  await send(page, 'Tidy my skills')
+  await answered(page, 'Done.')
+  expect(skillsInPrompt()).toEqual(['Coffee', 'Tea'])
+  await runHeadless(app, 'Hello')
+  expect(skillsInPrompt()).toEqual(['Juice', 'Tea'])
+
+  await page.keyboard.press('Alt+K')
+  await page.click('#skills-tabs [data-category=all]')
+  await until(() => tile('Tea').innerText()).toMatch(/安装后已改动.*最近使用：今天/s)
+  await tile('Tea').locator('[data-open]').click()
+  await page.locator('#skill-detail-body').getByText('Steep it').waitFor()
+  await page.keyboard.press('Escape')
+  await tile('Tea').locator('[data-delete]').click()
+  await page.click('.question [data-answer=ok]')
+  await tile('Tea').waitFor({ state: 'detached' })
+  expect(existsSync(folder('Tea'))).toBe(false)
+})
