@@ -1,13 +1,10 @@
 // The card that stands for one whole inner loop in a trace: its name, its rows, and how its live and final forms join.
+
+import { clipped } from '../../foundation/base/clipped.ts'
 import { fieldsOf, textOf } from '../../foundation/base/unknown-value.ts'
-import type {
-  CardIdentity,
-  CardRound,
-  IsolatedCard,
-  TraceEntry,
-  TraceTool,
-} from '../../foundation/messages/run-events.ts'
+import type { CardIdentity, CardRound, IsolatedCard, TraceTool } from '../../foundation/messages/run-events.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
+import type { LoopResult } from '../run/loop-runner.ts'
 import { summarizeToolResult } from '../tool-results/tool-result-summary.ts'
 
 const BRIEF_CHARS = 120
@@ -29,9 +26,6 @@ export function createSubagentNamer() {
   }
 }
 
-export const clipped = (text: string, maxChars: number) =>
-  text.length > maxChars ? `${text.slice(0, maxChars).toWellFormed()}…` : text
-
 export function subagentCardTitle({ subagentKind, subagentIndex, label }: CardMeta): string {
   const name = `${SUBAGENT_KIND_LABELS[subagentKind]}子 Agent #${subagentIndex}`
   return label ? `${name} · ${clipped(label, AGENT_LIMITS_DEFAULTS.subagentCardLabelMaxChars)}` : name
@@ -47,6 +41,7 @@ export function mapLoopToolToUi({ name, args = {}, result, error }: TraceTool): 
     argsBrief: filePath || JSON.stringify(args).slice(0, BRIEF_CHARS),
     summary: summarizeToolResult(name, result, error),
     pending: false,
+    failed: Boolean(error || fieldsOf(result).error || fieldsOf(result).ok === false),
     ...(error && { error }),
   }
 }
@@ -88,12 +83,20 @@ function mergeRounds(live?: CardRound, final?: CardRound): CardRound {
 }
 
 /** The card of a loop that has ended. One that failed has no trace, and keeps what was seen of it. */
-export function finishIsolatedCard(meta: CardMeta, live: readonly CardRound[], trace: readonly TraceEntry[] = []) {
-  const final = trace.map(({ round, thought, fullThought, tools }) => ({
+export function finishIsolatedCard(
+  meta: CardMeta,
+  live: readonly CardRound[],
+  ended?: Pick<LoopResult, 'trace' | 'hitRoundLimit'>,
+) {
+  const final = (ended?.trace ?? []).map(({ round, thought, fullThought, tools }) => ({
     round,
     thought: thought.trim(),
     fullThought: (fullThought || thought).trim(),
     tools: tools.map(mapLoopToolToUi),
   }))
-  return { ...buildIsolatedCard(meta, zip(live, final, mergeRounds)), runDone: true }
+  return {
+    ...buildIsolatedCard(meta, zip(live, final, mergeRounds)),
+    runDone: true,
+    cutShort: !ended || ended.hitRoundLimit === true,
+  }
 }

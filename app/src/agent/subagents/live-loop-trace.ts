@@ -114,7 +114,7 @@ function createLiveLoopTraceTracker(meta: CardMeta, onUpdate: CardListener) {
     isFinished = true
     frames.cancel()
     flushPendingDelta()
-    onUpdate(finishIsolatedCard(meta, rounds, result?.trace), result?.content.slice(0, LIVE_ANSWER_CHARS) || answer)
+    onUpdate(finishIsolatedCard(meta, rounds, result), result?.content.slice(0, LIVE_ANSWER_CHARS) || answer)
   }
 
   return { start, handlePhase, finish }

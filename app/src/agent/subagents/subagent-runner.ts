@@ -1,5 +1,6 @@
 // Carries out `subagent` and `subagent_status` for one run: its budget, its queue and the conversations that can be
 // taken up again. The loops themselves are the caller's.
+import { clipped } from '../../foundation/base/clipped.ts'
 import { messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import type { ChatMessage, CoreToolSchema } from '../../foundation/core-client/core-protocol.ts'
 import { createAbortError } from '../../foundation/llm/llm-reconnect-retry.ts'
@@ -9,7 +10,7 @@ import { buildExploreTools } from '../catalog/tool-sets.ts'
 import type { LoopResult } from '../run/loop-runner.ts'
 import type { ToolExecutor } from '../run/tool-batch.ts'
 import { noteSubagentActivity } from '../tool-calls/subagent-activity.ts'
-import { type CardMeta, clipped, createSubagentNamer, type SubagentNamer } from './isolated-card.ts'
+import { type CardMeta, createSubagentNamer, type SubagentNamer } from './isolated-card.ts'
 import { buildFollowupPrompt, buildSubagentPrompt, summarizeSubagent } from './subagent-texts.ts'
 
 export interface SubagentLoopRequest {

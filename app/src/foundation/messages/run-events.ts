@@ -121,6 +121,8 @@ export interface IsolatedCard extends TraceEntry, CardIdentity {
   isolated: true
   rounds: CardRound[]
   runDone?: boolean
+  /** It has ended without its answer: failed, stopped, or at its limit. */
+  cutShort?: boolean
 }
 
 export const isIsolatedCardEntry = (row: TraceEntry): row is IsolatedCard => row.isolated === true && 'rounds' in row

@@ -4,6 +4,7 @@ import { type AgentRunEvent, isPrepOnlyTrace, type TraceEntry } from '../../foun
 import { resetActiveRunContextUiState, scheduleContextProgressRefresh } from '../panes/context/context-estimate.ts'
 import { noteComposerSessionRunEnd } from '../panes/context/session-usage.ts'
 import { settleArtifactsAfterRun } from '../panes/files/store/trace-artifacts.ts'
+import { scheduleSubagentPanelRefresh } from '../panes/subagents/trace-pane.ts'
 import {
   chatList,
   currentSessionId,
@@ -178,6 +179,7 @@ export function finishSessionActiveRun(sessionId: string, runId?: string | null)
   if (live?.runId && live.runId !== runId) return
   sessionActiveRuns.delete(sessionId)
   releaseSessionRemoteLease(sessionId)
+  if (live) scheduleSubagentPanelRefresh(sessionId, live)
   resetActiveRunContextUiState(sessionId)
   settleArtifactsAfterRun(sessionId)
   noteComposerSessionRunEnd(sessionId) // the composer stops only the clock of the session in view

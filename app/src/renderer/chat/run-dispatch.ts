@@ -10,6 +10,7 @@ import {
   type TraceEntry,
 } from '../../foundation/messages/run-events.ts'
 import { scheduleContextProgressRefresh } from '../panes/context/context-estimate.ts'
+import { scheduleSubagentPanelRefresh } from '../panes/subagents/trace-pane.ts'
 import { currentSessionId, isStaleSessionRunEvent, sessionActiveRuns } from '../sessions/chat-state.ts'
 import { refreshHistoryList } from '../sessions/list/session-list.ts'
 import { agentPrepStepDone, finishAgentPrepPhase } from '../turn/prepare/checklist.ts'
@@ -43,6 +44,7 @@ export function dispatchAgentRunEvent(sessionId: string, rawEvent: AgentRunEvent
   if (runId && CHECKPOINTED_TYPES.has(event.type))
     void maybeSaveRunningTraceCheckpoint(live, { runId, sessionId, trace, streamContent })
   renderLiveRunFromEvent(sessionId, live, event)
+  scheduleSubagentPanelRefresh(sessionId, live)
   if (PROGRESS_TYPES.has(event.type)) {
     scheduleHistoryListRefresh()
     if (sessionId === currentSessionId) scheduleContextProgressRefresh()

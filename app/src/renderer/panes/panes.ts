@@ -12,6 +12,7 @@ import { initFilesPane, onFilesPaneShown } from './files/files-pane.ts'
 import { initIndexPanel, onIndexPanelHidden, onIndexPanelShown } from './index/index-pane.ts'
 import { initScmPane, renderScmPane } from './scm/scm-pane.ts'
 import { initSshPane, onSshPaneShown } from './ssh/ssh-pane.ts'
+import { initSubagentPaneModes, onSubagentsPanelHidden, onSubagentsPanelShown } from './subagents/trace-pane.ts'
 import { initTerminalPane } from './terminal/terminal-pane.ts'
 import { onTerminalPaneShown } from './terminal/terminal-sessions.ts'
 
@@ -55,6 +56,14 @@ export const PANES: Pane[] = [
     init: initContextPane,
     onShown: onContextPanelShown,
     onHidden: onContextPanelHidden,
+  },
+  {
+    tab: 'subagents',
+    label: 'trace_pane_title',
+    icon: () => icon('trace'),
+    init: initSubagentPaneModes,
+    onShown: onSubagentsPanelShown,
+    onHidden: onSubagentsPanelHidden,
   },
   {
     tab: 'index',

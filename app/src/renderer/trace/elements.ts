@@ -1,4 +1,5 @@
 // The pieces that a thinking area is put together from. What is in the page stays where it is, and so does a selection in it.
+import { setStreamingAnswerText } from '../chat/answer/streaming-answer.ts'
 import { type LabelKey, t } from '../ui/i18n.ts'
 
 export function newElement<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, className = '', text = '') {
@@ -25,6 +26,12 @@ export function placeChildren(parent: Element, children: readonly (Element | fal
     if (child === next) next = child.nextElementSibling
     else parent.insertBefore(child, next)
   }
+}
+
+/** The element with the text, or nothing for no text. A text that grows is appended to. */
+export function lineWith(element: HTMLElement, text = '') {
+  if (text) setStreamingAnswerText(element, text)
+  return text !== '' && element
 }
 
 export interface FoldListeners {

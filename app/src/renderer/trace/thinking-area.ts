@@ -1,11 +1,12 @@
 // The thinking area of a bubble: whether it is open, and which of its rounds have to be drawn.
 // A closed area holds no rounds. It draws them when it is opened.
 
-import { isPrepOnlyTrace, type TraceEntry } from '../../foundation/messages/run-events.ts'
+import { isIsolatedCardEntry, isPrepOnlyTrace, type TraceEntry } from '../../foundation/messages/run-events.ts'
 import { setStreamingDetailsOpen, startThinkingTransitionPin } from '../chat/scroll/follow.ts'
 import { chatList, isSessionSending } from '../sessions/chat-state.ts'
 import { getChatAutoFollow } from '../sessions/view-state.ts'
 import { motionMs } from '../ui/dom.ts'
+import { createCardBlock } from './cards/card-block.ts'
 import { createFold, newElement, placeChildren, setLabel } from './elements.ts'
 import { createRoundBlock, type RoundBlock, type RoundChoices, thinkingStepDomKey } from './rounds/round-block.ts'
 import { createPrepPanel } from './rounds/step-strips.ts'
@@ -53,7 +54,7 @@ function keepHeights(entries: ResizeObserverEntry[], observer: ResizeObserver) {
 
 function createRoundList(choices: RoundChoices) {
   const element = newElement('div', 'msg-thinking-body')
-  const blocks: RoundBlock[] = []
+  let blocks: RoundBlock[] = []
   const heights = new ResizeObserver(keepHeights)
   let prepPanel: ReturnType<typeof createPrepPanel> | null = null
   let drawn: TraceView | null = null
@@ -63,7 +64,7 @@ function createRoundList(choices: RoundChoices) {
     cancelAnimationFrame(nextFrame)
     heights.disconnect()
     element.replaceChildren()
-    blocks.length = 0
+    blocks = []
     prepPanel = drawn = null
   }
 
@@ -75,15 +76,24 @@ function createRoundList(choices: RoundChoices) {
   }
 
   function mount(entry: TraceEntry, index: number, view: TraceView) {
-    const block = createRoundBlock(entry, index, view, choices)
-    const replaced = blocks[index]
-    blocks[index] = block
-    if (replaced) replaced.element.replaceWith(block.element)
-    else element.append(block.element)
+    const block = isIsolatedCardEntry(entry)
+      ? createCardBlock(entry, view, choices)
+      : createRoundBlock(entry, index, view, choices)
     heights.observe(block.element)
-    if (view.run !== 'streaming' || index < view.trace.length - 1) return
-    markThinkingFlowEnter(block.element)
-    startThinkingTransitionPin()
+    if (view.run === 'streaming' && index === view.trace.length - 1) {
+      markThinkingFlowEnter(block.element)
+      startThinkingTransitionPin()
+    }
+    return block
+  }
+
+  /** A card is found wherever it has stood: rows come and go before it, and it must keep its place of reading. */
+  function drawRow(entry: TraceEntry, index: number, view: TraceView) {
+    const key = thinkingStepDomKey(entry, index)
+    const block = entry.isolated ? blocks.find((drawnBlock) => drawnBlock.key === key) : blocks[index]
+    if (block?.key !== key) return mount(entry, index, view)
+    block.sync(entry, view)
+    return block
   }
 
   function drawRounds(view: TraceView) {
@@ -92,13 +102,15 @@ function createRoundList(choices: RoundChoices) {
     const trace = view.trace.slice(0, blocks.length + NEW_ROUNDS_PER_FRAME)
     const before = drawn?.run === view.run && drawn.restorableTurnId === view.restorableTurnId ? drawn.trace : []
     const tailStart = Math.min(before.length, trace.length, blocks.length) - TAIL_ROWS
-    trace.forEach((entry, index) => {
-      if (index < tailStart && isSameRow(entry, before[index])) return
-      const block = blocks[index]
-      if (block?.key === thinkingStepDomKey(entry, index)) block.sync(entry, view)
-      else mount(entry, index, view)
-    })
-    for (const gone of blocks.splice(trace.length)) gone.element.remove()
+    const next = trace.map((entry, index) =>
+      index < tailStart && isSameRow(entry, before[index]) ? blocks[index]! : drawRow(entry, index, view),
+    )
+    if (next.length !== blocks.length || next.some((block, index) => block !== blocks[index]))
+      placeChildren(
+        element,
+        next.map((block) => block.element),
+      )
+    blocks = next
     element.classList.toggle('is-long', view.trace.length > LONG_TURN_ROUNDS)
     drawn = view
     if (trace.length < view.trace.length) nextFrame = requestAnimationFrame(() => drawRounds(view))

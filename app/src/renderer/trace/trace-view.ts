@@ -1,7 +1,7 @@
 // What a thinking area is asked to show, and the state that this gives each of its rounds.
 
 import { SYNTHESIS_PHASE } from '../../agent/turn/turn-delivery.ts'
-import type { TraceEntry } from '../../foundation/messages/run-events.ts'
+import type { CardRound, TraceEntry } from '../../foundation/messages/run-events.ts'
 import { upgradeAgentTraceRecord } from '../turn/records/trace-read-cache.ts'
 import { isShellToolName } from './tools/tool-args.ts'
 import { tracePrefs } from './trace-prefs.ts'
@@ -17,19 +17,19 @@ export interface TraceView {
   restorableTurnId: string | null
 }
 
-export const reasoningOf = ({ fullThought, thought }: TraceEntry) => fullThought?.trim() || thought.trim()
+export const reasoningOf = ({ fullThought, thought }: CardRound) => fullThought?.trim() || thought.trim()
 
 export const isSynthesisRow = ({ phase }: TraceEntry) => phase?.trim() === SYNTHESIS_PHASE
 
 /** The last round calls no more tools: its text is the answer. */
 export function traceAnswerPhase(trace: readonly TraceEntry[]): boolean {
-  const last = trace.at(-1)
+  const last = trace.findLast(({ isolated }) => !isolated)
   return !!last && (last.answerPhase === true || isSynthesisRow(last))
 }
 
-/** The user wants the rounds that ran a command open, also in a turn that has ended. */
-export const staysExpanded = ({ tools }: TraceEntry) =>
-  tracePrefs.expandShell && tools.some(({ name }) => isShellToolName(name))
+/** Open also in a turn that has ended: the cards of sub-agents and, if the user wants, the rounds that ran a command. */
+export const staysExpanded = ({ tools, isolated }: TraceEntry) =>
+  isolated === true || (tracePrefs.expandShell && tools.some(({ name }) => isShellToolName(name)))
 
 export const isLiveRound = ({ run, trace }: TraceView, index: number) =>
   run === 'streaming' && index === trace.length - 1

@@ -18,6 +18,7 @@ import { PROBLEMS_LABELS } from '../panes/files/problems/labels.ts'
 import { INDEX_LABELS } from '../panes/index/labels.ts'
 import { SCM_LABELS } from '../panes/scm/labels.ts'
 import { SSH_PANE_LABELS } from '../panes/ssh/labels.ts'
+import { TRACE_PANE_LABELS } from '../panes/subagents/labels.ts'
 import { TERMINAL_LABELS } from '../panes/terminal/labels.ts'
 import { SESSIONS_LABELS } from '../sessions/labels.ts'
 import { SETTINGS_LABELS } from '../settings/labels.ts'
@@ -66,6 +67,7 @@ export const I18N_MESSAGES = {
   ...FILES_LABELS,
   ...PRODUCTS_LABELS,
   ...INDEX_LABELS,
+  ...TRACE_PANE_LABELS,
   ...CHANGES_LABELS,
   ...PLAN_REVIEW_LABELS,
   ...SCM_LABELS,

@@ -21,13 +21,17 @@ let chatBottomFollowHoldUntil = 0
 /** 0 between two chases. */
 let chatDampLastTs = 0
 
-/** Closes a share of the gap that depends on the time passed, so the glide is the same at any frame rate. */
+/** How much of its gap a glide closes in one frame. It goes by the time passed, so it is the same at any frame rate. */
+export function dampedShare(lastFrameAt: number, now: number) {
+  const elapsed = lastFrameAt ? clampNumber(now - lastFrameAt, 8, 64) : FRAME_MS
+  return 1 - Math.exp(-elapsed / SCROLL_DAMP_TAU_MS)
+}
+
 function dampedChatFollowStep() {
   const now = performance.now()
-  const elapsed = chatDampLastTs ? clampNumber(now - chatDampLastTs, 8, 64) : FRAME_MS
   const from = chatList.scrollTop
   const gap = maxChatScroll() - from
-  if (Math.abs(gap) > 1) chatList.scrollTop = from + gap * (1 - Math.exp(-elapsed / SCROLL_DAMP_TAU_MS))
+  if (Math.abs(gap) > 1) chatList.scrollTop = from + gap * dampedShare(chatDampLastTs, now)
   const moved = chatList.scrollTop !== from
   chatDampLastTs = moved ? now : 0
   return moved

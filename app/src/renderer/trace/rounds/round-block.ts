@@ -1,9 +1,8 @@
 // One round of a thinking area: a fold with its reasoning, and below that, always in sight, what the round did.
 
-import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
-import { setStreamingAnswerText } from '../../chat/answer/streaming-answer.ts'
+import { isIsolatedCardEntry, type TraceEntry } from '../../../foundation/messages/run-events.ts'
 import { t } from '../../ui/i18n.ts'
-import { createFold, newElement, placeChildren } from '../elements.ts'
+import { createFold, lineWith, newElement, placeChildren } from '../elements.ts'
 import { createRoundFiles } from '../tools/round-files.ts'
 import { createToolList } from '../tools/tool-list.ts'
 import { tracePrefs } from '../trace-prefs.ts'
@@ -27,7 +26,9 @@ export type RoundBlock = ReturnType<typeof createRoundBlock>
 const SCROLLING_CHARS = 200
 const AT_END_PX = 24
 
-export function thinkingStepDomKey({ phase, round }: TraceEntry, index: number): string {
+export function thinkingStepDomKey(entry: TraceEntry, index: number): string {
+  if (isIsolatedCardEntry(entry)) return `sa:${entry.subagentId}`
+  const { phase, round } = entry
   const number = round ?? index + 1
   return `${phase || `r${number}`}::${number}::${index}`
 }
@@ -35,12 +36,6 @@ export function thinkingStepDomKey({ phase, round }: TraceEntry, index: number):
 function visibleThoughtDisplay(entry: TraceEntry, live: boolean): string {
   const text = reasoningOf(entry)
   return live && (entry.placeholder || !text) ? t('thinking_waiting') : text
-}
-
-/** The element with the text, or nothing for no text. A text that grows is appended to. */
-function lineWith(element: HTMLElement, text = '') {
-  if (text) setStreamingAnswerText(element, text)
-  return text !== '' && element
 }
 
 /** Reasoning that streams keeps its newest line in sight, unless the user has scrolled back in it. */

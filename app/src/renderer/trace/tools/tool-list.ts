@@ -21,21 +21,25 @@ function lineText({ name, argsBrief, pending, summary = '' }: TraceTool): string
   return pending ? `${label} …` : `${label} → ${summary}`
 }
 
-export function createToolList(entryIndex: number) {
+/** The rounds of a card have neither a place in the trace nor a view: they are stored and read whole. */
+export function createToolList(entryIndex: number | null) {
   const list = newElement('ul', 'msg-thinking-tools')
   let lines: ToolLine[] = []
 
-  function createLine(tool: TraceTool, toolIndex: number, view: TraceView, roundComplete: boolean) {
+  function createLine(tool: TraceTool, toolIndex: number, view: TraceView | null, roundComplete: boolean) {
     if (tool.pending) return newElement('li', 'msg-thinking-tool-pending', lineText(tool))
     const line = newElement('li', hasFailed(tool) ? 'msg-thinking-tool-failed' : '', lineText(tool))
-    const readWhole = () => requestTraceUpgrade(view)?.then((trace) => trace[entryIndex]?.tools[toolIndex]?.diff)
+    const readWhole = () =>
+      view && entryIndex !== null
+        ? requestTraceUpgrade(view)?.then((trace) => trace[entryIndex]?.tools[toolIndex]?.diff)
+        : undefined
     if (tool.diff && isEditToolName(tool.name) && toolDiffHasBody(tool.diff))
       line.append(createInlineDiff(tool.diff, { open: tracePrefs.expandEdit && !roundComplete, readWhole }))
     return line
   }
 
   /** The list, or nothing for a round without tools. */
-  function draw(tools: readonly TraceTool[], view: TraceView, roundComplete: boolean) {
+  function draw(tools: readonly TraceTool[], view: TraceView | null, roundComplete: boolean) {
     lines = tools.map((tool, at) => {
       const signature = `${hasFailed(tool)}:${toolDiffHasBody(tool.diff)}:${lineText(tool)}`
       const drawn = lines[at]

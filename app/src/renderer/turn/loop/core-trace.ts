@@ -91,6 +91,15 @@ export function applyCheckpointIdsToTrace(rows: readonly TraceEntry[], checkpoin
   })
 }
 
+/** The core keeps no times, and the trace graph is drawn from them. */
+function mergeTraceTimesFromLive(rows: readonly TraceEntry[], liveRows: readonly TraceEntry[]) {
+  const liveByRound = new Map(liveRows.map((row) => [row.round, row]))
+  return rows.map((row) => {
+    const { startedAt, endedAt } = liveByRound.get(row.round) ?? {}
+    return startedAt ? { ...row, startedAt, endedAt } : row
+  })
+}
+
 /** The trace of a finished segment: the core's rows, with what only the live rows know. */
 export function finishedSegmentTrace(
   rustTrace: readonly TraceEntry[],
@@ -99,6 +108,9 @@ export function finishedSegmentTrace(
 ): TraceEntry[] {
   const liveRows = liveTrace.slice(prefix.length)
   const checkpointByRound = new Map(liveRows.map((row) => [row.round, row.checkpointId ?? '']))
-  const rows = mergeTraceVisibleContent(mapRustAgentTrace(rustTrace, prefix).slice(prefix.length), liveRows)
+  const rows = mergeTraceTimesFromLive(
+    mergeTraceVisibleContent(mapRustAgentTrace(rustTrace, prefix).slice(prefix.length), liveRows),
+    liveRows,
+  )
   return [...prefix, ...applyCheckpointIdsToTrace(mergeTraceEditDiffsFromLive(rows, liveRows), checkpointByRound)]
 }

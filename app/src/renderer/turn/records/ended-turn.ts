@@ -32,7 +32,9 @@ export interface EndedRun extends RunOutcome {
 export function normalizeStoppedTrace(trace: readonly TraceEntry[]): TraceEntry[] {
   return stripTraceUiOnlyFields(trace).map((row) => {
     if (!isIsolatedCardEntry(row)) return stoppedRound(row)
-    return row.runDone ? row : { ...stoppedRound(row), rounds: row.rounds.map(stoppedRound), runDone: true }
+    return row.runDone
+      ? row
+      : { ...stoppedRound(row), rounds: row.rounds.map(stoppedRound), runDone: true, cutShort: true }
   })
 }
 
