@@ -13,6 +13,7 @@ import { GATEWAY_CHANNELS } from './channels/gateway.ts'
 import { KNOWLEDGE_CHANNELS } from './channels/knowledge.ts'
 import { LLM_CHANNELS, type LlmMethods } from './channels/llm.ts'
 import { MCP_CHANNELS } from './channels/mcp.ts'
+import { PLANNER_CHANNELS } from './channels/planner.ts'
 import { RULES_CHANNELS } from './channels/rules.ts'
 import { SETTINGS_CHANNELS } from './channels/settings.ts'
 import { SKILL_CHANNELS } from './channels/skills.ts'
@@ -34,6 +35,7 @@ export const CHANNELS = {
   ...KNOWLEDGE_CHANNELS,
   ...LLM_CHANNELS,
   ...MCP_CHANNELS,
+  ...PLANNER_CHANNELS,
   ...RULES_CHANNELS,
   ...SETTINGS_CHANNELS,
   ...SKILL_CHANNELS,

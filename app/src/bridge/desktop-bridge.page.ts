@@ -1,7 +1,6 @@
 // The bridge object of the desktop window: the table's rows as methods, and the few methods that take several steps.
-import type { ChatTurnReply, ChatTurnRequest } from '../agent/turn/chat-turn.ts'
 import { randomSuffix } from '../foundation/base/random-suffix.ts'
-import { messageOf } from '../foundation/base/unknown-value.ts'
+import { fieldsOf, messageOf } from '../foundation/base/unknown-value.ts'
 import type { LlmAnswer, LlmStreamEvent } from '../foundation/llm/llm-ipc.ts'
 import { createAbortError } from '../foundation/llm/llm-reconnect-retry.ts'
 import type { HostLink } from '../services/shell/in-page/host-link.page.ts'
@@ -14,16 +13,17 @@ export function buildBridge(link: HostLink): Bridge {
   return {
     ...Object.fromEntries(methods),
     ...llmMethods(link),
-    agentRustLoopRun: (request: ChatTurnRequest) => runTurn(link, request),
+    agentRustLoopRun: (request: object) => runTurn(link, CHANNELS.agentRustLoopRun.channel, request),
+    agentPlannerRun: (request: object) => runTurn(link, CHANNELS.agentPlannerRun.channel, request),
     getPathForFile: link.getPathForFile,
   }
 }
 
 /** However a turn was stopped, the page sees the same `AbortError`. */
-async function runTurn(link: HostLink, request: ChatTurnRequest): Promise<ChatTurnReply> {
+async function runTurn(link: HostLink, channel: string, request: object): Promise<unknown> {
   try {
-    const reply = (await link.request(CHANNELS.agentRustLoopRun.channel, request)) as ChatTurnReply
-    if (!reply.aborted) return reply
+    const reply = await link.request(channel, request)
+    if (!fieldsOf(reply).aborted) return reply
   } catch (error) {
     // Not by words within the message: a service's "error: aborted by upstream" is a failure that the user must see.
     const isStop = (error instanceof Error && error.name === 'AbortError') || messageOf(error) === 'aborted'

@@ -17,6 +17,7 @@ import { createDialogHandlers } from './ipc/dialog.ts'
 import { createGatewayHandlers } from './ipc/gateway.ts'
 import { createKnowledgeHandlers } from './ipc/knowledge.ts'
 import { createMcpChannelHandlers } from './ipc/mcp.ts'
+import { createPlannerHandlers } from './ipc/planner.ts'
 import { createRulesHandlers } from './ipc/rules.ts'
 import { createSettingsHandlers } from './ipc/settings.ts'
 import { createSkillChannelHandlers } from './ipc/skills.ts'
@@ -56,6 +57,7 @@ export function registerMainIpc(channels: ChannelRegistry, services: MainService
     ...createAgentHandlers(agentDeps),
     ...createKnowledgeHandlers(services),
     ...createSkillChannelHandlers(services),
+    ...createPlannerHandlers(agentDeps),
     ...createAttachmentHandlers(services),
   } satisfies Handlers<Omit<typeof CHANNELS, OwnRegistration>, Page>
   // The payloads come from our own page, which the same table types.

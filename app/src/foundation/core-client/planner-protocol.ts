@@ -73,7 +73,8 @@ export interface PlannerStartParams {
   temperature: number
   maxToolCalls: number
   maxRounds: number
-  resumeCheckpoint: PlannerProgress | null
+  /** With what its copies hold now, for a run that has only its review left. */
+  resumeCheckpoint: (PlannerProgress & { worktreeCtx?: WorktreeContext }) | null
 }
 
 export interface WorkerLoopParams {

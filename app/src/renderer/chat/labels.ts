@@ -39,6 +39,10 @@ export const CHAT_LABELS = {
     '本段预算用完%s，点击「继续」从断点恢复。',
     'This stretch has used up its budget%s. Press Continue to go on from there.',
   ],
+  chat_continue_plan: [
+    '本段预算用完，点击「继续」或直接回车从断点接着跑。',
+    'This plan is not finished. Press Continue, or Enter, to go on from its checkpoint.',
+  ],
   chat_continue_details: ['（%s）', ' (%s)'],
   chat_continue_tools_used: ['工具 %d/%d', 'tools %d/%d'],
   chat_continue_tool_limit: ['工具上限 %d', 'at most %d tools'],

@@ -12,7 +12,7 @@ import {
   type ViewMessage,
 } from '../sessions/chat-state.ts'
 import { renderChatHistoryEdge } from '../sessions/older-messages.ts'
-import { getAgentContinueState } from '../turn/continue-state.ts'
+import { hasAgentContinueCheckpoint } from '../turn/continue-state.ts'
 import { revokeAnswerFigureBlobs } from './answer/answer-figures.ts'
 import { keepAnswerSelection } from './answer/answer-selection.ts'
 import { appendBubble, appendUserTurn } from './bubbles/bubbles.ts'
@@ -54,7 +54,7 @@ function appendQuestion(row: ViewMessage, index: number) {
 
 function appendReply(row: ViewMessage, index: number) {
   const { content, trace, storedRunId } = readReply(row)
-  const isPaused = index === messages.length - 1 && getAgentContinueState() !== undefined
+  const isPaused = index === messages.length - 1 && hasAgentContinueCheckpoint()
   const offers = { ...resolveCheckpointRestoreForAssistant(index), hitRoundLimit: isPaused }
   const cached = storedRunId ? peekStoredTrace(storedRunId) : null
   const bubble = appendBubble('assistant', content, { trace: cached ?? trace, ...offers, skipScroll: true })

@@ -11,6 +11,7 @@ import { refreshHistoryList } from '../sessions/list/session-list.ts'
 import { updateSessionMessageCache } from '../sessions/message-cache.ts'
 import { resolveSessionWorkspacePathSync } from '../sessions/session-workspace.ts'
 import { clearAgentContinueState } from '../turn/continue-state.ts'
+import { tryDetectResumeCheckpoint } from '../turn/planner/resume-checkpoint.ts'
 import { replyBeingStored } from '../turn/records/ended-turn.ts'
 import { prepareTurnForWithdraw, rollbackTurnFiles } from '../turn/records/turn-undo.ts'
 import { alertDialog } from '../ui/dialogs.ts'
@@ -49,6 +50,7 @@ export async function withdrawUserTurn(msgIndex: number) {
   await replyBeingStored(sessionId) // right after a stop the reply has no id yet, and would stay behind
   await deleteFromLedger(sessionId, removed)
   void refreshHistoryList()
+  void tryDetectResumeCheckpoint(sessionId)
   try {
     await restoreFiles(sessionId, undoTurnId)
   } catch (error) {

@@ -5,7 +5,7 @@ import { flushComposerQueue } from '../composer/queue/queue-flush.ts'
 import { updateComposerQueueUi } from '../composer/queue/queue-strip.ts'
 import { isComposerQueuePaused } from '../composer/queue/send-queue.ts'
 import { setComposerSendingState } from '../composer/sending-state.ts'
-import { getAgentContinueState } from '../turn/continue-state.ts'
+import { hasAgentContinueCheckpoint } from '../turn/continue-state.ts'
 import { currentSessionId, isSessionBusy } from './chat-state.ts'
 import { isSessionSwitchInFlight } from './switch-session.ts'
 
@@ -28,7 +28,7 @@ export function shouldAutoFlushComposerQueue(sessionId = currentSessionId): bool
     !isComposerQueueFlushHeld(sessionId) &&
     !isComposerQueuePaused(sessionId) &&
     !isSessionBusy(sessionId) &&
-    !getAgentContinueState(sessionId)
+    !hasAgentContinueCheckpoint(sessionId)
   )
 }
 

@@ -3,6 +3,7 @@
 import { focusChatInput } from '../chat/focus-input.ts'
 import { renderChatFromMessages, renderChatFromMessagesYielding } from '../chat/render-chat.ts'
 import { gwState } from '../core/gateway.ts'
+import { tryDetectResumeCheckpoint } from '../turn/planner/resume-checkpoint.ts'
 import { recoverInterruptedAssistantTurn } from '../turn/records/recovery.ts'
 import { cutChatFadeOutShort, isChatLoadingPlaceholder } from './chat-placeholder.ts'
 import {
@@ -95,7 +96,7 @@ function adoptNewestPage(sessionId: string, { rows, exhausted }: MessagePage) {
 }
 
 async function renderLoadedSessionMessages(switchGen: number | null, sessionId: string) {
-  await recoverInterruptedAssistantTurn(sessionId)
+  await Promise.all([recoverInterruptedAssistantTurn(sessionId), tryDetectResumeCheckpoint(sessionId)])
   if (!isLoadCurrent(switchGen, sessionId)) return false
   cutChatFadeOutShort()
   const options = { forceScroll: false, sessionId, transition: switchGen !== null }

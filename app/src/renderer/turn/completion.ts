@@ -5,6 +5,8 @@ import { TURN_EMPTY_REPLY_TEXT } from '../../agent/turn/turn-delivery.ts'
 import { pinDeliverableMediaInAnswer } from '../chat/answer/deliverable-media.ts'
 import { finishSessionActiveRun, settleAssistantBubbleAfterLoop } from '../chat/live-run.ts'
 import { clearComposerQueuePause } from '../composer/queue/send-queue.ts'
+import { bridge } from '../core/bridge.ts'
+import { openWorktreeReviewAfterPlan } from '../panes/changes/plan/review-actions.ts'
 import { refreshContextProgress } from '../panes/context/context-estimate.ts'
 import { currentSessionId } from '../sessions/chat-state.ts'
 import { holdComposerQueueFlush, releaseComposerQueueFlush } from '../sessions/composer-sync.ts'
@@ -18,7 +20,7 @@ import { storeViewMessage } from './records/run-records.ts'
 import { buildAgentStateSnapshot, compactPlainText } from './records/state-snapshot.ts'
 import { closeTraceCheckpoints } from './records/trace-checkpoint.ts'
 import { liveRunOf } from './turn-failure.ts'
-import type { SegmentResult, SendTurnState } from './turn-state.ts'
+import type { PlanRun, SegmentResult, SendTurnState } from './turn-state.ts'
 import { completeUserTurnFooter, finalizeUndoForUserTurn } from './user-turn.ts'
 
 const END_TITLES = {
@@ -28,7 +30,7 @@ const END_TITLES = {
 
 export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: SegmentResult): Promise<void> {
   const { runSessionId: sessionId, agentRunId: runId } = turn
-  const { readiness } = result
+  const { readiness, planRun } = result
   const readinessReason = readiness?.ok === false ? readiness.reason : null
   // Any other failed check only adds its note.
   const completionGatePassed = readinessReason !== 'reviewer_validation_failed'
@@ -42,9 +44,19 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
       settleAssistantBubbleAfterLoop(sessionId, turn.placeholder, { content: reply, trace })
     closeTraceCheckpoints(turn)
     await finalizeUndoForUserTurn(turn)
+    const awaitsReview = completionGatePassed && planRun !== undefined && (await hasChangesToReview(planRun, sessionId))
 
     // The run lasts until its answer is stored: no next message gets in front of it, and no visit takes it for cut off.
-    const record = { sessionId, runId, status, reply, trace, userMessageId: await turn.ensureUserLocalMsgId() } as const
+    const userMessageId = await turn.ensureUserLocalMsgId()
+    const record = {
+      sessionId,
+      runId,
+      status: awaitsReview ? 'pending_apply' : status,
+      reply,
+      trace,
+      planRun,
+      userMessageId,
+    } as const
     const message = buildAssistantMessage(record, turn.turnMeta)
     const messageId = await storeViewMessage(sessionId, message)
     // Without its message the run stays "running", which lets the next visit recover its thinking.
@@ -67,11 +79,18 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
       const title = t(END_TITLES[status][isOnScreen ? 'inView' : 'inBackground'])
       void showTrayBalloon(title, toastPreviewText(reply))
     }
+    if (planRun && completionGatePassed)
+      await openWorktreeReviewAfterPlan(planRun.runId, sessionId, turn.turnMeta.undoTurnId ?? null)
     turn.notifyAgentServiceDone({ status, runId, summary: buildAgentStateSnapshot(record).summary, trace })
   } finally {
     clearComposerQueuePause(sessionId)
     releaseComposerQueueFlush(sessionId)
   }
+}
+
+async function hasChangesToReview({ runId }: PlanRun, sessionId: string): Promise<boolean> {
+  const preview = await bridge.worktreePreviewRun?.(runId, sessionId).catch(() => null)
+  return preview?.ok === true && preview.changes.length > 0
 }
 
 /** Earlier notes go first: the model may repeat one from the history. */

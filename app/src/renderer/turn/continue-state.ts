@@ -5,6 +5,7 @@ import { messageContentText } from '../../foundation/messages/message-text.ts'
 import { dismissAgentContinueRows } from '../chat/bubbles/continue-row.ts'
 import { getModelRuntimeValues } from '../models/tier-values.ts'
 import { currentSessionId } from '../sessions/chat-state.ts'
+import { clearPendingResumeCheckpoint, getPendingResumeCheckpoint } from './planner/resume-checkpoint.ts'
 import type { AgentContinueState } from './turn-state.ts'
 
 /** Its opening marks it as the program's, so that the user's own text stays the current task. */
@@ -14,17 +15,22 @@ const continueStates = new Map<string, AgentContinueState>()
 
 export const getAgentContinueState = (sessionId = currentSessionId) => continueStates.get(sessionId)
 
+/** A paused turn, or a planner run that was cut off. */
+export const hasAgentContinueCheckpoint = (sessionId = currentSessionId) =>
+  continueStates.has(sessionId) || getPendingResumeCheckpoint(sessionId) !== undefined
+
 export function setAgentContinueState(state: AgentContinueState): void {
   continueStates.set(state.turn.runSessionId, state)
 }
 
 export function clearAgentContinueState(sessionId: string): void {
-  continueStates.delete(sessionId)
+  cleanupSessionContinueState(sessionId)
   if (sessionId === currentSessionId) dismissAgentContinueRows()
 }
 
 export function cleanupSessionContinueState(sessionId: string): void {
   continueStates.delete(sessionId)
+  clearPendingResumeCheckpoint(sessionId)
 }
 
 export const getAgentToolCallLimit = (sessionId: string) => getModelRuntimeValues({ sessionId }).agentToolCallLimit

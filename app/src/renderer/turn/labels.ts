@@ -17,6 +17,11 @@ export const TURN_LABELS = {
     '可点击「继续」或发送「继续」从断点恢复',
     'Press Continue, or send "continue", to go on from there',
   ],
+  turn_can_resume: ['可恢复', 'Can be resumed'],
+  turn_how_to_resume: [
+    '检测到中断任务：点思考区「继续」或留空直接回车即可从中断点恢复，输入其他内容按新任务执行。',
+    'A task was cut off. Press Continue, or Enter in the empty input, to go on from there; anything else starts a new task.',
+  ],
   turn_cannot_continue: ['无法继续', 'Cannot continue'],
   turn_nothing_to_continue: ['没有可恢复的任务', 'There is no paused task'],
   turn_remote_healed: ['远程连接已恢复', 'The remote connection is back'],

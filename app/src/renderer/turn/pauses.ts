@@ -14,6 +14,7 @@ import {
   getAgentToolCallLimit,
   setAgentContinueState,
 } from './continue-state.ts'
+import { setPendingResumeCheckpoint } from './planner/resume-checkpoint.ts'
 import { hasRealThinking } from './prepare/checklist.ts'
 import { normalizeStoppedTrace, persistEndedTurn, persistNetworkPausedTurn } from './records/ended-turn.ts'
 import { closeTraceCheckpoints } from './records/trace-checkpoint.ts'
@@ -49,7 +50,8 @@ export async function pauseAgentForToolLimit(
   const answer = isReasoningFallbackText(content) ? '' : content // never stored, and the note would go with it
   await persistEndedTurn(turn, 'stopped', answer ? `${answer}\n\n——（${note}）` : `（${note}）`, trace)
   const limitInfo = { toolCallsUsed, maxToolCalls, maxRounds }
-  offerToContinue({ turn, fc, partialResult: { ...result, content }, reason: 'tool_limit', limitInfo })
+  if (result.planRun) await offerToResume(turn, result.planRun.runId, { ...result, content })
+  else offerToContinue({ turn, fc, partialResult: { ...result, content }, reason: 'tool_limit', limitInfo })
   turn.notifyAgentServiceDone({ status: 'awaiting_user', runId, summary: note, trace })
 }
 
@@ -101,6 +103,18 @@ function offerToContinue(paused: Omit<AgentContinueState, 'workspacePath'>) {
   const { turn, partialResult } = paused
   const live = liveRunOf(turn)
   if (live) setAgentContinueState({ ...paused, workspacePath: live.workspacePath })
+  showPausedBubble(turn, partialResult)
+}
+
+/** A planner run goes on in a turn of its own, so this one is closed. */
+async function offerToResume(turn: SendTurnState, planRunId: string, partialResult: LoopPartialResult) {
+  setPendingResumeCheckpoint(planRunId, turn.runSessionId)
+  showPausedBubble(turn, partialResult)
+  await finalizeUndoForUserTurn(turn)
+  completeUserTurnFooter(turn)
+}
+
+function showPausedBubble(turn: SendTurnState, partialResult: LoopPartialResult) {
   updateTurnMeta(turn)
   finalizeAssistantBubble(turn.runSessionId, turn.placeholder, {
     content: partialResult.content,

@@ -1,15 +1,27 @@
 // Going on with a paused turn.
 
+import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { currentSessionId, isSessionSending } from '../sessions/chat-state.ts'
 import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
-import { clearAgentContinueState, getAgentContinueState } from './continue-state.ts'
+import { clearAgentContinueState, getAgentContinueState, hasAgentContinueCheckpoint } from './continue-state.ts'
+import { getPendingResumeCheckpoint } from './planner/resume-checkpoint.ts'
 import { runPausedTurn } from './run-turn.ts'
+import { sendMessage } from './send-message.ts'
+
+/** Shown and stored like a typed message; it is the checkpoint that makes the turn a resume. */
+const RESUME_TURN_LABEL = '继续上次任务'
 
 /** False when there is nothing to go on with. */
 export function requestResumeInterruptedTurn(sessionId = currentSessionId): boolean {
-  if (sessionId !== currentSessionId || !getAgentContinueState(sessionId)) return false
-  void resumeAgentToolLoop()
+  if (sessionId !== currentSessionId || !hasAgentContinueCheckpoint(sessionId)) return false
+  if (getAgentContinueState(sessionId)) void resumeAgentToolLoop()
+  else
+    sendMessage(RESUME_TURN_LABEL, {
+      sessionId,
+      attachments: [],
+      resumeFromRunId: getPendingResumeCheckpoint(sessionId),
+    }).catch((error) => showAgentToast(t('turn_cannot_continue'), messageOf(error), { variant: 'warn' }))
   return true
 }
 

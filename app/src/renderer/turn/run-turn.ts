@@ -1,13 +1,14 @@
 // A turn from its live run to its end: prepared and run when it is new, run on when it was paused.
 
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
+import { appendAgentContinueRow } from '../chat/bubbles/continue-row.ts'
 import { focusChatInput } from '../chat/focus-input.ts'
 import { attachLiveRunBubble, finishSessionActiveRun } from '../chat/live-run.ts'
 import { scheduleHistoryListRefresh } from '../chat/run-dispatch.ts'
 import { autoCloseBrowserAfterAgentRun } from '../panes/browser/pane-opening.ts'
 import { refreshContextProgress, resetActiveRunContextUiState } from '../panes/context/context-estimate.ts'
 import type { SessionActiveRun } from '../sessions/chat-state.ts'
-import { currentSessionId, isSessionSending, sessionActiveRuns } from '../sessions/chat-state.ts'
+import { chatList, currentSessionId, isSessionSending, sessionActiveRuns } from '../sessions/chat-state.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
 import { loadChatFromGateway } from '../sessions/load-session.ts'
 import { isSessionCacheDiverged } from '../sessions/message-cache.ts'
@@ -15,6 +16,8 @@ import { waitForAgentAbortable } from './abort.ts'
 import { completeAgentRunAfterSuccess } from './completion.ts'
 import { emitAgentRunEvent } from './emit-run-event.ts'
 import { pauseAgentForNetworkDisconnect, pauseAgentForToolLimit } from './pauses.ts'
+import { followFanOut } from './planner/fan-out.ts'
+import { tryDetectResumeCheckpoint } from './planner/resume-checkpoint.ts'
 import type { PreparedTurn } from './prepare/prepare-turn.ts'
 import { prepareTurn } from './prepare/prepare-turn.ts'
 import { takeSessionRemoteLease } from './remote-lease.ts'
@@ -52,7 +55,12 @@ function installSendRunShell(turn: SendTurnState, start: RunStart, abortControll
   return { live, signal: abortController.signal }
 }
 
-export async function runNewTurn(turn: SendTurnState, sent: SentUserTurn, stop: AbortController): Promise<void> {
+export async function runNewTurn(
+  turn: SendTurnState,
+  sent: SentUserTurn,
+  stop: AbortController,
+  resumeFromRunId?: string,
+): Promise<void> {
   const { live, signal } = installSendRunShell(turn, { trace: [], streamContent: '', workspacePath: null }, stop)
   let prepared: PreparedTurn
   try {
@@ -61,7 +69,8 @@ export async function runNewTurn(turn: SendTurnState, sent: SentUserTurn, stop: 
     return handleSendAgentError(turn, error).finally(() => finalizeSendAgentRun(turn))
   }
   const { fc, ...firstSegment } = prepared
-  await runSegmentToItsEnd(turn, fc, { signal, ...firstSegment })
+  const planner = resumeFromRunId ? { userText: fc.userText, resumeFromRunId } : undefined
+  await runSegmentToItsEnd(turn, fc, { signal, ...firstSegment, planner })
 }
 
 export async function runPausedTurn({ turn, fc, partialResult, workspacePath }: AgentContinueState): Promise<void> {
@@ -82,7 +91,7 @@ export async function runPausedTurn({ turn, fc, partialResult, workspacePath }: 
 async function runSegmentToItsEnd(turn: SendTurnState, fc: AgentRunFrame, options: RunOptions) {
   let goalGoesOn = false
   try {
-    const { done, result } = await runAgentCompletion(turn, fc, options)
+    const { done, result } = await followFanOut(turn, fc, options, await runAgentCompletion(turn, fc, options))
     if (done) await completeAgentRunAfterSuccess(turn, result)
     else await pauseAgentForToolLimit(turn, fc, result)
     goalGoesOn = result.goal?.cont === true && !options.signal.aborted
@@ -92,6 +101,14 @@ async function runSegmentToItsEnd(turn: SendTurnState, fc: AgentRunFrame, option
     finalizeSendAgentRun(turn)
   }
   if (goalGoesOn) kickGoalTurn(turn)
+  if (fc.plannerHasRun && options.signal.aborted) await offerToResumePlan(turn)
+}
+
+/** To a planner run, a stop is a pause. */
+async function offerToResumePlan({ runSessionId: sessionId }: SendTurnState) {
+  await tryDetectResumeCheckpoint(sessionId)
+  const bubble = [...chatList.querySelectorAll(':scope > .msg.assistant')].at(-1)
+  if (bubble && sessionId === currentSessionId) appendAgentContinueRow(bubble)
 }
 
 function finalizeSendAgentRun({ runSessionId: sessionId, agentRunId }: SendTurnState) {

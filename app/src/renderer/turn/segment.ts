@@ -1,24 +1,42 @@
 // Runs one segment of a turn and hands its progress to the live run.
 
+import type { PlannerRunRequest } from '../../agent/planner/planner-turn.ts'
+import { countTraceTools, FAN_OUT_TOOL_NAME } from '../../agent/turn/turn-delivery.ts'
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import { updateSessionRunProgress } from '../chat/run-dispatch.ts'
+import { resolveContextTierId } from '../models/runtime-settings.ts'
+import { noteComposerSessionUsage } from '../panes/context/session-usage.ts'
 import { trackArtifactsFromTrace } from '../panes/files/store/trace-artifacts.ts'
 import { sessionActiveRuns, setSessionLastTrace } from '../sessions/chat-state.ts'
 import { throwIfAgentAborted, waitForAgentAbortable } from './abort.ts'
 import { requireAgentRuntime } from './loop/agent-runtime.ts'
 import { chatCompletionWithToolsViaRust } from './loop/core-loop-client.ts'
+import { createTraceJoiner } from './loop/trace-segments.ts'
+import { runPlannerPipelineViaMain } from './planner/planner-client.ts'
 import { reprojectContinueFromBody } from './prepare/completion-messages.ts'
-import type { AgentRunFrame, LoopPartialResult, SegmentOptions, SegmentOutcome, SendTurnState } from './turn-state.ts'
+import type {
+  AgentRunFrame,
+  LoopPartialResult,
+  SegmentOptions,
+  SegmentOutcome,
+  SegmentProgress,
+  SegmentResult,
+  SendTurnState,
+} from './turn-state.ts'
 
 export interface RunOptions extends Pick<SegmentOptions, 'signal' | 'taskTier' | 'contextAudit'> {
   /** The paused segment that this one goes on from, with a whole budget of its own. */
   continueFrom?: LoopPartialResult
+  /** Sends the segment to the planner: after `fan_out`, or to go on from a checkpoint. */
+  planner?: Pick<PlannerRunRequest, 'userText' | 'resumeFromRunId' | 'plannerRoutePhase' | 'plannerRouteReason'>
+  /** The rows of the turn before the planner took over. */
+  baseTrace?: TraceEntry[]
 }
 
 export async function runAgentCompletion(
   turn: SendTurnState,
   fc: AgentRunFrame,
-  { continueFrom, ...given }: RunOptions,
+  { continueFrom, planner, baseTrace = [], ...given }: RunOptions,
 ): Promise<SegmentOutcome> {
   const { runSessionId: sessionId, agentRunId: runId } = turn
   const { signal } = given
@@ -51,8 +69,36 @@ export async function runAgentCompletion(
     options.trace = continueFrom.trace
     options.tokenUsage = continueFrom.tokenUsage
   }
-  const result = await waitForAgentAbortable(chatCompletionWithToolsViaRust(fc.payload, fc.agentTools, options), signal)
+  const running = planner
+    ? runPlannerSegment(fc, planner, baseTrace, options)
+    : chatCompletionWithToolsViaRust(fc.payload, fc.agentTools, options)
+  const result = await waitForAgentAbortable(running, signal)
   trackArtifactsFromTrace(result.trace, { sessionId })
   // A goal that goes on gets a new turn, with a fresh prompt and budget, in place of a pause.
   return { done: !result.hitRoundLimit || result.goal?.cont === true, result }
+}
+
+async function runPlannerSegment(
+  fc: AgentRunFrame,
+  planner: NonNullable<RunOptions['planner']>,
+  baseTrace: TraceEntry[],
+  options: SegmentOptions,
+): Promise<SegmentResult> {
+  const { sessionId, apiConfig, undoTurnId, runWorkspaceRoot: workspacePath } = options
+  const { sysContent, chatHistoryBlock, hasImages, agentTools: tools, payload } = fc
+  const request = { ...planner, sysContent, chatHistoryBlock, hasImages, tools, apiConfig, undoTurnId, workspacePath }
+  const mergeTraceSegments = createTraceJoiner(baseTrace)
+  const onProgress: SegmentProgress = (trace, text) => options.onProgress(mergeTraceSegments(trace), text)
+  fc.plannerHasRun = true
+  const reply = await runPlannerPipelineViaMain(
+    { ...request, model: payload.model, contextTierId: resolveContextTierId({ sessionId }) },
+    { ...options, onProgress },
+  )
+  const trace = mergeTraceSegments(reply.trace)
+  if ('plannerFallback' in reply) {
+    fc.agentTools = tools.filter((tool) => tool.function.name !== FAN_OUT_TOOL_NAME)
+    return chatCompletionWithToolsViaRust(payload, fc.agentTools, { ...options, trace })
+  }
+  noteComposerSessionUsage(sessionId, reply.tokenUsage)
+  return { ...reply, trace, body: payload, toolCallsUsed: countTraceTools(trace), planRun: reply }
 }

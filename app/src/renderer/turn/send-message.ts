@@ -39,6 +39,8 @@ export interface SendOptions {
   agentServiceRequestId?: string
   /** A turn that the session's goal asks for: nothing is shown or stored for the user. */
   goalTurn?: { recallQuery: string }
+  /** The planner run that the turn takes up again, in place of a new task. */
+  resumeFromRunId?: string
 }
 
 /** False when nothing was started. True whatever became of the turn: completed, paused, stopped or failed. */
@@ -72,7 +74,7 @@ export async function sendMessage(text: string, options: SendOptions = {}): Prom
     ensureUserLocalMsgId: () => storedId,
     notifyAgentServiceDone: createTaskEndReporter(agentServiceRequestId, sessionId),
   }
-  await runNewTurn(turn, sent, abortController)
+  await runNewTurn(turn, sent, abortController, options.resumeFromRunId)
   return true
 
   function refuse(reason: string) {

@@ -1,6 +1,8 @@
 // The records that the steps of a turn hand to each other, from the send to its end or its pause.
+
 import type { ContextAudit } from '../../agent/context/completion-fold.ts'
 import type { AgentTaskTierResult } from '../../agent/context/task-tier.ts'
+import type { PlannerRunResult } from '../../agent/planner/planner-turn.ts'
 import type { ReadinessVerdict } from '../../agent/turn/turn-readiness.ts'
 import type { ChatMessage, CoreToolSchema } from '../../foundation/core-client/core-protocol.ts'
 import type { UsageStats } from '../../foundation/llm/llm-usage-stats.ts'
@@ -28,6 +30,8 @@ export interface LoopPartialResult {
   tokenUsage: UsageStats | null
 }
 
+export type PlanRun = Pick<PlannerRunResult, 'runId' | 'plan' | 'results' | 'review'>
+
 export interface SegmentResult extends LoopPartialResult {
   /** The segment used up its rounds or tool calls; `body` then ends with the message that asks to go on. */
   hitRoundLimit: boolean
@@ -36,6 +40,8 @@ export interface SegmentResult extends LoopPartialResult {
   readiness?: (Pick<ReadinessVerdict, 'ok' | 'note' | 'surfaceToUser'> & { reason: string | null }) | null
   /** `cont`: the session's goal asks for another turn. */
   goal?: { cont: boolean } | null
+  /** Of a segment that the planner ran. It goes on from its checkpoint, not from `body`. */
+  planRun?: PlanRun
 }
 
 export interface SegmentOutcome {
@@ -116,6 +122,12 @@ export interface AgentRunFrame {
   turnRide: string
   /** The messages as first built: compaction replaces those of a segment's body. */
   bookPrefixMessages: ChatMessage[]
+  /** These three are what the planner is told in place of the messages. */
+  userText: string
+  sysContent: string
+  chatHistoryBlock: string
+  /** One request never starts the planner twice. */
+  plannerHasRun?: boolean
 }
 
 /** A paused turn. It lives in the page's memory only. */

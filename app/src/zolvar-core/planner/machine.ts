@@ -89,8 +89,8 @@ export function startRun(params: PlannerStartParams): PlannerRun {
   const plan = normalizePlan(saved?.plan)
   if (!saved || !plan) return run
 
-  const { userText = params.userText, exploreNotes, completedOutputs: results } = saved
-  const resumed = { ...run, params: { ...params, userText }, plan, exploreNotes, results }
+  const { userText = params.userText, exploreNotes, completedOutputs: results, worktreeCtx = {} } = saved
+  const resumed = { ...run, params: { ...params, userText }, plan, exploreNotes, results, worktreeCtx }
   const text = `从断点继续（${results.length}/${plan.subtasks.length} 个子任务已完成）：${describePlan(plan)}`
   return noted(moved(resumed, openJobs(resumed).length ? 'need_workers' : 'need_review_llm'), '续跑', text)
 }

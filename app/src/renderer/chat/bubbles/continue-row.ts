@@ -1,8 +1,8 @@
 // The row that offers to go on with a turn that ran out of its budget or lost the network.
 
 import { chatList, currentSessionId } from '../../sessions/chat-state.ts'
-import { getAgentContinueState } from '../../turn/continue-state.ts'
-import { resumeAgentToolLoop } from '../../turn/resume.ts'
+import { getAgentContinueState, hasAgentContinueCheckpoint } from '../../turn/continue-state.ts'
+import { requestResumeInterruptedTurn, resumeAgentToolLoop } from '../../turn/resume.ts'
 import type { AgentContinueState } from '../../turn/turn-state.ts'
 import { t } from '../../ui/i18n.ts'
 import { elementOf, html } from '../../ui/markup.ts'
@@ -31,12 +31,14 @@ export function dismissAgentContinueRows(bubble?: Element | null) {
 
 export function appendAgentContinueRow(bubble: Element) {
   const state = getAgentContinueState(currentSessionId)
-  if (!state) return
+  if (!hasAgentContinueCheckpoint()) return
   dismissAgentContinueRows(bubble)
   const row = elementOf(html`<div class="msg-continue-row">
     <button type="button" class="btn btn-small" title="${t('chat_continue_hint')}">${t('chat_continue')}</button>
-    <span class="msg-continue-hint">${formatAgentContinueHint(state)}</span>
+    <span class="msg-continue-hint">${state ? formatAgentContinueHint(state) : t('chat_continue_plan')}</span>
   </div>`)
-  row.querySelector('button')!.addEventListener('click', () => void resumeAgentToolLoop())
+  row
+    .querySelector('button')!
+    .addEventListener('click', () => (state ? void resumeAgentToolLoop() : requestResumeInterruptedTurn()))
   bubble.append(row)
 }

@@ -1,5 +1,5 @@
 // Joins the traces of the runs that make up one turn.
-import { isIsolatedCardEntry, type TraceEntry } from '../../../foundation/messages/run-events.ts'
+import { isIsolatedCardEntry, sealTraceRow, type TraceEntry } from '../../../foundation/messages/run-events.ts'
 
 /** Every run counts its sub-agents from 1, and the window knows a card by its id. */
 export function withOwnCardId(earlier: readonly TraceEntry[], row: TraceEntry): TraceEntry {
@@ -9,7 +9,15 @@ export function withOwnCardId(earlier: readonly TraceEntry[], row: TraceEntry): 
   return card
 }
 
-export function mergeTraceSegments(base: readonly TraceEntry[], segment: TraceEntry[]): TraceEntry[] {
-  if (!base.length) return segment
-  return [...base, ...segment.map((row, at) => ({ ...withOwnCardId(base, row), round: base.length + at + 1 }))]
+/** Puts `base` before each trace that it is given, and counts the rounds on. A row that comes again stays the same record. */
+export function createTraceJoiner(base: readonly TraceEntry[]) {
+  const joined = new WeakMap<TraceEntry, TraceEntry>()
+  function join(row: TraceEntry, at: number) {
+    const round = base.length + at + 1
+    const known = joined.get(row)
+    const own = known?.round === round ? known : sealTraceRow({ ...withOwnCardId(base, row), round })
+    joined.set(row, own)
+    return own
+  }
+  return (segment: TraceEntry[]) => (base.length ? [...base, ...segment.map(join)] : segment)
 }

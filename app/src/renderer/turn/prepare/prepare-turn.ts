@@ -2,7 +2,7 @@
 
 import type { ContextAudit } from '../../../agent/context/completion-fold.ts'
 import { extractPathHintsFromText, textHasCodebaseMention } from '../../../agent/context/context-signals.ts'
-import type { PreparedTask } from '../../../agent/context/session-transcript.ts'
+import { buildSessionChatHistoryFromMessages, type PreparedTask } from '../../../agent/context/session-transcript.ts'
 import {
   type AgentTaskTierResult,
   inferTaskTierFromStructure,
@@ -30,7 +30,7 @@ import type { SentUserTurn } from '../user-turn.ts'
 import { modelMeta, updateTurnMeta } from '../user-turn.ts'
 import { buildAgentTools } from './agent-tools.ts'
 import { agentPrepStepDone, agentPrepStepStart, initAgentPrepSteps } from './checklist.ts'
-import { buildCompletionMessages } from './completion-messages.ts'
+import { buildCompletionMessages, getSessionContextHelpers } from './completion-messages.ts'
 import type { EditorFocus } from './editor-context.ts'
 import { editorFocusOf } from './editor-context.ts'
 import { buildSystemMessage } from './system-message.ts'
@@ -85,6 +85,9 @@ export async function prepareTurn(
     hasImages: prepared.hasImages,
     turnRide: pack.turnRide,
     bookPrefixMessages: [...requestMessages],
+    userText: prepared.textForStorage || recallQuery,
+    sysContent: pack.stable,
+    chatHistoryBlock: buildSessionChatHistoryFromMessages(historyMessages, {}, getSessionContextHelpers()).trim(),
   }
   return { fc, taskTier, contextAudit }
 }

@@ -16,7 +16,7 @@ import { canMutateViewMessages, isSessionBusy, messages } from '../../sessions/c
 import { invalidateSessionMessageCache } from '../../sessions/message-cache.ts'
 import { getSessionContextHelpers } from '../prepare/completion-messages.ts'
 import type { LoopPartialResult, SendTurnState } from '../turn-state.ts'
-import { saveAgentRunState, saveAssistantTraceRecord, storeViewMessage } from './run-records.ts'
+import { saveAgentPlanState, saveAgentRunState, saveAssistantTraceRecord, storeViewMessage } from './run-records.ts'
 import type { RunOutcome } from './state-snapshot.ts'
 import { buildAgentStateSnapshot } from './state-snapshot.ts'
 
@@ -81,12 +81,13 @@ export async function saveEndedRun(run: EndedRun, messageId: number | null): Pro
   const { runId, sessionId, userMessageId, status, trace } = run
   const facts = { sessionId, userMessageId, ...buildAgentStateSnapshot(run) }
   await saveAgentRunState({ id: runId, assistantMessageId: messageId, status, ...facts })
-  // "Blocked" is a verdict on the answer: the thinking that led to it is complete.
+  if (run.planRun) await saveAgentPlanState(run.planRun, { runId, status, ...facts })
+  // These two tell of the answer and its changes: the thinking that led to them is complete.
   await saveAssistantTraceRecord({
     runId,
     messageId,
     trace,
-    status: status === 'blocked' ? 'completed' : status,
+    status: status === 'blocked' || status === 'pending_apply' ? 'completed' : status,
     ...facts,
   })
 }

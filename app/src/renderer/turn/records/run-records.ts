@@ -2,12 +2,14 @@
 
 import { stripTraceUiOnlyFields } from '../../../agent/turn/turn-delivery.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
-import type { RunRecordInput, TraceSaveParams } from '../../../foundation/core-client/core-protocol.ts'
+import type { PlanSaveParams, RunRecordInput, TraceSaveParams } from '../../../foundation/core-client/core-protocol.ts'
+import type { Plan, PlannerWorkerResult } from '../../../foundation/core-client/planner-protocol.ts'
 import { gatewayCall, gwState } from '../../core/gateway.ts'
 import type { ViewMessage } from '../../sessions/chat-state.ts'
 import { isSessionSending } from '../../sessions/chat-state.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
+import type { PlanRun } from '../turn-state.ts'
 import { invalidateAgentTraceRead } from './trace-read-cache.ts'
 
 /** Gives the message its id. Null when it was not stored, which the user is told: it will be gone after a restart. */
@@ -32,6 +34,27 @@ export async function saveAgentRunState(record: RunRecordInput): Promise<void> {
     await gatewayCall('agent.run_upsert', record)
   } catch (error) {
     console.warn('agent run persist failed', error)
+  }
+}
+
+function stepsFromAgentPlan({ subtasks }: Plan, results: readonly PlannerWorkerResult[]) {
+  return subtasks.map((subtask, at) => {
+    const result = results.findLast(({ id }) => id === subtask.id) ?? null
+    return {
+      ...subtask,
+      stepNumber: at + 1,
+      status: !result ? 'pending' : result.error ? 'failed' : 'completed',
+      result,
+    }
+  })
+}
+
+export async function saveAgentPlanState({ plan, results }: PlanRun, record: PlanSaveParams): Promise<void> {
+  if (!gwState.authed || !plan) return
+  try {
+    await gatewayCall('agent.plan_save', { ...record, version: 1, plan, steps: stepsFromAgentPlan(plan, results) })
+  } catch (error) {
+    console.warn('agent plan persist failed', error)
   }
 }
 

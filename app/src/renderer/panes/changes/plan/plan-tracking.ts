@@ -11,6 +11,8 @@ import { patchChangesPane } from '../changes-pane.ts'
 import { forgetLastApply } from './last-apply.ts'
 import {
   getPendingWorktreeApply,
+  type PendingWorktreeRow,
+  removePendingRow,
   rowUnderReview,
   type TraceFallbackReason,
   updatePendingRow,
@@ -61,6 +63,13 @@ export function beginPlanWorktreeTracking(runId: string | null, sessionId: strin
   forgetLastApply(sessionId)
   void refreshPlanWorktreeMode(sessionId)
   if (sessionId === currentSessionId) openWorktreeReviewPane()
+}
+
+/** The planner has handed the turn back without making a copy: the pane shows again what it showed before. */
+export function abandonPlanWorktreeTracking(sessionId: string, rowBefore: PendingWorktreeRow | null) {
+  if (rowBefore) updatePendingRow(sessionId, rowBefore)
+  else removePendingRow(sessionId)
+  reloadChangesPane()
 }
 
 /** At every progress of a run; the worktrees are read at most once in a while. */

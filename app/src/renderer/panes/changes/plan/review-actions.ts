@@ -7,6 +7,7 @@ import { gatewayCall } from '../../../core/gateway.ts'
 import { reportKnowledgePlanOutcome } from '../../../knowledge/plan-outcome.ts'
 import { currentSessionId } from '../../../sessions/chat-state.ts'
 import { maybeEnforceWorktreeCleanupPolicy } from '../../../settings/worktrees/cleanup-policy.ts'
+import { giveUpResumeCheckpoint } from '../../../turn/planner/resume-checkpoint.ts'
 import { capturePlanApplyForUndo } from '../../../turn/records/turn-undo.ts'
 import { confirmDialog } from '../../../ui/dialogs.ts'
 import { t } from '../../../ui/i18n.ts'
@@ -146,6 +147,7 @@ export async function dismissWorktreeReview() {
   if (row.live || !row.runId) removePendingRow(row.sessionId)
   else {
     const failure = await closeReview({ ...row, runId: row.runId }, DISCARD)
+    await giveUpResumeCheckpoint(row.runId, row.sessionId)
     reportKnowledgePlanOutcome(row.sessionId, 'skipped')
     showAgentToast(t('review_dismissed'), failure || t('review_dismissed_body'), { variant: 'warn' })
   }

@@ -1,0 +1,86 @@
+// The copies of a planner run's workers, behind one interface for a folder of this machine and for one on an SSH host.
+
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import type { WorktreeContext } from '../../foundation/core-client/planner-protocol.ts'
+import { normalizeRemotePath, parseWorkspaceInput } from '../../foundation/workspace/target.ts'
+import type { SshConnectionPool } from '../../services/ssh/ssh-connection-pool.ts'
+import { sweepRunArtifacts } from '../../services/worktree/local/retention.ts'
+import { cleanupRunWorktrees } from '../../services/worktree/local/run-cleanup.ts'
+import { holdRun } from '../../services/worktree/local/run-folders.ts'
+import { previewRunWorktreeChanges } from '../../services/worktree/local/run-preview.ts'
+import { createAgentWorktree, resetAgentWorktree } from '../../services/worktree/local/run-worktrees.ts'
+import { repoRemotePathOf, type WorktreeHost } from '../../services/worktree/remote/host-repo.ts'
+import * as onHost from '../../services/worktree/remote/remote-run-worktree.ts'
+
+export interface PlannerMainBridgeDeps {
+  sshConnectionPool: Pick<SshConnectionPool, 'getConnectedManager'>
+}
+
+/** Only the merge can fail: the run must not pass for done while its work lies where the user does not look. */
+export interface PlannerMainBridge {
+  /** Until its answer is called, no clean-up but the run's own removes the run's copies. */
+  holdRun(runId: string): () => void
+  worktreeCreate(runId: string, roleId: string): Promise<onHost.Outcome<{ path: string; baseSha: string }>>
+  worktreeReset(path: string, baseSha: string): Promise<onHost.Outcome>
+  worktreePreviewRun(runId: string): Promise<WorktreeContext>
+  /** Archives each copy onto its branch before it removes it. */
+  worktreeCleanupRun(runId: string): Promise<unknown>
+  /** Answers the roles whose work could not be merged into the session's copy. */
+  worktreeFinalizeRun(runId: string): Promise<onHost.UnmergedRole[]>
+  /** Of earlier runs, never of one that is held. Answers what kept it from finishing, or ''. */
+  removeLeftovers(keep: number): Promise<string>
+}
+
+/** Two sessions may plan in one repository at once. */
+const runsOnHosts = new Set<string>()
+
+const failure = (error: unknown) => ({ ok: false as const, error: messageOf(error) })
+
+/** Local copies stay until the user has reviewed them in the changes pane. */
+function localCopies(root: string): PlannerMainBridge {
+  const inRepo = <T>(act: () => Promise<T>) =>
+    (root ? act() : Promise.reject(new Error('未设置工作空间'))).catch(failure)
+  return {
+    holdRun: (runId) => holdRun(root, runId),
+    worktreeCreate: (runId, roleId) => inRepo(() => createAgentWorktree(root, { runId, roleId })),
+    worktreeReset: (path, baseSha) => inRepo(() => resetAgentWorktree(root, path, baseSha)),
+    worktreePreviewRun: (runId) => inRepo(() => previewRunWorktreeChanges(root, runId)),
+    worktreeCleanupRun: (runId) => inRepo(() => cleanupRunWorktrees(root, runId)),
+    worktreeFinalizeRun: async () => [],
+    removeLeftovers: () => inRepo(() => sweepRunArtifacts(root)).then(() => ''),
+  }
+}
+
+/** The changes pane of an SSH session shows the session's own copy, so that is where the workers' work must arrive. */
+function remoteCopies(host: WorktreeHost, sessionWtPath: string): PlannerMainBridge {
+  const repoPath = repoRemotePathOf(sessionWtPath)
+  return {
+    holdRun(runId) {
+      runsOnHosts.add(runId)
+      return () => void runsOnHosts.delete(runId)
+    },
+    worktreeCreate: (runId, roleId) => onHost.ensureRunWorktree(host, { repoPath, runId, roleId }).catch(failure),
+    worktreeReset: (wtPath, baseSha) => onHost.resetRunWorktree(host, { wtPath, baseSha }),
+    worktreePreviewRun: (runId) => onHost.previewRunWorktreeChanges(host, { repoPath, runId }),
+    worktreeCleanupRun: (runId) => onHost.archiveRunWorktrees(host, { repoPath, runId }).catch(failure),
+    worktreeFinalizeRun: (runId) =>
+      onHost.mergeRunWorktrees(host, { repoPath, runId, sessionWtPath }).then(({ failed }) => failed),
+    async removeLeftovers(keep) {
+      if (keep <= 0) return ''
+      const pruned = await onHost
+        .pruneRunWorktreeRoots(host, { repoPath, keep, protectRunIds: [...runsOnHosts] })
+        .catch(failure)
+      return pruned.ok ? '' : pruned.error || ('blocked' in pruned && pruned.blocked.join('、')) || '未知原因'
+    },
+  }
+}
+
+/** Bound to the workspace of the run, never to the one that the window shows. */
+export function createPlannerMainBridge(
+  { sshConnectionPool }: PlannerMainBridgeDeps,
+  workspacePath: string,
+): PlannerMainBridge {
+  const target = parseWorkspaceInput(workspacePath)
+  const host = target?.kind === 'ssh' && sshConnectionPool.getConnectedManager(target)
+  return host ? remoteCopies(host, normalizeRemotePath(target.remotePath)) : localCopies(workspacePath)
+}

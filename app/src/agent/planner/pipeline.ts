@@ -1,0 +1,186 @@
+// Steps one planner run: each answer of the core names one thing that it needs, the host does it and reports back.
+import { withTimeout } from '../../foundation/base/with-timeout.ts'
+import {
+  type PlannerStartParams,
+  type PlannerState,
+  type PlannerStep,
+  workersOf,
+} from '../../foundation/core-client/planner-protocol.ts'
+import { raceAbortable, throwIfAborted } from '../../foundation/llm/llm-reconnect-retry.ts'
+import { clampModelRuntimeValue } from '../../foundation/settings/model-runtime-schema.ts'
+import type { UnmergedRole } from '../../services/worktree/remote/remote-run-worktree.ts'
+import { stripToolCallMarkup } from '../catalog/tool-call-fallback.ts'
+import { buildExploreTools } from '../catalog/tool-sets.ts'
+import { EMPTY_RESPONSE_MARKER, PLANNER_HANDOFF_PHASE } from '../turn/turn-delivery.ts'
+import { clampPlanContentBestOfN, sanitizePlanBestOfN } from './best-of-n.ts'
+import { runExploreLoop } from './inner-loops.ts'
+import { fetchChatCompletion, fetchReview, fetchSynthesis } from './model-calls.ts'
+import { openPlannerRun, type PlacedPlannerRequest, type PlannerRun, type PlannerRunDeps } from './planner-run.ts'
+import type { PlannerFallback, PlannerRunResult } from './planner-turn.ts'
+import { createWorkerJobs } from './worker-jobs.ts'
+
+const START_TIMEOUT_MS = 30_000
+/** Of the core's answer alone: the long work of a step is done before it is reported. */
+const STEP_TIMEOUT_MS = 120_000
+const CANCEL_TIMEOUT_MS = 10_000
+const LAST_TOOL_CALLS_MS = 5000
+
+type OpenState = Exclude<PlannerState, { phase: 'done' | 'cancelled' }>
+type Workers = ReturnType<typeof createWorkerJobs>
+
+function startParamsOf({
+  request,
+  model,
+  bestOfN,
+  loopSpec,
+  loopOptions,
+}: PlannerRun): Omit<PlannerStartParams, 'resumeCheckpoint'> {
+  const { userText, sysContent, chatHistoryBlock = '', hasImages = false } = request
+  const { maxOutputTokens, maxTokens, temperature } = loopOptions.settings
+  const hasReadTheCode = request.plannerRoutePhase?.trim() === PLANNER_HANDOFF_PHASE
+  return {
+    ...{ model, sysContent, userText, chatHistoryBlock, hasImages, bestOfN },
+    hasExploreTools: !hasReadTheCode && buildExploreTools(request.tools).length > 0,
+    maxWorkerRetries: 1,
+    maxOutputTokens: clampModelRuntimeValue('maxOutputTokens', maxOutputTokens || maxTokens),
+    temperature: clampModelRuntimeValue('temperature', temperature),
+    maxToolCalls: loopSpec.maxToolCalls,
+    maxRounds: loopSpec.maxRounds,
+  }
+}
+
+async function takeStep(run: PlannerRun, workers: Workers, state: OpenState): Promise<PlannerStep> {
+  switch (state.phase) {
+    case 'need_explore_loop': {
+      const { content, hitRoundLimit } = await runExploreLoop(run, state.loopStart)
+      run.checkpoint.noteExploreNotes(content)
+      return { step: 'explore_loop', content, ...(hitRoundLimit && { hitRoundLimit, partialContent: content }) }
+    }
+    case 'need_plan_llm': {
+      const { content } = await fetchChatCompletion(run, state.llmBody)
+      return { step: 'plan_llm', content: clampPlanContentBestOfN(content, run.bestOfN) }
+    }
+    case 'need_workers':
+    case 'need_retry_workers': {
+      const outcome = await workers.runWorkerBatch(state.workerJobs, state.phase === 'need_retry_workers')
+      return { step: 'worker_batch', ...outcome, worktreeCtx: await workers.previewChanges() }
+    }
+    case 'need_best_of_n_attempt': {
+      const { workerJob, isRetry, worktreeRole } = state
+      return {
+        step: 'best_of_n_attempt',
+        ...(await workers.runWorkerJob(workerJob, { isRetry, worktreeRole, parallel: false })),
+      }
+    }
+    case 'need_best_of_n_pick_llm': {
+      const { content } = await fetchChatCompletion(run, state.llmBody)
+      return { step: 'best_of_n_pick_llm', content, worktreeCtx: await workers.previewChanges() }
+    }
+    case 'need_review_llm':
+      return { step: 'review_llm', content: await fetchReview(run, state.llmBody) }
+    case 'need_synthesize_llm':
+      return { step: 'synthesize_llm', content: await fetchSynthesis(run, state.llmBody) }
+  }
+}
+
+/** Null for a plan that is worth its copies, its review and its summary. */
+function findFallback({ trace, bestOfN }: PlannerRun, state: PlannerState): PlannerFallback | null {
+  if (!state.plan || workersOf(state.plan).length > 1) return null
+  const reason = `计划只有 1 个执行器（${workersOf(state.plan).join('、')}）：没有可并行写入的独立交付物，改回普通循环继续执行（不建副本、不额外验收汇总）`
+  trace.mergePlannerTrace(state.trace)
+  trace.appendHostRow('调度 · 放弃并行', reason)
+  return { plannerFallback: { reason, plan: sanitizePlanBestOfN(state.plan, bestOfN) }, trace: trace.list() }
+}
+
+function describeMergeFailure({ roleId, conflict, paths, wtPath, branch }: UnmergedRole): string {
+  const parts = [
+    conflict ? `${roleId}（冲突）` : roleId,
+    paths.length > 0 && `冲突文件：${paths.join('、')}`,
+    `副本 ${wtPath}（分支 ${branch}）`,
+  ]
+  return `- ${parts.filter(Boolean).join('；')}\n  自查：git -C ${wtPath} show --stat --oneline HEAD`
+}
+
+async function mergeBack({ copies, runId, trace, warn }: PlannerRun) {
+  const failed = await copies.worktreeFinalizeRun(runId)
+  if (!failed.length) return
+  const note = `执行器产出并回会话副本时有冲突（这些改动**没有被覆盖**，副本已保留）：\n${failed.map(describeMergeFailure).join('\n')}`
+  warn(note)
+  trace.appendHostRow('调度 · 并回副本', note)
+}
+
+async function start(run: PlannerRun, workers: Workers): Promise<PlannerState> {
+  const { resumed, coreBridge } = run
+  const resumeCheckpoint = resumed && { ...resumed, worktreeCtx: await workers.restoreCopies(resumed.plan) }
+  const state = await coreBridge.invoke(
+    'planner.run.start',
+    { ...startParamsOf(run), resumeCheckpoint },
+    START_TIMEOUT_MS,
+  )
+  run.coreRunId = state.runId
+  run.emit({ phase: 'started', data: { runId: state.runId, coordinatorRunId: run.runId } })
+  run.trace.mergePlannerTrace(state.trace)
+  return state
+}
+
+async function stepToTheEnd(run: PlannerRun): Promise<PlannerRunResult | PlannerFallback> {
+  const { signal, trace, checkpoint, coreBridge } = run
+  const workers = createWorkerJobs(run)
+  let state = await start(run, workers)
+  const { coreRunId } = run
+
+  while (state.phase !== 'done') {
+    throwIfAborted(signal)
+    if (state.phase === 'cancelled') throw new Error(state.message || 'planner 未正常结束')
+    run.emit({ phase: state.phase, data: { runId: coreRunId } })
+    const step = await takeStep(run, workers, state)
+    state = await raceAbortable(
+      coreBridge.invoke('planner.run.continue', { runId: coreRunId, ...step }, STEP_TIMEOUT_MS),
+      signal,
+    )
+    if (step.step === 'plan_llm' && state.plan) {
+      const fallback = findFallback(run, state)
+      if (fallback) return fallback
+      checkpoint.notePlan(sanitizePlanBestOfN(state.plan, run.bestOfN))
+    }
+    trace.mergePlannerTrace(state.trace)
+  }
+
+  const { hitRoundLimit, plan = null, results, review } = state
+  await mergeBack(run)
+  checkpoint.close(hitRoundLimit)
+  return {
+    ...{ runId: run.runId, hitRoundLimit, plan, results, review, deferWorktreeCleanup: true },
+    content: stripToolCallMarkup(state.content) || EMPTY_RESPONSE_MARKER,
+    trace: trace.list(),
+    tokenUsage: run.getUsage(),
+  }
+}
+
+/** A stop is a pause: the work goes onto the branches of its copies, where a resumed run finds it. */
+async function putAway({ runId, coordinator, copies, toolCallsInFlight }: PlannerRun) {
+  coordinator.cancelRun(runId, '用户停止')
+  const haveEnded = await withTimeout(Promise.allSettled(toolCallsInFlight), LAST_TOOL_CALLS_MS, { mode: 'null' })
+  if (haveEnded) await copies.worktreeCleanupRun(runId) // else a tool may still write, and the copies stay
+}
+
+export async function runRustPlannerPipeline(deps: PlannerRunDeps, request: PlacedPlannerRequest) {
+  const run = openPlannerRun(deps, request)
+  const { coreBridge, signal, runId } = run
+  const release = run.copies.holdRun(runId)
+  void run.copies
+    .removeLeftovers(run.limits.plannerRunWorktreeKeep)
+    .then((obstacle) => obstacle && run.warn(`过期副本回收未完成：${obstacle}`))
+  try {
+    return await stepToTheEnd(run)
+  } catch (error) {
+    if (signal.aborted) await putAway(run)
+    throw error
+  } finally {
+    // The core has forgotten a run that is done, and one that is gone needs no telling.
+    if (run.coreRunId)
+      coreBridge.invoke('planner.run.cancel', { runId: run.coreRunId }, CANCEL_TIMEOUT_MS).catch(() => {})
+    run.coordinator.endRun(runId)
+    release()
+  }
+}

@@ -1,0 +1,73 @@
+// What a planner run has achieved so far, kept on disk so that it can go on as the same run after a stop or a crash.
+import { fieldsOf, isRecord } from '../../foundation/base/unknown-value.ts'
+import type { Plan, PlannerProgress, PlannerWorkerResult } from '../../foundation/core-client/planner-protocol.ts'
+import { deleteCheckpoint, loadCheckpoint, saveCheckpoint } from './checkpoint-store.ts'
+import type { PlannerRunRequest } from './planner-turn.ts'
+
+/** Null when there is nothing to go on from: the run then starts afresh. */
+export function loadPlannerProgress(zolvarHome: string, runId: string | undefined): PlannerProgress | null {
+  const loaded = runId ? loadCheckpoint(zolvarHome, runId) : null
+  const data = fieldsOf(loaded?.ok && loaded.data)
+  const isWhole = isRecord(data.plan) && Array.isArray(data.plan.subtasks) && Array.isArray(data.completedOutputs)
+  return isWhole ? ({ exploreNotes: '', ...data } as PlannerProgress) : null
+}
+
+export type PlannerCheckpoint = ReturnType<typeof createPlannerCheckpoint>
+
+export function createPlannerCheckpoint(
+  zolvarHome: string,
+  runId: string,
+  request: PlannerRunRequest,
+  resumed: PlannerProgress | null,
+  warn: (line: string) => void,
+) {
+  const userText = resumed?.userText ?? request.userText
+  const outputs = new Map(resumed?.completedOutputs.map((row) => [row.id, row]))
+  let plan = resumed?.plan ?? null
+  let exploreNotes = resumed?.exploreNotes ?? ''
+
+  /** The run matters more than its checkpoint. */
+  function attempt(write: () => unknown) {
+    try {
+      write()
+    } catch (error) {
+      warn(`断点没有写成：${error}`)
+    }
+  }
+
+  function persistPlannerCheckpoint(extra?: object) {
+    if (!plan) return
+    const head = { status: 'running', sessionId: request.sessionId ?? null, userText, planSummary: plan.planSummary }
+    const progress = { plan, completedOutputs: [...outputs.values()], exploreNotes }
+    attempt(() => saveCheckpoint(zolvarHome, runId, { ...head, ...progress, resumable: true, ...extra }))
+  }
+
+  return {
+    get plan() {
+      return plan
+    },
+    notePlan(made: Plan) {
+      plan = made
+      persistPlannerCheckpoint()
+    },
+    noteExploreNotes(notes: string) {
+      exploreNotes = notes
+      persistPlannerCheckpoint()
+    },
+    noteOutput(row: PlannerWorkerResult) {
+      outputs.set(row.id, row)
+      persistPlannerCheckpoint({ worker: row.worker, lastSubtaskId: row.id, lastSubagentId: row.subagentId })
+    },
+    /** Before their copy is wiped: a resumed run would take work for done that is no longer there. */
+    forgetOutputs(subtaskIds: string[]) {
+      for (const id of subtaskIds) outputs.delete(id)
+      persistPlannerCheckpoint()
+    },
+    /** A run at its limit has answered, but it is not finished. */
+    close(hitRoundLimit: boolean) {
+      if (hitRoundLimit) return persistPlannerCheckpoint({ hitRoundLimit })
+      for (const id of new Set([runId, request.resumeFromRunId ?? runId]))
+        attempt(() => deleteCheckpoint(zolvarHome, id))
+    },
+  }
+}

@@ -1,0 +1,210 @@
+// The workers of a planner run: each gets a copy of the repository and does its subtasks in one conversation, while the
+// others do theirs.
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import type { ChatMessage } from '../../foundation/core-client/core-protocol.ts'
+import {
+  type LoopLimit,
+  type Plan,
+  type PlannerSubtask,
+  type PlannerWorkerJob,
+  type PlannerWorkerResult,
+  type WorktreeContext,
+  workersOf,
+} from '../../foundation/core-client/planner-protocol.ts'
+import { throwIfAborted } from '../../foundation/llm/llm-reconnect-retry.ts'
+import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
+import type { LoopResult } from '../run/loop-runner.ts'
+import { settleAllAbortable } from '../run/parallel-jobs.ts'
+import { buildIsolatedCard, finishIsolatedCard } from '../subagents/isolated-card.ts'
+import { filterTools, runToolLoopFromSpec } from './inner-loops.ts'
+import type { PlannerRun } from './planner-run.ts'
+
+const TASK_TIMEOUT_MS = 3_600_000
+const WORKER_LOOP_TIMEOUT_MS = 15_000
+const RECORDED_OUTPUT_CHARS = 8000
+const PRIOR_OUTPUT_CHARS = 400
+
+export interface JobOutcome extends LoopLimit {
+  workerResults: PlannerWorkerResult[]
+}
+
+interface JobOptions {
+  isRetry: boolean
+  parallel: boolean
+  /** Of its copy. Null: the job works in the workspace itself. */
+  worktreeRole: string | null
+}
+
+interface WorkerBatchPlan {
+  limit: number
+  /** Why the batch gets no copies; empty when it does. */
+  note: string
+}
+
+/** What the subtasks of one job hand to each other. */
+interface JobState extends JobOptions {
+  job: PlannerWorkerJob
+  worktreePath?: string
+  priorSummary: string
+  conversation: ChatMessage[]
+}
+
+export function shouldUseCoordinatorTaskQueue(plan: Plan | null, bestOfN: number): boolean {
+  return bestOfN >= 2 || (plan !== null && (plan.subtasks.length > 3 || workersOf(plan).length > 1))
+}
+
+/** A later subtask keeps all that the earlier ones have read and done; only the system message is its own. */
+const carriedOn = (conversation: ChatMessage[], opening: ChatMessage[]) =>
+  opening.toSpliced(1, 0, ...conversation.slice(1))
+
+function failureRows({ worker, tasks }: PlannerWorkerJob, reason: unknown): PlannerWorkerResult[] {
+  const error = messageOf(reason) || 'worker failed'
+  return tasks.map(({ id }) => ({ id, worker, subagentId: null, output: null, error }))
+}
+
+export function createWorkerJobs(run: PlannerRun) {
+  const { runId, request, signal, copies, coordinator, checkpoint, trace } = run
+  /** By role. A host tells the commit at which a copy began only when it makes the copy. */
+  const made = new Map<string, { ok: true; path: string; baseSha: string }>()
+  /** Once any worker of the run has a copy, none works without: its writes would pass by the user's review. */
+  const hasCopies = () => made.size > 0
+
+  async function createCopy(role: string) {
+    const copy = made.get(role) ?? (await copies.worktreeCreate(runId, role))
+    if (copy.ok) made.set(role, copy)
+    return copy
+  }
+
+  /** A stop has archived and removed the copies, also those of workers that have nothing left to do. */
+  async function restoreCopies(plan: Plan) {
+    for (const worker of workersOf(plan)) await createCopy(worker)
+    return previewChanges()
+  }
+
+  /** The probe is the first job's copy, so it costs nothing. */
+  async function resolveWorkerBatchPlan(jobs: PlannerWorkerJob[]): Promise<WorkerBatchPlan> {
+    const probe = hasCopies() ? null : await createCopy(jobs[0]?.worker ?? 'A')
+    if (!probe || probe.ok)
+      return { limit: Math.max(1, Math.min(run.limits.plannerMaxParallelWorkers, jobs.length)), note: '' }
+    const where = isRemoteWorkspacePath(request.workspacePath) ? '远端会话' : '本地工作区'
+    return { limit: 1, note: `${where}建不出隔离副本（${probe.error || '未知原因'}）：本批串行在主工作区执行` }
+  }
+
+  function announceConcurrency(jobs: PlannerWorkerJob[], { limit, note }: WorkerBatchPlan) {
+    const reasons = [
+      `并发上限为 ${limit}（设置 → 多 Agent 并行的「并行执行器数」）`,
+      jobs.some(({ tasks }) => tasks.length > 1) && '同一执行器的多个子任务在同一份副本里顺序执行',
+      note,
+    ]
+      .filter(Boolean)
+      .join('；')
+    const subtasks = jobs.flatMap(({ tasks }) => tasks).length
+    const text = limit > 1 ? `${jobs.length} 个执行器 / ${subtasks} 个子任务，并发上限 ${limit}` : `串行：${reasons}`
+    run.warn(`本批实际并发 · ${text}`)
+    trace.appendHostRow('调度 · 实际并发', text)
+    if (limit === 1)
+      run.emit({ phase: 'workers_serial_fallback', data: { runId: run.coreRunId, jobs: jobs.length, note: reasons } })
+  }
+
+  async function prepareCopy({ tasks }: PlannerWorkerJob, role: string, isRetry: boolean): Promise<string> {
+    const copy = await createCopy(role)
+    if (!copy.ok)
+      throw new Error(
+        `并行执行器 ${role} 没有拿到 worktree（工作区不是 git 仓库或创建失败）：已拒绝让多路执行器同时写主工作区。` +
+          '请改用 git 工作区，或在设置里关掉「多 Agent 并行执行」',
+      )
+    if (!isRetry) return copy.path
+    throwIfAborted(signal)
+    checkpoint.forgetOutputs(tasks.map(({ id }) => id))
+    const reset = await copies.worktreeReset(copy.path, copy.baseSha)
+    if (!reset.ok) throw new Error(`重试前重置 worktree 失败（${role}）：${reset.error || '未知原因'}`)
+    return copy.path
+  }
+
+  /** Null in a run that is too small to be recorded. */
+  function recordStart({ job, isRetry, worktreePath }: JobState, { id, instruction, ...task }: PlannerSubtask) {
+    if (!shouldUseCoordinatorTaskQueue(checkpoint.plan, run.bestOfN) || coordinator.isRunCancelled(runId)) return null
+    const { taskId } = coordinator.enqueueTask(runId, {
+      ...task,
+      taskId: isRetry ? `${id}-retry` : id,
+      instruction: isRetry ? `${instruction}\n\n【重试原因】${job.retryReason ?? ''}` : instruction,
+      timeoutMs: TASK_TIMEOUT_MS,
+      worktreePath,
+    }).task
+    coordinator.markTaskRunning(runId, taskId)
+    return taskId
+  }
+
+  async function runSubtask(state: JobState, task: PlannerSubtask): Promise<LoopResult & { subagentId: string }> {
+    const { job, worktreePath, priorSummary, parallel } = state
+    const { worker } = job
+    const toolSet = filterTools(request.tools, task.agentType)
+    if (!toolSet.tools.length) throw new Error(`子任务 ${task.id} 无可用工具`)
+    const meta = { ...run.namer.next(task.agentType), worker, label: task.title, parallel }
+    const { subagentId } = meta
+    trace.upsertIsolatedTrace(
+      buildIsolatedCard(meta, [{ round: 1, thought: '准备中…', fullThought: '', placeholder: true, tools: [] }]),
+    )
+    const asked = { runId: run.coreRunId, worker, taskId: task.id, subagentId, worktreePath, priorSummary }
+    const spec = await run.coreBridge
+      .invoke('planner.run.worker_loop', asked, WORKER_LOOP_TIMEOUT_MS)
+      .catch((error) => {
+        trace.upsertIsolatedTrace(finishIsolatedCard(meta, []))
+        throw error
+      })
+    const messages = carriedOn(state.conversation, spec.messages)
+    return { ...(await runToolLoopFromSpec(run, { ...spec, ...toolSet, messages, worktreePath }, meta)), subagentId }
+  }
+
+  async function runWorkerJob(job: PlannerWorkerJob, options: JobOptions): Promise<JobOutcome> {
+    throwIfAborted(signal)
+    const worktreePath = options.worktreeRole
+      ? await prepareCopy(job, options.worktreeRole, options.isRetry)
+      : undefined
+    const state: JobState = { ...options, job, worktreePath, priorSummary: '', conversation: [] }
+    const workerResults: PlannerWorkerResult[] = []
+    for (const task of job.tasks) {
+      throwIfAborted(signal)
+      const taskId = recordStart(state, task)
+      const done = await runSubtask(state, task).catch((error) => {
+        if (taskId) coordinator.failTask(runId, taskId, error, { cancel: signal.aborted })
+        throw error
+      })
+      if (done.hitRoundLimit) return { workerResults, hitRoundLimit: true, partialContent: done.content }
+
+      const output = done.content.trim()
+      const row = { id: task.id, worker: job.worker, subagentId: done.subagentId, output, error: null }
+      workerResults.push(row)
+      checkpoint.noteOutput(row)
+      if (taskId) coordinator.completeTask(runId, taskId, { output: output.slice(0, RECORDED_OUTPUT_CHARS) })
+      state.conversation = done.messages ?? []
+      state.priorSummary += `[${task.id}] ${output.slice(0, PRIOR_OUTPUT_CHARS)}\n`
+    }
+    return { workerResults }
+  }
+
+  /** Fails only on a stop: the failure of a job is a row for each of its subtasks, and the review decides. */
+  async function runWorkerBatch(jobs: PlannerWorkerJob[], isRetry: boolean): Promise<JobOutcome> {
+    const plan = await resolveWorkerBatchPlan(jobs)
+    if (jobs.length > 1) announceConcurrency(jobs, plan)
+    // Every wait of a job ends with a stop, but for the making of its copy, which the clean-up must not overtake.
+    const settled = await settleAllAbortable(
+      jobs,
+      (job) => runWorkerJob(job, { isRetry, parallel: plan.limit > 1, worktreeRole: plan.note ? null : job.worker }),
+      { limit: plan.limit },
+    )
+    throwIfAborted(signal)
+    const outcomes = settled.map(
+      (outcome, at): JobOutcome =>
+        outcome.status === 'fulfilled' ? outcome.value : { workerResults: failureRows(jobs[at]!, outcome.reason) },
+    )
+    const workerResults = outcomes.flatMap((outcome) => outcome.workerResults)
+    return { ...outcomes.find(({ hitRoundLimit }) => hitRoundLimit), workerResults }
+  }
+
+  async function previewChanges(): Promise<WorktreeContext> {
+    return hasCopies() ? copies.worktreePreviewRun(runId) : {}
+  }
+
+  return { restoreCopies, runWorkerBatch, runWorkerJob, previewChanges }
+}

@@ -1,0 +1,254 @@
+// Whole planner runs: the real core, gateway and git, and a scripted model.
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { listCheckpoints } from '../../../src/agent/planner/checkpoint-store.ts'
+import type { PlannerRunReply } from '../../../src/agent/planner/planner-turn.ts'
+import { hasActiveRuns } from '../../../src/foundation/core-client/run-cancel.ts'
+import { isIsolatedCardEntry } from '../../../src/foundation/messages/run-events.ts'
+import { buildSshUri } from '../../../src/foundation/workspace/target.ts'
+import { previewRunWorktreeChanges } from '../../../src/services/worktree/local/run-preview.ts'
+import { gitRepo } from '../../fixtures/git-repo.ts'
+import type { ChatBody, ModelService } from '../../fixtures/model-service.ts'
+import { startPlannerHost } from '../../fixtures/planner-host.ts'
+import { acting, PLANNER_ANSWER, plannerModel, roleOf, writeCall } from '../../fixtures/planner-model.ts'
+import { connectTrusting, startSshServer } from '../../fixtures/ssh-server.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+
+const never = new Promise(() => {})
+
+function delivered(reply: PlannerRunReply) {
+  if (!('runId' in reply)) throw new Error(`not delivered: ${JSON.stringify(reply)}`)
+  return reply
+}
+
+const askedAs = ({ requests }: ModelService, role: string) =>
+  requests.map(({ body }) => body).filter((body) => roleOf(body) === role)
+const toolResults = (body: ChatBody | undefined) =>
+  body?.messages.filter(({ role }) => role === 'tool').map(({ content }) => String(content)) ?? []
+
+async function changesOf(root: string, runId: string) {
+  return (await previewRunWorktreeChanges(root, runId)).changes.map(({ changeId }) => changeId)
+}
+
+test('workers run side by side in their copies, and one that is rejected starts over', async () => {
+  const repo = gitRepo({ 'readme.md': 'old\n' })
+  const bothAsked = Promise.withResolvers<void>()
+  const asking = new Set<string>()
+  const script = plannerModel({
+    tasks: { a1: 'A', a2: 'A', b1: 'B' },
+    reviews: [{ accepted: false, notes: 'B 不对', retry: [{ worker: 'B', reason: '文件名写错了' }] }],
+    work(turn) {
+      if (asking.add(turn.worker).size === 2) bothAsked.resolve()
+      const file = turn.worker === 'B' && !turn.isRetry ? 'wrong.txt' : `${turn.taskId}.txt`
+      return { ...acting(turn, writeCall(file, 'new\n')), holdStart: bothAsked.promise }
+    },
+  })
+  await using host = await startPlannerHost(repo.root, script)
+  const { runId, content, results, review, trace, tokenUsage } = delivered(await host.run())
+
+  expect([content, review?.accepted]).toEqual([PLANNER_ANSWER, true])
+  expect(results.map(({ output }) => output)).toEqual(['a1 完成', 'a2 完成', 'b1 完成'])
+  expect(await changesOf(repo.root, runId)).toEqual(['A::a1.txt', 'A::a2.txt', 'B::b1.txt'])
+  expect(repo.git('status', '--porcelain')).toBe('')
+  expect(JSON.stringify(askedAs(host.model, '验收')[0])).toContain('B added wrong.txt')
+  expect(JSON.stringify(askedAs(host.model, '执行器 B').at(-1))).toContain('文件名写错了')
+  const secondTask = askedAs(host.model, '执行器 A')[2]!
+  expect(secondTask.messages.map(({ role }) => role)).toEqual([
+    'system',
+    'user',
+    'assistant',
+    'tool',
+    'assistant',
+    'user',
+  ])
+  expect(secondTask.tools?.map((tool) => tool.function.name)).not.toContain('fan_out')
+
+  const cards = trace.filter(isIsolatedCardEntry)
+  expect(cards.map(({ worker, parallel, runDone }) => [worker, parallel, runDone])).toEqual([
+    ['A', true, true],
+    ['A', true, true],
+    ['B', true, true],
+    ['B', false, true],
+  ])
+  expect(cards[0]?.rounds[0]).toMatchObject({
+    thought: '先做 a1',
+    tools: [{ argsBrief: 'a1.txt', pending: false, diff: { created: true } }],
+  })
+  expect(JSON.stringify(cards)).not.toContain('"result"')
+  expect(tokenUsage.totalTokens).toBe(110 * host.model.requests.length)
+  expect(host.coordinator.getTrace(runId)).toMatchObject({
+    status: 'completed',
+    tasks: expect.arrayContaining([expect.objectContaining({ taskId: 'b1-retry', status: 'completed' })]),
+  })
+  expect([listCheckpoints(host.zolvarHome), hasActiveRuns()]).toEqual([[], false])
+})
+
+test('a worker searches its copy, and finds no way to the main checkout', async () => {
+  const repo = gitRepo({ 'src/code.txt': 'committed\n', '.gitignore': '.zolvar/\n' })
+  repo.write('src/mine.txt', 'needle of the user\n')
+  const script = plannerModel({
+    tasks: { write: 'A', search: 'A', escape: 'B' },
+    work(turn) {
+      if (turn.taskId === 'write') return acting(turn, writeCall(join(repo.root, 'src/new.txt'), 'needle\n'))
+      if (turn.taskId === 'search')
+        return acting(
+          turn,
+          { name: 'grep', args: { pattern: 'needle' } },
+          { name: 'grep', args: { pattern: 'needle', path: 'src' } },
+          { name: 'glob', args: { pattern: 'src/*.txt' } },
+        )
+      const commands = [
+        'echo x > ../../../../a.txt',
+        'cd ../../../.. && rm src/mine.txt',
+        `touch ${repo.root}/b.txt`,
+        'echo x > ../A/c.txt',
+      ]
+      return acting(turn, ...commands.map((command) => ({ name: 'host_exec', args: { command } })), {
+        name: 'worktree',
+        args: { action: 'list' },
+      })
+    },
+  })
+  await using host = await startPlannerHost(repo.root, script)
+  await host.run()
+
+  const found = toolResults(askedAs(host.model, '执行器 A').at(-1)).slice(1)
+  expect(found).toHaveLength(3)
+  for (const result of found) {
+    expect(result).toContain('"src/new.txt"')
+    expect(result).not.toContain('mine.txt')
+  }
+  expect(toolResults(askedAs(host.model, '执行器 B').at(-1))).toEqual(
+    Array(5).fill(expect.stringContaining('WORKER_SCOPE_DENIED')),
+  )
+  expect(repo.git('status', '--porcelain')).toBe('?? src/mine.txt')
+})
+
+test('neither the survey nor its researcher can write, and a plan of one worker goes back to the loop', async () => {
+  const repo = gitRepo()
+  const tryWriting = ({ messages }: ChatBody, ...more: { name: string; args: object }[]) =>
+    messages.at(-1)?.role === 'tool'
+      ? { text: '笔记：只有一处要改' }
+      : { toolCalls: [writeCall('a.txt', 'x'), ...more] }
+  const script = plannerModel({
+    tasks: { a1: 'A', a2: 'A' },
+    survey: (body) => tryWriting(body, { name: 'subagent', args: { task: '看看' } }),
+    other: tryWriting,
+    work: () => ({ status: 400 }),
+  })
+  await using host = await startPlannerHost(repo.root, script)
+  const reply = await host.run({ plannerRoutePhase: '' })
+
+  expect(reply).toMatchObject({ plannerFallback: { reason: expect.stringContaining('计划只有 1 个执行器（A）') } })
+  expect('trace' in reply && reply.trace.map(({ phase }) => phase).sort()).toEqual(
+    ['调度 · 拆解', '调度 · 放弃并行', '勘察子 Agent #1', '调研子 Agent #2'].sort(),
+  )
+  expect(toolResults(askedAs(host.model, '').at(-1))).toEqual([expect.stringContaining('SUBAGENT_TOOL_SCOPE')])
+  expect(JSON.stringify(askedAs(host.model, '规划'))).toContain('笔记：只有一处要改')
+  expect([repo.git('status', '--porcelain', '--ignored'), listCheckpoints(host.zolvarHome)]).toEqual(['', []])
+})
+
+test('without git the workers take turns in the workspace, and a failed one is reported', async () => {
+  const folder = tempDir()
+  const script = plannerModel({
+    tasks: { a1: 'A', b1: 'B' },
+    work: (turn) =>
+      turn.worker === 'B' ? { status: 400, body: { error: { message: 'no' } } } : acting(turn, writeCall('a.txt', 'A')),
+  })
+  await using host = await startPlannerHost(folder, script)
+  const { results, review, trace } = delivered(await host.run())
+
+  expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('A')
+  expect(host.phases.find(({ phase }) => phase === 'workers_serial_fallback')?.data).toMatchObject({
+    jobs: 2,
+    note: expect.stringContaining('本地工作区建不出隔离副本'),
+  })
+  expect([results[1]?.error, review?.accepted]).toEqual([expect.stringContaining('HTTP 400'), false])
+  expect(trace.filter(isIsolatedCardEntry).map(({ cutShort }) => cutShort)).toEqual([false, true, true])
+})
+
+test('the switch is checked where the planner runs', async () => {
+  await using host = await startPlannerHost(tempDir(), [], { plannerMultiAgentEnabled: false })
+  await expect(host.run()).rejects.toThrow('「多 Agent 并行执行」未开启')
+})
+
+test('on an SSH host the work is merged into the copy of the session, and a conflict overwrites nothing', async () => {
+  await using server = await startSshServer()
+  const repo = gitRepo({ 'shared.txt': 'old\n' }, join(server.home, 'repo'))
+  const remotePath = join(repo.root, '.zolvar/worktrees/sess-12345678/main')
+  repo.git('worktree', 'add', '-q', '-b', 'session', remotePath)
+  const target = { kind: 'ssh', host: server.host, port: server.port, username: server.username, remotePath } as const
+  const script = plannerModel({
+    tasks: { a1: 'A', b1: 'B' },
+    work: (turn) => acting(turn, writeCall('shared.txt', `${turn.worker}\n`)),
+  })
+  await using host = await startPlannerHost(buildSshUri(target), script)
+  await connectTrusting((request) => host.sshConnectionPool.acquire(target, request), server.login)
+  const { runId, trace } = delivered(await host.run())
+
+  const read = (folder: string) => readFileSync(join(folder, 'shared.txt'), 'utf8')
+  expect([repo.root, remotePath, join(repo.root, '.zolvar/worktrees', runId, 'B')].map(read)).toEqual([
+    'old\n',
+    'A\n',
+    'B\n',
+  ])
+  expect(trace.find(({ phase }) => phase === '调度 · 并回副本')?.thought).toContain('- B（冲突）；冲突文件：shared.txt')
+})
+
+// PLANNER_SEEDS=200 plays more of them.
+const SEEDS = Array.from({ length: Number(process.env.PLANNER_SEEDS) || 4 }, (_, at) => at + 1)
+
+test.each(SEEDS)('stops at random moments lose no work and never touch the main checkout (seed %i)', async (seed) => {
+  let state = seed * 7919
+  const below = (limit: number) => (state = (state * 48_271) % 2_147_483_647) % limit
+  const repo = gitRepo({ 'kept.txt': 'kept\n', 'doomed.txt': 'doomed\n' })
+  repo.write('kept.txt', 'edited by the user\n')
+  const tasks = Object.fromEntries(
+    Array.from({ length: 3 + below(3) }, (_, at) => [`t${at}`, 'ABC'[at < 2 ? at : below(3)]!]),
+  )
+  const callsOf = (id: string) =>
+    [
+      [writeCall(`${id}.txt`, id)],
+      [writeCall(join(repo.root, `${id}.txt`), id), writeCall('../../../../kept.txt', id)],
+      [{ name: 'host_exec', args: { command: `printf ${id} > ${id}.txt; rm -f doomed.txt` } }],
+      [
+        writeCall(`${id}.txt`, id),
+        { name: 'host_exec', args: { command: 'git add -A && git -c user.name=w -c user.email=w@w commit -qm work' } },
+      ],
+    ][below(4)]!
+  const roles = plannerModel({
+    tasks,
+    reviews: below(2) ? [{ accepted: false, retry: ['A'] }] : [],
+    work: (turn) => acting(turn, ...callsOf(turn.taskId)),
+  })
+  let page = new AbortController()
+  let stopsLeft = 3
+  await using host = await startPlannerHost(repo.root, (request) => {
+    const answer = roles(request)
+    if (roleOf(request.body) === '规划' || !stopsLeft || below(3)) return answer
+    stopsLeft--
+    const stopped = page
+    setTimeout(() => stopped.abort(), below(40))
+    return below(2) ? answer : { ...answer, holdStart: never }
+  })
+
+  let reply = await host.run({}, page.signal)
+  while ('aborted' in reply) {
+    page = new AbortController()
+    reply = await host.run(
+      { userText: '继续', resumeFromRunId: listCheckpoints(host.zolvarHome)[0]?.runId },
+      page.signal,
+    )
+  }
+  const { runId } = delivered(reply)
+  expect(await changesOf(repo.root, runId)).toEqual(
+    expect.arrayContaining(Object.entries(tasks).map(([id, worker]) => `${worker}::${id}.txt`)),
+  )
+  expect([repo.git('status', '--porcelain'), readFileSync(join(repo.root, 'kept.txt'), 'utf8')]).toEqual([
+    ' M kept.txt',
+    'edited by the user\n',
+  ])
+  expect(askedAs(host.model, '规划')).toHaveLength(1)
+  expect(JSON.stringify(askedAs(host.model, '汇总').at(-1))).toContain('把两件事都做了')
+})
