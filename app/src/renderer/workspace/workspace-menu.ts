@@ -1,6 +1,7 @@
 // The workspace button in the composer's foot and its menu.
 
 import { bridge } from '../core/bridge.ts'
+import { applySessionWorktreeChanges } from '../panes/ssh/session-worktree.ts'
 import { $ } from '../ui/dom.ts'
 import { t } from '../ui/i18n.ts'
 import { bindPickerMenu } from '../ui/picker-menu.ts'
@@ -17,6 +18,7 @@ const WORKSPACE_ACTIONS: Partial<Record<string, () => Promise<void>>> = {
   clear: () => switchWorkspace(null),
   local: pickLocalWorkspace,
   ssh: () => openSshConnectModal(),
+  'worktree-apply': applySessionWorktreeChanges,
   'remote-gateway-retry': () => tryStartRemoteGateway(),
 }
 

@@ -1,4 +1,5 @@
 // The pane of the SSH host that the viewed workspace lies on. It exists only for such a workspace, and no timer draws it.
+
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { WorkspaceView } from '../../../gateway/local-gateway.ts'
 import { bridge } from '../../core/bridge.ts'
@@ -11,9 +12,10 @@ import { showAgentToast } from '../../ui/toast.ts'
 import { openSshConnectModal, showSshConnectError, submitSshConnect } from '../../workspace/ssh/connect-dialog.ts'
 import { runWorkspaceAction } from '../../workspace/workspace-menu.ts'
 import { refreshRemoteGatewayStatus, refreshSshPanelAgentLog, showStatusLine } from './agent-status.ts'
+import { refreshSessionWorktreePanel } from './session-worktree.ts'
 
 /** What asks the host. Each is told whether it can be asked, and none waits for another. */
-const REMOTE_BLOCKS: ((linked: boolean) => Promise<void>)[] = [refreshSshPanelAgentLog]
+const REMOTE_BLOCKS: ((linked: boolean) => Promise<void>)[] = [refreshSessionWorktreePanel, refreshSshPanelAgentLog]
 
 let refreshing: Promise<unknown> | null = null
 let isRefreshOwed = false
