@@ -18,6 +18,7 @@ import type { Modifier } from '../in-page/interactions.ts'
 import {
   buildReadFieldScript,
   buildScrollPageScript,
+  buildSelectFieldScript,
   buildSelectOptionScript,
   buildTypePrepareScript,
   buildUploadFileScript,
@@ -82,6 +83,15 @@ async function append({ locator }: Located, text: string, isEmpty: boolean, time
   await locator.pressSequentially(text, { timeout })
 }
 
+/** False for anything but an editor that draws its text itself. The driver can't fill one, and no script can write it. */
+async function typeIntoEditor({ page }: PageCall, target: Located, text: string, clear: boolean): Promise<boolean> {
+  const found = await attemptIn(target, buildSelectFieldScript(target.inFrame, false))
+  if (!found.ok || found.focus !== 'editor') return false
+  if (clear) await page.keyboard.press('ControlOrMeta+a')
+  await page.keyboard.insertText(text)
+  return true
+}
+
 export async function typeText(call: PageCall, args: TypeArgs) {
   requireTarget(args, 'browser_type 需要 snapshot 返回的 ref 或 selector')
   const target = await locateTarget(call, args)
@@ -89,8 +99,11 @@ export async function typeText(call: PageCall, args: TypeArgs) {
   const text = textOf(args.text)
   const clear = args.clear === true
   const before = await fieldOf(target)
-  const typing = clear ? target.locator.fill(text, { timeout }) : append(target, text, before?.value === '', timeout)
-  const failure = await typing.then(() => '', messageOf)
+  async function write() {
+    if (!before && (await typeIntoEditor(call, target, text, clear))) return
+    await (clear ? target.locator.fill(text, { timeout }) : append(target, text, before?.value === '', timeout))
+  }
+  const failure = await write().then(() => '', messageOf)
   const after = await fieldOf(target)
   const value = after?.value ?? ''
   const isSecret = [before, after].some((field) => field?.type === 'password')

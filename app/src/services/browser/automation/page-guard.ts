@@ -4,8 +4,8 @@ import { LONGEST_TIMER_MS, withTimeout } from '../../../foundation/base/with-tim
 import type { Session } from './session.ts'
 
 /** Lets the driver's own time-out, which says more, come first. */
-const GRACE_MS = 3000
-const ANSWER_WAIT_MS = 3000
+const GRACE_MS = 5000
+const ANSWER_WAIT_MS = 5000
 
 export const HELD_BY_DIALOG = Symbol('held by a dialog')
 

@@ -169,7 +169,7 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
       if (url && automation.pageUrl(target) !== url)
         await automation.navigate(url, {
           sessionId: target.sessionId,
-          timeoutMs: numberOr(args.timeoutMs, HAND_OVER_TIMEOUT_MS),
+          timeoutMs: HAND_OVER_TIMEOUT_MS,
         })
       const result = await run(ENGINE_PLAYWRIGHT, name, args, target)
       if (!result.ok) return null

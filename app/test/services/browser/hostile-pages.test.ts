@@ -1,0 +1,81 @@
+// What a page can cost the agent, and what it can never reach.
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { expect, test } from 'vitest'
+import { killIfThere } from '../../fixtures/desktop.ts'
+import { descendantsOf } from '../../fixtures/processes.ts'
+import { ENGINES, rowsOf, startBrowserDesk } from './browser-steps.ts'
+
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 15_000 })
+
+test.each(ENGINES)(
+  '%s outlives pages that hang, never load, open windows or lose their process',
+  { timeout: 300_000 },
+  async (engine) => {
+    const { app, site, on } = await startBrowserDesk()
+    const { open, call, attempt, text } = on(engine)
+    async function expectStillUsable() {
+      await open('/header?name=cookie')
+      expect(await text()).toBe('who=ann')
+    }
+    await open('/login?who=ann')
+
+    await open('/hang')
+    expect(await attempt('evaluate', { script: 'for (;;);', timeoutMs: 1000 })).toMatchObject({
+      errorCode: 'EVALUATE_TIMEOUT',
+    })
+    await expectStillUsable()
+
+    await open('/hang')
+    await attempt('click', { selector: '#spin', timeoutMs: 1000 })
+    await expectStillUsable()
+
+    expect(await attempt('navigate', { url: `${site.origin}/endless`, timeoutMs: 1000 })).toMatchObject({ ok: false })
+    expect(await call('snapshot')).toMatchObject({ title: 'Endless' })
+    await expectStillUsable()
+
+    await open('/windows')
+    await attempt('click', { selector: '#open' })
+    await eventually(async () => rowsOf((await call('tabs')).tabs).length).toBeOneOf([6, 24])
+    await expectStillUsable()
+
+    const ownWindow = `--user-data-dir=${join(app.userData, 'browser')} `
+    const pages = descendantsOf(app.program.pid).filter(({ command }) => command.includes('--type=renderer'))
+    for (const { pid, command } of pages) if (!command.includes(ownWindow)) killIfThere(pid)
+    await attempt('snapshot', { timeoutMs: 2000 })
+    await expectStillUsable()
+  },
+)
+
+test.each(ENGINES)(
+  '%s lets a local page reach its neighbours, but no other file and not the bridge',
+  { timeout: 180_000 },
+  async (engine) => {
+    const { app, on } = await startBrowserDesk()
+    const { call, attempt, read, text } = on(engine)
+    const outside = '/etc/passwd'
+    const keys = join(app.userData, 'model-settings.json')
+    const [outsideUrl, keysUrl] = [outside, keys].map((path) => pathToFileURL(path).href)
+    writeFileSync(join(app.workspace, 'near.txt'), 'neighbour')
+    const frames = ['near.txt', outsideUrl, keysUrl].map((url) => `<iframe src="${url}"></iframe>`)
+    writeFileSync(join(app.workspace, 'index.html'), `${frames.join('')}<input type="file">`)
+
+    for (const action of ['navigate', 'tabs']) {
+      expect(await attempt(action, { action: 'new', url: outsideUrl })).toMatchObject({ errorCode: 'PATH_NOT_ALLOWED' })
+      expect(await attempt(action, { action: 'new', url: keys })).toMatchObject({ ok: false })
+    }
+    await call('route', { action: 'add', type: 'continue' }) // a rule is no way around
+    await call('navigate', { url: '.' })
+    expect(await attempt('upload_file', { selector: 'input', filePath: keys })).toMatchObject({ ok: false })
+    expect(await read('typeof zolvia')).toBe('undefined')
+    const shownIn = async (frame: string) =>
+      (await attempt('evaluate', { script: 'return document.body.innerText', frame })).json
+    expect(await shownIn('0')).toContain('neighbour')
+    expect(`${await shownIn('1')} ${await shownIn('2')}`).not.toMatch(/root:|test-key/)
+
+    await attempt('evaluate', { script: `window.open('${outsideUrl}'); location = '${outsideUrl}'` })
+    await eventually(() => read('location.href').catch(() => 'index.html')).not.toContain('index.html')
+    await eventually(text).not.toContain('root:')
+  },
+)

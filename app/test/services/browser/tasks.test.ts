@@ -1,0 +1,296 @@
+// One table of tasks, which both engines must carry out with the same results.
+import { readFileSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { pngSize } from '../../../src/services/browser/png.ts'
+import { type Desk, ENGINES, rowsOf, startBrowserDesk, type Visitor } from './browser-steps.ts'
+
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 15_000 })
+const sizeOf = (base64: unknown) => pngSize(Buffer.from(String(base64), 'base64'))
+
+const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
+  async history({ open, call, attempt }) {
+    await open('/')
+    expect(await attempt('back')).toMatchObject({ errorCode: 'HISTORY_EMPTY' })
+    await open('/form')
+    await open('/form#end')
+    expect(await call('back')).toMatchObject({ url: expect.stringMatching(/form$/) })
+    expect(await call('back')).toMatchObject({ title: 'Home' })
+    expect(await call('forward')).toMatchObject({ title: 'Form' })
+    expect(await call('reload')).toMatchObject({ title: 'Form', action: 'reload' })
+  },
+
+  async forms({ open, call, refs, text, read, attempt }) {
+    await open('/form')
+    const { user, Password, bio, size, agree } = await refs()
+    await call('type', { ref: user, text: 'na 你好' })
+    await call('fill', { ref: Password, text: 'hunter2' })
+    await call('fill', { ref: bio, text: 'new' })
+    await call('select_option', { ref: size, label: 'Large' })
+    await call('click', { ref: agree })
+    await call('type', { selector: '#rich', text: 'er' })
+    await call('fill', { selector: '#editor', text: 'drawn' })
+    expect(await read('[rich.textContent, editor.editContext.text]')).toEqual(['richer', 'drawn'])
+    expect(await attempt('select_option', { ref: size, value: 'xl', timeoutMs: 500 })).toMatchObject({
+      error: '未找到匹配的 option（请传 value 或 label）',
+    })
+    const seen = [await call('snapshot'), await call('a11y_snapshot'), await call('timeline', { includeInput: true })]
+    expect(JSON.stringify(seen)).not.toContain('hunter2')
+
+    await call('click', { selector: '[name=user]' })
+    await call('press_key', { key: 'Enter' })
+    await call('wait_for', { kind: 'url', value: '/echo' })
+    await call('wait_for', { kind: 'text', value: 'agree' })
+    expect(await text()).toBe('{"user":"anna 你好","secret":"hunter2","bio":"new","size":"l","agree":"on"}')
+  },
+
+  async pointer({ open, call, attempt, said, read }) {
+    await open('/pointer')
+    await call('click', { selector: '#pad', clickCount: 2 })
+    await call('click', { selector: '#pad', button: 'right' })
+    await call('hover', { selector: '#tip' })
+    await call('drag', { selector: '#knob', dx: 25 })
+    expect(await attempt('click', { selector: '#under', timeoutMs: 1500 })).toMatchObject({
+      errorCode: 'TARGET_OCCLUDED',
+    })
+    await call('click', { selector: '#under', force: true })
+    expect(await said()).toBe('double;right;hover;moved 25;veil;')
+
+    await call('scroll', { selector: '#list', amount: 120 })
+    await call('evaluate', { script: 'scrollTo(0, 0)' })
+    await call('scroll')
+    expect(await read('[list.scrollTop, scrollY]')).toEqual([120, 400])
+    await call('click', { selector: '#far' })
+    expect(await said()).toContain('far')
+  },
+
+  async 'same-origin frames'({ open, call, attempt, said }) {
+    await open('/frames')
+    const { frames } = await call('frames')
+    expect(frames).toMatchObject([
+      { path: 'main' },
+      { path: '0', name: 'own', sameOrigin: true },
+      { path: '1', name: 'shop', sameOrigin: false },
+    ])
+    const inside = rowsOf((await call('snapshot')).elements).filter(({ framePath }) => framePath === '0')
+    expect(inside.map(({ tag }) => tag)).toEqual(['input', 'button'])
+    await call('type', { ref: inside[0]?.ref, text: 'it' })
+    await call('click', { selector: '#go', frame: 'own' })
+    expect(await said('0')).toBe('got it;')
+    expect(await attempt('snapshot', { frame: '0.1' })).toMatchObject({ errorCode: 'FRAME_NOT_FOUND' })
+  },
+
+  /** The view reads them, and hands an action in them to the other engine. */
+  async 'foreign frames'({ open, call, attempt, refs, read }) {
+    await open('/frames')
+    expect(await read('document.title', 'url:/foreign')).toBe('Foreign')
+    expect(Object.keys(await refs({ frame: 'shop' }))).toEqual(['Pay'])
+    await call('snapshot')
+    expect(await attempt('click', { selector: '#pay', timeoutMs: 6000 })).toMatchObject({
+      ok: true,
+      engine: 'playwright',
+      framePath: '1',
+    })
+    await call('wait_for', { kind: 'text', value: 'paid', frame: '1', engine: 'playwright' })
+  },
+
+  async 'shadow roots'({ open, call, refs, said }) {
+    await open('/shadow')
+    const { Inside, Deep } = await refs()
+    await call('type', { ref: Inside, text: 'hidden' })
+    await call('click', { ref: Deep })
+    expect(await said()).toBe('hidden;')
+  },
+
+  async 'stale refs'({ open, attempt, refs, call }) {
+    await open('/')
+    const first = await refs()
+    const second = await refs()
+    const stale = { ok: false, retryable: false, suggestedFix: expect.stringContaining('browser_snapshot') }
+    const click = (ref?: string) => attempt('click', { ref, timeoutMs: 1000 })
+    expect(await click('ref-0')).toMatchObject({ ...stale, errorCode: 'REF_MALFORMED' })
+    expect(await click(first.Form)).toMatchObject({ ...stale, errorCode: 'REF_EXPIRED', navigatedSinceSnapshot: false })
+    await call('click', { ref: second.Form })
+    await call('wait_for', { selector: 'form' })
+    expect(await click(second.Form)).toMatchObject({
+      ...stale,
+      errorCode: 'REF_NO_SNAPSHOT',
+      navigatedSinceSnapshot: true,
+    })
+  },
+
+  async 'scripts and assertions'({ open, call, attempt }) {
+    await open('/form')
+    expect(await attempt('evaluate', { script: 'throw new TypeError("no")' })).toMatchObject({
+      errorCode: 'SCRIPT_ERROR',
+      name: 'TypeError',
+    })
+    await call('evaluate', { script: 'setTimeout(() => (window.ready = 7), 200)' })
+    expect(await call('wait_for', { kind: 'expression', value: 'window.ready' })).toMatchObject({ value: '7' })
+    expect(await attempt('wait_for', { kind: 'expression', value: 'false', timeoutMs: 500 })).toMatchObject({
+      errorCode: 'WAIT_TIMEOUT',
+    })
+    const assertions = [
+      { kind: 'value', selector: '[name=user]', expected: 'an' },
+      { kind: 'count', selector: 'option', expected: 3 },
+    ]
+    expect(await attempt('expect', { assertions })).toMatchObject({ results: [{ pass: true }, { pass: false }] })
+    expect((await call('a11y_snapshot')).nodes).toContainEqual(
+      expect.objectContaining({ role: 'button', name: 'Send' }),
+    )
+  },
+
+  async dialogs({ open, call, attempt, said }) {
+    await open('/dialogs')
+    for (const policy of ['auto', 'dismiss', 'manual']) {
+      await call('dialog', { action: 'policy', policy })
+      await call('click', { selector: '#ask' })
+    }
+    expect(await call('dialog')).toMatchObject({ count: 3, pending: { type: 'prompt', message: 'Name?' } })
+    expect(await attempt('snapshot')).toMatchObject({ errorCode: 'DIALOG_PENDING' })
+    await call('dialog', { action: 'handle', promptText: 'Bob' })
+    await call('dialog', { action: 'policy' })
+    expect(await said()).toBe('Ann;null;Bob;')
+  },
+
+  async upload({ open, call, said }, { app }) {
+    writeFileSync(join(app.workspace, 'notes.txt'), '内容')
+    await open('/files')
+    await call('upload_file', { selector: '#pick', filePath: 'notes.txt' })
+    await eventually(said).toBe('内容;')
+    await call('upload_file', { selector: '#zone', filePath: 'notes.txt' })
+    expect(await said()).toBe('内容;notes.txt text/plain;')
+  },
+
+  async download({ open, call }, { app }) {
+    await open('/files')
+    for (const name of ['report.csv', 'report (1).csv']) {
+      await call('downloads', { action: 'clear' })
+      await call('click', { selector: '#get' })
+      const path = join(app.home, 'Downloads', name)
+      expect(await call('downloads', { action: 'wait' })).toMatchObject({ download: { status: 'completed', path } })
+      expect(readFileSync(path, 'utf8')).toBe('a,b')
+    }
+  },
+
+  async tabs({ open, call, read }, { site }) {
+    await open('/')
+    const [first, second] = rowsOf((await call('tabs', { action: 'new', url: `${site.origin}/form` })).tabs)
+    expect([first, second]).toMatchObject([
+      { title: 'Home', active: false },
+      { title: 'Form', active: true },
+    ])
+    await call('tabs', { action: 'switch', tabId: first?.id })
+    expect(await read('document.title')).toBe('Home')
+    const { tabs } = await call('tabs', { action: 'close', tabId: second?.id })
+    expect(tabs).toMatchObject([{ title: 'Home', active: true }])
+  },
+
+  async routes({ open, call, read }) {
+    await open('/')
+    const get = (path: string) =>
+      read(`fetch('${path}').then(async (r) => r.status + ' ' + await r.text(), () => 'failed')`)
+    await call('route', { action: 'add', urlPattern: '*/api/*', status: 503, body: 'down' })
+    await call('route', { action: 'add', urlPattern: '/form', type: 'abort' })
+    await call('route', { action: 'add', urlPattern: '/header', type: 'modifyheaders', headers: { 'X-Who': 'me' } })
+    expect(await Promise.all(['/api/a', '/form', '/header?name=x-who', '/header?name=accept'].map(get))).toEqual([
+      '503 down',
+      'failed',
+      '200 me',
+      '200 */*',
+    ])
+    expect(await call('route')).toMatchObject({ routes: [{ hits: 1 }, { hits: 1 }, { hits: 2 }] })
+    await call('route', { action: 'clear' })
+    expect(await get('/api/a')).toBe('404 nothing')
+  },
+
+  async emulation({ open, call, attempt, read }) {
+    const locate = `new Promise((tell) => navigator.geolocation.getCurrentPosition(({ coords }) => tell(coords.latitude), () => tell('refused')))`
+    await open('/')
+    expect(await read(locate)).toBe('refused')
+    expect(await attempt('emulate', { timezone: 'Mars/Olympus' })).toMatchObject({ ok: false })
+    const geolocation = { latitude: 31.2, longitude: 121.5 }
+    await call('emulate', { geolocation, timezone: 'Asia/Tokyo', locale: 'de-DE', permissions: ['geolocation'] })
+    await call('viewport', { width: 390, height: 600 })
+    await call('tabs', { action: 'close' }) // the automation engine gives zone and language only to a new context
+    await open('/')
+    expect(await read(`[await ${locate}, new Date(0).getHours(), (1.5).toLocaleString(), innerWidth]`)).toEqual([
+      31.2,
+      9,
+      '1,5',
+      390,
+    ])
+    await call('emulate', { action: 'reset' })
+  },
+
+  async pictures({ open, call }, { app }) {
+    await call('viewport', { width: 500, height: 400 })
+    await open('/pointer')
+    const shot = await call('screenshot', { filePath: 'shots/a' })
+    expect(shot).toMatchObject({ width: 500, height: 400, path: join(app.workspace, 'shots/a.png') })
+    expect(readFileSync(String(shot.path), 'base64')).toBe(shot.base64)
+    expect(sizeOf((await call('screenshot', { selector: '#knob' })).base64)).toEqual({ width: 40, height: 40 })
+    const whole = await call('screenshot', { fullPage: true })
+    expect(sizeOf(whole.base64).height).toBeGreaterThan(3000)
+    expect(whole).toMatchObject(sizeOf(whole.base64))
+
+    const observed = await call('observe', { annotate: true })
+    expect(observed).toMatchObject({ title: 'Pointer', screenshot: { width: 500 }, refEpoch: expect.any(Number) })
+    expect(observed.screenshot).not.toMatchObject({ base64: shot.base64 })
+    await call('click', { ref: rowsOf(observed.elements)[0]?.ref })
+  },
+
+  async 'visual diff'({ open, call, attempt, engine }) {
+    const compare = () => call('visual_diff', { baselinePath: 'home', filePath: 'diff' })
+    await open('/')
+    const { baselinePath, baselineCreated } = await compare()
+    expect([basename(String(baselinePath)), baselineCreated]).toEqual([`home.${engine}.png`, true])
+    expect(await compare()).toMatchObject({ changed: false, changedPixels: 0 })
+    const square = 'position: fixed; right: 0; bottom: 0; width: 50px; height: 50px; background: blue'
+    await call('evaluate', { script: `document.body.appendChild(document.createElement('div')).style = '${square}'` })
+    expect(await compare()).toMatchObject({ changed: true, changedPixels: 2500, changedPercent: 1.25 })
+    await call('viewport', { width: 600, height: 400 })
+    expect(await compare()).toMatchObject({ dimensionChanged: true, baselineSize: { width: 500 } })
+    await open('/black')
+    expect(await attempt('visual_diff', { reset: true })).toMatchObject({ errorCode: 'BLANK_CAPTURE' })
+  },
+
+  async pdf({ open, call }) {
+    await open('/')
+    const { path, base64 } = await call('pdf', { filePath: 'page', format: 'A5', landscape: true })
+    expect(base64).toBeUndefined()
+    const [, width, height] = /^%PDF.*MediaBox \[0 0 (\d+)\S* (\d+)/s.exec(readFileSync(String(path), 'latin1')) ?? []
+    expect([Number(width), Number(height)]).toEqual([expect.closeTo(595, -1), expect.closeTo(420, -1)])
+  },
+
+  async 'journals and HAR'({ open, call }, { site }) {
+    await call('reset_logs')
+    await call('timeline', { action: 'clear' })
+    await open('/noisy')
+    await call('click', { selector: 'body', force: true })
+    expect((await call('network', { errorsOnly: true })).entries).toMatchObject([{ status: 404, failed: true }])
+    expect((await call('console', { urlPattern: 'noisy' })).entries).toMatchObject([
+      { source: 'console', level: 'warn', text: 'careful' },
+      { source: 'pageerror', level: 'error', text: expect.stringContaining('boom') },
+    ])
+    const clicks = rowsOf((await call('timeline', { type: 'click' })).entries)
+    expect(clicks.map(({ source }) => source).sort()).toEqual(['agent', 'page'])
+
+    const { path } = await call('har_export', { filePath: 'net.json' })
+    expect(basename(String(path))).toBe('net.json.har')
+    expect(JSON.parse(readFileSync(String(path), 'utf8')).log.entries).toContainEqual(
+      expect.objectContaining({ request: expect.objectContaining({ url: `${site.origin}/noisy` }) }),
+    )
+  },
+}
+
+test.each(ENGINES)('%s carries out every task', { timeout: 400_000 }, async (engine) => {
+  const desk = await startBrowserDesk()
+  const failures: string[] = []
+  for (const [name, task] of Object.entries(TASKS))
+    await task(desk.on(engine), desk).catch((error) => {
+      const seen = error.actual === undefined ? '' : `\nseen: ${JSON.stringify(error.actual).slice(0, 600)}`
+      failures.push(`${name}: ${error.message}${seen}\n${/tasks\.test\.ts:\d+/.exec(error.stack)}`)
+    })
+  expect(failures.join('\n\n')).toBe('')
+})
