@@ -124,7 +124,7 @@ function renderEntryState() {
   for (const button of [open, install]) button.hidden = !isRead
   open.textContent = t('market_open', market())
   install.textContent = isOffered(entry) ? t('market_install_here') : stateLabelOf(entry)
-  install.disabled = !isOffered(entry)
+  install.disabled = !install.classList.toggle('btn-primary', isOffered(entry))
 }
 
 function detailHtml({ installs }: Entry, { source, url, description, content, files }: SkillCatalogPreview) {
