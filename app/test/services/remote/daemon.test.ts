@@ -10,6 +10,7 @@ import { WebSocket } from 'ws'
 import { selectStaleCoreHolders } from '../../../src/services/remote/daemon/stale-holders.ts'
 import { REMOTE_PACK_ENTRY_REL } from '../../../src/services/remote/pack/pack-layout.ts'
 import { getRemoteAgentClient, invalidateRemoteAgentClient } from '../../../src/services/remote/remote-agent-client.ts'
+import { useLanguageServers } from '../../fixtures/language-servers.ts'
 import { isRunning } from '../../fixtures/processes.ts'
 import { realPack } from '../../fixtures/remote-host.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
@@ -166,4 +167,17 @@ test('of those who hold an index database only an orphaned core is ended', () =>
   const { kill, skip } = selectStaleCoreHolders([1, 2, 3, 4, 3, 5], 1, (pid) => running.get(pid) ?? null)
   expect(kill).toEqual([3])
   expect(skip.map(({ reason }) => reason)).toEqual(['self', 'not_zolvar_core', 'supervised', 'unknown_pid'])
+})
+
+test('a language server of the host answers, and ends with the daemon', async () => {
+  const { pack, start, call } = placeDaemon()
+  useLanguageServers(join(pack, '.lsp'))
+  const daemon = await start()
+  expect(await call('lsp.query', { operation: 'documentSymbol', filePath: 'src/tax.py' })).toMatchObject({
+    symbols: [{ name: 'tax_rate', path: 'src/tax.py', endLine: 2 }],
+  })
+  const children = daemon.cores()
+  expect(children).toHaveLength(1)
+  daemon.child.kill()
+  await until(() => children.filter(isRunning)).toEqual([])
 })
