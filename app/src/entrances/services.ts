@@ -7,6 +7,7 @@ import type { ToolServices } from '../agent/main-tools/registry.ts'
 import { setLoopRunnerLog } from '../agent/run/loop-runner.ts'
 import { setMutateQueueLog } from '../agent/tool-calls/mutate-queue.ts'
 import { createMainToolBridge } from '../agent/tool-calls/tool-bridge-main.ts'
+import type { MainTurnContext } from '../agent/turn/main-turn.ts'
 import { messageOf } from '../foundation/base/unknown-value.ts'
 import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
 import { ensureAgentHomeDirs } from '../foundation/home/agent-home.ts'
@@ -36,6 +37,8 @@ export interface ServiceOptions {
   coreBridge: CoreBridge | null
   gatewayOptions: Pick<GatewayOptions, 'extraReadRoots' | 'sandboxModeOverride' | 'log'> & WorkspaceServices
 }
+
+type TurnServices = Pick<MainTurnContext, 'mcpRuntime' | 'listMcpServers' | 'sharedMemory' | 'afterAgentRun'>
 
 export type Services = ReturnType<typeof createServices>
 
@@ -75,6 +78,17 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
   const sharedMemory = createSharedMemoryService({ userData, secretStorage, log, embedding: createEmbeddingClient })
   void sharedMemory.probe()
 
+  const compactionAgent = createMainCompactionAgent(userData, coreBridge)
+  const turnServices: TurnServices = {
+    mcpRuntime: mcp.runtime,
+    listMcpServers: mcp.store.listMcpServersForUi,
+    sharedMemory,
+  }
+
+  /** A new one for each turn. Without a page, the tools of pages fail at once. */
+  const createToolBridge = (windowPage?: RequestingPage | null) =>
+    createMainToolBridge({ ...toolServices, gateway, windowPage, userDataPath: userData })
+
   let stopping: Promise<void> | undefined
 
   async function stopInOrder() {
@@ -94,12 +108,20 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
     coreBridge,
     mcp,
     sharedMemory,
-    compactionAgent: createMainCompactionAgent(userData, coreBridge),
-    /** What only one of the programs runs, it adds here. */
+    compactionAgent,
+    /** What only one of the programs runs, it adds to these two. */
     toolServices,
-    /** A new one for each turn. Without a page, the tools of pages fail at once. */
-    createToolBridge: (windowPage?: RequestingPage | null) =>
-      createMainToolBridge({ ...toolServices, gateway, windowPage, userDataPath: userData }),
+    turnServices,
+    createToolBridge,
+    /** What `runMainTurn` needs of the program, whoever starts the turn. A new one for each turn. */
+    turnContext: () => ({
+      ...turnServices,
+      userData,
+      gateway,
+      coreBridge,
+      compactionAgent,
+      toolBridge: createToolBridge(),
+    }),
     /** Ends the commands that a session's tools are still waiting for. */
     stopCommands: (sessionId: string) => killActiveShellChildren({ sessionId }),
     /** Never fails: each service is stopped even when another would not. */

@@ -117,8 +117,7 @@ async function playTurn(
   { model, route }: CliOptions,
   { text, ...turn }: TerminalTurn,
 ) {
-  const { userData, gateway, coreBridge, compactionAgent, sharedMemory, workspacePath } = boot
-  const services = { userData, gateway, coreBridge, compactionAgent, sharedMemory, toolBridge: boot.createToolBridge() }
+  const { userData, workspacePath } = boot
   const onPhase: LoopPhaseListener = (...event) => {
     turn.onPhase?.(...event)
     const [phase, data] = event
@@ -127,10 +126,8 @@ async function playTurn(
   }
   try {
     return await turns.runMainTurn({
-      ...services,
+      ...boot.turnContext(),
       ...turn,
-      mcpRuntime: boot.mcp.runtime,
-      listMcpServers: boot.mcp.store.listMcpServersForUi,
       workspacePath,
       userText: text,
       runSource: 'headless',

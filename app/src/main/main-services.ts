@@ -54,6 +54,7 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   const agentService = new AgentService({ gateway: common.gateway, userDataPath: userData })
   void migrateDesktopSkills(userData, common.gateway.getWorkspace().workspacePath ?? '', log)
   const knowledge = startKnowledgeMaintainer(common, frame)
+  common.turnServices.afterAgentRun = knowledge.afterAgentRun
   quit.onStep('knowledge', knowledge.stopSchedule)
 
   const services: MainServices = {
