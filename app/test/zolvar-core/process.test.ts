@@ -11,7 +11,7 @@ import { tempDir } from '../fixtures/temp-dir.ts'
 test('a method that is not there says so', async () => {
   await using core = await startRealCore()
   const invoke = core.bridge.invoke as (method: string, params: object) => Promise<unknown>
-  for (const method of ['planner.run.start', 'codebase.nothing', 'memory.nothing', 'constructor']) {
+  for (const method of ['planner.run.nothing', 'codebase.nothing', 'memory.nothing', 'constructor']) {
     if (method.startsWith('memory.')) await core.bridge.configure({ data_dir: core.dataDir })
     await expect(invoke(method, {})).rejects.toMatchObject({
       code: 'UNKNOWN_METHOD',
