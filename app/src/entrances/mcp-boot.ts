@@ -6,9 +6,7 @@ import type { Log } from '../foundation/logs/log.ts'
 import { createMcpCredentialsStore } from '../services/mcp/config/credentials-store.ts'
 import { createMcpStore } from '../services/mcp/config/store.ts'
 import { createMcpManager } from '../services/mcp/manage.ts'
-import { resolveBundledMcpLaunch } from '../services/mcp/packages/bundled-launch.ts'
-import { createMcpPackageStore } from '../services/mcp/packages/package-store.ts'
-import { createMcpPackageUpkeep } from '../services/mcp/packages/package-upkeep.ts'
+import type { McpPackageUpkeep } from '../services/mcp/packages/package-upkeep.ts'
 import { createMcpRuntimeManager } from '../services/mcp/runtime.ts'
 
 export interface McpBootOptions {
@@ -18,23 +16,26 @@ export interface McpBootOptions {
   getWorkspacePath(): string
 }
 
-export type Mcp = ReturnType<typeof bootMcp>
-
 export function bootMcp({ userData, log, secretStorage, getWorkspacePath }: McpBootOptions) {
   const credentials = createMcpCredentialsStore({ userDataPath: userData, encryptor: secretStorage, warn: log.warn })
   const store = createMcpStore(userData, credentials)
-  const packages = createMcpPackageStore(userData)
-  const upkeep = createMcpPackageUpkeep(userData, store, packages)
+  let upkeep: Promise<McpPackageUpkeep> | undefined
+  const loadUpkeep = () =>
+    (upkeep ??= import('../services/mcp/packages/package-upkeep.ts').then(({ createMcpPackageUpkeep }) =>
+      createMcpPackageUpkeep(userData, store),
+    ))
   const runtime = createMcpRuntimeManager({
     getEnabledServers: () => store.listMcpServersForUi().filter(({ enabled, configured }) => enabled && configured),
     getServerSecrets: credentials.loadSecrets,
     getWorkspacePath,
-    ensureLocalPackage: async (server) => resolveBundledMcpLaunch(server) ?? packages.ensureMcpNpmPackage(server),
+    ensureLocalPackage: async (server) => (await loadUpkeep()).ensureLocalPackage(server),
     validateArgs: validateMcpInputArgs,
     catalogPath: join(userData, 'mcp-tools-catalog.json'),
     log: log.warn,
   })
-  const manager = createMcpManager({ mcpStore: store, upkeep, runtime })
+  const manager = createMcpManager({ mcpStore: store, loadUpkeep, runtime })
 
-  return { store, upkeep, runtime, manager, stop: () => Promise.all([runtime.shutdown(), packages.stop()]) }
+  const stop = () => Promise.all([runtime.shutdown(), upkeep?.then((packages) => packages.stop())])
+
+  return { store, loadUpkeep, runtime, manager, stop }
 }

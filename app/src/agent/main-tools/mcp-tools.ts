@@ -1,6 +1,9 @@
 // The model's own way into MCP: finding the tools that its turn was not offered, and managing the servers.
+
+import { clampCount } from '../../foundation/base/clamp.ts'
 import { fieldsOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { changeReceipt, fingerprintJson } from '../../foundation/home/change-receipt.ts'
+import { HIDDEN_ARGUMENT } from '../../foundation/messages/secret-arguments.ts'
 import { type McpToolEntry, mcpCandidate, slimMcpInputSchema } from '../../services/mcp/schema-slim.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import type { MainToolDeps, MainToolHandlers } from './registry.ts'
@@ -43,7 +46,7 @@ export function createMcpHandlers(shared: MainToolDeps): MainToolHandlers {
 
   async function search(tools: McpToolEntry[], query: string, wanted: unknown) {
     if (!tools.length) return { ok: true, matched: [], total: 0, note: NOTES.noTools }
-    const limit = Math.min(MATCHES_MAX, Math.max(1, Math.trunc(Number(wanted) || MATCHES_DEFAULT)))
+    const limit = clampCount(wanted, 1, MATCHES_MAX, MATCHES_DEFAULT)
     const names = await findNames(tools, query, limit)
     const matched = names.flatMap((name) => tools.find(({ agentName }) => agentName === name) ?? []).map(matchOf)
     return { ok: true, matched, total: tools.length, note: matched.length ? NOTES.matched : NOTES.noMatch }
@@ -66,6 +69,11 @@ export function createMcpHandlers(shared: MainToolDeps): MainToolHandlers {
       if (!mcpManager) return failure('MCP_UNAVAILABLE', 'MCP 管理未就绪（运行时尚未装配）', true)
       if (writesForbiddenCommand(args))
         return failure('PERMISSION_DENIED', '用户关闭了执行命令的权限：本地 MCP 服务的启动命令只能由用户在设置页填写')
+      if ([args.token, ...Object.values(fieldsOf(args.env))].includes(HIDDEN_ARGUMENT))
+        return failure(
+          'INVALID_ARG',
+          `${HIDDEN_ARGUMENT} 只是记录里的占位，不是凭据：给出真实的值，或改用 request_credential`,
+        )
       const action = trimmed(args.action)
       try {
         const before = fingerprintJson(mcpManager.summarizeServers())

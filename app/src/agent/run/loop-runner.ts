@@ -1,5 +1,6 @@
 // Drives one agent run from the host's side: the core makes the model calls, this loop prepares them, carries out their
 // tool calls, and turns every way in which a run can end into one result or one error. All runs of the program come here.
+
 import { codeOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { CoreBridge } from '../../foundation/core-client/core-bridge.ts'
@@ -24,6 +25,7 @@ import {
 } from '../../foundation/llm/llm-reconnect-retry.ts'
 import type { LlmHeaderConfig } from '../../foundation/llm/llm-request.ts'
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
+import { withoutSecrets } from '../../foundation/messages/secret-arguments.ts'
 import { type AgentLoopSpec, getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import type { FoldSpec } from '../../foundation/settings/input-budget.ts'
 import type { ModelSettingsInput } from '../../foundation/settings/model-api-config.ts'
@@ -312,7 +314,8 @@ async function playRound(run: Run, ask: () => Promise<RunAnswer | null>): Promis
 async function runTools(run: Run, delegates: LoopDelegate[]): Promise<ToolResultInput[]> {
   const { runId, emit, options } = run
   if (delegates.some(({ name }) => isMutatingAgentTool(normalizeAgentToolName(name).name))) options.beginToolBatch?.()
-  emit('delegate_start', { runId, delegates })
+  const shown = delegates.map((call) => ({ ...call, arguments: withoutSecrets(call.name, call.arguments) }))
+  emit('delegate_start', { runId, delegates: shown })
   run.watchdog.note('delegate')
   run.progress.tools += delegates.length
   run.log(`工具执行: ${delegates.map(({ name }) => name || 'tool').join(', ') || '（空）'}`)

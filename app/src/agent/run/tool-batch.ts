@@ -10,6 +10,7 @@ import {
   raceAbortable,
   throwIfAborted,
 } from '../../foundation/llm/llm-reconnect-retry.ts'
+import { withoutSecrets } from '../../foundation/messages/secret-arguments.ts'
 import {
   FILE_PATH_KEYED_WRITE_TOOL_NAMES,
   isMutatingAgentTool,
@@ -72,7 +73,7 @@ export async function executeDelegateBatch(
       outcome = { error: messageOf(error) }
     }
     throwIfAborted(signal)
-    onPhase?.('delegate_result', { runId, id, name, arguments: args, ...outcome })
+    onPhase?.('delegate_result', { runId, id, name, arguments: withoutSecrets(name, args), ...outcome })
     rows[index] = { id, result: {}, ...outcome }
   }
 

@@ -1,5 +1,7 @@
 // The checks that every tool call passes, in their order: before the tool runs, and on its result afterwards.
+
 import { join } from 'node:path'
+import { withoutSecrets } from '../../foundation/messages/secret-arguments.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { loadPermissions } from '../../gateway/sandbox/host-permissions.ts'
 import { validateToolArgs } from '../catalog/tool-args.ts'
@@ -55,7 +57,10 @@ const repeatGuard: ToolGateHook = {
     const limits = getAgentLimits(userDataPath, contextTierId)
     const guard = createGuardrailApi(() => limits)
     if (guard.shouldBlockRepeatToolCall(call.name, call.args, history)) {
-      const error = guard.repeatToolBlockMessage(call.name, formatArgsBrief(call.name, call.args))
+      const error = guard.repeatToolBlockMessage(
+        call.name,
+        formatArgsBrief(call.name, withoutSecrets(call.name, call.args)),
+      )
       refuseCall(call, { errorCode: 'REPEAT_BLOCK', error }, { repeated: true })
     } else guard.recordToolCallFingerprint(history, call.name, call.args)
   },

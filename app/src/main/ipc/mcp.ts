@@ -6,7 +6,7 @@ import { McpCatalog } from '../../services/mcp/catalog/catalog.ts'
 import { recallAgentTools } from '../../services/recall/tool-vector-index.ts'
 
 export function createMcpChannelHandlers({ mcp, userData, log }: Pick<Services, 'mcp' | 'userData' | 'log'>) {
-  const { store, upkeep, runtime } = mcp
+  const { store, loadUpkeep, runtime } = mcp
   const { apply } = mcp.manager
   const catalog = new McpCatalog({
     userDataPath: userData,
@@ -20,15 +20,15 @@ export function createMcpChannelHandlers({ mcp, userData, log }: Pick<Services, 
     'mcp:add': (_page, server) => apply(() => store.addMcpServer(server)),
     'mcp:delete': (_page, { id }) => apply(() => store.deleteMcpServer(id)),
     'mcp:set-enabled': (_page, choice) => apply(() => store.setMcpServerEnabled(choice)),
-    'mcp:get-config': (_page, { id }) => upkeep.getMcpServerConfigForUi(id),
+    'mcp:get-config': async (_page, { id }) => (await loadUpkeep()).getMcpServerConfigForUi(id),
     'mcp:update-config': (_page, update) => apply(() => store.updateMcpServerConfig(update)),
     'mcp:credentials-health': store.credentials.readStoreHealth,
     'mcp:credentials-reset': () => apply(store.credentials.resetStore),
 
-    'mcp:check-update': (_page, { id }) => upkeep.checkMcpServerUpdate(id),
-    'mcp:install-package': (_page, { id }) => apply(() => upkeep.installMcpServerPackage(id)),
-    'mcp:upgrade-package': (_page, target) => apply(() => upkeep.upgradeMcpServerPackage(target)),
-    'mcp:repair-env': (_page, { repairKind }) => upkeep.repairMcpEnvironment(repairKind),
+    'mcp:check-update': async (_page, { id }) => (await loadUpkeep()).checkMcpServerUpdate(id),
+    'mcp:install-package': (_page, { id }) => apply(async () => (await loadUpkeep()).installMcpServerPackage(id)),
+    'mcp:upgrade-package': (_page, target) => apply(async () => (await loadUpkeep()).upgradeMcpServerPackage(target)),
+    'mcp:repair-env': async (_page, { repairKind }) => (await loadUpkeep()).repairMcpEnvironment(repairKind),
 
     'mcp:catalog-list': (_page, { refresh, ...options }) => catalog.listEntries({ ...options, forceRemote: refresh }),
     'mcp:catalog-install': (_page, { id }) => apply(() => catalog.install(id)),

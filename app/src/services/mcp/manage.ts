@@ -45,8 +45,16 @@ export interface McpManageAnswer {
 
 export interface McpManagerDeps {
   mcpStore: McpStore
-  upkeep: McpPackageUpkeep
+  loadUpkeep(): Promise<McpPackageUpkeep>
   runtime: Pick<McpRuntime, 'invalidateToolsCache' | 'syncSessions'>
+}
+
+interface PackageAnswer {
+  ok: boolean
+  message?: string
+  error?: string
+  /** The whole servers, which are not for the model. */
+  list?: unknown
 }
 
 function summaryOf({ id, name, builtin, enabled, configured, transportKind, remoteUrl }: McpServerView) {
@@ -81,7 +89,7 @@ const originOf = (url = '') => URL.parse(url.trim())?.origin
 
 export type McpManager = ReturnType<typeof createMcpManager>
 
-export function createMcpManager({ mcpStore, upkeep, runtime }: McpManagerDeps) {
+export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDeps) {
   const summarizeServers = (): McpServerSummary[] => mcpStore.listMcpServersForUi().map(summaryOf)
   const findServer = (serverId: string) => mcpStore.listMcpServersForUi().find(({ id }) => id === serverId)
 
@@ -154,17 +162,18 @@ export function createMcpManager({ mcpStore, upkeep, runtime }: McpManagerDeps) 
       return done(NOTES.changed, applied ? { applied } : {})
     }
 
-    async function report(
-      work: Promise<{ ok: boolean; message?: string; error?: string; list?: unknown }>,
-      note: string,
-    ) {
+    async function report(work: Promise<PackageAnswer>, note: string) {
       const { list: _servers, ...result } = await work
       if (result.ok) return done(note, { result })
       const error = result.message || result.error || '包运维未成功'
       // Of a failure the model is shown only the diagnostics.
       return { action, id, ...refusal('MCP_PACKAGE_FAILED', error), retryable: false, result, diagnostics: result }
     }
-    const maintain = (work: () => Parameters<typeof report>[0]) => report(apply(work), NOTES.packaged)
+    const maintain = (work: (upkeep: McpPackageUpkeep) => Promise<PackageAnswer>) =>
+      report(
+        apply(() => loadUpkeep().then(work)),
+        NOTES.packaged,
+      )
 
     switch (action) {
       case 'list':
@@ -182,13 +191,13 @@ export function createMcpManager({ mcpStore, upkeep, runtime }: McpManagerDeps) 
       case 'request_credential':
         return requestCredential(id, trimmed(request.reason), notifyCredentialRequest)
       case 'check_update':
-        return report(upkeep.checkMcpServerUpdate(id), NOTES.checked)
+        return report((await loadUpkeep()).checkMcpServerUpdate(id), NOTES.checked)
       case 'install_package':
-        return maintain(() => upkeep.installMcpServerPackage(id))
+        return maintain((upkeep) => upkeep.installMcpServerPackage(id))
       case 'upgrade_package':
-        return maintain(() => upkeep.upgradeMcpServerPackage({ id, version: textOf(request.version) }))
+        return maintain((upkeep) => upkeep.upgradeMcpServerPackage({ id, version: textOf(request.version) }))
       case 'repair_env':
-        return maintain(() => upkeep.repairMcpEnvironment(trimmed(request.repairKind)))
+        return maintain((upkeep) => upkeep.repairMcpEnvironment(trimmed(request.repairKind)))
       default:
         throw new Error(`未知操作「${action}」，可用：${MCP_MANAGE_ACTIONS.join(' / ')}`)
     }

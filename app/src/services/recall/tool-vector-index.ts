@@ -1,4 +1,5 @@
 // Picks the few optional tools that fit a request, and sees to it that no server becomes invisible as a whole.
+import { clampCount } from '../../foundation/base/clamp.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { keywordScore, type RankedRow, tokenize } from '../index/vector-index.ts'
 import type { ToolRecallCandidate } from '../mcp/schema-slim.ts'
@@ -82,7 +83,7 @@ function applyServerFloor<Entry extends Served>(
 export async function recallAgentTools(userData: string, request: ToolRecallRequest): Promise<ToolRecall> {
   const { candidates } = request
   const query = request.query.trim()
-  const limit = Math.min(LIMIT_MAX, Math.max(1, Math.trunc(request.limit || DEFAULT_LIMIT)))
+  const limit = clampCount(request.limit, 1, LIMIT_MAX, DEFAULT_LIMIT)
   if (candidates.length <= limit) {
     const tools = candidates.map((candidate) => ({ ...namesOf(candidate), score: 1 }))
     return { mode: tools.length ? 'all' : 'empty', tools, total: tools.length }

@@ -17,6 +17,7 @@ import type {
   ToolResultInput,
 } from '../../foundation/core-client/core-protocol.ts'
 import { isContextOverflowError } from '../../foundation/llm/llm-reconnect-retry.ts'
+import { withoutSecrets } from '../../foundation/messages/secret-arguments.ts'
 import type { CallHost, EmitEvent } from '../dispatch.ts'
 import { cancelledFailure } from '../llm/failure.ts'
 import { shapeMessages, shapeTools } from '../llm/outgoing.ts'
@@ -216,14 +217,15 @@ export function createRuns({ emit, callHost }: RunsDeps) {
         : args
           ? undefined
           : '工具参数不是完整的 JSON 对象，没有执行。请重新调用并给出完整参数；内容很长时分几次写'
+      const shown = withoutSecrets(name, args ?? {})
       // A broken text must not go back to the service either: many parse it.
       const call: ChatToolCall = {
         id,
         type: 'function',
-        function: { name, arguments: args ? text || '{}' : '{}' },
+        function: { name, arguments: shown === args && text ? text : JSON.stringify(shown) },
         ...signature,
       }
-      return { call, traceTool: { name, args: args ?? {} }, ...(refusal && { refusal }) }
+      return { call, args: args ?? {}, traceTool: { name, args: shown }, ...(refusal && { refusal }) }
     })
   }
 
@@ -261,7 +263,7 @@ export function createRuns({ emit, callHost }: RunsDeps) {
 
     const delegates: LoopDelegate[] = run.pending
       .filter(({ refusal }) => !refusal)
-      .map(({ call, traceTool }) => ({ id: call.id, name: call.function.name, arguments: traceTool.args }))
+      .map(({ call, args }) => ({ id: call.id, name: call.function.name, arguments: args }))
     run.toolCalls += delegates.length
     return { phase: 'need_tools', runId: run.id, delegates, ...fact }
   }

@@ -11,6 +11,8 @@ const THOUGHT_CHARS = 2000
 
 export interface PendingCall {
   call: ChatToolCall
+  /** With their secrets, unlike those of `call` and `traceTool`. */
+  args: Record<string, unknown>
   traceTool: CoreTraceTool
   /** Why the call was not handed out; the text is for the model. */
   refusal?: string

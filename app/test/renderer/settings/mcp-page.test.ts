@@ -130,13 +130,14 @@ test('from a catalog: npm installs and upgrades it, and its key is nowhere in pl
   expect(filesWith(SECRET, app.home)).toEqual([])
 })
 
-test('the agent adds a remote server and has the user type its token', async () => {
-  const add = { action: 'add', id: 'crm', name: 'CRM', url: 'http://127.0.0.1:9/mcp' }
+test('the agent adds a remote server and has the user type a token; no file holds either token', async () => {
+  const add = { action: 'add', id: 'crm', name: 'CRM', url: 'http://127.0.0.1:9/mcp', token: 'found-by-the-agent' }
   const ask = { action: 'request_credential', id: 'crm', reason: '查客户' }
   const app = await startDesktop([calling('mcp_manage', add), calling('mcp_manage', ask), { text: '请填写' }])
   const { page } = app
   await send(page, '接入 CRM')
   await page.getByText('Agent 请求你填写凭据：查客户').waitFor()
+  await page.getByText('已保存鉴权信息').waitFor()
   await page.fill('#mcp-config-token', SECRET)
   await page.click('#mcp-config-transport button')
   await page.getByRole('option', { name: 'SSE' }).click()
@@ -147,4 +148,7 @@ test('the agent adds a remote server and has the user type its token', async () 
     remoteTransport: 'sse',
   })
   expect(await page.inputValue('#mcp-config-token')).toBe('')
+  await answered(page, '请填写')
+  await app.program.quit()
+  expect([...filesWith(SECRET, app.home), ...filesWith(add.token, app.home)]).toEqual([])
 })

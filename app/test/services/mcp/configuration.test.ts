@@ -113,6 +113,7 @@ test("the agent's tools: receipts, refusals, and the search among all tools", as
   expect(await find({ query: 'filler', limit: 9 })).toHaveProperty('matched.length', 5)
 
   for (const [args, errorCode] of [
+    [{ action: 'update', id: 't', token: '[已隐藏]' }, 'INVALID_ARG'],
     [{ action: 'dance' }, 'MCP_MANAGE_FAILED'],
     [{ action: 'install_package', id: 't' }, 'MCP_MANAGE_FAILED'],
     [{ action: 'repair_env', repairKind: 'npm-cache-busy' }, 'MCP_PACKAGE_FAILED'],

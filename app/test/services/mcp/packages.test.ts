@@ -94,11 +94,12 @@ test('the stop ends an installation, and nothing of it passes for installed', as
   await useRegistry({})
   const mcp = startMcp()
   await mcp.add('t', npx('never'))
-  const installing = mcp.upkeep.installMcpServerPackage('t')
+  const upkeep = await mcp.loadUpkeep()
+  const installing = upkeep.installMcpServerPackage('t')
   await expect.poll(() => existsSync(join(mcp.userData, 'mcp-packages', 't'))).toBe(true)
   await mcp.stop()
   expect(await installing).toMatchObject({ ok: false })
-  expect(mcp.upkeep.getMcpServerConfigForUi('t').packageInstalled).toBe(false)
+  expect(upkeep.getMcpServerConfigForUi('t').packageInstalled).toBe(false)
 })
 
 test('the offline pack is built, started from, and fails closed', { timeout: 120_000 }, async () => {

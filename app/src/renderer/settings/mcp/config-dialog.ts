@@ -10,6 +10,7 @@ import { t } from '../../ui/i18n.ts'
 import { html, setHtml } from '../../ui/markup.ts'
 import { ensureSelectMenu } from '../../ui/select-menu.ts'
 import { bindDetailDialog, closeDetailDialog, showDetailDialog, whileDisabled } from '../skills/detail-dialog.ts'
+import { inWindowLanguage } from './builtin-texts.ts'
 import { buildMcpFullDescription, envStateText, envSummaryText, tokenHintText } from './config-texts.ts'
 import { mcpHost } from './mcp-host.ts'
 import { renderMcpList } from './server-list.ts'
@@ -71,7 +72,7 @@ export async function openMcpConfigDialog({ id, name }: { id: string; name?: str
   line.textContent = t('mcp_config_loading')
   showDetailDialog('mcp-config-overlay')
   try {
-    const config = await mcpHost('getMcpConfig')({ id })
+    const config = inWindowLanguage(await mcpHost('getMcpConfig')({ id }))
     if (shown !== opening) return
     const isRemote = config.transportKind === 'remote'
     const description = config.description || t(isRemote ? 'mcp_config_remote' : 'mcp_config_local')

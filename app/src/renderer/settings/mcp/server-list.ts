@@ -19,6 +19,7 @@ import {
   showGridNote,
   type Tile,
 } from '../skills/grid.ts'
+import { inWindowLanguage } from './builtin-texts.ts'
 import { openMcpConfigDialog } from './config-dialog.ts'
 import { mcpHost } from './mcp-host.ts'
 
@@ -73,7 +74,7 @@ export async function renderMcpList() {
   void refreshMcpCredentialsWarning()
   if (!mcpServersCache.length) showGridNote(grid, t('grid_loading'))
   try {
-    mcpServersCache = await mcpHost('listMcpServers')()
+    mcpServersCache = (await mcpHost('listMcpServers')()).map(inWindowLanguage)
     drawServers()
   } catch (error) {
     showGridNote(grid, t('grid_load_failed', messageOf(error)), { failed: true })

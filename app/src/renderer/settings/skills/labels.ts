@@ -2,7 +2,6 @@
 import type { Labels } from '../../ui/i18n.ts'
 
 export const SKILLS_PAGE_LABELS = {
-  settings_extensions: ['扩展', 'Extensions'],
   grid_add: ['添加', 'Add'],
   grid_market: ['市场', 'Marketplace'],
   grid_all: ['全部', 'All'],

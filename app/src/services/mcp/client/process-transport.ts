@@ -71,6 +71,8 @@ export function createProcessTransport({ command, args, env, onStderr }: Process
         onStderr(text)
         if (text.length > FLOOD.errorChars) rest(started.stderr)
       })
+      // A daemon that it has started may hold its pipes open for good.
+      started.once('exit', () => setTimeout(transport.close, END_GRACE_MS).unref())
       started.once('close', () => transport.onclose?.())
       await once(started, 'spawn')
     },

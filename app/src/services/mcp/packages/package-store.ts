@@ -36,8 +36,6 @@ function resolveBinPath(root: string, program: string): string {
   return paths.find(existsSync) ?? paths[0]!
 }
 
-export type McpPackageStore = ReturnType<typeof createMcpPackageStore>
-
 export function createMcpPackageStore(userDataPath: string) {
   const stopping = new AbortController()
   /** The last work on each folder. A connection and the settings page may want the same one at once. */

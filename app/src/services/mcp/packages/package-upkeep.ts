@@ -1,11 +1,12 @@
-// What the user and the agent can do about a server's package: see it, check for a newer one, install and upgrade.
+// What can be done with a server's package: start it, see it, check for a newer one, install and upgrade it.
 import { compareSemver } from '../../../foundation/base/semver.ts'
 import { trimmed } from '../../../foundation/base/unknown-value.ts'
-import type { McpServerView } from '../config/server-config.ts'
+import type { McpServerConfig, McpServerView } from '../config/server-config.ts'
 import type { McpStore } from '../config/store.ts'
+import { resolveBundledMcpLaunch } from './bundled-launch.ts'
 import { classifyMcpInstallError, type McpRepairKind } from './install-failure.ts'
 import { getMcpNpmPackageMeta, isNpmVersion, replaceNpmPackageVersion } from './npx-launch.ts'
-import type { McpPackageStore } from './package-store.ts'
+import { createMcpPackageStore } from './package-store.ts'
 import { repairMcpEnvironment } from './repair-environment.ts'
 
 /** A server with the state of its package, for the configuration dialog. */
@@ -45,7 +46,9 @@ function failureOf(serverId: string, error: unknown): McpPackageFailure {
 
 export type McpPackageUpkeep = ReturnType<typeof createMcpPackageUpkeep>
 
-export function createMcpPackageUpkeep(userDataPath: string, store: McpStore, packages: McpPackageStore) {
+export function createMcpPackageUpkeep(userDataPath: string, store: McpStore) {
+  const packages = createMcpPackageStore(userDataPath)
+
   function find(id: string) {
     const server = store.getMcpServer(id)
     return { server, serverId: server.id, meta: getMcpNpmPackageMeta(server) }
@@ -124,6 +127,10 @@ export function createMcpPackageUpkeep(userDataPath: string, store: McpStore, pa
   }
 
   return {
+    /** The server as it is to be started. */
+    ensureLocalPackage: async (server: McpServerConfig) =>
+      resolveBundledMcpLaunch(server) ?? packages.ensureMcpNpmPackage(server),
+    stop: packages.stop,
     getMcpServerConfigForUi,
     checkMcpServerUpdate,
     installMcpServerPackage,
