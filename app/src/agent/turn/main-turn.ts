@@ -3,7 +3,7 @@
 import { messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import type { ChatContentPart, CoreToolSchema } from '../../foundation/core-client/core-protocol.ts'
 import { clearRunAbortController } from '../../foundation/core-client/run-cancel.ts'
-import { isAbortError } from '../../foundation/llm/llm-reconnect-retry.ts'
+import { isAbortError, raceAbortable } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { type AttachmentReference, packMessageMeta } from '../../foundation/messages/message-meta.ts'
 import { createTraceRunId, type TraceEntry } from '../../foundation/messages/run-events.ts'
 import { resolveContextTierIdFromSettings, resolveModelFacts } from '../../foundation/settings/context-tier.ts'
@@ -312,7 +312,8 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
 
   const userMessageId = await storeMessage('user', storedText, { attachments: ctx.ledgerAttachments })
   const messages = await buildTurnMessages(ctx, gateway, storedText, userMessageId)
-  const tools = await buildMainAgentTools(ctx.mcpRuntime, wake.toolNames)
+  // A stop does not wait for MCP servers to start; the run then ends before its first request.
+  const tools = await raceAbortable(buildMainAgentTools(ctx.mcpRuntime, wake.toolNames), ctx.signal).catch(() => [])
   const { loopOptions, toolContext } = buildTurnLoopOptions({
     userData,
     gateway,
