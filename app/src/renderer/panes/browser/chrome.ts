@@ -37,6 +37,7 @@ export function drawChrome() {
   setTextIfChanged(badge, text)
   badge.title = problem
   badge.classList.toggle('is-problem', problem !== '')
+  badge.classList.toggle('is-plain', !problem && !shown.loading && shown.engine !== 'playwright')
 
   const { viewport } = shown
   const size = `${viewport?.width}×${viewport?.height}`

@@ -127,7 +127,8 @@ export async function typeText(call: ViewCall, args: TypeArgs) {
     return { ok: false, retryable: true, errorCode: 'TRANSIENT', error, tag, type, filledVia, diagnostics }
   }
   call.recordTimeline('type', { ...entry, frame: framePath })
-  return { ok: true, tag, type, matched: actual === expected, filledVia: isTrusted ? 'trusted' : 'js', framePath }
+  const matched = focus === 'editor' ? undefined : actual === expected // an editor's text can't be read back
+  return { ok: true, tag, type, matched, filledVia: isTrusted ? 'trusted' : 'js', framePath }
 }
 
 export async function selectOption(call: ViewCall, args: SelectArgs) {

@@ -67,6 +67,8 @@ export function createRenderProbe({ log, panel, shownPage, emitState }: RenderPr
 
   /** Never throws, and never disturbs a page that is slow to answer. */
   function probeRenderHealth(page: ViewPage, reason: string) {
+    const shown = page.view.display.lastPicture()
+    if (shown) return judge(page, shown, reason)
     const capture = page.view.session.send('Page.captureScreenshot', { format: 'jpeg', optimizeForSpeed: true })
     return judge(
       page,

@@ -7,7 +7,8 @@ import { askHost } from './ask-host.page.ts'
 const BUTTONS = ['left', 'middle', 'right'] as const
 /** With Ctrl. */
 const EDIT_COMMANDS: Record<string, string> = { a: 'selectAll', x: 'cut', y: 'redo', z: 'undo', Z: 'redo' }
-const INPUT_METHOD_KEY = 229
+/** A character that no key of the layout has, and a key that an input method takes. */
+const TEXT_ONLY_KEY_CODES = [0, 229]
 
 const send = (input: ViewInput) => void askHost('viewInput', input)
 
@@ -38,6 +39,7 @@ export function forwardPointer(frame: HTMLElement, keys: HTMLElement) {
     keys.focus({ preventScroll: true })
   }
   frame.onmouseup = (event) => {
+    event.preventDefault() // the middle button would paste into the field
     held = 'none'
     sendMouse('mouseReleased', event, { button: BUTTONS[event.button] ?? 'none', clickCount: event.detail })
   }
@@ -51,10 +53,10 @@ export function forwardPointer(frame: HTMLElement, keys: HTMLElement) {
 
 const isCommand = (event: KeyboardEvent) => (event.ctrlKey || event.metaKey) && !event.getModifierState('AltGraph')
 
-/** The window's own browser turns these into a paste, a composition, or the window manager into its end. */
+/** These come back as text or as a paste; the last is the window manager's. */
 const staysHere = (event: KeyboardEvent) =>
   event.isComposing ||
-  event.keyCode === INPUT_METHOD_KEY ||
+  TEXT_ONLY_KEY_CODES.includes(event.keyCode) ||
   event.key === 'Dead' ||
   (isCommand(event) && event.code === 'KeyV') ||
   (event.shiftKey && event.key === 'Insert') ||

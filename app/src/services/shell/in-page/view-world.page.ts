@@ -29,8 +29,8 @@ function drawListInPage(event: Event) {
   const root = select.getRootNode() as Document | ShadowRoot
   const { offsetWidth, offsetHeight } = select
   listSheet.replaceSync(`
-    select:is(:hover, :focus), ::picker(select) { appearance: base-select !important }
-    select:is(:hover, :focus) { box-sizing: border-box; width: ${offsetWidth}px; height: ${offsetHeight}px;
+    select:is(:hover, :focus, :open), ::picker(select) { appearance: base-select !important }
+    select:is(:hover, :focus, :open) { box-sizing: border-box; width: ${offsetWidth}px; height: ${offsetHeight}px;
       min-width: 0; min-height: 0; padding-block: 0; align-items: center; overflow: hidden; white-space: nowrap }`)
   if (!root.adoptedStyleSheets.includes(listSheet)) root.adoptedStyleSheets.push(listSheet)
   const giveBack = () => (select.matches(':open') ? setTimeout(giveBack, 200) : listSheet.replaceSync(''))

@@ -55,6 +55,7 @@ export function createPartition(deps: PartitionDeps) {
     const browser = await serveViews(launched, { ...deps, downloadDir: join(profileDir, 'Downloads'), hold })
     const cookies = lastCookies?.filter(({ expires }) => expires < 0).map(({ expires: _, ...cookie }) => cookie)
     if (cookies?.length) browser.root.tell('Storage.setCookies', { cookies })
+    lastCookies = null
     return browser
   }
 
@@ -75,7 +76,7 @@ export function createPartition(deps: PartitionDeps) {
     if (!running) return stopped
     stopped = running
       .then(async ({ readCookies, close }) => {
-        lastCookies = await readCookies().catch(() => lastCookies)
+        lastCookies = await readCookies().catch(() => null)
         await close()
       })
       .catch(() => {}) // it never started

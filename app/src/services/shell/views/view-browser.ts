@@ -58,6 +58,8 @@ export async function serveViews(launched: BrowserProcess, deps: ViewBrowserDeps
   /** Attached, and not yet known to be one that we asked for. */
   const arrivals = new Map<string, Session>()
   let opening = 0
+  /** An empty window that stays: with its last one the browser drops every cookie that has no expiry. */
+  let anchor: Promise<unknown> | undefined
 
   /** Closed while it waits, a pop-up would hang the page that opened it; so it runs, with its requests held. */
   function closePopups() {
@@ -85,7 +87,8 @@ export async function serveViews(launched: BrowserProcess, deps: ViewBrowserDeps
   }
 
   async function newView(options: ViewOptions) {
-    const target = await openTarget()
+    anchor ??= openTarget()
+    const [target] = await Promise.all([openTarget(), anchor])
     const life = new AbortController()
     const release = deps.hold()
     lives.set(target.id, life)

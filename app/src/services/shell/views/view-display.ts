@@ -1,5 +1,6 @@
 // Shows a view in the window: its pictures go to the window's canvas, and what the user does there comes back.
 
+import { setTimeout as sleep } from 'node:timers/promises'
 import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import type { Session } from '../browser/link.ts'
 import type { Events } from '../browser/protocol.ts'
@@ -10,6 +11,9 @@ import type { FrameContext } from './view.ts'
 const FIRST_SIZE: Size = { width: 1280, height: 800 }
 /** The page is laid out anew only when its place has come to rest: a pane that slides open would squeeze it. */
 const RESIZE_REST_MS = 100
+const RETRY_MS = 100
+/** While nobody can see the window. */
+const UNSEEN_PICTURE_MS = 1000
 const JPEG_QUALITY = 85
 /** A page that asks for a file later than this after the user's last input does not ask for the user. */
 const GESTURE_MS = 2000
@@ -31,6 +35,7 @@ export function createViewDisplay({ session, contexts, window, gone }: ViewDispl
   let resize: { to: Size; timer: NodeJS.Timeout; done: PromiseWithResolvers<void> } | null = null
   /** Set while the view is seen. */
   let stopListening: Off | undefined
+  let lastPicture: string | undefined
   let lastGestureAt = Number.NEGATIVE_INFINITY
 
   const applyMetrics = () =>
@@ -86,6 +91,19 @@ export function createViewDisplay({ session, contexts, window, gone }: ViewDispl
     else press()
   }
 
+  /** The browser refuses while the page is between two documents. */
+  function startPictures() {
+    if (!stopListening) return
+    session
+      .send('Page.startScreencast', {
+        format: 'jpeg',
+        quality: JPEG_QUALITY,
+        sendLastFrame: true,
+        maxFramesInFlight: 1,
+      })
+      .catch(() => setTimeout(startPictures, RETRY_MS).unref())
+  }
+
   /** Null hides it; it keeps its size. */
   function place(at: Rect | null) {
     if (!window || (!at && !stopListening)) return
@@ -94,16 +112,11 @@ export function createViewDisplay({ session, contexts, window, gone }: ViewDispl
       resizeAtRest({ width: at.width, height: at.height })
       if (stopListening) return
       stopListening = window.on('viewInput', forward)
-      session.tell('Page.startScreencast', {
-        format: 'jpeg',
-        quality: JPEG_QUALITY,
-        sendLastFrame: true,
-        maxFramesInFlight: 1,
-      })
+      startPictures()
     } else {
       cancelResize()
       stopListening?.()
-      stopListening = undefined
+      stopListening = lastPicture = undefined
       session.tell('Page.stopScreencast')
     }
   }
@@ -122,18 +135,26 @@ export function createViewDisplay({ session, contexts, window, gone }: ViewDispl
 
   /** The next picture comes only when this one is drawn, so a slow window skips pictures and never falls behind. */
   async function paint({ data, sessionId, metadata }: Events['Page.screencastFrame']) {
-    if (stopListening)
+    if (stopListening) {
+      lastPicture = data
       await window?.viewScreen.paint({ data, width: metadata.deviceWidth, height: metadata.deviceHeight })
+    }
+    if (!window?.state.shown || window.state.minimised) await sleep(UNSEEN_PICTURE_MS, undefined, { ref: false })
     session.tell('Page.screencastFrameAck', { sessionId })
   }
 
   session.on('Page.screencastFrame', (frame) => void paint(frame))
+  session.on('Page.frameNavigated', ({ frame }) => {
+    if (!frame.parentId) lastPicture = undefined
+  })
   gone.addEventListener('abort', () => place(null))
   applyMetrics().catch(() => {}) // the view has gone
 
   return {
     place,
     offerFileChoice,
+    /** What the window shows of the present document, as JPEG in Base64. */
+    lastPicture: () => lastPicture,
     /** Settles when the page has been told the size of its place. */
     atRest: async () => resize?.done.promise,
     /** A size of its own, whatever its place; null ends that. */
