@@ -1,0 +1,204 @@
+// Sub-agents and planner runs in the real window, from the first card to the files in the workspace.
+
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { startDesktop } from '../../fixtures/desktop.ts'
+import { gitRepo } from '../../fixtures/git-repo.ts'
+import type { ChatBody, ModelScript, ScriptedAnswer } from '../../fixtures/model-service.ts'
+import { switchPlannerOn } from '../../fixtures/planner-host.ts'
+import { acting, PLANNER_ANSWER, plannerModel, roleOf, writeCall } from '../../fixtures/planner-model.ts'
+import { showPane, workIn } from '../panes/pane-steps.ts'
+import { answered, reload, send, until } from '../sessions/session-steps.ts'
+import { NEVER } from './turn-steps.ts'
+
+const LONG = { timeout: 240_000 }
+
+const hasActed = ({ messages }: ChatBody) => messages.at(-1)?.role === 'tool'
+const textsOf = (page: Page, selector: string) => until(() => page.locator(selector).allTextContents())
+const cardStates = (page: Page) => textsOf(page, '#chat-list .msg-thinking-subagent-status')
+const changeIds = (page: Page) =>
+  until(() => page.locator('.changes-review-item').evaluateAll((rows) => rows.map((row) => row.dataset.changeKey)))
+
+const fanningOut = (body: ChatBody): ScriptedAnswer =>
+  hasActed(body)
+    ? { text: '交给并行执行。' }
+    : {
+        toolCalls: [
+          { name: 'fan_out', args: { reason: '两件事互不相干', subtasks: [{ title: '甲', instruction: '做甲' }] } },
+        ],
+      }
+
+async function startInRepository(script: ModelScript) {
+  const app = await startDesktop(script, {
+    prepare({ userData, project }) {
+      switchPlannerOn(userData)
+      gitRepo({ 'shared.txt': 'old\n' }, project)
+    },
+  })
+  await workIn(app.page, app.project)
+  const read = (name: string) =>
+    existsSync(join(app.project, name)) ? readFileSync(join(app.project, name), 'utf8') : null
+  return {
+    app,
+    filesAre: (files: Record<string, string | null>) =>
+      until(() => Object.keys(files).map(read)).toEqual(Object.values(files)),
+  }
+}
+
+test('sub-agents show as live cards, in their tabs and in the graph, and stay with their turn', LONG, async () => {
+  const slow = Promise.withResolvers<void>()
+  const { app, filesAre } = await startInRepository(({ body }) => {
+    const task = /调研任务：(.+)/.exec(String(body.messages[0]?.content))?.[1]
+    const sendOut = (label: string) => ({ name: 'subagent', args: { task: label, label } })
+    if (!task && hasActed(body)) return { text: '两边都查清了。' }
+    if (!task)
+      return {
+        toolCalls: JSON.stringify(body.messages).includes('再查')
+          ? [sendOut('不回来的')]
+          : [sendOut('快的'), sendOut('慢的')],
+      }
+    if (task === '不回来的') return { reasoning: '还在想', holdEnd: NEVER }
+    if (hasActed(body))
+      return {
+        reasoning: `${task}有结论了`,
+        text: `${task}：找到了`,
+        holdEnd: task === '慢的' ? slow.promise : undefined,
+      }
+    return {
+      reasoning: `${task}<img src=x>`,
+      toolCalls: [{ name: 'grep', args: { pattern: 'old' } }, writeCall('sub.txt', 'x')],
+    }
+  })
+  const { page } = app
+  await send(page, '查两件事')
+  await cardStates(page).toEqual(['已完成 · 2 步', '运行中…'])
+  await page.locator('.msg-thinking-subagent-detail').last().click()
+  await textsOf(page, '.subagent-tab').toEqual(['调研子 Agent #1 · 快的', '调研子 Agent #2 · 慢的'])
+  await textsOf(page, '#subagent-panel-meta').toEqual(['2 个 · 1 运行中'])
+  await textsOf(page, '#subagent-panel-detail-body .msg-thinking-thought').toEqual(['慢的<img src=x>', '慢的有结论了'])
+
+  await page.click('#trace-pane-modes [data-mode=graph]')
+  await until(() => page.locator('#trace-graph [data-lane]').count()).toBe(3)
+  await page.hover('#trace-graph')
+  await page.mouse.wheel(0, -400)
+  const zoom = () => page.getAttribute('#trace-graph > g', 'transform')
+  await until(zoom).not.toContain('scale(1)')
+  const zoomed = await zoom()
+  await page.locator('.msg-thinking-subagent-name').first().click()
+  slow.resolve()
+  await answered(page, '两边都查清了。')
+  await textsOf(page, '#subagent-panel-meta').toEqual(['2 个 · 已结束'])
+  expect([await zoom(), await page.locator('.msg-thinking-subagent[open]').count()]).toEqual([zoomed, 1])
+  expect(JSON.stringify(app.model.requests.at(-1)?.body.messages)).toMatch(/快的：找到了.*慢的：找到了/)
+  await filesAre({ 'sub.txt': null })
+
+  await send(page, '再查一件')
+  await page.getByText('还在想').first().waitFor()
+  await page.click('#composer-send-btn')
+  await answered(page, '已停止生成。')
+  await reload(page)
+  await cardStates(page).toEqual(['已完成 · 2 步', '已完成 · 2 步', '未完成'])
+  await page.locator('.msg-thinking-subagent-detail').first().click()
+  await textsOf(page, '#subagent-panel-detail-title').toEqual(['调研子 Agent #1 · 快的'])
+})
+
+test(
+  'a turn fans out; the user applies some of its work, restores the backup, applies again and takes the turn back',
+  LONG,
+  async () => {
+    const { app, filesAre } = await startInRepository(
+      plannerModel({
+        tasks: { a: 'A', b: 'B' },
+        reviews: [{ accepted: false, notes: 'B 写错了文件', retry: [{ worker: 'B', reason: '应该是 b.txt' }] }],
+        other: fanningOut,
+        work(turn) {
+          const own = turn.worker === 'B' && !turn.isRetry ? 'wrong.txt' : `${turn.taskId}.txt`
+          return acting(turn, writeCall(own, 'new\n'), writeCall('shared.txt', `${turn.worker}\n`))
+        },
+      }),
+    )
+    const { page } = app
+    const untouched = { 'a.txt': null, 'b.txt': null, 'wrong.txt': null, 'shared.txt': 'old\n' }
+    const allChanges = ['A::a.txt', 'B::b.txt', 'A::shared.txt', 'B::shared.txt']
+    async function apply(...wanted: string[]) {
+      await changeIds(page).toEqual(allChanges)
+      for (const id of allChanges) await page.setChecked(`[data-change-key="${id}"] input`, wanted.includes(id))
+      await page.click('#changes-review-apply')
+      await page.waitForSelector('#changes-review-restore:enabled')
+    }
+
+    await send(page, '把甲和乙都做了')
+    await answered(page, PLANNER_ANSWER)
+    await cardStates(page).toEqual(Array(3).fill('已完成 · 2 步'))
+    expect(await page.textContent('.msg-thinking-body')).toMatch(/两件事互不相干.*B 写错了文件.*验收通过/s)
+    expect(JSON.stringify(app.model.requests.find(({ body }) => roleOf(body) === '规划')?.body)).toContain(
+      '1. 甲：做甲',
+    )
+    await until(() => page.locator('.changes-review-item.is-conflict').count()).toBe(2)
+    await filesAre(untouched)
+
+    await apply('A::a.txt', 'A::shared.txt')
+    await filesAre({ ...untouched, 'a.txt': 'new\n', 'shared.txt': 'A\n' })
+    await page.click('#changes-review-restore')
+    await filesAre(untouched)
+    await apply('B::b.txt', 'B::shared.txt')
+    await filesAre({ ...untouched, 'b.txt': 'new\n', 'shared.txt': 'B\n' })
+    await page.click('[data-action=withdraw]')
+    await filesAre(untouched)
+  },
+)
+
+test('a planner run that was killed, and then stopped, goes on from its checkpoint', LONG, async () => {
+  let hangs = 2
+  const { app, filesAre } = await startInRepository(
+    plannerModel({
+      tasks: { a: 'A', b: 'B' },
+      other: fanningOut,
+      work: (turn) =>
+        turn.worker === 'B' && turn.hasActed && hangs-- > 0
+          ? { reasoning: `卡住了 ${hangs}`, holdEnd: NEVER }
+          : acting(turn, writeCall(`${turn.taskId}.txt`, 'new\n')),
+    }),
+  )
+  await send(app.page, '把甲和乙都做了')
+  await cardStates(app.page).toEqual(['已完成 · 1 步', '运行中…'])
+  await app.page.getByText('卡住了 1').waitFor()
+  await app.kill()
+  await app.restart()
+
+  await app.page.click('.msg-continue-row button')
+  await app.page.getByText('卡住了 0').waitFor()
+  await app.page.click('#composer-send-btn')
+  await app.page.waitForSelector('.msg-continue-row')
+  await send(app.page, '')
+  await answered(app.page, PLANNER_ANSWER)
+  const roles = app.model.requests.map(({ body }) => roleOf(body))
+  expect(['规划', '执行器 A'].map((role) => roles.filter((asked) => asked === role).length)).toEqual([1, 2])
+
+  await reload(app.page)
+  await showPane(app.page, 'changes')
+  await changeIds(app.page).toEqual(['A::a.txt', 'B::b.txt'])
+  expect(await app.page.locator('.msg-continue-row').count()).toBe(0)
+  await app.page.click('#changes-review-apply')
+  await filesAre({ 'a.txt': 'new\n', 'b.txt': 'new\n' })
+})
+
+test('a plan of one worker hands the turn back to the loop, without the tool that led there', LONG, async () => {
+  const offersFanOut = ({ tools }: ChatBody) => tools?.some((tool) => tool.function.name === 'fan_out')
+  const alone = (body: ChatBody) =>
+    hasActed(body) ? { text: '自己做完了。' } : { toolCalls: [writeCall('a.txt', 'new\n')] }
+  const { app, filesAre } = await startInRepository(
+    plannerModel({
+      tasks: { a: 'A' },
+      other: (body) => (offersFanOut(body) ? fanningOut(body) : alone(body)),
+      work: () => ({ status: 400 }),
+    }),
+  )
+  await send(app.page, '做甲')
+  await answered(app.page, '自己做完了。')
+  await filesAre({ 'a.txt': 'new\n' })
+  await textsOf(app.page, '#changes-file-list .artifacts-file-name').toEqual(['a.txt'])
+  expect(await app.page.isVisible('#changes-review-toolbar')).toBe(false)
+})
