@@ -90,8 +90,10 @@ export async function runPausedTurn({ turn, fc, partialResult, workspacePath }: 
 
 async function runSegmentToItsEnd(turn: SendTurnState, fc: AgentRunFrame, options: RunOptions) {
   let goalGoesOn = false
+  let planHasAnswered = false
   try {
     const { done, result } = await followFanOut(turn, fc, options, await runAgentCompletion(turn, fc, options))
+    planHasAnswered = result.planRun !== undefined
     if (done) await completeAgentRunAfterSuccess(turn, result)
     else await pauseAgentForToolLimit(turn, fc, result)
     goalGoesOn = result.goal?.cont === true && !options.signal.aborted
@@ -101,10 +103,10 @@ async function runSegmentToItsEnd(turn: SendTurnState, fc: AgentRunFrame, option
     finalizeSendAgentRun(turn)
   }
   if (goalGoesOn) kickGoalTurn(turn)
-  if (fc.plannerHasRun && options.signal.aborted) await offerToResumePlan(turn)
+  if (fc.plannerHasRun && !planHasAnswered) await offerToResumePlan(turn)
 }
 
-/** To a planner run, a stop is a pause. */
+/** To a planner run, a stop or a failure is a pause. */
 async function offerToResumePlan({ runSessionId: sessionId }: SendTurnState) {
   await tryDetectResumeCheckpoint(sessionId)
   const bubble = [...chatList.querySelectorAll(':scope > .msg.assistant')].at(-1)

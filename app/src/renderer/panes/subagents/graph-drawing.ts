@@ -10,6 +10,10 @@ const TRACE_GRAPH_MAX_TICKS = 5
 const C = Math.SQRT1_2
 const LANE_GAP = 34
 const PAD = 18
+/** Left for the names beside the bus, so that the picture need not shrink until they can't be read. */
+const NAMES_W = 240
+const MIN_BUS_W = 160
+const NAME_HEIGHT = 12
 const SUBAGENT_HUES = [200, 268, 330, 155, 32, 96]
 const MIN_LABEL_GAP = 56
 const LABEL_CHARS = 14
@@ -34,6 +38,7 @@ function svgElement(tag: string, attributes: Attributes = {}, ...children: (Elem
 /** Its shapes note how far the picture reaches. */
 function createBoard({ start, end }: TraceGraphResult['range'], width: number) {
   const span = Math.max(1, end - start)
+  const names: Point[] = []
   const bounds = { minX: Infinity, minY: Infinity, maxX: -Infinity, maxY: -Infinity }
 
   function cover({ x, y }: Point, reach: Point = { x: 0, y: 0 }) {
@@ -46,8 +51,18 @@ function createBoard({ start, end }: TraceGraphResult['range'], width: number) {
   return {
     start,
     span,
+    /** Moves up a name that would lie on another. */
+    placeName({ x, y }: Point): Point {
+      const name = { x, y }
+      while (
+        names.some((other) => Math.abs(other.x - x) < 2 * TEXT_REACH.x && Math.abs(other.y - name.y) < NAME_HEIGHT)
+      )
+        name.y -= NAME_HEIGHT / 2
+      names.push(name)
+      return name
+    },
     at(time: number, side = 0) {
-      const along = ((time - start) / span) * (width - 2 * PAD)
+      const along = ((time - start) / span) * Math.max(MIN_BUS_W, width - NAMES_W)
       return aside({ x: along, y: along }, side * LANE_GAP)
     },
     line(from: Point, to: Point, opacity: number) {
@@ -129,7 +144,8 @@ function drawLane(board: Board, lane: TraceLane, k: number, degraded: boolean): 
   const side = laneSide(k)
   const firstStart = spans[0]!.start
   const from = board.at(firstStart, side)
-  const to = board.at(Math.max(...spans.map(({ end }) => end)), side)
+  // The main run waits for its branches, so the bus reaches as far as they do.
+  const to = board.at(card ? Math.max(...spans.map(({ end }) => end)) : board.start + board.span, side)
   const group = svgElement(
     'g',
     { 'data-lane': id, 'data-lane-kind': card ? 'subagent' : 'main' },
@@ -137,13 +153,13 @@ function drawLane(board: Board, lane: TraceLane, k: number, degraded: boolean): 
   )
   if (card) {
     const via = board.at(firstStart)
-    const name = aside(from, Math.sign(side) * 12)
+    const name = board.placeName({ x: from.x - Math.sign(side) * 8, y: from.y - 6 })
     group.style.setProperty('--lane', `hsl(${SUBAGENT_HUES[(k - 1) % SUBAGENT_HUES.length]} 52% 58%)`)
     group.append(board.line(via, from, 0.5), board.dot(via, 1.8, { opacity: 0.9 }))
     // Level with its start and away from the bus, where no lane runs.
     board.cover({ x: name.x - Math.sign(side) * TEXT_REACH.x, y: name.y }, TEXT_REACH)
     group.append(
-      board.text({ x: name.x, y: from.y - 6 }, clipped(cardTitle(card), 2 * LABEL_CHARS), {
+      board.text(name, clipped(cardTitle(card), 2 * LABEL_CHARS), {
         'font-size': 10,
         opacity: 0.6,
         'text-anchor': side > 0 ? 'end' : 'start',
