@@ -91,6 +91,7 @@ test(
         callOf('browser_observe'),
         callOf('browser_click', { ref: /(ref-\d+@s\w+)[^{}]*Form/.exec(textOfRequest(request))?.[1] }),
         callOf('browser_expect', { assertions: [{ kind: 'url', expected: '/form' }] }),
+        callOf('browser_screenshot', { filePath: 'form.png' }),
       ][index] ?? { text: `done ${index}` }
     const { app, site, shownSession, visitor } = await startBrowserDesk(script, {
       prepare(user) {
@@ -109,6 +110,7 @@ test(
     const [, , observed, , checked] = app.model.requests.map(textOfRequest)
     expect(observed).toMatch(/"image_url".*data:image\/(png|jpeg);base64,/)
     expect(checked).toContain('\\"passed\\":1')
+    await until(() => app.page.locator('.msg-answer-figures .answer-figure').count()).toBe(2) // each picture once
     expect(offered(0)).toContain('"browser_click"')
     expect(offered(0)).not.toContain('"browser_pdf"')
 

@@ -52,10 +52,12 @@ export function traceToolMediaPaths(tool: TraceTool): string[] {
   if (tool.failed || tool.pending) return []
   // Stored traces have no results; what the host lifted onto the row and the arguments outlive them.
   const { imagePaths, path, savePath } = fieldsOf(tool.result)
-  const screenshot = ANSWER_FIGURE_FILE_ARG_TOOLS.has(tool.name.toLowerCase()) ? tool.toolArgs?.filePath : ''
+  const isScreenshot = ANSWER_FIGURE_FILE_ARG_TOOLS.has(tool.name.toLowerCase())
+  const screenshot = isScreenshot ? tool.toolArgs?.filePath : ''
   const paths = [...listOf(tool.imagePaths), ...listOf(imagePaths), path, savePath, screenshot]
     .map(trimmed)
     .filter(hasMediaExtension)
+  if (isScreenshot) return paths.slice(0, 1) // one picture, under the names of its copy, its file and its argument
   return paths.length ? [...new Set(paths)] : previewedImagePaths(tool)
 }
 
