@@ -1,9 +1,11 @@
 // The bubble of a session's running turn: finding it again after the list was rebuilt, drawing it, and closing it.
 
 import { type AgentRunEvent, isPrepOnlyTrace, type TraceEntry } from '../../foundation/messages/run-events.ts'
+import { isPaneVisible } from '../frame/side-panel.ts'
 import { resetActiveRunContextUiState, scheduleContextProgressRefresh } from '../panes/context/context-estimate.ts'
 import { noteComposerSessionRunEnd } from '../panes/context/session-usage.ts'
 import { settleArtifactsAfterRun } from '../panes/files/store/trace-artifacts.ts'
+import { refreshWorkspaceMenuItems } from '../panes/ssh/ssh-pane.ts'
 import { scheduleSubagentPanelRefresh } from '../panes/subagents/trace-pane.ts'
 import {
   chatList,
@@ -182,5 +184,6 @@ export function finishSessionActiveRun(sessionId: string, runId?: string | null)
   if (live) scheduleSubagentPanelRefresh(sessionId, live)
   resetActiveRunContextUiState(sessionId)
   settleArtifactsAfterRun(sessionId)
+  if (isPaneVisible('ssh')) void refreshWorkspaceMenuItems() // the session's copy may have changed
   noteComposerSessionRunEnd(sessionId) // the composer stops only the clock of the session in view
 }

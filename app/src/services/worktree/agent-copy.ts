@@ -66,8 +66,7 @@ const ARCHIVE_STEP = `
   check_inner_repositories() {
     own -c core.quotepath=false ls-files --stage | grep '^160000' | cut -f 2 > "$folder/inner"
     while IFS= read -r inner; do
-      [ ! -d "$inner" ] || [ "$(ls -A "./$inner")" ] || continue
-      case $inner in '"'*) ;; *) [ -d "$inner" ] || continue ;; esac
+      case $inner in '"'*) ;; *) [ "$(ls -A "./$inner" 2> /dev/null)" ] || continue ;; esac
       [ -e "$inner/.git" ] && (
         unset GIT_DIR GIT_WORK_TREE
         ! has_changes "$inner" && [ -z "$(git -C "$inner" rev-list -1 HEAD --all --not --remotes --tags)" ]
@@ -75,15 +74,20 @@ const ARCHIVE_STEP = `
     done < "$folder/inner"
   }
 
+  registered_head() {
+    entry=$(grep -lF -- "/$wt/.git" "$(git rev-parse --git-common-dir)"/worktrees/*/gitdir 2> /dev/null | head -n 1)
+    [ -z "$entry" ] || git --git-dir="\${entry%/*}" rev-parse -q --verify HEAD 2> /dev/null || true
+  }
+
   commit_everything() {
     if [ $state = live ]; then
       cd "$wt"
-      head=$(commit_of HEAD) merging=$(commit_of MERGE_HEAD)
+      head=$(commit_of HEAD) aside=$(commit_of MERGE_HEAD)
       head=\${head:-$tip}
       cp -p "$admin/index" "$folder/index"
       own add -A
     else
-      head=\${tip:-$(commit_of HEAD)} merging=
+      head=\${tip:-$(commit_of HEAD)} aside=$(registered_head)
       GIT_DIR=$(git rev-parse --absolute-git-dir)
       cd "$wt"
       export GIT_DIR GIT_WORK_TREE="$PWD"
@@ -92,8 +96,8 @@ const ARCHIVE_STEP = `
     fi
     check_inner_repositories
     tree=$(own write-tree)
-    others=\${merging:+-p $merging}
-    [ -z "$tip" ] || git merge-base --is-ancestor "$tip" "$head" || others="$others -p $tip"
+    others=
+    for other in $aside $tip; do git merge-base --is-ancestor $other "$head" || others="$others -p $other"; done
     if [ -z "$others" ] && [ "$tree" = "$(git rev-parse "$head^{tree}")" ]; then echo "$head"
     else git -c user.name="$author" commit-tree -p "$head" $others -m "$message" "$tree"
     fi

@@ -93,12 +93,18 @@ test('a reset gives up the attempt, but neither ignored files nor a branch of th
 
 test('a folder that has lost its link never stands for the main checkout, and its files are archived', async () => {
   const { root, git, write } = gitRepo(FILES)
-  const { path, baseSha } = await workIn(root, 'r', 'A', 'echo work > new.txt; rm .git b.txt')
+  const { path, baseSha } = await workIn(
+    root,
+    'r',
+    'A',
+    'git checkout -q --detach; git commit -q --allow-empty -m own; echo work > new.txt; rm .git b.txt',
+  )
   write('a.txt', 'the user’s')
   expect(await changeIdsOf(root, 'r')).toEqual([])
   expect((await resetAgentWorktree(root, path, baseSha)).ok).toBe(false)
   expect(await sweepRunArtifacts(root)).toMatchObject({ removedRuns: ['r'] })
   expect(git('diff', '--name-status', 'main', 'zolvar/agent-r-A')).toBe('A\tnew.txt')
+  expect(git('log', '--format=%s', 'zolvar/agent-r-A')).toContain('own')
   expect([git('status', '--porcelain'), git('rev-parse', 'HEAD')]).toEqual([' M a.txt', baseSha])
 })
 

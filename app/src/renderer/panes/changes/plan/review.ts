@@ -37,6 +37,15 @@ export async function readRunChanges({ runId, sessionId }: RunOfSession) {
   return { changes: [], error: preview?.error ?? t('review_load_failed') }
 }
 
+/** All but the conflicts; once the plan has ended, the user's choice outlasts a new reading. */
+function ticksFor(runId: string | null, changes: readonly WorktreeChange[]): Set<string> {
+  const before = worktreeReviewCache?.runId === runId && !worktreeReviewCache.live ? worktreeReviewCache : null
+  const listedBefore = new Set(before?.changes.map(({ changeId }) => changeId))
+  const isTicked = ({ changeId, conflict }: WorktreeChange) =>
+    listedBefore.has(changeId) ? before?.accepted.has(changeId) : !conflict
+  return new Set(changes.filter(isTicked).map(({ changeId }) => changeId))
+}
+
 /** The review as it was last read; null before that. When it is out of date it is read again, and `onLoaded` is called. */
 export function loadWorktreeReviewIfNeeded(row: Readonly<PendingWorktreeRow>, onLoaded: () => void) {
   const { runId, live } = row
@@ -44,7 +53,7 @@ export function loadWorktreeReviewIfNeeded(row: Readonly<PendingWorktreeRow>, on
   if (loading || (known?.live === live && cachedVersion === version)) return known
   const askedAt = version
   loading = readRunChanges(row).then(({ changes, error }) => {
-    const accepted = new Set(changes.filter(({ conflict }) => !conflict).map(({ changeId }) => changeId))
+    const accepted = ticksFor(runId, changes)
     worktreeReviewCache = { runId, live, changes, error, accepted }
     cachedVersion = askedAt
     loading = null

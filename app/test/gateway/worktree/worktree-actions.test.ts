@@ -1,0 +1,77 @@
+// The actions as the model reaches them, on a real gateway.
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.ts'
+import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { createSessionCopyActions } from '../../../src/gateway/worktree/session-copy-actions.ts'
+import { createWorktreeActions } from '../../../src/gateway/worktree/worktree-actions.ts'
+import { holdRun } from '../../../src/services/worktree/local/run-folders.ts'
+import { gitRepo } from '../../fixtures/git-repo.ts'
+import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { writeFiles } from '../../fixtures/write-files.ts'
+import { workIn } from '../../services/worktree/worktree-steps.ts'
+
+function startIn(workspace: string) {
+  const userDataPath = join(tempHome(), 'data')
+  const gateway = new LocalGateway({ userDataPath, readableDir: join(userDataPath, 'readable'), log: () => {} })
+  onTestFinished(() => gateway.turnUndo.flush())
+  gateway.setSessionWorkspaceContext('s', workspace)
+  const actions = createWorktreeActions(gateway)
+  const { worktree } = createMainToolHandlers({ gateway, userDataPath, loadWorktreeActions: async () => actions })
+  return { gateway, actions, tool: (args: Record<string, unknown>) => worktree!(args, { sessionId: 's' }) }
+}
+
+test('the tool works in the workspace of its own session, from the copy to its clean-up', async () => {
+  const { root } = gitRepo({ 'a.txt': 'a' })
+  const { tool, gateway } = startIn(root)
+  const path = join(root, '.zolvar/worktrees/r/fixer')
+  expect(await tool({ action: 'create', runId: 'r', roleId: 'fixer' })).toMatchObject({ ok: true, result: { path } })
+  expect(await tool({})).toMatchObject({ ok: true, action: 'list', worktrees: { length: 2 } })
+  writeFiles(path, { 'a.txt': 'fixed', 'b.txt': 'unwanted' })
+  expect(await tool({ action: 'remove', path })).toMatchObject({ ok: false, result: { pending: ['a.txt', 'b.txt'] } })
+
+  gateway.setPermissions({ sandboxMode: 'read-only' })
+  expect(await tool({ action: 'preview_run', runId: 'r' })).toMatchObject({ ok: true })
+  expect(await tool({ action: 'apply_run', runId: 'r' })).toMatchObject({ errorCode: 'SANDBOX_DENIED' })
+  gateway.setPermissions({ sandboxMode: 'workspace-write' })
+  expect(await tool({ action: 'apply_run', runId: 'r', paths: 'a.txt' })).toMatchObject({ result: { applied: 1 } })
+  expect([readFileSync(join(root, 'a.txt'), 'utf8'), existsSync(join(root, 'b.txt'))]).toEqual(['fixed', false])
+
+  const release = holdRun(root, 'r')
+  expect(await tool({ action: 'cleanup_run', runId: 'r' })).toMatchObject({ ok: false })
+  release()
+  expect(await tool({ action: 'cleanup_run', runId: 'r' })).toMatchObject({ result: { archived: { length: 1 } } })
+  expect(await tool({ action: 'remove' })).toMatchObject({ errorCode: 'MISSING_ARG' })
+  expect(await tool({ action: 'toString' })).toMatchObject({ errorCode: 'INVALID_ARG' })
+})
+
+test.for([
+  ['/no/such/folder', 'path_missing', 'not_remote'],
+  ['ssh://ann@box/srv/app', 'remote_workspace', 'not_session_worktree'],
+  ['ssh://ann@box/srv/app/.zolvar/worktrees/sess-0/main', 'remote_workspace', 'ssh_not_connected'],
+])('the workspace %s is answered, not thrown at', async ([workspace = '', code, codeOfCopy]) => {
+  const { gateway, actions } = startIn(workspace)
+  expect(await actions.previewRun({ sessionId: 's', runId: 'r' })).toMatchObject({ ok: false, code, changes: [] })
+  const copy = createSessionCopyActions({ gateway, sshConnectionPool: { getConnectedManager: () => null } })
+  expect(await copy.apply({ sessionId: 's' })).toMatchObject({ ok: false, code: codeOfCopy, files: [] })
+})
+
+test('taking the turn back undoes an apply, and sets aside only what the user has edited since', async () => {
+  const { root } = gitRepo({ changed: 'old', deleted: 'old', edited: 'old', large: Buffer.alloc(5 << 20) }, tempDir())
+  const { gateway, actions } = startIn(root)
+  const turn = { sessionId: 's', turnId: 't', workspaceRoot: root, runWorkspaceRoot: root }
+  await gateway.invokeRpc('undo.turn_begin', turn)
+  await workIn(root, 'r', 'A', 'rm deleted; echo new | tee changed edited large > added')
+  await gateway.invokeRpc('undo.turn_finalize', turn)
+  const paths = ['changed', 'deleted', 'edited', 'large', 'added']
+  await gateway.invokeRpc('undo.capture_plan_apply', { ...turn, paths })
+  await actions.applyRun({ sessionId: 's', runId: 'r' })
+  await gateway.invokeRpc('undo.capture_plan_apply', { ...turn, paths, written: true })
+  writeFiles(root, { edited: 'mine' })
+
+  const { setAside, warning } = await gateway.invokeRpc('undo.rollback', turn)
+  const now = paths.map((path) => existsSync(join(root, path)) && readFileSync(join(root, path), 'utf8'))
+  expect(now).toEqual(['old', 'old', 'old', 'new\n', false])
+  expect([setAside, warning]).toEqual([['edited'], expect.stringContaining('large')])
+})

@@ -1,0 +1,96 @@
+// The review of a plan's worktrees and their settings page, in the real window.
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startDesktop } from '../../fixtures/desktop.ts'
+import { gitRepo } from '../../fixtures/git-repo.ts'
+import { switchPlannerOn } from '../../fixtures/planner-host.ts'
+import { acting, PLANNER_ANSWER, plannerModel, writeCall } from '../../fixtures/planner-model.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+import { writeFiles } from '../../fixtures/write-files.ts'
+import { workIn as workInCopy } from '../../services/worktree/worktree-steps.ts'
+import { answered, send, until } from '../sessions/session-steps.ts'
+import { workIn } from './pane-steps.ts'
+
+const FAN_OUT = { name: 'fan_out', args: { reason: '互不相干', subtasks: [{ title: '甲', instruction: '做甲' }] } }
+
+test('a review follows the running plan, guards the user’s edits, and ends only by their word', {
+  timeout: 240_000,
+}, async () => {
+  const [mayWrite, mayEnd] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const model = plannerModel({
+    tasks: { 'src/a.ts': 'A', 'b.md': 'B' },
+    other: ({ messages }) => (messages.at(-1)?.role === 'tool' ? { text: '分头做。' } : { toolCalls: [FAN_OUT] }),
+    work: (turn) => ({
+      ...acting(turn, writeCall(turn.taskId, 'new\n'), writeCall('shared.txt', `${turn.worker}\n`)),
+      holdEnd: (turn.hasActed ? mayEnd : mayWrite).promise,
+    }),
+  })
+  const app = await startDesktop(model, { prepare: ({ userData }) => switchPlannerOn(userData) })
+  const { root, git } = gitRepo({ 'shared.txt': 'old\n', 'src/a.ts': 'old\n' }, tempDir())
+  const { page } = app
+  const textsOf = (selector: string) => until(() => page.locator(selector).allTextContents())
+  const toast = (text: string) => page.locator('.agent-toast', { hasText: text }).last().waitFor()
+  const read = (name: string) => readFileSync(join(root, name), 'utf8')
+  const shot = async (name: string) => {
+    await page.waitForTimeout(700)
+    await page.screenshot({ path: `/tmp/worktrees/${name}.png` })
+  await workIn(page, root)
+
+  await send(page, '都做了')
+  await textsOf('.changes-plan-preview-item bdi').toEqual(['a.ts', 'a.ts', 'b.md'])
+  mayWrite.resolve()
+  await textsOf('.changes-review-item bdi').toEqual(['b.md', 'shared.txt (A)', 'shared.txt (B)', 'src/a.ts'])
+  await textsOf('.changes-preview-live').toEqual(['Plan · 写入中…'])
+  expect(await page.isDisabled('#changes-review-apply')).toBe(true)
+  mayEnd.resolve()
+  await answered(page, PLANNER_ANSWER)
+  await textsOf('#changes-review-meta').toEqual(['Worktree 待合并 · 已选 2 / 4'])
+
+  await page.click('.changes-review-item button')
+  for (const key of ['ArrowDown', 'Space']) await page.keyboard.press(key)
+  await textsOf('.changes-preview-detail').toEqual(['执行器 A · 修改 · +1 -1 · 多路冲突'])
+  await textsOf('#changes-review-meta').toEqual(['Worktree 待合并 · 已选 3 / 4'])
+  await page.check('#changes-review-select-all')
+  await page.click('#changes-review-apply')
+  await toast('同一文件选择了多个 worker 版本')
+  for (const box of await page.locator('.is-conflict input').all()) await box.uncheck()
+
+  // The run under review is safe from the settings; an older one is archived.
+  await workInCopy(root, 'older', 'A', 'echo older > shared.txt')
+  await page.click('#menu-app-trigger')
+  await page.click('.settings-nav-item:text-is("Worktree")')
+  await page.click('#worktrees-run-list .setting-row:has(.tag) button')
+  await toast('该 run 仍在「变更」待审')
+  await page.fill('#worktrees-max-runs', '2')
+  await page.click('#worktrees-max-runs-minus')
+  await page.click('#worktrees-cleanup-save')
+  await textsOf('#worktrees-settings-hint').toEqual(['已保存 · 自动清理 1 个旧 run'])
+  expect(git('show', 'zolvar/agent-older-A:shared.txt')).toBe('older')
+  await page.click('#settings-close')
+
+  // An edit made after the list was drawn is asked about all the same.
+  writeFiles(root, { 'src/a.ts': 'mine\n' })
+  await page.click('#changes-review-apply')
+  await page.getByText('· src/a.ts').waitFor()
+  await page.keyboard.press('Escape')
+  await page.click('#changes-review-apply')
+  await page.getByText('· src/a.ts').waitFor()
+  expect(existsSync(join(root, 'b.md'))).toBe(false)
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('#changes-review-restore:enabled')
+  expect([read('src/a.ts'), read('b.md'), read('shared.txt')]).toEqual(['new\n', 'new\n', 'old\n'])
+
+  await page.click('#changes-review-restore')
+  await textsOf('.is-main-dirty bdi').toEqual(['src/a.ts'])
+  await page.evaluate(
+    `zolvarI18n.setLanguage('en'); document.documentElement.dataset.theme = document.documentElement.dataset.theme === 'dark' ? 'light' : 'dark'`,
+  )
+  await page.setViewportSize({ width: 900, height: 600 })
+  await page.waitForTimeout(6000)
+  await shot('5')
+  await page.click('#changes-review-dismiss')
+  await toast('Worktree 变更已丢弃')
+  expect([git('status', '--porcelain'), read('src/a.ts')]).toEqual([' M src/a.ts', 'mine\n'])
+  expect(git('branch', '--format=%(refname:short)')).toBe('main\nzolvar/agent-older-A')
+})
