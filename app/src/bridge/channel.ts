@@ -8,13 +8,21 @@ export type Unsubscribe = () => void
 
 /**
  * How a page in a browser reaches the same thing: a call of the server (`as` names the parameter that carries the
- * payload), the gateway's socket, the stream of a turn's phases, or an answer that is given in the page itself.
+ * payload), the server's events that are marked with this name, the gateway's socket, the stream of a turn's phases, or
+ * an answer that is given in the page itself.
  */
-export type WebRoad = { call: string; as?: string } | 'gateway' | 'phase' | 'page'
+export type WebRoad = { call: string; as?: string } | { event: string } | 'gateway' | 'phase' | 'page'
 
-export interface OnWeb {
-  web: WebRoad
+export interface OnWeb<Road extends WebRoad = WebRoad> {
+  web: Road
 }
+
+export interface OffWeb {
+  web: null
+}
+
+/** The second argument of a row that a browser does not get. */
+export const DESKTOP_ONLY: OffWeb = { web: null }
 
 /** `types` exists only for the compiler. */
 export interface Row<Kind, Channel, Payload, Reply> {
@@ -29,11 +37,14 @@ export interface Shaped<Arguments extends unknown[], Payload> {
 
 export interface RowMaker<Kind, Payload, Reply> {
   <Channel extends string>(channel: Channel): Row<Kind, Channel, Payload, Reply>
-  <Channel extends string>(channel: Channel, road: OnWeb): Row<Kind, Channel, Payload, Reply> & OnWeb
+  <Channel extends string, const Road extends OnWeb | OffWeb>(
+    channel: Channel,
+    road: Road,
+  ): Row<Kind, Channel, Payload, Reply> & Road
 }
 
 function rowMaker<Kind, Payload, Reply>(kind: Kind) {
-  return ((channel: string, road?: OnWeb) => ({ kind, channel, ...road })) as RowMaker<Kind, Payload, Reply>
+  return ((channel: string, road?: OnWeb | OffWeb) => ({ kind, channel, ...road })) as RowMaker<Kind, Payload, Reply>
 }
 
 // Two calls make a row, `request<Payload, Reply>()('area:action')`: a compiler that is told the first two types no
@@ -61,6 +72,12 @@ export function shaped<R extends AnyRow, Arguments extends unknown[]>(
 }
 
 export type Area = Record<string, AnyRow>
+
+/** For an area of which a browser gets nothing. */
+export function desktopOnly<A extends Record<string, AnyRow & Partial<OffWeb>>>(area: A) {
+  const rows = Object.entries(area).map(([name, row]) => [name, { ...row, ...DESKTOP_ONLY }])
+  return Object.fromEntries(rows) as { [Name in keyof A]: A[Name] & OffWeb }
+}
 
 export type ArgumentsOf<R extends AnyRow> =
   R extends Shaped<infer Arguments, unknown>
@@ -93,4 +110,14 @@ export type Handlers<A extends Area, Page = RequestingPage> = {
 /** The payload of each pushed event of an area, under its channel's name. */
 export type Pushes<A extends Area> = {
   [Name in keyof A as A[Name]['kind'] extends 'push' ? A[Name]['channel'] : never]: PayloadOf<A[Name]>
+}
+
+/** One handler for each `desktop.` call that a browser makes in place of a request, under the call's name. */
+export type WebHandlers<A extends Area, Caller> = {
+  [Name in keyof A as A[Name] extends OnWeb<{ call: infer Call extends `desktop.${string}` }> ? Call : never]: (
+    params: A[Name] extends { web: { as: infer As extends string } }
+      ? Record<As, PayloadOf<A[Name]>>
+      : PayloadOf<A[Name]>,
+    caller: Caller,
+  ) => ReplyOf<A[Name]> | Promise<ReplyOf<A[Name]>>
 }

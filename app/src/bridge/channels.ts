@@ -1,6 +1,6 @@
 // The one table of channels between the window's page and the main process, and the bridge object that follows from it.
 
-import type { MethodsOf, Pushes } from './channel.ts'
+import { desktopOnly, type MethodsOf, type OffWeb, type OnWeb, type Pushes } from './channel.ts'
 import { AGENT_CHANNELS } from './channels/agent.ts'
 import { APP_CHANNELS } from './channels/app.ts'
 import { ATTACHMENT_CHANNELS } from './channels/attachments.ts'
@@ -19,31 +19,32 @@ import { SETTINGS_CHANNELS } from './channels/settings.ts'
 import { SKILL_CHANNELS } from './channels/skills.ts'
 import { SSH_CHANNELS } from './channels/ssh.ts'
 import { TERMINAL_CHANNELS } from './channels/terminal.ts'
-import { WORKSPACE_CHANNELS } from './channels/workspace.ts'
+import { type ServerDirListing, WORKSPACE_CHANNELS } from './channels/workspace.ts'
 import { WORKTREE_CHANNELS } from './channels/worktree.ts'
 
+/** Each row says how a page in a browser reaches it, or that it does not. */
 export const CHANNELS = {
   ...AGENT_CHANNELS,
   ...APP_CHANNELS,
-  ...ATTACHMENT_CHANNELS,
-  ...BROWSER_CHANNELS,
-  ...COMPACTION_CHANNELS,
-  ...DELEGATE_CHANNELS,
-  ...DIALOG_CHANNELS,
+  ...desktopOnly(ATTACHMENT_CHANNELS),
+  ...desktopOnly(BROWSER_CHANNELS),
+  ...desktopOnly(COMPACTION_CHANNELS),
+  ...desktopOnly(DELEGATE_CHANNELS),
+  ...desktopOnly(DIALOG_CHANNELS),
   ...FREEZE_CHANNELS,
   ...GATEWAY_CHANNELS,
   ...KNOWLEDGE_CHANNELS,
-  ...LLM_CHANNELS,
-  ...MCP_CHANNELS,
-  ...PLANNER_CHANNELS,
-  ...RULES_CHANNELS,
+  ...desktopOnly(LLM_CHANNELS),
+  ...desktopOnly(MCP_CHANNELS),
+  ...desktopOnly(PLANNER_CHANNELS),
+  ...desktopOnly(RULES_CHANNELS),
   ...SETTINGS_CHANNELS,
-  ...SKILL_CHANNELS,
-  ...SSH_CHANNELS,
-  ...TERMINAL_CHANNELS,
+  ...desktopOnly(SKILL_CHANNELS),
+  ...desktopOnly(SSH_CHANNELS),
+  ...desktopOnly(TERMINAL_CHANNELS),
   ...WORKSPACE_CHANNELS,
-  ...WORKTREE_CHANNELS,
-}
+  ...desktopOnly(WORKTREE_CHANNELS),
+} satisfies Record<string, OnWeb | OffWeb>
 
 export type PushedEvents = Pushes<typeof CHANNELS>
 
@@ -51,4 +52,6 @@ export type Bridge = MethodsOf<typeof CHANNELS> &
   LlmMethods & {
     /** The path of a file that was dropped or picked; empty or null when the host can't tell. */
     readonly getPathForFile: (file: object) => string | null
+    /** Only in a browser, which has no dialog for the server's folders. */
+    readonly browseServerDir?: (path: string) => Promise<ServerDirListing>
   }

@@ -7,13 +7,14 @@
 //
 // Whoever reaches the private socket or pipe has passed the file system's check; TCP asks for a token first.
 
-import { hash, randomBytes, timingSafeEqual } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import { readFileSync, writeFileSync } from 'node:fs'
 import type { Server as HttpServer, IncomingMessage } from 'node:http'
 import { createServer, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
 import type { RawData, WebSocket } from 'ws'
 import { failureOf } from '../foundation/base/coded-error.ts'
+import { tokensMatch } from '../foundation/base/same-secret.ts'
 import { messageOf } from '../foundation/base/unknown-value.ts'
 import { GATEWAY_TOKEN_FILE } from '../foundation/home/user-data-dir.ts'
 import {
@@ -40,7 +41,7 @@ export interface SocketServerDeps {
 }
 export type GatewaySocketServer = ReturnType<typeof createSocketServer>
 
-interface ReceivedFrame {
+export interface ReceivedFrame {
   type?: unknown
   id?: unknown
   token?: unknown
@@ -169,7 +170,7 @@ export function createSocketServer({ endpoint, userDataPath, log, getHandlers, i
       if (!frame) return sendError(connection, null, 'BAD_JSON', 'invalid json')
       const id = frame.id ?? null
       if (frame.type === 'auth') {
-        if (needsToken && !isSameText(frame.token, token)) {
+        if (needsToken && !tokensMatch(frame.token, token)) {
           sendError(connection, id, 'AUTH_FAILED', 'invalid token')
           connection.close(4003, 'auth failed')
           return
@@ -232,14 +233,8 @@ function readToken(path: string): string {
   }
 }
 
-/** In the same time wherever they differ. */
-function isSameText(given: unknown, expected: string): boolean {
-  const digest = (text: string) => hash('sha256', text, 'buffer')
-  return typeof given === 'string' && timingSafeEqual(digest(given), digest(expected))
-}
-
 /** Null for what is no JSON. Any other value than an object counts as a frame without fields. */
-function parseFrame(data: RawData): ReceivedFrame | null {
+export function parseFrame(data: RawData): ReceivedFrame | null {
   try {
     const value: unknown = JSON.parse(String(data))
     return value && typeof value === 'object' ? value : {}
@@ -249,7 +244,7 @@ function parseFrame(data: RawData): ReceivedFrame | null {
 }
 
 /** Objects of a frame may have a `toString` that is no function. */
-const asSent = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value) : String(value))
+export const asSent = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value) : String(value))
 
 /** Throws only for what is no JSON. A connection that breaks while sending reports its own error. */
 function send(connection: WebSocket, frame: object) {

@@ -20,7 +20,7 @@ import type {
   SubagentTraceMessage,
 } from '../../agent/turn/chat-turn.ts'
 import type { WirePhaseMessage } from '../../agent/turn/phase-wire.ts'
-import { push, request, send, shaped } from '../channel.ts'
+import { DESKTOP_ONLY, push, request, send, shaped } from '../channel.ts'
 
 export type PreparedSystemPrompt = Awaited<ReturnType<typeof prepSystemPrompt>>
 
@@ -30,7 +30,7 @@ export interface ToolUsageSummary extends ToolTelemetrySummary {
 }
 
 export const AGENT_CHANNELS = {
-  agentRustLoopPing: request<void, { ok: boolean; error?: string }>()('agent:rust-loop-ping'),
+  agentRustLoopPing: request<void, { ok: boolean; error?: string }>()('agent:rust-loop-ping', DESKTOP_ONLY),
   agentPrepSystemPrompt: request<SystemPromptPrepSnapshot, PreparedSystemPrompt>()('agent:prep-system-prompt', {
     web: { call: 'desktop.prep_system_prompt', as: 'snapshot' },
   }),
@@ -42,22 +42,22 @@ export const AGENT_CHANNELS = {
     web: { call: 'desktop.loop_cancel' },
   }),
   onAgentRustLoopPhase: push<WirePhaseMessage>()('agent:rust-loop-phase', { web: 'phase' }),
-  onAgentSubagentTrace: push<SubagentTraceMessage>()('agent:subagent-trace'),
-  onAgentSessionTitle: push<SessionTitleMessage>()('agent:session-title'),
-  agentRetryTool: request<RetryToolRequest, unknown>()('agent:retry-tool'),
-  sessionHandoffGenerate: request<{ sessionId: string }, SessionHandoff>()('session:handoff-generate'),
+  onAgentSubagentTrace: push<SubagentTraceMessage>()('agent:subagent-trace', { web: { event: 'subagent-trace' } }),
+  onAgentSessionTitle: push<SessionTitleMessage>()('agent:session-title', { web: { event: 'session-title' } }),
+  agentRetryTool: request<RetryToolRequest, unknown>()('agent:retry-tool', DESKTOP_ONLY),
+  sessionHandoffGenerate: request<{ sessionId: string }, SessionHandoff>()('session:handoff-generate', DESKTOP_ONLY),
 
-  agentToolTelemetrySummary: request<void, ToolUsageSummary>()('agent:tool-telemetry-summary'),
+  agentToolTelemetrySummary: request<void, ToolUsageSummary>()('agent:tool-telemetry-summary', DESKTOP_ONLY),
   /** Without a session: of all sessions. */
   agentCompactionTelemetrySummary: shaped(
-    request<{ sessionId: string }, CompactionTelemetrySummary>()('agent:compaction-telemetry-summary'),
+    request<{ sessionId: string }, CompactionTelemetrySummary>()('agent:compaction-telemetry-summary', DESKTOP_ONLY),
     (sessionId?: string | null) => ({ sessionId: sessionId ?? '' }),
   ),
 
-  onAgentServiceSubmitTask: push<AgentServiceTask>()('agent-service:submit-task'),
-  onAgentServiceCancelTask: push<AgentServiceTaskCancel>()('agent-service:cancel-task'),
-  agentServiceTaskAccepted: send<AgentServiceTaskReport>()('agent-service:task-accepted'),
-  agentServiceTaskRejected: send<AgentServiceTaskRejection>()('agent-service:task-rejected'),
-  agentServiceTaskProgress: send<AgentServiceTaskProgress>()('agent-service:task-progress'),
-  agentServiceTaskCompleted: send<AgentServiceTaskCompletion>()('agent-service:task-completed'),
+  onAgentServiceSubmitTask: push<AgentServiceTask>()('agent-service:submit-task', DESKTOP_ONLY),
+  onAgentServiceCancelTask: push<AgentServiceTaskCancel>()('agent-service:cancel-task', DESKTOP_ONLY),
+  agentServiceTaskAccepted: send<AgentServiceTaskReport>()('agent-service:task-accepted', DESKTOP_ONLY),
+  agentServiceTaskRejected: send<AgentServiceTaskRejection>()('agent-service:task-rejected', DESKTOP_ONLY),
+  agentServiceTaskProgress: send<AgentServiceTaskProgress>()('agent-service:task-progress', DESKTOP_ONLY),
+  agentServiceTaskCompleted: send<AgentServiceTaskCompletion>()('agent-service:task-completed', DESKTOP_ONLY),
 }

@@ -2,7 +2,7 @@
 
 import type { UsageStats } from '../../foundation/llm/llm-usage-stats.ts'
 import type { CleanLogsOptions, cleanLogs, fetchAllLogs } from '../../foundation/logs/log-sources.ts'
-import { push, request, send } from '../channel.ts'
+import { DESKTOP_ONLY, push, request, send } from '../channel.ts'
 
 export interface AutoLaunchState {
   /** Only an installed program can start at login. */
@@ -50,27 +50,36 @@ export interface ClearedStats {
 }
 
 export const APP_CHANNELS = {
-  windowMinimize: send()('window:minimize'),
-  windowToggleMaximize: send()('window:maximize-toggle'),
+  windowMinimize: send()('window:minimize', DESKTOP_ONLY),
+  windowToggleMaximize: send()('window:maximize-toggle', DESKTOP_ONLY),
   /** Ends the program where there is no tray to hide in. */
-  windowHide: send()('window:hide'),
-  windowClosesToTray: request<void, boolean>()('window:closes-to-tray'),
-  windowSetUnsavedEdits: send<boolean>()('window:set-unsaved-edits'),
-  setWindowOpacity: send<number>()('window:set-opacity'),
-  setWindowZoom: send<number>()('window:set-zoom'),
-  windowIsMaximized: request<void, boolean>()('window:is-maximized'),
-  onWindowMaxState: push<boolean>()('window-max-state'),
+  windowHide: send()('window:hide', DESKTOP_ONLY),
+  windowClosesToTray: request<void, boolean>()('window:closes-to-tray', DESKTOP_ONLY),
+  windowSetUnsavedEdits: send<boolean>()('window:set-unsaved-edits', DESKTOP_ONLY),
+  setWindowOpacity: send<number>()('window:set-opacity', DESKTOP_ONLY),
+  setWindowZoom: send<number>()('window:set-zoom', DESKTOP_ONLY),
+  windowIsMaximized: request<void, boolean>()('window:is-maximized', DESKTOP_ONLY),
+  onWindowMaxState: push<boolean>()('window-max-state', DESKTOP_ONLY),
 
-  getAutoLaunch: request<void, AutoLaunchState>()('app:get-auto-launch'),
-  setAutoLaunch: request<boolean | undefined, { ok: boolean } & AutoLaunchState>()('app:set-auto-launch'),
-  onAutoLaunchChanged: push<AutoLaunchState>()('app:auto-launch-changed'),
+  getAutoLaunch: request<void, AutoLaunchState>()('app:get-auto-launch', DESKTOP_ONLY),
+  setAutoLaunch: request<boolean | undefined, { ok: boolean } & AutoLaunchState>()('app:set-auto-launch', DESKTOP_ONLY),
+  onAutoLaunchChanged: push<AutoLaunchState>()('app:auto-launch-changed', DESKTOP_ONLY),
   getVersion: request<void, string>()('app:get-version', { web: 'page' }),
-  trayNotify: request<{ title?: string; content?: string }, { ok: true; channel: NoticeDelivery }>()('tray:notify'),
+  trayNotify: request<{ title?: string; content?: string }, { ok: true; channel: NoticeDelivery }>()(
+    'tray:notify',
+    DESKTOP_ONLY,
+  ),
 
-  fetchAllLogs: request<{ maxLinesPerFile?: number } | undefined, ReturnType<typeof fetchAllLogs>>()('logs:fetch-all'),
-  cleanLogs: request<Omit<CleanLogsOptions, 'mainLogPath'> | undefined, ReturnType<typeof cleanLogs>>()('logs:clean'),
+  fetchAllLogs: request<{ maxLinesPerFile?: number } | undefined, ReturnType<typeof fetchAllLogs>>()(
+    'logs:fetch-all',
+    DESKTOP_ONLY,
+  ),
+  cleanLogs: request<Omit<CleanLogsOptions, 'mainLogPath'> | undefined, ReturnType<typeof cleanLogs>>()(
+    'logs:clean',
+    DESKTOP_ONLY,
+  ),
 
   addTokens: request<UsageReport | number, TokenTotals | undefined>()('stats:add-tokens', { web: 'page' }),
-  clearStats: request<void, ClearedStats>()('stats:clear'),
-  onStatus: push<StatusPayload>()('status'),
+  clearStats: request<void, ClearedStats>()('stats:clear', DESKTOP_ONLY),
+  onStatus: push<StatusPayload>()('status', DESKTOP_ONLY),
 }

@@ -1,5 +1,5 @@
 // The page's signs of life and its reports of long tasks. One-way, so that a stuck page never waits for an answer.
-import { send } from '../channel.ts'
+import { DESKTOP_ONLY, send } from '../channel.ts'
 
 /** The whole record reaches the log; these fields tell a repetition. */
 export interface FreezeReport {
@@ -10,5 +10,5 @@ export interface FreezeReport {
 
 export const FREEZE_CHANNELS = {
   rendererFreezeBeat: send()('renderer:freeze-beat', { web: 'page' }),
-  reportRendererFreeze: send<FreezeReport>()('renderer:freeze-report'),
+  reportRendererFreeze: send<FreezeReport>()('renderer:freeze-report', DESKTOP_ONLY),
 }

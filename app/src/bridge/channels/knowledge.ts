@@ -7,7 +7,7 @@ import type { HandOff, PlanOutcome } from '../../agent/knowledge/upkeep/maintain
 import type { KnowledgeRunResult } from '../../agent/knowledge/upkeep/run.ts'
 import type { KnowledgeSettings } from '../../agent/knowledge/upkeep/settings.ts'
 import type { SharedMemoryPatch } from '../../services/memory-shared/shared-memory-store.ts'
-import { push, request } from '../channel.ts'
+import { DESKTOP_ONLY, push, request } from '../channel.ts'
 
 export interface KnowledgeChoices {
   modes: readonly string[]
@@ -26,24 +26,33 @@ export type SharedMemoryReply<Action extends keyof SharedMemoryActions> = Awaite
 >
 
 export const KNOWLEDGE_CHANNELS = {
-  getAgentsMdTemplate: request<void, string>()('agents-md:get-template'),
-  getAgentsMdPrefs: request<void, AgentsMdPrefs>()('agents-md:get-prefs'),
-  setAgentsMdPrefs: request<AgentsMdPrefs, AgentsMdPrefs>()('agents-md:set-prefs'),
+  getAgentsMdTemplate: request<void, string>()('agents-md:get-template', DESKTOP_ONLY),
+  getAgentsMdPrefs: request<void, AgentsMdPrefs>()('agents-md:get-prefs', DESKTOP_ONLY),
+  setAgentsMdPrefs: request<AgentsMdPrefs, AgentsMdPrefs>()('agents-md:set-prefs', DESKTOP_ONLY),
   applyAgentsMdUpdates: request<{ content: string; updates: unknown; source: string }, AgentsMdApplyResult>()(
     'agents-md:apply-updates',
+    DESKTOP_ONLY,
   ),
-  formatAgentsMdBlock: request<Omit<AgentsMdBlockOptions, 'maxChars' | 'stats'>, string>()('agents-md:format-block'),
+  formatAgentsMdBlock: request<Omit<AgentsMdBlockOptions, 'maxChars' | 'stats'>, string>()(
+    'agents-md:format-block',
+    DESKTOP_ONLY,
+  ),
   parseAgentsMdMaintainer: request<{ text: string }, { updates: AgentsMdSectionUpdate[] }>()(
     'agents-md:parse-maintainer',
+    DESKTOP_ONLY,
   ),
 
   agentKnowledgeSettingsGet: request<void, KnowledgeSettings & { choices: KnowledgeChoices }>()(
     'agent:knowledge-settings-get',
+    DESKTOP_ONLY,
   ),
-  agentKnowledgeSettingsSet: request<KnowledgePatch, KnowledgeSettings>()('agent:knowledge-settings-set'),
-  agentKnowledgePlanOutcome: request<PlanOutcomeReport, HandOff>()('agent:knowledge-plan-outcome'),
-  onKnowledgeStatus: push<KnowledgeSettings>()('agent:knowledge-maintenance-status'),
-  onKnowledgeDone: push<KnowledgeRunResult & { sessionId?: string }>()('agent:knowledge-maintenance-done'),
+  agentKnowledgeSettingsSet: request<KnowledgePatch, KnowledgeSettings>()('agent:knowledge-settings-set', DESKTOP_ONLY),
+  agentKnowledgePlanOutcome: request<PlanOutcomeReport, HandOff>()('agent:knowledge-plan-outcome', DESKTOP_ONLY),
+  onKnowledgeStatus: push<KnowledgeSettings>()('agent:knowledge-maintenance-status', DESKTOP_ONLY),
+  onKnowledgeDone: push<KnowledgeRunResult & { sessionId?: string }>()(
+    'agent:knowledge-maintenance-done',
+    DESKTOP_ONLY,
+  ),
 
   sharedMemoryStatus: request<void, SharedMemoryReply<'status'>>()('shared-memory:status', {
     web: { call: 'desktop.shm_status' },

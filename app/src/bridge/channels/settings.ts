@@ -3,7 +3,7 @@ import type { LimitsByTier } from '../../foundation/settings/agent-limits-by-tie
 import type { ModelDetection, ModelListOptions } from '../../foundation/settings/model-list.ts'
 import type { RuntimeByTier } from '../../foundation/settings/model-runtime-by-tier.ts'
 import type { ApplyModelSettingsResult, ModelSettings } from '../../foundation/settings/model-settings.ts'
-import { request } from '../channel.ts'
+import { DESKTOP_ONLY, request } from '../channel.ts'
 
 export interface ModelListRequest extends Omit<ModelListOptions, 'concurrency'> {
   baseUrl: string
@@ -15,10 +15,10 @@ export const SETTINGS_CHANNELS = {
     web: { call: 'desktop.save_model_settings', as: 'settings' },
   }),
   getModelSettingsFromMain: request<void, ModelSettings>()('model:get-settings', { web: 'page' }),
-  syncAgentLimits: request<LimitsByTier, { ok: true }>()('agent:sync-limits'),
-  getAgentLimitsFromMain: request<void, LimitsByTier>()('agent:get-limits'),
-  syncRuntimeByTier: request<RuntimeByTier, { ok: true }>()('model:sync-runtime-by-tier'),
-  getRuntimeByTierFromMain: request<void, RuntimeByTier>()('model:get-runtime-by-tier'),
+  syncAgentLimits: request<LimitsByTier, { ok: true }>()('agent:sync-limits', DESKTOP_ONLY),
+  getAgentLimitsFromMain: request<void, LimitsByTier>()('agent:get-limits', DESKTOP_ONLY),
+  syncRuntimeByTier: request<RuntimeByTier, { ok: true }>()('model:sync-runtime-by-tier', DESKTOP_ONLY),
+  getRuntimeByTierFromMain: request<void, RuntimeByTier>()('model:get-runtime-by-tier', DESKTOP_ONLY),
   fetchBuiltinModels: request<ModelListRequest, ModelDetection>()('models:fetch-list', {
     web: { call: 'desktop.fetch_models', as: 'payload' },
   }),

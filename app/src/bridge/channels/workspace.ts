@@ -1,6 +1,6 @@
 // Which workspace the program works in, and which session the window shows.
 import type { WorkspaceView } from '../../gateway/local-gateway.ts'
-import { request, shaped } from '../channel.ts'
+import { DESKTOP_ONLY, request, shaped } from '../channel.ts'
 
 export interface ActiveSessionRequest {
   sessionId: string | null
@@ -16,6 +16,16 @@ export type ActiveSessionReply = (WorkspaceView | { ok: true; bindOnly: true; se
   clearedMissingWorkspace: boolean
 }
 
+export interface ServerDirListing {
+  path: string
+  /** Empty at the top of the file system. */
+  parent: string
+  entries: { name: string; path: string }[]
+  /** Folders whose name begins with a dot. */
+  hiddenCount: number
+  truncated: boolean
+}
+
 const SET_WORKSPACE = 'desktop.set_workspace'
 
 export const WORKSPACE_CHANNELS = {
@@ -28,5 +38,8 @@ export const WORKSPACE_CHANNELS = {
     request<{ path?: string | null }, WorkspaceView>()('workspace:set-local', { web: { call: SET_WORKSPACE } }),
     (path?: string | null) => ({ path }),
   ),
-  setActiveSessionWorkspace: request<ActiveSessionRequest, ActiveSessionReply>()('workspace:set-active-session'),
+  setActiveSessionWorkspace: request<ActiveSessionRequest, ActiveSessionReply>()(
+    'workspace:set-active-session',
+    DESKTOP_ONLY,
+  ),
 }
