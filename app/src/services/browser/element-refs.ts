@@ -4,7 +4,7 @@ import { fieldsOf, textOf, trimmed } from '../../foundation/base/unknown-value.t
 
 export const REF_ATTRIBUTE = 'data-zolvar-ref'
 export const REF_FORMAT_HINT = 'ref-0@s1'
-export const REF_RE = /^ref-(\d{1,6})@(s[0-9a-z]{1,12})$/
+const REF_RE = /^ref-(\d{1,6})@(s[0-9a-z]{1,12})$/
 const SNAPSHOT_ID_RE = /^s[0-9a-z]{1,12}$/
 
 export const REF_FAILURE = {

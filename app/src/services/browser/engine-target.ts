@@ -63,8 +63,7 @@ export type TargetFields = {
   warning?: string
 }
 
-export const instanceIdFor = (engine: Engine, sessionId: string | null) =>
-  `${engine}#${trimmed(sessionId) || 'default'}`
+const instanceIdFor = (engine: Engine, sessionId: string | null) => `${engine}#${trimmed(sessionId) || 'default'}`
 
 function normalizeRequested(value: unknown): Pick<BrowserTarget, 'requested' | 'explicit' | 'warning'> {
   const name = trimmed(value).toLowerCase()

@@ -2,7 +2,7 @@
 import { fieldsOf, textOf } from '../../foundation/base/unknown-value.ts'
 
 /** Serves the view while no session is bound, and the program's own web requests. */
-export const BROWSER_SESSION_PARTITION = 'persist:zolvar-browser'
+const BROWSER_SESSION_PARTITION = 'persist:zolvar-browser'
 
 export function browserPartitionForSession(sessionId: string | null | undefined): string {
   if (!sessionId) return BROWSER_SESSION_PARTITION

@@ -13,9 +13,9 @@ export const HEALTH_REASON = {
   BLANK: 'all_black_pixels_and_no_visible_content',
 } as const
 
-export const BLANK_WARNING =
+const BLANK_WARNING =
   '画面全黑且页面无可见内容（无文本 / 无可见交互元素 / 无媒体），判断为未渲染。可先用 browser_status 确认；确实要换实现再显式用 engine=playwright。'
-export const DARK_UNVERIFIED_WARNING =
+const DARK_UNVERIFIED_WARNING =
   '画面接近全黑，但页面内容信号未取到，无法确认是否真的空白（可能只是深色主题）。不要据此切换引擎；可用 browser_evaluate 检查 document.body.innerText.length。'
 
 /** Four bytes for each pixel, row after row; the fourth is alpha. */

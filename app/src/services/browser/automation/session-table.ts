@@ -166,7 +166,6 @@ export function createSessionTable({ log, journals, contextOptions, equip }: Ses
   }
 
   return {
-    keyOf,
     find,
     ensurePage,
     all: () => [...sessions.values()],

@@ -53,7 +53,7 @@ function simplifyNode({ role, name, value, description, properties = [] }: AxNod
   }
 }
 
-export const simplifyCdpAxNodes = (nodes: AxNode[], maxNodes: number) =>
+const simplifyCdpAxNodes = (nodes: AxNode[], maxNodes: number) =>
   nodes
     .values()
     .filter((node) => !node.ignored)
