@@ -32,9 +32,6 @@ test('a review follows the running plan, guards the user’s edits, and ends onl
   const textsOf = (selector: string) => until(() => page.locator(selector).allTextContents())
   const toast = (text: string) => page.locator('.agent-toast', { hasText: text }).last().waitFor()
   const read = (name: string) => readFileSync(join(root, name), 'utf8')
-  const shot = async (name: string) => {
-    await page.waitForTimeout(700)
-    await page.screenshot({ path: `/tmp/worktrees/${name}.png` })
   await workIn(page, root)
 
   await send(page, '都做了')
@@ -83,12 +80,6 @@ test('a review follows the running plan, guards the user’s edits, and ends onl
 
   await page.click('#changes-review-restore')
   await textsOf('.is-main-dirty bdi').toEqual(['src/a.ts'])
-  await page.evaluate(
-    `zolvarI18n.setLanguage('en'); document.documentElement.dataset.theme = document.documentElement.dataset.theme === 'dark' ? 'light' : 'dark'`,
-  )
-  await page.setViewportSize({ width: 900, height: 600 })
-  await page.waitForTimeout(6000)
-  await shot('5')
   await page.click('#changes-review-dismiss')
   await toast('Worktree 变更已丢弃')
   expect([git('status', '--porcelain'), read('src/a.ts')]).toEqual([' M src/a.ts', 'mine\n'])
