@@ -22,6 +22,7 @@ const SCRIPTS: Script[] = [
     out: path.join(PAGE_DIR, 'document-worker.js'),
     format: 'iife',
   },
+  { entry: 'headless/web/shim.page.ts', out: path.join(INJECTED_DIR, 'web-shim.js'), format: 'iife' },
   { entry: 'main/bridge-script.page.ts', out: path.join(INJECTED_DIR, 'bridge.js'), format: 'iife' },
   {
     entry: 'services/shell/in-page/shell-world.page.ts',

@@ -112,12 +112,14 @@ export type Pushes<A extends Area> = {
   [Name in keyof A as A[Name]['kind'] extends 'push' ? A[Name]['channel'] : never]: PayloadOf<A[Name]>
 }
 
+export type WebParams<R extends AnyRow> = R extends { web: { as: infer As extends string } }
+  ? Record<As, PayloadOf<R>>
+  : PayloadOf<R>
+
 /** One handler for each `desktop.` call that a browser makes in place of a request, under the call's name. */
 export type WebHandlers<A extends Area, Caller> = {
   [Name in keyof A as A[Name] extends OnWeb<{ call: infer Call extends `desktop.${string}` }> ? Call : never]: (
-    params: A[Name] extends { web: { as: infer As extends string } }
-      ? Record<As, PayloadOf<A[Name]>>
-      : PayloadOf<A[Name]>,
+    params: WebParams<A[Name]>,
     caller: Caller,
   ) => ReplyOf<A[Name]> | Promise<ReplyOf<A[Name]>>
 }

@@ -25,6 +25,9 @@ export interface BootOptions {
   /** For this process only; the stored permissions stay as they are. */
   sandbox?: string
   secretKeyFile?: string
+  /** Of the tasks from phones and peers. */
+  model?: string
+  route?: string
   /** False: without a core the boot goes on without one. */
   requireCore?: boolean
 }

@@ -51,12 +51,13 @@ export async function main(argv: readonly string[]): Promise<number> {
   }
 }
 
-async function start() {
+/** Runs the command as this process's one task, and ends the process. */
+export async function start(argv: readonly string[]) {
   reserveStdout()
   process.stderr.on('error', () => {}) // nobody reads the log any more
   delete process.env['NODE_COMPILE_CACHE'] // it is this program's, not that of the commands that the agent runs
   try {
-    const code = await main(process.argv.slice(2))
+    const code = await main(argv)
     process.exitCode = code
     setTimeout(() => {
       const failure = stdoutFailure()
@@ -69,4 +70,4 @@ async function start() {
   }
 }
 
-if (import.meta.main) void start()
+if (import.meta.main) void start(process.argv.slice(2))

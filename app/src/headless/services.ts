@@ -1,10 +1,17 @@
-// What a process without windows adds to the common services: its key file, its workspace and its sandbox mode.
+// What a process without windows adds to the common services: its key file, its workspace, its sandbox mode, and an
+// executor for the tasks that a window would run.
+import { AgentService } from '../entrances/agent-service.ts'
 import type { StartingCore } from '../entrances/core-start.ts'
+import { createLocalExecutor } from '../entrances/local-executor.ts'
 import { createServices } from '../entrances/services.ts'
+import { withTimeout } from '../foundation/base/with-timeout.ts'
 import { hasDesktopKey, openDesktopSecrets } from '../foundation/home/desktop-secrets.ts'
 import { createSecretStorage } from '../foundation/home/secret-storage.ts'
 import { describeLocalGatewayEndpoint, isEndpointListening } from '../gateway/endpoint.ts'
 import { type BootOptions, UNAVAILABLE_CAPABILITIES } from './boot.ts'
+
+/** For the stopped tasks to note their end in their sessions. */
+const TASKS_END_LIMIT_MS = 3000
 
 export interface HeadlessServiceOptions extends BootOptions {
   userData: string
@@ -39,6 +46,12 @@ export async function assembleServices(options: HeadlessServiceOptions) {
         : `沙箱档位：${sandboxMode}（无审批通道，越界动作一律拒绝）`,
     )
 
+    const agentService = new AgentService({ gateway, userDataPath: userData })
+    const { model, route } = options
+    const executor = createLocalExecutor({ ...services, agentService, workspacePath, model, route, log: log.info })
+    agentService.setExecutor(executor.executor)
+    agentService.setCanceller(executor.canceller)
+
     gateway.setWorkspace(workspacePath)
     if (await isEndpointListening(gateway.endpoint))
       log.warn(
@@ -50,7 +63,12 @@ export async function assembleServices(options: HeadlessServiceOptions) {
     log.info(`工作空间：${workspacePath}`)
     log.info(`数据目录：${userData}`)
     log.info(`无窗口模式不可用的能力：${UNAVAILABLE_CAPABILITIES.join('、')}`)
-    return { ...services, workspacePath }
+
+    async function stop() {
+      await withTimeout(executor.abortAll(), TASKS_END_LIMIT_MS, { mode: 'null' })
+      await services.stop()
+    }
+    return { ...services, workspacePath, agentService, executor, stop }
   } catch (error) {
     await core?.bridge.stop()
     throw error

@@ -1,5 +1,6 @@
 // The page's entry, and the only module that imports its tables: one read inside a circle of imports would fail to load.
 import { runDomains } from './core/bootstrap.ts'
+import { leaveOutWhatHostLacks } from './core/bridge.ts'
 import { pageDomains } from './core/domain-bootstrap.ts'
 import { startRendererFreezeWatch } from './core/freeze-watch.ts'
 import { showGatewayFailure } from './core/gateway.ts'
@@ -14,6 +15,7 @@ import { initIcons } from './ui/icons.ts'
 
 async function initRendererApp() {
   initPageErrorDisplay()
+  leaveOutWhatHostLacks()
   initIcons()
   initLanguage()
   initStatusDisplay()

@@ -158,5 +158,7 @@ export function createSessionRuns({ userData, gateway, getCoreBridge, log }: Ses
     }
   }
 
-  return { requireCore, resolveRunWorkspacePath, runAlone, cancel }
+  const isRunning = (token = '') => registrations.has(token)
+
+  return { requireCore, resolveRunWorkspacePath, runAlone, isRunning, cancel }
 }

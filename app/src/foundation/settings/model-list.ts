@@ -173,3 +173,6 @@ export async function detectModelsFromPayload(payload: unknown): Promise<ModelDe
     return { ok: false, error: connectionFailureText(error) || '拉取模型列表失败', models: [] }
   }
 }
+
+/** A service that refuses a key may quote it. */
+export const withoutKey = (text: string, key = '') => (key ? text.replaceAll(key, '********') : text)

@@ -4,12 +4,9 @@ import type { SETTINGS_CHANNELS } from '../../bridge/channels/settings.ts'
 import type { Services } from '../../entrances/services.ts'
 import { isRecord } from '../../foundation/base/unknown-value.ts'
 import { loadLimitsByTierFromDisk, saveAgentLimitsToDisk } from '../../foundation/settings/agent-limits.ts'
-import { detectModelsFromPayload } from '../../foundation/settings/model-list.ts'
+import { detectModelsFromPayload, withoutKey } from '../../foundation/settings/model-list.ts'
 import { loadRuntimeByTierFromMain, saveRuntimeByTierToMain } from '../../foundation/settings/model-runtime-by-tier.ts'
 import { applyModelSettings, loadModelSettings } from '../../foundation/settings/model-settings.ts'
-
-/** A service that refuses a key may quote it. */
-const withoutKey = (text: string, key = '') => (key ? text.replaceAll(key, '********') : text)
 
 export function createSettingsHandlers({ userData, gateway, log }: Services) {
   return {

@@ -1,4 +1,6 @@
 // The shell around the panes: which tab is selected, and whether the panel is open, closing or fills the whole area.
+import type { Bridge } from '../../bridge/channels.ts'
+import { hostOffers } from '../core/bridge.ts'
 import { readStored, writeStored } from '../core/stored-keys.ts'
 import { bindArrowKeys } from '../ui/arrow-keys.ts'
 import { $, motionMs } from '../ui/dom.ts'
@@ -25,6 +27,8 @@ export interface Pane {
   tab: SidePanelTab
   label: LabelKey
   icon: () => Html
+  /** A host whose bridge lacks this method does not show it. */
+  needs?: keyof Bridge
   init?: () => void
   /** At each selection, also while the panel is closed: ask `isPaneVisible` before painting or polling. */
   onShown?: () => void
@@ -58,7 +62,7 @@ export const isSidePanelOpen = () => !panel().hidden
 export const isPaneVisible = (tab: SidePanelTab) => open && selectedTab === tab
 
 function paneFor(tab: string) {
-  const find = (wanted: string) => panes.find((pane) => pane.tab === wanted)
+  const find = (wanted: string) => panes.find((pane) => pane.tab === wanted && hostOffers(pane.needs))
   return find(FORMER_TABS[tab] ?? tab) ?? find(DEFAULT_TAB) ?? panes[0]!
 }
 
@@ -137,11 +141,12 @@ function applySidePanelMaximizedState(on: boolean) {
   labelButton($('side-panel-maximize'), maximized ? 'side_panel_split' : 'side_panel_maximize')
 }
 
-function addRailButton({ tab, label, icon }: Pane) {
+function addRailButton({ tab, label, icon, needs }: Pane) {
   const button = elementOf(
     html`<button type="button" class="side-rail-btn" role="tab" id="side-tab-${tab}" data-side-tab="${tab}">${icon()}</button>`,
   )
   labelButton(button, label)
+  button.classList.toggle('host-lacks', !hostOffers(needs))
   button.addEventListener('click', () => toggleSidePanelTab(tab))
   $('side-rail').append(button)
 }

@@ -1,4 +1,6 @@
 // The settings overlay: which page it shows, and the back arrow by which a page's editor returns to its list.
+import type { Bridge } from '../../bridge/channels.ts'
+import { hostOffers } from '../core/bridge.ts'
 import { onPageEvent } from '../core/page-events.ts'
 import { $ } from '../ui/dom.ts'
 import { type LabelKey, t } from '../ui/i18n.ts'
@@ -16,6 +18,8 @@ export interface SettingsPage {
   skillsTab?: 'mcp' | 'list' | 'automation'
   group: LabelKey
   label: LabelKey
+  /** A host whose bridge lacks this method does not show it. */
+  needs?: keyof Bridge
   /** Once, at the start of the window. */
   init?(): unknown
   /** Each time it comes up, and after a switch of the language. */
@@ -85,7 +89,7 @@ function navItem(entry: SettingsPage) {
 }
 
 export function initSettingsShell(table: readonly SettingsPage[]) {
-  pages = table
+  pages = table.filter(({ needs }) => hostOffers(needs))
   const groups = [...Map.groupBy(pages, ({ group }) => group)].map(
     ([group, members]) =>
       html`<div class="settings-nav-label" data-i18n="${group}">${t(group)}</div>${members.map(navItem)}`,

@@ -10,7 +10,7 @@ import { applyLocalWorkspacePath } from './local-switch.ts'
 import { tryStartRemoteGateway } from './ssh/bind-remote.ts'
 import { initSshConnectDialog, openSshConnectModal } from './ssh/connect-dialog.ts'
 import { initSshDeployProgress } from './ssh/deploy-progress.ts'
-import { initRemoteDirPicker } from './ssh/dir-picker.ts'
+import { initRemoteDirPicker, openServerDirPicker } from './ssh/dir-picker.ts'
 import { initRemoteFollowing } from './ssh/follow-remote.ts'
 import { updateWorkspaceLabel } from './workspace-label.ts'
 
@@ -37,8 +37,7 @@ export function initWorkspacePicker() {
 }
 
 async function pickLocalWorkspace() {
-  if (!bridge.pickFolder)
-    return showAgentToast(t('workspace_no_switch'), t('workspace_no_switch_body'), { variant: 'warn' })
+  if (!bridge.pickFolder) return openServerDirPicker((await bridge.getWorkspace())?.workspacePath || '/')
   const folder = await bridge.pickFolder()
   if (folder) await switchWorkspace(folder)
 }

@@ -11,6 +11,8 @@ export const PAGE_DIR = join(APP_ROOT, 'build', 'renderer')
 /** Scripts that are put into a page and never served. */
 export const INJECTED_DIR = join(APP_ROOT, 'build', 'injected')
 
+export const PREVIEW_FRAME_PATH = '/preview-frame.html'
+
 const PAGE_POLICY =
   "default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; " +
   "media-src 'self' blob: zolvar-media:; font-src 'self' data:; connect-src 'self'; worker-src 'self' blob:; " +
@@ -44,12 +46,12 @@ export async function servePageFile({ url }: { url: string }): Promise<ContentRe
   if (!type || !body) return { status: 404, headers: { 'Content-Type': 'text/plain' }, body: 'not found' }
   const headers = {
     'Content-Type': type,
-    'Content-Security-Policy': path === '/preview-frame.html' ? PREVIEW_POLICY : PAGE_POLICY,
+    'Content-Security-Policy': path === PREVIEW_FRAME_PATH ? PREVIEW_POLICY : PAGE_POLICY,
     'X-Content-Type-Options': 'nosniff',
     'Cache-Control': 'no-cache',
   }
   return { status: 200, headers, body }
 }
 
-export const readInjectedScript = (name: 'bridge' | 'shell-world' | 'view-world' | 'page-scripts') =>
+export const readInjectedScript = (name: 'bridge' | 'web-shim' | 'shell-world' | 'view-world' | 'page-scripts') =>
   readFileSync(join(INJECTED_DIR, `${name}.js`), 'utf8')

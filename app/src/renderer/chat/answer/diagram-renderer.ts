@@ -13,7 +13,7 @@ declare global {
 
 export const DIAGRAM_ERROR_MAX_CHARS = 200
 
-const MERMAID_URL = '/vendor/mermaid.min.js'
+const MERMAID_URL = './vendor/mermaid.min.js'
 const MERMAID_BASE_OPTIONS = {
   startOnLoad: false,
   theme: 'neutral',

@@ -25,7 +25,7 @@ function createFrame(text: string) {
   frame.referrerPolicy = 'no-referrer'
   frame.title = t('html_preview')
   frame.loading = 'lazy'
-  frame.src = '/preview-frame.html'
+  frame.src = './preview-frame.html'
   // A frame without origin can be addressed only by "*".
   frame.addEventListener('load', () => frame.contentWindow?.postMessage(text, '*'), { once: true })
   return frame

@@ -1,4 +1,5 @@
-// The list in which the user walks to the folder on the SSH host that becomes the session's workspace.
+// The list in which the user walks to the folder that becomes the session's workspace: on the SSH host or, in a
+// browser, on the server.
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { DirEntry } from '../../../foundation/core-client/core-protocol.ts'
 import { normalizeRemotePath } from '../../../foundation/workspace/target.ts'
@@ -9,6 +10,8 @@ import { parentRemotePath } from '../../ui/format.ts'
 import { type LabelKey, t } from '../../ui/i18n.ts'
 import { type IconName, icon } from '../../ui/icons.ts'
 import { type HtmlValue, html, setHtml } from '../../ui/markup.ts'
+import { showAgentToast } from '../../ui/toast.ts'
+import { applyLocalWorkspacePath } from '../local-switch.ts'
 import { bindSshRemotePath } from './bind-remote.ts'
 import { bindSshCard, setSshError } from './ssh-card.ts'
 
@@ -17,6 +20,42 @@ const list = () => $('remote-dir-list')
 const pathField = () => $<HTMLInputElement>('remote-dir-path')
 const showError = (message = '') => setSshError($('remote-dir-error'), message)
 
+interface DirPickerMode {
+  title: LabelKey
+  typedPath(text: string): string
+  /** Without a parent at the top. */
+  list(path: string): Promise<{ parent: string; entries: PickerEntry[] }>
+  use(path: string): Promise<unknown>
+}
+
+type PickerEntry = Pick<DirEntry, 'name' | 'isDirectory'> & { path: string }
+
+const SSH_FOLDERS: DirPickerMode = {
+  title: 'ssh_dir_title',
+  typedPath: (text) => normalizeRemotePath(text),
+  async list(path) {
+    const found = (await bridge.sshBrowse?.(path))?.entries ?? []
+    const entries = found.map((entry) => ({ ...entry, path: normalizeRemotePath(`${path}/${entry.name}`) }))
+    return { parent: path === '/' ? '' : parentRemotePath(path), entries }
+  },
+  use: (path) => bindSshRemotePath(path),
+}
+
+const SERVER_FOLDERS: DirPickerMode = {
+  title: 'workspace_dir_title',
+  typedPath: (text) => (/^([/~]|[a-z]:)/i.test(text) ? text : `/${text}`),
+  async list(path) {
+    const { parent = '', entries = [] } = (await bridge.browseServerDir?.(path)) ?? {}
+    return { parent, entries: entries.map((entry) => ({ ...entry, isDirectory: true })) }
+  },
+  async use(path) {
+    const result = await applyLocalWorkspacePath(path)
+    if (!result.ok) throw new Error(result.error)
+    showAgentToast(t('workspace_switched'), result.workspacePath)
+  },
+}
+
+let mode = SSH_FOLDERS
 /** The folder that was listed last, also when that has failed. */
 let remoteDirPath = '/'
 let lastListing = 0
@@ -26,18 +65,23 @@ export async function resolveSshPickerStartPath(preferred: string): Promise<stri
   return (await bridge.sshHome?.().catch(() => null))?.home || '/'
 }
 
-export function openRemoteDirPicker(startPath: string) {
+function openDirPicker(wanted: DirPickerMode, startPath: string) {
+  mode = wanted
+  $('remote-dir-title').textContent = t(mode.title)
   card().showModal()
   void renderRemoteDirList(startPath)
 }
+
+export const openRemoteDirPicker = (startPath: string) => openDirPicker(SSH_FOLDERS, startPath)
+export const openServerDirPicker = (startPath: string) => openDirPicker(SERVER_FOLDERS, startPath)
 
 const note = (label: LabelKey) => html`<p class="remote-dir-row">${t(label)}</p>`
 
 const folderRow = (path: string, name: string, sign: IconName) =>
   html`<button type="button" class="remote-dir-row" data-path="${path}">${icon(sign)}${name}</button>`
 
-function entryRow({ name, isDirectory }: DirEntry) {
-  if (isDirectory) return folderRow(normalizeRemotePath(`${remoteDirPath}/${name}`), name, 'folder')
+function entryRow({ name, path, isDirectory }: PickerEntry) {
+  if (isDirectory) return folderRow(path, name, 'folder')
   return html`<button type="button" class="remote-dir-row is-file">${icon('file')}${name}</button>`
 }
 
@@ -55,9 +99,9 @@ async function renderRemoteDirList(path: string, { skipHomeFallback = false } = 
   setHtml(list(), note('ssh_dir_loading'))
   showError()
   try {
-    const entries = (await bridge.sshBrowse?.(path))?.entries ?? []
+    const { parent, entries } = await mode.list(path)
     if (listing !== lastListing) return
-    const up = path !== '/' && folderRow(parentRemotePath(path), '..', 'up')
+    const up = !!parent && folderRow(parent, '..', 'up')
     showRows([up, entries.length ? entries.map(entryRow) : note('ssh_dir_empty')], hadFocus)
   } catch (error) {
     const instead = skipHomeFallback ? path : await resolveSshPickerStartPath(path)
@@ -84,7 +128,7 @@ async function confirmRemoteDir() {
   showError()
   button.disabled = true
   try {
-    await bindSshRemotePath(remoteDirPath)
+    await mode.use(remoteDirPath)
     if (listing === lastListing) card().close() // else the user has gone on to pick another folder
   } catch (error) {
     showError(messageOf(error))
@@ -99,6 +143,6 @@ export function initRemoteDirPicker() {
   list().addEventListener('click', onRowClick)
   $('remote-dir-confirm').addEventListener('click', () => void confirmRemoteDir())
   pathField().addEventListener('keydown', ({ key, isComposing }) => {
-    if (key === 'Enter' && !isComposing) void renderRemoteDirList(normalizeRemotePath(pathField().value))
+    if (key === 'Enter' && !isComposing) void renderRemoteDirList(mode.typedPath(pathField().value.trim()))
   })
 }

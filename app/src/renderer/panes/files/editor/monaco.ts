@@ -4,7 +4,7 @@ import { getLanguage, type Language } from '../../../ui/i18n.ts'
 
 export type Monaco = typeof MonacoModule
 
-const ASSETS = '/vendor/editor'
+const ASSETS = './vendor/editor'
 const LOAD_LIMIT_MS = 30_000
 const SHEET_ID = 'monaco-editor-css'
 

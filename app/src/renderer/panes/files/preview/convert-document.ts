@@ -22,7 +22,7 @@ export type ConversionReply = ConvertedDocument | 'no-converter' | 'damaged'
 const FORMAT_NAMES = { docx: 'Word', xlsx: 'Excel' }
 
 export async function convertDocument(request: ConversionRequest, signal: AbortSignal): Promise<ConvertedDocument> {
-  const worker = new Worker('/document-worker.js')
+  const worker = new Worker('./document-worker.js')
   const reply = await new Promise<ConversionReply>((resolve, reject) => {
     signal.addEventListener('abort', () => reject(signal.reason))
     worker.onmessage = ({ data }) => resolve(data)

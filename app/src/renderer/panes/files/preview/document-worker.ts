@@ -18,7 +18,7 @@ declare const XLSX: {
   }
 }
 
-const LIBRARIES = { docx: '/vendor/mammoth.min.js', xlsx: '/vendor/xlsx.min.js' }
+const LIBRARIES = { docx: './vendor/mammoth.min.js', xlsx: './vendor/xlsx.min.js' }
 // A small file can name a range of a billion cells, and the page must lay out every one.
 const SHEET_MAX_ROWS = 2000
 const SHEET_MAX_COLUMNS = 200
