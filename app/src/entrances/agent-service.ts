@@ -1,5 +1,6 @@
 // The one intake for tasks from outside the window: it settles their session, hands them to whoever runs turns in this
 // program, and tells its listeners how they go. It also answers the phone's reads, so that the phone never holds a key.
+
 import { EventEmitter } from 'node:events'
 import type {
   AgentServiceTask,
@@ -18,10 +19,10 @@ import {
   agentRunEventFromServicePayload,
   type TraceEntry,
 } from '../foundation/messages/run-events.ts'
+import { requestOptionsFrom } from '../foundation/settings/model-api-config.ts'
 import { resolveSpeechApiConfig, resolveTtsApiConfig } from '../foundation/settings/model-request-config.ts'
 import { loadModelSettings } from '../foundation/settings/model-settings.ts'
 import type { LocalGateway } from '../gateway/local-gateway.ts'
-import { invokeByName } from '../gateway/methods.ts'
 import { bindSessionWorkspace } from '../gateway/session-workspace-bind.ts'
 
 const PREVIEW_MAX_CHARS = 120
@@ -255,7 +256,7 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
         'MISSING_TTS_MODEL',
         '未配置朗读模型（请在电脑端「设置 → 模型」里添加一个「语音合成」类型的模型）',
       )
-    return invokeByName(this.#gateway, 'speech.synthesize', { text, ...config })
+    return this.#gateway.invokeRpc('speech.synthesize', { text, ...config })
   }
 
   async transcribeSpeech(input: TranscriptionInput) {
@@ -265,7 +266,8 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
     const ownUrl = trimmed(input.baseUrl)
     const baseUrl = ownUrl || config.baseUrl
     if (!baseUrl) throw codedError('MISSING_BASE_URL', '未配置 API Base URL（请在电脑端模型设置中填写）')
-    return invokeByName(this.#gateway, 'speech.transcribe', {
+    return this.#gateway.invokeRpc('speech.transcribe', {
+      ...(!ownUrl && requestOptionsFrom(config)),
       audioBase64,
       mimeType: input.mimeType,
       filename: input.filename,

@@ -38,6 +38,7 @@ import { createModelHandlers } from './handlers/model.ts'
 import { createPermissionsHandlers } from './handlers/permissions.ts'
 import { createScmHandlers } from './handlers/scm.ts'
 import { createSearchHandlers } from './handlers/search.ts'
+import { createSpeechHandlers } from './handlers/speech.ts'
 import { createSymbolReadHandlers } from './handlers/symbol-read.ts'
 import { createUndoHandlers } from './handlers/undo.ts'
 import { createWebHandlers } from './handlers/web.ts'
@@ -223,6 +224,7 @@ export function createExtractedHandlers(deps: RpcHandlerDeps) {
     ...createBrowserHandlers(deps),
     ...createWebHandlers(deps),
     ...createModelHandlers(),
+    ...createSpeechHandlers(),
   }
   Object.setPrototypeOf(handlers, null)
   return handlers

@@ -77,7 +77,7 @@ function namesSupplier(settings: ModelSettingsInput, route: string): boolean {
 export function resolveSpeechApiConfig(settings: ModelSettingsInput): SpeechApiConfig {
   const language = trimmed(settings?.speechLanguage) || 'zh'
   const own = listCustomModels(settings).find((model) => model.kind === 'speech' && trimmed(model.name))
-  if (own) return { ...asConfig(own.baseUrl, own.apiKey, own.name), language }
+  if (own) return { ...asConfig(own.baseUrl, own.apiKey, own.name, requestOptionsFrom(own)), language }
   const supplier = listSuppliers(settings).find((row) => trimmed(row.baseUrl))
   const baseUrl = firstFilled(settings?.speechBaseUrl, supplier?.baseUrl, settings?.builtinBaseUrl, settings?.baseUrl)
   const apiKey = firstFilled(settings?.speechApiKey, supplier?.apiKey, settings?.builtinApiKey, settings?.apiKey)

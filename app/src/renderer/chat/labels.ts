@@ -166,4 +166,18 @@ export const CHAT_LABELS = {
   withdraw_restored_body: ['已恢复 %d 个文件', 'Files restored: %d'],
   withdraw_commits_reverted: ['已撤回本轮提交', 'The commits of this turn were reverted'],
   withdraw_partly: ['部分改动未还原', 'Some changes were not undone'],
+
+  tts_read: ['朗读', 'Read aloud'],
+  tts_stop: ['停止', 'Stop'],
+  tts_btn_title: ['朗读这条回复', 'Read this reply aloud'],
+  tts_btn_title_stop: ['停止朗读', 'Stop reading'],
+  tts_fail_title: ['朗读失败', 'Read-aloud failed'],
+  tts_empty_audio: ['合成结果为空', 'Synthesis returned no audio'],
+  tts_empty_bubble: ['这条回复没有可朗读的文本', 'This reply has no readable text'],
+  tts_no_model_title: ['未配置朗读模型', 'No read-aloud model configured'],
+  tts_no_model_hint: [
+    '在设置 → 模型里添加一个「语音合成」类型的模型',
+    'Add a model of type "Speech synthesis" under Settings → Models',
+  ],
+  tts_audio_error: ['音频无法播放（code %s）', 'Audio could not be played (code %s)'],
 } satisfies Labels

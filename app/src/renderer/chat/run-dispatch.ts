@@ -16,6 +16,7 @@ import { refreshHistoryList } from '../sessions/list/session-list.ts'
 import { agentPrepStepDone, finishAgentPrepPhase } from '../turn/prepare/checklist.ts'
 import { maybeSaveRunningTraceCheckpoint } from '../turn/records/trace-checkpoint.ts'
 import { renderLiveRunFromEvent } from './live-run.ts'
+import { attachTtsBarToBubble, maybeAutoReadAssistantBubble } from './read-aloud/read-aloud.ts'
 import { pushAgentServiceProgress } from './task-mirror.ts'
 
 const HISTORY_REFRESH_MS = 350
@@ -44,6 +45,10 @@ export function dispatchAgentRunEvent(sessionId: string, rawEvent: AgentRunEvent
   if (runId && CHECKPOINTED_TYPES.has(event.type))
     void maybeSaveRunningTraceCheckpoint(live, { runId, sessionId, trace, streamContent })
   renderLiveRunFromEvent(sessionId, live, event)
+  if (event.type === 'done' && sessionId === currentSessionId && live.placeholderEl?.isConnected) {
+    attachTtsBarToBubble(live.placeholderEl)
+    void maybeAutoReadAssistantBubble(live.placeholderEl)
+  }
   scheduleSubagentPanelRefresh(sessionId, live)
   if (PROGRESS_TYPES.has(event.type)) {
     scheduleHistoryListRefresh()

@@ -13,6 +13,7 @@ import { initComposerPickers } from './model-pick/pickers.ts'
 import { leaveQueueEditOfOtherSession } from './queue/queue-edit.ts'
 import { updateComposerQueueUi } from './queue/queue-strip.ts'
 import { initSelectionToComposerDrag } from './selection-drag.ts'
+import { initComposerVoice } from './voice/voice-input.ts'
 
 function initComposerToolbar() {
   initComposerPickers()
@@ -21,6 +22,7 @@ function initComposerToolbar() {
   initComposerMentionMenu()
   initWorkspacePicker()
   initAttachButton()
+  initComposerVoice()
   initComposerPathPerm()
 }
 

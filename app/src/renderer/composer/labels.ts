@@ -79,4 +79,16 @@ export const COMPOSER_LABELS = {
   queue_empty_content: ['内容不能为空', "The message can't be empty"],
   queue_still_running: ['当前仍有任务在执行', 'A task is still running'],
   queue_stop_timed_out: ['等待当前任务停止超时', 'The running task did not stop in time'],
+
+  voice_input: ['语音输入', 'Voice input'],
+  voice_input_hint: ['语音输入（Whisper 批量转写，%s）', 'Voice input (transcribed when you finish, %s)'],
+  voice_transcribe: ['转写', 'Transcribe'],
+  voice_recording: ['正在录音… 完成后点击「转写」（Esc 取消）', 'Recording… (Esc cancels)'],
+  voice_transcribing: ['正在转写…（Esc 取消）', 'Transcribing… (Esc cancels)'],
+  voice_busy: ['Agent 运行中，请稍后再试', 'The agent is working. Try again when it has finished.'],
+  voice_unsupported: ['当前环境不支持麦克风', 'No microphone can be used here'],
+  voice_no_access: ['无法访问麦克风', 'The microphone can’t be reached'],
+  voice_record_failed: ['录音失败', 'The recording failed'],
+  voice_empty: ['录音为空', 'The recording is empty'],
+  voice_transcribe_failed: ['语音转写失败', 'Transcription failed'],
 } satisfies Labels

@@ -21,6 +21,7 @@ const STORED_KEYS = {
   sidePanelTab: 'zolvia.ui.sidePanelTab.v1',
   skillsEnabled: 'zolvia.skills.enabled.v1',
   skillsHidden: 'zolvia.skills.hidden.v1',
+  speechLanguage: 'zolvar.speech.language',
   theme: 'zolvia.theme.v1',
   tracePrefs: 'zolvia.trace.prefs.v1',
   windowOpacity: 'zolvia.window.opacity.v1',

@@ -123,7 +123,7 @@ export const pickTtsModel = (settings: PageSettings) => pickModel(settings, 'tts
 
 export function getSpeechApiConfigFromSettings(settings: PageSettings) {
   const pick = pickSpeechModel(settings)
-  if (pick) return { baseUrl: pick.apiConfig.baseUrl, apiKey: pick.apiConfig.apiKey, model: pick.model }
+  if (pick) return { ...pick.apiConfig, model: pick.model }
   const endpoint = endpointOr({ baseUrl: settings.speechBaseUrl, apiKey: settings.speechApiKey }, settings)
   return { ...endpoint, model: settings.speechWhisperModel || DEFAULTS.speechWhisperModel }
 }

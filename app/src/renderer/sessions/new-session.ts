@@ -1,6 +1,7 @@
 // The one way in which the window creates a session, and the choice of the session that it starts with.
 
 import { focusChatInput } from '../chat/focus-input.ts'
+import { stopTtsPlayback } from '../chat/read-aloud/read-aloud.ts'
 import { renderChatFromMessages } from '../chat/render-chat.ts'
 import { captureSessionScrollPosition } from '../chat/scroll/saved-positions.ts'
 import { onComposerSessionActivated } from '../composer/init-composer.ts'
@@ -51,6 +52,7 @@ const inheritedWorkspacePath = () => activeViewSessionWorkspacePath ?? resolveSe
 async function showNewSession(sessionId: string, workspacePath: string | null) {
   const previous = currentSessionId
   if (!isChatLoadingPlaceholder()) captureSessionScrollPosition(previous, { force: true })
+  stopTtsPlayback()
   const switchGen = abandonSessionSwitch()
   rememberSessionWindowOnLeave(previous)
   const modelPick = loadComposerModelPickForSession(previous)

@@ -3,6 +3,7 @@
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { focusChatInput } from '../chat/focus-input.ts'
 import { cleanupStaleSessionRun, reconcileSessionLiveRunUi } from '../chat/live-run.ts'
+import { stopTtsPlayback } from '../chat/read-aloud/read-aloud.ts'
 import { renderChatFromMessagesYielding } from '../chat/render-chat.ts'
 import { captureSessionScrollPosition, clearSessionScrollPosition } from '../chat/scroll/saved-positions.ts'
 import { onComposerSessionActivated } from '../composer/init-composer.ts'
@@ -65,7 +66,10 @@ export async function whileSessionChanges<T>(work: () => Promise<T>): Promise<T>
 /** Settles when the switch is done or another one has taken its place. */
 export async function switchSession(sessionId: string) {
   if (!sessionId) return
-  if (sessionId !== currentSessionId) captureSessionScrollPosition(currentSessionId, { force: true })
+  if (sessionId !== currentSessionId) {
+    captureSessionScrollPosition(currentSessionId, { force: true })
+    stopTtsPlayback()
+  }
   pendingSwitch = { sessionId, switchGen: bumpSessionSwitchGeneration() }
   markHistoryActive(sessionId)
   syncComposerForActiveSession()

@@ -4,6 +4,7 @@ import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import { appendAgentContinueRow } from '../chat/bubbles/continue-row.ts'
 import { focusChatInput } from '../chat/focus-input.ts'
 import { attachLiveRunBubble, finishSessionActiveRun } from '../chat/live-run.ts'
+import { stopTtsPlayback } from '../chat/read-aloud/read-aloud.ts'
 import { scheduleHistoryListRefresh } from '../chat/run-dispatch.ts'
 import { autoCloseBrowserAfterAgentRun } from '../panes/browser/pane-opening.ts'
 import { refreshContextProgress, resetActiveRunContextUiState } from '../panes/context/context-estimate.ts'
@@ -40,6 +41,7 @@ function installSendRunShell(turn: SendTurnState, start: RunStart, abortControll
   const { runSessionId: sessionId } = turn
   if (isSessionSending(sessionId)) sessionActiveRuns.get(sessionId)?.abortController?.abort()
   resetActiveRunContextUiState(sessionId)
+  stopTtsPlayback()
   const live: SessionActiveRun = {
     ...start,
     runId: turn.agentRunId,

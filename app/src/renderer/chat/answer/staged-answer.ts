@@ -16,3 +16,8 @@ export async function replaceShownAnswer(shown: Element, answer: HTMLElement, co
     answer.classList.remove('msg-answer-staged')
   })
 }
+
+export async function untilAnswerIsShown(bubble: Element) {
+  while (bubble.isConnected && bubble.querySelector(':scope > .msg-answer-staged'))
+    await new Promise(requestAnimationFrame)
+}

@@ -5,6 +5,7 @@ import { chatList } from '../../sessions/chat-state.ts'
 import { renderAssistantBubbleContent } from '../../trace/bubble-content.ts'
 import { t } from '../../ui/i18n.ts'
 import { elementOf, html, setHtml } from '../../ui/markup.ts'
+import { attachTtsBarToBubble } from '../read-aloud/read-aloud.ts'
 import { scrollChatToBottom } from '../scroll/pin.ts'
 import { stopChatFollowSettle } from '../scroll/settle.ts'
 import type { CheckpointRestore } from './turn-facts.ts'
@@ -51,6 +52,8 @@ export function appendBubble(role: 'assistant' | 'user', content: string, option
   // A new turn takes the scrolling over from the answer before it.
   if (loading && !skipScroll) stopChatFollowSettle({ capture: false })
   appendToChat(bubble, { skipScroll, forceScroll })
+  // The bubble of a live run gets its bar when the run is done.
+  if (role === 'assistant' && !error && !loading && !sessionId) attachTtsBarToBubble(bubble)
   return bubble
 }
 

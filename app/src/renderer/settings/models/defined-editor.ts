@@ -1,11 +1,15 @@
 // The editor of a defined model, with its connection test.
+
 import { fieldsOf, listOf, messageOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { normalizeModalitySetting } from '../../../foundation/settings/context-tier.ts'
-import { type CustomModel, isNonChatModality } from '../../../foundation/settings/model-api-config.ts'
+import type { CustomModel } from '../../../foundation/settings/model-api-config.ts'
 import { normalizeThinkingSupport } from '../../../foundation/settings/thinking-effort.ts'
+import { getSpeechLanguage } from '../../composer/voice/transcription.ts'
+import { gatewayCall } from '../../core/gateway.ts'
 import { DEFAULT_MODALITY } from '../../models/model-capabilities.ts'
 import { getCustomModelById } from '../../models/model-lookups.ts'
 import { settings } from '../../models/settings-store.ts'
+import { currentSessionId } from '../../sessions/chat-state.ts'
 import { markChoice, onDataClick, setStatusLine } from '../../ui/controls.ts'
 import { $ } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
@@ -130,9 +134,28 @@ async function testChat() {
   if (!closed.aborted) setStatusLine(status, passed, true)
 }
 
-async function testDefinedModelFromEditor() {
-  if (isNonChatModality(draft.model.kind)) setStatusLine(controls().status, t('probe_no_speech'))
-  else await runEndpointTest(controls(), draft.closed, testChat)
+async function testTranscription() {
+  const { closed } = draft
+  const { text, silent } = await gatewayCall('speech.transcribe_probe', {
+    ...probeTarget(),
+    language: getSpeechLanguage(),
+  })
+  const passed = silent ? t('probe_passed_silent') : t('probe_passed_with', text.slice(0, QUOTED_REPLY_CHARS))
+  if (!closed.aborted) setStatusLine(controls().status, passed, true)
+}
+
+async function testSynthesis() {
+  const { closed } = draft
+  const { voice, format: wanted } = collectDefinedModelEditorConfig()
+  const sample = { text: 'Zolvar语音合成测试。', voice, format: wanted, sessionId: currentSessionId, skipCache: true }
+  const { audioBase64, format } = await gatewayCall('speech.synthesize', { ...probeTarget(), ...sample })
+  const kilobytes = Math.max(1, Math.round((audioBase64.length * 3) / 4 / 1024))
+  if (!closed.aborted) setStatusLine(controls().status, t('probe_passed_speech', format, kilobytes), true)
+}
+
+function testDefinedModelFromEditor() {
+  const tests = { text: testChat, vision: testChat, speech: testTranscription, tts: testSynthesis }
+  return runEndpointTest(controls(), draft.closed, tests[normalizeModalitySetting(draft.model.kind)])
 }
 
 async function save(models: readonly object[]) {

@@ -51,10 +51,11 @@ export const MODEL_EDITOR_LABELS = {
   probe_then_thinking: ['%s；正在检测思考档位…', '%s; detecting thinking levels…'],
   probe_failed: ['测试失败：%s', 'Test failed: %s'],
   probe_not_json: ['响应非 JSON：%s', 'The answer is not JSON: %s'],
-  probe_no_speech: [
-    '这个版本还没有语音功能：语音模型可以保存，但不能测试。',
-    'This version has no speech features: a speech model can be saved, but not tested.',
+  probe_passed_silent: [
+    '测试通过：转写端点可用（样片是静音，所以没有文字）',
+    'Test passed: the endpoint transcribes (the sample is silent, so there is no text)',
   ],
+  probe_passed_speech: ['测试通过：合成 %s，约 %s KB', 'Test passed: %s audio of about %s KB'],
 
   defined_intro: [
     '自己填接口地址的模型，保存后可以在输入框下方直接选用。',

@@ -1,5 +1,5 @@
 // The shortcuts page, on which a new combination is recorded.
-import { notInEffectTag, onDataClick, setStatusLine } from '../../ui/controls.ts'
+import { onDataClick, setStatusLine } from '../../ui/controls.ts'
 import { $ } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { html, setHtml } from '../../ui/markup.ts'
@@ -16,7 +16,7 @@ function shortcutRow(def: ShortcutDef) {
   const isRecording = def === recording
   return html`
     <div class="setting-row">
-      <span>${t(def.label)}${!isSameCombo(combo, def.defaultCombo) && html`<span class="tag">${t('shortcut_changed')}</span>`}${!def.run && notInEffectTag()}</span>
+      <span>${t(def.label)}${!isSameCombo(combo, def.defaultCombo) && html`<span class="tag">${t('shortcut_changed')}</span>`}</span>
       <button type="button" class="btn shortcut-combo ${isRecording && 'recording'}" data-shortcut-id="${def.id}" title="${t('shortcut_record_tip')}">${isRecording ? t('shortcut_recording') : combo}</button>
       ${def.desc && html`<p class="settings-note">${t(def.desc)}</p>`}
     </div>`

@@ -1,8 +1,10 @@
 // The shortcuts that the user can rebind. The matcher reads the settings at each press, so a change holds at once.
+import { toggleVoiceRecording } from '../../composer/voice/voice-input.ts'
+import { onPageEvent } from '../../core/page-events.ts'
 import { toggleExecuteModal } from '../../dialogs/execute/execute-dialog.ts'
 import { openHelpModal } from '../../dialogs/help/help-dialog.ts'
 import { saveSettings, settings } from '../../models/settings-store.ts'
-import type { LabelKey } from '../../ui/i18n.ts'
+import { i18nText, type LabelKey } from '../../ui/i18n.ts'
 import { openSettingsModal, toggleSettingsSkillsPage } from '../settings-shell.ts'
 import { comboFromShortcutEvent, isSameCombo, type KeyPress } from './key-combos.ts'
 
@@ -11,12 +13,17 @@ export interface ShortcutDef {
   label: LabelKey
   desc?: LabelKey
   defaultCombo: string
-  /** Without one the combination is only kept free, and its row says so. */
-  run?(): void
+  run(): void
 }
 
 export const SHORTCUT_DEFS: readonly ShortcutDef[] = [
-  { id: 'voice.toggle', label: 'shortcut_voice', desc: 'shortcut_voice_desc', defaultCombo: 'Ctrl+M' },
+  {
+    id: 'voice.toggle',
+    label: 'shortcut_voice',
+    desc: 'shortcut_voice_desc',
+    defaultCombo: 'Ctrl+M',
+    run: () => toggleVoiceRecording(),
+  },
   {
     id: 'settings.open',
     label: 'shortcut_settings',
@@ -57,14 +64,19 @@ export function saveShortcutCombo({ id, defaultCombo }: ShortcutDef, combo: stri
   return saved
 }
 
-/** Markup quotes a combination with `data-shortcut-label`. */
+/** Markup quotes a combination with `data-shortcut-label`: as its text, or in the tooltip that it names. */
 function syncShortcutLabels() {
-  for (const label of document.querySelectorAll<HTMLElement>('[data-shortcut-label]'))
-    label.textContent = getShortcutCombo(label.dataset.shortcutLabel!)
+  for (const label of document.querySelectorAll<HTMLElement>('[data-shortcut-label]')) {
+    const { shortcutLabel, shortcutTitleTpl } = label.dataset
+    const combo = getShortcutCombo(shortcutLabel!)
+    if (shortcutTitleTpl) label.title = i18nText(shortcutTitleTpl).replace('%s', () => combo)
+    else label.textContent = combo
+  }
 }
 
 export function initShortcuts() {
   syncShortcutLabels()
+  onPageEvent('zolvar:language-change', syncShortcutLabels)
   document.addEventListener('keydown', (event) => {
     const action = SHORTCUT_DEFS.find(({ id }) => matchesShortcut(event, id))?.run
     if (!action) return

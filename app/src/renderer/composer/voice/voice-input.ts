@@ -1,0 +1,105 @@
+// Dictation: a recording is transcribed as a whole and put into the composer. Nothing is sent to the agent.
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { isCurrentSessionSending } from '../../sessions/chat-state.ts'
+import { $ } from '../../ui/dom.ts'
+import { t } from '../../ui/i18n.ts'
+import { hasMicrophoneCapture, recordMicrophone, VOICE_MAX_MS } from '../../ui/microphone.ts'
+import { showAgentToast } from '../../ui/toast.ts'
+import { insertComposerQuotedText } from '../composer-text.ts'
+import { startWaveform } from './level-display.ts'
+import { transcribeVoiceBlob } from './transcription.ts'
+
+const VOICE_TICK_MS = 200
+
+interface Dictation {
+  phase: 'opening' | 'recording' | 'transcribing'
+  /** Ends the recording. */
+  end: AbortController
+}
+
+/** One that is no longer this one was cancelled, and may change nothing any more. */
+let dictation: Dictation | undefined
+
+function renderVoicePanel() {
+  const isTranscribing = dictation?.phase === 'transcribing'
+  const isShown = isTranscribing || dictation?.phase === 'recording'
+  $('composer-voice-panel').hidden = !isShown
+  $('composer-box').classList.toggle('is-voice-recording', isShown)
+  $('btn-composer-voice').classList.toggle('is-recording', isShown)
+  for (const id of ['btn-composer-voice', 'composer-voice-confirm']) $<HTMLButtonElement>(id).disabled = isTranscribing
+  $('composer-voice-status').textContent = isShown ? t(isTranscribing ? 'voice_transcribing' : 'voice_recording') : ''
+}
+
+function startTimer(end: AbortController) {
+  const startedAt = Date.now()
+  function tick() {
+    const elapsed = Date.now() - startedAt
+    const seconds = Math.floor(elapsed / 1000)
+    $('composer-voice-timer').textContent = `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
+    if (elapsed >= VOICE_MAX_MS) end.abort()
+  }
+  const timer = setInterval(tick, VOICE_TICK_MS)
+  end.signal.addEventListener('abort', () => clearInterval(timer))
+  tick()
+}
+
+/** False when the dictation was cancelled meanwhile. */
+function enterPhase(own: Dictation, phase: Dictation['phase']) {
+  own.phase = phase
+  renderVoicePanel()
+  return dictation === own
+}
+
+async function dictate(own: Dictation) {
+  const { stream, audio } = await recordMicrophone(own.end.signal)
+  if (!enterPhase(own, 'recording')) return
+  startTimer(own.end)
+  startWaveform($('composer-voice-wave'), stream, own.end.signal)
+
+  const recording = await audio
+  own.end.abort() // it has ended by itself when the device was unplugged
+  if (!recording) throw new Error(t('voice_record_failed'))
+  if (!enterPhase(own, 'transcribing')) return
+  const text = await transcribeVoiceBlob(recording)
+  if (dictation === own) insertComposerQuotedText(text)
+}
+
+async function startVoiceRecording() {
+  if (isCurrentSessionSending()) return showAgentToast(t('voice_input'), t('voice_busy'), { variant: 'info' })
+  if (!hasMicrophoneCapture()) return showAgentToast(t('voice_input'), t('voice_unsupported'), { variant: 'error' })
+  const own: Dictation = { phase: 'opening', end: new AbortController() }
+  dictation = own
+  try {
+    await dictate(own)
+  } catch (error) {
+    const title = t(own.phase === 'transcribing' ? 'voice_transcribe_failed' : 'voice_input')
+    if (dictation === own) showAgentToast(title, messageOf(error) || t('voice_no_access'), { variant: 'error' })
+  }
+  if (dictation === own) cancelVoiceRecording()
+}
+
+/** A transcription on its way is not stopped, but its text is dropped. */
+function cancelVoiceRecording() {
+  dictation?.end.abort()
+  dictation = undefined
+  renderVoicePanel()
+}
+
+export function toggleVoiceRecording() {
+  if (!dictation) void startVoiceRecording()
+  else if (dictation.phase === 'recording') dictation.end.abort()
+}
+
+function cancelOnEscape(event: KeyboardEvent) {
+  if (event.key !== 'Escape' || event.repeat || !dictation) return
+  event.preventDefault()
+  event.stopPropagation()
+  cancelVoiceRecording()
+}
+
+export function initComposerVoice() {
+  $('btn-composer-voice').addEventListener('click', toggleVoiceRecording)
+  $('composer-voice-confirm').addEventListener('click', toggleVoiceRecording)
+  $('composer-voice-cancel').addEventListener('click', cancelVoiceRecording)
+  document.addEventListener('keydown', cancelOnEscape, { capture: true })
+}

@@ -1,0 +1,158 @@
+// Dictation and read-aloud in the real window, with a microphone into which a synthetic voice speaks.
+import { readFileSync, writeFileSync } from 'node:fs'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { buildSilentWav } from '../../../src/services/speech/wav.ts'
+import { startDesktop } from '../../fixtures/desktop.ts'
+import {
+  addSpeechModels,
+  loudnessOf,
+  microphoneSaying,
+  type SpeechReply,
+  spokenAs,
+  startSpeechService,
+} from '../../fixtures/speech-service.ts'
+import { answered, newChat, send, until, view, viewedSession } from '../sessions/session-steps.ts'
+import { openSettings, textOf } from '../settings/settings-steps.ts'
+
+const toast = (page: Page, words: string) => page.locator('.agent-toast', { hasText: words }).waitFor()
+
+/** Answers how many of the microphones that were opened from now on are still open. */
+async function watchMicrophones(page: Page) {
+  await page.evaluate(`{
+    const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
+    window.tracks = []
+    navigator.mediaDevices.getUserMedia = (wish) => open(wish).then((stream) => (tracks.push(...stream.getTracks()), stream))
+  }`)
+  return () => page.evaluate<string>(`tracks.map((track) => track.readyState).join()`)
+}
+
+test('dictation fills the composer, and lets go of the microphone however it ends', async () => {
+  const speech = await startSpeechService()
+  const { page } = await startDesktop([], {
+    prepare(user) {
+      addSpeechModels(user, speech.baseUrl)
+      const microphone = microphoneSaying('Please run all the tests of this project', user.home).join(' ')
+      writeFileSync(user.browser, readFileSync(user.browser, 'utf8').replace('"$@"', `${microphone} "$@"`))
+    },
+  })
+  const microphones = await watchMicrophones(page)
+  const panel = page.locator('#composer-voice-panel')
+  const recordFor = (time: RegExp) => textOf(page, '#composer-voice-timer').toMatch(time)
+  expect(await page.getAttribute('#btn-composer-voice', 'title')).toBe('语音输入（Whisper 批量转写，Ctrl+M）')
+
+  speech.transcribe = () => ({ body: { text: 'run the tests' } })
+  await page.fill('#chat-input', 'before after')
+  await page.evaluate(`document.getElementById('chat-input').setSelectionRange(6, 6)`)
+  await page.keyboard.press('Control+M')
+  await recordFor(/^0:(0[2-9]|[1-5])/)
+  await page.click('#composer-voice-confirm')
+  await until(() => page.inputValue('#chat-input')).toBe('before\n\nrun the tests after')
+  const { form, headers } = speech.heard[0]!
+  expect([form.get('model'), form.get('language'), headers.authorization]).toEqual([
+    'speech-model',
+    'zh',
+    'Bearer speech-key',
+  ])
+  expect(loudnessOf(await (form.get('file') as File).bytes())).toBeGreaterThan(-50)
+  expect([await panel.isVisible(), await microphones()]).toEqual([false, 'ended'])
+
+  // A second press and a cancel, both while the microphone is still being opened.
+  await page.evaluate(`{
+    const button = document.getElementById('btn-composer-voice')
+    button.click()
+    button.click()
+    button.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
+  }`)
+  await until(microphones).toBe('ended,ended')
+
+  // The text of a cancelled transcription arrives while the next recording runs.
+  const late = Promise.withResolvers<SpeechReply>()
+  speech.transcribe = () => late.promise
+  await page.click('#btn-composer-voice')
+  await panel.waitFor()
+  await recordFor(/^0:(?!00)/)
+  await page.click('#btn-composer-voice')
+  await until(() => speech.heard.length).toBe(2)
+  expect(await microphones()).not.toContain('live')
+  await page.keyboard.press('Escape')
+  await page.click('#btn-composer-voice')
+  await panel.waitFor()
+  late.resolve({ body: { text: 'too late' } })
+  await recordFor(/^0:(?!00)/)
+
+  // Two minutes end the recording by themselves.
+  speech.transcribe = () => ({ status: 500, body: { message: 'out of order' } })
+  await page.evaluate('{ const now = Date.now; Date.now = () => now() + 120000 }')
+  await toast(page, 'Whisper 转写失败：out of order')
+  expect(await page.inputValue('#chat-input')).toBe('before\n\nrun the tests after')
+  expect([await panel.isVisible(), await microphones()]).toEqual([false, 'ended,ended,ended,ended'])
+
+  speech.transcribe = () => ({ body: { text: '' } })
+  for (const [id, passed] of [
+    ['speech', '测试通过：转写端点可用'],
+    ['tts', '测试通过：合成 wav，约 9 KB'],
+  ] as const) {
+    await openSettings(page, 'defined')
+    await page
+      .locator('tr', { hasText: `${id}-model` })
+      .getByRole('button')
+      .click()
+    await page.click('#defined-model-editor-test')
+    await textOf(page, '#defined-model-editor-test-status').toContain(passed)
+    await page.keyboard.press('Escape')
+    await page.keyboard.press('Escape')
+  }
+})
+
+test('a reply is read aloud with its sentence marked, and nothing sounds after a stop', async () => {
+  const speech = await startSpeechService()
+  const [second, third] = ['乙', '丙'].map((letter) => `${letter.repeat(85)}。`)
+  const reply = `你好，**bold** *words*！\n\n\`\`\`js\nunspoken()\n\`\`\`\n\n- 一项\n\n${second}${third}`
+  const { page } = await startDesktop([{ text: reply }, { text: '另一条。' }], {
+    prepare: (user) => addSpeechModels(user, speech.baseUrl, { ttsAutoRead: true }),
+  })
+  await page.evaluate(`{
+    const { play } = Audio.prototype
+    window.sounds = []
+    window.marks = []
+    Audio.prototype.play = function () { return sounds.push(this), play.call(this) }
+    const { set } = CSS.highlights
+    CSS.highlights.set = (name, ranges) => (marks.push([...ranges].join('')), set.call(CSS.highlights, name, ranges))
+  }`)
+  const sounds = () => page.evaluate<string>(`sounds.map((sound) => (sound.paused ? 'over' : 'playing')).join()`)
+  const labels = () => page.locator('.msg-tts-btn').allInnerTexts()
+
+  // By itself, up to the chunk that fails.
+  speech.speak = (text) => (text === third ? { status: 500, body: 'hoarse' } : spokenAs(buildSilentWav(900)))
+  await send(page, 'speak')
+  await toast(page, '语音合成失败：hoarse')
+  expect(speech.spoken.map(({ text }) => text)).toEqual(['你好，bold words！一项', second, third])
+  expect(await page.evaluate('marks')).toEqual(['你好，bold words！', '一项', second])
+  expect([await sounds(), await labels(), await page.evaluate('CSS.highlights.size')]).toEqual([
+    'over,over',
+    ['朗读'],
+    0,
+  ])
+
+  // Another reply's bar takes over from one that still waits for its audio.
+  const late = Promise.withResolvers<SpeechReply>()
+  speech.speak = (text) => (text === third ? spokenAs(buildSilentWav(60_000)) : late.promise)
+  await send(page, 'again')
+  await answered(page, '另一条。')
+  await until(labels).toEqual(['朗读', '停止'])
+  await page.locator('.msg-tts-btn').first().click()
+  late.resolve(spokenAs(buildSilentWav()))
+  await until(sounds).toBe('over,over,over,over,playing')
+  expect(await labels()).toEqual(['停止', '朗读'])
+
+  // It goes on through a rebuild of the chat, but not into another session.
+  const session = await viewedSession(page)
+  await view(page, session)
+  await until(labels).toEqual(['停止', '朗读'])
+  expect(await page.evaluate(`[...CSS.highlights.get('tts-reading')].join('')`)).toBe(third)
+  await newChat(page)
+  expect(await sounds()).toBe('over,over,over,over,over')
+  await view(page, session)
+  await until(labels).toEqual(['朗读', '朗读'])
+})
