@@ -22,7 +22,7 @@ async function startUser(answer: Exclude<ModelScript, unknown[]>) {
     if (previous) previous.body.messages = [] // hundreds of long transcripts would slow this process down
     return answer(request, index)
   })
-  mkdirSync(userData)
+  withoutPeers(userData)
   const settings = { baseUrl: service.baseUrl, apiKey: 'key', textModel: 'bench' }
   writeFileSync(path.join(userData, 'model-settings.json'), JSON.stringify(settings))
   writeFileSync(path.join(home, 'file.txt'), 'a line of text\n'.repeat(1000))

@@ -23,6 +23,7 @@ async function startUser(script: ModelScript = [], settings: object = { textMode
   const workspace = join(home, 'project')
   const userData = join(home, 'data')
   for (const dir of [workspace, userData]) mkdirSync(dir)
+  withoutPeers(userData)
   const service = await startModelService(script)
   onTestFinished(service.close)
   const model = { baseUrl: service.baseUrl, apiKey: 'key', ...settings }

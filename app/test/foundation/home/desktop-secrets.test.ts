@@ -12,7 +12,7 @@ const MODULE = join(APP_ROOT, 'src/foundation/home/desktop-secrets.ts')
 function createUser() {
   const home = tempDir()
   const userData = join(home, 'data')
-  mkdirSync(userData)
+  withoutPeers(userData)
   const bare = { HOME: home, ZOLVAR_USER_DATA: userData, DBUS_SESSION_BUS_ADDRESS: `unix:path=${home}/none` }
 
   function withSecrets(expression: string, env?: NodeJS.ProcessEnv) {
