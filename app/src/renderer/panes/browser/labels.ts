@@ -13,7 +13,7 @@ export const BROWSER_LABELS = {
   browser_view: ['浏览器视图', 'Browser view'],
   browser_empty: [
     '输入网址或工作区文件，Agent 打开的网页也显示在这里',
-    'Enter an address or a file of the workspace. Pages that the agent opens appear here too',
+    'Enter an address or a workspace file. The agent’s pages appear here too',
   ],
 
   browser_headed: ['Playwright 可见窗口', 'Playwright window'],

@@ -5,6 +5,7 @@ import { stripVTControlCharacters } from 'node:util'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { type CallArgs, delayOf, joinNotes, numberOr, scriptTimeoutOf } from '../call-args.ts'
 import type { BrowserEngine, EngineDeps, EngineResult, TabsArgs, ViewportArgs } from '../engine.ts'
+import { REPLACED_NOTE } from '../engine.ts'
 import { ENGINE_PLAYWRIGHT } from '../engine-target.ts'
 import { buildEvaluateScript } from '../in-page/evaluation.ts'
 import type { AgentAction } from '../journals/timeline.ts'
@@ -33,8 +34,6 @@ const WAIT_TIMEOUT_MS = 30_000
 const LOAD_TIMEOUT_MS = 60_000
 
 const DRIVER_TIMEOUT = /Timeout [\d.]+ms exceeded/
-
-const REPLACED_NOTE = '此前的页面已无响应或已崩溃，已换成空白标签（Cookie 保留）'
 
 /** How an operation stands to a dialog that waits for the agent. */
 type DialogRule =

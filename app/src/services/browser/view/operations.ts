@@ -1,7 +1,10 @@
 // The table of the operations that work on the shown page, and what each needs of that page before it begins.
+
 import { codeOf } from '../../../foundation/base/unknown-value.ts'
 import type { CallArgs } from '../call-args.ts'
+import { joinNotes } from '../call-args.ts'
 import type { EngineResult, ExpectArgs, LoadArgs } from '../engine.ts'
+import { REPLACED_NOTE } from '../engine.ts'
 import { type Assertion, buildExpectScript } from '../in-page/assertions.ts'
 import { normalizeFrameSpec } from '../in-page/frame-spec.ts'
 import { buildImportLocalStorageScript, buildReadLocalStorageScript } from '../in-page/interactions.ts'
@@ -26,13 +29,16 @@ export function createPageOperations(
   /** `onDialog` is the answer when a dialog that waits for the agent opens meanwhile. */
   function onPage<Args extends CallArgs>(work: Work<Args>, onDialog: EngineResult) {
     return async (args: Args): Promise<EngineResult> => {
+      const before = table.activeTab()?.page
       const page = await table.ensureView()
       if (page.isHeld()) return DIALOG_PENDING
       await page.view.display.atRest()
-      return work(createViewCall(page, args, surroundings), args).catch((error) => {
+      const result = await work(createViewCall(page, args, surroundings), args).catch((error) => {
         if (codeOf(error) !== DIALOG_PENDING.errorCode) throw error
         return onDialog
       })
+      const isReplaced = before && before !== page && !page.state.url
+      return isReplaced ? { ...result, note: joinNotes(result.note, REPLACED_NOTE) } : result
     }
   }
   const reads = <Args extends CallArgs>(work: Work<Args>) => onPage(work, DIALOG_PENDING)

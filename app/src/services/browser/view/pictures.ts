@@ -38,7 +38,7 @@ async function resolveElementClip(call: ViewCall, args: ScreenshotArgs): Promise
 }
 
 /** The viewport, or a part of the document. */
-async function capture(call: ViewCall, area?: Box, captureBeyondViewport = false): Promise<string> {
+function capture(call: ViewCall, area?: Box, captureBeyondViewport = false): Promise<string> {
   const clip = area && {
     x: area.x,
     y: area.y,
@@ -46,7 +46,7 @@ async function capture(call: ViewCall, area?: Box, captureBeyondViewport = false
     height: Math.ceil(area.height) || 1,
     scale: 1,
   }
-  return (await call.send('Page.captureScreenshot', { format: 'png', clip, captureBeyondViewport })).data
+  return call.ask(call.page.view.display.capture({ format: 'png', clip, captureBeyondViewport }))
 }
 
 async function captureFullPage(call: ViewCall): Promise<string> {

@@ -1,4 +1,5 @@
 // Reads the shown page: its snapshot, its accessibility tree, a script's value, and a condition that is waited for.
+
 import { setTimeout as sleep } from 'node:timers/promises'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { messageOf, trimmed } from '../../../foundation/base/unknown-value.ts'
@@ -15,6 +16,7 @@ import { A11Y_NOTE, takeA11ySnapshot } from '../shared/a11y-snapshot.ts'
 import { evaluateInTarget, resolveFrameTarget } from './frames.ts'
 import { diagnoseTarget } from './target-failure.ts'
 import type { ViewCall } from './view-call.ts'
+import { orNull } from './view-call.ts'
 
 const BLANK_VIEW = {
   errorCode: 'BROWSER_BLANK_VIEW',
@@ -43,17 +45,31 @@ export async function snapshot(call: ViewCall, args: SnapshotArgs) {
   return {
     ok: true as const,
     ...relocateFramePaths(report, frame.path),
+    note: joinNotes(report.note, frame.path !== 'main' && `本次仅在 frame ${frame.path} 内采集。`),
     requestedFrame: chosenFrameOf(spec),
     renderHealth,
     warning: renderHealthWarning(renderHealth) || undefined,
   }
 }
 
+/** The browser has a tree for each frame; the top's comes first. */
+async function fetchA11yTree(call: ViewCall) {
+  const { id, contexts } = call.page.view
+  const frames = [...contexts].filter(([frameId]) => frameId !== id)
+  const trees = await Promise.all([
+    call.send('Accessibility.getFullAXTree', { frameId: id }),
+    ...frames.map(([frameId, { session }]) =>
+      call.send('Accessibility.getFullAXTree', { frameId }, session).catch(orNull),
+    ),
+  ])
+  return { nodes: trees.flatMap((tree) => tree?.nodes ?? []) }
+}
+
 export async function a11ySnapshot(call: ViewCall, args: A11yArgs) {
   await pauseBefore(args)
   const spec = normalizeFrameSpec(args.frame)
   const tree = await takeA11ySnapshot(args, {
-    fetchTree: () => call.send('Accessibility.getFullAXTree'),
+    fetchTree: () => fetchA11yTree(call),
     scan: async (maxNodes) =>
       evaluateInTarget(call, buildA11yDomScanScript(maxNodes), await resolveFrameTarget(call, spec)),
   })

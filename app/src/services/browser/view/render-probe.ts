@@ -67,12 +67,10 @@ export function createRenderProbe({ log, panel, shownPage, emitState }: RenderPr
 
   /** Never throws, and never disturbs a page that is slow to answer. */
   function probeRenderHealth(page: ViewPage, reason: string) {
-    const shown = page.view.display.lastPicture()
-    if (shown) return judge(page, shown, reason)
-    const capture = page.view.session.send('Page.captureScreenshot', { format: 'jpeg', optimizeForSpeed: true })
+    const { lastPicture, capture } = page.view.display
     return judge(
       page,
-      withTimeout(capture, PROBE_WAIT_MS).then(({ data }) => data),
+      lastPicture() ?? withTimeout(capture({ format: 'jpeg', optimizeForSpeed: true }), PROBE_WAIT_MS),
       reason,
     )
   }

@@ -31,8 +31,10 @@ export const exceptionTextOf = ({ exception, text }: NonNullable<Evaluation['exc
 export function createViewCall(page: ViewPage, args: CallArgs, surroundings: ViewSurroundings) {
   const patience = Math.max(LEAST_PATIENCE_MS, scriptTimeoutOf(args))
 
+  const ask = <T>(answer: Promise<T>, session?: Session) => page.ask(answer, patience, session)
+
   const send = <M extends keyof Commands>(method: M, params?: Commands[M][0], session: Session = page.view.session) =>
-    page.ask(session.send(method, params), patience, session)
+    ask(session.send(method, params), session)
 
   const run = (expression: string, frame?: FrameContext) =>
     send(
@@ -48,7 +50,7 @@ export function createViewCall(page: ViewPage, args: CallArgs, surroundings: Vie
     return result.value as Answer
   }
 
-  return { ...surroundings, page, send, run, evaluate }
+  return { ...surroundings, page, ask, send, run, evaluate }
 }
 
 /** What ends a call whatever it was doing, and so must not be taken for the failure of one step. */

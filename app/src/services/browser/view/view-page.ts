@@ -9,7 +9,7 @@ import type { View } from '../../shell/views/view.ts'
 import { DIALOG_NOTE, type PageDialogs } from '../shared/page-dialogs.ts'
 import { isPlaceholderPageUrl } from '../url-policy.ts'
 
-const PING_WAIT_MS = 2000
+const PING_WAIT_MS = 4000
 
 export interface LoadError {
   errorCode: string

@@ -77,7 +77,7 @@ type Area = { x: number; y: number; width: number; height: number }
 type Response = { status: number; statusText: string }
 
 export interface ViewCommands {
-  'Accessibility.getFullAXTree': Command<object, { nodes: { ignored?: boolean }[] }>
+  'Accessibility.getFullAXTree': Command<{ frameId: string }, { nodes: { ignored?: boolean }[] }>
   'Browser.grantPermissions': Command<{ permissions: string[] }>
   'Browser.setDownloadBehavior': Command<{ behavior: 'allowAndName'; downloadPath: string; eventsEnabled: true }>
   'DOM.describeNode': Command<{ objectId: string }, { node: { frameId?: string } }>

@@ -3,7 +3,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import type { Session } from '../browser/link.ts'
-import type { Events } from '../browser/protocol.ts'
+import type { Commands, Events } from '../browser/protocol.ts'
 import type { DeviceMetrics } from '../browser/view-protocol.ts'
 import type { AppWindow, Off, Rect, Size, ViewInput } from '../shell.ts'
 import type { FrameContext } from './view.ts'
@@ -59,6 +59,13 @@ export function createViewDisplay({ session, contexts, window, gone }: ViewDispl
     clearTimeout(resize?.timer)
     resize?.done.resolve()
     resize = null
+  }
+
+  /** A capture ends by putting back the size that it found, also over one that was set meanwhile. */
+  function capture(options: Commands['Page.captureScreenshot'][0]) {
+    const taken = session.send('Page.captureScreenshot', options)
+    taken.finally(applyMetrics).catch(() => {}) // the caller hears of it
+    return taken.then(({ data }) => data)
   }
 
   async function copySelection() {
@@ -153,6 +160,7 @@ export function createViewDisplay({ session, contexts, window, gone }: ViewDispl
   return {
     place,
     offerFileChoice,
+    capture,
     /** What the window shows of the present document, as JPEG in Base64. */
     lastPicture: () => lastPicture,
     /** Settles when the page has been told the size of its place. */

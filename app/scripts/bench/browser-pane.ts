@@ -1,0 +1,57 @@
+// From the user's press in the browser pane to the frame that shows the page's answer: through the window, the main
+// process and the partition's browser, and back as a picture.
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import { WORLD_NAME } from '../../src/services/shell/wire.ts'
+import type { BenchRow } from '../bench.ts'
+import { inRealWindow } from '../measure-page.ts'
+
+const ROUNDS = 21
+/** So that each press meets a page at rest. */
+const REST_MS = 200
+
+const LAMP = `<!doctype html><body style="height: 100vh; margin: 0" onmousedown="style.background = style.background ? '' : 'blue'">
+  ${'<p>Some text, so that a picture of the page has something to hold.</p>'.repeat(20)}`
+
+/** The canvas lies in the shell's world. The page is still but for the press, so the next picture is its answer. */
+const WATCH_PICTURES = `{
+  const { transferFromImageBitmap: draw } = ImageBitmapRenderingContext.prototype
+  addEventListener('mousedown', ({ timeStamp }) => {
+    const { promise, resolve } = Promise.withResolvers()
+    globalThis.delay = promise
+    ImageBitmapRenderingContext.prototype.transferFromImageBitmap = function (bitmap) {
+      draw.call(this, bitmap)
+      requestAnimationFrame(() => resolve(performance.now() - timeStamp))
+    }
+  }, true)
+}`
+
+async function enterShellWorld(page: Page) {
+  const session = await page.context().newCDPSession(page)
+  const { frameTree } = await session.send('Page.getFrameTree')
+  const world = await session.send('Page.createIsolatedWorld', { frameId: frameTree.frame.id, worldName: WORLD_NAME })
+  return async (expression: string) =>
+    (await session.send('Runtime.evaluate', { expression, contextId: world.executionContextId, awaitPromise: true }))
+      .result.value
+}
+
+const measure = () =>
+  inRealWindow([], async (page, { workspace }) => {
+    writeFileSync(join(workspace, 'lamp.html'), LAMP)
+    await page.evaluate(() => zolvia.gatewayRpc({ method: 'browser.navigate', params: { url: 'lamp.html' } }))
+    await sleep(2000) // the pane slides open, and the engine looks once whether the page has rendered
+    const inShellWorld = await enterShellWorld(page)
+    await inShellWorld(WATCH_PICTURES)
+    const { x, y, width } = (await page.locator('#browser-viewport').boundingBox())!
+    const delays: number[] = []
+    for (let round = 0; round < ROUNDS; round++) {
+      await page.mouse.click(x + width - 40, y + 5)
+      delays.push(await inShellWorld('delay'))
+      await sleep(REST_MS)
+    }
+    return { value: delays.sort((a, b) => a - b)[ROUNDS >> 1]! }
+  })
+
+export const rows: BenchRow[] = [{ name: 'click to pixel in the pane (goal: under 50)', unit: 'ms', measure }]

@@ -1,0 +1,192 @@
+// The browser pane in the real window: the user sees the agent's page, works in it, and moves between its tabs.
+import { expect, onTestFinished, test } from 'vitest'
+import { decodeBitmap } from '../../../src/services/browser/png.ts'
+import { startBrowserSite } from '../../fixtures/browser-site.ts'
+import { type Desktop, startDesktop } from '../../fixtures/desktop.ts'
+import { writeFiles } from '../../fixtures/write-files.ts'
+import { answered, newChat, send, until, view, viewedSession } from '../sessions/session-steps.ts'
+
+const LAMP = `<!doctype html><meta charset="utf-8"><title>Lamp</title>
+  <style>body { margin: 0; height: 3000px } body > * { position: absolute; left: 0; width: 200px; height: 40px }</style>
+  <div style="top: 0; background: red" onclick="style.background = 'blue'; document.title = 'Lit'"></div>
+  <input id="note" style="top: 50px">
+  <select id="size" style="top: 100px"><option>Small<option>Large</select>`
+
+const opens = (url: string) => ({ toolCalls: [{ name: 'browser_navigate', args: { url } }] })
+
+function paneOf(app: Desktop) {
+  const { page } = app
+  const area = async () => (await page.locator('#browser-viewport').boundingBox())!
+
+  async function call(action: string, params: object = {}) {
+    const reply = await page.evaluate((request) => zolvia.gatewayRpc(request), { method: `browser.${action}`, params })
+    expect(reply).toMatchObject({ ok: true })
+    return Object(reply).data
+  }
+  const read = async (expression: string) =>
+    JSON.parse((await call('evaluate', { script: `return ${expression}` })).json)
+
+  return {
+    call,
+    read,
+    /** The page in the view has the size of the pane. */
+    fitted: () => until(async () => Math.abs((await read('innerWidth')) - (await area()).width) <= 1).toBe(true),
+    async click(x: number, y: number) {
+      const { x: left, y: top } = await area()
+      await page.mouse.click(left + x, top + y)
+    },
+    /** As the user sees it, at the place of the lamp. */
+    async colour() {
+      const { x, y } = await area()
+      const { data } = await decodeBitmap(
+        await page.screenshot({ clip: { x: x + 20, y: y + 20, width: 1, height: 1 } }),
+      )
+      const [red, green, blue] = [...data].map((part) => part > 128)
+      return green || red === blue ? 'none' : red ? 'red' : 'blue'
+    },
+    async enter(address: string) {
+      await page.fill('#browser-url-input', address)
+      await page.keyboard.press('Enter')
+    },
+    tabs: () => page.locator('#browser-tabs .artifacts-tab-name').allInnerTexts(),
+    address: () => page.inputValue('#browser-url-input'),
+    badge: () => page.innerText('#browser-status'),
+    toast: (text: string) => page.locator('.agent-toast', { hasText: text }).waitFor(),
+  }
+}
+
+test('the pane shows the page of a turn, takes the user’s input, and closes again unless it is pinned', {
+  timeout: 120_000,
+}, async () => {
+  const watched = Promise.withResolvers<void>()
+  const app = await startDesktop(
+    [opens('lamp.html'), { text: 'First done', holdEnd: watched.promise }, opens('lamp.html'), { text: 'Second done' }],
+    { prepare: ({ workspace }) => writeFiles(workspace, { 'lamp.html': LAMP }) },
+  )
+  const { page } = app
+  const pane = paneOf(app)
+  await send(page, '在浏览器里打开 lamp.html')
+  await page.waitForSelector('#browser-viewport')
+  await until(pane.colour).toBe('red')
+  await pane.fitted()
+  expect(await pane.address()).toMatch(/^file:.*\/lamp\.html$/)
+
+  await pane.click(20, 20)
+  await until(pane.colour).toBe('blue')
+  await until(pane.tabs).toEqual(['Lit'])
+
+  await pane.click(20, 70)
+  await page.keyboard.type('old')
+  await page.keyboard.press('Control+a')
+  await page.keyboard.type('Hi!x')
+  await page.keyboard.press('Backspace')
+  const inputMethod = await page.context().newCDPSession(page)
+  await inputMethod.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 })
+  await until(() => pane.read('note.value')).toBe('Hi!ni')
+  await inputMethod.send('Input.insertText', { text: '你' })
+  await until(() => pane.read('note.value')).toBe('Hi!你')
+  expect(await page.inputValue('#chat-input')).toBe('')
+
+  // The clipboard is the window's, in both directions.
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Control+x')
+  await until(() => pane.read('note.value')).toBe('')
+  await until(async () => {
+    await page.fill('#chat-input', '')
+    await page.keyboard.press('Control+v')
+    return page.inputValue('#chat-input')
+  }).toBe('Hi!你')
+  await pane.click(20, 70)
+  await page.keyboard.press('Control+v')
+  await until(() => pane.read('note.value')).toBe('Hi!你')
+  await page.keyboard.press('F6')
+  expect(await page.evaluate('document.activeElement.id')).toBe('chat-input')
+
+  await pane.click(20, 120)
+  await until(() => pane.read(`size.matches(':open') && size.options[1].offsetHeight > 0`)).toBe(true)
+  const option = await pane.read('size.options[1].getBoundingClientRect().toJSON()')
+  await pane.click(option.x + 30, option.y + option.height / 2)
+  await until(() => pane.read('[size.value, getComputedStyle(size).appearance]')).toEqual(['Large', 'auto'])
+
+  await page.click('#menu-app-trigger')
+  await until(async () => (await pane.call('status')).browserview.panelOpen).toBe(false)
+  await page.keyboard.press('Escape')
+  await until(pane.colour).toBe('blue')
+  await page.click('[data-side-tab=files]')
+  await until(async () => (await pane.call('status')).browserview.panelOpen).toBe(false)
+  await page.click('[data-side-tab=browser]')
+  await until(pane.colour).toBe('blue')
+
+  await pane.click(300, 300)
+  await page.mouse.wheel(0, 200)
+  await until(() => pane.read('scrollY')).toBe(200)
+  await until(pane.colour).toBe('none')
+
+  watched.resolve()
+  await answered(page, 'First done')
+  await page.waitForSelector('#artifacts-panel', { state: 'hidden' })
+
+  await page.click('[data-side-tab=browser]')
+  await page.click('#browser-reload')
+  await send(page, '再用浏览器打开一次')
+  await answered(page, 'Second done')
+  await until(pane.colour).toBe('red')
+  expect(await page.getAttribute('#artifacts-panel', 'class')).toBe('is-open')
+})
+
+test('address bar, history, tabs and viewport chip; each session has its own page', { timeout: 120_000 }, async () => {
+  const site = await startBrowserSite()
+  onTestFinished(site.close)
+  const app = await startDesktop([{ text: 'Noted' }])
+  const { page } = app
+  const pane = paneOf(app)
+  await send(page, 'Hello')
+  await answered(page, 'Noted')
+  await page.click('[data-side-tab=browser]')
+
+  await pane.enter('missing.html')
+  await pane.toast('打开网页失败')
+  await pane.enter(`127.0.0.1:${site.port}`)
+  await until(pane.badge).toBe('Home')
+  await page.click('#browser-back')
+  await pane.toast('无法后退（历史记录为空）')
+  await pane.call('click', { selector: '#next' })
+  await until(pane.address).toBe(`${site.origin}/form`)
+  await page.click('#browser-back')
+  await until(pane.address).toBe(`${site.origin}/`)
+
+  await page.click('#browser-new-tab')
+  await page.keyboard.press('Escape')
+  expect([await page.getAttribute('#browser-new-tab', 'aria-pressed'), await pane.address()]).toEqual([
+    'false',
+    `${site.origin}/`,
+  ])
+  await page.click('#browser-new-tab')
+  await pane.enter(`${site.origin}/shadow`)
+  await until(pane.tabs).toEqual(['Home', 'Shadow'])
+  await pane.read(`void open('/dialogs')`)
+  await until(pane.tabs).toEqual(['Home', 'Shadow', '127.0.0.1/dialogs'])
+  await page.click('#browser-tabs .is-pending .artifacts-tab-name')
+  await until(pane.tabs).toEqual(['Home', 'Shadow', 'Dialogs'])
+  await page.click('[aria-label="关闭 Dialogs"]')
+  await until(pane.badge).toBe('Shadow')
+  await page.getByRole('tab', { name: 'Home' }).click({ button: 'middle' })
+  await until(pane.tabs).toEqual(['Shadow'])
+
+  await pane.call('viewport', { width: 375, height: 600 })
+  await page.getByText('视口 375×600').click()
+  await pane.toast('已还原视口')
+  await pane.fitted()
+  expect(await page.isHidden('#browser-viewport-chip')).toBe(true)
+
+  await pane.read(`document.cookie = 'visit=first'`) // it has no expiry, so no disk keeps it
+  const first = await viewedSession(page)
+  await newChat(page)
+  await page.click('[data-side-tab=browser]')
+  await until(pane.tabs).toEqual([])
+  expect(await pane.address()).toBe('')
+  await until(() => app.processes().filter(({ command }) => command.includes('partitions'))).toEqual([])
+  await view(page, first)
+  await until(pane.badge).toBe('Shadow')
+  await until(() => pane.read('document.cookie').catch(() => '')).toBe('visit=first')
+})

@@ -1,0 +1,172 @@
+// The scripts that both engines run, in a real page, and the rules of their host's half.
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { afterAll, describe, expect, test } from 'vitest'
+import { buildExpectScript, normalizeAssertions } from '../../../src/services/browser/in-page/assertions.ts'
+import { buildEvaluateScript } from '../../../src/services/browser/in-page/evaluation.ts'
+import { describeFrameSpec, MAIN_FRAME, normalizeFrameSpec } from '../../../src/services/browser/in-page/frame-spec.ts'
+import {
+  buildClickCoordsScript,
+  buildTypePrepareScript,
+  normalizeModifiers,
+  targetOf,
+} from '../../../src/services/browser/in-page/interactions.ts'
+import type { PageScript } from '../../../src/services/browser/in-page/scripts.ts'
+import { buildSnapshotScript, snapshotPlanOf } from '../../../src/services/browser/in-page/snapshot.ts'
+import { findBrowser } from '../../../src/services/shell/browser/find-browser.ts'
+import { buildProgram } from '../../fixtures/desktop-program.ts'
+import { skipWithoutBrowser } from '../../fixtures/needs-browser.ts'
+
+test.each([
+  [[undefined, '', ' main ', 'top', '.', -1, { path: ['a'] }, {}], 'main'],
+  [[0, '/0', { index: 0 }], 'path=0'],
+  [['0.1', '0 / 1', 0.1, { path: [0, 1] }], 'path=0.1'],
+  [['Main', { path: 'x', name: 'Main' }], 'name=Main'],
+  [['/pay/i', { urlRegex: 'pay' }], 'url=/pay/'],
+  [['url:/pay/x', '/pay/x', { url: '/pay/x' }], 'url~/pay/x'],
+])('the frames %j are %s', (spellings, described) => {
+  for (const spelling of spellings) expect(describeFrameSpec(normalizeFrameSpec(spelling))).toBe(described)
+})
+
+test('modifiers have many spellings and count once', () => {
+  expect(['ctrl, Shift+ctrl', ['Win', 'foo', 'constructor'], 5].map(normalizeModifiers)).toEqual([
+    ['control', 'shift'],
+    ['meta'],
+    [],
+  ])
+})
+
+test.each([
+  [undefined, '至少一条断言'],
+  [Array(21).fill({ kind: 'url', expected: 'a' }), '最多 20 条'],
+  [[{ kind: 'url', expected: 0 }, {}], '第 2 条断言 kind 无效：(空)'],
+  [[{ kind: ' Visible ' }], '（visible）需要 ref 或 selector'],
+  [[{ kind: 'text', ref: 'ref-1', selector: 'p', expected: 'a' }], 'ref 非法：ref-1'],
+  [[{ kind: 'count', selector: 'p' }], '需要数字 expected'],
+  [[{ kind: 'value', selector: 'p', expected: '' }], '（value）需要 expected'],
+])('a bad list of assertions is refused whole: %#', (list, message) => {
+  expect(() => normalizeAssertions(list)).toThrow(message)
+})
+
+describe('in a page', () => {
+  let browser: Browser | undefined
+  let page: Page
+  afterAll(() => browser?.close())
+
+  async function open(body: string) {
+    skipWithoutBrowser()
+    buildProgram()
+    browser ??= await chromium.launch({ executablePath: findBrowser() })
+    page = await browser.newPage()
+    await page.setContent(`<!doctype html><style>body { margin: 0 }</style><body>${body}`)
+  }
+  const run = <Answer>(script: PageScript<Answer>) => page.evaluate<Answer>(script)
+  const snapshot = (args = {}) => run(buildSnapshotScript(snapshotPlanOf(args)))
+  const pointOf = (target: object) => run(buildClickCoordsScript(targetOf(target)))
+
+  test('a snapshot lists what can be used, however deep, and says what it left out', async () => {
+    await open(`<iframe srcdoc="<a href='#'>Framed</a>"></iframe>
+      <iframe sandbox id="pay" name="checkout" src="data:,a/widget?x=1"></iframe>
+      ${'<div>'.repeat(30)}<button>Deep</button>${'</div>'.repeat(30)}
+      <input type="password" value="secret"><button hidden>Hidden</button>
+      <p><template shadowrootmode="open"><button>Shadow</button></template></p>
+      <div class="md:menu" style="cursor: pointer">Menu</div>`)
+    const seen = await snapshot()
+    expect(seen.elements.map(({ name, framePath, occludedBy }) => [name, framePath, occludedBy])).toEqual([
+      ['Deep', 'main', undefined],
+      ['', 'main', undefined],
+      ['Shadow', 'main', undefined],
+      ['Framed', '0', undefined],
+    ])
+    expect(JSON.stringify(seen)).not.toContain('secret')
+    expect(seen.blockedIframes).toMatchObject([
+      { framePath: '1', selectors: ['#pay', 'iframe[name="checkout"]', 'iframe[src*="widget"]'] },
+    ])
+    expect(seen.note).toMatch(/mode=all.*存在 1 个跨域 iframe/)
+
+    const menu = (await snapshot({ interactive: false })).elements.find(({ name }) => name === 'Menu')
+    expect(menu).toMatchObject({ clickable: true })
+    expect(await page.innerText(menu!.selector!)).toBe('Menu')
+
+    const cut = await snapshot({ maxElements: '1' })
+    expect(cut.coverage).toMatchObject({ included: 1, omitted: 3, omittedBy: 'maxElements' })
+    expect(await page.locator('[data-zolvar-ref]').count()).toBe(1)
+
+    await page.setContent('<i>x</i>'.repeat(20_001))
+    expect((await snapshot()).coverage).toMatchObject({ scanned: 20_000, scanLimitHit: true })
+  })
+
+  test('an element is found where a user would click it, or not at all', async () => {
+    await open(`<style>html { scroll-behavior: smooth }</style>
+      <iframe style="position: absolute; left: 100px; top: 50px; border: 5px solid"
+        srcdoc="<button style='position: absolute; left: 10px; top: 10px; width: 20px; height: 20px'></button>"></iframe>
+      <input id="gone"><input id="away" style="display: none"><select id="pick"><option>One</select>
+      <p style="position: absolute; top: 3000px"><a id="far" href="#">Far</a><b id="veil" style="position: absolute; inset: 0"></b></p>`)
+    const { elements } = await snapshot()
+    expect(await pointOf({ ref: elements.at(-1)?.ref })).toMatchObject({ x: 125, y: 75, framePath: '0' })
+    expect(await pointOf({ selector: '#far' })).toMatchObject({ ok: true, occludedBy: { selector: '#veil' } })
+    await page.evaluate('gone.remove()')
+    for (const [target, errorCode] of [
+      [{ ref: elements[0]?.ref }, 'TARGET_NOT_FOUND'],
+      [{ selector: '#away' }, 'TARGET_INVISIBLE'],
+      [{ selector: '<<' }, 'TARGET_NOT_FOUND'],
+      [{ selector: 'button', frame: 'nowhere' }, 'FRAME_NOT_FOUND'],
+      [{}, 'TARGET_REQUIRED'],
+    ] as const)
+      expect(await pointOf(target)).toMatchObject({ ok: false, errorCode })
+
+    expect(await run(buildTypePrepareScript(targetOf({ selector: '#pick' }), 'x', true))).toMatchObject({ ok: false })
+    expect(await page.inputValue('#pick')).toBe('One')
+  })
+
+  test('assertions compare the whole text, and show no password', async () => {
+    await open(`<p>${'a'.repeat(400)} end</p><input type="password" value="secret">`)
+    const assertions = normalizeAssertions([
+      { kind: 'text', selector: 'p', expected: 'end' },
+      { kind: 'value', selector: 'input', expected: 'other', match: 'EQUALS' },
+      { kind: 'visible', selector: 'b' },
+      { kind: 'hidden', ref: 'ref-0@s0' },
+      { kind: 'count', selector: '<<', expected: '0', op: 'LTE' },
+    ])
+    const { results } = await run(buildExpectScript(assertions, MAIN_FRAME))
+    expect(results.map(({ pass, actual }) => [pass, actual])).toEqual([
+      [true, `${'a'.repeat(300)}…`],
+      [false, ''],
+      [false, 'not found'],
+      [true, 'hidden'],
+      [true, '0'],
+    ])
+  })
+
+  test('a script’s value comes back with every loss marked', async () => {
+    await open('<h1 onclick="1" lang="en">Title</h1>')
+    const evaluate = (script: string, maxChars?: number) => run(buildEvaluateScript({ script, maxChars }))
+    const marked = (type: string, fields = {}) => ({ __zolvarType: type, ...fields })
+    for (const [script, value] of [
+      ['// nothing', marked('undefined')],
+      ['return [10n, NaN, new Date()]', ['10', null, marked('Date')]],
+      [
+        'return document.querySelector("h1")',
+        expect.objectContaining(marked('dom', { text: 'Title', attrs: { lang: 'en' } })),
+      ],
+      ['const a = {}; a.self = a; return [a, a]', Array(2).fill({ self: marked('circular') })],
+      [
+        'return Array(150).fill(0)',
+        [...Array(100).fill(0), marked('truncated', { reason: 'array-length', omitted: 50 })],
+      ],
+      ['return { ...Array(60).fill(0) }', expect.objectContaining({ 49: 0, __zolvarTruncatedKeys: 10 })],
+      ['return [[[[[[[{}, 1]]]]]]]', [[[[[[[marked('truncated', { reason: 'max-depth', ctor: 'Object' }), 1]]]]]]]],
+      ['return new Map([[1, 2]])', marked('map', { size: 1, truncated: false, entries: [[1, 2]] })],
+      ['return { get bad() { throw new Error("no") } }', marked('unserializable', { error: 'no' })],
+    ] as const)
+      expect(JSON.parse(Object(await evaluate(script)).json), script).toEqual(value)
+    expect(await evaluate('return "x".repeat(2000)', 10)).toMatchObject({
+      json: `"${'x'.repeat(999)}`,
+      truncated: true,
+    })
+    expect(await evaluate('await 1\nthrow new RangeError("far")')).toMatchObject({
+      error: 'far',
+      name: 'RangeError',
+      line: 2,
+    })
+  })
+})
