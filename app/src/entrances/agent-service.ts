@@ -59,6 +59,8 @@ export interface AgentServiceEvent {
   runId?: string | null
   summary?: string
   error?: string
+  /** The task has failed without a turn. */
+  refused?: boolean
   runEvent: AgentRunEvent
 }
 
@@ -166,7 +168,7 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
   }
 
   rejectTask(report: AgentServiceTaskRejection) {
-    this.#emitEvent('task.failed', report, { error: report.error || '任务被拒绝' })
+    this.#emitEvent('task.failed', report, { error: report.error || '任务被拒绝', refused: true })
     this.#active.delete(report.requestId)
   }
 

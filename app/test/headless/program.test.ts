@@ -14,6 +14,7 @@ import { TINY_SERVER } from '../fixtures/mcp-programs.ts'
 import { type ModelScript, type ScriptedAnswer, startModelService } from '../fixtures/model-service.ts'
 import { pidIn } from '../fixtures/processes.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
+import { withoutPeers } from '../fixtures/without-peers.ts'
 
 const PROGRAM = resolve(import.meta.dirname, '../../../bin/zolvar-headless')
 

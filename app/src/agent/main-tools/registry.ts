@@ -13,6 +13,8 @@ import type { ToolCallContext } from '../tool-calls/tool-call.ts'
 import { createAgentModeHandlers } from './fan-out.ts'
 import { createMcpHandlers } from './mcp-tools.ts'
 import { createMemoryHandlers } from './memory-tools.ts'
+import type { ToolPeers } from './peer-tools.ts'
+import { createPeerHandlers } from './peer-tools.ts'
 import type { CapabilityRequestMessage } from './self-tools.ts'
 import { createSelfHandlers } from './self-tools.ts'
 import { createServiceOffHandlers } from './services-off.ts'
@@ -35,6 +37,7 @@ export interface ToolServices {
   loadWorktreeActions?: () => Promise<WorktreeActions>
   mcpRuntime?: Pick<McpRuntime, 'listAgentTools' | 'lookupToolSchema' | 'callAgentTool'>
   mcpManager?: McpManager
+  peerCoordinator?: ToolPeers
 }
 
 /** What every family is built from. */
@@ -54,6 +57,7 @@ export function createMainToolHandlers(shared: MainToolDeps): Partial<MainToolHa
     createAgentModeHandlers(),
     createMcpHandlers(shared),
     createMemoryHandlers(shared),
+    createPeerHandlers(shared),
     createSelfHandlers(shared),
     createSshToolHandlers(shared),
     createWorktreeToolHandlers(shared),

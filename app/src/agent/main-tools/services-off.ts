@@ -28,7 +28,6 @@ const SERVICES_OFF: readonly (readonly [names: Names, errorCode: string, error: 
     '计划 API 不可用',
   ],
   [['plan_run', 'plan_cancel'], 'PLANS_UNAVAILABLE', '计划调度未就绪'],
-  [['peer_list', 'peer_claim', 'peer_send'], 'PEER_UNAVAILABLE', '内网互通未启用'],
   [['pet_set', 'pet_act'], 'PET_UNAVAILABLE', '这台机器没有桌面宠物（无界面运行 / 网页版），Moku这具身体不存在。'],
 ]
 

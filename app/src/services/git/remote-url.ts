@@ -11,7 +11,7 @@ function readText(file: string): string {
 }
 
 /** The git directory with the configuration, for a linked worktree that of its main repository. Empty: no repository. */
-function findGitDir(workspacePath: string): string {
+export function findGitDir(workspacePath: string): string {
   if (!workspacePath) return ''
   const dotGit = path.join(workspacePath, '.git')
   try {

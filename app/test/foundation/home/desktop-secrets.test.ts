@@ -1,10 +1,12 @@
 // In processes of their own: the key ring's library reads the environment by itself.
+
 import { execFileSync, spawnSync } from 'node:child_process'
 import { globSync, mkdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { withoutPeers } from '../../fixtures/without-peers.ts'
 import { startBusSession, xSessionAvailable } from '../../fixtures/x-session.ts'
 
 const MODULE = join(APP_ROOT, 'src/foundation/home/desktop-secrets.ts')

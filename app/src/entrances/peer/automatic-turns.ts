@@ -1,0 +1,98 @@
+// The turns that peers' messages start: how many a peer may have, and the way of each answer back to who asked.
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import type { PeerHost } from '../../services/peer/events.ts'
+import type { PeerOutbound } from '../../services/peer/outbound.ts'
+import type { InboundPeer } from '../../services/peer/server.ts'
+import type { PeerEnvelope } from '../../services/peer/wire.ts'
+import type { AgentService, AgentServiceEvent } from '../agent-service.ts'
+
+/** Stands first in the reply, so that half an answer does not pass for a whole one. */
+const BROKEN_OFF: Partial<Record<AgentServiceEvent['type'], string>> = {
+  'task.failed': '（这一轮执行失败，没有完整的回答。）',
+  'task.stopped': '（这一轮被中止，没有完整的回答。）',
+}
+
+export interface PeerTurnRequest {
+  peer: InboundPeer
+  env: PeerEnvelope
+  sessionId: string
+  letter: string
+  /** No turn has run, so none has stored the letter. */
+  onRefused(): Promise<unknown>
+}
+
+interface PendingPeerTurn extends PeerTurnRequest {
+  text: string
+}
+
+export type TaskIntake = Pick<AgentService, 'submitTask' | 'on'>
+export type AutomaticTurns = ReturnType<typeof createAutomaticTurns>
+
+export function createAutomaticTurns(
+  { limits, emit, log }: PeerHost,
+  { agentService, exchange }: { agentService: TaskIntake } & Pick<PeerOutbound, 'exchange'>,
+) {
+  const turnBudget = new Map<string, number[]>()
+  const pendingTurns = new Map<string, PendingPeerTurn>()
+  const submissions = new Set<Promise<unknown>>()
+
+  /** False when the peer has had its turns for now. */
+  function chargeBudget(peerId: string) {
+    const { peerTurnBudgetPerHour, peerTurnBudgetWindowMs } = limits()
+    const recent = turnBudget.get(peerId)?.filter((at) => Date.now() - at < peerTurnBudgetWindowMs) ?? []
+    if (recent.length >= peerTurnBudgetPerHour) return false
+    turnBudget.set(peerId, [...recent, Date.now()])
+    return true
+  }
+
+  async function submit(request: PeerTurnRequest) {
+    const { letter: text, sessionId } = request
+    const { requestId } = await agentService.submitTask({ text, sessionId, source: 'peer' })
+    pendingTurns.set(requestId, { ...request, text: '' })
+    return requestId
+  }
+
+  function startTurn(request: PeerTurnRequest) {
+    const submission = submit(request).finally(() => submissions.delete(submission))
+    submissions.add(submission)
+    return submission
+  }
+
+  async function followTask(event: AgentServiceEvent) {
+    // An executor may report before the submission has told us the task's id.
+    if (!pendingTurns.has(event.requestId)) await Promise.allSettled(submissions)
+    const turn = pendingTurns.get(event.requestId)
+    if (!turn) return
+    if (event.streamContent) turn.text = event.streamContent
+    if (event.type !== 'task.completed' && !BROKEN_OFF[event.type]) return
+    pendingTurns.delete(event.requestId)
+    await (event.refused ? turn.onRefused() : sendReply(turn, event))
+  }
+
+  async function sendReply({ peer, env, sessionId, text }: PendingPeerTurn, end: AgentServiceEvent) {
+    const note = BROKEN_OFF[end.type]
+    const reply = (note ? `${note}\n\n${text}` : text || end.summary || '').trim()
+    if (!reply) return log(`peer turn ${end.requestId} finished with empty reply; nothing to send back`)
+    const { ok, error = null } = await exchange(peer, {
+      type: 'reply',
+      text: reply.slice(0, limits().peerMaxMessageChars),
+      inReplyTo: env.id,
+      fromSessionId: sessionId,
+      toSessionId: env.from.sessionId,
+      hops: env.hops + 1,
+    })
+    emit({ kind: 'reply-sent', peerId: peer.peerId, ok, error, sessionId })
+  }
+
+  /** How far the chain of messages has come that a turn of this session is answering; 0 when no peer has started it. */
+  function hopsInSession(sessionId: string) {
+    const running = [...pendingTurns.values()].filter((turn) => turn.sessionId === sessionId)
+    return Math.max(0, ...running.map(({ env }) => env.hops))
+  }
+
+  agentService.on('event', (event) => {
+    followTask(event).catch((error) => log(`peer turn ${event.requestId} could not be ended: ${messageOf(error)}`))
+  })
+
+  return { chargeBudget, startTurn, hopsInSession, forgetTurns: () => pendingTurns.clear() }
+}

@@ -1,0 +1,194 @@
+// The one object through which the rest of the program reaches peers: it joins their pieces, and starts and stops them.
+import { createKeyedQueue } from '../../foundation/base/keyed-queue.ts'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import type { AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
+import type { InvokeRpc } from '../../gateway/methods.ts'
+import { createPeerClient } from '../../services/peer/client.ts'
+import { createPeerDiscovery, type PeerDiscovery } from '../../services/peer/discovery.ts'
+import type { PeerEvent, PeerHost, PeerStatus } from '../../services/peer/events.ts'
+import { createPeerLeases, type PeerLeases } from '../../services/peer/leases.ts'
+import { createPeerOutbound } from '../../services/peer/outbound.ts'
+import { listPeers, type PeerListEntry } from '../../services/peer/peer-list.ts'
+import { createPeerRooms } from '../../services/peer/rooms.ts'
+import { createPeerServer, type PeerServer } from '../../services/peer/server.ts'
+import { createPeerStore } from '../../services/peer/store.ts'
+import type { Introduction } from '../../services/peer/wire.ts'
+import { workspaceInfoFor } from '../../services/peer/workspace-key.ts'
+import { createAutomaticTurns, type TaskIntake } from './automatic-turns.ts'
+import { createPeerInbound } from './inbound.ts'
+import { createPeerSessions } from './peer-sessions.ts'
+
+export interface PeerCoordinatorDeps {
+  userDataPath: string
+  getWorkspacePath(): string
+  rpc: InvokeRpc
+  agentService: TaskIntake
+  limits(): AgentLimits
+  log(line: string): void
+}
+
+export type PeerCoordinator = ReturnType<typeof createPeerCoordinator>
+
+export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
+  const { limits, log } = deps
+  const listeners = new Set<(event: PeerEvent) => void>()
+  const inOrder = createKeyedQueue()
+  /** There is one while it runs. */
+  let discovery: PeerDiscovery | undefined
+
+  const store = createPeerStore(deps.userDataPath, log)
+  const workspaceInfo = () => workspaceInfoFor(deps.getWorkspacePath())
+  const isStarted = () => discovery !== undefined
+  const host: PeerHost = { store, limits, isStarted, peers, emit, log }
+
+  const getTimeoutMs = () => limits().peerSendTimeoutMs
+  const client = createPeerClient({ introduce, getPort: () => server.port(), getTimeoutMs })
+  const outbound = createPeerOutbound(host, client, (peerId, claims) => leases.setPeerClaims(peerId, claims))
+  const leases: PeerLeases = createPeerLeases(host, outbound.exchange)
+  const sessions = createPeerSessions(host, deps.rpc)
+  const rooms = createPeerRooms(host, { ...sessions, ...outbound, workspaceKey: () => workspaceInfo().key })
+  const turns = createAutomaticTurns(host, { ...deps, ...outbound })
+  const { trust, onEnvelope } = createPeerInbound(host, { sessions, turns, leases, outbound })
+  const server: PeerServer = createPeerServer({
+    introduce,
+    isTrusted: (peerId) => store.trustStatus(peerId) === 'allow',
+    envelopeLimits: () => ({ maxTextChars: limits().peerMaxMessageChars, maxTtlMs: limits().peerClaimTtlMs }),
+    onEnvelope,
+    log,
+  })
+
+  function emit(event: PeerEvent) {
+    for (const listener of listeners) {
+      try {
+        listener(event)
+      } catch (error) {
+        log(`peer event listener failed: ${messageOf(error)}`)
+      }
+    }
+  }
+
+  function introduce(): Introduction {
+    return { ...store.identity(), workspace: workspaceInfo(), claims: leases.ownClaimList() }
+  }
+
+  function peers(): PeerListEntry[] {
+    const connected = server
+      .connections()
+      .map(({ workspace, ...peer }) => ({ ...peer, workspaceKey: workspace.key, source: 'inbound' as const }))
+    return listPeers([...(discovery?.list() ?? []), ...outbound.learnedList(), ...connected], {
+      peerId: store.identity().peerId,
+      workspaceKey: workspaceInfo().key,
+      claimsOf: leases.claimsOf,
+      trustStatus: store.trustStatus,
+    })
+  }
+
+  function status(): PeerStatus {
+    const { peerId, name, role } = store.identity()
+    return {
+      ...store.settings(),
+      enabled: isStarted(),
+      peerId,
+      name,
+      role,
+      port: server.port(),
+      discoveryPort: limits().peerDiscoveryPort,
+      workspace: workspaceInfo(),
+      trusted: store.trustEntries(),
+      pendingTrust: trust.pendingTrustList(),
+      peers: peers(),
+      claims: leases.allClaims(),
+      ...store.bindings(),
+      rooms: rooms.roomsList(),
+    }
+  }
+
+  function beginDiscovery() {
+    const { peerDiscoveryPort, peerDiscoveryIntervalMs, peerPresenceTtlMs } = limits()
+    discovery?.stop()
+    discovery = createPeerDiscovery({
+      introduce,
+      port: server.port(),
+      discoveryPort: peerDiscoveryPort,
+      intervalMs: peerDiscoveryIntervalMs,
+      ttlMs: peerPresenceTtlMs,
+      staticPeers: store.staticPeers(),
+      onChange: (change) => emit({ kind: 'peers-changed', peers: peers(), ...change }),
+      log,
+    })
+    discovery.start()
+  }
+
+  /** Without a free port it runs all the same, and can still send. */
+  async function startNow() {
+    if (isStarted()) return
+    if (!store.settings().enabled) return log('peer disabled by settings')
+    await server.start(limits().peerPortBase, limits().peerPortTryCount)
+    beginDiscovery()
+    leases.startPruneTimer()
+    emit({ kind: 'started', status: status() })
+  }
+
+  function stopNow() {
+    discovery?.stop()
+    discovery = undefined
+    leases.stopPruneTimer()
+    server.stop()
+    turns.forgetTurns()
+    trust.clearPending()
+    emit({ kind: 'stopped' })
+  }
+
+  // One after another: a stop may come while a start still waits for its port.
+  const start = () => inOrder('', startNow)
+  const stop = () => inOrder('', async () => stopNow())
+
+  /** The server reads the identity at each handshake, so a change costs no held message and no reply of a running turn. */
+  function announced<Stored>(stored: Stored) {
+    discovery?.poke()
+    return stored
+  }
+
+  async function setEnabled(enabled: boolean) {
+    const settings = store.setSettings({ enabled })
+    await (enabled ? start() : stop())
+    return settings
+  }
+
+  function setAutoTrust(autoTrust: boolean) {
+    trust.resetAutoAllowed()
+    return store.setSettings({ autoTrust })
+  }
+
+  function setStaticPeers(list: unknown) {
+    const stored = store.setStaticPeers(list)
+    if (isStarted()) beginDiscovery()
+    return stored
+  }
+
+  return {
+    ...rooms,
+    start,
+    stop,
+    status,
+    peers,
+    refresh: () => discovery?.poke(),
+    onEvent: (listener: (event: PeerEvent) => void) => void listeners.add(listener),
+    settingsFile: store.settingsFile,
+    setName: (name: string) => announced(store.setName(name)),
+    setRole: (role: string) => announced(store.setRole(role)),
+    setEnabled,
+    setAutoTurn: (autoTurn: boolean) => store.setSettings({ autoTurn }),
+    setAutoTrust,
+    setStaticPeers,
+    trustPeer: trust.trustPeer,
+    untrustPeer: trust.untrustPeer,
+    sendToPeer: outbound.sendToPeer,
+    sendFromSession: outbound.sendFromSession,
+    hopsInSession: turns.hopsInSession,
+    openSessionForPeer: sessions.openSessionForPeer,
+    linkSession: sessions.linkSession,
+    unlinkSession: sessions.unlinkSession,
+    claim: leases.claim,
+  }
+}

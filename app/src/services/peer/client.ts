@@ -1,0 +1,108 @@
+// The only way in which this machine sends anything to a peer: one connection for one envelope, and no second try.
+import type { WebSocket } from 'ws'
+import { codeOf, fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
+import {
+  addressOf,
+  createEnvelope,
+  createHello,
+  cut,
+  type EnvelopeInput,
+  type Introduction,
+  MAX_FRAME_BYTES,
+  normalizeIntroduction,
+  PEER_PATH,
+  type PeerEnvelope,
+  parseFrame,
+  portOf,
+} from './wire.ts'
+
+const MAX_ERROR_CHARS = 400
+const HOST_NAME = /^[\w.-]+$/
+const STATIC_ID_PREFIX = 'static:'
+
+export interface PeerTarget {
+  host: string
+  port: number
+  /** Addresses move between machines: when another one answers there, it is told nothing. Absent: whoever answers. */
+  peerId?: string
+}
+
+export interface AnsweringPeer extends Introduction {
+  /** Whether it has allowed this machine. */
+  trusted: boolean
+}
+
+export interface Delivery {
+  ok: boolean
+  error?: string
+  data?: Record<string, unknown>
+  envId?: string
+  /** Once it has answered the handshake. */
+  peer?: AnsweringPeer
+}
+
+export interface PeerClientDeps {
+  introduce(): Introduction
+  getPort(): number
+  /** For the handshake, and again for the acknowledgement. */
+  getTimeoutMs(): number
+}
+
+export type PeerClient = ReturnType<typeof createPeerClient>
+
+/** The id under which a peer that was listed by hand is known until it has been met. */
+export const staticPeerId = (peer: PeerTarget) => STATIC_ID_PREFIX + addressOf(peer)
+export const isStaticPeerId = (peerId: string) => peerId.startsWith(STATIC_ID_PREFIX)
+
+export function createPeerClient({ introduce, getPort, getTimeoutMs }: PeerClientDeps) {
+  function converse(link: WebSocket, target: PeerTarget, env: PeerEnvelope, onMet?: (peerId: string) => void) {
+    const { promise, resolve } = Promise.withResolvers<Delivery>()
+    let peer: AnsweringPeer | undefined
+    const settle = (delivery: Delivery) => resolve({ ...delivery, ...(peer && { peer }) })
+    const fail = (error: string) => settle({ ok: false, error })
+    const timer = setTimeout(() => fail(peer ? 'ACK_TIMEOUT' : 'CONNECT_TIMEOUT'), getTimeoutMs())
+
+    function deliver(helloOk: Record<string, unknown>) {
+      peer = { ...normalizeIntroduction(helloOk), trusted: helloOk.trusted === true }
+      const { peerId: wanted } = target
+      if (wanted && !isStaticPeerId(wanted) && wanted !== peer.peerId) return fail('PEER_NOT_FOUND')
+      onMet?.(peer.peerId)
+      link.send(JSON.stringify({ t: 'msg', env }))
+      timer.refresh()
+    }
+
+    function acknowledge({ ok, error, data }: Record<string, unknown>) {
+      if (ok === true) return settle({ ok, data: fieldsOf(data) })
+      settle({ ok: false, error: cut(error, MAX_ERROR_CHARS) || 'PEER_REJECTED', data: fieldsOf(data) })
+    }
+
+    link.on('open', () => link.send(JSON.stringify(createHello(introduce(), getPort()))))
+    link.on('error', (error) => fail(codeOf(error) || 'WS_ERROR'))
+    link.on('close', () => fail('CLOSED'))
+    link.on('message', (data) => {
+      const frame = parseFrame(String(data))
+      if (frame?.t === 'hello_err') fail(cut(frame.code, MAX_ERROR_CHARS) || 'HELLO_REJECTED')
+      else if (frame?.t === 'hello_ok' && !peer) deliver(frame)
+      else if (frame?.t === 'ack' && (frame.id ?? env.id) === env.id && (peer || !frame.ok)) acknowledge(frame)
+    })
+    return promise.finally(() => {
+      clearTimeout(timer)
+      link.close(1000, 'done')
+    })
+  }
+
+  /** Never fails. `onMet` hears who has answered, just before the envelope goes out. */
+  async function send(target: PeerTarget, input: EnvelopeInput, onMet?: (peerId: string) => void): Promise<Delivery> {
+    if (!HOST_NAME.test(target.host) || !portOf(target.port)) return { ok: false, error: 'BAD_TARGET' }
+    const env = createEnvelope(input, introduce())
+    try {
+      const { WebSocket } = await import('ws')
+      const link = new WebSocket(`ws://${addressOf(target)}${PEER_PATH}`, { maxPayload: MAX_FRAME_BYTES })
+      return { ...(await converse(link, target, env, onMet)), envId: env.id }
+    } catch (error) {
+      return { ok: false, error: `CONNECT_FAILED: ${messageOf(error)}`, envId: env.id }
+    }
+  }
+
+  return { send }
+}

@@ -1,0 +1,147 @@
+// Advisory leases on files and tasks. They block no write, and a peer that does not answer in time has no objection.
+import { trimmed } from '../../foundation/base/unknown-value.ts'
+import { withTimeout } from '../../foundation/base/with-timeout.ts'
+import type { Delivery, PeerTarget } from './client.ts'
+import type { PeerHost } from './events.ts'
+import {
+  type EnvelopeInput,
+  MAX_CLAIMS_PER_PEER,
+  normalizeClaim,
+  normalizeClaims,
+  type PeerClaim,
+  type PeerEnvelope,
+  type Verdict,
+} from './wire.ts'
+
+/** After a peer's last word about its leases. */
+const PEER_CLAIMS_KEEP_MS = 30 * 60_000
+const PRUNE_EVERY_MS = 60_000
+
+/** The action is `list` when absent; any word but that and `release` acquires. */
+export type ClaimInput = Partial<Record<'action' | 'kind' | 'key' | 'note' | 'sessionId', unknown>>
+
+export type ClaimResult =
+  | { ok: true; claims: PeerClaim[] }
+  | { ok: true; released: Pick<PeerClaim, 'kind' | 'key'> }
+  | { ok: true; claim: PeerClaim; renewed?: true }
+  | { ok: false; error: 'KEY_REQUIRED' | 'CLAIM_CONFLICT'; holders: PeerClaim[] }
+
+export type PeerLeases = ReturnType<typeof createPeerLeases>
+
+const claimKey = ({ kind, key }: PeerClaim) => `${kind}:${key}`
+const isLive = ({ expiresAt }: PeerClaim) => expiresAt > Date.now()
+
+export function createPeerLeases(
+  { store, limits, isStarted, peers, emit }: PeerHost,
+  exchange: (target: PeerTarget, envelope: EnvelopeInput) => Promise<Delivery>,
+) {
+  const own = new Map<string, PeerClaim>()
+  const declared = new Map<string, { claims: PeerClaim[]; at: number }>()
+  let pruneTimer: NodeJS.Timeout | undefined
+
+  const leaseOf = (fields: object | null, { peerId, name }: { peerId: string; name: string }) =>
+    normalizeClaim({ ...fields, peerId, peerName: name }, limits().peerClaimTtlMs)
+  const targets = () => (isStarted() ? peers().filter(({ port }) => port) : [])
+  const ownClaimList = () => [...own.values()].filter(isLive)
+  const claimsOf = (peerId: string) => declared.get(peerId)?.claims.filter(isLive) ?? []
+  const announceChange = () => emit({ kind: 'claims-changed', claims: allClaims() })
+
+  function pruneClaims() {
+    for (const [key, claim] of own) if (!isLive(claim)) own.delete(key)
+    for (const [peerId, { at }] of declared) if (Date.now() - at > PEER_CLAIMS_KEEP_MS) declared.delete(peerId)
+  }
+
+  /** Each key once: this machine's lease goes before a peer's. */
+  function allClaims() {
+    pruneClaims()
+    const claims = [...own.values(), ...[...declared.keys()].flatMap(claimsOf)]
+    return [...Map.groupBy(claims, claimKey).values()].map(([first]) => first!)
+  }
+
+  const conflictsFor = (wanted: PeerClaim) =>
+    allClaims().filter((held) => claimKey(held) === claimKey(wanted) && held.peerId !== wanted.peerId)
+
+  /** A peer speaks for its own leases only. */
+  function setPeerClaims(peerId: string, claims: PeerClaim[]) {
+    const kept = claims.slice(-MAX_CLAIMS_PER_PEER).map((claim) => leaseOf(claim, { peerId, name: claim.peerName }))
+    declared.set(peerId, { claims: kept, at: Date.now() })
+  }
+
+  const othersOf = (lease: PeerClaim) => claimsOf(lease.peerId).filter((held) => claimKey(held) !== claimKey(lease))
+
+  function handleClaim({ claim, from }: PeerEnvelope): Verdict {
+    const lease = leaseOf(claim, from)
+    if (!lease.key) return { ok: false, error: 'BAD_CLAIM' }
+    const holders = conflictsFor(lease)
+    if (holders.length) return { ok: false, error: 'CLAIM_CONFLICT', data: { holders } }
+    setPeerClaims(lease.peerId, [...othersOf(lease), lease])
+    announceChange()
+    return { ok: true, data: { granted: true } }
+  }
+
+  function handleRelease({ claim, from }: PeerEnvelope): Verdict {
+    const lease = leaseOf(claim, from)
+    if (lease.key && declared.has(lease.peerId)) {
+      setPeerClaims(lease.peerId, othersOf(lease))
+      announceChange()
+    }
+    return { ok: true }
+  }
+
+  /** The holders that were named in time. One peer that is slow or gone does not undo another's objection. */
+  async function broadcastClaim(claim: PeerClaim) {
+    const objections: PeerClaim[][] = []
+    const asked = targets().map(async (target, place) => {
+      const { error, data } = await exchange(target, { type: 'claim', claim })
+      if (error !== 'CLAIM_CONFLICT') return
+      const named = normalizeClaims(data?.holders)
+      objections[place] = named.length ? named : [leaseOf({ kind: claim.kind, key: claim.key }, target)]
+    })
+    await withTimeout(Promise.all(asked), limits().peerClaimWaitMs, { mode: 'null' })
+    return [...new Map(objections.flat().map((holder) => [holder.peerId, holder])).values()]
+  }
+
+  async function acquire(claim: PeerClaim): Promise<ClaimResult> {
+    const known = conflictsFor(claim)
+    const held = own.get(claimKey(claim))
+    if (held) return { ok: true, claim: held, renewed: true }
+    const holders = known.length ? known : await broadcastClaim(claim)
+    if (holders.length) return { ok: false, error: 'CLAIM_CONFLICT', holders }
+    own.set(claimKey(claim), claim)
+    announceChange()
+    return { ok: true, claim }
+  }
+
+  /** The peers are told also when nothing was held: they may remember a lease of before a restart. */
+  async function release(lease: PeerClaim): Promise<ClaimResult> {
+    const released = { kind: lease.kind, key: lease.key }
+    const claim = own.get(claimKey(lease)) ?? released
+    own.delete(claimKey(lease))
+    await Promise.all(targets().map((target) => exchange(target, { type: 'release', claim })))
+    announceChange()
+    return { ok: true, released }
+  }
+
+  async function claim({ action, kind, key, note, sessionId }: ClaimInput): Promise<ClaimResult> {
+    if (!action || action === 'list') return { ok: true, claims: allClaims() }
+    const lease = leaseOf({ kind, key: trimmed(key), note, sessionId }, store.identity())
+    if (!lease.key) return { ok: false, error: 'KEY_REQUIRED', holders: [] }
+    return action === 'release' ? release(lease) : acquire(lease)
+  }
+
+  function startPruneTimer() {
+    pruneTimer = setInterval(announceChange, PRUNE_EVERY_MS).unref()
+  }
+
+  return {
+    claim,
+    handleClaim,
+    handleRelease,
+    allClaims,
+    ownClaimList,
+    claimsOf,
+    setPeerClaims,
+    startPruneTimer,
+    stopPruneTimer: () => clearInterval(pruneTimer),
+  }
+}

@@ -1,0 +1,27 @@
+// How a peer's words stand in a session: under a fixed head that tells the model, and later the page, who speaks.
+import { oneLine } from '../../foundation/base/unknown-value.ts'
+import type { PeerEnvelope } from './wire.ts'
+
+const CLOSING_LINE = '（你的最终回复会原样回传给对方；需要继续追问可直接再发 peer_send。）'
+const LETTER_HEAD = /^(?:【内网 Agent 来信 · .+】\n来源 peerId：.*|【.+ 的回复】)(?:\n\n|$)/
+
+export function inboundText({ from, hops, text }: PeerEnvelope, roomTitle?: string) {
+  const role = from.role && `（自称：${from.role}）`
+  const room = roomTitle ? ` · 房间「${roomTitle}」` : ''
+  return [
+    `【内网 Agent 来信 · ${from.name || from.peerId}${role}${room}】`,
+    `来源 peerId：${from.peerId}；对端会话：${oneLine(from.sessionId) || '-'}；跳数：${hops}`,
+    '',
+    text,
+    '',
+    CLOSING_LINE,
+  ].join('\n')
+}
+
+export const replyText = ({ from, text }: PeerEnvelope) => `【${from.name || from.peerId} 的回复】\n\n${text}`
+
+/** The peer's own words in a stored message; null for a message that came from no peer. */
+export function peerWordsIn(content: string) {
+  if (!LETTER_HEAD.test(content)) return null
+  return content.replace(LETTER_HEAD, '').replace(CLOSING_LINE, '').trim()
+}

@@ -1,0 +1,131 @@
+// Sends messages to peers, waits for their replies, and remembers who has answered a handshake.
+import { withTimeout } from '../../foundation/base/with-timeout.ts'
+import { type Delivery, isStaticPeerId, type PeerClient, type PeerTarget } from './client.ts'
+import type { PeerHost } from './events.ts'
+import { findPeerIn, type Sighting } from './peer-list.ts'
+import { decisionAbout } from './trust.ts'
+import { addressOf, type EnvelopeInput, newMessageId, type PeerClaim } from './wire.ts'
+
+const SHORTEST_REPLY_WAIT_MS = 5000
+const UNREACHABLE = /ECONNREFUSED|ECONNRESET|EHOSTUNREACH|ENETUNREACH|ETIMEDOUT|EAI_AGAIN|TIMEOUT|socket hang up/i
+
+export interface PeerSendInput {
+  /** An id, an address or a name; not needed with a host and a port. */
+  peer?: string
+  host?: string
+  port?: number
+  text: string
+  /** The reply comes back into it. */
+  sessionId?: string
+  expectReply?: boolean
+  timeoutMs?: number
+  /** Of the message that has led to this one. */
+  hops?: number
+  roomId?: string
+}
+
+export interface PeerSendResult extends Delivery {
+  errorCode?: string
+  /** The failure as the connection or the peer gave it. */
+  detail?: string
+  address?: string
+  retryable?: boolean
+  maxChars?: number
+  reply?: string | null
+  timeout?: boolean
+}
+
+export type PeerOutbound = ReturnType<typeof createPeerOutbound>
+
+function normalizeSendResult(delivery: Delivery, address: string): PeerSendResult {
+  const { error: detail } = delivery
+  if (!detail) return delivery
+  // A peer that gave no receipt was reached, and may have the text: sending it again would be wrong.
+  const retryable = detail !== 'ACK_TIMEOUT' && UNREACHABLE.test(detail)
+  const code = retryable ? 'PEER_UNREACHABLE' : detail
+  return { ...delivery, error: code, errorCode: code, detail, address, retryable }
+}
+
+/** Of a peer that this machine has not let in, neither leases nor words may reach a model: only the code of its refusal. */
+function withoutWords({ ok, error, envId, peer }: Delivery): Delivery {
+  const code = error && (/^[A-Z_]{1,40}\b/.exec(error)?.[0] ?? 'PEER_REJECTED')
+  return { ok, error: code, envId, peer: peer && { ...peer, claims: [] } }
+}
+
+export function createPeerOutbound(
+  { store, limits, isStarted, peers, emit }: PeerHost,
+  client: PeerClient,
+  setPeerClaims: (peerId: string, claims: PeerClaim[]) => void,
+) {
+  /** Where broadcasts are blocked, this keeps a peer in the list that was reached once. */
+  const learnedPeers = new Map<string, Sighting>()
+  const awaitingReplies = new Map<string, { peerId: string; settle(text: string): void }>()
+
+  async function exchange(target: PeerTarget, envelope: EnvelopeInput, onMet?: (peerId: string) => void) {
+    const answer = await client.send(target, envelope, onMet)
+    const delivery = decisionAbout(store, answer.peer?.peerId ?? '') === 'allow' ? answer : withoutWords(answer)
+    if (delivery.peer?.peerId) {
+      const { peerId, name, role, workspace, claims } = delivery.peer
+      const { host, port } = target
+      learnedPeers.set(peerId, { peerId, name, role, host, port, workspaceKey: workspace.key, at: Date.now() })
+      setPeerClaims(peerId, claims)
+    }
+    return delivery
+  }
+
+  function refusalOf({ text, roomId }: PeerSendInput, peerId = ''): PeerSendResult | undefined {
+    const maxChars = limits().peerMaxMessageChars
+    if (!text.trim()) return { ok: false, error: 'EMPTY_TEXT' }
+    if (text.length > maxChars) return { ok: false, error: 'TEXT_TOO_LONG', maxChars }
+    if (!roomId) return
+    const room = store.roomById(roomId)
+    if (!room) return { ok: false, error: 'ROOM_NOT_FOUND' }
+    if (room.status !== 'open') return { ok: false, error: 'ROOM_CLOSED' }
+    if (!room.members.includes(peerId)) return { ok: false, error: 'PEER_NOT_IN_ROOM' }
+  }
+
+  async function sendToPeer(input: PeerSendInput): Promise<PeerSendResult> {
+    if (!isStarted()) return { ok: false, error: 'PEER_DISABLED' }
+    const { host, port, text, sessionId = '', hops = 0, roomId } = input
+    const target: (PeerTarget & { name?: string }) | undefined =
+      host && port ? { host, port } : findPeerIn(peers(), input.peer ?? '')
+    if (!target?.port) return { ok: false, error: 'PEER_NOT_FOUND' }
+    const refusal = refusalOf(input, target.peerId)
+    if (refusal) return refusal
+    store.linkSession(sessionId, target.peerId ?? '')
+
+    const id = newMessageId()
+    const replied = Promise.withResolvers<string>()
+    function onMet(peerId: string) {
+      if (isStaticPeerId(target?.peerId ?? '')) store.linkSession(sessionId, peerId)
+      // Before the envelope goes out: a reply may overtake the acknowledgement.
+      if (input.expectReply) awaitingReplies.set(id, { peerId, settle: replied.resolve })
+    }
+    try {
+      const envelope = { id, type: 'message', text, fromSessionId: sessionId, hops: hops + 1, roomId } as const
+      const address = addressOf(target)
+      const result = normalizeSendResult(await exchange(target, envelope, onMet), address)
+      const { ok, error = null } = result
+      emit({ kind: 'sent', peer: target.name ?? address, ok, error, sessionId, roomId: roomId || null })
+      if (!ok || !input.expectReply) return result
+      const waitMs = Math.max(SHORTEST_REPLY_WAIT_MS, input.timeoutMs || limits().peerReplyTimeoutMs)
+      const reply = await withTimeout(replied.promise, waitMs, { mode: 'null', unref: true })
+      return { ...result, reply, timeout: reply === null }
+    } finally {
+      awaitingReplies.delete(id)
+    }
+  }
+
+  async function sendFromSession(sessionId: string, text: string): Promise<PeerSendResult> {
+    const peer = store.peerForSession(sessionId)
+    return peer ? sendToPeer({ peer, text, sessionId }) : { ok: false, error: 'PEER_NOT_LINKED' }
+  }
+
+  /** Only the peer that was asked can end the wait. */
+  function resolveReply(peerId: string, inReplyTo: string | null, text: string) {
+    const waiting = awaitingReplies.get(inReplyTo ?? '')
+    if (waiting?.peerId === peerId) waiting.settle(text)
+  }
+
+  return { exchange, sendToPeer, sendFromSession, resolveReply, learnedList: () => [...learnedPeers.values()] }
+}

@@ -1,0 +1,72 @@
+// One list of the peers that are online, from everything that has seen them: announcements, handshakes, connections.
+import { isStaticPeerId } from './client.ts'
+import type { TrustStatus } from './store.ts'
+import { addressOf, type PeerClaim, type PeerIdentityFrame } from './wire.ts'
+
+export interface Sighting extends PeerIdentityFrame {
+  host: string
+  port: number
+  workspaceKey?: string
+  source?: 'lan' | 'static' | 'inbound'
+  at: number
+}
+
+export interface PeerListEntry extends Required<Omit<Sighting, 'at'>> {
+  lastSeenAt: number
+  claims: PeerClaim[]
+  sameWorkspace: boolean
+  trust: TrustStatus | ''
+}
+
+export interface OwnView {
+  peerId: string
+  workspaceKey: string
+  claimsOf(peerId: string): PeerClaim[]
+  trustStatus(peerId: string): TrustStatus | ''
+}
+
+const compareNames = (a: string, b: string) => a.localeCompare(b, 'zh')
+
+/** Who was seen last at an address has it; an entry that was listed by hand only waits for somebody to be seen there. */
+function mergeByAddress(sightings: readonly Sighting[]) {
+  const rank = ({ peerId, at }: Sighting) => (isStaticPeerId(peerId) ? 0 : at)
+  const merged = new Map<string, Sighting>()
+  for (const next of sightings.toSorted((a, b) => rank(a) - rank(b))) {
+    const key = next.port ? addressOf(next) : `peer:${next.peerId}`
+    const known = merged.get(key)
+    const isSame = known && (known.peerId === next.peerId || isStaticPeerId(known.peerId))
+    merged.set(key, isSame ? { ...known, ...next, name: next.name || known.name } : next)
+  }
+  return [...merged.values()]
+}
+
+/** Those of this project first, then by name. */
+export function listPeers(sightings: readonly Sighting[], own: OwnView): PeerListEntry[] {
+  return mergeByAddress(sightings)
+    .filter(({ peerId }) => peerId !== own.peerId)
+    .map(({ at, workspaceKey = '', source = 'lan', ...peer }) => ({
+      ...peer,
+      name: peer.name || addressOf(peer),
+      source,
+      workspaceKey,
+      lastSeenAt: at,
+      claims: own.claimsOf(peer.peerId),
+      sameWorkspace: workspaceKey !== '' && workspaceKey === own.workspaceKey,
+      trust: own.trustStatus(peer.peerId),
+    }))
+    .sort((a, b) => Number(b.sameWorkspace) - Number(a.sameWorkspace) || compareNames(a.name, b.name))
+}
+
+/** By id, address or name, at its freshest address. Anybody can take a name, so an allowed peer goes before namesakes. */
+export function findPeerIn(peers: readonly PeerListEntry[], reference: string): PeerListEntry | undefined {
+  const wanted = reference.trim()
+  const allowedFirst = peers.toSorted(
+    (a, b) => Number(b.trust === 'allow') - Number(a.trust === 'allow') || b.lastSeenAt - a.lastSeenAt,
+  )
+  return (
+    allowedFirst.find(({ peerId }) => peerId === wanted) ??
+    allowedFirst.find((peer) => addressOf(peer) === wanted) ??
+    allowedFirst.find(({ name }) => name === wanted) ??
+    allowedFirst.find(({ name }) => name.toLowerCase() === wanted.toLowerCase())
+  )
+}

@@ -1,0 +1,183 @@
+// The one door through which other agents reach this machine. It learns who knocks and hands envelopes on; it decides nothing.
+import { once } from 'node:events'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { Socket } from 'node:net'
+import type { Duplex } from 'node:stream'
+import type { WebSocket } from 'ws'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import {
+  createHelloOk,
+  cut,
+  type EnvelopeLimits,
+  type Introduction,
+  MAX_FRAME_BYTES,
+  MAX_ID_LEN,
+  normalizeEnvelope,
+  normalizeIdentity,
+  normalizeWorkspace,
+  PEER_PATH,
+  type PeerEnvelope,
+  type PeerIdentityFrame,
+  PROTO_VERSION,
+  parseFrame,
+  portOf,
+  type ServerFrame,
+  type Verdict,
+  type WorkspaceDescriptor,
+} from './wire.ts'
+
+const AUTH_TIMEOUT_MS = 15_000
+const MAX_CONNECTIONS = 128
+/** So that one machine can't shut the others out. */
+const MAX_CONNECTIONS_PER_HOST = 32
+/** Answers that a client leaves unread. */
+const MAX_BACKLOG_BYTES = 256 * 1024
+
+export interface InboundPeer extends PeerIdentityFrame {
+  workspace: WorkspaceDescriptor
+  /** Where its own server listens; the port is 0 when it has none. */
+  host: string
+  port: number
+  at: number
+}
+
+export interface PeerServerDeps {
+  introduce(): Introduction
+  isTrusted(peerId: string): boolean
+  envelopeLimits(): EnvelopeLimits
+  onEnvelope(peer: InboundPeer, env: PeerEnvelope): Promise<Verdict>
+  log(line: string): void
+}
+
+export type PeerServer = ReturnType<typeof createPeerServer>
+
+const pathOf = (request: IncomingMessage) => request.url?.split('?')[0]
+
+export function createPeerServer({ introduce, isTrusted, envelopeLimits, onEnvelope, log }: PeerServerDeps) {
+  const links = new Map<WebSocket, InboundPeer | null>()
+  const sockets = new Map<Socket, string | undefined>()
+  let server: Server | undefined
+  let boundPort = 0
+
+  function answerHttp(request: IncomingMessage, response: ServerResponse) {
+    if (pathOf(request) !== '/api/peer/info')
+      return response.writeHead(404, { 'Content-Type': 'text/plain; charset=utf-8' }).end('not found')
+    const { peerId, name, workspace } = introduce()
+    return response
+      .writeHead(200, { 'Content-Type': 'application/json; charset=utf-8', 'Cache-Control': 'no-store' })
+      .end(JSON.stringify({ ok: true, v: PROTO_VERSION, peerId, name, workspace, port: boundPort }))
+  }
+
+  function admit(socket: Socket) {
+    const host = socket.remoteAddress
+    if ([...sockets.values()].filter((other) => other === host).length >= MAX_CONNECTIONS_PER_HOST)
+      return void socket.destroy()
+    sockets.set(socket, host)
+    socket.setTimeout(AUTH_TIMEOUT_MS).once('close', () => sockets.delete(socket))
+  }
+
+  async function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
+    socket.on('error', () => socket.destroy())
+    // Browsers name an origin and agents don't: no web page that the user opens may pose as a peer.
+    if (pathOf(request) !== PEER_PATH || request.headers.origin !== undefined)
+      return void socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n', () => socket.destroy())
+    const { WebSocketServer } = await import('ws')
+    if (!server) return void socket.destroy()
+    const host = request.socket.remoteAddress ?? ''
+    const endpoint = new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES, clientTracking: false })
+    endpoint.handleUpgrade(request, socket, head, (link) => serve(link, host))
+  }
+
+  function serve(link: WebSocket, host: string) {
+    links.set(link, null)
+    const deadline = setTimeout(() => links.get(link) || link.close(4001, 'auth timeout'), AUTH_TIMEOUT_MS).unref()
+    link.on('error', (error) => log(`peer client ws error: ${error.message}`))
+    link.on('ping', () => dropIfClogged(link))
+    link.on('message', (data) => void receive(link, host, parseFrame(String(data))))
+    link.on('close', () => {
+      clearTimeout(deadline)
+      links.delete(link)
+    })
+  }
+
+  function dropIfClogged(link: WebSocket) {
+    if (link.bufferedAmount > MAX_BACKLOG_BYTES) link.terminate()
+  }
+
+  function send(link: WebSocket, frame: ServerFrame) {
+    dropIfClogged(link)
+    if (link.readyState === link.OPEN) link.send(JSON.stringify(frame))
+  }
+
+  async function receive(link: WebSocket, host: string, frame: Record<string, unknown> | null) {
+    if (link.readyState !== link.OPEN) return
+    const refuse = (error: string, id?: unknown) =>
+      send(link, { t: 'ack', id: cut(id, MAX_ID_LEN) || null, ok: false, error })
+    const peer = links.get(link)
+    if (!frame) return refuse('BAD_JSON')
+    if (frame.t === 'hello') return peer ? undefined : greet(link, host, frame)
+    if (!peer) return refuse('NOT_AUTHED', frame.id)
+    if (frame.t === 'ping') return send(link, { t: 'pong', at: Date.now() })
+    if (frame.t !== 'msg') return refuse('UNKNOWN_FRAME', frame.id)
+
+    const env = normalizeEnvelope(frame.env, envelopeLimits())
+    if (!env) return refuse('BAD_ENVELOPE')
+    // A connection speaks for the peer of its handshake, and for no other.
+    env.from = { peerId: peer.peerId, name: peer.name || env.from.name, role: peer.role, sessionId: env.from.sessionId }
+    const verdict = await onEnvelope(peer, env).catch((error) => ({
+      ok: false,
+      error: `HANDLER_ERROR: ${messageOf(error)}`,
+    }))
+    send(link, { t: 'ack', id: env.id, ...verdict })
+  }
+
+  function greet(link: WebSocket, host: string, hello: Record<string, unknown>) {
+    const identity = normalizeIdentity(hello)
+    if (!identity.peerId) {
+      send(link, { t: 'hello_err', v: PROTO_VERSION, code: 'BAD_PEER_ID', message: 'peerId required' })
+      return link.close(4002, 'bad peer id')
+    }
+    const workspace = normalizeWorkspace(hello.workspace)
+    links.set(link, { ...identity, workspace, host, port: portOf(hello.port), at: Date.now() })
+    const trusted = isTrusted(identity.peerId)
+    send(link, createHelloOk(introduce(), trusted))
+    log(`peer inbound hello: ${identity.name || identity.peerId} @${host}${trusted ? '' : ' (未确认)'}`)
+  }
+
+  /** Takes the first free port of the range, so that several instances fit on one machine. 0 when there is none. */
+  async function start(portBase: number, portTryCount: number) {
+    const lastPort = portBase + portTryCount - 1
+    for (let port = portBase; port <= lastPort; port++) {
+      const attempt = createServer(answerHttp).on('connection', admit).on('upgrade', upgrade)
+      attempt.maxConnections = MAX_CONNECTIONS
+      try {
+        await once(attempt.listen(port, '0.0.0.0'), 'listening')
+      } catch {
+        continue // taken
+      }
+      server = attempt.on('error', (error) => log(`peer server error: ${error.message}`))
+      boundPort = port
+      log(`peer server listening 0.0.0.0:${port}`)
+      return port
+    }
+    log(`peer server could not bind any port in ${portBase}..${lastPort}`)
+    return 0
+  }
+
+  function stop() {
+    for (const link of links.keys()) link.close(1001, 'server stop')
+    for (const socket of sockets.keys()) socket.destroySoon()
+    links.clear()
+    server?.close()
+    server = undefined
+    boundPort = 0
+  }
+
+  return {
+    start,
+    stop,
+    port: () => boundPort,
+    /** The peers that are connected now, oldest handshake first. */
+    connections: () => [...links.values()].filter((peer) => peer !== null),
+  }
+}

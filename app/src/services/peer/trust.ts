@@ -1,0 +1,93 @@
+// Who may deliver anything to this machine. What an undecided peer sends is held in memory until the user has decided.
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import type { PeerHost, PendingTrustItem } from './events.ts'
+import type { InboundPeer } from './server.ts'
+import type { PeerStore, TrustStatus } from './store.ts'
+import type { PeerEnvelope } from './wire.ts'
+
+/** Envelopes of one peer; the oldest give way. */
+const PENDING_MAX = 5
+/** Anybody can make up any number of ids. Further peers are refused, and told that nothing is held. */
+const PENDING_PEERS_MAX = 32
+const PREVIEW_CHARS = 200
+
+interface Held {
+  peer: InboundPeer
+  env: PeerEnvelope
+  at: number
+}
+
+export type PeerTrust = ReturnType<typeof createPeerTrust>
+
+export function decisionAbout(store: PeerStore, peerId: string): TrustStatus | 'ask' {
+  return store.trustStatus(peerId) || (store.settings().autoTrust ? 'allow' : 'ask')
+}
+
+function summaryOf(held: Held[]): PendingTrustItem {
+  const { peer, env, at } = held.at(-1)!
+  const { peerId, name, host, workspace } = peer
+  const preview = env.text.slice(0, PREVIEW_CHARS)
+  return { peerId, name, host, workspaceKey: workspace.key, preview, count: held.length, at }
+}
+
+export function createPeerTrust(
+  { store, emit, log, peers }: PeerHost,
+  deliver: (peer: InboundPeer, env: PeerEnvelope) => Promise<unknown>,
+) {
+  const pendingInbound = new Map<string, Held[]>()
+  const autoAllowed = new Set<string>()
+
+  function trustDecision({ peerId, name }: InboundPeer) {
+    const decision = decisionAbout(store, peerId)
+    if (decision === 'allow' && !store.trustStatus(peerId) && !autoAllowed.has(peerId)) {
+      autoAllowed.add(peerId)
+      log(`[peer] autoTrust：放行未表态的对端 ${name || '未命名'} (${peerId})`)
+      emit({ kind: 'trust-auto', peerId, name })
+    }
+    return decision
+  }
+
+  /** Whether the envelope is held now. */
+  function bufferUntrusted(peer: InboundPeer, env: PeerEnvelope) {
+    const earlier = pendingInbound.get(peer.peerId)
+    if (!earlier && pendingInbound.size >= PENDING_PEERS_MAX) return false
+    if (earlier?.some((held) => held.env.id === env.id)) return true
+    const held = [...(earlier ?? []), { peer, env, at: Date.now() }].slice(-PENDING_MAX)
+    pendingInbound.set(peer.peerId, held)
+    const { peerId, name, host, preview, count } = summaryOf(held)
+    emit({ kind: 'trust-request', peerId, peerName: name, host, preview, count })
+    return true
+  }
+
+  function record(peerId: string, decision: TrustStatus | 'clear', name?: string) {
+    store.setTrust(peerId, decision, name)
+    emit({ kind: 'trust-changed', peerId, decision, trusted: store.trustEntries() })
+  }
+
+  /** Answers how many held envelopes were delivered. */
+  async function trustPeer(peerId: string, decision: TrustStatus) {
+    const held = pendingInbound.get(peerId) ?? []
+    pendingInbound.delete(peerId)
+    record(peerId, decision, held[0]?.peer.name ?? peers().find((peer) => peer.peerId === peerId)?.name)
+    let flushed = 0
+    for (const { peer, env } of decision === 'allow' ? held : []) {
+      try {
+        await deliver(peer, env)
+        flushed++
+      } catch (error) {
+        log(`peer flush after trust failed: ${messageOf(error)}`)
+      }
+    }
+    return flushed
+  }
+
+  return {
+    trustDecision,
+    bufferUntrusted,
+    trustPeer,
+    untrustPeer: (peerId: string) => record(peerId, 'clear'),
+    pendingTrustList: () => [...pendingInbound.values()].map(summaryOf).sort((a, b) => b.at - a.at),
+    clearPending: () => pendingInbound.clear(),
+    resetAutoAllowed: () => autoAllowed.clear(),
+  }
+}
