@@ -1,11 +1,12 @@
 // A whole turn of the program: how soon its command reaches the model, and what a round costs beside the model and the tool.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { type ModelScript, startModelService } from '../../test/fixtures/model-service.ts'
+import { withoutPeers } from '../../test/fixtures/without-peers.ts'
 import type { BenchRow } from '../bench.ts'
 import { askRepeatedly, bareStartTime, median } from '../measure.ts'
 

@@ -1,7 +1,7 @@
 // In processes of their own: the key ring's library reads the environment by itself.
 
 import { execFileSync, spawnSync } from 'node:child_process'
-import { globSync, mkdirSync, statSync } from 'node:fs'
+import { globSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
