@@ -37,8 +37,8 @@ test('a first start leaves a session to write in, and the layout and language ou
   // Escape answers a question with no, and the focus goes back to where it was.
   await page.hover('.history-row')
   await page.press('.history-act-danger', 'Enter')
-  await page.press('dialog [data-answer=ok]', 'Escape')
-  await page.waitForSelector('dialog', { state: 'detached' })
+  await page.press('dialog[open] [data-answer=ok]', 'Escape')
+  await page.waitForSelector('dialog[open]', { state: 'detached' })
   await page.waitForSelector('.history-act-danger:focus')
 
   await drag('#artifacts-pane-resizer', -500, 0)

@@ -33,7 +33,7 @@ export async function typeAtEnd(page: Page, text: string) {
 export const saveButton = (page: Page) => page.locator('.artifacts-editor-save')
 
 export async function answer(page: Page, question: string | RegExp, choice: 'ok' | 'cancel') {
-  const dialog = page.locator('dialog', { hasText: question })
+  const dialog = page.locator('dialog[open]', { hasText: question })
   await dialog.locator(`[data-answer=${choice}]`).click()
   await dialog.waitFor({ state: 'detached' })
 }

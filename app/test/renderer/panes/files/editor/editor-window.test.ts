@@ -66,9 +66,9 @@ test('a hand edit is saved in the form of its file, and never unasked over anoth
   await typeAtEnd(page, 'five')
   write('notes.txt', 'theirs')
   await saveButton(page).click()
-  await page.waitForSelector('dialog')
+  await page.waitForSelector('dialog[open]')
   write('notes.txt', 'theirs, later')
-  await page.click('dialog [data-answer=ok]')
+  await page.click('dialog[open] [data-answer=ok]')
   await answer(page, '「notes.txt」在打开后已被修改', 'cancel')
   expect([read('notes.txt'), await tabs(page)]).toEqual(['theirs, later', 'README.md [notes.txt*]'])
 
