@@ -1,9 +1,10 @@
 // Sub-agents and planner runs in the real window, from the first card to the files in the workspace.
 
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { RUNTIME_BY_TIER_FILE } from '../../../src/foundation/settings/model-runtime-by-tier.ts'
 import { startDesktop } from '../../fixtures/desktop.ts'
 import { gitRepo } from '../../fixtures/git-repo.ts'
 import type { ChatBody, ModelScript, ScriptedAnswer } from '../../fixtures/model-service.ts'
@@ -21,6 +22,8 @@ const cardStates = (page: Page) => textsOf(page, '#chat-list .msg-thinking-subag
 const changeIds = (page: Page) =>
   until(() => page.locator('.changes-review-item').evaluateAll((rows) => rows.map((row) => row.dataset.changeKey)))
 
+const lookAround = (n: number) => ({ name: 'glob', args: { pattern: `*.${n}` } })
+
 const fanningOut = (body: ChatBody): ScriptedAnswer =>
   hasActed(body)
     ? { text: '交给并行执行。' }
@@ -30,10 +33,12 @@ const fanningOut = (body: ChatBody): ScriptedAnswer =>
         ],
       }
 
-async function startInRepository(script: ModelScript) {
+async function startInRepository(script: ModelScript, runtime: object = {}) {
   const app = await startDesktop(script, {
+    settings: runtime,
     prepare({ userData, project }) {
       switchPlannerOn(userData)
+      writeFileSync(join(userData, RUNTIME_BY_TIER_FILE), JSON.stringify({ default: runtime }))
       gitRepo({ 'shared.txt': 'old\n' }, project)
     },
   })
@@ -150,29 +155,42 @@ test(
   },
 )
 
-test('a planner run that was killed, and then stopped, goes on from its checkpoint', LONG, async () => {
-  let hangs = 2
+test('a planner run goes on from its checkpoint: at its limit, after a kill and after a stop', LONG, async () => {
+  let attempt = 0
   const { app, filesAre } = await startInRepository(
     plannerModel({
       tasks: { a: 'A', b: 'B' },
       other: fanningOut,
-      work: (turn) =>
-        turn.worker === 'B' && turn.hasActed && hangs-- > 0
-          ? { reasoning: `卡住了 ${hangs}`, holdEnd: NEVER }
-          : acting(turn, writeCall(`${turn.taskId}.txt`, 'new\n')),
+      work(turn) {
+        if (turn.worker === 'B' && !turn.hasActed) attempt++
+        const isStuck = turn.worker === 'B' && turn.hasActed && attempt < 4
+        // Only the first attempt writes: its file must outlast all that follows.
+        if (!isStuck)
+          return acting(
+            turn,
+            turn.worker === 'B' && attempt > 1 ? lookAround(0) : writeCall(`${turn.taskId}.txt`, 'new\n'),
+          )
+        return attempt === 1
+          ? { toolCalls: [lookAround(turn.body.messages.length)] }
+          : { reasoning: `第 ${attempt} 次卡住了`, holdEnd: NEVER }
+      },
     }),
+    { agentMaxRounds: 15 },
   )
   await send(app.page, '把甲和乙都做了')
-  await cardStates(app.page).toEqual(['已完成 · 1 步', '运行中…'])
-  await app.page.getByText('卡住了 1').waitFor()
+  await answered(app.page, '本段预算用完')
+  await cardStates(app.page).toEqual(['已完成 · 1 步', '未完成 · 15 步'])
+  await app.page.click('.msg-continue-row button')
+  await app.page.getByText('第 2 次卡住了').waitFor()
   await app.kill()
   await app.restart()
 
   await app.page.click('.msg-continue-row button')
-  await app.page.getByText('卡住了 0').waitFor()
+  await app.page.getByText('第 3 次卡住了').waitFor()
   await app.page.click('#composer-send-btn')
   await app.page.waitForSelector('.msg-continue-row')
   await send(app.page, '')
+  await until(() => app.page.getByText(PLANNER_ANSWER).count()).toBe(2)
   await answered(app.page, PLANNER_ANSWER)
   const roles = app.model.requests.map(({ body }) => roleOf(body))
   expect(['规划', '执行器 A'].map((role) => roles.filter((asked) => asked === role).length)).toEqual([1, 2])
