@@ -12,7 +12,7 @@ import {
 import type { GatewayCaller } from '../methods.ts'
 import { bindSessionWorkspace } from '../session-workspace-bind.ts'
 
-export const SESSION_WORKTREE_KEEP_DAYS = 7
+const SESSION_WORKTREE_KEEP_DAYS = 7
 const DAY_MS = 86_400_000
 const SESSIONS_QUERY_LIMIT = 100
 
@@ -69,7 +69,7 @@ export function sessionKeysToKeep(
   return [...new Set(keys)].filter(Boolean).sort()
 }
 
-export async function pruneStaleSessionWorktrees(session: SessionOnHost & { repoPath: string }): Promise<SessionPrune> {
+async function pruneStaleSessionWorktrees(session: SessionOnHost & { repoPath: string }): Promise<SessionPrune> {
   const { gateway, ssh, repoPath, sessionId, listLeasedSessionIds, log } = session
   try {
     const sessions = await listRecentSessions(gateway)

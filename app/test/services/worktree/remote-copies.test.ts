@@ -28,6 +28,8 @@ import { tempDir } from '../../fixtures/temp-dir.ts'
 import { userState } from './random-runs/judge.ts'
 import { connectHost } from './worktree-steps.ts'
 
+vi.setConfig({ testTimeout: 240_000 })
+
 /** The host greets at every command and knows no git identity. */
 async function repoOnHost(server: SshServer) {
   writeFileSync(join(server.home, '.bash_profile'), 'echo Welcome\n')

@@ -45,9 +45,8 @@ export function createAgentWorktree(repoPath: string, options: CreateOptions): P
     const copy = { repo: repoAt(repoPath), runId: options.runId?.trim() ?? '', roleId: options.roleId?.trim() || 'A' }
     const problem = copy.runId ? idProblem(copy.runId, copy.roleId) : '缺少 runId'
     if (problem) throw new Error(problem)
-    if (!(await isGitRepo(repoPath))) return skipped('工作空间不是 git 仓库，无法创建 worktree')
-    if (await copy.repo.textOrThrow(['rev-parse', '--show-prefix']))
-      return skipped('工作空间不是 git 仓库的顶层目录，无法创建 worktree')
+    if (!(await copy.repo.pathExists('.git')))
+      return skipped(`工作空间不是 git 仓库${(await isGitRepo(repoPath)) ? '的顶层目录' : ''}，无法创建 worktree`)
 
     markIfHeld(repoPath, copy.runId)
     let made = await ensureCopy(copy, options.baseRef || 'HEAD')

@@ -36,12 +36,12 @@ export const copiesOf = (root: string) =>
     .map((copy) => join(root, copy))
 
 /** All of the user's that no clean-up has any business with. */
-export const userState = (root: string) => ({
+export const userState = (root: string, freeBranches = 'zolvar/agent-') => ({
   files: userFiles(root),
   git: runScript(
     root,
     `git rev-parse HEAD; git symbolic-ref -q HEAD || true; git ls-files --stage; cat .git/MERGE_HEAD 2> /dev/null || true
-     git for-each-ref | grep -v zolvar/agent-`,
+     git for-each-ref | grep -Ev '${freeBranches}'`,
   ),
 })
 

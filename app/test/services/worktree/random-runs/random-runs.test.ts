@@ -33,6 +33,8 @@ import { createStoryteller } from './story.ts'
 
 const ROLES = ['A', 'B']
 const runId = 'run-1'
+/** The session may have put its copy on a branch of its own making. */
+const MERGE_TARGETS = 'zolvar/agent-|own-'
 const STORY_TIMEOUT_MS = 300_000
 
 /** Every other workspace is reached through a link. */
@@ -57,10 +59,10 @@ function beginStory(seed: number) {
     root,
     copyOf,
     losesNothing,
-    async leavesUserAlone<T>(what: string, step: () => Promise<T>): Promise<T> {
-      const before = userState(root)
+    async leavesUserAlone<T>(what: string, step: () => Promise<T>, freeBranches?: string): Promise<T> {
+      const before = userState(root, freeBranches)
       const result = await losesNothing(what, step)
-      expect(userState(root), `the main checkout after ${what}`).toEqual(before)
+      expect(userState(root, freeBranches), `the main checkout after ${what}`).toEqual(before)
       return result
     },
     work() {
@@ -153,7 +155,7 @@ testSsh.for(seedsOf(process.env.WORKTREE_SSH_SEEDS ?? '1'))(
     await start()
     story.work()
     await stopAndResume(story, stop, start)
-    await story.leavesUserAlone('the merge of the roles', merge)
+    await story.leavesUserAlone('the merge of the roles', merge, MERGE_TARGETS)
     const before = userState(repoPath)
     if (!(await story.losesNothing('an apply', apply)).ok) expect(userState(repoPath)).toEqual(before)
 
@@ -170,7 +172,7 @@ testSsh.for(seedsOf(process.env.WORKTREE_SSH_SEEDS ?? '1'))(
     host = await connectHost(server)
     for (const copy of copiesOf(repoPath))
       if (story.choose(2)) runScript(copy, `[ -f .git ] || exit 0\n${story.accident()}`)
-    await story.leavesUserAlone('a merge after accidents', merge)
+    await story.leavesUserAlone('a merge after accidents', merge, MERGE_TARGETS)
     await story.leavesUserAlone('the prune of runs', () => pruneRunWorktreeRoots(host, { repoPath, keep: 0 }))
     await story.leavesUserAlone('the prune of sessions', () => pruneRemoteWorktrees(host, { repoPath, keepKeys: [] }))
   },

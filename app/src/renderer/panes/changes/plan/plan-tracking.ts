@@ -18,7 +18,7 @@ import {
   updatePendingRow,
   worksOnHost,
 } from './pending-row.ts'
-import { buildPlanPreviewState, type PlanPreviewState } from './planned-targets.ts'
+import { buildPlanPreviewState } from './planned-targets.ts'
 import { invalidateWorktreeReviewCache } from './review.ts'
 
 const LIVE_REFRESH_MS = 1200
@@ -82,14 +82,11 @@ export function schedulePlanWorktreeChangesRefresh() {
   }, LIVE_REFRESH_MS)
 }
 
-function applyPlanPreviewState(planPreview: PlanPreviewState | null) {
+/** For the viewed session. The pane shows it until there are real changes. */
+export function syncPlanPreviewFromPlan(plan: Plan) {
   const row = getPendingWorktreeApply()
+  const planPreview = buildPlanPreviewState(plan)
   if (!row || JSON.stringify(row.planPreview) === JSON.stringify(planPreview)) return
   updatePendingRow(row.sessionId, { planPreview })
   patchChangesPane()
 }
-
-/** For the viewed session. The pane shows it until there are real changes. */
-export const syncPlanPreviewFromPlan = (plan: Plan) => applyPlanPreviewState(buildPlanPreviewState(plan))
-
-export const clearPlanPreviewState = () => applyPlanPreviewState(null)
