@@ -13,6 +13,7 @@ import { GATEWAY_CHANNELS } from './channels/gateway.ts'
 import { KNOWLEDGE_CHANNELS } from './channels/knowledge.ts'
 import { LLM_CHANNELS, type LlmMethods } from './channels/llm.ts'
 import { MCP_CHANNELS } from './channels/mcp.ts'
+import { MOBILE_CHANNELS } from './channels/mobile.ts'
 import { PLANNER_CHANNELS } from './channels/planner.ts'
 import { RULES_CHANNELS } from './channels/rules.ts'
 import { SETTINGS_CHANNELS } from './channels/settings.ts'
@@ -36,6 +37,7 @@ export const CHANNELS = {
   ...KNOWLEDGE_CHANNELS,
   ...desktopOnly(LLM_CHANNELS),
   ...desktopOnly(MCP_CHANNELS),
+  ...desktopOnly(MOBILE_CHANNELS),
   ...desktopOnly(PLANNER_CHANNELS),
   ...desktopOnly(RULES_CHANNELS),
   ...SETTINGS_CHANNELS,

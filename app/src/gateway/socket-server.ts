@@ -7,8 +7,6 @@
 //
 // Whoever reaches the private socket or pipe has passed the file system's check; TCP asks for a token first.
 
-import { randomBytes } from 'node:crypto'
-import { readFileSync, writeFileSync } from 'node:fs'
 import type { Server as HttpServer, IncomingMessage } from 'node:http'
 import { createServer, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
@@ -17,6 +15,7 @@ import { failureOf } from '../foundation/base/coded-error.ts'
 import { tokensMatch } from '../foundation/base/same-secret.ts'
 import { messageOf } from '../foundation/base/unknown-value.ts'
 import { GATEWAY_TOKEN_FILE } from '../foundation/home/user-data-dir.ts'
+import { awaitLogin, keptToken } from '../services/net/socket-login.ts'
 import {
   describeLocalGatewayEndpoint,
   type GatewayEndpoint,
@@ -26,10 +25,6 @@ import {
   restrictSocketFile,
 } from './endpoint.ts'
 import type { RpcHandlers } from './rpc.ts'
-
-const AUTH_TIMEOUT_MS = 15_000
-/** Any page in the user's browser can reach the port. */
-const UNKNOWN_CALLER_MAX_BYTES = 64 * 1024
 
 export interface SocketServerDeps {
   endpoint: GatewayEndpoint
@@ -60,16 +55,7 @@ export function createSocketServer({ endpoint, userDataPath, log, getHandlers, i
   /** Read once the TCP listener opens. */
   function ensureToken() {
     const path = join(userDataPath, GATEWAY_TOKEN_FILE)
-    try {
-      token = readToken(path)
-      if (!token) {
-        token = randomBytes(24).toString('hex')
-        writeFileSync(path, token, { mode: 0o600 })
-      }
-    } catch (error) {
-      log(`gateway token error: ${messageOf(error)}`)
-      token = randomBytes(12).toString('hex')
-    }
+    token = keptToken(path, 24, (error) => log(`gateway token error: ${messageOf(error)}`))
   }
 
   function forgetServers() {
@@ -151,20 +137,11 @@ export function createSocketServer({ endpoint, userDataPath, log, getHandlers, i
   function wireConnection(connection: WebSocket, { socket }: IncomingMessage) {
     const needsToken = endpoint.transport === 'tcp'
     let authenticated = !needsToken
-    const timer = needsToken ? setTimeout(() => connection.close(4001, 'auth timeout'), AUTH_TIMEOUT_MS) : undefined
+    const loggedIn = needsToken ? awaitLogin(connection, socket) : null
     if (authenticated) clients.add(connection)
-    else socket.on('data', limitUnknownCaller)
-    let received = 0
-    function limitUnknownCaller(bytes: Buffer) {
-      received += bytes.length
-      if (received > UNKNOWN_CALLER_MAX_BYTES) socket.destroy()
-    }
 
     connection.on('error', (error) => log(`gateway client ws error: ${error.message}`))
-    connection.on('close', () => {
-      clearTimeout(timer)
-      clients.delete(connection)
-    })
+    connection.on('close', () => clients.delete(connection))
     connection.on('message', (data) => {
       const frame = parseFrame(data)
       if (!frame) return sendError(connection, null, 'BAD_JSON', 'invalid json')
@@ -176,8 +153,7 @@ export function createSocketServer({ endpoint, userDataPath, log, getHandlers, i
           return
         }
         authenticated = true
-        socket.off('data', limitUnknownCaller)
-        clearTimeout(timer)
+        loggedIn?.()
         if (server) clients.add(connection)
         send(connection, { v: 1, type: 'auth_ok', id })
       } else if (!authenticated) sendError(connection, id, 'NOT_AUTHED', 'send auth first')
@@ -221,15 +197,6 @@ export function createSocketServer({ endpoint, userDataPath, log, getHandlers, i
     isOpen: () => server !== null,
     isListening: () => server?.listening === true,
     getToken: () => token,
-  }
-}
-
-function readToken(path: string): string {
-  try {
-    return readFileSync(path, 'utf8').trim()
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return ''
-    throw error
   }
 }
 

@@ -3,6 +3,7 @@
 import type { KnowledgeMaintainer } from '../agent/knowledge/upkeep/maintainer.ts'
 import { requestSandboxApproval, setLateSandboxApprovalHandler } from '../agent/tool-calls/renderer-tool-delegate.ts'
 import { AgentService } from '../entrances/agent-service.ts'
+import type { MobileBridge } from '../entrances/mobile/mobile-bridge.ts'
 import { createServices, type Services } from '../entrances/services.ts'
 import { installedExecutable } from '../foundation/base/app-root.ts'
 import { openDesktopSecrets } from '../foundation/home/desktop-secrets.ts'
@@ -16,6 +17,7 @@ import { startBrowserService } from './browser.ts'
 import { awaitCore, watchCore } from './core-watch.ts'
 import type { DesktopFrame, DesktopOptions } from './desktop.ts'
 import { startKnowledgeMaintainer } from './ipc/knowledge.ts'
+import { startMobileBridge } from './ipc/mobile.ts'
 import { attachMediaProtocol } from './media-protocol.ts'
 import { registerMainIpc } from './register-ipc.ts'
 import { bootWorkspaceRemoteRuntime } from './workspace-remote-runtime.ts'
@@ -29,6 +31,7 @@ export type MainServices = Services &
     browser: BrowserService
     terminalPool: TerminalPool
     knowledge: KnowledgeMaintainer
+    mobileBridge: MobileBridge
   }
 
 export async function startMainServices({ userData, log, shell, core, quit }: DesktopOptions, frame: DesktopFrame) {
@@ -52,6 +55,8 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   quit.onStep('browser', browser.close)
   common.gateway.setBrowser(browser)
   const agentService = new AgentService({ gateway: common.gateway, userDataPath: userData })
+  const mobileBridge = startMobileBridge(agentService, userData, log)
+  quit.onStep('phones', () => mobileBridge.stop())
   void migrateDesktopSkills(userData, common.gateway.getWorkspace().workspacePath ?? '', log)
   const knowledge = startKnowledgeMaintainer(common, frame)
   common.turnServices.afterAgentRun = knowledge.afterAgentRun
@@ -64,6 +69,7 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
     agentService,
     browser,
     knowledge,
+    mobileBridge,
     terminalPool,
     log,
   }

@@ -8,6 +8,7 @@ const QUIT_ORDER = [
   'tray',
   'statistics',
   'shell',
+  'phones',
   'browser',
   'knowledge',
   'terminals',

@@ -17,6 +17,7 @@ import { createDialogHandlers } from './ipc/dialog.ts'
 import { createGatewayHandlers } from './ipc/gateway.ts'
 import { createKnowledgeHandlers } from './ipc/knowledge.ts'
 import { createMcpChannelHandlers } from './ipc/mcp.ts'
+import { createMobileHandlers } from './ipc/mobile.ts'
 import { createPlannerHandlers } from './ipc/planner.ts'
 import { createRulesHandlers } from './ipc/rules.ts'
 import { createSettingsHandlers } from './ipc/settings.ts'
@@ -49,6 +50,7 @@ export function registerMainIpc(channels: ChannelRegistry, services: MainService
     ...createWorkspaceHandlers(services),
     ...createWorktreeHandlers(services),
     ...createMcpChannelHandlers(services),
+    ...createMobileHandlers(services),
     ...createSshHandlers(services),
     ...createTerminalHandlers(services),
     ...createBrowserPaneHandlers(services),

@@ -6,7 +6,7 @@ import { relative, sep } from 'node:path'
 import { isTemporaryFileName } from '../../foundation/base/atomic-file.ts'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { keyFilesOf } from '../../foundation/home/desktop-secrets.ts'
-import { BROWSER_PROFILE_DIR, GATEWAY_TOKEN_FILE } from '../../foundation/home/user-data-dir.ts'
+import { BROWSER_PROFILE_DIR, GATEWAY_TOKEN_FILE, MOBILE_TOKEN_FILE } from '../../foundation/home/user-data-dir.ts'
 import { MODEL_SETTINGS_FILE } from '../../foundation/settings/model-api-config.ts'
 import { MCP_SECRETS_FILE } from '../../services/mcp/config/credentials-store.ts'
 import { SHARED_MEMORY_FILE } from '../../services/memory-shared/shared-memory-store.ts'
@@ -19,6 +19,7 @@ const CREDENTIAL_FILES = [
   SSH_LOGINS_FILE,
   MCP_SECRETS_FILE,
   GATEWAY_TOKEN_FILE,
+  MOBILE_TOKEN_FILE,
   SHARED_MEMORY_FILE,
 ]
 

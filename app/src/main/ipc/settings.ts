@@ -1,16 +1,17 @@
 // Keeps the files of model settings, limits and runtime values in step with the page, and lists an endpoint's models.
 import type { Handlers } from '../../bridge/channel.ts'
 import type { SETTINGS_CHANNELS } from '../../bridge/channels/settings.ts'
-import type { Services } from '../../entrances/services.ts'
 import { isRecord } from '../../foundation/base/unknown-value.ts'
 import { loadLimitsByTierFromDisk, saveAgentLimitsToDisk } from '../../foundation/settings/agent-limits.ts'
 import { detectModelsFromPayload, withoutKey } from '../../foundation/settings/model-list.ts'
 import { loadRuntimeByTierFromMain, saveRuntimeByTierToMain } from '../../foundation/settings/model-runtime-by-tier.ts'
 import { applyModelSettings, loadModelSettings } from '../../foundation/settings/model-settings.ts'
+import type { MainServices } from '../main-services.ts'
 
-export function createSettingsHandlers({ userData, gateway, log }: Services) {
+export function createSettingsHandlers({ userData, gateway, mobileBridge, agentService, log }: MainServices) {
   return {
-    'model:sync-settings': (_page, settings) => applyModelSettings({ userData, settings, gateway, log: log.warn }),
+    'model:sync-settings': (_page, settings) =>
+      applyModelSettings({ userData, settings, gateway, mobileBridge, agentService, log: log.warn }),
     'model:get-settings': () => loadModelSettings(userData),
 
     'agent:sync-limits'(_page, limits) {

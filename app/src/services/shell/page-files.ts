@@ -8,6 +8,7 @@ import { APP_ROOT } from '../../foundation/base/app-root.ts'
 import type { ContentResponse } from './shell.ts'
 
 export const PAGE_DIR = join(APP_ROOT, 'build', 'renderer')
+export const PHONE_PAGE_DIR = join(APP_ROOT, 'build', 'phone')
 /** Scripts that are put into a page and never served. */
 export const INJECTED_DIR = join(APP_ROOT, 'build', 'injected')
 

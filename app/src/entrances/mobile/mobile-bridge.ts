@@ -1,0 +1,212 @@
+// The one door through which a phone reaches the agent: its page over HTTP, and on the same port a socket that asks for
+// the pairing token.
+import { once } from 'node:events'
+import type { IncomingMessage, Server, ServerResponse } from 'node:http'
+import { isIPv6 } from 'node:net'
+import { join } from 'node:path'
+import type { Duplex } from 'node:stream'
+import type { RawData, WebSocket } from 'ws'
+import { failureOf } from '../../foundation/base/coded-error.ts'
+import { tokensMatch } from '../../foundation/base/same-secret.ts'
+import { fieldsOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
+import { MOBILE_TOKEN_FILE } from '../../foundation/home/user-data-dir.ts'
+import type { PhoneRequestOptions } from '../../services/cameras/phone-camera.ts'
+import { lanHosts } from '../../services/net/lan-addresses.ts'
+import { awaitLogin, keptToken } from '../../services/net/socket-login.ts'
+import type { AgentService } from '../agent-service.ts'
+import { isOwnOrigin } from '../web-guards.ts'
+import { createPairedPhones, sendToPhone } from './paired-phones.ts'
+import { createPhoneCalls } from './phone-calls.ts'
+import { answerPhoneSite, pathOf } from './phone-site.ts'
+
+export const DEFAULT_MOBILE_PORT = 17331
+/** After this long in silence the system asks whether a phone is still there. */
+const KEEP_ALIVE_MS = 30_000
+
+export interface MobileBridgeOptions {
+  agentService: AgentService
+  userDataPath: string
+  log?: (line: string) => void
+}
+
+export interface MobileBridgeInfo {
+  host: string
+  port: number
+  token: string
+  /** The pairing addresses, best first. */
+  urls: string[]
+}
+
+/** Answers the calls of the window's pages where a browser shows them. */
+export interface DesktopTurn {
+  handleCall(method: string, params: object, emit: (event: object) => void, connection: object): Promise<unknown>
+  cancelForSocket(connection: object): void
+}
+
+/** A name may resolve to either family, and the pairing address must name the one that listens. */
+const listenAddress = (host: string) => (host === 'localhost' ? '127.0.0.1' : host)
+
+function reachableHosts(host: string): string[] {
+  if (host === '0.0.0.0' || host === '::') return lanHosts()
+  return [isIPv6(host) ? `[${host}]` : listenAddress(host)]
+}
+
+/** Null for what is no JSON, and for null itself. */
+function parseFrame(data: RawData): Record<string, unknown> | null {
+  try {
+    const frame: unknown = JSON.parse(String(data))
+    return frame === null ? null : fieldsOf(frame)
+  } catch {
+    return null
+  }
+}
+
+function refuseUpgrade(stream: Duplex, status: string) {
+  stream.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`, () => stream.destroy())
+}
+
+export class MobileBridge {
+  readonly host = process.env.ZOLVAR_MOBILE_HOST?.trim() || '0.0.0.0'
+  readonly port = Number(process.env.ZOLVAR_MOBILE_PORT) || DEFAULT_MOBILE_PORT
+
+  /** Each answers whether it has taken the request. */
+  extraHttp?: (request: IncomingMessage, response: ServerResponse) => boolean
+  upgradeHook?: (request: IncomingMessage, stream: Duplex, head: Buffer) => boolean
+  desktopTurn?: DesktopTurn
+
+  readonly #agentService: AgentService
+  readonly #tokenPath: string
+  readonly #log: (line: string) => void
+  readonly #calls: Map<string, (params: object) => unknown>
+  readonly #phones = createPairedPhones()
+  /** Paired or not. */
+  readonly #connections = new Set<WebSocket>()
+  #server: Server | null = null
+  #token = ''
+
+  constructor({ agentService, userDataPath, log = () => {} }: MobileBridgeOptions) {
+    this.#agentService = agentService
+    this.#tokenPath = join(userDataPath, MOBILE_TOKEN_FILE)
+    this.#log = log
+    // The service checks what it is given.
+    this.#calls = new Map(Object.entries(createPhoneCalls(agentService)) as [string, (params: object) => unknown][])
+  }
+
+  /** Rejects when it can't listen, and may then be called again. */
+  async start(): Promise<MobileBridgeInfo> {
+    if (this.#server) return this.getInfo()
+    this.#token = keptToken(this.#tokenPath, 18, (error) => this.#log(`mobile token error: ${messageOf(error)}`))
+    // Importing the module would load all of its members, a whole HTTP client among them.
+    const server = process
+      .getBuiltinModule('node:http')
+      .createServer({ keepAlive: true, keepAliveInitialDelay: KEEP_ALIVE_MS })
+    server.on('request', (request, response) => {
+      if (!this.extraHttp?.(request, response)) void answerPhoneSite(request, response, this.port)
+    })
+    server.on('upgrade', (request, stream, head) => void this.#upgrade(request, stream, head))
+    server.on('error', (error) => this.#log(`mobile bridge error: ${error.message}`))
+    this.#server = server
+    try {
+      await once(server.listen(this.port, listenAddress(this.host)), 'listening')
+    } catch (error) {
+      this.#server = null
+      throw error
+    }
+    const info = this.getInfo()
+    this.#log(`mobile bridge listening :${this.port}`)
+    if (info.urls[0]) this.#log(`mobile bridge url: ${info.urls[0].split('#')[0]}`)
+    return info
+  }
+
+  getInfo(): MobileBridgeInfo {
+    const { host, port } = this
+    const hosts = this.#server?.listening ? reachableHosts(host) : []
+    return { host, port, token: this.#token, urls: hosts.map((each) => `http://${each}:${port}/#token=${this.#token}`) }
+  }
+
+  /** An empty capability asks for any phone. */
+  hasClient(capability: string): boolean {
+    return this.#phones.hasClient(capability)
+  }
+
+  /** Goes to the newest phone that is capable. */
+  request(method: string, params: object, options: PhoneRequestOptions = {}): Promise<unknown> {
+    return this.#phones.request(method, params, options)
+  }
+
+  broadcast(event: object) {
+    this.#phones.broadcast(event)
+  }
+
+  stop() {
+    for (const connection of this.#connections) {
+      this.#phones.remove(connection, '手机桥已停止')
+      connection.close(1001, 'server stop')
+    }
+    this.#server?.close()
+    this.#server?.closeAllConnections()
+    this.#server = null
+  }
+
+  async #upgrade(request: IncomingMessage, stream: Duplex, head: Buffer) {
+    stream.on('error', () => {}) // reported by the protocol, if one takes over
+    if (pathOf(request) !== '/ws') {
+      if (!this.upgradeHook?.(request, stream, head)) refuseUpgrade(stream, '400 Bad Request')
+      return
+    }
+    if (!isOwnOrigin(request)) return refuseUpgrade(stream, '403 Forbidden')
+    const { WebSocketServer } = await import('ws') // most runs of the desktop never see a phone
+    if (!this.#server) return void stream.destroy()
+    new WebSocketServer({ noServer: true }).handleUpgrade(request, stream, head, (each) => this.#serve(each, stream))
+  }
+
+  #serve(connection: WebSocket, stream: Duplex) {
+    const loggedIn = awaitLogin(connection, stream)
+    this.#connections.add(connection)
+    connection.on('error', (error) => this.#log(`mobile client ws error: ${error.message}`))
+    connection.on('close', () => {
+      this.#connections.delete(connection)
+      this.#phones.remove(connection, '手机端连接已断开')
+      this.desktopTurn?.cancelForSocket(connection)
+    })
+    connection.on('message', (data) => {
+      // One that was sent away may go on talking, and guessing.
+      if (connection.readyState === connection.OPEN) this.#receive(connection, parseFrame(data), loggedIn)
+    })
+  }
+
+  #receive(connection: WebSocket, frame: Record<string, unknown> | null, loggedIn: () => void) {
+    if (!frame) return sendToPhone(connection, { type: 'error', id: null, error: 'BAD_JSON' })
+    // An id is sent back, and one that is nested deeply enough could not be.
+    const id = (typeof frame.id !== 'object' && frame.id) || null
+    if (frame.type === 'auth') {
+      if (!tokensMatch(frame.token, this.#token)) {
+        sendToPhone(connection, { type: 'error', id, error: 'AUTH_FAILED' })
+        return connection.close(4003, 'auth failed')
+      }
+      loggedIn()
+      this.#phones.add(connection, frame.capabilities)
+      return sendToPhone(connection, { type: 'auth_ok', id, data: this.#agentService.info() })
+    }
+    if (!this.#phones.isPaired(connection)) return sendToPhone(connection, { type: 'error', id, error: 'NOT_AUTHED' })
+    if (frame.type === 'response') return this.#phones.settle(frame)
+    if (frame.type !== 'call') return sendToPhone(connection, { type: 'error', id, error: 'UNKNOWN_TYPE' })
+    void this.#answer(connection, id, textOf(frame.method), fieldsOf(frame.params))
+  }
+
+  async #answer(connection: WebSocket, id: unknown, method: string, params: object) {
+    try {
+      sendToPhone(connection, { type: 'result', id, ok: true, data: await this.#run(connection, method, params) })
+    } catch (error) {
+      sendToPhone(connection, { type: 'result', id, ok: false, error: failureOf(error) })
+    }
+  }
+
+  #run(connection: WebSocket, method: string, params: object): unknown {
+    const call = this.#calls.get(method)
+    if (call) return call(params)
+    if (!this.desktopTurn || !/^(desktop|peer)\./.test(method)) throw new Error(`未知方法: ${method}`)
+    const emit = (event: object) => sendToPhone(connection, { type: 'event', event })
+    return this.desktopTurn.handleCall(method, params, emit, connection)
+  }
+}

@@ -1,0 +1,124 @@
+// One look through the paired phone's camera: a photo, or a sentence that tells the model that it saw nothing.
+import { clampCount } from '../../foundation/base/clamp.ts'
+import { codeOf, fieldsOf, textOf, trimmed, trimmedString } from '../../foundation/base/unknown-value.ts'
+import { normalizeVisionImageMime } from '../../foundation/llm/outbound-images.ts'
+import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
+
+export const CAMERA_CAPABILITY = 'camera'
+export const MAX_BASE64_CHARS = AGENT_LIMITS_DEFAULTS.visionMaxBase64Chars
+
+export interface PhoneRequestOptions {
+  capability?: string
+  timeoutMs?: number
+}
+
+/** Of the phone bridge, what a look needs. */
+export interface PhoneLine {
+  hasClient(capability: string): boolean
+  request(method: string, params: object, options: PhoneRequestOptions): Promise<unknown>
+}
+
+export type PhoneCameraSource = ReturnType<typeof createPhoneCameraSource>
+export type CameraFacing = 'user' | 'environment'
+
+export const photoEdge = (asked: unknown) => clampCount(asked, 320, 2048, 1280)
+
+const failure = (errorCode: string, error: string) => ({ ok: false, errorCode, error, retryable: false }) as const
+
+const NO_PHONE = failure(
+  'CAMERA_NO_DEVICE',
+  '手机端没有连上，所以看不到画面。请让用户在手机上打开Zolvar App 并连到这台电脑后再试；在此之前不要假设自己看到过任何画面。',
+)
+
+const BRIDGE_ERROR_MAP = new Map(
+  Object.entries({
+    NO_CLIENT: NO_PHONE,
+    TIMEOUT: failure(
+      'CAMERA_TIMEOUT',
+      '手机端在限定时间内没有回图（可能锁屏、切到后台或相机被别的应用占用）。可以再试一次；连续两次失败就改用文字向用户确认，不要反复空等。',
+    ),
+    CAMERA_DENIED: failure(
+      'CAMERA_DENIED',
+      '用户在手机上拒绝了相机权限（或系统里把这个权限关了），所以没有拍到。重试没有用：请让用户在手机「设置 → 应用 → Zolvar → 权限」里允许相机。',
+    ),
+    CAMERA_BUSY: failure(
+      'CAMERA_BUSY',
+      '手机上的相机正被占用（上一次拍摄还没收尾，或别的应用正在用相机）。等一会儿再拍一次；不要连着重试。',
+    ),
+    CAMERA_UNAVAILABLE: failure(
+      'CAMERA_NO_CAMERA',
+      '手机端打不开这颗摄像头（机型没有该朝向的相机，或被系统相机服务拒绝）。换一个 focus 再拍一次通常可以绕开前置/后置缺失。',
+    ),
+  }),
+)
+
+const OWN_FAILURES = {
+  CAMERA_UNAVAILABLE:
+    '这台机器没有手机桥，无法调用手机摄像头。请改用其它方式（例如让用户描述，或用 computer 看屏幕）。',
+  CAMERA_NO_BRIDGE:
+    '手机连着，但这个手机页面拿不到摄像头（浏览器直接打开 http 页面时属于非安全上下文）。请让用户用Zolvar App 打开手机端，或改用文字描述。',
+  CAMERA_BUSY: '上一次拍照还没有回来，这次没有拍。等它返回后再决定要不要再看，不要并发连拍。',
+  CAMERA_EMPTY: '手机端回了空图（相机可能刚被唤醒还没出帧）。再拍一次通常就好。',
+  CAMERA_TOO_LARGE: '手机回传的这张图太大（超过单张上限），没有进入视觉通道。让用户把手机拿远一点或降低画质后重拍。',
+  CAMERA_BAD_FORMAT: '手机回传的图片格式上游不支持（只接受 jpeg/png/webp），这张图不能给你看。',
+}
+
+const ownFailure = (code: keyof typeof OWN_FAILURES) => failure(code, OWN_FAILURES[code])
+
+function describeBridgeError(error: unknown) {
+  const reason = textOf(fieldsOf(error).message) || '未知原因'
+  return (
+    BRIDGE_ERROR_MAP.get(codeOf(error)) ??
+    failure('CAMERA_FAILED', `手机端拍照失败：${reason}。可以重试一次，或改用文字向用户确认。`)
+  )
+}
+
+const facingForFocus = (focus: unknown): CameraFacing =>
+  /^(face|selfie|front)$/i.test(trimmed(focus)) ? 'user' : 'environment'
+
+const pixelsOf = (value: unknown) => clampCount(textOf(value), 0, Number.MAX_SAFE_INTEGER, 0)
+
+function normalizeCapture(data: unknown) {
+  const photo = fieldsOf(data)
+  const base64 = trimmedString(photo.base64)
+  if (!base64) return ownFailure('CAMERA_EMPTY')
+  if (base64.length > MAX_BASE64_CHARS) return ownFailure('CAMERA_TOO_LARGE')
+  const mime = normalizeVisionImageMime(photo.mime || 'image/jpeg')
+  if (!mime) return ownFailure('CAMERA_BAD_FORMAT')
+  const facing = textOf(photo.facing)
+  return {
+    ok: true as const,
+    base64,
+    mime,
+    width: pixelsOf(photo.width),
+    height: pixelsOf(photo.height),
+    facing,
+    capturedAt: Number(textOf(photo.capturedAt)) || Date.now(),
+    note: `已让手机${facing === 'user' ? '前置' : '后置'}摄像头拍了一张（拍摄瞬间手机上会显示提示，不做常开预览）。`,
+  }
+}
+
+/** The bridge may start later than its users, so it is looked up at each look. */
+export function createPhoneCameraSource({ getBridge }: { getBridge?: () => PhoneLine | null | undefined }) {
+  let inFlight = false
+
+  /** Never rejects. A second look is refused, not queued. */
+  async function capture({ focus, maxEdge, timeoutMs }: { focus?: unknown; maxEdge?: number; timeoutMs?: number }) {
+    const bridge = getBridge?.()
+    if (!bridge) return ownFailure('CAMERA_UNAVAILABLE')
+    if (!bridge.hasClient(CAMERA_CAPABILITY)) return bridge.hasClient('') ? ownFailure('CAMERA_NO_BRIDGE') : NO_PHONE
+    if (inFlight) return ownFailure('CAMERA_BUSY')
+    inFlight = true
+    try {
+      const wanted = { facing: facingForFocus(focus), maxEdge: photoEdge(maxEdge) }
+      const options = { capability: CAMERA_CAPABILITY, timeoutMs }
+      return normalizeCapture(await bridge.request('camera.capture', wanted, options))
+    } catch (error) {
+      return describeBridgeError(error)
+    } finally {
+      inFlight = false
+    }
+  }
+
+  return { capture }
+}
