@@ -1,0 +1,148 @@
+// A workspace on a real SSH host, from the first connect on, with the real pack.
+import { execFileSync } from 'node:child_process'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished } from 'vitest'
+import { onTestFailed } from "vitest" // SHOT
+import { startDesktop } from '../../fixtures/desktop.ts'
+import type { ScriptedAnswer, ScriptedCall } from '../../fixtures/model-service.ts'
+import { startRemoteHost } from '../../fixtures/remote-host.ts'
+import { testSsh } from '../../fixtures/ssh-server.ts'
+import { writeFiles } from '../../fixtures/write-files.ts'
+import { answered, send } from '../sessions/session-steps.ts'
+
+/** The runtime is packed and sent here, which takes a busy machine its time. */
+const STEP_LIMIT_MS = 120_000
+const TAX = 'def tax_rate():\n    return 7\n'
+
+const until = <T>(read: () => T) => expect.poll(read, { timeout: STEP_LIMIT_MS })
+const edit = (newString: string) => ({ name: 'fs_edit', args: { filePath: 'src/tax.py', oldString: '7', newString } })
+
+async function startHostWithRepository() {
+  const host = await startRemoteHost({ ordinaryUser: true })
+  onTestFinished(host[Symbol.asyncDispose])
+  const repository = join(host.home, 'shop')
+  writeFiles(repository, { 'src/tax.py': TAX, 'check.sh': 'echo "rate checked in $PWD"\n' })
+  const commit = 'git init -q && git add . && git -c user.name=Ann -c user.email=ann@example.com commit -qm first'
+  execFileSync('sh', ['-c', commit], { cwd: repository })
+  host.handOver()
+  return { host, repository }
+}
+
+testSsh('a folder on a server is worked in as one of this machine', { timeout: 600_000 }, async () => {
+  const { host, repository } = await startHostWithRepository()
+  const answers: ScriptedAnswer[] = []
+  const app = await startDesktop(() => answers.shift() ?? { text: '?' }, {
+    prepare: ({ home }) => host.writeSshConfig(home),
+  })
+  const { page } = app
+  page.setDefaultTimeout(STEP_LIMIT_MS)
+  const shot = (name: string) => page.screenshot({ path: `/tmp/remote/${name}.png` }) // SHOT
+  onTestFailed(() => console.log(app.mainLog())) // SHOT
+  const toolResults = (count: number) =>
+    app.model.requests.findLast(({ body }) => body.stream)!.body.messages.filter(({ role }) => role === 'tool').slice(-count).map(({ content }) => String(content))
+  async function turn(text: string, ...toolCalls: ScriptedCall[]) {
+    answers.push({ toolCalls }, { text: `${text}：完成` })
+    await send(page, text)
+    await answered(page, `${text}：完成`)
+    return toolResults(toolCalls.length)
+  }
+
+  // Connect, trust the key, pick a folder, watch the deployment.
+  expect(await page.isVisible('#side-tab-ssh')).toBe(false)
+  await page.click('#composer-workspace-trigger')
+  await page.click('[data-workspace-action=ssh]')
+  await page.fill('#ssh-host', 'box')
+  await shot('1') // SHOT
+  await page.click('#ssh-connect-submit')
+  await page.getByText(`${host.username}@127.0.0.1:${host.port}`).waitFor()
+  expect(await page.textContent('#ssh-key-fingerprint')).toMatch(/^(\w\w:)+\w\w$/)
+  await shot('2') // SHOT
+  await page.getByRole('button', { name: '信任并连接' }).click()
+  await until(() => page.inputValue('#remote-dir-path')).toBe(host.home)
+  await page.fill('#remote-dir-path', '/no/such')
+  await page.press('#remote-dir-path', 'Enter')
+  await page.getByText('远程目录不存在：/no/such').waitFor()
+  await page.fill('#remote-dir-path', host.home)
+  await page.press('#remote-dir-path', 'Enter')
+  await page.dblclick('.remote-dir-row:text("shop")')
+  await page.waitForSelector('.remote-dir-row:text("check.sh")')
+  await page.click('#remote-dir-confirm')
+  await page.locator('#remote-dir-overlay .ssh-progress', { hasText: /正在打包/ }).waitFor()
+  await shot('3') // SHOT
+  await page.waitForSelector('#remote-dir-overlay', { state: 'hidden' })
+  await page.click('#side-tab-ssh')
+  await until(() => page.textContent('#ssh-agent-status')).toContain('已启动')
+  await until(() => page.textContent('#ssh-agent-log')).toContain('remote agent listening')
+  expect(await page.textContent('#composer-workspace')).toBe(`SSH ${host.username}@box:${repository}`)
+  const worktree = String(await page.textContent('#ssh-panel-folder'))
+  expect(worktree).toMatch(/shop\/\.zolvar\/worktrees\/sess-\w{8}\/main$/)
+  const taxIn = (folder: string) => readFileSync(join(folder, 'src/tax.py'), 'utf8')
+
+  // A turn searches, edits and runs in the session's worktree, and is taken back.
+  const [found, , ran] = await turn(
+    '把 src/tax.py 里 tax_rate 函数的税率改成 19',
+    { name: 'grep', args: { pattern: 'tax_rate' } },
+    edit('19'),
+    { name: 'host_exec', args: { command: 'sh check.sh | tee made.log' } },
+  )
+  expect(found).toContain('src/tax.py')
+  expect(ran).toContain(`rate checked in ${worktree}`)
+  expect([taxIn(worktree), taxIn(repository)]).toEqual([TAX.replace('7', '19'), TAX])
+  await shot('4') // SHOT
+  await page.hover('.msg-turn')
+  await page.click('[data-action=withdraw]')
+  await until(() => [taxIn(worktree), existsSync(join(worktree, 'made.log'))]).toEqual([TAX, false])
+  await until(() => page.inputValue('#chat-input')).toContain('税率')
+
+  // The index lies on the host, and the tool sees what the pane shows.
+  const isIndexed = `zolvia.gatewayRpc({ method: 'codebase.status' }).then(({ data }) => data?.indexed && !data.indexing)`
+  await until(() => page.evaluate(isIndexed)).toBe(true)
+  const [searched, status] = await turn(
+    '改成 21',
+    { name: 'codebase_search', args: { query: 'tax_rate' } },
+    { name: 'ssh', args: { action: 'list' } },
+    edit('21'),
+  )
+  expect(searched).toContain('def tax_rate')
+  expect(status).toContain(worktree)
+  expect(existsSync(join(worktree, '.zolvar/index.sqlite'))).toBe(true)
+
+  // The server dies in the middle of a turn and comes back.
+  const isBack = Promise.withResolvers<void>()
+  answers.push(
+    { toolCalls: [{ name: 'host_exec', args: { command: 'echo once >> started.log; sleep 300' } }] },
+    { holdStart: isBack.promise, toolCalls: [{ name: 'fs_read_file', args: { filePath: 'started.log' } }] },
+    { text: '又连上了' },
+  )
+  await send(page, '跑一个长命令')
+  await until(() => existsSync(join(worktree, 'started.log'))).toBe(true)
+  await host.halt()
+  await page.waitForSelector('#composer-workspace.is-disconnected')
+  await until(() => page.textContent('#ssh-panel-state')).toBe('已断开')
+  await shot('5') // SHOT
+  await host.restart()
+  await page.waitForSelector('#composer-workspace:not(.is-disconnected)')
+  isBack.resolve()
+  await answered(page, '又连上了')
+  expect(toolResults(1)[0]?.match(/once/g)).toHaveLength(1)
+
+  // After a new installation of the server only the user can accept its key.
+  await host.changeHostKey()
+  await until(() => page.textContent('#ssh-panel-state')).toBe('已断开')
+  await page.click('#ssh-panel-reconnect')
+  await page.waitForSelector('#ssh-saved-key-row')
+  await shot('6') // SHOT
+  await page.getByRole('button', { name: '确认并更新指纹' }).click()
+  await page.waitForSelector('#ssh-connect-overlay', { state: 'hidden' })
+  await until(() => page.textContent('#ssh-panel-state')).toBe('已连接')
+  expect(await page.textContent('#ssh-panel-folder')).toBe(worktree)
+
+  // The daemon ends with the program, and the next start finds everything in place.
+  await app.program.quit()
+  await until(() => [...host.daemons(), ...host.cores()]).toEqual([])
+  await app.restart()
+  await until(host.daemons).toHaveLength(1)
+  await until(app.mainLog).toMatch(/远程 Agent \S+ 已就绪（内容/)
+  expect(app.mainLog().match(/正在注入/g)).toHaveLength(1)
+})
