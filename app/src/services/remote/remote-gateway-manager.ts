@@ -205,7 +205,7 @@ async function serveFrom({ uploaded, manifest }: Awaited<ReturnType<typeof deplo
   signal.throwIfAborted()
   onProgress({ phase: 'start', percent: 94, message: answers ? '重启 Agent…' : '启动 Agent…' })
   try {
-    await startAgentDaemon(host, { workspaceRoot, runtime, required: manifest.required, log })
+    await startAgentDaemon(host, { workspaceRoot, runtime, required: manifest.required, isNew: uploaded, log })
     signal.throwIfAborted()
     return socket
   } catch (error) {

@@ -3,16 +3,17 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished } from 'vitest'
-import { onTestFailed } from "vitest" // SHOT
 import { startDesktop } from '../../fixtures/desktop.ts'
 import type { ScriptedAnswer, ScriptedCall } from '../../fixtures/model-service.ts'
+import { switchPlannerOn } from '../../fixtures/planner-host.ts'
+import { acting, PLANNER_ANSWER, plannerModel, writeCall } from '../../fixtures/planner-model.ts'
 import { startRemoteHost } from '../../fixtures/remote-host.ts'
 import { testSsh } from '../../fixtures/ssh-server.ts'
 import { writeFiles } from '../../fixtures/write-files.ts'
 import { answered, send } from '../sessions/session-steps.ts'
 
 /** The runtime is packed and sent here, which takes a busy machine its time. */
-const STEP_LIMIT_MS = 120_000
+const STEP_LIMIT_MS = 70_000
 const TAX = 'def tax_rate():\n    return 7\n'
 
 const until = <T>(read: () => T) => expect.poll(read, { timeout: STEP_LIMIT_MS })
@@ -32,13 +33,22 @@ async function startHostWithRepository() {
 testSsh('a folder on a server is worked in as one of this machine', { timeout: 600_000 }, async () => {
   const { host, repository } = await startHostWithRepository()
   const answers: ScriptedAnswer[] = []
-  const app = await startDesktop(() => answers.shift() ?? { text: '?' }, {
-    prepare: ({ home }) => host.writeSshConfig(home),
+  const model = plannerModel({
+    tasks: { a: 'A', b: 'B' },
+    work: (task) => acting(task, writeCall(`${task.taskId}.txt`, 'new
+')),
+    other: ({ stream }) => (stream && answers.shift()) || { text: '{}' },
+  })
+  const app = await startDesktop(model, {
+    prepare({ home, userData }) {
+      host.writeSshConfig(home)
+      switchPlannerOn(userData)
+    },
   })
   const { page } = app
   page.setDefaultTimeout(STEP_LIMIT_MS)
   const shot = (name: string) => page.screenshot({ path: `/tmp/remote/${name}.png` }) // SHOT
-  onTestFailed(() => console.log(app.mainLog())) // SHOT
+  onTestFinished(() => console.log(app.mainLog())) // SHOT
   const toolResults = (count: number) =>
     app.model.requests.findLast(({ body }) => body.stream)!.body.messages.filter(({ role }) => role === 'tool').slice(-count).map(({ content }) => String(content))
   async function turn(text: string, ...toolCalls: ScriptedCall[]) {
@@ -81,7 +91,7 @@ testSsh('a folder on a server is worked in as one of this machine', { timeout: 6
 
   // A turn searches, edits and runs in the session's worktree, and is taken back.
   const [found, , ran] = await turn(
-    '把 src/tax.py 里 tax_rate 函数的税率改成 19',
+    '把 tax_rate 函数的税率改成 19',
     { name: 'grep', args: { pattern: 'tax_rate' } },
     edit('19'),
     { name: 'host_exec', args: { command: 'sh check.sh | tee made.log' } },
@@ -107,6 +117,22 @@ testSsh('a folder on a server is worked in as one of this machine', { timeout: 6
   expect(searched).toContain('def tax_rate')
   expect(status).toContain(worktree)
   expect(existsSync(join(worktree, '.zolvar/index.sqlite'))).toBe(true)
+
+  // The session's changes reach the repository when the user applies them.
+  await page.click('#ssh-panel-refresh')
+  await until(() => page.textContent('#ssh-worktree-pending')).toContain('1 个文件')
+  await page.click('#ssh-worktree-apply')
+  await page.click('[data-answer=ok]')
+  await until(() => taxIn(repository)).toContain('21')
+
+  // The planner's workers get copies on the host.
+  answers.push({ toolCalls: [{ name: 'fan_out', args: { reason: '两件事互不相干' } }] }, { text: '交给并行执行。' })
+  await send(page, '把甲和乙都做了')
+  await answered(page, PLANNER_ANSWER)
+  await shot('7') // SHOT
+  await page.click('#changes-review-apply')
+  await until(() => ['a.txt', 'b.txt'].map((name) => existsSync(join(worktree, name)))).toEqual([true, true])
+  await page.click('#side-tab-ssh')
 
   // The server dies in the middle of a turn and comes back.
   const isBack = Promise.withResolvers<void>()

@@ -24,6 +24,8 @@ export interface DaemonStart {
   runtime: string
   /** The files of the pack that must be there. */
   required: string[]
+  /** The pack has never run on this host. */
+  isNew: boolean
   log(line: string): void
 }
 
@@ -34,17 +36,22 @@ const SOCKET_PAUSES_MS = [...Array<number>(10).fill(40), ...Array<number>(24).fi
 const FITS_A_UNIT = /^[^\s"'\\%$;]+$/
 
 /** Completes when the socket answers. */
-export async function startAgentDaemon(host: AgentHost, { workspaceRoot, runtime, required, log }: DaemonStart) {
+export async function startAgentDaemon(host: AgentHost, { workspaceRoot, runtime, required, isNew, log }: DaemonStart) {
   const launch = { ...(await agentPathsOn(host)), runtime }
   const failure = async (code: string, message: string, output?: string, joint = '\n') => {
     const detail = [output, await readRemoteGatewayLog(host, launch.log)].filter(Boolean).join(joint)
     return codedError(code, message, { detail: detail.slice(0, 2000) })
   }
 
+  async function assertModulesLoad() {
+    const smoke = await runLines(host, buildSmokeScript(launch), 20_000)
+    if (!hasLine(smoke.stdout, 'SMOKE_OK'))
+      throw await failure('REMOTE_GATEWAY_SMOKE_FAILED', '远程 Agent 模块加载失败', outputOf(smoke))
+  }
+
   await assertPackOnHost(host, launch, required)
-  const smoke = await runLines(host, buildSmokeScript(launch), 20_000)
-  if (!hasLine(smoke.stdout, 'SMOKE_OK'))
-    throw await failure('REMOTE_GATEWAY_SMOKE_FAILED', '远程 Agent 模块加载失败', outputOf(smoke))
+  // Loading them takes as long as the start itself, so a pack that has run before is tried only when that fails.
+  if (isNew) await assertModulesLoad()
 
   const bySystemd = await startBySystemd(host, launch, log)
   if (!bySystemd) {
@@ -52,12 +59,13 @@ export async function startAgentDaemon(host: AgentHost, { workspaceRoot, runtime
     if (!hasLine(start.stdout, 'STARTED'))
       throw await failure('REMOTE_GATEWAY_START_FAILED', '远程 Agent 启动命令失败', outputOf(start), '\n---\n')
   }
-  if (!(await waitAgentSocket(host, launch.socket)))
+  if (!(await waitAgentSocket(host, launch.socket))) {
+    await assertModulesLoad()
     throw await failure('REMOTE_GATEWAY_SOCKET_TIMEOUT', '远程 Agent socket 未就绪')
+  }
 
-  const pid = await readAgentPid(host, launch.socket)
   const how = bySystemd ? 'systemd' : 'setsid'
-  log(`远程 Agent 已就绪 socket=${launch.socket}${pid ? ` pid=${pid}` : ''} runtime=bundled start=${how}`)
+  void readAgentPid(host, launch.socket).then((pid) => log(`远程 Agent 已就绪 socket=${launch.socket}${pid ? ` pid=${pid}` : ''} runtime=bundled start=${how}`))
 }
 
 async function assertPackOnHost(host: AgentHost, launch: DaemonLaunch, required: string[]) {
