@@ -35,8 +35,7 @@ testSsh('a folder on a server is worked in as one of this machine', { timeout: 6
   const answers: ScriptedAnswer[] = []
   const model = plannerModel({
     tasks: { a: 'A', b: 'B' },
-    work: (task) => acting(task, writeCall(`${task.taskId}.txt`, 'new
-')),
+    work: (task) => acting(task, writeCall(`${task.taskId}.txt`, 'new')),
     other: ({ stream }) => (stream && answers.shift()) || { text: '{}' },
   })
   const app = await startDesktop(model, {
@@ -118,6 +117,7 @@ testSsh('a folder on a server is worked in as one of this machine', { timeout: 6
   expect(status).toContain(worktree)
   expect(existsSync(join(worktree, '.zolvar/index.sqlite'))).toBe(true)
 
+  await page.click('#side-tab-changes'); await page.waitForTimeout(1000); console.log('CHANGES1', await page.innerText('[data-side-pane=changes]')); await page.click('#side-tab-ssh') // SHOT
   // The session's changes reach the repository when the user applies them.
   await page.click('#ssh-panel-refresh')
   await until(() => page.textContent('#ssh-worktree-pending')).toContain('1 个文件')
@@ -125,12 +125,11 @@ testSsh('a folder on a server is worked in as one of this machine', { timeout: 6
   await page.click('[data-answer=ok]')
   await until(() => taxIn(repository)).toContain('21')
 
-  // The planner's workers get copies on the host.
+  // The planner's workers get copies on the host, and their work arrives in the session's.
   answers.push({ toolCalls: [{ name: 'fan_out', args: { reason: '两件事互不相干' } }] }, { text: '交给并行执行。' })
   await send(page, '把甲和乙都做了')
   await answered(page, PLANNER_ANSWER)
-  await shot('7') // SHOT
-  await page.click('#changes-review-apply')
+  await page.waitForTimeout(1500); console.log('CHANGES2', await page.innerText('[data-side-pane=changes]')) // SHOT
   await until(() => ['a.txt', 'b.txt'].map((name) => existsSync(join(worktree, name)))).toEqual([true, true])
   await page.click('#side-tab-ssh')
 
@@ -153,6 +152,7 @@ testSsh('a folder on a server is worked in as one of this machine', { timeout: 6
   await answered(page, '又连上了')
   expect(toolResults(1)[0]?.match(/once/g)).toHaveLength(1)
 
+  await page.evaluate(`document.documentElement.dataset.theme='dark';document.querySelector('.language-choice[data-language=en]').click()`); await page.setViewportSize({width:900,height:600}); await page.click('#composer-workspace-trigger'); await page.click('[data-workspace-action=ssh]'); await page.waitForTimeout(800); await shot('7'); await page.keyboard.press('Escape'); await page.waitForTimeout(500); await shot('8'); await page.evaluate(`document.querySelector('.language-choice:not([data-language=en])').click()`) // SHOT
   // After a new installation of the server only the user can accept its key.
   await host.changeHostKey()
   await until(() => page.textContent('#ssh-panel-state')).toBe('已断开')
