@@ -85,6 +85,7 @@ export function bootWorkspaceRemoteRuntime(
     sshConnectionPool: sshPool,
     sshCredentialsStore: credentialsStore,
     sshSessionManager,
+    remoteGatewayPool,
     sessionRemoteTransport: transport,
     remoteGatewayRuntime: runtime,
     sshReconnect,

@@ -67,6 +67,7 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
 
   /** False when the user has to connect by hand. */
   async function connect(target: SshTarget): Promise<boolean> {
+    deps.buildRemoteGatewayPackContext().catch(() => {}) // made meanwhile; whoever needs it hears of a failure
     const result = await tryAutoReconnectSsh(target, deps)
     if (result.ok && result.reconnected) gateway.broadcastEvent('ssh.connection_changed')
     return result.ok

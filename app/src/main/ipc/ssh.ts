@@ -55,6 +55,7 @@ export function createSshHandlers(services: MainServices) {
     },
 
     async 'ssh:ensure-remote-gateway'() {
+      services.remoteGatewayPool.forgetFailures()
       try {
         const info = await runtime.ensureRemoteGatewayForCurrentWorkspace()
         if (!info) throw codedError('REMOTE_GATEWAY_SKIPPED', '远程工作空间未连接或无法注入 Remote Agent')

@@ -5,6 +5,7 @@ import type { Handlers } from '../../bridge/channel.ts'
 import type { WORKSPACE_CHANNELS } from '../../bridge/channels/workspace.ts'
 import { fieldsOf, messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { ensureAgentHomeDirs } from '../../foundation/home/agent-home.ts'
+import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { WorkspaceView } from '../../gateway/local-gateway.ts'
 import { bindSessionWorkspace } from '../../gateway/session-workspace-bind.ts'
 import type { MainServices } from '../main-services.ts'
@@ -65,9 +66,10 @@ export function createWorkspaceHandlers({
     'workspace:get': () => gateway.getWorkspace(),
     async 'workspace:set'(_page, path) {
       setWorkspace(() => gateway.setWorkspace(path))
-      await sshReconnect
-        .tryReconnectCurrentSshWorkspace('workspace_set')
-        .catch((error) => log.info(`SSH auto reconnect skipped on workspace_set: ${messageOf(error)}`))
+      if (isRemoteWorkspacePath(path))
+        await sshReconnect
+          .tryReconnectCurrentSshWorkspace('workspace_set')
+          .catch((error) => log.info(`SSH auto reconnect skipped on workspace_set: ${messageOf(error)}`))
       return gateway.getWorkspace()
     },
     'workspace:set-local': (_page, { path }) => setWorkspace(() => gateway.setLocalWorkspace(path)),

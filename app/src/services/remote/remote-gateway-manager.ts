@@ -126,11 +126,12 @@ export function createRemoteGatewayManager(target: SshTarget, log: (line: string
     }
   }
 
-  const getInfo = () => active && infoOf(active.socketPath)
+  const infoInEffect = () => active && infoOf(active.socketPath)
 
   return {
     ensureRemoteGateway,
-    getInfo,
+    /** Null also when its session has been replaced by a new one, which has not confirmed it yet. */
+    getInfo: () => (active?.context.sshManager.status().connected ? infoInEffect() : null),
 
     /** Ends the host's daemon, and gives up a deployment that is under way. Never fails. */
     async stop() {
@@ -141,7 +142,7 @@ export function createRemoteGatewayManager(target: SshTarget, log: (line: string
     },
 
     getStatus(): RemoteGatewayStatus {
-      const info = getInfo()
+      const info = infoInEffect()
       return {
         active: info !== null,
         deploying: pending !== null,

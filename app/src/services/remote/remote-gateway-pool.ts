@@ -1,5 +1,6 @@
 // One slot for each workspace root on an SSH host. The slots of one host all reach its one daemon.
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { fieldsOf } from '../../foundation/base/unknown-value.ts'
 import { normalizeRemotePath, type SshTarget, sshGatewayKey, sshTargetKey } from '../../foundation/workspace/target.ts'
 import type { AgentHost } from './deploy/agent-host.ts'
 import type { PackContext } from './deploy/deploy-pack.ts'
@@ -14,8 +15,12 @@ interface Slot {
 
 export type RemoteGatewayPool = ReturnType<typeof createRemoteGatewayPool>
 
+/** A host that can't run the agent must not cost every turn another upload. */
+const FAILURE_PAUSE_MS = 10 * 60_000
+
 export function createRemoteGatewayPool({ log }: { log: (line: string) => void }) {
   const slots = new Map<string, Slot>()
+  const failures = new Map<string, { error: unknown; until: number }>() // by endpoint
   const managerOf = (target: SshTarget) => slots.get(sshGatewayKey(target))?.manager
   const slotsOfEndpoint = (targetKey: string) => [...slots.values()].filter((slot) => slot.targetKey === targetKey)
 
@@ -35,15 +40,27 @@ export function createRemoteGatewayPool({ log }: { log: (line: string) => void }
   return {
     /** Whether a daemon that runs can be used is the manager's decision alone. */
     async ensureForTarget(target: SshTarget, sshManager: AgentHost, pack: PackContext): Promise<RemoteAgentInfo> {
-      const gatewayKey = sshGatewayKey(target)
+      const [gatewayKey, targetKey] = [sshGatewayKey(target), sshTargetKey(target)]
       if (!gatewayKey) throw codedError('REMOTE_GATEWAY_INVALID_TARGET', '无效的远程 Gateway 目标')
       const { manager } = slots.getOrInsertComputed(gatewayKey, () => {
         log(`Remote Gateway pool slot ${gatewayKey}`)
         const manager = createRemoteGatewayManager(target, log)
-        return { gatewayKey, targetKey: sshTargetKey(target), manager }
+        return { gatewayKey, targetKey, manager }
       })
-      return manager.ensureRemoteGateway({ ...pack, sshManager })
+      const failure = failures.get(targetKey)
+      if (failure && Date.now() < failure.until && !manager.getInfo()) throw failure.error
+      try {
+        return await manager.ensureRemoteGateway({ ...pack, sshManager })
+      } catch (error) {
+        const isOfHost = sshManager.status().connected && slots.get(gatewayKey)?.manager === manager
+        if (isOfHost && !fieldsOf(error).retryable)
+          failures.set(targetKey, { error, until: Date.now() + FAILURE_PAUSE_MS })
+        throw error
+      }
     },
+
+    /** The user asks for another try. */
+    forgetFailures: () => failures.clear(),
 
     getInfoForTarget,
 

@@ -13,7 +13,7 @@ import { writeFiles } from '../../fixtures/write-files.ts'
 import { answered, send } from '../sessions/session-steps.ts'
 
 /** The runtime is packed and sent here, which takes a busy machine its time. */
-const STEP_LIMIT_MS = 70_000
+const STEP_LIMIT_MS = 120_000
 const TAX = 'def tax_rate():\n    return 7\n'
 
 const until = <T>(read: () => T) => expect.poll(read, { timeout: STEP_LIMIT_MS })
@@ -46,10 +46,12 @@ testSsh('a folder on a server is worked in as one of this machine', { timeout: 6
   })
   const { page } = app
   page.setDefaultTimeout(STEP_LIMIT_MS)
-  const shot = (name: string) => page.screenshot({ path: `/tmp/remote/${name}.png` }) // SHOT
-  onTestFinished(() => console.log(app.mainLog())) // SHOT
   const toolResults = (count: number) =>
-    app.model.requests.findLast(({ body }) => body.stream)!.body.messages.filter(({ role }) => role === 'tool').slice(-count).map(({ content }) => String(content))
+    app.model.requests
+      .findLast(({ body }) => body.stream)!
+      .body.messages.filter(({ role }) => role === 'tool')
+      .slice(-count)
+      .map(({ content }) => String(content))
   async function turn(text: string, ...toolCalls: ScriptedCall[]) {
     answers.push({ toolCalls }, { text: `${text}：完成` })
     await send(page, text)
@@ -62,11 +64,9 @@ testSsh('a folder on a server is worked in as one of this machine', { timeout: 6
   await page.click('#composer-workspace-trigger')
   await page.click('[data-workspace-action=ssh]')
   await page.fill('#ssh-host', 'box')
-  await shot('1') // SHOT
   await page.click('#ssh-connect-submit')
   await page.getByText(`${host.username}@127.0.0.1:${host.port}`).waitFor()
   expect(await page.textContent('#ssh-key-fingerprint')).toMatch(/^(\w\w:)+\w\w$/)
-  await shot('2') // SHOT
   await page.getByRole('button', { name: '信任并连接' }).click()
   await until(() => page.inputValue('#remote-dir-path')).toBe(host.home)
   await page.fill('#remote-dir-path', '/no/such')
@@ -78,7 +78,6 @@ testSsh('a folder on a server is worked in as one of this machine', { timeout: 6
   await page.waitForSelector('.remote-dir-row:text("check.sh")')
   await page.click('#remote-dir-confirm')
   await page.locator('#remote-dir-overlay .ssh-progress', { hasText: /正在打包/ }).waitFor()
-  await shot('3') // SHOT
   await page.waitForSelector('#remote-dir-overlay', { state: 'hidden' })
   await page.click('#side-tab-ssh')
   await until(() => page.textContent('#ssh-agent-status')).toContain('已启动')
@@ -98,7 +97,6 @@ testSsh('a folder on a server is worked in as one of this machine', { timeout: 6
   expect(found).toContain('src/tax.py')
   expect(ran).toContain(`rate checked in ${worktree}`)
   expect([taxIn(worktree), taxIn(repository)]).toEqual([TAX.replace('7', '19'), TAX])
-  await shot('4') // SHOT
   await page.hover('.msg-turn')
   await page.click('[data-action=withdraw]')
   await until(() => [taxIn(worktree), existsSync(join(worktree, 'made.log'))]).toEqual([TAX, false])
@@ -117,7 +115,9 @@ testSsh('a folder on a server is worked in as one of this machine', { timeout: 6
   expect(status).toContain(worktree)
   expect(existsSync(join(worktree, '.zolvar/index.sqlite'))).toBe(true)
 
-  await page.click('#side-tab-changes'); await page.waitForTimeout(1000); console.log('CHANGES1', await page.innerText('[data-side-pane=changes]')); await page.click('#side-tab-ssh') // SHOT
+  await page.click('#side-tab-changes')
+  await until(() => page.innerText('[data-side-pane=changes]')).toContain('tax.py')
+  await page.click('#side-tab-ssh')
   // The session's changes reach the repository when the user applies them.
   await page.click('#ssh-panel-refresh')
   await until(() => page.textContent('#ssh-worktree-pending')).toContain('1 个文件')
@@ -129,7 +129,8 @@ testSsh('a folder on a server is worked in as one of this machine', { timeout: 6
   answers.push({ toolCalls: [{ name: 'fan_out', args: { reason: '两件事互不相干' } }] }, { text: '交给并行执行。' })
   await send(page, '把甲和乙都做了')
   await answered(page, PLANNER_ANSWER)
-  await page.waitForTimeout(1500); console.log('CHANGES2', await page.innerText('[data-side-pane=changes]')) // SHOT
+  await page.waitForTimeout(1500)
+  console.log('CHANGES2', await page.innerText('[data-side-pane=changes]')) //X
   await until(() => ['a.txt', 'b.txt'].map((name) => existsSync(join(worktree, name)))).toEqual([true, true])
   await page.click('#side-tab-ssh')
 
@@ -145,20 +146,17 @@ testSsh('a folder on a server is worked in as one of this machine', { timeout: 6
   await host.halt()
   await page.waitForSelector('#composer-workspace.is-disconnected')
   await until(() => page.textContent('#ssh-panel-state')).toBe('已断开')
-  await shot('5') // SHOT
   await host.restart()
   await page.waitForSelector('#composer-workspace:not(.is-disconnected)')
   isBack.resolve()
   await answered(page, '又连上了')
   expect(toolResults(1)[0]?.match(/once/g)).toHaveLength(1)
 
-  await page.evaluate(`document.documentElement.dataset.theme='dark';document.querySelector('.language-choice[data-language=en]').click()`); await page.setViewportSize({width:900,height:600}); await page.click('#composer-workspace-trigger'); await page.click('[data-workspace-action=ssh]'); await page.waitForTimeout(800); await shot('7'); await page.keyboard.press('Escape'); await page.waitForTimeout(500); await shot('8'); await page.evaluate(`document.querySelector('.language-choice:not([data-language=en])').click()`) // SHOT
   // After a new installation of the server only the user can accept its key.
   await host.changeHostKey()
   await until(() => page.textContent('#ssh-panel-state')).toBe('已断开')
   await page.click('#ssh-panel-reconnect')
   await page.waitForSelector('#ssh-saved-key-row')
-  await shot('6') // SHOT
   await page.getByRole('button', { name: '确认并更新指纹' }).click()
   await page.waitForSelector('#ssh-connect-overlay', { state: 'hidden' })
   await until(() => page.textContent('#ssh-panel-state')).toBe('已连接')

@@ -116,6 +116,8 @@ testSsh('a deployment that fails says why, and leaves the former pack whole', as
     expect([actual, told]).toEqual([code, detail])
     expect(installed()).toEqual(before)
     restore()
+    await expect(ensure('another'), 'no upload for each turn').rejects.toMatchObject({ code })
+    pool.forgetFailures()
   }
   await works()
 

@@ -11,8 +11,8 @@ const isBenignProcessError = (error: unknown) => ['EPIPE', 'ECONNRESET', 'ERR_ST
 const report = (kind: string, text: string) => void process.stderr.write(`${PREFIX} ${kind}: ${text}\n`)
 
 function guardProcess() {
-  for (const stream of [process.stdout, process.stderr])
-    stream.on('error', (error) => isBenignProcessError(error) || report('stream error', stackOf(error)))
+  process.stdout.on('error', (error) => isBenignProcessError(error) || report('stream error', stackOf(error)))
+  process.stderr.on('error', () => {}) // on a full disk each report would cause the next
   process.on('uncaughtException', (error) => {
     if (isBenignProcessError(error)) return report('ignored stream error', messageOf(error))
     report('uncaught', stackOf(error))

@@ -65,7 +65,9 @@ export async function startAgentDaemon(host: AgentHost, { workspaceRoot, runtime
   }
 
   const how = bySystemd ? 'systemd' : 'setsid'
-  void readAgentPid(host, launch.socket).then((pid) => log(`远程 Agent 已就绪 socket=${launch.socket}${pid ? ` pid=${pid}` : ''} runtime=bundled start=${how}`))
+  void readAgentPid(host, launch.socket).then((pid) =>
+    log(`远程 Agent 已就绪 socket=${launch.socket}${pid ? ` pid=${pid}` : ''} runtime=bundled start=${how}`),
+  )
 }
 
 async function assertPackOnHost(host: AgentHost, launch: DaemonLaunch, required: string[]) {

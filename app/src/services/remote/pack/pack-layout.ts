@@ -1,10 +1,9 @@
 // What the agent pack holds, the folder that is uploaded to SSH hosts, and whether the one on this machine is complete.
 // Its program files lie as under `src/`; the packing step derives their list and writes it into the manifest.
-import { createHash } from 'node:crypto'
-import { createReadStream, statSync } from 'node:fs'
-import { readdir, stat } from 'node:fs/promises'
+import { createHash, hash } from 'node:crypto'
+import { statSync } from 'node:fs'
+import { readdir, readFile, stat } from 'node:fs/promises'
 import { join, relative } from 'node:path'
-import { pipeline } from 'node:stream/promises'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { readJsonFile } from '../../../foundation/base/json-file.ts'
 import { fieldsOf, listOf, textOf } from '../../../foundation/base/unknown-value.ts'
@@ -64,10 +63,10 @@ export async function computePackContentHash(packRoot: string): Promise<string> 
   if (packContentHashCache.key === key) return packContentHashCache.hash
 
   const whole = createHash('sha256')
-  for (const { abs, rel } of files) {
-    const file = createHash('sha256')
-    await pipeline(createReadStream(abs, { highWaterMark: 1 << 20 }), file)
-    whole.update(`${rel}\0${file.digest('hex')}\n`)
+  for (const [at, { abs, rel }] of files.entries()) {
+    // Reading the runtime would cost more than the rest of a connect. The manifest names its version, and the host tries it.
+    const digest = rel === REMOTE_PACK_RUNTIME_REL ? facts[at]?.size : hash('sha256', await readFile(abs))
+    whole.update(`${rel}\0${digest}\n`)
   }
   packContentHashCache = { key, hash: whole.digest('hex') }
   return packContentHashCache.hash
