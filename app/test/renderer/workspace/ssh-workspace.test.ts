@@ -114,12 +114,11 @@ testSsh('a folder on a server is worked in as one of this machine', { timeout: 6
   expect(searched).toContain('def tax_rate')
   expect(status).toContain(worktree)
   expect(existsSync(join(worktree, '.zolvar/index.sqlite'))).toBe(true)
-
   await page.click('#side-tab-changes')
   await until(() => page.innerText('[data-side-pane=changes]')).toContain('tax.py')
-  await page.click('#side-tab-ssh')
+
   // The session's changes reach the repository when the user applies them.
-  await page.click('#ssh-panel-refresh')
+  await page.click('#side-tab-ssh')
   await until(() => page.textContent('#ssh-worktree-pending')).toContain('1 个文件')
   await page.click('#ssh-worktree-apply')
   await page.click('[data-answer=ok]')

@@ -1,7 +1,9 @@
 // The list of the files that the agent changed in the viewed session. While the files stay the same it is patched.
+
 import { onPageEvent } from '../../core/page-events.ts'
 import { isPaneVisible } from '../../frame/side-panel.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
+import { resolveSessionWorkspacePathSync } from '../../sessions/session-workspace.ts'
 import { placeChildren } from '../../trace/elements.ts'
 import type { LineCounts } from '../../trace/tools/file-changes.ts'
 import { lastPathSegment } from '../../trace/tools/tool-args.ts'
@@ -11,10 +13,11 @@ import { t } from '../../ui/i18n.ts'
 import { icon } from '../../ui/icons.ts'
 import { elementOf, html } from '../../ui/markup.ts'
 import { upsertArtifactFileDiffBadge } from '../files/list/diff-badge.ts'
+import { pathBelowRoot } from '../files/paths.ts'
 import { mergeArtifactRows } from '../files/store/change-rows.ts'
 import { findSessionArtifact, lastRoundFileChanges } from '../files/store/session-artifacts.ts'
 import { isAgentMetadataArtifactPath } from '../files/store/tool-paths.ts'
-import { applyWorkspaceArtifactPath, artifactPathKey } from '../files/workspace-mapping.ts'
+import { applyWorkspaceArtifactPath, artifactPathKey, workspacePlaceOf } from '../files/workspace-mapping.ts'
 import {
   changesPreviewPath,
   clearSessionChangePreview,
@@ -37,7 +40,11 @@ let listedSessionId = ''
 /** The session's files at the last patch. A write that is still running is not among them. */
 let writtenKeys = new Set<string>()
 
-const isChangesRowPathEligible = (path: string) => !isAgentMetadataArtifactPath(path)
+/** A session's worktree on an SSH host lies in the program's own folder itself, so only what is below it counts. */
+function isChangesRowPathEligible(path: string) {
+  const place = workspacePlaceOf(resolveSessionWorkspacePathSync(currentSessionId))
+  return !isAgentMetadataArtifactPath((place && pathBelowRoot(path, place.root)) ?? path)
+}
 
 export const getSessionChangeRows = () => mergeArtifactRows().filter(({ path }) => isChangesRowPathEligible(path))
 

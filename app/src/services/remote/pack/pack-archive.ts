@@ -1,8 +1,7 @@
 // Writes the agent pack as one tar.gz. No archiver can be relied on on the desktop, and the same content must always give
 // the same archive: sorted entries, no times, no owners.
 import { createHash } from 'node:crypto'
-import { createWriteStream } from 'node:fs'
-import { readFile, rm, stat } from 'node:fs/promises'
+import { open, readFile, rm, stat } from 'node:fs/promises'
 import { pipeline } from 'node:stream/promises'
 import { createGzip } from 'node:zlib'
 import { type PackFileEntry, remotePackTarMode, walkPackFiles } from './pack-layout.ts'
@@ -40,8 +39,10 @@ export async function buildPackTarGz(
   }
 
   const gzip = createGzip({ level: 6, chunkSize: PIECE_BYTES })
+  // Opened first: an open that is still under way would make the file again after a failure has removed it.
+  const file = await open(destPath, 'w')
   try {
-    await pipeline(tarOf(files, onBytes), gzip, measure, createWriteStream(destPath))
+    await pipeline(tarOf(files, onBytes), gzip, measure, file.createWriteStream())
   } catch (error) {
     await rm(destPath, { force: true }).catch(() => {}) // the first error tells what went wrong
     throw error
