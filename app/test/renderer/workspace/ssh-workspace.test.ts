@@ -129,7 +129,7 @@ testSsh('a folder on a server is worked in as one of this machine', { timeout: 6
   await send(page, '把甲和乙都做了')
   await answered(page, PLANNER_ANSWER)
   await page.waitForTimeout(1500)
-  console.log('CHANGES2', await page.innerText('[data-side-pane=changes]')) //X
+  await until(() => page.innerText('[data-side-pane=changes]')).toContain('a.txt')
   await until(() => ['a.txt', 'b.txt'].map((name) => existsSync(join(worktree, name)))).toEqual([true, true])
   await page.click('#side-tab-ssh')
 
