@@ -4,6 +4,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
+import { withTimeout } from '../../src/foundation/base/with-timeout.ts'
 import { WORLD_NAME } from '../../src/services/shell/wire.ts'
 import type { BenchRow } from '../bench.ts'
 import { inRealWindow } from '../measure-page.ts'
@@ -30,11 +31,17 @@ const WATCH_PICTURES = `{
 
 async function enterShellWorld(page: Page) {
   const session = await page.context().newCDPSession(page)
-  const { frameTree } = await session.send('Page.getFrameTree')
-  const world = await session.send('Page.createIsolatedWorld', { frameId: frameTree.frame.id, worldName: WORLD_NAME })
-  return async (expression: string) =>
-    (await session.send('Runtime.evaluate', { expression, contextId: world.executionContextId, awaitPromise: true }))
-      .result.value
+  const world = Promise.withResolvers<number>()
+  session.on(
+    'Runtime.executionContextCreated',
+    ({ context }) => context.name === WORLD_NAME && world.resolve(context.id),
+  )
+  await session.send('Runtime.enable')
+  const contextId = await world.promise
+  return async (expression: string) => {
+    const answer = session.send('Runtime.evaluate', { expression, contextId, awaitPromise: true })
+    return (await withTimeout(answer, 10_000)).result.value
+  }
 }
 
 const measure = () =>
@@ -47,7 +54,7 @@ const measure = () =>
     const { x, y, width } = (await page.locator('#browser-viewport').boundingBox())!
     const delays: number[] = []
     for (let round = 0; round < ROUNDS; round++) {
-      await page.mouse.click(x + width - 40, y + 5)
+      await page.mouse.click(x + width - 40, y + 100)
       delays.push(await inShellWorld('delay'))
       await sleep(REST_MS)
     }

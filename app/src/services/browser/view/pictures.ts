@@ -78,10 +78,10 @@ export async function screenshot(call: ViewCall, args: ScreenshotArgs) {
   const fullPage = Boolean(args.fullPage) && !element
   const labels = { absolute: true, labelInside: Boolean(element) }
   const overlay = args.annotate ? await call.evaluate(buildAnnotateScript(args.annotate, labels)).catch(orNull) : null
-  const base64 = await capturePageImage(call, element, fullPage).finally(
+  const picture = capturePageImage(call, element, fullPage).finally(
     () => overlay && call.evaluate(buildClearAnnotationScript()).catch(() => {}), // it has gone with its document
   )
-  const renderHealth = await call.probe.judge(call.page, base64, 'screenshot')
+  const [base64, renderHealth] = await Promise.all([picture, call.probe.judge(call.page, picture, 'screenshot')])
   return {
     ok: true,
     mime: 'image/png',
