@@ -12,7 +12,7 @@ import type { BenchRow } from '../bench.ts'
 import { median } from '../measure.ts'
 
 /** Before each of a worker's two answers. Planning, review and summary are answered at once. */
-const MODEL_MS = 1000
+const MODEL_MS = 2000
 const FILES = 200
 
 function makeRepository(): string {

@@ -111,7 +111,7 @@ async function mergeBack({ copies, runId, trace, warn }: PlannerRun) {
 
 async function start(run: PlannerRun, workers: Workers): Promise<PlannerState> {
   const { resumed, coreBridge } = run
-  const resumeCheckpoint = resumed && { ...resumed, worktreeCtx: await workers.restoreCopies(resumed.plan) }
+  const resumeCheckpoint = resumed && { ...resumed, worktreeCtx: await workers.restoreCopies(resumed) }
   const state = await coreBridge.invoke(
     'planner.run.start',
     { ...startParamsOf(run), resumeCheckpoint },

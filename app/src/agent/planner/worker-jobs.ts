@@ -5,6 +5,7 @@ import type { ChatMessage } from '../../foundation/core-client/core-protocol.ts'
 import {
   type LoopLimit,
   type Plan,
+  type PlannerProgress,
   type PlannerSubtask,
   type PlannerWorkerJob,
   type PlannerWorkerResult,
@@ -76,9 +77,9 @@ export function createWorkerJobs(run: PlannerRun) {
   }
 
   /** A stop has archived and removed the copies, also those of workers that have nothing left to do. */
-  async function restoreCopies(plan: Plan) {
+  async function restoreCopies({ plan, completedOutputs }: PlannerProgress) {
     for (const worker of workersOf(plan)) await createCopy(worker)
-    return previewChanges()
+    return completedOutputs.length < plan.subtasks.length ? {} : previewChanges()
   }
 
   /** The probe is the first job's copy, so it costs nothing. */

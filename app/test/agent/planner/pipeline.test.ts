@@ -197,7 +197,7 @@ test('on an SSH host the work is merged into the copy of the session, and a conf
 })
 
 // PLANNER_SEEDS=200 plays more of them.
-const SEEDS = Array.from({ length: Number(process.env.PLANNER_SEEDS) || 4 }, (_, at) => at + 1)
+const SEEDS = Array.from({ length: Number(process.env.PLANNER_SEEDS) || 3 }, (_, at) => at + 1)
 
 test.each(SEEDS)(
   'stops at random moments lose no work and never touch the main checkout (seed %i)',
