@@ -139,8 +139,10 @@ const commands = {
   setup() {},
   start(args) {
     if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
-      console.error('There is no display to show the window on: opening the conversation in this terminal.')
-      return runProgram(['app/src/headless/main.ts', 'repl', ...args])
+      console.error(
+        'There is no display to show the window on: serving its pages to a browser. Open the address below.',
+      )
+      return runProgram(['app/src/headless/start-web.ts', ...args])
     }
     if (provide([BROWSER, CHINESE_FONT]).includes(BROWSER)) return 1
     return runProgram(['app/src/main/main-entry.ts', ...args])

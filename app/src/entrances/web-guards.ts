@@ -1,5 +1,6 @@
 // What every door for browsers and phones must look after: whose page is asking, and who has stopped reading.
 import type { IncomingMessage } from 'node:http'
+import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
 
 export const BACKLOG_MAX_BYTES = 64 * 1024 * 1024
@@ -9,6 +10,10 @@ export function isOwnOrigin({ headers: { origin, host } }: Pick<IncomingMessage,
   if (origin === undefined) return true
   const page = URL.parse(origin)
   return !!page?.host && page.host === URL.parse(`${page.protocol}//${host}`)?.host
+}
+
+export function refuseUpgrade(stream: Duplex, status: string) {
+  stream.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`, () => stream.destroy())
 }
 
 /** Dropped on a closed connection. One that has stopped reading is ended, before it fills this process's memory. */

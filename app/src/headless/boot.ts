@@ -25,6 +25,10 @@ export interface BootOptions {
   /** For this process only; the stored permissions stay as they are. */
   sandbox?: string
   secretKeyFile?: string
+  /** Also serves the phone page and the window's pages, at this address. */
+  web?: boolean
+  host?: string
+  port?: number
   /** Of the tasks from phones and peers. */
   model?: string
   route?: string

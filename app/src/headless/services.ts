@@ -60,15 +60,19 @@ export async function assembleServices(options: HeadlessServiceOptions) {
       )
     gateway.start()
 
+    const booted = { ...services, workspacePath, agentService, executor }
+    const web = options.web ? await (await import('./web/web-ui.ts')).startWebUi(booted, options) : null
+
     log.info(`工作空间：${workspacePath}`)
     log.info(`数据目录：${userData}`)
     log.info(`无窗口模式不可用的能力：${UNAVAILABLE_CAPABILITIES.join('、')}`)
 
     async function stop() {
       await withTimeout(executor.abortAll(), TASKS_END_LIMIT_MS, { mode: 'null' })
+      web?.stop()
       await services.stop()
     }
-    return { ...services, workspacePath, agentService, executor, stop }
+    return { ...booted, mobileBridge: web?.mobileBridge ?? null, stop }
   } catch (error) {
     await core?.bridge.stop()
     throw error

@@ -171,7 +171,7 @@ test('the exit code tells what was wrong, in words that fit', async ({ expect })
     [silent, ['run', 'x'], { ZOLVAR_CORE: '0' }, 3, /zolvar-core 未就绪/],
     [silent, ['run', 'x'], {}, 2, /模型未返回任何正文/],
     [silent, ['run', 'x', '--session', 'nobody'], {}, 2, /会话不存在：nobody/],
-    [silent, ['serve', '--web'], {}, 2, /还不提供 --web/],
+    [silent, ['serve', '--web', '--host', '192.0.2.1'], {}, 2, /Web 界面启动失败（192\.0\.2\.1:17331 无法监听）/],
     [silent, ['fly'], {}, 2, /^未知命令：fly\n\nzolvar-headless ——/],
   ]
   await Promise.all(

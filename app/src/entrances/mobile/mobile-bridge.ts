@@ -14,7 +14,7 @@ import type { PhoneRequestOptions } from '../../services/cameras/phone-camera.ts
 import { lanHosts } from '../../services/net/lan-addresses.ts'
 import { awaitLogin, keptToken } from '../../services/net/socket-login.ts'
 import type { AgentService } from '../agent-service.ts'
-import { isOwnOrigin } from '../web-guards.ts'
+import { isOwnOrigin, refuseUpgrade } from '../web-guards.ts'
 import { createPairedPhones, sendToPhone } from './paired-phones.ts'
 import { createPhoneCalls } from './phone-calls.ts'
 import { answerPhoneSite, pathOf } from './phone-site.ts'
@@ -59,10 +59,6 @@ function parseFrame(data: RawData): Record<string, unknown> | null {
   } catch {
     return null
   }
-}
-
-function refuseUpgrade(stream: Duplex, status: string) {
-  stream.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`, () => stream.destroy())
 }
 
 export class MobileBridge {

@@ -2,7 +2,7 @@
 import { buildPrepSystemPromptDeps } from '../../agent/context/system-prompt-prep-main.ts'
 import { createSharedMemoryActions } from '../../agent/knowledge/shared-memory-actions.ts'
 import { createChatSegments } from '../../agent/turn/chat-segment.ts'
-import type { ChatTurnCancel, ChatTurnRequest } from '../../agent/turn/chat-turn.ts'
+import type { ChatTurnCancel, ChatTurnRequest, RunPlace } from '../../agent/turn/chat-turn.ts'
 import { apiConfigOf, createSessionRuns } from '../../agent/turn/session-runs.ts'
 import type { WebHandlers } from '../../bridge/channel.ts'
 import type { CHANNELS } from '../../bridge/channels.ts'
@@ -34,7 +34,10 @@ function createTurnCalls(deps: DesktopTurnDeps) {
   const { userData, gateway, coreBridge, compactionAgent, sharedMemory, log } = deps
   const runDeps = { ...deps, getCoreBridge: () => coreBridge, ensureMainCompactionAgent: () => compactionAgent }
   const runs = createSessionRuns(runDeps)
-  const segments = createChatSegments(runDeps, runs)
+  // Here a session without a folder works in the server's. Its turn stays there when another page picks another.
+  const resolveRunWorkspacePath = async (place: RunPlace) =>
+    (await runs.resolveRunWorkspacePath(place)) || (gateway.getWorkspace().workspacePath ?? '')
+  const segments = createChatSegments(runDeps, { ...runs, resolveRunWorkspacePath })
 
   /** Nothing waits before the run is registered: a stop that follows on the same socket finds it. */
   async function runTurn(request: ChatTurnRequest, { emit, gone }: Caller) {

@@ -4,7 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { WebSocketServer } from 'ws'
 import { GATEWAY_SOCKET_PATH, LLM_PATH, type ShimInputs } from '../../bridge/web/web-protocol.ts'
-import { isOwnOrigin } from '../../entrances/web-guards.ts'
+import { isOwnOrigin, refuseUpgrade } from '../../entrances/web-guards.ts'
 import { stackOf } from '../../foundation/base/unknown-value.ts'
 import { PREVIEW_FRAME_PATH, readInjectedScript, servePageFile } from '../../services/shell/page-files.ts'
 import { type BridgedGateway, bridgeGatewaySocket } from './gateway-socket.ts'
@@ -111,9 +111,4 @@ export function createDesktopUi({ gateway, token, getShimInputs, log }: DesktopU
   }
 
   return { handleHttp, handleUpgrade, close }
-}
-
-function refuseUpgrade(socket: Duplex, status: string) {
-  socket.on('error', () => {}) // whoever knocked has left already
-  socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`, () => socket.destroy())
 }

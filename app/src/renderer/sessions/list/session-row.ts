@@ -1,6 +1,7 @@
 // One row of the session list. It is kept across redraws, so that its spinner turns on and a busy button stays busy.
 
 import { triggerIconSvg } from '../../chat/bubbles/trigger-notice.ts'
+import { bridge } from '../../core/bridge.ts'
 import { setTextIfChanged } from '../../ui/dom.ts'
 import { fmtRelShort } from '../../ui/format.ts'
 import type { LabelKey } from '../../ui/i18n.ts'
@@ -41,10 +42,11 @@ export function createSessionRow({ id, triggerKind }: ListedSession) {
   const part = (className: string) => element.querySelector<HTMLElement>(`.${className}`)!
   const actionSlot = part('history-actions')
   const status = elementOf(html`<span class="history-thinking" role="status"></span>`)
+  const handoff = actionButton('⇄', 'history-act history-act-handoff', 'history_handoff', (button) =>
+    generateHandoffForSession(id, button),
+  )
   const actions = [
-    actionButton('⇄', 'history-act history-act-handoff', 'history_handoff', (button) =>
-      generateHandoffForSession(id, button),
-    ),
+    ...(bridge.sessionHandoffGenerate ? [handoff] : []),
     actionButton('⊟', 'history-act', 'history_archive', () => archiveSession(id, true)),
     actionButton('×', 'history-act history-act-danger', 'history_delete', () => deleteSession(id)),
   ]

@@ -5,7 +5,7 @@ import { t } from '../../ui/i18n.ts'
 import { html, setHtml } from '../../ui/markup.ts'
 import { isSettingsPageOpen } from '../settings-shell.ts'
 import { comboFromShortcutEvent, isSameCombo } from './key-combos.ts'
-import { getShortcutCombo, SHORTCUT_DEFS, type ShortcutDef, saveShortcutCombo } from './shortcuts.ts'
+import { getShortcutCombo, offeredShortcuts, SHORTCUT_DEFS, type ShortcutDef, saveShortcutCombo } from './shortcuts.ts'
 
 let recording: ShortcutDef | undefined
 
@@ -26,7 +26,7 @@ function setRecording(def: ShortcutDef | undefined, hint: string) {
   const list = $('shortcut-list')
   const focusedId = list.querySelector<HTMLElement>(':focus')?.dataset.shortcutId
   recording = def
-  setHtml(list, SHORTCUT_DEFS.map(shortcutRow))
+  setHtml(list, offeredShortcuts().map(shortcutRow))
   list.querySelector<HTMLElement>(`[data-shortcut-id="${focusedId}"]`)?.focus()
   showHint(hint)
 }

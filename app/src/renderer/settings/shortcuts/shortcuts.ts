@@ -1,5 +1,8 @@
 // The shortcuts that the user can rebind. The matcher reads the settings at each press, so a change holds at once.
+
+import type { Bridge } from '../../../bridge/channels.ts'
 import { toggleVoiceRecording } from '../../composer/voice/voice-input.ts'
+import { hostOffers } from '../../core/bridge.ts'
 import { onPageEvent } from '../../core/page-events.ts'
 import { toggleExecuteModal } from '../../dialogs/execute/execute-dialog.ts'
 import { openHelpModal } from '../../dialogs/help/help-dialog.ts'
@@ -13,6 +16,8 @@ export interface ShortcutDef {
   label: LabelKey
   desc?: LabelKey
   defaultCombo: string
+  /** A host whose bridge lacks this method does not have it. */
+  needs?: keyof Bridge
   run(): void
 }
 
@@ -36,6 +41,7 @@ export const SHORTCUT_DEFS: readonly ShortcutDef[] = [
     label: 'shortcut_skills',
     desc: 'shortcut_toggles',
     defaultCombo: 'Alt+K',
+    needs: 'scanSkills',
     run: () => toggleSettingsSkillsPage(),
   },
   {
@@ -47,6 +53,8 @@ export const SHORTCUT_DEFS: readonly ShortcutDef[] = [
   },
   { id: 'help.open', label: 'shortcut_help', defaultCombo: 'Alt+H', run: () => openHelpModal() },
 ]
+
+export const offeredShortcuts = () => SHORTCUT_DEFS.filter(({ needs }) => hostOffers(needs))
 
 export const getShortcutCombo = (id: string) =>
   settings.shortcuts[id] ?? SHORTCUT_DEFS.find((def) => def.id === id)?.defaultCombo ?? ''
@@ -78,7 +86,7 @@ export function initShortcuts() {
   syncShortcutLabels()
   onPageEvent('zolvar:language-change', syncShortcutLabels)
   document.addEventListener('keydown', (event) => {
-    const action = SHORTCUT_DEFS.find(({ id }) => matchesShortcut(event, id))?.run
+    const action = offeredShortcuts().find(({ id }) => matchesShortcut(event, id))?.run
     if (!action) return
     event.preventDefault()
     if (!event.repeat) action()

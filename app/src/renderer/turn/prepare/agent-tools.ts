@@ -41,16 +41,17 @@ export interface AgentToolsOptions {
 /** The switches that capture the real world or drive the desktop count only when they are set. */
 function flagsOf(permissions: Partial<HostPermissions>) {
   const host = permissions.hostControl ? permissions : undefined
+  const desktop = gwState.transport === 'web' ? undefined : host // a server has no view, screen or camera of its own
   return {
     hostControl: Boolean(host),
     exec: Boolean(host?.shellExec),
     fsRead: Boolean(host?.fsRead),
     fsWrite: Boolean(host?.fsWrite),
     webFetch: permissions.webFetch !== false,
-    browser: host !== undefined && host.browserAutomation !== false,
-    osControl: host?.osControl === true,
+    browser: desktop !== undefined && desktop.browserAutomation !== false,
+    osControl: desktop?.osControl === true,
     camera: host?.camera === true,
-    desktopCamera: host?.desktopCamera === true,
+    desktopCamera: desktop?.desktopCamera === true,
   }
 }
 
@@ -69,6 +70,7 @@ async function listTools({ model, prepSessionId }: AgentToolsOptions): Promise<T
   const flags = await getHostToolFlags()
   // These tools run in the page, and a browser's host can't hand it a call.
   const hasPageTools = Boolean(bridge.onAgentMainToolDelegate)
+  const { plannerMultiAgentEnabled } = getAgentLimits({ sessionId: prepSessionId })
   const rows: [offered: boolean, names: string[]][] = [
     [flags.hostControl, ['host_open_url']],
     [flags.exec, ['host_print_image', 'host_exec', 'host_proc']],
@@ -85,7 +87,7 @@ async function listTools({ model, prepSessionId }: AgentToolsOptions): Promise<T
     [flags.osControl && !weak, ['computer']],
     [flags.camera, ['camera_look']],
     [flags.desktopCamera, ['desktop_camera_look', 'desktop_camera_ptz']],
-    [true, ['ssh']],
+    [Boolean(bridge.sshConnect), ['ssh']],
     [flags.fsWrite, ['worktree']],
     [true, ['peer_list', 'peer_send', 'peer_claim']],
     [gwState.authed, ['codebase_search', 'memory_recall', 'memory_forget', 'graph']],
@@ -95,7 +97,7 @@ async function listTools({ model, prepSessionId }: AgentToolsOptions): Promise<T
     [true, ['mcp_manage']],
     [hasPageTools, ['session_new', 'session_set_workspace']],
     [true, ['subagent']],
-    [getAgentLimits({ sessionId: prepSessionId }).plannerMultiAgentEnabled === true, ['fan_out']],
+    [plannerMultiAgentEnabled === true && Boolean(bridge.agentPlannerRun), ['fan_out']],
     [true, ['subagent_status', 'agent_inspect', 'agent_capability']],
   ]
   return toolsByNames(rows.flatMap(([offered, names]) => (offered ? names : [])))

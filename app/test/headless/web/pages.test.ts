@@ -1,0 +1,83 @@
+// The window's pages in an ordinary browser, served by the headless program.
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { join } from 'node:path'
+import { chromium } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { findBrowser } from '../../../src/services/shell/browser/find-browser.ts'
+import { SESSION_TITLE } from '../../fixtures/desktop.ts'
+import { MODEL_NAME, pageReady } from '../../fixtures/desktop-program.ts'
+import { listen } from '../../fixtures/listen.ts'
+import { skipWithoutBrowser } from '../../fixtures/needs-browser.ts'
+import { startWebServer } from '../../fixtures/web-server.ts'
+import { answered, send, textOfRequest, until } from '../../renderer/sessions/session-steps.ts'
+
+const write = (filePath: string) => ({ toolCalls: [{ name: 'fs_write_file', args: { filePath, content: 'new' } }] })
+
+test('from no model to a turn and its undo, in a folder of the server; no page on another port gets in', async () => {
+  skipWithoutBrowser()
+  const script = [write('a.txt'), { text: '写好了' }, write('b.txt'), { text: '又写好了' }, { text: '直接回答' }]
+  const server = await startWebServer(script, { configured: false })
+  const browser = await chromium.launch({ executablePath: findBrowser() })
+  onTestFinished(() => browser.close())
+  const context = await browser.newContext()
+  const page = await context.newPage()
+  const errors: unknown[] = []
+  page.on('pageerror', (error) => errors.push(error))
+  page.on('response', (response) => response.status() >= 400 && errors.push(response.url()))
+  await page.goto(server.pagesUrl)
+  await pageReady(page)
+  expect(page.url()).toBe(`${server.origin}/app/`)
+
+  await page.click('#chat-no-model')
+  await page.click('#defined-model-add')
+  const fields = { name: MODEL_NAME, 'base-url': server.model.baseUrl, 'api-key': 'sk-typed-in' }
+  for (const [id, value] of Object.entries(fields)) await page.fill(`#defined-model-editor-${id}`, value)
+  await page.click('#defined-model-editor-save')
+  await until(server.log).toContain('浏览器版保存模型设置：saved=true')
+  expect(readFileSync(join(server.userData, 'model-settings.json'), 'utf8')).not.toContain('sk-typed-in')
+  const desktopOnly = '#settings-min, #win-close, #side-tab-terminal, #side-tab-browser, [data-skills-tab=mcp]'
+  expect(await page.locator(desktopOnly).filter({ visible: true }).count()).toBe(0)
+  await page.reload()
+  await pageReady(page)
+
+  await send(page, '写文件')
+  await answered(page, '写好了')
+  await page.locator('.history-row.active', { hasText: SESSION_TITLE }).waitFor()
+  const [request] = server.model.requests
+  expect(textOfRequest(request!)).toContain(server.project)
+  expect(JSON.stringify(request!.body.tools)).not.toMatch(/"name":"(agent_clarify|browser_navigate|ssh)"/)
+  expect(existsSync(join(server.project, 'a.txt'))).toBe(true)
+  await page.locator('.msg-turn').last().hover()
+  await page.click('[data-action=withdraw]')
+  await until(() => existsSync(join(server.project, 'a.txt'))).toBe(false)
+
+  const inner = join(server.project, 'inner')
+  mkdirSync(inner)
+  await page.click('#composer-workspace-trigger')
+  await page.click('[data-workspace-action=local]')
+  await page.locator('.remote-dir-row', { hasText: 'inner' }).click()
+  await page.click('#remote-dir-confirm')
+  await until(() => page.textContent('#composer-workspace')).toBe(inner)
+  await send(page, '再写')
+  await answered(page, '又写好了')
+  expect(existsSync(join(inner, 'b.txt'))).toBe(true)
+
+  const body = JSON.stringify({ model: MODEL_NAME, messages: [], stream: true, stream_options: {} })
+  const asked = { url: `${server.model.baseUrl}/chat/completions`, headers: {}, body }
+  expect((await page.evaluate((asked) => zolvia.streamChatViaMain(asked), asked)).result.content).toBe('直接回答')
+  expect(errors).toEqual([])
+
+  // The browser sends this page's requests with the cookie.
+  const neighbour = createServer((_, response) => response.writeHead(200, { 'Content-Type': 'text/html' }).end('<p>'))
+  onTestFinished(() => void neighbour.close())
+  const other = await context.newPage()
+  await other.goto(`http://127.0.0.1:${await listen(neighbour)}/`)
+  await expect(other.addScriptTag({ url: `${server.origin}/app/__desktop-shim.js` })).rejects.toThrow()
+  const knock = `new Promise((done) => Object.assign(new WebSocket('ws://127.0.0.1:${server.port}/gateway'), {
+    onopen: () => done('open'), onerror: () => done('refused') }))`
+  expect(await other.evaluate(knock)).toBe('refused')
+
+  await server.quit()
+  await expect(page.evaluate(() => zolvia.sharedMemoryStatus())).rejects.toThrow(/无法连接 \/ws|连接已断开/)
+})
