@@ -2,6 +2,7 @@
 
 import { initChatRenderUI } from '../chat/init-chat.ts'
 import { initComposer } from '../composer/init-composer.ts'
+import { initConnectDialog } from '../dialogs/connect/connect-dialog.ts'
 import { initExecuteDialog } from '../dialogs/execute/execute-dialog.ts'
 import { initHelpUI } from '../dialogs/help/help-dialog.ts'
 import { initPaneResizers } from '../frame/pane-layout.ts'
@@ -26,7 +27,13 @@ export function pageDomains({ panes, settingsPages }: PageTables): Domains {
   return {
     ZolvarApp: [publishNamespaces, setupTitlebar],
     ZolvarChat: [initChatState, initTracePrefs, initChatRenderUI, initChatHistoryUI],
-    ZolvarSettings: [() => initSettingsShell(settingsPages), initHelpUI, initExecuteDialog, initShortcuts],
+    ZolvarSettings: [
+      () => initSettingsShell(settingsPages),
+      initHelpUI,
+      initExecuteDialog,
+      initConnectDialog,
+      initShortcuts,
+    ],
     ZolvarWorkspace: [() => initSidePanel(panes), initPaneResizers],
     ZolvarComposer: [initComposer],
     ZolvarAgent: [initAgentLoopUI, initPageTools],

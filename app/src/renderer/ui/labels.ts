@@ -2,6 +2,7 @@
 
 import { CHAT_LABELS } from '../chat/labels.ts'
 import { COMPOSER_LABELS } from '../composer/labels.ts'
+import { CONNECT_LABELS } from '../dialogs/connect/labels.ts'
 import { EXECUTE_LABELS } from '../dialogs/execute/labels.ts'
 import { HELP_LABELS } from '../dialogs/help/labels.ts'
 import { FRAME_LABELS } from '../frame/labels.ts'
@@ -84,6 +85,7 @@ export const I18N_MESSAGES = {
   ...SKILLS_PAGE_LABELS,
   ...SKILL_LIST_LABELS,
   ...MCP_LABELS,
+  ...CONNECT_LABELS,
   ...HELP_LABELS,
   ...EXECUTE_LABELS,
 }

@@ -22,7 +22,7 @@ export function showWindowDialog(overlay: HTMLElement, onClosed?: () => void) {
   if (shown?.overlay !== overlay) hide()
   shown = { overlay, onClosed }
   overlay.hidden = false
-  overlay.querySelector<HTMLElement>('nav .active')?.focus()
+  overlay.querySelector<HTMLElement>(':is(nav, [role="tablist"]) .active')?.focus()
   setPageInert(true)
 }
 
