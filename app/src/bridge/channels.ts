@@ -15,6 +15,7 @@ import { LLM_CHANNELS, type LlmMethods } from './channels/llm.ts'
 import { MCP_CHANNELS } from './channels/mcp.ts'
 import { MOBILE_CHANNELS } from './channels/mobile.ts'
 import { PLANNER_CHANNELS } from './channels/planner.ts'
+import { PLAN_CHANNELS } from './channels/plans.ts'
 import { RULES_CHANNELS } from './channels/rules.ts'
 import { SETTINGS_CHANNELS } from './channels/settings.ts'
 import { SKILL_CHANNELS } from './channels/skills.ts'
@@ -39,6 +40,7 @@ export const CHANNELS = {
   ...desktopOnly(MCP_CHANNELS),
   ...desktopOnly(MOBILE_CHANNELS),
   ...desktopOnly(PLANNER_CHANNELS),
+  ...desktopOnly(PLAN_CHANNELS),
   ...desktopOnly(RULES_CHANNELS),
   ...SETTINGS_CHANNELS,
   ...desktopOnly(SKILL_CHANNELS),

@@ -29,6 +29,8 @@ export interface BootOptions {
   web?: boolean
   host?: string
   port?: number
+  /** Also runs the stored plans. */
+  plans?: boolean
   /** Of the tasks from phones and peers. */
   model?: string
   route?: string

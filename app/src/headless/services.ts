@@ -59,6 +59,8 @@ export async function assembleServices(options: HeadlessServiceOptions) {
           '可能已有另一个Zolvar进程在使用同一数据目录（或桌面端正在运行）。headless 自身不受影响。',
       )
     gateway.start()
+    const plans = options.plans ? (await import('../entrances/plans/runtime.ts')).bootPlansRuntime(services) : null
+    if (plans) log.info('定时计划调度器已启动')
 
     const booted = { ...services, workspacePath, agentService, executor }
     const web = options.web ? await (await import('./web/web-ui.ts')).startWebUi(booted, options) : null
@@ -68,11 +70,13 @@ export async function assembleServices(options: HeadlessServiceOptions) {
     log.info(`无窗口模式不可用的能力：${UNAVAILABLE_CAPABILITIES.join('、')}`)
 
     async function stop() {
+      plans?.stop()
       await withTimeout(executor.abortAll(), TASKS_END_LIMIT_MS, { mode: 'null' })
       web?.stop()
       await services.stop()
     }
     return { ...booted, mobileBridge: web?.mobileBridge ?? null, stop }
+    return { ...services, workspacePath, agentService, executor, plans, stop }
   } catch (error) {
     await core?.bridge.stop()
     throw error

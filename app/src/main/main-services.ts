@@ -4,6 +4,7 @@ import type { KnowledgeMaintainer } from '../agent/knowledge/upkeep/maintainer.t
 import { requestSandboxApproval, setLateSandboxApprovalHandler } from '../agent/tool-calls/renderer-tool-delegate.ts'
 import { AgentService } from '../entrances/agent-service.ts'
 import type { MobileBridge } from '../entrances/mobile/mobile-bridge.ts'
+import type { PlansRuntime } from '../entrances/plans/runtime.ts'
 import { createServices, type Services } from '../entrances/services.ts'
 import { installedExecutable } from '../foundation/base/app-root.ts'
 import { openDesktopSecrets } from '../foundation/home/desktop-secrets.ts'
@@ -18,6 +19,7 @@ import { awaitCore, watchCore } from './core-watch.ts'
 import type { DesktopFrame, DesktopOptions } from './desktop.ts'
 import { startKnowledgeMaintainer } from './ipc/knowledge.ts'
 import { startMobileBridge } from './ipc/mobile.ts'
+import { startPlans } from './ipc/plans.ts'
 import { attachMediaProtocol } from './media-protocol.ts'
 import { registerMainIpc } from './register-ipc.ts'
 import { bootWorkspaceRemoteRuntime } from './workspace-remote-runtime.ts'
@@ -32,6 +34,7 @@ export type MainServices = Services &
     terminalPool: TerminalPool
     knowledge: KnowledgeMaintainer
     mobileBridge: MobileBridge
+    plans: PlansRuntime
   }
 
 export async function startMainServices({ userData, log, shell, core, quit }: DesktopOptions, frame: DesktopFrame) {
@@ -61,6 +64,8 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   const knowledge = startKnowledgeMaintainer(common, frame)
   common.turnServices.afterAgentRun = knowledge.afterAgentRun
   quit.onStep('knowledge', knowledge.stopSchedule)
+  const plans = startPlans(common, frame)
+  quit.onStep('plans', plans.stop)
 
   const services: MainServices = {
     ...common,
@@ -70,6 +75,7 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
     browser,
     knowledge,
     mobileBridge,
+    plans,
     terminalPool,
     log,
   }

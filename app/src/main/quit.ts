@@ -5,6 +5,7 @@ import type { Log } from '../foundation/logs/log.ts'
 
 /** The window goes first, so that the user does not wait and no page calls a service that has stopped. */
 const QUIT_ORDER = [
+  'plans',
   'tray',
   'statistics',
   'shell',

@@ -19,6 +19,7 @@ import { createKnowledgeHandlers } from './ipc/knowledge.ts'
 import { createMcpChannelHandlers } from './ipc/mcp.ts'
 import { createMobileHandlers } from './ipc/mobile.ts'
 import { createPlannerHandlers } from './ipc/planner.ts'
+import { createPlanHandlers } from './ipc/plans.ts'
 import { createRulesHandlers } from './ipc/rules.ts'
 import { createSettingsHandlers } from './ipc/settings.ts'
 import { createSkillChannelHandlers } from './ipc/skills.ts'
@@ -60,6 +61,7 @@ export function registerMainIpc(channels: ChannelRegistry, services: MainService
     ...createKnowledgeHandlers(services),
     ...createSkillChannelHandlers(services),
     ...createPlannerHandlers(agentDeps),
+    ...createPlanHandlers(services),
     ...createAttachmentHandlers(services),
   } satisfies Handlers<Omit<typeof CHANNELS, OwnRegistration>, Page>
   // The payloads come from our own page, which the same table types.

@@ -6,6 +6,8 @@ import type { InvokeRpc } from '../../gateway/methods.ts'
 import type { SettledJobReport } from '../../services/commands/process-handles.ts'
 import type { SkillEnabledMap } from '../../services/skills/taxonomy.ts'
 import { isSkillEnabled } from '../../services/skills/taxonomy.ts'
+import { renderSessionGoalBlock } from '../goals/goal-blocks.ts'
+import { loadGoal } from '../goals/session-goal.ts'
 import { blockOrNothing, compactPlainText } from './recall.ts'
 import type { PrepLimits, SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
 
@@ -68,21 +70,15 @@ export function fetchSettledJobsBlock(snapshot: SystemPromptPrepSnapshot, invoke
 
 // ---- The session's goal ------------------------------------------------------------------------------------------
 
-/** Loads the goal and writes its block; '' for a session without one. */
-export type RenderSessionGoal = (query: {
-  invokeRpc: InvokeRpc
-  sessionId: string
-  limits: AgentLimits
-}) => Promise<string>
-
 export function fetchSessionGoalBlock(
   { sessionId }: SystemPromptPrepSnapshot,
-  { invokeRpc, renderSessionGoal }: { invokeRpc: InvokeRpc; renderSessionGoal?: RenderSessionGoal | null },
+  invokeRpc: InvokeRpc,
   limits: AgentLimits,
 ): Promise<string> {
-  return blockOrNothing(async () =>
-    sessionId && renderSessionGoal ? renderSessionGoal({ invokeRpc, sessionId, limits }) : '',
-  )
+  return blockOrNothing(async () => {
+    const goal = sessionId && (await loadGoal({ invokeRpc }, sessionId))
+    return goal ? renderSessionGoalBlock(goal, limits) : ''
+  })
 }
 
 // ---- Skills ------------------------------------------------------------------------------------------------------

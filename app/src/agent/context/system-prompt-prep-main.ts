@@ -10,7 +10,7 @@ import { recallSkills } from '../../services/skills/skill-recall.ts'
 import { projectSandboxState } from '../catalog/capabilities.ts'
 import type { SharedMemoryRecall } from './memory-blocks.ts'
 import { callScopeOf, workspaceRootOf } from './recall.ts'
-import type { McpServerEntry, RenderSessionGoal, SkillSource } from './service-blocks.ts'
+import type { McpServerEntry, SkillSource } from './service-blocks.ts'
 import type { AgentHome } from './system-prompt.ts'
 import { type PrepSystemPromptDeps, prepSystemPrompt, type SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
 
@@ -21,7 +21,6 @@ export interface BuildPrepOptions {
   snapshot: SystemPromptPrepSnapshot
   listMcpServers?(userData: string): readonly McpServerEntry[] | Promise<readonly McpServerEntry[]>
   sharedMemory?: SharedMemoryRecall | null
-  renderSessionGoal?: RenderSessionGoal | null
 }
 
 /** Also makes sure that the home's folders exist. */
@@ -30,7 +29,7 @@ export const resolveAgentHome = (userDataPath: string, workspacePath?: string | 
 
 /** Builds only: each member reads its source when it is called. */
 export function buildPrepSystemPromptDeps(options: BuildPrepOptions) {
-  const { gateway, userData, snapshot, listMcpServers, sharedMemory, renderSessionGoal } = options
+  const { gateway, userData, snapshot, listMcpServers, sharedMemory } = options
   if (typeof gateway?.invokeRpc !== 'function') throw new Error('Gateway 未就绪')
   const workspacePath = workspaceRootOf(snapshot) || null
 
@@ -47,7 +46,6 @@ export function buildPrepSystemPromptDeps(options: BuildPrepOptions) {
     listMcpServers: () => listMcpServers?.(userData) ?? [],
     sharedMemory,
     skills: createSkillSource({ userData, workspacePath }),
-    renderSessionGoal,
   }
   return { prepSystemPrompt, deps }
 }

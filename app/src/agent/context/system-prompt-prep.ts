@@ -37,7 +37,6 @@ import {
   fetchSettledJobsBlock,
   fetchSkillsBlock,
   type McpServerEntry,
-  type RenderSessionGoal,
   type SkillSource,
 } from './service-blocks.ts'
 import { type AgentHomePaths, assembleSystemPrompt, readPromptLimits, type WorkspaceFacts } from './system-prompt.ts'
@@ -93,7 +92,6 @@ export interface PrepSystemPromptDeps {
   listMcpServers?(): readonly McpServerEntry[] | Promise<readonly McpServerEntry[]>
   sharedMemory?: SharedMemoryRecall | null
   skills?: SkillSource | null
-  renderSessionGoal?: RenderSessionGoal | null
 }
 
 /** Which parts of the code index reached the prompt. */
@@ -196,7 +194,7 @@ export async function prepSystemPrompt(
     fetchMcpBlock(snapshot, deps),
     timed(
       Promise.all([
-        fetchSessionGoalBlock(snapshot, deps, limits),
+        fetchSessionGoalBlock(snapshot, invokeRpc, limits),
         fetchSessionHandoffBlock(snapshot, invokeRpc, memoryAudit),
         fetchGraphRepoMapBlock(snapshot, invokeRpc, lim),
         hasQuery ? fetchProjectMemoryBlock(snapshot, invokeRpc, lim, memoryAudit) : '',

@@ -11,10 +11,13 @@ import type { ToolArgs } from '../catalog/tool-names.ts'
 import { createAgentsMdHandlers } from '../knowledge/map/propose-tool.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
 import { createAgentModeHandlers } from './fan-out.ts'
+import { createGoalHandlers } from './goal-tools.ts'
 import { createMcpHandlers } from './mcp-tools.ts'
 import { createMemoryHandlers } from './memory-tools.ts'
 import type { ToolPeers } from './peer-tools.ts'
 import { createPeerHandlers } from './peer-tools.ts'
+import type { PlansCreateFromText, ToolPlans } from './plan-tools.ts'
+import { createPlansHandlers } from './plan-tools.ts'
 import type { CapabilityRequestMessage } from './self-tools.ts'
 import { createSelfHandlers } from './self-tools.ts'
 import { createServiceOffHandlers } from './services-off.ts'
@@ -38,6 +41,8 @@ export interface ToolServices {
   mcpRuntime?: Pick<McpRuntime, 'listAgentTools' | 'lookupToolSchema' | 'callAgentTool'>
   mcpManager?: McpManager
   peerCoordinator?: ToolPeers
+  plans?: ToolPlans
+  plansCreateFromText?: PlansCreateFromText
 }
 
 /** What every family is built from. */
@@ -55,6 +60,8 @@ export function createMainToolHandlers(shared: MainToolDeps): Partial<MainToolHa
     Object.create(null),
     createServiceOffHandlers(),
     createAgentModeHandlers(),
+    createGoalHandlers(shared),
+    createPlansHandlers(shared),
     createMcpHandlers(shared),
     createMemoryHandlers(shared),
     createPeerHandlers(shared),

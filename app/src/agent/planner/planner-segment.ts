@@ -25,7 +25,7 @@ export interface PlannerOwner extends Pick<SegmentOwner, 'toolBridge' | 'gone'> 
 type TieredRequest = PlannerRunRequest & { contextTierId: string }
 
 export function createPlannerSegments(deps: PlannerSegmentDeps, runs: SessionRuns) {
-  const { userData, gateway, goals } = deps
+  const { userData, gateway } = deps
 
   /** Here and not only in the page, for the planner makes copies and opens several streams. The default tier's switch counts for all. */
   function requireSwitch(tierId: string) {
@@ -74,7 +74,6 @@ export function createPlannerSegments(deps: PlannerSegmentDeps, runs: SessionRun
     const reply = await attachTurnFacts(result, {
       gateway,
       userData,
-      goals,
       payload,
       workspacePath,
       turnStartedAt,

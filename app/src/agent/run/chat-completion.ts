@@ -1,4 +1,4 @@
-// One question to the default text model, without tools and without a conversation.
+// One question to a text model, the default one unless another is named, without tools and without a conversation.
 
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { ASSISTANT_IDENTITY } from '../../foundation/home/zolvar-md.ts'
@@ -10,9 +10,14 @@ import { MAX_TOKENS_DEFAULT } from '../../foundation/settings/model-settings-def
 
 const DEFAULT_TEMPERATURE = 0.3
 
-export async function chatCompletion(userData: string, prompt: string, systemText: string): Promise<string> {
+export async function chatCompletion(
+  userData: string,
+  prompt: string,
+  systemText: string,
+  choice: { route?: string; model?: string } = {},
+): Promise<string> {
   const settings = loadModelSettings(userData)
-  const llm = resolveTextApiConfig(settings)
+  const llm = resolveTextApiConfig(settings, choice)
   if (!llm.apiKey) throw codedError('NO_API_KEY', '未配置 API Key，请在模型设置中填写')
   if (!llm.baseUrl) throw codedError('MISSING_BASE_URL', '未配置模型 Base URL，请在模型设置中填写')
   const { content } = await completeOnce({

@@ -8,6 +8,7 @@ import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { resolveContextTierIdFromSettings } from '../../foundation/settings/context-tier.ts'
 import { loadModelSettings } from '../../foundation/settings/model-settings.ts'
 import type { CompactionAgent } from '../context/compaction-agent.ts'
+import { countGoalTurn } from '../goals/session-goal.ts'
 import type { KnowledgeMaintainer } from '../knowledge/upkeep/maintainer.ts'
 import { type LoopPhaseListener, runRustAgentLoop } from '../run/loop-runner.ts'
 import { createProgressFlush } from '../run/progress-flush.ts'
@@ -31,11 +32,10 @@ import {
   type SessionRunDeps,
   type SessionRuns,
 } from './session-runs.ts'
-import { attachTurnFacts, isAutoGoalTurnPayload, runUserText, type TurnGoals } from './turn-facts.ts'
+import { attachTurnFacts, isAutoGoalTurnPayload, runUserText } from './turn-facts.ts'
 
 export interface ChatSegmentDeps extends SessionRunDeps {
   ensureMainCompactionAgent(): CompactionAgent | null
-  goals?: TurnGoals | null
   knowledge?: Pick<KnowledgeMaintainer, 'afterAgentRun'>
 }
 
@@ -65,7 +65,7 @@ function withoutTranscript(data: object) {
 export type ChatSegments = ReturnType<typeof createChatSegments>
 
 export function createChatSegments(deps: ChatSegmentDeps, runs: SessionRuns) {
-  const { userData, gateway, goals } = deps
+  const { userData, gateway } = deps
   const { resolveRunWorkspacePath } = runs
 
   /** Each piece of text holds the whole round so far, so only the newest is sent; no other phase overtakes it. */
@@ -90,7 +90,7 @@ export function createChatSegments(deps: ChatSegmentDeps, runs: SessionRuns) {
     const settings = loadModelSettings(userData)
     const apiConfig = apiConfigOf(request, settings)
     const workspacePath = await resolveRunWorkspacePath(request)
-    if (sessionId && isAutoGoalTurnPayload(request)) await goals?.countTurn(sessionId).catch(() => {}) // it runs uncounted
+    if (sessionId && isAutoGoalTurnPayload(request)) await countGoalTurn(gateway, sessionId).catch(() => {}) // it runs uncounted
     gateway.invokeRpc('browser.reset_logs', { sessionId }).catch(() => {}) // the browser may be switched off
 
     const { loopOptions, toolContext } = buildTurnLoopOptions({
@@ -139,7 +139,7 @@ export function createChatSegments(deps: ChatSegmentDeps, runs: SessionRuns) {
       delegateTool: subagents.coordinate((name, args) => toolBridge.executeAgentTool(name, args, getCallContext())),
     }).finally(phases.flush)
 
-    const facts = { gateway, userData, goals, payload: request, workspacePath, turnStartedAt, signal }
+    const facts = { gateway, userData, payload: request, workspacePath, turnStartedAt, signal }
     const reply = await attachTurnFacts(result, facts)
     if (sessionId) {
       const userText = runUserText(request)

@@ -48,7 +48,7 @@ const HISTORY_LIMIT = 120
 const ABORTED_NOTE = '（任务已中止）'
 const OVERFLOW_WITHOUT_REPLY =
   '上下文超出了模型的长度上限，模型没有给出正文。请新开一个会话、缩短输入，或换用上下文更长的模型'
-const CORE_BUILD_COMMAND = 'node app/scripts/bootstrap.mjs setup'
+export const CORE_BUILD_COMMAND = 'node app/scripts/bootstrap.mjs setup'
 
 export type TurnGateway = Pick<LocalGateway, 'invokeRpc' | 'getPermissions' | 'getWorkspace'>
 

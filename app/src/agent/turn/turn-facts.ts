@@ -1,26 +1,21 @@
 // What is known of a turn when it has ended: whether it is really done, and whether the session's goal asks for another.
 // Facts are advice: nothing here fails a turn.
+
 import type { ChatMessage } from '../../foundation/core-client/core-protocol.ts'
 import { isGoalContinueUserContent } from '../../foundation/messages/message-text.ts'
+import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { loadModelSettings } from '../../foundation/settings/model-settings.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
 import { findCurrentTaskIndex, unwrapCurrentTaskPlainText } from '../context/system-prompt-pack.ts'
+import { judgeAfterTurn } from '../goals/session-goal.ts'
 import { mergeReviewerIntoReadiness, runTurnReviewer } from '../review/turn-reviewer.ts'
 import type { LoopResult } from '../run/loop-runner.ts'
-import type { ChatTurnReply, ChatTurnRequest, GoalTurnVerdict } from './chat-turn.ts'
+import type { ChatTurnReply, ChatTurnRequest } from './chat-turn.ts'
 import { evaluateTurnReadiness } from './turn-readiness.ts'
-
-/** The goals of sessions, where that service runs. */
-export interface TurnGoals {
-  /** Only turns that nobody asked for count: the budget guards unattended spending. */
-  countTurn(sessionId: string): Promise<void>
-  judgeAfterTurn(sessionId: string): Promise<GoalTurnVerdict | null>
-}
 
 export interface TurnFactsOptions {
   gateway: GatewayCaller
   userData: string
-  goals?: TurnGoals | null
   payload: ChatTurnRequest
   workspacePath: string
   turnStartedAt: number
@@ -43,7 +38,7 @@ export async function attachTurnFacts<Result extends Pick<LoopResult, 'trace'>>(
   result: Result,
   options: TurnFactsOptions,
 ) {
-  const { gateway, userData, goals, payload, workspacePath, turnStartedAt, signal } = options
+  const { gateway, userData, payload, workspacePath, turnStartedAt, signal } = options
   const { sessionId } = payload
   const { trace = [] } = result
   const evidenceVerdict = await evaluateTurnReadiness({
@@ -65,6 +60,6 @@ export async function attachTurnFacts<Result extends Pick<LoopResult, 'trace'>>(
     ...result,
     readiness: mergeReviewerIntoReadiness(evidenceVerdict, review),
   }
-  if (sessionId) reply.goal = (await goals?.judgeAfterTurn(sessionId).catch(() => null)) ?? null
+  if (sessionId) reply.goal = await judgeAfterTurn(gateway, sessionId, getAgentLimits(userData)).catch(() => null)
   return reply
 }

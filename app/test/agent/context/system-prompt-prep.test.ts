@@ -96,6 +96,7 @@ function answering(answers: Record<string, unknown>) {
 }
 
 const fullAnswers = {
+  'memory.session_goal_get': { goalJson: '{"goal":{"objective":"x"}}' },
   'host.proc_settled': {
     jobs: [
       {
@@ -134,7 +135,6 @@ test('blocks stand in one order, whatever order their recalls end in', async () 
   const deps: PrepSystemPromptDeps = {
     invokeRpc,
     listMcpServers: () => [{ id: 'db', enabled: true, envHintNames: ['DB_URL'] }, { id: 'off' }],
-    renderSessionGoal: async () => '【当前目标】x',
     sharedMemory: {
       recall: async () => ({
         mode: 'semantic',
@@ -152,7 +152,7 @@ test('blocks stand in one order, whatever order their recalls end in', async () 
   const { stable, turnRide, memoryAudit, indexAudit } = await prepSystemPrompt(codeTurn, deps)
   expect(headersOf(turnRide)).toEqual([
     ...['系统时间', '后台任务已结束', 'Codebase 检索', 'Git 变更', '本会话变更文件', '当前关注文件', '项目地图'],
-    ...['当前目标', '图', '共享记忆', '相关技能'],
+    ...['当前目标', '目标第 0/12 轮', '图', '共享记忆', '相关技能'],
   ])
   expect(turnRide).toContain('- hostproc-1（npm test，1 小时前启动）已结束，exit 0\n  尾部输出：\n    ok\n')
   expect(turnRide).toContain('- hostproc-2（命令未记录）已结束（退出码未知）\n')

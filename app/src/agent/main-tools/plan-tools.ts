@@ -1,0 +1,157 @@
+// The tools with which the model manages the user's plans. Each takes the way that the window takes for the same action.
+import { codeOf, fieldsOf, listOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { type ChangeFields, changeReceipt, fingerprintJson } from '../../foundation/home/change-receipt.ts'
+import type { ToolArgs } from '../catalog/tool-names.ts'
+import type { CreatePlanRequest } from '../plans/plan-from-words.ts'
+import type { PlanRecord, PlanRunResult } from '../plans/plan-record.ts'
+import type { PlansStore } from '../plans/plans-store.ts'
+import { scheduleFacts } from '../plans/recurrence.ts'
+import type { MainToolDeps, MainToolHandler, MainToolHandlers } from './registry.ts'
+
+/** Of the running plans, what tools use. */
+export interface ToolPlans {
+  plansStore: PlansStore
+  /** After every change of a plan. */
+  reload(): void
+  runNow(id: string): Promise<PlanRunResult>
+  cancelPlanRun(id: string): { ok: boolean; error?: string }
+}
+
+export type PlansCreateFromText = (request: CreatePlanRequest) => Promise<PlanRecord>
+
+const NO_STORE = '计划 API 不可用'
+const NO_SCHEDULER = '计划调度未就绪'
+const UPDATED_FIELDS = ['name', 'prompt', 'rrule', 'onceAt', 'skillIds', 'todos', 'workspace']
+const LIMIT_FIX = '先用 plan_list 看现有计划：不再需要的 plan_delete，暂时不跑的先 plan_set_enabled(false)'
+
+const refusal = (errorCode: string, error: string) => ({ ok: false, error, errorCode, retryable: false })
+
+function descriptionOf({ description, text, prompt, todos }: ToolArgs) {
+  const steps = listOf(todos).map((todo, index) => `${index + 1}. ${trimmed(todo)}`)
+  return textOf(description || text || prompt) + (steps.length ? `\n\nTODO：\n${steps.join('\n')}` : '')
+}
+
+function creationMessage({ name, trigger, goal }: PlanRecord) {
+  if (trigger !== 'goal') return `已创建计划「${name}」`
+  const checks = goal.checks.length
+    ? `验收检查 ${goal.checks.map(({ command }) => `「${command}」`).join('、')}。`
+    : '未声明检查（未验证模式：完成申请不会被代码核对）。'
+  return `已创建目标型计划「${name}」：${checks}它会在后台一轮轮自动跑，跑到申请完成或预算用完为止 —— 别在这里等结果，需要看进度或停掉时用 plan_list / plan_run / plan_delete。`
+}
+
+function summaryOf(plan: PlanRecord) {
+  const { id, name, enabled, trigger, rrule, onceAt, todos, attempt, outcome, model, modelRoute, workspace } = plan
+  const { objective, checks, cwd } = plan.goal
+  const fact = plan.evidence.at(-1)
+  return {
+    ...{ id, name, enabled, trigger, rrule, onceAt, todos },
+    ...(trigger === 'goal' && { goal: { objective, checks: checks.map(({ command }) => command), cwd } }),
+    ...{ attempt, outcome, model, modelRoute, workspace },
+    lastCheck: fact ? { command: fact.command, ok: fact.ok, exitCode: fact.exitCode, at: fact.at } : null,
+    sessionId: plan.deliver.sessionId,
+    lastRunAt: plan.lastRunAt,
+  }
+}
+
+/** The kind of a plan is fixed. Empty when the arguments fit it. */
+function kindConflict({ trigger }: PlanRecord, args: ToolArgs): string {
+  if ('goal' in args && trigger !== 'goal')
+    return '这条计划不是目标型：要改成目标型请 plan_delete 后重新 plan_create（验收面整条换）'
+  if (trigger === 'schedule' || !('rrule' in args || 'onceAt' in args)) return ''
+  return trigger === 'goal'
+    ? '这条计划是目标型：目标型不吃 rrule/onceAt。要改成定时型请 plan_delete 后重新 plan_create'
+    : '这条计划是「空闲触发」的：它不看 rrule/onceAt（触发源是静默够久）。要改成定时型请 plan_delete 后重新 plan_create'
+}
+
+const patchOf = (plan: PlanRecord, args: ToolArgs) => ({
+  ...plan,
+  ...(trimmed(args.rrule) && { onceAt: '' }), // a single time would win over the new rule
+  ...Object.fromEntries(Object.entries(args).filter(([field]) => UPDATED_FIELDS.includes(field))),
+  goal: { ...plan.goal, ...fieldsOf(args.goal) },
+})
+
+export function createPlansHandlers({ plans, plansCreateFromText, userDataPath }: MainToolDeps): MainToolHandlers {
+  const receipt = (id: string, states: Pick<ChangeFields, 'before' | 'after'>) =>
+    changeReceipt(userDataPath, { target: `plan:${id}`, verifyWith: 'plan_list', ...states })
+
+  const onPlan =
+    (
+      tool: string,
+      absent: string,
+      act: (plans: ToolPlans, plan: PlanRecord, args: ToolArgs) => object,
+    ): MainToolHandler =>
+    async (args) => {
+      if (!plans) return refusal('PLANS_UNAVAILABLE', absent)
+      const id = trimmed(args.id)
+      if (!id) return refusal('MISSING_ARG', `${tool} 需要 id`)
+      const plan = plans.plansStore.get(id)
+      return plan ? act(plans, plan, args) : refusal('PLAN_NOT_FOUND', `没有这个计划：${id}`)
+    }
+
+  return {
+    async plan_create(args, { sessionId, modelRoute, model }) {
+      if (!plansCreateFromText) return { error: NO_STORE }
+      const { name, rrule, onceAt, prompt, todos, skillIds, goal, workspace } = args
+      const structured = { name, rrule, onceAt, prompt, todos, skillIds, goal, workspace }
+      try {
+        const request = { text: descriptionOf(args), skillIds: listOf(skillIds).map(textOf), structured }
+        const plan = await plansCreateFromText({ ...request, sessionId, modelRoute, model })
+        const change = receipt(plan.id, { after: fingerprintJson(plan) })
+        return { ok: true, plan, schedule: scheduleFacts(plan), change, message: creationMessage(plan) }
+      } catch (error) {
+        const failure = refusal(codeOf(error) || 'PLAN_CREATE_FAILED', messageOf(error) || '创建计划失败')
+        return failure.errorCode === 'PLANS_LIMIT' ? { ...failure, suggestedFix: LIMIT_FIX } : failure
+      }
+    },
+
+    plan_list: async () => (plans ? { plans: plans.plansStore.list().map(summaryOf) } : { error: NO_STORE }),
+
+    async plan_delete(args) {
+      if (!plans) return { error: NO_STORE }
+      const id = trimmed(args.id)
+      const old = plans.plansStore.get(id)
+      plans.plansStore.delete(id)
+      plans.reload()
+      return { ok: true, deleted: id, change: receipt(id, { before: old && fingerprintJson(old) }) }
+    },
+
+    plan_update: onPlan('plan_update', NO_STORE, ({ plansStore, reload }, old, args) => {
+      const conflict = kindConflict(old, args)
+      if (conflict) return refusal('PLAN_MODE_FIXED', conflict)
+      try {
+        const plan = plansStore.upsert(patchOf(old, args))
+        reload()
+        const change = receipt(plan.id, { before: fingerprintJson(old), after: fingerprintJson(plan) })
+        const note = '已按新规则重新上钟。运行态（轮次 / 检查事实 / 收尾结论）没有被改动。'
+        return { ok: true, plan, schedule: scheduleFacts(plan), change, note }
+      } catch (error) {
+        return refusal(codeOf(error) || 'PLAN_UPDATE_FAILED', messageOf(error) || '更新计划失败')
+      }
+    }),
+
+    plan_set_enabled: onPlan('plan_set_enabled', NO_STORE, ({ plansStore, reload }, old, args) => {
+      const enabled = args.enabled !== false
+      plansStore.setEnabled(old.id, enabled)
+      reload()
+      const states = { before: fingerprintJson({ enabled: old.enabled }), after: fingerprintJson({ enabled }) }
+      const note = enabled
+        ? '已启用：到点（或下个空闲窗口）会重新触发，跑过的轮次与检查事实都还在。'
+        : '已停用：不再触发，但计划、跑过的轮次与检查事实都保留 —— 想恢复就 enabled=true。'
+      return { ok: true, id: old.id, enabled, change: receipt(old.id, states), note }
+    }),
+
+    plan_run: onPlan('plan_run', NO_SCHEDULER, ({ runNow }, { id, name }) => {
+      void runNow(id) // a whole turn of its own, which must not hold up this one
+      const note = '已触发一次执行：结果会出现在该计划绑定的会话里，不要在这里等；要看跑没跑完就 plan_list 查该计划状态'
+      return { ok: true, triggered: true, planId: id, name, note }
+    }),
+
+    async plan_cancel(args) {
+      if (!plans) return refusal('PLANS_UNAVAILABLE', NO_SCHEDULER)
+      const planId = trimmed(args.id)
+      if (!planId) return refusal('MISSING_ARG', 'plan_cancel 需要 id')
+      const result = plans.cancelPlanRun(planId)
+      return { ok: result.ok, planId, result }
+    },
+  }
+}

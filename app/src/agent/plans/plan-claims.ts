@@ -1,0 +1,33 @@
+// What keeps a plan from running twice, whichever processes share the data directory and whatever their clocks do.
+import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
+import { tryFileLock } from '../../foundation/base/file-lock.ts'
+import { readJsonFile } from '../../foundation/base/json-file.ts'
+import { listOf } from '../../foundation/base/unknown-value.ts'
+import { planFileName } from './plan-record.ts'
+import { planLockPath } from './plans-file.ts'
+import { toWallClock } from './recurrence.ts'
+
+/** More than the hour by which clocks are set back, for a plan of every minute. */
+const OCCURRENCES_KEPT = 200
+
+export type PlanClaims = ReturnType<typeof createPlanClaims>
+
+export function createPlanClaims(userData: string) {
+  return {
+    /** The sole right to run the plan, until it is released or this process ends. Null while it runs anywhere. */
+    hold: (planId: string) => tryFileLock(planLockPath(userData, `run-${planFileName(planId)}`)),
+
+    /**
+     * For whoever holds the plan; false for an occurrence that has had its run. They are listed one by one: with only the
+     * newest, a clock that was once far ahead would silence the plan until then.
+     */
+    takeOccurrence(planId: string, at: number): boolean {
+      const path = planLockPath(userData, `fired-${planFileName(planId)}.json`)
+      const fired = listOf(readJsonFile(path))
+      const occurrence = toWallClock(at)
+      if (fired.includes(occurrence)) return false
+      atomicWriteFileSync(path, JSON.stringify([...fired, occurrence].slice(-OCCURRENCES_KEPT)))
+      return true
+    },
+  }
+}

@@ -1,0 +1,125 @@
+// What a plan is: a stored task with its trigger, and the result of one run of it.
+import { randomBytes } from 'node:crypto'
+import { fieldsOf, isGiven, listOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import {
+  type GoalHolder,
+  type GoalOutcome,
+  normalizeBudget,
+  normalizeClaimList,
+  normalizeCount,
+  normalizeEvidenceList,
+  normalizeGoal,
+  normalizeIso,
+  normalizeOutcome,
+  nowIso,
+} from '../goals/goal-record.ts'
+
+const TODOS_MAX = 50
+const SKILLS_MAX = 8
+const SUMMARY_MAX_CHARS = 4000
+
+/** A run whose user turn is stored and has no answer yet. It outlives a process that is killed. */
+export interface PlanRunState {
+  runId: string
+  sessionId: string
+  startedAt: string
+}
+
+export interface PlanRecord extends GoalHolder {
+  id: string
+  name: string
+  enabled: boolean
+  trigger: 'schedule' | 'idle' | 'goal'
+  /** Without "RRULE:". */
+  rrule: string
+  /** Wins over the rule. */
+  onceAt: string
+  /** Only stored: all times are those of this machine's clock. */
+  tz: string
+  /** The rule's anchor. */
+  dtstart: string
+  prompt: string
+  todos: string[]
+  skillIds: string[]
+  model: string
+  modelRoute: string
+  deliver: { type: 'session'; sessionId: string }
+  /** Empty: the one that is open when it runs. */
+  workspace: string
+  runState: PlanRunState | null
+  /** The earliest time of a goal's next round; null: at once. */
+  nextRunAt: string | null
+  createdAt: string
+  updatedAt: string
+  lastRunAt: string | null
+  lastRunOk: boolean | null
+  lastRunSummary: string
+}
+
+export interface PlanRunResult {
+  ok: boolean
+  summary?: string
+  content?: string
+  error?: string
+  /** Of every round of a goal. */
+  outcome?: GoalOutcome | null
+  /** The user stopped it. */
+  aborted?: boolean
+  /** The program ended before it did. */
+  interrupted?: boolean
+  /** Where it was written. */
+  sessionId?: string
+  modelId?: string
+  mutatingToolCalls?: number
+}
+
+const textsOf = (raw: unknown, max: number) => listOf(raw).map(trimmed).filter(Boolean).slice(0, max)
+
+function normalizeRunState(raw: unknown): PlanRunState | null {
+  const { runId, sessionId, startedAt } = fieldsOf(raw)
+  if (!trimmed(runId) && !trimmed(sessionId)) return null
+  return { runId: trimmed(runId), sessionId: trimmed(sessionId), startedAt: trimmed(startedAt) || nowIso() }
+}
+
+export function normalizePlan(raw: unknown): PlanRecord {
+  const plan = fieldsOf(raw)
+  const now = nowIso()
+  return {
+    id: textOf(plan.id) || randomBytes(8).toString('hex'),
+    name: trimmed(plan.name) || '未命名计划',
+    enabled: plan.enabled !== false,
+    trigger: plan.trigger === 'idle' || plan.trigger === 'goal' ? plan.trigger : 'schedule',
+    rrule: trimmed(plan.rrule),
+    onceAt: trimmed(plan.onceAt),
+    tz: trimmed(plan.tz) || 'Asia/Shanghai',
+    dtstart: trimmed(plan.dtstart) || now,
+    prompt: trimmed(plan.prompt),
+    todos: textsOf(plan.todos, TODOS_MAX),
+    skillIds: textsOf(plan.skillIds, SKILLS_MAX),
+    model: trimmed(plan.model),
+    modelRoute: trimmed(plan.modelRoute),
+    deliver: { type: 'session', sessionId: trimmed(fieldsOf(plan.deliver).sessionId || plan.sessionId) },
+    workspace: trimmed(plan.workspace),
+    goal: normalizeGoal(plan.goal),
+    budget: normalizeBudget(plan.budget),
+    runState: normalizeRunState(plan.runState),
+    attempt: normalizeCount(plan.attempt),
+    attemptStartedAt: normalizeIso(plan.attemptStartedAt),
+    nextRunAt: normalizeIso(plan.nextRunAt),
+    outcome: normalizeOutcome(plan.outcome),
+    evidence: normalizeEvidenceList(plan.evidence),
+    claims: normalizeClaimList(plan.claims),
+    createdAt: textOf(plan.createdAt) || now,
+    updatedAt: now,
+    lastRunAt: textOf(plan.lastRunAt) || null,
+    lastRunOk: isGiven(plan.lastRunOk) ? Boolean(plan.lastRunOk) : null,
+    lastRunSummary: textOf(plan.lastRunSummary).slice(0, SUMMARY_MAX_CHARS),
+  }
+}
+
+/** A plan's id as the name of a file: it may have come from outside. */
+export const planFileName = (planId: string) =>
+  planId.replace(/[^\w-]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`)
+
+/** 2024/1/5 08:03:09 */
+export const planTimeText = (at: Date) => at.toLocaleString('zh-CN', { hourCycle: 'h23' })

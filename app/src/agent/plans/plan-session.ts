@@ -1,0 +1,92 @@
+// A plan's chat session, in which every run is one turn: a user turn when it begins, an answer when it has ended.
+import { packMessageMeta } from '../../foundation/messages/message-meta.ts'
+import type { AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
+import type { GatewayCaller } from '../../gateway/methods.ts'
+import { bindSessionWorkspace, isReusableSessionRow } from '../../gateway/session-workspace-bind.ts'
+import { renderEvidenceBlock } from '../goals/goal-blocks.ts'
+import { persistableTurnText } from '../turn/turn-delivery.ts'
+import { type PlanRecord, type PlanRunResult, planTimeText } from './plan-record.ts'
+import type { PlansStore } from './plans-store.ts'
+
+const PLAN_MODE_LABEL = '定时 Agent'
+const GOAL_REQUIREMENT =
+  '要求：先看上面的事实块再决定本轮做什么，只推进尚未完成的部分；改完用 goal_check 跑检查留下事实，确认目标已达成再调用 goal_finish（outcome=complete）；真正卡住就用 goal_finish（outcome=blocked）说明确切卡点。'
+
+export interface PlanSessionDeps {
+  gateway: GatewayCaller
+  plansStore: PlansStore
+  warn(line: string): void
+}
+
+export type PlanSessions = ReturnType<typeof createPlanSessions>
+
+const planSessionTitle = ({ name }: PlanRecord) => `[计划] ${name}`
+
+/** The user turn, which is also the task that the model reads. */
+export function buildPlanRunUserText(plan: PlanRecord, at: Date, limits: AgentLimits): string {
+  const { name, prompt, todos, goal } = plan
+  const isGoal = plan.trigger === 'goal'
+  const objective = isGoal && goal.objective ? `\n目标：${goal.objective}` : ''
+  return [
+    `[计划 · ${name}]\n${planTimeText(at)} · ${isGoal ? '目标续跑' : '定时触发'}${objective}`,
+    isGoal && renderEvidenceBlock(plan, limits, { upcoming: true }),
+    prompt,
+    todos.length && ['执行 TODO：', ...todos.map((todo, index) => `${index + 1}. ${todo}`)].join('\n'),
+    isGoal && GOAL_REQUIREMENT,
+  ]
+    .filter(Boolean)
+    .join('\n\n')
+}
+
+export function assistantReplyText({ interrupted, aborted, ok, content, error }: PlanRunResult): string {
+  if (interrupted) return `（本次运行被中断：${error}）`
+  if (aborted) return '（计划已停止）'
+  return ok ? (content ?? '') : `执行失败：${error || '未知错误'}`
+}
+
+export function createPlanSessions({ gateway, plansStore, warn }: PlanSessionDeps) {
+  /** The plan with a session that can be written to. One that was deleted or archived is replaced, never revived. */
+  async function ensurePlanSession(plan: PlanRecord): Promise<PlanRecord> {
+    const { workspace, name } = plan
+    const boundId = plan.deliver.sessionId
+    const row = boundId ? await gateway.invokeRpc('memory.session_get', { sessionId: boundId }) : null
+    if (isReusableSessionRow(row)) {
+      if (workspace && row?.workspacePath !== workspace) await bindSessionWorkspace(gateway, boundId, workspace)
+      return plan
+    }
+    const fields = { title: planSessionTitle(plan), workspacePath: workspace || null }
+    const { id: sessionId } = await gateway.invokeRpc('memory.session_create', fields)
+    if (workspace) await bindSessionWorkspace(gateway, sessionId, workspace)
+    if (boundId) warn(`计划绑定会话已${row ? '归档' : '失联'}，已重建: ${name} (${boundId} → ${sessionId})`)
+    const deliver = { type: 'session' as const, sessionId }
+    return plansStore.update(plan.id, () => ({ deliver })) ?? { ...plan, deliver }
+  }
+
+  async function append(plan: PlanRecord, sessionId: string, role: 'user' | 'assistant', text: string, meta: object) {
+    const content = packMessageMeta(text, meta, { role })
+    const stored = await gateway.invokeRpc('memory.message_append', { sessionId, role, content })
+    await gateway.invokeRpc('memory.touch_session', { sessionId, title: planSessionTitle(plan) })
+    return stored.localMsgId
+  }
+
+  async function writeUserTurn(plan: PlanRecord, limits: AgentLimits) {
+    const at = new Date()
+    const userText = buildPlanRunUserText(plan, at, limits)
+    const kind = plan.trigger === 'goal' ? 'goal' : 'schedule'
+    const trigger = { kind, planId: plan.id, planName: plan.name, at: at.toISOString() }
+    return { userText, userMessageId: await append(plan, plan.deliver.sessionId, 'user', userText, { trigger }) }
+  }
+
+  async function writeAnswer(
+    plan: PlanRecord,
+    sessionId: string,
+    result: PlanRunResult,
+    { replyText = assistantReplyText(result), traceRunId }: { replyText?: string; traceRunId?: string } = {},
+  ) {
+    const modelId = result.modelId || plan.model
+    const meta = { modeLabel: PLAN_MODE_LABEL, modelLabel: modelId || 'Auto', modelId, ts: Date.now(), planId: plan.id }
+    await append(plan, sessionId, 'assistant', persistableTurnText(replyText), { ...meta, traceRunId })
+  }
+
+  return { ensurePlanSession, writeUserTurn, writeAnswer }
+}

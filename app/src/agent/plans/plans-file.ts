@@ -1,0 +1,67 @@
+// The file of all plans. A window and a headless program may share it, so it is read again whenever it has changed.
+import { readFileSync, renameSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
+import { withFileLock } from '../../foundation/base/file-lock.ts'
+import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
+import { normalizePlan, type PlanRecord } from './plan-record.ts'
+
+export const planLockPath = (userData: string, name: string) => join(userData, 'plans-locks', name)
+
+export function openPlansFile(userData: string, onDamage: (message: string) => void) {
+  const path = join(userData, 'plans.json')
+  let plans: PlanRecord[] = []
+  let knownStamp = ''
+  /** The file is damaged and could not be moved: a write would destroy it. */
+  let damage: unknown
+
+  function stamp() {
+    const stats = statSync(path, { throwIfNoEntry: false })
+    return stats ? `${stats.ino}:${stats.mtimeMs}:${stats.size}` : ''
+  }
+
+  function parse(): PlanRecord[] {
+    const stored = fieldsOf(JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, ''))).plans
+    if (!Array.isArray(stored)) throw new Error('plans 不是列表')
+    return stored.map(normalizePlan)
+  }
+
+  function keepAside(reason: unknown) {
+    const kept = `${path}.damaged-${Date.now()}`
+    try {
+      renameSync(path, kept)
+      onDamage(`plans.json 无法读取，已保留为 ${kept}（${messageOf(reason)}）`)
+    } catch (error) {
+      damage = error
+      onDamage(`plans.json 无法读取，也无法移开，计划的改动不会保存（${messageOf(reason)}）`)
+    }
+  }
+
+  function read(): readonly PlanRecord[] {
+    const seen = stamp()
+    if (seen === knownStamp) return plans
+    knownStamp = seen
+    damage = undefined
+    plans = []
+    try {
+      if (seen) plans = parse()
+    } catch (error) {
+      keepAside(error)
+    }
+    return plans
+  }
+
+  /** `change` gives all plans as they shall be, or null to write nothing. */
+  function write(change: (plans: readonly PlanRecord[]) => PlanRecord[] | null) {
+    withFileLock(planLockPath(userData, 'store'), () => {
+      const changed = change(read())
+      if (!changed) return
+      if (damage) throw damage
+      plans = changed // should the write fail, the next one brings this change to the file
+      atomicWriteFileSync(path, JSON.stringify({ version: 1, plans }, null, 2))
+      knownStamp = stamp()
+    })
+  }
+
+  return { read, write }
+}

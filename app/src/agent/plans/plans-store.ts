@@ -1,0 +1,126 @@
+// Keeps the plans and what their runs have left. It decides neither when one fires nor whether a goal is reached.
+import { codedError } from '../../foundation/base/coded-error.ts'
+import { fieldsOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
+import { advanceAttempt, assertRunnableChecks, nowIso } from '../goals/goal-record.ts'
+import { normalizePlan, type PlanRecord, type PlanRunResult, type PlanRunState } from './plan-record.ts'
+import { openPlansFile } from './plans-file.ts'
+import { nextRun } from './recurrence.ts'
+import { parseRruleParts } from './rule-text.ts'
+
+const { plansMaxCount, goalCompletedKeep } = AGENT_LIMITS_DEFAULTS
+
+export type PlansStore = ReturnType<typeof createPlansStore>
+
+const isCountLimited = ({ trigger, rrule }: PlanRecord) => trigger === 'schedule' && 'COUNT' in parseRruleParts(rrule)
+
+/** So that a count counts the runs that are still to come. */
+function alignCountLimitedStart(plan: PlanRecord): PlanRecord {
+  const first = isCountLimited(plan) && nextRun({ ...plan, enabled: true })
+  return first ? { ...plan, dtstart: new Date(first).toISOString() } : plan
+}
+
+function assertStorable(plan: PlanRecord) {
+  if (plan.trigger === 'schedule' && !plan.rrule && !plan.onceAt)
+    throw codedError('INVALID_SCHEDULE', 'rrule 或 onceAt 至少填一项（空闲/目标触发计划除外）')
+  if (!plan.prompt) throw codedError('INVALID_PROMPT', 'prompt 必填')
+  assertRunnableChecks(plan.goal)
+}
+
+/** Only runs write these: the copy from which a caller has made its change may be older than the last one. */
+function recordOfRuns(stored: PlanRecord) {
+  const { createdAt, runState, attempt, attemptStartedAt, nextRunAt, outcome, evidence, claims } = stored
+  const { lastRunAt, lastRunOk, lastRunSummary } = stored
+  const rounds = { attempt, attemptStartedAt, nextRunAt, outcome, evidence, claims }
+  return { createdAt, runState, ...rounds, lastRunAt, lastRunOk, lastRunSummary }
+}
+
+function resultOfRun(plan: PlanRecord, { ok, outcome, summary, error }: PlanRunResult): Partial<PlanRecord> {
+  const lastRunOk = outcome === undefined ? ok : outcome === 'complete'
+  const runsOnce = Boolean(plan.onceAt) || plan.trigger === 'idle'
+  const isUsedUp = (runsOnce && lastRunOk) || (isCountLimited(plan) && nextRun(plan) === null)
+  return { lastRunAt: nowIso(), lastRunOk, lastRunSummary: summary || error || '', enabled: plan.enabled && !isUsedUp }
+}
+
+export function createPlansStore(userData: string, onDamage: (message: string) => void) {
+  const file = openPlansFile(userData, onDamage)
+
+  const get = (id: string) => structuredClone(file.read().find((plan) => plan.id === id) ?? null)
+
+  /** Creates or changes a plan. What the patch leaves out takes its default, so callers pass the whole record. */
+  function upsert(patch: unknown): PlanRecord {
+    let plan = normalizePlan(patch)
+    assertStorable(plan)
+    file.write((plans) => {
+      const stored = plans.find(({ id }) => id === plan.id)
+      if (!stored && plans.length >= plansMaxCount)
+        throw codedError('PLANS_LIMIT', `计划条数已达上限（${plansMaxCount} 条）：先删掉不再需要的计划，再建新的`)
+      if (stored)
+        plan = { ...plan, ...recordOfRuns(stored), dtstart: trimmed(fieldsOf(patch).dtstart) || stored.dtstart }
+      // A save that leaves the rule as it was must not refill its count.
+      if (plan.rrule.toUpperCase() !== stored?.rrule.toUpperCase()) plan = alignCountLimitedStart(plan)
+      return stored ? plans.with(plans.indexOf(stored), plan) : [...plans, plan]
+    })
+    return structuredClone(plan)
+  }
+
+  /** Null for a plan that is gone, which this never brings back. */
+  function update(id: string, change: (plan: PlanRecord) => Partial<PlanRecord>): PlanRecord | null {
+    file.write((plans) => {
+      const stored = plans.find((plan) => plan.id === id)
+      return stored ? plans.with(plans.indexOf(stored), normalizePlan({ ...stored, ...change(stored) })) : null
+    })
+    return get(id)
+  }
+
+  const without = (plans: readonly PlanRecord[], gone: readonly PlanRecord[]) =>
+    gone.length ? plans.filter((plan) => !gone.includes(plan)) : null
+
+  /** A blocked goal stays: it is a problem that nobody has looked at yet. Gives the number that went. */
+  function pruneFinishedGoals(): number {
+    let oldest: PlanRecord[] = []
+    const endOf = (plan: PlanRecord) => plan.claims.at(-1)?.at ?? plan.updatedAt
+    file.write((plans) => {
+      oldest = plans
+        .filter(({ trigger, outcome, enabled }) => trigger === 'goal' && outcome === 'complete' && !enabled)
+        .sort((a, b) => endOf(a).localeCompare(endOf(b)))
+        .slice(0, -goalCompletedKeep)
+      return without(plans, oldest)
+    })
+    return oldest.length
+  }
+
+  return {
+    list: (): PlanRecord[] => structuredClone([...file.read()]),
+    get,
+    upsert,
+    update,
+    delete: (id: string) =>
+      file.write((plans) =>
+        without(
+          plans,
+          plans.filter((plan) => plan.id === id),
+        ),
+      ),
+    pruneFinishedGoals,
+    setEnabled: (id: string, enabled: boolean) => update(id, () => ({ enabled, ...(enabled && { nextRunAt: null }) })),
+    updateRunResult: (id: string, result: PlanRunResult) => update(id, (plan) => resultOfRun(plan, result)),
+    beginAttempt: (id: string) => update(id, (plan) => ({ ...advanceAttempt(plan), nextRunAt: null, outcome: null })),
+    scheduleNextAttempt: (id: string, delayMs: number) =>
+      update(id, () => ({ nextRunAt: new Date(Date.now() + delayMs).toISOString() })),
+    clearGoalRuntime: (id: string) =>
+      update(id, () => ({
+        attempt: 0,
+        attemptStartedAt: null,
+        nextRunAt: null,
+        outcome: null,
+        evidence: [],
+        claims: [],
+      })),
+    /** Once the run's user turn is stored. */
+    beginRun: (id: string, run: Omit<PlanRunState, 'startedAt'>) =>
+      update(id, () => ({ runState: { ...run, startedAt: nowIso() } })),
+    /** Once its answer is stored, or can't be. */
+    endRun: (id: string) => update(id, () => ({ runState: null })),
+  }
+}

@@ -1,0 +1,60 @@
+// When a plan fires next. Its times are those of this machine's clock; the evaluator sees them as if that were UTC.
+import { createRequire } from 'node:module'
+import type { PlanRecord } from './plan-record.ts'
+import { parseRruleParts, ruleTimeText, untilInstant } from './rule-text.ts'
+
+const DAY_MS = 86_400_000
+/** Above the largest count that the form offers. A rule without any occurrence ends here, as an error. */
+const MAX_ITERATIONS = 10_500
+
+export type PlanSchedule = Pick<PlanRecord, 'enabled' | 'onceAt' | 'rrule' | 'dtstart'>
+
+const offsetAt = (instant: number) => -new Date(instant).getTimezoneOffset() * 60_000
+
+export const toWallClock = (instant: number) => instant + offsetAt(instant)
+
+/** A time that the change to summer time skips comes after the change, never before it. */
+function toInstant(wallClock: number): number {
+  const first = wallClock - offsetAt(wallClock)
+  const corrected = wallClock - offsetAt(first)
+  return toWallClock(corrected) === wallClock ? corrected : Math.max(first, corrected)
+}
+
+function evaluatorOf({ rrule, dtstart }: PlanSchedule) {
+  const { RRuleTemporal } = createRequire(import.meta.url)('rrule-temporal') as typeof import('rrule-temporal')
+  const line = rrule.split('\n').find((text) => /FREQ\s*=/i.test(text)) ?? ''
+  const { DTSTART: _ignored, ...parts } = parseRruleParts(line)
+  if (parts.UNTIL) parts.UNTIL = ruleTimeText(toWallClock(untilInstant(parts.UNTIL).getTime()))
+  const anchor = ruleTimeText(toWallClock(Date.parse(dtstart))).replace('Z', '')
+  const rule = Object.entries(parts).map(([name, value]) => `${name}=${value}`)
+  const rruleString = `DTSTART;TZID=UTC:${anchor}\nRRULE:${rule.join(';')}`
+  return new RRuleTemporal({ rruleString, maxIterations: MAX_ITERATIONS })
+}
+
+/** Strictly after `after`; null when it never fires again, also for a rule that can't be evaluated. */
+export function nextRun(plan: PlanSchedule, after = Date.now()): number | null {
+  if (!plan.enabled) return null
+  if (plan.onceAt) return Date.parse(plan.onceAt) > after ? Date.parse(plan.onceAt) : null
+  if (!plan.rrule) return null
+  try {
+    const evaluator = evaluatorOf(plan)
+    // In the hour that the end of summer time repeats, a later time of the clock may be an earlier instant.
+    for (let cursor = toWallClock(after); ; ) {
+      const occurrence = evaluator.next(new Date(cursor))
+      if (!occurrence || occurrence.epochMilliseconds <= cursor) return null
+      cursor = occurrence.epochMilliseconds
+      if (toInstant(cursor) > after) return toInstant(cursor)
+    }
+  } catch {
+    return null
+  }
+}
+
+/** How often a plan will run, for the model and the user to see. */
+export function scheduleFacts(plan: PlanSchedule, now = Date.now()) {
+  const first = nextRun(plan, now)
+  if (first === null) return null
+  const intervalMs = (nextRun(plan, first) ?? first) - first
+  const runsPerDay = intervalMs && Math.round((DAY_MS / intervalMs) * 100) / 100
+  return { nextAt: new Date(first).toISOString(), intervalMs, runsPerDay, once: Boolean(plan.onceAt) }
+}

@@ -1,0 +1,31 @@
+// The text of a recurrence rule, as the scheduler and the schedule form both read it.
+
+/** By upper-case name. */
+export type RuleParts = Partial<Record<string, string>>
+
+export const normalizeRruleText = (rule: string) =>
+  rule
+    .trim()
+    .replace(/^RRULE:/i, '')
+    .trim()
+
+export function parseRruleParts(rule: string): RuleParts {
+  const parts: RuleParts = {}
+  for (const piece of normalizeRruleText(rule).toUpperCase().split(';')) {
+    const at = piece.indexOf('=')
+    if (at > 0) parts[piece.slice(0, at).trim()] = piece.slice(at + 1).trim()
+  }
+  return parts
+}
+
+/** A time is one of UTC; a bare date ends with the local day. Invalid when it can't be read. */
+export function untilInstant(until: string): Date {
+  const match = /^(\d{4})(\d\d)(\d\d)(?:T(\d\d)(\d\d)(\d\d))?(Z)?$/.exec(until)
+  if (!match) return new Date(until)
+  const [, year, month, day, hour = '23', minute = '59', second = '59', zone] = match
+  const fields = [Number(year), Number(month) - 1, Number(day), Number(hour), Number(minute), Number(second)] as const
+  return match[4] || zone ? new Date(Date.UTC(...fields)) : new Date(...fields)
+}
+
+/** 20250131T155959Z */
+export const ruleTimeText = (time: number | Date) => new Date(time).toISOString().replace(/[-:]|\.\d+/g, '')

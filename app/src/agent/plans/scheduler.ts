@@ -1,0 +1,156 @@
+// Decides when plans run: a timer for each that has a time, one poll for those that wait for idleness or pursue a goal.
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import type { PlanClaims } from './plan-claims.ts'
+import type { PlanRecord, PlanRunResult } from './plan-record.ts'
+import { nextRun } from './recurrence.ts'
+
+/** Timers stand still while the machine sleeps and ignore changes of the clock, so a wait looks at the clock this often. */
+const WAIT_SEGMENT_MS = 60_000
+/** Every run is a whole turn of a model, whatever the rule says. */
+const MIN_RUN_GAP_MS = 60_000
+
+export interface PlansSchedulerDeps {
+  getPlans(): PlanRecord[]
+  runPlan(plan: PlanRecord): Promise<PlanRunResult>
+  claims: PlanClaims
+  /** Other work of the agent goes on. */
+  isBusy(): boolean
+  idlePollMs: number
+  idleQuietMs: number
+  log(line: string): void
+}
+
+interface ArmedPlan {
+  /** What `at` was worked out from. */
+  schedule: string
+  /** Null: never. */
+  at: number | null
+  timer?: NodeJS.Timeout
+}
+
+const scheduleOf = (plan?: PlanRecord) =>
+  plan?.enabled && plan.trigger === 'schedule' ? [plan.rrule, plan.onceAt, plan.dtstart].join('|') : ''
+
+const isDueGoal = ({ enabled, trigger, nextRunAt }: PlanRecord) =>
+  enabled && trigger === 'goal' && (!nextRunAt || Date.parse(nextRunAt) <= Date.now())
+
+const isIdlePlan = ({ enabled, trigger }: PlanRecord) => enabled && trigger === 'idle'
+
+export function createPlansScheduler(deps: PlansSchedulerDeps) {
+  const { getPlans, runPlan, claims, isBusy, idlePollMs, idleQuietMs, log } = deps
+  const armed = new Map<string, ArmedPlan>()
+  let runningCount = 0
+  let lastBusyAt = performance.now()
+  let poll: NodeJS.Timeout | undefined
+  let isStopped = false
+
+  const findPlan = (id: string) => getPlans().find((plan) => plan.id === id)
+
+  /** Null when the plan runs already, here or elsewhere. `isWanted` sees it as it stands once nobody else can start it. */
+  function start(id: string, isWanted: (plan: PlanRecord) => boolean): Promise<PlanRunResult> | null {
+    const release = claims.hold(id)
+    if (!release) return null
+    let run: Promise<PlanRunResult> | undefined
+    try {
+      const plan = findPlan(id)
+      if (!plan || !isWanted(plan)) return null
+      runningCount++
+      run = Promise.try(runPlan, plan).finally(() => {
+        runningCount--
+        lastBusyAt = performance.now()
+        release()
+      })
+      return run
+    } finally {
+      if (!run) release()
+    }
+  }
+
+  /** Nobody waits for such a run, so its failure ends here. False when it did not start. */
+  function startUnattended({ id, name }: PlanRecord, kind: string, isWanted: (plan: PlanRecord) => boolean): boolean {
+    const report = (error: unknown) => log(`${kind}执行失败 ${name}: ${messageOf(error)}`)
+    try {
+      return start(id, isWanted)?.catch(report) !== undefined
+    } catch (error) {
+      report(error)
+      return false
+    }
+  }
+
+  // ---- Plans with a time -------------------------------------------------------------------------------------------
+
+  function disarm(id: string) {
+    clearTimeout(armed.get(id)?.timer)
+    armed.delete(id)
+  }
+
+  function arm(plan: PlanRecord, after = Date.now()) {
+    disarm(plan.id)
+    const entry = { schedule: scheduleOf(plan), at: nextRun(plan, after) }
+    armed.set(plan.id, entry)
+    if (entry.at !== null) wait(plan, entry, entry.at)
+  }
+
+  function wait(plan: PlanRecord, entry: ArmedPlan, at: number) {
+    const since = Date.now()
+    function lookAtClock() {
+      if (Date.now() >= at) fire(plan, at)
+      else if (Date.now() < since)
+        arm(plan) // set back: an earlier occurrence may lie ahead again
+      else wait(plan, entry, at)
+    }
+    entry.timer = setTimeout(lookAtClock, Math.min(at - since, WAIT_SEGMENT_MS)).unref()
+  }
+
+  /** However many occurrences a sleep has passed over, this is their one run. One that finds the plan running is skipped. */
+  function fire(plan: PlanRecord, at: number) {
+    arm(plan, Math.max(Date.now(), at + MIN_RUN_GAP_MS - 1))
+    startUnattended(plan, '计划', (now) => scheduleOf(now) === scheduleOf(plan) && claims.takeOccurrence(plan.id, at))
+  }
+
+  /** A plan whose schedule is unchanged keeps its timer, and so an occurrence that is due this very moment. */
+  function syncTimers(plans: PlanRecord[]) {
+    const timed = plans.filter((plan) => scheduleOf(plan))
+    for (const id of armed.keys()) if (!timed.some((plan) => plan.id === id)) disarm(id)
+    for (const plan of timed) if (armed.get(plan.id)?.schedule !== scheduleOf(plan)) arm(plan)
+  }
+
+  // ---- The poll ----------------------------------------------------------------------------------------------------
+
+  /** Starts at most one plan. A goal takes no quiet time: at night it goes on round after round. */
+  function tick() {
+    const plans = getPlans()
+    syncTimers(plans) // another process may have changed them
+    if (runningCount || isBusy()) {
+      lastBusyAt = performance.now()
+      return
+    }
+    if (plans.filter(isDueGoal).some((plan) => startUnattended(plan, '目标型计划', isDueGoal))) return
+    if (performance.now() - lastBusyAt < idleQuietMs) return
+    plans.filter(isIdlePlan).some((plan) => startUnattended(plan, '闲时计划', isIdlePlan))
+  }
+
+  return {
+    /** At the start, and after every change of a plan. */
+    reload() {
+      if (isStopped) return
+      syncTimers(getPlans())
+      poll ??= setInterval(() => Promise.try(tick).catch((error) => log(messageOf(error))), idlePollMs).unref()
+    },
+
+    /** For good. Runs that have begun go on. */
+    clearAll() {
+      isStopped = true
+      clearInterval(poll)
+      for (const id of armed.keys()) disarm(id)
+    },
+
+    /** Whether the plan is enabled or not. */
+    async runNow(id: string): Promise<PlanRunResult> {
+      if (!findPlan(id)) throw new Error('计划不存在')
+      const run = start(id, () => true)
+      if (!run) throw new Error('计划正在执行')
+      return run
+    },
+  }
+}

@@ -1,0 +1,198 @@
+// One run of a plan as a turn of its session, from the user turn to the recorded result, and the close of one that was cut off.
+import { renderEvidenceBlock } from '../../agent/goals/goal-blocks.ts'
+import { decideContinuation } from '../../agent/goals/goal-judgement.ts'
+import type { PlanRecord, PlanRunResult } from '../../agent/plans/plan-record.ts'
+import { runPlanAgentLoop } from '../../agent/plans/plan-run.ts'
+import { createPlanRunTrace, type RunProgress } from '../../agent/plans/plan-run-trace.ts'
+import { assistantReplyText, type PlanSessions } from '../../agent/plans/plan-session.ts'
+import type { PlansStore } from '../../agent/plans/plans-store.ts'
+import { createProgressFlush } from '../../agent/run/progress-flush.ts'
+import type { RunningPlan } from '../../bridge/channels/plans.ts'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import {
+  type AgentRunEvent,
+  type AgentRunEventInput,
+  type AgentRunEventType,
+  createAgentRunEvent,
+} from '../../foundation/messages/run-events.ts'
+import { type AgentLimits, getAgentLimits } from '../../foundation/settings/agent-limits.ts'
+import type { Services } from '../services.ts'
+
+export interface PlanTurnDeps extends Pick<Services, 'userData' | 'log' | 'gateway' | 'turnContext'> {
+  plansStore: PlansStore
+  sessions: PlanSessions
+  onEvent(event: AgentRunEvent): void
+  onFinished(plan: PlanRecord, result: PlanRunResult): void
+  /** The program is ending, and its core with it. */
+  isEnding(): boolean
+}
+
+interface Run extends RunningPlan {
+  controller: AbortController
+}
+
+const seconds = (ms: number) => Math.round(ms / 1000)
+
+export function createPlanTurns(deps: PlanTurnDeps) {
+  const { userData, log, gateway, plansStore, sessions } = deps
+  const runningPlans = new Map<string, Run>()
+
+  /** The session list shows only sessions with messages, so the user turn is stored before the run is announced. */
+  async function openTurn(given: PlanRecord, run: Run, limits: AgentLimits) {
+    try {
+      if (given.runState) await writeInterruption(given) // of a process that died while this one ran
+      const plan = await sessions.ensurePlanSession(given)
+      const turn = await sessions.writeUserTurn(plan, limits)
+      run.sessionId = plan.deliver.sessionId
+      plansStore.beginRun(plan.id, { runId: run.runId, sessionId: run.sessionId })
+      return turn
+    } catch (error) {
+      log.warn(`计划会话准备失败: ${messageOf(error)}`)
+      return null
+    }
+  }
+
+  function createEventSender({ id: planId, name: planName }: PlanRecord, run: Run) {
+    const { runId, startedAt } = run
+    return (type: AgentRunEventType, fields?: AgentRunEventInput) => {
+      const meta = { planId, planName, startedAt }
+      deps.onEvent(createAgentRunEvent(type, { runId, sessionId: run.sessionId || null, meta, ...fields }))
+    }
+  }
+
+  /** Announces the run and follows it to its result. */
+  async function play(plan: PlanRecord, run: Run, limits: AgentLimits): Promise<PlanRunResult> {
+    const send = createEventSender(plan, run)
+    const minIntervalMs = limits.agentProgressFlushMs
+    const progress = createProgressFlush<RunProgress>({ minIntervalMs, flush: (fields) => send('trace', fields) })
+    try {
+      const turn = await openTurn(plan, run, limits)
+      send('run_start')
+      if (plan.trigger === 'goal') plansStore.beginAttempt(plan.id)
+      // Without its user turn the model would take the session's last question for its task.
+      if (!turn) throw new Error('计划会话未就绪：Main 未能在运行前准备计划专用会话')
+      const context = {
+        ...deps.turnContext(),
+        ...turn,
+        sessionId: run.sessionId,
+        workspacePath: plan.workspace || gateway.getWorkspace().workspacePath || '',
+        signal: run.controller.signal,
+        onPhase: createPlanRunTrace({ phaseLabel: '执行计划', onUpdate: progress.push }).handlePhase,
+      }
+      const result = await runPlanAgentLoop(context, plan)
+      if (result.ok) log.info(`计划 Agent 完成: ${plan.name} · session ${run.sessionId}`)
+      return result
+    } catch (error) {
+      return { ok: false, error: messageOf(error) }
+    } finally {
+      progress.flushNow()
+    }
+  }
+
+  /** Every end of a goal switches its plan off. Gives the words for the log. */
+  function continueOrStopGoal(plan: PlanRecord, { aborted, ok }: PlanRunResult, limits: AgentLimits): string {
+    const decision = aborted ? null : decideContinuation(plan, limits, !ok)
+    if (decision?.cont) {
+      plansStore.scheduleNextAttempt(plan.id, decision.delayMs)
+      return `${seconds(decision.delayMs)}s 后续跑`
+    }
+    plansStore.setEnabled(plan.id, false)
+    const pruned = decision?.stop === 'done' && plansStore.pruneFinishedGoals()
+    if (pruned) log.info(`已清理较早的已完成目标型计划 ${pruned} 条`)
+    return `停止(${decision?.stop ?? 'stopped'})`
+  }
+
+  /** The window loads the session on the last event, so the answer is stored before it. */
+  async function closeTurn(plan: PlanRecord, run: Run, played: PlanRunResult, limits: AgentLimits) {
+    const { sessionId, runId } = run
+    const goal = plan.trigger === 'goal' ? (plansStore.get(plan.id) ?? plan) : null
+    const result = { ...played, ...(sessionId && { sessionId }), ...(goal && { outcome: goal.outcome }) }
+    const facts = goal ? `\n\n${renderEvidenceBlock(goal, limits, { writes: result.mutatingToolCalls })}` : ''
+    const replyText = assistantReplyText(result) + facts
+    try {
+      if (sessionId) await sessions.writeAnswer(plan, sessionId, result, { replyText, traceRunId: runId })
+    } catch (error) {
+      log.warn(`计划会话落库失败: ${messageOf(error)}`)
+    }
+    try {
+      plansStore.endRun(plan.id)
+      if (goal) {
+        const next = continueOrStopGoal(goal, result, limits)
+        log.info(`目标型第 ${goal.attempt} 轮收尾: ${plan.name} / ${goal.outcome ?? '未收尾'} → ${next}`)
+      }
+    } finally {
+      const { ok, aborted: stopped, summary, error } = result
+      const fields = { streamContent: replyText, summary, error, stopped }
+      createEventSender(plan, run)(stopped ? 'stopped' : ok ? 'done' : 'error', fields)
+    }
+    return result
+  }
+
+  async function runPlan(plan: PlanRecord): Promise<PlanRunResult> {
+    log.info(`计划开始: ${plan.name}`)
+    const limits = getAgentLimits(userData)
+    const startedAt = Date.now()
+    const runId = `plan-${plan.id}-${startedAt.toString(36)}`
+    const controller = new AbortController()
+    const run = { planId: plan.id, runId, sessionId: plan.deliver.sessionId, startedAt, controller }
+    runningPlans.set(plan.id, run)
+    const played = await play(plan, run, limits).finally(() => runningPlans.delete(plan.id))
+    if (deps.isEnding()) return played // nothing can be written any more; the next start closes the turn
+    const result = await closeTurn(plan, run, played, limits)
+    await finishPlanRun(plan, result)
+    log.info(`计划结束: ${plan.name} ${result.aborted ? 'stopped' : result.ok ? 'ok' : result.error}`)
+    return result
+  }
+
+  /** For a run that was refused: the user finds its outcome where the others are. */
+  async function deliverPlanResult(plan: PlanRecord, result: PlanRunResult) {
+    const { sessionId } = plan.deliver
+    if (!sessionId) return
+    await sessions.writeUserTurn(plan, getAgentLimits(userData))
+    await sessions.writeAnswer(plan, sessionId, result)
+  }
+
+  /** Never fails. A stop leaves the last result as it was. */
+  async function finishPlanRun(plan: PlanRecord, result: PlanRunResult) {
+    try {
+      if (!result.aborted) plansStore.updateRunResult(plan.id, result)
+      if (!result.sessionId)
+        await deliverPlanResult(plan, result).catch((error) => log.warn(`计划投递会话失败: ${messageOf(error)}`))
+      deps.onFinished(plansStore.get(plan.id) ?? plan, result)
+    } catch (error) {
+      log.warn(`计划收尾失败: ${messageOf(error)}`)
+    }
+  }
+
+  async function writeInterruption(plan: PlanRecord): Promise<PlanRunResult> {
+    const sessionId = plan.runState?.sessionId || plan.deliver.sessionId
+    const error = `应用在计划执行期间退出或重启（${plan.runState?.startedAt}）`
+    const result = { ok: false, interrupted: true, error, sessionId }
+    if (await gateway.invokeRpc('memory.session_get', { sessionId }))
+      await sessions.writeAnswer(plan, sessionId, result)
+    plansStore.endRun(plan.id)
+    return result
+  }
+
+  /** The run is never run again. */
+  async function closeInterruptedRun(plan: PlanRecord) {
+    const result = await writeInterruption(plan)
+    await finishPlanRun(plan, result)
+    if (plan.trigger === 'goal' && plan.enabled)
+      log.info(`目标型计划上次未收尾: ${plan.name} → ${continueOrStopGoal(plan, result, getAgentLimits(userData))}`)
+    log.info(`计划上次未收尾，已补写中断回执: ${plan.name}`)
+  }
+
+  return {
+    runPlan,
+    finishPlanRun,
+    closeInterruptedRun,
+    runOf: (planId: string): RunningPlan | undefined => runningPlans.get(planId),
+    /** Only this run: the plan stays as it is, unless it pursues a goal. */
+    cancelPlanRun(planId: string) {
+      const run = runningPlans.get(planId)
+      run?.controller.abort()
+      return run ? { ok: true as const } : { ok: false as const, error: '计划未在运行' }
+    },
+  }
+}

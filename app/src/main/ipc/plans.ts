@@ -1,0 +1,65 @@
+// Joins the plans to the window, and answers the page's channels about them and about the goal of a session.
+import { readGoalView } from '../../agent/goals/goal-view.ts'
+import { clearGoal, pauseGoal, resumeGoal } from '../../agent/goals/session-goal.ts'
+import type { PlanRecord, PlanRunResult } from '../../agent/plans/plan-record.ts'
+import type { Handlers } from '../../bridge/channel.ts'
+import type { PLAN_CHANNELS } from '../../bridge/channels/plans.ts'
+import { bootPlansRuntime, type PlansRuntime } from '../../entrances/plans/runtime.ts'
+import type { Services } from '../../entrances/services.ts'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
+import type { Page } from '../../services/shell/shell.ts'
+import type { DesktopFrame } from '../desktop.ts'
+
+const NOTICE_MAX_CHARS = 200
+const GOAL_ACTIONS = { pause: pauseGoal, resume: resumeGoal, clear: clearGoal }
+
+export function startPlans(services: Services, { windowTray, trayNotify }: DesktopFrame): PlansRuntime {
+  function notifyScheduledPlanTray({ name }: PlanRecord, { ok, summary, error }: PlanRunResult) {
+    const body = ok ? summary || '执行完成' : error || '未知错误'
+    void trayNotify.notifyUpdateTray(`${ok ? '计划完成' : '计划失败'} · ${name}`, body.slice(0, NOTICE_MAX_CHARS))
+  }
+
+  const plans = bootPlansRuntime(services, {
+    onEvent: (event) => windowTray.sendRendererEvent('plans:phase', event),
+    onDamage: (message) => void trayNotify.notifyUpdateTray('计划文件已损坏', message),
+    onFinished(plan, result) {
+      const { ok, aborted: stopped = false, summary = '', error = '' } = result
+      const sessionId = result.sessionId || plan.deliver.sessionId || null
+      notifyScheduledPlanTray(plan, result)
+      const payload = { planId: plan.id, planName: plan.name, sessionId, ok, stopped, summary, error }
+      windowTray.sendRendererEvent('plans:ran', payload)
+    },
+  })
+  services.toolServices.plansCreateFromText = plans.createFromText
+  return plans
+}
+
+export function createPlanHandlers({ plans, gateway, userData }: Services & { plans: PlansRuntime }) {
+  return {
+    'plans:list': plans.listPlansWithRuntime,
+    'plans:save': async (_page, patch) => ({ ok: true, plan: await plans.savePlan(patch) }),
+    'plans:delete': (_page, id) => {
+      plans.plansStore.delete(id)
+      plans.reload()
+      return { ok: true }
+    },
+    'plans:run-now': (_page, id) => plans.runNow(id),
+    'plans:cancel': (_page, id) => plans.cancelPlanRun(id),
+    'plans:create-from-text': async (_page, request) => ({
+      ok: true,
+      plan: await plans.createFromText({ ...request, sessionId: undefined }),
+    }),
+
+    'agent:session-goal-panel': async (_page, { sessionId, action }) => {
+      if (!sessionId) return { ok: false, error: 'session_or_gateway_unavailable' }
+      try {
+        if (!action) return { ok: true, goal: await readGoalView(gateway, sessionId, getAgentLimits(userData)) }
+        await GOAL_ACTIONS[action](gateway, sessionId)
+        return { ok: true }
+      } catch (error) {
+        return { ok: false, error: messageOf(error) }
+      }
+    },
+  } satisfies Handlers<typeof PLAN_CHANNELS, Page>
+}
