@@ -7,6 +7,7 @@ import { connect } from 'node:net'
 import { join, resolve } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { onTestFinished, test, vi } from 'vitest'
+import { saveAgentLimitsToDisk } from '../../src/foundation/settings/agent-limits.ts'
 import { isPidAlive } from '../../src/services/commands/process-handles.ts'
 import { startInternet } from '../fixtures/internet.ts'
 import { withoutLanguageServers } from '../fixtures/language-servers.ts'
@@ -355,3 +356,48 @@ test('the index tools work in a project that was never seen, and follow an edit'
   expect(callers).toContain('"callerSymbol":"pay"')
   expect(resultsIn(user.service.requests[3])[0]).toContain('3|     + 3; }')
 })
+
+test('two programs pursue one goal plan in turn, and a round that is killed is closed honestly', async ({ expect }) => {
+  const check = call('goal_check', { command: 'test -e fixed' })
+  const finish = call('goal_finish', { outcome: 'complete' })
+  const user = await startUser([
+    { toolCalls: [check] },
+    { toolCalls: [finish] },
+    { text: '还在想', holdEnd: new Promise(() => {}) },
+    { toolCalls: [call('fs_write_file', { filePath: 'fixed', content: 'yes' })] },
+    { toolCalls: [check] },
+    { toolCalls: [finish] },
+    { text: '修好了' },
+  ])
+  const plansFile = join(user.userData, 'plans.json')
+  const plan = {
+    id: 'g',
+    trigger: 'goal',
+    prompt: '修好它',
+    goal: { objective: '有 fixed', checks: ['test -e fixed'] },
+  }
+  writeFileSync(plansFile, JSON.stringify({ plans: [plan] }))
+  saveAgentLimitsToDisk(user.userData, { plansIdlePollMs: 10_000, goalRetryBackoffMs: 5000 })
+  const stored = () => JSON.parse(readFileSync(plansFile, 'utf8')).plans[0]
+  const { requests } = user.service
+
+  const first = user.start(['serve', '--plans'])
+  await vi.waitFor(() => expect(requests).toHaveLength(3), 60_000)
+  expect(resultsIn(requests[2])[0]).toContain('检查还没通过')
+  // To a program that starts meanwhile, the round is no interrupted one.
+  expect((await user.run(['self-test', '--plans'])).code).toBe(0)
+  expect(stored()).toMatchObject({ runState: { runId: expect.any(String) }, lastRunAt: null })
+  first.child.kill('SIGKILL')
+  await first.ended
+
+  const others = [user.start(['serve', '--plans']), user.start(['serve', '--plans'])]
+  await vi.waitFor(() => expect(stored()).toMatchObject({ enabled: false, lastRunOk: true }), 60_000)
+  expect(stored()).toMatchObject({ outcome: 'complete', attempt: 2, runState: null })
+  const handover = JSON.stringify(requests[3]!.body.messages)
+  expect(handover.match(/本次运行被中断/g)).toHaveLength(1)
+  expect(handover).toMatch(/目标第 2\/36 轮.*exit 1（fail）/)
+  expect(readFileSync(user.file('fixed'), 'utf8')).toBe('yes')
+  for (const { child } of others) child.kill('SIGTERM')
+  expect(await Promise.all(others.map(async ({ ended }) => (await ended).code))).toEqual([0, 0])
+  expect(requests).toHaveLength(7)
+}, 150_000)

@@ -29,7 +29,7 @@ const defaults = {
   retryBaseMs: 400,
   plansIdlePollMs: 60000,
   plansIdleQuietMs: 300000,
-  goalMaxAttempts: 12,
+  goalMaxAttempts: 36,
   goalMaxWallMs: 86400000,
   goalRetryBackoffMs: 60000,
   goalCheckTimeoutMs: 300000,

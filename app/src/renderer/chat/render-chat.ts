@@ -3,6 +3,7 @@
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import { refreshContextProgress } from '../panes/context/context-estimate.ts'
 import { trackArtifactsFromStoredTrace } from '../panes/files/store/trace-artifacts.ts'
+import { refreshGoalPanelIfVisible } from '../panes/goal/goal-pane.ts'
 import {
   chatList,
   currentSessionId,
@@ -81,6 +82,7 @@ function startColumn() {
 function finalizeChatRenderAfterMessages(sessionId: string, forceScroll: boolean) {
   if (isSessionSending(sessionId)) attachLiveRunBubble(sessionId, { force: !resolveRunPlaceholder(sessionId) })
   refreshContextProgress()
+  void refreshGoalPanelIfVisible()
   if (forceScroll) scrollChatToBottom({ force: true })
   else restoreSessionScrollPosition(sessionId, { immediate: true })
   updateLastTurnFloat()

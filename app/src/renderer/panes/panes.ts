@@ -9,6 +9,7 @@ import { initChangesPane, patchChangesPane } from './changes/changes-pane.ts'
 import { initContextPane, onContextPanelHidden, onContextPanelShown } from './context/context-pane.ts'
 import { contextRingHtml } from './context/context-ring.ts'
 import { initFilesPane, onFilesPaneShown } from './files/files-pane.ts'
+import { initGoalPanel, refreshGoalPanelIfVisible } from './goal/goal-pane.ts'
 import { initIndexPanel, onIndexPanelHidden, onIndexPanelShown } from './index/index-pane.ts'
 import { initScmPane, renderScmPane } from './scm/scm-pane.ts'
 import { initSshPane, onSshPaneShown } from './ssh/ssh-pane.ts'
@@ -65,6 +66,14 @@ export const PANES: Pane[] = [
     init: initContextPane,
     onShown: onContextPanelShown,
     onHidden: onContextPanelHidden,
+  },
+  {
+    tab: 'goal',
+    label: 'goal_title',
+    icon: () => icon('target'),
+    needs: 'sessionGoalPanel',
+    init: initGoalPanel,
+    onShown: refreshGoalPanelIfVisible,
   },
   {
     tab: 'subagents',

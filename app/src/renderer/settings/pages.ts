@@ -9,6 +9,7 @@ import {
   loadPermissionsUI,
   onPermissionsPageShown,
 } from './permissions/permissions.ts'
+import { initAutomationUI, refreshAutomationList } from './plans/plans-tab.ts'
 import { bindArchivedSessionsSettings, loadArchivedSessionsSettings } from './sessions/archived-sessions.ts'
 import type { SettingsPage } from './settings-shell.ts'
 import { bindSharedMemoryPage, loadSharedMemoryStatus } from './shared-memory/shared-memory-page.ts'
@@ -73,6 +74,14 @@ export const SETTINGS_PAGES: SettingsPage[] = [
     needs: 'scanSkills',
     init: initSkillsTab,
     onShown: onSkillsTabShown,
+  },
+  {
+    ...extensions,
+    skillsTab: 'automation',
+    label: 'automation_title',
+    needs: 'plansList',
+    init: initAutomationUI,
+    onShown: refreshAutomationList,
   },
   {
     group: 'settings_extensions',

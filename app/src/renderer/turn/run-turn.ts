@@ -8,8 +8,15 @@ import { stopTtsPlayback } from '../chat/read-aloud/read-aloud.ts'
 import { scheduleHistoryListRefresh } from '../chat/run-dispatch.ts'
 import { autoCloseBrowserAfterAgentRun } from '../panes/browser/pane-opening.ts'
 import { refreshContextProgress, resetActiveRunContextUiState } from '../panes/context/context-estimate.ts'
+import { sessionGoalPanelView } from '../panes/goal/goal-pane.ts'
 import type { SessionActiveRun } from '../sessions/chat-state.ts'
-import { chatList, currentSessionId, isSessionSending, sessionActiveRuns } from '../sessions/chat-state.ts'
+import {
+  chatList,
+  currentSessionId,
+  isSessionBusy,
+  isSessionSending,
+  sessionActiveRuns,
+} from '../sessions/chat-state.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
 import { loadChatFromGateway } from '../sessions/load-session.ts'
 import { isSessionCacheDiverged } from '../sessions/message-cache.ts'
@@ -104,7 +111,7 @@ async function runSegmentToItsEnd(turn: SendTurnState, fc: AgentRunFrame, option
   } finally {
     finalizeSendAgentRun(turn)
   }
-  if (goalGoesOn) kickGoalTurn(turn)
+  if (goalGoesOn) setTimeout(startGoalTurn, 0, turn.runSessionId) // its bubble and the queue settle first
   if (fc.plannerHasRun && !planHasAnswered) await offerToResumePlan(turn)
 }
 
@@ -133,10 +140,10 @@ function isFocusFree() {
   return !isTyping && getSelection()?.isCollapsed !== false
 }
 
-/** From a timer, so that the bubble and the queue of the finished turn settle first. A session that was left waits. */
-function kickGoalTurn({ runSessionId: sessionId, recallQuery }: SendTurnState) {
-  setTimeout(() => {
-    if (sessionId !== currentSessionId || isSessionSending(sessionId)) return
-    sendMessage('', { sessionId, goalTurn: { recallQuery } }).catch((error) => console.warn('goal turn failed', error))
-  })
+/** A session that was left waits, and so does a goal that was paused or cleared since its last turn was judged. */
+export async function startGoalTurn(sessionId: string) {
+  const goal = await sessionGoalPanelView(sessionId)
+  if (goal?.status !== 'active' || goal.outcome || sessionId !== currentSessionId || isSessionBusy(sessionId)) return
+  const goalTurn = { recallQuery: goal.objective }
+  await sendMessage('', { sessionId, goalTurn }).catch((error) => console.warn('goal turn failed', error))
 }

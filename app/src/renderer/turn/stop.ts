@@ -1,5 +1,6 @@
 // The stop button. It only aborts: every wait of the turn then fails, and the turn ends itself as stopped.
 
+import { pauseSessionGoal } from '../panes/goal/goal-pane.ts'
 import { currentSessionId, sessionActiveRuns, startingSends } from '../sessions/chat-state.ts'
 import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
@@ -13,6 +14,7 @@ export function stopAgentRun(sessionId = currentSessionId): void {
   live?.abortController?.abort()
   if (live?.stopRequested) return
   if (live) live.stopRequested = true
+  if (live || startingSends.has(sessionId)) void pauseSessionGoal(sessionId)
   finishAgentPrepPhase(sessionId)
   showAgentToast(t('turn_stopping'), t('turn_stop_sent'), { variant: 'info' })
 }

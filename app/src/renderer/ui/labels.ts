@@ -16,6 +16,7 @@ import { CONTEXT_LABELS } from '../panes/context/labels.ts'
 import { EDITOR_LABELS } from '../panes/files/editor/labels.ts'
 import { FILES_LABELS } from '../panes/files/labels.ts'
 import { PROBLEMS_LABELS } from '../panes/files/problems/labels.ts'
+import { GOAL_LABELS } from '../panes/goal/labels.ts'
 import { INDEX_LABELS } from '../panes/index/labels.ts'
 import { SCM_LABELS } from '../panes/scm/labels.ts'
 import { SSH_PANE_LABELS } from '../panes/ssh/labels.ts'
@@ -25,6 +26,7 @@ import { SESSIONS_LABELS } from '../sessions/labels.ts'
 import { SETTINGS_LABELS } from '../settings/labels.ts'
 import { MCP_LABELS } from '../settings/mcp/labels.ts'
 import { MODEL_EDITOR_LABELS } from '../settings/models/labels.ts'
+import { PLANS_LABELS } from '../settings/plans/labels.ts'
 import { SHARED_MEMORY_LABELS } from '../settings/shared-memory/labels.ts'
 import { SKILL_LIST_LABELS } from '../settings/skill-list/labels.ts'
 import { SKILLS_PAGE_LABELS } from '../settings/skills/labels.ts'
@@ -83,6 +85,8 @@ export const I18N_MESSAGES = {
   ...WORKTREES_LABELS,
   ...MODEL_EDITOR_LABELS,
   ...SKILLS_PAGE_LABELS,
+  ...PLANS_LABELS,
+  ...GOAL_LABELS,
   ...SKILL_LIST_LABELS,
   ...MCP_LABELS,
   ...CONNECT_LABELS,

@@ -152,7 +152,7 @@ test('blocks stand in one order, whatever order their recalls end in', async () 
   const { stable, turnRide, memoryAudit, indexAudit } = await prepSystemPrompt(codeTurn, deps)
   expect(headersOf(turnRide)).toEqual([
     ...['系统时间', '后台任务已结束', 'Codebase 检索', 'Git 变更', '本会话变更文件', '当前关注文件', '项目地图'],
-    ...['当前目标', '目标第 0/12 轮', '图', '共享记忆', '相关技能'],
+    ...['当前目标', '目标第 0/36 轮', '图', '共享记忆', '相关技能'],
   ])
   expect(turnRide).toContain('- hostproc-1（npm test，1 小时前启动）已结束，exit 0\n  尾部输出：\n    ok\n')
   expect(turnRide).toContain('- hostproc-2（命令未记录）已结束（退出码未知）\n')
@@ -194,7 +194,7 @@ test('a turn asks only for what it can use, and goes on when everything fails', 
   expect(await methodsOf({}), 'no query, session or workspace').toEqual(['memory.long_recent'])
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const narrow = { taskTier: 'trivial', readyToWrite: true } as SystemPromptPrepSnapshot['taskTier']
-  const session = ['agent.state_get', 'host.proc_settled', 'memory.compaction_recent']
+  const session = ['agent.state_get', 'host.proc_settled', 'memory.compaction_recent', 'memory.session_goal_get']
   const knowledgeFiles = Array(3).fill('fs.read_file')
   const plain = { ...codeTurn, userQuery: 'where is the lamp', openFilePaths: [] }
   expect(await methodsOf(plain)).toEqual(

@@ -20,7 +20,7 @@ export interface HistoryFolder {
 
 const withoutTrailingSeparators = (path: string) => path.trim().replace(/[\\/]+$/, '')
 
-function historyWorkspaceKey(path: string) {
+export function historyWorkspaceKey(path: string) {
   const bare = withoutTrailingSeparators(path) || path.trim() // the root is a workspace too
   return isRemoteWorkspacePath(bare) ? bare : bare.replaceAll('\\', '/').toLowerCase()
 }

@@ -29,7 +29,8 @@ function unansweredQuestion(sessionId: string): ViewMessage | undefined {
   if (!gwState.authed || isSessionSending(sessionId) || !canMutateViewMessages(sessionId)) return undefined
   if (replyBeingStored(sessionId) !== undefined) return undefined
   const last = messages.at(-1)
-  return last?.role === 'user' ? last : undefined
+  // The main process closes the turn of a plan, which may still be running.
+  return last?.role === 'user' && !last.meta?.trigger?.planId ? last : undefined
 }
 
 async function readCutOffRun(sessionId: string, question: ViewMessage) {

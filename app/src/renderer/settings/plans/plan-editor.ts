@@ -1,0 +1,98 @@
+// The form in which a plan is made or changed. A save keeps whatever of the plan the form does not show.
+import type { PlanRecord } from '../../../agent/plans/plan-record.ts'
+import type { PlanPatch } from '../../../bridge/channels/plans.ts'
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { bridge } from '../../core/bridge.ts'
+import { setStatusLine } from '../../ui/controls.ts'
+import { $ } from '../../ui/dom.ts'
+import { t } from '../../ui/i18n.ts'
+import { setSettingsLayerCloser } from '../settings-shell.ts'
+import { closeEditorMenus, populateEditorMenus, readEditorMenus } from './editor-menus.ts'
+import {
+  applyAutomationScheduleToForm,
+  bindAutomationScheduleInputs,
+  resolveScheduleFromForm,
+} from './schedule-controls.ts'
+
+const MINUTE_MS = 60_000
+
+/** None for a new plan. */
+let editing: PlanRecord | undefined
+
+const input = (name: string) => $<HTMLInputElement>(`automation-${name}`)
+const checksTextOf = (plan?: PlanRecord) => plan?.goal.checks.map(({ command }) => command).join('\n') ?? ''
+
+function setAutomationEditorLayer(isEditing: boolean) {
+  $('automation-list-layer').hidden = isEditing
+  $('automation-editor-layer').hidden = !isEditing
+  setSettingsLayerCloser(isEditing ? closeAutomationEditor : undefined)
+}
+
+function closeAutomationEditor() {
+  closeEditorMenus()
+  setAutomationEditorLayer(false)
+  $('automation-add').focus()
+}
+
+export function openAutomationEditor(plan?: PlanRecord) {
+  editing = plan
+  $('automation-editor-title').textContent = t(plan ? 'automation_edit' : 'automation_new')
+  input('name').value = plan?.name ?? ''
+  input('prompt').value = plan?.prompt ?? ''
+  input('enabled').checked = plan?.enabled ?? true
+  input('objective').value = plan?.goal.objective ?? ''
+  input('checks').value = checksTextOf(plan)
+  input('cwd').value = plan?.goal.cwd ?? ''
+  input('max-attempts').value = String(plan?.budget.maxAttempts || '')
+  input('max-minutes').value = String(Math.round((plan?.budget.maxWallMs ?? 0) / MINUTE_MS) || '')
+  applyAutomationScheduleToForm(plan)
+  populateEditorMenus(plan)
+  setStatusLine($('automation-editor-hint'))
+  setAutomationEditorLayer(true)
+  $('automation-editor-title').scrollIntoView({ block: 'end' })
+  input('name').focus()
+}
+
+function readGoal() {
+  const lines = input('checks').value
+  // A command of several lines stays one as long as the text is not touched.
+  const checks = editing && lines === checksTextOf(editing) ? editing.goal.checks : lines.split('\n')
+  return {
+    goal: { ...editing?.goal, objective: input('objective').value, checks, cwd: input('cwd').value },
+    budget: {
+      maxAttempts: Number(input('max-attempts').value),
+      maxWallMs: Number(input('max-minutes').value) * MINUTE_MS,
+    },
+  }
+}
+
+function collectAutomationForm(): PlanPatch {
+  const schedule = resolveScheduleFromForm()
+  return {
+    ...editing,
+    name: input('name').value,
+    prompt: input('prompt').value,
+    enabled: input('enabled').checked,
+    ...schedule,
+    ...(schedule.trigger === 'goal' ? readGoal() : { goal: undefined, budget: undefined }),
+    ...readEditorMenus(editing),
+  }
+}
+
+export function initPlanEditor(onSaved: () => void) {
+  const save = $<HTMLButtonElement>('automation-save')
+  bindAutomationScheduleInputs()
+  $('automation-editor-form').addEventListener('submit', async (event) => {
+    event.preventDefault()
+    save.disabled = true // a second press would make a second plan
+    try {
+      await bridge.plansSave?.(collectAutomationForm())
+      closeAutomationEditor()
+      onSaved()
+    } catch (error) {
+      setStatusLine($('automation-editor-hint'), t('automation_save_failed', messageOf(error)), false)
+    } finally {
+      save.disabled = false
+    }
+  })
+}

@@ -1,0 +1,127 @@
+// The schedule of the plan editor. Controls and rule text are two views of it, and a save takes the one touched last.
+import type { PlanRecord } from '../../../agent/plans/plan-record.ts'
+import { markChoice, onDataClick } from '../../ui/controls.ts'
+import { $ } from '../../ui/dom.ts'
+import { t } from '../../ui/i18n.ts'
+import { ensureSelectMenu } from '../../ui/select-menu.ts'
+import {
+  automationScheduleFromPlan,
+  buildAutomationRrule,
+  clampInterval,
+  INTERVAL_UNIT_OPTIONS,
+  intervalUnitMeta,
+  PERIODIC_UNITS,
+  type Schedule,
+  toLocalDateInputValue,
+  toLocalDatetimeInputValue,
+  WEEK_DAYS,
+} from './schedule-form.ts'
+
+const HOUR_MS = 3_600_000
+
+let tab = 'periodic'
+/** As it was opened, until the user touches it: the controls may show it only roughly. */
+let untouched: Schedule | null = null
+let isRuleTyped = false
+let isStartChanged = false
+
+const input = (name: string) => $<HTMLInputElement>(`automation-${name}`)
+const menu = (name: string) => ensureSelectMenu(`automation-${name}`, { onPick: onMenuPick })!
+
+const scheduleOfControls = () =>
+  buildAutomationRrule({
+    tab,
+    unit: menu('unit').getValue(),
+    weekday: menu('weekday').getValue(),
+    time: input('time').value,
+    intervalUnit: menu('interval-unit').getValue(),
+    intervalValue: input('interval').value,
+    runCount: input('run-count').value,
+    onceAtInput: input('once').value,
+    untilDate: input('until').value,
+  })
+
+/** A hidden panel is disabled too, so that its values can't hold up a save. */
+function showTab(wanted: string) {
+  tab = wanted
+  markChoice($('automation-schedule-tabs'), 'schedule', tab)
+  for (const panel of $('automation-editor-form').querySelectorAll<HTMLFieldSetElement>('[data-schedule-panel]'))
+    panel.disabled = panel.hidden = !panel.dataset.schedulePanel?.split(' ').includes(tab)
+}
+
+function followMenus() {
+  $('automation-weekday-field').hidden = menu('unit').getValue() !== 'week'
+  const { key, min, max } = intervalUnitMeta(menu('interval-unit').getValue())
+  Object.assign(input('interval'), { min, max, value: clampInterval(key, input('interval').value) })
+}
+
+function markScheduleChanged() {
+  untouched = null
+  isRuleTyped = false
+  input('rrule').value = scheduleOfControls().rrule
+}
+
+function onMenuPick() {
+  followMenus()
+  markScheduleChanged()
+}
+
+function fillMenu<Key extends string>(
+  name: string,
+  keys: readonly Key[],
+  labelOf: (key: Key) => string,
+  value: string,
+) {
+  menu(name).setOptions(keys.map((key) => ({ key, label: labelOf(key) })))
+  menu(name).setValue(value)
+}
+
+export function applyAutomationScheduleToForm(plan?: PlanRecord) {
+  const form = automationScheduleFromPlan(plan)
+  const intervalUnits = INTERVAL_UNIT_OPTIONS.map(({ key }) => key)
+  fillMenu('unit', PERIODIC_UNITS, (key) => t(`automation_every_${key}`), form.unit)
+  fillMenu('weekday', WEEK_DAYS, (key) => t(`automation_day_${key}`), form.weekday)
+  fillMenu('interval-unit', intervalUnits, (key) => t(`automation_unit_${key}`), form.intervalUnit)
+  input('time').value = form.time
+  input('interval').value = form.intervalValue
+  input('run-count').value = form.runCount
+  input('once').value = form.onceAtInput
+  input('until').value = form.untilDate
+  input('start').value = toLocalDateInputValue(plan?.dtstart ?? '')
+  input('rrule').value = plan?.rrule ?? ''
+  followMenus()
+  showTab(form.tab)
+  untouched = plan ? { rrule: plan.rrule, onceAt: plan.onceAt, trigger: plan.trigger } : null
+  isRuleTyped = isStartChanged = false
+}
+
+export function resolveScheduleFromForm(): Schedule & { dtstart?: string } {
+  const startDate = isStartChanged && input('start').value
+  const start = startDate ? { dtstart: new Date(`${startDate}T00:00`).toISOString() } : {}
+  const rrule = input('rrule').value.trim()
+  if (isRuleTyped && rrule) return { rrule, onceAt: '', trigger: 'schedule', ...start }
+  return { ...(untouched ?? scheduleOfControls()), ...start }
+}
+
+export function bindAutomationScheduleInputs() {
+  onDataClick($('automation-schedule-tabs'), 'schedule', (wanted) => {
+    showTab(wanted)
+    if (wanted === 'once') input('once').value ||= toLocalDatetimeInputValue(Date.now() + HOUR_MS)
+    markScheduleChanged()
+  })
+  for (const name of ['time', 'interval', 'once']) input(name).addEventListener('input', markScheduleChanged)
+  const bindLimit = (name: string, excluded: string) =>
+    input(name).addEventListener('input', () => {
+      if (input(name).value) input(excluded).value = ''
+      markScheduleChanged()
+    })
+  bindLimit('run-count', 'until')
+  bindLimit('until', 'run-count')
+  input('start').addEventListener('input', () => {
+    isStartChanged = true
+  })
+  input('rrule').addEventListener('input', () => {
+    untouched = null
+    isRuleTyped = true
+  })
+}

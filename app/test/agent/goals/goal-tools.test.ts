@@ -1,0 +1,90 @@
+// The goal tools on the real gateway, sandbox and ledger.
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { readGoalView } from '../../../src/agent/goals/goal-view.ts'
+import { loadGoal, pauseGoal } from '../../../src/agent/goals/session-goal.ts'
+import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.ts'
+import { AGENT_LIMITS_DEFAULTS, saveAgentLimitsToDisk } from '../../../src/foundation/settings/agent-limits.ts'
+import { bootHeadless } from '../../../src/headless/boot.ts'
+import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { withoutPeers } from '../../fixtures/without-peers.ts'
+
+async function startSession() {
+  tempHome()
+  const [userData, workspacePath] = [tempDir(), tempDir()]
+  withoutPeers(userData)
+  saveAgentLimitsToDisk(userData, { goalEvidenceTailChars: 20_000 })
+  const log = createHeadlessLogger({ level: 'error' })
+  const boot = await bootHeadless({ userData, workspace: workspacePath, log, plans: true })
+  onTestFinished(boot.stop)
+  const { gateway } = boot
+  const { id: sessionId } = await gateway.invokeRpc('memory.session_create', { workspacePath })
+  const plansCreateFromText = boot.plans?.createFromText
+  const tools = createMainToolHandlers({ ...boot.toolServices, plansCreateFromText, gateway, userDataPath: userData })
+  const call = async (name: string, args = {}) =>
+    (await tools[name]!(args, { sessionId, workspacePath, userDataPath: userData })) as Record<string, unknown>
+  return { gateway, sessionId, workspacePath, call }
+}
+
+test('a goal finishes only on passed runs of the commands that it now declares', async () => {
+  const { gateway, sessionId, workspacePath, call } = await startSession()
+  const finish = () => call('goal_finish', { outcome: 'complete' })
+  expect(await finish()).toMatchObject({ errorCode: 'NO_SESSION_GOAL' })
+  await call('goal_start', { objective: 'done', checks: [{ id: 't', command: 'true' }], todos: ['write'] })
+  expect(await call('goal_start', { objective: 'other' })).toMatchObject({ existing: true, objective: 'done' })
+  expect((await finish()).reason).toContain('还没有任何检查事实')
+
+  await call('goal_check', { check_id: 't' })
+  await call('goal_update', { checks: [{ id: 't', command: 'echo other' }] })
+  expect((await finish()).reason).toBe('检查还没通过：「echo other」→ 没有结果')
+  await call('goal_check', { check_id: 't' })
+
+  const tooLong = `touch made #${'x'.repeat(2000)}`
+  expect(await call('goal_update', { checks: [tooLong] })).toMatchObject({ errorCode: 'GOAL_CHECK_TOO_LONG' })
+  expect(await call('goal_check', { command: tooLong })).toMatchObject({ passed: false, note: 'error' })
+  expect(existsSync(join(workspacePath, 'made'))).toBe(false)
+  expect(await call('goal_check', { command: 'touch /opt/zolvar-goal' })).toMatchObject({ note: 'blocked' })
+  expect((await finish()).reason).toBe('最近一次检查「touch /opt/zolvar-goal」没通过（blocked），不能按完成收尾')
+
+  // More output than the ledger takes: the older tails go, and the newest keeps its end.
+  const noisy = { command: 'seq 9000; echo the error >&2; exit 3' }
+  await Promise.all(Array.from({ length: 9 }, () => call('goal_check', noisy)))
+  const { evidence = [] } = (await loadGoal(gateway, sessionId)) ?? {}
+  expect(evidence).toHaveLength(13)
+  expect(evidence.at(-1)).toMatchObject({
+    exitCode: 3,
+    tail: expect.stringMatching(/9000\n--- stderr ---\nthe error$/),
+  })
+
+  await call('goal_check', { check_id: 'echo other' })
+  expect(await finish()).toMatchObject({ accepted: true, undoneTodos: ['write'] })
+  expect(await call('goal_check', { command: 'true' })).toMatchObject({ errorCode: 'GOAL_CLOSED' })
+  await pauseGoal(gateway, sessionId)
+  const view = () => readGoalView(gateway, sessionId, AGENT_LIMITS_DEFAULTS)
+  expect(await view()).toMatchObject({ status: 'active', outcome: 'complete', progress: 1, superseded: false })
+  await gateway.invokeRpc('memory.message_append', { sessionId, role: 'user', content: 'and now?' })
+  expect(await view()).toMatchObject({ superseded: true })
+  expect(await call('goal_start', { objective: 'next' })).toMatchObject({ replaced: { outcome: 'complete' } })
+})
+
+test('the model makes, changes, switches and deletes plans', async () => {
+  const { sessionId, call } = await startSession()
+  const { plan } = await call('plan_create', { name: 'a', prompt: 'p', onceAt: '2999-01-01T09:00:00' })
+  const { id } = plan as { id: string }
+  expect(await call('plan_update', { id, rrule: 'FREQ=HOURLY;INTERVAL=7' })).toMatchObject({
+    schedule: { runsPerDay: 3.43, once: false },
+  })
+  expect(await call('plan_update', { id, goal: {} })).toMatchObject({ errorCode: 'PLAN_MODE_FIXED' })
+  expect(await call('plan_update', { id, prompt: '' })).toMatchObject({ errorCode: 'INVALID_PROMPT' })
+  expect(await call('plan_cancel', { id })).toMatchObject({ ok: false, result: { error: '计划未在运行' } })
+  await call('plan_set_enabled', { id, enabled: false })
+  const goal = await call('plan_create', { prompt: 'p', goal: { objective: 'o', checks: ['a', 'b'] } })
+  expect(goal.message).toContain('验收检查 「a」、「b」。')
+  expect((await call('plan_list')).plans).toMatchObject([
+    { id, enabled: false, sessionId },
+    { goal: { checks: ['a', 'b'] }, sessionId: expect.not.stringContaining(sessionId) },
+  ])
+  await call('plan_delete', { id })
+  expect(await call('plan_run', { id })).toMatchObject({ errorCode: 'PLAN_NOT_FOUND' })
+})

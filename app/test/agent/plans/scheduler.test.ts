@@ -1,0 +1,173 @@
+// The real store, claims and scheduler on a clock of the test's own.
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createPlanClaims } from '../../../src/agent/plans/plan-claims.ts'
+import { createPlansStore } from '../../../src/agent/plans/plans-store.ts'
+import { scheduleFacts } from '../../../src/agent/plans/recurrence.ts'
+import { createPlansScheduler } from '../../../src/agent/plans/scheduler.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+const AT_NINE = 'FREQ=DAILY;BYHOUR=9;BYMINUTE=0'
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+const setClock = (time: string) => vi.setSystemTime(new Date(time))
+
+beforeEach(() => {
+  vi.stubEnv('TZ', 'UTC')
+  vi.useFakeTimers({ now: new Date('2027-01-04T08:00Z') })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+})
+
+/** One process on a data directory. */
+function startProgram(dir = tempDir(), runs: string[] = []) {
+  const state = { isBusy: false, hold: undefined as Promise<void> | undefined, reports: [] as string[] }
+  const store = createPlansStore(dir, (message) => state.reports.push(message))
+  const scheduler = createPlansScheduler({
+    getPlans: store.list,
+    claims: createPlanClaims(dir),
+    isBusy: () => state.isBusy,
+    idlePollMs: MINUTE,
+    idleQuietMs: 5 * MINUTE,
+    log: (line) => expect.fail(line),
+    async runPlan({ id, name }) {
+      runs.push(`${name} ${new Date().toISOString().slice(5, 16)}`)
+      await state.hold
+      store.updateRunResult(id, { ok: true })
+      return { ok: true }
+    },
+  })
+  scheduler.reload()
+  function add(name: string, fields: object) {
+    const plan = store.upsert({ name, prompt: 'p', ...fields })
+    scheduler.reload()
+    return plan
+  }
+  return { dir, runs, state, store, add, runNow: scheduler.runNow, clearAll: scheduler.clearAll }
+}
+
+test.for([
+  ['Asia/Shanghai', AT_NINE, '2027-01-04T00:00Z', '2027-01-04T01:00'],
+  [
+    'Asia/Shanghai',
+    'rrule:freq=daily;byhour=20;byminute=0;UNTIL=20270104T155959Z',
+    '2027-01-04T00:00Z',
+    '2027-01-04T12:00',
+  ],
+  ['America/New_York', AT_NINE, '2027-03-13T15:00Z', '2027-03-14T13:00'],
+  // A time that is skipped comes after the change; one that is repeated comes once, and the plan lives on.
+  ['America/New_York', 'FREQ=DAILY;BYHOUR=2;BYMINUTE=30', '2027-03-14T05:00Z', '2027-03-14T07:30'],
+  ['Europe/Berlin', 'FREQ=DAILY;BYHOUR=2;BYMINUTE=30', '2027-03-28T00:00Z', '2027-03-28T01:30'],
+  ['America/New_York', 'FREQ=DAILY;BYHOUR=1;BYMINUTE=30', '2027-11-07T06:10Z', '2027-11-08T06:30'],
+  ['UTC', `${AT_NINE};COUNT=3`, '2027-01-03T09:01Z', undefined],
+  ['UTC', 'FREQ=SECONDLY;BYMONTH=2;BYMONTHDAY=30', '2027-01-04T00:00Z', undefined],
+  ['UTC', 'every day', '2027-01-04T00:00Z', undefined],
+])('next run in %s of %s after %s', ([zone, rrule = '', now = '', next]) => {
+  vi.stubEnv('TZ', zone)
+  const plan = { enabled: true, onceAt: '', rrule, dtstart: '2027-01-01T00:00:00Z' }
+  expect(scheduleFacts(plan, Date.parse(now))?.nextAt.slice(0, 16)).toBe(next)
+})
+
+test('an occurrence has one run: with two programs, after a restart, and when the clock is set back', async () => {
+  const one = startProgram()
+  const two = startProgram(one.dir, one.runs)
+  const { id } = one.add('a', { rrule: AT_NINE })
+  await pass(2 * HOUR)
+  expect(one.runs).toEqual(['a 01-04T09:00'])
+
+  setClock('2027-01-04T08:30Z')
+  one.clearAll()
+  const restarted = startProgram(one.dir, one.runs)
+  await pass(HOUR)
+  expect(one.runs).toHaveLength(1)
+
+  // The other program has learnt of the plan by itself, and neither overwrites what the other stores.
+  restarted.clearAll()
+  two.store.upsert({ name: 'b', prompt: 'p', onceAt: '2020-01-01T00:00Z' })
+  one.store.upsert({ ...one.store.get(id), name: 'renamed' })
+  await pass(24 * HOUR)
+  expect(one.runs).toEqual(['a 01-04T09:00', 'renamed 01-05T09:00'])
+  expect(two.store.list().map(({ name }) => name)).toEqual(['renamed', 'b'])
+})
+
+test('nothing fires early; a sleep is made up for once, a time without the program not at all', async () => {
+  const program = startProgram()
+  const once = program.add('far', { onceAt: '2027-02-10T12:00:00' })
+  await pass(Date.parse('2027-02-10T12:00Z') - Date.now() - 1)
+  expect(program.runs).toEqual([])
+  await pass(1)
+  expect(program.runs.splice(0)).toEqual(['far 02-10T12:00'])
+  expect(program.store.get(once.id)?.enabled).toBe(false)
+
+  program.add('a', { rrule: AT_NINE })
+  setClock('2027-02-14T15:00Z')
+  await pass(HOUR)
+  expect(program.runs.splice(0)).toEqual(['a 02-14T15:01'])
+
+  program.clearAll()
+  setClock('2027-02-20T10:00Z')
+  startProgram(program.dir, program.runs)
+  await pass(24 * HOUR)
+  expect(program.runs).toEqual(['a 02-21T09:00'])
+})
+
+test('a rule of every second runs once a minute, and never beside itself', async () => {
+  const program = startProgram()
+  const { id } = program.add('a', { rrule: 'FREQ=SECONDLY' })
+  await pass(3 * MINUTE)
+  expect(program.runs.splice(0)).toHaveLength(3)
+
+  const end = Promise.withResolvers<void>()
+  program.state.hold = end.promise
+  const run = program.runNow(id)
+  await pass(5 * MINUTE)
+  await expect(startProgram(program.dir).runNow(id)).rejects.toThrow('计划正在执行')
+  await expect(program.runNow('nobody')).rejects.toThrow('计划不存在')
+  end.resolve()
+  await run
+  expect(program.runs).toHaveLength(1)
+})
+
+test('a count counts the runs to come, and a save does not refill it', async () => {
+  const { add, runs, store } = startProgram()
+  const { id } = add('a', { rrule: `${AT_NINE};COUNT=2`, dtstart: '2027-01-03T00:00Z' })
+  await pass(2 * HOUR)
+  add('a', { id, rrule: ` ${AT_NINE};count=2`.toLowerCase(), attempt: 7, lastRunOk: false })
+  expect(store.get(id)).toMatchObject({ attempt: 0, lastRunOk: true })
+  await pass(72 * HOUR)
+  expect(runs).toEqual(['a 01-04T09:00', 'a 01-05T09:00'])
+  expect(store.get(id)?.enabled).toBe(false)
+})
+
+test('a due goal runs as soon as nothing else does, an idle plan only after the quiet time', async () => {
+  const { add, runs, store, state } = startProgram()
+  add('idle', { trigger: 'idle' })
+  const goal = add('goal', { trigger: 'goal' })
+  state.isBusy = true
+  await pass(10 * MINUTE)
+  state.isBusy = false
+  await pass(MINUTE)
+  store.scheduleNextAttempt(goal.id, HOUR)
+  await pass(30 * MINUTE)
+  expect(runs).toEqual(['goal 01-04T08:11', 'idle 01-04T08:16'])
+})
+
+test('a damaged file is kept and reported, and what can never run is refused', () => {
+  const dir = tempDir()
+  writeFileSync(join(dir, 'plans.json'), '{"plans": [{"name": "mine"')
+  const { add, state, store } = startProgram(dir)
+  add('a', { trigger: 'idle' })
+  const kept = readdirSync(dir).find((name) => name.startsWith('plans.json.damaged-'))!
+  expect(readFileSync(join(dir, kept), 'utf8')).toContain('mine')
+  expect(state.reports).toEqual([expect.stringContaining(kept)])
+
+  expect(() => add('b', {})).toThrow('rrule 或 onceAt 至少填一项')
+  expect(() => add('b', { trigger: 'idle', prompt: ' ' })).toThrow('prompt 必填')
+  expect(() => add('b', { trigger: 'goal', goal: { checks: ['x'.repeat(2001)] } })).toThrow('超过 2000 字符')
+  expect(store.list()).toHaveLength(1)
+})

@@ -1,0 +1,161 @@
+// Plans and goals in the real window.
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { PlanRecord } from '../../../src/agent/plans/plan-record.ts'
+import { saveAgentLimitsToDisk } from '../../../src/foundation/settings/agent-limits.ts'
+import { type Desktop, startDesktop } from '../../fixtures/desktop.ts'
+import type { ScriptedAnswer } from '../../fixtures/model-service.ts'
+import { answered, reload, send, textOfRequest, until, view, viewedSession } from '../sessions/session-steps.ts'
+
+const never = new Promise(() => {})
+const calls = (name: string, args: object): ScriptedAnswer => ({ toolCalls: [{ name, args }] })
+const storedPlans = ({ userData }: Desktop): PlanRecord[] =>
+  JSON.parse(readFileSync(join(userData, 'plans.json'), 'utf8')).plans
+
+async function openPlans({ page }: Desktop) {
+  await page.click('#menu-app-trigger')
+  await page.click('.settings-nav-item[data-skills-tab=automation]')
+}
+
+test('plans from the form, from a rule and from words are kept, fire, stream and stop', async () => {
+  const script: ScriptedAnswer[] = []
+  const app = await startDesktop(() => script.shift() ?? { status: 400 })
+  const { page } = app
+  const tile = (name: string) => page.locator('#automation-grid .grid-tile', { hasText: name })
+  const pick = async (menu: string, label: string) => {
+    await page.click(`#automation-${menu}-trigger`)
+    await page.getByRole('option', { name: label }).click()
+  }
+  const save = async () => {
+    await page.click('#automation-save')
+    await page.waitForSelector('#automation-list-layer')
+  }
+
+  await openPlans(app)
+  await page.click('#automation-add')
+  await page.fill('#automation-name', '周报')
+  await pick('unit', '每周')
+  await pick('weekday', '周五')
+  await page.fill('#automation-time', '18:30')
+  await page.fill('#automation-until', '2999-01-31')
+  await page.fill('#automation-run-count', '3')
+  await page.click('#automation-save')
+  await page.getByText('保存失败：prompt 必填').waitFor()
+  await page.fill('#automation-prompt', '写周报')
+  await save()
+  expect(storedPlans(app)).toMatchObject([{ rrule: 'FREQ=WEEKLY;BYDAY=FR;BYHOUR=18;BYMINUTE=30;COUNT=3' }])
+
+  // A rule that the controls can't show is not lost by a later save.
+  const monthly = 'FREQ=MONTHLY;BYMONTHDAY=1;BYHOUR=8'
+  await tile('周报').locator('[data-open]').click()
+  await page.waitForSelector('#automation-editor-layer')
+  expect(await page.innerText('#automation-weekday')).toBe('周五')
+  await page.fill('#automation-rrule', monthly)
+  await save()
+  const [{ deliver, dtstart }] = storedPlans(app) as [PlanRecord]
+  await tile('周报').locator('[data-open]').click()
+  await page.fill('#automation-name', '月报')
+  await save()
+  expect(storedPlans(app)).toMatchObject([{ name: '月报', rrule: monthly, deliver, dtstart }])
+
+  // Run from its tile, and stopped there in the middle of a command.
+  script.push(calls('host_exec', { command: 'touch begun; sleep 300' }))
+  await tile('月报').getByRole('button', { name: '运行' }).click()
+  await until(() => existsSync(join(app.workspace, 'begun'))).toBe(true)
+  await tile('运行中').getByRole('button', { name: '停止' }).click()
+  await tile('月报').getByRole('button', { name: '运行' }).waitFor()
+  await until(() => app.processes().filter(({ command }) => command.includes('sleep 300'))).toEqual([])
+  expect(storedPlans(app)).toMatchObject([{ enabled: true, lastRunOk: null, runState: null }])
+  await page.keyboard.press('Escape')
+
+  // From words, into the chat that asked for it. The time is set once the chat's own turn is over.
+  const parsed = { name: '喝水', onceAt: '2999-01-01T09:00:00', prompt: '提醒我喝水', todos: ['倒水'] }
+  script.push(calls('plan_create', { description: '提醒我喝水' }), { text: JSON.stringify(parsed) }, { text: '记下了' })
+  await send(page, '到时候提醒我喝水')
+  await answered(page, '记下了')
+  const water = storedPlans(app)[1]!
+  expect(water.deliver.sessionId).toBe(await viewedSession(page))
+  const end = Promise.withResolvers<void>()
+  script.push(calls('fs_list_dir', { dirPath: '.' }), { text: '该喝水了', holdEnd: end.promise })
+  await page.evaluate(`zolvia.plansSave({ ...${JSON.stringify(water)}, onceAt: new Date(Date.now() + 3000).toJSON() })`)
+  await page.waitForSelector('#chat-list .msg.assistant.loading:has-text("该喝水了")')
+  await page.getByText('定时任务触发').waitFor()
+  end.resolve()
+  await answered(page, '该喝水了')
+  expect(textOfRequest(app.model.requests.at(-1)!)).toContain('执行 TODO：\\n1. 倒水')
+  await until(() => storedPlans(app)[1]).toMatchObject({ enabled: false, lastRunOk: true })
+  await reload(page)
+  expect(await page.locator('#chat-list .msg.assistant').allInnerTexts()).toEqual([
+    expect.stringContaining('记下了'),
+    expect.stringContaining('该喝水了'),
+  ])
+
+  // The chat's own stop button reaches a plan, and a run that the program's end cuts off is closed at the next start.
+  await view(page, deliver.sessionId)
+  const runMonthly = async (text: string) => {
+    script.push({ text, holdEnd: never })
+    await page.evaluate(`void zolvia.plansRunNow('${storedPlans(app)[0]!.id}')`)
+    await page.waitForSelector(`#chat-list .msg.assistant.loading:has-text("${text}")`)
+  }
+  await runMonthly('写到一半')
+  await page.click('#composer-send-btn')
+  await until(() => page.getByText('（计划已停止）').count()).toBe(2)
+  await runMonthly('又写到一半')
+  await app.restart()
+  await app.page.getByText('本次运行被中断：应用在计划执行期间退出或重启').waitFor()
+  expect(await app.page.locator('#chat-list .msg.assistant').count()).toBe(3)
+}, 120_000)
+
+test('a goal goes on by itself until its check passes, within its budget and unless it is paused', async () => {
+  const finish = calls('goal_finish', { outcome: 'complete' })
+  const check = calls('goal_check', { check_id: 'test' })
+  const app = await startDesktop(
+    [
+      calls('goal_start', { objective: '让测试通过', checks: [{ id: 'test', command: 'sh test.sh' }] }),
+      check,
+      { text: '先看了看' },
+      finish,
+      { text: '还不行' },
+      { text: '再想想', holdEnd: never },
+      calls('fs_write_file', { filePath: 'fixed', content: 'yes' }),
+      check,
+      finish,
+      { text: '修好了' },
+    ],
+    {
+      prepare({ userData, workspace }) {
+        writeFileSync(join(workspace, 'test.sh'), 'test -e fixed || { echo "1 failing"; exit 1; }')
+        saveAgentLimitsToDisk(userData, { goalMaxAttempts: 1 })
+      },
+    },
+  )
+  const { page, model } = app
+  const shows = (part: string, text: string) => until(() => page.innerText(`#goal-${part}`)).toContain(text)
+  await page.click('[data-side-tab=goal]')
+  await shows('meta', '本会话暂无目标')
+
+  await send(page, '一直修到测试通过')
+  await shows('meta', '预算用尽 · 第 1/1 轮')
+  await answered(page, '还不行')
+  await shows('body', '验收通过 0/1 · 最近一次检查未通过')
+  await shows('body', '1 failing')
+  expect(textOfRequest(model.requests[3]!)).toContain('【当前目标】让测试通过')
+  expect(textOfRequest(model.requests[4]!)).toContain('检查还没通过：「sh test.sh」→ exit 1')
+
+  await page.click('#goal-continue')
+  await page.getByText('再想想').waitFor()
+  await page.click('#goal-stop')
+  await shows('meta', '已暂停')
+  await page.waitForSelector('#goal-continue')
+  expect(model.requests).toHaveLength(6)
+
+  await page.click('#goal-continue')
+  await answered(page, '修好了')
+  await shows('meta', '已完成 · 收尾于')
+  await shows('body', '验收通过 1/1')
+  expect(await page.locator('#chat-list .msg.user').count()).toBe(1)
+  await page.click('#goal-clear')
+  await shows('meta', '本会话暂无目标')
+  expect(model.requests).toHaveLength(10)
+}, 120_000)
