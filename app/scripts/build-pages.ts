@@ -5,12 +5,15 @@ import type { BuildOptions } from 'esbuild'
 import { atomicWriteFileSync } from '../src/foundation/base/atomic-file.ts'
 import { readJsonFile } from '../src/foundation/base/json-file.ts'
 import { fieldsOf, listOf } from '../src/foundation/base/unknown-value.ts'
-import { INJECTED_DIR, PAGE_DIR } from '../src/services/shell/page-files.ts'
+import { INJECTED_DIR, PAGE_DIR, PHONE_PAGE_DIR } from '../src/services/shell/page-files.ts'
 
 const src = path.resolve(import.meta.dirname, '../src')
 const renderer = path.join(src, 'renderer')
 const STAMP = path.join(INJECTED_DIR, '../pages-stamp.json')
 const FIRST_SHEETS = ['tokens.css', 'ground.css']
+/** Folders of pages that are not the window's, and have styles of their own. */
+const OTHER_PAGES = ['phone']
+const PHONE_ASSETS = path.join(src, '../assets/phone')
 
 type Script = { entry: string; out: string } & BuildOptions
 
@@ -22,6 +25,7 @@ const SCRIPTS: Script[] = [
     out: path.join(PAGE_DIR, 'document-worker.js'),
     format: 'iife',
   },
+  { entry: 'renderer/phone/main.ts', out: path.join(PHONE_PAGE_DIR, 'page.js'), format: 'iife' },
   { entry: 'headless/web/shim.page.ts', out: path.join(INJECTED_DIR, 'web-shim.js'), format: 'iife' },
   { entry: 'main/bridge-script.page.ts', out: path.join(INJECTED_DIR, 'bridge.js'), format: 'iife' },
   {
@@ -43,6 +47,7 @@ const SCRIPTS: Script[] = [
 
 const DOCUMENTS = [
   { entry: 'index.html', out: path.join(PAGE_DIR, 'index.html') },
+  { entry: 'phone/index.html', out: path.join(PHONE_PAGE_DIR, 'index.html') },
   { entry: 'trace/preview-frame.html', out: path.join(PAGE_DIR, 'preview-frame.html') },
 ]
 
@@ -58,13 +63,13 @@ export function joinMarkup(file: string): string {
   })
 }
 
-function joinSheets(): string {
-  const sheets = new Set([...FIRST_SHEETS, ...found('**/*.css', renderer)])
+function joinSheets(names: string[]): string {
+  const sheets = new Set([...FIRST_SHEETS, ...names])
   return [...sheets].map((name) => readFileSync(path.join(renderer, name), 'utf8')).join('\n')
 }
 
 /** Whole, because a running program or a test may be reading it. */
-function write(file: string, content: string) {
+function write(file: string, content: string | Buffer) {
   mkdirSync(path.dirname(file), { recursive: true })
   atomicWriteFileSync(file, content)
 }
@@ -93,6 +98,7 @@ function isUpToDate(): boolean {
   const stamp = fieldsOf(readJsonFile(STAMP))
   const sources = [
     import.meta.filename,
+    ...found('*', PHONE_ASSETS).map((name) => path.join(PHONE_ASSETS, name)),
     ...markupAndSheets().map((name) => path.join(renderer, name)),
     ...listOf(stamp.modules).map((name) => path.join(src, String(name))),
   ]
@@ -108,6 +114,10 @@ export async function buildPages() {
   const startedAt = Date.now()
   const modules = (await Promise.all(SCRIPTS.map(bundle))).flat()
   for (const { entry, out } of DOCUMENTS) write(out, joinMarkup(path.join(renderer, entry)))
-  write(path.join(PAGE_DIR, 'page.css'), joinSheets())
+  const windowSheets = globSync('**/*.css', { cwd: renderer, exclude: OTHER_PAGES }).sort()
+  write(path.join(PAGE_DIR, 'page.css'), joinSheets(windowSheets))
+  write(path.join(PHONE_PAGE_DIR, 'styles.css'), joinSheets(found('phone/**/*.css', renderer)))
+  for (const name of found('*', PHONE_ASSETS))
+    write(path.join(PHONE_PAGE_DIR, name), readFileSync(path.join(PHONE_ASSETS, name)))
   write(STAMP, JSON.stringify({ startedAt, modules, markupAndSheets: markupAndSheets() }))
 }

@@ -24,6 +24,7 @@ const OUTLINES = {
   index: '<path d="M4 6h16M4 11h6M4 16h5"/><circle cx="15.5" cy="14.5" r="3.5"/><path d="m18.2 17.2 2.8 2.8"/>',
   lines: '<path d="M5 7h14M5 12h14M5 17h14"/>',
   max: '<path d="M4 4h16v16H4z"/>',
+  menu: '<path d="M4 7h16M4 12h16M4 17h16"/>',
   mic: '<rect x="9" y="3.5" width="6" height="11" rx="3"/><path d="M5.5 11.5a6.5 6.5 0 0 0 13 0M12 18v3"/>',
   min: '<path d="M3 12h18"/>',
   panel: '<path d="M4 5h16v14H4zM14 5v14"/>',

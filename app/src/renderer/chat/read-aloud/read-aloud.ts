@@ -9,10 +9,11 @@ import { t } from '../../ui/i18n.ts'
 import { icon } from '../../ui/icons.ts'
 import { elementOf, html } from '../../ui/markup.ts'
 import { showAgentToast } from '../../ui/toast.ts'
+import { playTtsText } from '../../ui/voice/player.ts'
 import { untilAnswerIsShown } from '../answer/staged-answer.ts'
 import { createReadingFollow } from '../scroll/reading-follow.ts'
 import { ttsRangesForSpan, ttsTextMapOf, ttsTextOfBubble } from './answer-text.ts'
-import { playTtsText } from './player.ts'
+import { mediaFailure, synthesizeSound } from './speech-source.ts'
 
 const HIGHLIGHT = 'tts-reading'
 
@@ -83,8 +84,10 @@ async function readBubble(bubble: HTMLElement) {
     own.sentence = sentence
     markSentence(own)
   }
+  const voice = { ...config, sessionId: currentSessionId }
+  const synthesize = (chunk: string) => synthesizeSound({ ...voice, text: chunk })
   try {
-    await playTtsText(text, { voice: { ...config, sessionId: currentSessionId }, stopped: own.stop.signal, onSentence })
+    await playTtsText(text, { synthesize, mediaFailure, stopped: own.stop.signal, onSentence })
   } catch (error) {
     if (reading === own) showFailure(messageOf(error))
   }

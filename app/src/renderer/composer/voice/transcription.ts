@@ -5,7 +5,7 @@ import { readStored } from '../../core/stored-keys.ts'
 import { getSpeechApiConfigFromSettings } from '../../models/model-capabilities.ts'
 import { settings } from '../../models/settings-store.ts'
 import { t } from '../../ui/i18n.ts'
-import { recordingFileName } from '../../ui/microphone.ts'
+import { recordingFileName } from '../../ui/voice/microphone.ts'
 import { resolveComposerModelForSend } from '../model-pick/resolve-model.ts'
 
 export const getSpeechLanguage = () => readStored('speechLanguage').trim() || settings.speechLanguage

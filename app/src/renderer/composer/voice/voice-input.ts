@@ -3,13 +3,13 @@ import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { isCurrentSessionSending } from '../../sessions/chat-state.ts'
 import { $ } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
-import { hasMicrophoneCapture, recordMicrophone, VOICE_MAX_MS } from '../../ui/microphone.ts'
 import { showAgentToast } from '../../ui/toast.ts'
+import { startTimer, startWaveform } from '../../ui/voice/level-display.ts'
+import { hasMicrophoneCapture, recordMicrophone } from '../../ui/voice/microphone.ts'
 import { insertComposerQuotedText } from '../composer-text.ts'
-import { startWaveform } from './level-display.ts'
 import { transcribeVoiceBlob } from './transcription.ts'
 
-const VOICE_TICK_MS = 200
+const WAVE = { count: 12, lowestScale: 0.15 }
 
 interface Dictation {
   phase: 'opening' | 'recording' | 'transcribing'
@@ -30,19 +30,6 @@ function renderVoicePanel() {
   $('composer-voice-status').textContent = isShown ? t(isTranscribing ? 'voice_transcribing' : 'voice_recording') : ''
 }
 
-function startTimer(end: AbortController) {
-  const startedAt = Date.now()
-  function tick() {
-    const elapsed = Date.now() - startedAt
-    const seconds = Math.floor(elapsed / 1000)
-    $('composer-voice-timer').textContent = `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
-    if (elapsed >= VOICE_MAX_MS) end.abort()
-  }
-  const timer = setInterval(tick, VOICE_TICK_MS)
-  end.signal.addEventListener('abort', () => clearInterval(timer))
-  tick()
-}
-
 /** False when the dictation was cancelled meanwhile. */
 function enterPhase(own: Dictation, phase: Dictation['phase']) {
   own.phase = phase
@@ -53,8 +40,8 @@ function enterPhase(own: Dictation, phase: Dictation['phase']) {
 async function dictate(own: Dictation) {
   const { stream, audio } = await recordMicrophone(own.end.signal)
   if (!enterPhase(own, 'recording')) return
-  startTimer(own.end)
-  startWaveform($('composer-voice-wave'), stream, own.end.signal)
+  startTimer($('composer-voice-timer'), own.end)
+  startWaveform($('composer-voice-wave'), stream, own.end.signal, WAVE)
 
   const recording = await audio
   own.end.abort() // it has ended by itself when the device was unplugged

@@ -4,8 +4,6 @@ const FORMATS = ['audio/webm;codecs=opus', 'audio/webm', 'audio/ogg;codecs=opus'
 const DEFAULT_FORMAT = 'audio/webm'
 const TIME_SLICE_MS = 250
 
-export const VOICE_MAX_MS = 120_000
-
 /** Browsers offer none to a page that is neither local nor encrypted. */
 export const hasMicrophoneCapture = () => 'mediaDevices' in navigator && 'MediaRecorder' in window
 

@@ -1,0 +1,74 @@
+// What the page knows of the tasks that run on the computer, and of the one in view what it has said so far.
+import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
+import { $, setTextIfChanged } from '../../ui/dom.ts'
+import { t } from '../language.ts'
+import { renderLiveTrace } from '../trace/trace-sheet.ts'
+import { cleanAssistantContent } from './message-text.ts'
+import { renderLiveAnswer } from './messages.ts'
+
+export interface Progress {
+  trace?: readonly TraceEntry[]
+  streamContent?: string
+}
+
+export interface LiveRun {
+  trace: readonly TraceEntry[]
+  answer: string
+  /** It was read in one piece and not heard as it came, so its last round is typed out. */
+  typing: boolean
+}
+
+const NOTHING_YET: LiveRun = { trace: [], answer: '', typing: false }
+
+/** Their request ids by session. A turn that was begun in the window has an empty one. */
+const tasks = new Map<string, string>()
+let stopping = false
+let live = NOTHING_YET
+
+export const isTaskRunning = () => tasks.size > 0
+export const isRunningIn = (sessionId: string) => tasks.has(sessionId)
+export const liveRun = () => live
+
+/** That of the session in view, else the newest: never another one than the user is looking at. */
+export function taskToStop(shownSessionId: string) {
+  const sessionId = tasks.has(shownSessionId) ? shownSessionId : ([...tasks.keys()].at(-1) ?? '')
+  return { sessionId, requestId: tasks.get(sessionId) }
+}
+
+export function renderRunState() {
+  $('composer').classList.toggle('is-running', isTaskRunning())
+  $('composer').classList.toggle('is-stopping', stopping)
+  $<HTMLButtonElement>('stop').disabled = stopping
+  setTextIfChanged($('stop-label'), t(stopping ? 'stopping' : 'stop'))
+  renderLiveTrace(isTaskRunning() ? live : null)
+}
+
+export function setStopping(value: boolean) {
+  stopping = value && isTaskRunning()
+  renderRunState()
+}
+
+export function noteTask(sessionId: string, requestId: string, isStopping = false) {
+  tasks.set(sessionId, requestId || tasks.get(sessionId) || '')
+  setStopping(isStopping)
+}
+
+/** What a report leaves out stays as it was. */
+export function showProgress({ trace, streamContent = '' }: Progress, typing = false) {
+  const answer = cleanAssistantContent(streamContent) || live.answer
+  live = { trace: trace?.length ? trace : live.trace, answer, typing }
+  renderRunState()
+  renderLiveAnswer(answer)
+}
+
+export function forgetProgress() {
+  live = NOTHING_YET
+  renderRunState()
+}
+
+/** Those that go on are heard of again. */
+export function forgetTasks() {
+  tasks.clear()
+  stopping = false
+  forgetProgress()
+}

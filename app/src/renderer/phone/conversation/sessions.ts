@@ -1,0 +1,113 @@
+// The computer's sessions, and the one of them that the page shows.
+import { $ } from '../../ui/dom.ts'
+import { html, setHtmlIfChanged } from '../../ui/markup.ts'
+import { showDrawer } from '../frame/drawers.ts'
+import { messagesFollower } from '../frame/follow-scroll.ts'
+import { showFailure } from '../frame/toast.ts'
+import { shortTime, t } from '../language.ts'
+import { type AnswerOf, call } from '../link/connection.ts'
+import { attachHistoricalTraces } from '../trace/stored-traces.ts'
+import { ttsStop } from '../voice/read-aloud.ts'
+import { clearMessages, renderMessages } from './messages.ts'
+import { forgetProgress, isRunningIn, liveRun, noteTask, showProgress } from './run-state.ts'
+
+const SESSIONS_LIMIT = 50
+const MESSAGES_LIMIT = 500
+const LIST_REFRESH_DELAY_MS = 2500
+
+type SessionRow = AnswerOf<'sessions.list'>[number]
+
+let sessions: SessionRow[] = []
+let activeSessionId = ''
+let listRefreshTimer: number | undefined
+/** Of two loads that overlap, only the later one may draw. */
+let loading = new AbortController()
+
+export const shownSessionId = () => activeSessionId
+
+const titleOf = ({ title, preview }: SessionRow) => title || preview || t('conversation')
+
+const entryHtml = (session: SessionRow) => html`
+  <button type="button" class="session ${session.id === activeSessionId && 'active'}" value="${session.id}">
+    <strong>${titleOf(session)}</strong>
+    <span>${session.preview || t('default_workspace')}</span>
+    <time>${shortTime(session.updatedAt)}</time>
+  </button>`
+
+export function renderSessions() {
+  const empty = html`<p class="empty-state">${t('no_sessions')}</p>`
+  setHtmlIfChanged($('sessions'), sessions.length ? sessions.map(entryHtml) : empty)
+  const shown = sessions.find(({ id }) => id === activeSessionId)
+  for (const id of ['top-session-label', 'active-session-label'])
+    $(id).textContent = shown ? titleOf(shown) : t('default_workspace')
+}
+
+/** Its messages are yet to be loaded. */
+export function showSession(sessionId: string) {
+  if (!sessionId || sessionId === activeSessionId) return
+  if (activeSessionId) {
+    loading.abort()
+    clearMessages()
+    forgetProgress()
+    messagesFollower.setFollowing(true)
+  }
+  activeSessionId = sessionId
+  renderSessions()
+}
+
+export async function refreshSessionList() {
+  sessions = await call('sessions.list', { limit: SESSIONS_LIMIT })
+  activeSessionId ||= sessions[0]?.id ?? ''
+  renderSessions()
+}
+
+export function scheduleSessionListRefresh() {
+  listRefreshTimer ??= setTimeout(() => {
+    listRefreshTimer = undefined
+    refreshSessionList().catch(() => {})
+  }, LIST_REFRESH_DELAY_MS)
+}
+
+async function readLiveTrace(sessionId: string, overtaken: AbortSignal) {
+  const record = await call('trace.get', { sessionId }).catch(() => null)
+  if (overtaken.aborted || !record || !('live' in record)) return
+  if (!isRunningIn(sessionId)) noteTask(sessionId, record.requestId)
+  showProgress(record, !liveRun().trace.length)
+}
+
+/** Drops what a load that is under way would still draw. */
+export const abandonLoad = () => loading.abort()
+
+async function loadMessages() {
+  const sessionId = activeSessionId
+  loading.abort()
+  loading = new AbortController()
+  const overtaken = loading.signal
+  const rows = sessionId ? await call('messages.list', { sessionId, limit: MESSAGES_LIMIT }) : []
+  if (overtaken.aborted) return
+  renderMessages(rows)
+  if (isRunningIn(sessionId)) showProgress({})
+  if (sessionId) await readLiveTrace(sessionId, overtaken)
+  void attachHistoricalTraces(rows, overtaken)
+}
+
+export async function refreshSessions() {
+  await refreshSessionList()
+  await loadMessages()
+}
+
+function selectSession(sessionId: string) {
+  showDrawer(null)
+  ttsStop()
+  showSession(sessionId)
+  messagesFollower.setFollowing(false)
+  loadMessages().catch(showFailure)
+}
+
+export function initSessions() {
+  $('refresh').addEventListener('click', () => refreshSessions().catch(showFailure))
+  $('sessions').addEventListener('click', ({ target }) => {
+    const entry = (target as Element).closest('button')
+    if (entry) selectSession(entry.value)
+  })
+}

@@ -1,0 +1,95 @@
+// Follows the computer's tasks: by its events, and by asking when some may have been missed.
+import type { AgentServiceEvent } from '../../../entrances/agent-service.ts'
+import type { PhoneEvent, ServiceInfo } from '../../../entrances/mobile/protocol.ts'
+import { sheetFollower } from '../frame/follow-scroll.ts'
+import { notify, showFailure, showToast } from '../frame/toast.ts'
+import { t } from '../language.ts'
+import { call } from '../link/connection.ts'
+import { applySpeechSettings, autoRead } from '../voice/read-aloud.ts'
+import { cleanAssistantContent } from './message-text.ts'
+import { renderMessages } from './messages.ts'
+import { forgetProgress, forgetTasks, isRunningIn, liveRun, noteTask, showProgress } from './run-state.ts'
+import {
+  abandonLoad,
+  refreshSessionList,
+  refreshSessions,
+  scheduleSessionListRefresh,
+  shownSessionId,
+  showSession,
+} from './sessions.ts'
+
+const END_TEXTS = {
+  'task.completed': 'task_complete',
+  'task.stopped': 'task_stopped_msg',
+  'task.failed': 'task_failed',
+} as const
+
+/** Sessions whose task has not reported yet, and whose question is therefore not sure to be stored. */
+const starting = new Set<string>()
+
+export function catchUp() {
+  refreshSessions().catch(() => {})
+}
+
+/** What the computer lists is all that runs: a task may have ended while the phone was away. */
+export async function takeOverTasks({ active }: ServiceInfo) {
+  forgetTasks()
+  starting.clear()
+  for (const { sessionId, requestId, status } of active) noteTask(sessionId, requestId, status === 'stopping')
+  showSession(shownSessionId() || (active[0]?.sessionId ?? ''))
+  await call('settings.speech', {}).then(applySpeechSettings, () => {})
+  await refreshSessions().catch(showFailure)
+}
+
+function beginRun(sessionId: string, requestId: string, viewing: boolean) {
+  noteTask(sessionId, requestId)
+  starting.add(sessionId)
+  if (viewing) {
+    forgetProgress()
+    sheetFollower.setFollowing(true)
+  }
+  refreshSessionList().catch(() => {})
+}
+
+function followRun(event: AgentServiceEvent, sessionId: string, viewing: boolean) {
+  const isFirstReport = starting.delete(sessionId) || !isRunningIn(sessionId)
+  noteTask(sessionId, event.requestId)
+  if (!viewing) return scheduleSessionListRefresh()
+  showProgress(event)
+  if (isFirstReport) catchUp()
+}
+
+function endRun({ summary, error }: AgentServiceEvent, text: (typeof END_TEXTS)[keyof typeof END_TEXTS]) {
+  forgetTasks()
+  abandonLoad()
+  catchUp()
+  showToast(text === 'task_failed' ? `${t(text)}\n${error ?? ''}` : t(text))
+  notify(t(text === 'task_complete' ? text : 'app_title'), cleanAssistantContent(summary || error || ''))
+}
+
+export function handleEvent(event: PhoneEvent) {
+  if (event.type === 'settings.speech') {
+    applySpeechSettings(event)
+    return renderMessages()
+  }
+  if (!event.type) return // meant for the window's pages in a browser, which share this socket
+  const sessionId = event.sessionId ?? shownSessionId()
+  showSession(shownSessionId() || sessionId)
+  const viewing = sessionId === shownSessionId()
+  switch (event.type) {
+    case 'task.queued':
+    case 'task.started':
+      return beginRun(sessionId, event.requestId, viewing)
+    case 'task.progress':
+      return followRun(event, sessionId, viewing)
+    case 'task.stopping':
+      noteTask(sessionId, event.requestId, true)
+      return showToast(t('stopping'))
+    case 'task.completed':
+    case 'task.stopped':
+    case 'task.failed':
+      if (event.type === 'task.completed' && viewing) autoRead(liveRun().answer)
+      showSession(sessionId)
+      return endRun(event, END_TEXTS[event.type])
+  }
+}

@@ -1,0 +1,90 @@
+// Dictation: the computer transcribes a recording, and its text goes into the field. Nothing is sent as a task.
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { $ } from '../../ui/dom.ts'
+import { startTimer, startWaveform } from '../../ui/voice/level-display.ts'
+import { hasMicrophoneCapture, recordingFileName, recordMicrophone } from '../../ui/voice/microphone.ts'
+import { insertText } from '../conversation/composer.ts'
+import { isTaskRunning } from '../conversation/run-state.ts'
+import { showToast } from '../frame/toast.ts'
+import { t } from '../language.ts'
+import { call } from '../link/connection.ts'
+import { stored } from '../stored.ts'
+
+const WAVE = { count: 10, lowestScale: 0.17 }
+const STATUS_TEXTS = { recording: 'voice_recording_hint', transcribing: 'voice_transcribing' } as const
+
+type Phase = 'idle' | 'opening' | 'recording' | 'transcribing'
+
+let phase: Phase = 'idle'
+/** Aborted with the reason "cancelled" when the recording is not wanted. */
+let end = new AbortController()
+
+function enterPhase(next: Phase) {
+  phase = next
+  for (const form of ['recording', 'transcribing'])
+    $(`composer-${form}`).hidden = !$('composer').classList.toggle(`is-${form}`, phase === form)
+  for (const id of ['voice-toggle', 'composer-voice-cancel', 'composer-voice-confirm'])
+    $<HTMLButtonElement>(id).disabled = phase === 'transcribing'
+  $('composer-voice-status').textContent = next === 'idle' || next === 'opening' ? '' : t(STATUS_TEXTS[next])
+}
+
+/** Through a reader, which every phone's browser has. */
+function base64Of(audio: Blob) {
+  return new Promise<string>((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result).split(';base64,').at(-1)!)
+    reader.onerror = () => reject(reader.error)
+    reader.readAsDataURL(audio)
+  })
+}
+
+async function transcribeVoiceBlob(audio: Blob) {
+  if (!audio.size) throw new Error(t('voice_empty'))
+  const { text } = await call('speech.transcribe', {
+    audioBase64: await base64Of(audio),
+    mimeType: audio.type,
+    filename: recordingFileName(audio),
+    model: stored('whisperModel').trim() || 'whisper-1',
+    language: stored('speechLanguage').trim() || 'zh',
+  })
+  if (!text.trim()) throw new Error(t('voice_no_text'))
+  return text.trim()
+}
+
+async function dictate() {
+  const { stream, audio } = await recordMicrophone(end.signal)
+  enterPhase('recording')
+  startTimer($('composer-voice-timer'), end)
+  startWaveform($('composer-voice-wave'), stream, end.signal, WAVE)
+
+  const recording = await audio
+  end.abort() // it has ended by itself when the device was taken away
+  if (end.signal.reason === 'cancelled') return
+  if (!recording) throw new Error(t('voice_record_failed'))
+  enterPhase('transcribing')
+  const text = await transcribeVoiceBlob(recording)
+  enterPhase('idle')
+  insertText(text)
+}
+
+async function startVoiceRecording() {
+  if (isTaskRunning()) return showToast(t('voice_task_busy'))
+  if (!hasMicrophoneCapture()) return showToast(t('voice_mic_unsupported'))
+  end = new AbortController()
+  enterPhase('opening')
+  await dictate().catch((error) =>
+    showToast(messageOf(error) || t(phase === 'opening' ? 'voice_mic_denied' : 'voice_transcribe_failed')),
+  )
+  enterPhase('idle')
+}
+
+function toggleVoiceRecording() {
+  if (phase === 'idle') void startVoiceRecording()
+  else if (phase === 'recording') end.abort()
+}
+
+export function initMobileVoice() {
+  $('voice-toggle').addEventListener('click', toggleVoiceRecording)
+  $('composer-voice-confirm').addEventListener('click', toggleVoiceRecording)
+  $('composer-voice-cancel').addEventListener('click', () => end.abort('cancelled'))
+}
