@@ -269,16 +269,10 @@ function repl(opts: CliOptions, log: HeadlessLogger): Promise<number> {
 // ---- serve -----------------------------------------------------------------------------------------------------------
 
 async function serve(opts: CliOptions, log: HeadlessLogger): Promise<number> {
-  const missing = [opts.plans && '--plans（定时计划）'].filter(Boolean)
-  if (missing.length) throw Object.assign(new Error(`当前版本还不提供 ${missing.join('、')}`), { userSafe: true })
   const boot = await bootHeadless({ ...opts, log })
   log.info(`headless 已就绪（pid ${process.pid}）`)
-  if (!opts.web) log.info('当前只提供本地 Gateway 与工具面；要交互请加 --web（浏览器）或 --plans（定时任务）')
-  const missing = [opts.web && '--web（浏览器界面）'].filter(Boolean)
-  if (missing.length) throw Object.assign(new Error(`当前版本还不提供 ${missing.join('、')}`), { userSafe: true })
-  const boot = await bootHeadless({ ...opts, log })
-  log.info(`headless 已就绪（pid ${process.pid}）`)
-  if (!opts.plans) log.info('当前只提供本地 Gateway 与工具面；要交互请加 --web（浏览器）或 --plans（定时任务）')
+  if (!opts.web && !opts.plans)
+    log.info('当前只提供本地 Gateway 与工具面；要交互请加 --web（浏览器）或 --plans（定时任务）')
   await Promise.race([once(process, 'SIGINT'), once(process, 'SIGTERM')])
   log.info('收到退出信号，正在关闭…')
   await boot.stop()

@@ -75,8 +75,7 @@ export async function assembleServices(options: HeadlessServiceOptions) {
       web?.stop()
       await services.stop()
     }
-    return { ...booted, mobileBridge: web?.mobileBridge ?? null, stop }
-    return { ...services, workspacePath, agentService, executor, plans, stop }
+    return { ...booted, plans, mobileBridge: web?.mobileBridge ?? null, stop }
   } catch (error) {
     await core?.bridge.stop()
     throw error

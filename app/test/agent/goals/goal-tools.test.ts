@@ -1,4 +1,5 @@
 // The goal tools on the real gateway, sandbox and ledger.
+
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -7,6 +8,7 @@ import { loadGoal, pauseGoal } from '../../../src/agent/goals/session-goal.ts'
 import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.ts'
 import { AGENT_LIMITS_DEFAULTS, saveAgentLimitsToDisk } from '../../../src/foundation/settings/agent-limits.ts'
 import { bootHeadless } from '../../../src/headless/boot.ts'
+import { createLogger } from '../../../src/headless/log.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
 import { withoutPeers } from '../../fixtures/without-peers.ts'
 
@@ -15,7 +17,7 @@ async function startSession() {
   const [userData, workspacePath] = [tempDir(), tempDir()]
   withoutPeers(userData)
   saveAgentLimitsToDisk(userData, { goalEvidenceTailChars: 20_000 })
-  const log = createHeadlessLogger({ level: 'error' })
+  const log = createLogger({ level: 'error' })
   const boot = await bootHeadless({ userData, workspace: workspacePath, log, plans: true })
   onTestFinished(boot.stop)
   const { gateway } = boot
