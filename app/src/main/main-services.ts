@@ -59,6 +59,7 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   common.gateway.setBrowser(browser)
   const agentService = new AgentService({ gateway: common.gateway, userDataPath: userData })
   const mobileBridge = startMobileBridge(agentService, userData, log)
+  common.toolServices.getMobileBridge = () => mobileBridge
   quit.onStep('phones', () => mobileBridge.stop())
   void migrateDesktopSkills(userData, common.gateway.getWorkspace().workspacePath ?? '', log)
   const knowledge = startKnowledgeMaintainer(common, frame)
@@ -85,10 +86,11 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   attachMediaProtocol({ shell, getLocalGateway: () => common.gateway, log: log.info })
 }
 
-function joinToWindow({ gateway, agentService, windowTray, getMainWindow }: MainServices) {
+function joinToWindow({ gateway, agentService, mobileBridge, windowTray, getMainWindow }: MainServices) {
   gateway.onEvent((event) => windowTray.sendRendererEvent('gateway:event', event))
   gateway.setSandboxApprovalChannel((request) => requestSandboxApproval(getMainWindow()?.page, request))
   setLateSandboxApprovalHandler((requestId, decision) => gateway.applyLateSandboxApproval(requestId, decision))
+  mobileBridge.onPresence = (anyPaired) => windowTray.sendRendererEvent('mobile:paired', anyPaired)
   agentService.setExecutor((task) => windowTray.sendRendererAgentService('agent-service:submit-task', task))
   agentService.setCanceller((cancel) => windowTray.sendRendererAgentService('agent-service:cancel-task', cancel))
 }

@@ -4,6 +4,7 @@ import type { GatewayCaller } from '../../gateway/methods.ts'
 import type { GatewayRoots } from '../../gateway/sandbox/gateway-roots.ts'
 import type { SshActions } from '../../gateway/ssh/ssh-actions.ts'
 import type { WorktreeActions } from '../../gateway/worktree/worktree-actions.ts'
+import type { PhoneLine } from '../../services/cameras/phone-camera.ts'
 import type { McpManager } from '../../services/mcp/manage.ts'
 import type { McpRuntime } from '../../services/mcp/runtime.ts'
 import type { SkillChange } from '../../services/skills/user-skills.ts'
@@ -16,6 +17,7 @@ import { createMcpHandlers } from './mcp-tools.ts'
 import { createMemoryHandlers } from './memory-tools.ts'
 import type { ToolPeers } from './peer-tools.ts'
 import { createPeerHandlers } from './peer-tools.ts'
+import { createPhoneCameraHandlers } from './phone-camera-tool.ts'
 import type { PlansCreateFromText, ToolPlans } from './plan-tools.ts'
 import { createPlansHandlers } from './plan-tools.ts'
 import type { CapabilityRequestMessage } from './self-tools.ts'
@@ -40,6 +42,7 @@ export interface ToolServices {
   loadWorktreeActions?: () => Promise<WorktreeActions>
   mcpRuntime?: Pick<McpRuntime, 'listAgentTools' | 'lookupToolSchema' | 'callAgentTool'>
   mcpManager?: McpManager
+  getMobileBridge?: () => PhoneLine
   peerCoordinator?: ToolPeers
   plans?: ToolPlans
   plansCreateFromText?: PlansCreateFromText
@@ -65,6 +68,7 @@ export function createMainToolHandlers(shared: MainToolDeps): Partial<MainToolHa
     createMcpHandlers(shared),
     createMemoryHandlers(shared),
     createPeerHandlers(shared),
+    createPhoneCameraHandlers(shared),
     createSelfHandlers(shared),
     createSshToolHandlers(shared),
     createWorktreeToolHandlers(shared),

@@ -1,5 +1,5 @@
 // How a phone is paired with this computer.
-import { request } from '../channel.ts'
+import { push, request } from '../channel.ts'
 
 export interface MobileInfo {
   host: string
@@ -13,4 +13,7 @@ export interface MobileInfo {
 
 export const MOBILE_CHANNELS = {
   getMobileInfo: request<void, MobileInfo>()('mobile:get-info'),
+  isPhonePaired: request<void, boolean>()('mobile:is-paired'),
+  /** Whether any is connected, each time that one comes or goes. */
+  onPhonePaired: push<boolean>()('mobile:paired'),
 }

@@ -69,6 +69,8 @@ export class MobileBridge {
   extraHttp?: (request: IncomingMessage, response: ServerResponse) => boolean
   upgradeHook?: (request: IncomingMessage, stream: Duplex, head: Buffer) => boolean
   desktopTurn?: DesktopTurn
+  /** Told each time that a phone has paired or gone. */
+  onPresence?: (anyPaired: boolean) => void
 
   readonly #agentService: AgentService
   readonly #tokenPath: string
@@ -162,7 +164,9 @@ export class MobileBridge {
     connection.on('error', (error) => this.#log(`mobile client ws error: ${error.message}`))
     connection.on('close', () => {
       this.#connections.delete(connection)
+      const wasPaired = this.#phones.isPaired(connection)
       this.#phones.remove(connection, '手机端连接已断开')
+      if (wasPaired) this.onPresence?.(this.hasClient(''))
       this.desktopTurn?.cancelForSocket(connection)
     })
     connection.on('message', (data) => {
@@ -182,7 +186,8 @@ export class MobileBridge {
       }
       loggedIn()
       this.#phones.add(connection, frame.capabilities)
-      return sendToPhone(connection, { type: 'auth_ok', id, data: this.#agentService.info() })
+      sendToPhone(connection, { type: 'auth_ok', id, data: this.#agentService.info() })
+      return this.onPresence?.(true)
     }
     if (!this.#phones.isPaired(connection)) return sendToPhone(connection, { type: 'error', id, error: 'NOT_AUTHED' })
     if (frame.type === 'response') return this.#phones.settle(frame)

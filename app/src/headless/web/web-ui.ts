@@ -44,6 +44,7 @@ export async function startWebUi(deps: WebUiDeps, wanted: { host?: string; port?
   const pages = createDesktopUi({ gateway, token, getShimInputs: () => readShimInputs(deps), log: log.info })
   mobileBridge.extraHttp = pages.handleHttp
   mobileBridge.upgradeHook = pages.handleUpgrade
+  deps.toolServices.getMobileBridge = () => mobileBridge
   agentService.on('event', (event) => mobileBridge.broadcast(event))
 
   const origin = `http://${isIPv6(host) ? `[${host}]` : host}:${port}`

@@ -34,5 +34,6 @@ export function createMobileHandlers({ mobileBridge, log }: MainServices) {
       const [primaryUrl = ''] = info.urls
       return { ...info, primaryUrl, qrDataUrl: primaryUrl && (await drawQrCode(primaryUrl, log)) }
     },
+    'mobile:is-paired': () => mobileBridge.hasClient(''),
   } satisfies Handlers<typeof MOBILE_CHANNELS>
 }

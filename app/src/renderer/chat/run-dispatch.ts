@@ -40,7 +40,7 @@ export function dispatchAgentRunEvent(sessionId: string, rawEvent: AgentRunEvent
   if (!live || live.finished || isStaleSessionRunEvent(live, event)) return event
 
   applyAgentRunEventToLive(live, event)
-  if (live.agentServiceRequestId && event.type !== 'run_start') pushAgentServiceProgress(sessionId, live)
+  if (event.type !== 'run_start') pushAgentServiceProgress(sessionId, live)
   const { runId, trace, streamContent } = live
   if (runId && CHECKPOINTED_TYPES.has(event.type))
     void maybeSaveRunningTraceCheckpoint(live, { runId, sessionId, trace, streamContent })

@@ -1,9 +1,9 @@
 // Tasks that the agent service hands to the window: each is refused, or sent as an ordinary turn and its end reported.
 
-import type { AgentServiceTask } from '../../agent/turn/agent-service-task.ts'
+import type { AgentServiceTask, AgentServiceTaskCancel } from '../../agent/turn/agent-service-task.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
-import { cloneTrace } from '../../foundation/messages/run-events.ts'
 import { reconcileSessionLiveRunUi } from '../chat/live-run.ts'
+import { initTaskMirror, pushAgentServiceCompletion } from '../chat/task-mirror.ts'
 import { bridge } from '../core/bridge.ts'
 import { currentSessionId, sessionActiveRuns } from '../sessions/chat-state.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
@@ -12,17 +12,31 @@ import { loadChatFromGateway } from '../sessions/load-session.ts'
 import { createNewSession } from '../sessions/new-session.ts'
 import { applySessionWorkspace, resolveSessionWorkspacePath } from '../sessions/session-workspace.ts'
 import { switchSession } from '../sessions/switch-session.ts'
+import { getAgentContinueState } from './continue-state.ts'
+import { giveUpPausedTurn } from './pauses.ts'
 import { sendMessage } from './send-message.ts'
 import { stopAgentRun } from './stop.ts'
 import type { TurnEndReport } from './turn-state.ts'
 
 const SESSION_BUSY = '该会话已有任务在执行'
 
+/** The request ids of the tasks that this page is working on. */
+const inHand = new Set<string>()
+
 export function initAgentLoopUI(): void {
-  bridge.onAgentServiceSubmitTask?.((task) => void handleAgentServiceSubmitTask(task))
-  bridge.onAgentServiceCancelTask?.(({ sessionId }) => {
-    if (sessionId && sessionActiveRuns.has(sessionId)) stopAgentRun(sessionId)
+  initTaskMirror()
+  bridge.onAgentServiceSubmitTask?.((task) => {
+    inHand.add(task.requestId)
+    void handleAgentServiceSubmitTask(task).finally(() => inHand.delete(task.requestId))
   })
+  bridge.onAgentServiceCancelTask?.(cancelTask)
+}
+
+/** A task that waits for its model to come back, or was lost in a reload of the page, has no run, and must end too. */
+function cancelTask({ requestId, sessionId }: AgentServiceTaskCancel) {
+  if (sessionActiveRuns.has(sessionId)) stopAgentRun(sessionId)
+  else if (getAgentContinueState(sessionId)?.turn.agentServiceRequestId === requestId) void giveUpPausedTurn(sessionId)
+  else if (!inHand.has(requestId)) bridge.agentServiceTaskCompleted?.({ requestId, sessionId, status: 'stopped' })
 }
 
 async function handleAgentServiceSubmitTask(task: AgentServiceTask) {
@@ -62,11 +76,11 @@ export function rejectAgentServiceTask(requestId: string, sessionId: string | un
   if (requestId) bridge.agentServiceTaskRejected?.({ requestId, sessionId, error })
 }
 
-export function createTaskEndReporter(requestId: string, sessionId: string): (report: TurnEndReport) => void {
-  let isReported = false
-  return (report) => {
-    if (!requestId || isReported) return
-    isReported = true
-    bridge.agentServiceTaskCompleted?.({ ...report, requestId, sessionId, trace: cloneTrace(report.trace) })
+/** A task ends once. A turn that goes on after a pause is from then on the user's own. */
+export function createTaskEndReporter(taskId: string, sessionId: string, runId: string) {
+  let requestId = taskId
+  return (report: TurnEndReport) => {
+    pushAgentServiceCompletion(runId, { ...report, requestId, sessionId })
+    requestId = ''
   }
 }

@@ -71,6 +71,9 @@ export async function pauseAgentForNetworkDisconnect(
   await persistNetworkPausedTurn(turn, partialResult)
   showAgentToast(t(title), t('turn_how_to_continue'), { variant: 'warn' })
   offerToContinue({ turn, fc, partialResult, reason: 'network' })
+  // A task waits with its turn. A phone that only watches would take the turn for running, and send nothing.
+  if (!turn.agentServiceRequestId)
+    turn.notifyAgentServiceDone({ status: 'stopped', summary: t(title), trace: partialResult.trace })
   return true
 }
 

@@ -63,16 +63,17 @@ export async function sendMessage(text: string, options: SendOptions = {}): Prom
   if ('refusal' in sent) return refuse(sent.refusal)
 
   const { userMessage, prepared, storedId } = sent
+  const agentRunId = createTraceRunId()
   const turn: SendTurnState = {
     runSessionId: sessionId,
-    agentRunId: createTraceRunId(),
+    agentRunId,
     agentServiceRequestId,
     placeholder: appendBubble('assistant', '', { loading: true, trace: [], skipScroll: fromQueue, sessionId }),
     userMessage,
     turnMeta: { ...userMessage?.meta, ts: userMessage?.created_at ?? Date.now(), ...modelMeta(admitted) },
     recallQuery: goalTurn?.recallQuery ?? prepared.textForStorage,
     ensureUserLocalMsgId: () => storedId,
-    notifyAgentServiceDone: createTaskEndReporter(agentServiceRequestId, sessionId),
+    notifyAgentServiceDone: createTaskEndReporter(agentServiceRequestId, sessionId, agentRunId),
   }
   await runNewTurn(turn, sent, abortController, options.resumeFromRunId)
   return true

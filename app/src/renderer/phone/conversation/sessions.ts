@@ -62,7 +62,8 @@ export async function refreshSessionList() {
 }
 
 export function scheduleSessionListRefresh() {
-  listRefreshTimer ??= setTimeout(() => {
+  if (listRefreshTimer) return
+  listRefreshTimer = setTimeout(() => {
     listRefreshTimer = undefined
     refreshSessionList().catch(() => {})
   }, LIST_REFRESH_DELAY_MS)

@@ -24,7 +24,7 @@ export async function attachHistoricalTraces(rows: readonly MessageRow[], overta
     const record = await call('trace.get', { messageId }).catch(() => null)
     if (overtaken.aborted) return
     if (!record?.trace.length) continue
-    historicalTraceCache.set(messageId, record.trace)
+    historicalTraceCache.set(messageId, record.trace as TraceEntry[])
     const bubble = $('messages').querySelector(`[data-message-id="${messageId}"] .bubble`)
     if (bubble) insertHtml(bubble, 'beforebegin', traceEntryHtml(messageId))
     messagesFollower.schedule()
