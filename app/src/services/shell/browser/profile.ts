@@ -37,6 +37,12 @@ const FEATURES_OFF = [
   'OverscrollHistoryNavigation',
   'TouchpadOverscrollHistoryNavigation',
   'BackForwardCache',
+  // Parts of the browser's own bars that are pages: each window would load them, seen or not, for seconds of work.
+  'InitialWebUI',
+  'PreloadTopChromeWebUI',
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxPopup',
+  'WebUIReloadButton',
 ]
 
 export interface ProfileOptions {
