@@ -3,6 +3,12 @@
 import type { Failure } from '../../foundation/base/coded-error.ts'
 import { randomSuffix } from '../../foundation/base/random-suffix.ts'
 
+export interface CallRequest {
+  method: string
+  params: unknown
+  timeoutMs?: number
+}
+
 export type CallResult = { ok: true; data: unknown } | { ok: false; error: Failure }
 
 export interface EventFrame {
@@ -33,37 +39,41 @@ function frameOf({ data }: MessageEvent): Frame | null {
   }
 }
 
-export function createCallSocket({ path, idPrefix, token, envelope, closed, onEvent }: SocketOptions) {
+function openSocket({ path, token, envelope, closed, onEvent }: SocketOptions) {
+  const socket = new WebSocket(`${location.protocol === 'https:' ? 'wss' : 'ws'}://${location.host}${path}`)
   const pending = new Map<string, (result: CallResult) => void>()
-  let ready: Promise<WebSocket> | undefined
+  const ready = Promise.withResolvers<void>()
+  const send = (frame: object) => socket.send(JSON.stringify({ ...envelope, ...frame }))
 
-  function open(): Promise<WebSocket> {
-    const { promise, resolve, reject } = Promise.withResolvers<WebSocket>()
-    const socket = new WebSocket(`${location.protocol === 'https:' ? 'wss' : 'ws'}://${location.host}${path}`)
-    socket.onopen = () => socket.send(JSON.stringify({ ...envelope, type: 'auth', token, id: 'auth' }))
-    socket.onmessage = (message) => {
-      const frame = frameOf(message)
-      if (frame?.type === 'auth_ok') resolve(socket)
-      else if (frame?.type === 'event') onEvent(frame)
-      else if (frame?.type === 'result')
-        pending.get(frame.id)?.(frame.ok ? { ok: true, data: frame.data } : { ok: false, error: frame.error })
-      else if (frame?.error === 'AUTH_FAILED' || frame?.error === 'BAD_JSON')
-        reject(new Error(`后端拒绝了 Web 会话：${frame.error}`))
-    }
-    socket.onclose = () => {
-      ready = undefined
-      reject(new Error(`无法连接 ${path}`))
-      for (const settle of pending.values()) settle({ ok: false, error: closed })
-    }
-    return promise
+  socket.onopen = () => send({ type: 'auth', token, id: 'auth' })
+  socket.onmessage = (message) => {
+    const frame = frameOf(message)
+    if (frame?.type === 'auth_ok') ready.resolve()
+    else if (frame?.type === 'event') onEvent(frame)
+    else if (frame?.type === 'result')
+      pending.get(frame.id)?.(frame.ok ? { ok: true, data: frame.data } : { ok: false, error: frame.error })
+    else if (frame?.error === 'AUTH_FAILED' || frame?.error === 'BAD_JSON')
+      ready.reject(new Error(`后端拒绝了 Web 会话：${frame.error}`))
+  }
+  socket.onclose = () => {
+    ready.reject(new Error(`无法连接 ${path}`))
+    for (const settle of pending.values()) settle({ ok: false, error: closed })
   }
 
-  /** Rejects only when the socket does not open. */
-  return async function call(request: { method: string; params: unknown; timeoutMs?: number }): Promise<CallResult> {
-    ready ??= open()
-    const socket = await ready
-    const id = `${idPrefix}-${Date.now().toString(36)}-${randomSuffix()}`
-    socket.send(JSON.stringify({ ...envelope, type: 'call', id, ...request }))
+  async function call(id: string, request: CallRequest): Promise<CallResult> {
+    await ready.promise
+    send({ type: 'call', id, ...request })
     return new Promise<CallResult>((settle) => pending.set(id, settle)).finally(() => pending.delete(id))
+  }
+
+  return { call, takesCalls: () => socket.readyState <= WebSocket.OPEN }
+}
+
+/** A call rejects only when the socket does not open. */
+export function createCallSocket(options: SocketOptions) {
+  let current: ReturnType<typeof openSocket> | undefined
+  return (request: CallRequest) => {
+    if (!current?.takesCalls()) current = openSocket(options)
+    return current.call(`${options.idPrefix}-${Date.now().toString(36)}-${randomSuffix()}`, request)
   }
 }
