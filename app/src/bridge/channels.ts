@@ -5,6 +5,7 @@ import { AGENT_CHANNELS } from './channels/agent.ts'
 import { APP_CHANNELS } from './channels/app.ts'
 import { ATTACHMENT_CHANNELS } from './channels/attachments.ts'
 import { BROWSER_CHANNELS } from './channels/browser.ts'
+import { CHAT_CHANNEL_CHANNELS } from './channels/chat-channels.ts'
 import { COMPACTION_CHANNELS } from './channels/compaction.ts'
 import { DELEGATE_CHANNELS } from './channels/delegate.ts'
 import { DIALOG_CHANNELS } from './channels/dialog.ts'
@@ -30,6 +31,7 @@ export const CHANNELS = {
   ...APP_CHANNELS,
   ...desktopOnly(ATTACHMENT_CHANNELS),
   ...desktopOnly(BROWSER_CHANNELS),
+  ...desktopOnly(CHAT_CHANNEL_CHANNELS),
   ...desktopOnly(COMPACTION_CHANNELS),
   ...desktopOnly(DELEGATE_CHANNELS),
   ...desktopOnly(DIALOG_CHANNELS),

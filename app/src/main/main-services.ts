@@ -3,6 +3,7 @@
 import type { KnowledgeMaintainer } from '../agent/knowledge/upkeep/maintainer.ts'
 import { requestSandboxApproval, setLateSandboxApprovalHandler } from '../agent/tool-calls/renderer-tool-delegate.ts'
 import { AgentService } from '../entrances/agent-service.ts'
+import { bootChannelsRuntime, type Channels } from '../entrances/channels/boot.ts'
 import type { MobileBridge } from '../entrances/mobile/mobile-bridge.ts'
 import type { PlansRuntime } from '../entrances/plans/runtime.ts'
 import { createServices, type Services } from '../entrances/services.ts'
@@ -27,6 +28,7 @@ import { bootWorkspaceRemoteRuntime } from './workspace-remote-runtime.ts'
 /** What the areas of channels are given. */
 export type MainServices = Services &
   DesktopFrame &
+  Channels &
   ReturnType<typeof bootWorkspaceRemoteRuntime> &
   Pick<DesktopOptions, 'log'> & {
     agentService: AgentService
@@ -68,10 +70,16 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   const plans = startPlans(common, frame)
   quit.onStep('plans', plans.stop)
 
+  const channels = bootChannelsRuntime(common, (change) =>
+    frame.windowTray.sendRendererEvent('channels:sessions-changed', change),
+  )
+  quit.onStep('channels', channels.channelRuntime.stopAll)
+
   const services: MainServices = {
     ...common,
     ...frame,
     ...remote,
+    ...channels,
     agentService,
     browser,
     knowledge,
@@ -84,6 +92,7 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   if (coreBridge) watchCore(coreBridge, { ...services, quit })
   registerMainIpc(shell.channels, services)
   attachMediaProtocol({ shell, getLocalGateway: () => common.gateway, log: log.info })
+  channels.channelRuntime.startEnabled()
 }
 
 function joinToWindow({ gateway, agentService, mobileBridge, windowTray, getMainWindow }: MainServices) {

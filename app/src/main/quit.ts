@@ -10,6 +10,7 @@ const QUIT_ORDER = [
   'statistics',
   'shell',
   'phones',
+  'channels',
   'browser',
   'knowledge',
   'terminals',

@@ -12,6 +12,7 @@ import { createAgentHandlers } from './ipc/agent.ts'
 import { createAppHandlers } from './ipc/app.ts'
 import { createAttachmentHandlers } from './ipc/attachments.ts'
 import { createBrowserPaneHandlers } from './ipc/browser.ts'
+import { createChatChannelHandlers } from './ipc/chat-channels.ts'
 import { createCompactionHandlers } from './ipc/compaction.ts'
 import { createDialogHandlers } from './ipc/dialog.ts'
 import { createGatewayHandlers } from './ipc/gateway.ts'
@@ -60,6 +61,7 @@ export function registerMainIpc(channels: ChannelRegistry, services: MainService
     ...createAgentHandlers(agentDeps),
     ...createKnowledgeHandlers(services),
     ...createSkillChannelHandlers(services),
+    ...createChatChannelHandlers(services),
     ...createPlannerHandlers(agentDeps),
     ...createPlanHandlers(services),
     ...createAttachmentHandlers(services),

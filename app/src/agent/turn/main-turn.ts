@@ -124,6 +124,10 @@ export function userError(message: string, code?: string) {
   return Object.assign(new Error(message), { userSafe: true as const, ...(code && { code }) })
 }
 
+export function assertCoreReady(core: MainTurnContext['coreBridge']): asserts core is NonNullable<typeof core> {
+  if (!core?.isReady()) throw userError(`zolvar-core 未就绪（请运行 ${CORE_BUILD_COMMAND} 并重启）`, 'CORE_UNAVAILABLE')
+}
+
 // ---- The model -----------------------------------------------------------------------------------------------------
 
 export interface TurnModelRequest {
@@ -285,8 +289,7 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
   const { userData, gateway, coreBridge, sessionId, workspacePath = '' } = ctx
   if (!sessionId) throw new Error('会话未就绪：调用方须先建会话再跑一轮')
   if (typeof gateway?.invokeRpc !== 'function') throw userError('Gateway 未就绪，任务无法执行', 'GATEWAY_UNAVAILABLE')
-  if (!coreBridge?.isReady())
-    throw userError(`zolvar-core 未就绪（请运行 ${CORE_BUILD_COMMAND} 并重启）`, 'CORE_UNAVAILABLE')
+  assertCoreReady(coreBridge)
   const storedText = ctx.ledgerText?.trim() || ctx.userText?.trim()
   if (!storedText) throw userError('消息内容为空', 'EMPTY_TEXT')
   const wake = readWakeScope(ctx.toolScope)

@@ -7,6 +7,7 @@ import { join, resolve } from 'node:path'
 export const USER_DATA_DIR = 'zolvaragent'
 /** In the data directory: the pages' browser keeps its cookies and storage there. */
 export const BROWSER_PROFILE_DIR = 'browser'
+export const CHANNELS_FILE = 'channels.json'
 export const GATEWAY_TOKEN_FILE = 'gateway-token.txt'
 export const MOBILE_TOKEN_FILE = 'mobile-bridge-token.txt'
 export const LEGACY_USER_DATA_DIR = 'tess-moor-agent'

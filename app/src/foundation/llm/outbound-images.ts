@@ -137,3 +137,5 @@ export function sanitizeChatBodyImagesForApi(body: unknown): boolean {
     return part.type === 'image' || safe === url ? null : withImageUrl(part, safe)
   })
 }
+
+export const imageDataUrl = (mime: string, base64: string) => `data:${mime};base64,${base64}`

@@ -1,5 +1,8 @@
 // What a session works in: a local folder or a folder on an SSH host, with its text forms, stored form and keys.
 
+import { codedError } from '../base/coded-error.ts'
+import { trimmed } from '../base/unknown-value.ts'
+
 export interface LocalTarget {
   kind: 'local'
   path: string
@@ -114,6 +117,15 @@ export function buildSshUri(target: WorkspaceTarget | null | undefined): string 
 export function workspacePathForSession(target: WorkspaceTarget | null | undefined): string | null {
   if (!target) return null
   return target.kind === 'ssh' ? buildSshUri(target) : target.path
+}
+
+/** The one form in which a workspace that the user names is stored; null for none. */
+export function normalizeWorkspacePath(value: unknown): string | null {
+  const raw = trimmed(value)
+  if (!raw) return null
+  const target = parseWorkspaceInput(raw)
+  if (!target) throw codedError('INVALID_PARAMS', `工作空间路径无法识别：${raw}（远端须写成 ssh://user@host/path）`)
+  return workspacePathForSession(target)
 }
 
 export function formatWorkspaceDisplay(

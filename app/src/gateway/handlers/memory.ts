@@ -4,11 +4,7 @@
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import type { CoreMethod, CoreParams, HandoffRow, TitleSource } from '../../foundation/core-client/core-protocol.ts'
-import {
-  parseWorkspaceInput,
-  projectWorkspacePath,
-  workspacePathForSession,
-} from '../../foundation/workspace/target.ts'
+import { normalizeWorkspacePath, projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import { readGitRemoteUrl } from '../../services/git/remote-url.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 
@@ -34,15 +30,6 @@ const bounded = (value: unknown, low: number, high: number, byDefault: number) =
 function requireContent(value: unknown): string {
   if (typeof value === 'string' && value) return value
   throw codedError('INVALID_CONTENT', 'content 必填')
-}
-
-/** The one form in which a session's workspace is stored; null for none. */
-function normalizeSessionWorkspacePath(value: unknown): string | null {
-  const raw = trimmed(value)
-  if (!raw) return null
-  const target = parseWorkspaceInput(raw)
-  if (!target) throw codedError('INVALID_PARAMS', `工作空间路径无法识别：${raw}（远端须写成 ssh://user@host/path）`)
-  return workspacePathForSession(target)
 }
 
 /** Points at the repository, never at the worktree of the session that wrote the handoff. */
@@ -73,7 +60,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     'memory.session_create': async ({ title, workspacePath }: Params<'memory.session_create'>) =>
       requireRustCore('memory.session_create', {
         title: textOrLeftOut(title),
-        workspacePath: normalizeSessionWorkspacePath(workspacePath),
+        workspacePath: normalizeWorkspacePath(workspacePath),
       }),
 
     'memory.session_get': async ({ sessionId }: Params<'memory.session_get'>) =>
@@ -105,7 +92,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     /** The stored row and the gateway's own binding change together. */
     'memory.session_workspace_set': async (params: Params<'memory.session_workspace_set'>) => {
       const sessionId = textOf(params.sessionId)
-      const workspacePath = normalizeSessionWorkspacePath(params.workspacePath)
+      const workspacePath = normalizeWorkspacePath(params.workspacePath)
       const answer = await requireRustCore('memory.session_workspace_set', { sessionId, workspacePath })
       ctx.setSessionWorkspaceContext(sessionId, workspacePath ?? '')
       return answer

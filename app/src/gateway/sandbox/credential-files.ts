@@ -6,7 +6,12 @@ import { relative, sep } from 'node:path'
 import { isTemporaryFileName } from '../../foundation/base/atomic-file.ts'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { keyFilesOf } from '../../foundation/home/desktop-secrets.ts'
-import { BROWSER_PROFILE_DIR, GATEWAY_TOKEN_FILE, MOBILE_TOKEN_FILE } from '../../foundation/home/user-data-dir.ts'
+import {
+  BROWSER_PROFILE_DIR,
+  CHANNELS_FILE,
+  GATEWAY_TOKEN_FILE,
+  MOBILE_TOKEN_FILE,
+} from '../../foundation/home/user-data-dir.ts'
 import { MODEL_SETTINGS_FILE } from '../../foundation/settings/model-api-config.ts'
 import { MCP_SECRETS_FILE } from '../../services/mcp/config/credentials-store.ts'
 import { SHARED_MEMORY_FILE } from '../../services/memory-shared/shared-memory-store.ts'
@@ -21,6 +26,7 @@ const CREDENTIAL_FILES = [
   GATEWAY_TOKEN_FILE,
   MOBILE_TOKEN_FILE,
   SHARED_MEMORY_FILE,
+  CHANNELS_FILE,
 ]
 
 /** A test of real paths. It looks once where the files lie, so it is made anew for each call. */

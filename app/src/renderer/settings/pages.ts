@@ -1,5 +1,6 @@
 // The pages of the settings, in the order of the navigation.
 
+import { initChannelsSettings, loadChannels } from './channels/channels-page.ts'
 import { initKnowledgePage, onKnowledgePageShown } from './knowledge/knowledge-page.ts'
 import { initMcpTab, showMcpListView } from './mcp/mcp-tab.ts'
 import { initModelPages, renderModelLists } from './models/model-pages.ts'
@@ -51,6 +52,14 @@ export const SETTINGS_PAGES: SettingsPage[] = [
     label: 'settings_sessions',
     init: bindArchivedSessionsSettings,
     onShown: loadArchivedSessionsSettings,
+  },
+  {
+    group,
+    page: 'channels',
+    label: 'settings_channels',
+    needs: 'channelsList',
+    init: initChannelsSettings,
+    onShown: loadChannels,
   },
   {
     group,

@@ -32,6 +32,20 @@ export function onDataClick(container: HTMLElement, name: string, action: (value
   })
 }
 
+/** The action does not start again while it runs. A form around the button is only there for the Enter key. */
+export function onClickOnce(button: HTMLElement, action: () => Promise<unknown>) {
+  button.addEventListener('click', async (event) => {
+    event.preventDefault()
+    if (button.ariaBusy) return
+    button.ariaBusy = 'true'
+    try {
+      await action()
+    } finally {
+      button.ariaBusy = null
+    }
+  })
+}
+
 /** Of the buttons in a group, the one whose attribute `data-<name>` is `value` is the chosen one. */
 export function markChoice(group: HTMLElement, name: string, value: string) {
   for (const button of group.querySelectorAll(`[data-${name}]`)) {

@@ -23,6 +23,7 @@ import { SSH_PANE_LABELS } from '../panes/ssh/labels.ts'
 import { TRACE_PANE_LABELS } from '../panes/subagents/labels.ts'
 import { TERMINAL_LABELS } from '../panes/terminal/labels.ts'
 import { SESSIONS_LABELS } from '../sessions/labels.ts'
+import { CHANNELS_LABELS } from '../settings/channels/labels.ts'
 import { SETTINGS_LABELS } from '../settings/labels.ts'
 import { MCP_LABELS } from '../settings/mcp/labels.ts'
 import { MODEL_EDITOR_LABELS } from '../settings/models/labels.ts'
@@ -82,6 +83,7 @@ export const I18N_MESSAGES = {
   ...SETTINGS_LABELS,
   ...KNOWLEDGE_LABELS,
   ...SHARED_MEMORY_LABELS,
+  ...CHANNELS_LABELS,
   ...WORKTREES_LABELS,
   ...MODEL_EDITOR_LABELS,
   ...SKILLS_PAGE_LABELS,

@@ -1,10 +1,10 @@
 // The files under a user's words. Pictures of earlier turns are read back from where they were staged.
 
+import { imageDataUrl } from '../../../foundation/llm/outbound-images.ts'
 import type { AttachmentReference } from '../../../foundation/messages/message-meta.ts'
 import {
   attachmentImageMaxBytes,
   guessImageMime,
-  imageDataUrl,
   isImageAttachment,
   type PendingAttachment,
 } from '../../composer/attachments/pending-attachment.ts'

@@ -2,6 +2,7 @@
 // ever names a path.
 
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { imageDataUrl } from '../../../foundation/llm/outbound-images.ts'
 import { bridge } from '../../core/bridge.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { getPendingAttachments } from '../../sessions/composer-drafts.ts'
@@ -13,7 +14,6 @@ import type { PendingAttachment } from './pending-attachment.ts'
 import {
   attachmentImageMaxBytes,
   guessImageMime,
-  imageDataUrl,
   isImageAttachment,
   normalizeBase64,
   readAttachmentBase64,

@@ -2,7 +2,7 @@
 
 import { fenced } from '../../../foundation/base/fenced-text.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
-import { sanitizeImageUrlForApi } from '../../../foundation/llm/outbound-images.ts'
+import { imageDataUrl, sanitizeImageUrlForApi } from '../../../foundation/llm/outbound-images.ts'
 import { gatewayCall, gwState } from '../../core/gateway.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
@@ -11,7 +11,6 @@ import {
   agentAttachmentPath,
   attachmentImageMaxBytes,
   guessImageMime,
-  imageDataUrl,
   isImageAttachment,
   readAttachmentBase64,
   wholeMegabytes,

@@ -29,8 +29,6 @@ export const wholeMegabytes = (bytes: number) => Math.round(bytes / MEBIBYTE)
 /** Takes a whole data URL too. */
 export const normalizeBase64 = (text: string) => text.slice(text.indexOf(',') + 1).replace(/\s+/g, '')
 
-export const imageDataUrl = (mime: string, base64: string) => `data:${mime};base64,${base64}`
-
 export const isImageAttachment = ({ mime, originalName, path }: AttachmentName) =>
   Boolean(mime?.startsWith('image/')) || IMAGE_ATTACH_RE.test(originalName || path || '')
 

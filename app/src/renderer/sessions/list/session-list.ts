@@ -9,6 +9,7 @@ import { $, setTextIfChanged } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { html, insertHtml, setHtml } from '../../ui/markup.ts'
 import { currentSessionId } from '../chat-state.ts'
+import { refreshSessionAfterBackgroundTurn } from '../load-session.ts'
 import { rememberSessionWorkspacePath } from '../session-workspace.ts'
 import type { FolderGroupView } from './folder-group.ts'
 import { createFolderGroup } from './folder-group.ts'
@@ -35,6 +36,7 @@ const historyList = () => $('history-list')
 export function initChatHistoryUI() {
   initNewChatMenu()
   bridge.onAgentSessionTitle?.(() => refreshHistoryList())
+  bridge.onChannelsSessionsChanged?.(({ sessionId }) => refreshSessionAfterBackgroundTurn(sessionId))
   onPageEvent('zolvar:language-change', () => listedSessions.length && renderHistorySessionRows(listedSessions))
 }
 

@@ -1,9 +1,10 @@
 // The settings of the shared memory. The main process judges the connection; a stored password never comes here.
+
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { ProbeResult, SharedMemoryStatus } from '../../../services/memory-shared/shared-memory-service.ts'
 import type { SharedMemoryPatch } from '../../../services/memory-shared/shared-memory-store.ts'
 import { bridge } from '../../core/bridge.ts'
-import { setStatusLine } from '../../ui/controls.ts'
+import { onClickOnce, setStatusLine } from '../../ui/controls.ts'
 import { $ } from '../../ui/dom.ts'
 import { fmtDateTime } from '../../ui/format.ts'
 import { type LabelKey, t } from '../../ui/i18n.ts'
@@ -108,17 +109,12 @@ async function consolidateSharedMemoryNow(): Promise<Hint> {
   return [result.reason ? t('shm_inactive') : result.error || t('shm_consolidate_failed'), false]
 }
 
-/** An action does not start again while it runs. */
 function bindAction(button: HTMLElement, working: LabelKey, action: () => Promise<Hint>) {
   const hint = $('shared-memory-hint')
-  button.addEventListener('click', async (event) => {
-    event.preventDefault() // the form is only there for the Enter key
-    if (button.ariaBusy) return
-    button.ariaBusy = 'true'
+  onClickOnce(button, async () => {
     setStatusLine(hint, t(working))
     setStatusLine(hint, ...(await action().catch((error): Hint => [messageOf(error), false])))
     hint.scrollIntoView({ block: 'nearest' })
-    button.ariaBusy = null
   })
 }
 

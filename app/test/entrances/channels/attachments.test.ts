@@ -1,0 +1,64 @@
+import { existsSync, readFileSync, utimesSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { decryptFile } from '@wecom/aibot-node-sdk'
+import { expect, test } from 'vitest'
+import { prepareAttachments } from '../../../src/entrances/channels/attachments.ts'
+import type { ChannelAttachment } from '../../../src/entrances/channels/wecom/frames.ts'
+import { decryptMedia, MAX_MEDIA_BYTES } from '../../../src/entrances/channels/wecom/media.ts'
+import { startInternet } from '../../fixtures/internet.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+import { encryptMedia, MEDIA_KEY } from '../../fixtures/wecom-service.ts'
+import { writeFiles } from '../../fixtures/write-files.ts'
+
+test("media is decrypted as by the service's own client, with each form of its key", () => {
+  const hello = Buffer.from('cb81c1c41559addf91999d53bc4dc3956c54acd53515bfecf6cf89e716ecbc7d', 'hex')
+  const rawKey = String(Buffer.from(MEDIA_KEY, 'base64'))
+  for (const key of [MEDIA_KEY, MEDIA_KEY.slice(0, -1), encodeURIComponent(MEDIA_KEY), rawKey])
+    expect(String(decryptMedia(hello, key))).toBe('hello')
+  for (let length = 0; length <= 64; length++) {
+    const encrypted = encryptMedia(Buffer.alloc(length, length))
+    expect(decryptMedia(encrypted, MEDIA_KEY)).toEqual(decryptFile(encrypted, MEDIA_KEY))
+  }
+  expect(() => decryptMedia(hello, 'a'.repeat(40))).toThrow('长度 40')
+  expect(() => decryptMedia(hello.subarray(1), MEDIA_KEY)).toThrow('不是 16 的倍数')
+  expect(() => decryptMedia(hello, 'b'.repeat(32))).toThrow('密钥可能不对')
+})
+
+test('each attachment is stored or explained, and none reaches a local address', async () => {
+  const internet = await startInternet(({ pathname }, response) => {
+    if (pathname === '/hop') return response.writeHead(302, { Location: 'http://127.0.0.1/secret' }).end()
+    if (pathname === '/gone') return response.writeHead(404).end()
+    response.setHeader('Content-Disposition', `attachment; filename*=UTF-8''${encodeURIComponent('报告.pdf')}`)
+    response.write(Buffer.alloc(Number(pathname.slice(1)))) // without a declared length
+    response.end()
+  })
+  const userDataPath = tempDir()
+  const inbox = join(userDataPath, 'channels-inbox', 'ch')
+  writeFiles(inbox, { '6': '', '8': '' })
+  for (const days of [6, 8]) utimesSync(join(inbox, `${days}`), 0, Date.now() / 1000 - days * 86_400)
+
+  const cases: [path: string, more: Partial<ChannelAttachment>, note: RegExp][] = [
+    [`/${MAX_MEDIA_BYTES}`, {}, /Z-报告\.pdf$/],
+    ['/1', { name: '../a:b\0.txt' }, /\/ch\/[^/]*Z-\.\._a_b_\.txt$/],
+    ['/1', { name: `${'长'.repeat(120)}.docx` }, /Z-长{65}\.docx$/],
+    [`/${MAX_MEDIA_BYTES + 1}`, {}, /^\[附件\] 下载失败：附件超过 16MB/],
+    ['/gone', {}, /HTTP 404/],
+    ['/hop', {}, /附件地址不允许访问/],
+    ['', { url: 'http://192.168.1.1/' }, /附件地址不允许访问/],
+    ['/3', { aeskey: MEDIA_KEY }, /^\[附件\] 解密失败/],
+    ['/9', { kind: 'image' }, /^\[图片\] 解密后不是可识别的图片（9 字节）/],
+  ]
+  const { ledgerNotes, ledgerAttachments, imageParts } = await prepareAttachments(
+    cases.map(([path, more]) => ({ kind: 'file', url: `http://media.example${path}`, name: '', aeskey: '', ...more })),
+    { userDataPath, channelId: 'ch', workspacePath: '', signal: new AbortController().signal, log() {} },
+  )
+  expect(ledgerNotes).toEqual(cases.map(([, , note]) => expect.stringMatching(note)))
+  expect(ledgerAttachments.map(({ path }) => readFileSync(join(inbox, basename(path!))).length)).toEqual([
+    MAX_MEDIA_BYTES,
+    1,
+    1,
+  ])
+  expect(imageParts).toEqual([])
+  expect(new Set(internet.requests.map(({ url }) => url.host))).toEqual(new Set(['media.example']))
+  expect(['6', '8'].map((name) => existsSync(join(inbox, name)))).toEqual([true, false])
+})

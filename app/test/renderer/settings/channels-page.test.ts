@@ -1,0 +1,134 @@
+// A chat channel in the real program: set up in the settings, written to by the service, and shown in the window.
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startDesktop } from '../../fixtures/desktop.ts'
+import { startInternet } from '../../fixtures/internet.ts'
+import type { ChatBody, ScriptedAnswer } from '../../fixtures/model-service.ts'
+import { BOT, encryptMedia, MEDIA_KEY, startWecomService, textFrom } from '../../fixtures/wecom-service.ts'
+import { textOfRequest, until, viewedSession } from '../sessions/session-steps.ts'
+import { openSettings, textOf } from './settings-steps.ts'
+
+const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
+
+const call = (name: string, args: object): ScriptedAnswer => ({ toolCalls: [{ name, args }] })
+const write = (filePath: string) => call('fs_write_file', { filePath, content: 'written' })
+const switchTo = (workspace: string) => call('session_set_workspace', { workspace })
+
+test('a channel is set up, answers its chats in sessions and workspaces of their own, and comes back', async () => {
+  const wecom = await startWecomService()
+  const internet = await startInternet(({ pathname }, response) => {
+    response.setHeader('Content-Disposition', 'attachment; filename="notes.txt"')
+    response.end(encryptMedia(pathname === '/picture' ? Buffer.from(PNG, 'base64') : Buffer.from('the gist')))
+  })
+  const script: (ScriptedAnswer | ((body: ChatBody) => ScriptedAnswer))[] = []
+  const app = await startDesktop(
+    ({ body }) => {
+      const next = script.shift()!
+      return typeof next === 'function' ? next(body) : next
+    },
+    { env: { ZOLVAR_WECOM_URL: wecom.url, http_proxy: internet.proxy } },
+  )
+  const { page } = app
+  const shown = await viewedSession(page)
+  let requests = 0
+  async function chat(message: object, ...answers: typeof script) {
+    const reqId = `r${++requests}`
+    script.push(...answers)
+    wecom.message(reqId, message)
+    await until(() => wecom.answerTo(reqId)).toBeDefined()
+    return { answer: wecom.answerTo(reqId), asked: textOfRequest(app.model.requests.at(-1)!) }
+  }
+
+  await openSettings(page, 'channels')
+  await page.click('#channels-add')
+  await page.fill('#channels-name', '研发群')
+  await page.fill('#channels-bot-id', BOT.botId)
+  await page.fill('#channels-workspace', app.project)
+  for (const [secret, button, words] of [
+    ['', 'save', 'Secret 必填'],
+    ['wrong', 'test', '连接失败：refused ***'],
+    [BOT.secret, 'test', '连接成功，凭据可用'],
+  ] as const) {
+    await page.fill('#channels-secret', secret)
+    await page.click(`#channels-${button}`)
+    await textOf(page, '#channels-editor-hint').toBe(words)
+  }
+  await page.press('#channels-secret', 'Enter')
+  await until(() => wecom.sent('aibot_subscribe').length).toBe(3)
+
+  // A picture is seen, a file is read, and the answer streams.
+  const streamed = Promise.withResolvers<void>()
+  wecom.errcodeFor = ({ body }) => {
+    if (body?.stream?.content === 'It says') streamed.resolve()
+    return 0
+  }
+  const media = ['image', 'file'].map((kind) => ({
+    msgtype: kind,
+    [kind]: { url: `http://media.example/${kind === 'image' ? 'picture' : 'file'}`, aeskey: MEDIA_KEY },
+  }))
+  const first = await chat(
+    { from: { userid: 'ann' }, msgtype: 'mixed', mixed: { msg_item: [textFrom('', 'look at these'), ...media] } },
+    ({ messages }) =>
+      call('fs_read_file', { filePath: /\[附件\] (\S+notes\.txt)/.exec(JSON.stringify(messages))?.[1] }),
+    { text: 'It says', holdEnd: streamed.promise },
+  )
+  expect(first.answer).toBe('It says')
+  expect(first.asked).toContain(`data:image/png;base64,${PNG}`)
+  expect(first.asked).toContain('the gist')
+
+  // Another person has another session, and moves only to projects that this machine knows.
+  const other = join(app.home, 'other-project')
+  mkdirSync(other)
+  await page.evaluate(`(async () => {
+    const call = async (method, params) => (await zolvia.gatewayRpc({ method, params })).data
+    const { id } = await call('memory.session_create', { workspacePath: ${JSON.stringify(other)} })
+    await call('memory.message_append', { sessionId: id, role: 'user', content: 'earlier work' })
+  })()`)
+  const second = await chat(textFrom('bob', 'move'), switchTo('/etc'), write('a'), switchTo('OTHER'), write('b'), {
+    text: 'moved',
+  })
+  expect(second.asked).toContain('找不到工作空间「/etc」')
+  expect(second.asked).not.toContain('look at these')
+
+  // Editing leaves the link and the stored secret alone.
+  await page.click('#channels-refresh')
+  await textOf(page, '.channel-row').toMatch(/在线.*2 个会话/s)
+  await page.click('.channel-row [data-edit]')
+  await page.click('#channels-test')
+  await textOf(page, '#channels-editor-hint').toContain('该频道当前在线')
+  await page.fill('#channels-workspace', '')
+  await page.click('#channels-save')
+  await textOf(page, '.channel-row').toContain('默认工作空间')
+  await chat(textFrom('bob', 'back'), write('c'), switchTo('Default'), write('d'), { text: 'back' })
+  await chat(textFrom('ann', 'and I'), write('e'), { text: 'too' })
+  const filesIn = (folder: string) => [...'abcde'].filter((name) => existsSync(join(folder, name))).join('')
+  expect([app.project, other, app.workspace].map(filesIn)).toEqual(['a', 'bc', 'de'])
+  expect(wecom.sent('aibot_subscribe')).toHaveLength(3)
+
+  await page.click('#channels-push-channel button')
+  await page.getByRole('option', { name: '研发群' }).click()
+  await page.fill('#channels-push-target', 'single:ann')
+  await page.press('#channels-push-target', 'Enter')
+  await textOf(page, '#channels-push-hint').toBe('已推送（服务端已受理）')
+  await until(() => page.locator('.history-row', { hasText: '[企业微信] 研发群' }).count()).toBe(2)
+  expect([await viewedSession(page), await page.locator('#chat-list .msg').count()]).toEqual([shown, 0])
+
+  // A quit closes the stream of a running turn; after the start the conversation goes on.
+  script.push({ holdStart: new Promise(() => {}) })
+  wecom.message('cut', textFrom('ann', 'never answered'))
+  await until(() => script.length).toBe(0)
+  await app.restart()
+  expect(wecom.answerTo('cut')).toBe('（频道任务已中止）')
+  await until(() => wecom.sent('aibot_subscribe').length).toBe(4)
+  expect((await chat(textFrom('ann', 'again'), { text: 'here' })).asked).toMatch(/look at these.*频道任务已中止/)
+
+  expect(readFileSync(join(app.userData, 'channels.json'), 'utf8')).toContain(BOT.botId)
+  expect(() => execFileSync('grep', ['-rqa', '-D', 'skip', BOT.secret, app.home])).toThrow()
+  await openSettings(app.page, 'channels')
+  await app.page.click('.channel-row [data-delete]')
+  await app.page.keyboard.press('Enter')
+  await textOf(app.page, '#channels-list').toContain('还没有频道')
+  await until(wecom.isSubscribed).toBe(false)
+})
