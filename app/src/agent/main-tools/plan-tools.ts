@@ -1,4 +1,5 @@
 // The tools with which the model manages the user's plans. Each takes the way that the window takes for the same action.
+
 import { codeOf, fieldsOf, listOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { type ChangeFields, changeReceipt, fingerprintJson } from '../../foundation/home/change-receipt.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
@@ -6,6 +7,7 @@ import type { CreatePlanRequest } from '../plans/plan-from-words.ts'
 import type { PlanRecord, PlanRunResult } from '../plans/plan-record.ts'
 import type { PlansStore } from '../plans/plans-store.ts'
 import { scheduleFacts } from '../plans/recurrence.ts'
+import { confirmWorkspaceBinding } from '../tool-calls/workspace-consent.ts'
 import type { MainToolDeps, MainToolHandler, MainToolHandlers } from './registry.ts'
 
 /** Of the running plans, what tools use. */
@@ -70,7 +72,8 @@ const patchOf = (plan: PlanRecord, args: ToolArgs) => ({
   goal: { ...plan.goal, ...fieldsOf(args.goal) },
 })
 
-export function createPlansHandlers({ plans, plansCreateFromText, userDataPath }: MainToolDeps): MainToolHandlers {
+export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
+  const { gateway, plans, plansCreateFromText, userDataPath } = deps
   const receipt = (id: string, states: Pick<ChangeFields, 'before' | 'after'>) =>
     changeReceipt(userDataPath, { target: `plan:${id}`, verifyWith: 'plan_list', ...states })
 
@@ -88,21 +91,48 @@ export function createPlansHandlers({ plans, plansCreateFromText, userDataPath }
       return plan ? act(plans, plan, args) : refusal('PLAN_NOT_FOUND', `没有这个计划：${id}`)
     }
 
+  /** A plan's runs may write in its workspace, so naming one must be no way around the sandbox. */
+  const withConsent =
+    (tool: string, handler: MainToolHandler): MainToolHandler =>
+    async (args, ctx) => {
+      const isElsewhere = gateway && trimmed(args.workspace) !== ctx.workspacePath
+      const refused = isElsewhere && (await confirmWorkspaceBinding(gateway, tool, args, ctx.sessionId))
+      ctx.signal?.throwIfAborted() // the user may have stopped the run instead of answering
+      return refused || handler(args, ctx)
+    }
+
+  const createPlan: MainToolHandler = async (args, { sessionId, modelRoute, model }) => {
+    if (!plansCreateFromText) return { error: NO_STORE }
+    const { name, rrule, onceAt, prompt, todos, skillIds, goal, workspace } = args
+    const structured = { name, rrule, onceAt, prompt, todos, skillIds, goal, workspace }
+    try {
+      const request = { text: descriptionOf(args), skillIds: listOf(skillIds).map(textOf), structured }
+      const plan = await plansCreateFromText({ ...request, sessionId, modelRoute, model })
+      const change = receipt(plan.id, { after: fingerprintJson(plan) })
+      return { ok: true, plan, schedule: scheduleFacts(plan), change, message: creationMessage(plan) }
+    } catch (error) {
+      const failure = refusal(codeOf(error) || 'PLAN_CREATE_FAILED', messageOf(error) || '创建计划失败')
+      return failure.errorCode === 'PLANS_LIMIT' ? { ...failure, suggestedFix: LIMIT_FIX } : failure
+    }
+  }
+
+  const updatePlan = onPlan('plan_update', NO_STORE, ({ plansStore, reload }, old, args) => {
+    const conflict = kindConflict(old, args)
+    if (conflict) return refusal('PLAN_MODE_FIXED', conflict)
+    try {
+      const plan = plansStore.upsert(patchOf(old, args))
+      reload()
+      const change = receipt(plan.id, { before: fingerprintJson(old), after: fingerprintJson(plan) })
+      const note = '已按新规则重新上钟。运行态（轮次 / 检查事实 / 收尾结论）没有被改动。'
+      return { ok: true, plan, schedule: scheduleFacts(plan), change, note }
+    } catch (error) {
+      return refusal(codeOf(error) || 'PLAN_UPDATE_FAILED', messageOf(error) || '更新计划失败')
+    }
+  })
+
   return {
-    async plan_create(args, { sessionId, modelRoute, model }) {
-      if (!plansCreateFromText) return { error: NO_STORE }
-      const { name, rrule, onceAt, prompt, todos, skillIds, goal, workspace } = args
-      const structured = { name, rrule, onceAt, prompt, todos, skillIds, goal, workspace }
-      try {
-        const request = { text: descriptionOf(args), skillIds: listOf(skillIds).map(textOf), structured }
-        const plan = await plansCreateFromText({ ...request, sessionId, modelRoute, model })
-        const change = receipt(plan.id, { after: fingerprintJson(plan) })
-        return { ok: true, plan, schedule: scheduleFacts(plan), change, message: creationMessage(plan) }
-      } catch (error) {
-        const failure = refusal(codeOf(error) || 'PLAN_CREATE_FAILED', messageOf(error) || '创建计划失败')
-        return failure.errorCode === 'PLANS_LIMIT' ? { ...failure, suggestedFix: LIMIT_FIX } : failure
-      }
-    },
+    plan_create: withConsent('plan_create', createPlan),
+    plan_update: withConsent('plan_update', updatePlan),
 
     plan_list: async () => (plans ? { plans: plans.plansStore.list().map(summaryOf) } : { error: NO_STORE }),
 
@@ -114,20 +144,6 @@ export function createPlansHandlers({ plans, plansCreateFromText, userDataPath }
       plans.reload()
       return { ok: true, deleted: id, change: receipt(id, { before: old && fingerprintJson(old) }) }
     },
-
-    plan_update: onPlan('plan_update', NO_STORE, ({ plansStore, reload }, old, args) => {
-      const conflict = kindConflict(old, args)
-      if (conflict) return refusal('PLAN_MODE_FIXED', conflict)
-      try {
-        const plan = plansStore.upsert(patchOf(old, args))
-        reload()
-        const change = receipt(plan.id, { before: fingerprintJson(old), after: fingerprintJson(plan) })
-        const note = '已按新规则重新上钟。运行态（轮次 / 检查事实 / 收尾结论）没有被改动。'
-        return { ok: true, plan, schedule: scheduleFacts(plan), change, note }
-      } catch (error) {
-        return refusal(codeOf(error) || 'PLAN_UPDATE_FAILED', messageOf(error) || '更新计划失败')
-      }
-    }),
 
     plan_set_enabled: onPlan('plan_set_enabled', NO_STORE, ({ plansStore, reload }, old, args) => {
       const enabled = args.enabled !== false

@@ -1,5 +1,5 @@
-// A session's workspace is a place where the agent may write. So before a tool of the page binds a folder that the user
-// has never worked in, the user is asked, as for any other write outside the sandbox.
+// A session's workspace is a place where the agent may write. So before a tool binds a session or a plan to a folder that
+// the user has never worked in, the user is asked, as for any other write outside the sandbox.
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import { parseWorkspaceInput, workspacePathForSession } from '../../foundation/workspace/target.ts'
 import { isAbsoluteWorkspacePath, KNOWN_WORKSPACE_LIMIT } from '../../foundation/workspace/workspace-candidates.ts'
@@ -12,6 +12,7 @@ import type { ToolGateway } from '../main-tools/registry.ts'
 function namedWorkspace(tool: string, args: ToolArgs) {
   if (tool === 'session_new') return parseWorkspaceInput(trimmed(args.workspacePath))
   const workspace = trimmed(args.workspace)
+  if (tool === 'plan_create' || tool === 'plan_update') return parseWorkspaceInput(workspace)
   return tool === 'session_set_workspace' && isAbsoluteWorkspacePath(workspace) ? parseWorkspaceInput(workspace) : null
 }
 
@@ -21,7 +22,7 @@ async function isKnownWorkspace(gateway: GatewayCaller, path: string) {
   return rows.some((row) => row.workspacePath === path || row.workspaceProjectPath === path)
 }
 
-/** Null when the call may go on to the page. */
+/** Null when the call may go on. */
 export async function confirmWorkspaceBinding(
   gateway: ToolGateway,
   tool: string,

@@ -31,6 +31,8 @@ interface Run extends RunningPlan {
   controller: AbortController
 }
 
+const STOPPED_BY_USER = { cont: false, stop: 'stopped' } as const
+
 const seconds = (ms: number) => Math.round(ms / 1000)
 
 export function createPlanTurns(deps: PlanTurnDeps) {
@@ -89,17 +91,17 @@ export function createPlanTurns(deps: PlanTurnDeps) {
     }
   }
 
-  /** Every end of a goal switches its plan off. Gives the words for the log. */
-  function continueOrStopGoal(plan: PlanRecord, { aborted, ok }: PlanRunResult, limits: AgentLimits): string {
-    const decision = aborted ? null : decideContinuation(plan, limits, !ok)
-    if (decision?.cont) {
+  /** Every end of a goal switches its plan off. */
+  function continueOrStopGoal(plan: PlanRecord, { aborted, ok }: PlanRunResult, limits: AgentLimits) {
+    const decision = aborted ? STOPPED_BY_USER : decideContinuation(plan, limits, !ok)
+    if (decision.cont) {
       plansStore.scheduleNextAttempt(plan.id, decision.delayMs)
-      return `${seconds(decision.delayMs)}s 后续跑`
+      return decision
     }
     plansStore.setEnabled(plan.id, false)
-    const pruned = decision?.stop === 'done' && plansStore.pruneFinishedGoals()
+    const pruned = decision.stop === 'done' && plansStore.pruneFinishedGoals()
     if (pruned) log.info(`已清理较早的已完成目标型计划 ${pruned} 条`)
-    return `停止(${decision?.stop ?? 'stopped'})`
+    return decision
   }
 
   /** The window loads the session on the last event, so the answer is stored before it. */
@@ -117,7 +119,8 @@ export function createPlanTurns(deps: PlanTurnDeps) {
     try {
       plansStore.endRun(plan.id)
       if (goal) {
-        const next = continueOrStopGoal(goal, result, limits)
+        const decision = continueOrStopGoal(goal, result, limits)
+        const next = decision.cont ? `${seconds(decision.delayMs)}s 后续跑` : `停止(${decision.stop})`
         log.info(`目标型第 ${goal.attempt} 轮收尾: ${plan.name} / ${goal.outcome ?? '未收尾'} → ${next}`)
       }
     } finally {
@@ -178,8 +181,14 @@ export function createPlanTurns(deps: PlanTurnDeps) {
   async function closeInterruptedRun(plan: PlanRecord) {
     const result = await writeInterruption(plan)
     await finishPlanRun(plan, result)
-    if (plan.trigger === 'goal' && plan.enabled)
-      log.info(`目标型计划上次未收尾: ${plan.name} → ${continueOrStopGoal(plan, result, getAgentLimits(userData))}`)
+    const decision =
+      plan.trigger === 'goal' && plan.enabled && continueOrStopGoal(plan, result, getAgentLimits(userData))
+    if (decision)
+      log.info(
+        decision.cont
+          ? `目标型计划上次未收尾，已排下一轮（${seconds(decision.delayMs)}s 后）: ${plan.name}`
+          : `目标型计划上次未收尾且预算已尽，已停用: ${plan.name}（${decision.stop}）`,
+      )
     log.info(`计划上次未收尾，已补写中断回执: ${plan.name}`)
   }
 

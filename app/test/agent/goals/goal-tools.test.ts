@@ -79,6 +79,10 @@ test('the model makes, changes, switches and deletes plans', async () => {
   })
   expect(await call('plan_update', { id, goal: {} })).toMatchObject({ errorCode: 'PLAN_MODE_FIXED' })
   expect(await call('plan_update', { id, prompt: '' })).toMatchObject({ errorCode: 'INVALID_PROMPT' })
+  for (const tool of ['plan_create', 'plan_update'])
+    expect(await call(tool, { id, prompt: 'p', rrule: 'FREQ=DAILY', workspace: '/opt' })).toMatchObject({
+      errorCode: expect.stringMatching(/^SANDBOX_/),
+    })
   expect(await call('plan_cancel', { id })).toMatchObject({ ok: false, result: { error: '计划未在运行' } })
   await call('plan_set_enabled', { id, enabled: false })
   const goal = await call('plan_create', { prompt: 'p', goal: { objective: 'o', checks: ['a', 'b'] } })
