@@ -1,15 +1,17 @@
 // The file of all plans. A window and a headless program may share it, so it is read again whenever it has changed.
+
 import { readFileSync, renameSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
 import { withFileLock } from '../../foundation/base/file-lock.ts'
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
+import { PLANS_FILE } from '../../foundation/home/user-data-dir.ts'
 import { normalizePlan, type PlanRecord } from './plan-record.ts'
 
 export const planLockPath = (userData: string, name: string) => join(userData, 'plans-locks', name)
 
 export function openPlansFile(userData: string, onDamage: (message: string) => void) {
-  const path = join(userData, 'plans.json')
+  const path = join(userData, PLANS_FILE)
   let plans: PlanRecord[] = []
   let knownStamp = ''
   /** The file is damaged and could not be moved: a write would destroy it. */

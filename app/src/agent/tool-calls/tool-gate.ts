@@ -1,6 +1,7 @@
 // The checks that every tool call passes, in their order: before the tool runs, and on its result afterwards.
 
 import { join } from 'node:path'
+import { PERMISSIONS_FILE } from '../../foundation/home/user-data-dir.ts'
 import { withoutSecrets } from '../../foundation/messages/secret-arguments.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { loadPermissions } from '../../gateway/sandbox/host-permissions.ts'
@@ -32,7 +33,7 @@ const validateArgs: ToolGateHook = {
 /** Null when nobody knows: the gate doesn't refuse on a guess, and the gateway has its own checks. */
 function permissionSnapshot(call: ToolCall): Readonly<Record<string, unknown>> | null {
   const { userDataPath } = callContext(call)
-  return call.permissions ?? (userDataPath ? loadPermissions(join(userDataPath, 'host-permissions.json')) : null)
+  return call.permissions ?? (userDataPath ? loadPermissions(join(userDataPath, PERMISSIONS_FILE)) : null)
 }
 
 /** The model may name a tool that it was not offered, for instance from an earlier turn. */

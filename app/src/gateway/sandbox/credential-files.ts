@@ -19,7 +19,7 @@ import { SSH_LOGINS_FILE } from '../../services/ssh/ssh-logins.ts'
 import { isUnder } from './shell/places.ts'
 
 /** In the data directory. A store of secrets that is added belongs here. */
-const CREDENTIAL_FILES = [
+export const CREDENTIAL_FILES = [
   MODEL_SETTINGS_FILE,
   SSH_LOGINS_FILE,
   MCP_SECRETS_FILE,

@@ -1,5 +1,6 @@
 // What the gateway derives from its workspaces and permissions: the folders that may be read and written, and the
 // sandbox that every write, command and computer action passes.
+
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import {
@@ -10,13 +11,21 @@ import {
   zolvarSkillsDir,
   zolvarUserHome,
 } from '../../foundation/home/agent-home.ts'
-import { GATEWAY_TOKEN_FILE } from '../../foundation/home/user-data-dir.ts'
+import {
+  BROWSER_PROFILE_DIR,
+  LSP_SERVERS_FILE,
+  LSP_STUBS_DIR,
+  MCP_PACKAGES_DIR,
+  MCP_SERVERS_FILE,
+  PEER_DIR,
+  PERMISSIONS_FILE,
+  PLANS_FILE,
+} from '../../foundation/home/user-data-dir.ts'
 import { zolvarMdPath } from '../../foundation/home/zolvar-md.ts'
-import { MODEL_SETTINGS_FILE } from '../../foundation/settings/model-api-config.ts'
 import { REMOTE_SHARED_TMP_ROOT } from '../../foundation/workspace/path-policy.ts'
 import type { WorkspaceTarget } from '../../foundation/workspace/target.ts'
 import { KNOWN_HOSTS_FILE } from '../../services/ssh/host-keys.ts'
-import { SSH_LOGINS_FILE } from '../../services/ssh/ssh-logins.ts'
+import { CREDENTIAL_FILES } from './credential-files.ts'
 import {
   type HostPermissions,
   loadPermissions,
@@ -77,9 +86,22 @@ export interface GatewayRootsOptions {
   requestSandboxApproval?: SandboxApprovalChannel | null
 }
 
-const PERMISSIONS_FILE = 'host-permissions.json'
-/** They say what the agent may do, who may call it, and to whom its data and the user's passwords go. */
-const SETTINGS_FILES = [PERMISSIONS_FILE, MODEL_SETTINGS_FILE, KNOWN_HOSTS_FILE, SSH_LOGINS_FILE, GATEWAY_TOKEN_FILE]
+/**
+ * Files and folders that say what the agent may do, who may call it, which programs start outside the sandbox, and to
+ * whom its data and the user's passwords go.
+ */
+const SETTINGS_FILES = [
+  ...CREDENTIAL_FILES,
+  PERMISSIONS_FILE,
+  KNOWN_HOSTS_FILE,
+  LSP_SERVERS_FILE,
+  LSP_STUBS_DIR,
+  MCP_SERVERS_FILE,
+  MCP_PACKAGES_DIR,
+  PLANS_FILE,
+  PEER_DIR,
+  BROWSER_PROFILE_DIR,
+]
 
 const missingRootsLogged = new Set<string>()
 

@@ -59,7 +59,7 @@ export interface SandboxContext {
   workspaceRoots?: readonly string[]
   /** The application's own data, log and agent-home folders. */
   internalRoots?: readonly string[]
-  /** Files in them that say what the agent may do and where its data goes: changing these takes consent. */
+  /** Files and folders in them that say what the agent may do and where its data goes: changing these takes consent. */
   settingsFiles?: readonly string[]
   cwd?: string | null
   /** The command or path is on the SSH host. */
@@ -186,12 +186,14 @@ function createIsOutside(context: SandboxContext) {
   const caseInsensitive = ignoresCase(context)
   const roots = [...(context.workspaceRoots ?? []), ...(context.internalRoots ?? [])]
   // Their folder as a whole too: it may be removed, or a file of such a name copied into it.
-  const settings = context.settingsFiles?.flatMap((file) => [file, pathRulesOf(file).dirname(file)]) ?? []
-  const guarded = new Set(settings.map((place) => comparablePath(place, caseInsensitive)))
+  const folders = context.settingsFiles?.map((file) => comparablePath(pathRulesOf(file).dirname(file), caseInsensitive))
+  const isGuarded = (place: string) =>
+    isUnderAny(place, context.settingsFiles, caseInsensitive) ||
+    !!folders?.includes(comparablePath(place, caseInsensitive))
   return ({ path }: WriteTarget) => {
     const { dir, base } = pathRulesOf(path).parse(path)
     const place = /[*?[…]/.test(base) ? dir : path
-    return !isUnderAny(path, roots, caseInsensitive) || guarded.has(comparablePath(place, caseInsensitive))
+    return !isUnderAny(path, roots, caseInsensitive) || isGuarded(place)
   }
 }
 

@@ -1,9 +1,11 @@
 // Which files go to which language server, and how each server is started. Everything is looked up afresh at each call.
+
 import { statSync } from 'node:fs'
 import { extname, join, resolve } from 'node:path'
 import { APP_ROOT } from '../../foundation/base/app-root.ts'
 import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { fieldsOf, listOf, textOf } from '../../foundation/base/unknown-value.ts'
+import { LSP_SERVERS_FILE, LSP_STUBS_DIR } from '../../foundation/home/user-data-dir.ts'
 import { foldersUpFrom } from './paths.ts'
 import type { ToolCommand } from './tool-process.ts'
 
@@ -78,13 +80,15 @@ export const resolveTsServerPath = (root: string) =>
 
 /** The folder of type stubs that the user fills, if there is one. */
 export function pythonStubDir(userDataPath: string): string | undefined {
-  const dir = join(userDataPath, 'lsp-stubs')
+  const dir = join(userDataPath, LSP_STUBS_DIR)
   return statOf(dir)?.isDirectory() ? dir : undefined
 }
 
 /** The user's entry in `lsp.json`, else a Python server installed in the project, else the built-in launch. */
 export function getServerSpec(serverKey: ServerKey, userDataPath: string, root: string): LspServerSpec {
-  const { id, command, args, shell, cwd } = fieldsOf(fieldsOf(readJsonFile(join(userDataPath, 'lsp.json')))[serverKey])
+  const { id, command, args, shell, cwd } = fieldsOf(
+    fieldsOf(readJsonFile(join(userDataPath, LSP_SERVERS_FILE)))[serverKey],
+  )
   if (command)
     return {
       id: textOf(id) || serverKey,

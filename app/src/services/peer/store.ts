@@ -1,9 +1,11 @@
 // What is kept about peers in the folder `peer` of the data directory. It gives defaults and shapes, and decides nothing.
+
 import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
 import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { fieldsOf, isGiven, listOf, messageOf, oneLine, trimmed } from '../../foundation/base/unknown-value.ts'
+import { PEER_DIR } from '../../foundation/home/user-data-dir.ts'
 import { MAX_NAME_LEN, MAX_ROLE_LEN, type PeerIdentityFrame, portOf } from './wire.ts'
 
 const FILE_NAMES = {
@@ -107,7 +109,7 @@ function staticPeersFrom(list: unknown): StaticPeer[] {
 
 /** The settings and the static peers are read at each call, so that an edit by hand counts at once; the rest only now. */
 export function createPeerStore(userDataPath: string, log: (line: string) => void) {
-  const fileOf = (role: keyof typeof FILE_NAMES) => join(userDataPath, 'peer', FILE_NAMES[role])
+  const fileOf = (role: keyof typeof FILE_NAMES) => join(userDataPath, PEER_DIR, FILE_NAMES[role])
   const read = (role: keyof typeof FILE_NAMES) => fieldsOf(readJsonFile(fileOf(role)))
   const write = (role: keyof typeof FILE_NAMES, content: object) =>
     atomicWriteFileSync(fileOf(role), JSON.stringify(content, null, 2))

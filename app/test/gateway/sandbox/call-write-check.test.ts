@@ -66,7 +66,9 @@ test('what the agent may do, and where its data goes, changes only with consent'
   const exec = (command: string) => gateway.invokeRpc('host.exec', { command, sessionId: 'a' })
   await write(join(userDataPath, 'notes.json'))
   expect(asked).toEqual([])
-  for (const name of ['host-permissions.json', 'model-settings.json', 'ssh-known-hosts.json', 'ssh-profiles.json']) {
+  const startsPrograms = ['lsp.json', 'mcp.json', 'mcp-packages/server/index.js']
+  const letsOthersIn = ['peer/trust.json', 'channels.json', 'ssh-known-hosts.json', 'ssh-profiles.json']
+  for (const name of ['host-permissions.json', 'model-settings.json', ...startsPrograms, ...letsOthersIn]) {
     const file = join(userDataPath, name)
     await expect(write(file)).rejects.toMatchObject({ code: 'SANDBOX_DECLINED' })
     for (const command of [`echo {} > ${file}`, `cd ${userDataPath} && echo {} > ${name}`])

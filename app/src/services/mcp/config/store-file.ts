@@ -1,13 +1,13 @@
 // The file `mcp.json`. People edit it by hand, so whatever it holds is read without a failure.
+
 import { existsSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../../../foundation/base/atomic-file.ts'
 import { readJsonFile } from '../../../foundation/base/json-file.ts'
 import { fieldsOf, isRecord, listOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { damagedCopyPath } from '../../../foundation/home/secret-store.ts'
+import { MCP_SERVERS_FILE } from '../../../foundation/home/user-data-dir.ts'
 import type { McpServerConfig } from './server-config.ts'
-
-const STORE_FILE = 'mcp.json'
 
 export type McpServerOverride = Partial<McpServerConfig> & { upgradedAt?: string }
 
@@ -31,7 +31,7 @@ function fieldsOfServer(raw: unknown): McpServerOverride {
 }
 
 export function loadMcpStore(userDataPath: string): McpStoreDocument {
-  const { enabled, custom, removed, overrides } = fieldsOf(readJsonFile(join(userDataPath, STORE_FILE)))
+  const { enabled, custom, removed, overrides } = fieldsOf(readJsonFile(join(userDataPath, MCP_SERVERS_FILE)))
   return {
     enabled: entriesOf(enabled, (value) => value !== false),
     custom: listOf(custom)
@@ -43,7 +43,7 @@ export function loadMcpStore(userDataPath: string): McpStoreDocument {
 }
 
 export function saveMcpStore(userDataPath: string, { enabled, custom, removed, overrides }: McpStoreDocument) {
-  const path = join(userDataPath, STORE_FILE)
+  const path = join(userDataPath, MCP_SERVERS_FILE)
   // One stray comma must not cost the user all servers.
   if (existsSync(path) && !isRecord(readJsonFile(path))) renameSync(path, damagedCopyPath(path))
   const stored = {

@@ -1,8 +1,10 @@
 // The packages of servers, installed once into a folder for each server, so that no start has to fetch anything.
+
 import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { readJsonFile } from '../../../foundation/base/json-file.ts'
 import { fieldsOf, isRecord, textOf } from '../../../foundation/base/unknown-value.ts'
+import { MCP_PACKAGES_DIR } from '../../../foundation/home/user-data-dir.ts'
 import type { McpServerConfig } from '../config/server-config.ts'
 import { execFileText, npmCommandName } from './exec-file-text.ts'
 import { decorateMcpInstallError } from './install-failure.ts'
@@ -41,7 +43,7 @@ export function createMcpPackageStore(userDataPath: string) {
   /** The last work on each folder. A connection and the settings page may want the same one at once. */
   const lastWork = new Map<string, Promise<unknown>>()
 
-  const packageRoot = (serverId: string) => join(userDataPath, 'mcp-packages', safePackageDirName(serverId))
+  const packageRoot = (serverId: string) => join(userDataPath, MCP_PACKAGES_DIR, safePackageDirName(serverId))
   const npm = (args: string[], timeout: number) =>
     execFileText(npmCommandName(), args, { timeout, signal: stopping.signal })
 
