@@ -7,6 +7,7 @@ import type { WorktreeActions } from '../../gateway/worktree/worktree-actions.ts
 import type { PhoneLine } from '../../services/cameras/phone-camera.ts'
 import type { McpManager } from '../../services/mcp/manage.ts'
 import type { McpRuntime } from '../../services/mcp/runtime.ts'
+import type { PetBridge } from '../../services/pet/pet-bridge.ts'
 import type { SkillChange } from '../../services/skills/user-skills.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { createAgentsMdHandlers } from '../knowledge/map/propose-tool.ts'
@@ -17,6 +18,7 @@ import { createMcpHandlers } from './mcp-tools.ts'
 import { createMemoryHandlers } from './memory-tools.ts'
 import type { ToolPeers } from './peer-tools.ts'
 import { createPeerHandlers } from './peer-tools.ts'
+import { createPetHandlers } from './pet-tools.ts'
 import { createPhoneCameraHandlers } from './phone-camera-tool.ts'
 import type { PlansCreateFromText, ToolPlans } from './plan-tools.ts'
 import { createPlansHandlers } from './plan-tools.ts'
@@ -43,6 +45,7 @@ export interface ToolServices {
   mcpRuntime?: Pick<McpRuntime, 'listAgentTools' | 'lookupToolSchema' | 'callAgentTool'>
   mcpManager?: McpManager
   getMobileBridge?: () => PhoneLine
+  getPetBridge?: () => PetBridge
   peerCoordinator?: ToolPeers
   plans?: ToolPlans
   plansCreateFromText?: PlansCreateFromText
@@ -68,6 +71,7 @@ export function createMainToolHandlers(shared: MainToolDeps): Partial<MainToolHa
     createMcpHandlers(shared),
     createMemoryHandlers(shared),
     createPeerHandlers(shared),
+    createPetHandlers(shared),
     createPhoneCameraHandlers(shared),
     createSelfHandlers(shared),
     createSshToolHandlers(shared),

@@ -16,7 +16,6 @@ const SERVICES_OFF: readonly (readonly [names: Names, errorCode: string, error: 
     'DESKTOP_CAMERA_PTZ_UNSUPPORTED',
     '这台机器没有接入本机云台。可以改用手机摄像头（camera_look）或 computer 看屏幕。',
   ],
-  [['pet_set', 'pet_act'], 'PET_UNAVAILABLE', '这台机器没有桌面宠物（无界面运行 / 网页版），Moku这具身体不存在。'],
 ]
 
 export function createServiceOffHandlers(): MainToolHandlers {

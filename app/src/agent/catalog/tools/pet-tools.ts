@@ -1,5 +1,5 @@
 // Schemas of the tools through which the agent moves its body, the desktop pet.
-import { SHAPE_IDS } from '../pet-shapes.ts'
+import { COLORS, SHAPE_IDS } from '../../../services/pet/pet-looks.ts'
 import { number, string, tool } from './params.ts'
 
 export const PET_SET_TOOL = tool(
@@ -20,9 +20,11 @@ export const PET_SET_TOOL = tool(
     },
     dotScale: number('点大小倍率', { minimum: 0.5, maximum: 2 }),
     motion: number('动效强度（呼吸/摆动/自转幅度）', { minimum: 0, maximum: 2 }),
-    color: string('点色', { enum: ['white', 'cyan', 'mint', 'amber', 'rose', 'violet'] }),
+    color: string('点色', { enum: Object.keys(COLORS) }),
   },
 )
+
+export const PET_ACT_EFFECTS = ['ripple', 'squish', 'pulse', 'wave', 'dim', 'question', 'think', 'shape']
 
 export const PET_ACT_TOOL = tool(
   'pet_act',
@@ -32,7 +34,7 @@ export const PET_ACT_TOOL = tool(
     '适合表达情绪：被叫醒用 pulse，拿不准用 question，拒绝用 dim，开心用 squish。',
   ].join('\n'),
   {
-    effect: string('动作', { enum: ['ripple', 'squish', 'pulse', 'wave', 'dim', 'question', 'think', 'shape'] }),
+    effect: string('动作', { enum: PET_ACT_EFFECTS }),
     shape: string('effect=shape 时必填：现在换成这个形态（sphere=球 / cat=猫 / fish=鱼）', { enum: SHAPE_IDS }),
     strength: number('幅度（默认 0.8）', { minimum: 0, maximum: 1 }),
   },
