@@ -79,13 +79,14 @@ async function readLiveTrace(sessionId: string, overtaken: AbortSignal) {
 /** Drops what a load that is under way would still draw. */
 export const abandonLoad = () => loading.abort()
 
-async function loadMessages() {
+async function loadMessages({ fromTop = false } = {}) {
   const sessionId = activeSessionId
   loading.abort()
   loading = new AbortController()
   const overtaken = loading.signal
   const rows = sessionId ? await call('messages.list', { sessionId, limit: MESSAGES_LIMIT }) : []
   if (overtaken.aborted) return
+  if (fromTop) messagesFollower.setFollowing(false)
   renderMessages(rows)
   if (isRunningIn(sessionId)) showProgress({})
   if (sessionId) await readLiveTrace(sessionId, overtaken)
@@ -101,8 +102,7 @@ function selectSession(sessionId: string) {
   showDrawer(null)
   ttsStop()
   showSession(sessionId)
-  messagesFollower.setFollowing(false)
-  loadMessages().catch(showFailure)
+  loadMessages({ fromTop: true }).catch(showFailure)
 }
 
 export function initSessions() {

@@ -1,0 +1,223 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { buildSilentWav } from '../../../src/services/speech/wav.ts'
+import { type Desktop, SESSION_TITLE, startDesktop } from '../../fixtures/desktop.ts'
+import { startPhone } from '../../fixtures/phone.ts'
+import { addSpeechModels, loudnessOf, spokenAs, startSpeechService } from '../../fixtures/speech-service.ts'
+import { startWebServer } from '../../fixtures/web-server.ts'
+import { answered, reload, send, until } from '../sessions/session-steps.ts'
+
+const never = new Promise(() => {})
+
+const photoGivenTo = ({ model }: Pick<Desktop, 'model'>) =>
+  JSON.parse(String(model.requests.at(-1)!.body.messages.findLast(({ role }) => role === 'tool')?.content))
+
+async function pairingAddress({ page }: Desktop) {
+  await page.click('#menu-connect-trigger')
+  await page.waitForSelector('#mobile-connect-qr')
+  expect(await page.innerText('#mobile-connect-status')).toBe('内网服务已启动 · 端口 17331')
+  await page.click('#mobile-connect-copy')
+  await page.waitForSelector('#mobile-connect-hint.ok')
+  const address = await page.inputValue('#mobile-connect-url')
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('#connect-overlay', { state: 'hidden' })
+  return address
+}
+
+test('a phone follows, sends and stops the turns of the desktop, also across a lost network', async () => {
+  const [own, sent, missed] = [Promise.withResolvers(), Promise.withResolvers(), Promise.withResolvers()]
+  const app = await startDesktop(
+    [
+      { text: 'From the window', holdEnd: own.promise },
+      { reasoning: 'First I read it.', toolCalls: [{ name: 'fs_read_file', args: { filePath: 'note.txt' } }] },
+      { text: 'It says <b>milk</b>', holdEnd: sent.promise },
+      { text: 'Never ends', holdEnd: never },
+      { text: 'Ended while away', holdEnd: missed.promise },
+      { text: 'Lost in a reload', holdEnd: never },
+    ],
+    { prepare: ({ workspace }) => writeFileSync(join(workspace, 'note.txt'), 'milk') },
+  )
+  const address = await pairingAddress(app)
+
+  // It pairs in the middle of a turn that was begun in the window.
+  await send(app.page, 'Hello')
+  await until(() => app.model.requests.length).toBe(1)
+  const { page, bubbles, shows, network, ...phone } = await startPhone(address)
+  await until(bubbles).toEqual(['Hello', 'From the window'])
+  await shows('#stop')
+  own.resolve(null)
+  await shows('#voice-toast', '任务完成')
+
+  await phone.send('What does the note say?')
+  await shows('.msg-answer-pending', 'It says <b>milk</b>')
+  await until(bubbles).toEqual(['Hello', 'From the window', 'What does the note say?', 'It says <b>milk</b>'])
+  await page.tap('#think-dock.is-compact')
+  await shows('.trace-round-body', /First I read it\.\s+fs_read_file: /)
+  await page.tap('#think-sheet-close')
+
+  network.lose()
+  await shows('#voice-toast', /连接断开|连接失败/)
+  phone.heard.length = 0
+  network.restore()
+  await until(() => phone.heard.join()).toContain('"live":true')
+  await shows('.msg-answer-pending', 'It says')
+  sent.resolve(null)
+  await answered(app.page, 'It says')
+  await page.tap('.msg:last-child .msg-thinking-entry')
+  await shows('.trace-round-body', 'First I read it.')
+  await page.tap('#think-sheet-close')
+
+  await phone.send('Go on for ever')
+  await shows('.msg-answer-pending', 'Never ends')
+  await page.tap('#stop')
+  await shows('#voice-toast', '任务已停止')
+
+  // The phone sleeps through the end, and wakes with a socket that only looks open.
+  await phone.send('One more')
+  await shows('.msg-answer-pending', 'Ended while away')
+  network.lose({ silently: true })
+  missed.resolve(null)
+  await answered(app.page, 'Ended while away')
+  network.restore()
+  await page.evaluate('dispatchEvent(new Event("focus"))')
+  await shows('#send')
+  await shows('[data-message-id]', 'Ended while away')
+  expect(await page.locator('.msg-answer-pending, #think-dock:visible').count()).toBe(0)
+  expect(await page.innerText('#top-session-label')).toBe(SESSION_TITLE)
+
+  await phone.send('And the last')
+  await shows('.msg-answer-pending', 'Lost in a reload')
+  await reload(app.page)
+  await page.tap('#stop')
+  await shows('#send')
+}, 180_000)
+
+test('a phone dictates, reads aloud and lends its camera, and learns no key', async () => {
+  const speech = await startSpeechService()
+  const app = await startDesktop(
+    [{ toolCalls: [{ name: 'camera_look', args: { focus: 'desk' } }] }, { text: '看到了。' }],
+    { prepare: (user) => addSpeechModels(user, speech.baseUrl, { ttsAutoRead: true }) },
+  )
+  await app.page.evaluate('zolvia.setPermissions({ camera: true })')
+  const { page, shows, heard } = await startPhone(await pairingAddress(app))
+  await shows('#messages', '这条会话还没有消息')
+
+  await page.tap('#voice-toggle')
+  await page.tap('#composer-voice-cancel')
+  await page.fill('#input', 'Look: ')
+  speech.transcribe = () => ({ body: { text: ' what is on my desk? ' } })
+  await page.tap('#voice-toggle')
+  await shows('#composer-voice-timer', /0:0[2-9]|0:[1-9]/)
+  await page.tap('#composer-voice-confirm')
+  await until(() => page.inputValue('#input')).toBe('Look: \n\nwhat is on my desk?')
+  expect(speech.heard).toHaveLength(1)
+  expect(loudnessOf(await (speech.heard[0]!.form.get('file') as File).bytes())).toBeGreaterThan(-50)
+
+  const sound = Promise.withResolvers<void>()
+  speech.speak = () => sound.promise.then(() => spokenAs(buildSilentWav()))
+  await page.tap('#send')
+  await shows('.msg-tts-btn.is-speaking', '停止')
+  expect(photoGivenTo(app)).toMatchObject({ ok: true, facing: 'environment', mime: 'image/jpeg', width: 1280 })
+  sound.resolve()
+  await shows('.msg-tts-btn', '朗读')
+  expect(speech.spoken.map(({ text }) => text)).toContain('看到了。') // the window reads it too
+  expect(await page.innerText('#voice-toast')).not.toContain('朗读失败')
+
+  speech.speak = () => ({ status: 500, body: 'out of voice' })
+  await page.tap('.msg-tts-btn')
+  await shows('#voice-toast', '朗读失败：')
+  expect(heard.join()).not.toMatch(/(test|speech|tts)-key/)
+}, 180_000)
+
+test('against a server: a first task, the drawers, the phone app, and pairings that do not hold', async () => {
+  const server = await startWebServer([
+    { toolCalls: [{ name: 'fs_read_file', args: { filePath: 'none.txt' } }] },
+    { text: 'Nothing there' },
+    { reasoning: 'Thinking it over\nat length', holdEnd: never },
+    { toolCalls: [{ name: 'camera_look', args: { focus: 'face' } }] },
+    { text: 'A line\n'.repeat(100) },
+  ])
+  const { page, bubbles, shows, swipe, send, network, url } = await startPhone(
+    `${server.origin}/#token=${server.token}`,
+  )
+  await shows('#messages', '这条会话还没有消息')
+  await send('Look around')
+  await shows('.msg-thinking-entry', /思考过程 · \d 轮/)
+  expect(await bubbles()).toEqual(['Look around', 'Nothing there'])
+  await send('Go on')
+  await shows('#think-dock:not(.is-compact)', /执行中 · 第 \d 轮\s*Thinking it over\s*▸/)
+  await page.tap('#stop')
+  await shows('#voice-toast', '任务已停止')
+
+  const openDrawer = () => page.locator('.drawer.open').evaluateAll((drawers) => drawers.map(({ id }) => id).join())
+  for (const [from, to, drawer] of [
+    [[200, 400], [260, 400], ''],
+    [[30, 400], [70, 460], ''],
+    [[30, 400], [80, 405], 'session-drawer'],
+    [[200, 400], [100, 400], 'session-drawer'],
+    [[200, 30], [100, 30], ''],
+    [[370, 400], [300, 400], 'settings-drawer'],
+  ] as const) {
+    await swipe([...from], [...to])
+    await until(openDrawer).toBe(drawer)
+  }
+  await page.click('#theme-light')
+  await page.click('[value="en"]')
+  await shows('#settings-version', /^v\d/)
+
+  // Inside the phone app, opened without the token in its address.
+  await page.addInitScript(`
+    window.asked = []
+    window.ZolvarApp = {
+      pageReady: () => asked.push('ready'),
+      checkForUpdates: () => asked.push('update'),
+      capturePhoto: (id, facing, edge) => __zolvarCameraResult(id, true, 'AAAA', edge, 3),
+      notify: (title) => asked.push(title),
+      changeComputer() { throw new Error('broken') },
+    }`)
+  await page.goto(url.origin)
+  await shows('[data-theme="light"] .msg-meta', /^You · /)
+
+  const speech = await startSpeechService()
+  addSpeechModels(server, speech.baseUrl)
+  speech.transcribe = () => ({ body: { text: 'Look at me' } })
+  const otherPage = await server.connect('/ws')
+  await otherPage.call('desktop.set_permissions', { permissions: { camera: true } })
+  await page.tap('#voice-toggle')
+  await shows('#composer-voice-timer', /0:0[1-9]|0:[1-9]/)
+  await page.tap('#composer-voice-confirm')
+  await until(() => page.inputValue('#input')).toBe('Look at me')
+  await page.tap('#send')
+  await shows('[data-message-id]', 'A line')
+  expect(photoGivenTo(server)).toMatchObject({ ok: true, facing: 'user', width: 1280, height: 3 })
+
+  // The list follows its end, unless the user has left it.
+  const toEnd = () => page.evaluate('messages.scrollHeight - messages.scrollTop - messages.clientHeight')
+  await until(toEnd).toBeLessThan(2)
+  await page.mouse.move(200, 300)
+  await page.mouse.wheel(0, -300)
+  await until(toEnd).toBeGreaterThan(298)
+  await page.tap('#settings-open')
+  await page.tap('[value="en"]')
+  await page.tap('#settings-close')
+  expect(await toEnd()).toBeGreaterThan(298)
+
+  network.lose()
+  await shows('#voice-toast', /reconnecting|Connection failed/)
+  await send('Not lost')
+  await until(() => page.inputValue('#input')).toBe('Not lost')
+  expect(await bubbles()).not.toContain('Not lost')
+  for (const button of ['#settings-check-update', '#settings-change-computer']) {
+    await page.tap('#settings-open')
+    await page.tap(button)
+  }
+  await shows('#voice-toast', 'Scan the computer QR code again')
+  expect(await page.evaluate('asked')).toEqual(['ready', 'ready', 'Task completed', 'update'])
+
+  network.restore()
+  await page.goto(`${url.origin}/#token=wrong`)
+  await shows('#voice-toast', 'Pairing expired')
+  await page.goto(`${url.origin}/index.html`)
+  await shows('#voice-toast', 'Missing pairing token')
+}, 180_000)
