@@ -1,0 +1,83 @@
+// A session that is bound to a peer: what the user types there goes to that machine, and not to this one's model.
+import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
+import { scrollChatToBottom } from '../../chat/scroll/pin.ts'
+import { bridge } from '../../core/bridge.ts'
+import { gatewayCall } from '../../core/gateway.ts'
+import { chatList, currentSessionId } from '../../sessions/chat-state.ts'
+import { refreshSessionAfterBackgroundTurn } from '../../sessions/load-session.ts'
+import { switchSession } from '../../sessions/switch-session.ts'
+import { $, setTextIfChanged } from '../../ui/dom.ts'
+import { t } from '../../ui/i18n.ts'
+import { html, insertHtml } from '../../ui/markup.ts'
+import { showAgentToast } from '../../ui/toast.ts'
+import { answerOf, reasonOf, showFailure } from './peer-calls.ts'
+import { refreshPeerPanel } from './peer-pane.ts'
+import { peerLinkForSession, peerNameForId } from './peer-state.ts'
+
+const WHY_UNDELIVERED = {
+  PEER_NOT_LINKED: 'peer_why_not_linked',
+  NOT_TRUSTED: 'peer_why_not_trusted',
+  PEER_UNREACHABLE: 'peer_why_unreachable',
+} as const
+
+/** The sessions whose last message still waits for its peer's reply. */
+const unanswered = new Set<string>()
+
+const peerNameOfSession = (sessionId: string) => peerNameForId(peerLinkForSession(sessionId))
+
+/** It is not stored: the next redraw of the chat takes it away. */
+function peerShowNote(sessionId: string, text: string) {
+  if (sessionId !== currentSessionId) return
+  chatList.querySelector(':scope > .peer-note')?.remove()
+  insertHtml(chatList, 'beforeend', html`<p class="bot-note peer-note" role="status">${text}</p>`)
+  scrollChatToBottom({ force: true })
+}
+
+export function showStoredPeerMessage(sessionId: string) {
+  unanswered.delete(sessionId)
+  void refreshSessionAfterBackgroundTurn(sessionId)
+}
+
+/** False when the text was not even stored, so that the composer takes it back. */
+export async function sendPeerSessionText(text: string, sessionId: string, attachmentCount = 0): Promise<boolean> {
+  try {
+    if (attachmentCount) throw new Error(t('peer_text_only'))
+    await gatewayCall('memory.message_append', { sessionId, role: 'user', content: text })
+  } catch (error) {
+    const isGone = codeOf(error) === 'SESSION_NOT_FOUND'
+    showFailure('peer_toast_send_failed', isGone ? t('peer_why_session_gone') : messageOf(error))
+    return false
+  }
+  unanswered.add(sessionId)
+  const [answer] = await Promise.all([
+    answerOf(bridge.peerSendSession({ sessionId, text })),
+    refreshSessionAfterBackgroundTurn(sessionId),
+  ])
+  if (!answer.ok) {
+    const reason = reasonOf(answer, WHY_UNDELIVERED)
+    showFailure('peer_toast_undelivered', reason)
+    peerShowNote(sessionId, t('peer_note_undelivered', reason))
+  } else if (unanswered.has(sessionId)) peerShowNote(sessionId, t('peer_sent_waiting', peerNameOfSession(sessionId)))
+  return true
+}
+
+/** The new binding has reached the page as an event before the answer does. */
+export async function openPeerChat(peerId: string) {
+  const answer = await answerOf(bridge.peerOpenSession(peerId))
+  if (!answer.ok) return showFailure('peer_toast_open_failed', reasonOf(answer))
+  await switchSession(answer.sessionId)
+  showAgentToast(t('peer_toast_opened'), t('peer_toast_opened_hint'))
+}
+
+export function renderPeerSessionRow() {
+  const isBound = peerLinkForSession(currentSessionId) !== ''
+  $('peer-session-row').hidden = !isBound
+  if (isBound) setTextIfChanged($('peer-session-text'), t('peer_session_bound', peerNameOfSession(currentSessionId)))
+}
+
+export async function unlinkViewedSession() {
+  const answer = await answerOf(bridge.peerUnlinkSession(currentSessionId))
+  if (!answer.ok) return showFailure('peer_toast_unlink_failed', reasonOf(answer))
+  await refreshPeerPanel()
+  showAgentToast(t('peer_toast_unlinked'), t('peer_toast_unlinked_hint'))
+}
