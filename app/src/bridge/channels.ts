@@ -15,6 +15,7 @@ import { KNOWLEDGE_CHANNELS } from './channels/knowledge.ts'
 import { LLM_CHANNELS, type LlmMethods } from './channels/llm.ts'
 import { MCP_CHANNELS } from './channels/mcp.ts'
 import { MOBILE_CHANNELS } from './channels/mobile.ts'
+import { PEER_CHANNELS } from './channels/peer.ts'
 import { PLANNER_CHANNELS } from './channels/planner.ts'
 import { PLAN_CHANNELS } from './channels/plans.ts'
 import { RULES_CHANNELS } from './channels/rules.ts'
@@ -44,6 +45,7 @@ export const CHANNELS = {
   ...desktopOnly(PLANNER_CHANNELS),
   ...desktopOnly(PLAN_CHANNELS),
   ...desktopOnly(RULES_CHANNELS),
+  ...PEER_CHANNELS,
   ...SETTINGS_CHANNELS,
   ...desktopOnly(SKILL_CHANNELS),
   ...desktopOnly(SSH_CHANNELS),

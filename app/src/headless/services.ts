@@ -1,8 +1,10 @@
 // What a process without windows adds to the common services: its key file, its workspace, its sandbox mode, and an
 // executor for the tasks that a window would run.
+
 import { AgentService } from '../entrances/agent-service.ts'
 import type { StartingCore } from '../entrances/core-start.ts'
 import { createLocalExecutor } from '../entrances/local-executor.ts'
+import { bootPeerRuntime } from '../entrances/peer/boot.ts'
 import { createServices } from '../entrances/services.ts'
 import { withTimeout } from '../foundation/base/with-timeout.ts'
 import { hasDesktopKey, openDesktopSecrets } from '../foundation/home/desktop-secrets.ts'
@@ -59,10 +61,11 @@ export async function assembleServices(options: HeadlessServiceOptions) {
           '可能已有另一个Zolvar进程在使用同一数据目录（或桌面端正在运行）。headless 自身不受影响。',
       )
     gateway.start()
+    const peer = bootPeerRuntime(services, { agentService, unattended: true })
     const plans = options.plans ? (await import('../entrances/plans/runtime.ts')).bootPlansRuntime(services) : null
     if (plans) log.info('定时计划调度器已启动')
 
-    const booted = { ...services, workspacePath, agentService, executor }
+    const booted = { ...services, workspacePath, agentService, executor, peer }
     const web = options.web ? await (await import('./web/web-ui.ts')).startWebUi(booted, options) : null
 
     log.info(`工作空间：${workspacePath}`)
@@ -73,6 +76,7 @@ export async function assembleServices(options: HeadlessServiceOptions) {
       plans?.stop()
       await withTimeout(executor.abortAll(), TASKS_END_LIMIT_MS, { mode: 'null' })
       web?.stop()
+      await peer?.stop()
       await services.stop()
     }
     return { ...booted, plans, mobileBridge: web?.mobileBridge ?? null, stop }

@@ -5,6 +5,8 @@ import { requestSandboxApproval, setLateSandboxApprovalHandler } from '../agent/
 import { AgentService } from '../entrances/agent-service.ts'
 import { bootChannelsRuntime, type Channels } from '../entrances/channels/boot.ts'
 import type { MobileBridge } from '../entrances/mobile/mobile-bridge.ts'
+import { bootPeerRuntime } from '../entrances/peer/boot.ts'
+import type { PeerCoordinator } from '../entrances/peer/coordinator.ts'
 import type { PlansRuntime } from '../entrances/plans/runtime.ts'
 import { createServices, type Services } from '../entrances/services.ts'
 import { installedExecutable } from '../foundation/base/app-root.ts'
@@ -34,6 +36,7 @@ export type MainServices = Services &
     agentService: AgentService
     browser: BrowserService
     terminalPool: TerminalPool
+    peer: PeerCoordinator | null
     knowledge: KnowledgeMaintainer
     mobileBridge: MobileBridge
     plans: PlansRuntime
@@ -63,6 +66,8 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   const mobileBridge = startMobileBridge(agentService, userData, log)
   common.toolServices.getMobileBridge = () => mobileBridge
   quit.onStep('phones', () => mobileBridge.stop())
+  const peer = bootPeerRuntime(common, { agentService })
+  quit.onStep('peers', () => peer?.stop())
   void migrateDesktopSkills(userData, common.gateway.getWorkspace().workspacePath ?? '', log)
   const knowledge = startKnowledgeMaintainer(common, frame)
   common.turnServices.afterAgentRun = knowledge.afterAgentRun
@@ -86,6 +91,7 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
     mobileBridge,
     plans,
     terminalPool,
+    peer,
     log,
   }
   joinToWindow(services)
@@ -95,11 +101,12 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   channels.channelRuntime.startEnabled()
 }
 
-function joinToWindow({ gateway, agentService, mobileBridge, windowTray, getMainWindow }: MainServices) {
+function joinToWindow({ gateway, agentService, mobileBridge, peer, windowTray, getMainWindow }: MainServices) {
   gateway.onEvent((event) => windowTray.sendRendererEvent('gateway:event', event))
   gateway.setSandboxApprovalChannel((request) => requestSandboxApproval(getMainWindow()?.page, request))
   setLateSandboxApprovalHandler((requestId, decision) => gateway.applyLateSandboxApproval(requestId, decision))
   mobileBridge.onPresence = (anyPaired) => windowTray.sendRendererEvent('mobile:paired', anyPaired)
+  peer?.onEvent((event) => windowTray.sendRendererEvent('peer:event', event))
   agentService.setExecutor((task) => windowTray.sendRendererAgentService('agent-service:submit-task', task))
   agentService.setCanceller((cancel) => windowTray.sendRendererAgentService('agent-service:cancel-task', cancel))
 }

@@ -11,6 +11,7 @@ const QUIT_ORDER = [
   'shell',
   'phones',
   'channels',
+  'peers',
   'browser',
   'knowledge',
   'terminals',

@@ -19,6 +19,7 @@ import { createGatewayHandlers } from './ipc/gateway.ts'
 import { createKnowledgeHandlers } from './ipc/knowledge.ts'
 import { createMcpChannelHandlers } from './ipc/mcp.ts'
 import { createMobileHandlers } from './ipc/mobile.ts'
+import { createPeerChannelHandlers } from './ipc/peer.ts'
 import { createPlannerHandlers } from './ipc/planner.ts'
 import { createPlanHandlers } from './ipc/plans.ts'
 import { createRulesHandlers } from './ipc/rules.ts'
@@ -54,6 +55,7 @@ export function registerMainIpc(channels: ChannelRegistry, services: MainService
     ...createMcpChannelHandlers(services),
     ...createMobileHandlers(services),
     ...createSshHandlers(services),
+    ...createPeerChannelHandlers(services),
     ...createTerminalHandlers(services),
     ...createBrowserPaneHandlers(services),
     ...services.rendererFreeze.handlers,

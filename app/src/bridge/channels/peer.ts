@@ -10,7 +10,9 @@ function action<Action extends PeerAction, Arguments extends unknown[] = []>(
   name: Action,
   shape: (...given: Arguments) => object = () => ({}),
 ) {
-  const row = request<Payload, PeerAnswer<Action>>()(`peer:${name}` as const, { web: { call: `peer.${name}` as const } })
+  const row = request<Payload, PeerAnswer<Action>>()(`peer:${name}` as const, {
+    web: { call: `peer.${name}` as const },
+  })
   return shaped(row, (...given: Arguments) => ({ ...shape(...given) }))
 }
 

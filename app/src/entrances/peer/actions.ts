@@ -86,10 +86,9 @@ export type PeerAnswer<Action extends PeerAction> =
 
 const isPeerAction = (name: string): name is PeerAction => Object.hasOwn(PEER_ACTIONS, name)
 
-export function createPeerActions(getCoordinator: () => PeerCoordinator | null) {
+export function createPeerActions(coordinator: PeerCoordinator | null) {
   async function handle(action: string, payload: unknown): Promise<PeerAnswer<PeerAction>> {
     if (!isPeerAction(action)) return failed(`未知的互通动作：${action}`)
-    const coordinator = getCoordinator()
     if (!coordinator) return { ...PEER_UNAVAILABLE }
     try {
       return await PEER_ACTIONS[action](coordinator, fieldsOf(payload))

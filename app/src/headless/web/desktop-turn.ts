@@ -1,4 +1,5 @@
 // Answers what the window's pages ask when they run in a browser: their turns, and the calls around those.
+
 import { buildPrepSystemPromptDeps } from '../../agent/context/system-prompt-prep-main.ts'
 import { createSharedMemoryActions } from '../../agent/knowledge/shared-memory-actions.ts'
 import { createChatSegments } from '../../agent/turn/chat-segment.ts'
@@ -8,6 +9,8 @@ import type { WebHandlers } from '../../bridge/channel.ts'
 import type { CHANNELS } from '../../bridge/channels.ts'
 import { LIST_DIRS_CALL } from '../../bridge/web/web-protocol.ts'
 import type { AgentService } from '../../entrances/agent-service.ts'
+import { createPeerActions } from '../../entrances/peer/actions.ts'
+import type { PeerCoordinator } from '../../entrances/peer/coordinator.ts'
 import type { Services } from '../../entrances/services.ts'
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { ensureAgentHomeDirs } from '../../foundation/home/agent-home.ts'
@@ -15,10 +18,13 @@ import { detectModelsFromPayload, withoutKey } from '../../foundation/settings/m
 import { applyModelSettings, loadModelSettings } from '../../foundation/settings/model-settings.ts'
 import { assertUsableDir, listServerDirs, resolveDirInput } from './server-dirs.ts'
 
+const PEER_CALL = 'peer.'
+
 export interface DesktopTurnDeps extends Services {
   /** The default one, to which an empty path returns. */
   workspacePath: string
   agentService: AgentService
+  peer: PeerCoordinator | null
   mobileBridge: { broadcast(event: object): void }
 }
 
@@ -126,11 +132,13 @@ export function createDesktopTurn(deps: DesktopTurnDeps) {
   const calls = { ...rowCalls, [LIST_DIRS_CALL]: ({ path }: { path?: string }) => listServerDirs(path) }
   // The parameters come from our own page, which the same table types.
   const handlers = new Map(Object.entries(calls) as [string, (params: object, caller: Caller) => unknown][])
+  const peerActions = createPeerActions(deps.peer)
   const sockets = new WeakMap<object, AbortController>()
   const lifeOf = (socket: object) => sockets.getOrInsertComputed(socket, () => new AbortController())
 
   return {
     async handleCall(method: string, params: object, emit: Caller['emit'], socket: object): Promise<unknown> {
+      if (method.startsWith(PEER_CALL)) return peerActions.handle(method.slice(PEER_CALL.length), params)
       const handler = handlers.get(method)
       if (!handler) throw new Error(`未知方法: ${method}`)
       return handler(params, { emit, gone: lifeOf(socket).signal })

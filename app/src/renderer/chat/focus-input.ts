@@ -9,3 +9,10 @@ export function focusChatInput() {
     chatInput.setSelectionRange(chatInput.value.length, chatInput.value.length)
   })
 }
+
+/** What happens by itself, as the end of a turn or a peer's reply, takes the focus neither from another field nor from a selection. */
+export function isFocusFree() {
+  // What the shell draws, as the browser pane's page, lies beside the body.
+  const isTyping = document.activeElement?.matches('input, textarea, select, [contenteditable], body ~ *')
+  return !isTyping && getSelection()?.isCollapsed !== false
+}

@@ -3,6 +3,7 @@
 import type { Pane } from '../frame/side-panel.ts'
 import { icon } from '../ui/icons.ts'
 import { initProductsPane, onProductsPanelShown } from './artifacts/products-pane.ts'
+import { initPeerPane, onPeerPaneShown } from './bot/peer-pane.ts'
 import { initBrowserPanel, onBrowserPaneShown } from './browser/browser-pane.ts'
 import { syncBrowserBounds } from './browser/view-place.ts'
 import { initChangesPane, patchChangesPane } from './changes/changes-pane.ts'
@@ -67,6 +68,7 @@ export const PANES: Pane[] = [
     onShown: onContextPanelShown,
     onHidden: onContextPanelHidden,
   },
+  { tab: 'bot', label: 'bot_title', icon: () => icon('peers'), init: initPeerPane, onShown: onPeerPaneShown },
   {
     tab: 'goal',
     label: 'goal_title',

@@ -5,6 +5,7 @@ import { flushComposerQueue } from '../composer/queue/queue-flush.ts'
 import { updateComposerQueueUi } from '../composer/queue/queue-strip.ts'
 import { isComposerQueuePaused } from '../composer/queue/send-queue.ts'
 import { setComposerSendingState } from '../composer/sending-state.ts'
+import { renderPeerSessionRow } from '../panes/bot/peer-chat.ts'
 import { hasAgentContinueCheckpoint } from '../turn/continue-state.ts'
 import { currentSessionId, isSessionBusy } from './chat-state.ts'
 import { isSessionSwitchInFlight } from './switch-session.ts'
@@ -36,5 +37,6 @@ export function syncComposerForActiveSession() {
   setComposerSendingState(isSessionBusy(currentSessionId))
   updateComposerQueueUi()
   updateLastTurnFloat()
+  renderPeerSessionRow()
   if (!isSessionSwitchInFlight() && shouldAutoFlushComposerQueue()) void flushComposerQueue(currentSessionId)
 }

@@ -1,6 +1,6 @@
 // Puts a session's message window on screen: from the ledger, from the cache, or by keeping what is there.
 
-import { focusChatInput } from '../chat/focus-input.ts'
+import { focusChatInput, isFocusFree } from '../chat/focus-input.ts'
 import { renderChatFromMessages, renderChatFromMessagesYielding } from '../chat/render-chat.ts'
 import { gwState } from '../core/gateway.ts'
 import { tryDetectResumeCheckpoint } from '../turn/planner/resume-checkpoint.ts'
@@ -104,7 +104,7 @@ async function renderLoadedSessionMessages(switchGen: number | null, sessionId: 
   if (!isLoadCurrent(switchGen, sessionId)) return false
   if (!painted) renderChatFromMessages(options)
   if (isChatLoadingPlaceholder()) return false
-  focusChatInput()
+  if (switchGen !== null || isFocusFree()) focusChatInput()
   return true
 }
 

@@ -13,7 +13,7 @@ import { showAgentToast } from '../ui/toast.ts'
 import { currentSessionId } from './chat-state.ts'
 import { cleanupSessionScopedComposerState } from './composer-drafts.ts'
 import type { HistoryFolder } from './list/history-folders.ts'
-import { forgetHistoryFolder, historyWorkspaceLabel } from './list/history-folders.ts'
+import { forgetHistoryFolder, historyFolderLabel } from './list/history-folders.ts'
 import { fetchSessionsList, refreshHistoryList } from './list/session-list.ts'
 import { invalidateSessionMessageCache } from './message-cache.ts'
 import { createNewSession } from './new-session.ts'
@@ -74,9 +74,10 @@ export async function deleteSession(sessionId: string) {
 }
 
 /** Only the sessions that the folder lists go; the workspace on disk is not touched. */
-export async function removeHistoryFolder({ key, path, sessions }: HistoryFolder) {
+export async function removeHistoryFolder(folder: HistoryFolder) {
+  const { key, sessions } = folder
   if (!gwState.authed) return
-  if (!(await confirmDialog(t('remove_folder_confirm', historyWorkspaceLabel(path), sessions.length)))) return
+  if (!(await confirmDialog(t('remove_folder_confirm', historyFolderLabel(folder), sessions.length)))) return
   await purgeSessions(sessions.map(({ id }) => id))
   forgetHistoryFolder(key)
 }

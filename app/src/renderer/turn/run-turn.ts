@@ -2,10 +2,11 @@
 
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import { appendAgentContinueRow } from '../chat/bubbles/continue-row.ts'
-import { focusChatInput } from '../chat/focus-input.ts'
+import { focusChatInput, isFocusFree } from '../chat/focus-input.ts'
 import { attachLiveRunBubble, finishSessionActiveRun } from '../chat/live-run.ts'
 import { stopTtsPlayback } from '../chat/read-aloud/read-aloud.ts'
 import { scheduleHistoryListRefresh } from '../chat/run-dispatch.ts'
+import { peerLinkForSession } from '../panes/bot/peer-state.ts'
 import { autoCloseBrowserAfterAgentRun } from '../panes/browser/pane-opening.ts'
 import { refreshContextProgress, resetActiveRunContextUiState } from '../panes/context/context-estimate.ts'
 import { sessionGoalPanelView } from '../panes/goal/goal-pane.ts'
@@ -133,15 +134,9 @@ function finalizeSendAgentRun({ runSessionId: sessionId, agentRunId }: SendTurnS
   if (isSessionCacheDiverged(sessionId)) void loadChatFromGateway(null, sessionId, { forceRefresh: true })
 }
 
-/** A turn ends when it likes: it takes the focus neither from another field nor from a selection. */
-function isFocusFree() {
-  // What the shell draws, as the browser pane's page, lies beside the body.
-  const isTyping = document.activeElement?.matches('input, textarea, select, [contenteditable], body ~ *')
-  return !isTyping && getSelection()?.isCollapsed !== false
-}
-
 /** A session that was left waits, and so does a goal that was paused or cleared since its last turn was judged. */
 export async function startGoalTurn(sessionId: string) {
+  if (peerLinkForSession(sessionId)) return // any turn there may reach another machine: only the user starts one
   const goal = await sessionGoalPanelView(sessionId)
   if (goal?.status !== 'active' || goal.outcome || sessionId !== currentSessionId || isSessionBusy(sessionId)) return
   const goalTurn = { recallQuery: goal.objective }

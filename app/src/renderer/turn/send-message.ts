@@ -6,6 +6,8 @@ import { cleanupStaleSessionRun } from '../chat/live-run.ts'
 import { renderChatFromMessages } from '../chat/render-chat.ts'
 import type { PendingAttachment } from '../composer/attachments/pending-attachment.ts'
 import { attachmentNeedsVision, resolveComposerModelForSend } from '../composer/model-pick/resolve-model.ts'
+import { sendPeerSessionText } from '../panes/bot/peer-chat.ts'
+import { peerLinkForSession } from '../panes/bot/peer-state.ts'
 import {
   currentSessionId,
   isSessionSending,
@@ -46,6 +48,7 @@ export interface SendOptions {
 /** False when nothing was started. True whatever became of the turn: completed, paused, stopped or failed. */
 export async function sendMessage(text: string, options: SendOptions = {}): Promise<boolean> {
   const { sessionId = currentSessionId, agentServiceRequestId = '', fromQueue = false, goalTurn } = options
+  if (isForPeer(sessionId, options)) return sendPeerSessionText(text, sessionId, options.attachments?.length)
   const admitted = gateSendMessage(text, sessionId, fromQueue)
   if ('refusal' in admitted) return refuse(admitted.refusal)
 
@@ -82,6 +85,11 @@ export async function sendMessage(text: string, options: SendOptions = {}): Prom
     rejectAgentServiceTask(agentServiceRequestId, sessionId, reason)
     return false
   }
+}
+
+/** A peer's own message runs as a task in the bound session: sent on, it would bounce between the two machines. */
+function isForPeer(sessionId: string, { agentServiceRequestId, goalTurn, resumeFromRunId }: SendOptions) {
+  return peerLinkForSession(sessionId) !== '' && !agentServiceRequestId && !goalTurn && !resumeFromRunId
 }
 
 function gateSendMessage(text: string, sessionId: string, fromQueue: boolean) {

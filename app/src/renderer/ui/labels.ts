@@ -9,6 +9,7 @@ import { FRAME_LABELS } from '../frame/labels.ts'
 import { KNOWLEDGE_LABELS } from '../knowledge/labels.ts'
 import { MODELS_LABELS } from '../models/labels.ts'
 import { PRODUCTS_LABELS } from '../panes/artifacts/labels.ts'
+import { PEER_LABELS } from '../panes/bot/labels.ts'
 import { BROWSER_LABELS } from '../panes/browser/labels.ts'
 import { CHANGES_LABELS } from '../panes/changes/labels.ts'
 import { PLAN_REVIEW_LABELS } from '../panes/changes/plan/labels.ts'
@@ -68,6 +69,7 @@ export const I18N_MESSAGES = {
   ...WORKSPACE_LABELS,
   ...SSH_DIALOG_LABELS,
   ...SSH_PANE_LABELS,
+  ...PEER_LABELS,
   ...FILES_LABELS,
   ...PRODUCTS_LABELS,
   ...INDEX_LABELS,

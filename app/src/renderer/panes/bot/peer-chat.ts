@@ -1,10 +1,12 @@
 // A session that is bound to a peer: what the user types there goes to that machine, and not to this one's model.
+
 import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import { scrollChatToBottom } from '../../chat/scroll/pin.ts'
 import { bridge } from '../../core/bridge.ts'
 import { gatewayCall } from '../../core/gateway.ts'
-import { chatList, currentSessionId } from '../../sessions/chat-state.ts'
+import { chatList, currentSessionId, isSessionBusy } from '../../sessions/chat-state.ts'
 import { refreshSessionAfterBackgroundTurn } from '../../sessions/load-session.ts'
+import { markSessionCacheDiverged } from '../../sessions/message-cache.ts'
 import { switchSession } from '../../sessions/switch-session.ts'
 import { $, setTextIfChanged } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
@@ -35,7 +37,9 @@ function peerShowNote(sessionId: string, text: string) {
 
 export function showStoredPeerMessage(sessionId: string) {
   unanswered.delete(sessionId)
-  void refreshSessionAfterBackgroundTurn(sessionId)
+  if (isSessionBusy(sessionId))
+    markSessionCacheDiverged(sessionId) // the end of its turn reads the ledger
+  else void refreshSessionAfterBackgroundTurn(sessionId)
 }
 
 /** False when the text was not even stored, so that the composer takes it back. */

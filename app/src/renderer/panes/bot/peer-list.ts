@@ -43,7 +43,9 @@ function addressLine({ host, port, lastSeenAt }: PeerListEntry) {
 function secondLine({ pending, trust, online }: PeerPanelRow) {
   if (pending?.preview) return html`<span class="bot-line">${pending.preview.slice(0, PREVIEW_CHARS)}</span>`
   const claims = trust === 'allow' ? (online?.claims ?? []) : []
-  const chips = claims.map(({ kind, key }) => tag(`${t(kind === 'task' ? 'peer_claim_task' : 'peer_claim_file')} · ${key}`))
+  const chips = claims.map(({ kind, key }) =>
+    tag(`${t(kind === 'task' ? 'peer_claim_task' : 'peer_claim_file')} · ${key}`),
+  )
   return chips.length > 0 && html`<span class="bot-line">${chips}</span>`
 }
 

@@ -1,4 +1,5 @@
 // The pane of the other agents on the network, and where each of their events goes. It decides nothing, and never polls.
+
 import type { PeerEvent, PeerStatus } from '../../../services/peer/events.ts'
 import { bridge } from '../../core/bridge.ts'
 import { onPageEvent } from '../../core/page-events.ts'
@@ -13,7 +14,7 @@ import { answerOf, reasonOf } from './peer-calls.ts'
 import { renderPeerSessionRow, showStoredPeerMessage, unlinkViewedSession } from './peer-chat.ts'
 import { initPeerList, renderPeerList } from './peer-list.ts'
 import { initPeerSettings, renderPeerSettings } from './peer-settings.ts'
-import { applyPeerBindings, peerApplyStatus } from './peer-state.ts'
+import { applyPeerBindings, peerApplyStatus, sessionsOfPeers } from './peer-state.ts'
 import { initRoomDetail, loadRoomTimeline, renderRoomDetail } from './room-detail.ts'
 import { initRoomList, renderRoomList } from './room-list.ts'
 import { enqueuePeerTrustRequest, initPeerTrustPrompt } from './trust-prompt.ts'
@@ -22,7 +23,7 @@ const TOAST_CHARS = 120
 /** A stranger can cause events as fast as it likes. */
 const RELOAD_GAP_MS = 100
 
-let reloadTimer: number | undefined
+let isReloadDue = false
 
 function statusText({ enabled, port, trusted }: PeerStatus) {
   const allowed = trusted.filter(({ status }) => status === 'allow').length
@@ -43,10 +44,13 @@ export async function refreshPeerPanel() {
   renderPeerSessionRow()
 }
 
+const peerPanelVisible = () => isPaneVisible('bot') || $('peer-settings').checkVisibility()
+
 function reloadWhenVisible() {
-  if (!isPaneVisible('bot') && !$('peer-settings').checkVisibility()) return
-  reloadTimer ??= setTimeout(() => {
-    reloadTimer = undefined
+  if (isReloadDue || !peerPanelVisible()) return
+  isReloadDue = true
+  setTimeout(() => {
+    isReloadDue = false
     void refreshPeerPanel()
   }, RELOAD_GAP_MS)
 }
@@ -77,6 +81,7 @@ function routePeerEvent(event: PeerEvent) {
       showStoredPeerMessage(event.sessionId)
       return loadRoomTimeline()
     case 'reply-sent':
+      if (!bridge.onAgentServiceSubmitTask) showStoredPeerMessage(event.sessionId) // the turn ran without this page
       return loadRoomTimeline()
     case 'sent':
       return readStatusSilently() // the model's message has bound its session
@@ -114,7 +119,6 @@ export function initPeerPane() {
   initRoomDetail()
   onDataClick($('bot-layers'), 'layer', showLayer)
   bindArrowKeys($('bot-layers'))
-  $('bot-settings').addEventListener('click', () => openConnectModal('peer'))
   $('bot-refresh').addEventListener('click', () => answerOf(bridge.peerRefresh()).then(onPeerPaneShown))
   $('peer-session-unlink').addEventListener('click', unlinkViewedSession)
   onPageEvent('zolvar:language-change', onPeerPaneShown)

@@ -23,7 +23,8 @@ export function peerRowsFor({ peers, pendingTrust, trusted }: Pick<PeerStatus, '
     rows.set(peerId, { peerId, name: name || peerId, trust: '', ...rows.get(peerId), ...fields })
   }
   // A machine with several addresses is shown at its freshest.
-  for (const online of peers.toSorted((a, b) => a.lastSeenAt - b.lastSeenAt)) merge(online, { online, name: online.name })
+  for (const online of peers.toSorted((a, b) => a.lastSeenAt - b.lastSeenAt))
+    merge(online, { online, name: online.name })
   for (const pending of pendingTrust) merge(pending, { pending })
   for (const entry of trusted) merge(entry, { trust: entry.status })
   return [...rows.values()].sort(
@@ -36,5 +37,7 @@ export function peerAge(ms: number) {
   const seconds = Math.max(0, Math.round(ms / 1000))
   const minutes = Math.round(seconds / 60)
   if (seconds < 60) return ['peer_age_seconds', seconds] as const
-  return minutes < 60 ? (['peer_age_minutes', minutes] as const) : (['peer_age_hours', Math.round(minutes / 60)] as const)
+  return minutes < 60
+    ? (['peer_age_minutes', minutes] as const)
+    : (['peer_age_hours', Math.round(minutes / 60)] as const)
 }

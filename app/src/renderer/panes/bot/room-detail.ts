@@ -62,7 +62,8 @@ export async function loadRoomTimeline() {
   if (!botRoomOpenId) return
   const answer = await answerOf(bridge.peerRoomTimeline({ roomId: botRoomOpenId, limit: TIMELINE_ROWS }))
   if (load !== newestLoad) return
-  if (answer.ok) return showTimeline(answer.messages.length ? answer.messages.map(messageHtml) : notice(t('bot_room_no_msg')))
+  if (answer.ok)
+    return showTimeline(answer.messages.length ? answer.messages.map(messageHtml) : notice(t('bot_room_no_msg')))
   if (answer.error !== 'ROOM_NOT_FOUND') return showTimeline(notice(t('peer_load_failed', reasonOf(answer))))
   closeRoomDetail()
   showAgentToast(t('bot_room_err_notfound'), t('bot_room_gone_hint'), { variant: 'warn' })

@@ -9,7 +9,7 @@ import { elementOf, html } from '../../ui/markup.ts'
 import { createNewSession } from '../new-session.ts'
 import { removeHistoryFolder } from '../remove-session.ts'
 import type { HistoryFolder } from './history-folders.ts'
-import { historyWorkspaceLabel, storeHistoryFolderChoice } from './history-folders.ts'
+import { historyFolderLabel, PEER_HISTORY_GROUP_KEY, storeHistoryFolderChoice } from './history-folders.ts'
 import type { SessionRowView } from './session-row.ts'
 import { createSessionRow } from './session-row.ts'
 
@@ -18,11 +18,12 @@ export type FolderGroupView = ReturnType<typeof createFolderGroup>
 const iconOf = (path: string) => icon(!path ? 'dash' : isRemoteWorkspacePath(path) ? 'server' : 'folder')
 
 export function createFolderGroup(folder: HistoryFolder) {
+  const isOfPeers = folder.key === PEER_HISTORY_GROUP_KEY
   const element = elementOf(html`
-    <div class="history-folder-group" data-workspace-key="${encodeURIComponent(folder.key)}">
+    <div class="history-folder-group${isOfPeers && ' history-folder-peer'}" data-workspace-key="${encodeURIComponent(folder.key)}">
       <div class="history-folder">
         <button type="button" class="history-folder-toggle">
-          <span class="history-folder-icon">${iconOf(folder.path)}</span>
+          <span class="history-folder-icon">${isOfPeers ? icon('peers') : iconOf(folder.path)}</span>
           <span class="history-folder-name"></span>
         </button>
         <div class="history-folder-actions">
@@ -38,6 +39,7 @@ export function createFolderGroup(folder: HistoryFolder) {
 
   labelButton(part('history-folder-remove'), 'remove_folder')
   labelButton(part('history-folder-new'), 'new_chat_in_folder')
+  part('history-folder-new').hidden = isOfPeers
   part('history-folder-remove').addEventListener('click', () => removeHistoryFolder(folder))
   part('history-folder-new').addEventListener('click', () => createNewSession(folder.path))
   toggle.addEventListener('click', toggleHistoryFolder)
@@ -55,7 +57,7 @@ export function createFolderGroup(folder: HistoryFolder) {
 
   function update(next: HistoryFolder, open: boolean) {
     folder = next
-    const label = historyWorkspaceLabel(folder.path)
+    const label = historyFolderLabel(folder)
     element.dataset.workspacePath = folder.path
     toggle.title = folder.path || label
     setTextIfChanged(part('history-folder-name'), label)

@@ -5,6 +5,7 @@ import { isRemoteWorkspacePath } from '../../../foundation/workspace/target.ts'
 import { baseNameOf } from '../../../foundation/workspace/workspace-candidates.ts'
 import type { GatewayResult } from '../../../gateway/methods.ts'
 import { readStoredJson, writeStored } from '../../core/stored-keys.ts'
+import { sessionIsPeerChat } from '../../panes/bot/peer-state.ts'
 import { t } from '../../ui/i18n.ts'
 import { currentSessionId } from '../chat-state.ts'
 import { activeViewSessionWorkspacePath } from '../session-workspace.ts'
@@ -17,6 +18,9 @@ export interface HistoryFolder {
   path: string
   sessions: ListedSession[]
 }
+
+/** The scheme keeps it apart from every path. */
+export const PEER_HISTORY_GROUP_KEY = 'peer://sessions'
 
 const withoutTrailingSeparators = (path: string) => path.trim().replace(/[\\/]+$/, '')
 
@@ -35,11 +39,15 @@ export function historyWorkspaceLabel(path: string) {
   }
 }
 
+export const historyFolderLabel = ({ key, path }: HistoryFolder) =>
+  key === PEER_HISTORY_GROUP_KEY ? t('history_folder_peer') : historyWorkspaceLabel(path)
+
 export function groupSessionsByWorkspace(rows: readonly ListedSession[]): HistoryFolder[] {
   const folders = new Map<string, HistoryFolder>()
   for (const row of rows) {
-    const path = (row.workspaceProjectPath || row.workspacePath || '').trim()
-    const key = historyWorkspaceKey(path)
+    const isPeerChat = sessionIsPeerChat(row.id)
+    const path = isPeerChat ? '' : (row.workspaceProjectPath || row.workspacePath || '').trim()
+    const key = isPeerChat ? PEER_HISTORY_GROUP_KEY : historyWorkspaceKey(path)
     const folder = folders.get(key) ?? { key, path, sessions: [] }
     folder.sessions.push(row)
     folders.set(key, folder)
@@ -76,6 +84,7 @@ export function sortHistoryFolderGroups(folders: readonly HistoryFolder[]): Hist
 
 export function isHistoryFolderExpanded({ key, sessions }: HistoryFolder, ui: HistoryFolderUi, isOnlyFolder: boolean) {
   if (ui.collapsed.includes(key)) return false
+  if (key === PEER_HISTORY_GROUP_KEY) return true
   if (ui.expanded.includes(key) || isOnlyFolder || sessions.some(({ id }) => id === currentSessionId)) return true
   return key !== '' && key === historyWorkspaceKey(activeViewSessionWorkspacePath ?? '')
 }

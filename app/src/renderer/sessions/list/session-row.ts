@@ -2,6 +2,7 @@
 
 import { triggerIconSvg } from '../../chat/bubbles/trigger-notice.ts'
 import { bridge } from '../../core/bridge.ts'
+import { peerLinkForSession, peerNameForId, sessionIsPeerChat } from '../../panes/bot/peer-state.ts'
 import { setTextIfChanged } from '../../ui/dom.ts'
 import { fmtRelShort } from '../../ui/format.ts'
 import type { LabelKey } from '../../ui/i18n.ts'
@@ -16,9 +17,14 @@ import { sessionListTitle, UNTITLED_SESSION } from './session-title.ts'
 
 export type SessionRowView = ReturnType<typeof createSessionRow>
 
+const peerOfChat = (sessionId: string) => (sessionIsPeerChat(sessionId) ? peerLinkForSession(sessionId) : '')
+
 export function historyRowTitle(session: ListedSession) {
-  const title = sessionListTitle(session)
-  return title === UNTITLED_SESSION ? t('history_untitled') : title
+  const stored = sessionListTitle(session)
+  const title = stored === UNTITLED_SESSION ? t('history_untitled') : stored
+  const peerId = peerOfChat(session.id)
+  const peerName = peerNameForId(peerId)
+  return peerName === peerId || title.includes(peerName) ? title : `${peerName} · ${title}`
 }
 
 function actionButton(sign: string, className: string, label: LabelKey, act: (button: HTMLButtonElement) => unknown) {
@@ -28,12 +34,13 @@ function actionButton(sign: string, className: string, label: LabelKey, act: (bu
   return button
 }
 
-/** How a session began does not change, so its icon is drawn once. */
+/** Its icon is drawn once: how a session began does not change, and a peer's chat has a folder, and so a row, of its own. */
 export function createSessionRow({ id, triggerKind }: ListedSession) {
+  const peerId = peerOfChat(id)
   const element = elementOf(html`
-    <div class="history-row" data-session-id="${id}">
+    <div class="history-row${peerId && ' is-peer-session'}" data-session-id="${id}">
       <button type="button" class="history-item-main">
-        <span class="history-item-icon">${triggerIconSvg(triggerKind ?? '')}</span>
+        <span class="history-item-icon">${triggerIconSvg(peerId ? 'peer' : (triggerKind ?? ''))}</span>
         <span class="history-item-title"></span>
         <span class="history-item-meta"></span>
       </button>
@@ -50,6 +57,7 @@ export function createSessionRow({ id, triggerKind }: ListedSession) {
     actionButton('⊟', 'history-act', 'history_archive', () => archiveSession(id, true)),
     actionButton('×', 'history-act history-act-danger', 'history_delete', () => deleteSession(id)),
   ]
+  if (peerId) element.dataset.peerId = peerId
   part('history-item-main').addEventListener('click', () => switchSession(id))
 
   function showState(active: boolean) {
@@ -67,6 +75,7 @@ export function createSessionRow({ id, triggerKind }: ListedSession) {
     element.dataset.workspacePath = session.workspacePath ?? ''
     setTextIfChanged(part('history-item-title'), historyRowTitle(session))
     setTextIfChanged(part('history-item-meta'), fmtRelShort(session.updatedAt))
+    if (peerId) part('history-item-main').title = t('history_peer_hover', peerNameForId(peerId))
     showState(id === currentSessionId)
   }
 
