@@ -29,6 +29,7 @@ const TEST_PROGRAMS = [
   ['dbus-send', 'dbus'],
   ['dunst', 'dunst'],
   ['ffmpeg', 'ffmpeg'],
+  ['ip', 'iproute2'],
   ['espeak-ng', 'espeak-ng'],
   ['pg_createcluster', 'postgresql'],
   ['gnome-keyring-daemon', 'gnome-keyring'],

@@ -1,0 +1,242 @@
+import { once } from 'node:events'
+import { createServer } from 'node:net'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createPeerActions } from '../../../src/entrances/peer/actions.ts'
+import { createPeerClient } from '../../../src/services/peer/client.ts'
+import { normalizeIntroduction } from '../../../src/services/peer/wire.ts'
+import { listen } from '../../fixtures/listen.ts'
+import { until } from '../../renderer/sessions/session-steps.ts'
+import { acquaint, startNetwork } from './peer-agents.ts'
+
+/** Sends what no coordinator would. */
+function clientOf(peerId: string) {
+  const introduce = () => normalizeIntroduction({ peerId, name: peerId })
+  return createPeerClient({ introduce, getPort: () => 0, getTimeoutMs: () => 20_000 })
+}
+
+const wordsOf = (letter: string) => letter.split('\n')[3]
+
+test('what a stranger sends is held until the user decides, and only so much of it', async () => {
+  const bob = await (await startNetwork())('bob')
+  bob.setAutoTurn(false)
+  const say = (peerId: string, text: string) => clientOf(peerId).send(bob.address, { type: 'message', id: text, text })
+
+  for (const text of ['1', '2', '3', '4', '5', '6', '6'])
+    expect(await say('eve', text)).toMatchObject({ error: 'NOT_TRUSTED', data: { decision: 'ask', pending: true } })
+  expect(bob.seen('trust-request').map(({ count }) => count)).toEqual([1, 2, 3, 4, 5, 5])
+  expect(await bob.rpc('memory.sessions_list', {})).toEqual([])
+
+  for (let stranger = 0; stranger < 31; stranger++) await say(`stranger${stranger}`, 'hi')
+  expect((await say('late', 'hi')).data).toEqual({ decision: 'ask', pending: false })
+  expect(bob.status().pendingTrust).toHaveLength(32)
+
+  expect(await bob.trustPeer('eve', 'allow')).toBe(5)
+  expect((await say('eve', '6')).data).toEqual({ duplicate: true })
+  expect((await say('eve', '1')).data).toMatchObject({ delivered: true, autoTurn: false })
+  expect((await bob.stored()).map(wordsOf)).toEqual(['2', '3', '4', '5', '6', '1'])
+
+  expect(await bob.trustPeer('stranger0', 'deny')).toBe(0)
+  bob.setAutoTrust(true)
+  expect((await say('stranger0', 'again')).data).toEqual({ decision: 'deny', pending: false })
+  await Promise.all([say('new', 'a'), say('new', 'a'), say('new', 'b')])
+  expect(bob.seen('trust-auto')).toHaveLength(1)
+  expect(Object.values(bob.status().links)).toEqual(['eve', 'new'])
+  expect(await bob.stored()).toHaveLength(8)
+  expect(bob.tasks).toEqual([])
+})
+
+test('a turn answers who asked, and says when it broke off; a refused one keeps the letter', async () => {
+  const startAgent = await startNetwork()
+  const [ann, bob] = [await startAgent('ann'), await startAgent('bob')]
+  await acquaint(ann, bob)
+  await ann.trustPeer('eve', 'allow')
+
+  async function ask(end: Parameters<typeof bob.service.completeTask>[0]['status'], streamContent: string) {
+    const answer = ann.tool('peer_send', { peer: 'bob', text: 'question', expectReply: true })
+    await until(() => bob.tasks).toHaveLength(1)
+    const { requestId } = bob.tasks.pop()!
+    bob.service.progressTask({ requestId, streamContent })
+    bob.service.completeTask({ requestId, status: end, summary: 'summary' })
+    return answer
+  }
+  const success = { ok: true, delivered: true, peer: 'bob', waitedForReply: true, timedOut: false }
+  expect(await ask('completed', 'whole')).toEqual({ ...success, reply: 'whole' })
+  expect(await ask('completed', '')).toMatchObject({ reply: 'summary' })
+  expect(await ask('completed', 'x'.repeat(9000))).toMatchObject({ reply: 'x'.repeat(8000) })
+  expect(await ask('failed', 'half')).toMatchObject({ reply: '（这一轮执行失败，没有完整的回答。）\n\nhalf' })
+  expect((await ann.stored())[0]).toBe('【bob 的回复】\n\nwhole')
+  expect(ann.tasks).toEqual([])
+
+  // The id of a waiting send is of no use to another peer.
+  const random = vi.spyOn(Math, 'random').mockReturnValue(0.5)
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const waiting = ann.sendToPeer({ peer: 'bob', text: 'question', expectReply: true })
+  await until(() => bob.tasks).toHaveLength(1)
+  const { envId } = await clientOf('eve').send(ann.address, { type: 'claim_reply' })
+  vi.useRealTimers()
+  random.mockRestore()
+  await clientOf('eve').send(ann.address, { type: 'reply', inReplyTo: envId, text: 'forged' })
+  bob.service.completeTask({ ...bob.tasks.pop()!, summary: 'real' })
+  expect(await waiting).toMatchObject({ envId, reply: 'real' })
+
+  bob.service.setExecutor((task) => bob.service.rejectTask(task))
+  await ann.sendToPeer({ peer: 'bob', text: 'while busy' })
+  await until(async () => (await bob.stored()).map(wordsOf)).toEqual(['while busy'])
+
+  // A deleted session is replaced, and a message that failed may come again.
+  const [deleted] = Object.keys(bob.status().links)
+  await bob.rpc('memory.session_delete', { sessionId: deleted! })
+  const again = () => clientOf(ann.peerId).send(bob.address, { type: 'message', id: 'same', text: 'again' })
+  bob.service.setExecutor(null)
+  expect((await again()).error).toBe('HANDLER_ERROR: 任务执行器未连接')
+  bob.service.setExecutor(() => {})
+  expect((await again()).data).toMatchObject({ autoTurn: true })
+  expect(bob.status().chatSessions).toEqual([expect.not.stringContaining(deleted!)])
+})
+
+test.for([
+  [{ peerMaxHops: 4 }, 3, 'hops_exhausted'],
+  [{ peerMaxHops: 10, peerTurnBudgetPerHour: 2 }, 4, 'budget_exhausted'],
+] as const)('two agents that answer each other stop at %o', async ([limits, turnsWanted, reason]) => {
+  const startAgent = await startNetwork()
+  const [ann, bob] = [await startAgent('ann', limits), await startAgent('bob', limits)]
+  await acquaint(ann, bob)
+  let turns = 0
+  for (const [agent, peer] of [
+    [ann, 'bob'],
+    [bob, 'ann'],
+  ] as const)
+    agent.service.setExecutor((task) =>
+      setImmediate(async () => {
+        turns++
+        await agent.tool('peer_send', { peer, text: 'and you?' }, task.sessionId)
+        agent.service.completeTask(task)
+      }),
+    )
+  await ann.tool('peer_send', { peer: 'bob', text: 'hello' })
+  await until(() => [...ann.seen('inbound-stored'), ...bob.seen('inbound-stored')]).toMatchObject([{ reason }])
+  expect(turns).toBe(turnsWanted)
+})
+
+test('a send that fails says why, and never reaches the machine that has taken over an address', async () => {
+  const startAgent = await startNetwork()
+  const [ann, bob] = [await startAgent('ann'), await startAgent('bob')]
+  await acquaint(ann, bob)
+  const failures: [Record<string, unknown>, object][] = [
+    [
+      { host: '127.0.0.1' },
+      { errorCode: 'MISSING_ARG', error: '缺少对端：请给 peer（名称/peerId）或 host+port。当前在线：bob' },
+    ],
+    [{ peer: 'nobody' }, { errorCode: 'PEER_NOT_FOUND' }],
+    [{ peer: 'bob', text: ' ' }, { error: 'EMPTY_TEXT' }],
+    [{ peer: 'bob', text: 'x'.repeat(8001) }, { error: 'TEXT_TOO_LONG' }],
+    [{ peer: 'bob', roomId: 'r-none' }, { errorCode: 'ROOM_NOT_FOUND' }],
+    [{ host: '127.0.0.1:80/admin?', port: 1 }, { errorCode: 'BAD_TARGET' }],
+  ]
+  for (const [args, failure] of failures)
+    expect(await ann.tool('peer_send', { text: 'hi', ...args })).toMatchObject({
+      ok: false,
+      retryable: false,
+      ...failure,
+    })
+  bob.untrustPeer(ann.peerId)
+  expect(await ann.sendToPeer({ peer: 'bob', text: 'hi' })).toMatchObject({
+    errorCode: 'NOT_TRUSTED',
+    retryable: false,
+  })
+
+  await bob.setEnabled(false)
+  expect(bob.status()).toMatchObject({ enabled: false, port: 0, pendingTrust: [] })
+  expect(await bob.sendToPeer({ ...ann.address, text: 'hi' })).toEqual({ ok: false, error: 'PEER_DISABLED' })
+  expect(await ann.tool('peer_send', { peer: 'bob', text: 'hi' })).toMatchObject({
+    errorCode: 'PEER_UNREACHABLE',
+    retryable: true,
+    diagnostics: { detail: 'ECONNREFUSED', address: `127.0.0.1:${bob.address.port}` },
+  })
+
+  const eve = await startAgent('eve', { peerPortBase: bob.address.port })
+  expect(await ann.sendToPeer({ peer: bob.peerId, text: 'secret' })).toMatchObject({ error: 'PEER_NOT_FOUND' })
+  expect(eve.status().pendingTrust).toEqual([])
+  expect(ann.peers().map(({ name }) => name)).toEqual(['eve'])
+
+  // Switches that overtake each other leave one server, on the next free port.
+  await Promise.all([bob.setEnabled(true), bob.setEnabled(false), bob.setEnabled(true), bob.start()])
+  expect(bob.status().port).toBeGreaterThan(eve.address.port)
+})
+
+test('leases exclude until they are released or expire, whatever a silent peer does', async () => {
+  const startAgent = await startNetwork()
+  const [ann, bob] = [await startAgent('ann', { peerClaimWaitMs: 20_000 }), await startAgent('bob')]
+  const file = { action: 'acquire', key: ' a.ts ', note: 'private words' }
+  const held = await bob.claim(file)
+  expect(await bob.claim(file)).toEqual({ ...held, renewed: true })
+
+  // Ann has not allowed Bob: his objection counts, and none of his words reach her model.
+  await bob.trustPeer(ann.peerId, 'allow')
+  ann.setStaticPeers([{ ...bob.address, name: 'bob' }])
+  const refusal = await ann.tool('peer_claim', file)
+  expect(refusal).toMatchObject({
+    errorCode: 'CLAIM_CONFLICT',
+    diagnostics: { holders: [{ peerName: 'bob', key: 'a.ts' }] },
+  })
+  expect(JSON.stringify([refusal, await ann.tool('peer_list', {})])).not.toContain('private words')
+
+  await acquaint(ann, bob)
+  expect(await ann.tool('peer_list', {})).toMatchObject({ total: 1, peers: [{ claims: [{ note: 'private words' }] }] })
+  expect(await ann.claim({ ...file, kind: 'task' })).toMatchObject({ ok: true })
+  await bob.claim({ ...file, action: 'release' })
+  expect(await ann.claim(file)).toMatchObject({ ok: true })
+  expect(await bob.claim(file)).toMatchObject({ ok: false, holders: [{ peerName: 'ann' }] })
+
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + ann.limits.peerClaimTtlMs + 60_000 })
+  expect(bob.status().claims).toEqual([])
+  await bob.setEnabled(false)
+  expect(await bob.claim(file)).toMatchObject({ ok: true }) // unknown to Ann
+  await bob.setEnabled(true)
+
+  const silent = createServer((socket) => onTestFinished(() => void socket.destroy()))
+  onTestFinished(() => void silent.close())
+  ann.setStaticPeers([{ host: '127.0.0.1', port: await listen(silent) }])
+  ann.limits.peerClaimWaitMs = 3000
+  const [answer] = await Promise.all([ann.claim(file), once(silent, 'connection')])
+  expect(answer).toMatchObject({ error: 'CLAIM_CONFLICT' })
+})
+
+test('rooms: who may be in one, who was reached, and what a closed one stops', async () => {
+  const startAgent = await startNetwork()
+  const [ann, bob] = [await startAgent('ann', { peerRoomMaxActiveRooms: 1 }), await startAgent('bob')]
+  await acquaint(ann, bob)
+  const { handle } = createPeerActions(ann)
+  const away = 'peer_0123456789'
+  for (const [action, payload, error] of [
+    ['toString', {}, '未知的互通动作：toString'],
+    ['trust', { peerId: away, decision: 'maybe' }, 'BAD_DECISION'],
+    ['room-create', null, 'ROOM_NO_MEMBERS'],
+    ['room-create', { members: ['nobody'] }, 'PEER_NOT_FOUND'],
+    ['room-create', { members: [away] }, 'PEER_NOT_TRUSTED'],
+    ['send-session', { sessionId: 'none', text: 'hi' }, 'PEER_NOT_LINKED'],
+  ] as const)
+    expect(await handle(action, payload)).toMatchObject({ ok: false, error })
+  expect(await createPeerActions(null).handle('status', {})).toMatchObject({ errorCode: 'PEER_UNAVAILABLE' })
+
+  await handle('trust', { peerId: away, decision: 'allow' })
+  await handle('open-session', { peer: 'bob' })
+  await handle('room-create', { members: ['bob', bob.peerId, away] })
+  expect(await handle('room-create', { members: ['bob'] })).toMatchObject({ error: 'ROOM_LIMIT' })
+  const { roomId, title } = ann.roomsList()[0]!
+  expect(title).toBe('与 2 台 agent 的任务')
+  expect(await ann.tool('peer_send', { roomId, text: 'all' })).toEqual({
+    ok: true,
+    delivered: ['bob'],
+    failed: [{ name: away, error: 'PEER_NOT_FOUND' }],
+    partial: true,
+    note: '发给了 1 台，1 台没送达（见 failed）。房间不会自动重试。',
+  })
+
+  await handle('room-close', { roomId })
+  expect(await ann.tool('peer_send', { roomId, text: 'all' })).toMatchObject({ errorCode: 'ROOM_CLOSED' })
+  await clientOf(bob.peerId).send(ann.address, { type: 'message', text: 'late', roomId })
+  expect(ann.seen('inbound-stored')).toMatchObject([{ reason: 'room_closed', roomId }])
+  expect((await ann.stored())[1]).toContain(`房间「${title}」`)
+  expect(await handle('room-timeline', { roomId })).toMatchObject({ messages: [{ content: 'all', peerName: 'bob' }] })
+})

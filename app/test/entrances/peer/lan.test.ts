@@ -1,0 +1,185 @@
+// Whole programs on a network of their own: a desktop in its real window, and agents without one.
+import { execFile, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { expect, onTestFinished, test } from 'vitest'
+import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
+import { writeJsonFile } from '../../../src/foundation/base/json-file.ts'
+import { startDesktop } from '../../fixtures/desktop.ts'
+import { createDesktopUser, type DesktopUser } from '../../fixtures/desktop-program.ts'
+import { createLan, type Lan } from '../../fixtures/lan.ts'
+import { type ReceivedRequest, type ScriptedAnswer, startModelService } from '../../fixtures/model-service.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+import { answered, newChat, questions, send, textOfRequest, until } from '../../renderer/sessions/session-steps.ts'
+
+const idOf = (name: string) => `peer_${Buffer.from(name).toString('hex').padEnd(18, '0')}`
+
+function makePeer({ userData }: DesktopUser, name: string, allows: string[] = []) {
+  const write = (file: string, content: object) => writeJsonFile(join(userData, 'peer', file), content)
+  write('settings.json', {})
+  write('identity.json', { peerId: idOf(name), name, role: name === 'bob' ? '<b>前端</b>' : '' })
+  write('trusted-peers.json', Object.fromEntries(allows.map((other) => [idOf(other), { status: 'allow' }])))
+}
+
+/** Says whose it is and what it was told; `call {…}` in a letter makes it call that tool first. */
+function echo(name: string) {
+  return ({ body }: ReceivedRequest): ScriptedAnswer => {
+    const asked = body.messages.findLastIndex(({ role, content }) => role === 'user' && /say |call /.test(`${content}`))
+    const question = `${body.messages[asked]?.content}`
+    const result = body.messages.slice(asked).findLast(({ role }) => role === 'tool')
+    const call = /call (\{.*\})/.exec(question)?.[1]
+    if (call && !result) return { toolCalls: [JSON.parse(call)] }
+    return { text: `${name} answers ${result?.content ?? /say (\w+)/.exec(question)?.[1]}` }
+  }
+}
+
+const calling = (name: string, args: object) => `call ${JSON.stringify({ name, args })}`
+
+async function startLan() {
+  const lan = await createLan(tempDir())
+  onTestFinished(lan.close)
+  return lan
+}
+
+async function startServer(lan: Lan, name: string, allows: string[]) {
+  const [host, model] = await Promise.all([lan.addHost(), startModelService(echo(name))])
+  onTestFinished(model.close)
+  await host.bringIn(Number(new URL(model.baseUrl).port))
+  const user = createDesktopUser(tempDir())
+  user.configureModel(model.baseUrl)
+  makePeer(user, name, allows)
+
+  async function start() {
+    const command = [...host.launcher.slice(1), process.execPath, join(APP_ROOT, 'src/headless/main.ts'), 'serve']
+    const env = { PATH: process.env.PATH, HOME: user.home, ZOLVAR_USER_DATA: user.userData }
+    const child = spawn('nsenter', command, { env, stdio: ['ignore', 'ignore', 'pipe'] })
+    const ended = once(child, 'exit')
+    const end = (signal: NodeJS.Signals) => child.kill(signal) && ended
+    onTestFinished(async () => void (await end('SIGTERM')))
+    let log = ''
+    child.stderr.on('data', (bytes) => {
+      log += bytes
+    })
+    await expect.poll(() => log, { timeout: 40_000 }).toContain(`内网 agent 互通已启动: ${name} @ :17350`)
+    return { pid: child.pid, end }
+  }
+  return { host, model, start, process: await start() }
+}
+
+test('three agents find each other, talk, lease and meet in a room; one is killed and returns', async () => {
+  const lan = await startLan()
+  const host = await lan.addHost()
+  const [bob, cy] = [await startServer(lan, 'bob', ['ann', 'cy']), await startServer(lan, 'cy', ['ann', 'bob'])]
+  const app = await startDesktop(echo('ann'), { host, prepare: (user) => makePeer(user, 'ann') })
+  const { page } = app
+  const row = (name: string) => page.locator('#peer-list .bot-row', { hasText: name })
+  const toast = (text: string) => page.locator('.agent-toast', { hasText: text }).last().waitFor()
+  const chat = () => page.innerText('#chat-list')
+  const shot = async (name: string) =>
+    process.env.SHOTS && page.screenshot({ path: `${process.env.SHOTS}/${name}.png` }) // SHOT
+
+  await page.click('#side-tab-bot')
+  await until(() => row('bob').innerText()).toMatch(/未确认.*自称：<b>前端<\/b>.*10\.77\.0\.2:17350/s)
+  await row('cy').getByRole('button', { name: '允许' }).click()
+  await toast('对方之后发来的消息会投递到它的会话')
+
+  // Bob's reply is held until Ann has allowed him, also when she puts the question off.
+  await row('bob').getByRole('button', { name: '发消息' }).click()
+  await until(() => page.innerText('#peer-session-row')).toContain('当前会话已绑定对端：bob')
+  await send(page, 'say hello')
+  await until(() => page.innerText('#peer-trust-overlay[open]')).toMatch(
+    /bob 想与你的 agent 互通。\s*bob answers hello/,
+  )
+  await shot('trust') // SHOT
+  await page.keyboard.press('Escape')
+  await until(() => row('bob').innerText()).toContain('待确认 1 条')
+  await shot('pending') // SHOT
+  expect(await chat()).toContain('已发给 bob，等对方回复…')
+  expect(await chat()).not.toContain('bob answers')
+  await row('bob').getByRole('button', { name: '允许' }).click()
+  await until(chat).toMatch(/say hello.*【bob 的回复】\s*bob answers hello/s)
+  expect(await chat()).not.toContain('等对方回复')
+  expect(textOfRequest(bob.model.requests[0]!)).toContain('【内网 Agent 来信 · ann】')
+  expect(app.model.requests).toEqual([])
+  expect(await page.innerText('.history-folder-peer')).toMatch(/Bot 对话.*与 bob 的对话/s)
+
+  // Bob's model asks Ann's, in her window, and gets her answer.
+  await send(page, calling('peer_send', { peer: 'ANN', text: 'say pong', expectReply: true }))
+  await until(chat).toMatch(/bob answers .*"reply":\s*"ann answers pong"/s)
+  expect(textOfRequest(app.model.requests[0]!)).toContain('跳数：2')
+
+  // Bob's lease excludes Ann's.
+  await send(page, calling('peer_claim', { action: 'acquire', key: 'src/a.ts', note: 'mine' }))
+  await until(() => row('bob').innerText()).toContain('文件 · src/a.ts')
+  await until(chat).toContain('"expiresAt"')
+  await shot('chat') // SHOT
+  await newChat(page)
+  await send(page, calling('peer_claim', { action: 'acquire', key: 'src/a.ts' }))
+  await answered(page, '先用 peer_send 问 bob 能否让给你')
+
+  await page.click('#bot-layers [data-layer=rooms]')
+  await page.click('#bot-room-new')
+  await page.fill('#bot-room-title', '修发票')
+  for (const name of ['bob', 'cy']) await page.check(`#bot-room-members [value=${idOf(name)}]`)
+  await shot('form') // SHOT
+  await page.press('#bot-room-title', 'Enter')
+  await page.click('#bot-room-list .bot-row-main')
+  async function tellRoom(text: string) {
+    await page.fill('#bot-room-text', text)
+    await page.click('#bot-room-send')
+  }
+  await tellRoom('say ready')
+  await toast('已发给 2 台')
+  await page.fill('#bot-room-text', 'half a sent')
+  const said = () => page.locator('.bot-message:not(.is-own) .bot-message-text').allInnerTexts()
+  await until(async () => (await said()).sort()).toEqual(['bob answers ready', 'cy answers ready'])
+  expect(await page.inputValue('#bot-room-text:focus')).toBe('half a sent')
+  await shot('room') // SHOT
+
+  await cy.process.end('SIGKILL')
+  await tellRoom('say more')
+  await toast('cy 没送达（房间不会自动重试）')
+  await cy.start()
+  await tellRoom('say back')
+  await until(said).toContain('cy answers back')
+  await until(said).toContain('bob answers back')
+  await page.click('#bot-room-detail-close')
+  await page.waitForSelector('#bot-room-closed-note')
+  expect(await page.isVisible('#bot-room-text')).toBe(false)
+  // SETTINGS
+
+  // Decisions and bindings outlast a restart; an unbound session is the own model's again.
+  await page
+    .locator('.history-folder-peer .history-row', { hasText: '与 bob 的对话' })
+    .locator('.history-item-main')
+    .click()
+  await until(() => page.innerText('#peer-session-row')).toContain('bob')
+  await app.restart()
+  await app.page.click('#peer-session-unlink')
+  await app.page.waitForSelector('#peer-session-row', { state: 'hidden' })
+  await send(app.page, 'say local')
+  await answered(app.page, 'ann answers local')
+  expect((await questions(app.page)).join()).toContain('bob answers back')
+}, 180_000)
+
+test('garbage, floods and huge frames reach no model, and leave the process alive and its memory level', async () => {
+  const lan = await startLan()
+  const [bob, attacker] = [await startServer(lan, 'bob', []), await lan.addHost()]
+  const script = join(import.meta.dirname, '../../fixtures/hostile-peer.ts')
+  const attack = () =>
+    promisify(execFile)('nsenter', [...attacker.launcher.slice(1), process.execPath, script, bob.host.address])
+  const megabytes = () =>
+    Number(/VmRSS:\s*(\d+)/.exec(readFileSync(`/proc/${bob.process.pid}/status`, 'utf8'))![1]) / 1024
+
+  const before = megabytes()
+  await attack() // some 300 MB
+  const level = megabytes()
+  await attack()
+  console.log(before, level, megabytes()) // SHOT
+  expect(megabytes() - before).toBeLessThan(200)
+  const info = await fetch(`http://127.0.0.1:${await bob.host.bringOut(17350)}/api/peer/info`)
+  expect(await info.json()).toMatchObject({ ok: true, name: 'bob', port: 17350 })
+  expect(bob.model.requests).toEqual([])
+}, 180_000)

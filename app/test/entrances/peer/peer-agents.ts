@@ -1,0 +1,71 @@
+// Agents in this process that reach each other over loopback. Their turns are the test's to end, and they broadcast nothing.
+import { Socket } from 'node:dgram'
+import { onTestFinished, vi } from 'vitest'
+import { createPeerHandlers } from '../../../src/agent/main-tools/peer-tools.ts'
+import type { AgentServiceTask } from '../../../src/agent/turn/agent-service-task.ts'
+import { AgentService } from '../../../src/entrances/agent-service.ts'
+import { createPeerCoordinator } from '../../../src/entrances/peer/coordinator.ts'
+import { AGENT_LIMITS_DEFAULTS, type AgentLimits } from '../../../src/foundation/settings/agent-limits-schema.ts'
+import type { PeerEvent } from '../../../src/services/peer/events.ts'
+import { startCoreGateway } from '../../fixtures/core-gateway.ts'
+import { freePort } from '../../fixtures/listen.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+
+export type Agent = Awaited<ReturnType<Awaited<ReturnType<typeof startNetwork>>>>
+
+/** Its agents share one ledger, in which each has sessions of its own. */
+export async function startNetwork() {
+  vi.spyOn(Socket.prototype, 'send').mockReturnValue()
+  const { gateway } = await startCoreGateway()
+
+  return async function startAgent(name: string, changedLimits: Partial<AgentLimits> = {}) {
+    const userDataPath = tempDir()
+    const limits = { ...AGENT_LIMITS_DEFAULTS, peerDiscoveryPort: 0, peerPortBase: await freePort(), ...changedLimits }
+    const service = new AgentService({ gateway, userDataPath })
+    const tasks: AgentServiceTask[] = []
+    const events: PeerEvent[] = []
+    service.setExecutor((task) => tasks.push(task))
+    const peer = createPeerCoordinator({
+      userDataPath,
+      getWorkspacePath: () => '',
+      rpc: gateway.invokeRpc,
+      agentService: service,
+      limits: () => limits,
+      log() {},
+    })
+    peer.onEvent((event) => events.push(event))
+    peer.setName(name)
+    await peer.start()
+    onTestFinished(peer.stop)
+    const { peerId, port } = peer.status()
+    const tools = createPeerHandlers({ gateway, userDataPath, peerCoordinator: peer })
+
+    return {
+      ...peer,
+      peerId,
+      address: { host: '127.0.0.1', port },
+      limits,
+      service,
+      tasks,
+      rpc: gateway.invokeRpc,
+      tool: (name: string, args: Record<string, unknown>, sessionId = '') => tools[name]!(args, { sessionId }),
+      seen: <Kind extends PeerEvent['kind']>(kind: Kind) =>
+        events.filter((event): event is PeerEvent & { kind: Kind } => event.kind === kind),
+      async stored() {
+        const sessionIds = Object.keys(peer.status().links)
+        const reads = sessionIds.map((sessionId) => gateway.invokeRpc('memory.messages_recent', { sessionId }))
+        return (await Promise.all(reads)).flat().map(({ content }) => content)
+      },
+    }
+  }
+}
+
+/** Each has allowed the others, and has met them. */
+export async function acquaint(...agents: Agent[]) {
+  for (const agent of agents) {
+    const others = agents.filter((other) => other !== agent)
+    agent.setStaticPeers(others.map(({ address }) => address))
+    for (const { peerId } of others) await agent.trustPeer(peerId, 'allow')
+  }
+  for (const agent of agents) await agent.claim({ action: 'release', key: 'nothing' })
+}

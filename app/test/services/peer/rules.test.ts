@@ -1,0 +1,151 @@
+// Addresses, project keys, stored files and the discovery's table.
+import { createHash } from 'node:crypto'
+import { createSocket, Socket } from 'node:dgram'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { readJsonFile } from '../../../src/foundation/base/json-file.ts'
+import { peerAge, peerRowsFor } from '../../../src/renderer/panes/bot/peer-rows.ts'
+import { lanHosts, subnetBroadcastAddresses } from '../../../src/services/net/lan-addresses.ts'
+import { createPeerDiscovery } from '../../../src/services/peer/discovery.ts'
+import { findPeerIn, listPeers } from '../../../src/services/peer/peer-list.ts'
+import { createPeerStore } from '../../../src/services/peer/store.ts'
+import { normalizeIntroduction } from '../../../src/services/peer/wire.ts'
+import { workspaceInfoFor } from '../../../src/services/peer/workspace-key.ts'
+import { freePort } from '../../fixtures/listen.ts'
+import { tempDir } from '../../fixtures/temp-dir.ts'
+import { writeFiles } from '../../fixtures/write-files.ts'
+
+test('addresses are ranked, and each subnet has one broadcast address', () => {
+  const at = (...cidrs: string[]) =>
+    cidrs.map((cidr) => ({ address: cidr.split('/')[0]!, cidr, family: 'IPv4', internal: false }))
+  const interfaces = {
+    'VirtualBox Host-Only Network': at('192.168.56.1/24'),
+    eth0: at('10.0.0.10/8', '10.0.0.9/8', '172.20.5.6/20', '169.254.1.1/16', '198.18.0.1/15', '100.64.0.1/32'),
+    Ethernet: at('10.0.0.50/8'),
+  }
+  expect(lanHosts(interfaces)).toEqual([
+    '10.0.0.50',
+    '10.0.0.9',
+    '10.0.0.10',
+    '172.20.5.6',
+    '192.168.56.1',
+    '100.64.0.1',
+  ])
+  expect(subnetBroadcastAddresses(interfaces)).toEqual(['192.168.56.255', '10.255.255.255', '172.20.15.255'])
+})
+
+test('a project is known by its remote, else by the name of its repository, else by its path', () => {
+  const dir = tempDir()
+  writeFiles(dir, { 'a/.git/config': '[remote "origin"]\nurl = git@Host:org/repo.git', 'App/.git/config': '' })
+  for (const [folder, identity] of [
+    ['a', 'git:host/org/repo'],
+    ['App', 'repo:app'],
+    ['a/sub', `path:${dir.toLowerCase()}/a/sub`],
+  ] as const)
+    expect(workspaceInfoFor(join(dir, folder)).key).toBe(createHash('sha1').update(identity).digest('hex').slice(0, 12))
+})
+
+test('damaged files give defaults, and what is changed is there at the next start', () => {
+  const dir = tempDir()
+  const room = (roomId: string, status: string, createdAt: number) => ({ roomId, status, createdAt })
+  writeFiles(join(dir, 'peer'), {
+    'identity.json': '{"peerId":"peer_ABC","name":" a\\tb "}',
+    'settings.json': '{"enabled":0,"autoTurn":"yes","autoTrust":"true"}',
+    'trusted-peers.json': '{"a":{"status":"maybe"},"__proto__":{"status":"deny"}}',
+    'session-links.json': '{"s',
+    'rooms.json': JSON.stringify({
+      rooms: [room('a', 'open', 1), room('b', 'closed', 2), room('c', 'closed', 3), room('d', '?', 4)],
+    }),
+  })
+  const store = createPeerStore(dir, () => {})
+  expect(store.identity()).toMatchObject({ peerId: expect.stringMatching(/^peer_[0-9a-f]{18}$/), name: 'a b' })
+  expect(store.settings()).toEqual({ enabled: true, autoTurn: true, autoTrust: false })
+  expect(
+    store.setStaticPeers([
+      { host: ' h ', port: '80' },
+      { host: 'h', port: 80.5 },
+    ]),
+  ).toEqual([{ host: 'h', port: 80, name: '' }])
+  store.setTrust('b', 'allow', 'Bob')
+  store.linkSession('s', 'b')
+  store.markChatSession('s')
+  store.createRoom({ roomId: 'e', title: 'new', projectKey: '', members: ['b'] }, 3)
+
+  const next = createPeerStore(dir, () => {})
+  expect(next.identity()).toEqual(readJsonFile(join(dir, 'peer/identity.json')))
+  expect(next.identity().peerId).toBe(store.identity().peerId)
+  expect(['a', 'b', '__proto__', 'toString'].map(next.trustStatus)).toEqual(['', 'allow', 'deny', ''])
+  expect(next.bindings()).toEqual({ links: { s: 'b' }, chatSessions: ['s'] })
+  expect(next.rooms().map(({ roomId }) => roomId)).toEqual(['e', 'c', 'a'])
+})
+
+test('discovery answers announcements once, and forgets who falls silent', async () => {
+  const sender = createSocket('udp4')
+  onTestFinished(() => void sender.close())
+  const deliver = Socket.prototype.send.bind(sender) as (text: string, port: number, host: string) => void
+  const sent = vi.spyOn(Socket.prototype, 'send').mockReturnValue() // nothing is broadcast
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval'] })
+  const discoveryPort = await freePort()
+  const changes: object[] = []
+  const discovery = createPeerDiscovery({
+    introduce: () => normalizeIntroduction({ peerId: 'me' }),
+    port: 1,
+    discoveryPort,
+    intervalMs: 30_000,
+    ttlMs: 3000,
+    staticPeers: [{ host: 'h', port: 2, name: '' }],
+    onChange: (change) => changes.push(change),
+    log() {},
+  })
+  discovery.start()
+  onTestFinished(discovery.stop)
+  await vi.waitFor(() => expect(sent).toHaveBeenCalled(), 15_000)
+  for (const [t, peerId, port] of [
+    ['announce', 'me', 5],
+    ['announce', 'no port', 65536],
+    ['other', 'no kind', 5],
+    ['here', 'a', 5],
+    ['announce', 'b', '5'],
+  ])
+    deliver(JSON.stringify({ t, peerId, port }), discoveryPort, '127.0.0.1')
+  await vi.waitFor(() => expect(changes).toEqual([{ added: 'static:h:2' }, { added: 'a' }, { added: 'b' }]), 15_000)
+  expect(sent.mock.calls.filter(([packet]) => `${packet}`.includes('"here"'))).toHaveLength(1)
+  vi.advanceTimersByTime(30_000)
+  expect(discovery.list()).toHaveLength(3)
+  vi.advanceTimersByTime(90_000)
+  expect(discovery.list()).toMatchObject([{ name: 'h:2' }])
+})
+
+test('a name finds the allowed peer before its namesake; the panel lists each machine once, who waits first', () => {
+  const seen = (peerId: string, name: string, port: number, at: number) => ({
+    peerId,
+    name,
+    role: '',
+    host: 'h',
+    port,
+    at,
+  })
+  const peers = listPeers(
+    [seen('bob', 'Bob', 1, 1), seen('bob', 'Bob', 2, 2), seen('eve', 'Bob', 3, 3), seen('me', '', 4, 4)],
+    {
+      peerId: 'me',
+      workspaceKey: '',
+      claimsOf: () => [],
+      trustStatus: (peerId) => (peerId === 'bob' ? 'allow' : ''),
+    },
+  )
+  expect(findPeerIn(peers, 'bob ')).toMatchObject({ peerId: 'bob', port: 2 })
+  expect(findPeerIn(peers, 'Bob')).toMatchObject({ peerId: 'bob' })
+
+  const decided = (peerId: string, status: 'allow' | 'deny') => ({ peerId, name: '', status, at: 0 })
+  const pendingTrust = [{ peerId: 'new', name: '', host: '', workspaceKey: '', preview: '', count: 1, at: 0 }]
+  const trusted = [decided('denied', 'deny'), decided('gone', 'allow'), decided('bob', 'allow')]
+  const rows = peerRowsFor({ peers, pendingTrust, trusted })
+  expect(rows.map(({ peerId }) => peerId)).toEqual(['new', 'bob', 'eve', 'gone', 'denied'])
+  expect([-5, 59_499, 59_500, 3_570_000].map((ms) => peerAge(ms).join())).toEqual([
+    'peer_age_seconds,0',
+    'peer_age_seconds,59',
+    'peer_age_minutes,1',
+    'peer_age_hours,1',
+  ])
+})

@@ -1,0 +1,91 @@
+import { on, once } from 'node:events'
+import { expect, onTestFinished, test } from 'vitest'
+import { WebSocket } from 'ws'
+import { createPeerServer } from '../../../src/services/peer/server.ts'
+import { normalizeIntroduction } from '../../../src/services/peer/wire.ts'
+import { freePort } from '../../fixtures/listen.ts'
+
+async function startServer(portBase: number, tries = 20) {
+  const server = createPeerServer({
+    introduce: () => normalizeIntroduction({ peerId: 'me', name: 'Me', claims: [{ key: 'a.ts' }] }),
+    isTrusted: (peerId) => peerId === 'friend',
+    envelopeLimits: () => ({ maxTextChars: 5, maxTtlMs: 1000 }),
+    onEnvelope: async (_peer, env) => ({ ok: true, data: env }),
+    log() {},
+  })
+  onTestFinished(server.stop)
+  return { ...server, bound: await server.start(portBase, tries) }
+}
+
+async function dial(port: number) {
+  const link = new WebSocket(`ws://127.0.0.1:${port}/peer`)
+  const answers = on(link, 'message')
+  const closed = new Promise((resolve) => link.on('close', resolve).on('error', () => {}))
+  await once(link, 'open')
+  async function ask(frame: object | string) {
+    link.send(typeof frame === 'string' ? frame : JSON.stringify(frame))
+    return JSON.parse((await answers.next()).value[0])
+  }
+  return { link, ask, closed }
+}
+
+test('every frame gets its answer, and a connection speaks only for the peer of its handshake', async () => {
+  const server = await startServer(await freePort())
+  const { ask, closed } = await dial(server.bound)
+  const env = {
+    type: 'message',
+    text: '1234567',
+    hops: 100,
+    decision: 'GRANT',
+    from: { peerId: 'friend', role: 'boss' },
+  }
+  const from = { peerId: 'e'.repeat(96), name: 'two lines', role: '' }
+  const steps: [object | string, object][] = [
+    ['{', { t: 'ack', id: null, ok: false, error: 'BAD_JSON' }],
+    [
+      { t: 'ping', id: 'p' },
+      { id: 'p', error: 'NOT_AUTHED' },
+    ],
+    [
+      { t: 'hello', peerId: 'e'.repeat(500), name: 'two\nlines' },
+      { t: 'hello_ok', v: 1, trusted: false, claims: [] },
+    ],
+    [{ t: 'ping' }, { t: 'pong' }],
+    ['[]', { error: 'UNKNOWN_FRAME' }],
+    [
+      { t: 'msg', env: { ...env, type: 'Message' } },
+      { id: null, error: 'BAD_ENVELOPE' },
+    ],
+    [{ t: 'msg', env: { ...env, from: {} } }, { error: 'BAD_ENVELOPE' }],
+    [
+      { t: 'msg', env },
+      { id: expect.stringMatching(/^pin_/), data: { text: '12345', hops: 64, decision: null, from } },
+    ],
+  ]
+  for (const [frame, answer] of steps) expect(await ask(frame)).toMatchObject(answer)
+  const { data } = await ask({ t: 'msg', env: { ...env, claim: { kind: 'folder', key: 'k', expiresAt: 9e15 } } })
+  expect(data.claim.kind).toBe('file')
+  expect(data.claim.expiresAt).toBeLessThanOrEqual(Date.now() + 1000)
+
+  const friend = await dial(server.bound)
+  expect(await friend.ask({ t: 'hello', peerId: 'friend' })).toMatchObject({ trusted: true, claims: [{ key: 'a.ts' }] })
+  friend.link.send('x'.repeat(1024 * 1024 + 1))
+  expect(await friend.closed).toBe(1009)
+  const nameless = await dial(server.bound)
+  expect(await nameless.ask({ t: 'hello', peerId: ' ' })).toMatchObject({ t: 'hello_err', code: 'BAD_PEER_ID' })
+  expect(await nameless.closed).toBe(4002)
+  server.stop()
+  expect(await closed).toBe(1001)
+})
+
+test('it takes a free port, tells who listens, and lets no web page in', async () => {
+  const { bound } = await startServer(await freePort())
+  expect((await startServer(bound, 1)).bound).toBe(0)
+  const get = (path: string) => fetch(`http://127.0.0.1:${bound}${path}`)
+  expect(await (await get('/api/peer/info?x')).json()).toMatchObject({ ok: true, v: 1, peerId: 'me', port: bound })
+  expect((await get('/api/peer/info/')).status).toBe(404)
+  for (const [path, origin] of [['/peer', 'http://127.0.0.1'], ['/other']]) {
+    const [error] = await once(new WebSocket(`ws://127.0.0.1:${bound}${path}`, { origin }), 'error')
+    expect(error.message).toContain('403')
+  }
+})
