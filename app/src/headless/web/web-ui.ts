@@ -46,6 +46,7 @@ export async function startWebUi(deps: WebUiDeps, wanted: { host?: string; port?
   mobileBridge.upgradeHook = pages.handleUpgrade
   deps.toolServices.getMobileBridge = () => mobileBridge
   agentService.on('event', (event) => mobileBridge.broadcast(event))
+  deps.peer?.onEvent((event) => mobileBridge.broadcast({ channel: 'peer', event }))
 
   const origin = `http://${isIPv6(host) ? `[${host}]` : host}:${port}`
   log.info(`Web 界面：${origin}/#token=${token}`)

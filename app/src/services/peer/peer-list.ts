@@ -60,13 +60,12 @@ export function listPeers(sightings: readonly Sighting[], own: OwnView): PeerLis
 /** By id, address or name, at its freshest address. Anybody can take a name, so an allowed peer goes before namesakes. */
 export function findPeerIn(peers: readonly PeerListEntry[], reference: string): PeerListEntry | undefined {
   const wanted = reference.trim()
-  const allowedFirst = peers.toSorted(
-    (a, b) => Number(b.trust === 'allow') - Number(a.trust === 'allow') || b.lastSeenAt - a.lastSeenAt,
-  )
+  const rank = ({ trust, port }: PeerListEntry) => (trust === 'allow' ? 0 : 2) + (port ? 0 : 1)
+  const ranked = peers.toSorted((a, b) => rank(a) - rank(b) || b.lastSeenAt - a.lastSeenAt)
   return (
-    allowedFirst.find(({ peerId }) => peerId === wanted) ??
-    allowedFirst.find((peer) => addressOf(peer) === wanted) ??
-    allowedFirst.find(({ name }) => name === wanted) ??
-    allowedFirst.find(({ name }) => name.toLowerCase() === wanted.toLowerCase())
+    ranked.find(({ peerId }) => peerId === wanted) ??
+    ranked.find((peer) => addressOf(peer) === wanted) ??
+    ranked.find(({ name }) => name === wanted) ??
+    ranked.find(({ name }) => name.toLowerCase() === wanted.toLowerCase())
   )
 }

@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { createServer } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { WebSocket } from 'ws'
 import { createPeerActions } from '../../../src/entrances/peer/actions.ts'
 import { createPeerClient } from '../../../src/services/peer/client.ts'
 import { normalizeIntroduction } from '../../../src/services/peer/wire.ts'
@@ -68,13 +69,10 @@ test('a turn answers who asked, and says when it broke off; a refused one keeps 
   expect(ann.tasks).toEqual([])
 
   // The id of a waiting send is of no use to another peer.
-  const random = vi.spyOn(Math, 'random').mockReturnValue(0.5)
-  vi.useFakeTimers({ toFake: ['Date'] })
+  const wire = vi.spyOn(WebSocket.prototype, 'send')
   const waiting = ann.sendToPeer({ peer: 'bob', text: 'question', expectReply: true })
   await until(() => bob.tasks).toHaveLength(1)
-  const { envId } = await clientOf('eve').send(ann.address, { type: 'claim_reply' })
-  vi.useRealTimers()
-  random.mockRestore()
+  const envId = /pmsg_\w+/.exec(wire.mock.calls.join())![0]
   await clientOf('eve').send(ann.address, { type: 'reply', inReplyTo: envId, text: 'forged' })
   bob.service.completeTask({ ...bob.tasks.pop()!, summary: 'real' })
   expect(await waiting).toMatchObject({ envId, reply: 'real' })

@@ -1,4 +1,5 @@
 // Whole programs on a network of their own: a desktop in its real window, and agents without one.
+
 import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
@@ -7,6 +8,8 @@ import { promisify } from 'node:util'
 import { expect, onTestFinished, test } from 'vitest'
 import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
 import { writeJsonFile } from '../../../src/foundation/base/json-file.ts'
+import { createPeerClient } from '../../../src/services/peer/client.ts'
+import { normalizeIntroduction } from '../../../src/services/peer/wire.ts'
 import { startDesktop } from '../../fixtures/desktop.ts'
 import { createDesktopUser, type DesktopUser } from '../../fixtures/desktop-program.ts'
 import { createLan, type Lan } from '../../fixtures/lan.ts'
@@ -76,11 +79,11 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
   const { page } = app
   const row = (name: string) => page.locator('#peer-list .bot-row', { hasText: name })
   const toast = (text: string) => page.locator('.agent-toast', { hasText: text }).last().waitFor()
+  // Each session has its own panel.
+  const showPane = async () => (await page.isVisible('#bot-pane')) || page.click('#side-tab-bot')
   const chat = () => page.innerText('#chat-list')
-  const shot = async (name: string) =>
-    process.env.SHOTS && page.screenshot({ path: `${process.env.SHOTS}/${name}.png` }) // SHOT
 
-  await page.click('#side-tab-bot')
+  await showPane()
   await until(() => row('bob').innerText()).toMatch(/未确认.*自称：<b>前端<\/b>.*10\.77\.0\.2:17350/s)
   await row('cy').getByRole('button', { name: '允许' }).click()
   await toast('对方之后发来的消息会投递到它的会话')
@@ -92,10 +95,9 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
   await until(() => page.innerText('#peer-trust-overlay[open]')).toMatch(
     /bob 想与你的 agent 互通。\s*bob answers hello/,
   )
-  await shot('trust') // SHOT
   await page.keyboard.press('Escape')
+  await showPane()
   await until(() => row('bob').innerText()).toContain('待确认 1 条')
-  await shot('pending') // SHOT
   expect(await chat()).toContain('已发给 bob，等对方回复…')
   expect(await chat()).not.toContain('bob answers')
   await row('bob').getByRole('button', { name: '允许' }).click()
@@ -114,16 +116,15 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
   await send(page, calling('peer_claim', { action: 'acquire', key: 'src/a.ts', note: 'mine' }))
   await until(() => row('bob').innerText()).toContain('文件 · src/a.ts')
   await until(chat).toContain('"expiresAt"')
-  await shot('chat') // SHOT
   await newChat(page)
   await send(page, calling('peer_claim', { action: 'acquire', key: 'src/a.ts' }))
   await answered(page, '先用 peer_send 问 bob 能否让给你')
 
+  await showPane()
   await page.click('#bot-layers [data-layer=rooms]')
   await page.click('#bot-room-new')
   await page.fill('#bot-room-title', '修发票')
   for (const name of ['bob', 'cy']) await page.check(`#bot-room-members [value=${idOf(name)}]`)
-  await shot('form') // SHOT
   await page.press('#bot-room-title', 'Enter')
   await page.click('#bot-room-list .bot-row-main')
   async function tellRoom(text: string) {
@@ -136,7 +137,6 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
   const said = () => page.locator('.bot-message:not(.is-own) .bot-message-text').allInnerTexts()
   await until(async () => (await said()).sort()).toEqual(['bob answers ready', 'cy answers ready'])
   expect(await page.inputValue('#bot-room-text:focus')).toBe('half a sent')
-  await shot('room') // SHOT
 
   await cy.process.end('SIGKILL')
   await tellRoom('say more')
@@ -145,16 +145,32 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
   await tellRoom('say back')
   await until(said).toContain('cy answers back')
   await until(said).toContain('bob answers back')
+  expect(await page.locator('.is-own .bot-message-text').allInnerTexts()).toEqual(['say ready', 'say more', 'say back'])
   await page.click('#bot-room-detail-close')
   await page.waitForSelector('#bot-room-closed-note')
   expect(await page.isVisible('#bot-room-text')).toBe(false)
-  // SETTINGS
+
+  // Of a newcomer's held messages the first runs a turn; the others find the session busy, and are kept.
+  const introduce = () => normalizeIntroduction({ peerId: 'dan', name: 'dan' })
+  const dan = createPeerClient({ introduce, getPort: () => 0, getTimeoutMs: () => 20_000 })
+  const ann = { host: '127.0.0.1', port: await host.bringOut(17350) }
+  for (const text of ['say one', 'two', 'three']) await dan.send(ann, { type: 'message', text })
+  await page.click('#peer-trust-allow')
+  await toast('3 条来信已投递到它的会话')
+  await answered(page, 'ann answers one')
+  await until(async () => (await questions(page)).join()).toMatch(/say one.*two.*three/s)
+
+  await showPane()
+  await page.click('#bot-settings')
+  await page.fill('#peer-role', ' 发票模块 ')
+  await page.press('#peer-role', 'Enter')
+  await toast('别的机器会看到「自称：发票模块」')
+  await page.uncheck('#peer-enabled')
+  await until(() => page.textContent('#peer-status')).toBe('已关闭（不监听、不宣告）')
+  await page.keyboard.press('Escape')
 
   // Decisions and bindings outlast a restart; an unbound session is the own model's again.
-  await page
-    .locator('.history-folder-peer .history-row', { hasText: '与 bob 的对话' })
-    .locator('.history-item-main')
-    .click()
+  await page.click(`.history-folder-peer [data-peer-id=${idOf('bob')}] .history-item-main`)
   await until(() => page.innerText('#peer-session-row')).toContain('bob')
   await app.restart()
   await app.page.click('#peer-session-unlink')
@@ -173,12 +189,10 @@ test('garbage, floods and huge frames reach no model, and leave the process aliv
   const megabytes = () =>
     Number(/VmRSS:\s*(\d+)/.exec(readFileSync(`/proc/${bob.process.pid}/status`, 'utf8'))![1]) / 1024
 
-  const before = megabytes()
-  await attack() // some 300 MB
+  await attack() // some 200 MB, for which the heap grows once
   const level = megabytes()
   await attack()
-  console.log(before, level, megabytes()) // SHOT
-  expect(megabytes() - before).toBeLessThan(200)
+  expect(megabytes() - level).toBeLessThan(120)
   const info = await fetch(`http://127.0.0.1:${await bob.host.bringOut(17350)}/api/peer/info`)
   expect(await info.json()).toMatchObject({ ok: true, name: 'bob', port: 17350 })
   expect(bob.model.requests).toEqual([])

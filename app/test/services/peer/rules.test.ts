@@ -82,6 +82,7 @@ test('damaged files give defaults, and what is changed is there at the next star
 test('discovery answers announcements once, and forgets who falls silent', async () => {
   const sender = createSocket('udp4')
   onTestFinished(() => void sender.close())
+  await new Promise<void>((bound) => sender.bind(0, '127.0.0.1', bound))
   const deliver = Socket.prototype.send.bind(sender) as (text: string, port: number, host: string) => void
   const sent = vi.spyOn(Socket.prototype, 'send').mockReturnValue() // nothing is broadcast
   vi.useFakeTimers({ toFake: ['Date', 'setInterval'] })

@@ -24,7 +24,7 @@ async function dial(port: number) {
   await once(link, 'open')
   async function ask(frame: object | string) {
     link.send(typeof frame === 'string' ? frame : JSON.stringify(frame))
-    return JSON.parse((await answers.next()).value[0])
+    return JSON.parse((await answers.next()).value?.[0])
   }
   return { link, ask, closed }
 }

@@ -1,6 +1,8 @@
 // The dialog that tells how another device reaches this agent. Only the tab in view is read: each reading has a cost.
+
 import { hostOffers } from '../../core/bridge.ts'
 import { onPageEvent } from '../../core/page-events.ts'
+import { refreshPeerPanel } from '../../panes/bot/peer-pane.ts'
 import { bindArrowKeys } from '../../ui/arrow-keys.ts'
 import { onDataClick } from '../../ui/controls.ts'
 import { $ } from '../../ui/dom.ts'
@@ -8,8 +10,6 @@ import { closeWindowDialog, showWindowDialog } from '../../ui/window-dialog.ts'
 import { initPhoneTab, refreshMobileConnectInfo } from './phone-tab.ts'
 
 export type ConnectTab = 'mobile' | 'peer'
-
-const REFRESHERS: Partial<Record<ConnectTab, () => unknown>> = { mobile: () => refreshMobileConnectInfo() }
 
 let activeTab: ConnectTab = 'mobile'
 
@@ -22,7 +22,7 @@ function applyConnectTab(tab: ConnectTab) {
     button.ariaSelected = String(button.classList.toggle('active', button.dataset.connectTab === tab))
   for (const pane of $('connect-overlay').querySelectorAll<HTMLElement>('.connect-pane'))
     pane.hidden = pane.dataset.connectPane !== tab
-  void REFRESHERS[tab]?.()
+  void (tab === 'peer' ? refreshPeerPanel() : refreshMobileConnectInfo())
 }
 
 export function openConnectModal(tab = activeTab) {

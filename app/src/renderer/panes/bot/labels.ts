@@ -171,6 +171,10 @@ export const PEER_LABELS = {
     '谁在线、谁已经允许互通、和谁在聊，都在右侧侧栏的「Bot」页签里。这里只管名称与开关。',
     'Who is online, who is allowed and whom you talk to is in the Bot panel on the right. Only the name and the switches are here.',
   ],
+  peer_trust_auto_turn: [
+    '「收到消息自动跑一轮」现在是勾选着的。',
+    '“Auto-run a turn on incoming messages” is ticked at present.',
+  ],
   peer_text_only: ['只能给对端发文字；请先移除附件', 'Only text can be sent to a peer; remove the attachments first'],
   bot_room_new: ['新建', 'New'],
   bot_room_new_tooltip: ['把几个 agent 拉进一个房间', 'Gather a few agents in a room'],

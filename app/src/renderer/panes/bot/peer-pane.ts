@@ -3,6 +3,7 @@
 import type { PeerEvent, PeerStatus } from '../../../services/peer/events.ts'
 import { bridge } from '../../core/bridge.ts'
 import { onPageEvent } from '../../core/page-events.ts'
+import { activeConnectTabId, isConnectModalOpen, openConnectModal } from '../../dialogs/connect/connect-dialog.ts'
 import { isPaneVisible } from '../../frame/side-panel.ts'
 import { refreshHistoryList } from '../../sessions/list/session-list.ts'
 import { bindArrowKeys } from '../../ui/arrow-keys.ts'
@@ -44,7 +45,7 @@ export async function refreshPeerPanel() {
   renderPeerSessionRow()
 }
 
-const peerPanelVisible = () => isPaneVisible('bot') || $('peer-settings').checkVisibility()
+const peerPanelVisible = () => isPaneVisible('bot') || (isConnectModalOpen() && activeConnectTabId() === 'peer')
 
 function reloadWhenVisible() {
   if (isReloadDue || !peerPanelVisible()) return
@@ -119,6 +120,7 @@ export function initPeerPane() {
   initRoomDetail()
   onDataClick($('bot-layers'), 'layer', showLayer)
   bindArrowKeys($('bot-layers'))
+  $('bot-settings').addEventListener('click', () => openConnectModal('peer'))
   $('bot-refresh').addEventListener('click', () => answerOf(bridge.peerRefresh()).then(onPeerPaneShown))
   $('peer-session-unlink').addEventListener('click', unlinkViewedSession)
   onPageEvent('zolvar:language-change', onPeerPaneShown)

@@ -15,6 +15,8 @@ import { peerLastStatus } from './peer-state.ts'
 
 const TIMELINE_ROWS = 120
 const MESSAGE_CHARS = 2000
+/** The longest that a delivery takes. */
+const COPIES_WITHIN_MS = 40_000
 const WHY_NOT_SENT = { ROOM_CLOSED: 'bot_room_err_closed', ROOM_NOT_FOUND: 'bot_room_err_notfound' } as const
 
 /** Empty while the list of rooms is shown. */
@@ -50,6 +52,18 @@ function messageHtml({ peerName, peerRole, role, content, at }: RoomTimelineRow)
     </div>`
 }
 
+/** A text to all is stored in each member's session, and was said once. */
+function withoutCopies(rows: RoomTimelineRow[]) {
+  const isCopy = (row: RoomTimelineRow, first: RoomTimelineRow) =>
+    row.content === first.content && row.peerId !== first.peerId && row.at - first.at < COPIES_WITHIN_MS
+  const shown: RoomTimelineRow[] = []
+  for (const row of rows) {
+    const isOwnText = row.role === 'user' && peerWordsIn(row.content) === null
+    if (!isOwnText || !shown.some((first) => isCopy(row, first))) shown.push(row)
+  }
+  return shown
+}
+
 function showTimeline(content: HtmlValue) {
   const timeline = $('bot-room-timeline')
   const follows = isChatNearBottom(timeline)
@@ -63,7 +77,9 @@ export async function loadRoomTimeline() {
   const answer = await answerOf(bridge.peerRoomTimeline({ roomId: botRoomOpenId, limit: TIMELINE_ROWS }))
   if (load !== newestLoad) return
   if (answer.ok)
-    return showTimeline(answer.messages.length ? answer.messages.map(messageHtml) : notice(t('bot_room_no_msg')))
+    return showTimeline(
+      answer.messages.length ? withoutCopies(answer.messages).map(messageHtml) : notice(t('bot_room_no_msg')),
+    )
   if (answer.error !== 'ROOM_NOT_FOUND') return showTimeline(notice(t('peer_load_failed', reasonOf(answer))))
   closeRoomDetail()
   showAgentToast(t('bot_room_err_notfound'), t('bot_room_gone_hint'), { variant: 'warn' })

@@ -1,4 +1,5 @@
 // Asks the user about each machine that writes for the first time, one after another, wherever the user is.
+
 import type { PendingTrustItem } from '../../../services/peer/events.ts'
 import type { TrustStatus } from '../../../services/peer/store.ts'
 import { bridge } from '../../core/bridge.ts'
@@ -8,6 +9,7 @@ import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { answerOf, reasonOf, showFailure } from './peer-calls.ts'
 import { refreshPeerPanel } from './peer-pane.ts'
+import { peerLastStatus } from './peer-state.ts'
 
 type PeerTrustRequest = Pick<PendingTrustItem, 'peerId' | 'name' | 'preview'>
 
@@ -23,6 +25,7 @@ function renderPeerTrustPrompt() {
   $('peer-trust-lead').textContent = t('peer_trust_lead', request.name || request.peerId)
   $('peer-trust-preview').textContent = request.preview
   $('peer-trust-preview').hidden = !request.preview
+  $('peer-trust-auto-turn').hidden = peerLastStatus?.autoTurn === false // it is on unless the user has switched it off
   if (!dialog().open) dialog().showModal()
 }
 
