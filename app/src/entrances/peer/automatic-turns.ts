@@ -1,5 +1,7 @@
 // The turns that peers' messages start: how many a peer may have, and the way of each answer back to who asked.
+
 import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { PeerHost } from '../../services/peer/events.ts'
 import type { PeerOutbound } from '../../services/peer/outbound.ts'
 import type { InboundPeer } from '../../services/peer/server.ts'
@@ -12,6 +14,9 @@ const BROKEN_OFF: Partial<Record<AgentServiceEvent['type'], string>> = {
   'task.stopped': '（这一轮被中止，没有完整的回答。）',
 }
 
+/** How long a refused letter waits for those before it, so that they stand in the order of their arrival. */
+const ORDER_WAIT_MS = 5000
+
 export interface PeerTurnRequest {
   peer: InboundPeer
   env: PeerEnvelope
@@ -23,6 +28,9 @@ export interface PeerTurnRequest {
 
 interface PendingPeerTurn extends PeerTurnRequest {
   text: string
+  /** Settles once its letter is in the session. */
+  stored: PromiseWithResolvers<void>
+  earlierStored: Promise<unknown>
 }
 
 export type TaskIntake = Pick<AgentService, 'submitTask' | 'on'>
@@ -36,6 +44,8 @@ export function createAutomaticTurns(
   const pendingTurns = new Map<string, PendingPeerTurn>()
   const submissions = new Set<Promise<unknown>>()
 
+  const turnsIn = (sessionId: string) => [...pendingTurns.values()].filter((turn) => turn.sessionId === sessionId)
+
   /** False when the peer has had its turns for now. */
   function chargeBudget(peerId: string) {
     const { peerTurnBudgetPerHour, peerTurnBudgetWindowMs } = limits()
@@ -48,7 +58,8 @@ export function createAutomaticTurns(
   async function submit(request: PeerTurnRequest) {
     const { letter: text, sessionId } = request
     const { requestId } = await agentService.submitTask({ text, sessionId, source: 'peer' })
-    pendingTurns.set(requestId, { ...request, text: '' })
+    const earlierStored = Promise.all(turnsIn(sessionId).map(({ stored }) => stored.promise))
+    pendingTurns.set(requestId, { ...request, text: '', stored: Promise.withResolvers(), earlierStored })
     return requestId
   }
 
@@ -64,9 +75,15 @@ export function createAutomaticTurns(
     const turn = pendingTurns.get(event.requestId)
     if (!turn) return
     if (event.streamContent) turn.text = event.streamContent
+    if (event.trace) turn.stored.resolve()
     if (event.type !== 'task.completed' && !BROKEN_OFF[event.type]) return
     pendingTurns.delete(event.requestId)
-    await (event.refused ? turn.onRefused() : sendReply(turn, event))
+    await (event.refused ? keepLetter(turn) : sendReply(turn, event))
+  }
+
+  async function keepLetter({ earlierStored, onRefused, stored }: PendingPeerTurn) {
+    await withTimeout(earlierStored, ORDER_WAIT_MS, { mode: 'null' })
+    await onRefused().finally(stored.resolve)
   }
 
   async function sendReply({ peer, env, sessionId, text }: PendingPeerTurn, end: AgentServiceEvent) {
@@ -86,8 +103,7 @@ export function createAutomaticTurns(
 
   /** How far the chain of messages has come that a turn of this session is answering; 0 when no peer has started it. */
   function hopsInSession(sessionId: string) {
-    const running = [...pendingTurns.values()].filter((turn) => turn.sessionId === sessionId)
-    return Math.max(0, ...running.map(({ env }) => env.hops))
+    return Math.max(0, ...turnsIn(sessionId).map(({ env }) => env.hops))
   }
 
   agentService.on('event', (event) => {
