@@ -11,6 +11,7 @@ import { hasDesktopKey, openDesktopSecrets } from '../foundation/home/desktop-se
 import { createSecretStorage } from '../foundation/home/secret-storage.ts'
 import { describeLocalGatewayEndpoint, isEndpointListening } from '../gateway/endpoint.ts'
 import { type BootOptions, UNAVAILABLE_CAPABILITIES } from './boot.ts'
+import type { WebUi } from './web/web-ui.ts'
 
 /** For the stopped tasks to note their end in their sessions. */
 const TASKS_END_LIMIT_MS = 3000
@@ -34,6 +35,8 @@ export async function assembleServices(options: HeadlessServiceOptions) {
   await core?.started
   if (core) log.info(`zolvar-core 已启动：${core.binaryPath}`)
 
+  // It grows with what has started, so that a boot that fails leaves nothing behind either.
+  let stop = async () => core?.bridge.stop()
   try {
     const gatewayOptions = {
       sandboxModeOverride: options.sandbox || null, // nobody can be asked here, so what it would ask about is refused
@@ -66,22 +69,23 @@ export async function assembleServices(options: HeadlessServiceOptions) {
     if (plans) log.info('定时计划调度器已启动')
 
     const booted = { ...services, workspacePath, agentService, executor, peer }
-    const web = options.web ? await (await import('./web/web-ui.ts')).startWebUi(booted, options) : null
-
-    log.info(`工作空间：${workspacePath}`)
-    log.info(`数据目录：${userData}`)
-    log.info(`无窗口模式不可用的能力：${UNAVAILABLE_CAPABILITIES.join('、')}`)
-
-    async function stop() {
+    let web: WebUi | undefined
+    stop = async () => {
       plans?.stop()
       await withTimeout(executor.abortAll(), TASKS_END_LIMIT_MS, { mode: 'null' })
       web?.stop()
       await peer?.stop()
       await services.stop()
     }
+    if (options.web) web = await (await import('./web/web-ui.ts')).startWebUi(booted, options)
+
+    log.info(`工作空间：${workspacePath}`)
+    log.info(`数据目录：${userData}`)
+    log.info(`无窗口模式不可用的能力：${UNAVAILABLE_CAPABILITIES.join('、')}`)
+
     return { ...booted, plans, mobileBridge: web?.mobileBridge ?? null, stop }
   } catch (error) {
-    await core?.bridge.stop()
+    await stop()
     throw error
   }
 }

@@ -11,6 +11,7 @@ import { APP_PATH, createDesktopUi } from './desktop-ui.ts'
 const DEFAULT_HOST = '127.0.0.1'
 const ANY_ADDRESSES = ['0.0.0.0', '::']
 
+export type WebUi = Awaited<ReturnType<typeof startWebUi>>
 export type WebUiDeps = Omit<DesktopTurnDeps, 'mobileBridge'>
 
 async function listen(bridge: MobileBridge) {

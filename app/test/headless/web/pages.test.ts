@@ -66,6 +66,14 @@ test('from no model to a turn and its undo, in a folder of the server; no page o
   const body = JSON.stringify({ model: MODEL_NAME, messages: [], stream: true, stream_options: {} })
   const asked = { url: `${server.model.baseUrl}/chat/completions`, headers: {}, body }
   expect((await page.evaluate((asked) => zolvia.streamChatViaMain(asked), asked)).result.content).toBe('直接回答')
+  const peerEvent = await page.evaluate(
+    () =>
+      new Promise((heard) => {
+        zolvia.onPeerEvent(heard)
+        void zolvia.peerUntrust('someone')
+      }),
+  )
+  expect(peerEvent).toMatchObject({ kind: 'trust-changed', peerId: 'someone' })
   expect(errors).toEqual([])
 
   // The browser sends this page's requests with the cookie.
