@@ -1,6 +1,6 @@
 // The one door through which other agents reach this machine. It learns who knocks and hands envelopes on; it decides nothing.
 import { once } from 'node:events'
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { IncomingMessage, Server, ServerResponse } from 'node:http'
 import type { Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
@@ -146,6 +146,7 @@ export function createPeerServer({ introduce, isTrusted, envelopeLimits, onEnvel
 
   /** Takes the first free port of the range, so that several instances fit on one machine. 0 when there is none. */
   async function start(portBase: number, portTryCount: number) {
+    const { createServer } = process.getBuiltinModule('node:http') // an import would load all of `fetch` with it
     const lastPort = portBase + portTryCount - 1
     for (let port = portBase; port <= lastPort; port++) {
       const attempt = createServer(answerHttp).on('connection', admit).on('upgrade', upgrade)

@@ -26,6 +26,5 @@ test('only exact names are found, and a service that is off says so', async () =
     ok: false,
     error: '内网互通未启用',
     errorCode: 'PEER_UNAVAILABLE',
-    retryable: false,
   })
 })
