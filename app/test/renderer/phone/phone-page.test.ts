@@ -115,18 +115,25 @@ test('a phone dictates, reads aloud and lends its camera, and learns no key', as
   expect(loudnessOf(await (speech.heard[0]!.form.get('file') as File).bytes())).toBeGreaterThan(-50)
 
   const sound = Promise.withResolvers<void>()
-  speech.speak = () => sound.promise.then(() => spokenAs(buildSilentWav()))
+  speech.speak = () => sound.promise.then(() => ({ status: 500, body: 'out of voice' }))
   await page.tap('#send')
   await shows('.msg-tts-btn.is-speaking', '停止')
   expect(photoGivenTo(app)).toMatchObject({ ok: true, facing: 'environment', mime: 'image/jpeg', width: 1280 })
   sound.resolve()
-  await shows('.msg-tts-btn', '朗读')
-  expect(speech.spoken.map(({ text }) => text)).toContain('看到了。') // the window reads it too
-  expect(await page.innerText('#voice-toast')).not.toContain('朗读失败')
-
-  speech.speak = () => ({ status: 500, body: 'out of voice' })
-  await page.tap('.msg-tts-btn')
   await shows('#voice-toast', '朗读失败：')
+
+  speech.speak = () => spokenAs(buildSilentWav())
+  await page.evaluate(`{
+    const { play } = Audio.prototype
+    Audio.prototype.play = function () {
+      this.addEventListener('ended', () => (window.hasSounded = true))
+      return play.call(this)
+    }
+  }`)
+  await page.tap('.msg-tts-btn')
+  await until(() => page.evaluate('window.hasSounded')).toBe(true)
+  await shows('.msg-tts-btn', '朗读')
+  expect(speech.spoken.at(-1)?.text).toBe('看到了。')
   expect(heard.join()).not.toMatch(/(test|speech|tts)-key/)
 }, 180_000)
 
@@ -137,6 +144,7 @@ test('against a server: a first task, the drawers, the phone app, and pairings t
     { reasoning: 'Thinking it over\nat length', holdEnd: never },
     { toolCalls: [{ name: 'camera_look', args: { focus: 'face' } }] },
     { text: 'A line\n'.repeat(100) },
+    { text: 'In another session' },
   ])
   const { page, bubbles, shows, swipe, send, network, url } = await startPhone(
     `${server.origin}/#token=${server.token}`,
@@ -161,6 +169,7 @@ test('against a server: a first task, the drawers, the phone app, and pairings t
   ] as const) {
     await swipe([...from], [...to])
     await until(openDrawer).toBe(drawer)
+    await until(() => page.evaluate('document.getAnimations().length')).toBe(0) // the next touch must find it in place
   }
   await page.click('#theme-light')
   await page.click('[value="en"]')
@@ -203,6 +212,13 @@ test('against a server: a first task, the drawers, the phone app, and pairings t
   await page.tap('#settings-close')
   expect(await toEnd()).toBeGreaterThan(298)
 
+  await otherPage.call('task.submit', { text: 'From elsewhere' })
+  await until(bubbles).toEqual(['From elsewhere', 'In another session'])
+  await page.tap('#sessions-open')
+  await page.tap('.session:not(.active)')
+  await shows('.bubble', 'Look around')
+  expect(await page.evaluate('messages.scrollTop')).toBe(0)
+
   network.lose()
   await shows('#voice-toast', /reconnecting|Connection failed/)
   await send('Not lost')
@@ -213,7 +229,7 @@ test('against a server: a first task, the drawers, the phone app, and pairings t
     await page.tap(button)
   }
   await shows('#voice-toast', 'Scan the computer QR code again')
-  expect(await page.evaluate('asked')).toEqual(['ready', 'ready', 'Task completed', 'update'])
+  expect(await page.evaluate('asked')).toEqual(['ready', 'ready', 'Task completed', 'Task completed', 'update'])
 
   network.restore()
   await page.goto(`${url.origin}/#token=wrong`)
