@@ -187,11 +187,12 @@ async function bringUp(run: Run): Promise<string> {
   })
 }
 
-async function serveFrom({ uploaded, manifest }: Awaited<ReturnType<typeof deployPack>>, run: Run): Promise<string> {
+async function serveFrom(deployed: Awaited<ReturnType<typeof deployPack>>, run: Run): Promise<string> {
+  const { uploaded, manifest, runtimeCheck } = deployed
   const { sshManager: host, workspaceRoot, signal, onProgress, log } = run
   signal.throwIfAborted()
   onProgress({ phase: 'runtime', percent: 88, message: `检测 ${RUNTIME_NAME}…` })
-  const runtime = await resolveAgentRuntime(host, log)
+  const runtime = await resolveAgentRuntime(host, runtimeCheck, log)
   onProgress({ phase: 'start', percent: 92, message: '连接 Agent…' })
   const { socket } = await agentPathsOn(host)
   const answers = await probeAgentSocket(host, socket, 2000)
@@ -202,11 +203,9 @@ async function serveFrom({ uploaded, manifest }: Awaited<ReturnType<typeof deplo
   }
 
   if (answers) log('远端 Agent 已更新内容，重启 daemon 以加载新代码')
-  await stopAgentDaemon(host, workspaceRoot)
-  signal.throwIfAborted()
   onProgress({ phase: 'start', percent: 94, message: answers ? '重启 Agent…' : '启动 Agent…' })
   try {
-    await startAgentDaemon(host, { workspaceRoot, runtime, required: manifest.required, isNew: uploaded, log })
+    await startAgentDaemon(host, { workspaceRoot, runtime, required: manifest.required, isNew: uploaded, signal, log })
     signal.throwIfAborted()
     return socket
   } catch (error) {

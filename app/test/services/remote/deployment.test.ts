@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished } from 'vitest'
+import { expect, onTestFinished, vi } from 'vitest'
 import { probeAgentSocket } from '../../../src/services/remote/deploy/agent-channel.ts'
 import type { RemoteDeployProgress } from '../../../src/services/remote/deploy/deploy-pack.ts'
 import { getRemoteAgentClient, invalidateRemoteAgentClient } from '../../../src/services/remote/remote-agent-client.ts'
@@ -130,7 +130,9 @@ testSsh('a deployment that fails says why, and leaves the former pack whole', as
   const givenUp = ensure('new', ({ phase }) => phase === 'verify' && void pool.stopAll())
   await expect(givenUp).rejects.toMatchObject({ code: 'REMOTE_GATEWAY_SUPERSEDED' })
   expect(host.daemons()).toEqual([])
+  const commands = vi.spyOn(session, 'execScript')
   expect(await ensure()).toBe(SKIPPED)
+  expect(commands, 'to look, to clear, to start, and for the log').toHaveBeenCalledTimes(4)
   expect(installed()[0]).toEqual(before[0])
   expect(existsSync(join(host.agentDir, 'current/news'))).toBe(true)
   await works()

@@ -53,8 +53,31 @@ export const lastLine = (output: string) => output.trim().split('\n').at(-1)?.tr
 export const runLines = (host: AgentHost, lines: string[], timeoutMs: number) =>
   host.execScript(lines.join('\n'), timeoutMs)
 
+const SCRIPT_END = 'ZOLVAR_SCRIPT_END'
+
+export type ScriptResult = Pick<SshExecResult, 'code' | 'stdout' | 'stderr'>
+
+/** One after another, each whatever became of the last, in one command: a command costs several round trips. */
+export async function runTogether<Name extends string>(
+  host: AgentHost,
+  scripts: Record<Name, string[]>,
+  timeoutMs: number,
+) {
+  const end = `printf '\\n${SCRIPT_END}=%s\\n' $?; echo ${SCRIPT_END} >&2`
+  const lines = Object.values<string[]>(scripts).flatMap((script) => ['(', ...script, ') < /dev/null', end])
+  const { stdout, stderr } = await runLines(host, lines, timeoutMs)
+  const said = stdout.split(new RegExp(`\n${SCRIPT_END}=(\\d+)\n`))
+  const complaints = stderr.split(`${SCRIPT_END}\n`)
+  const resultAt = (at: number) => ({
+    stdout: said[2 * at] ?? '',
+    code: Number(said[2 * at + 1] ?? 1),
+    stderr: complaints[at] ?? '',
+  })
+  return Object.fromEntries(Object.keys(scripts).map((name, at) => [name, resultAt(at)])) as Record<Name, ScriptResult>
+}
+
 /** What a failed command said, for the `detail` of its failure. */
-export const outputOf = ({ stdout, stderr }: SshExecResult) => [stdout.trim(), stderr.trim()].filter(Boolean).join('\n')
+export const outputOf = ({ stdout, stderr }: ScriptResult) => [stdout.trim(), stderr.trim()].filter(Boolean).join('\n')
 
 const inOrder = createKeyedQueue()
 

@@ -6,7 +6,16 @@ import { shellQuoteSingle as quote } from '../../../foundation/workspace/remote-
 import { evaluateRemotePackPreflight, hasLine } from '../pack/pack-checks.ts'
 import { workspaceIndexDbPath } from '../workspace-index-path.ts'
 import { probeAgentSocket } from './agent-channel.ts'
-import { type AgentHost, agentPathsOn, oncePerHost, outputOf, REMOTE_UNIT_NAME, runLines } from './agent-host.ts'
+import {
+  type AgentHost,
+  type AgentPaths,
+  agentPathsOn,
+  outputOf,
+  REMOTE_UNIT_NAME,
+  runLines,
+  runTogether,
+  type ScriptResult,
+} from './agent-host.ts'
 import {
   buildDetachedStartScript,
   buildKillScript,
@@ -26,6 +35,7 @@ export interface DaemonStart {
   required: string[]
   /** The pack has never run on this host. */
   isNew: boolean
+  signal: AbortSignal
   log(line: string): void
 }
 
@@ -35,8 +45,11 @@ const SOCKET_PAUSES_MS = [...Array<number>(10).fill(40), ...Array<number>(24).fi
 /** A unit file holds its paths unquoted. */
 const FITS_A_UNIT = /^[^\s"'\\%$;]+$/
 
-/** Completes when the socket answers. */
-export async function startAgentDaemon(host: AgentHost, { workspaceRoot, runtime, required, isNew, log }: DaemonStart) {
+/** Ends whatever is left of a former one first. Completes when the socket answers. */
+export async function startAgentDaemon(
+  host: AgentHost,
+  { workspaceRoot, runtime, required, isNew, signal, log }: DaemonStart,
+) {
   const launch = { ...(await agentPathsOn(host)), runtime }
   const failure = async (code: string, message: string, output?: string, joint = '\n') => {
     const detail = [output, await readRemoteGatewayLog(host, launch.log)].filter(Boolean).join(joint)
@@ -49,11 +62,21 @@ export async function startAgentDaemon(host: AgentHost, { workspaceRoot, runtime
       throw await failure('REMOTE_GATEWAY_SMOKE_FAILED', '远程 Agent 模块加载失败', outputOf(smoke))
   }
 
-  await assertPackOnHost(host, launch, required)
+  const { pack, systemd } = await runTogether(
+    host,
+    {
+      stop: stopLines(launch, workspaceRoot),
+      pack: buildPackCheckScript(launch, required),
+      systemd: [SYSTEMD_PROBE_SCRIPT],
+    },
+    45_000,
+  )
+  signal.throwIfAborted()
+  assertPackOnHost(pack)
   // Loading them takes as long as the start itself, so a pack that has run before is tried only when that fails.
   if (isNew) await assertModulesLoad()
 
-  const bySystemd = await startBySystemd(host, launch, log)
+  const bySystemd = hasLine(systemd.stdout, 'SYSTEMD_OK') && (await startBySystemd(host, launch, log))
   if (!bySystemd) {
     const start = await runLines(host, buildDetachedStartScript(launch, workspaceRoot), 30_000)
     if (!hasLine(start.stdout, 'STARTED'))
@@ -70,8 +93,7 @@ export async function startAgentDaemon(host: AgentHost, { workspaceRoot, runtime
   )
 }
 
-async function assertPackOnHost(host: AgentHost, launch: DaemonLaunch, required: string[]) {
-  const { stdout, stderr, code } = await runLines(host, buildPackCheckScript(launch, required), 8000)
+function assertPackOnHost({ stdout, stderr, code }: ScriptResult) {
   const { ok, missing, detail } = evaluateRemotePackPreflight(stdout, code)
   if (ok) return
   const lacking = missing.length ? `，缺少 ${missing.join(', ')}` : ''
@@ -80,12 +102,8 @@ async function assertPackOnHost(host: AgentHost, launch: DaemonLaunch, required:
   })
 }
 
-const remoteHasSystemd = oncePerHost(async (host) =>
-  hasLine((await host.execScript(SYSTEMD_PROBE_SCRIPT, 8000)).stdout, 'SYSTEMD_OK'),
-)
-
 async function startBySystemd(host: AgentHost, launch: DaemonLaunch, log: DaemonStart['log']): Promise<boolean> {
-  if (!FITS_A_UNIT.test(launch.root) || !(await remoteHasSystemd(host).catch(() => false))) return false
+  if (!FITS_A_UNIT.test(launch.root)) return false
   try {
     const { stdout, code } = await runLines(host, buildSystemdStartScript(launch), 30_000)
     const started = hasLine(stdout, 'STARTED')
@@ -125,14 +143,17 @@ async function readRemoteGatewayLog(host: AgentHost, logPath: string): Promise<s
   return tail ? tail.stdout.trim() || '(空)' : '(无法读取 agent.log)'
 }
 
+const stopLines = ({ unit, socket }: AgentPaths, workspaceRoot: string) => [
+  // systemd would start a killed one again. One that was started detached may run beside the unit's file.
+  `if [ -f ${quote(unit)} ]; then timeout 20 systemctl --user stop ${REMOTE_UNIT_NAME} < /dev/null; fi`,
+  ...buildKillScript(socket),
+  ...buildStaleCoreCleanupScript(workspaceIndexDbPath(workspaceRoot)),
+]
+
 /** Never fails: the connection may be gone, or nothing installed. */
 export async function stopAgentDaemon(host: AgentHost, workspaceRoot: string) {
   try {
-    const { unit, socket } = await agentPathsOn(host)
-    // systemd would start a killed one again. One that was started detached may run beside the unit's file.
-    const stopUnit = `if [ -f ${quote(unit)} ]; then systemctl --user stop ${REMOTE_UNIT_NAME} < /dev/null; fi`
-    const clearCores = buildStaleCoreCleanupScript(workspaceIndexDbPath(workspaceRoot))
-    await runLines(host, [stopUnit, ...buildKillScript(socket), ...clearCores], 30_000)
+    await runLines(host, stopLines(await agentPathsOn(host), workspaceRoot), 30_000)
   } catch {
     // what is left of it is cleared before the next start
   }

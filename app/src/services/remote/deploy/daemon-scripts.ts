@@ -44,7 +44,7 @@ export function buildSmokeScript(launch: DaemonLaunch) {
 }
 
 export const SYSTEMD_PROBE_SCRIPT =
-  'command -v systemctl >/dev/null && systemctl --user is-system-running >/dev/null 2>&1 && echo SYSTEMD_OK || echo SYSTEMD_NO'
+  'command -v systemctl >/dev/null && timeout 8 systemctl --user is-system-running >/dev/null 2>&1 && echo SYSTEMD_OK || echo SYSTEMD_NO'
 
 const buildAgentUnitFile = (launch: DaemonLaunch) => [
   '[Unit]',

@@ -24,7 +24,16 @@ import {
   REMOTE_PACK_RUNTIME_REL,
   RUNTIME_NAME,
 } from '../pack/pack-layout.ts'
-import { type AgentHost, agentPathsOn, lastLine, oncePerHost, outputOf, runLines } from './agent-host.ts'
+import {
+  type AgentHost,
+  agentPathsOn,
+  lastLine,
+  oncePerHost,
+  outputOf,
+  runLines,
+  runTogether,
+  type ScriptResult,
+} from './agent-host.ts'
 
 export interface RemoteDeployProgress {
   phase: 'prepare' | 'upload' | 'verify' | 'extract' | 'link' | 'runtime' | 'start' | 'done' | 'error'
@@ -65,6 +74,7 @@ const ARCHIVE = 'pack.tar.gz'
 const STAGING_PREFIX = '.staging-'
 /** A staging folder in which nothing has changed for so long belongs to a deployment that has died. */
 const ABANDONED_MINUTES = 10
+const RUNTIME_CHECK_TIMEOUT_MS = 20_000
 
 /** The same for each try, so that the next one clears what a cut connection has left. */
 const stagingNameOf = oncePerHost(async () => STAGING_PREFIX + randomSuffix(12))
@@ -81,15 +91,18 @@ export async function deployPack(host: AgentHost, options: DeployOptions) {
   const places = { root, versionDir: `${root}/${marker.version}`, staging: `${root}/${await stagingNameOf(host)}` }
   const deployment = { ...options, ...places, host, manifest, marker }
 
-  let uploaded = false
-  if (force || (await needsUpload(deployment))) uploaded = await install(deployment)
-  else onProgress({ phase: 'upload', percent: 82, message: '已存在，跳过上传' })
+  const found = force ? null : await lookAtInstalled(deployment, current)
+  const isThere = found && !needsUpload(deployment, parseRemotePackMarker(found.marker.stdout))
+  const uploaded = !isThere && (await install(deployment))
+  if (isThere) onProgress({ phase: 'upload', percent: 82, message: '已存在，跳过上传' })
+
+  onProgress({ phase: 'link', percent: 86, message: '创建链接…' })
+  if (isThere && !found.link.code) return { uploaded, manifest, runtimeCheck: found.runtime }
   await link(deployment, current)
-  return { uploaded, manifest }
+  return { uploaded, manifest, runtimeCheck: null }
 }
 
-async function needsUpload({ host, versionDir, marker, manifest, log }: Deployment): Promise<boolean> {
-  const found = await readRemoteMarkerState(host, `${versionDir}/${REMOTE_PACK_MARKER_REL}`)
+function needsUpload({ marker, manifest, log }: Deployment, found: PackMarker): boolean {
   const reason = reasonToUpload(found, marker)
   if (reason) log(`远程 Agent 需重新注入（${reason}，整包约含 ${RUNTIME_NAME} ${manifest.runtimeVersion || '?'}）`)
   else log(`远程 Agent ${marker.version} 已就绪（内容 ${shortHash(marker.contentHash)}）`)
@@ -103,9 +116,15 @@ function reasonToUpload(found: PackMarker, wanted: PackMarker): string | null {
   return found.version === wanted.version ? null : `版本 ${found.version}≠${wanted.version}`
 }
 
-async function readRemoteMarkerState(host: AgentHost, markerPath: string): Promise<PackMarker> {
+/** All that a host which has the pack already needs to be asked. */
+async function lookAtInstalled({ host, versionDir }: Deployment, current: string) {
+  const scripts = {
+    marker: [`cat ${quote(`${versionDir}/${REMOTE_PACK_MARKER_REL}`)}`],
+    link: [`[ -L ${quote(current)} ] && [ ${quote(current)} -ef ${quote(versionDir)} ]`],
+    runtime: runtimeCheckLines(`${versionDir}/${REMOTE_PACK_RUNTIME_REL}`),
+  }
   try {
-    return parseRemotePackMarker((await host.execScript(`cat ${quote(markerPath)} 2>/dev/null || true`, 8000)).stdout)
+    return await runTogether(host, scripts, RUNTIME_CHECK_TIMEOUT_MS)
   } catch (cause) {
     const message =
       `无法读取远端 Agent 就绪标记（${messageOf(cause)}）：` +
@@ -268,8 +287,7 @@ async function putInPlace({ host, root, staging, versionDir, marker, force }: De
 }
 
 /** By a rename: another desktop may be starting the daemon through the link. */
-async function link({ host, versionDir, onProgress }: Deployment, current: string) {
-  onProgress({ phase: 'link', percent: 86, message: '创建链接…' })
+async function link({ host, versionDir }: Deployment, current: string) {
   const lines = [
     'set -e',
     `LINK=${quote(current)} DIR=${quote(versionDir)}`,
@@ -284,10 +302,16 @@ async function link({ host, versionDir, onProgress }: Deployment, current: strin
     })
 }
 
+const runtimeCheckLines = (runtime: string) => [`chmod +x ${quote(runtime)} 2>/dev/null`, `${quote(runtime)} -v`]
+
 /** The absolute path of the runtime that has been deployed, once it has shown that it runs there. */
-export async function resolveAgentRuntime(host: AgentHost, log: (line: string) => void): Promise<string> {
+export async function resolveAgentRuntime(
+  host: AgentHost,
+  earlierCheck: ScriptResult | null,
+  log: (line: string) => void,
+): Promise<string> {
   const runtime = `${(await agentPathsOn(host)).current}/${REMOTE_PACK_RUNTIME_REL}`
-  const result = await runLines(host, [`chmod +x ${quote(runtime)} 2>/dev/null`, `${quote(runtime)} -v`], 20_000)
+  const result = earlierCheck ?? (await runLines(host, runtimeCheckLines(runtime), RUNTIME_CHECK_TIMEOUT_MS))
   const version = lastLine(result.stdout)
   if (!/^v\d/i.test(version))
     throw codedError(
