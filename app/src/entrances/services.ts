@@ -38,7 +38,10 @@ export interface ServiceOptions {
   gatewayOptions: Pick<GatewayOptions, 'extraReadRoots' | 'sandboxModeOverride' | 'log'> & WorkspaceServices
 }
 
-type TurnServices = Pick<MainTurnContext, 'mcpRuntime' | 'listMcpServers' | 'sharedMemory' | 'afterAgentRun'>
+type TurnServices = Pick<
+  MainTurnContext,
+  'mcpRuntime' | 'listMcpServers' | 'sharedMemory' | 'afterAgentRun' | 'holdHostsForTurn'
+>
 
 export type Services = ReturnType<typeof createServices>
 

@@ -59,6 +59,7 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   const remote = bootWorkspaceRemoteRuntime(common, terminalPool, frame.windowTray.sendRendererEvent)
   quit.onStep('ssh', remote.stopRemoteRuntime)
   common.toolServices.sshActions = remote.sshActions
+  common.turnServices.holdHostsForTurn = remote.sessionRemoteTransport.holdHostsForTurn
   const browser = startBrowserService({ shell, getMainWindow: frame.getMainWindow, log: log.info })
   quit.onStep('browser', browser.close)
   common.gateway.setBrowser(browser)

@@ -27,7 +27,8 @@ const HISTORY_LIMIT = 120
 const DIGEST_ROUNDS = 6
 const DIGEST_THOUGHT_CHARS = 200
 
-type TurnServices = 'userData' | 'coreBridge' | 'toolBridge' | 'compactionAgent' | 'mcpRuntime' | 'afterAgentRun'
+type TurnServices =
+  'userData' | 'coreBridge' | 'toolBridge' | 'compactionAgent' | 'mcpRuntime' | 'afterAgentRun' | 'holdHostsForTurn'
 
 export interface PlanRunContext extends Pick<MainTurnContext, TurnServices> {
   gateway: TurnGateway
@@ -85,6 +86,8 @@ export async function runPlanAgentLoop(ctx: PlanRunContext, plan: PlanRecord): P
   if (!coreBridge?.isReady()) throw new Error(`Agent 需要 zolvar-core 就绪（请运行 ${CORE_BUILD_COMMAND} 并重启）`)
   const { apiCfg, settings, llmModel: model, contextTierId } = resolvePlanModel(userData, plan)
   const apiConfig = { ...apiCfg, model }
+  using hosts = ctx.holdHostsForTurn?.(sessionId)
+  await raceAbortable(hosts?.reach(workspacePath), signal).catch(() => {}) // the loop meets the stop
   const { loopOptions, toolContext } = buildTurnLoopOptions({
     ...ctx,
     coreBridge,

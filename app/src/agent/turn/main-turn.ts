@@ -15,6 +15,7 @@ import { loadModelSettings, type ModelSettings } from '../../foundation/settings
 import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { LocalGateway } from '../../gateway/local-gateway.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
+import type { TurnHosts } from '../../gateway/ssh/session-remote-transport.ts'
 import { aliveWakeToolNames } from '../catalog/alive-tool-tiers.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { buildMainAgentTools, type McpToolLister } from '../catalog/tool-sets.ts'
@@ -73,6 +74,8 @@ export interface MainTurnContext {
   listMcpServers?(userData: string): readonly McpServerEntry[] | Promise<readonly McpServerEntry[]>
   sharedMemory?: SharedMemoryRecall
   afterAgentRun?(run: FinishedRun): unknown
+  /** In a program that reaches SSH hosts. */
+  holdHostsForTurn?(sessionId: string): TurnHosts
 
   /** An existing session. */
   sessionId: string
@@ -270,11 +273,12 @@ function createPhaseRelay({ onPhase, sink }: MainTurnContext, callContext: ToolC
   }
 }
 
-function createToolRelay(ctx: MainTurnContext, callContext: ToolCallContext): ToolExecutor {
+function createToolRelay(ctx: MainTurnContext, callContext: ToolCallContext, hosts?: TurnHosts): ToolExecutor {
   return async (name, args) => {
     const taken = await ctx.preTool?.(name, args)
     if (taken) return taken
     const workspacePath = ctx.getWorkspacePath ? ctx.getWorkspacePath() : ctx.workspacePath
+    await raceAbortable(hosts?.reach(workspacePath), ctx.signal)
     const where = workspacePath ? { workspacePath } : {}
     const result = await ctx.toolBridge.executeAgentTool(name, args, { ...where, ...callContext })
     try {
@@ -314,6 +318,8 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
   }
 
   const userMessageId = await storeMessage('user', storedText, { attachments: ctx.ledgerAttachments })
+  using hosts = ctx.holdHostsForTurn?.(sessionId)
+  await raceAbortable(hosts?.reach(workspacePath), ctx.signal).catch(() => {}) // the loop meets the stop
   const messages = await buildTurnMessages(ctx, gateway, storedText, userMessageId)
   // A stop does not wait for MCP servers to start; the run then ends before its first request.
   const tools = await raceAbortable(buildMainAgentTools(ctx.mcpRuntime, wake.toolNames), ctx.signal).catch(() => [])
@@ -340,7 +346,7 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
       runSource: ctx.runSource || 'main',
       onPhase: createPhaseRelay(ctx, callContext),
       turnEndSynthesis: true,
-      delegateTool: createToolRelay(ctx, callContext),
+      delegateTool: createToolRelay(ctx, callContext, hosts),
     })
   } catch (error) {
     if (isAbortError(error)) return endStopped()

@@ -6,6 +6,7 @@ import { messageOf } from '../../foundation/base/unknown-value.ts'
 import {
   buildSshUri,
   isSameSshTarget,
+  parseWorkspaceInput,
   type SshTarget,
   sshGatewayKey,
   type WorkspaceTarget,
@@ -34,6 +35,12 @@ interface Hold {
   acquired: boolean
 }
 
+/** What a turn without a window holds, until it is disposed. */
+export interface TurnHosts extends Disposable {
+  /** Connects the workspace's host, if it has one; each is tried once. Never fails: the turn's tools will say why. */
+  reach(workspacePath: string | undefined): Promise<void>
+}
+
 export type SessionRemoteTransport = ReturnType<typeof createSessionRemoteTransport>
 
 /** Commands of one connection run one after another, so quick switching must not pile up the same checks. */
@@ -42,6 +49,8 @@ const VIEW_ENSURE_DEDUPE_MS = 60_000
 export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
   const { gateway, sshPool, remoteGatewayPool, log } = deps
   const sessionLeases = new Map<string, Hold>()
+  /** Of turns without a window, with their sessions. */
+  const turnHolds = new Map<Hold, string>()
   /** A release must not overtake the lease that is still connecting. */
   const inSessionOrder = createKeyedQueue()
   const viewEnsureInFlight = new Map<string, { startedAt: number }>()
@@ -121,11 +130,58 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
     })
   }
 
-  const getLeasedTargets = () => [...sessionLeases].map(([sessionId, { target }]) => ({ sessionId, target }))
+  /** The session is named only where it works in its worktree. */
+  const getLeasedTargets = () => [
+    ...[...sessionLeases].map(([sessionId, { target }]) => ({ sessionId, target })),
+    ...[...turnHolds.keys()].map(({ target }) => ({ sessionId: null, target })),
+  ]
 
   /** Of the same login, whatever their folders. */
-  const listLeaseSessionIdsForTarget = (target: SshTarget) =>
-    getLeasedTargets().flatMap((lease) => (isSameSshTarget(lease.target, target) ? [lease.sessionId] : []))
+  function listLeaseSessionIdsForTarget(target: SshTarget): string[] {
+    const holders = [...sessionLeases, ...[...turnHolds].map(([hold, sessionId]) => [sessionId, hold] as const)]
+    return [...new Set(holders.filter(([, hold]) => isSameSshTarget(hold.target, target)).map(([id]) => id))]
+  }
+
+  function dropLeasesForTarget(target: SshTarget) {
+    for (const [sessionId, lease] of sessionLeases) if (isSameSshTarget(lease.target, target)) releaseLease(sessionId)
+    for (const hold of turnHolds.keys()) if (isSameSshTarget(hold.target, target)) releaseTurnHold(hold)
+  }
+
+  // ---- Turns without a window ----------------------------------------------------------------------------------
+
+  function releaseTurnHold(hold: Hold) {
+    if (turnHolds.delete(hold)) release(hold)
+  }
+
+  /** Such a turn works in the folder that it was given, for nobody is there to apply a worktree. */
+  function holdHostsForTurn(sessionId: string): TurnHosts {
+    const own = new Map<string, { hold: Hold; taken: Promise<void> }>()
+    let hasEnded = false
+
+    async function take(hold: Hold) {
+      turnHolds.set(hold, sessionId)
+      if (!(await connect(hold.target)) || !turnHolds.has(hold)) return
+      // Until the daemon answers, the tools go over SFTP.
+      ensureDaemon(hold.target).catch((error) => log(`session remote lease gateway: ${messageOf(error)}`))
+      await acquire(hold)
+    }
+
+    return {
+      async reach(workspacePath) {
+        const target = parseWorkspaceInput(workspacePath)
+        if (hasEnded || target?.kind !== 'ssh') return
+        const { taken } = own.getOrInsertComputed(sshGatewayKey(target), () => {
+          const hold = { target, acquired: false }
+          return { hold, taken: take(hold).catch((error) => log(`SSH 自动重连失败: ${messageOf(error)}`)) }
+        })
+        await taken
+      },
+      [Symbol.dispose]() {
+        hasEnded = true
+        for (const { hold } of own.values()) releaseTurnHold(hold)
+      },
+    }
+  }
 
   // ---- The window ----------------------------------------------------------------------------------------------
 
@@ -168,7 +224,8 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
     getLeasedTargets,
     listLeaseSessionIdsForTarget,
     getLeasedSessionIds,
-    anyRemoteLeaseHeld: () => sessionLeases.size > 0,
-    dropLeasesForTarget: (target: SshTarget) => listLeaseSessionIdsForTarget(target).forEach(releaseLease),
+    anyRemoteLeaseHeld: () => sessionLeases.size + turnHolds.size > 0,
+    dropLeasesForTarget,
+    holdHostsForTurn,
   }
 }

@@ -1,11 +1,15 @@
 // Leases, the reconnect and the `ssh` tool, assembled as the desktop does it.
-import { mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, vi } from 'vitest'
 import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.ts'
+import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-main.ts'
+import { runMainTurn } from '../../../src/agent/turn/main-turn.ts'
 import { buildSshUri } from '../../../src/foundation/workspace/target.ts'
 import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { bootWorkspaceRemoteRuntime } from '../../../src/main/workspace-remote-runtime.ts'
+import { gitRepo } from '../../fixtures/git-repo.ts'
+import { startModelService } from '../../fixtures/model-service.ts'
 import { startRealCore } from '../../fixtures/real-core.ts'
 import { makeLightPack, type RemoteHost, startRemoteHost } from '../../fixtures/remote-host.ts'
 import { testSsh } from '../../fixtures/ssh-server.ts'
@@ -48,7 +52,7 @@ async function bootDesktop(host: RemoteHost) {
     await ssh({ action: 'connect', ...args })
     return ssh({ action: 'connect', ...args, acceptNewHostKey: true })
   }
-  return { ...remote, gateway, lines, pushed, ssh, trust }
+  return { ...remote, gateway, userData, coreBridge: core.bridge, lines, pushed, ssh, trust }
 }
 
 testSsh('the tool connects, looks around and moves its own session, and never accepts a changed key', async () => {
@@ -153,4 +157,31 @@ testSsh('a lease keeps its host through a disconnect and a long restart, until i
     ok: true,
     steps: ['ssh_reconnect', 'ssh_reconnected', 'sync_configure'],
   })
+})
+
+testSsh('a turn without a window connects its host, holds it to its end, and works in the folder itself', async () => {
+  await using host = await startRemoteHost()
+  const { gateway, userData, coreBridge, sessionRemoteTransport: transport, ssh, trust } = await bootDesktop(host)
+  const target = { ...host.targetOf('app'), host: 'box' }
+  const { root } = gitRepo({ 'a.txt': 'a' }, target.remotePath)
+  await trust()
+  await ssh({ action: 'disconnect' })
+
+  const write = { toolCalls: [{ name: 'fs_write_file', args: { filePath: 'b.txt', content: 'written' } }] }
+  const model = await startModelService([write, { text: 'failed' }, write, { text: 'done' }])
+  onTestFinished(model.close)
+  const settings = { baseUrl: model.baseUrl, apiKey: 'key', textModel: 'scripted' }
+  writeFileSync(join(userData, 'model-settings.json'), JSON.stringify(settings))
+  const workspacePath = buildSshUri(target)
+  const { id: sessionId } = await gateway.invokeRpc('memory.session_create', { workspacePath })
+  const toolBridge = createMainToolBridge({ gateway, userDataPath: userData })
+  const turn = { userData, gateway, coreBridge, toolBridge, sessionId, workspacePath, userText: 'go' }
+  await runMainTurn(turn)
+  expect(model.requests[1]!.body.messages.at(-1)!.content, 'nothing else connects it').toContain('SSH_NOT_CONNECTED')
+
+  const disconnects: unknown[] = []
+  const postTool = async () => void disconnects.push(await ssh({ action: 'disconnect' }))
+  await runMainTurn({ ...turn, holdHostsForTurn: transport.holdHostsForTurn, postTool })
+  expect(readFileSync(join(root, 'b.txt'), 'utf8')).toBe('written')
+  expect([disconnects, transport.anyRemoteLeaseHeld()]).toMatchObject([[{ leasedSessions: [sessionId] }], false])
 })
