@@ -65,7 +65,7 @@ function failureRows({ worker, tasks }: PlannerWorkerJob, reason: unknown): Plan
 
 export function createWorkerJobs(run: PlannerRun) {
   const { runId, request, signal, copies, coordinator, checkpoint, trace } = run
-  /** By role. A host tells the commit at which a copy began only when it makes the copy. */
+  /** By role. */
   const made = new Map<string, { ok: true; path: string; baseSha: string }>()
   /** Once any worker of the run has a copy, none works without: its writes would pass by the user's review. */
   const hasCopies = () => made.size > 0
@@ -78,7 +78,12 @@ export function createWorkerJobs(run: PlannerRun) {
 
   /** A stop has archived and removed the copies, also those of workers that have nothing left to do. */
   async function restoreCopies({ plan, completedOutputs }: PlannerProgress) {
-    for (const worker of workersOf(plan)) await createCopy(worker)
+    const workers = workersOf(plan)
+    const restored = await Promise.all(workers.map(createCopy))
+    // The run would end as done, without that worker's work.
+    for (const [at, copy] of restored.entries())
+      if (!copy.ok && hasCopies() && completedOutputs.some(({ worker }) => worker === workers[at]))
+        throw new Error(`续跑时无法恢复执行器 ${workers[at]} 的副本（它的产出仍在分支上）：${copy.error}`)
     return completedOutputs.length < plan.subtasks.length ? {} : previewChanges()
   }
 

@@ -2,16 +2,17 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { listCheckpoints } from '../../../src/agent/planner/checkpoint-store.ts'
+import { listCheckpoints, saveCheckpoint } from '../../../src/agent/planner/checkpoint-store.ts'
 import type { PlannerRunReply } from '../../../src/agent/planner/planner-turn.ts'
 import { hasActiveRuns } from '../../../src/foundation/core-client/run-cancel.ts'
 import { isIsolatedCardEntry } from '../../../src/foundation/messages/run-events.ts'
 import { buildSshUri } from '../../../src/foundation/workspace/target.ts'
 import { previewRunWorktreeChanges } from '../../../src/services/worktree/local/run-preview.ts'
+import { normalizePlan } from '../../../src/zolvar-core/planner/replies.ts'
 import { gitRepo } from '../../fixtures/git-repo.ts'
 import type { ChatBody, ModelService } from '../../fixtures/model-service.ts'
 import { startPlannerHost } from '../../fixtures/planner-host.ts'
-import { acting, PLANNER_ANSWER, plannerModel, roleOf, writeCall } from '../../fixtures/planner-model.ts'
+import { acting, PLANNER_ANSWER, plannerModel, planOf, roleOf, writeCall } from '../../fixtures/planner-model.ts'
 import { connectTrusting, startSshServer } from '../../fixtures/ssh-server.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
 
@@ -171,6 +172,18 @@ test('without git the workers take turns in the workspace, and a failed one is r
 test('the switch is checked where the planner runs', async () => {
   await using host = await startPlannerHost(tempDir(), [], { plannerMultiAgentEnabled: false })
   await expect(host.run()).rejects.toThrow('「多 Agent 并行执行」未开启')
+})
+
+test('a run is not resumed without the copy of a worker that had finished', async () => {
+  const repo = gitRepo({ 'kept.txt': 'kept\n' })
+  const tasks = { a: 'A', b: 'B' }
+  const script = plannerModel({ tasks, work: (turn) => acting(turn, writeCall(`${turn.taskId}.txt`, 'new\n')) })
+  await using host = await startPlannerHost(repo.root, script)
+  const completedOutputs = [{ id: 'a', worker: 'A', subagentId: null, output: 'done', error: null }]
+  saveCheckpoint(host.zolvarHome, 'r', { plan: normalizePlan(planOf(tasks)), completedOutputs })
+  repo.git('checkout', '-qb', 'zolvar/agent-r-A') // the user has a look at it
+  await expect(host.run({ resumeFromRunId: 'r' })).rejects.toThrow('无法恢复执行器 A 的副本')
+  expect(listCheckpoints(host.zolvarHome)).toMatchObject([{ runId: 'r' }])
 })
 
 test('on an SSH host the work is merged into the copy of the session, and a conflict overwrites nothing', async () => {
