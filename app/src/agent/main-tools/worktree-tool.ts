@@ -1,10 +1,14 @@
 // The `worktree` tool: the model's road to the actions that the window's worktree pages take.
 import { listOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
-import type { OfRun, WorktreeActions } from '../../gateway/worktree/worktree-actions.ts'
+import type { OfRun, OfTurn, WorktreeActions } from '../../gateway/worktree/worktree-actions.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import type { MainToolDeps, MainToolHandlers } from './registry.ts'
 
-type Act = (actions: WorktreeActions, args: ToolArgs, run: OfRun & { runId: string }) => Promise<{ ok: boolean }>
+type Act = (
+  actions: WorktreeActions,
+  args: ToolArgs,
+  run: OfRun & OfTurn & { runId: string },
+) => Promise<{ ok: boolean }>
 
 const LISTINGS: Record<string, Act> = {
   list: (actions, _, run) => actions.list(run),
@@ -42,7 +46,7 @@ const failure = (errorCode: string, error: string) => ({ ok: false, error, error
 
 export function createWorktreeToolHandlers({ loadWorktreeActions, gateway }: MainToolDeps): MainToolHandlers {
   return {
-    async worktree(args, { sessionId }) {
+    async worktree(args, { sessionId, undoTurnId }) {
       if (!loadWorktreeActions) return failure('WORKTREE_UNAVAILABLE', 'Worktree 不可用（未装配）')
       const action = trimmed(args.action) || 'list'
       const act = Object.hasOwn(ACTS, action) ? ACTS[action] : undefined
@@ -52,7 +56,8 @@ export function createWorktreeToolHandlers({ loadWorktreeActions, gateway }: Mai
       if (action in CHANGES && gateway?.getSandboxMode?.() === 'read-only')
         return failure('SANDBOX_DENIED', `当前沙箱为只读档，worktree ${action} 会改动仓库，已拒绝`)
       try {
-        const result = await act(await loadWorktreeActions(), args, { sessionId, runId: textOf(args.runId) })
+        const run = { sessionId, undoTurnId, runId: textOf(args.runId) }
+        const result = await act(await loadWorktreeActions(), args, run)
         return action in LISTINGS ? { action, ...result } : { ok: result.ok, action, result }
       } catch (error) {
         return { ...failure('WORKTREE_FAILED', messageOf(error) || 'worktree 操作失败'), action }

@@ -40,6 +40,11 @@ export interface OfRun extends OfSession {
   runId?: string | null
 }
 
+export interface OfTurn {
+  /** The running turn with which the writes are taken back. */
+  undoTurnId?: string
+}
+
 /** With the fields of the list of runs when there is no repository to ask. */
 export interface ActionFailure {
   ok: false
@@ -56,7 +61,7 @@ const RUN_IN_USE = '该 run 仍在执行，请先停止它'
 
 export type WorktreeActions = ReturnType<typeof createWorktreeActions>
 
-export function createWorktreeActions(gateway: Pick<LocalGateway, 'getWorkspace' | 'getWorkspaceTarget'>) {
+export function createWorktreeActions(gateway: Pick<LocalGateway, 'getWorkspace' | 'getWorkspaceTarget' | 'turnUndo'>) {
   function resolveWorktreeRepoContext({ sessionId }: OfSession): { ok: true; repoPath: string } | ActionFailure {
     const target = gateway.getWorkspaceTarget(sessionId)
     if (target?.kind === 'local' && existsSync(target.path)) return { ok: true, repoPath: target.path }
@@ -109,8 +114,12 @@ export function createWorktreeActions(gateway: Pick<LocalGateway, 'getWorkspace'
     previewRun: action((repoPath, { runId }: OfRun) => previewRunWorktreeChanges(repoPath, runId), {
       changes: [] as WorktreeChange[],
     }),
-    applyRun: action((repoPath, { runId, ...options }: OfRun & ApplyOptions) =>
-      applyRunWorktreeChanges(repoPath, runId, options),
+    applyRun: action(
+      (repoPath, { runId, sessionId, undoTurnId: turnId, ...options }: OfRun & OfTurn & ApplyOptions) => {
+        const watch = (paths: string[]) =>
+          gateway.turnUndo.watchLocalWrites({ sessionId: sessionId ?? '', turnId }, repoPath, paths)
+        return applyRunWorktreeChanges(repoPath, runId, options, turnId ? watch : undefined)
+      },
     ),
     restoreBackup: action((repoPath, { backupDir }: OfSession & { backupDir?: string }) =>
       restoreApplyBackup(repoPath, backupDir),

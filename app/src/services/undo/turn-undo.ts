@@ -11,8 +11,9 @@ import { WORKTREE_SNAPSHOT_MAX_BYTES } from '../git/git-target.ts'
 import { captureGitWorkingBaseline, type GitStart, type RemoteGitWorkingBaseline } from '../git/turn-baseline.ts'
 import type { TurnEnd } from '../git/turn-end.ts'
 import type { TrackedFiles } from '../git/turn-file-facts.ts'
+import { createLocalDisk } from './local-disk.ts'
 import { createTurnRollback } from './turn-rollback.ts'
-import { contentId, type Found, undoRelativeKey } from './undo-disk.ts'
+import { contentId, type Found, survey, undoRelativeKey } from './undo-disk.ts'
 import { asideFolderOf, createTurnUndoStore } from './undo-store.ts'
 
 const MAX_BATCHES_PER_TURN = 32
@@ -379,7 +380,25 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     }
   }
 
-  /** Before a plan's worktree is written back into the workspace. */
+  /** For a tool that replaces or deletes local files by itself. It calls the answer with those that it has written. */
+  async function watchLocalWrites(ids: TurnIds, workspaceRoot: string, paths: readonly string[]) {
+    const { found } = await survey(createLocalDisk(workspaceRoot), paths)
+    const entryAt = (path: string) => readEntryNow(resolve(workspaceRoot, path))
+    const before = new Map(paths.map((path) => [path, entryAt(path)]))
+    return (writtenPaths: readonly string[]) => {
+      for (const path of writtenPaths) {
+        const [old, now] = [before.get(path), entryAt(path)]
+        if (!old) {
+          capturePlanApplyPaths({ ...ids, workspaceRoot, paths: [path], written: true })
+          continue
+        }
+        const write = { filePath: resolve(workspaceRoot, path), beforeText: old.before, encoding: old.encoding }
+        const written = now?.before == null ? undefined : decodeWriteData(now.before, now.encoding)
+        captureWrite({ ...ids, ...write, found: found.get(path), written, remote: false, workspaceRoot })
+      }
+    }
+  }
+
   /** Before the apply it keeps what the files hold; after it, with `written`, it notes their content as the turn's own. */
   function capturePlanApplyPaths({
     sessionId,
@@ -461,6 +480,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     noteCommand,
     openBatchCheckpoint,
     captureBatchCheckpoint,
+    watchLocalWrites,
     capturePlanApplyPaths,
     finalizeTurn,
     clearSession,

@@ -1,7 +1,7 @@
 // The life of one copy of a repository, here or on a host: made, reset, archived on its branch, removed.
 import { type LegacyStatusItem, parsePorcelainStatus } from '../git/git-status.ts'
 import { askCopy, type Copy } from './copy-script.ts'
-import { isSessionKey, WORKTREES_DIR } from './layout.ts'
+import { copyFolderOf, isSessionKey, WORKTREES_DIR } from './layout.ts'
 
 /** Here nobody waits for a connection, and a large checkout may take its time. */
 const LOCAL_TIMEOUT_MS = 3_600_000
@@ -21,25 +21,25 @@ const FORGET = `forget() { quietly git worktree remove --force --force "$PWD/$wt
 
 // Below the top of a repository a copy would hold other files under the workspace's names.
 const ENSURE = `${FORGET}
-  base_ref=$1
-  shift
-  quietly git rev-parse --git-dir || answer WT_NOT_GIT
-  [ "$(git rev-parse --is-inside-work-tree --show-prefix)" = true ] || answer WT_NOT_TOP
-  if quietly rmdir "$wt"; then state=missing; fi
+  base_ref=$1 checkout=$2
+  shift 2
+  place=$(git rev-parse --is-inside-work-tree --show-prefix 2> /dev/null) || answer WT_NOT_GIT
+  [ "$place" = true ] || answer WT_NOT_TOP
+  if [ $state = stray ] && quietly rmdir "$wt"; then state=missing; fi
   [ $state != live ] || answer WT_REUSED "$(cat "$admin/zolvar-base" 2> /dev/null)"
   [ $state = missing ] || answer $state
 
-  mkdir -p "\${wt%/*}"
-  [ -e ${WORKTREES_DIR}/.gitignore ] || echo '*' > ${WORKTREES_DIR}/.gitignore
-  forget
-  add() { said=$(git worktree add "$@" 2>&1) || answer WT_ADD_FAILED "$said"; }
+  ignores=${WORKTREES_DIR}/.gitignore
+  [ -e $ignores ] || [ -h $ignores ] || { mkdir -p ${WORKTREES_DIR}; echo '*' > $ignores; }
+  add() { said=$(git worktree add $checkout "$@" 2>&1) || answer WT_ADD_FAILED "$said"; }
   if [ "$(commit_of "refs/heads/$branch")" ]; then
     base=
+    forget
     add "$wt" "$branch"
   else
     base=$(commit_of "$base_ref")
     [ "$base" ] || answer WT_BAD_BASE
-    add -b "$branch" "$wt" "$base"
+    add --force --force -b "$branch" "$wt" "$base"
     printf %s "$base" > "$(git -C "$wt" rev-parse --absolute-git-dir)/zolvar-base"
   fi
   if [ $# -gt 0 ] && [ ! -h "$wt/.zolvar" ] && [ ! -h "$wt/.zolvar/.gitignore" ] && [ ! -e "$wt/.zolvar/.gitignore" ]; then
@@ -159,10 +159,14 @@ export type EnsureOutcome =
     }
   | { ok: false; reason: EnsureFailure; detail: string }
 
-/** A copy that is there stays as it is, and a branch that is there is continued, never moved back. */
-export async function ensureCopy(copy: Copy, baseRef: string): Promise<EnsureOutcome> {
+/**
+ * A copy that is there stays as it is, and a branch that is there is continued, never moved back. A new one that is left
+ * `empty` is unfinished until `fillCopy`.
+ */
+export async function ensureCopy(copy: Copy, baseRef: string, { empty = false } = {}): Promise<EnsureOutcome> {
   const isOfSession = isSessionKey(copy.runId)
-  const ask = () => askCopy(copy, ENSURE, [baseRef, ...(isOfSession ? SESSION_FILES : [])], timeLimitOf(copy))
+  const args = [baseRef, empty ? '--no-checkout' : '--checkout', ...(isOfSession ? SESSION_FILES : [])]
+  const ask = () => askCopy(copy, ENSURE, args, timeLimitOf(copy))
   let [outcome, detail = ''] = await ask()
   if (outcome === 'stray' && isOfSession) outcome = 'WT_REUSED'
   if (outcome === 'stray' || outcome === 'unfinished') {
@@ -172,6 +176,18 @@ export async function ensureCopy(copy: Copy, baseRef: string): Promise<EnsureOut
   if (outcome === 'WT_REUSED' || outcome === 'WT_CREATED')
     return { ok: true, reused: outcome === 'WT_REUSED', baseSha: detail }
   return { ok: false, reason: ENSURE_FAILURES.find((reason) => reason === outcome) ?? 'WT_UNKNOWN', detail }
+}
+
+/** Half a checkout is removed, or its cut files would be archived as the worker's. */
+export async function fillCopy(copy: Copy) {
+  const folder = copyFolderOf(copy)
+  const inCopy = [`--git-dir=${folder}/.git`, `--work-tree=${folder}`, '-c', 'core.sparseCheckout=false']
+  try {
+    await copy.repo.textOrThrow([...inCopy, 'reset', '-q', '--hard', '--no-recurse-submodules'], timeLimitOf(copy))
+  } catch (error) {
+    await removeCopy(copy, { allowDiscardUncommitted: true })
+    throw error
+  }
 }
 
 /** Gives up all that the copy holds beyond the commit, except what git ignores. */

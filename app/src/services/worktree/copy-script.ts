@@ -1,7 +1,7 @@
 // What all scripts about the agent's copies begin with, and how they answer.
 import { runGitScript } from '../git/git-script.ts'
 import type { GitRunOptions, GitTarget } from '../git/git-target.ts'
-import { branchOf, type CopyId, copyFolderOf } from './layout.ts'
+import { branchOf, type CopyId, copyFolderOf, WORKTREES_DIR } from './layout.ts'
 
 export interface Copy extends CopyId {
   /** The main checkout. */
@@ -60,10 +60,17 @@ export async function askRepo(repo: GitTarget, script: string, args: readonly st
     .slice(0, -1)
 }
 
+// A repository may bring a link along: what that leads to is not ours to replace, and no review would look there.
+const BEGIN_COPY = `
+  wt=$1 branch=$2
+  shift 2
+  for above in .zolvar ${WORKTREES_DIR} "\${wt%/*}"; do [ ! -h "$above" ] || fail "$above 是符号链接，不能存放副本"; done
+  examine
+`
+
 /** The script finds `$wt`, `$branch` and the copy's `$state`. */
 export function askCopy(copy: Copy, script: string, args: readonly string[], options: GitRunOptions) {
-  const begin = 'wt=$1 branch=$2; shift 2; examine\n'
-  return askRepo(copy.repo, begin + script, [copyFolderOf(copy), branchOf(copy), ...args], options)
+  return askRepo(copy.repo, BEGIN_COPY + script, [copyFolderOf(copy), branchOf(copy), ...args], options)
 }
 
 /** Takes the words up to the next empty one off the list. */

@@ -18,7 +18,7 @@ export interface WorktreeChange {
   /** Empty on a host. */
   worktreePath: string
   baseSha: string
-  /** The main checkout has uncommitted changes at this path. */
+  /** The main checkout has changes of its own at this path: uncommitted, or made since the role began. */
   mainDirty: boolean
   /** Several roles have changed this path. */
   conflict?: true

@@ -19,7 +19,11 @@ function startIn(workspace: string) {
   gateway.setSessionWorkspaceContext('s', workspace)
   const actions = createWorktreeActions(gateway)
   const { worktree } = createMainToolHandlers({ gateway, userDataPath, loadWorktreeActions: async () => actions })
-  return { gateway, actions, tool: (args: Record<string, unknown>) => worktree!(args, { sessionId: 's' }) }
+  return {
+    gateway,
+    actions,
+    tool: (args: Record<string, unknown>) => worktree!(args, { sessionId: 's', undoTurnId: 't' }),
+  }
 }
 
 test('the tool works in the workspace of its own session, from the copy to its clean-up', async () => {
@@ -74,4 +78,23 @@ test('taking the turn back undoes an apply, and sets aside only what the user ha
   const now = paths.map((path) => existsSync(join(root, path)) && readFileSync(join(root, path), 'utf8'))
   expect(now).toEqual(['old', 'old', 'old', 'new\n', false])
   expect([setAside, warning]).toEqual([['edited'], expect.stringContaining('large')])
+})
+
+test.for(['turn', 'tool batch'])('what the tool applies goes back with its %s', async (step) => {
+  const { root } = gitRepo({ changed: 'old', deleted: 'old' }, tempDir())
+  const { gateway, tool } = startIn(root)
+  const turn = { sessionId: 's', turnId: 't', workspaceRoot: root, runWorkspaceRoot: root }
+  await workIn(root, 'r', 'A', 'rm deleted; echo new | tee changed > added')
+  await gateway.invokeRpc('undo.turn_begin', turn)
+  const { batchId } = Object(await gateway.invokeRpc('undo.capture_batch', { ...turn, round: 1 }))
+  expect(await tool({ action: 'apply_run', runId: 'r' })).toMatchObject({ result: { applied: 3 } })
+  await gateway.invokeRpc('undo.turn_finalize', turn)
+
+  const { ok, setAside = [] } = await (step === 'turn'
+    ? gateway.invokeRpc('undo.rollback', turn)
+    : gateway.invokeRpc('undo.rollback_batch', { ...turn, batchId }))
+  const now = ['changed', 'deleted', 'added'].map(
+    (path) => existsSync(join(root, path)) && readFileSync(join(root, path), 'utf8'),
+  )
+  expect([ok, setAside, now]).toEqual([true, [], ['old', 'old', false]])
 })

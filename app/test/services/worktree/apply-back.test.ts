@@ -41,6 +41,20 @@ test('conflicts and the user’s uncommitted work are written only by their own 
   expect(textOf(root, 'mine')).toBe('edited')
 })
 
+test('nor is work overwritten unasked that git status does not show: committed since, ignored or hidden', async () => {
+  const { root, git, commit, write } = gitRepo({ committed: '1', dropped: '2', hidden: '3', free: '4' })
+  await workIn(root, 'r', 'A', 'echo A | tee committed dropped hidden free > ignored')
+  git('rm', '-q', 'dropped')
+  commit('later', { committed: 'mine', '.gitignore': 'ignored' })
+  git('update-index', '--skip-worktree', 'hidden')
+  for (const path of ['hidden', 'ignored']) write(path, 'mine')
+  const { errors, appliedChanges } = await applyRunWorktreeChanges(root, 'r')
+  expect(errors.map(({ repoPath, code }) => `${code} ${repoPath}`)).toEqual(
+    ['committed', 'dropped', 'hidden', 'ignored'].map((path) => `MAIN_DIRTY ${path}`),
+  )
+  expect(appliedChanges).toMatchObject([{ repoPath: 'free' }])
+})
+
 test('a restore brings back every byte, also of a manifest.json and where files and folders changed places', async () => {
   const { root } = gitRepo({ 'manifest.json': '{"name":"app"}', file: 'f', 'folder/inner': 'i', secret: 's' })
   chmodSync(join(root, 'secret'), 0o600)

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, utimesSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import {
@@ -44,6 +44,24 @@ test('a copy is made once, keeps its base while HEAD moves on, and shows nowhere
     branch: 'refs/heads/zolvar/agent-r-A',
     head: baseSha,
   })
+})
+
+test('checkouts run side by side, a sweep waits for them, and one that fails leaves no copy', async () => {
+  const { root, git } = gitRepo({ 'a.txt': 'a', '.gitattributes': 'a.txt filter=meet' })
+  const met = tempDir()
+  const waitForBoth = `for i in $(seq 600); do [ -e ${met}/A ] && [ -e ${met}/B ] && exec cat; sleep 0.1; done; exit 1`
+  git('config', 'filter.meet.smudge', `touch ${met}/$(basename "$PWD"); ${waitForBoth}`)
+  git('config', 'filter.meet.clean', 'cat')
+  git('config', 'filter.meet.required', 'true')
+  const create = (roleId: string) => createAgentWorktree(root, { runId: 'r', roleId })
+  expect(await Promise.all([create('A'), create('B'), sweepRunArtifacts(root)])).toMatchObject([
+    { ok: true },
+    { ok: true },
+    { removedRuns: [] },
+  ])
+  git('config', 'filter.meet.smudge', 'false')
+  await expect(create('C')).rejects.toThrow('meet')
+  expect([existsSync(join(root, '.zolvar/worktrees/r/C')), await changeIdsOf(root, 'r')]).toEqual([false, []])
 })
 
 test('no copy is made without a repository, below its top, or under an id that is a path', async () => {
@@ -120,12 +138,17 @@ test('the sweep spares live copies behind a link and in a repository that has mo
   expect(await changeIdsOf(moved, 'r')).toEqual(['A::a.txt'])
 
   const cloned = gitRepo(FILES).root
-  writeFiles(folder, { 'home/letters/one.txt': 'dear' })
+  writeFiles(folder, { 'home/letters/old/one.txt': 'dear' })
   mkdirSync(join(cloned, '.zolvar'))
   symlinkSync(join(folder, 'home'), join(cloned, '.zolvar/worktrees'))
   await enforceWorktreeCleanupPolicy(cloned, { maxSizeGb: 1e-12 })
   await cleanupRunWorktrees(cloned, 'letters')
-  expect(existsSync(join(folder, 'home/letters/one.txt'))).toBe(true)
+  await expect(createAgentWorktree(cloned, { runId: 'letters', roleId: 'old' })).rejects.toThrow('符号链接')
+  expect(readdirSync(join(folder, 'home'), { recursive: true })).toEqual([
+    'letters',
+    'letters/old',
+    'letters/old/one.txt',
+  ])
 })
 
 test('a clean-up archives on the role’s branch wherever the worker stands, and keeps what it can’t archive', async () => {

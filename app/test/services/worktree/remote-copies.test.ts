@@ -66,7 +66,7 @@ testSsh(
     await role('r', '2', 'echo two > a.txt; rm b.txt')
     expect(await archiveRunWorktrees(host, run)).toEqual({ ok: true, removed: 2, errors: [] })
     expect(existsSync(join(first.path, '..'))).toBe(false)
-    for (const roleId of ['10', '2', '3']) await role('r', roleId)
+    for (const roleId of ['10', '2', '3']) expect(await role('r', roleId)).toMatchObject({ baseSha: first.baseSha })
     expect(
       (await previewRunWorktreeChanges(host, run)).changes.map((it) => [it.changeId, it.kind, it.conflict]),
     ).toEqual([

@@ -54,7 +54,11 @@ function objectionTo(change: WorktreeChange, options: ApplyOptions): ApplyError 
   if (conflictRoles && !options.forceConflict && !options.forceChangeIds?.includes(changeId))
     return { repoPath, code: 'CONFLICT', error: `多路 worktree 同时修改（${conflictRoles.join(' vs ')}）` }
   if (mainDirty && !options.allowOverwriteMainDirty)
-    return { repoPath, code: 'MAIN_DIRTY', error: '主工作区该文件已有未提交改动，应用会覆盖它；需显式允许覆盖' }
+    return {
+      repoPath,
+      code: 'MAIN_DIRTY',
+      error: '主工作区该文件已有未提交改动或新的提交，应用会覆盖它；需显式允许覆盖',
+    }
   return null
 }
 
@@ -111,6 +115,11 @@ function writeChanges(root: string, runId: string, changes: WorktreeChange[]) {
   return { actions, errors, backupDir: actions.length ? backup.dir : null }
 }
 
+/** Is told the paths before they are written; its answer is told those that were. */
+export type WriteWatcher = (paths: string[]) => Promise<(written: string[]) => void>
+
+const pathsOf = (items: { repoPath: string }[]) => [...new Set(items.map(({ repoPath }) => repoPath))]
+
 const NOTHING = { applied: 0, skipped: 0 }
 
 /** A change that fails stops no other, and nothing is rolled back unasked. The copies are only read. */
@@ -118,6 +127,7 @@ export function applyRunWorktreeChanges(
   repoPath: string,
   givenRunId: string | null | undefined,
   options: ApplyOptions = {},
+  watchWrites?: WriteWatcher,
 ): Promise<ApplyAnswer> {
   return inRepoQueue(repoPath, async () => {
     const preview = await previewRunWorktreeChanges(repoPath, givenRunId)
@@ -135,7 +145,9 @@ export function applyRunWorktreeChanges(
     }
 
     const allowed = chosen.filter((change) => !objectionTo(change, options))
+    const onWritten = await watchWrites?.(pathsOf(allowed))
     const { actions, backupDir, errors: failures } = writeChanges(repoPath, runId, allowed)
+    onWritten?.(pathsOf(actions))
     const errors = [...chosen.flatMap((change) => objectionTo(change, options) ?? []), ...failures]
     return {
       ok: !errors.length,

@@ -1,6 +1,6 @@
 // What an apply has replaced in the main checkout, and the way back to it.
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { atomicWriteFileSync } from '../../../foundation/base/atomic-file.ts'
 import { fieldsOf, listOf, messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
@@ -34,7 +34,7 @@ export function openBackup(root: string, runId: string) {
     mkdirSync(dirname(dir), { recursive: true })
     mkdirSync(dir, { mode: OWNER_ONLY })
     const ignoreFile = join(root, BACKUP_DIR, '.gitignore')
-    if (!existsSync(ignoreFile)) writeFileSync(ignoreFile, '*\n')
+    if (!lstatSync(ignoreFile, { throwIfNoEntry: false })) writeFileSync(ignoreFile, '*\n')
   }
 
   return {

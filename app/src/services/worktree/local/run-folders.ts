@@ -2,9 +2,10 @@
 import { existsSync, mkdirSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { readJsonFile, writeJsonFile } from '../../../foundation/base/json-file.ts'
+import { createKeyedQueue } from '../../../foundation/base/keyed-queue.ts'
 import { codeOf, fieldsOf } from '../../../foundation/base/unknown-value.ts'
 import { createGitTarget } from '../../git/git-target.ts'
-import { type CopyId, runFolderOf, WORKTREES_DIR } from '../layout.ts'
+import { type CopyId, copyFolderOf, runFolderOf, WORKTREES_DIR } from '../layout.ts'
 
 const RUN_META_FILE = '.zolvar-run-meta.json'
 /** With the id of the process, for the other programs that work in the same repository. */
@@ -56,17 +57,31 @@ export function recordRunBase(repoPath: string, { runId, roleId }: CopyId, baseS
 
 // ---- One change at a time ----------------------------------------------------------------------------------------
 
-const queues = new Map<string, Promise<unknown>>()
+const inOrder = createKeyedQueue()
+/** By repository and copy. */
+const checkouts = new Map<string, Map<string, Promise<unknown>>>()
+const checkoutsIn = (repoPath: string) => checkouts.getOrInsert(realPathOf(repoPath), new Map())
 
 /** Git's locks refuse instead of waiting, and a sweep must not meet a copy that is being made. */
 export function inRepoQueue<T>(repoPath: string, work: () => Promise<T>): Promise<T> {
-  const key = realPathOf(repoPath)
-  const result = (queues.get(key) ?? Promise.resolve()).then(work)
-  const tail: Promise<unknown> = result
-    .catch(() => {}) // its caller is told
-    .then(() => queues.get(key) === tail && queues.delete(key))
-  queues.set(key, tail)
-  return result
+  return inOrder(realPathOf(repoPath), () => Promise.allSettled(checkoutsIn(repoPath).values()).then(work))
+}
+
+/** Copies are registered one at a time. Their checkouts, which take long, run side by side, and all else waits for them. */
+export async function makeCopyInTurn<Registered, T>(
+  repoPath: string,
+  id: CopyId,
+  register: () => Promise<Registered>,
+  checkOut: (registered: Registered) => Promise<T>,
+): Promise<T> {
+  const [running, key] = [checkoutsIn(repoPath), copyFolderOf(id)]
+  const { checkout } = await inOrder(realPathOf(repoPath), async () => {
+    await Promise.allSettled([running.get(key)])
+    const checkout = checkOut(await register()).finally(() => running.delete(key))
+    running.set(key, checkout)
+    return { checkout }
+  })
+  return checkout
 }
 
 // ---- Runs in use -------------------------------------------------------------------------------------------------

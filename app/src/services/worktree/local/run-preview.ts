@@ -3,8 +3,9 @@ import { lstat, readFile, readlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { readGitStatus } from '../../git/git-status.ts'
-import { exactGitRelPath, PATCH_ARGS } from '../../git/git-target.ts'
+import { batchPaths, exactGitRelPath, PATCH_ARGS } from '../../git/git-target.ts'
 import { foldersAbove } from '../../undo/undo-disk.ts'
+import { askRepo } from '../copy-script.ts'
 import { idProblem } from '../layout.ts'
 import { listRunChanges, previewOf, type RunPreview, refusedPreview, type WorktreeChange } from '../run-changes.ts'
 import { isGitRepo, isRunRoot, readRunBases, repoAt, runRootOf } from './run-folders.ts'
@@ -23,6 +24,30 @@ async function readDirtyPaths(repoPath: string): Promise<Set<string>> {
   return new Set(entries.flatMap(({ path, origPath }) => [path, origPath]))
 }
 
+// By content, with an index of its own: the status is silent about commits and about files that it was told to skip.
+const DIFFERING = `
+  base=$1
+  shift
+  own read-tree "$base"
+  own -c diff.autoRefreshIndex=true diff --name-only --no-renames --ignore-submodules -z -- "$@"`
+
+/** The changes at whose paths the main checkout no longer has what their role began with. */
+async function findOvertaken(repoPath: string, changes: WorktreeChange[]): Promise<Set<WorktreeChange>> {
+  const isNew = ({ kind }: WorktreeChange) => kind === 'added'
+  const overtaken = new Set<WorktreeChange>()
+  for (const change of changes.filter(isNew)) {
+    const occupant = await lstat(join(repoPath, change.repoPath)).catch(() => null)
+    if (occupant && !occupant.isDirectory()) overtaken.add(change)
+  }
+  const others = changes.filter((change) => !isNew(change))
+  for (const [baseSha, ofBase] of Map.groupBy(others, (change) => change.baseSha))
+    for (const paths of batchPaths(ofBase.map((change) => change.repoPath))) {
+      const differing = new Set(await askRepo(repoAt(repoPath), DIFFERING, [baseSha, ...paths], {}))
+      for (const change of ofBase) if (differing.has(change.repoPath)) overtaken.add(change)
+    }
+  return overtaken
+}
+
 export async function previewRunWorktreeChanges(repoPath: string, givenRunId?: string | null): Promise<RunPreview> {
   const runId = givenRunId?.trim() ?? ''
   const problem = runId ? idProblem(runId) : '缺少 runId'
@@ -33,9 +58,10 @@ export async function previewRunWorktreeChanges(repoPath: string, givenRunId?: s
     listRunChanges(repoAt(repoPath), runId, readRunBases(repoPath, runId)),
     readDirtyPaths(repoPath),
   ])
+  const overtaken = await findOvertaken(repoPath, changes)
   for (const change of changes) {
     change.worktreePath = join(runRootOf(repoPath, runId), change.roleId)
-    change.mainDirty = isMainDirtyPath(dirty, change.repoPath)
+    change.mainDirty = overtaken.has(change) || isMainDirtyPath(dirty, change.repoPath)
   }
   return previewOf(runId, changes)
 }

@@ -3,10 +3,19 @@ import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { readGitStatus } from '../../git/git-status.ts'
-import { ensureCopy, pendingRefusal, type RemoveOptions, removeCopy, resetCopy } from '../agent-copy.ts'
+import { ensureCopy, fillCopy, pendingRefusal, type RemoveOptions, removeCopy, resetCopy } from '../agent-copy.ts'
 import type { Copy } from '../copy-script.ts'
 import { branchOf, copyFolderOf, idProblem, locateCopy } from '../layout.ts'
-import { inRepoQueue, isGitRepo, markIfHeld, readRunBases, realPathOf, recordRunBase, repoAt } from './run-folders.ts'
+import {
+  inRepoQueue,
+  isGitRepo,
+  makeCopyInTurn,
+  markIfHeld,
+  readRunBases,
+  realPathOf,
+  recordRunBase,
+  repoAt,
+} from './run-folders.ts'
 
 export const NOT_A_REPOSITORY = '不是 git 仓库'
 
@@ -39,26 +48,33 @@ export type CreatedWorktree =
 
 const skipped = (error: string): CreatedWorktree => ({ ok: false, error, skipped: true })
 
+async function registerCopy(repoPath: string, copy: Copy, baseRef: string | undefined): Promise<CreatedWorktree> {
+  if (!(await copy.repo.pathExists('.git')))
+    return skipped(`工作空间不是 git 仓库${(await isGitRepo(repoPath)) ? '的顶层目录' : ''}，无法创建 worktree`)
+
+  markIfHeld(repoPath, copy.runId)
+  const ensureAt = (ref: string) => ensureCopy(copy, ref, { empty: true })
+  let made = await ensureAt(baseRef || 'HEAD')
+  if (!made.ok && made.reason === 'WT_BAD_BASE' && baseRef) made = await ensureAt('HEAD')
+  if (!made.ok) throw new Error(made.reason === 'WT_BAD_BASE' ? '仓库还没有任何提交' : made.detail || made.reason)
+
+  const branch = branchOf(copy)
+  const recorded = readRunBases(repoPath, copy.runId)[copy.roleId]
+  const known = made.reused ? recorded || made.baseSha : made.baseSha || recorded
+  const baseSha = known || (await copy.repo.textOrEmpty(['merge-base', 'HEAD', `refs/heads/${branch}`]))
+  if (baseSha && baseSha !== recorded) recordRunBase(repoPath, copy, baseSha)
+  return { ok: true, path: resolve(repoPath, copyFolderOf(copy)), branch, baseSha, reused: made.reused }
+}
+
 /** May be repeated: a copy that is there is reused as it stands, and one that was archived comes back with its work. */
-export function createAgentWorktree(repoPath: string, options: CreateOptions): Promise<CreatedWorktree> {
-  return inRepoQueue(repoPath, async () => {
-    const copy = { repo: repoAt(repoPath), runId: options.runId?.trim() ?? '', roleId: options.roleId?.trim() || 'A' }
-    const problem = copy.runId ? idProblem(copy.runId, copy.roleId) : '缺少 runId'
-    if (problem) throw new Error(problem)
-    if (!(await copy.repo.pathExists('.git')))
-      return skipped(`工作空间不是 git 仓库${(await isGitRepo(repoPath)) ? '的顶层目录' : ''}，无法创建 worktree`)
-
-    markIfHeld(repoPath, copy.runId)
-    let made = await ensureCopy(copy, options.baseRef || 'HEAD')
-    if (!made.ok && made.reason === 'WT_BAD_BASE' && options.baseRef) made = await ensureCopy(copy, 'HEAD')
-    if (!made.ok) throw new Error(made.reason === 'WT_BAD_BASE' ? '仓库还没有任何提交' : made.detail || made.reason)
-
-    const branch = branchOf(copy)
-    const recorded = readRunBases(repoPath, copy.runId)[copy.roleId]
-    const known = made.reused ? recorded || made.baseSha : made.baseSha || recorded
-    const baseSha = known || (await copy.repo.textOrEmpty(['merge-base', 'HEAD', `refs/heads/${branch}`]))
-    if (baseSha && baseSha !== recorded) recordRunBase(repoPath, copy, baseSha)
-    return { ok: true, path: resolve(repoPath, copyFolderOf(copy)), branch, baseSha, reused: made.reused }
+export async function createAgentWorktree(repoPath: string, options: CreateOptions): Promise<CreatedWorktree> {
+  const copy = { repo: repoAt(repoPath), runId: options.runId?.trim() ?? '', roleId: options.roleId?.trim() || 'A' }
+  const problem = copy.runId ? idProblem(copy.runId, copy.roleId) : '缺少 runId'
+  if (problem) throw new Error(problem)
+  const register = () => registerCopy(repoPath, copy, options.baseRef)
+  return makeCopyInTurn(repoPath, copy, register, async (made) => {
+    if (made.ok && !made.reused) await fillCopy(copy)
+    return made
   })
 }
 

@@ -22,6 +22,7 @@ export interface RemoteRun {
 
 export type Outcome<Fields = object> = ({ ok: true } & Fields) | { ok: false; error: string }
 
+const FORK_POINT = 'say "$(git merge-base HEAD "refs/heads/$branch")"'
 const COPY_MISSING = '副本目录不存在（可能已被回收）'
 
 const failure = (error: string) => ({ ok: false as const, error })
@@ -37,7 +38,9 @@ export async function ensureRunWorktree(
   if (problem) return failure(problem)
   const made = await ensureHostCopy(copy, baseRef || 'HEAD')
   if (!made.ok) return failure(withDetail(`远端副本创建失败（${made.reason}）`, made.detail))
-  return { ...made, path: hostCopyPath(repoPath, copy), branch: branchOf(copy) }
+  // A resumed copy stands on its archived attempt, which a retry must give up too.
+  const [baseSha = ''] = made.baseSha ? [made.baseSha] : await askCopy(copy, FORK_POINT, [], {})
+  return { ...made, baseSha, path: hostCopyPath(repoPath, copy), branch: branchOf(copy) }
 }
 
 /** Without a base, to the copy's own HEAD. */

@@ -75,8 +75,8 @@ export const PLAN_REVIEW_LABELS = {
     'Tick at least one file, or choose “Discard all”',
   ],
   review_overwrite_confirm: [
-    '以下 %d 个文件在主工作区已有未提交修改，应用会覆盖它们：\n\n%s\n\n覆盖前会自动备份到 .zolvar/backup/，可回滚。确定继续？',
-    '%d file(s) have uncommitted changes in the workspace, which would be overwritten:\n\n%s\n\nThey are saved to .zolvar/backup/ first and can be restored. Go on?',
+    '以下 %d 个文件在主工作区已有未提交修改或新的提交，应用会覆盖它们：\n\n%s\n\n覆盖前会自动备份到 .zolvar/backup/，可回滚。确定继续？',
+    '%d file(s) have uncommitted changes or newer commits in the workspace, which would be overwritten:\n\n%s\n\nThey are saved to .zolvar/backup/ first and can be restored. Go on?',
   ],
   review_applied: ['已应用到工作区', 'Applied to the workspace'],
   review_applied_body: ['已写回 %d 个文件', '%d file(s) written'],
