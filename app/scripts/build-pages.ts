@@ -26,6 +26,8 @@ const SCRIPTS: Script[] = [
     format: 'iife',
   },
   { entry: 'renderer/phone/main.ts', out: path.join(PHONE_PAGE_DIR, 'page.js'), format: 'iife' },
+  { entry: 'renderer/pet-window/main.ts', out: path.join(PAGE_DIR, 'pet.js'), format: 'iife' },
+  { entry: 'entrances/pet/pet-bridge-script.page.ts', out: path.join(INJECTED_DIR, 'pet-bridge.js'), format: 'iife' },
   { entry: 'headless/web/shim.page.ts', out: path.join(INJECTED_DIR, 'web-shim.js'), format: 'iife' },
   { entry: 'main/bridge-script.page.ts', out: path.join(INJECTED_DIR, 'bridge.js'), format: 'iife' },
   {
@@ -48,6 +50,7 @@ const SCRIPTS: Script[] = [
 const DOCUMENTS = [
   { entry: 'index.html', out: path.join(PAGE_DIR, 'index.html') },
   { entry: 'phone/index.html', out: path.join(PHONE_PAGE_DIR, 'index.html') },
+  { entry: 'pet-window/index.html', out: path.join(PAGE_DIR, 'pet.html') },
   { entry: 'trace/preview-frame.html', out: path.join(PAGE_DIR, 'preview-frame.html') },
 ]
 

@@ -16,6 +16,7 @@ import { LLM_CHANNELS, type LlmMethods } from './channels/llm.ts'
 import { MCP_CHANNELS } from './channels/mcp.ts'
 import { MOBILE_CHANNELS } from './channels/mobile.ts'
 import { PEER_CHANNELS } from './channels/peer.ts'
+import { PET_CHANNELS } from './channels/pet.ts'
 import { PLANNER_CHANNELS } from './channels/planner.ts'
 import { PLAN_CHANNELS } from './channels/plans.ts'
 import { RULES_CHANNELS } from './channels/rules.ts'
@@ -42,6 +43,7 @@ export const CHANNELS = {
   ...desktopOnly(LLM_CHANNELS),
   ...desktopOnly(MCP_CHANNELS),
   ...desktopOnly(MOBILE_CHANNELS),
+  ...desktopOnly(PET_CHANNELS),
   ...desktopOnly(PLANNER_CHANNELS),
   ...desktopOnly(PLAN_CHANNELS),
   ...desktopOnly(RULES_CHANNELS),

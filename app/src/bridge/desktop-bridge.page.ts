@@ -4,14 +4,13 @@ import { fieldsOf, messageOf } from '../foundation/base/unknown-value.ts'
 import type { LlmAnswer, LlmStreamEvent } from '../foundation/llm/llm-ipc.ts'
 import { createAbortError } from '../foundation/llm/llm-reconnect-retry.ts'
 import type { HostLink } from '../services/shell/in-page/host-link.page.ts'
-import type { AnyRow, Shaped } from './channel.ts'
 import type { LlmMethods } from './channels/llm.ts'
 import { type Bridge, CHANNELS } from './channels.ts'
+import { methodEntries } from './row-methods.page.ts'
 
 export function buildBridge(link: HostLink): Bridge {
-  const methods = Object.entries(CHANNELS).map(([name, row]) => [name, methodOf(link, row)])
   return {
-    ...Object.fromEntries(methods),
+    ...Object.fromEntries(methodEntries(link, CHANNELS)),
     ...llmMethods(link),
     agentRustLoopRun: (request: object) => runTurn(link, CHANNELS.agentRustLoopRun.channel, request),
     agentPlannerRun: (request: object) => runTurn(link, CHANNELS.agentPlannerRun.channel, request),
@@ -30,11 +29,6 @@ async function runTurn(link: HostLink, channel: string, request: object): Promis
     if (!isStop) throw error
   }
   throw createAbortError()
-}
-
-function methodOf(link: HostLink, { kind, channel, shape }: AnyRow & Partial<Shaped<never[], unknown>>) {
-  if (kind === 'push') return (listener: (payload: unknown) => void) => link.listen(channel, listener)
-  return (...given: never[]) => link[kind](channel, shape ? shape(...given) : given[0])
 }
 
 function llmMethods(link: HostLink): LlmMethods {

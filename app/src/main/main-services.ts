@@ -7,6 +7,7 @@ import { bootChannelsRuntime, type Channels } from '../entrances/channels/boot.t
 import type { MobileBridge } from '../entrances/mobile/mobile-bridge.ts'
 import { bootPeerRuntime } from '../entrances/peer/boot.ts'
 import type { PeerCoordinator } from '../entrances/peer/coordinator.ts'
+import type { Pet } from '../entrances/pet/pet.ts'
 import type { PlansRuntime } from '../entrances/plans/runtime.ts'
 import { createServices, type Services } from '../entrances/services.ts'
 import { installedExecutable } from '../foundation/base/app-root.ts'
@@ -22,6 +23,7 @@ import { awaitCore, watchCore } from './core-watch.ts'
 import type { DesktopFrame, DesktopOptions } from './desktop.ts'
 import { startKnowledgeMaintainer } from './ipc/knowledge.ts'
 import { startMobileBridge } from './ipc/mobile.ts'
+import { startPet } from './ipc/pet.ts'
 import { startPlans } from './ipc/plans.ts'
 import { attachMediaProtocol } from './media-protocol.ts'
 import { registerMainIpc } from './register-ipc.ts'
@@ -39,6 +41,7 @@ export type MainServices = Services &
     peer: PeerCoordinator | null
     knowledge: KnowledgeMaintainer
     mobileBridge: MobileBridge
+    pet: Pet
     plans: PlansRuntime
   }
 
@@ -80,6 +83,8 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
     frame.windowTray.sendRendererEvent('channels:sessions-changed', change),
   )
   quit.onStep('channels', channels.channelRuntime.stopAll)
+  const pet = startPet(common, shell)
+  quit.onStep('pet', pet.stop)
 
   const services: MainServices = {
     ...common,
@@ -90,6 +95,7 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
     browser,
     knowledge,
     mobileBridge,
+    pet,
     plans,
     terminalPool,
     peer,

@@ -8,6 +8,7 @@ const QUIT_ORDER = [
   'plans',
   'tray',
   'statistics',
+  'pet',
   'shell',
   'phones',
   'channels',

@@ -20,6 +20,7 @@ import { createKnowledgeHandlers } from './ipc/knowledge.ts'
 import { createMcpChannelHandlers } from './ipc/mcp.ts'
 import { createMobileHandlers } from './ipc/mobile.ts'
 import { createPeerChannelHandlers } from './ipc/peer.ts'
+import { createPetChannelHandlers } from './ipc/pet.ts'
 import { createPlannerHandlers } from './ipc/planner.ts'
 import { createPlanHandlers } from './ipc/plans.ts'
 import { createRulesHandlers } from './ipc/rules.ts'
@@ -65,6 +66,7 @@ export function registerMainIpc(channels: ChannelRegistry, services: MainService
     ...createSkillChannelHandlers(services),
     ...createChatChannelHandlers(services),
     ...createPlannerHandlers(agentDeps),
+    ...createPetChannelHandlers(services),
     ...createPlanHandlers(services),
     ...createAttachmentHandlers(services),
   } satisfies Handlers<Omit<typeof CHANNELS, OwnRegistration>, Page>

@@ -10,6 +10,7 @@ import {
   loadPermissionsUI,
   onPermissionsPageShown,
 } from './permissions/permissions.ts'
+import { initPetPage, onPetSettingsTabShown } from './pet/pet-page.ts'
 import { initAutomationUI, refreshAutomationList } from './plans/plans-tab.ts'
 import { bindArchivedSessionsSettings, loadArchivedSessionsSettings } from './sessions/archived-sessions.ts'
 import type { SettingsPage } from './settings-shell.ts'
@@ -98,5 +99,13 @@ export const SETTINGS_PAGES: SettingsPage[] = [
     label: 'settings_shared_memory',
     init: bindSharedMemoryPage,
     onShown: loadSharedMemoryStatus,
+  },
+  {
+    group: 'settings_pets',
+    page: 'pet-moku',
+    label: 'settings_pet_moku',
+    needs: 'petGetSettings',
+    init: initPetPage,
+    onShown: onPetSettingsTabShown,
   },
 ]

@@ -28,6 +28,7 @@ import { CHANNELS_LABELS } from '../settings/channels/labels.ts'
 import { SETTINGS_LABELS } from '../settings/labels.ts'
 import { MCP_LABELS } from '../settings/mcp/labels.ts'
 import { MODEL_EDITOR_LABELS } from '../settings/models/labels.ts'
+import { PET_LABELS } from '../settings/pet/labels.ts'
 import { PLANS_LABELS } from '../settings/plans/labels.ts'
 import { SHARED_MEMORY_LABELS } from '../settings/shared-memory/labels.ts'
 import { SKILL_LIST_LABELS } from '../settings/skill-list/labels.ts'
@@ -86,6 +87,7 @@ export const I18N_MESSAGES = {
   ...KNOWLEDGE_LABELS,
   ...SHARED_MEMORY_LABELS,
   ...CHANNELS_LABELS,
+  ...PET_LABELS,
   ...WORKTREES_LABELS,
   ...MODEL_EDITOR_LABELS,
   ...SKILLS_PAGE_LABELS,

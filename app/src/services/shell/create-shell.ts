@@ -8,6 +8,7 @@ import { createAppWindow } from './app-window.ts'
 import { type Browser, startBrowser } from './browser/browser.ts'
 import { createChannels } from './channels.ts'
 import { createContent } from './content.ts'
+import type { FloatingOptions, OpenSurface } from './floating/floating.ts'
 import { createPlatform } from './platform.ts'
 import type { Shell, ShellOptions, WindowOptions } from './shell.ts'
 import { createPartition, type Partition, type PartitionOptions } from './views/partition.ts'
@@ -27,6 +28,8 @@ export function createShell({ userData, content: files, windowSize, disableGpu, 
   const quitting = new AbortController()
   const partitions = new Map<string, Partition>()
   let browser: Browser | null = null
+  /** The one that runs, or the next. */
+  let nextBrowser = Promise.withResolvers<Browser>()
 
   async function keepBrowserRunning() {
     if (process.getuid?.() === 0) log.warn('以 root 身份运行：浏览器沙箱已关闭')
@@ -50,6 +53,7 @@ export function createShell({ userData, content: files, windowSize, disableGpu, 
       disableGpu,
     })
     browser = started
+    nextBrowser.resolve(started)
     // Every other permission is refused without a question.
     started.root.tell('Browser.setPermission', {
       origin: ORIGIN,
@@ -59,6 +63,7 @@ export function createShell({ userData, content: files, windowSize, disableGpu, 
     openIn(started)
     const reason = await started.ended
     browser = null
+    nextBrowser = Promise.withResolvers()
     entry?.release()
     return reason
   }
@@ -78,6 +83,11 @@ export function createShell({ userData, content: files, windowSize, disableGpu, 
     return entry.window
   }
 
+  const floatingOn = (openSurface: OpenSurface) => async (options: FloatingOptions) => {
+    const { openFloatingWindow } = await import('./floating/floating-window.ts')
+    return openFloatingWindow(options, { browser: await nextBrowser.promise, content, openSurface, log })
+  }
+
   function partition(name: string, options: PartitionOptions) {
     const profileDir = join(userData, BROWSER_PROFILE_DIR, 'partitions', name.replace(/[^\w-]/g, '_'))
     return partitions.getOrInsertComputed(name, () =>
@@ -94,5 +104,13 @@ export function createShell({ userData, content: files, windowSize, disableGpu, 
 
   keepBrowserRunning().catch((error) => quitting.signal.aborted || onFailure(error))
 
-  return { channels, desktop: platform.desktop, openWindow, partition, serveScheme: content.serveScheme, quit }
+  return {
+    channels,
+    desktop: platform.desktop,
+    openWindow,
+    openFloating: platform.openSurface && floatingOn(platform.openSurface),
+    partition,
+    serveScheme: content.serveScheme,
+    quit,
+  }
 }

@@ -54,5 +54,6 @@ export async function servePageFile({ url }: { url: string }): Promise<ContentRe
   return { status: 200, headers, body }
 }
 
-export const readInjectedScript = (name: 'bridge' | 'web-shim' | 'shell-world' | 'view-world' | 'page-scripts') =>
-  readFileSync(join(INJECTED_DIR, `${name}.js`), 'utf8')
+export const readInjectedScript = (
+  name: 'bridge' | 'pet-bridge' | 'web-shim' | 'shell-world' | 'view-world' | 'page-scripts',
+) => readFileSync(join(INJECTED_DIR, `${name}.js`), 'utf8')

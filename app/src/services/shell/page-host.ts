@@ -12,16 +12,17 @@ export interface PageHostDeps {
   channels: Channels
   content: Content
   options: Pick<WindowOptions, 'path' | 'bridgeScript'>
-  hostMethods: Omit<HostMethods, 'pathsOfFiles'>
-  onLoading(): void
-  onWorld(): void
-  onLoaded(): void
+  /** Without them the shell has no world in the page. */
+  hostMethods?: Omit<HostMethods, 'pathsOfFiles'>
+  onLoading?(): void
+  onWorld?(): void
+  onLoaded?(): void
 }
 
 export type PageHost = ReturnType<typeof hostPage>
 
 export function hostPage({ id: targetId, session }: Target, deps: PageHostDeps) {
-  const { channels, content, options } = deps
+  const { channels, content, options, hostMethods } = deps
   let life = new AbortController()
   let main: ({ contextId: number } & ReturnType<Channels['connect']>) | null = null
   let shell: { contextId: number; world: World } | null = null
@@ -31,7 +32,7 @@ export function hostPage({ id: targetId, session }: Target, deps: PageHostDeps) 
     life = new AbortController()
     main = null
     shell = null
-    deps.onLoading()
+    deps.onLoading?.()
     ended.abort()
   }
 
@@ -41,9 +42,9 @@ export function hostPage({ id: targetId, session }: Target, deps: PageHostDeps) 
     if (auxData.isDefault && origin === ORIGIN) {
       if (main) endDocument()
       main = { contextId, ...channels.connect(session, contextId, life.signal) }
-    } else if (name === WORLD_NAME) {
-      shell = { contextId, world: connectWorld(session, contextId, deps.hostMethods) }
-      deps.onWorld()
+    } else if (name === WORLD_NAME && hostMethods) {
+      shell = { contextId, world: connectWorld(session, contextId, hostMethods) }
+      deps.onWorld?.()
     }
   })
   // Each binding is heard from one context only: what a frame calls goes nowhere.
@@ -54,7 +55,7 @@ export function hostPage({ id: targetId, session }: Target, deps: PageHostDeps) 
   session.on('Page.loadEventFired', () => {
     if (!main) return
     session.tell('Page.resetNavigationHistory') // the blank page, to which a mouse's back button would lead
-    deps.onLoaded()
+    deps.onLoaded?.()
   })
 
   // The browser works through these in order, so only the last is waited for.
@@ -63,10 +64,11 @@ export function hostPage({ id: targetId, session }: Target, deps: PageHostDeps) 
   session.tell('Runtime.enable')
   session.tell('Runtime.addBinding', { name: WORLD_BINDING, executionContextName: WORLD_NAME })
   session.tell('Page.addScriptToEvaluateOnNewDocument', { source: options.bridgeScript })
-  session.tell('Page.addScriptToEvaluateOnNewDocument', {
-    source: readInjectedScript('shell-world'),
-    worldName: WORLD_NAME,
-  })
+  if (hostMethods)
+    session.tell('Page.addScriptToEvaluateOnNewDocument', {
+      source: readInjectedScript('shell-world'),
+      worldName: WORLD_NAME,
+    })
   // A hidden page keeps its animation frames and timers at full speed.
   session.tell('Emulation.setFocusEmulationEnabled', { enabled: true })
   session

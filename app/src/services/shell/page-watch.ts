@@ -17,11 +17,12 @@ export function watchPage(root: Session, page: Session, onHung: () => void) {
   /** When the browser does not tell, the last reading stays. */
   async function readProcess() {
     const answer = await root.send('SystemInfo.getProcessInfo').catch(() => null)
-    // The others are spare processes and those of preview frames.
+    // The others are spare processes, those of preview frames, and the pet's, which in time is the busiest.
     const renderers = answer?.processInfo.filter(({ type }) => type === 'renderer') ?? []
     const [busiest] = renderers.sort((a, b) => b.cpuTime - a.cpuTime)
-    if (!busiest) return
-    const { id: pid, cpuTime } = busiest
+    const own = renderers.find(({ id }) => id === reading?.pid) ?? busiest
+    if (!own) return
+    const { id: pid, cpuTime } = own
     const at = performance.now() / 1000
     const cpuPercent = reading?.pid === pid ? (100 * (cpuTime - reading.cpuTime)) / (at - reading.at) : 0
     reading = { pid, cpuTime, at, cpuPercent }

@@ -2,6 +2,7 @@
 
 import type { Browser } from './browser/browser.ts'
 import type { ScreenInfo } from './browser/protocol.ts'
+import type { OpenSurface } from './floating/floating.ts'
 import type { Frame, FrameOptions } from './frame.ts'
 import { createAutostart } from './linux/autostart.ts'
 import { createLinuxPlatform } from './linux/linux-platform.ts'
@@ -14,6 +15,8 @@ export interface Platform {
   desktop: Desktop
   /** Called while the browser starts. Null where windows keep the system's frame. */
   expectWindow(browser: Browser, options: FrameOptions): Promise<TakeFrame | null>
+  /** Absent where no window can float. */
+  openSurface?: OpenSurface
   dispose(): void
 }
 

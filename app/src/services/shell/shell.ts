@@ -2,6 +2,7 @@
 
 import type { RequestChannelRegistry, RequestingPage } from '../../foundation/llm/llm-ipc.ts'
 import type { KeyInput, MouseInput } from './browser/view-protocol.ts'
+import type { OpenFloating } from './floating/floating.ts'
 import type { Partition, PartitionOptions } from './views/partition.ts'
 
 export type Off = () => void
@@ -234,6 +235,8 @@ export interface Shell {
   readonly desktop: Desktop
   /** Once: the browser's window, which it has opened as it started, gets its page. */
   openWindow(options: WindowOptions): AppWindow
+  /** Absent on a desktop where no window can float above the others. */
+  readonly openFloating?: OpenFloating
   /** Lets the pages load addresses of a scheme of our own, in ranges. */
   serveScheme(scheme: string, handler: ContentHandler): void
   /** The lasting cookies and storage of that name, in which embedded views are opened. The first options hold. */

@@ -87,6 +87,7 @@ async function listTools({ model, prepSessionId }: AgentToolsOptions): Promise<T
     [flags.osControl && !weak, ['computer']],
     [flags.camera, ['camera_look']],
     [flags.desktopCamera, ['desktop_camera_look', 'desktop_camera_ptz']],
+    [Boolean(bridge.petGetSettings), ['pet_set', 'pet_act']],
     [Boolean(bridge.sshConnect), ['ssh']],
     [flags.fsWrite, ['worktree']],
     [true, ['peer_list', 'peer_send', 'peer_claim']],

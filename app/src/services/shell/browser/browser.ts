@@ -25,7 +25,8 @@ export function startBrowser(options: ProfileOptions) {
   const firstPage = Promise.withResolvers<Target>()
   let hasPage = false
 
-  root.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId } }) => {
+  root.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, type } }) => {
+    if (type !== 'page') return // a hidden one, which we have asked for
     const session = launched.session(sessionId)
     session.tell('Runtime.runIfWaitingForDebugger') // closed while it waits, it would hang the page that opened it
     if (hasPage) root.tell('Target.closeTarget', { targetId })
@@ -45,5 +46,12 @@ export function startBrowser(options: ProfileOptions) {
     return withTimeout(Promise.race([firstPage.promise, lost]), OPEN_WAIT_MS)
   }
 
-  return { ...launched, page }
+  /** A blank page without a window. It gets no animation frames and no input. */
+  async function hiddenPage(): Promise<Target> {
+    const { targetId } = await root.send('Target.createTarget', { url: 'about:blank', hidden: true, background: true })
+    const { sessionId } = await root.send('Target.attachToTarget', { targetId, flatten: true })
+    return { id: targetId, session: launched.session(sessionId) }
+  }
+
+  return { ...launched, page, hiddenPage }
 }

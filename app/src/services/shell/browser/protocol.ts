@@ -67,6 +67,7 @@ export interface Commands extends ViewCommands {
   'Runtime.releaseObject': Command<{ objectId: string }>
   'Runtime.runIfWaitingForDebugger': Command
   'SystemInfo.getProcessInfo': Command<object, { processInfo: { type: string; id: number; cpuTime: number }[] }>
+  'Target.attachToTarget': Command<{ targetId: string; flatten: true }, { sessionId: string }>
   'Target.closeTarget': Command<{ targetId: string }>
   'Target.setAutoAttach': Command<{
     autoAttach: boolean
@@ -82,6 +83,7 @@ export interface Events extends ViewEvents {
     requestId: string
     request: { url: string; method: string; headers: Record<string, string> }
   }
+  'Inspector.targetCrashed': object
   'Page.javascriptDialogOpening': { type: string; message: string; defaultPrompt?: string; url: string }
   'Page.loadEventFired': object
   'Runtime.bindingCalled': { name: string; payload: string; executionContextId: number }
@@ -89,7 +91,7 @@ export interface Events extends ViewEvents {
     context: { id: number; origin: string; name: string; auxData?: { isDefault?: boolean; frameId?: string } }
   }
   'Runtime.executionContextsCleared': object
-  'Target.attachedToTarget': { sessionId: string; targetInfo: { targetId: string } }
+  'Target.attachedToTarget': { sessionId: string; targetInfo: { targetId: string; type: string } }
   'Target.detachedFromTarget': { sessionId: string; targetId: string }
   'Target.targetCrashed': { targetId: string; status: string; errorCode: number }
 }

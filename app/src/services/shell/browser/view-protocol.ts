@@ -120,7 +120,10 @@ export interface ViewCommands {
   'Runtime.terminateExecution': Command
   'Storage.getCookies': Command<object, { cookies: Cookie[] }>
   'Storage.setCookies': Command<{ cookies: NewCookie[] }>
-  'Target.createTarget': Command<{ url: string; newWindow: boolean }, { targetId: string }>
+  'Target.createTarget': Command<
+    { url: string; newWindow?: boolean; hidden?: boolean; background?: boolean },
+    { targetId: string }
+  >
 }
 
 export interface ViewEvents {

@@ -3,6 +3,7 @@
 import type { EventEmitter } from 'node:events'
 import { createRequire } from 'node:module'
 import type { Size } from '../shell.ts'
+import type { OverlayRequests } from './x11-overlay.ts'
 
 export interface Rect extends Size {
   x: number
@@ -14,12 +15,17 @@ export interface DisplayEvent {
   wid: number
   atom?: number
   overrideRedirect?: boolean
+  /** Of the pointer: its place on the screen, the button that has changed, and the mask of those that were down. */
+  rootx?: number
+  rooty?: number
+  keycode?: number
+  buttons?: number
 }
 
 /** True says that the error is dealt with. */
-type Reply<T> = (error: Error | null, value: T) => boolean
+export type Reply<T> = (error: Error | null, value: T) => boolean
 
-interface Client extends EventEmitter {
+export interface Client extends EventEmitter, OverlayRequests {
   InternAtom(onlyIfExists: boolean, name: string, reply: Reply<number>): void
   GetProperty(
     remove: 0,
@@ -31,7 +37,9 @@ interface Client extends EventEmitter {
     reply: Reply<{ data: Buffer }>,
   ): void
   ChangeProperty(mode: 0, window: number, name: number, type: number, format: 32, values: number[]): void
-  ChangeWindowAttributes(window: number, values: { eventMask: number }): void
+  ChangeProperty(mode: 0, window: number, name: number, type: number, format: 8, text: string): void
+  ChangeWindowAttributes(window: number, values: { eventMask?: number; cursor?: number }): void
+  GetSelectionOwner(selection: number, reply: Reply<number>): void
   ConfigureWindow(window: number, place: Partial<Rect>): void
   QueryTree(window: number, reply: Reply<{ children: number[] }>): void
   GetWindowAttributes(window: number, reply: Reply<{ mapState: number }>): void
@@ -47,7 +55,7 @@ interface Client extends EventEmitter {
 
 interface Connection {
   client: Client
-  screen: [{ root: number }]
+  screen: [{ root: number; depths: Partial<Record<number, object>> }]
 }
 
 interface X11Package {
@@ -57,13 +65,18 @@ interface X11Package {
 const ATOM_NAMES = [
   'ATOM',
   'CARDINAL',
+  'STRING',
   'WM_CLASS',
+  'WM_NAME',
   'WM_CHANGE_STATE',
   'WM_NORMAL_HINTS',
   'WM_SIZE_HINTS',
   '_MOTIF_WM_HINTS',
   '_NET_ACTIVE_WINDOW',
   '_NET_CLIENT_LIST',
+  '_NET_CLIENT_LIST_STACKING',
+  '_NET_WORKAREA',
+  '_NET_WM_CM_S0',
   '_NET_WM_PID',
   '_NET_WM_STATE',
   '_NET_WM_STATE_HIDDEN',
@@ -79,7 +92,7 @@ export const EVENTS = { structure: 1 << 17, children: 1 << 19, redirected: 1 << 
 const TO_WINDOW_MANAGER = EVENTS.children | EVENTS.redirected
 const LEFT_BUTTON = 1 << 8
 
-function replyTo<T>(request: (reply: Reply<T>) => void): Promise<T> {
+export function replyTo<T>(request: (reply: Reply<T>) => void): Promise<T> {
   return new Promise((resolve, reject) =>
     request((error, value) => {
       if (error) reject(error)
@@ -97,7 +110,7 @@ export async function openDisplay() {
     // Later errors are about windows that have just gone.
     x11.createClient(reply).on('error', reply),
   )
-  const [{ root }] = screen
+  const [{ root, depths }] = screen
   const intern = async (name: AtomName) => [name, await replyTo<number>((to) => client.InternAtom(false, name, to))]
   const atoms: Record<AtomName, number> = Object.fromEntries(await Promise.all(ATOM_NAMES.map(intern)))
 
@@ -151,7 +164,10 @@ export async function openDisplay() {
   }
 
   return {
+    client,
     root,
+    /** The visuals of each depth, by their ids. */
+    depths,
     atoms,
     read,
     readBytes,
@@ -163,6 +179,7 @@ export async function openDisplay() {
     onEvent,
     topWindows,
     isMapped,
+    hasCompositor: () => replyTo<number>((to) => client.GetSelectionOwner(atoms._NET_WM_CM_S0, to)).then(Boolean),
     boundsOf,
     place: (window: number, bounds: Partial<Rect>) => client.ConfigureWindow(window, bounds),
     pointer,

@@ -38,6 +38,9 @@ export function createLinuxPlatform(log: ShellOptions['log']): Platform {
       void browser.ended.then(() => life.abort())
       return opened && expectX11Window(opened, browser.isProcess, options, life.signal)
     },
+    openSurface: process.env.DISPLAY
+      ? async (options) => (await import('./x11-surface.ts')).openX11Surface(options)
+      : undefined,
     dispose() {
       void display?.then((opened) => opened?.close())
       void sessionBus?.then((session) => session?.bus.close())

@@ -1,0 +1,116 @@
+// A floating window under X11: one that the window manager leaves alone, with an alpha channel, and with a shape that
+// says where it takes clicks. It has a connection of its own, and ends with it.
+import type { Picture, PointerNews, Surface, SurfaceOptions } from '../floating/floating.ts'
+import { type DisplayEvent, EVENTS, openDisplay } from './display.ts'
+import { type Area, createOverlay } from './x11-overlay.ts'
+
+const POINTER_POLL_MS = 33
+/** Where the window is cut to its picture, what is fainter is left out. */
+const SOLID_ALPHA = 64
+const EVERYWHERE: Area[] = [[0, 0, 0x7fff, 0x7fff]]
+/** Of the server's cursor font. */
+const CURSOR_GLYPHS: Record<string, number> = { grab: 58, grabbing: 52 }
+const POINTER_EVENTS: Record<string, PointerNews['type']> = {
+  MotionNotify: 'mousemove',
+  ButtonPress: 'mousedown',
+  ButtonRelease: 'mouseup',
+  LeaveNotify: 'mouseleave',
+}
+/** Higher numbers are the wheel. */
+const LAST_BUTTON = 3
+
+function solidAreas({ width, height, pixels }: Picture): Area[] {
+  const areas: Area[] = []
+  for (let y = 0; y < height; y++)
+    for (let x = 0; x < width; x++) {
+      const left = x
+      while (x < width && pixels[y * width + x]! >>> 24 >= SOLID_ALPHA) x++
+      if (x > left) areas.push([left, y, x - left, 1])
+    }
+  return areas
+}
+
+export async function openX11Surface({
+  title,
+  onPointer,
+  onDisplaysChanged,
+  ...first
+}: SurfaceOptions): Promise<Surface> {
+  const display = await openDisplay()
+  const window = await createOverlay(display, title, first.bounds).catch((error) => {
+    display.close()
+    throw error
+  })
+  /** There the pointer is known only over our own windows, so the picture itself must catch it. */
+  const onWayland = Boolean(process.env.WAYLAND_DISPLAY)
+  let composited = await display.hasCompositor()
+  let { bounds } = first
+  let clickThrough = true
+  let cursor = ''
+  let lastInside: { x: number; y: number } | null = null
+  let polling: NodeJS.Timeout | undefined
+  let closed = false
+
+  /** A window that lets clicks through hears nothing of the pointer. */
+  async function followPointer() {
+    const { x, y, pressed } = await display.pointer()
+    if (closed) return
+    const inside = x >= bounds.x && x < bounds.x + bounds.width && y >= bounds.y && y < bounds.y + bounds.height
+    const news = { x, y, button: 0, buttons: Number(pressed) }
+    if (!inside && lastInside) onPointer({ type: 'mouseleave', ...news })
+    if (inside && clickThrough && (x !== lastInside?.x || y !== lastInside.y)) onPointer({ type: 'mousemove', ...news })
+    lastInside = inside ? { x, y } : null
+    polling = setTimeout(followPointer, POINTER_POLL_MS)
+  }
+
+  async function stayOnTop() {
+    window.raise()
+    const before = composited
+    composited = await display.hasCompositor()
+    if (composited && !before && !closed) window.shape('outline', EVERYWHERE)
+  }
+
+  function takeEvent({ name, atom, rootx: x = 0, rooty: y = 0, keycode = 0, buttons = 0 }: DisplayEvent) {
+    if (closed) return
+    if (name === 'ConfigureNotify' || atom === display.atoms._NET_WORKAREA) onDisplaysChanged()
+    if (atom === display.atoms._NET_CLIENT_LIST_STACKING) void stayOnTop()
+    const type = POINTER_EVENTS[name]
+    const button = name.startsWith('Button') ? keycode : 1
+    if (type && button <= LAST_BUTTON) onPointer({ type, x, y, button: button - 1, buttons: (buttons >> 8) & 7 })
+  }
+
+  display.onEvent(takeEvent)
+  display.select(display.root, EVENTS.structure | EVENTS.properties)
+  window.shape('input', [])
+  if (!composited) window.shape('outline', [])
+
+  return {
+    place(wanted) {
+      bounds = wanted
+      display.place(window.id, bounds)
+    },
+    show() {
+      display.map(window.id)
+      if (!onWayland) polling ??= setTimeout(followPointer)
+    },
+    paint(picture) {
+      if (!composited) window.shape('outline', solidAreas(picture))
+      if (onWayland && clickThrough) window.shape('input', solidAreas(picture))
+      window.put(picture)
+    },
+    setClickThrough(pass) {
+      if (pass === clickThrough) return
+      clickThrough = pass
+      window.shape('input', pass ? [] : EVERYWHERE)
+    },
+    setCursor(wanted) {
+      if (wanted !== cursor) window.setCursor(CURSOR_GLYPHS[wanted])
+      cursor = wanted
+    },
+    close() {
+      closed = true
+      clearTimeout(polling)
+      display.close()
+    },
+  }
+}
