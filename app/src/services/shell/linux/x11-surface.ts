@@ -5,6 +5,7 @@ import { type DisplayEvent, EVENTS, openDisplay } from './display.ts'
 import { type Area, createOverlay } from './x11-overlay.ts'
 
 const POINTER_POLL_MS = 33
+const COMPOSITOR_POLL_MS = 1000
 /** Where the window is cut to its picture, what is fainter is left out. */
 const SOLID_ALPHA = 64
 const EVERYWHERE: Area[] = [[0, 0, 0x7fff, 0x7fff]]
@@ -63,8 +64,8 @@ export async function openX11Surface({
     polling = setTimeout(followPointer, POINTER_POLL_MS)
   }
 
-  async function stayOnTop() {
-    window.raise()
+  /** Without a compositor the window is cut to its picture, or it would be a black square. */
+  async function followCompositor() {
     const before = composited
     composited = await display.hasCompositor()
     if (composited && !before && !closed) window.shape('outline', EVERYWHERE)
@@ -73,12 +74,13 @@ export async function openX11Surface({
   function takeEvent({ name, atom, rootx: x = 0, rooty: y = 0, keycode = 0, buttons = 0 }: DisplayEvent) {
     if (closed) return
     if (name === 'ConfigureNotify' || atom === display.atoms._NET_WORKAREA) onDisplaysChanged()
-    if (atom === display.atoms._NET_CLIENT_LIST_STACKING) void stayOnTop()
+    if (atom === display.atoms._NET_CLIENT_LIST_STACKING) window.raise()
     const type = POINTER_EVENTS[name]
     const button = name.startsWith('Button') ? keycode : 1
     if (type && button <= LAST_BUTTON) onPointer({ type, x, y, button: button - 1, buttons: (buttons >> 8) & 7 })
   }
 
+  const compositorPoll = setInterval(followCompositor, COMPOSITOR_POLL_MS)
   display.onEvent(takeEvent)
   display.select(display.root, EVENTS.structure | EVENTS.properties)
   window.shape('input', [])
@@ -110,6 +112,7 @@ export async function openX11Surface({
     close() {
       closed = true
       clearTimeout(polling)
+      clearInterval(compositorPoll)
       display.close()
     },
   }
