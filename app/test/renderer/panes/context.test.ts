@@ -15,8 +15,11 @@ import { PANES } from '../../../src/renderer/panes/panes.ts'
 import { chatInput, currentSessionId, initChatState, messages } from '../../../src/renderer/sessions/chat-state.ts'
 import { $ } from '../../../src/renderer/ui/dom.ts'
 
-const bridge = vi.hoisted(() => ({ compactionEstimateTokens: vi.fn() }))
-vi.mock('../../../src/renderer/core/bridge.ts', () => ({ bridge }))
+const { zolvia: bridge } = vi.hoisted(() => {
+  const host = { zolvia: { compactionEstimateTokens: vi.fn() } }
+  Object.assign(globalThis, host)
+  return host
+})
 
 const page = joinMarkup(path.resolve(import.meta.dirname, '../../../src/renderer/index.html'))
 const texts = (...ids: string[]) => ids.map((id) => $(id).textContent)

@@ -29,10 +29,15 @@ test.each([
   },
   { when: 'for a small model', model: 'tiny-7b', has: 'browser_navigate', lacks: 'browser_click computer' },
   { when: 'when the switches are unknown', switches: null, has: 'ssh memory_recall', lacks: 'web_fetch host_exec' },
-  { when: 'in a browser', inBrowser: true, has: 'subagent', lacks: 'agent_clarify session_new session_set_workspace' },
+  {
+    when: 'in a browser',
+    inBrowser: true,
+    has: 'subagent',
+    lacks: 'agent_clarify session_new session_set_workspace ssh',
+  },
 ])('the tools of a turn $when', async ({ switches, model, inBrowser, has, lacks }) => {
   gwState.authed = true
-  host.onAgentMainToolDelegate = inBrowser ? undefined : () => {}
+  for (const method of ['onAgentMainToolDelegate', 'sshConnect']) host[method] = inBrowser ? undefined : () => {}
   host.getPermissions = () =>
     switches === null ? Promise.reject(new Error('gone')) : Promise.resolve({ ...DEFAULTS, ...switches })
   const names = (await buildAgentTools('', { model })).map((tool) => tool.function.name)
