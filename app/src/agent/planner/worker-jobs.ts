@@ -87,11 +87,11 @@ export function createWorkerJobs(run: PlannerRun) {
     return completedOutputs.length < plan.subtasks.length ? {} : previewChanges()
   }
 
-  /** The probe is the first job's copy, so it costs nothing. */
+  /** The probes are the copies of the jobs that start first, so they cost nothing. */
   async function resolveWorkerBatchPlan(jobs: PlannerWorkerJob[]): Promise<WorkerBatchPlan> {
-    const probe = hasCopies() ? null : await createCopy(jobs[0]?.worker ?? 'A')
-    if (!probe || probe.ok)
-      return { limit: Math.max(1, Math.min(run.limits.plannerMaxParallelWorkers, jobs.length)), note: '' }
+    const limit = Math.max(1, Math.min(run.limits.plannerMaxParallelWorkers, jobs.length))
+    const [probe] = hasCopies() ? [] : await Promise.all(jobs.slice(0, limit).map(({ worker }) => createCopy(worker)))
+    if (!probe || probe.ok || hasCopies()) return { limit, note: '' }
     const where = isRemoteWorkspacePath(request.workspacePath) ? '远端会话' : '本地工作区'
     return { limit: 1, note: `${where}建不出隔离副本（${probe.error || '未知原因'}）：本批串行在主工作区执行` }
   }
