@@ -15,7 +15,7 @@ const now = () => performance.now()
 async function start() {
   const { settings, alive } = await petHost.ready()
   const canvas = document.querySelector('canvas')!
-  const { render, hitTest } = createPainter(canvas)
+  const { render, changedPart, hitTest } = createPainter(canvas)
   const body = createBody(settings, now(), (shape) => petHost.reportState({ shape }))
   if (alive) body.setVitals(alive)
   petHost.onApply(body.applySettings)
@@ -31,7 +31,7 @@ async function start() {
   setInterval(() => {
     const t = now()
     render(body.advance(t, pointer.isHeld()), t)
-    canvas.dispatchEvent(new Event(DRAWN_EVENT))
+    canvas.dispatchEvent(new CustomEvent(DRAWN_EVENT, { detail: changedPart() }))
   }, FRAME_MS)
 }
 

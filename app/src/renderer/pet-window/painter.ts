@@ -1,6 +1,7 @@
 // Draws the dots in perspective, the far ones first, and knows where they were last seen.
 import { clampNumber } from '../../foundation/base/clamp.ts'
 import { COLORS } from '../../services/pet/pet-looks.ts'
+import type { Rect } from '../../services/shell/shell.ts'
 import type { Sight } from './body.ts'
 import type { Dot } from './cloud.ts'
 import { TURN } from './curves.ts'
@@ -24,6 +25,8 @@ interface Spot {
   reach: number
 }
 
+const NOWHERE = { left: Infinity, top: Infinity, right: -Infinity, bottom: -Infinity }
+
 const farFirst = (a: Dot, b: Dot) => a.pos.z - b.pos.z
 
 export function createPainter(canvas: HTMLCanvasElement) {
@@ -31,11 +34,18 @@ export function createPainter(canvas: HTMLCanvasElement) {
   let drawOrder: Dot[] = []
   let seen: Spot[] = []
   let drawnDots: Sight['dots'] | undefined
+  /** The boxes around what this frame and the last have drawn. */
+  let [box, lastBox] = [{ ...NOWHERE }, NOWHERE]
 
   /** At every frame: a page that is not on a screen is not told of a new size. */
   function clear() {
     const pixels = Math.max(1, Math.round(innerWidth * devicePixelRatio))
-    if (canvas.width !== pixels || canvas.height !== pixels) canvas.width = canvas.height = pixels
+    lastBox = box
+    box = { ...NOWHERE }
+    if (canvas.width !== pixels || canvas.height !== pixels) {
+      canvas.width = canvas.height = pixels
+      lastBox = { left: 0, top: 0, right: innerWidth, bottom: innerWidth }
+    }
     context.setTransform(devicePixelRatio, 0, 0, devicePixelRatio, 0, 0)
     context.clearRect(0, 0, innerWidth, innerWidth)
   }
@@ -46,6 +56,19 @@ export function createPainter(canvas: HTMLCanvasElement) {
     context.beginPath()
     context.arc(x, y, radius, 0, TURN)
     context.fill()
+    box.left = Math.min(box.left, x - radius)
+    box.top = Math.min(box.top, y - radius)
+    box.right = Math.max(box.right, x + radius)
+    box.bottom = Math.max(box.bottom, y + radius)
+  }
+
+  /** In the canvas's own pixels. */
+  function changedPart(): Rect {
+    const x = Math.floor(Math.min(box.left, lastBox.left) * devicePixelRatio) - 1
+    const y = Math.floor(Math.min(box.top, lastBox.top) * devicePixelRatio) - 1
+    const right = Math.ceil(Math.max(box.right, lastBox.right) * devicePixelRatio) + 1
+    const bottom = Math.ceil(Math.max(box.bottom, lastBox.bottom) * devicePixelRatio) + 1
+    return { x, y, width: right - x, height: bottom - y }
   }
 
   function render({ dots, focused, dim, color, dotScale }: Sight, t: number) {
@@ -78,5 +101,5 @@ export function createPainter(canvas: HTMLCanvasElement) {
   const hitTest = (px: number, py: number, pad: number) =>
     seen.some(({ x, y, reach }) => Math.hypot(px - x, py - y) <= reach * pad)
 
-  return { render, hitTest }
+  return { render, changedPart, hitTest }
 }

@@ -1,21 +1,24 @@
 // The page's end of a floating window: hands over what its canvas shows, and turns the pointer's news into events.
 import type { HostLink } from '../in-page/host-link.page.ts'
+import type { Rect } from '../shell.ts'
 import type { PointerNews } from './floating.ts'
 import { DRAWN_EVENT, PICTURE_CHANNEL, type PictureMessage, POINTER_CHANNEL, packRuns } from './floating-wire.ts'
 
 const DOUBLE_CLICK_MS = 400
 const DOUBLE_CLICK_PX = 5
 
-export type FloatingPointer = PointerNews & { clientX: number; clientY: number }
+type FloatingPointer = PointerNews & { clientX: number; clientY: number }
 
 export function floatPage(link: HostLink) {
   let firstClick: (PointerNews & { at: number }) | null = null
 
-  function handOver({ target: canvas }: Event) {
-    if (!(canvas instanceof HTMLCanvasElement)) return
-    const { width, height, data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height)
+  function handOver(event: Event) {
+    const canvas = event.target
+    if (!(canvas instanceof HTMLCanvasElement && event instanceof CustomEvent)) return
+    const part: Rect = event.detail
+    const { data } = canvas.getContext('2d')!.getImageData(part.x, part.y, part.width, part.height)
     const runs = packRuns(new Uint32Array(data.buffer))
-    link.send(PICTURE_CHANNEL, { width, height, runs, cursor: canvas.style.cursor } satisfies PictureMessage)
+    link.send(PICTURE_CHANNEL, { ...part, runs, cursor: canvas.style.cursor } satisfies PictureMessage)
   }
 
   function isSecondClick(click: PointerNews) {

@@ -34,7 +34,6 @@ export async function openFloatingWindow(options: FloatingOptions, deps: Floatin
   let displays = await readDisplays(mainPage)
   let bounds = options.firstBounds(displays.workAreas)
   let settling: NodeJS.Timeout | undefined
-  let unpainted: PictureMessage | null = null
   let closed = false
 
   function inPixels({ x, y, width, height }: Rect): Rect {
@@ -75,12 +74,10 @@ export async function openFloatingWindow(options: FloatingOptions, deps: Floatin
     target.session.tell('Emulation.setDeviceMetricsOverride', metrics)
   }
 
-  /** Of the pictures that have piled up while this process was busy, only the last is painted. */
-  function paint() {
-    if (closed || !unpainted) return
-    surface.setCursor(unpainted.cursor)
-    surface.paint(unpackPicture(unpainted))
-    unpainted = null
+  function paint(picture: PictureMessage) {
+    if (closed) return
+    surface.setCursor(picture.cursor)
+    surface.paint(unpackPicture(picture))
   }
 
   function close() {
@@ -100,10 +97,7 @@ export async function openFloatingWindow(options: FloatingOptions, deps: Floatin
 
   const channels = createChannels(log)
   for (const [channel, handler] of Object.entries(options.handlers)) channels.handle(channel, handler)
-  channels.handle(PICTURE_CHANNEL, (_page, picture) => {
-    unpainted = picture as PictureMessage
-    setImmediate(paint)
-  })
+  channels.handle(PICTURE_CHANNEL, (_page, picture) => paint(picture as PictureMessage))
   sizePage()
   const host = hostPage(target, { channels, content, options })
   target.session.on('Inspector.targetCrashed', () => lose('page'))

@@ -41,10 +41,9 @@ export interface PointerNews {
   buttons: number
 }
 
-/** Blue, green, red and alpha in a word each, from the lowest byte up; the colours are multiplied by the alpha. */
-export interface Picture {
-  width: number
-  height: number
+/** A part of the window. The rest of it is empty. */
+export interface Picture extends Rect {
+  /** Blue, green, red and alpha in a word each, from the lowest byte up; the colours are multiplied by the alpha. */
   pixels: Uint32Array
 }
 

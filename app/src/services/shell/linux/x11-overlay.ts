@@ -24,7 +24,7 @@ export interface OverlayRequests {
     zPixmap: 2,
     window: number,
     context: number,
-    ...rest: [width: number, height: number, x: 0, y: 0, pad: 0, depth: number, data: Buffer]
+    ...rest: [width: number, height: number, x: number, y: number, pad: 0, depth: number, data: Buffer]
   ): void
   OpenFont(id: number, name: string): void
   CreateGlyphCursor(
@@ -71,8 +71,8 @@ export async function createOverlay(display: Display, title: string, { x, y, wid
     id,
     raise: () => client.RaiseWindow(id),
     shape: (kind: keyof typeof SHAPE_KINDS, areas: Area[]) => shapes.Rectangles(0, SHAPE_KINDS[kind], id, 0, 0, areas),
-    put: ({ width, height, pixels }: Picture) =>
-      client.PutImage(2, id, context, width, height, 0, 0, 0, DEPTH, Buffer.from(pixels.buffer)),
+    put: ({ x, y, width, height, pixels }: Picture) =>
+      client.PutImage(2, id, context, width, height, x, y, 0, DEPTH, Buffer.from(pixels.buffer)),
     /** Without a glyph, the usual one. */
     setCursor: (glyph?: number) =>
       client.ChangeWindowAttributes(id, { cursor: glyph ? cursors.getOrInsertComputed(glyph, createCursor) : 0 }),

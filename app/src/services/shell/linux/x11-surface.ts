@@ -4,7 +4,7 @@ import type { Picture, PointerNews, Surface, SurfaceOptions } from '../floating/
 import { type DisplayEvent, EVENTS, openDisplay } from './display.ts'
 import { type Area, createOverlay } from './x11-overlay.ts'
 
-const POINTER_POLL_MS = 33
+const POINTER_POLL_MS = { near: 33, far: 100 }
 const COMPOSITOR_POLL_MS = 1000
 /** Where the window is cut to its picture, what is fainter is left out. */
 const SOLID_ALPHA = 64
@@ -20,13 +20,13 @@ const POINTER_EVENTS: Record<string, PointerNews['type']> = {
 /** Higher numbers are the wheel. */
 const LAST_BUTTON = 3
 
-function solidAreas({ width, height, pixels }: Picture): Area[] {
+function solidAreas({ width, height, pixels, ...corner }: Picture): Area[] {
   const areas: Area[] = []
   for (let y = 0; y < height; y++)
     for (let x = 0; x < width; x++) {
       const left = x
       while (x < width && pixels[y * width + x]! >>> 24 >= SOLID_ALPHA) x++
-      if (x > left) areas.push([left, y, x - left, 1])
+      if (x > left) areas.push([corner.x + left, corner.y + y, x - left, 1])
     }
   return areas
 }
@@ -61,7 +61,8 @@ export async function openX11Surface({
     if (!inside && lastInside) onPointer({ type: 'mouseleave', ...news })
     if (inside && clickThrough && (x !== lastInside?.x || y !== lastInside.y)) onPointer({ type: 'mousemove', ...news })
     lastInside = inside ? { x, y } : null
-    polling = setTimeout(followPointer, POINTER_POLL_MS)
+    const near = Math.hypot(x - bounds.x - bounds.width / 2, y - bounds.y - bounds.height / 2) < 1.5 * bounds.width
+    polling = setTimeout(followPointer, POINTER_POLL_MS[near ? 'near' : 'far'])
   }
 
   /** Without a compositor the window is cut to its picture, or it would be a black square. */
