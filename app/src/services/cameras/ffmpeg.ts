@@ -2,7 +2,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
-import { startChild } from '../mcp/child-process.ts'
+import { startChild } from '../commands/child-process.ts'
 
 const DEFAULT_TIMEOUT_MS = 15_000
 const SHORTEST_TIMEOUT_MS = 1000
@@ -10,7 +10,6 @@ const SUFFIXES = process.platform === 'win32' ? ['.exe', '.cmd', ''] : ['']
 
 export interface FfmpegRunOptions {
   timeoutMs?: number
-  collectStdout?: boolean
 }
 
 export interface FfmpegRunResult {
@@ -41,7 +40,7 @@ export function resolveFfmpegPath(env: NodeJS.ProcessEnv = process.env): string 
 export async function runFfmpeg(
   program: string,
   args: readonly string[],
-  { timeoutMs = 0, collectStdout }: FfmpegRunOptions = {},
+  { timeoutMs = 0 }: FfmpegRunOptions = {},
 ): Promise<FfmpegRunResult> {
   const output: Buffer[] = []
   const errors: Buffer[] = []
@@ -51,7 +50,7 @@ export async function runFfmpeg(
     const child = startChild(program, args)
     const closed = new Promise<number | null>((resolve, reject) => child.once('close', resolve).once('error', reject))
     child.stdin.end()
-    child.stdout.on('data', (bytes: Buffer) => collectStdout && output.push(bytes))
+    child.stdout.on('data', (bytes: Buffer) => output.push(bytes))
     child.stderr.on('data', (bytes: Buffer) => errors.push(bytes))
     const end = () => {
       timedOut = true

@@ -2,10 +2,9 @@
 import { clampCount } from '../../foundation/base/clamp.ts'
 import { codeOf, fieldsOf, textOf, trimmed, trimmedString } from '../../foundation/base/unknown-value.ts'
 import { normalizeVisionImageMime } from '../../foundation/llm/outbound-images.ts'
-import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
+import { cameraFailure, MAX_BASE64_CHARS, photoEdge } from './photo.ts'
 
 export const CAMERA_CAPABILITY = 'camera'
-export const MAX_BASE64_CHARS = AGENT_LIMITS_DEFAULTS.visionMaxBase64Chars
 
 export interface PhoneRequestOptions {
   capability?: string
@@ -21,11 +20,7 @@ export interface PhoneLine {
 export type PhoneCameraSource = ReturnType<typeof createPhoneCameraSource>
 export type CameraFacing = 'user' | 'environment'
 
-export const photoEdge = (asked: unknown) => clampCount(asked, 320, 2048, 1280)
-
-const failure = (errorCode: string, error: string) => ({ ok: false, errorCode, error, retryable: false }) as const
-
-const NO_PHONE = failure(
+const NO_PHONE = cameraFailure(
   'CAMERA_NO_DEVICE',
   '手机端没有连上，所以看不到画面。请让用户在手机上打开Zolvar App 并连到这台电脑后再试；在此之前不要假设自己看到过任何画面。',
 )
@@ -33,19 +28,19 @@ const NO_PHONE = failure(
 const BRIDGE_ERROR_MAP = new Map(
   Object.entries({
     NO_CLIENT: NO_PHONE,
-    TIMEOUT: failure(
+    TIMEOUT: cameraFailure(
       'CAMERA_TIMEOUT',
       '手机端在限定时间内没有回图（可能锁屏、切到后台或相机被别的应用占用）。可以再试一次；连续两次失败就改用文字向用户确认，不要反复空等。',
     ),
-    CAMERA_DENIED: failure(
+    CAMERA_DENIED: cameraFailure(
       'CAMERA_DENIED',
       '用户在手机上拒绝了相机权限（或系统里把这个权限关了），所以没有拍到。重试没有用：请让用户在手机「设置 → 应用 → Zolvar → 权限」里允许相机。',
     ),
-    CAMERA_BUSY: failure(
+    CAMERA_BUSY: cameraFailure(
       'CAMERA_BUSY',
       '手机上的相机正被占用（上一次拍摄还没收尾，或别的应用正在用相机）。等一会儿再拍一次；不要连着重试。',
     ),
-    CAMERA_UNAVAILABLE: failure(
+    CAMERA_UNAVAILABLE: cameraFailure(
       'CAMERA_NO_CAMERA',
       '手机端打不开这颗摄像头（机型没有该朝向的相机，或被系统相机服务拒绝）。换一个 focus 再拍一次通常可以绕开前置/后置缺失。',
     ),
@@ -63,13 +58,13 @@ const OWN_FAILURES = {
   CAMERA_BAD_FORMAT: '手机回传的图片格式上游不支持（只接受 jpeg/png/webp），这张图不能给你看。',
 }
 
-const ownFailure = (code: keyof typeof OWN_FAILURES) => failure(code, OWN_FAILURES[code])
+const ownFailure = (code: keyof typeof OWN_FAILURES) => cameraFailure(code, OWN_FAILURES[code])
 
 function describeBridgeError(error: unknown) {
   const reason = textOf(fieldsOf(error).message) || '未知原因'
   return (
     BRIDGE_ERROR_MAP.get(codeOf(error)) ??
-    failure('CAMERA_FAILED', `手机端拍照失败：${reason}。可以重试一次，或改用文字向用户确认。`)
+    cameraFailure('CAMERA_FAILED', `手机端拍照失败：${reason}。可以重试一次，或改用文字向用户确认。`)
   )
 }
 

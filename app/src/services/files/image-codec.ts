@@ -1,4 +1,5 @@
 // Decodes pictures and encodes them at another size.
+import type { Sharp } from 'sharp'
 
 const JPEG_QUALITY = 82
 const MIN_SHOT_EDGE = 320
@@ -13,6 +14,11 @@ export interface DecodedImage {
 }
 export type ImageDecoder = (bytes: Uint8Array) => Promise<DecodedImage | null>
 
+export function encodeResized(image: Sharp, width: number, height: number, jpegQuality?: number): Promise<Uint8Array> {
+  const resized = image.resize(width, height, { fit: 'fill' })
+  return (jpegQuality ? resized.jpeg({ quality: jpegQuality }) : resized.png()).toBuffer()
+}
+
 export async function decodeWithSharp(bytes: Uint8Array): Promise<DecodedImage | null> {
   const { default: sharp } = await import('sharp') // loads a native library: only when an image must shrink
   // Photos carry their rotation in metadata that the new file will not have.
@@ -21,11 +27,13 @@ export async function decodeWithSharp(bytes: Uint8Array): Promise<DecodedImage |
   return {
     width,
     height,
-    encode(toWidth, toHeight, jpegQuality) {
-      const resized = sharp(bytes).autoOrient().resize(toWidth, toHeight, { fit: 'fill' })
-      return (jpegQuality ? resized.jpeg({ quality: jpegQuality }) : resized.png()).toBuffer()
-    },
+    encode: (...how) => encodeResized(sharp(bytes).autoOrient(), ...how),
   }
+}
+
+export interface VisionBudget {
+  maxEdge: number
+  maxBase64Chars: number
 }
 
 export interface BudgetedImage {
@@ -38,10 +46,7 @@ export interface BudgetedImage {
 }
 
 /** Without loss where that fits, else as JPEG, else smaller. A budget of 0 is none. */
-export async function encodeWithinBudget(
-  image: DecodedImage,
-  budget: { maxEdge: number; maxBase64Chars: number },
-): Promise<BudgetedImage> {
+export async function encodeWithinBudget(image: DecodedImage, budget: VisionBudget): Promise<BudgetedImage> {
   const nativeEdge = Math.max(image.width, image.height)
   let edge = Math.min(nativeEdge, budget.maxEdge || nativeEdge)
   const fits = ({ base64 }: BudgetedImage) => !budget.maxBase64Chars || base64.length <= budget.maxBase64Chars

@@ -1,10 +1,12 @@
 // Takes the one photo that the agent asks for: through the phone app, or with the browser's camera.
+
 import type { Outcome } from '../../../entrances/mobile/protocol.ts'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
 import { fieldsOf, messageOf, textOf, trimmedString } from '../../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../../foundation/base/with-timeout.ts'
-import { CAMERA_CAPABILITY, type CameraFacing, photoEdge } from '../../../services/cameras/phone-camera.ts'
+import { CAMERA_CAPABILITY, type CameraFacing } from '../../../services/cameras/phone-camera.ts'
+import { photoEdge } from '../../../services/cameras/photo.ts'
 import { showToast } from '../frame/toast.ts'
 import { t } from '../language.ts'
 import { phoneApp } from './phone-app.ts'

@@ -1,11 +1,12 @@
 // The protocol over the pipes of a child process. The library's own transport ends only the process that it started,
 // takes seconds to do so, and reads as fast as a server can flood.
+
 import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import type { Readable } from 'node:stream'
 import { deserializeMessage, type JSONRPCMessage, serializeMessage, type Transport } from '@modelcontextprotocol/client'
 import { createLineSplitter } from '../../../foundation/base/line-splitter.ts'
-import { endChild, startChild } from '../child-process.ts'
+import { endChild, startChild } from '../../commands/child-process.ts'
 
 const MESSAGE_MAX_CHARS = 32 * 1024 * 1024
 const END_GRACE_MS = 300

@@ -25,6 +25,8 @@ export interface DisplayEvent {
 /** True says that the error is dealt with. */
 export type Reply<T> = (error: Error | null, value: T) => boolean
 
+type Bounds = [x: number, y: number, width: number, height: number]
+
 export interface Client extends EventEmitter, OverlayRequests {
   InternAtom(onlyIfExists: boolean, name: string, reply: Reply<number>): void
   GetProperty(
@@ -46,6 +48,8 @@ export interface Client extends EventEmitter, OverlayRequests {
   GetGeometry(window: number, reply: Reply<Size>): void
   TranslateCoordinates(from: number, to: number, x: 0, y: 0, reply: Reply<{ destX: number; destY: number }>): void
   QueryPointer(window: number, reply: Reply<{ rootX: number; rootY: number; keyMask: number }>): void
+  GetImage(format: 2, window: number, ...rest: [...Bounds, planes: number, reply: Reply<{ data: Buffer }>]): void
+  require(name: 'xinerama', reply: Reply<{ QueryScreens(reply: Reply<Rect[]>): void }>): void
   MapWindow(window: number): void
   UnmapWindow(window: number): void
   SendEvent(to: number, propagate: boolean, mask: number, event: object): void
@@ -151,6 +155,19 @@ export async function openDisplay() {
     return { x: state.rootX, y: state.rootY, pressed: Boolean(state.keyMask & LEFT_BUTTON) }
   }
 
+  /** The primary first. A server that does not tell has one. */
+  async function monitors(): Promise<Rect[]> {
+    const screens = await replyTo<{ QueryScreens(reply: Reply<Rect[]>): void }>((to) => client.require('xinerama', to))
+      .then((xinerama) => replyTo<Rect[]>((reply) => xinerama.QueryScreens(reply)))
+      .catch(() => [])
+    return screens.length ? screens : [await boundsOf(root)]
+  }
+
+  async function pixelsOf({ x, y, width, height }: Rect): Promise<Buffer> {
+    const image = replyTo<{ data: Buffer }>((reply) => client.GetImage(2, root, x, y, width, height, 0xffffff, reply))
+    return (await image).data
+  }
+
   /** A minimised window is unmapped already, so the window manager is also told in so many words. */
   function withdraw(window: number) {
     client.UnmapWindow(window)
@@ -183,6 +200,8 @@ export async function openDisplay() {
     boundsOf,
     place: (window: number, bounds: Partial<Rect>) => client.ConfigureWindow(window, bounds),
     pointer,
+    monitors,
+    pixelsOf,
     map: (window: number) => client.MapWindow(window),
     withdraw,
     close: () => client.terminate(),

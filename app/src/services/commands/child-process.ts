@@ -1,8 +1,8 @@
-// The programs that run for servers: started without a shell, and ended together with all that they have started.
+// Helper programs: started without a shell, and ended together with all that they have started.
 import { type ChildProcess, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { delimiter, extname, resolve } from 'node:path'
-import { hasChildEnded, terminateTree } from '../commands/process-handles.ts'
+import { hasChildEnded, terminateTree } from './process-handles.ts'
 
 const IS_WINDOWS = process.platform === 'win32'
 const running = new Set<ChildProcess>()
