@@ -68,7 +68,7 @@ export interface GatewayOptions extends GatewayRootsOptions, WorkspaceServices {
   /** For frequent lines of little interest. */
   logDebug?: (line: string) => void
   browser?: BrowserService | null
-  computer?: object | null
+  computer?: ComputerService | null
   ssh?: GatewaySsh | null
   rustCore?: CoreBridge | null
   getRemoteAgentInfo?: RemoteAgentInfoProvider | null
@@ -102,7 +102,7 @@ export class LocalGateway extends GatewayRoots {
   readonly turnUndo: TurnUndo
   workspaceTarget: WorkspaceTarget | null = null
   browser: BrowserService | null
-  computer: object | null
+  computer: ComputerService | null
   ssh: GatewaySsh | null
   rustCore: CoreBridge | null
   sshPool: GatewaySshPool | null = null
@@ -201,7 +201,7 @@ export class LocalGateway extends GatewayRoots {
     this._refreshHandlers()
   }
 
-  setComputer(computer: object | null) {
+  setComputer(computer: ComputerService | null) {
     this.computer = computer
     this._refreshHandlers()
   }

@@ -67,7 +67,7 @@ export interface RpcHandlerContext {
   ssh: SshSession | null
   browser?: BrowserService | null
   portForwardManager?: PortForwardManager | null
-  computer?: object | null
+  computer?: ComputerService | null
   turnUndo: TurnUndo | null
   setSessionWorkspaceContext(sessionId: string, workspacePath: string | null): void
   getWorkspaceTarget(): WorkspaceTarget | null
@@ -139,7 +139,7 @@ export interface CallDeps extends UndoCapture {
   assertFsWriteEnabled(): void
   assertWebFetchEnabled(): void
   assertBrowserEnabled(): BrowserService
-  assertOsControlEnabled(): void
+  assertOsControlEnabled(): ComputerService
   readRootsForCall(): string[]
   writeRootsForCall(): string[]
   remoteSandboxScope(): RemoteSandboxScope | null
@@ -222,6 +222,7 @@ export function createExtractedHandlers(deps: RpcHandlerDeps) {
     ...createDiagnosticsHandlers(deps),
     ...createUndoHandlers(deps),
     ...createBrowserHandlers(deps),
+    ...createComputerHandlers(deps),
     ...createWebHandlers(deps),
     ...createModelHandlers(),
     ...createSpeechHandlers(),
@@ -266,6 +267,7 @@ export function createPermissionGates(ctx: RpcHandlerContext) {
         suggestedFix: '不要重试；告知用户到设置页开启电脑控制后再继续。',
       })
     if (!ctx.computer) throw codedError('COMPUTER_UNAVAILABLE', '电脑控制服务未初始化')
+    return ctx.computer
   }
 
   return {

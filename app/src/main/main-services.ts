@@ -66,6 +66,7 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   const browser = startBrowserService({ shell, getMainWindow: frame.getMainWindow, log: log.info })
   quit.onStep('browser', browser.close)
   common.gateway.setBrowser(browser)
+  common.gateway.setComputer(createComputerService({ log: log.info }))
   const agentService = new AgentService({ gateway: common.gateway, userDataPath: userData })
   const mobileBridge = startMobileBridge(agentService, userData, log)
   common.toolServices.getMobileBridge = () => mobileBridge

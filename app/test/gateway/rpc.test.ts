@@ -1,3 +1,4 @@
+import type { ComputerService } from '../../src/services/computer/computer-service.ts'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -74,7 +75,7 @@ test('a path marked as one of this machine needs no connection', async () => {
 })
 
 test('each gate names the first thing that is missing', () => {
-  const allowed = { browser: {} as BrowserService, computer: {} }
+  const allowed = { browser: {} as BrowserService, computer: {} as ComputerService }
   for (const [gate, permissions, services, code] of [
     ['assertHostEnabled', { hostControl: false }, allowed, 'HOST_DISABLED'],
     ['assertWebFetchEnabled', { hostControl: false }, allowed, null],

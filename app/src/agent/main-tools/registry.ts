@@ -66,6 +66,7 @@ export function createMainToolHandlers(shared: MainToolDeps): Partial<MainToolHa
     Object.create(null),
     createServiceOffHandlers(),
     createAgentModeHandlers(),
+    createDesktopCameraHandlers(shared),
     createGoalHandlers(shared),
     createPlansHandlers(shared),
     createMcpHandlers(shared),

@@ -6,16 +6,6 @@ type Names = readonly string[]
 
 /** A family that is built later takes its names out of here. */
 const SERVICES_OFF: readonly (readonly [names: Names, errorCode: string, error: string])[] = [
-  [
-    ['desktop_camera_look'],
-    'DESKTOP_CAMERA_UNSUPPORTED',
-    '这台机器没有接入本机摄像头。请改用其它方式（让用户描述，或用 computer 看屏幕）。',
-  ],
-  [
-    ['desktop_camera_ptz'],
-    'DESKTOP_CAMERA_PTZ_UNSUPPORTED',
-    '这台机器没有接入本机云台。可以改用手机摄像头（camera_look）或 computer 看屏幕。',
-  ],
 ]
 
 export function createServiceOffHandlers(): MainToolHandlers {

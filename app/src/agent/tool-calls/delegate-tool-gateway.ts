@@ -151,11 +151,11 @@ const manageProcess: Row = ({ args, ctx }) => {
   }
 }
 
-const computer: Row = ({ args }) => {
+const computer: Row = ({ args, ctx: { runId, contextTierId } }) => {
   const params = pick(args, ['action', 'button', 'text', 'key', 'direction', 'amount', 'ms', 'display', 'target'])
   for (const key of ['coordinate', 'to', 'modifiers', 'region']) if (Array.isArray(args[key])) params[key] = args[key]
   for (const key of ['condition', 'handle', 'clickCount']) if (isGiven(args[key])) params[key] = args[key]
-  return { method: 'computer.action', params }
+  return { method: 'computer.action', params: { ...params, runId, contextTierId } }
 }
 
 // ---- Code index ------------------------------------------------------------------------------------------------------

@@ -5,7 +5,6 @@ import { getLanguage } from '../../../ui/i18n.ts'
 /** Take a key out of here with the code that reads it. */
 export const LIMITS_NOT_IN_EFFECT: ReadonlySet<string> = new Set<AgentLimitKey>([
   'plannerBestOfN',
-  'visionShotsPerRound',
   'synthesisReconnectMaxWaitMs',
   'editorVisibleLines',
   'maxDiffChars',

@@ -1,0 +1,34 @@
+// One call of the `computer` tool as both roads read it, and the form of their refusals.
+import { codedError } from '../../foundation/base/coded-error.ts'
+import type { VisionBudget } from '../files/image-codec.ts'
+
+/** Points and regions are in pixels of the last image that the session saw. */
+export interface ComputerParams {
+  action?: string
+  coordinate?: readonly unknown[]
+  to?: readonly unknown[]
+  region?: readonly unknown[]
+  button?: string
+  modifiers?: readonly unknown[]
+  clickCount?: unknown
+  text?: unknown
+  key?: unknown
+  direction?: string
+  amount?: unknown
+  ms?: unknown
+  condition?: string
+  display?: unknown
+  handle?: unknown
+}
+
+export interface ComputerCall extends ComputerParams {
+  action: string
+  sessionId?: string | null
+  visionBudget: VisionBudget
+}
+
+export const DEFAULT_SCROLL_NOTCHES = 3
+
+/** Never to be repeated as it was: a second click is not the first one again. */
+export const computerError = (code: string, message: string, suggestedFix?: string) =>
+  codedError(code, message, { retryable: false, ...(suggestedFix && { suggestedFix }) })
