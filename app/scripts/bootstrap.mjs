@@ -23,6 +23,9 @@ const TEST_PROGRAMS = [
   ['Xvfb', 'xvfb'],
   ['xdotool', 'xdotool'],
   ['xprop', 'x11-utils'],
+  ['xev', 'x11-utils'],
+  ['xlogo', 'x11-apps'],
+  ['import', 'imagemagick'],
   ['xfwm4', 'xfwm4'],
   ['xfce4-panel', 'xfce4-panel'],
   ['dbus-daemon', 'dbus'],
@@ -33,6 +36,12 @@ const TEST_PROGRAMS = [
   ['espeak-ng', 'espeak-ng'],
   ['pg_createcluster', 'postgresql'],
   ['gnome-keyring-daemon', 'gnome-keyring'],
+]
+
+const WINDOWS_TEST_PROGRAMS = [
+  ['wine', 'wine', 'wine64'],
+  ['Xvfb', 'xvfb'],
+  ['x86_64-w64-mingw32-ld', 'binutils-mingw-w64-x86-64'],
 ]
 
 const BROWSERS = JSON.parse(readFileSync(path.join(root, 'app/src/services/shell/browser/programs.json'), 'utf8'))
@@ -122,9 +131,10 @@ function runProgram(args) {
   return new Promise((resolve) => program.once('exit', (status) => resolve(status ?? 1)))
 }
 
+const needOf = ([name, ...packages]) => ({ name, packages, isMet: () => onPath(name) })
+
 function setUpTestPrograms() {
-  const programs = TEST_PROGRAMS.map(([name, debian]) => ({ name, packages: [debian], isMet: () => onPath(name) }))
-  if (!provide([BROWSER, CHINESE_FONT, ...programs]).length) return
+  if (!provide([BROWSER, CHINESE_FONT, ...TEST_PROGRAMS.map(needOf)]).length) return
   console.error(process.env.CI ? 'In CI no test may be skipped.' : 'The tests that need what is missing are skipped.')
   if (process.env.CI) process.exit(1)
 }
@@ -161,6 +171,10 @@ const commands = {
     const status = args.length ? 0 : commands.check()
     if (status !== 0) return status
     return run(runtime, [tool('vitest', 'vitest.mjs'), 'run', '--root', 'app', ...args])
+  },
+  'test-windows'(args) {
+    if (provide(WINDOWS_TEST_PROGRAMS.map(needOf)).length) return 1
+    return run(runtime, ['app/scripts/test-windows.ts', ...args])
   },
   pack: () => run(runtime, ['app/scripts/build-pack.ts']),
   'pack-mcp': () => run(runtime, ['app/scripts/pack-mcp-bundled.ts']),

@@ -29,6 +29,7 @@ import {
   workspacePathForSession,
 } from '../foundation/workspace/target.ts'
 import type { BrowserService } from '../services/browser/browser-service.ts'
+import type { ComputerService } from '../services/computer/computer-service.ts'
 import { getRemoteAgentClient } from '../services/remote/remote-agent-client.ts'
 import type { PortForwardManager } from '../services/ssh/port-forwards.ts'
 import type { SshSession, SshStatus } from '../services/ssh/ssh-session-manager.ts'

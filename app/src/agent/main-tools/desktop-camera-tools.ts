@@ -42,7 +42,10 @@ export function createDesktopCameraHandlers({ userDataPath }: MainToolDeps): Mai
         case 'center':
           return ptz.apply({ ...options, pan: 0, tilt: 0 })
         default:
-          return cameraFailure('INVALID_ARG', `action 只能是 status / move / step / center，这次是「${textOf(action)}」。`)
+          return cameraFailure(
+            'INVALID_ARG',
+            `action 只能是 status / move / step / center，这次是「${textOf(action)}」。`,
+          )
       }
     },
   }

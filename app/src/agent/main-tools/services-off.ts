@@ -5,8 +5,7 @@ import type { MainToolHandlers } from './registry.ts'
 type Names = readonly string[]
 
 /** A family that is built later takes its names out of here. */
-const SERVICES_OFF: readonly (readonly [names: Names, errorCode: string, error: string])[] = [
-]
+const SERVICES_OFF: readonly (readonly [names: Names, errorCode: string, error: string])[] = []
 
 export function createServiceOffHandlers(): MainToolHandlers {
   const handlers: MainToolHandlers = {}

@@ -127,10 +127,12 @@ function queuedScreenshotText(native: VisionShot, fitted: VisionShot | null, han
 export async function absorbScreenshot(result: unknown, tool: string, vision: CallVision | null): Promise<unknown> {
   const shot = extractShot(tool, result)
   if (!shot || !isRecord(result)) return result
+  // A wait that ran out, or a host that can't be driven, says so here.
+  const ownNote = shot.source === 'computer' && result.note ? `${textOf(result.note)} ` : ''
   if (!vision) {
     if (shot.source === 'browser') return result // the page's text says the rest
     const advice = '请让用户在模型设置里选择多模态模型后重试，或改用文本途径（host_exec / browser_snapshot）获取信息。'
-    return { ...result, note: visionOmitText(VISION_OFF) + advice }
+    return { ...result, note: ownNote + visionOmitText(VISION_OFF) + advice }
   }
   const { runId, limits, store } = vision
   const queue = (image: VisionShot) => recordVisionImage(runId, image, limits, { evictOldest: true })
@@ -143,13 +145,14 @@ export async function absorbScreenshot(result: unknown, tool: string, vision: Ca
   const copy = { ...shot, width: (fitted ?? shot).width, height: (fitted ?? shot).height }
   const savedPath = trimmedString(result.path) || trimmedString(result.savePath)
   const handle = savedPath ? visionHandleOf(savedPath, Number(result.bytes) || 0, copy) : storeVisionImage(copy, store)
+  const note = queue(fitted ?? shot)
+    ? queuedScreenshotText(shot, fitted, handle)
+    : visionOmitText(visionDropReason(shot, limits), handle)
   return {
     ...result,
     ...(handle?.id && { visionImage: handle.id, imagePaths: [handle.path] }),
     ...(handle?.tokens && { visionTokens: handle.tokens }),
-    note: queue(fitted ?? shot)
-      ? queuedScreenshotText(shot, fitted, handle)
-      : visionOmitText(visionDropReason(shot, limits), handle),
+    note: ownNote + note,
   }
 }
 

@@ -1,5 +1,5 @@
 // Screen, mouse and keyboard of this machine or of the call's SSH host. Only `target` chooses, never the workspace.
-import { codedError } from '../../foundation/base/coded-error.ts'
+
 import { textOf } from '../../foundation/base/unknown-value.ts'
 import { getRunAbortSignal } from '../../foundation/core-client/run-cancel.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
@@ -7,6 +7,7 @@ import { sshTargetKey } from '../../foundation/workspace/target.ts'
 import { type ComputerCall, type ComputerParams, computerError } from '../../services/computer/call.ts'
 import type { RemoteScreen } from '../../services/computer/remote/remote-screen.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import { guardOrThrow, requireSandbox } from '../sandbox/guard.ts'
 import { decideOsControlAction } from '../sandbox/sandbox-policy.ts'
 
 const REMOTE_SCREEN_TIMEOUT_MS = 30_000
@@ -16,7 +17,7 @@ export interface ComputerActionParams extends ComputerParams {
   sessionId?: string | null
   runId?: string
   /** The image must be fitted to the run's own limits: one that is shrunk later is not the space that clicks use. */
-  contextTierId?: string | null
+  contextTierId?: string
 }
 
 export function createComputerHandlers(deps: RpcHandlerDeps) {
@@ -27,9 +28,7 @@ export function createComputerHandlers(deps: RpcHandlerDeps) {
     const stop = runId ? getRunAbortSignal(runId) : null
     const sandbox = requireSandbox(deps.sandbox)
     const decision = decideOsControlAction(action, { mode: sandbox.context().mode, remote: !!hostKey, hostKey })
-    const refusal = await sandbox.guard(decision, { tool: 'computer', sessionId })
-    if (refusal)
-      throw codedError(refusal.errorCode, refusal.error, { sandboxMode: refusal.sandboxMode, retryable: false })
+    await guardOrThrow(sandbox, decision, { tool: 'computer', sessionId })
     stop?.throwIfAborted() // the user may have stopped the run before answering
   }
 

@@ -47,6 +47,7 @@ import type { RemoteFs } from '../../services/files/remote-fs.ts'
 import type { SshSession } from '../../services/ssh/ssh-session-manager.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 import { decideLocalCommand, decideRemoteCommand } from '../sandbox/command-check.ts'
+import { guardOrThrow, requireSandbox } from '../sandbox/guard.ts'
 import { validateShellCommand } from '../sandbox/shell-policy.ts'
 
 export interface ExecParams {
@@ -104,7 +105,7 @@ const remoteWorkDir = (path: string, remoteFs: RemoteFs) =>
   path.trim() ? remoteFs.resolve(path, remoteFs.root) : remoteFs.root
 
 export function createHostHandlers(deps: RpcHandlerDeps) {
-  const { ctx, perms, sandbox } = deps
+  const { ctx, perms } = deps
 
   function assertShellEnabled() {
     deps.assertHostEnabled(ctx)
@@ -138,18 +139,13 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
 
   /** The one way to the sandbox. A command that can't be judged doesn't run. */
   async function guardShell(command: string, workDir: string | null, sessionId: string | null, remote: boolean) {
-    if (!sandbox)
-      throw codedError('SANDBOX_UNAVAILABLE', '沙箱未就绪，已拒绝执行（请重启应用；装配问题不该由用户承担风险）', {
-        retryable: false,
-      })
+    const sandbox = requireSandbox(deps.sandbox)
     // Without a working folder a command of this machine runs in the home folder.
     const context = sandbox.context({ cwd: workDir ?? homedir(), remote: remote ? deps.remoteSandboxScope() : null })
     const decision = await (remote
       ? decideRemoteCommand(command, { ...context, remote }, deps.requireSshForCall())
       : decideLocalCommand(command, context))
-    const refusal = await sandbox.guard(decision, { tool: 'host_exec', sessionId, path: decision.path ?? '', remote })
-    if (refusal)
-      throw codedError(refusal.errorCode, refusal.error, { sandboxMode: refusal.sandboxMode, retryable: false })
+    await guardOrThrow(sandbox, decision, { tool: 'host_exec', sessionId, path: decision.path ?? '', remote })
   }
 
   async function execHere(

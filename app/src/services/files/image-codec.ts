@@ -1,5 +1,5 @@
 // Decodes pictures and encodes them at another size.
-import type { Sharp } from 'sharp'
+import { encodeResized } from './sharp-encode.ts'
 
 const JPEG_QUALITY = 82
 const MIN_SHOT_EDGE = 320
@@ -13,11 +13,6 @@ export interface DecodedImage {
   encode(width: number, height: number, jpegQuality?: number): Promise<Uint8Array>
 }
 export type ImageDecoder = (bytes: Uint8Array) => Promise<DecodedImage | null>
-
-export function encodeResized(image: Sharp, width: number, height: number, jpegQuality?: number): Promise<Uint8Array> {
-  const resized = image.resize(width, height, { fit: 'fill' })
-  return (jpegQuality ? resized.jpeg({ quality: jpegQuality }) : resized.png()).toBuffer()
-}
 
 export async function decodeWithSharp(bytes: Uint8Array): Promise<DecodedImage | null> {
   const { default: sharp } = await import('sharp') // loads a native library: only when an image must shrink

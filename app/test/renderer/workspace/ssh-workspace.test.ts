@@ -1,6 +1,6 @@
 // A workspace on a real SSH host, from the first connect on, with the real pack.
 import { execFileSync } from 'node:child_process'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished } from 'vitest'
 import { startDesktop } from '../../fixtures/desktop.ts'
@@ -10,7 +10,8 @@ import { acting, PLANNER_ANSWER, plannerModel, writeCall } from '../../fixtures/
 import { startRemoteHost } from '../../fixtures/remote-host.ts'
 import { testSsh } from '../../fixtures/ssh-server.ts'
 import { writeFiles } from '../../fixtures/write-files.ts'
-import { answered, send } from '../sessions/session-steps.ts'
+import { startXvfb } from '../../fixtures/xvfb.ts'
+import { answered, send, textOfRequest } from '../sessions/session-steps.ts'
 
 /** The runtime is packed and sent here, which takes a busy machine its time. */
 const STEP_LIMIT_MS = 120_000
@@ -18,6 +19,13 @@ const TAX = 'def tax_rate():\n    return 7\n'
 
 const until = <T>(read: () => T) => expect.poll(read, { timeout: STEP_LIMIT_MS })
 const edit = (newString: string) => ({ name: 'fs_edit', args: { filePath: 'src/tax.py', oldString: '7', newString } })
+
+function letModelSee(userData: string) {
+  const file = join(userData, 'model-settings.json')
+  const settings = JSON.parse(readFileSync(file, 'utf8'))
+  settings.customModels[0].modality = 'vision'
+  writeFileSync(file, JSON.stringify(settings))
+}
 
 async function startHostWithRepository() {
   const host = await startRemoteHost({ ordinaryUser: true })
@@ -32,6 +40,8 @@ async function startHostWithRepository() {
 
 testSsh('a folder on a server is worked in as one of this machine', { timeout: 600_000 }, async () => {
   const { host, repository } = await startHostWithRepository()
+  using xvfb = await startXvfb()
+  writeFiles(host.home, { '.bash_profile': `export DISPLAY=${xvfb.display}` })
   const answers: ScriptedAnswer[] = []
   const model = plannerModel({
     tasks: { a: 'A', b: 'B' },
@@ -42,6 +52,7 @@ testSsh('a folder on a server is worked in as one of this machine', { timeout: 6
     prepare({ home, userData }) {
       host.writeSshConfig(home)
       switchPlannerOn(userData)
+      letModelSee(userData)
     },
   })
   const { page } = app
@@ -101,6 +112,11 @@ testSsh('a folder on a server is worked in as one of this machine', { timeout: 6
   await page.click('[data-action=withdraw]')
   await until(() => [taxIn(worktree), existsSync(join(worktree, 'made.log'))]).toEqual([TAX, false])
   await until(() => page.inputValue('#chat-input')).toContain('税率')
+
+  // The host's screen reaches the model as a picture.
+  const [shot] = await turn('看看屏幕', { name: 'computer', args: { action: 'screenshot', target: 'remote' } })
+  expect(shot).toContain('这是远端主机（SSH 工作空间）的屏幕画面')
+  expect(textOfRequest(app.model.requests.findLast(({ body }) => body.stream)!)).toContain('data:image/png;base64,')
 
   // The index lies on the host, and the tool sees what the pane shows.
   const isIndexed = `zolvia.gatewayRpc({ method: 'codebase.status' }).then(({ data }) => data?.indexed && !data.indexing)`

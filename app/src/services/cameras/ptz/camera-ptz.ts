@@ -5,14 +5,7 @@ import { isFilled } from '../../../foundation/base/unknown-value.ts'
 import { pickDevice } from '../video-devices.ts'
 import { createWin32Transport } from './directshow.ts'
 import { oneDecimal, PTZ_FAILURES, positionText, settleText, transportFailure } from './texts.ts'
-import {
-  AXES,
-  axisEntries,
-  type ByAxis,
-  type PtzSession,
-  type PtzSnapshot,
-  type PtzTransport,
-} from './transport.ts'
+import { AXES, axisEntries, type ByAxis, type PtzSession, type PtzSnapshot, type PtzTransport } from './transport.ts'
 import { createLinuxTransport } from './v4l2.ts'
 
 /** A degree, or a unit of zoom. */
@@ -75,7 +68,7 @@ async function waitForSettle(session: PtzSession, target: ByAxis<number>, { sett
   return { after, settled, reached: misses.every((one) => one <= TOLERANCE), miss, elapsedMs: elapsed() }
 }
 
-export function createDesktopCameraPtz({ platform = process.platform, transport = TRANSPORTS[platform]?.() } = {}) {
+export function createDesktopCameraPtz(platform = process.platform, transport = TRANSPORTS[platform]?.()) {
   let inFlight = false
 
   /** One action at a time: two would spoil each other's readings. */

@@ -1,6 +1,14 @@
 // Turns a camera on Windows through DirectShow's IAMCameraControl. No object is held from one action to the next.
 import { codedError } from '../../../foundation/base/coded-error.ts'
-import { type ComObject, comFailure, createInstance, guid, receive, receiveText, S_OK } from '../../shell/windows/com.ts'
+import {
+  type ComObject,
+  comFailure,
+  createInstance,
+  guid,
+  receive,
+  receiveText,
+  S_OK,
+} from '../../shell/windows/com.ts'
 import { findByName, isVirtualCamera } from '../video-devices.ts'
 import { AXES, axisEntries, type PtzSession, type PtzSnapshot, type PtzTransport } from './transport.ts'
 

@@ -1,8 +1,10 @@
 // One SSH host's screen as pictures. Pixels come through the file channel: a command's output is too short for them.
+
+import { ABSOLUTE_READ_MAX_BYTES } from '../../../foundation/settings/read-limits.ts'
 import { REMOTE_SHARED_TMP_ROOT } from '../../../foundation/workspace/path-policy.ts'
 import { shellQuoteSingle as quote } from '../../../foundation/workspace/remote-path.ts'
-import { ABSOLUTE_READ_MAX_BYTES } from '../../../foundation/settings/read-limits.ts'
 import { type BudgetedImage, decodeWithSharp, encodeWithinBudget, type VisionBudget } from '../../files/image-codec.ts'
+import type { RemoteFs } from '../../files/remote-fs.ts'
 import type { Rect, Size } from '../../shell/shell.ts'
 import type { SshExecResult } from '../../ssh/ssh-exec.ts'
 import { computerError } from '../call.ts'

@@ -13,7 +13,14 @@ import {
   viewRectToPhysicalRect,
 } from '../coordinates.ts'
 import { conditionOf, watch } from '../watch.ts'
-import { captureHost, fitToVisionBudget, type HostCapture, outputOf, probeHost, type ScreenHost } from './host-screen.ts'
+import {
+  captureHost,
+  fitToVisionBudget,
+  type HostCapture,
+  outputOf,
+  probeHost,
+  type ScreenHost,
+} from './host-screen.ts'
 import { buildInputCommand, TYPING_DELAY_MS } from './input-command.ts'
 import { describeProbe, type RemoteScreenCaps } from './probe.ts'
 
@@ -122,7 +129,10 @@ export function createRemoteScreen() {
 
   async function act(visit: Visit) {
     const { call, host, caps } = visit
-    const result = await host.exec(buildInputCommand(caps, call, toHost), textOf(call.text).length * TYPING_DELAY_MS * 2)
+    const result = await host.exec(
+      buildInputCommand(caps, call, toHost),
+      textOf(call.text).length * TYPING_DELAY_MS * 2,
+    )
     if (result.code !== 0 || KEY_IGNORED.test(result.stderr))
       throw computerError(
         'REMOTE_SCREEN_INPUT_FAILED',

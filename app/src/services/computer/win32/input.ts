@@ -45,11 +45,13 @@ const keyEvent = ({ vk, extended }: Key, way: 'down' | 'up'): InputEvent => ({
 })
 
 const characterEvents = (character: string) =>
-  character.split('').flatMap((unit) =>
-    [KEY_FLAGS.down, KEY_FLAGS.up].map(
-      (way): InputEvent => ({ type: 1, u: { ki: { wScan: unit.charCodeAt(0), dwFlags: KEY_FLAGS.unicode | way } } }),
-    ),
-  )
+  character
+    .split('')
+    .flatMap((unit) =>
+      [KEY_FLAGS.down, KEY_FLAGS.up].map(
+        (way): InputEvent => ({ type: 1, u: { ki: { wScan: unit.charCodeAt(0), dwFlags: KEY_FLAGS.unicode | way } } }),
+      ),
+    )
 
 /** On a scale of 65536, which Windows turns back by rounding down: the value must not fall short of the pixel's start. */
 function normalised(offset: number, span: number): number {
@@ -80,7 +82,10 @@ export function createWin32Input(user32: User32) {
   /** Never relative: the pointer's acceleration would distort that. */
   function moveMouseToPhysical({ x, y }: Point) {
     const metric = (name: keyof typeof VIRTUAL_SCREEN) => user32.GetSystemMetrics(VIRTUAL_SCREEN[name])
-    const place = { dx: normalised(x - metric('x'), metric('width')), dy: normalised(y - metric('y'), metric('height')) }
+    const place = {
+      dx: normalised(x - metric('x'), metric('width')),
+      dy: normalised(y - metric('y'), metric('height')),
+    }
     sendInputs([mouseEvent(MOVE_ON_VIRTUAL_DESKTOP, place)], `鼠标移动到 (${x}, ${y})`)
   }
 

@@ -1,0 +1,156 @@
+// The service on a simulated Windows: a 2560 × 1440 primary, and a full-HD display to its left.
+import { expect, test } from 'vitest'
+import type { ComputerCall } from '../../../src/services/computer/call.ts'
+import type { ComputerDisplay } from '../../../src/services/computer/capture.ts'
+import { createComputerService } from '../../../src/services/computer/computer-service.ts'
+import { frameOf } from '../../../src/services/computer/frame.ts'
+import { parseKeyCombo } from '../../../src/services/computer/keys.ts'
+import type { InputEvent, User32 } from '../../../src/services/computer/win32/user32.ts'
+
+const DESKTOP = [-1920, 0, 4480, 1440] as const
+const visionBudget = { maxEdge: 1568, maxBase64Chars: 4_000_000 }
+const WINDOWS = [
+  { title: 'Editor', edges: [2560 - 800, 100, 2560, 700] },
+  { title: '', edges: [0, 0, 10, 10] },
+  { title: 'Mail', edges: [-1000, 0, 200, 500] },
+]
+
+function simulate() {
+  const displays: ComputerDisplay[] = [
+    { index: 0, primary: true, x: 0, y: 0, width: 2560, height: 1440 },
+    { index: 1, primary: false, x: -1920, y: 0, width: 1920, height: 1080 },
+  ]
+  const machine = { displays, sent: [] as string[], cursor: [0, 0], shade: () => 0, drops: (_event: string) => false }
+
+  function describe(event: InputEvent): string {
+    if (event.type === 1) {
+      const { wVk, wScan = 0, dwFlags } = event.u.ki
+      return `${wVk ? wVk.toString(16) : String.fromCharCode(wScan)}${dwFlags & 1 ? 'x' : ''}${dwFlags & 2 ? '↑' : '↓'}`
+    }
+    const { dx = 0, dy = 0, dwFlags, mouseData } = event.u.mi
+    if (dwFlags !== 0xc001) return mouseData ? `wheel ${mouseData}` : `button ${dwFlags}`
+    machine.cursor = [DESKTOP[0] + ((dx * DESKTOP[2]) >> 16), (dy * DESKTOP[3]) >> 16]
+    return `@${machine.cursor}`
+  }
+
+  const fill = (target: Int32Array, values: number[] = []) => {
+    target.set(values)
+    return 1
+  }
+  const user32: User32 = {
+    inputSize: 40,
+    SendInput(count, events) {
+      const described = events.map(describe)
+      if (described.some(machine.drops)) return 0
+      machine.sent.push(...described)
+      return count
+    },
+    GetSystemMetrics: (index) => DESKTOP[index - 76] ?? 0,
+    GetPhysicalCursorPos: (point) => fill(point, machine.cursor),
+    GetForegroundWindow: () => 1,
+    GetWindowTextW: (window, text) => text.write(WINDOWS[window - 1]!.title, 'utf16le') / 2,
+    GetDesktopWindow: () => 0,
+    GetWindow: (window) => (window + 1) % (WINDOWS.length + 1),
+    IsWindow: () => 1,
+    IsWindowVisible: () => 1,
+    IsIconic: () => 0,
+    GetWindowRect: (window, rect) => fill(rect, WINDOWS[window - 1]?.edges),
+    GetWindowLongW: () => 0,
+    ShowWindow: () => 1,
+    SetForegroundWindow: () => 1, // says yes and does nothing, as under the foreground lock
+  }
+  const service = createComputerService({
+    log() {},
+    getUser32: () => user32,
+    capture: {
+      listDisplays: async () => machine.displays,
+      grabDisplay: async (size) => frameOf(Buffer.alloc(size.width * size.height * 4, machine.shade()), size),
+    },
+  })
+  const act = (action: string, params?: Partial<ComputerCall>) => service.action({ action, visionBudget, ...params })
+  return Object.assign(machine, { act })
+}
+
+test('a click lands on the pixel that was named: scaled, in a region, and on a second display', async () => {
+  const { act, sent, displays } = simulate()
+  async function clickAt(coordinate: number[], params?: Partial<ComputerCall>) {
+    await act('click', { coordinate, ...params })
+    return sent.at(-3)
+  }
+  expect(await act('screenshot')).toMatchObject({ screen: { width: 1568, height: 882 }, nativeWidth: 2560 })
+  expect(await clickAt([784, 441])).toBe('@1280,720')
+  expect(await clickAt([2000, 50])).toBe('@2558,82')
+  expect(await clickAt([784, 441], { sessionId: 'another' })).toBe('@784,441')
+  expect(await act('screenshot', { region: [392, 220, 392, 220] })).toMatchObject({ width: 640, height: 359 })
+  expect(await clickAt([10, 10])).toBe('@650,369')
+  expect(await clickAt([1, 1], { display: 1 })).toBe('@-1919,1')
+  expect(await clickAt([751, 408])).toBe('@-1000,500')
+  displays.pop()
+  expect(await clickAt([5, 5])).toBe('@5,5')
+  await expect(act('click', { display: 5 })).rejects.toThrow('display=5 不存在；当前共 1 块屏幕（0..0，0=主屏）')
+})
+
+test('changed and stable are told only as they were seen', async () => {
+  const machine = simulate()
+  const { act } = machine
+  expect(await act('screenshot')).not.toHaveProperty('changed')
+  expect(await act('screenshot', { region: [0, 0, 50, 50] })).not.toHaveProperty('changed')
+  expect(await act('wait_until', { ms: 1 })).toMatchObject({ changed: false, timedOut: true })
+  machine.shade = () => 1
+  expect(await act('wait_until')).toMatchObject({ timedOut: false, note: '画面已经变化，这是变化后的最新画面。' })
+  expect(await act('key', { key: 'ctrl+home' })).toMatchObject({ applied: true, changed: false, stable: true })
+  expect(machine.sent).toEqual(['11↓', '24x↓', '24x↑', '11↑'])
+  let shade = 1
+  machine.shade = () => ++shade
+  expect(await act('scroll')).toMatchObject({ changed: true, stable: false })
+  expect(machine.sent.at(-1)).toBe('wheel -360')
+})
+
+test('what was typed counts as done although the picture after it fails', async () => {
+  const machine = simulate()
+  machine.shade = () => expect.fail('locked')
+  const result = await machine.act('type', { text: '你\r\nb' })
+  expect(result).toMatchObject({ ok: true, applied: true, typed: 3, screenshotError: 'locked' })
+  expect(result).not.toHaveProperty('base64')
+  expect(machine.sent).toEqual(['你↓', '你↑', 'd↓', 'd↑', 'b↓', 'b↑'])
+})
+
+const DRAG = { coordinate: [0, 0], to: [120, 0], modifiers: ['ctrl', 'Shift'] }
+
+test.each([
+  ['drag', DRAG, '@20,0', '鼠标移动到 (20, 0)', ['button 4', '10↑', '11↑']],
+  ['drag', DRAG, 'button 4', '鼠标抬起（left）', ['@120,0', '10↑', '11↑']],
+  ['right_click', { modifiers: ['alt'] }, 'button 8', '鼠标按下（right）', ['12↓', '12↑']],
+  ['type', { text: 'a\r\nb' }, 'd↓', '已成功输入 1 / 4 个字符后中断', ['a↓', 'a↑']],
+])('dropped input fails, and what is held is released: %s, %#', async (action, params, dropped, message, last) => {
+  const machine = simulate()
+  machine.drops = (event) => event === dropped
+  await expect(machine.act(action, params)).rejects.toMatchObject({
+    code: 'INPUT_DROPPED',
+    message: expect.stringContaining(message),
+  })
+  expect(machine.sent.slice(-3)).toEqual(last)
+})
+
+test("windows are listed in the model's pixels, and only a listed one that really comes forward is a success", async () => {
+  const { act, sent } = simulate()
+  await act('screenshot')
+  expect(await act('list_windows')).toMatchObject({
+    activeWindow: 'Editor',
+    windows: [
+      { handle: 1, display: 0, rect: { x: 1078, y: 61, width: 490, height: 368 } },
+      { handle: 3, display: 1, rect: { x: -612 } },
+    ],
+  })
+  await expect(act('activate_window', { handle: 2 })).rejects.toMatchObject({ code: 'INVALID_WINDOW' })
+  await expect(act('activate_window', { handle: 3 })).rejects.toMatchObject({ code: 'ACTIVATE_FAILED' })
+  expect(sent).toEqual(['12↓', '12↑'])
+})
+
+test.each([
+  ['+', '组合键为空'],
+  ['a+b', '最多一个非修饰键'],
+  ['ctrl+ctrl+a', '修饰键 ctrl 重复'],
+  ['constructor', '不认识的键「constructor」'],
+  ['shift+ctrl+alt+del', '系统安全序列'],
+])('the combination %s is refused', (text, reason) => expect(() => parseKeyCombo(text)).toThrow(reason))
