@@ -37,7 +37,7 @@ test.each<[name: string, args: object, method: string, params: object]>([
     'computer',
     { action: 'click', coordinate: [1, 2], to: 'x', clickCount: null },
     'computer.action',
-    { action: 'click', coordinate: [1, 2] },
+    { action: 'click', coordinate: [1, 2], runId: 'r1' },
   ],
   [
     'read_file',

@@ -25,6 +25,10 @@ export interface DisplayEvent {
 /** True says that the error is dealt with. */
 export type Reply<T> = (error: Error | null, value: T) => boolean
 
+interface Xinerama {
+  QueryScreens(reply: Reply<Rect[]>): void
+}
+
 type Bounds = [x: number, y: number, width: number, height: number]
 
 export interface Client extends EventEmitter, OverlayRequests {
@@ -49,7 +53,7 @@ export interface Client extends EventEmitter, OverlayRequests {
   TranslateCoordinates(from: number, to: number, x: 0, y: 0, reply: Reply<{ destX: number; destY: number }>): void
   QueryPointer(window: number, reply: Reply<{ rootX: number; rootY: number; keyMask: number }>): void
   GetImage(format: 2, window: number, ...rest: [...Bounds, planes: number, reply: Reply<{ data: Buffer }>]): void
-  require(name: 'xinerama', reply: Reply<{ QueryScreens(reply: Reply<Rect[]>): void }>): void
+  require: OverlayRequests['require'] & ((name: 'xinerama', reply: Reply<Xinerama>) => void)
   MapWindow(window: number): void
   UnmapWindow(window: number): void
   SendEvent(to: number, propagate: boolean, mask: number, event: object): void
@@ -157,7 +161,7 @@ export async function openDisplay() {
 
   /** The primary first. A server that does not tell has one. */
   async function monitors(): Promise<Rect[]> {
-    const screens = await replyTo<{ QueryScreens(reply: Reply<Rect[]>): void }>((to) => client.require('xinerama', to))
+    const screens = await replyTo<Xinerama>((to) => client.require('xinerama', to))
       .then((xinerama) => replyTo<Rect[]>((reply) => xinerama.QueryScreens(reply)))
       .catch(() => [])
     return screens.length ? screens : [await boundsOf(root)]
