@@ -1,4 +1,5 @@
 // What a screenshot costs beyond getting the pixels and encoding them.
+import { setTimeout as sleep } from 'node:timers/promises'
 import sharp from 'sharp'
 import { AGENT_LIMITS_DEFAULTS as limits } from '../../src/foundation/settings/agent-limits-schema.ts'
 import { grabDisplay, listDisplays, pickDisplay } from '../../src/services/computer/capture.ts'
@@ -23,13 +24,13 @@ async function measure() {
   xvfb.start('xlogo', '-render', '-geometry', '1600x900')
   const display = await openDisplay()
 
-  /** On an open connection, and with blue and red left swapped. */
+  const grab = () => display.pixelsOf({ x: 0, y: 0, ...SCREEN })
+  let rgb: Uint8Array | undefined
+
+  /** On an open connection; the picture is put into the encoder's layout only once. */
   async function grabAndEncode() {
-    const pixels = await display.pixelsOf({ x: 0, y: 0, ...SCREEN })
-    const rgb = await sharp(pixels, { raw: { ...SCREEN, channels: 4 } })
-      .removeAlpha()
-      .raw()
-      .toBuffer()
+    const pixels = await grab()
+    rgb ??= pixels.filter((_, at) => at % 4 < 3)
     await sharp(rgb, { raw: { ...SCREEN, channels: 3 } })
       .resize(BUDGET.maxEdge)
       .png()
@@ -37,6 +38,7 @@ async function measure() {
   }
 
   try {
+    while (!(await grab()).includes(255)) await sleep(50) // until the logo is drawn
     return await measureByTurns(screenshot, grabAndEncode)
   } finally {
     display.close()

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import sharp from 'sharp'
 import type { ComputerParams } from '../../src/services/computer/call.ts'
 import { createComputerService } from '../../src/services/computer/computer-service.ts'
@@ -97,11 +98,14 @@ test('a drag with a modifier ends on its pixel and leaves nothing pressed', asyn
   await act('scroll', { amount: 2 })
 })
 
-test('the cursor reaches the very pixel, up to the edges', () => {
+test('the cursor reaches the very pixel, up to the edges', async () => {
   const input = createWin32Input(loadUser32())
   for (const at of [0, 1, 2, 3, 7, 540, 1078, 1079]) {
     const point = { x: at > 1000 ? at + 840 : at, y: at }
-    input.moveMouseToPhysical(point)
-    assert.deepEqual(input.getPhysicalCursorPos(), point)
+    // Wine may set the cursor back to where the X server last reported it.
+    await until(() => {
+      input.moveMouseToPhysical(point)
+      return isDeepStrictEqual(input.getPhysicalCursorPos(), point)
+    })
   }
 })

@@ -80,7 +80,7 @@ test.skipIf(!sshAvailable || !xvfbAvailable)(
     await act('type', { text })
     const typed = () => [...events().matchAll(/XmbLookupString gives \d+ bytes: \(.*?\) "(.*)"/g)].map(([, one]) => one)
     await until(() => typed().join('')).toBe(text)
-    await act('type', { text: '好' })
+    expect(await act('type', { text: '好' })).toMatchObject({ applied: true }) // although the login's locale is C
     await act('key', { key: 'f5' })
     await until(events).toContain('F5')
     for (const key of ["a'; touch owned; '", 'exec']) await expect(act('key', { key })).rejects.toThrow(/^远端/)

@@ -40,50 +40,51 @@ export function settleText({ device, before, target, after, settled, reached, mi
   return `${head}。已停稳。要画面就再调 \`desktop_camera_look\` 拍一张 —— 那一帧才是转过去之后的。`
 }
 
-const failure = (code: string, error: string, retryable?: boolean) =>
-  cameraFailure(`DESKTOP_CAMERA_PTZ_${code}`, error, retryable)
-
 export const PTZ_FAILURES = {
   unsupported: (platform: string) =>
-    failure(
-      'UNSUPPORTED',
+    cameraFailure(
+      'DESKTOP_CAMERA_PTZ_UNSUPPORTED',
       platform === 'darwin'
         ? 'macOS 上的本机云台还没接入（那边没有 v4l2-ctl，也没做 AVFoundation 的 PTZ 通道）。可以在手机端连电脑后用 camera_look 让用户把手机转过去看。'
         : `这个平台（${platform}）还没有接入本机云台。可以改用手机摄像头（camera_look）或 computer 看屏幕。`,
     ),
-  noTarget: failure(
-    'NO_TARGET',
+  noTarget: cameraFailure(
+    'DESKTOP_CAMERA_PTZ_NO_TARGET',
     '这次没有给要转到哪里：给绝对角度（pan / tilt / zoom）或相对步进（pan_delta / tilt_delta）都行；想回中就用 center。',
   ),
-  badArgument: (axis: Axis) => failure('BAD_ARG', `${axis} 不是数字。`),
-  busy: failure('BUSY', '上一次云台动作还没结束（正在等它停稳），这次没有执行。等它返回后再决定要不要继续转。', true),
-  noDevice: failure(
-    'NO_DEVICE',
+  badArgument: (axis: Axis) => cameraFailure('DESKTOP_CAMERA_PTZ_BAD_ARG', `${axis} 不是数字。`),
+  busy: cameraFailure(
+    'DESKTOP_CAMERA_PTZ_BUSY',
+    '上一次云台动作还没结束（正在等它停稳），这次没有执行。等它返回后再决定要不要继续转。',
+    true,
+  ),
+  noDevice: cameraFailure(
+    'DESKTOP_CAMERA_PTZ_NO_DEVICE',
     '这台机器上没找到摄像头（可能没插、被禁用，或驱动没装）。可以改用手机摄像头或 computer 看屏幕。',
   ),
   noMotors: (names: string[]) =>
-    failure(
-      'NO_PTZ',
+    cameraFailure(
+      'DESKTOP_CAMERA_PTZ_NO_PTZ',
       `找到了摄像头（${names.join('、')}），但它们都没有云台电机（没有 pan/tilt 控制）。\`desktop_camera_ptz\` 只能转有电机的机型（如 OBSBOT Tiny 2）；看画面仍然用 \`desktop_camera_look\`。`,
     ),
   noControl: (axis: Axis, supported: string[]) =>
-    failure(
-      'NO_CONTROL',
+    cameraFailure(
+      'DESKTOP_CAMERA_PTZ_NO_CONTROL',
       `这台摄像头不支持 ${axis} 控制（支持的：${supported.join(' / ') || '无'}）。不要重复试同一个参数。`,
     ),
   outOfRange: (axis: Axis, { min, max }: AxisRange, value: number) =>
-    failure(
-      'OUT_OF_RANGE',
+    cameraFailure(
+      'DESKTOP_CAMERA_PTZ_OUT_OF_RANGE',
       `${axis} 只能到 ${min}..${max}（单位：${axis === 'zoom' ? '设备刻度' : '度'}），这次要的是 ${oneDecimal(value)}。请按设备的真实范围重给一个值。`,
     ),
 }
 
 export function transportFailure(what: string, error: unknown, retryable = true) {
-  if (codeOf(error) === 'NO_DEVICE') return failure('NO_DEVICE', messageOf(error))
+  if (codeOf(error) === 'NO_DEVICE') return cameraFailure('DESKTOP_CAMERA_PTZ_NO_DEVICE', messageOf(error))
   if (codeOf(error) === 'NO_PTZ')
-    return failure(
-      'NO_PTZ',
+    return cameraFailure(
+      'DESKTOP_CAMERA_PTZ_NO_PTZ',
       '这台摄像头没有云台控制（没有电机，或驱动没暴露 pan/tilt）。看画面仍然用 `desktop_camera_look`。',
     )
-  return failure('FAILED', `${what}失败：${messageOf(error)}`, retryable)
+  return cameraFailure('DESKTOP_CAMERA_PTZ_FAILED', `${what}失败：${messageOf(error)}`, retryable)
 }
