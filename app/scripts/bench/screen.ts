@@ -4,7 +4,7 @@ import sharp from 'sharp'
 import { AGENT_LIMITS_DEFAULTS as limits } from '../../src/foundation/settings/agent-limits-schema.ts'
 import { grabDisplay, listDisplays, pickDisplay } from '../../src/services/computer/capture.ts'
 import { encodeWithinBudget } from '../../src/services/files/image-codec.ts'
-import { openDisplay } from '../../src/services/shell/linux/display.ts'
+import { X11_SCREEN } from '../../src/services/shell/linux/screen.ts'
 import { SCREEN } from '../../test/fixtures/x-session.ts'
 import { startXvfb } from '../../test/fixtures/xvfb.ts'
 import type { BenchRow } from '../bench.ts'
@@ -22,12 +22,11 @@ async function measure() {
   const former = process.env.DISPLAY ?? ''
   process.env.DISPLAY = xvfb.display
   xvfb.start('xlogo', '-render', '-geometry', '1600x900')
-  const display = await openDisplay()
 
-  const grab = () => display.pixelsOf({ x: 0, y: 0, ...SCREEN })
+  const grab = () => X11_SCREEN.grab({ x: 0, y: 0, ...SCREEN })
   let rgb: Uint8Array | undefined
 
-  /** On an open connection; the picture is put into the encoder's layout only once. */
+  /** The picture is put into the encoder's layout only once. */
   async function grabAndEncode() {
     const pixels = await grab()
     rgb ??= pixels.filter((_, at) => at % 4 < 3)
@@ -41,7 +40,6 @@ async function measure() {
     while (!(await grab()).includes(255)) await sleep(50) // until the logo is drawn
     return await measureByTurns(screenshot, grabAndEncode)
   } finally {
-    display.close()
     process.env.DISPLAY = former
   }
 }

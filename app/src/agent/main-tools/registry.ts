@@ -25,7 +25,6 @@ import type { PlansCreateFromText, ToolPlans } from './plan-tools.ts'
 import { createPlansHandlers } from './plan-tools.ts'
 import type { CapabilityRequestMessage } from './self-tools.ts'
 import { createSelfHandlers } from './self-tools.ts'
-import { createServiceOffHandlers } from './services-off.ts'
 import { createSkillsHandlers } from './skill-tools.ts'
 import { createSshToolHandlers } from './ssh-tool.ts'
 import { createWorktreeToolHandlers } from './worktree-tool.ts'
@@ -65,7 +64,6 @@ export interface MainToolDeps extends ToolServices {
 export function createMainToolHandlers(shared: MainToolDeps): Partial<MainToolHandlers> {
   return Object.assign(
     Object.create(null),
-    createServiceOffHandlers(),
     createAgentModeHandlers(),
     createDesktopCameraHandlers(shared),
     createGoalHandlers(shared),

@@ -11,14 +11,12 @@ export interface CapturedFrame extends DecodedImage {
   signature(): number
 }
 
-function toRgb(bgrx: Uint8Array): Uint8Array {
-  const rgb = new Uint8Array((bgrx.length / 4) * 3)
-  for (let from = 0, to = 0; from < bgrx.length; from += 4, to += 3) {
-    rgb[to] = bgrx[from + 2]!
-    rgb[to + 1] = bgrx[from + 1]!
-    rgb[to + 2] = bgrx[from]!
-  }
-  return rgb
+/** A pixel at a time: written backwards, its spare byte comes last, where the next pixel overwrites it. */
+function toRgb({ buffer, byteOffset, length }: Uint8Array): Uint8Array {
+  const source = new DataView(buffer, byteOffset, length)
+  const target = new DataView(new ArrayBuffer((length / 4) * 3 + 1))
+  for (let from = 0, to = 0; from < length; from += 4, to += 3) target.setUint32(to, source.getUint32(from, true) << 8)
+  return new Uint8Array(target.buffer, 0, target.byteLength - 1)
 }
 
 export function frameOf(bgrx: Uint8Array, { width, height }: Size): CapturedFrame {

@@ -23,7 +23,7 @@ const edit = (newString: string) => ({ name: 'fs_edit', args: { filePath: 'src/t
 function letModelSee(userData: string) {
   const file = join(userData, 'model-settings.json')
   const settings = JSON.parse(readFileSync(file, 'utf8'))
-  settings.customModels[0].modality = 'vision'
+  settings.customModels[0].kind = 'vision'
   writeFileSync(file, JSON.stringify(settings))
 }
 
