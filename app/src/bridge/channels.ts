@@ -2,6 +2,7 @@
 
 import { desktopOnly, type MethodsOf, type OffWeb, type OnWeb, type Pushes } from './channel.ts'
 import { AGENT_CHANNELS } from './channels/agent.ts'
+import { ALIVE_CHANNELS } from './channels/alive.ts'
 import { APP_CHANNELS } from './channels/app.ts'
 import { ATTACHMENT_CHANNELS } from './channels/attachments.ts'
 import { BROWSER_CHANNELS } from './channels/browser.ts'
@@ -30,6 +31,7 @@ import { WORKTREE_CHANNELS } from './channels/worktree.ts'
 /** Each row says how a page in a browser reaches it, or that it does not. */
 export const CHANNELS = {
   ...AGENT_CHANNELS,
+  ...desktopOnly(ALIVE_CHANNELS),
   ...APP_CHANNELS,
   ...desktopOnly(ATTACHMENT_CHANNELS),
   ...desktopOnly(BROWSER_CHANNELS),

@@ -22,6 +22,7 @@ import { createTerminalPool, type TerminalPool } from '../services/terminal/term
 import { startBrowserService } from './browser.ts'
 import { awaitCore, watchCore } from './core-watch.ts'
 import type { DesktopFrame, DesktopOptions } from './desktop.ts'
+import { type Alive, startAlive } from './ipc/alive.ts'
 import { startKnowledgeMaintainer } from './ipc/knowledge.ts'
 import { startMobileBridge } from './ipc/mobile.ts'
 import { startPet } from './ipc/pet.ts'
@@ -37,6 +38,7 @@ export type MainServices = Services &
   ReturnType<typeof bootWorkspaceRemoteRuntime> &
   Pick<DesktopOptions, 'log'> & {
     agentService: AgentService
+    alive: Alive
     browser: BrowserService
     terminalPool: TerminalPool
     peer: PeerCoordinator | null
@@ -80,12 +82,14 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   quit.onStep('knowledge', knowledge.stopSchedule)
   const plans = startPlans(common, frame)
   quit.onStep('plans', plans.stop)
+  const alive = startAlive(common, frame, plans)
+  quit.onStep('heartbeat', alive.stop)
 
   const channels = bootChannelsRuntime(common, (change) =>
     frame.windowTray.sendRendererEvent('channels:sessions-changed', change),
   )
   quit.onStep('channels', channels.channelRuntime.stopAll)
-  const pet = startPet(common, shell)
+  const pet = startPet(common, shell, alive)
   quit.onStep('pet', pet.stop)
 
   const services: MainServices = {
@@ -94,6 +98,7 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
     ...remote,
     ...channels,
     agentService,
+    alive,
     browser,
     knowledge,
     mobileBridge,

@@ -10,6 +10,7 @@ const QUIT_ORDER = [
   'statistics',
   'pet',
   'shell',
+  'heartbeat',
   'phones',
   'channels',
   'peers',

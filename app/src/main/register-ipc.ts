@@ -9,6 +9,7 @@ import type { CHANNELS } from '../bridge/channels.ts'
 import { registerLlmIpc } from '../foundation/llm/llm-ipc.ts'
 import type { ChannelHandler, ChannelRegistry, Page } from '../services/shell/shell.ts'
 import { createAgentHandlers } from './ipc/agent.ts'
+import { createAliveHandlers } from './ipc/alive.ts'
 import { createAppHandlers } from './ipc/app.ts'
 import { createAttachmentHandlers } from './ipc/attachments.ts'
 import { createBrowserPaneHandlers } from './ipc/browser.ts'
@@ -68,6 +69,7 @@ export function registerMainIpc(channels: ChannelRegistry, services: MainService
     ...createPlannerHandlers(agentDeps),
     ...createPetChannelHandlers(services),
     ...createPlanHandlers(services),
+    ...createAliveHandlers(services),
     ...createAttachmentHandlers(services),
   } satisfies Handlers<Omit<typeof CHANNELS, OwnRegistration>, Page>
   // The payloads come from our own page, which the same table types.

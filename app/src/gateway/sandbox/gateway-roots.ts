@@ -12,6 +12,8 @@ import {
   zolvarUserHome,
 } from '../../foundation/home/agent-home.ts'
 import {
+  ALIVE_SETTINGS_FILE,
+  ALIVE_STATE_FILE,
   BROWSER_PROFILE_DIR,
   LSP_SERVERS_FILE,
   LSP_STUBS_DIR,
@@ -99,6 +101,8 @@ const SETTINGS_FILES = [
   MCP_SERVERS_FILE,
   MCP_PACKAGES_DIR,
   PLANS_FILE,
+  ALIVE_SETTINGS_FILE,
+  ALIVE_STATE_FILE,
   PEER_DIR,
   BROWSER_PROFILE_DIR,
 ]

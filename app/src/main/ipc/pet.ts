@@ -5,9 +5,11 @@ import { createPet, type Pet } from '../../entrances/pet/pet.ts'
 import type { Services } from '../../entrances/services.ts'
 import type { PetPatch } from '../../services/pet/pet-settings.ts'
 import type { Page, Shell } from '../../services/shell/shell.ts'
+import type { Alive } from './alive.ts'
 
-export function startPet({ userData, log, toolServices }: Services, { openFloating }: Shell): Pet {
-  const pet = createPet({ userData, openFloating, log: log.info, getAliveSnapshot: () => null })
+export function startPet({ userData, log, toolServices }: Services, { openFloating }: Shell, alive: Alive): Pet {
+  const pet = createPet({ userData, openFloating, log: log.info, getAliveSnapshot: alive.snapshot })
+  alive.onNotice(pet.bridge.act)
   if (pet.canFloat) toolServices.getPetBridge = () => pet.bridge
   return pet
 }

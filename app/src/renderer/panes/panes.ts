@@ -2,6 +2,7 @@
 
 import type { Pane } from '../frame/side-panel.ts'
 import { icon } from '../ui/icons.ts'
+import { initAlivePane, onAlivePanelHidden, onAlivePanelShown } from './alive/alive-pane.ts'
 import { initProductsPane, onProductsPanelShown } from './artifacts/products-pane.ts'
 import { initPeerPane, onPeerPaneShown } from './bot/peer-pane.ts'
 import { initBrowserPanel, onBrowserPaneShown } from './browser/browser-pane.ts'
@@ -76,6 +77,15 @@ export const PANES: Pane[] = [
     needs: 'sessionGoalPanel',
     init: initGoalPanel,
     onShown: refreshGoalPanelIfVisible,
+  },
+  {
+    tab: 'alive',
+    label: 'settings_alive',
+    needs: 'aliveStatus',
+    icon: () => icon('pulse'),
+    init: initAlivePane,
+    onShown: onAlivePanelShown,
+    onHidden: onAlivePanelHidden,
   },
   {
     tab: 'subagents',

@@ -1,5 +1,7 @@
 // The pages of the settings, in the order of the navigation.
 
+import { refreshAliveStatus } from '../panes/alive/readings.ts'
+import { initAliveSettingsPage, onAliveLogShown, onAlivePageShown } from './alive/alive-pages.ts'
 import { initChannelsSettings, loadChannels } from './channels/channels-page.ts'
 import { initKnowledgePage, onKnowledgePageShown } from './knowledge/knowledge-page.ts'
 import { initMcpTab, showMcpListView } from './mcp/mcp-tab.ts'
@@ -22,6 +24,7 @@ import { initWorktreesSettings, onWorktreesSettingsTabShown } from './worktrees/
 
 const models = { group: 'settings_group_models', page: 'settings', onShown: renderModelLists } as const
 const extensions = { group: 'settings_extensions', page: 'skills' } as const
+const mimicry = { group: 'settings_mimicry', needs: 'aliveStatus' } as const
 const group = 'settings_group_basics'
 
 export const SETTINGS_PAGES: SettingsPage[] = [
@@ -100,6 +103,9 @@ export const SETTINGS_PAGES: SettingsPage[] = [
     init: bindSharedMemoryPage,
     onShown: loadSharedMemoryStatus,
   },
+  { ...mimicry, page: 'alive', label: 'settings_alive', init: initAliveSettingsPage, onShown: onAlivePageShown },
+  { ...mimicry, page: 'alive-setup', label: 'settings_alive_setup', onShown: refreshAliveStatus },
+  { ...mimicry, page: 'alive-log', label: 'settings_alive_log', onShown: onAliveLogShown },
   {
     group: 'settings_pets',
     page: 'pet-moku',

@@ -8,6 +8,7 @@ import { HELP_LABELS } from '../dialogs/help/labels.ts'
 import { FRAME_LABELS } from '../frame/labels.ts'
 import { KNOWLEDGE_LABELS } from '../knowledge/labels.ts'
 import { MODELS_LABELS } from '../models/labels.ts'
+import { ALIVE_PANE_LABELS } from '../panes/alive/labels.ts'
 import { PRODUCTS_LABELS } from '../panes/artifacts/labels.ts'
 import { PEER_LABELS } from '../panes/bot/labels.ts'
 import { BROWSER_LABELS } from '../panes/browser/labels.ts'
@@ -24,6 +25,7 @@ import { SSH_PANE_LABELS } from '../panes/ssh/labels.ts'
 import { TRACE_PANE_LABELS } from '../panes/subagents/labels.ts'
 import { TERMINAL_LABELS } from '../panes/terminal/labels.ts'
 import { SESSIONS_LABELS } from '../sessions/labels.ts'
+import { ALIVE_SETTINGS_LABELS } from '../settings/alive/labels.ts'
 import { CHANNELS_LABELS } from '../settings/channels/labels.ts'
 import { SETTINGS_LABELS } from '../settings/labels.ts'
 import { MCP_LABELS } from '../settings/mcp/labels.ts'
@@ -93,6 +95,8 @@ export const I18N_MESSAGES = {
   ...SKILLS_PAGE_LABELS,
   ...PLANS_LABELS,
   ...GOAL_LABELS,
+  ...ALIVE_PANE_LABELS,
+  ...ALIVE_SETTINGS_LABELS,
   ...SKILL_LIST_LABELS,
   ...MCP_LABELS,
   ...CONNECT_LABELS,
