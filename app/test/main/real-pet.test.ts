@@ -1,5 +1,8 @@
 // The pet on a real display with a compositor, worked with the real pointer.
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { readJsonFile, writeJsonFile } from '../../src/foundation/base/json-file.ts'
+import { fieldsOf } from '../../src/foundation/base/unknown-value.ts'
 import { loadPetSettings } from '../../src/services/pet/pet-settings.ts'
 import { killIfThere, startDesktop } from '../fixtures/desktop.ts'
 import type { ModelScript } from '../fixtures/model-service.ts'
@@ -15,8 +18,14 @@ const TURN_INTO_FISH = [
   { name: 'pet_set', args: { color: 'rose' } },
   { name: 'pet_act', args: { effect: 'shape', shape: 'fish' } },
 ]
-const SCRIPT: ModelScript = (_request, index) =>
-  index % 2 ? { text: `变好了 ${index}` } : { toolCalls: TURN_INTO_FISH }
+const ON_WAKING = [
+  { name: 'pet_set', args: { color: 'cyan' } },
+  { name: 'alive_decide', args: { decision: 'DEFER', intent: '再看看' } },
+]
+const SCRIPT: ModelScript = ({ body }, index) => {
+  const isWake = body.tools?.some((tool) => JSON.stringify(tool).includes('"alive_decide"'))
+  return index % 2 ? { text: `变好了 ${index}` } : { toolCalls: isWake ? ON_WAKING : TURN_INTO_FISH }
+}
 
 test.skipIf(!xSessionAvailable)('the pet floats, is dragged, obeys and comes back', { timeout: 180_000 }, async () => {
   const session = await startXSession(tempDir())
@@ -98,9 +107,19 @@ test.skipIf(!xSessionAvailable)('the pet floats, is dragged, obeys and comes bac
   await eventually(app.mainLog).toContain('浏览器进程已退出')
   await app.connect()
   await eventually(pet.window).toMatchObject(place)
+  await app.page.evaluate(() => zolvia.aliveSetEnabled!({ enabled: true }))
+  await app.program.quit()
+  const stateFile = join(app.userData, 'alive', 'state.json')
+  writeJsonFile(stateFile, { ...fieldsOf(readJsonFile(stateFile)), fatigue: 100 })
   await app.restart()
   await eventually(pet.window).toMatchObject({ ...place, edge: 280 })
   await eventually(pet.look).toMatchObject({ hue: 'red' })
+
+  // A tired heartbeat makes it sag, and a wake turn knows its body and has a hold on it.
+  await eventually(async () => (await pet.look()).middle).toBeGreaterThan(0.56)
+  await app.page.evaluate(() => zolvia.aliveWakeOnce!())
+  expect(JSON.stringify(app.model.requests.at(-1)?.body.messages)).toContain('身体（Moku）')
+  await eventually(pet.look).toMatchObject({ hue: 'blue' })
 
   await app.page.evaluate(() => zolvia.petSetEnabled!(false))
   await eventually(pet.window).toBeNull()
