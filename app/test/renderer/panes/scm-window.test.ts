@@ -59,7 +59,9 @@ test('stage, unstage, discard and commit', async () => {
     ['ok', false],
   ] as const) {
     await rowOf(page, 'untracked', 'new.txt').getByLabel('丢弃该文件的改动').click()
-    expect(await page.textContent('.question-text')).toBe('删除该未跟踪文件？\n\nnew.txt\n\n此操作不可撤销。')
+    expect(await page.textContent('dialog[open] .question-text')).toBe(
+      '删除该未跟踪文件？\n\nnew.txt\n\n此操作不可撤销。',
+    )
     await page.click(`[data-answer="${answer}"]`)
     await summaryIs(page, `main · 已暂存 1 · 未暂存 2 · 未跟踪 ${stays ? 2 : 1}`)
     expect(existsSync(join(project, 'new.txt'))).toBe(stays)
@@ -111,7 +113,7 @@ test('a conflict is resolved and committed, and discarding a later edit keeps th
   write('a.txt', 'slip\n')
   await page.click('#scm-refresh')
   await rowOf(page, 'unstaged', 'a.txt').getByLabel('丢弃该文件的改动').click()
-  expect(await page.textContent('.question-text')).toContain('已暂存的内容会保留')
+  expect(await page.textContent('dialog[open] .question-text')).toContain('已暂存的内容会保留')
   await page.click('[data-answer="ok"]')
   await summaryIs(page, 'main · 已暂存 1')
   expect(readFileSync(join(project, 'a.txt'), 'utf8')).toBe('both\n')
