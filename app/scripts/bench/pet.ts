@@ -37,12 +37,15 @@ async function measureOnDisplay(folder: string) {
     const page = await program.connect()
     await pageReady(page)
     await sleep(SETTLE_MS)
-    const without = await percentOfCore(pids())
     await page.evaluate(() => zolvia.petSetEnabled!(true))
     await sleep(SETTLE_MS)
     const frames: number[] = []
     await pet.onFrame(() => frames.push(performance.now()))
     const load = await percentOfCore(pids())
+    // Afterwards, since at first the program still has work of its start to do.
+    await page.evaluate(() => zolvia.petSetEnabled!(false))
+    await sleep(1000)
+    const without = await percentOfCore(pids())
     return { without, load, rate: (1000 * (frames.length - 1)) / (frames.at(-1)! - frames[0]!) }
   } finally {
     pet.close()
