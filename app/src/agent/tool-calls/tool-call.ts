@@ -1,5 +1,9 @@
 // One tool call of an agent as it passes the checks and the harness, what its run says about it, and how it fails.
+
+import { join } from 'node:path'
 import { textOf } from '../../foundation/base/unknown-value.ts'
+import { PERMISSIONS_FILE } from '../../foundation/home/user-data-dir.ts'
+import { loadPermissions } from '../../gateway/sandbox/host-permissions.ts'
 import { normalizeAgentToolName, type ToolArgs } from '../catalog/tool-names.ts'
 import type { ToolHarnessSession } from './tool-harness.ts'
 import { recordToolTelemetry } from './tool-telemetry.ts'
@@ -199,4 +203,10 @@ export function formatArgsBrief(name: string, args: unknown): string {
   } catch {
     return '' // a circle has no short form
   }
+}
+
+/** Null when nobody knows: the gate doesn't refuse on a guess, and the gateway has its own checks. */
+export function permissionSnapshot(call: ToolCall): Readonly<Record<string, unknown>> | null {
+  const { userDataPath } = callContext(call)
+  return call.permissions ?? (userDataPath ? loadPermissions(join(userDataPath, PERMISSIONS_FILE)) : null)
 }

@@ -1,8 +1,21 @@
 // What a call may do by the kind of loop that made it: turns of the background heartbeat, and sub-agents that only look.
+
+import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { zolvarUserHome } from '../../foundation/home/agent-home.ts'
 import { isLocalPathRef, splitHostLocalRef } from '../../foundation/workspace/host-local.ts'
-import { decideFsWrite, decideShellCommand, type SandboxDecision } from '../../gateway/sandbox/sandbox-policy.ts'
+import { resolveRealPath } from '../../foundation/workspace/path-policy.ts'
+import { withRealRoots } from '../../gateway/sandbox/call-write-check.ts'
+import { decideLocalCommand } from '../../gateway/sandbox/command-check.ts'
+import { settingsFilesIn } from '../../gateway/sandbox/gateway-roots.ts'
+import {
+  decideFsWrite,
+  decideOsControlAction,
+  normalizeSandboxMode,
+  type SandboxContext,
+  type SandboxDecision,
+} from '../../gateway/sandbox/sandbox-policy.ts'
 import { isUnder } from '../../gateway/sandbox/shell/places.ts'
 import {
   ALIVE_SENSE_TOOLS,
@@ -11,7 +24,14 @@ import {
   isAliveYieldTool,
 } from '../catalog/alive-tool-tiers.ts'
 import { getActiveAgentLoopCount } from '../run/loop-runner.ts'
-import { callContext, refuseCall, type ToolCall, type ToolGateHook, type WakeBudget } from './tool-call.ts'
+import {
+  callContext,
+  permissionSnapshot,
+  refuseCall,
+  type ToolCall,
+  type ToolGateHook,
+  type WakeBudget,
+} from './tool-call.ts'
 
 type Refuse = (errorCode: string, error: string) => void
 
@@ -19,7 +39,7 @@ type Refuse = (errorCode: string, error: string) => void
 export const readOnlyScope: ToolGateHook = {
   id: 'read-only-scope',
   stage: 'before',
-  run(call) {
+  async run(call) {
     const { readOnly, wakePower, wakeRoot, workspacePath, senses, wakeBudget } = callContext(call)
     if (!readOnly && !wakePower) return // no turn of the heartbeat
     const tier = wakePower || 'read'
@@ -52,8 +72,13 @@ export const readOnlyScope: ToolGateHook = {
           '后台轮不会替你猜一个目录 —— 需要动手时等用户在场的一轮，或先把工作空间绑好。',
       )
     const root = resolve(rootText)
-    if (ALIVE_WAKE_WRITE_TOOL_NAMES.includes(tool)) checkWakeWrite(call, root, wakeBudget, refuse)
-    else if (tool === 'host_exec') checkWakeCommand(call, root, wakeBudget, refuse)
+    if (tool === 'computer') return checkWakeHands(call, refuse)
+    const isWrite = ALIVE_WAKE_WRITE_TOOL_NAMES.includes(tool)
+    if (!isWrite && tool !== 'host_exec') return
+    // The first write would make the folder, wherever a slip of the pen has put it.
+    if (!existsSync(root))
+      return refuse('WAKE_NO_ROOT', `${tool} 没有执行：根目录「${root}」不存在。这不是故障，重试也不会成功。`)
+    await (isWrite ? checkWakeWrite : checkWakeCommand)(call, root, wakeBudget, refuse)
   },
 }
 
@@ -80,17 +105,43 @@ function targetOf(root: string, path: string): string | null {
   }
 }
 
-function checkWakeWrite(call: ToolCall, root: string, budget: WakeBudget | null, refuse: Refuse) {
+const userSandboxMode = (call: ToolCall) => normalizeSandboxMode(permissionSnapshot(call)?.sandboxMode)
+
+/** Never wider than the root, whatever the user's own turns may do; and never wider than they. */
+function wakeSandbox(call: ToolCall, root: string): SandboxContext {
+  const { userDataPath } = callContext(call)
+  return {
+    mode: userSandboxMode(call) === 'read-only' ? 'read-only' : 'workspace-write',
+    workspaceRoots: [root],
+    settingsFiles: userDataPath ? settingsFilesIn(userDataPath) : [],
+    homeDir: zolvarUserHome(),
+  }
+}
+
+/** Where a path really leads, when that is within the root: a link may lead out of it. */
+async function placeWithin(root: string, path: string) {
+  const target = targetOf(root, path)
+  const [realRoot, place] = await Promise.all(
+    [root, target].map((one) => one && resolveRealPath(one).catch(() => null)),
+  )
+  return realRoot && place && isUnder(place, realRoot, ignoresCase) ? { place, isRoot: place === realRoot } : null
+}
+
+function checkWakeHands(call: ToolCall, refuse: Refuse) {
+  const decision = decideOsControlAction(call.args.action, { mode: userSandboxMode(call) })
+  if (decision.action !== 'allow') refuseDecision(decision, 'computer', '这一步', refuse)
+}
+
+async function checkWakeWrite(call: ToolCall, root: string, budget: WakeBudget | null, refuse: Refuse) {
   const given = textOf(call.args.filePath)
-  const target = targetOf(root, given)
-  // The root itself is no file either.
-  if (!target || isUnder(root, target, ignoresCase) || !isUnder(target, root, ignoresCase))
+  const target = await placeWithin(root, given)
+  if (!target || target.isRoot)
     return refuse(
       'WAKE_PATH_OUTSIDE',
       `${call.name} 没有执行：这一轮它只被允许在「${root}」里动文件，目标是「${given || '(空)'}」。` +
         '越界不是故障，重试也不会成功——要改别处请让用户在对话里那一轮做。',
     )
-  const decision = decideFsWrite(target, { mode: 'workspace-write', workspaceRoots: [root] })
+  const decision = decideFsWrite(target.place, await withRealRoots(wakeSandbox(call, root)))
   if (decision.action !== 'allow') return refuseDecision(decision, call.name, '这一步', refuse)
   if (!budget) return
   if (budget.writes >= budget.maxWrites)
@@ -101,7 +152,7 @@ function checkWakeWrite(call: ToolCall, root: string, budget: WakeBudget | null,
   budget.writes++
 }
 
-function checkWakeCommand(call: ToolCall, root: string, budget: WakeBudget | null, refuse: Refuse) {
+async function checkWakeCommand(call: ToolCall, root: string, budget: WakeBudget | null, refuse: Refuse) {
   const { args } = call
   // Anything true-like starts a detached process.
   if (args.detached)
@@ -109,10 +160,9 @@ function checkWakeCommand(call: ToolCall, root: string, budget: WakeBudget | nul
       'WAKE_POLICY_DENIED',
       'host_exec 没有执行：心跳轮不允许 detached=true（会在你不在时留下一个没人收尾的常驻进程）。',
     )
-  const cwd = targetOf(root, trimmed(args.cwd))
-  if (!cwd || !isUnder(cwd, root, ignoresCase))
-    return refuse('WAKE_PATH_OUTSIDE', `host_exec 没有执行：cwd 必须在「${root}」之下。`)
-  const decision = decideShellCommand(args.command, { mode: 'workspace-write', workspaceRoots: [root], cwd })
+  const cwd = (await placeWithin(root, trimmed(args.cwd)))?.place
+  if (!cwd) return refuse('WAKE_PATH_OUTSIDE', `host_exec 没有执行：cwd 必须在「${root}」之下。`)
+  const decision = await decideLocalCommand(textOf(args.command), { ...wakeSandbox(call, root), cwd })
   if (decision.action !== 'allow') return refuseDecision(decision, 'host_exec', '这条命令', refuse)
   // Each of them would let the command run on when its time is up, and after the turn.
   delete args.waitMs

@@ -1,15 +1,13 @@
 // The checks that every tool call passes, in their order: before the tool runs, and on its result afterwards.
 
-import { join } from 'node:path'
-import { PERMISSIONS_FILE } from '../../foundation/home/user-data-dir.ts'
 import { withoutSecrets } from '../../foundation/messages/secret-arguments.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
-import { loadPermissions } from '../../gateway/sandbox/host-permissions.ts'
 import { validateToolArgs } from '../catalog/tool-args.ts'
 import { spillToolOutputIfLarge } from '../tool-results/tool-output-spill.ts'
 import {
   callContext,
   formatArgsBrief,
+  permissionSnapshot,
   recordCall,
   refuseCall,
   type StructuredError,
@@ -28,12 +26,6 @@ const validateArgs: ToolGateHook = {
     const { error, errorCode, suggestedFix } = verdict
     refuseCall(call, { error, errorCode, ...(suggestedFix && { suggestedFix }) })
   },
-}
-
-/** Null when nobody knows: the gate doesn't refuse on a guess, and the gateway has its own checks. */
-function permissionSnapshot(call: ToolCall): Readonly<Record<string, unknown>> | null {
-  const { userDataPath } = callContext(call)
-  return call.permissions ?? (userDataPath ? loadPermissions(join(userDataPath, PERMISSIONS_FILE)) : null)
 }
 
 /** The model may name a tool that it was not offered, for instance from an earlier turn. */

@@ -107,6 +107,8 @@ const SETTINGS_FILES = [
   BROWSER_PROFILE_DIR,
 ]
 
+export const settingsFilesIn = (userData: string) => SETTINGS_FILES.map((name) => resolve(userData, name))
+
 const missingRootsLogged = new Set<string>()
 
 export abstract class GatewayRoots {
@@ -236,7 +238,7 @@ export abstract class GatewayRoots {
       mode,
       workspaceRoots: this._workspaceWriteRoots(),
       internalRoots: this.writableRootsForMode().internal,
-      settingsFiles: SETTINGS_FILES.map((name) => resolve(this.userDataPath, name)),
+      settingsFiles: settingsFilesIn(this.userDataPath),
       ...(cwd && { cwd }),
       homeDir: zolvarUserHome(),
     }

@@ -125,6 +125,14 @@ test('a turn of the heartbeat acts only within its power, its root and its budge
   }
   expect(budget).toMatchObject({ writes: 3, execs: 1 })
 
+  // What the user's sandbox would ask about is refused at once: nobody is there to answer.
+  const asking = { permissions: { sandboxMode: 'read-only', osControl: true } }
+  for (const [name, args] of [
+    ['fs_write_file', file('a')],
+    ['computer', { action: 'key', key: 'a' }],
+  ] as const)
+    expect(await check(name, args, exec, asking)).toMatchObject({ errorCode: 'WAKE_NEEDS_APPROVAL' })
+
   vi.mocked(getActiveAgentLoopCount).mockReturnValueOnce(2)
   const busy = await check('browser_click', { ref: 'r' }, exec)
   expect(busy).toMatchObject({ errorCode: 'WAKE_YIELD', error: expect.stringContaining('2 个轮次') })

@@ -22,7 +22,7 @@ const EVERY_NAME = [
   ...Object.keys({ ...TOOL_NAME_ALIASES, ...GRAPH_LEGACY_OPS }),
   ...['alive_note', 'alive_read_note', 'alive_speak', 'alive_listen', 'mcp_files__write'],
 ]
-const REFUSAL = /READ_ONLY_SCOPE|SENSE_DISABLED|PET_UNAVAILABLE|PERMISSION_DENIED/
+const REFUSAL = /READ_ONLY_SCOPE|SENSE_DISABLED|PET_UNAVAILABLE|PERMISSION_DENIED|BROWSER_DISABLED|WAKE_/
 
 interface Schema {
   type?: unknown

@@ -55,7 +55,6 @@ export function aliveConfigOf(limits: AgentLimits) {
     decisionsKeep: limits.aliveDecisionsKeep,
     intentsKeep: limits.aliveIntentsKeep,
 
-    readOnlyWake: limits.aliveWakePowerDefault === 'read',
     wakeWriteMaxPerWake: limits.aliveWakeWriteMaxPerWake,
     wakeExecMaxPerWake: limits.aliveWakeExecMaxPerWake,
     wakeTextMaxChars: limits.aliveWakeTextMaxChars,
