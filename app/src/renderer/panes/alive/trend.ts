@@ -11,11 +11,12 @@ import { aliveFmtDuration, aliveFmtTokens, phaseText } from './status-texts.ts'
 /** Each has its note under it, with the same id and "-note". */
 const CHARTS = ['alive-trend', 'alive-pane-trend']
 const SERIES = ['tension', 'fatigue'] as const
-const WIDTH = 100
-const PAD = 3
-const PLOT_HEIGHT = 34
-const STRIP_GAP = 3
-const STRIP_HEIGHT = 3
+const ALIVE_TREND_W = 100
+const ALIVE_TREND_PAD = 3
+const ALIVE_TREND_PLOT_H = 34
+const ALIVE_TREND_STRIP_GAP = 3
+const ALIVE_TREND_STRIP_H = 3
+const ALIVE_TREND_H = ALIVE_TREND_PLOT_H + ALIVE_TREND_STRIP_GAP + ALIVE_TREND_STRIP_H
 const NARROWEST_BAND = 0.4
 
 type Series = (typeof SERIES)[number]
@@ -23,8 +24,9 @@ type Series = (typeof SERIES)[number]
 /** None, or at least two. */
 let samples: readonly AliveSample[] = []
 
-const xOf = (index: number) => PAD + (index * (WIDTH - 2 * PAD)) / (samples.length - 1)
-const yOf = (value: number) => PLOT_HEIGHT - PAD - (clampNumber(value, 0, 100) / 100) * (PLOT_HEIGHT - 2 * PAD)
+const xOf = (index: number) => ALIVE_TREND_PAD + (index * (ALIVE_TREND_W - 2 * ALIVE_TREND_PAD)) / (samples.length - 1)
+const yOf = (value: number) =>
+  ALIVE_TREND_PLOT_H - ALIVE_TREND_PAD - (clampNumber(value, 0, 100) / 100) * (ALIVE_TREND_PLOT_H - 2 * ALIVE_TREND_PAD)
 
 const pointsOf = (series: Series) =>
   samples.map((sample, index) => `${xOf(index).toFixed(2)} ${yOf(sample[series]).toFixed(2)}`)
@@ -34,16 +36,16 @@ function bands() {
     phase === samples[index - 1]?.phase ? [] : { phase, left: index && xOf(index) },
   )
   return starts.map(({ phase, left }, index) => {
-    const width = Math.max(NARROWEST_BAND, (starts[index + 1]?.left ?? WIDTH) - left)
-    return html`<rect class="is-${phase.toLowerCase()}" x="${left.toFixed(2)}" y="${PLOT_HEIGHT + STRIP_GAP}"
-      width="${width.toFixed(2)}" height="${STRIP_HEIGHT}"><title>${phaseText(phase)}</title></rect>`
+    const width = Math.max(NARROWEST_BAND, (starts[index + 1]?.left ?? ALIVE_TREND_W) - left)
+    return html`<rect class="is-${phase.toLowerCase()}" x="${left.toFixed(2)}" y="${ALIVE_TREND_PLOT_H + ALIVE_TREND_STRIP_GAP}"
+      width="${width.toFixed(2)}" height="${ALIVE_TREND_STRIP_H}"><title>${phaseText(phase)}</title></rect>`
   })
 }
 
 /** A dot is a stroke of no length: a circle would be stretched with the chart. */
-const drawing = () => html`<svg viewBox="0 0 ${WIDTH} ${PLOT_HEIGHT + STRIP_GAP + STRIP_HEIGHT}"
+const drawing = () => html`<svg viewBox="0 0 ${ALIVE_TREND_W} ${ALIVE_TREND_H}"
   preserveAspectRatio="none" role="img" aria-label="${t('alive_trend_picture')}">
-  <path d="M0 ${yOf(50)}H${WIDTH}"/>${bands()}
+  <path d="M0 ${yOf(50)}H${ALIVE_TREND_W}"/>${bands()}
   ${SERIES.map((series) => html`<path class="is-${series}" d="M${pointsOf(series).join('L')}"/>`)}
   ${SERIES.map((series) => html`<path class="is-${series} is-dot" d="M${pointsOf(series).at(-1)}h0.01"/>`)}</svg>`
 

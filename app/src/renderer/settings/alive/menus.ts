@@ -9,7 +9,7 @@ import { type LabelKey, labelButton, t } from '../../ui/i18n.ts'
 import { ensureSelectMenu, type SelectMenuOption } from '../../ui/select-menu.ts'
 import { setAliveOption } from './writes.ts'
 
-const POWERS = ['read', 'write', 'exec'] as const
+const ALIVE_POWER_TIERS = ['read', 'write', 'exec'] as const
 
 const MENUS = {
   'alive-model-route': ['modelRoute', 'alive_model_name'],
@@ -36,7 +36,10 @@ function fillMenu(id: MenuId, options: readonly SelectMenuOption[], chosen: stri
 export function renderAliveMenus({ modelRoute, wakePower }: AliveStatus) {
   const models = [{ key: '', label: t('alive_model_auto') }, ...listSelectableModelRoutes()]
   fillMenu('alive-model-route', models, modelRoute, 'alive_model_gone')
-  const tiers = POWERS.map((key) => ({ key, label: `${t(`alive_tier_${key}`)} — ${t(`alive_tier_${key}_means`)}` }))
+  const tiers = ALIVE_POWER_TIERS.map((key) => ({
+    key,
+    label: `${t(`alive_tier_${key}`)} — ${t(`alive_tier_${key}_means`)}`,
+  }))
   fillMenu('alive-wake-power', tiers, wakePower)
 }
 

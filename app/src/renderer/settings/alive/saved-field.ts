@@ -1,6 +1,6 @@
 // A text field that saves itself when the typing pauses, and whose unsaved text is never written over.
 
-const SAVE_DELAY_MS = 800
+const ALIVE_TEXT_SAVE_DELAY_MS = 800
 
 export type SavedField = ReturnType<typeof bindSavedField>
 
@@ -46,7 +46,7 @@ export function bindSavedField(
   element.addEventListener('change', save)
   element.addEventListener('input', () => {
     clearTimeout(timer)
-    timer = window.setTimeout(save, SAVE_DELAY_MS)
+    timer = window.setTimeout(save, ALIVE_TEXT_SAVE_DELAY_MS)
   })
 
   return { show, save }
