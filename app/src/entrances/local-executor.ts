@@ -21,7 +21,7 @@ export interface LocalExecutorDeps extends Pick<Services, 'gateway' | 'turnConte
   log(line: string): void
 }
 
-export async function resolveSessionWorkspace(gateway: GatewayCaller, sessionId: string, fallback: string) {
+async function resolveSessionWorkspace(gateway: GatewayCaller, sessionId: string, fallback: string) {
   const row = await gateway.invokeRpc('memory.session_get', { sessionId }).catch(() => null)
   return row?.workspacePath || fallback
 }

@@ -33,7 +33,7 @@ function progressOf(goal: SessionGoal) {
   return { ...counts, progress: goal.outcome === 'complete' ? 1 : 0, progressFrom: 'outcome' as const }
 }
 
-export function toPanelView(goal: SessionGoal, limits: AgentLimits, lastUserMessageAt: number) {
+function toPanelView(goal: SessionGoal, limits: AgentLimits, lastUserMessageAt: number) {
   const { status, outcome, attempt, startedAt, attemptStartedAt, updatedAt, evidence } = goal
   const { objective, checks, todos } = goal.goal
   const completedAt = closingTimeOf(goal)

@@ -39,7 +39,7 @@ export interface CoordinatorTask extends Required<TaskSpec> {
   result: unknown
 }
 
-export function normalizeWorkerId(given: string | undefined): string {
+function normalizeWorkerId(given: string | undefined): string {
   const id = trimmed(given).toUpperCase()
   return WORKER_ID_RE.test(id) ? id : 'A'
 }

@@ -50,7 +50,7 @@ interface JobState extends JobOptions {
   conversation: ChatMessage[]
 }
 
-export function shouldUseCoordinatorTaskQueue(plan: Plan | null, bestOfN: number): boolean {
+function shouldUseCoordinatorTaskQueue(plan: Plan | null, bestOfN: number): boolean {
   return bestOfN >= 2 || (plan !== null && (plan.subtasks.length > 3 || workersOf(plan).length > 1))
 }
 

@@ -23,7 +23,7 @@ export type PlanSessions = ReturnType<typeof createPlanSessions>
 const planSessionTitle = ({ name }: PlanRecord) => `[计划] ${name}`
 
 /** The user turn, which is also the task that the model reads. */
-export function buildPlanRunUserText(plan: PlanRecord, at: Date, limits: AgentLimits): string {
+function buildPlanRunUserText(plan: PlanRecord, at: Date, limits: AgentLimits): string {
   const { name, prompt, todos, goal } = plan
   const isGoal = plan.trigger === 'goal'
   const objective = isGoal && goal.objective ? `\n目标：${goal.objective}` : ''

@@ -3,7 +3,7 @@
 /** By upper-case name. */
 export type RuleParts = Partial<Record<string, string>>
 
-export const normalizeRruleText = (rule: string) =>
+const normalizeRruleText = (rule: string) =>
   rule
     .trim()
     .replace(/^RRULE:/i, '')

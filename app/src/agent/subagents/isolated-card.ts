@@ -26,7 +26,7 @@ export function createSubagentNamer() {
   }
 }
 
-export function subagentCardTitle({ subagentKind, subagentIndex, label }: CardMeta): string {
+function subagentCardTitle({ subagentKind, subagentIndex, label }: CardMeta): string {
   const name = `${SUBAGENT_KIND_LABELS[subagentKind]}子 Agent #${subagentIndex}`
   return label ? `${name} · ${clipped(label, AGENT_LIMITS_DEFAULTS.subagentCardLabelMaxChars)}` : name
 }

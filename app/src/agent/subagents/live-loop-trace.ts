@@ -11,7 +11,7 @@ import { buildIsolatedCard, type CardMeta, finishIsolatedCard, mapLoopToolToUi }
 
 export const LIVE_THOUGHT_CHARS = 2000
 /** Every token reaches the tracker, and every frame copies the whole card. */
-export const LIVE_TRACE_MIN_INTERVAL_MS = 120
+const LIVE_TRACE_MIN_INTERVAL_MS = 120
 const LIVE_ANSWER_CHARS = 800
 
 export type CardListener = (card: IsolatedCard, streamContent: string) => void

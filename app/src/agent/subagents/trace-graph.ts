@@ -7,7 +7,7 @@ import {
   type TraceEntry,
 } from '../../foundation/messages/run-events.ts'
 
-export const MAIN_LANE_ID = 'main'
+const MAIN_LANE_ID = 'main'
 const TEXT_CHARS = 160
 
 export interface TraceSpan {

@@ -19,7 +19,7 @@ import { createPairedPhones, sendToPhone } from './paired-phones.ts'
 import { createPhoneCalls } from './phone-calls.ts'
 import { answerPhoneSite, pathOf } from './phone-site.ts'
 
-export const DEFAULT_MOBILE_PORT = 17331
+const DEFAULT_MOBILE_PORT = 17331
 /** After this long in silence the system asks whether a phone is still there. */
 const KEEP_ALIVE_MS = 30_000
 

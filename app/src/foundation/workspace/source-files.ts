@@ -10,7 +10,7 @@ export const IGNORED_DIRS: ReadonlySet<string> = new Set([
 ])
 
 /** Extensions of files that are not searched for text. */
-export const BINARY_EXT: ReadonlySet<string> = new Set(
+const BINARY_EXT: ReadonlySet<string> = new Set(
   (
     '.png .jpg .jpeg .gif .webp .ico .bmp .svg .psd .ai .zip .7z .rar .gz .tgz .bz2 .xz .tar .exe .dll .so .dylib ' +
     '.bin .o .obj .a .lib .wasm .pdf .doc .docx .xls .xlsx .ppt .pptx .woff .woff2 .ttf .otf .eot .mp4 .mp3 .wav ' +
@@ -21,7 +21,7 @@ export const BINARY_EXT: ReadonlySet<string> = new Set(
 export type SourceLanguage = 'javascript' | 'typescript' | 'tsx' | 'python' | 'go' | 'rust' | 'java' | 'cpp'
 
 /** The files that the structure graph parses. C is read as C++. */
-export const GRAPH_SOURCE_EXT: ReadonlyMap<string, SourceLanguage> = new Map(
+const GRAPH_SOURCE_EXT: ReadonlyMap<string, SourceLanguage> = new Map(
   (
     [
       ['javascript', '.js .mjs .cjs .jsx'],

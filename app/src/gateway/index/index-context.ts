@@ -74,4 +74,4 @@ export function createIndexContexts(
   return { resolveCodebaseContext, invokeIndexCore, fetchIndexStatus }
 }
 
-export const STATUS_METHODS = { codebase: 'codebase.status', graph: 'graph.status' } as const
+const STATUS_METHODS = { codebase: 'codebase.status', graph: 'graph.status' } as const

@@ -12,8 +12,8 @@ import { handleLlmProxy } from './llm-proxy.ts'
 import { answerText, OWN_ORIGIN_ONLY, pageCookie, tokenAccepted } from './page-access.ts'
 
 export const APP_PATH = '/app/'
-export const SHIM_PATH = `${APP_PATH}__desktop-shim.js`
-export const FAVICON_PATH = '/favicon.ico'
+const SHIM_PATH = `${APP_PATH}__desktop-shim.js`
+const FAVICON_PATH = '/favicon.ico'
 
 const DUMMY_ORIGIN = 'http://localhost'
 const NEEDS_TOKEN = '需要 token：<本页地址>?token=<mobile-bridge-token.txt 内容>'
@@ -31,14 +31,14 @@ export interface DesktopUiOptions {
   log(line: string): void
 }
 
-export function mountOf(pathname: string) {
+function mountOf(pathname: string) {
   if (`${pathname}/`.startsWith(APP_PATH)) return 'pages'
   if (pathname === LLM_PATH) return 'llm'
   return pathname === FAVICON_PATH ? 'icon' : null
 }
 
 /** The inputs hold keys: they stay inside the function, where no other script of the page can read them. */
-export const buildShim = (inputs: ShimInputs) =>
+const buildShim = (inputs: ShimInputs) =>
   `((SHIM_INPUTS) => {\n${readInjectedScript('web-shim')}})(${JSON.stringify(inputs)})\n`
 
 const urlOf = (request: IncomingMessage) => URL.parse(request.url ?? '', DUMMY_ORIGIN)

@@ -2,7 +2,7 @@
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http'
 import { tokensMatch } from '../../foundation/base/same-secret.ts'
 
-export const COOKIE_NAME = 'zolvar_web'
+const COOKIE_NAME = 'zolvar_web'
 
 /** The cookie also goes with requests that a page on another port of this host makes. Such a page gets to use no answer. */
 export const OWN_ORIGIN_ONLY = {

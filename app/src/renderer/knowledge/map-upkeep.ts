@@ -65,7 +65,7 @@ async function coldStartAgentsMd(map: ProjectMap, workspacePath: string) {
 
 const announceDraft = () => showAgentToast(t('map_draft'), t('map_written_to', AGENTS_DRAFT_PATH), { variant: 'info' })
 
-export async function reviewPending(workspacePath: string) {
+async function reviewPending(workspacePath: string) {
   if (await loadPendingAgentsMdProposalFromDisk(workspacePath)) await showAgentsMdPreviewOverlay()
 }
 

@@ -3,7 +3,7 @@ import { trimmed } from '../../foundation/base/unknown-value.ts'
 
 export const ENGINE_BROWSERVIEW = 'browserview'
 export const ENGINE_PLAYWRIGHT = 'playwright'
-export const ENGINE_AUTO = 'auto'
+const ENGINE_AUTO = 'auto'
 export type Engine = typeof ENGINE_BROWSERVIEW | typeof ENGINE_PLAYWRIGHT
 
 export const REASON = {

@@ -6,7 +6,7 @@ const PIXEL_DARK_BRIGHTNESS = 8
 const PIXEL_DARK_RATIO = 0.985
 const LEAST_SAMPLES = 4096
 
-export const HEALTH_REASON = {
+const HEALTH_REASON = {
   RENDERED: 'rendered',
   DARK_WITH_CONTENT: 'dark_theme_with_content',
   DARK_UNVERIFIED: 'dark_pixels_content_unknown',

@@ -12,7 +12,7 @@ export interface ComputerView extends Size {
   area: Rect
 }
 
-export const rectOnly = ({ x, y, width, height }: Rect): Rect => ({ x, y, width, height })
+const rectOnly = ({ x, y, width, height }: Rect): Rect => ({ x, y, width, height })
 
 export const viewOf = (area: Rect, { width, height }: Size = area): ComputerView => ({
   area: rectOnly(area),

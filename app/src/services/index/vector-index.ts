@@ -45,7 +45,7 @@ export const embeddingSignature = (client?: Pick<EmbeddingClient, 'enabled' | 'm
 
 export const vectorToBase64 = (values: ArrayLike<number>) => Buffer.from(vectorToBlob(values)).toString('base64')
 
-export const base64ToVector = (value: string, dims: number) => blobToVector(Buffer.from(value, 'base64'), dims)
+const base64ToVector = (value: string, dims: number) => blobToVector(Buffer.from(value, 'base64'), dims)
 
 export function tokenize(text: string): Set<string> {
   const lower = text.toLowerCase()

@@ -79,7 +79,7 @@ export const resolveTsServerPath = (root: string) =>
   findPackageFile(root, 'typescript/lib/tsserver.js') ?? findPackageFile(APP_ROOT, 'typescript6/lib/tsserver.js')
 
 /** The folder of type stubs that the user fills, if there is one. */
-export function pythonStubDir(userDataPath: string): string | undefined {
+function pythonStubDir(userDataPath: string): string | undefined {
   const dir = join(userDataPath, LSP_STUBS_DIR)
   return statOf(dir)?.isDirectory() ? dir : undefined
 }

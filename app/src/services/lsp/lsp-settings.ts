@@ -15,7 +15,7 @@ export interface LspSettings {
   minSeverity: 'error' | 'warning'
 }
 
-export const LSP_SETTINGS_DEFAULTS: Readonly<LspSettings> = {
+const LSP_SETTINGS_DEFAULTS: Readonly<LspSettings> = {
   enabled: true,
   timeoutMs: 8000,
   cacheTtlMs: 30_000,

@@ -12,7 +12,7 @@ function distanceToRectSq(px: number, py: number, { x, y, width, height }: Rect)
 }
 
 /** A point in a gap between displays goes to the nearest. */
-export function pickWorkArea(areas: Rect[], cx: number, cy: number): Rect {
+function pickWorkArea(areas: Rect[], cx: number, cy: number): Rect {
   return (
     areas.find(({ x, y, width, height }) => cx >= x && cx < x + width && cy >= y && cy < y + height) ??
     areas.toSorted((a, b) => distanceToRectSq(cx, cy, a) - distanceToRectSq(cx, cy, b))[0] ??

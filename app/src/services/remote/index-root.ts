@@ -21,7 +21,7 @@ export interface IndexRootResolution {
 const WINDOWS_PATH = /^(?:[a-z]:[\\/]|\\\\)/i
 
 /** The POSIX path on the host, or empty. A path of a Windows desktop stays one, and so equals no root of a host. */
-export function normalizeIndexRoot(input: string | null | undefined, scopeRoot?: string): string {
+function normalizeIndexRoot(input: string | null | undefined, scopeRoot?: string): string {
   const text = trimmed(input)
   if (!text) return ''
   if (isRemoteWorkspacePath(text)) {

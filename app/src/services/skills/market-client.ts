@@ -21,7 +21,7 @@ export interface SkillCatalogEntry {
   url: string
 }
 
-export const marketUrl = () => (process.env.ZOLVAR_SKILL_MARKET_URL?.trim() || DEFAULT_MARKET_URL).replace(/\/+$/, '')
+const marketUrl = () => (process.env.ZOLVAR_SKILL_MARKET_URL?.trim() || DEFAULT_MARKET_URL).replace(/\/+$/, '')
 export const marketHost = () => URL.parse(marketUrl())?.host ?? marketUrl()
 
 function parseCatalogId(text: unknown) {

@@ -9,7 +9,7 @@ const MINIFIED_FROM_BYTES = 2000
 const MINIFIED_LINE_BYTES = 300
 const MINIFIED_NAME = /\.min\.\w+$/
 /** A paragraph is one line there. */
-export const PROSE_FILE = /\.(md|mdx|txt|rst|adoc)$/i
+const PROSE_FILE = /\.(md|mdx|txt|rst|adoc)$/i
 
 export type SourceText = { text: string; hash: string } | { skipped: SkipReason }
 

@@ -46,7 +46,7 @@ export const contentHash = (text: string) => createHash('sha256').update(text).d
 export const asBullet = (piece: string) => (piece.startsWith('- ') ? piece : `- ${piece}`)
 
 /** From a model's answer or a stored proposal. What names no section or has no content is left out. */
-export function normalizeAgentsMdUpdates(updates: unknown): AgentsMdSectionUpdate[] {
+function normalizeAgentsMdUpdates(updates: unknown): AgentsMdSectionUpdate[] {
   return listOf(updates)
     .map(fieldsOf)
     .map(({ section, action, content, anchor, confidence }) => ({

@@ -46,7 +46,7 @@ export function agentsPressureNote(content: string, injectBudget: number): strin
   )
 }
 
-export const TASK_SOURCE_LABELS = {
+const TASK_SOURCE_LABELS = {
   'task-completed': 'Agent 任务完成',
   'plan-completed': 'Plan 验收通过',
   'plan-worktree-applied': 'Plan 验收通过且 worktree 已应用',

@@ -30,7 +30,7 @@ export function openConnectModal(tab = activeTab) {
   showWindowDialog($('connect-overlay'))
 }
 
-export function closeConnectModal() {
+function closeConnectModal() {
   if (isConnectModalOpen()) closeWindowDialog()
 }
 

@@ -15,7 +15,7 @@ export let isNewTabMode = false
 
 const activeIdOf = (tabs: TabRow[]) => tabs.find(({ active }) => active)?.id
 
-export function browserTabLabel({ title, url, pending }: Pick<TabRow, 'title' | 'url' | 'pending'>): string {
+function browserTabLabel({ title, url, pending }: Pick<TabRow, 'title' | 'url' | 'pending'>): string {
   if (title.trim()) return title.trim()
   if (!url) return t(pending ? 'browser_tab_pending' : 'browser_tab_blank')
   const { hostname, pathname } = URL.parse(url) ?? {}

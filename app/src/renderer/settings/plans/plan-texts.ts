@@ -32,7 +32,7 @@ function goalState({ outcome, evidence, goal }: PlanRecord) {
   return t(goal.checks.length ? 'automation_unchecked' : 'automation_unverified')
 }
 
-export function scheduleLabelPlan(plan: PlanRecord): string {
+function scheduleLabelPlan(plan: PlanRecord): string {
   const { trigger, onceAt, rrule, attempt, budget } = plan
   if (trigger === 'idle') return t('automation_when_idle')
   if (trigger === 'goal') {

@@ -7,7 +7,7 @@ import type { SshConnectRequest } from './saved-login.ts'
 /** It holds the login's secrets, and is kept no longer than the question stands. */
 export let pendingHostKey: { request: SshConnectRequest; isChanged: boolean } | null = null
 
-export function formatSshFingerprint(fingerprint = '') {
+function formatSshFingerprint(fingerprint = '') {
   const digits = fingerprint
     .trim()
     .replace(/^SHA256:/i, '')

@@ -88,7 +88,7 @@ export type BrowserSnapshot = {
   note: string
 }
 
-export function normalizeSnapshotMode({ mode, interactive }: SnapshotArgs): SnapshotMode {
+function normalizeSnapshotMode({ mode, interactive }: SnapshotArgs): SnapshotMode {
   const named = SNAPSHOT_MODES.find((known) => known === textOf(mode).toLowerCase())
   return named ?? (interactive === false ? 'all' : 'interactive')
 }

@@ -54,7 +54,7 @@ export function createViewCall(page: ViewPage, args: CallArgs, surroundings: Vie
 }
 
 /** What ends a call whatever it was doing, and so must not be taken for the failure of one step. */
-export const endsTheCall = (error: unknown) =>
+const endsTheCall = (error: unknown) =>
   ['PAGE_TIMEOUT', 'PAGE_CRASHED', 'BROWSER_GONE', 'DIALOG_PENDING'].includes(codeOf(error))
 
 /** For a step that the call can do without. */

@@ -36,7 +36,7 @@ export interface ViewPageDeps {
 
 export type ViewPage = Awaited<ReturnType<typeof openViewPage>>
 
-export const normalizePageUrl = (url: string) => (isPlaceholderPageUrl(url) ? '' : url)
+const normalizePageUrl = (url: string) => (isPlaceholderPageUrl(url) ? '' : url)
 
 /** Counts the `loads` that calls have begun and the page's `documents`; `parsed` is that count when the last one was parsed. */
 function followLoading({ id, session }: View, state: PageState, update: (change: Partial<PageState>) => void) {

@@ -12,7 +12,7 @@ export interface DaemonLaunch extends AgentPaths {
   runtime: string
 }
 
-export const daemonCommandLine = ({ runtime, current, socket }: DaemonLaunch) => [
+const daemonCommandLine = ({ runtime, current, socket }: DaemonLaunch) => [
   runtime,
   `${current}/${REMOTE_PACK_ENTRY_REL}`,
   '--socket',

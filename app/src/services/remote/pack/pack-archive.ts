@@ -70,7 +70,7 @@ async function* tarOf(files: PackFileEntry[], onBytes?: OnBytes) {
 }
 
 /** Such an entry would be unpacked outside the pack's folder on the host. */
-export function assertSafeTarRel(rel: string) {
+function assertSafeTarRel(rel: string) {
   if (rel.includes('\\') || rel.split('/').some((segment) => segment === '' || segment === '..'))
     throw new Error(`pack 内出现不安全的 tar 条目路径（穿越/绝对/空段）: ${JSON.stringify(rel)}`)
 }

@@ -36,7 +36,7 @@ export interface PackFileEntry {
 export const remotePackTarMode = (rel: string) => (REMOTE_PACK_EXEC_RELS.includes(rel) ? 0o755 : 0o644)
 
 /** Null when there is none that can be read. */
-export function readPackManifest(packRoot: string): PackManifest | null {
+function readPackManifest(packRoot: string): PackManifest | null {
   const { runtimeVersion, sourceHash, required } = fieldsOf(readJsonFile(join(packRoot, REMOTE_PACK_MANIFEST_REL)))
   const files = listOf(required).map(textOf)
   if (!files.length) return null

@@ -25,7 +25,7 @@ export const SELECT_SNIPPETS = `
 export type SnippetRow = Omit<SearchHit, 'score'> & { id: number; names: string }
 
 /** The terms that say something, or all of a query that has none. */
-export function meaningfulTerms(query: string): string[] {
+function meaningfulTerms(query: string): string[] {
   const all = queryTerms(query)
   const telling = all.filter((term) => !FILLER_WORDS.has(term))
   return (telling.length ? telling : all).slice(0, MAX_TERMS)
