@@ -32,5 +32,4 @@ export interface AliveSample {
 
 /** `name` is the kind of an event; a decision goes under its own. */
 export type AliveNotice =
-  | { kind: 'event'; name: string; phase: string; fatigue: number; load: number }
-  | { kind: 'think'; on: boolean }
+  { kind: 'event'; name: string; phase: string; fatigue: number; load: number } | { kind: 'think'; on: boolean }

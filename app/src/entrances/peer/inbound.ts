@@ -35,7 +35,7 @@ export function createPeerInbound(host: PeerHost, { sessions, turns, leases, out
   async function deliverOnce(peer: InboundPeer, env: PeerEnvelope): Promise<Verdict> {
     const key = `${peer.peerId}\n${env.id}`
     const first = seenInbound.get(key)
-    if (first) return (await first).ok ? { ok: true, data: { duplicate: true } } : first
+    if (first !== undefined) return (await first).ok ? { ok: true, data: { duplicate: true } } : first
 
     const handling = dispatchEnvelope(peer, env)
     seenInbound.set(key, handling)

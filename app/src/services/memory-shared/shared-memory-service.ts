@@ -127,10 +127,13 @@ export function createSharedMemoryService(deps: SharedMemoryDeps) {
     return own
   }
 
-  /** Never waits. */
+  /** A turn right after the start would otherwise go without, and a one-shot run has no other. */
+  const firstProbe = () => (history.lastProbeAt ? null : probing)
+
+  /** Never waits. Until the first probe has ended, the server is taken to be there. */
   function active(): boolean {
     if (wasLost && Date.now() - history.lastProbeAt >= RETURN_CHECK_MS) void probe()
-    return link !== null
+    return link !== null || firstProbe() !== null
   }
 
   function getStatus() {
@@ -224,6 +227,7 @@ export function createSharedMemoryService(deps: SharedMemoryDeps) {
   }
 
   async function recall(text: string, options: { limit?: number } = {}) {
+    await firstProbe()
     const from = link
     const query = asStored(text)
     if (!from || !query) return { mode: 'none', results: [] }
@@ -247,6 +251,7 @@ export function createSharedMemoryService(deps: SharedMemoryDeps) {
 
   /** Null when this machine may not consolidate now. Never fails. */
   async function claimConsolidation(trigger: string, minIntervalMs: number) {
+    await firstProbe()
     const on = link
     if (!on) return null
     try {
