@@ -203,7 +203,7 @@ test('a map that can’t be read whole or backed up stays, and so does what is s
 })
 
 testSsh('on an SSH host the folders are made too', async () => {
-  const server = await startSshServer()
+  await using server = await startSshServer()
   const folder = tempDir()
   const { gateway, target } = await startSshGateway(server, tempDir(), folder)
   const { propose, read } = workspaceOn(gateway, folder, workspacePathForSession(target)!)

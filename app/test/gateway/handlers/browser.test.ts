@@ -11,7 +11,7 @@ import { writeFiles } from '../../fixtures/write-files.ts'
 import { startBesideBrokenView } from '../../services/browser/broken-view.ts'
 
 testSsh("in an SSH workspace the browser opens the host's pages and writes the host's files", async () => {
-  const server = await startSshServer()
+  await using server = await startSshServer()
   const [home, here, there] = [tempHome(), tempDir(), tempDir()]
   vi.stubEnv('XDG_CONFIG_HOME', '')
   const { gateway, pool, target } = await startSshGateway(server, join(home, 'data'), there)
