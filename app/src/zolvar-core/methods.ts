@@ -106,9 +106,11 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
     'planner.run.continue': async (params) => (await planner()).continueRun(params),
     'planner.run.worker_loop': async (params) => (await planner()).workerLoop(params),
     async 'planner.run.cancel'(params) {
+      // Not after the planner has loaded: a run of that id may have started anew by then.
+      const cancelled = cancelRun(params)
       const runs = await planner()
       runs.cancel(params.runId)
-      return cancelRun(params)
+      return cancelled
     },
     'llm.complete': async (params, request) => (await modelCalls()).completions.complete(params, request),
 

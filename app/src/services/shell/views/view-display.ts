@@ -17,7 +17,8 @@ const UNSEEN_PICTURE_MS = 1000
 const JPEG_QUALITY = 85
 /** A page that asks for a file later than this after the user's last input does not ask for the user. */
 const GESTURE_MS = 2000
-const SELECTION_WAIT_MS = 500
+/** A cut that goes ahead without its copy loses the text, so a busy page is given time. */
+const SELECTION_WAIT_MS = 5000
 const SELECTED_TEXT = "document.hasFocus() && !document.activeElement?.contentWindow ? String(getSelection()) : ''"
 
 export interface ViewDisplayDeps {
