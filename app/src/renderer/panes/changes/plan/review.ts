@@ -37,12 +37,14 @@ export async function readRunChanges({ runId, sessionId }: RunOfSession) {
   return { changes: [], error: preview?.error ?? t('review_load_failed') }
 }
 
-/** All but the conflicts; once the plan has ended, the user's choice outlasts a new reading. */
+/** All but the conflicts. What the user has changed outlasts a new reading, and once the plan has ended every tick does. */
 function ticksFor(runId: string | null, changes: readonly WorktreeChange[]): Set<string> {
-  const before = worktreeReviewCache?.runId === runId && !worktreeReviewCache.live ? worktreeReviewCache : null
-  const listedBefore = new Set(before?.changes.map(({ changeId }) => changeId))
+  const before = worktreeReviewCache?.runId === runId ? worktreeReviewCache : null
+  const isSettled = ({ changeId, conflict }: WorktreeChange) =>
+    !before?.live || before.accepted.has(changeId) === Boolean(conflict)
+  const settled = new Set(before?.changes.filter(isSettled).map(({ changeId }) => changeId))
   const isTicked = ({ changeId, conflict }: WorktreeChange) =>
-    listedBefore.has(changeId) ? before?.accepted.has(changeId) : !conflict
+    settled.has(changeId) ? before?.accepted.has(changeId) : !conflict
   return new Set(changes.filter(isTicked).map(({ changeId }) => changeId))
 }
 
