@@ -1,8 +1,9 @@
 // The pictures that a run's model must really see. They wait here, in memory, for the run's next request; the quotas
 // count what is waiting, so each request starts a fresh count.
+
 import { fieldsOf, isRecord, trimmedString } from '../../foundation/base/unknown-value.ts'
 import type { ChatMessage } from '../../foundation/core-client/core-protocol.ts'
-import { normalizeVisionImageMime } from '../../foundation/llm/outbound-images.ts'
+import { imageDataUrl, normalizeVisionImageMime } from '../../foundation/llm/outbound-images.ts'
 import { AGENT_LIMITS_DEFAULTS, type AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
 
 export type VisionSource = 'browser' | 'attachment' | 'mcp' | 'computer' | 'camera' | 'desktopCamera'
@@ -140,7 +141,7 @@ export function buildVisionMessage(images: VisionShot[]): ChatMessage {
   })
   const parts = images.map(({ mime = DEFAULT_IMAGE_MIME, base64 }) => ({
     type: 'image_url',
-    image_url: { url: `data:${mime};base64,${base64}` },
+    image_url: { url: imageDataUrl(mime, base64) },
   }))
   return { role: 'user', content: [{ type: 'text', text: lines.join('\n') }, ...parts] }
 }

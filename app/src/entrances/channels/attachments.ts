@@ -1,9 +1,11 @@
 // Makes the attachments of a message usable: a picture is shown to the model, a file lands in the channel's inbox.
 // One that fails costs a line of explanation, and never the turn.
+
 import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { storeVisionImage } from '../../agent/vision/vision-image-store.ts'
 import { headByBytes } from '../../foundation/base/cut-by-bytes.ts'
+import { fileStamp } from '../../foundation/base/file-stamp.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { ChatContentPart } from '../../foundation/core-client/core-protocol.ts'
 import { imageDataUrl, sniffImageMimeFromBytes } from '../../foundation/llm/outbound-images.ts'
@@ -49,7 +51,7 @@ async function pruneInbox(inbox: string) {
 
 async function saveInboxFile(bytes: Buffer, name: string, place: AttachmentPlace): Promise<PreparedAttachment> {
   const inbox = join(place.userDataPath, INBOX_DIR, place.channelId)
-  const path = join(inbox, `${new Date().toISOString().replace(/[:.]/g, '-')}-${safeFileName(name)}`)
+  const path = join(inbox, `${fileStamp()}-${safeFileName(name)}`)
   await mkdir(inbox, { recursive: true })
   await writeFile(path, bytes, { flag: 'wx' })
   await pruneInbox(inbox)

@@ -4,6 +4,7 @@ import { chmodSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../base/atomic-file.ts'
 import { codedError } from '../base/coded-error.ts'
+import { fileStamp } from '../base/file-stamp.ts'
 import { readJsonFile } from '../base/json-file.ts'
 import { isRecord, messageOf } from '../base/unknown-value.ts'
 
@@ -36,7 +37,7 @@ export interface SecretStoreHealth {
 const PRIVATE = 0o600
 
 /** Where a damaged file is kept for a rescue by hand. */
-export const damagedCopyPath = (file: string) => `${file}.corrupt-${new Date().toISOString().replace(/[:.]/g, '-')}`
+export const damagedCopyPath = (file: string) => `${file}.corrupt-${fileStamp()}`
 
 export function createSecretStore({
   userDataPath = '',

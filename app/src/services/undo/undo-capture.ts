@@ -3,6 +3,7 @@
 import { readFile, stat } from 'node:fs/promises'
 import { basename, dirname, join, posix, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { fileStamp } from '../../foundation/base/file-stamp.ts'
 import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { LOCAL_PATH_PREFIX } from '../../foundation/workspace/host-local.ts'
@@ -329,7 +330,7 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
       if (!steps.length) continue
       try {
         const made = new Map(result.errors.length ? [] : ofGit?.made.map(({ path, id }) => [path, id]))
-        const folder = `${await undoAsideFolder(plan, remote)}/${new Date().toISOString().replace(/[:.]/g, '-')}`
+        const folder = `${await undoAsideFolder(plan, remote)}/${fileStamp()}`
         const options = { proof: { written, made, kept }, asideFolder: folder, checkOut: ofGit?.checkOut }
         const { restored, errors, setAside, leftAlone } = await restoreSafely(
           openUndoDisk(plan, remote),

@@ -2,6 +2,7 @@
 
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { ChatContentPart } from '../../../foundation/core-client/core-protocol.ts'
+import { imageDataUrl } from '../../../foundation/llm/outbound-images.ts'
 import type { HostPermissions } from '../../../gateway/sandbox/host-permissions.ts'
 import { createDesktopCameraSource } from '../../../services/cameras/desktop-camera.ts'
 import { MAX_BASE64_CHARS } from '../../../services/cameras/photo.ts'
@@ -65,7 +66,7 @@ export async function captureWakeShots(settings: AliveSettings, permissions: Hos
     }
     const { device, width, height, mime, base64 } = glance
     look.seen.push({ tool, ok: true, device, width, height })
-    look.parts.push({ type: 'image_url', image_url: { url: `data:${mime};base64,${base64}` } })
+    look.parts.push({ type: 'image_url', image_url: { url: imageDataUrl(mime, base64) } })
   }
   return look
 }

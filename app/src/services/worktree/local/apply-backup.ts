@@ -1,8 +1,10 @@
 // What an apply has replaced in the main checkout, and the way back to it.
+
 import { randomBytes } from 'node:crypto'
 import { existsSync, lstatSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { atomicWriteFileSync } from '../../../foundation/base/atomic-file.ts'
+import { fileStamp } from '../../../foundation/base/file-stamp.ts'
 import { fieldsOf, listOf, messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { OWNER_ONLY } from '../../undo/undo-disk.ts'
 import { copyFile, isFile, removeFile, sha256Of } from './checkout-files.ts'
@@ -26,7 +28,7 @@ export type Backup = ReturnType<typeof openBackup>
 
 /** Nothing is on disk until the first file is saved or the manifest is written. */
 export function openBackup(root: string, runId: string) {
-  const stamp = new Date().toISOString().replace(/[:.]/g, '-')
+  const stamp = fileStamp()
   const dir = join(root, BACKUP_DIR, runId, `${stamp}-${randomBytes(3).toString('hex')}`)
 
   function makeFolder() {
