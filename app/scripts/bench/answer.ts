@@ -1,6 +1,7 @@
 // An answer of 50,000 characters that streams into the real window at 200 pieces a second.
 import type { Page } from 'playwright-core'
 import type { BenchRow } from '../bench.ts'
+import { under } from '../bench-report.ts'
 import { inRealWindow, recordPageWork } from '../measure-page.ts'
 
 const STEPS = 50
@@ -79,6 +80,7 @@ export const rows = Object.entries(SHAPES).flatMap(([shape, unit]) => {
     name,
     unit: 'ms',
     floor: 'its text appended, bare',
+    goal: figure === 'longest' ? under(50) : undefined,
     async measure() {
       const { answer, bare } = await (measured ??= measureAnswer(piecesOf(unit)))
       return { value: answer[figure], floor: bare[figure] }

@@ -7,6 +7,7 @@ import type { Page } from 'playwright-core'
 import { withTimeout } from '../../src/foundation/base/with-timeout.ts'
 import { WORLD_NAME } from '../../src/services/shell/wire.ts'
 import type { BenchRow } from '../bench.ts'
+import { under } from '../bench-report.ts'
 import { inRealWindow } from '../measure-page.ts'
 
 const ROUNDS = 21
@@ -61,4 +62,4 @@ const measure = () =>
     return { value: delays.sort((a, b) => a - b)[ROUNDS >> 1]! }
   })
 
-export const rows: BenchRow[] = [{ name: 'click to pixel in the pane (goal: under 50)', unit: 'ms', measure }]
+export const rows: BenchRow[] = [{ name: 'click to pixel in the pane', unit: 'ms', goal: under(50), measure }]

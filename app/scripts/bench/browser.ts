@@ -6,6 +6,7 @@ import { VIEWPORT_DEFAULT } from '../../src/services/browser/viewport.ts'
 import { findBrowser } from '../../src/services/shell/browser/find-browser.ts'
 import { startBrowserSite } from '../../test/fixtures/browser-site.ts'
 import type { BenchRow } from '../bench.ts'
+import { timesFloor } from '../bench-report.ts'
 import { inRealWindow } from '../measure-page.ts'
 
 const ROUNDS = 9
@@ -85,6 +86,7 @@ export const rows: BenchRow[] = ENGINES.flatMap((engine) =>
     name: `${engine}: ${action}${engine === 'browserview' && viewPauseMs ? `, less its pause of ${viewPauseMs} ms` : ''}`,
     unit: 'ms',
     floor,
+    goal: timesFloor(1.5),
     async measure() {
       measured ??= measureAll()
       return (await measured)[engine].get(action)!

@@ -7,6 +7,7 @@ import { resolveZolvarCoreBinary } from '../../src/foundation/core-client/core-b
 import type { ChatMessage } from '../../src/foundation/core-client/core-protocol.ts'
 import { startRealCore } from '../../test/fixtures/real-core.ts'
 import type { BenchRow } from '../bench.ts'
+import { under } from '../bench-report.ts'
 import { askRepeatedly, bareStartTime, median } from '../measure.ts'
 
 const TOOL_CALL = [{ index: 0, id: 'call', type: 'function', function: { name: 'look', arguments: '{}' } }]
@@ -106,6 +107,7 @@ export const rows: BenchRow[] = [
     name: 'memory after 1,000 rounds',
     unit: 'MB',
     floor: 'after the start',
+    goal: under(120),
     async measure() {
       const { memoryBefore, memoryAfter } = await runRounds(1000, historyOf(20_000))
       return { value: memoryAfter, floor: memoryBefore }

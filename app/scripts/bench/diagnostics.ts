@@ -14,6 +14,7 @@ import { DIAG_DEBOUNCE_MS } from '../../src/services/lsp/lsp-client.ts'
 import { createFrameReader, fileUriFromAbs, frameOf } from '../../src/services/lsp/protocol.ts'
 import { INSTALLED_SERVERS, useLanguageServers } from '../../test/fixtures/language-servers.ts'
 import type { BenchRow } from '../bench.ts'
+import { onTopOfFloor } from '../bench-report.ts'
 import { median, medianTime } from '../measure.ts'
 
 const TURNS = 4
@@ -114,6 +115,7 @@ export const rows: BenchRow[] = [
     name: 'from an edit to its diagnostic in the store',
     unit: 'ms',
     floor: `the server alone, and the waits of ${WATCH_DEBOUNCE_MS} and ${DIAG_DEBOUNCE_MS}`,
+    goal: onTopOfFloor(50),
     measure: measureEdit,
   },
   { name: `longest stall while a watch of ${WATCHED_FILES} files starts`, unit: 'ms', measure: measureWatchStall },

@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { startInFolder } from '../../test/renderer/panes/files/files-steps.ts'
 import type { BenchRow } from '../bench.ts'
+import { under } from '../bench-report.ts'
 import { median } from '../measure.ts'
 import { inRealWindow, timeToPaint } from '../measure-page.ts'
 
@@ -19,6 +20,7 @@ function openingRow(where: string, type: string, lineOf: (at: number) => string,
     name: `open a file of ${LINES} lines in ${where}`,
     unit: 'ms',
     floor: 'one of 10 lines in the editor',
+    goal: under(150),
     measure: () =>
       inRealWindow([], async (page, { project }) => {
         writeFileSync(join(project, 'README.md'), '# bench')

@@ -4,6 +4,7 @@ import { pageReady } from '../../test/fixtures/desktop-program.ts'
 import type { ModelScript } from '../../test/fixtures/model-service.ts'
 import { seedSession } from '../../test/fixtures/window-ledger.ts'
 import type { BenchRow } from '../bench.ts'
+import { timesFloor } from '../bench-report.ts'
 import { inRealWindow } from '../measure-page.ts'
 
 /** Until each session's first page holds only turns of this kind, and the code is compiled. */
@@ -63,6 +64,7 @@ const row = (name: string, figure: 'heap' | 'nodes' | 'listeners', unit = ''): B
   name,
   unit,
   floor: 'before them',
+  goal: timesFloor(1.1), // level
   async measure() {
     const { before, after } = await (measured ??= measureWindow())
     return { value: after[figure], floor: before[figure] }

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { writeFiles } from '../../test/fixtures/write-files.ts'
 import { fileRow, startInFolder } from '../../test/renderer/panes/files/files-steps.ts'
 import type { BenchRow } from '../bench.ts'
+import { under } from '../bench-report.ts'
 import { inRealWindow, recordPageWork } from '../measure-page.ts'
 
 const ENTRIES = 10_000
@@ -43,6 +44,7 @@ export const rows: BenchRow[] = [
     name: 'the longest task while a folder of 10,000 entries is opened and scrolled',
     unit: 'ms',
     floor: 'its names fetched and sorted',
+    goal: under(100),
     measure: () =>
       inRealWindow([], async (page, { project }) => {
         const names = Array.from({ length: ENTRIES }, (_, at) => `many/${at % 2 ? '报表' : 'Report'}-${at}.txt`)

@@ -10,6 +10,7 @@ import { LocalGateway } from '../../src/gateway/local-gateway.ts'
 import { invokeByName } from '../../src/gateway/methods.ts'
 import { startRealCore } from '../../test/fixtures/real-core.ts'
 import type { BenchRow } from '../bench.ts'
+import { onTopOfFloor } from '../bench-report.ts'
 import { medianTime } from '../measure.ts'
 
 const TEXT = 'const answer = 42 // the same line again and again\n'.repeat(400)
@@ -49,6 +50,7 @@ const beside = (
   name,
   unit: 'ms',
   floor,
+  goal: onTopOfFloor(1),
   measure: () =>
     inWorkspace(async (workspace) => {
       const { through, bare } = operations(workspace)

@@ -6,6 +6,7 @@ import path from 'node:path'
 import { promisify } from 'node:util'
 import { captureGitWorkingBaseline } from '../../src/services/git/turn-baseline.ts'
 import type { BenchRow } from '../bench.ts'
+import { timesFloor } from '../bench-report.ts'
 import { measureByTurns } from '../measure.ts'
 
 const FILES = 50_000
@@ -40,6 +41,7 @@ function turnStartRow(name: string, state: 'clean' | 'changed' | 'staged'): Benc
     name: `start of a turn, ${FILES} files, ${name}`,
     unit: 'ms',
     floor: 'git status',
+    goal: timesFloor(1.5),
     async measure() {
       using repository = createRepository()
       const { root } = repository

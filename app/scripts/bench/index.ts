@@ -11,6 +11,7 @@ import { loadGrammar } from '../../src/zolvar-core/index/build/outline.ts'
 import { readSourceText } from '../../src/zolvar-core/index/source-text.ts'
 import { startRealCore } from '../../test/fixtures/real-core.ts'
 import type { BenchRow } from '../bench.ts'
+import { timesFloor, under } from '../bench-report.ts'
 import { measureByTurns, medianTime } from '../measure.ts'
 
 const FILES = 10_000
@@ -103,21 +104,26 @@ async function measureAll() {
 
 let figures: ReturnType<typeof measureAll> | undefined
 
-function row(key: keyof Awaited<ReturnType<typeof measureAll>>, name: string, floor?: string, unit = 'ms'): BenchRow {
-  return { name, unit, floor, measure: async () => (await (figures ??= measureAll()))[key] }
+function row(key: keyof Awaited<ReturnType<typeof measureAll>>, name: string, rest: Partial<BenchRow> = {}): BenchRow {
+  return { name, unit: 'ms', ...rest, measure: async () => (await (figures ??= measureAll()))[key] }
 }
 
+const BUILD = { floor: 'read, hash and parse on one core', goal: timesFloor(1.5) }
+const REBUILD = { goal: under(100) }
+const QUERY = { floor: 'ripgrep', goal: under(20) }
+const MEMORY = { floor: 'before the build', unit: 'MB' }
+
 export const rows: BenchRow[] = [
-  row('build', `first build of snippets and graph, ${FILES} files`, 'read, hash and parse on one core'),
+  row('build', `first build of snippets and graph, ${FILES} files`, BUILD),
   row('ping', 'longest wait for the core during that build'),
-  row('graphRebuild', 'graph after one change'),
-  row('snippetRebuild', 'snippets after one change'),
-  row('name', 'search for a name', 'ripgrep'),
-  row('words', 'search in plain words', 'ripgrep'),
-  row('commonWord', 'search for a word that is everywhere', 'ripgrep'),
-  row('symbol', 'symbols by a part of their name', 'ripgrep'),
-  row('callers', 'callers of a function', 'ripgrep'),
-  row('commonCallers', 'callers of a name that is called everywhere', 'ripgrep'),
-  row('peak', 'memory of the core at its peak', 'before the build', 'MB'),
-  row('after', 'memory of the core a moment later', 'before the build', 'MB'),
+  row('graphRebuild', 'graph after one change', REBUILD),
+  row('snippetRebuild', 'snippets after one change', REBUILD),
+  row('name', 'search for a name', QUERY),
+  row('words', 'search in plain words', QUERY),
+  row('commonWord', 'search for a word that is everywhere', QUERY),
+  row('symbol', 'symbols by a part of their name', QUERY),
+  row('callers', 'callers of a function', QUERY),
+  row('commonCallers', 'callers of a name that is called everywhere', QUERY),
+  row('peak', 'memory of the core at its peak', MEMORY),
+  row('after', 'memory of the core a moment later', MEMORY),
 ]

@@ -1,6 +1,7 @@
 // How long a streamed piece of text takes from reaching the real page until it is painted.
 import type { Page } from 'playwright-core'
 import type { BenchRow } from '../bench.ts'
+import { type Goal, under } from '../bench-report.ts'
 import { inRealWindow } from '../measure-page.ts'
 
 const PIECES = 60
@@ -65,10 +66,11 @@ const measureBoth = async () => ({ chat: await measureWaits(false), bare: await 
 
 let measured: ReturnType<typeof measureBoth> | undefined
 
-const row = (name: string, unit: string, figure: (waits: Wait[]) => number): BenchRow => ({
+const row = (name: string, unit: string, figure: (waits: Wait[]) => number, goal?: Goal): BenchRow => ({
   name,
   unit,
   floor: 'appended to a bare box',
+  goal,
   async measure() {
     const { chat, bare } = await (measured ??= measureBoth())
     return { value: figure(chat), floor: figure(bare) }
@@ -76,8 +78,11 @@ const row = (name: string, unit: string, figure: (waits: Wait[]) => number): Ben
 })
 
 export const rows = [
-  row('frames from a piece reaching the page to its paint, most', '', (waits) =>
-    Math.max(...waits.map(({ frames }) => frames)),
+  row(
+    'frames from a piece reaching the page to its paint, most',
+    '',
+    (waits) => Math.max(...waits.map(({ frames }) => frames)),
+    under(2),
   ),
   row('that time, median', 'ms', (waits) => waits.map(({ ms }) => ms).toSorted((a, b) => a - b)[waits.length >> 1]!),
 ]

@@ -6,6 +6,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { openStore } from '../../src/zolvar-core/store/open.ts'
 import { literalQuery } from '../../src/zolvar-core/store/terms.ts'
 import type { BenchRow } from '../bench.ts'
+import { timesFloor } from '../bench-report.ts'
 import { medianTime } from '../measure.ts'
 
 const SUBJECTS = ['登录失败', '数据库迁移', '前端构建', '接口超时', '权限检查', '日志轮转', '单元测试', '内存占用']
@@ -54,6 +55,7 @@ export const rows: BenchRow[] = [
     name: 'messages put on record',
     unit: '/s',
     floor: 'plain inserts, equally durable',
+    goal: timesFloor(2),
     async measure() {
       const batch = 5000
       using ledger = openLedger()

@@ -10,6 +10,7 @@ import { mcpCandidate } from '../../src/services/mcp/schema-slim.ts'
 import { recallAgentTools } from '../../src/services/recall/tool-vector-index.ts'
 import { REFERENCE_SERVER } from '../../test/fixtures/mcp-programs.ts'
 import type { BenchRow } from '../bench.ts'
+import { onTopOfFloor, under } from '../bench-report.ts'
 import { median, medianTime } from '../measure.ts'
 
 const LAUNCH = { command: process.execPath, args: [REFERENCE_SERVER, 'stdio'] }
@@ -67,7 +68,13 @@ const recall = (userData: string) =>
   recallAgentTools(userData, { candidates: CANDIDATES, query: '导出上个月的 invoice 报表' })
 
 export const rows: BenchRow[] = [
-  { name: 'a call of an MCP tool', unit: 'ms', floor: 'the bare client', measure: () => inDataDir(measureCall) },
+  {
+    name: 'a call of an MCP tool',
+    unit: 'ms',
+    floor: 'the bare client',
+    goal: onTopOfFloor(1),
+    measure: () => inDataDir(measureCall),
+  },
   {
     name: 'the tools of a turn without any server',
     unit: 'ms',
@@ -79,6 +86,7 @@ export const rows: BenchRow[] = [
   {
     name: 'recall among 1,000 tools by words',
     unit: 'ms',
+    goal: under(20),
     measure: () => inDataDir(async (userData) => ({ value: await medianTime(30, () => recall(userData)) })),
   },
   {

@@ -6,6 +6,7 @@ import type { Page } from 'playwright-core'
 import { pageReady } from '../../test/fixtures/desktop-program.ts'
 import type { ModelScript } from '../../test/fixtures/model-service.ts'
 import type { BenchRow } from '../bench.ts'
+import { under } from '../bench-report.ts'
 import { inRealWindow, recordPageWork } from '../measure-page.ts'
 
 const COMMITS = 10_000
@@ -64,6 +65,7 @@ const row = (name: string, { script = [], prepare, play, bareText }: Scene): Ben
   name: `longest task: ${name}`,
   unit: 'ms',
   floor: 'its text in a bare page',
+  goal: under(100),
   measure: () =>
     inRealWindow(script, async (page, { project }) => {
       createRepository(project)

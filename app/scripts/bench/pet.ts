@@ -7,6 +7,7 @@ import { createDesktopUser, pageReady, processesOf, spawnDesktop } from '../../t
 import { watchPet } from '../../test/fixtures/pet-on-screen.ts'
 import { startXSession } from '../../test/fixtures/x-session.ts'
 import type { BenchRow } from '../bench.ts'
+import { atLeast, under } from '../bench-report.ts'
 
 const SETTLE_MS = 5000
 const SECONDS = 8
@@ -63,11 +64,17 @@ function measureOnce() {
 }
 
 export const rows: BenchRow[] = [
-  { name: 'frames of the pet (goal: 30)', unit: '/s', measure: async () => ({ value: (await measureOnce()).rate }) },
   {
-    name: 'one core, all processes, with the pet (goal: under 25)',
+    name: 'frames of the pet',
+    unit: '/s',
+    goal: atLeast(30),
+    measure: async () => ({ value: (await measureOnce()).rate }),
+  },
+  {
+    name: 'one core, all processes, with the pet',
     unit: '%',
     floor: 'without it',
+    goal: under(25),
     measure: () => measureOnce().then(({ load, without }) => ({ value: load, floor: without })),
   },
 ]

@@ -9,6 +9,7 @@ import { normalizePlan } from '../../src/zolvar-core/planner/replies.ts'
 import { startPlannerHost } from '../../test/fixtures/planner-host.ts'
 import { acting, plannerModel, planOf, writeCall } from '../../test/fixtures/planner-model.ts'
 import type { BenchRow } from '../bench.ts'
+import { timesFloor } from '../bench-report.ts'
 import { median } from '../measure.ts'
 
 /** Before each of a worker's two answers. Planning, review and summary are answered at once. */
@@ -52,5 +53,11 @@ async function measure() {
 }
 
 export const rows: BenchRow[] = [
-  { name: 'a planner run of four workers, each in its own copy', unit: 'ms', floor: 'one worker', measure },
+  {
+    name: 'a planner run of four workers, each in its own copy',
+    unit: 'ms',
+    floor: 'one worker',
+    goal: timesFloor(1.3),
+    measure,
+  },
 ]

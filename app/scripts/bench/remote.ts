@@ -15,6 +15,7 @@ import { createSshSessionManager } from '../../src/services/ssh/ssh-session-mana
 import { type RemoteHost, realPack, startRemoteHost } from '../../test/fixtures/remote-host.ts'
 import { connectTrusting } from '../../test/fixtures/ssh-server.ts'
 import type { BenchRow } from '../bench.ts'
+import { type Goal, under } from '../bench-report.ts'
 import { median, medianTime } from '../measure.ts'
 
 const TEXT = 'const answer = 42 // the same line again and again\n'.repeat(400)
@@ -91,10 +92,11 @@ async function measureAll() {
 let figures: ReturnType<typeof measureAll> | undefined
 type Figure = keyof Awaited<ReturnType<typeof measureAll>>
 
-const beside = (name: string, value: Figure, floorName: string, floor: Figure): BenchRow => ({
+const beside = (name: string, value: Figure, floorName: string, floor: Figure, goal?: Goal): BenchRow => ({
   name,
   unit: 'ms',
   floor: floorName,
+  goal,
   async measure() {
     figures ??= measureAll()
     const all = await figures
@@ -105,6 +107,6 @@ const beside = (name: string, value: Figure, floorName: string, floor: Figure): 
 export const rows: BenchRow[] = [
   beside('a read of 20 KB through the daemon', 'daemonRead', 'a bare round trip', 'roundTrip'),
   beside('the same read over SFTP', 'sftpRead', 'a bare round trip', 'roundTrip'),
-  beside('a prepared host, from the handshake to the first call', 'ready', 'the handshake', 'handshake'),
+  beside('a prepared host, from the handshake to the first call', 'ready', 'the handshake', 'handshake', under(1000)),
   beside('the first deployment', 'deployment', "copying the pack's files", 'copy'),
 ]

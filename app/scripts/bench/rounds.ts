@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import type { ScriptedAnswer } from '../../test/fixtures/model-service.ts'
 import type { BenchRow } from '../bench.ts'
+import { under } from '../bench-report.ts'
 import { inRealWindow, recordPageWork } from '../measure-page.ts'
 
 const ROUNDS = 200
@@ -79,6 +80,7 @@ const row = (name: string, figure: 'early' | 'late' | 'longest'): BenchRow => ({
   name,
   unit: 'ms',
   floor: 'its text appended, bare',
+  goal: figure === 'longest' ? under(50) : undefined,
   async measure() {
     const { turn, bare } = await (measured ??= measureTurn())
     return { value: turn[figure], floor: bare[figure] }

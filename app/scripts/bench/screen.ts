@@ -8,6 +8,7 @@ import { X11_SCREEN } from '../../src/services/shell/linux/screen.ts'
 import { SCREEN } from '../../test/fixtures/x-session.ts'
 import { startXvfb } from '../../test/fixtures/xvfb.ts'
 import type { BenchRow } from '../bench.ts'
+import { timesFloor } from '../bench-report.ts'
 import { measureByTurns } from '../measure.ts'
 
 const BUDGET = { maxEdge: limits.visionShotMaxEdge, maxBase64Chars: limits.visionMaxBase64Chars }
@@ -45,5 +46,11 @@ async function measure() {
 }
 
 export const rows: BenchRow[] = [
-  { name: 'a full-HD screenshot within the vision budget', unit: 'ms', floor: 'grab and encode', measure },
+  {
+    name: 'a full-HD screenshot within the vision budget',
+    unit: 'ms',
+    floor: 'grab and encode',
+    goal: timesFloor(1.3),
+    measure,
+  },
 ]

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { globWorkspace, grepWorkspace } from '../../src/services/files/search.ts'
 import type { BenchRow } from '../bench.ts'
+import { timesFloor } from '../bench-report.ts'
 import { measureByTurns } from '../measure.ts'
 
 const FILES = 50_000
@@ -30,6 +31,7 @@ function searchRow(name: string, search: (root: string) => Promise<unknown>, arg
     name: `${name} in ${FILES} files`,
     unit: 'ms',
     floor: 'ripgrep alone',
+    goal: timesFloor(1.2),
     async measure() {
       using workspace = createWorkspace()
       const { root } = workspace

@@ -6,6 +6,7 @@ import type { Page } from 'playwright-core'
 import { createDesktopUser, spawnDesktop } from '../../test/fixtures/desktop-program.ts'
 import { seedSession } from '../../test/fixtures/window-ledger.ts'
 import type { BenchRow } from '../bench.ts'
+import { under } from '../bench-report.ts'
 import { median } from '../measure.ts'
 import { timeToPaint } from '../measure-page.ts'
 
@@ -44,6 +45,7 @@ export const rows: BenchRow[] = [
     name: `switch to a session of ${2 * TURNS} messages, until painted`,
     unit: 'ms',
     floor: 'its shown text, bare',
+    goal: under(100),
     async measure() {
       const home = mkdtempSync(join(tmpdir(), 'zolvar-bench-'))
       const program = spawnDesktop(createDesktopUser(home))

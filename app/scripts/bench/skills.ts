@@ -6,6 +6,7 @@ import { scanSkillFiles } from '../../src/services/skills/scanner.ts'
 import { recallSkills } from '../../src/services/skills/skill-recall.ts'
 import { writeFiles } from '../../test/fixtures/write-files.ts'
 import type { BenchRow } from '../bench.ts'
+import { under } from '../bench-report.ts'
 import { medianTime } from '../measure.ts'
 
 const TOPICS = ['导出 invoice 报表', '审查代码 review', '整理会议纪要 notes', '翻译文档 translate']
@@ -30,5 +31,5 @@ async function measure(withRecall: boolean) {
 
 export const rows: BenchRow[] = [
   { name: 'a scan of 500 unchanged skills', unit: 'ms', measure: () => measure(false) },
-  { name: 'recall among 500 skills by words', unit: 'ms', measure: () => measure(true) },
+  { name: 'recall among 500 skills by words', unit: 'ms', goal: under(20), measure: () => measure(true) },
 ]

@@ -8,6 +8,7 @@ import path from 'node:path'
 import { type ModelScript, startModelService } from '../../test/fixtures/model-service.ts'
 import { withoutPeers } from '../../test/fixtures/without-peers.ts'
 import type { BenchRow } from '../bench.ts'
+import { onTopOfFloor, timesFloor } from '../bench-report.ts'
 import { askRepeatedly, bareStartTime, median } from '../measure.ts'
 
 const PROGRAM = path.resolve(import.meta.dirname, '../../../bin/zolvar-headless')
@@ -71,6 +72,7 @@ export const rows: BenchRow[] = [
     name: 'from the command to the first request',
     unit: 'ms',
     floor: 'bare start of the runtime',
+    goal: timesFloor(3),
     async measure() {
       await using user = await startUser(() => ({ text: 'done' }))
       const samples: number[] = []
@@ -86,6 +88,7 @@ export const rows: BenchRow[] = [
     name: 'a round that reads a file, from request to request',
     unit: 'ms',
     floor: 'model and file alone',
+    goal: onTopOfFloor(3),
     measure: roundsAfter(0, 60, 3000),
   },
   {

@@ -11,6 +11,7 @@ import { browserFlags } from '../../src/services/shell/browser/profile.ts'
 import { buildProgram, createDesktopUser, pageReady, spawnDesktop } from '../../test/fixtures/desktop-program.ts'
 import { startXSession } from '../../test/fixtures/x-session.ts'
 import type { BenchRow } from '../bench.ts'
+import { onTopOfFloor, timesFloor, under } from '../bench-report.ts'
 import { median } from '../measure.ts'
 
 const STARTS = 5
@@ -149,13 +150,32 @@ async function measureIdling() {
 const ALONE = 'the browser alone'
 
 export const rows: BenchRow[] = [
-  { name: 'start to the first paint of the page', unit: 'ms', floor: ALONE, measure: () => measureStart(timeToPaint) },
-  { name: 'start to a composer that can send', unit: 'ms', floor: ALONE, measure: () => measureStart(timeToComposer) },
-  { name: 'a call over the bridge', unit: 'ms', floor: "a call to the browser's own process", measure: measureCalls },
+  {
+    name: 'start to the first paint of the page',
+    unit: 'ms',
+    floor: ALONE,
+    goal: timesFloor(1.5),
+    measure: () => measureStart(timeToPaint),
+  },
+  {
+    name: 'start to a composer that can send',
+    unit: 'ms',
+    floor: ALONE,
+    goal: timesFloor(2.5),
+    measure: () => measureStart(timeToComposer),
+  },
+  {
+    name: 'a call over the bridge',
+    unit: 'ms',
+    floor: "a call to the browser's own process",
+    goal: under(1),
+    measure: measureCalls,
+  },
   {
     name: 'processor time in an idle minute, of one core',
     unit: '%',
     floor: `${ALONE}, with a caret`,
+    goal: onTopOfFloor(1),
     measure: measureIdling,
   },
 ]
