@@ -85,6 +85,5 @@ export function createLocalExecutor(deps: LocalExecutorDeps) {
       for (const { stop } of tasks) stop.abort()
       await Promise.all(tasks.map(({ ended }) => ended))
     },
-    activeCount: () => active.size,
   }
 }

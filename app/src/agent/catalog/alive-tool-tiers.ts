@@ -45,10 +45,6 @@ const PLAYBACK_TOOL_NAMES: readonly string[] = Object.freeze([
   'computer',
 ])
 
-export function alivePlaybackToolNames(): readonly string[] {
-  return PLAYBACK_TOOL_NAMES
-}
-
 function tierNames(power: unknown): readonly string[] {
   return power === 'write' || power === 'exec' ? ALIVE_WAKE_POWER_TOOL_NAMES[power] : ALIVE_READ_ONLY_TOOL_NAMES
 }

@@ -69,9 +69,6 @@ const ROW_BY_KEY = new Map(ROWS.map((row) => [row.key, row]))
 export const CAPABILITIES: readonly Capability[] = Object.freeze(
   ROWS.map(({ key, label }) => Object.freeze({ key, label })),
 )
-export const CAPABILITY_BY_KEY: Readonly<Record<string, Capability>> = Object.freeze(
-  Object.fromEntries(CAPABILITIES.map((capability) => [capability.key, capability])),
-)
 export const CAPABILITY_GUIDE: Readonly<Record<string, CapabilityGuide>> = Object.freeze(
   Object.fromEntries(ROWS.map((row) => [row.key, row.guide])),
 )

@@ -115,11 +115,6 @@ export function normalizeCompleteToolCallArgumentsJson(raw: unknown): string | u
   }
 }
 
-export function parseCompleteJsonArgs(raw: unknown): unknown {
-  const json = normalizeCompleteToolCallArgumentsJson(raw)
-  return json === undefined ? undefined : JSON.parse(json)
-}
-
 /** Drops calls without a name and calls whose arguments are not complete. */
 export function filterCompleteFunctionToolCalls(toolCalls: unknown): StructuredToolCall[] {
   if (!Array.isArray(toolCalls)) return []

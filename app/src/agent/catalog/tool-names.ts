@@ -99,16 +99,6 @@ export const FILE_PATH_KEYED_WRITE_TOOL_NAMES: ReadonlySet<string> = new Set(['f
 /** One call may be a whole sub-agent run of many minutes. */
 export const LONG_RUNNING_TOOL_NAMES: ReadonlySet<string> = new Set(['subagent'])
 
-export const HOST_EXEC_FILE_WRITE_RE = new RegExp(
-  [
-    String.raw`(?:^|[\s;&|])(?:set-content|add-content|out-file|new-item|copy-item|move-item|remove-item|ren|rename|del|erase|mkdir|rmdir|md|rd|touch|tee|cp|mv|rm|patch|git\s+(?:apply|commit|merge|rebase|checkout|switch|restore|reset|clean))\b`,
-    '>',
-    String.raw`\b(?:writefile|appendfile|unlink|rename|mkdir|rmdir|rmSync|writeFileSync|appendFileSync)\b`,
-    String.raw`(?:^|[\s;&|])sed\s+-[^\s-]*i`,
-  ].join('|'),
-  'i',
-)
-
 export const HOST_EXEC_VALIDATION_RE = new RegExp(
   [
     String.raw`\b(?:npm|pnpm|yarn|bun)\s+(?:run\s+)?(?:test|check|lint|typecheck|build)\b`,
@@ -215,20 +205,10 @@ function commandText(commandOrArgs: unknown): string {
   return typeof commandOrArgs === 'string' ? commandOrArgs : hostExecCommand(commandOrArgs)
 }
 
-export function hostExecLooksFileWriting(commandOrArgs: unknown): boolean {
-  return HOST_EXEC_FILE_WRITE_RE.test(commandText(commandOrArgs))
-}
-
 /** Whether a command is a test, lint, type check or build; the model's own `verify` flag decides before any word list. */
 export function hostExecLooksValidation(commandOrArgs: unknown): boolean {
   if (isRecord(commandOrArgs) && typeof commandOrArgs.verify === 'boolean') return commandOrArgs.verify
   return HOST_EXEC_VALIDATION_RE.test(commandText(commandOrArgs))
-}
-
-export function isWriteTool(toolName: unknown, args?: unknown): boolean {
-  const name = trimmed(toolName)
-  if (FILE_PATH_KEYED_WRITE_TOOL_NAMES.has(name)) return true
-  return name === 'host_exec' && hostExecLooksFileWriting(hostExecCommand(args))
 }
 
 export function isLongRunningAgentTool(toolName: unknown): boolean {

@@ -17,7 +17,6 @@ export interface LoopCompactionOptions {
   tokenBudget?: number
   contextTierId?: string | null
   model?: string | null
-  archiveTimeoutMs?: number
 }
 
 export interface LoopCompactionContext {
@@ -52,13 +51,12 @@ export function compactionArchiveRow(sessionId: string, workspacePath: string | 
 export function buildLoopCompactionHandler(options: LoopCompactionOptions): LoopCompactionHandler | null {
   const { compactionAgent, gateway, sessionId, workspacePath, tokenBudget, contextTierId, model } = options
   if (typeof compactionAgent?.maybeCompactMessages !== 'function') return null
-  const timeoutMs = Number(options.archiveTimeoutMs) || ARCHIVE_TIMEOUT_MS
 
   /** Null on any failure: a request snapshot without an archive id is better than one with a false id. */
   async function writeArchive(counts: FoldCounts): Promise<number | null> {
     const row = compactionArchiveRow(sessionId ?? '', workspacePath, counts)
     try {
-      const answer = await gateway?.invokeRpc('memory.compaction_archive', row, { timeoutMs })
+      const answer = await gateway?.invokeRpc('memory.compaction_archive', row, { timeoutMs: ARCHIVE_TIMEOUT_MS })
       return answer?.id ?? null
     } catch {
       return null

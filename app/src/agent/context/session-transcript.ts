@@ -114,18 +114,6 @@ export function persistableAssistantText(reply: unknown, trace?: unknown, helper
 
 // ---- Whose history -----------------------------------------------------------------------------------------------
 
-/** The view's messages only when they belong to the run's session, else the session's own cached ones. */
-export function selectHistoryMessagesForSession<T>(options: {
-  runSessionId?: string | null
-  ownerSessionId?: string | null
-  viewMessages?: readonly T[] | null
-  cachedMessages?: readonly T[] | null
-}): T[] {
-  const runSessionId = options.runSessionId?.trim()
-  const ownsView = !!runSessionId && runSessionId === options.ownerSessionId?.trim()
-  return [...((ownsView ? options.viewMessages : options.cachedMessages) ?? [])]
-}
-
 /** A snapshot that later changes of the messages or their meta don't reach. */
 export function cloneHistoryMessages<T>(list: readonly T[] | null | undefined): T[] {
   return (list ?? []).map((entry) => {
@@ -166,7 +154,6 @@ export async function loadRecentTurnMessages(
 
 export interface DialogueOptions {
   /** Counts messages, of the user and the assistant alike. */
-  maxTurns?: number
   maxChars?: number
   /** The last user message is the one being sent. */
   excludeLastUser?: boolean
@@ -177,14 +164,14 @@ export function buildSessionChatHistoryFromMessages(
   opts: DialogueOptions = {},
   helpers: HistoryHelpers = {},
 ): string {
-  const { maxTurns = DIALOGUE_MAX_TURNS, maxChars = DIALOGUE_MAX_CHARS, excludeLastUser = true } = opts
+  const { maxChars = DIALOGUE_MAX_CHARS, excludeLastUser = true } = opts
   const transcript = transcriptFromMessages(messages)
   if (excludeLastUser && transcript.at(-1)?.role === 'user') transcript.pop()
   const compact = helpers.compactPlainText ?? ((text: string, max: number) => text.slice(0, max))
 
   const rows: string[] = []
   for (const message of transcript.reverse()) {
-    if (rows.length >= maxTurns) break
+    if (rows.length >= DIALOGUE_MAX_TURNS) break
     const stored = messageContentText(message.content)
     const text =
       message.role === 'user'

@@ -45,26 +45,6 @@ export function joinPromptChunks(chunks: unknown): string {
     .join(BLANK_LINE)
 }
 
-export function packSystemPrompt(stableChunks: unknown[], turnChunks: unknown[]): SystemPromptPack {
-  const stable = joinPromptChunks(stableChunks)
-  const turnRide = joinPromptChunks(turnChunks)
-  return { stable, turnRide, content: joinPromptChunks([stable, turnRide]) }
-}
-
-/** A pack from whatever the preparation or a cache gave; further fields stay. */
-export function unwrapSystemPromptPack<T extends object>(
-  pack: T | string | null | undefined,
-): SystemPromptPack & Partial<T> {
-  if (typeof pack !== 'object' || pack === null || Array.isArray(pack)) {
-    const text = String(pack ?? '')
-    return { stable: text, turnRide: '', content: text } as SystemPromptPack & Partial<T>
-  }
-  const given = pack as Partial<SystemPromptPack>
-  const stable = String(given.stable ?? '')
-  const turnRide = String(given.turnRide ?? '')
-  return { ...pack, stable, turnRide, content: given.content || joinPromptChunks([stable, turnRide]) }
-}
-
 // ---- Text of a message -------------------------------------------------------------------------------------------
 
 /** A copy of the parts with the first text changed, or with a text put in front when there is none. */

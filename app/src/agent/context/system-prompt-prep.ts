@@ -86,7 +86,6 @@ export interface PrepSystemPromptDeps {
   getPermissions?(): PermissionSnapshot
   agentHome?: AgentHomePaths | null
   getAgentHome?(): AgentHomePaths | null
-  sandboxState?: SandboxFacts | null
   getSandboxState?(): Promise<SandboxFacts | null>
   // Services that may be off: their blocks are left out.
   listMcpServers?(): readonly McpServerEntry[] | Promise<readonly McpServerEntry[]>
@@ -211,7 +210,7 @@ export async function prepSystemPrompt(
 
   const permissions = deps.permissions ?? (await readOrNull(() => deps.getPermissions?.()))
   const agentHome = deps.agentHome ?? (await readOrNull(() => deps.getAgentHome?.()))
-  const sandbox = deps.sandboxState ?? (await readOrNull(() => deps.getSandboxState?.()))
+  const sandbox = await readOrNull(() => deps.getSandboxState?.())
   const pack = assembleSystemPrompt({
     languagePrompt: snapshot.languagePrompt,
     userSystem: snapshot.userSystem,

@@ -57,11 +57,3 @@ export function skipAutoCodebaseForTaskTier(
   if (result?.taskTier !== 'trivial' || !(enabled ?? isTaskTierFeatureEnabled())) return false
   return result.readyToWrite === true || !!result.suggestedFiles?.length
 }
-
-export function formatTaskTierSystemBlock(result?: Partial<AgentTaskTierResult> | null): string {
-  if (!result?.taskTier) return ''
-  const files = (result.suggestedFiles ?? []).slice(0, SUGGESTED_FILES_MAX)
-  return [`【任务分级 · ${result.taskTier}】`, result.reason, files.length > 0 && `建议文件：${files.join('、')}`]
-    .filter(Boolean)
-    .join('\n')
-}

@@ -12,8 +12,6 @@ export function loadPlannerProgress(zolvarHome: string, runId: string | undefine
   return isWhole ? ({ exploreNotes: '', ...data } as PlannerProgress) : null
 }
 
-export type PlannerCheckpoint = ReturnType<typeof createPlannerCheckpoint>
-
 export function createPlannerCheckpoint(
   zolvarHome: string,
   runId: string,

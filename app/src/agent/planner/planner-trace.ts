@@ -19,8 +19,6 @@ function routeNoteOf(request: PlannerRunRequest): TraceEntry[] {
 const compareWorkerTraceEntries = (a: IsolatedCard, b: IsolatedCard) =>
   a.worker.localeCompare(b.worker, undefined, { numeric: true }) || (a.phase ?? '').localeCompare(b.phase ?? '')
 
-export type PlannerTrace = ReturnType<typeof createPlannerTrace>
-
 export function createPlannerTrace(request: PlannerRunRequest, publish: (trace: TraceEntry[]) => void) {
   const routeNote = routeNoteOf(request)
   const cards = new Map<string, IsolatedCard>()

@@ -8,8 +8,6 @@ export interface ProgressFlushOptions<T> {
   /** Payloads with the same signature differ only in their text. */
   signature?: (payload: T) => string | null | undefined
   now?: () => number
-  setTimer?: (run: () => void, ms: number) => unknown
-  clearTimer?: (timer: unknown) => void
   /** Pages only: text follows the frames of the display. */
   requestFrame?: (run: () => void) => unknown
   cancelFrame?: (frame: unknown) => void
@@ -28,22 +26,19 @@ export function createProgressFlush<T>({
   minIntervalMs,
   signature,
   now = Date.now,
-  setTimer = setTimeout,
-  clearTimer = (timer) => clearTimeout(timer as number),
   requestFrame,
   cancelFrame,
 }: ProgressFlushOptions<T>): ProgressFlush<T> {
-  if (typeof flush !== 'function') throw new Error('createProgressFlush: 需要 flush 回调')
   const interval = typeof minIntervalMs === 'number' && minIntervalMs > 0 ? minIntervalMs : 0
   let pending: { payload: T } | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
   // Wrapped, since a handle may be any value.
-  let timer: { handle: unknown } | undefined
   let frame: { handle: unknown } | undefined
   let lastDeliveryAt = 0
   let lastSignature: string | undefined
 
   function unschedule() {
-    if (timer) clearTimer(timer.handle)
+    clearTimeout(timer)
     if (frame) cancelFrame?.(frame.handle)
     timer = frame = undefined
   }
@@ -78,7 +73,7 @@ export function createProgressFlush<T>({
       if (requestFrame) deliverOnFrame()
       else deliver()
     }
-    timer = { handle: setTimer(onTimer, wait) }
+    timer = setTimeout(onTimer, wait)
   }
 
   return {

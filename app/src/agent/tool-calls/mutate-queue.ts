@@ -5,22 +5,11 @@ import { getAgentLimit } from '../../foundation/settings/agent-limits.ts'
 const MIN_STALL_MS = 1000
 const GLOBAL_KEY = '__global__'
 
-type Gate = ReturnType<typeof createGate>
-const createGate = () => Promise.withResolvers<void>()
-
-export interface ActiveMutation {
-  tool: string
-  sessionId: string
-  startedAt: number
-}
-
-export interface MutateQueue {
-  /** Of the latest entrant; the next one waits on it. */
-  gate: Gate
+interface MutateQueue {
+  /** Settles when the latest entrant lets the next one in. */
+  last: Promise<void>
   /** Entries that wait, or run and have not stalled. */
   pending: number
-  holders: Set<string>
-  active: ActiveMutation | null
 }
 
 export interface RunExclusiveOptions {
@@ -34,21 +23,6 @@ let log: (line: string) => void = () => {}
 
 export function setMutateQueueLog(writer: ((line: string) => void) | null | undefined) {
   log = typeof writer === 'function' ? writer : () => {}
-}
-
-export function normalizeWorkspaceMutateKey(workspaceKey: string | null | undefined): string {
-  return trimmed(workspaceKey) || GLOBAL_KEY
-}
-
-export function getMutateQueue(workspaceKey: string | null | undefined): MutateQueue {
-  const key = normalizeWorkspaceMutateKey(workspaceKey)
-  let queue = queues.get(key)
-  if (!queue) {
-    queue = { gate: createGate(), pending: 0, holders: new Set(), active: null }
-    queue.gate.resolve()
-    queues.set(key, queue)
-  }
-  return queue
 }
 
 /** Must stay above the 600 s that one shell command may take, or an ordinary long command passes for a stall. */
@@ -65,38 +39,33 @@ function resolveStallMs(override: number | undefined): number {
 export async function runExclusive<T>(
   fn: () => Promise<T>,
   workspaceKey?: string | null,
-  holderId?: string | null,
   { tool = '', sessionId = '', stallMs }: RunExclusiveOptions = {},
 ): Promise<T> {
   const limitMs = resolveStallMs(stallMs)
-  const key = normalizeWorkspaceMutateKey(workspaceKey)
-  const holder = trimmed(holderId)
-  const queue = getMutateQueue(key)
-  const predecessor = queue.gate
-  const gate = createGate()
-  queue.gate = gate
+  const key = trimmed(workspaceKey) || GLOBAL_KEY
+  const queue = queues.get(key) ?? { last: Promise.resolve(), pending: 0 }
+  queues.set(key, queue)
+  const predecessor = queue.last
+  const gate = Promise.withResolvers<void>()
+  queue.last = gate.promise
   queue.pending++
-  if (holder) queue.holders.add(holder)
 
-  await predecessor.promise
-  const active: ActiveMutation = { tool, sessionId: sessionId || holder, startedAt: Date.now() }
-  queue.active = active
+  await predecessor
+  const startedAt = Date.now()
 
   let released = false
   function release() {
     if (released) return
     released = true
     gate.resolve()
-    queue.pending = Math.max(0, queue.pending - 1)
-    queue.holders.delete(holder)
-    if (queue.active === active) queue.active = null
+    if (--queue.pending === 0) queues.delete(key)
   }
 
   const watchdog = setTimeout(() => {
     release()
     log(
-      `MUTATE_QUEUE_STALL workspace=${key} tool=${tool || '?'} session=${active.sessionId || '-'} ` +
-        `runningMs=${Date.now() - active.startedAt} pending=${queue.pending} — 已放行后续写类工具（原调用继续执行、未终止）`,
+      `MUTATE_QUEUE_STALL workspace=${key} tool=${tool || '?'} session=${sessionId || '-'} ` +
+        `runningMs=${Date.now() - startedAt} pending=${queue.pending} — 已放行后续写类工具（原调用继续执行、未终止）`,
     )
   }, limitMs)
   watchdog.unref?.() // in a page a timer is a number
@@ -105,38 +74,5 @@ export async function runExclusive<T>(
   } finally {
     clearTimeout(watchdog)
     release()
-  }
-}
-
-// Views of a queue. None of them creates one.
-
-const findQueue = (workspaceKey: string | null | undefined) => queues.get(normalizeWorkspaceMutateKey(workspaceKey))
-
-export function getWorkspaceMutatePending(workspaceKey: string | null | undefined): number {
-  return findQueue(workspaceKey)?.pending ?? 0
-}
-
-/** Whether others than the excluded holder are at work or waiting. */
-export function isWorkspaceMutateBusy(
-  workspaceKey: string | null | undefined,
-  excludeHolderId?: string | null,
-): boolean {
-  const queue = findQueue(workspaceKey)
-  if (!queue || queue.pending <= 0) return false
-  const excluded = trimmed(excludeHolderId)
-  const isAloneHolder = queue.holders.size === 1 && queue.holders.has(excluded)
-  return !excluded || !isAloneHolder || queue.pending > 1
-}
-
-export function listWorkspaceMutateHolders(workspaceKey: string | null | undefined): string[] {
-  return [...(findQueue(workspaceKey)?.holders ?? [])]
-}
-
-export function getWorkspaceMutateSnapshot(workspaceKey: string | null | undefined) {
-  const active = findQueue(workspaceKey)?.active
-  return {
-    pending: getWorkspaceMutatePending(workspaceKey),
-    holders: listWorkspaceMutateHolders(workspaceKey),
-    active: active ? { ...active, runningMs: Date.now() - active.startedAt } : null,
   }
 }

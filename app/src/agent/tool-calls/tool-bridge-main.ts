@@ -115,7 +115,7 @@ export function createMainToolBridge({
     if (!isMutatingAgentTool(name)) return run()
     const key = ctx.worktreePath || ctx.workspacePath || ctx.sessionId
     const stallMs = getAgentLimit('toolStallMs', userDataPath)
-    return runExclusive(run, key, null, { tool: name, sessionId: ctx.sessionId, stallMs })
+    return runExclusive(run, key, { tool: name, sessionId: ctx.sessionId, stallMs })
   }
 
   async function route(name: string, args: ToolArgs, ctx: ToolCallContext): Promise<unknown> {

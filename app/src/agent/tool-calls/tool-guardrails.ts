@@ -1,7 +1,6 @@
 // What stops or cleans a turn's tool calls: permissions that are off, calls repeated unchanged, notes left in stored replies.
 import { textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
-import type { ToolArgs } from '../catalog/tool-names.ts'
 
 /** Tool name to the permission that must be on before it runs. */
 export const PERMISSION_GATED_TOOLS: Readonly<Record<string, string>> = Object.freeze({
@@ -42,19 +41,6 @@ export function stableStringifyArgs(args: unknown): string {
 
 export function toolCallFingerprint(toolName: unknown, args: unknown): string {
   return trimmed(toolName) + SEPARATOR + stableStringifyArgs(args)
-}
-
-export function parseFingerprint(fingerprint: string): { name: string; args: ToolArgs } {
-  const text = textOf(fingerprint)
-  const at = text.indexOf(SEPARATOR)
-  if (at < 0) return { name: text, args: {} }
-  let args: unknown
-  try {
-    args = JSON.parse(text.slice(at + 1))
-  } catch {
-    // arguments that were no object have no JSON to read back
-  }
-  return { name: text.slice(0, at), args: typeof args === 'object' && args !== null ? (args as ToolArgs) : {} }
 }
 
 export function countRecentStreak(history: readonly string[] | null | undefined, fingerprint: string): number {

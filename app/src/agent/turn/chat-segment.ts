@@ -62,8 +62,6 @@ function withoutTranscript(data: object) {
   return rest
 }
 
-export type ChatSegments = ReturnType<typeof createChatSegments>
-
 export function createChatSegments(deps: ChatSegmentDeps, runs: SessionRuns) {
   const { userData, gateway } = deps
   const { resolveRunWorkspacePath } = runs

@@ -31,8 +31,6 @@ interface RunningChannel {
   busyConversations: number
 }
 
-export type ChannelRuntime = ReturnType<typeof createChannelRuntime>
-
 export function createChannelRuntime({ store, log, runTurn }: ChannelRuntimeDeps) {
   const running = new Map<string, RunningChannel>()
   /** It outlives a restart of a channel, whose aborted turn may still be ending. */

@@ -28,10 +28,6 @@ export function getRunAbortSignal(runId: string | null | undefined): AbortSignal
   return controllers.get(trimmed(runId))?.signal ?? null
 }
 
-export function isRunAborted(runId: string | null | undefined): boolean {
-  return getRunAbortSignal(runId)?.aborted ?? false
-}
-
 /** False for a run that is not registered. */
 export function abortRun(runId: string | null | undefined): boolean {
   const controller = controllers.get(trimmed(runId))

@@ -7,8 +7,6 @@ export const CJK_CHARS_PER_TOKEN = AGENT_LIMITS_DEFAULTS.cjkCharsPerToken
 export const IMAGE_PART_EQUIV_CHARS = Number(AGENT_LIMITS_DEFAULTS.visionPartEqChars)
 export const IMAGE_PART_EQUIV_TOKENS = Math.ceil(IMAGE_PART_EQUIV_CHARS / CHARS_PER_TOKEN)
 
-export const CJK_RE = /[\u4e00-\u9fff\u3400-\u4dbf\uf900-\ufaff\u3040-\u309f\u30a0-\u30ff\uac00-\ud7af]/
-
 const MESSAGE_OVERHEAD_TOKENS = 6
 const TOKENS_PER_UNREADABLE_TOOL = 120
 
@@ -36,10 +34,6 @@ function countChars(text: string): { cjk: number; other: number } {
     }
   }
   return { cjk, other: text.length - pairs - cjk }
-}
-
-export function countCjkChars(value: unknown): number {
-  return countChars(String(value ?? '')).cjk
 }
 
 export function estimateTextTokens(value: unknown): number {
@@ -85,20 +79,4 @@ export function estimateToolsTokens(tools?: readonly unknown[] | null): number {
   } catch {
     return tools.length * TOKENS_PER_UNREADABLE_TOOL
   }
-}
-
-export interface ContextUsageInput {
-  systemContent?: string
-  messages?: readonly unknown[]
-  tools?: readonly unknown[]
-  draft?: string
-}
-
-export function estimateFullContextUsage({ systemContent, messages, tools, draft }: ContextUsageInput): number {
-  return (
-    estimateTextTokens(systemContent) +
-    estimateMessagesTokens(messages) +
-    estimateToolsTokens(tools) +
-    (draft?.trim() ? estimateTextTokens(draft) + MESSAGE_OVERHEAD_TOKENS : 0)
-  )
 }

@@ -178,26 +178,6 @@ export interface AgentRunEvent {
 /** What a producer gives; whatever is missing or of the wrong kind gets its default. */
 export type AgentRunEventInput = { readonly [K in keyof AgentRunEvent]?: unknown }
 
-const field = (name: keyof AgentRunEvent, type: string, required = false) => Object.freeze({ name, type, required })
-
-export const AGENT_RUN_EVENT_FIELDS = Object.freeze([
-  field('type', 'AgentRunEventType', true),
-  field('at', 'number', true),
-  field('sessionId', 'string | null'),
-  field('runId', 'string | null'),
-  field('requestId', 'string | null'),
-  field('trace', 'TraceEntry[]'),
-  field('streamContent', 'string'),
-  field('hitRoundLimit', 'boolean'),
-  field('stopped', 'boolean'),
-  field('error', 'string'),
-  field('summary', 'string'),
-  field('mode', 'string'),
-  field('phase', 'string'),
-  field('tool', 'object | null'),
-  field('meta', 'object | null'),
-])
-
 const idOf = (value: unknown) => (value === undefined || value === null ? null : textOf(value))
 const copyOf = (value: unknown) => (isRecord(value) ? { ...value } : null)
 
@@ -303,15 +283,6 @@ export const MOBILE_SERVICE_EVENT_MAP: Readonly<Record<string, AgentRunEventType
   'task.failed': 'error',
   'task.stopped': 'stopped',
   'task.stopping': 'stopped',
-})
-
-/** Where the window takes each field of the phone's `task.progress` from. */
-export const MOBILE_PROGRESS_FIELD_MAP = Object.freeze({
-  trace: 'event.trace',
-  streamContent: 'live.streamContent || event.streamContent',
-  runEvent: 'event',
-  sessionId: 'event.sessionId',
-  requestId: 'event.requestId',
 })
 
 export function mapLegacyServiceEventType(serviceType: unknown): AgentRunEventType {

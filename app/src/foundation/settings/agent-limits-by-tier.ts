@@ -80,10 +80,6 @@ export function getLimitsForTier(tierId?: string): AgentLimits {
   return completeLimits(limitsByTier[normalizeContextTierId(tierId)])
 }
 
-export function getLimitsOverridesForTier(tierId?: string): LimitOverrides {
-  return { ...limitsByTier[normalizeContextTierId(tierId)] }
-}
-
 /** Answers the clamped values, which a slider reads back to move to what was stored. */
 export function setLimitsForTier(tierId: string | undefined, partial: LimitOverrides): AgentLimits {
   const id = normalizeContextTierId(tierId)

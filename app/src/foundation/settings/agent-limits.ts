@@ -8,7 +8,6 @@ import {
   foldLimitsByTier,
   getAllLimitsByTier,
   getLimitsForTier,
-  hydrateLimitsByTier,
   isLimitsByTierShape,
   type LimitOverrides,
   type LimitsByTier,
@@ -23,8 +22,8 @@ import {
   formatAgentLimitValue,
   normalizeAgentLimits,
 } from './agent-limits-schema.ts'
-import { isValidContextTierId, normalizeContextTierId, resolveContextTierIdFromSettings } from './context-tier.ts'
-import { MODEL_SETTINGS_FILE, type ModelSettingsInput } from './model-api-config.ts'
+import { isValidContextTierId, normalizeContextTierId } from './context-tier.ts'
+import type { ModelSettingsInput } from './model-api-config.ts'
 import { getEditingContextTierId } from './model-runtime-by-tier.ts'
 import { type ContextTierId, remapLegacyContextTierId } from './model-runtime-presets.ts'
 import { clampModelRuntimeValue } from './model-runtime-schema.ts'
@@ -40,8 +39,6 @@ export interface AgentLimitsReadOptions {
   tierId?: string
   /** The tier that the settings page edits. */
   editing?: boolean
-  /** Keeps a change from being sent to the main process. */
-  skipSync?: boolean
   sessionId?: string
 }
 
@@ -155,7 +152,7 @@ async function sendToMain() {
 function changeTier(opts: AgentLimitsReadOptions, change: (tierId: ContextTierId) => AgentLimits): AgentLimits {
   const tierId = normalizeContextTierId(resolveAgentLimitsTierId(opts))
   const limits = change(tierId)
-  if (!opts.skipSync) void sendToMain()
+  void sendToMain()
   announce(limits, tierId)
   return limits
 }
@@ -168,22 +165,7 @@ export function resetAgentLimits(opts: AgentLimitsReadOptions = {}): AgentLimits
   return changeTier(opts, resetLimitsForTier)
 }
 
-export function hydrateAgentLimitsFromDisk(record: unknown) {
-  hydrateLimitsByTier(record)
-  const tierId = getEditingContextTierId()
-  announce(getLimitsForTier(tierId), tierId)
-}
-
 // Runs
-
-/** The tier of a run in the main process, from the settings file as stored: what decides a tier is never encrypted. */
-export function resolveContextTierIdForMain(
-  userDataPath: string | null | undefined,
-  modelRouteOrId: string | null | undefined,
-): ContextTierId {
-  const settings = userDataPath ? readDataFile(userDataPath, MODEL_SETTINGS_FILE) : undefined
-  return resolveContextTierIdFromSettings(isRecord(settings) ? settings : {}, modelRouteOrId)
-}
 
 export function resolveLoopToolCallLimit(settings: ModelSettingsInput): number {
   return clampModelRuntimeValue('agentToolCallLimit', settings?.agentToolCallLimit)

@@ -33,8 +33,6 @@ export interface ModelFacts {
 
 const TIER_IDS: readonly ContextTierId[] = MODEL_RUNTIME_PRESETS.map((preset) => preset.id)
 
-export const listContextTierIds = (): ContextTierId[] => [...TIER_IDS]
-
 export function isValidContextTierId(id: unknown): boolean {
   return (TIER_IDS as readonly string[]).includes(trimmed(id))
 }

@@ -119,12 +119,6 @@ export function getEmbeddingConfig(settings: ModelSettingsInput): EmbeddingConfi
   }
 }
 
-/** Tells whether stored vectors still fit the model in use. */
-export function embeddingSignature(settings: ModelSettingsInput): string {
-  const { model, dimensions, disabled } = getEmbeddingConfig(settings)
-  return disabled || !model ? '' : `${model}@${dimensions}`
-}
-
 /** The one place that decides whether an index build includes vectors: the caller's word, else the lasting wish. */
 export function resolveIndexVectorsIntent(userData: string | null | undefined, explicit?: boolean): boolean {
   if (typeof explicit === 'boolean') return explicit

@@ -90,10 +90,6 @@ export function getRuntimeValuesForTier(tierId?: string): TierRuntimeValues {
   return { ...presetValues(id), ...runtimeByTier[id] }
 }
 
-export function getRuntimeOverridesForTier(tierId?: string): RuntimeOverrides {
-  return { ...runtimeByTier[normalizeContextTierId(tierId)] }
-}
-
 export function setRuntimeValuesForTier(tierId: string | undefined, partial: RuntimeOverrides): TierRuntimeValues {
   const id = normalizeContextTierId(tierId)
   const overrides = extractRuntimeOverrides(id, { ...runtimeByTier[id], ...partial })

@@ -37,8 +37,6 @@ export const DEFAULTS: Readonly<ModelSettings> = Object.freeze({
   ttsAutoRead: false,
 })
 
-export const clampAgentMaxRounds = (value: unknown) => clampModelRuntimeValue('agentMaxRounds', value)
-
 export function normalizeModelSettings(raw: unknown): ModelSettings {
   const stored = isRecord(raw) ? raw : {}
   const settings = { ...DEFAULTS, ...stored } as ModelSettings

@@ -9,7 +9,6 @@ import {
   parseModelRoute,
 } from './model-api-config.ts'
 
-export const THINKING_EFFORT_FIELD = 'reasoning_effort'
 export const THINKING_SUPPORTED = 'supported'
 
 export type ThinkingLevelId = 'default' | 'off' | 'low' | 'medium' | 'high'
@@ -31,7 +30,6 @@ export const THINKING_LEVELS: readonly ThinkingLevel[] = [
   { id: 'medium', label: 'Medium', value: 'medium' },
   { id: 'high', label: 'High', value: 'high' },
 ]
-export const DEFAULT_ONLY_LEVELS: readonly ThinkingLevel[] = [DEFAULT_LEVEL]
 
 /** Takes ids and request values alike: the page sends values, the host turns them back into levels. */
 function findLevel(idOrValue: unknown): ThinkingLevel {
@@ -47,9 +45,6 @@ export function normalizeThinkingSupport(value: unknown): ThinkingSupport {
 }
 
 export const isThinkingSupported = (support: unknown) => normalizeThinkingSupport(support) === THINKING_SUPPORTED
-
-export const thinkingLevelsForSupport = (support: unknown) =>
-  isThinkingSupported(support) ? THINKING_LEVELS : DEFAULT_ONLY_LEVELS
 
 /** Looked up where the request goes: two suppliers with a model of one name keep their own declarations. */
 export function thinkingSupportFromSettings(

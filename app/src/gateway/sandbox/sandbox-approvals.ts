@@ -62,7 +62,6 @@ export interface SandboxApprovalsDeps {
   log?: (line: string) => void
   now?: () => number
   timeoutMs?: number
-  grantTtlMs?: number
 }
 export type SandboxApprovals = ReturnType<typeof createSandboxApprovals>
 
@@ -107,10 +106,8 @@ export function createSandboxApprovals({
   log = () => {},
   now = Date.now,
   timeoutMs,
-  grantTtlMs,
 }: SandboxApprovalsDeps = {}) {
   const wait = Number(timeoutMs) || APPROVAL_TIMEOUT_MS
-  const ttl = Number(grantTtlMs) || GRANT_TTL_MS
   const grants = new Map<string, Grant>()
   const paths = new Map<string, PathGrant>()
   const requests = new Map<string, RequestRecord>()
@@ -119,7 +116,7 @@ export function createSandboxApprovals({
   let counter = 0
   setRequest(request)
 
-  const isLive = (record: { at: number }) => now() - record.at <= ttl
+  const isLive = (record: { at: number }) => now() - record.at <= GRANT_TTL_MS
 
   function note(kind: string, fields: object) {
     audit.push({ at: now(), kind, ...fields })
@@ -323,7 +320,6 @@ export function createSandboxApprovals({
     snapshot,
     auditLog: () => [...audit],
     timeoutMs: wait,
-    grantTtlMs: ttl,
   }
 }
 

@@ -73,7 +73,5 @@ export function getActiveRuntimeSettings(opts: TierOptions = {}): PageSettings {
 export const getContextWindowTokens = (of: ModelRuntimeValues = getActiveRuntimeSettings()) => of.contextWindow
 export const getMaxOutputTokens = (of: ModelRuntimeValues = getActiveRuntimeSettings()) => of.maxOutputTokens
 export const getContextReserveTokens = (of: ModelRuntimeValues = getActiveRuntimeSettings()) => of.contextReserveTokens
-export const getCompactionTriggerRatio = (of: ModelRuntimeValues = getActiveRuntimeSettings()) =>
-  of.compactionTriggerRatio
 export const getEffectiveInputBudget = (of: ModelRuntimeValues = getActiveRuntimeSettings()) =>
   computeEffectiveInputBudget(of)

@@ -84,8 +84,6 @@ function createMoods() {
   }
 }
 
-export type Body = ReturnType<typeof createBody>
-
 export function createBody(firstSettings: PetSettings, bornAt: number, onShape: (shape: ShapeId) => void) {
   const cloud = createCloud()
   const moods = createMoods()

@@ -42,8 +42,6 @@ export interface Pose {
   walk: Walk | null
 }
 
-export type Cloud = ReturnType<typeof createCloud>
-
 const origin = (): Vec => ({ x: 0, y: 0, z: 0 })
 
 export function createCloud() {

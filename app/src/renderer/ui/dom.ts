@@ -15,10 +15,6 @@ function placeholderOf(id: string) {
   return placeholder
 }
 
-export function showOverlay(id: string, visible: boolean) {
-  $(id).hidden = !visible
-}
-
 /** An unchanged text costs no layout and keeps the user's selection. */
 export function setTextIfChanged(element: Element, text: string) {
   if (element.textContent !== text) element.textContent = text

@@ -47,16 +47,15 @@ export function fmtRelShort(time: Time) {
 }
 
 export interface RelativeTimeOptions {
-  /** 'date': from `fallbackDays` on, the date stands in place of the count of days. */
+  /** 'date': after a week, the date stands in place of the count of days. */
   fallback?: 'date' | 'none'
-  fallbackDays?: number
   /** So that all rows of one list are measured from the same instant. */
   now?: number
   empty?: string
 }
 
 export function fmtRelAgo(time: number | null | undefined, options: RelativeTimeOptions = {}) {
-  const { fallback, fallbackDays = 7, now, empty = '' } = options
+  const { fallback, now, empty = '' } = options
   if (!time) return empty
   const minutes = Math.floor(((now || Date.now()) - time) / MINUTE_MS)
   if (minutes < 1) return t('ago_now')
@@ -64,7 +63,7 @@ export function fmtRelAgo(time: number | null | undefined, options: RelativeTime
   const hours = Math.floor(minutes / 60)
   if (hours < 24) return t('ago_hours', hours)
   const days = Math.floor(hours / 24)
-  if (fallback !== 'date' || days < fallbackDays) return t('ago_days', days)
+  if (fallback !== 'date' || days < 7) return t('ago_days', days)
   const date = new Date(time)
   return `${date.getFullYear()}-${monthDay(date)}`
 }

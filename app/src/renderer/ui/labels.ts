@@ -46,7 +46,6 @@ const COMMON_LABELS = {
   ok: ['确定', 'OK'],
   cancel: ['取消', 'Cancel'],
   close: ['关闭', 'Close'],
-  prompt_input: ['输入', 'Input'],
   select_menu_empty: ['暂无可选项', 'No options'],
   history_time_now: ['刚刚', 'now'],
   ago_now: ['刚刚', 'just now'],

@@ -25,8 +25,6 @@ export interface CaptureOptions {
   timeoutMs?: number
 }
 
-export type DesktopCameraSource = ReturnType<typeof createDesktopCameraSource>
-
 /** From the frame header; zeros when there is none. */
 function jpegSize(bytes: Buffer) {
   const isJpeg = bytes.length >= 4 && bytes.readUInt16BE(0) === 0xffd8

@@ -17,7 +17,6 @@ export interface PhoneLine {
   request(method: string, params: object, options: PhoneRequestOptions): Promise<unknown>
 }
 
-export type PhoneCameraSource = ReturnType<typeof createPhoneCameraSource>
 export type CameraFacing = 'user' | 'environment'
 
 const NO_PHONE = cameraFailure(

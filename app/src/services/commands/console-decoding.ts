@@ -4,9 +4,6 @@ const strictUtf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
 const lenientUtf8 = new TextDecoder('utf-8', { ignoreBOM: true })
 const gbk = createGbkDecoder()
 
-/** Some builds of the runtime carry no table for it; they decode as UTF-8 with replacement characters. */
-export const GBK_SUPPORTED = gbk !== null
-
 function createGbkDecoder(): TextDecoder | null {
   try {
     return new TextDecoder('gbk')

@@ -45,7 +45,6 @@ export interface ExecSettlementOptions {
   accumulate?: boolean
   maxChars?: number
   /** Called once, just before the answer. */
-  onSettle?: (settledBy: 'close' | 'exit') => void
 }
 
 export interface ExecSettlement {
@@ -71,7 +70,7 @@ export function attachExecSettlement(
 export function attachExecSettlement(sources: ExecSources, options?: ExecSettlementOptions): Promise<ExecSettlement>
 export async function attachExecSettlement(
   { out, err, life }: ExecSources,
-  { quietMs, accumulate, maxChars, onSettle }: ExecSettlementOptions = {},
+  { quietMs, accumulate, maxChars }: ExecSettlementOptions = {},
 ): Promise<ExecSettlement> {
   if (!life) throw new Error('attachExecSettlement 缺少 life 源')
   const quiet = Math.max(50, Number(quietMs) || EXIT_QUIET_MS)
@@ -117,11 +116,6 @@ export async function attachExecSettlement(
       if (settled) return
       stopListening()
       for (const { text, decoder } of streams) text.append(decoder.end())
-      try {
-        onSettle?.(settledBy)
-      } catch {
-        // the command has ended whatever its caller does about it
-      }
       const settlement = { code: exitCode, settledBy }
       if (accumulate !== true) return resolve(settlement)
       const [stdout, stderr] = streams.map(({ text }) => text)

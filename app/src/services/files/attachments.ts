@@ -45,7 +45,6 @@ export interface PinOptions {
   max?: number
   /** Without it nothing is remembered: every call copies again. */
   sessionId?: string
-  mimeOf?: (path: string) => string | undefined
 }
 
 export interface PinResult {
@@ -137,7 +136,7 @@ export async function stageAttachmentFiles(
 export async function pinDeliverableFiles(
   scope: AttachmentScope,
   filePaths: readonly string[],
-  { max, sessionId = '', mimeOf }: PinOptions = {},
+  { max, sessionId = '' }: PinOptions = {},
 ): Promise<PinResult> {
   const limit = Number(max) > 0 ? Number(max) : PIN_MAX_FILES
   const session = sessionId.trim()
@@ -167,7 +166,6 @@ export async function pinDeliverableFiles(
               ...scope,
               srcPath: source,
               originalName: basename(source),
-              mime: mimeOf?.(source),
               srcMachine: 'session',
             })
           ).path

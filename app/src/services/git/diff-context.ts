@@ -19,8 +19,6 @@ interface GitPlaceOptions {
   /** An SSH workspace, with `sshExec`. */
   remote?: boolean | null
   sshExec?: SshExec | null
-  /** Wins over the other two. */
-  gitTarget?: GitTarget | null
 }
 
 export interface GitDiffContextOptions extends GitPlaceOptions {
@@ -35,8 +33,8 @@ export interface GitDiffContext {
   files?: string[]
 }
 
-function chooseTarget(root: string, { gitTarget, remote, sshExec }: GitPlaceOptions): GitTarget {
-  return gitTarget ?? createGitTarget(remote && sshExec ? { kind: 'ssh', root, sshExec } : { root })
+function chooseTarget(root: string, { remote, sshExec }: GitPlaceOptions): GitTarget {
+  return createGitTarget(remote && sshExec ? { kind: 'ssh', root, sshExec } : { root })
 }
 
 /** Never fails. The files that the user has open, `focusPaths`, come first. */

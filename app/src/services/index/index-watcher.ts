@@ -13,8 +13,6 @@ export interface IndexWatcherDeps {
   onFileChanged: (absPath: string, root: string) => void
 }
 
-export type WorkspaceIndexWatcher = ReturnType<typeof createWorkspaceIndexWatcher>
-
 export function createWorkspaceIndexWatcher({ log, onFileChanged }: IndexWatcherDeps) {
   let active: { root: string; watch: TreeWatch; retries: number; retry?: NodeJS.Timeout } | null = null
   const timers = new Map<string, NodeJS.Timeout>()

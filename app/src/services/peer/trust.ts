@@ -17,8 +17,6 @@ interface Held {
   at: number
 }
 
-export type PeerTrust = ReturnType<typeof createPeerTrust>
-
 export function decisionAbout(store: PeerStore, peerId: string): TrustStatus | 'ask' {
   return store.trustStatus(peerId) || (store.settings().autoTrust ? 'allow' : 'ask')
 }

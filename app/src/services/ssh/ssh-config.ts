@@ -177,10 +177,6 @@ export function parseProxyJump(spec: string | null | undefined): ProxyJumpHop[] 
 
 // ---- Files ------------------------------------------------------------------------------------------------------
 
-export function loadSshConfig(options: SshConfigOptions = {}): SshConfigBlock[] {
-  return load(options).blocks
-}
-
 const mainFileOf = ({ home = homedir(), configPath = join(home, '.ssh', 'config') }: SshConfigOptions) =>
   resolve(configPath)
 
@@ -230,8 +226,8 @@ function load(options: SshConfigOptions): { blocks: SshConfigBlock[]; read: stri
 let cache: { key: string; blocks: SshConfigBlock[]; files: string[] } | null = null
 
 /**
- * Every connect asks for the blocks: they are read again only when a file read last time has changed. One configuration
- * is kept, so this is for the default one; callers must not change the list.
+ * Every connect asks for the blocks: they are read again only when a file read last time has changed. Callers
+ * must not change the list.
  */
 export function getSshConfigBlocks(options: SshConfigOptions = {}): SshConfigBlock[] {
   const { files = localFiles } = options
@@ -246,13 +242,9 @@ export function getSshConfigBlocks(options: SshConfigOptions = {}): SshConfigBlo
         }
       })
       .join(';')
-  if (cache && cache.key === keyOf(cache.files)) return cache.blocks
+  if (cache?.files[0] === mainFileOf(options) && cache.key === keyOf(cache.files)) return cache.blocks
   const { blocks, read } = load(options)
   const watched = read.length > 0 ? read : [mainFileOf(options)]
   cache = { key: keyOf(watched), blocks, files: watched }
   return blocks
-}
-
-export function resetSshConfigCache(): void {
-  cache = null
 }

@@ -1,15 +1,12 @@
 import { expect, test } from 'vitest'
 import {
   fsEditArgsPresent,
-  hostExecLooksFileWriting,
   hostExecLooksValidation,
   isMutatingAgentTool,
-  isWriteTool,
   normalizeAgentToolName,
 } from '../../../src/agent/catalog/tool-names.ts'
 import {
   createGuardrailApi,
-  parseFingerprint,
   stripReadinessNotes,
   toolCallFingerprint,
 } from '../../../src/agent/tool-calls/tool-guardrails.ts'
@@ -59,26 +56,16 @@ test('tools and commands fall into their classes', () => {
   for (const name of ['browser_tabs', 'browser_upload_file', 'plan_run', 'mcp_x__write', ' host_exec']) {
     expect(isMutatingAgentTool(name), name).toBe(false)
   }
-  for (const [command, writes, checks] of [
-    ['npm test 2>&1', true, true],
-    ['git status', false, false],
-    ['git  checkout main', true, false],
-    ['Remove-Item x', true, false],
-    ['sed -i s/a/b/ f', true, false],
-    ['sed -E -i s/a/b/ f', false, false],
-    ['cat a | tee b', true, false],
-    ['ls -la', false, false],
-    ['node -e "fs.writeFileSync(p, t)"', true, false],
-    ['pnpm install', false, false],
-    ['npm run test:unit', false, true],
-    ['npm run testing', false, false],
-    ['npx tsc --noEmit', false, true],
-    ['cargo clippy', false, false],
-  ] as const) {
-    expect(hostExecLooksFileWriting(command), command).toBe(writes)
+  for (const [command, checks] of [
+    ['npm test 2>&1', true],
+    ['git status', false],
+    ['pnpm install', false],
+    ['npm run test:unit', true],
+    ['npm run testing', false],
+    ['npx tsc --noEmit', true],
+    ['cargo clippy', false],
+  ] as const)
     expect(hostExecLooksValidation({ command }), command).toBe(checks)
-    expect(isWriteTool('host_exec', { command }), command).toBe(writes)
-  }
   expect(hostExecLooksValidation({ command: 'npm test', verify: false })).toBe(false)
   expect(hostExecLooksValidation({ command: 'make all', verify: true })).toBe(true)
 })
@@ -99,7 +86,6 @@ test('the repeat guard refuses the last of a row of equal calls', () => {
   expect(history).toHaveLength(48)
 
   const print = toolCallFingerprint(' grep ', { a: 1 })
-  expect(parseFingerprint(print)).toEqual({ name: 'grep', args: { a: 1 } })
   for (const [limit, after] of [
     [0, 1],
     [1, 1],
@@ -143,7 +129,6 @@ test('no text of a model makes a pattern slow', () => {
   for (const unit of units) {
     const text = fill(unit)
     for (const command of [text, `git${text}`, `npm run${text}`, `sed${text}`, `sed -${text}`]) {
-      hostExecLooksFileWriting(command)
       hostExecLooksValidation(command)
     }
     stripReadinessNotes(`完成验收${text}`)

@@ -9,7 +9,6 @@ import {
   loadRecentTurnMessages,
   persistableAssistantText,
   reprojectContinueLoopMessages,
-  selectHistoryMessagesForSession,
   transcriptFromMessages,
 } from '../../../src/agent/context/session-transcript.ts'
 import {
@@ -67,12 +66,8 @@ test('a reply is stored so that its text alone tells the next turn enough', () =
   expect(persistableAssistantText(' done ', [1], pageHelpers)).toBe('done')
 })
 
-test('a run never takes the view of another session, and its snapshot stays as it was', () => {
+test('a run’s snapshot of the history stays as it was', () => {
   const viewMessages = [{ meta: { a: 1 } }]
-  const options = { runSessionId: 's1', viewMessages, cachedMessages: [] }
-  expect(selectHistoryMessagesForSession({ ...options, ownerSessionId: ' s1 ' })).toEqual(viewMessages)
-  expect(selectHistoryMessagesForSession({ ...options, ownerSessionId: 's2' })).toEqual([])
-  expect(selectHistoryMessagesForSession({ ...options, runSessionId: '', ownerSessionId: '' })).toEqual([])
   const [snapshot] = cloneHistoryMessages(viewMessages)
   viewMessages[0]!.meta.a = 2
   expect(snapshot).toEqual({ meta: { a: 1 } })

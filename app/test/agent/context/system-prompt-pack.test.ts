@@ -6,20 +6,14 @@ import {
   formatCompactionArchiveBlock,
   joinPromptChunks,
   mergeCompactionBlockIntoTurnRide,
-  packSystemPrompt,
   TURN_RIDE_HEADER,
   unwrapCurrentTaskPlainText,
-  unwrapSystemPromptPack,
 } from '../../../src/agent/context/system-prompt-pack.ts'
 import type { ChatMessage } from '../../../src/foundation/core-client/core-protocol.ts'
 import { COMPACTION_ARCHIVE_HEADER, isSyntheticLoopUserContent } from '../../../src/foundation/messages/message-text.ts'
 
-test('a pack joins its chunks, and everything that was one reads as one', () => {
+test('chunks are joined without the empty ones', () => {
   expect(joinPromptChunks(['  ', ' a ', undefined, 'b'])).toBe('a\n\nb')
-  const pack = packSystemPrompt(['s1', 's2'], ['t'])
-  expect(pack).toEqual({ stable: 's1\n\ns2', turnRide: 't', content: 's1\n\ns2\n\nt' })
-  expect(unwrapSystemPromptPack({ ...pack, content: '', memoryAudit: 1 })).toEqual({ ...pack, memoryAudit: 1 })
-  expect(unwrapSystemPromptPack('old')).toEqual({ stable: 'old', turnRide: '', content: 'old' })
 })
 
 test('the ride follows the text of the task, or stands before a lone image', () => {

@@ -70,5 +70,4 @@ test('what is pending can be sent now, or dropped', () => {
   flush.cancel()
   flush.flushNow()
   expect([delivered, flush.hasPending, vi.getTimerCount()]).toEqual([['A', 'B'], false, 0])
-  expect(() => createProgressFlush({} as never)).toThrow('createProgressFlush: 需要 flush 回调')
 })

@@ -1,12 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import {
-  getMutateQueue,
-  getWorkspaceMutateSnapshot,
-  isWorkspaceMutateBusy,
-  listWorkspaceMutateHolders,
-  runExclusive,
-  setMutateQueueLog,
-} from '../../../src/agent/tool-calls/mutate-queue.ts'
+import { runExclusive, setMutateQueueLog } from '../../../src/agent/tool-calls/mutate-queue.ts'
 
 test('calls of one key run one by one in arrival order, and a failure reaches only its own caller', async () => {
   const steps: string[] = []
@@ -18,22 +11,16 @@ test('calls of one key run one by one in arrival order, and a failure reaches on
     if (name === 'a') throw new Error('a failed')
     return name
   }
-  const a = runExclusive(step('a', gate.promise), ' /ws ', 'one', { tool: 'fs_edit', sessionId: 's1' })
-  const b = runExclusive(step('b'), '/ws', 'two')
+  const a = runExclusive(step('a', gate.promise), ' /ws ', { tool: 'fs_edit', sessionId: 's1' })
+  const b = runExclusive(step('b'), '/ws')
   const c = runExclusive(step('c'), '/ws')
   const other = runExclusive(step('other'), '/other')
   expect(await other).toBe('other') // another key does not wait
 
-  expect(getWorkspaceMutateSnapshot('/ws')).toMatchObject({
-    pending: 3,
-    holders: ['one', 'two'],
-    active: { tool: 'fs_edit', sessionId: 's1', runningMs: expect.any(Number) },
-  })
   gate.resolve()
   await expect(a).rejects.toThrow('a failed')
   expect(await Promise.all([b, c])).toEqual(['b', 'c'])
   expect(steps).toEqual(['a in', 'other in', 'other out', 'a out', 'b in', 'b out', 'c in', 'c out'])
-  expect(getWorkspaceMutateSnapshot('/ws')).toEqual({ pending: 0, holders: [], active: null })
 })
 
 test('a call that holds a key too long lets exactly the next one in, and still answers its caller', async () => {
@@ -47,8 +34,8 @@ test('a call that holds a key too long lets exactly the next one in, and still a
     started.push(name)
     return gates[name].promise
   }
-  const a = runExclusive(enter('a'), '/slow', null, { tool: 'host_exec', stallMs: 500 }) // raised to a second
-  const b = runExclusive(enter('b'), '/slow', null, { stallMs: 5000 })
+  const a = runExclusive(enter('a'), '/slow', { tool: 'host_exec', stallMs: 500 }) // raised to a second
+  const b = runExclusive(enter('b'), '/slow', { stallMs: 5000 })
   const c = runExclusive(async () => started.push('c'), '/slow')
   await vi.advanceTimersByTimeAsync(999)
   expect(started).toEqual(['a'])
@@ -63,18 +50,4 @@ test('a call that holds a key too long lets exactly the next one in, and still a
   gates.a.resolve('late a')
   expect(await Promise.all([a, b, c])).toEqual(['late a', 'late b', 3])
   expect(lines).toHaveLength(1)
-})
-
-test('a holder is not in its own way while it is alone', async () => {
-  const gate = Promise.withResolvers<void>()
-  const busy = (holder?: string) => isWorkspaceMutateBusy('', holder)
-  expect([busy(), getWorkspaceMutateSnapshot('/never').pending]).toEqual([false, 0])
-  const first = runExclusive(() => gate.promise, '   ', 'me')
-  expect([busy(), busy('you'), busy('me')]).toEqual([true, true, false])
-  const second = runExclusive(async () => {}, undefined, 'me')
-  expect([busy('me'), listWorkspaceMutateHolders('__global__')]).toEqual([true, ['me']])
-  expect(getMutateQueue(null).pending).toBe(2)
-  gate.resolve()
-  await Promise.all([first, second])
-  expect(busy()).toBe(false)
 })

@@ -8,8 +8,9 @@ import {
   getRunAbortSignal,
   getSessionRunOwner,
   hasActiveRuns,
-  isRunAborted,
 } from '../../../src/foundation/core-client/run-cancel.ts'
+
+const isRunAborted = (runId: string) => getRunAbortSignal(runId)?.aborted === true
 
 test('a run is stopped by its id or by its session, and counts as active until it is cleared', () => {
   expect([ensureRunAbortController(' '), abortRun('r1'), abortSessionRuns('s')]).toEqual([null, false, []])

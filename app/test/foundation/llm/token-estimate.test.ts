@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import {
   estimateContentTokens,
-  estimateFullContextUsage,
   estimateMessageTokens,
   estimateTextTokens,
   IMAGE_PART_EQUIV_TOKENS,
@@ -28,6 +27,4 @@ test('content of every shape', () => {
     6 + estimateTextTokens(JSON.stringify(call)),
   )
   expect(estimateMessageTokens(null)).toBe(6)
-  expect(estimateFullContextUsage({ systemContent: 'abc', tools: [], draft: ' a ' })).toBe(8)
-  expect(estimateFullContextUsage({ draft: '  ' })).toBe(0)
 })

@@ -125,5 +125,5 @@ test('the page stores what differs from the preset', async () => {
   expect(page.hydrateRuntimeByTier({ 'ctx-64k': { temperature: 1 } })).toBe(true)
   expect(page.reloadRuntimeByTier()).toEqual({ 'ctx-64k': { temperature: 1 } })
   expect(page.hydrateRuntimeByTier({ 'ctx-64k': { temperature: 0.3 } })).toBe(false)
-  expect(page.getRuntimeOverridesForTier('ctx-64k')).toEqual({})
+  expect(page.getAllRuntimeByTier()).toEqual({})
 })

@@ -1,20 +1,16 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import {
   getSshConfigBlocks,
   globMatch,
-  loadSshConfig,
   parseProxyJump,
   parseSshConfigText,
-  resetSshConfigCache,
   resolveHostConfig,
   type SshConfigBlock,
 } from '../../../src/services/ssh/ssh-config.ts'
 import { tempHome } from '../../fixtures/temp-dir.ts'
 import { writeFiles } from '../../fixtures/write-files.ts'
-
-afterEach(resetSshConfigCache)
 
 const resolved = (text: string, alias: string) =>
   resolveHostConfig(
@@ -73,7 +69,7 @@ test('files are included where they are named, each once and not too deep, and r
   const warnings: string[] = []
   const names = (blocks: SshConfigBlock[]) => blocks.map(({ patterns }) => patterns[0]?.text)
   const expected = ['first', 'a', 'b', 'near', 'chain1', 'chain2', 'chain3', 'chain4', 'last']
-  expect(names(loadSshConfig({ onWarn: (text) => warnings.push(text) }))).toEqual(expected)
+  expect(names(getSshConfigBlocks({ onWarn: (text) => warnings.push(text) }))).toEqual(expected)
   expect(warnings).toEqual([`ssh config Include 过深（>4）：${join(home, '.ssh/chain/5')}`])
 
   const cached = getSshConfigBlocks()

@@ -53,8 +53,6 @@ export function appendText(word: Word, text: string, isQuoted: boolean) {
   else word.push({ kind: 'text', text, isQuoted })
 }
 
-export type Scanner = ReturnType<typeof createScanner>
-
 /** A place in a text that only moves forward. Its patterns are sticky. */
 export function createScanner(text: string) {
   let at = 0

@@ -33,7 +33,7 @@ export async function executeAgentTool(toolName: string, toolArgs: unknown, sess
   noteBrowserToolUse(name, sessionId)
   const run = () => executeAgentToolInner(name, args, sessionId)
   if (!isMutatingAgentTool(name)) return run()
-  return runExclusive(run, resolveSessionWorkspacePathSync(sessionId) ?? sessionId, sessionId, { tool: name })
+  return runExclusive(run, resolveSessionWorkspacePathSync(sessionId) ?? sessionId, { tool: name, sessionId })
 }
 
 const PAGE_TOOLS = new Map<string, (args: ToolArgs, sessionId: string) => Promise<unknown>>([

@@ -24,8 +24,6 @@ export function resolveIdleSessionMs(raw: string | undefined): number {
   return Number.isFinite(ms) && ms >= 0 ? ms : DEFAULT_IDLE_SESSION_MS
 }
 
-export type SessionTable = ReturnType<typeof createSessionTable>
-
 export function createSessionTable({ log, journals, contextOptions, equip }: SessionTableDeps) {
   const idleSessionMs = resolveIdleSessionMs(process.env.ZOLVAR_PW_IDLE_MS)
   const sessions = new Map<string, Session>()

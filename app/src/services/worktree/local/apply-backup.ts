@@ -24,8 +24,6 @@ export interface ApplyBackupEntry {
   written?: string | null
 }
 
-export type Backup = ReturnType<typeof openBackup>
-
 /** Nothing is on disk until the first file is saved or the manifest is written. */
 export function openBackup(root: string, runId: string) {
   const stamp = fileStamp()
