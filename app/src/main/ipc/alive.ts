@@ -1,5 +1,6 @@
 // Joins the heartbeat to the window and answers its channels. It is loaded when it is on, or when a page asks about it.
-import type { Handlers, IpcReply } from '../../bridge/channel.ts'
+
+import type { Handlers } from '../../bridge/channel.ts'
 import type { ALIVE_CHANNELS } from '../../bridge/channels/alive.ts'
 import type { AliveControls } from '../../entrances/alive/controls.ts'
 import type { AliveNotice } from '../../entrances/alive/events.ts'
@@ -10,6 +11,7 @@ import { clampCount } from '../../foundation/base/clamp.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { Page } from '../../services/shell/shell.ts'
 import type { DesktopFrame } from '../desktop.ts'
+import { replyOf } from './reply.ts'
 
 export type Alive = ReturnType<typeof startAlive>
 
@@ -53,13 +55,8 @@ export function startAlive(services: Services, { windowTray, trayNotify }: Deskt
 }
 
 export function createAliveHandlers({ alive }: { alive: Alive }) {
-  async function reply<Fields>(use: (controls: AliveControls) => Fields | Promise<Fields>): Promise<IpcReply<Fields>> {
-    try {
-      return { ok: true, ...(await use(await alive.load())) }
-    } catch (error) {
-      return { ok: false, error: messageOf(error) }
-    }
-  }
+  const reply = <Fields extends object>(use: (controls: AliveControls) => Fields | Promise<Fields>) =>
+    replyOf(async () => use(await alive.load()))
 
   const change = (apply: (controls: AliveControls) => unknown) =>
     reply(async (controls) => {

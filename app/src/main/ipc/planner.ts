@@ -1,4 +1,5 @@
 // Answers the page's channels about runs of the planner, their ledger and their checkpoints.
+
 import {
   deleteCheckpoint,
   listCheckpoints,
@@ -8,20 +9,12 @@ import {
 import { AgentRunCoordinator } from '../../agent/planner/coordinator.ts'
 import type { PlannerMainBridgeDeps } from '../../agent/planner/main-bridge.ts'
 import { createPlannerSegments } from '../../agent/planner/planner-segment.ts'
-import type { Handlers, IpcReply } from '../../bridge/channel.ts'
+import type { Handlers } from '../../bridge/channel.ts'
 import type { PLANNER_CHANNELS } from '../../bridge/channels/planner.ts'
-import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { zolvarHome } from '../../foundation/home/agent-home.ts'
 import type { Page } from '../../services/shell/shell.ts'
 import { type AgentIpcDeps, pingCore } from './agent.ts'
-
-function replyOf<Fields extends object>(act: () => Fields): IpcReply<Fields> {
-  try {
-    return { ok: true, ...act() }
-  } catch (error) {
-    return { ok: false, error: messageOf(error) }
-  }
-}
+import { replyOf } from './reply.ts'
 
 export function createPlannerHandlers(deps: AgentIpcDeps & PlannerMainBridgeDeps) {
   const { sessionRuns, getCoreBridge, createRustLoopToolBridge } = deps

@@ -1,4 +1,5 @@
 // Joins the plans to the window, and answers the page's channels about them and about the goal of a session.
+
 import { readGoalView } from '../../agent/goals/goal-view.ts'
 import { clearGoal, pauseGoal, resumeGoal } from '../../agent/goals/session-goal.ts'
 import type { PlanRecord, PlanRunResult } from '../../agent/plans/plan-record.ts'
@@ -6,10 +7,10 @@ import type { Handlers } from '../../bridge/channel.ts'
 import type { PLAN_CHANNELS } from '../../bridge/channels/plans.ts'
 import { bootPlansRuntime, type PlansRuntime } from '../../entrances/plans/runtime.ts'
 import type { Services } from '../../entrances/services.ts'
-import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import type { Page } from '../../services/shell/shell.ts'
 import type { DesktopFrame } from '../desktop.ts'
+import { replyOf } from './reply.ts'
 
 const NOTICE_MAX_CHARS = 200
 const GOAL_ACTIONS = { pause: pauseGoal, resume: resumeGoal, clear: clearGoal }
@@ -53,13 +54,11 @@ export function createPlanHandlers({ plans, gateway, userData }: Services & { pl
 
     'agent:session-goal-panel': async (_page, { sessionId, action }) => {
       if (!sessionId) return { ok: false, error: 'session_or_gateway_unavailable' }
-      try {
-        if (!action) return { ok: true, goal: await readGoalView(gateway, sessionId, getAgentLimits(userData)) }
+      return replyOf(async () => {
+        if (!action) return { goal: await readGoalView(gateway, sessionId, getAgentLimits(userData)) }
         await GOAL_ACTIONS[action](gateway, sessionId)
-        return { ok: true }
-      } catch (error) {
-        return { ok: false, error: messageOf(error) }
-      }
+        return {}
+      })
     },
   } satisfies Handlers<typeof PLAN_CHANNELS, Page>
 }

@@ -11,6 +11,7 @@ import { logTailScript } from '../../services/remote/deploy/daemon-control.ts'
 import { getRemoteGatewayPackRoot } from '../../services/remote/pack/local-pack.ts'
 import { wireInfo } from '../../services/remote/remote-gateway-manager.ts'
 import type { MainServices } from '../main-services.ts'
+import { replyOf } from './reply.ts'
 
 export function createSshHandlers(services: MainServices) {
   const { gateway, sshActions, sshCredentialsStore, sshSessionManager, remoteGatewayRuntime: runtime } = services
@@ -84,12 +85,10 @@ export function createSshHandlers(services: MainServices) {
 
     async 'ssh:remote-agent-log'(_page, { lines }) {
       const count = Math.min(200, Math.max(10, Math.round(Number(lines)) || 80))
-      try {
+      return replyOf(async () => {
         const { stdout } = await sshSessionManager.execScript(logTailScript(REMOTE_LOG_DISPLAY_PATH, count), 10_000)
-        return { ok: true, log: stdout, path: REMOTE_LOG_DISPLAY_PATH }
-      } catch (error) {
-        return { ok: false, error: messageOf(error) }
-      }
+        return { log: stdout, path: REMOTE_LOG_DISPLAY_PATH }
+      })
     },
   } satisfies Handlers<typeof SSH_CHANNELS>
 }
