@@ -9,6 +9,7 @@ import { scheduleHistoryListRefresh } from '../chat/run-dispatch.ts'
 import { peerLinkForSession } from '../panes/bot/peer-state.ts'
 import { autoCloseBrowserAfterAgentRun } from '../panes/browser/pane-opening.ts'
 import { refreshContextProgress, resetActiveRunContextUiState } from '../panes/context/context-estimate.ts'
+import { beginComposerUsageAttribution } from '../panes/context/session-usage.ts'
 import { sessionGoalPanelView } from '../panes/goal/goal-pane.ts'
 import type { SessionActiveRun } from '../sessions/chat-state.ts'
 import {
@@ -49,6 +50,7 @@ function installSendRunShell(turn: SendTurnState, start: RunStart, abortControll
   const { runSessionId: sessionId } = turn
   if (isSessionSending(sessionId)) sessionActiveRuns.get(sessionId)?.abortController?.abort()
   resetActiveRunContextUiState(sessionId)
+  beginComposerUsageAttribution(sessionId)
   stopTtsPlayback()
   const live: SessionActiveRun = {
     ...start,

@@ -220,3 +220,19 @@ test('a plan of one worker hands the turn back to the loop, without the tool tha
   await textsOf(app.page, '#changes-file-list .artifacts-file-name').toEqual(['a.txt'])
   expect(await app.page.isVisible('#changes-review-toolbar')).toBe(false)
 })
+
+test('a planner run that a kill cut off says at the next start that it can go on', LONG, async () => {
+  const { app } = await startInRepository(
+    plannerModel({
+      tasks: { a: 'A', b: 'B' },
+      other: fanningOut,
+      work: () => ({ reasoning: '卡住了', holdEnd: NEVER }),
+    }),
+  )
+  await send(app.page, '把甲和乙都做了')
+  await app.page.getByText('卡住了').first().waitFor()
+  await app.kill()
+  await app.restart()
+  await answered(app.page, '已在断点处保存')
+  await app.page.waitForSelector('.msg-continue-row')
+})

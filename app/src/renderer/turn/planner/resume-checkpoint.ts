@@ -28,10 +28,15 @@ export async function giveUpResumeCheckpoint(runId: string, sessionId: string): 
   await bridge.agentCheckpointDelete?.(runId)
 }
 
-/** Never fails. A run that is still going on has a checkpoint too, which is none to offer. */
-export async function tryDetectResumeCheckpoint(sessionId: string): Promise<void> {
+/** Never fails. */
+export async function findUnfinishedCheckpoint(sessionId: string) {
   const listed = await bridge.agentCheckpointList?.(CHECKPOINTS_ASKED_FOR).catch(() => null)
-  const found = listed?.items.find((item) => item.status === 'running' && item.sessionId === sessionId)
+  return listed?.items.find((item) => item.status === 'running' && item.sessionId === sessionId)
+}
+
+/** A run that is still going on has a checkpoint too, which is none to offer. */
+export async function tryDetectResumeCheckpoint(sessionId: string): Promise<void> {
+  const found = await findUnfinishedCheckpoint(sessionId)
   if (!found || isSessionBusy(sessionId)) return clearPendingResumeCheckpoint(sessionId)
   if (found.runId === getPendingResumeCheckpoint(sessionId)) return
   setPendingResumeCheckpoint(found.runId, sessionId)

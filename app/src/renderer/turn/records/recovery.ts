@@ -5,10 +5,13 @@ import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
 import { gatewayCall, gwState } from '../../core/gateway.ts'
 import type { ViewMessage } from '../../sessions/chat-state.ts'
 import { canMutateViewMessages, isSessionSending, messages } from '../../sessions/chat-state.ts'
+import { findUnfinishedCheckpoint } from '../planner/resume-checkpoint.ts'
 import { hasRealThinking } from '../prepare/checklist.ts'
 import { normalizeStoppedTrace, persistInterruptedAssistant, replyBeingStored } from './ended-turn.ts'
 
 const RECOVERY_REPLY = '上一轮没有收尾（程序重启 / 连接断开 / 运行被中断），以下为已保存的思考过程。'
+const RESUMABLE_REPLY =
+  '上一轮没有跑完（撞轮次/工具上限或被中断），已在断点处保存；点「继续」或直接回车可接着跑。以下为已保存的思考过程。'
 
 /** True when it added a reply to the viewed messages. Never fails. */
 export async function recoverInterruptedAssistantTurn(sessionId: string): Promise<boolean> {
@@ -17,11 +20,7 @@ export async function recoverInterruptedAssistantTurn(sessionId: string): Promis
   const run = await readCutOffRun(sessionId, question).catch(() => null)
   // Asked again: meanwhile the user may have sent or switched, or another load may have recovered it.
   if (!run || unansweredQuestion(sessionId) !== question) return false
-  await persistInterruptedAssistant(
-    { sessionId, ...run, status: 'stopped', reply: RECOVERY_REPLY },
-    question.meta,
-    question.id ?? null,
-  )
+  await persistInterruptedAssistant({ sessionId, ...run, status: 'stopped' }, question.meta, question.id ?? null)
   return true
 }
 
@@ -44,5 +43,6 @@ async function readCutOffRun(sessionId: string, question: ViewMessage) {
   // In full, not in the form for display: it is written back.
   const trace = (await gatewayCall('agent.trace_get', { runId, sessionId }))?.trace as TraceEntry[] | undefined
   if (!trace?.length) return null
-  return { runId, trace: hasRealThinking(trace) ? normalizeStoppedTrace(trace) : [] }
+  const reply = (await findUnfinishedCheckpoint(sessionId)) ? RESUMABLE_REPLY : RECOVERY_REPLY
+  return { runId, reply, trace: hasRealThinking(trace) ? normalizeStoppedTrace(trace) : [] }
 }
