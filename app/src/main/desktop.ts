@@ -13,6 +13,7 @@ import { type AppConfig, getMonitorServerCandidates, loadAppConfig } from './app
 import { createAutoLaunch } from './auto-launch.ts'
 import { createRendererFreezeReporter } from './ipc/renderer-freeze.ts'
 import type { MainLog } from './main-log.ts'
+import { createWorkplaceMonitor } from './monitor/workplace-monitor.ts'
 import type { QuitSequence } from './quit.ts'
 import { createTrayNotify } from './tray-notify.ts'
 import { createWindowTray, type WindowTray } from './window-tray.ts'
@@ -32,9 +33,10 @@ export type DesktopFrame = ReturnType<typeof createDesktopFrame>
 export function startDesktop(options: DesktopOptions) {
   const { shell, quit } = options
   const frame = createDesktopFrame(options)
-  const { windowTray, activityStats, autoLaunch } = frame
+  const { windowTray, activityStats, autoLaunch, monitor } = frame
 
   quit.onStep('tray', windowTray.destroyTray)
+  quit.onStep('monitor', monitor.dispose)
   quit.onStep('statistics', activityStats.dispose)
   activityStats.loadActivityStats()
   setLlmUsageRecorder(activityStats.recordLlmUsageFromApi)
@@ -50,6 +52,7 @@ export function startDesktop(options: DesktopOptions) {
     cleanOldLogs(options)
     autoLaunch.migrateAutoLaunchRegistration()
     autoLaunch.ensureAutoLaunchEnabled()
+    monitor.start()
     return windowTray.createTray()
   })
   return { showMainWindow: windowTray.showMainWindow, started }
@@ -73,12 +76,22 @@ function createDesktopFrame({ userData, log, shell, quit }: DesktopOptions) {
     getMainWindow,
     refreshTrayContextMenu: () => windowTray.refreshTrayContextMenu(),
   })
+  const monitor = createWorkplaceMonitor({
+    userData,
+    log,
+    activityStats,
+    getComputerId,
+    getMonitorServerCandidates: monitorServers,
+    getTray: () => windowTray.getTray(),
+    pushStatus: () => windowTray.pushStatus(),
+  })
   const windowTray: WindowTray = createWindowTray({
     shell,
     log,
     getComputerId,
     autoLaunch,
     getStats: activityStats.getStats,
+    isMonitorRegistered: monitor.isMonitorRegistered,
     rendererFreeze,
     quit: () => quit.begin(),
   })
@@ -89,12 +102,13 @@ function createDesktopFrame({ userData, log, shell, quit }: DesktopOptions) {
     getTray: windowTray.getTray,
     showMainWindow: windowTray.showMainWindow,
   })
-  return { activityStats, rendererFreeze, autoLaunch, windowTray, trayNotify, getMainWindow }
+  return { activityStats, monitor, rendererFreeze, autoLaunch, windowTray, trayNotify, getMainWindow }
 }
 
+const monitorServers = () => getMonitorServerCandidates({ deployCfg: getDeployConfig() })
+
 function logConfiguration(config: AppConfig, log: MainLog) {
-  const servers = getMonitorServerCandidates({ deployCfg: getDeployConfig() })
-  log.info(`配置 - 工位监控: ${servers.join(' , ') || '(未配置)'}`)
+  log.info(`配置 - 工位监控: ${monitorServers().join(' , ') || '(未配置)'}`)
   log.info(`配置 - Computer ID: ${config.COMPUTER_ID}`)
   if (!config.SERVER_URL)
     log.info(

@@ -7,6 +7,7 @@ import type { Log } from '../foundation/logs/log.ts'
 const QUIT_ORDER = [
   'plans',
   'tray',
+  'monitor',
   'statistics',
   'pet',
   'shell',

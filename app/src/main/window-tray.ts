@@ -23,6 +23,7 @@ export interface WindowTrayDeps {
   getComputerId(): string
   autoLaunch: Pick<AutoLaunch, 'isLoginItemLaunch' | 'isAutoLaunchEnabled' | 'toggleAutoLaunch'>
   getStats(): Readonly<ActivityStats>
+  isMonitorRegistered(): boolean
   rendererFreeze: Pick<RendererFreezeReporter, 'reportRendererFreeze' | 'resetRendererBeat'>
   quit(): void
 }
@@ -118,7 +119,7 @@ export function createWindowTray(deps: WindowTrayDeps) {
   }
 
   function pushStatus() {
-    if (isInView()) sendRendererEvent('status', statusOf(getComputerId(), getStats()))
+    if (isInView()) sendRendererEvent('status', statusOf(getComputerId(), deps.isMonitorRegistered(), getStats()))
   }
 
   function trayMenu(): TrayMenuItem[] {
@@ -172,8 +173,7 @@ export function createWindowTray(deps: WindowTrayDeps) {
   }
 }
 
-function statusOf(computerId: string, stats: ActivityStats): StatusPayload {
+function statusOf(computerId: string, registered: boolean, stats: ActivityStats): StatusPayload {
   const { lastResetDate: _, lastResetMonth: statsMonth, ...counters } = stats
-  // Nothing registers with a workplace monitor.
-  return { registered: false, computerId, hostname: hostname(), ...counters, statsMonth, version: APP_VERSION }
+  return { registered, computerId, hostname: hostname(), ...counters, statsMonth, version: APP_VERSION }
 }

@@ -41,6 +41,10 @@ export interface StatusPayload extends TokenTotals {
   version: string
 }
 
+export interface MonitorSwitch {
+  enabled: boolean
+}
+
 export type UsageReport = Partial<UsageStats> & { model?: string; modelId?: string; model_id?: string }
 
 export interface ClearedStats {
@@ -82,4 +86,7 @@ export const APP_CHANNELS = {
   addTokens: request<UsageReport | number, TokenTotals | undefined>()('stats:add-tokens', { web: 'page' }),
   clearStats: request<void, ClearedStats>()('stats:clear', DESKTOP_ONLY),
   onStatus: push<StatusPayload>()('status', DESKTOP_ONLY),
+
+  getWorkplaceMonitor: request<void, MonitorSwitch>()('workplace-monitor:get', DESKTOP_ONLY),
+  setWorkplaceMonitor: request<Partial<MonitorSwitch>, MonitorSwitch>()('workplace-monitor:set', DESKTOP_ONLY),
 }

@@ -22,6 +22,7 @@ import {
   PEER_DIR,
   PERMISSIONS_FILE,
   PLANS_FILE,
+  WORKPLACE_MONITOR_FILE,
 } from '../../foundation/home/user-data-dir.ts'
 import { zolvarMdPath } from '../../foundation/home/zolvar-md.ts'
 import { REMOTE_SHARED_TMP_ROOT } from '../../foundation/workspace/path-policy.ts'
@@ -104,6 +105,7 @@ const SETTINGS_FILES = [
   ALIVE_SETTINGS_FILE,
   ALIVE_STATE_FILE,
   PEER_DIR,
+  WORKPLACE_MONITOR_FILE,
   BROWSER_PROFILE_DIR,
 ]
 

@@ -11,6 +11,7 @@ import type { Page } from '../../services/shell/shell.ts'
 import { type ActivityStatsStore, normalizeModelUsageKey } from '../activity-stats.ts'
 import type { AutoLaunch } from '../auto-launch.ts'
 import type { MainLog } from '../main-log.ts'
+import type { WorkplaceMonitor } from '../monitor/workplace-monitor.ts'
 import type { TrayNotify } from '../tray-notify.ts'
 import type { WindowTray } from '../window-tray.ts'
 
@@ -21,6 +22,7 @@ export interface AppHandlerDeps {
   autoLaunch: AutoLaunch
   trayNotify: TrayNotify
   activityStats: ActivityStatsStore
+  monitor: WorkplaceMonitor
 }
 
 /** Null for what is no finite number. */
@@ -36,6 +38,7 @@ export function createAppHandlers({
   autoLaunch,
   trayNotify,
   activityStats,
+  monitor,
 }: AppHandlerDeps) {
   const { getMainWindow } = windowTray
   const isMaximized = () => getMainWindow()?.state.maximised ?? false
@@ -106,6 +109,12 @@ export function createAppHandlers({
       windowTray.pushStatus()
       log.warn(`统计信息已清空: ${JSON.stringify(cleared)}`)
       return { ok: true, cleared, clearedAt: Date.now() }
+    },
+
+    'workplace-monitor:get': () => ({ enabled: monitor.isWorkplaceMonitorEnabled() }),
+    async 'workplace-monitor:set'(_page, { enabled }) {
+      if (enabled !== undefined) await monitor.applyWorkplaceMonitorEnabled(enabled)
+      return { enabled: monitor.isWorkplaceMonitorEnabled() }
     },
   } satisfies Handlers<typeof APP_CHANNELS, Page>
 }

@@ -76,6 +76,13 @@ export const SETTINGS_LABELS = {
   ],
   perm_lsp_on: ['LSP 诊断已开启 ✓', 'Diagnostics switched on ✓'],
   perm_lsp_off: ['LSP 诊断已关闭 ✓', 'Diagnostics switched off ✓'],
+  perm_monitor: ['工位监控上报', 'Workplace monitor'],
+  perm_monitor_hint: [
+    '每 5 秒把本机状态（CPU/内存、机器码、版本、公网 IP、今日键鼠活跃度）推给监控服务端；开启时会钩住全系统键盘鼠标计数。关掉即停止钩子与上报，本地功能不受影响。',
+    'Counts key presses and clicks in all programs. If a monitor server is configured, it is sent this computer’s state every 5 seconds (CPU and memory, id, version, public IP, today’s counts). Switching off stops both and affects nothing else.',
+  ],
+  perm_monitor_on: ['工位监控已开启 ✓', 'Workplace monitor switched on ✓'],
+  perm_monitor_off: ['工位监控已关闭 ✓', 'Workplace monitor switched off ✓'],
   perm_desktop_camera: ['启用本机摄像头', 'This computer’s camera'],
   perm_desktop_camera_hint: [
     '让 Agent 抓这台电脑上接的摄像头（外接 UVC，如 OBSBOT Tiny 2）的一帧画面，一次一张、不落盘；需要本机有 ffmpeg。带云台的机型（Tiny 2 这类）还能被转过去 / 读当前朝向（Windows 走 DirectShow，Linux 走 v4l2-ctl），一次一动、每次都会读回真实位置。默认关。',

@@ -11,6 +11,7 @@ import { t } from '../../ui/i18n.ts'
 import { initAutoLaunchToggle, syncAutoLaunchToggle } from './auto-launch.ts'
 import { clearCapabilityMark, initCapabilityRequests } from './capability-request.ts'
 import { initDiagnosticsSwitch, loadDiagnosticsSwitch } from './diagnostics-switch.ts'
+import { initMonitorSwitch, loadMonitorSwitch } from './monitor-switch.ts'
 import { renderComposerPathPerm } from './path-permission.ts'
 
 /** They have no switch, so one that an older version switched off could never be switched on again. */
@@ -59,6 +60,7 @@ export function onPermissionsPageShown() {
   void loadPermissionsUI()
   void syncAutoLaunchToggle()
   void loadDiagnosticsSwitch()
+  void loadMonitorSwitch()
   syncIndexSwitches()
 }
 
@@ -70,6 +72,7 @@ export function initPermissionsPage() {
     })
   initAutoLaunchToggle()
   initDiagnosticsSwitch()
+  initMonitorSwitch()
   initCapabilityRequests()
   void loadPermissionsUI()
 }
