@@ -6,7 +6,7 @@ import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'no
 import { connect } from 'node:net'
 import { join, resolve } from 'node:path'
 import { text } from 'node:stream/consumers'
-import { onTestFinished, test, vi } from 'vitest'
+import { onTestFinished, test } from 'vitest'
 import { saveAgentLimitsToDisk } from '../../src/foundation/settings/agent-limits.ts'
 import { isPidAlive } from '../../src/services/commands/process-handles.ts'
 import { startInternet } from '../fixtures/internet.ts'
@@ -15,6 +15,7 @@ import { TINY_SERVER } from '../fixtures/mcp-programs.ts'
 import { type ModelScript, type ScriptedAnswer, startModelService } from '../fixtures/model-service.ts'
 import { pidIn } from '../fixtures/processes.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
+import { waitFor } from '../fixtures/waiting.ts'
 import { withoutPeers } from '../fixtures/without-peers.ts'
 
 const PROGRAM = resolve(import.meta.dirname, '../../../bin/zolvar-headless')
@@ -217,10 +218,10 @@ test('serve answers on its socket until it is told to end', async ({ expect }) =
   const user = await startUser()
   const { child, ended } = user.start(['serve'])
   const socket = join(user.userData, 'gateway.sock')
-  await vi.waitFor(async () => {
+  await waitFor(async () => {
     const client = connect(socket)
     await once(client, 'connect').finally(() => client.destroy())
-  }, 5000)
+  })
   child.kill('SIGTERM')
   const { out, log, code } = await ended
   expect({ out, code }).toEqual({ out: '', code: 0 })
@@ -249,7 +250,7 @@ test('a chat: from a pipe, and in a terminal where Ctrl-C ends a turn and then t
   const terminal = user.start([], {}, ['script', '-qec', `${PROGRAM} repl --log-level error`, '/dev/null'])
   let screen = ''
   terminal.child.stdout.on('data', (bytes) => (screen += bytes))
-  const shown = (words: RegExp) => vi.waitFor(() => expect(screen).toMatch(words), 5000)
+  const shown = (words: RegExp) => waitFor(() => expect(screen).toMatch(words))
   await shown(/› /)
   terminal.child.stdin.write('third\r')
   const pid = await pidIn(user.file('pid'))
@@ -286,7 +287,7 @@ test.for<[string, ModelScript, (baseUrl: string) => object, RegExp]>([
   const { child } = start(['run', 'hello'])
   let log = ''
   child.stderr.on('data', (piece) => (log += piece))
-  await expect.poll(() => log.split('\n').find((line) => advice.test(line)), { timeout: 30_000 }).toContain(file)
+  await expect.poll(() => log.split('\n').find((line) => advice.test(line))).toContain(file)
   expect(log).not.toMatch(/sk-secret-1|\n\s+at /)
 })
 
@@ -382,7 +383,7 @@ test('two programs pursue one goal plan in turn, and a round that is killed is c
   const { requests } = user.service
 
   const first = user.start(['serve', '--plans'])
-  await vi.waitFor(() => expect(requests).toHaveLength(3), 60_000)
+  await waitFor(() => expect(requests).toHaveLength(3))
   expect(resultsIn(requests[2])[0]).toContain('检查还没通过')
   // To a program that starts meanwhile, the round is no interrupted one.
   expect((await user.run(['self-test', '--plans'])).code).toBe(0)
@@ -391,7 +392,7 @@ test('two programs pursue one goal plan in turn, and a round that is killed is c
   await first.ended
 
   const others = [user.start(['serve', '--plans']), user.start(['serve', '--plans'])]
-  await vi.waitFor(() => expect(stored()).toMatchObject({ enabled: false, lastRunOk: true }), 60_000)
+  await waitFor(() => expect(stored()).toMatchObject({ enabled: false, lastRunOk: true }))
   expect(stored()).toMatchObject({ outcome: 'complete', attempt: 2, runState: null })
   const handover = JSON.stringify(requests[3]!.body.messages)
   expect(handover.match(/本次运行被中断/g)).toHaveLength(1)
@@ -400,4 +401,4 @@ test('two programs pursue one goal plan in turn, and a round that is killed is c
   for (const { child } of others) child.kill('SIGTERM')
   expect(await Promise.all(others.map(async ({ ended }) => (await ended).code))).toEqual([0, 0])
   expect(requests).toHaveLength(7)
-}, 150_000)
+})

@@ -144,7 +144,7 @@ test('the dialogs, the picture on the clipboard, and opening a file outside', as
   expect(await bridge.openLocalPath(files[1]!)).toEqual({ ok: true, path: files[1] })
   const rules = await bridge.openZolvarMd()
   const opened = () => readFileSync(join(app.home, 'opened'), 'utf8').split('\n')
-  await expect.poll(opened, { timeout: 15_000 }).toEqual(expect.arrayContaining([files[1], rules.path]))
+  await expect.poll(opened).toEqual(expect.arrayContaining([files[1], rules.path]))
 })
 
 test("the page's own model requests: streamed, whole, refused and stopped", async () => {

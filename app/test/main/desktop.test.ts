@@ -10,9 +10,9 @@ import { createDesktopUser, spawnDesktop } from '../fixtures/desktop-program.ts'
 import { skipWithoutBrowser } from '../fixtures/needs-browser.ts'
 import { isRunning, pidIn } from '../fixtures/processes.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
+import { until } from '../fixtures/waiting.ts'
 import { send } from '../renderer/sessions/session-steps.ts'
 
-const eventually = <T>(look: () => T | Promise<T>) => expect.poll(look, { timeout: 15_000 })
 const rpc = (app: Desktop, method: string, params: object = {}) =>
   app.page.evaluate((request) => zolvia.gatewayRpc(request), { method, params })
 
@@ -29,7 +29,7 @@ test.for([
 
   process.kill(toGroup ? -app.program.pid : app.program.pid, signal)
   expect(await app.program.ended).toBe(0)
-  await eventually(app.processes).toEqual([])
+  await until(app.processes).toEqual([])
   expect(existsSync(join(app.userData, 'gateway.sock'))).toBe(false)
   expect(JSON.parse(readFileSync(join(app.userData, 'activity-stats.json'), 'utf8'))).toMatchObject({
     tokensToday: 110,
@@ -50,13 +50,13 @@ test('without a tray the close button quits: at once, or after a question when w
   await send(app.page, 'work')
   await app.page.locator('.msg.assistant', { hasText: 'begun' }).waitFor()
   await closeWindow()
-  await eventually(() => shownTexts(app)).toContain('有任务正在运行')
+  await until(() => shownTexts(app)).toContain('有任务正在运行')
   await app.page.keyboard.press('Enter')
-  await eventually(() => shownTexts(app)).not.toContain('有任务正在运行')
+  await until(() => shownTexts(app)).not.toContain('有任务正在运行')
 
   await app.page.evaluate(`zolvarI18n.setLanguage('en'), zolvia.windowSetUnsavedEdits(true)`)
   await closeWindow()
-  await eventually(() => shownTexts(app)).toMatch(/A task is running.*unsaved changes/s)
+  await until(() => shownTexts(app)).toMatch(/A task is running.*unsaved changes/s)
   await app.page.keyboard.press('Shift+Tab')
   await app.page.keyboard.press('Enter').catch(() => {})
   expect(await app.program.ended).toBe(0)
@@ -99,13 +99,13 @@ test('a core that dies is named, the rest keeps working, and it can be started a
   const readSession = () => rpc(app, 'memory.session_get', { sessionId })
 
   process.kill(app.processes().find(({ command }) => command.includes('serve-stdio'))!.pid, 'SIGKILL')
-  await eventually(() => shownTexts(app)).toContain('zolvar-core 已退出')
+  await until(() => shownTexts(app)).toContain('zolvar-core 已退出')
   expect(await readSession()).toMatchObject({ ok: false })
   expect(await rpc(app, 'fs.write_file', { filePath: 'a.txt', data: 'x' })).toMatchObject({ ok: true })
 
   await app.page.keyboard.press('Shift+Tab')
   await app.page.keyboard.press('Enter')
-  await eventually(readSession).toMatchObject({ data: { id: sessionId } })
+  await until(readSession).toMatchObject({ data: { id: sessionId } })
 })
 
 test.for([
@@ -113,7 +113,7 @@ test.for([
   ['ends as it starts', { ZOLVAR_CORE_BIN: '/bin/false' }, 'zolvar-core 启动失败'],
 ] as const)('a core that %s is named, and the rest works', async ([, env, named]) => {
   const app = await startDesktop([], { env })
-  await eventually(() => shownTexts(app)).toContain(named)
+  await until(() => shownTexts(app)).toContain(named)
   expect(await app.page.evaluate(() => zolvia.getGatewayInfo())).toMatchObject({ rustCore: { enabled: false } })
   expect(await rpc(app, 'host.exec', { command: 'echo works' })).toMatchObject({ data: { stdout: 'works' } })
 })
@@ -125,10 +125,10 @@ test('a start removes old log lines; a second start leaves the first running', a
       writeFileSync(join(userData, 'logs', 'main.log'), '[2001-01-01 00:00:00.000] [info] long ago\n')
     },
   })
-  await eventually(app.mainLog).toContain('日志清理: 删除 1 行旧记录, 归档 0 个')
+  await until(app.mainLog).toContain('日志清理: 删除 1 行旧记录, 归档 0 个')
   expect(app.mainLog()).not.toContain('long ago')
 
   expect(await spawnDesktop(app, { args: ['--again'] }).ended).toBe(0)
-  await eventually(app.mainLog).toContain('second-instance')
+  await until(app.mainLog).toContain('second-instance')
   expect(await rpc(app, 'memory.sessions_list')).toMatchObject({ ok: true })
 })

@@ -8,11 +8,10 @@ import { killIfThere, startDesktop } from '../fixtures/desktop.ts'
 import type { ModelScript } from '../fixtures/model-service.ts'
 import { watchPet } from '../fixtures/pet-on-screen.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
+import { until } from '../fixtures/waiting.ts'
 import { SCREEN, startXSession, xSessionAvailable } from '../fixtures/x-session.ts'
 import { answered, send } from '../renderer/sessions/session-steps.ts'
 import { openSettings } from '../renderer/settings/settings-steps.ts'
-
-const eventually = <T>(look: () => T | Promise<T>) => expect.poll(look, { timeout: 20_000 })
 
 const TURN_INTO_FISH = [
   { name: 'pet_set', args: { color: 'rose' } },
@@ -27,7 +26,7 @@ const SCRIPT: ModelScript = ({ body }, index) => {
   return index % 2 ? { text: `变好了 ${index}` } : { toolCalls: isWake ? ON_WAKING : TURN_INTO_FISH }
 }
 
-test.skipIf(!xSessionAvailable)('the pet floats, is dragged, obeys and comes back', { timeout: 180_000 }, async () => {
+test.skipIf(!xSessionAvailable)('the pet floats, is dragged, obeys and comes back', async () => {
   const session = await startXSession(tempDir())
   onTestFinished(session[Symbol.asyncDispose])
   const { xdotool } = session
@@ -41,14 +40,14 @@ test.skipIf(!xSessionAvailable)('the pet floats, is dragged, obeys and comes bac
   expect(await pet.window()).toBeNull()
   await openSettings(app.page, 'pet-moku')
   await app.page.click('#pet-enabled')
-  await eventually(pet.window).toMatchObject({ x: SCREEN.width - 234, y: SCREEN.height - 234, edge: 210 })
-  await eventually(pet.look).toSatisfy(({ height, covered }) => height > 0.6 && covered < 0.2)
+  await until(pet.window).toMatchObject({ x: SCREEN.width - 234, y: SCREEN.height - 234, edge: 210 })
+  await until(pet.look).toSatisfy(({ height, covered }) => height > 0.6 && covered < 0.2)
   const { id, x, y } = (await pet.window())!
 
   /** Feels its way down from the middle to the body, whichever shape that has by now. */
   async function pointAtBody(left: number, top: number) {
     let step = 0
-    await eventually(async () => {
+    await until(async () => {
       await xdotool('mousemove', left + 105, top + 105 + 5 * (step++ % 8), 'sleep', 0.2)
       return underPointer()
     }).toBe(id)
@@ -71,20 +70,20 @@ test.skipIf(!xSessionAvailable)('the pet floats, is dragged, obeys and comes bac
     1,
   )
   const place = { x: x - 800, y: y - 300 }
-  await eventually(stored).toMatchObject(place)
+  await until(stored).toMatchObject(place)
   expect(await pet.window()).toMatchObject(place)
   expect(await session.window()).toMatchObject({ focused: true })
   await app.page.evaluate(`addEventListener('mousedown', ({ screenX }) => { window.pressedAt = screenX })`)
   await xdotool('mousemove', place.x + 2, place.y + 2)
-  await eventually(underPointer).not.toBe(id)
+  await until(underPointer).not.toBe(id)
   await xdotool('click', 1)
-  await eventually(() => app.page.evaluate('window.pressedAt')).toBe(place.x + 2)
+  await until(() => app.page.evaluate('window.pressedAt')).toBe(place.x + 2)
 
   // Changes made in one moment are all kept; it grows around its centre.
   await app.page.fill('#pet-size', '1')
   await app.page.click('.pet-swatch[data-color="mint"]')
-  await eventually(pet.window).toMatchObject({ x: place.x - 35, y: place.y - 35, edge: 280 })
-  await eventually(pet.look).toMatchObject({ hue: 'green' })
+  await until(pet.window).toMatchObject({ x: place.x - 35, y: place.y - 35, edge: 280 })
+  await until(pet.look).toMatchObject({ hue: 'green' })
   expect(await app.page.innerText('#pet-size-value')).toBe('100%')
 
   await app.page.click('#settings-close')
@@ -93,7 +92,7 @@ test.skipIf(!xSessionAvailable)('the pet floats, is dragged, obeys and comes bac
     expect(asked).toBeLessThan(3)
     await send(app.page, '变成粉色的鱼')
     await answered(app.page, `变好了 ${2 * asked + 1}`)
-    isFish = await eventually(pet.look)
+    isFish = await until(pet.look)
       .toSatisfy(({ hue, width, height }) => hue === 'red' && width > 0.6 && height < 0.5)
       .then(
         () => true,
@@ -104,23 +103,23 @@ test.skipIf(!xSessionAvailable)('the pet floats, is dragged, obeys and comes bac
   // It comes back with a lost browser, and after a restart.
   const browser = app.processes().find(({ command }) => /--app=/.test(command) && !/--type=/.test(command))!
   killIfThere(browser.pid)
-  await eventually(app.mainLog).toContain('浏览器进程已退出')
+  await until(app.mainLog).toContain('浏览器进程已退出')
   await app.connect()
-  await eventually(pet.window).toMatchObject(place)
+  await until(pet.window).toMatchObject(place)
   await app.page.evaluate(() => zolvia.aliveSetEnabled!({ enabled: true }))
   await app.program.quit()
   const stateFile = join(app.userData, 'alive', 'state.json')
   writeJsonFile(stateFile, { ...fieldsOf(readJsonFile(stateFile)), fatigue: 100 })
   await app.restart()
-  await eventually(pet.window).toMatchObject({ ...place, edge: 280 })
-  await eventually(pet.look).toMatchObject({ hue: 'red' })
+  await until(pet.window).toMatchObject({ ...place, edge: 280 })
+  await until(pet.look).toMatchObject({ hue: 'red' })
 
   // A tired heartbeat makes it sag, and a wake turn knows its body and has a hold on it.
-  await eventually(async () => (await pet.look()).middle).toBeGreaterThan(0.56)
+  await until(async () => (await pet.look()).middle).toBeGreaterThan(0.56)
   await app.page.evaluate(() => zolvia.aliveWakeOnce!())
   expect(JSON.stringify(app.model.requests.at(-1)?.body.messages)).toContain('身体（Moku）')
-  await eventually(pet.look).toMatchObject({ hue: 'blue' })
+  await until(pet.look).toMatchObject({ hue: 'blue' })
 
   await app.page.evaluate(() => zolvia.petSetEnabled!(false))
-  await eventually(pet.window).toBeNull()
+  await until(pet.window).toBeNull()
 })

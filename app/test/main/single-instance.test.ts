@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { claimSingleInstance } from '../../src/main/single-instance.ts'
 import { tempDir } from '../fixtures/temp-dir.ts'
+import { waitFor } from '../fixtures/waiting.ts'
 
 function launch(userData: string) {
   const onSecondLaunch = vi.fn()
@@ -20,7 +21,7 @@ test.for([
   expect([await first.role, await second.role].sort()).toEqual(['duplicate', 'primary'])
   const primary = (await first.role) === 'primary' ? first : second
   expect(await launch(userData).role).toBe('duplicate')
-  await vi.waitFor(() => expect(primary.onSecondLaunch).toHaveBeenCalledTimes(2))
+  await waitFor(() => expect(primary.onSecondLaunch).toHaveBeenCalledTimes(2))
   expect(await launch(tempDir()).role).toBe('primary')
 })
 

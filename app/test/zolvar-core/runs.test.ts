@@ -1,5 +1,5 @@
 import http from 'node:http'
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { attachRoundPrepare, createRoundPreparation } from '../../src/agent/run/round-prepare.ts'
 import type { ChatMessage, RunAnswer, RunStartParams } from '../../src/foundation/core-client/core-protocol.ts'
 import {
@@ -10,6 +10,7 @@ import {
 import { listen } from '../fixtures/listen.ts'
 import { type ModelScript, type ScriptedAnswer, startModelService } from '../fixtures/model-service.ts'
 import { startRealCore } from '../fixtures/real-core.ts'
+import { waitFor } from '../fixtures/waiting.ts'
 
 const KEY = 'sk-0123456789abcdef'
 const TOOLS = [{ type: 'function' as const, function: { name: 'look' } }]
@@ -113,7 +114,7 @@ test('the first piece of an answer arrives while the model is still writing', as
   const end = Promise.withResolvers<void>()
   const { runId, start } = await startService([{ text: 'early', holdEnd: end.promise }])
   const answer = start()
-  await vi.waitFor(() =>
+  await waitFor(() =>
     expect(core.events).toContainEqual({ type: 'agent.delta', runId, content: 'early', reasoning: '' }),
   )
   end.resolve()

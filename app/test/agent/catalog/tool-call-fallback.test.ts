@@ -6,6 +6,7 @@ import {
   hasIncompleteToolCallMarkup,
   stripToolCallMarkup,
 } from '../../../src/agent/catalog/tool-call-fallback.ts'
+import { processorTimeOf } from '../../fixtures/processor-time.ts'
 
 const DSML = `<| |DSML| | calls>
 <| |DSML| | invoke name="host_exec">
@@ -90,12 +91,13 @@ test.each([
 })
 
 test('a model that repeats an opening tag for ever does not stall the display', () => {
-  const started = performance.now()
-  for (const tag of ['<tool_call>', '<parameter=a>', '<parameter name="a">', '<function=x>', '<invoke name="a">']) {
-    stripToolCallMarkup(tag.repeat(20_000))
-    extractToolCallsFromContent(tag.repeat(20_000))
-  }
-  expect(performance.now() - started).toBeLessThan(3000)
+  const spent = processorTimeOf(() => {
+    for (const tag of ['<tool_call>', '<parameter=a>', '<parameter name="a">', '<function=x>', '<invoke name="a">']) {
+      stripToolCallMarkup(tag.repeat(20_000))
+      extractToolCallsFromContent(tag.repeat(20_000))
+    }
+  })
+  expect(spent).toBeLessThan(3000)
 })
 
 test('cut-off arguments never become an empty object', () => {

@@ -212,63 +212,59 @@ test('on an SSH host the work is merged into the copy of the session, and a conf
 // PLANNER_SEEDS=200 plays more of them.
 const SEEDS = Array.from({ length: Number(process.env.PLANNER_SEEDS) || 3 }, (_, at) => at + 1)
 
-test.each(SEEDS)(
-  'stops at random moments lose no work and never touch the main checkout (seed %i)',
-  { timeout: 240_000 },
-  async (seed) => {
-    let state = seed * 7919
-    const below = (limit: number) => (state = (state * 48_271) % 2_147_483_647) % limit
-    const repo = gitRepo({ 'kept.txt': 'kept\n', 'doomed.txt': 'doomed\n' })
-    repo.write('kept.txt', 'edited by the user\n')
-    const tasks = Object.fromEntries(
-      Array.from({ length: 3 + below(3) }, (_, at) => [`t${at}`, 'ABC'[at < 2 ? at : below(3)]!]),
-    )
-    const callsOf = (id: string) =>
+test.each(SEEDS)('stops at random moments lose no work and never touch the main checkout (seed %i)', async (seed) => {
+  let state = seed * 7919
+  const below = (limit: number) => (state = (state * 48_271) % 2_147_483_647) % limit
+  const repo = gitRepo({ 'kept.txt': 'kept\n', 'doomed.txt': 'doomed\n' })
+  repo.write('kept.txt', 'edited by the user\n')
+  const tasks = Object.fromEntries(
+    Array.from({ length: 3 + below(3) }, (_, at) => [`t${at}`, 'ABC'[at < 2 ? at : below(3)]!]),
+  )
+  const callsOf = (id: string) =>
+    [
+      [writeCall(`${id}.txt`, id)],
+      [writeCall(join(repo.root, `${id}.txt`), id), writeCall('../../../../kept.txt', id)],
+      [{ name: 'host_exec', args: { command: `printf ${id} > ${id}.txt; rm -f doomed.txt` } }],
       [
-        [writeCall(`${id}.txt`, id)],
-        [writeCall(join(repo.root, `${id}.txt`), id), writeCall('../../../../kept.txt', id)],
-        [{ name: 'host_exec', args: { command: `printf ${id} > ${id}.txt; rm -f doomed.txt` } }],
-        [
-          writeCall(`${id}.txt`, id),
-          {
-            name: 'host_exec',
-            args: { command: 'git add -A && git -c user.name=w -c user.email=w@w commit -qm work' },
-          },
-        ],
-      ][below(4)]!
-    const roles = plannerModel({
-      tasks,
-      reviews: below(2) ? [{ accepted: false, retry: ['A'] }] : [],
-      work: (turn) => acting(turn, ...callsOf(turn.taskId)),
-    })
-    let page = new AbortController()
-    let stopsLeft = 3
-    await using host = await startPlannerHost(repo.root, (request) => {
-      const answer = roles(request)
-      if (roleOf(request.body) === '规划' || !stopsLeft || below(3)) return answer
-      stopsLeft--
-      const stopped = page
-      setTimeout(() => stopped.abort(), below(40))
-      return below(2) ? answer : { ...answer, holdStart: never }
-    })
+        writeCall(`${id}.txt`, id),
+        {
+          name: 'host_exec',
+          args: { command: 'git add -A && git -c user.name=w -c user.email=w@w commit -qm work' },
+        },
+      ],
+    ][below(4)]!
+  const roles = plannerModel({
+    tasks,
+    reviews: below(2) ? [{ accepted: false, retry: ['A'] }] : [],
+    work: (turn) => acting(turn, ...callsOf(turn.taskId)),
+  })
+  let page = new AbortController()
+  let stopsLeft = 3
+  await using host = await startPlannerHost(repo.root, (request) => {
+    const answer = roles(request)
+    if (roleOf(request.body) === '规划' || !stopsLeft || below(3)) return answer
+    stopsLeft--
+    const stopped = page
+    setTimeout(() => stopped.abort(), below(40))
+    return below(2) ? answer : { ...answer, holdStart: never }
+  })
 
-    let reply = await host.run({}, page.signal)
-    while ('aborted' in reply) {
-      page = new AbortController()
-      reply = await host.run(
-        { userText: '继续', resumeFromRunId: listCheckpoints(host.zolvarHome)[0]?.runId },
-        page.signal,
-      )
-    }
-    const { runId } = delivered(reply)
-    expect(await changesOf(repo.root, runId)).toEqual(
-      expect.arrayContaining(Object.entries(tasks).map(([id, worker]) => `${worker}::${id}.txt`)),
+  let reply = await host.run({}, page.signal)
+  while ('aborted' in reply) {
+    page = new AbortController()
+    reply = await host.run(
+      { userText: '继续', resumeFromRunId: listCheckpoints(host.zolvarHome)[0]?.runId },
+      page.signal,
     )
-    expect([repo.git('status', '--porcelain'), readFileSync(join(repo.root, 'kept.txt'), 'utf8')]).toEqual([
-      ' M kept.txt',
-      'edited by the user\n',
-    ])
-    expect(askedAs(host.model, '规划')).toHaveLength(1)
-    expect(JSON.stringify(askedAs(host.model, '汇总').at(-1))).toContain('把两件事都做了')
-  },
-)
+  }
+  const { runId } = delivered(reply)
+  expect(await changesOf(repo.root, runId)).toEqual(
+    expect.arrayContaining(Object.entries(tasks).map(([id, worker]) => `${worker}::${id}.txt`)),
+  )
+  expect([repo.git('status', '--porcelain'), readFileSync(join(repo.root, 'kept.txt'), 'utf8')]).toEqual([
+    ' M kept.txt',
+    'edited by the user\n',
+  ])
+  expect(askedAs(host.model, '规划')).toHaveLength(1)
+  expect(JSON.stringify(askedAs(host.model, '汇总').at(-1))).toContain('把两件事都做了')
+})

@@ -9,6 +9,7 @@ import {
 import type { ChatMessage, FoldFact, RequestSnapshotRow } from '../../../src/foundation/core-client/core-protocol.ts'
 import { type ModelScript, type ScriptedAnswer, startModelService } from '../../fixtures/model-service.ts'
 import { startRealCore } from '../../fixtures/real-core.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 
 let core: Awaited<ReturnType<typeof startRealCore>>
 beforeAll(async () => {
@@ -102,7 +103,7 @@ test('a run reports its rounds in order, gives the tools’ results back, and le
   expect(turn.service.requests[1]!.body.messages.at(-1)).toMatchObject({ role: 'tool', content: '{"files":2}' })
   expect(turn.dataOf('delegate_result').find(({ name }) => name === 'grep')!.result).toHaveLength(20_000)
 
-  const snapshots = await vi.waitFor(async () => {
+  const snapshots = await waitFor(async () => {
     const rows = await core.bridge.invoke('memory.request_snapshot_recent', { sessionId: 'session' })
     expect(rows).toHaveLength(2)
     return rows

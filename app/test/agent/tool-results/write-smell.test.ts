@@ -10,6 +10,7 @@ import {
   twinKey,
   type WriteSmellInput,
 } from '../../../src/agent/tool-results/write-smell.ts'
+import { processorTimeOf } from '../../fixtures/processor-time.ts'
 
 beforeEach(resetWriteSmellTrackers)
 
@@ -173,13 +174,14 @@ test('texts made to be slow to search take no longer than others', () => {
     'AB=\n',
     '#_-',
   ]
-  const start = performance.now()
-  for (const part of hostile) {
-    const text = `catch${fill(part)}!`
-    scanSwallowedExceptions(text)
-    scanPlaintextSecret(text)
-    extractConstantAssignments(text)
-    twinKey(text)
-  }
-  expect(performance.now() - start).toBeLessThan(5000) // quadratic time would be minutes
+  const spent = processorTimeOf(() => {
+    for (const part of hostile) {
+      const text = `catch${fill(part)}!`
+      scanSwallowedExceptions(text)
+      scanPlaintextSecret(text)
+      extractConstantAssignments(text)
+      twinKey(text)
+    }
+  })
+  expect(spent).toBeLessThan(5000) // quadratic time would be minutes
 })

@@ -2,7 +2,7 @@
 
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { buildCurrentTaskText } from '../../../src/agent/context/system-prompt-pack.ts'
 import { generateSessionHandoff } from '../../../src/agent/sessions/session-handoff.ts'
 import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-main.ts'
@@ -14,6 +14,7 @@ import { setLlmCompleteBridge } from '../../../src/foundation/llm/llm-complete.t
 import { startCoreGateway } from '../../fixtures/core-gateway.ts'
 import { type ModelScript, startModelService } from '../../fixtures/model-service.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 
 const never = new Promise(() => {})
 const write = { toolCalls: [{ name: 'fs_write_file', args: { filePath: 'a.txt', content: 'one\n' } }] }
@@ -72,7 +73,7 @@ test('a turn works in its session’s folder, reports its text before its end, a
   ])
   expect(JSON.stringify(phases.at(-1)), 'the reply brings them').not.toMatch(/"trace"|"messages"/)
 
-  await vi.waitFor(() => expect(titles).toEqual(['点灯']))
+  await waitFor(() => expect(titles).toEqual(['点灯']))
   const { headers, body } = service.requests[2]!
   expect(headers).toMatchObject({ authorization: 'Bearer key', 'x-team': 'blue' })
   expect(body.messages[1]?.content).toBe(
@@ -100,8 +101,7 @@ test('a run ends by its stop, before or while it runs, by a newer run, and with 
   const { run, segments, service, page, logged } = await openSegments((_request, index) =>
     index === 2 ? { text: 'newer' } : { text: 'x', holdEnd: never },
   )
-  const requested = (count: number) =>
-    vi.waitFor(() => expect(service.requests.length).toBeGreaterThanOrEqual(count), 20_000)
+  const requested = (count: number) => waitFor(() => expect(service.requests.length).toBeGreaterThanOrEqual(count))
   await segments.cancel({ cancelToken: 'early' })
   expect(await run({ cancelToken: 'early' })).toMatchObject({ aborted: true })
   expect(service.requests).toEqual([])

@@ -77,7 +77,7 @@ test('a month of a greedy model, restarts and a jumping clock keeps the allowanc
   const { samples, total } = runtime.history({ points: 240 })
   expect([samples.length, total > 1000, dayKey(samples.at(-1)!.ts)]).toEqual([240, true, dayKey(Date.now())])
   expect(JSON.stringify([runtime.status(), runtime.decisions(200)])).not.toContain('因')
-}, 120_000)
+})
 
 test('left alone it settles, wakes by itself within hours, and knows whether somebody is there', async () => {
   const loads: number[] = []

@@ -135,7 +135,7 @@ test('a model that tries every tool changes nothing beyond its power, and uses n
   writeSettings(app.userData, { wakeWorkspace: '' })
   await wakeWith([write('mine.txt')])
   expect(filesOf(join(app.userData, 'alive/workspace'))).toEqual({ 'mine.txt': 'new' })
-}, 120_000)
+})
 
 test('it speaks and listens only when allowed and within its quota, keeps no audio, and says why it saw nothing', async () => {
   const speech = await startSpeechService()
@@ -175,4 +175,4 @@ test('it speaks and listens only when allowed and within its quota, keeps no aud
   expect((await wakeWith([listen]))[0]).toContain('有人吗')
   expect(JSON.stringify(lastWakeEvents(app))).not.toContain('有人吗')
   expect(readdirSync(temporary).filter((name) => name.startsWith('zolvar-alive-'))).toEqual([])
-}, 60_000)
+})

@@ -6,13 +6,14 @@ import { createPeerActions } from '../../../src/entrances/peer/actions.ts'
 import { createPeerClient } from '../../../src/services/peer/client.ts'
 import { normalizeIntroduction } from '../../../src/services/peer/wire.ts'
 import { listen } from '../../fixtures/listen.ts'
+import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { until } from '../../renderer/sessions/session-steps.ts'
 import { acquaint, startNetwork } from './peer-agents.ts'
 
 /** Sends what no coordinator would. */
 function clientOf(peerId: string) {
   const introduce = () => normalizeIntroduction({ peerId, name: peerId })
-  return createPeerClient({ introduce, getPort: () => 0, getTimeoutMs: () => 20_000 })
+  return createPeerClient({ introduce, getPort: () => 0, getTimeoutMs: () => WAIT_LIMIT_MS })
 }
 
 const wordsOf = (letter: string) => letter.split('\n')[3]

@@ -15,6 +15,7 @@ import { createDesktopUser, type DesktopUser } from '../../fixtures/desktop-prog
 import { createLan, type Lan } from '../../fixtures/lan.ts'
 import { type ReceivedRequest, type ScriptedAnswer, startModelService } from '../../fixtures/model-service.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { answered, newChat, questions, send, textOfRequest, until } from '../../renderer/sessions/session-steps.ts'
 
 const idOf = (name: string) => `peer_${Buffer.from(name).toString('hex').padEnd(18, '0')}`
@@ -65,7 +66,7 @@ async function startServer(lan: Lan, name: string, allows: string[]) {
     child.stderr.on('data', (bytes) => {
       log += bytes
     })
-    await expect.poll(() => log, { timeout: 40_000 }).toContain(`内网 agent 互通已启动: ${name} @ :17350`)
+    await expect.poll(() => log).toContain(`内网 agent 互通已启动: ${name} @ :17350`)
     return { pid: child.pid, end }
   }
   return { host, model, start, process: await start() }
@@ -152,7 +153,7 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
 
   // Of a newcomer's held messages the first runs a turn; the others find the session busy, and are kept.
   const introduce = () => normalizeIntroduction({ peerId: 'dan', name: 'dan' })
-  const dan = createPeerClient({ introduce, getPort: () => 0, getTimeoutMs: () => 20_000 })
+  const dan = createPeerClient({ introduce, getPort: () => 0, getTimeoutMs: () => WAIT_LIMIT_MS })
   const ann = { host: '127.0.0.1', port: await host.bringOut(17350) }
   for (const text of ['say one', 'two', 'three']) await dan.send(ann, { type: 'message', text })
   await page.click('#peer-trust-allow')
@@ -178,7 +179,7 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
   await send(app.page, 'say local')
   await answered(app.page, 'ann answers local')
   expect((await questions(app.page)).join()).toContain('bob answers back')
-}, 180_000)
+})
 
 test('garbage, floods and huge frames reach no model, and leave the process alive and its memory level', async () => {
   const lan = await startLan()
@@ -196,4 +197,4 @@ test('garbage, floods and huge frames reach no model, and leave the process aliv
   const info = await fetch(`http://127.0.0.1:${await bob.host.bringOut(17350)}/api/peer/info`)
   expect(await info.json()).toMatchObject({ ok: true, name: 'bob', port: 17350 })
   expect(bob.model.requests).toEqual([])
-}, 180_000)
+})

@@ -4,6 +4,7 @@ import { type CoreBridgeOptions, createCoreBridge } from '../../../src/foundatio
 import { isRustCoreEnabled, resolveZolvarCoreBinary } from '../../../src/foundation/core-client/core-bridge-path.ts'
 import type { CoreEvent } from '../../../src/foundation/core-client/core-protocol.ts'
 import { resolveCoreRpcTimeoutMs } from '../../../src/foundation/core-client/core-rpc-timeouts.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 
 type AnyInvoke = (method: string, params?: object, timeoutMs?: number) => Promise<unknown>
 interface Received {
@@ -51,7 +52,7 @@ test('lines: split, joined and broken ones are each read once and whole', async 
       `${long.slice(middle + 1)}\n`,
     ],
   })
-  await vi.waitFor(() => expect(events).toHaveLength(3))
+  await waitFor(() => expect(events).toHaveLength(3))
   expect(events.map((each) => (each as { content: string }).content)).toEqual(['一', '二', '语'.repeat(50_000)])
   expect(log).toContain(`zolvar-core 无效 JSON: no json ${'x'.repeat(192)}`)
   expect(log).toContain('core event listener 抛错: a listener')
@@ -109,7 +110,7 @@ test('what the core asks of the host is answered whatever the handler does', asy
   const ask = (id: string, method: string) => `${JSON.stringify({ type: 'call', id, method })}\n`
   await invoke('fake.write', { pieces: [ask('a', 'nothing'), ask('b', 'failing'), ask('c', 'unknown')] })
   const replies = async () => (await received()).filter(({ type }) => type === 'reply')
-  await vi.waitFor(async () =>
+  await waitFor(async () =>
     expect((await replies()).sort((a, b) => (String(a.id) < String(b.id) ? -1 : 1))).toEqual([
       { type: 'reply', id: 'a', result: null },
       { type: 'reply', id: 'b', error: { code: 'HOST_CALL_FAILED', message: 'no luck' } },

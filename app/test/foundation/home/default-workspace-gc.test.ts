@@ -1,6 +1,6 @@
 import { readdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import {
   planReclaim,
   pruneDefaultWorkspace,
@@ -9,6 +9,7 @@ import {
   type WorkspaceEntry,
 } from '../../../src/foundation/home/default-workspace-gc.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 import { writeFiles } from '../../fixtures/write-files.ts'
 
 const DAY = 86_400_000
@@ -90,10 +91,10 @@ test('decides by age, then by capacity, oldest first', () => {
 test('runs at once and then at each interval', async () => {
   const root = workspace({ 'one.txt': 40 })
   const { stop } = scheduleDefaultWorkspaceGc({ root, limits: { defaultWorkspaceGcIntervalMs: 20 } })
-  await vi.waitFor(() => expect(readdirSync(root)).toEqual([]))
+  await waitFor(() => expect(readdirSync(root)).toEqual([]))
   const path = join(root, 'two.txt')
   writeFileSync(path, 'x')
   utimesSync(path, 1, 1)
-  await vi.waitFor(() => expect(readdirSync(root)).toEqual([]))
+  await waitFor(() => expect(readdirSync(root)).toEqual([]))
   stop()
 })

@@ -10,6 +10,7 @@ import {
   resolveUserDataDir,
 } from '../../../src/foundation/home/user-data-dir.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 
 const linux = { platform: 'linux', homedir: '/home/u' } as const
 
@@ -38,7 +39,7 @@ test('copies the former data once, without its sockets, and never merges', async
   onTestFinished(() => {
     socket.close()
   })
-  await vi.waitFor(() => expect(existsSync(join(legacy, 'gateway.sock'))).toBe(true))
+  await waitFor(() => expect(existsSync(join(legacy, 'gateway.sock'))).toBe(true))
   vi.stubEnv('ZOLVAR_USER_DATA', '')
 
   const target = join(root, 'zolvaragent')

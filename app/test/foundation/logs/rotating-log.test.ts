@@ -2,9 +2,10 @@ import { spawnSync } from 'node:child_process'
 import { pbkdf2 } from 'node:crypto'
 import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { closeLog, flushLog, getRotatingLog, truncateLog } from '../../../src/foundation/logs/rotating-log.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 
 const read = (file: string) => readFileSync(file, 'utf8')
 
@@ -15,7 +16,7 @@ test('collects lines and appends them in order', async () => {
   log.write('1\n')
   log.write('2\n')
   expect(existsSync(file)).toBe(false)
-  await vi.waitFor(() => expect(read(file)).toBe('1\n2\n'))
+  await waitFor(() => expect(read(file)).toBe('1\n2\n'))
   if (process.platform !== 'win32') expect(statSync(file).mode & 0o777, 'for its owner only').toBe(0o600)
 
   for (let i = 0; i < 8; i++) pbkdf2('', '', 20_000, 64, 'sha512', () => {}) // keeps the threads that write files busy

@@ -11,10 +11,10 @@ import { createComputerService } from '../../../src/services/computer/computer-s
 import { startSshGateway } from '../../fixtures/ssh-gateway.ts'
 import { sshAvailable, startSshServer } from '../../fixtures/ssh-server.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { until } from '../../fixtures/waiting.ts'
 import { startXvfb, xvfbAvailable } from '../../fixtures/xvfb.ts'
 
 const computer = createComputerService({ log() {} })
-const until = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 })
 
 test('nothing reaches the service without the permission and, for input, the approval', async () => {
   const gateway = new LocalGateway({ userDataPath: tempDir(), readableDir: tempDir(), log() {}, computer })
@@ -40,54 +40,50 @@ test('nothing reaches the service without the permission and, for input, the app
   expect(await codeOf({ action: 'screenshot' })).toBe('OS_CONTROL_DISABLED')
 })
 
-test.skipIf(!sshAvailable || !xvfbAvailable)(
-  'an X program on a host is seen and driven',
-  { timeout: 240_000 },
-  async () => {
-    using xvfb = await startXvfb()
-    await using server = await startSshServer()
-    writeFileSync(join(server.home, '.bash_profile'), `export DISPLAY=${xvfb.display} LC_ALL=C`)
-    const { gateway, target } = await startSshGateway(server, tempDir(), server.home, { computer })
-    gateway.setSessionWorkspaceContext('s', workspacePathForSession(target))
-    let questions = 0
-    gateway.setSandboxApprovalChannel(() => {
-      questions++
-      return true
-    })
-    const act = (action: string, params?: ComputerActionParams) =>
-      gateway.invokeRpc('computer.action', { action, target: 'remote', sessionId: 's', ...params })
+test.skipIf(!sshAvailable || !xvfbAvailable)('an X program on a host is seen and driven', async () => {
+  using xvfb = await startXvfb()
+  await using server = await startSshServer()
+  writeFileSync(join(server.home, '.bash_profile'), `export DISPLAY=${xvfb.display} LC_ALL=C`)
+  const { gateway, target } = await startSshGateway(server, tempDir(), server.home, { computer })
+  gateway.setSessionWorkspaceContext('s', workspacePathForSession(target))
+  let questions = 0
+  gateway.setSandboxApprovalChannel(() => {
+    questions++
+    return true
+  })
+  const act = (action: string, params?: ComputerActionParams) =>
+    gateway.invokeRpc('computer.action', { action, target: 'remote', sessionId: 's', ...params })
 
-    await expect(act('screenshot', { region: [0, 0, 9, 9] })).rejects.toMatchObject({
-      code: 'REMOTE_SCREEN_REGION_NO_VIEW',
-    })
-    await expect(act('click', { coordinate: [9, 9] })).rejects.toMatchObject({ code: 'REMOTE_SCREEN_NO_VIEW' })
-    expect(await act('screenshot')).toMatchObject({ width: 1568, height: 882, screen: { width: 1920 } })
-    await sleep(1000) // the tool writes the second into its file
-    expect(await act('wait_until', { ms: 1 })).toMatchObject({ changed: false, timedOut: true })
+  await expect(act('screenshot', { region: [0, 0, 9, 9] })).rejects.toMatchObject({
+    code: 'REMOTE_SCREEN_REGION_NO_VIEW',
+  })
+  await expect(act('click', { coordinate: [9, 9] })).rejects.toMatchObject({ code: 'REMOTE_SCREEN_NO_VIEW' })
+  expect(await act('screenshot')).toMatchObject({ width: 1568, height: 882, screen: { width: 1920 } })
+  await sleep(1000) // the tool writes the second into its file
+  expect(await act('wait_until', { ms: 1 })).toMatchObject({ changed: false, timedOut: true })
 
-    const events = xvfb.start('xev', '-geometry', '600x400+700+400')
-    await until(events).toContain('Expose')
-    expect(await act('click', { coordinate: [784, 441], modifiers: ['ctrl'] })).toMatchObject({
-      applied: true,
-      changed: true,
-    })
-    await until(events).toMatch(/ButtonPress[^B]*root:\(960,540\),\s+state 0x4, button 1/)
-    await act('screenshot', { region: [784, 441, 98, 49] })
-    expect(await act('right_click', { coordinate: [10, 10] })).toMatchObject({ width: 120, height: 60, changed: false })
-    await until(events).toMatch(/ButtonPress[^B]*root:\(970,550\),\s+state 0x0, button 3/)
+  const events = xvfb.start('xev', '-geometry', '600x400+700+400')
+  await until(events).toContain('Expose')
+  expect(await act('click', { coordinate: [784, 441], modifiers: ['ctrl'] })).toMatchObject({
+    applied: true,
+    changed: true,
+  })
+  await until(events).toMatch(/ButtonPress[^B]*root:\(960,540\),\s+state 0x4, button 1/)
+  await act('screenshot', { region: [784, 441, 98, 49] })
+  expect(await act('right_click', { coordinate: [10, 10] })).toMatchObject({ width: 120, height: 60, changed: false })
+  await until(events).toMatch(/ButtonPress[^B]*root:\(970,550\),\s+state 0x0, button 3/)
 
-    const text = `-x'; touch owned; $(touch owned)`
-    await act('type', { text })
-    const typed = () => [...events().matchAll(/XmbLookupString gives \d+ bytes: \(.*?\) "(.*)"/g)].map(([, one]) => one)
-    await until(() => typed().join('')).toBe(text)
-    expect(await act('type', { text: '好' })).toMatchObject({ applied: true }) // although the login's locale is C
-    await act('key', { key: 'f5' })
-    await until(events).toContain('F5')
-    for (const key of ["a'; touch owned; '", 'exec']) await expect(act('key', { key })).rejects.toThrow(/^远端/)
-    await expect(act('click', { modifiers: ['exec', 'touch', 'owned'] })).rejects.toMatchObject({ code: 'INVALID_ARG' })
-    await expect(act('list_windows')).rejects.toMatchObject({ code: 'REMOTE_SCREEN_ACTION_UNSUPPORTED' })
-    expect(existsSync(join(server.home, 'owned'))).toBe(false)
-    expect(questions).toBe(1)
-    await until(() => readdirSync('/tmp').filter((name) => name.includes(`_${server.port}_s.png`))).toEqual([])
-  },
-)
+  const text = `-x'; touch owned; $(touch owned)`
+  await act('type', { text })
+  const typed = () => [...events().matchAll(/XmbLookupString gives \d+ bytes: \(.*?\) "(.*)"/g)].map(([, one]) => one)
+  await until(() => typed().join('')).toBe(text)
+  expect(await act('type', { text: '好' })).toMatchObject({ applied: true }) // although the login's locale is C
+  await act('key', { key: 'f5' })
+  await until(events).toContain('F5')
+  for (const key of ["a'; touch owned; '", 'exec']) await expect(act('key', { key })).rejects.toThrow(/^远端/)
+  await expect(act('click', { modifiers: ['exec', 'touch', 'owned'] })).rejects.toMatchObject({ code: 'INVALID_ARG' })
+  await expect(act('list_windows')).rejects.toMatchObject({ code: 'REMOTE_SCREEN_ACTION_UNSUPPORTED' })
+  expect(existsSync(join(server.home, 'owned'))).toBe(false)
+  expect(questions).toBe(1)
+  await until(() => readdirSync('/tmp').filter((name) => name.includes(`_${server.port}_s.png`))).toEqual([])
+})

@@ -1,8 +1,9 @@
 // With real language servers and checkers, here and over a real SSH server.
+
 import { execFileSync } from 'node:child_process'
 import { chmodSync, existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs'
 import { basename, join, relative } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import type { LspQueryParams } from '../../../src/gateway/handlers/lsp-query.ts'
 import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { createLspDiagnosticsService } from '../../../src/services/lsp/diagnostics/diagnostics-service.ts'
@@ -10,9 +11,10 @@ import { installCheckers, useLanguageServers } from '../../fixtures/language-ser
 import { startSshGateway } from '../../fixtures/ssh-gateway.ts'
 import { startSshServer, testSsh } from '../../fixtures/ssh-server.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 import { writeFiles } from '../../fixtures/write-files.ts'
 
-const SLOW = { timeout: 180_000 }
 const ODD_NAME = `-它's $(touch ran) "x"`
 const TSCONFIG = '{ "compilerOptions": { "strict": true, "types": [], "lib": ["es5"] } }\n'
 const ESLINT_CONFIG = 'export default [{ rules: { "no-debugger": "error" } }];\n'
@@ -40,23 +42,23 @@ function stepsOf(gateway: LocalGateway, root: string) {
   }
   return {
     problems,
-    untilProblems: (expected: string[]) => vi.waitFor(async () => expect(await problems()).toEqual(expected), 90_000),
+    untilProblems: (expected: string[]) => waitFor(async () => expect(await problems()).toEqual(expected)),
     write: (filePath: string, data: string) => gateway.invokeRpc('fs.write_file', { filePath, data }),
     async errorsIn(...files: string[]) {
       const { items, skipped } = await gateway.invokeRpc(
         'workspace.diagnostics',
         { files, listedOnly: true },
-        { timeoutMs: 120_000 },
+        { timeoutMs: WAIT_LIMIT_MS },
       )
       expect(skipped).toEqual([])
       return items.flatMap(({ file, diagnostics }) => diagnostics.map(({ code }) => `${basename(file)} ${code}`))
     },
-    scan: () => gateway.invokeRpc('workspace.diagnostics_scan', {}, { timeoutMs: 120_000 }),
+    scan: () => gateway.invokeRpc('workspace.diagnostics_scan', {}, { timeoutMs: WAIT_LIMIT_MS }),
     query: (params: LspQueryParams) => gateway.invokeRpc('lsp.query', params),
   }
 }
 
-test('an error is listed once whoever finds it, and goes the moment it is mended', SLOW, async () => {
+test('an error is listed once whoever finds it, and goes the moment it is mended', async () => {
   const { gateway, root, problems, untilProblems, write, errorsIn, scan } = openProject({
     'tsconfig.json': TSCONFIG,
     'pyrightconfig.json': '{}',
@@ -101,7 +103,7 @@ test('an error is listed once whoever finds it, and goes the moment it is mended
   })
 })
 
-test('checkers stand in for a missing server, and one that fails keeps what it found', SLOW, async () => {
+test('checkers stand in for a missing server, and one that fails keeps what it found', async () => {
   const missing = { command: '/no/such/server', shell: false }
   const { root, problems, write, errorsIn, scan } = openProject(
     { 'tsconfig.json': TSCONFIG, 'eslint.config.mjs': ESLINT_CONFIG, '.prettierrc': '{}\n', 'a.ts': WRONG_TS },
@@ -128,7 +130,7 @@ test('checkers stand in for a missing server, and one that fails keeps what it f
   expect(await problems()).toContain(`${ODD_NAME}.js:1 no-debugger`)
 })
 
-test('definitions, references, hover and symbols', SLOW, async () => {
+test('definitions, references, hover and symbols', async () => {
   const { query } = openProject({
     'tsconfig.json': TSCONFIG,
     'sum.ts': 'export function t(a: number) {\n  return a\n}\n',
@@ -165,7 +167,7 @@ test('definitions, references, hover and symbols', SLOW, async () => {
   await expect(query({ operation: 'hover', filePath: '/etc/a.ts' })).rejects.toMatchObject({ code: 'PATH_NOT_ALLOWED' })
 })
 
-testSsh('on an SSH host the checkers of the project run, and navigation falls back on grep', SLOW, async () => {
+testSsh('on an SSH host the checkers of the project run, and navigation falls back on grep', async () => {
   await using server = await startSshServer()
   const userDataPath = join(tempHome(), 'data')
   const repository = tempDir()

@@ -9,6 +9,7 @@ import type { HostPermissions } from '../../../src/gateway/sandbox/host-permissi
 import { losableHost } from '../../fixtures/losable-host.ts'
 import { isRunning, pidIn } from '../../fixtures/processes.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 
 /** Session "here" works in a folder, session "there" in the same folder as one of an SSH host. */
 function openGateway(permissions: Partial<HostPermissions> = {}) {
@@ -61,10 +62,10 @@ test.each(['here', 'there'])('a long command goes on behind a handle, %s', async
 
   const job = await exec(session, 'sh -c "exit 4"', { detached: true, waitMs: 5000 })
   expect(job).toMatchObject({ code: 0, detached: true, handle: expect.stringMatching(prefix) })
-  await vi.waitFor(async () => {
+  await waitFor(async () => {
     const { jobs } = await call<{ jobs: object[] }>('host.proc_settled', { sessionId: session })
     expect(jobs).toContainEqual(expect.objectContaining({ id: job.handle, exitCode: 4, alive: false }))
-  }, 3000)
+  })
   expect(await call('host.proc_settled', { sessionId: session })).toMatchObject({ count: 0 })
 })
 

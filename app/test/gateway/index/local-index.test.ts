@@ -11,7 +11,6 @@ import { useLanguageServers } from '../../fixtures/language-servers.ts'
 import { startRealCore } from '../../fixtures/real-core.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
 import { writeFiles } from '../../fixtures/write-files.ts'
-import { PATIENCE } from '../../zolvar-core/index/indexed-folder.ts'
 
 const FILES = {
   'src/cart.ts': 'export class Cart {\n  total() {\n    return 1\n  }\n}\nexport function price() {\n  return 2\n}\n',
@@ -56,7 +55,7 @@ test('every question says that an index is missing, and a search brings the grap
   const { results } = await call('codebase.search', { query: 'price' })
   expect(results.map(({ path }) => path).sort()).toEqual(['src/cart.ts', 'src/shop.ts'])
   expect((await call('codebase.search', { query: '价格' })).hint).toContain('未建向量')
-  await expect.poll(() => call('graph.status', {}), PATIENCE).toMatchObject({ indexed: true, indexing: false })
+  await expect.poll(() => call('graph.status', {})).toMatchObject({ indexed: true, indexing: false })
   expect(await call('graph.callers', { name: 'price' })).toMatchObject({ sites: [{ callerSymbol: 'buy', line: 4 }] })
   expect(await call('graph.lsp_resolve', { name: 'price' })).toMatchObject({ ok: false, error: 'LSP 未启用' })
 })
@@ -111,7 +110,7 @@ test('the graph follows changes from outside, and a language server confirms its
   const pathsOf = async (query: string) =>
     (await call('graph.symbol_search', { query, autoIndex: false })).results.map(({ path }) => path)
   appendFileSync(join(root, 'long.js'), 'function added() {}\n')
-  await expect.poll(() => pathsOf('added'), PATIENCE).toEqual(['long.js'])
+  await expect.poll(() => pathsOf('added')).toEqual(['long.js'])
   renameSync(join(root, 'src'), join(tempDir(), 'src'))
-  await expect.poll(() => pathsOf('buy'), PATIENCE).toEqual([])
+  await expect.poll(() => pathsOf('buy')).toEqual([])
 })

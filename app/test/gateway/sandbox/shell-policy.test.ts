@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { readCommandEffects } from '../../../src/gateway/sandbox/shell/command-effects.ts'
 import type { Dialect } from '../../../src/gateway/sandbox/shell/syntax.ts'
 import { matchDangerousCommand, validateShellCommand } from '../../../src/gateway/sandbox/shell-policy.ts'
+import { processorTimeOf } from '../../fixtures/processor-time.ts'
 
 const effectsOf = (command: string, dialect: Dialect = 'posix') =>
   readCommandEffects(command, { dialect, folder: dialect === 'cmd' ? 'C:ws' : '/ws', homeDir: '' })
@@ -198,11 +199,11 @@ test('no text makes a check slow', () => {
     for (const piece of pieces) {
       // Far longer than a line may be, so that more than linear work stands out.
       const line = `${start}${piece.repeat(60_000 / piece.length)}!`
-      // What this thread has worked, which is the same on a busy machine.
-      const before = process.threadCpuUsage()
-      matchDangerousCommand(line, effectsOf(line).commands)
-      effectsOf(line, 'cmd')
-      if (process.threadCpuUsage(before).user > 1_000_000) slow.push(start + piece)
+      const spent = processorTimeOf(() => {
+        matchDangerousCommand(line, effectsOf(line).commands)
+        effectsOf(line, 'cmd')
+      })
+      if (spent > 1000) slow.push(start + piece)
     }
   expect(slow).toEqual([])
-}, 300_000)
+})

@@ -14,8 +14,7 @@ import { startRealCore } from '../../fixtures/real-core.ts'
 import { makeLightPack, type RemoteHost, startRemoteHost } from '../../fixtures/remote-host.ts'
 import { testSsh } from '../../fixtures/ssh-server.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
-
-const until = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 })
+import { until } from '../../fixtures/waiting.ts'
 
 async function bootDesktop(host: RemoteHost) {
   host.writeSshConfig(tempHome())

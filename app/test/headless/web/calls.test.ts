@@ -13,7 +13,7 @@ import { startWebServer } from '../../fixtures/web-server.ts'
 const sleeper = (pidFile: string): ScriptedAnswer => ({
   toolCalls: [{ name: 'host_exec', args: { command: `echo $$ > ${pidFile}; exec sleep 600` } }],
 })
-const ended = (pid: number) => expect.poll(() => isPidAlive(pid), { timeout: 15_000 }).toBe(false)
+const ended = (pid: number) => expect.poll(() => isPidAlive(pid)).toBe(false)
 
 test('a turn belongs to its page and stays in its folder', async () => {
   const switched = Promise.withResolvers<void>()
@@ -58,7 +58,7 @@ test('a turn belongs to its page and stays in its folder', async () => {
   await ended(ofSecond)
 
   const writing = second.call('desktop.loop_run', await turn('c'))
-  await expect.poll(() => server.model.requests.length, { timeout: 15_000 }).toBe(3)
+  await expect.poll(() => server.model.requests.length).toBe(3)
   await second.call('desktop.set_workspace', { path: '~/cwd' })
   switched.resolve()
   expect(await writing).toMatchObject({ content: '好' })

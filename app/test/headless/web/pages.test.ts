@@ -1,4 +1,5 @@
 // The window's pages in an ordinary browser, served by the headless program.
+
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { join } from 'node:path'
@@ -9,6 +10,7 @@ import { SESSION_TITLE } from '../../fixtures/desktop.ts'
 import { MODEL_NAME, pageReady } from '../../fixtures/desktop-program.ts'
 import { listen } from '../../fixtures/listen.ts'
 import { skipWithoutBrowser } from '../../fixtures/needs-browser.ts'
+import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { startWebServer } from '../../fixtures/web-server.ts'
 import { answered, send, textOfRequest, until } from '../../renderer/sessions/session-steps.ts'
 
@@ -21,6 +23,7 @@ test('from no model to a turn and its undo, in a folder of the server; no page o
   const browser = await chromium.launch({ executablePath: findBrowser() })
   onTestFinished(() => browser.close())
   const context = await browser.newContext()
+  context.setDefaultTimeout(WAIT_LIMIT_MS)
   const page = await context.newPage()
   const errors: unknown[] = []
   page.on('pageerror', (error) => errors.push(error))

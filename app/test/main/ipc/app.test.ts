@@ -7,7 +7,7 @@ import { startDesktop } from '../../fixtures/desktop.ts'
 test('the window’s controls, usage statistics and logs', async () => {
   const app = await startDesktop()
   const { page } = app
-  await expect.poll(() => page.textContent('#meta-version'), { timeout: 10_000 }).toMatch(/^v\d/)
+  await expect.poll(() => page.textContent('#meta-version')).toMatch(/^v\d/)
 
   for (const [value, zoom] of [
     [2, '1.5'],
@@ -16,7 +16,7 @@ test('the window’s controls, usage statistics and logs', async () => {
     [null, '0.85'],
   ] as const) {
     await page.evaluate((value) => zolvia.setWindowZoom?.(value as never), value)
-    await expect.poll(() => page.evaluate(() => document.documentElement.style.zoom), { timeout: 10_000 }).toBe(zoom)
+    await expect.poll(() => page.evaluate(() => document.documentElement.style.zoom)).toBe(zoom)
   }
   const maximised = await page.evaluate(async () => {
     const told = new Promise((resolve) => zolvia.onWindowMaxState?.((state) => state && resolve(state)))

@@ -7,17 +7,16 @@ import { pageReady } from '../../fixtures/desktop-program.ts'
 import type { ReceivedRequest } from '../../fixtures/model-service.ts'
 
 const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
-const WAIT = { timeout: 15_000 }
 
 const idle = (page: Page) => page.locator('#composer-send-btn:not(.stopping)').waitFor()
-const texts = (page: Page, selector: string) => expect.poll(() => page.locator(selector).allTextContents(), WAIT)
+const texts = (page: Page, selector: string) => expect.poll(() => page.locator(selector).allTextContents())
 const lastMessage = ({ body }: ReceivedRequest) => body.messages.at(-1)?.content
 
 /** A new session shows a moment before it takes messages; until then Enter leaves the text where it is. */
 async function submit(page: Page, text: string) {
   await page.fill('#chat-input', text)
   const leftAfterEnter = () => page.press('#chat-input', 'Enter').then(() => page.inputValue('#chat-input'))
-  await expect.poll(leftAfterEnter, WAIT).toBe('')
+  await expect.poll(leftAfterEnter).toBe('')
 }
 
 /** The models need the address of the service, which is known only after the first start. */
@@ -205,7 +204,7 @@ test('pictures and files come in by picker, paste and drop, and reach the model'
   await chips().toHaveLength(2)
   await paste('text/plain', 'img/a.png')
   await paste('text/plain', '/gone/b.png')
-  await expect.poll(() => page.inputValue('#chat-input'), WAIT).toBe('img/a.png/gone/b.png')
+  await expect.poll(() => page.inputValue('#chat-input')).toBe('img/a.png/gone/b.png')
   await paste('text/plain', ' ')
   await page.getByText('剪贴板中未检测到图片').waitFor()
 })

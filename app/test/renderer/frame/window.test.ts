@@ -1,5 +1,6 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { startDesktop } from '../../fixtures/desktop.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 
 test('a first start leaves a session to write in, and the layout and language outlast a reload', async () => {
   const end = Promise.withResolvers<void>()
@@ -74,5 +75,5 @@ test('a first start leaves a session to write in, and the layout and language ou
       for (const start = performance.now(); performance.now() - start < 600; );
     }),
   )
-  await vi.waitFor(() => expect(app.mainLog()).toMatch(/freeze.*longtask/), 10_000)
+  await waitFor(() => expect(app.mainLog()).toMatch(/freeze.*longtask/))
 })

@@ -1,6 +1,6 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { generateKeyFile } from '../../../src/foundation/home/secret-storage.ts'
 import { type Desktop, startDesktop } from '../../fixtures/desktop.ts'
 import type { DesktopUser } from '../../fixtures/desktop-program.ts'
@@ -11,10 +11,7 @@ import { startInFolder } from '../panes/files/files-steps.ts'
 import { answered, send, textOfRequest, until } from '../sessions/session-steps.ts'
 import { openSettings, runHeadless } from '../settings/settings-steps.ts'
 
-vi.setConfig({ testTimeout: 120_000 })
-
 /** The upkeep begins a quarter of a minute after a turn. */
-const AFTER_UPKEEP = { timeout: 45_000 }
 
 const json = (answer: object) => ({ text: JSON.stringify(answer) })
 const systemTextOf = ({ body }: ReceivedRequest) => String(body.messages[0]?.content)
@@ -64,7 +61,7 @@ test('a new map is filled, a turn is learned from, the user accepts the diff, an
   await send(page, 'Look around')
   await answered(page, 'Looked.')
   await openSettings(page, 'agent-knowledge')
-  await page.click('#agents-md-review', AFTER_UPKEEP)
+  await page.click('#agents-md-review')
   await until(added).toContain('- npm run lamps')
   writeFileSync(mapFile, `My own first line\n${readFileSync(mapFile, 'utf8')}`)
   await page.click('#agents-md-accept')
@@ -117,9 +114,7 @@ test.skipIf(!postgresAvailable)('what the window has learned, another program re
   await page.keyboard.press('Escape')
 
   await send(page, 'Look around')
-  await expect
-    .poll(() => postgres.sql('SELECT scanned FROM memory_consolidations'), AFTER_UPKEEP)
-    .toEqual([{ scanned: 1 }])
+  await expect.poll(() => postgres.sql('SELECT scanned FROM memory_consolidations')).toEqual([{ scanned: 1 }])
   await openSettings(page, 'shared-memory')
   await page.click('#shared-memory-consolidate')
   await until(hint).toContain('本次跳过')

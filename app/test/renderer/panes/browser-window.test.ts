@@ -55,9 +55,7 @@ function paneOf(app: Desktop) {
   }
 }
 
-test('the pane shows the page of a turn, takes the user’s input, and closes again unless it is pinned', {
-  timeout: 120_000,
-}, async () => {
+test('the pane shows the page of a turn, takes the user’s input, and closes again unless it is pinned', async () => {
   const watched = Promise.withResolvers<void>()
   const app = await startDesktop(
     [opens('lamp.html'), { text: 'First done', holdEnd: watched.promise }, opens('lamp.html'), { text: 'Second done' }],
@@ -134,7 +132,7 @@ test('the pane shows the page of a turn, takes the user’s input, and closes ag
   expect(await page.getAttribute('#artifacts-panel', 'class')).toBe('is-open')
 })
 
-test('address bar, history, tabs and viewport chip; each session has its own page', { timeout: 120_000 }, async () => {
+test('address bar, history, tabs and viewport chip; each session has its own page', async () => {
   const site = await startBrowserSite()
   onTestFinished(site.close)
   const app = await startDesktop([{ text: 'Noted' }])

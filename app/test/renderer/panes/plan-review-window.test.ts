@@ -14,9 +14,7 @@ import { workIn } from './pane-steps.ts'
 
 const FAN_OUT = { name: 'fan_out', args: { reason: '互不相干', subtasks: [{ title: '甲', instruction: '做甲' }] } }
 
-test('a review follows the running plan, guards the user’s edits, and ends only by their word', {
-  timeout: 240_000,
-}, async () => {
+test('a review follows the running plan, guards the user’s edits, and ends only by their word', async () => {
   const [mayWrite, mayEnd] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const model = plannerModel({
     tasks: { 'src/a.ts': 'A', 'b.md': 'B' },

@@ -91,7 +91,7 @@ test('a phone follows, sends and stops the turns of the desktop, also across a l
   await reload(app.page)
   await page.tap('#stop')
   await shows('#send')
-}, 180_000)
+})
 
 test('a phone dictates, reads aloud and lends its camera, and learns no key', async () => {
   const speech = await startSpeechService()
@@ -135,7 +135,7 @@ test('a phone dictates, reads aloud and lends its camera, and learns no key', as
   await shows('.msg-tts-btn', '朗读')
   expect(speech.spoken.at(-1)?.text).toBe('看到了。')
   expect(heard.join()).not.toMatch(/(test|speech|tts)-key/)
-}, 180_000)
+})
 
 test('against a server: a first task, the drawers, the phone app, and pairings that do not hold', async () => {
   const server = await startWebServer([
@@ -236,4 +236,4 @@ test('against a server: a first task, the drawers, the phone app, and pairings t
   await shows('#voice-toast', 'Pairing expired')
   await page.goto(`${url.origin}/index.html`)
   await shows('#voice-toast', 'Missing pairing token')
-}, 180_000)
+})

@@ -1,9 +1,9 @@
 // What the tests of sessions do in the window.
 import type { Page } from 'playwright-core'
-import { expect } from 'vitest'
 import type { ReceivedRequest } from '../../fixtures/model-service.ts'
+import { until } from '../../fixtures/waiting.ts'
 
-export const until = <T>(read: () => T) => expect.poll(read, { timeout: 15_000 })
+export { until }
 
 export const settled = (page: Page) => page.waitForSelector('#boot-chat-progress.is-idle', { state: 'attached' })
 

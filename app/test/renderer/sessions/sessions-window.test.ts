@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
 import { SESSION_TITLE, startDesktop } from '../../fixtures/desktop.ts'
+import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { ledger, seedSession } from '../../fixtures/window-ledger.ts'
 import {
   answered,
@@ -240,7 +241,9 @@ test('a ledger that fails loses neither the view nor the list, and a retry goes 
   const long = await seedSession(page, 'long', { turns: 20 })
   await reload(page)
   await page.fill('#chat-input', 'draft')
-  using store = new DatabaseSync(join(userData, globSync('**/ledger.sqlite', { cwd: userData })[0]!), { timeout: 5000 })
+  using store = new DatabaseSync(join(userData, globSync('**/ledger.sqlite', { cwd: userData })[0]!), {
+    timeout: WAIT_LIMIT_MS,
+  })
   store.exec('ALTER TABLE messages RENAME TO hidden')
 
   await view(page, other)

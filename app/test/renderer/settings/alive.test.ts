@@ -95,4 +95,4 @@ test('it is switched on and woken; it acts, defers and refuses; all of that is s
   await until(() => page.textContent('#alive-decisions')).toBe('还没有事件。')
   await textOf(page, '#alive-status').toBe('已启用，尚未产生第一次心跳')
   expect(readSettings(app.userData)).toMatchObject({ enabled: true, setup: '多留意天气', wakePower: 'write' })
-}, 90_000)
+})

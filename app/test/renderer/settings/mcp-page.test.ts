@@ -11,7 +11,6 @@ import { startNpmRegistry } from '../../fixtures/npm-registry.ts'
 import { answered, send, textOfRequest, until } from '../sessions/session-steps.ts'
 
 const SECRET = 'typed-secret-value'
-const SLOW = { timeout: 60_000 }
 
 const calling = (name: string, args: object = {}) => ({ toolCalls: [{ name, args }] })
 const tile = (page: Page, id: string) => page.locator(`.grid-tile[data-id="${id}"]:visible`)
@@ -55,7 +54,7 @@ test('a server is added, switched on, recalled for a turn, shows a picture, and 
   await page.fill('#mcp-search', 'many')
   await until(() => page.locator('#mcp-grid .grid-tile').count()).toBe(1)
   await tile(page, 'tiny').click()
-  await page.getByText('已发现工具（36）').waitFor(SLOW)
+  await page.getByText('已发现工具（36）').waitFor()
   await page.keyboard.press('Escape')
   await page.waitForSelector('#mcp-config-overlay', { state: 'hidden' })
   await page.click('#settings-close')
@@ -76,9 +75,7 @@ test('a server is added, switched on, recalled for a turn, shows a picture, and 
   expect(servers(app)).toEqual([])
 })
 
-test('from a catalog: npm installs and upgrades it, and its key is nowhere in plain', {
-  timeout: 180_000,
-}, async () => {
+test('from a catalog: npm installs and upgrades it, and its key is nowhere in plain', async () => {
   const weather = {
     id: 'acme/weather',
     name: 'Weather',
@@ -108,16 +105,16 @@ test('from a catalog: npm installs and upgrades it, and its key is nowhere in pl
 
   await page.fill('[data-env=API_KEY]', SECRET)
   await page.click('#mcp-config-install')
-  await page.getByText('当前：weather@1.0.0 · 已安装：1.0.0').waitFor(SLOW)
+  await page.getByText('当前：weather@1.0.0 · 已安装：1.0.0').waitFor()
   await page.click('#mcp-config-check')
-  await page.getByRole('button', { name: '升级到 1.1.0' }).click(SLOW)
+  await page.getByRole('button', { name: '升级到 1.1.0' }).click()
   await answerOk(page)
-  await page.getByText('当前：weather@1.1.0 · 已安装：1.1.0').waitFor(SLOW)
+  await page.getByText('当前：weather@1.1.0 · 已安装：1.1.0').waitFor()
   await page.click('#mcp-config-save')
   await tile(page, 'acme-weather').getByRole('switch').click()
   await tile(page, 'acme-weather').getByText('已启用').waitFor()
   await tile(page, 'acme-weather').click()
-  await page.getByText('已发现工具（6）').waitFor(SLOW)
+  await page.getByText('已发现工具（6）').waitFor()
   expect(await page.inputValue('[data-env=API_KEY]')).toBe('')
   await page.keyboard.press('Escape')
   await page.click('#settings-close')

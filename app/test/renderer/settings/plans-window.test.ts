@@ -105,7 +105,7 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
   await app.restart()
   await app.page.getByText('本次运行被中断：应用在计划执行期间退出或重启').waitFor()
   expect(await app.page.locator('#chat-list .msg.assistant').count()).toBe(3)
-}, 120_000)
+})
 
 test('a goal goes on by itself until its check passes, within its budget and unless it is paused', async () => {
   const finish = calls('goal_finish', { outcome: 'complete' })
@@ -158,4 +158,4 @@ test('a goal goes on by itself until its check passes, within its budget and unl
   await page.click('#goal-clear')
   await shows('meta', '本会话暂无目标')
   expect(model.requests).toHaveLength(10)
-}, 120_000)
+})

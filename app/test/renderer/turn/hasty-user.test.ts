@@ -63,13 +63,13 @@ async function letSessionComeToRest(page: Page) {
         calmLooks = (await page.evaluate(isAtRest)) ? calmLooks + 1 : 0
         return calmLooks
       },
-      { timeout: 60_000, interval: 100 },
+      { interval: 100 },
     )
     .toBeGreaterThan(2)
 }
 
 for (const seed of SEEDS)
-  test(`a hasty user loses and mixes up nothing (seed ${seed})`, { timeout: 240_000 }, async () => {
+  test(`a hasty user loses and mixes up nothing (seed ${seed})`, async () => {
     const { page, model } = await startDesktop(unreliableModel(seed + 1000))
     const choose = seededChoice(seed)
     const sessionOf = new Map<string, string>()

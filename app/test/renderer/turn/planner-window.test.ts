@@ -14,8 +14,6 @@ import { showPane, workIn } from '../panes/pane-steps.ts'
 import { answered, reload, send, until } from '../sessions/session-steps.ts'
 import { NEVER } from './turn-steps.ts'
 
-const LONG = { timeout: 240_000 }
-
 const hasActed = ({ messages }: ChatBody) => messages.at(-1)?.role === 'tool'
 const textsOf = (page: Page, selector: string) => until(() => page.locator(selector).allTextContents())
 const cardStates = (page: Page) => textsOf(page, '#chat-list .msg-thinking-subagent-status')
@@ -52,7 +50,7 @@ async function startInRepository(script: ModelScript, runtime: object = {}) {
   }
 }
 
-test('sub-agents show as live cards, in their tabs and in the graph, and stay with their turn', LONG, async () => {
+test('sub-agents show as live cards, in their tabs and in the graph, and stay with their turn', async () => {
   const slow = Promise.withResolvers<void>()
   const { app, filesAre } = await startInRepository(({ body }) => {
     const task = /调研任务：(.+)/.exec(String(body.messages[0]?.content))?.[1]
@@ -109,53 +107,47 @@ test('sub-agents show as live cards, in their tabs and in the graph, and stay wi
   await textsOf(page, '#subagent-panel-detail-title').toEqual(['调研子 Agent #1 · 快的'])
 })
 
-test(
-  'a turn fans out; the user applies some of its work, restores the backup, applies again and takes the turn back',
-  LONG,
-  async () => {
-    const { app, filesAre } = await startInRepository(
-      plannerModel({
-        tasks: { a: 'A', b: 'B' },
-        reviews: [{ accepted: false, notes: 'B 写错了文件', retry: [{ worker: 'B', reason: '应该是 b.txt' }] }],
-        other: fanningOut,
-        work(turn) {
-          const own = turn.worker === 'B' && !turn.isRetry ? 'wrong.txt' : `${turn.taskId}.txt`
-          return acting(turn, writeCall(own, 'new\n'), writeCall('shared.txt', `${turn.worker}\n`))
-        },
-      }),
-    )
-    const { page } = app
-    const untouched = { 'a.txt': null, 'b.txt': null, 'wrong.txt': null, 'shared.txt': 'old\n' }
-    const allChanges = ['A::a.txt', 'B::b.txt', 'A::shared.txt', 'B::shared.txt']
-    async function apply(...wanted: string[]) {
-      await changeIds(page).toEqual(allChanges)
-      for (const id of allChanges) await page.setChecked(`[data-change-key="${id}"] input`, wanted.includes(id))
-      await page.click('#changes-review-apply')
-      await page.waitForSelector('#changes-review-restore:enabled')
-    }
+test('a turn fans out; the user applies some of its work, restores the backup, applies again and takes the turn back', async () => {
+  const { app, filesAre } = await startInRepository(
+    plannerModel({
+      tasks: { a: 'A', b: 'B' },
+      reviews: [{ accepted: false, notes: 'B 写错了文件', retry: [{ worker: 'B', reason: '应该是 b.txt' }] }],
+      other: fanningOut,
+      work(turn) {
+        const own = turn.worker === 'B' && !turn.isRetry ? 'wrong.txt' : `${turn.taskId}.txt`
+        return acting(turn, writeCall(own, 'new\n'), writeCall('shared.txt', `${turn.worker}\n`))
+      },
+    }),
+  )
+  const { page } = app
+  const untouched = { 'a.txt': null, 'b.txt': null, 'wrong.txt': null, 'shared.txt': 'old\n' }
+  const allChanges = ['A::a.txt', 'B::b.txt', 'A::shared.txt', 'B::shared.txt']
+  async function apply(...wanted: string[]) {
+    await changeIds(page).toEqual(allChanges)
+    for (const id of allChanges) await page.setChecked(`[data-change-key="${id}"] input`, wanted.includes(id))
+    await page.click('#changes-review-apply')
+    await page.waitForSelector('#changes-review-restore:enabled')
+  }
 
-    await send(page, '把甲和乙都做了')
-    await answered(page, PLANNER_ANSWER)
-    await cardStates(page).toEqual(Array(3).fill('已完成 · 2 步'))
-    expect(await page.textContent('.msg-thinking-body')).toMatch(/两件事互不相干.*B 写错了文件.*验收通过/s)
-    expect(JSON.stringify(app.model.requests.find(({ body }) => roleOf(body) === '规划')?.body)).toContain(
-      '1. 甲：做甲',
-    )
-    await until(() => page.locator('.changes-review-item.is-conflict').count()).toBe(2)
-    await filesAre(untouched)
+  await send(page, '把甲和乙都做了')
+  await answered(page, PLANNER_ANSWER)
+  await cardStates(page).toEqual(Array(3).fill('已完成 · 2 步'))
+  expect(await page.textContent('.msg-thinking-body')).toMatch(/两件事互不相干.*B 写错了文件.*验收通过/s)
+  expect(JSON.stringify(app.model.requests.find(({ body }) => roleOf(body) === '规划')?.body)).toContain('1. 甲：做甲')
+  await until(() => page.locator('.changes-review-item.is-conflict').count()).toBe(2)
+  await filesAre(untouched)
 
-    await apply('A::a.txt', 'A::shared.txt')
-    await filesAre({ ...untouched, 'a.txt': 'new\n', 'shared.txt': 'A\n' })
-    await page.click('#changes-review-restore')
-    await filesAre(untouched)
-    await apply('B::b.txt', 'B::shared.txt')
-    await filesAre({ ...untouched, 'b.txt': 'new\n', 'shared.txt': 'B\n' })
-    await page.click('[data-action=withdraw]')
-    await filesAre(untouched)
-  },
-)
+  await apply('A::a.txt', 'A::shared.txt')
+  await filesAre({ ...untouched, 'a.txt': 'new\n', 'shared.txt': 'A\n' })
+  await page.click('#changes-review-restore')
+  await filesAre(untouched)
+  await apply('B::b.txt', 'B::shared.txt')
+  await filesAre({ ...untouched, 'b.txt': 'new\n', 'shared.txt': 'B\n' })
+  await page.click('[data-action=withdraw]')
+  await filesAre(untouched)
+})
 
-test('a planner run goes on from its checkpoint: at its limit, after a kill and after a stop', LONG, async () => {
+test('a planner run goes on from its checkpoint: at its limit, after a kill and after a stop', async () => {
   let attempt = 0
   const { app, filesAre } = await startInRepository(
     plannerModel({
@@ -203,7 +195,7 @@ test('a planner run goes on from its checkpoint: at its limit, after a kill and 
   await filesAre({ 'a.txt': 'new\n', 'b.txt': 'new\n' })
 })
 
-test('a plan of one worker hands the turn back to the loop, without the tool that led there', LONG, async () => {
+test('a plan of one worker hands the turn back to the loop, without the tool that led there', async () => {
   const offersFanOut = ({ tools }: ChatBody) => tools?.some((tool) => tool.function.name === 'fan_out')
   const alone = (body: ChatBody) =>
     hasActed(body) ? { text: '自己做完了。' } : { toolCalls: [writeCall('a.txt', 'new\n')] }

@@ -9,15 +9,14 @@ import { switchPlannerOn } from '../../fixtures/planner-host.ts'
 import { acting, PLANNER_ANSWER, plannerModel, writeCall } from '../../fixtures/planner-model.ts'
 import { startRemoteHost } from '../../fixtures/remote-host.ts'
 import { testSsh } from '../../fixtures/ssh-server.ts'
+import { until } from '../../fixtures/waiting.ts'
 import { writeFiles } from '../../fixtures/write-files.ts'
 import { startXvfb } from '../../fixtures/xvfb.ts'
 import { answered, send, textOfRequest } from '../sessions/session-steps.ts'
 
 /** The runtime is packed and sent here, which takes a busy machine its time. */
-const STEP_LIMIT_MS = 120_000
 const TAX = 'def tax_rate():\n    return 7\n'
 
-const until = <T>(read: () => T) => expect.poll(read, { timeout: STEP_LIMIT_MS })
 const edit = (newString: string) => ({ name: 'fs_edit', args: { filePath: 'src/tax.py', oldString: '7', newString } })
 
 function letModelSee(userData: string) {
@@ -38,7 +37,7 @@ async function startHostWithRepository() {
   return { host, repository }
 }
 
-testSsh('a folder on a server is worked in as one of this machine', { timeout: 600_000 }, async () => {
+testSsh('a folder on a server is worked in as one of this machine', async () => {
   const { host, repository } = await startHostWithRepository()
   using xvfb = await startXvfb()
   writeFiles(host.home, { '.bash_profile': `export DISPLAY=${xvfb.display}` })
@@ -56,7 +55,6 @@ testSsh('a folder on a server is worked in as one of this machine', { timeout: 6
     },
   })
   const { page } = app
-  page.setDefaultTimeout(STEP_LIMIT_MS)
   const toolResults = (count: number) =>
     app.model.requests
       .findLast(({ body }) => body.stream)!

@@ -5,52 +5,46 @@ import { pathToFileURL } from 'node:url'
 import { expect, test } from 'vitest'
 import { killIfThere } from '../../fixtures/desktop.ts'
 import { descendantsOf } from '../../fixtures/processes.ts'
+import { until } from '../../fixtures/waiting.ts'
 import { ENGINES, rowsOf, startBrowserDesk } from './browser-steps.ts'
 
-const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 15_000 })
+test.each(ENGINES)('%s outlives pages that hang, never load, open windows or lose their process', async (engine) => {
+  const { app, site, on } = await startBrowserDesk()
+  const { open, call, attempt, text } = on(engine)
+  async function expectStillUsable() {
+    await open('/header?name=cookie')
+    expect(await text()).toBe('who=ann')
+  }
+  await open('/login?who=ann')
 
-test.each(ENGINES)(
-  '%s outlives pages that hang, never load, open windows or lose their process',
-  { timeout: 300_000 },
-  async (engine) => {
-    const { app, site, on } = await startBrowserDesk()
-    const { open, call, attempt, text } = on(engine)
-    async function expectStillUsable() {
-      await open('/header?name=cookie')
-      expect(await text()).toBe('who=ann')
-    }
-    await open('/login?who=ann')
+  await open('/hang')
+  expect(await attempt('evaluate', { script: 'for (;;);', timeoutMs: 1000 })).toMatchObject({
+    errorCode: 'EVALUATE_TIMEOUT',
+  })
+  await expectStillUsable()
 
-    await open('/hang')
-    expect(await attempt('evaluate', { script: 'for (;;);', timeoutMs: 1000 })).toMatchObject({
-      errorCode: 'EVALUATE_TIMEOUT',
-    })
-    await expectStillUsable()
+  await open('/hang')
+  await attempt('click', { selector: '#spin', timeoutMs: 1000 })
+  await expectStillUsable()
 
-    await open('/hang')
-    await attempt('click', { selector: '#spin', timeoutMs: 1000 })
-    await expectStillUsable()
+  expect(await attempt('navigate', { url: `${site.origin}/endless`, timeoutMs: 1000 })).toMatchObject({ ok: false })
+  expect(await call('snapshot')).toMatchObject({ title: 'Endless' })
+  await expectStillUsable()
 
-    expect(await attempt('navigate', { url: `${site.origin}/endless`, timeoutMs: 1000 })).toMatchObject({ ok: false })
-    expect(await call('snapshot')).toMatchObject({ title: 'Endless' })
-    await expectStillUsable()
+  await open('/windows')
+  await attempt('click', { selector: '#open' })
+  await until(async () => rowsOf((await call('tabs')).tabs).length).toBeOneOf([6, 24])
+  await expectStillUsable()
 
-    await open('/windows')
-    await attempt('click', { selector: '#open' })
-    await eventually(async () => rowsOf((await call('tabs')).tabs).length).toBeOneOf([6, 24])
-    await expectStillUsable()
-
-    const ownWindow = `--user-data-dir=${join(app.userData, 'browser')} `
-    const pages = descendantsOf(app.program.pid).filter(({ command }) => command.includes('--type=renderer'))
-    for (const { pid, command } of pages) if (!command.includes(ownWindow)) killIfThere(pid)
-    await attempt('snapshot', { timeoutMs: 2000 })
-    await expectStillUsable()
-  },
-)
+  const ownWindow = `--user-data-dir=${join(app.userData, 'browser')} `
+  const pages = descendantsOf(app.program.pid).filter(({ command }) => command.includes('--type=renderer'))
+  for (const { pid, command } of pages) if (!command.includes(ownWindow)) killIfThere(pid)
+  await attempt('snapshot', { timeoutMs: 2000 })
+  await expectStillUsable()
+})
 
 test.each(ENGINES)(
   '%s lets a local page reach its neighbours, but no other file and not the bridge',
-  { timeout: 180_000 },
   async (engine) => {
     const { app, on } = await startBrowserDesk()
     const { call, attempt, read, text } = on(engine)
@@ -75,7 +69,7 @@ test.each(ENGINES)(
     expect(`${await shownIn('1')} ${await shownIn('2')}`).not.toMatch(/root:|test-key/)
 
     await attempt('evaluate', { script: `window.open('${outsideUrl}'); location = '${outsideUrl}'` })
-    await eventually(() => read('location.href').catch(() => 'index.html')).not.toContain('index.html')
-    await eventually(text).not.toContain('root:')
+    await until(() => read('location.href').catch(() => 'index.html')).not.toContain('index.html')
+    await until(text).not.toContain('root:')
   },
 )

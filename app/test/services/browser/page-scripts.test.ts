@@ -1,4 +1,5 @@
 // The scripts that both engines run, in a real page, and the rules of their host's half.
+
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, describe, expect, test } from 'vitest'
 import { buildExpectScript, normalizeAssertions } from '../../../src/services/browser/in-page/assertions.ts'
@@ -15,6 +16,7 @@ import { buildSnapshotScript, snapshotPlanOf } from '../../../src/services/brows
 import { findBrowser } from '../../../src/services/shell/browser/find-browser.ts'
 import { buildProgram } from '../../fixtures/desktop-program.ts'
 import { skipWithoutBrowser } from '../../fixtures/needs-browser.ts'
+import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 
 test.each([
   [[undefined, '', ' main ', 'top', '.', -1, { path: ['a'] }, {}], 'main'],
@@ -57,6 +59,7 @@ describe('in a page', () => {
     buildProgram()
     browser ??= await chromium.launch({ executablePath: findBrowser() })
     page = await browser.newPage()
+    page.setDefaultTimeout(WAIT_LIMIT_MS)
     await page.setContent(`<!doctype html><style>body { margin: 0 }</style><body>${body}`)
   }
   const run = <Answer>(script: PageScript<Answer>) => page.evaluate<Answer>(script)

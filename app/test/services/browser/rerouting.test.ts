@@ -3,6 +3,7 @@ import { buildA11yDomScanScript } from '../../../src/services/browser/in-page/ob
 import { takeA11ySnapshot } from '../../../src/services/browser/shared/a11y-snapshot.ts'
 import { killIfThere } from '../../fixtures/desktop.ts'
 import { descendantsOf } from '../../fixtures/processes.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 import { startBesideBrokenView } from './broken-view.ts'
 
 const blank = { ok: true, engine: 'browserview', renderHealth: { likelyBlank: true } } as const
@@ -63,9 +64,9 @@ test('a login made in the automation engine outlasts the copy of older cookies, 
   const call = { sessionId: 'other' }
   await browser.navigate(`${site.origin}/login?who=ann`, call)
   await browser.evaluate({ ...call, script: `window.open('/popup')` })
-  await vi.waitFor(async () => expect(await browser.snapshot(call)).toMatchObject({ title: 'Popup' }), 15_000)
+  await waitFor(async () => expect(await browser.snapshot(call)).toMatchObject({ title: 'Popup' }))
   await browser.click({ ...call, selector: '#done' }).catch(() => {}) // its page is gone before the click has ended
-  await vi.waitFor(async () => expect(await browser.snapshot(call)).toMatchObject({ textPreview: 'welcome' }), 15_000)
+  await waitFor(async () => expect(await browser.snapshot(call)).toMatchObject({ textPreview: 'welcome' }))
   await browser.navigate(`${site.origin}/header?name=cookie`, call)
   expect(await browser.snapshot(call)).toMatchObject({ textPreview: 'who=ann' })
 })
@@ -81,10 +82,10 @@ test('idle sessions are closed, but neither the one on screen nor one that waits
       .sort()
   const waiting = browser.waitFor({ sessionId: 'busy', kind: 'expression', value: 'window.done' })
   await Promise.all([open('shown'), open('idle')])
-  await vi.waitFor(() => expect(sessions()).toEqual(['busy', 'shown']), 15_000)
+  await waitFor(() => expect(sessions()).toEqual(['busy', 'shown']))
   await browser.evaluate({ sessionId: 'busy', script: 'window.done = true' })
   expect(await waiting).toMatchObject({ ok: true })
-  await vi.waitFor(() => expect(sessions()).toEqual(['shown']), 15_000)
+  await waitFor(() => expect(sessions()).toEqual(['shown']))
 })
 
 test('a browser that was lost is launched again, and its refs count no more', async () => {
@@ -93,7 +94,7 @@ test('a browser that was lost is launched again, and its refs count no more', as
   await browser.navigate(site.origin, call)
   const { snapshotId } = await browser.snapshot(call)
   for (const { pid, command } of descendantsOf(process.pid)) if (command.includes('--headless')) killIfThere(pid)
-  await vi.waitFor(() => expect(browser.status().playwright.hasBrowser).toBe(false), 15_000)
+  await waitFor(() => expect(browser.status().playwright.hasBrowser).toBe(false))
   expect(await browser.click({ ...call, ref: `ref-0@${snapshotId}` })).toMatchObject({ errorCode: 'REF_NO_SNAPSHOT' })
   expect(browser.network(call)).toMatchObject({
     entries: expect.arrayContaining([expect.objectContaining({ status: 200 })]),

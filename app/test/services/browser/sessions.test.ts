@@ -8,47 +8,41 @@ import { descendantsOf, isRunning } from '../../fixtures/processes.ts'
 import { answered, newChat, send, textOfRequest, until, view } from '../../renderer/sessions/session-steps.ts'
 import { ENGINES, startBrowserDesk } from './browser-steps.ts'
 
-const SEVERAL_BROWSERS = { timeout: 240_000 }
+test('sessions never see each other’s cookies, and a page follows its session off screen and back', async () => {
+  const { app, site, shownSession, visitor } = await startBrowserDesk([{ text: 'hello' }])
+  await send(app.page, 'hi') // an empty session would be used again
+  await answered(app.page, 'hello')
+  const ann = visitor({ sessionId: shownSession })
+  await ann.open('/login?who=ann')
+  await ann.open('/header?name=cookie')
 
-test(
-  'sessions never see each other’s cookies, and a page follows its session off screen and back',
-  SEVERAL_BROWSERS,
-  async () => {
-    const { app, site, shownSession, visitor } = await startBrowserDesk([{ text: 'hello' }])
-    await send(app.page, 'hi') // an empty session would be used again
-    await answered(app.page, 'hello')
-    const ann = visitor({ sessionId: shownSession })
-    await ann.open('/login?who=ann')
-    await ann.open('/header?name=cookie')
+  const bobId = await newChat(app.page)
+  expect(await ann.call('snapshot')).toMatchObject({
+    engine: 'playwright',
+    backgroundSession: true,
+    textPreview: 'who=ann',
+  })
+  for (const engine of ENGINES) {
+    const bob = visitor({ sessionId: bobId, engine })
+    await bob.open('/header?name=cookie')
+    expect(await bob.text()).toBe('none')
+  }
 
-    const bobId = await newChat(app.page)
-    expect(await ann.call('snapshot')).toMatchObject({
-      engine: 'playwright',
-      backgroundSession: true,
-      textPreview: 'who=ann',
-    })
-    for (const engine of ENGINES) {
-      const bob = visitor({ sessionId: bobId, engine })
-      await bob.open('/header?name=cookie')
-      expect(await bob.text()).toBe('none')
-    }
+  await ann.call('cookies', { action: 'set', url: site.origin, name: 'mood', value: 'good' })
+  await ann.call('cookies', { action: 'delete', domain: '127.0.0.1', name: 'who' })
+  await ann.call('reload')
+  expect(await ann.text()).toBe('mood=good')
+  expect(await visitor({ sessionId: bobId }).call('cookies')).toMatchObject({ count: 0 })
 
-    await ann.call('cookies', { action: 'set', url: site.origin, name: 'mood', value: 'good' })
-    await ann.call('cookies', { action: 'delete', domain: '127.0.0.1', name: 'who' })
-    await ann.call('reload')
-    expect(await ann.text()).toBe('mood=good')
-    expect(await visitor({ sessionId: bobId }).call('cookies')).toMatchObject({ count: 0 })
+  await view(app.page, shownSession)
+  await until(() => visitor({ sessionId: shownSession, engine: 'browserview' }).text()).toBe('mood=good')
 
-    await view(app.page, shownSession)
-    await until(() => visitor({ sessionId: shownSession, engine: 'browserview' }).text()).toBe('mood=good')
+  const started = descendantsOf(app.program.pid)
+  await app.program.quit()
+  await until(() => started.filter(({ pid }) => isRunning(pid))).toEqual([])
+})
 
-    const started = descendantsOf(app.program.pid)
-    await app.program.quit()
-    await until(() => started.filter(({ pid }) => isRunning(pid))).toEqual([])
-  },
-)
-
-test('a login moves in and out only when the user agrees', SEVERAL_BROWSERS, async () => {
+test('a login moves in and out only when the user agrees', async () => {
   const { app, site, shownSession, visitor } = await startBrowserDesk()
   const { open, attempt, call, read } = visitor({ sessionId: shownSession })
   async function asked(action: string, params: object, summary: string, keys: string[]) {
@@ -79,47 +73,42 @@ test('a login moves in and out only when the user agrees', SEVERAL_BROWSERS, asy
   })
 })
 
-test(
-  'in a turn the model sees the page, acts by its refs, and is then offered the advanced tools',
-  SEVERAL_BROWSERS,
-  async () => {
-    let origin = ''
-    const callOf = (name: string, args: object = {}) => ({ toolCalls: [{ name, args }] })
-    const script = (request: ReceivedRequest, index: number) =>
-      [
-        callOf('browser_navigate', { url: `${origin}/` }),
-        callOf('browser_observe'),
-        callOf('browser_click', { ref: /(ref-\d+@s\w+)[^{}]*Form/.exec(textOfRequest(request))?.[1] }),
-        callOf('browser_expect', { assertions: [{ kind: 'url', expected: '/form' }] }),
-        callOf('browser_screenshot', { filePath: 'form.png' }),
-      ][index] ?? { text: `done ${index}` }
-    const { app, site, shownSession, visitor } = await startBrowserDesk(script, {
-      prepare(user) {
-        const file = join(user.userData, 'model-settings.json')
-        const settings = JSON.parse(readFileSync(file, 'utf8'))
-        settings.customModels[0].modalitySetting = 'vision'
-        writeFileSync(file, JSON.stringify(settings))
-      },
-    })
-    origin = site.origin
-    const offered = (at: number) => JSON.stringify(app.model.requests.at(at)?.body.tools)
+test('in a turn the model sees the page, acts by its refs, and is then offered the advanced tools', async () => {
+  let origin = ''
+  const callOf = (name: string, args: object = {}) => ({ toolCalls: [{ name, args }] })
+  const script = (request: ReceivedRequest, index: number) =>
+    [
+      callOf('browser_navigate', { url: `${origin}/` }),
+      callOf('browser_observe'),
+      callOf('browser_click', { ref: /(ref-\d+@s\w+)[^{}]*Form/.exec(textOfRequest(request))?.[1] }),
+      callOf('browser_expect', { assertions: [{ kind: 'url', expected: '/form' }] }),
+      callOf('browser_screenshot', { filePath: 'form.png' }),
+    ][index] ?? { text: `done ${index}` }
+  const { app, site, shownSession, visitor } = await startBrowserDesk(script, {
+    prepare(user) {
+      const file = join(user.userData, 'model-settings.json')
+      const settings = JSON.parse(readFileSync(file, 'utf8'))
+      settings.customModels[0].modalitySetting = 'vision'
+      writeFileSync(file, JSON.stringify(settings))
+    },
+  })
+  origin = site.origin
+  const offered = (at: number) => JSON.stringify(app.model.requests.at(at)?.body.tools)
 
-    app.page.setDefaultTimeout(120_000) // a browser starts within the turn
-    await send(app.page, 'open the form')
-    await answered(app.page, 'done')
-    const [, , observed, , checked] = app.model.requests.map(textOfRequest)
-    expect(observed).toMatch(/"image_url".*data:image\/(png|jpeg);base64,/)
-    expect(checked).toContain('\\"passed\\":1')
-    await until(() => app.page.locator('.msg-answer-figures .answer-figure').count()).toBe(2) // each picture once
-    expect(offered(0)).toContain('"browser_click"')
-    expect(offered(0)).not.toContain('"browser_pdf"')
+  await send(app.page, 'open the form')
+  await answered(app.page, 'done')
+  const [, , observed, , checked] = app.model.requests.map(textOfRequest)
+  expect(observed).toMatch(/"image_url".*data:image\/(png|jpeg);base64,/)
+  expect(checked).toContain('\\"passed\\":1')
+  await until(() => app.page.locator('.msg-answer-figures .answer-figure').count()).toBe(2) // each picture once
+  expect(offered(0)).toContain('"browser_click"')
+  expect(offered(0)).not.toContain('"browser_pdf"')
 
-    const browser = visitor({ sessionId: shownSession })
-    expect(await browser.call('network')).not.toMatchObject({ count: 0 })
-    const asked = app.model.requests.length
-    await send(app.page, 'again')
-    await answered(app.page, `done ${asked}`)
-    expect(offered(-1)).toContain('"browser_pdf"')
-    expect(await browser.call('network')).toMatchObject({ count: 0, note: expect.stringContaining('清空') })
-  },
-)
+  const browser = visitor({ sessionId: shownSession })
+  expect(await browser.call('network')).not.toMatchObject({ count: 0 })
+  const asked = app.model.requests.length
+  await send(app.page, 'again')
+  await answered(app.page, `done ${asked}`)
+  expect(offered(-1)).toContain('"browser_pdf"')
+  expect(await browser.call('network')).toMatchObject({ count: 0, note: expect.stringContaining('清空') })
+})

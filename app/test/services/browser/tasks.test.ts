@@ -3,9 +3,9 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { pngSize } from '../../../src/services/browser/png.ts'
+import { until } from '../../fixtures/waiting.ts'
 import { type Desk, ENGINES, rowsOf, startBrowserDesk, type Visitor } from './browser-steps.ts'
 
-const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 15_000 })
 const sizeOf = (base64: unknown) => pngSize(Buffer.from(String(base64), 'base64'))
 
 const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
@@ -157,7 +157,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     writeFileSync(join(app.workspace, 'notes.txt'), '内容')
     await open('/files')
     await call('upload_file', { selector: '#pick', filePath: 'notes.txt' })
-    await eventually(said).toBe('内容;')
+    await until(said).toBe('内容;')
     await call('upload_file', { selector: '#zone', filePath: 'notes.txt' })
     expect(await said()).toBe('内容;notes.txt text/plain;')
   },
@@ -284,7 +284,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
   },
 }
 
-test.each(ENGINES)('%s carries out every task', { timeout: 400_000 }, async (engine) => {
+test.each(ENGINES)('%s carries out every task', async (engine) => {
   const desk = await startBrowserDesk()
   const failures: string[] = []
   for (const [name, task] of Object.entries(TASKS))

@@ -1,6 +1,6 @@
 import { readdirSync, rmSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test } from 'vitest'
 import {
   killRemoteProcess,
   listRemoteProcesses,
@@ -14,6 +14,7 @@ import { hostLogDir, losableHost } from '../../fixtures/losable-host.ts'
 import { isRunning } from '../../fixtures/processes.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
 import { thingsInTheWay } from '../../fixtures/things-in-the-way.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 
 const started: RemoteStart[] = []
 
@@ -75,9 +76,7 @@ test('ending a job ends all that it started', async () => {
   expect(await waitRemoteProcess({ ssh, id, waitMs: 1000 })).toMatchObject({ alive: true, exitCode: null, stdout: pid })
 
   await killRemoteProcess({ ssh, id })
-  await vi.waitFor(async () =>
-    expect(await listRemoteProcesses({ ssh, sessionId: 'kill' })).toMatchObject({ count: 0 }),
-  )
+  await waitFor(async () => expect(await listRemoteProcesses({ ssh, sessionId: 'kill' })).toMatchObject({ count: 0 }))
   expect(isRunning(Number(pid))).toBe(false)
   const take = () => takeSettledRemoteReports({ ssh, sessionId: 'kill' })
   expect(await take()).toMatchObject({ jobs: [{ id, exitCode: null, stdout: pid, remote: true }] })

@@ -13,6 +13,7 @@ import { parseSimpleCommand, psSingleQuote, runShellDetached } from '../../../sr
 import { isRunning } from '../../fixtures/processes.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
 import { thingsInTheWay } from '../../fixtures/things-in-the-way.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 
 beforeEach(() => void vi.stubEnv('TMPDIR', tempDir())) // for the logs
 
@@ -42,14 +43,14 @@ test('a job writes to its logs and keeps its exit code', async () => {
     const start = await runShellDetached(command, { cwd })
     const { pid, handle: id, logPath } = start
     expect(start).toMatchObject({ code: 0, stdout: `已后台启动 PID ${pid}（句柄 ${id}；输出写入 ${logPath}）`, cwd })
-    await vi.waitFor(async () => expect(await readProcessOutput({ id })).toMatchObject({ exited: true, stdout: cwd }))
+    await waitFor(async () => expect(await readProcessOutput({ id })).toMatchObject({ exited: true, stdout: cwd }))
     expect(await readProcessOutput({ id })).toMatchObject({ exitCode: command.endsWith('5') ? 5 : 0 })
   }
 })
 
 test('ending a job ends what its shell started', async () => {
   const { handle: id } = await runShellDetached('cd / && sh -c "echo $$; exec sleep 30"; :')
-  const pid = await vi.waitFor(async () => {
+  const pid = await waitFor(async () => {
     const { stdout } = (await readProcessOutput({ id })) as { stdout: string }
     return Number(stdout || expect.fail('no output yet'))
   })
@@ -63,7 +64,7 @@ test.each(thingsInTheWay)('logs stay out of what has the name of their folder: %
   const { handle: id, logPath } = await runShellDetached('echo mine')
   expect(dirname(logPath!)).toBe(`${dir}-${process.getuid!()}`)
   expect(statSync(dirname(logPath!)).mode & 0o777).toBe(0o700)
-  await vi.waitFor(async () => expect(await readProcessOutput({ id })).toMatchObject({ exited: true, stdout: 'mine' }))
+  await waitFor(async () => expect(await readProcessOutput({ id })).toMatchObject({ exited: true, stdout: 'mine' }))
   expect(readdirSync(elsewhere)).toEqual([])
 })
 

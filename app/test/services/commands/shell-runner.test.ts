@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import {
   isPidAlive,
   killActiveShellChildren,
@@ -11,8 +11,9 @@ import {
 import { attachExecSettlement, clampExecTimeoutMs, runShell } from '../../../src/services/commands/shell-runner.ts'
 import { isRunning, pidIn } from '../../fixtures/processes.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 
-const isGone = (pid: number) => vi.waitFor(() => expect(isRunning(pid)).toBe(false), 3000)
+const isGone = (pid: number) => waitFor(() => expect(isRunning(pid)).toBe(false))
 
 test('time-outs are clamped', () => {
   expect([undefined, 0, 'abc', -5, 999, '5000', 999_999].map(clampExecTimeoutMs)).toEqual([
@@ -40,10 +41,9 @@ test('only the newest output is kept', async () => {
 })
 
 test('a command is finished although its background process holds the pipes', async () => {
-  const start = Date.now()
-  const result = await runShell('sleep 30 & echo $!')
+  const result = await runShell('sleep 600 & echo $!')
   expect(result).toMatchObject({ code: 0, behindStillHoldingStdio: true })
-  expect(Date.now() - start).toBeLessThan(3000)
+  expect(isRunning(Number(result.stdout))).toBe(true)
   process.kill(Number(result.stdout))
 })
 

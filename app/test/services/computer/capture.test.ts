@@ -13,7 +13,7 @@ test.skipIf(!xvfbAvailable)('a real display is grabbed in its true colours and f
   expect((await grabDisplay(display)).signature()).toBe(empty)
 
   xvfb.start('xlogo', '-bg', '#ff8010', '-fg', '#ff8010', '-geometry', '200x200+1000+500')
-  await expect.poll(async () => (await grabDisplay(display)).signature(), { timeout: 30_000 }).not.toBe(empty)
+  await expect.poll(async () => (await grabDisplay(display)).signature()).not.toBe(empty)
   const frame = await grabDisplay(display)
   const budget = { maxEdge: 960, maxBase64Chars: 1_000_000 }
   expect(await encodeWithinBudget(frame, budget)).toMatchObject({ width: 960, height: 540 })

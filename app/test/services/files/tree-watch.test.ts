@@ -1,8 +1,9 @@
 import { renameSync, rmSync } from 'node:fs'
 import { join, relative } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { watchTree } from '../../../src/services/files/tree-watch.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 import { writeFiles } from '../../fixtures/write-files.ts'
 
 test('files are followed through saves by rename, and through folders that come, move and are replaced', async () => {
@@ -21,7 +22,7 @@ test('files are followed through saves by rename, and through folders that come,
   async function after(change: () => void, expected: string) {
     const before = told.length
     change()
-    await vi.waitFor(() => expect(told.slice(before)).toContain(expected), 10_000)
+    await waitFor(() => expect(told.slice(before)).toContain(expected))
   }
   const move = (from: string, to: string) => renameSync(join(root, from), join(root, to))
 

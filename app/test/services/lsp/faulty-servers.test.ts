@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
 import { runProcess } from '../../../src/services/lsp/checkers/checker-process.ts'
 import { createLspDiagnosticsService } from '../../../src/services/lsp/diagnostics/diagnostics-service.ts'
@@ -11,6 +11,8 @@ import { createFrameReader, frameOf } from '../../../src/services/lsp/protocol.t
 import { scriptServer, useLanguageServers } from '../../fixtures/language-servers.ts'
 import { isRunning, pidIn } from '../../fixtures/processes.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 import { writeFiles } from '../../fixtures/write-files.ts'
 
 const FAULTY = scriptServer(join(APP_ROOT, 'test/fixtures/faulty-language-server.ts'))
@@ -35,7 +37,7 @@ function startService(clangd: object = FAULTY) {
   return { root, userDataPath, service, log, check }
 }
 
-const hasEnded = (pid: number) => vi.waitFor(() => expect(isRunning(pid)).toBe(false), 10_000)
+const hasEnded = (pid: number) => waitFor(() => expect(isRunning(pid)).toBe(false))
 const FOUND = [{ severity: 'error', line: 3, col: 5, message: '坏了', code: '7', source: '' }]
 
 test('frames are cut by bytes, wherever the chunks end', () => {
@@ -120,7 +122,7 @@ test('no server outlives a program that exits without a shutdown', async () => {
   const script = `
     const { createClientPool } = await import(${JSON.stringify(join(APP_ROOT, 'src/services/lsp/client-pool.ts'))})
     const client = createClientPool({ userDataPath: process.argv[1], log() {} }).getClient(process.cwd(), 'clangd')
-    await client.syncDocument({ absPath: process.cwd() + '/a.c', languageId: 'c', text: '', timeoutMs: 30000 })
+    await client.syncDocument({ absPath: process.cwd() + '/a.c', languageId: 'c', text: '', timeoutMs: ${WAIT_LIMIT_MS} })
     process.exit()`
   await once(spawn(process.execPath, ['--input-type=module', '-e', script, userDataPath], { cwd: root }), 'exit')
   for (const name of ['server.pid', 'helper.pid']) await hasEnded(await pidIn(join(root, name)))

@@ -62,7 +62,7 @@ test('what Windows needs: a line for cmd.exe, and the kinds of failures', () => 
   ])
 })
 
-test('npm installs a package once, upgrades it, and a failure changes nothing', { timeout: 180_000 }, async () => {
+test('npm installs a package once, upgrades it, and a failure changes nothing', async () => {
   await useRegistry({ tool: ['1.0.0', '1.1.0', '2.0.0'] })
   const mcp = startMcp()
   await mcp.add('t', npx('-y -p tool@1.0.0 served -y'))
@@ -102,7 +102,7 @@ test('the stop ends an installation, and nothing of it passes for installed', as
   expect(upkeep.getMcpServerConfigForUi('t').packageInstalled).toBe(false)
 })
 
-test('the offline pack is built, started from, and fails closed', { timeout: 120_000 }, async () => {
+test('the offline pack is built, started from, and fails closed', async () => {
   await useRegistry({ 'postgres-mcp-hardened': ['0.1.10'] })
   const [root, brokenRoot] = [tempDir(), tempDir()]
   await promisify(execFile)(process.execPath, [join(APP_ROOT, 'scripts/pack-mcp-bundled.ts'), root])

@@ -9,9 +9,8 @@ import { freePort, listen } from '../../fixtures/listen.ts'
 import { REFERENCE_SERVER } from '../../fixtures/mcp-programs.ts'
 import { isRunning, pidIn } from '../../fixtures/processes.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 import { startMcp, tiny } from './mcp-steps.ts'
-
-const PATIENT = { timeout: 30_000 }
 
 /** It listens on every address unless it is made not to, and hands out its environment. */
 async function serveReference(mode: string, port: number) {
@@ -20,7 +19,7 @@ async function serveReference(mode: string, port: number) {
   const args = ['--import', `data:text/javascript,${encodeURIComponent(onLoopback)}`, REFERENCE_SERVER, mode]
   const child = spawn(process.execPath, args, { env: { PORT: String(port) }, stdio: 'ignore' })
   onTestFinished(() => void child.kill('SIGKILL'))
-  await vi.waitFor(() => fetch(`http://127.0.0.1:${port}/`), PATIENT)
+  await waitFor(() => fetch(`http://127.0.0.1:${port}/`))
   return child
 }
 
@@ -123,7 +122,7 @@ test('servers that hang, flood or cannot start keep no tools from a turn, and no
   const forTurn = () => mcp.runtime.listAgentTools({ catalogOnly: true, skipSlow: true })
   expect(new Set((await forTurn()).tools.map(({ serverId }) => serverId))).toEqual(new Set(['good']))
   await expect
-    .poll(async () => (await forTurn()).errors.map(({ serverId }) => serverId), PATIENT)
+    .poll(async () => (await forTurn()).errors.map(({ serverId }) => serverId))
     .toEqual(['endless', 'missing', 'mcp-x'])
   expect(mcp.logged).toContain('MCP「mcp-x」连接失败，子进程 stderr 尾部：\nno config')
 
@@ -131,7 +130,7 @@ test('servers that hang, flood or cannot start keep no tools from a turn, and no
   const waiting = mcp.runtime.listAgentTools({ catalogOnly: true })
   await mcp.stop()
   await waiting
-  await expect.poll(() => helpers.filter(isRunning), PATIENT).toEqual([])
+  await expect.poll(() => helpers.filter(isRunning)).toEqual([])
   expect(existsSync(join(mcp.userData, 'mcp-tools-catalog.json'))).toBe(false)
 })
 
@@ -151,7 +150,7 @@ test('a connection and a call that get no answer end at their limits', async () 
   const helper = await pidIn(pidFile)
   await vi.advanceTimersByTimeAsync(60_000)
   expect((await listing).errors).toEqual([{ serverId: 'slow', error: 'MCP「slow」连接 超时（60s）' }])
-  await expect.poll(() => isRunning(helper), PATIENT).toBe(false)
+  await expect.poll(() => isRunning(helper)).toBe(false)
 })
 
 test('failures in a row wait longer each time, and the same one is logged once', () => {

@@ -107,7 +107,7 @@ describe.skipIf(!postgresAvailable)('with a server', () => {
     await postgres.start()
     expect(await recall(ann), 'she did not notice').toMatchObject(recalled)
     vi.setSystemTime(Date.now() + 60_000)
-    await expect.poll(bob.sharedMemory.active, { timeout: 15_000 }).toBe(true)
+    await expect.poll(bob.sharedMemory.active).toBe(true)
     expect(await recall(bob)).toMatchObject(recalled)
     expect([...ann.lines, ...bob.lines].join()).not.toContain(login.password)
   })
@@ -164,7 +164,7 @@ describe.skipIf(!postgresAvailable)('with a server', () => {
       `UPDATE memory_consolidations SET finished_at = now() - interval '7 hours'; DELETE FROM shared_memory WHERE id > 4`,
     )
     const running = consolidate(ann)
-    await expect.poll(() => session.service.requests.length, { timeout: 15_000 }).toBe(3)
+    await expect.poll(() => session.service.requests.length).toBe(3)
     expect(await consolidate(bob)).toEqual({ ok: false, reason: 'locked_or_cooldown' })
     hold.resolve()
     expect(await running).toEqual({ ok: true, scanned: 4, merged: 2, created: 1 })

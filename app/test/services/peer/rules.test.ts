@@ -13,6 +13,7 @@ import { normalizeIntroduction } from '../../../src/services/peer/wire.ts'
 import { workspaceInfoFor } from '../../../src/services/peer/workspace-key.ts'
 import { freePort } from '../../fixtures/listen.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 import { writeFiles } from '../../fixtures/write-files.ts'
 
 test('addresses are ranked, and each subnet has one broadcast address', () => {
@@ -100,7 +101,7 @@ test('discovery answers announcements once, and forgets who falls silent', async
   })
   discovery.start()
   onTestFinished(discovery.stop)
-  await vi.waitFor(() => expect(sent).toHaveBeenCalled(), 15_000)
+  await waitFor(() => expect(sent).toHaveBeenCalled())
   for (const [t, peerId, port] of [
     ['announce', 'me', 5],
     ['announce', 'no port', 65536],
@@ -109,7 +110,7 @@ test('discovery answers announcements once, and forgets who falls silent', async
     ['announce', 'b', '5'],
   ])
     deliver(JSON.stringify({ t, peerId, port }), discoveryPort, '127.0.0.1')
-  await vi.waitFor(() => expect(changes).toEqual([{ added: 'static:h:2' }, { added: 'a' }, { added: 'b' }]), 15_000)
+  await waitFor(() => expect(changes).toEqual([{ added: 'static:h:2' }, { added: 'a' }, { added: 'b' }]))
   expect(sent.mock.calls.filter(([packet]) => `${packet}`.includes('"here"'))).toHaveLength(1)
   vi.advanceTimersByTime(30_000)
   expect(discovery.list()).toHaveLength(3)

@@ -14,9 +14,8 @@ import { useLanguageServers } from '../../fixtures/language-servers.ts'
 import { isRunning } from '../../fixtures/processes.ts'
 import { realPack } from '../../fixtures/remote-host.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { until } from '../../fixtures/waiting.ts'
 import { writeFiles } from '../../fixtures/write-files.ts'
-
-const until = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 })
 
 /** Away from this project's own packages, which must not stand in for any that the pack lacks. */
 function placeDaemon() {

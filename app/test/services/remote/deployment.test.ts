@@ -10,8 +10,7 @@ import { createSshSessionManager } from '../../../src/services/ssh/ssh-session-m
 import { makeLightPack, type RemoteHost, startRemoteHost } from '../../fixtures/remote-host.ts'
 import { connectTrusting, failureOf, testSsh } from '../../fixtures/ssh-server.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
-
-const until = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 })
+import { until } from '../../fixtures/waiting.ts'
 
 /** Desktops that call the host by different names know nothing of each other, as on two machines. */
 async function openDesktop(host: RemoteHost, packRoot: string, name = 'box') {

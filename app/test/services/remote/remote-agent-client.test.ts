@@ -43,7 +43,7 @@ async function startDaemon(name = 'ann@box:22') {
   })
   const call = (method: string, root = '/app', timeoutMs?: number) =>
     getRemoteAgentClient(infoOf(root)).call(method, {}, timeoutMs)
-  const untilHeld = (count: number) => expect.poll(() => held.length, { timeout: 15_000 }).toBe(count)
+  const untilHeld = (count: number) => expect.poll(() => held.length).toBe(count)
   return { call, held, untilHeld, openChannel, server }
 }
 
@@ -96,7 +96,7 @@ test('a seventh root closes an idle connection, never one that is writing', asyn
   const write = call('write', '/0')
   await untilHeld(1)
   for (let root = 1; root < 8; root++) await call('echo', `/${root}`)
-  await expect.poll(() => server.clients.size, { timeout: 15_000 }).toBe(6)
+  await expect.poll(() => server.clients.size).toBe(6)
   held[0]!.answer({ ok: true, data: 'written' })
   expect(await write).toBe('written')
 })

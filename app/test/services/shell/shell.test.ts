@@ -1,4 +1,5 @@
 // The shell on a real browser without a display, showing a small page of the test's own.
+
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
@@ -18,12 +19,13 @@ import { buildProgram, createDesktopUser } from '../../fixtures/desktop-program.
 import { skipWithoutBrowser } from '../../fixtures/needs-browser.ts'
 import { isRunning } from '../../fixtures/processes.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 
 declare const link: HostLink
 
 const PAGE = `<!doctype html><html lang="zh-CN"><textarea id="text"></textarea>
   <a id="outside" href="https://example.invalid/a">outside</a><div id="drop" style="height: 200px"></div>`
-const LONG_WAIT = { timeout: 30_000 }
 
 const bridgeScript = buildSync({
   stdin: {
@@ -65,6 +67,7 @@ function startShell(browser?: string) {
     const [port] = readFileSync(join(user.userData, 'browser/DevToolsActivePort'), 'utf8').split('\n')
     const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
     const page = driver.contexts()[0]!.pages()[0]!
+    page.setDefaultTimeout(WAIT_LIMIT_MS)
     const { processInfo } = await (await driver.newBrowserCDPSession()).send('SystemInfo.getProcessInfo')
     const pids = (type: string) => processInfo.filter((entry) => entry.type === type).map(({ id }) => id)
     return { page, pids, devtools: await page.context().newCDPSession(page) }
@@ -175,7 +178,7 @@ test('the page runs only our scripts, reaches no network and stays where it is; 
   })
 
   await page.click('#outside')
-  await vi.waitFor(() => expect(readFileSync(join(home, 'opened'), 'utf8')).toContain('example.invalid/a'), LONG_WAIT)
+  await waitFor(() => expect(readFileSync(join(home, 'opened'), 'utf8')).toContain('example.invalid/a'))
   expect(window.page).toBe(firstLoad)
 })
 
@@ -233,7 +236,7 @@ test('a crashed page is reloaded, a killed browser comes back as it was set, and
 
   await shell.quit()
   const all = [first, second].flatMap(({ pids }) => ['browser', 'renderer', 'GPU'].flatMap(pids))
-  await vi.waitFor(() => expect(all.filter(isRunning)).toEqual([]), LONG_WAIT)
+  await waitFor(() => expect(all.filter(isRunning)).toEqual([]))
 })
 
 test('a page that no longer answers is reported, with the figures of its process', async () => {

@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { isPidAlive } from '../../../src/services/commands/process-handles.ts'
 import { createTerminalSession, type TerminalHandle } from '../../../src/services/terminal/shell-session.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 
 function openShell(cwd: string) {
   vi.stubEnv('SHELL', '/bin/bash')
@@ -21,7 +22,7 @@ function openShell(cwd: string) {
     })
   })
   onTestFinished(() => handle?.kill())
-  const shows = (text: string) => vi.waitFor(() => expect(output).toContain(text), 5000)
+  const shows = (text: string) => waitFor(() => expect(output).toContain(text))
   return { handle: handle!, ended, shows, getOutput: () => output }
 }
 
@@ -48,11 +49,11 @@ test('a missing folder is replaced, and the user is told first', async () => {
 test('killing ends the shell, which ignores a polite request, and what runs in it', async () => {
   const { handle, ended, getOutput } = openShell(tempDir())
   handle.write('sh -c \'echo "<$$>"; exec sleep 30\'\n')
-  const pid = await vi.waitFor(() => Number(/<(\d+)>/.exec(getOutput())?.[1] ?? expect.fail('not started')))
+  const pid = await waitFor(() => Number(/<(\d+)>/.exec(getOutput())?.[1] ?? expect.fail('not started')))
   handle.kill()
   await ended
   expect(isPidAlive(handle.pid)).toBe(false)
-  await vi.waitFor(() => expect(isPidAlive(pid)).toBe(false), 3000)
+  await waitFor(() => expect(isPidAlive(pid)).toBe(false))
 })
 
 test('a shell that does not exist', () => {

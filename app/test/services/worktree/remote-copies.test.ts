@@ -25,10 +25,9 @@ import { gitRepo, runScript } from '../../fixtures/git-repo.ts'
 import { shellHost } from '../../fixtures/shell-host.ts'
 import { type SshServer, startSshServer, testSsh } from '../../fixtures/ssh-server.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { waitUntil } from '../../fixtures/waiting.ts'
 import { userState } from './random-runs/judge.ts'
 import { connectHost } from './worktree-steps.ts'
-
-vi.setConfig({ testTimeout: 240_000 })
 
 /** The host greets at every command and knows no git identity. */
 async function repoOnHost(server: SshServer) {
@@ -170,7 +169,7 @@ testSsh('a session moves into its copy, and a new copy makes room among those of
     const target = { kind: 'ssh', host: 'box', port: 22, username: 'ann', remotePath } as const
     return (await ensureSessionWorktree({ ...session, sessionId, target })).remotePath
   }
-  const logged = (text: string) => vi.waitUntil(() => lines.some((line) => line.includes(text)), 30_000)
+  const logged = (text: string) => waitUntil(() => lines.some((line) => line.includes(text)))
 
   expect(await enter('first', copyOf('recent'))).toBe(copyOf('first'))
   expect(invokeRpc).toHaveBeenCalledWith('memory.session_workspace_set', {

@@ -1,11 +1,12 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { readSourceText } from '../../../src/zolvar-core/index/source-text.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { waitUntil } from '../../fixtures/waiting.ts'
 import { writeFiles } from '../../fixtures/write-files.ts'
-import { indexFolder, PATIENCE, startIndexCore } from './indexed-folder.ts'
+import { indexFolder, startIndexCore } from './indexed-folder.ts'
 
 const indexesIn = (dataDir: string) => readdirSync(join(dataDir, 'index')).filter((name) => name.endsWith('.sqlite'))
 
@@ -86,7 +87,7 @@ test('a second core sees the build of the first, and finishes it when that one i
   await using second = await startIndexCore(first.root, { data_dir: first.dataDir })
   await second.ask('graph.status')
   await first.ask('graph.index.start')
-  await vi.waitUntil(async () => (await second.ask('graph.status')).filesDone > 0, { ...PATIENCE, interval: 1 })
+  await expect.poll(async () => (await second.ask('graph.status')).filesDone, { interval: 1 }).toBeGreaterThan(0)
   expect(await second.ask('graph.index.start')).toMatchObject({
     alreadyRunning: true,
     filesTotal: 900,
@@ -105,7 +106,7 @@ test.each([
   const { ask, buildBoth, found, dataDir, idle, log } = await indexFolder({ 'a.js': 'function alpha() {}\n' })
   await buildBoth()
   const file = join(dataDir, 'index', indexesIn(dataDir)[0]!)
-  await vi.waitUntil(() => !existsSync(`${file}-wal`), PATIENCE)
+  await waitUntil(() => !existsSync(`${file}-wal`))
   writeFileSync(file, readFileSync(file).fill(0xab, from))
   await found('alpha').catch((error) => expect(error.code).toBe('INDEX_DAMAGED'))
   expect(log.join()).toContain('索引库已损坏')
@@ -123,7 +124,7 @@ test('a root that is gone fails its build, and the next core removes its index',
   const next = await startIndexCore(moved, { data_dir: dataDir })
   onTestFinished(next.stop)
   await next.ask('graph.index')
-  await expect.poll(() => indexesIn(dataDir), PATIENCE).toHaveLength(1)
+  await expect.poll(() => indexesIn(dataDir)).toHaveLength(1)
 })
 
 test('an index that lies inside the project is hidden from git', async () => {

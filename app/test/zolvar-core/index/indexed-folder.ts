@@ -1,11 +1,10 @@
 // A folder and the real core that indexes it.
-import { onTestFinished, vi } from 'vitest'
+import { onTestFinished } from 'vitest'
 import type { CoreEmbeddingConfig, CoreParams, IndexMethod } from '../../../src/foundation/core-client/core-protocol.ts'
 import { startRealCore } from '../../fixtures/real-core.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { waitUntil } from '../../fixtures/waiting.ts'
 import { writeFiles } from '../../fixtures/write-files.ts'
-
-export const PATIENCE = { timeout: 50_000, interval: 20 }
 
 export async function startIndexCore(
   root: string,
@@ -21,8 +20,7 @@ export async function startIndexCore(
     ask,
     buildBoth: () => Promise.all([ask('codebase.index'), ask('graph.index')]),
     found: async (query: string) => (await ask('codebase.search', { query })).results.map(({ path }) => path),
-    idle: (method: 'codebase.status' | 'graph.status') =>
-      vi.waitUntil(async () => !(await ask(method)).indexing, PATIENCE),
+    idle: (method: 'codebase.status' | 'graph.status') => waitUntil(async () => !(await ask(method)).indexing),
   }
 }
 

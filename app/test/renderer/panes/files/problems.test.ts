@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { type Desktop, startDesktop } from '../../../fixtures/desktop.ts'
 import { INSTALLED_SERVERS, installCheckers, useLanguageServers } from '../../../fixtures/language-servers.ts'
+import { until } from '../../../fixtures/waiting.ts'
 import { writeFiles } from '../../../fixtures/write-files.ts'
 import { answered, send } from '../../sessions/session-steps.ts'
 import { openSettings } from '../../settings/settings-steps.ts'
@@ -8,13 +9,10 @@ import { typeAtEnd } from './editor/editor-steps.ts'
 import { fileRow, startInFolder } from './files-steps.ts'
 
 const write = (filePath: string, content: string) => ({ name: 'fs_write_file', args: { filePath, content } })
-const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 60_000 })
 const lastQuestion = ({ model }: Desktop) =>
   JSON.stringify(model.requests.at(-1)!.body.messages.findLast(({ role }) => role === 'user'))
 
-test('an error of the agent is marked, listed, noted and told to the next turn, until it is mended', {
-  timeout: 240_000,
-}, async () => {
+test('an error of the agent is marked, listed, noted and told to the next turn, until it is mended', async () => {
   const writtenErrors = Promise.withResolvers<void>()
   const app = await startDesktop(
     [
@@ -47,46 +45,46 @@ test('an error of the agent is marked, listed, noted and told to the next turn, 
   await page.waitForSelector('.monaco-editor')
 
   await send(page, '请修改 a.ts 和 b.py')
-  await eventually(marks).toBe(1)
-  await eventually(list).toMatch(/^错误\s+a\.ts:2:14 2322\s+Type 'string' is not assignable to type 'number'\.$/)
+  await until(marks).toBe(1)
+  await until(list).toMatch(/^错误\s+a\.ts:2:14 2322\s+Type 'string' is not assignable to type 'number'\.$/)
   await page.click('.problems-row')
   await page.waitForSelector('.monaco-goto-line-highlight')
   await fileRow(page, 'b.py').click()
-  await eventually(list).toContain('b.py:1:14 reportAssignmentType')
-  await eventually(marks).toBe(1)
+  await until(list).toContain('b.py:1:14 reportAssignmentType')
+  await until(marks).toBe(1)
   writtenErrors.resolve()
   await answered(page, '写好了')
   expect(await lastAnswer()).toMatch(/error 级静态诊断（共 2 处，首条：.*(a\.ts:2|b\.py:1)/)
 
   await send(page, '把错误修好')
-  await eventually(lastAnswer).toContain('改好了')
+  await until(lastAnswer).toContain('改好了')
   await answered(page, '改好了')
   const told = JSON.stringify(app.model.requests[2]!.body.messages)
   for (const text of ['【工作区诊断 · Diagnostic Store】', '### a.ts\\n- [error] L2:14 2322 — Type', '### b.py'])
     expect(told).toContain(text)
   expect(await lastAnswer()).not.toContain('静态诊断')
-  await eventually(list).toBe('当前文件无诊断')
-  await eventually(marks).toBe(0)
+  await until(list).toBe('当前文件无诊断')
+  await until(marks).toBe(0)
   await fileRow(page, 'a.ts').click()
-  await eventually(list).toBe('当前文件无诊断')
+  await until(list).toBe('当前文件无诊断')
 
   await send(page, '再看看 a.ts')
-  await eventually(lastAnswer).toContain('看过了')
+  await until(lastAnswer).toContain('看过了')
   expect(lastQuestion(app)).not.toContain('工作区诊断')
   expect(app.model.requests.at(-1)!.body.messages.at(-1)?.content).toContain('count')
 
   await typeAtEnd(page, 'missing;')
-  await eventually(list).toContain("Cannot find name 'missing'")
+  await until(list).toContain("Cannot find name 'missing'")
 
   await page.evaluate(`zolvia.gatewayRpc({ method: 'workspace.diagnostics', params: { files: ['c.c'] } })`)
   await fileRow(page, 'c.c').click()
-  await eventually(list).toContain('诊断未完成：language server unavailable')
+  await until(list).toContain('诊断未完成：language server unavailable')
 
   await openSettings(page, 'perms')
   await page.uncheck('#perm-lsp-diagnostics')
-  await eventually(() => page.locator('#perms-hint').innerText()).toBe('LSP 诊断已关闭 ✓')
-  await eventually(() => page.locator('.problems-list').textContent()).toBe('LSP 未启用')
+  await until(() => page.locator('#perms-hint').innerText()).toBe('LSP 诊断已关闭 ✓')
+  await until(() => page.locator('.problems-list').textContent()).toBe('LSP 未启用')
 
   await app.program.quit()
-  await eventually(app.processes).toEqual([])
+  await until(app.processes).toEqual([])
 })

@@ -35,7 +35,6 @@ const ROLES = ['A', 'B']
 const runId = 'run-1'
 /** The session may have put its copy on a branch of its own making. */
 const MERGE_TARGETS = 'zolvar/agent-|own-'
-const STORY_TIMEOUT_MS = 300_000
 
 /** Every other workspace is reached through a link. */
 function beginStory(seed: number) {
@@ -113,7 +112,6 @@ async function killInTheMiddle({ root, choose, pick }: Story) {
 
 test.for(seedsOf(process.env.WORKTREE_SEEDS ?? '1-2'))(
   'no stop, apply, restore, kill or clean-up loses work on this machine: story %i',
-  { timeout: STORY_TIMEOUT_MS },
   async (seed) => {
     const story = beginStory(seed)
     const { root } = story
@@ -137,7 +135,6 @@ test.for(seedsOf(process.env.WORKTREE_SEEDS ?? '1-2'))(
 
 testSsh.for(seedsOf(process.env.WORKTREE_SSH_SEEDS ?? '1'))(
   'no stop, merge, apply, cut connection or clean-up loses work on a host: story %i',
-  { timeout: STORY_TIMEOUT_MS },
   async (seed) => {
     await using server = await startSshServer()
     let host = await connectHost(server)

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { killIfThere, shownTexts, startDesktop } from '../../../../fixtures/desktop.ts'
 import type { ModelScript } from '../../../../fixtures/model-service.ts'
 import { answered, send, textOfRequest, until } from '../../../sessions/session-steps.ts'
@@ -16,8 +16,6 @@ import {
   typeAtEnd,
   watchFor,
 } from './editor-steps.ts'
-
-vi.setConfig({ testTimeout: 180_000 })
 
 async function startWith(files: Record<string, string | Buffer>, script: ModelScript = []) {
   const app = await startDesktop(script)

@@ -13,7 +13,7 @@ import { answer, editorText, saveButton, tab, tabs, typeAtEnd } from './editor-s
 const STEPS = 40
 const NAMES = ['a.md', 'b.txt', 'c.ts']
 
-test('unsaved text is lost by nothing but the word of the user', { timeout: 300_000 }, async () => {
+test('unsaved text is lost by nothing but the word of the user', async () => {
   let seed = Number(process.env.ZOLVAR_TEST_SEED ?? 1)
   function pick<T>(choices: readonly T[]) {
     seed = (Math.imul(seed, 1_664_525) + 1_013_904_223) >>> 0
