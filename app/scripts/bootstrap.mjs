@@ -2,7 +2,7 @@
 // of this repository on the runtime that the project brings.
 import { spawn, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { accessSync, constants, existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { accessSync, constants, copyFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -100,6 +100,8 @@ function setUpPackages() {
   must(runtime, ['app/scripts/build.ts'], { stdio: ['ignore', 2, 2] })
   // Written again even when nothing changed: its time tells bin/zolvar-headless that set-up is newer than the lock file.
   writeFileSync(stamp, wanted)
+  if (process.platform === 'win32')
+    copyFileSync(path.join(root, 'package-lock.json'), path.join(modules, '.zolvar-lock'))
 }
 
 const canInstall = () => process.getuid?.() === 0 && onPath('apt-get')

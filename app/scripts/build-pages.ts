@@ -1,6 +1,7 @@
 // Builds the page, and the scripts that the shell puts into it.
 import { existsSync, globSync, mkdirSync, readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
+import { fileURLToPath } from 'node:url'
 import type { BuildOptions } from 'esbuild'
 import { atomicWriteFileSync } from '../src/foundation/base/atomic-file.ts'
 import { readJsonFile } from '../src/foundation/base/json-file.ts'
@@ -54,6 +55,16 @@ const DOCUMENTS = [
   { entry: 'trace/preview-frame.html', out: path.join(PAGE_DIR, 'preview-frame.html') },
 ]
 
+/** Libraries that the page loads at first use, as their packages have built them. */
+const LIBRARIES = Object.entries({
+  'mermaid.min.js': 'mermaid/dist/mermaid.min.js',
+  'mammoth.min.js': 'mammoth/mammoth.browser.min.js',
+  'xlsx.min.js': '@e965/xlsx/dist/xlsx.full.min.js',
+}).map(([name, file]) => ({
+  entry: fileURLToPath(import.meta.resolve(file)),
+  out: path.join(PAGE_DIR, 'vendor', name),
+}))
+
 const found = (pattern: string, folder: string) => globSync(pattern, { cwd: folder }).sort()
 
 /** The file with each `<!-- include glob -->` replaced by the files that it names, from the file's own folder. */
@@ -101,6 +112,7 @@ function isUpToDate(): boolean {
   const stamp = fieldsOf(readJsonFile(STAMP))
   const sources = [
     import.meta.filename,
+    path.join(src, '../../package-lock.json'),
     ...found('*', PHONE_ASSETS).map((name) => path.join(PHONE_ASSETS, name)),
     ...markupAndSheets().map((name) => path.join(renderer, name)),
     ...listOf(stamp.modules).map((name) => path.join(src, String(name))),
@@ -108,7 +120,7 @@ function isUpToDate(): boolean {
   return (
     String(stamp.markupAndSheets) === String(markupAndSheets()) &&
     sources.every((file) => changedAt(file) < Number(stamp.startedAt)) &&
-    [...SCRIPTS, ...DOCUMENTS].every(({ out }) => existsSync(out))
+    [...SCRIPTS, ...DOCUMENTS, ...LIBRARIES].every(({ out }) => existsSync(out))
   )
 }
 
@@ -117,6 +129,7 @@ export async function buildPages() {
   const startedAt = Date.now()
   const modules = (await Promise.all(SCRIPTS.map(bundle))).flat()
   for (const { entry, out } of DOCUMENTS) write(out, joinMarkup(path.join(renderer, entry)))
+  for (const { entry, out } of LIBRARIES) write(out, readFileSync(entry))
   const windowSheets = globSync('**/*.css', { cwd: renderer, exclude: OTHER_PAGES }).sort()
   write(path.join(PAGE_DIR, 'page.css'), joinSheets(windowSheets))
   write(path.join(PHONE_PAGE_DIR, 'styles.css'), joinSheets(found('phone/**/*.css', renderer)))

@@ -15,14 +15,6 @@ function writeIfChanged(file: string, content: string, mode: number) {
 
 function buildCoreLauncher() {
   const entry = path.join(app, 'src/zolvar-core/main.ts')
-  if (process.platform === 'win32') {
-    writeIfChanged(
-      path.join(app, 'build/zolvar-core/zolvar-core.cmd'),
-      `@"${process.execPath}" "${entry}" %*\r\n`,
-      0o755,
-    )
-    return
-  }
   const quote = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
   // Without the cache, loading the compiler that strips the types doubles the time to the first answer.
   const cache = quote(path.join(app, 'build/compile-cache'))
@@ -30,5 +22,5 @@ function buildCoreLauncher() {
   writeIfChanged(path.join(app, 'build/zolvar-core/zolvar-core'), script, 0o755)
 }
 
-buildCoreLauncher()
+if (process.platform !== 'win32') buildCoreLauncher() // there the host runs the core's script itself
 await Promise.all([buildPages(), buildEditor()])

@@ -1,7 +1,16 @@
-// The application's own folder, which holds `src`, `assets` and `build`.
-import { resolve } from 'node:path'
+// The application's own folder, which holds `src`, `assets` and `build`, and what lies around it once it is installed.
+import { join, resolve } from 'node:path'
 
 export const APP_ROOT = resolve(import.meta.dirname, '../../..')
 
-/** Null in a run from the sources. A packaged application is told by its folder of resources. */
-export const installedExecutable = () => ('resourcesPath' in process ? process.execPath : null)
+/** Of the installed desktop's launcher, without the ending that it has on Windows. */
+export const EXECUTABLE_NAME = 'zolvaragent'
+
+/** Null in a run from the sources: only the launchers of a package set it. */
+export const resourcesDir = () => ('resourcesPath' in process ? String(process.resourcesPath) : null)
+
+/** What starts the installed desktop, with no argument needed. */
+export function installedExecutable(): string | null {
+  const resources = resourcesDir()
+  return resources && join(resources, '..', EXECUTABLE_NAME + (process.platform === 'win32' ? '.exe' : ''))
+}

@@ -1,12 +1,15 @@
 // Where the executable of zolvar-core lies, in an installed package and in a development tree.
 
 import { statSync } from 'node:fs'
+import { getCompileCacheDir } from 'node:module'
 import path from 'node:path'
-import { APP_ROOT } from '../base/app-root.ts'
+import { APP_ROOT, resourcesDir } from '../base/app-root.ts'
 
 /** The remote agent pack among the application's resources, and the core's place inside it. */
 export const REMOTE_PACK_DIR_NAME = 'remote-gateway-pack'
 export const REMOTE_PACK_CORE_REL = 'bin/zolvar-core'
+
+const CORE_SCRIPT = path.join(APP_ROOT, 'src', 'zolvar-core', 'main.ts')
 
 function isFile(candidate: string): boolean {
   try {
@@ -23,7 +26,7 @@ export function resolveZolvarCoreBinary(): string | null {
   const windows = process.platform === 'win32'
   const name = windows ? 'zolvar-core.exe' : 'zolvar-core'
   const candidates: string[] = []
-  const { resourcesPath } = process as { resourcesPath?: string }
+  const resourcesPath = resourcesDir()
   if (resourcesPath) {
     candidates.push(path.join(resourcesPath, 'zolvar-core', name), path.join(resourcesPath, name))
     // A Linux package carries the executable once, in the pack for SSH hosts.
@@ -31,9 +34,19 @@ export function resolveZolvarCoreBinary(): string | null {
   }
   for (const folder of ['build/zolvar-core', 'target/release', 'target/debug'])
     candidates.push(path.join(APP_ROOT, folder, name))
+  // Windows starts a launcher script only through cmd.exe, which would stand between the host and its core.
+  if (windows) candidates.push(CORE_SCRIPT)
   return candidates.find(isFile) ?? null
 }
 
 export function isRustCoreEnabled(): boolean {
   return process.env.ZOLVAR_CORE !== '0' && resolveZolvarCoreBinary() !== null
+}
+
+/** How a core at this path is started. Its own script runs on the host's runtime, and shares the host's compile cache. */
+export function coreLaunchOf(binaryPath: string): { program: string; words: string[]; env?: NodeJS.ProcessEnv } {
+  if (binaryPath !== CORE_SCRIPT) return { program: binaryPath, words: [] }
+  const cacheOfThisRuntime = getCompileCacheDir()
+  const env = { NODE_COMPILE_CACHE: cacheOfThisRuntime && path.dirname(cacheOfThisRuntime) }
+  return { program: process.execPath, words: [CORE_SCRIPT], env }
 }

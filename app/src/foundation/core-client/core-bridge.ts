@@ -5,6 +5,7 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { codedError } from '../base/coded-error.ts'
 import { createLineSplitter } from '../base/line-splitter.ts'
 import { codeOf } from '../base/unknown-value.ts'
+import { coreLaunchOf } from './core-bridge-path.ts'
 import type {
   CoreCall,
   CoreCalls,
@@ -188,9 +189,10 @@ export function createCoreBridge({ binaryPath, args, env, pingTimeoutMs, log = c
   // ---- The child ----
 
   function spawnCore(): CoreProcess {
-    const childEnv: NodeJS.ProcessEnv = { ...process.env, ...env }
+    const launch = coreLaunchOf(binaryPath)
+    const childEnv: NodeJS.ProcessEnv = { ...process.env, ...launch.env, ...env }
     if (process.platform !== 'win32') delete childEnv.APPDATA
-    const child = spawn(binaryPath, args?.length ? args : ['serve-stdio'], {
+    const child = spawn(launch.program, [...launch.words, ...(args?.length ? args : ['serve-stdio'])], {
       env: childEnv,
       stdio: ['pipe', 'pipe', 'pipe'],
       windowsHide: true,

@@ -3,7 +3,6 @@
 import { readFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { APP_ROOT } from '../../foundation/base/app-root.ts'
 import type { ContentResponse } from './shell.ts'
 
@@ -30,20 +29,14 @@ const TYPES: Record<string, string> = {
   '.png': 'image/png',
 }
 
-/** Served from where they lie. */
-const ASSETS = new Map([
-  ['/icon.png', () => join(APP_ROOT, 'assets', 'icon.png')],
-  ['/vendor/mermaid.min.js', () => fileURLToPath(import.meta.resolve('mermaid/dist/mermaid.min.js'))],
-  ['/vendor/mammoth.min.js', () => fileURLToPath(import.meta.resolve('mammoth/mammoth.browser.min.js'))],
-  ['/vendor/xlsx.min.js', () => fileURLToPath(import.meta.resolve('@e965/xlsx/dist/xlsx.full.min.js'))],
-])
+const fileAt = (path: string) => (path === '/icon.png' ? join(APP_ROOT, 'assets', path) : join(PAGE_DIR, path))
 
 export async function servePageFile({ url }: { url: string }): Promise<ContentResponse> {
   // Parsing has resolved every "..", and what is escaped stays so: the path can't leave the folder.
   const { pathname } = new URL(url)
   const path = pathname === '/' ? '/index.html' : pathname
   const type = TYPES[extname(path)]
-  const body = type && (await readFile(ASSETS.get(path)?.() ?? join(PAGE_DIR, path)).catch(() => null))
+  const body = type && (await readFile(fileAt(path)).catch(() => null))
   if (!type || !body) return { status: 404, headers: { 'Content-Type': 'text/plain' }, body: 'not found' }
   const headers = {
     'Content-Type': type,

@@ -1,7 +1,7 @@
 // Starts a server from the offline pack. A pack that is missing or wrong is a failure: nothing is fetched in its place.
 import { statSync } from 'node:fs'
 import { isAbsolute, join, resolve, sep } from 'node:path'
-import { APP_ROOT } from '../../../foundation/base/app-root.ts'
+import { APP_ROOT, resourcesDir } from '../../../foundation/base/app-root.ts'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { readJsonFile } from '../../../foundation/base/json-file.ts'
 import { isRecord, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
@@ -9,14 +9,15 @@ import type { McpServerConfig } from '../config/server-config.ts'
 import { getMcpNpmPackageMeta } from './npx-launch.ts'
 
 export const BUILT_PACK_ROOT = join(APP_ROOT, 'build', 'mcp-bundled')
+export const INSTALLED_PACK_REL = 'mcp/bundled'
 export const PACK_MANIFEST = 'manifest.json'
 
 const missing = (message: string) => codedError('BUNDLED_MCP_MISSING', message)
 const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() === true
 
 function packRoots(): string[] {
-  const installed = 'resourcesPath' in process ? [join(textOf(process.resourcesPath), 'mcp', 'bundled')] : []
-  return [...installed, BUILT_PACK_ROOT]
+  const resources = resourcesDir()
+  return resources ? [join(resources, INSTALLED_PACK_REL), BUILT_PACK_ROOT] : [BUILT_PACK_ROOT]
 }
 
 /** Empty for a path that does not lie below the folder. */

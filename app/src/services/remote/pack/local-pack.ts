@@ -3,7 +3,7 @@ import { execFile } from 'node:child_process'
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { APP_ROOT } from '../../../foundation/base/app-root.ts'
+import { APP_ROOT, resourcesDir } from '../../../foundation/base/app-root.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { REMOTE_PACK_DIR_NAME } from '../../../foundation/core-client/core-bridge-path.ts'
 import {
@@ -13,8 +13,6 @@ import {
   REMOTE_PACK_RUNTIME_REL,
   RUNTIME_NAME,
 } from './pack-layout.ts'
-
-const resourcesDir = () => (process as { resourcesPath?: string }).resourcesPath
 
 export const getRemoteGatewayPackRoot = () => join(resourcesDir() ?? join(APP_ROOT, 'build'), REMOTE_PACK_DIR_NAME)
 
