@@ -10,6 +10,7 @@ import {
   stripReadinessNotes,
   toolCallFingerprint,
 } from '../../../src/agent/tool-calls/tool-guardrails.ts'
+import { processorTimeOf } from '../../fixtures/processor-time.ts'
 
 test('calls are normalised to the name and keys of the catalog', () => {
   for (const [name, args, wanted, added] of [
@@ -125,13 +126,14 @@ test('no text of a model makes a pattern slow', () => {
     '1 ',
     '1.',
   ]
-  const start = performance.now()
-  for (const unit of units) {
-    const text = fill(unit)
-    for (const command of [text, `git${text}`, `npm run${text}`, `sed${text}`, `sed -${text}`]) {
-      hostExecLooksValidation(command)
+  const spent = processorTimeOf(() => {
+    for (const unit of units) {
+      const text = fill(unit)
+      for (const command of [text, `git${text}`, `npm run${text}`, `sed${text}`, `sed -${text}`]) {
+        hostExecLooksValidation(command)
+      }
+      stripReadinessNotes(`完成验收${text}`)
     }
-    stripReadinessNotes(`完成验收${text}`)
-  }
-  expect(performance.now() - start).toBeLessThan(500)
+  })
+  expect(spent).toBeLessThan(500)
 })

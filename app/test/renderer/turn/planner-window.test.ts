@@ -213,7 +213,7 @@ test('a plan of one worker hands the turn back to the loop, without the tool tha
   expect(await app.page.isVisible('#changes-review-toolbar')).toBe(false)
 })
 
-test('a planner run that a kill cut off says at the next start that it can go on', LONG, async () => {
+test('a planner run that a kill cut off says at the next start that it can go on', async () => {
   const { app } = await startInRepository(
     plannerModel({
       tasks: { a: 'A', b: 'B' },
