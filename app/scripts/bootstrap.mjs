@@ -19,6 +19,7 @@ const TEST_PROGRAMS = [
   ['sshd', 'openssh-server'],
   ['ssh-agent', 'openssh-client'],
   ['diff', 'diffutils'],
+  ['openssl', 'openssl'],
   ['script', 'bsdutils'],
   ['Xvfb', 'xvfb'],
   ['xdotool', 'xdotool'],

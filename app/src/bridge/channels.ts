@@ -25,6 +25,7 @@ import { SETTINGS_CHANNELS } from './channels/settings.ts'
 import { SKILL_CHANNELS } from './channels/skills.ts'
 import { SSH_CHANNELS } from './channels/ssh.ts'
 import { TERMINAL_CHANNELS } from './channels/terminal.ts'
+import { UPDATE_CHANNELS } from './channels/updates.ts'
 import { type ServerDirListing, WORKSPACE_CHANNELS } from './channels/workspace.ts'
 import { WORKTREE_CHANNELS } from './channels/worktree.ts'
 
@@ -54,6 +55,7 @@ export const CHANNELS = {
   ...desktopOnly(SKILL_CHANNELS),
   ...desktopOnly(SSH_CHANNELS),
   ...desktopOnly(TERMINAL_CHANNELS),
+  ...UPDATE_CHANNELS,
   ...WORKSPACE_CHANNELS,
   ...desktopOnly(WORKTREE_CHANNELS),
 } satisfies Record<string, OnWeb | OffWeb>

@@ -1,5 +1,6 @@
 // This computer's id, the monitor's address and the update feeds, from the command line, the environment and the deploy file.
 import { hostname as systemHostname } from 'node:os'
+import { trimmed, trimmedString } from '../foundation/base/unknown-value.ts'
 import type { DeployConfig } from '../foundation/home/deploy-config.ts'
 
 export interface AppConfig {
@@ -7,6 +8,8 @@ export interface AppConfig {
   COMPUTER_ID: string
   UPDATE_URL: string
   UPDATE_URL_FALLBACK: string
+  /** Of whoever signs the feeds; empty for none. */
+  UPDATE_PUBLIC_KEY: string
   UPDATE_CHECK_DELAY_SEC: number
   UPDATE_CHECK_INTERVAL_MIN: number
   UPDATE_RETRY_MIN: number
@@ -25,8 +28,9 @@ export function loadAppConfig({ deployCfg, argv, env = process.env, hostname }: 
   return {
     SERVER_URL: parseCliArg('--server=', argv) || deployCfg.monitor.serverUrl || '',
     COMPUTER_ID: parseCliArg('--id=', argv) || env.COMPUTER_ID || defaultComputerIdFromHostname(hostname),
-    UPDATE_URL: deployCfg.updates.primaryUrl || '',
-    UPDATE_URL_FALLBACK: deployCfg.updates.fallbackUrl || '',
+    UPDATE_URL: trimmedString(deployCfg.updates.primaryUrl),
+    UPDATE_URL_FALLBACK: trimmedString(deployCfg.updates.fallbackUrl),
+    UPDATE_PUBLIC_KEY: trimmed(deployCfg.updates.publicKey),
     UPDATE_CHECK_DELAY_SEC: Number(env.UPDATE_CHECK_DELAY_SEC) || 0,
     UPDATE_CHECK_INTERVAL_MIN: Number(env.UPDATE_CHECK_INTERVAL_MIN) || 20,
     UPDATE_RETRY_MIN: Number(env.UPDATE_RETRY_MIN) || 15,

@@ -47,13 +47,14 @@ export function startDesktop(options: DesktopOptions) {
   shell.channels.holdUntil(registered)
 
   // Nothing of the rest may delay the first paint. A page that never loads must not cost the tray, the way to quit.
-  const started = Promise.all([registered, withTimeout(loaded, LOAD_WAIT_MS, { mode: 'null' })]).then(() => {
-    if (quit.hasBegun()) return
+  const started = Promise.all([registered, withTimeout(loaded, LOAD_WAIT_MS, { mode: 'null' })]).then(([services]) => {
+    if (!services || quit.hasBegun()) return
     cleanOldLogs(options)
     autoLaunch.migrateAutoLaunchRegistration()
     autoLaunch.ensureAutoLaunchEnabled()
     monitor.start()
-    return windowTray.createTray()
+    services.updater.setupAutoUpdater()
+    return windowTray.createTray(services.updater)
   })
   return { showMainWindow: windowTray.showMainWindow, started }
 }
@@ -102,7 +103,7 @@ function createDesktopFrame({ userData, log, shell, quit }: DesktopOptions) {
     getTray: windowTray.getTray,
     showMainWindow: windowTray.showMainWindow,
   })
-  return { activityStats, monitor, rendererFreeze, autoLaunch, windowTray, trayNotify, getMainWindow }
+  return { config, activityStats, monitor, rendererFreeze, autoLaunch, windowTray, trayNotify, getMainWindow }
 }
 
 const monitorServers = () => getMonitorServerCandidates({ deployCfg: getDeployConfig() })

@@ -27,8 +27,10 @@ import { startKnowledgeMaintainer } from './ipc/knowledge.ts'
 import { startMobileBridge } from './ipc/mobile.ts'
 import { startPet } from './ipc/pet.ts'
 import { startPlans } from './ipc/plans.ts'
+import { startUpdater } from './ipc/updates.ts'
 import { attachMediaProtocol } from './media-protocol.ts'
 import { registerMainIpc } from './register-ipc.ts'
+import type { AppUpdater } from './updates/app-updater.ts'
 import { bootWorkspaceRemoteRuntime } from './workspace-remote-runtime.ts'
 
 /** What the areas of channels are given. */
@@ -46,12 +48,13 @@ export type MainServices = Services &
     mobileBridge: MobileBridge
     pet: Pet
     plans: PlansRuntime
+    updater: AppUpdater
   }
 
 export async function startMainServices({ userData, log, shell, core, quit }: DesktopOptions, frame: DesktopFrame) {
   const secretStorage = openDesktopSecrets({ userData, log })
   const coreBridge = await awaitCore(core, { log, quit, getMainWindow: frame.getMainWindow })
-  if (quit.hasBegun()) return
+  if (quit.hasBegun()) return null
 
   const gatewayOptions = {
     extraReadRoots: installedExecutable() ? [] : [process.cwd()],
@@ -91,6 +94,8 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   quit.onStep('channels', channels.channelRuntime.stopAll)
   const pet = startPet(common, shell, alive)
   quit.onStep('pet', pet.stop)
+  const updater = startUpdater({ userData, log, quit }, frame)
+  quit.onStep('updates', updater.stop)
 
   const services: MainServices = {
     ...common,
@@ -106,6 +111,7 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
     plans,
     terminalPool,
     peer,
+    updater,
     log,
   }
   joinToWindow(services)
@@ -113,6 +119,7 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   registerMainIpc(shell.channels, services)
   attachMediaProtocol({ shell, getLocalGateway: () => common.gateway, log: log.info })
   channels.channelRuntime.startEnabled()
+  return services
 }
 
 function joinToWindow({ gateway, agentService, mobileBridge, peer, windowTray, getMainWindow }: MainServices) {

@@ -21,6 +21,7 @@ const QUIT_ORDER = [
   'services',
   'core',
   'ssh',
+  'updates',
 ] as const
 /** Longer than the core may take before it is killed. */
 const STEP_LIMIT_MS = 8000

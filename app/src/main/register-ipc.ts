@@ -29,6 +29,7 @@ import { createSettingsHandlers } from './ipc/settings.ts'
 import { createSkillChannelHandlers } from './ipc/skills.ts'
 import { createSshHandlers } from './ipc/ssh.ts'
 import { createTerminalHandlers } from './ipc/terminal.ts'
+import { createUpdateHandlers } from './ipc/updates.ts'
 import { createWorkspaceHandlers } from './ipc/workspace.ts'
 import { createWorktreeHandlers } from './ipc/worktree.ts'
 import type { MainServices } from './main-services.ts'
@@ -52,6 +53,7 @@ export function registerMainIpc(channels: ChannelRegistry, services: MainService
     ...createGatewayHandlers(services),
     ...createDialogHandlers(services),
     ...createAppHandlers(services),
+    ...createUpdateHandlers(services),
     ...createWorkspaceHandlers(services),
     ...createWorktreeHandlers(services),
     ...createMcpChannelHandlers(services),

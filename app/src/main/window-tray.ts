@@ -13,6 +13,7 @@ import type { AutoLaunch } from './auto-launch.ts'
 import { buildEditContextMenuTemplate } from './edit-menu.ts'
 import type { RendererFreezeReporter } from './ipc/renderer-freeze.ts'
 import { createQuitQuestion } from './quit-question.ts'
+import type { AppUpdater } from './updates/app-updater.ts'
 import { MAIN_WINDOW_MIN_SIZE } from './window-size.ts'
 
 const RELOAD_DELAY_MS = 300
@@ -36,6 +37,7 @@ export function createWindowTray(deps: WindowTrayDeps) {
   let mainWindow: AppWindow | null = null
   let showMainWindowPending = false
   let tray: Tray | null = null
+  let updater: AppUpdater | undefined
   let trayLife = new AbortController()
 
   function createWindow(): AppWindow {
@@ -88,11 +90,12 @@ export function createWindowTray(deps: WindowTrayDeps) {
 
   const hideMainWindow = () => mainWindow?.hide()
   const closesToTray = () => tray?.visible ?? false
+  const mayQuit = async () => !mainWindow || quitQuestion.mayQuit(mainWindow)
 
   /** Where no tray icon is seen, this is the only way to quit. */
   async function closeMainWindow() {
     if (closesToTray()) hideMainWindow()
-    else if (mainWindow && (await quitQuestion.mayQuit(mainWindow))) quit()
+    else if (await mayQuit()) quit()
   }
 
   const isInView = () => mainWindow?.state.shown && !mainWindow.state.minimised
@@ -122,6 +125,11 @@ export function createWindowTray(deps: WindowTrayDeps) {
     if (isInView()) sendRendererEvent('status', statusOf(getComputerId(), deps.isMonitorRegistered(), getStats()))
   }
 
+  function checkOrInstallUpdate() {
+    if (updater?.getPendingUpdateInfo()) void updater.installPendingUpdate()
+    else updater?.checkForUpdatesNow()
+  }
+
   function trayMenu(): TrayMenuItem[] {
     const autoLaunchLabel = `开机自启: ${autoLaunch.isAutoLaunchEnabled() ? '已开启' : '已关闭'}`
     return [
@@ -132,11 +140,13 @@ export function createWindowTray(deps: WindowTrayDeps) {
       'separator',
       { label: autoLaunchLabel, run: autoLaunch.toggleAutoLaunch },
       'separator',
+      { label: updater?.getPendingUpdateInfo() ? '安装更新并重启' : '检查更新', run: checkOrInstallUpdate },
       { label: '退出', run: quit },
     ]
   }
 
-  async function createTray() {
+  async function createTray(appUpdater: AppUpdater) {
+    updater = appUpdater
     destroyTray()
     const { signal } = trayLife
     const icon = await loadTrayIcon((await mainWindow?.scaleFactor()) ?? 1)
@@ -162,6 +172,7 @@ export function createWindowTray(deps: WindowTrayDeps) {
     showMainWindow,
     closesToTray,
     closeMainWindow,
+    mayQuit,
     noteUnsavedEdits: quitQuestion.noteUnsavedEdits,
     pushStatus,
     sendRendererEvent,

@@ -18,6 +18,7 @@ test('the command line wins over the environment and the deploy file; an empty o
     COMPUTER_ID: 'first',
     UPDATE_URL: 'http://feed',
     UPDATE_URL_FALLBACK: '',
+    UPDATE_PUBLIC_KEY: '',
     UPDATE_CHECK_DELAY_SEC: 0,
     UPDATE_CHECK_INTERVAL_MIN: 20,
     UPDATE_RETRY_MIN: -3,

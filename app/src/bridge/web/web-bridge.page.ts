@@ -3,12 +3,14 @@
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { fieldsOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import type { WorkspaceView } from '../../gateway/local-gateway.ts'
+import type { PackageCheck } from '../../services/update/apt-check.ts'
 import type { AnyRow, OffWeb, OnWeb, Shaped } from '../channel.ts'
 import type { ServerDirListing } from '../channels/workspace.ts'
 import { type Bridge, CHANNELS } from '../channels.ts'
 import { WEB_LLM_METHODS } from './llm.page.ts'
 import { createCallSocket } from './socket.page.ts'
-import { GATEWAY_SOCKET_PATH, LIST_DIRS_CALL, type ShimInputs } from './web-protocol.ts'
+import { createWebUpdateMethods } from './updates.page.ts'
+import { CHECK_UPDATE_CALL, GATEWAY_SOCKET_PATH, LIST_DIRS_CALL, type ShimInputs } from './web-protocol.ts'
 
 const SAVE_FAILED = '保存模型设置失败：写服务器上的 model-settings.json 出错（详见服务日志）'
 
@@ -119,6 +121,7 @@ export function buildWebBridge({ token, modelSettings, coreReady, ...atLoad }: S
     getModelSettingsFromMain: async () => modelSettings,
     addTokens: async () => undefined, // only a desktop keeps totals
     rendererFreezeBeat() {},
+    ...createWebUpdateMethods(() => link.agentCall(CHECK_UPDATE_CALL) as Promise<PackageCheck>),
   }
 
   return {

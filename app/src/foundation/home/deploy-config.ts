@@ -10,7 +10,7 @@ import { zolvarHome } from './agent-home.ts'
 /** An empty text or null in a deploy file switches an endpoint off. */
 export interface DeployConfig {
   monitor: { serverUrl?: string | null }
-  updates: { primaryUrl?: string | null; fallbackUrl?: string | null }
+  updates: { primaryUrl?: string | null; fallbackUrl?: string | null; publicKey?: string | null }
 }
 
 // There are no public servers: whoever runs some names them in a deploy file.
@@ -30,10 +30,8 @@ export function getDeployConfig(options: { repoRoot?: string; reload?: boolean }
   const root = options.repoRoot || findApplicationRoot()
   if (cached?.root === root && !options.reload) return cached.config
 
-  const files = [join(zolvarHome(), 'deploy.json')]
-  if (root) files.push(join(root, 'deploy.local.json'))
   let merged: Json = { ...BUILTIN_DEFAULTS }
-  for (const file of files) {
+  for (const file of deployFiles(root)) {
     const layer = readJsonFile(file)
     if (isRecord(layer)) merged = merge(merged, layer)
   }
@@ -46,6 +44,11 @@ export function getDeployConfig(options: { repoRoot?: string; reload?: boolean }
   }
   cached = { root, config }
   return config
+}
+
+/** The later one wins. They say whose updates are installed, and where the monitor reports. */
+export function deployFiles(root = findApplicationRoot()): string[] {
+  return [join(zolvarHome(), 'deploy.json'), ...(root ? [join(root, 'deploy.local.json')] : [])]
 }
 
 function merge(base: unknown, patch: Json): Json {

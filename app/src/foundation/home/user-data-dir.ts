@@ -20,6 +20,7 @@ export const ALIVE_DIR_NAME = 'alive'
 export const ALIVE_SETTINGS_FILE = `${ALIVE_DIR_NAME}/settings.json`
 export const ALIVE_STATE_FILE = `${ALIVE_DIR_NAME}/state.json`
 export const PEER_DIR = 'peer'
+export const UPDATES_DIR = 'updates'
 export const WORKPLACE_MONITOR_FILE = 'workplace-monitor.json'
 export const LEGACY_USER_DATA_DIR = 'tess-moor-agent'
 export const MIGRATION_MARKER = '.migrated-from-tess-moor-agent'

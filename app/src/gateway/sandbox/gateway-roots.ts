@@ -11,6 +11,7 @@ import {
   zolvarSkillsDir,
   zolvarUserHome,
 } from '../../foundation/home/agent-home.ts'
+import { deployFiles } from '../../foundation/home/deploy-config.ts'
 import {
   ALIVE_SETTINGS_FILE,
   ALIVE_STATE_FILE,
@@ -22,6 +23,7 @@ import {
   PEER_DIR,
   PERMISSIONS_FILE,
   PLANS_FILE,
+  UPDATES_DIR,
   WORKPLACE_MONITOR_FILE,
 } from '../../foundation/home/user-data-dir.ts'
 import { zolvarMdPath } from '../../foundation/home/zolvar-md.ts'
@@ -107,9 +109,11 @@ const SETTINGS_FILES = [
   PEER_DIR,
   WORKPLACE_MONITOR_FILE,
   BROWSER_PROFILE_DIR,
+  UPDATES_DIR,
 ]
 
-export const settingsFilesIn = (userData: string) => SETTINGS_FILES.map((name) => resolve(userData, name))
+export const settingsFilesIn = (userData: string) =>
+  [...SETTINGS_FILES, ...deployFiles()].map((name) => resolve(userData, name))
 
 const missingRootsLogged = new Set<string>()
 

@@ -7,7 +7,7 @@ import type { ChatTurnCancel, ChatTurnRequest, RunPlace } from '../../agent/turn
 import { apiConfigOf, createSessionRuns } from '../../agent/turn/session-runs.ts'
 import type { WebHandlers } from '../../bridge/channel.ts'
 import type { CHANNELS } from '../../bridge/channels.ts'
-import { LIST_DIRS_CALL } from '../../bridge/web/web-protocol.ts'
+import { CHECK_UPDATE_CALL, LIST_DIRS_CALL } from '../../bridge/web/web-protocol.ts'
 import type { AgentService } from '../../entrances/agent-service.ts'
 import { createPeerActions } from '../../entrances/peer/actions.ts'
 import type { PeerCoordinator } from '../../entrances/peer/coordinator.ts'
@@ -16,6 +16,7 @@ import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { ensureAgentHomeDirs } from '../../foundation/home/agent-home.ts'
 import { detectModelsFromPayload, withoutKey } from '../../foundation/settings/model-list.ts'
 import { applyModelSettings, loadModelSettings } from '../../foundation/settings/model-settings.ts'
+import { checkUpdateFromBrowser } from '../../services/update/apt-check.ts'
 import { assertUsableDir, listServerDirs, resolveDirInput } from './server-dirs.ts'
 
 const PEER_CALL = 'peer.'
@@ -129,7 +130,11 @@ function createSettingsCalls(deps: DesktopTurnDeps) {
 
 export function createDesktopTurn(deps: DesktopTurnDeps) {
   const rowCalls = { ...createTurnCalls(deps), ...createSettingsCalls(deps) } satisfies Calls
-  const calls = { ...rowCalls, [LIST_DIRS_CALL]: ({ path }: { path?: string }) => listServerDirs(path) }
+  const calls = {
+    ...rowCalls,
+    [LIST_DIRS_CALL]: ({ path }: { path?: string }) => listServerDirs(path),
+    [CHECK_UPDATE_CALL]: () => checkUpdateFromBrowser(deps.log),
+  }
   // The parameters come from our own page, which the same table types.
   const handlers = new Map(Object.entries(calls) as [string, (params: object, caller: Caller) => unknown][])
   const peerActions = createPeerActions(deps.peer)

@@ -8,6 +8,7 @@ import { initHelpUI } from '../dialogs/help/help-dialog.ts'
 import { initPaneResizers } from '../frame/pane-layout.ts'
 import { initSidePanel, type Pane } from '../frame/side-panel.ts'
 import { setupTitlebar } from '../frame/titlebar.ts'
+import { initUpdateUI } from '../frame/update/update-display.ts'
 import { initChatState } from '../sessions/chat-state.ts'
 import { initChatHistoryUI } from '../sessions/list/session-list.ts'
 import { initSettingsShell, type SettingsPage } from '../settings/settings-shell.ts'
@@ -30,6 +31,7 @@ export function pageDomains({ panes, settingsPages }: PageTables): Domains {
     ZolvarSettings: [
       () => initSettingsShell(settingsPages),
       initHelpUI,
+      initUpdateUI,
       initExecuteDialog,
       initConnectDialog,
       initShortcuts,

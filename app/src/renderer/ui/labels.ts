@@ -6,6 +6,7 @@ import { CONNECT_LABELS } from '../dialogs/connect/labels.ts'
 import { EXECUTE_LABELS } from '../dialogs/execute/labels.ts'
 import { HELP_LABELS } from '../dialogs/help/labels.ts'
 import { FRAME_LABELS } from '../frame/labels.ts'
+import { UPDATE_LABELS } from '../frame/update/labels.ts'
 import { KNOWLEDGE_LABELS } from '../knowledge/labels.ts'
 import { MODELS_LABELS } from '../models/labels.ts'
 import { ALIVE_PANE_LABELS } from '../panes/alive/labels.ts'
@@ -62,6 +63,7 @@ const COMMON_LABELS = {
 export const I18N_MESSAGES = {
   ...COMMON_LABELS,
   ...FRAME_LABELS,
+  ...UPDATE_LABELS,
   ...SESSIONS_LABELS,
   ...CHAT_LABELS,
   ...TRACE_LABELS,

@@ -111,9 +111,9 @@ export function parseSimpleCommand(command: string): { exe: string; args: string
 
 const wordOf = ([, double, single, bare]: RegExpExecArray) => double ?? single ?? bare ?? ''
 
-/** A text that PowerShell takes as it is. */
+/** A text that PowerShell takes as it is. To PowerShell the typographic single quotes are quotes too. */
 export function psSingleQuote(text: string): string {
-  return `'${text.replaceAll("'", "''")}'`
+  return `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`
 }
 
 /** A log that can't be opened is no reason not to start: its stream is discarded. */

@@ -205,6 +205,7 @@ export function createAppWindow(options: WindowOptions, deps: AppWindowDeps) {
     ask: (box) => Promise.try(() => requireWorld().call('ask', box)).catch(() => box.cancel),
     pick: async (what) => requireWorld().call('pick', what),
     readClipboard,
+    readStored: async (key) => requireWorld().call('readStored', key),
     scaleFactor: () => scaleFactor.promise,
     processFigures: () => body?.watch.figures() ?? null,
   }

@@ -169,6 +169,8 @@ export interface AppWindow {
   pick(options: PickOptions): Promise<string[]>
   /** The items on the clipboard, each with its bytes by MIME type. */
   readClipboard(): Promise<Record<string, Uint8Array>[]>
+  /** What the page keeps under this key of its local storage. */
+  readStored(key: string): Promise<string | null>
   /** Of the primary display. Known once the window has opened. */
   scaleFactor(): Promise<number>
   /** Of the page's process. Never waits for the page, which may hang; null when they can't be had. */

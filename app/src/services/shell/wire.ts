@@ -79,6 +79,7 @@ export interface WorldMethods {
   /** The bytes as Base64 text. */
   readClipboard(): Promise<Record<string, string>[]>
   writeClipboard(text: string): Promise<void>
+  readStored(key: string): string | null
   repaint(): void
   /** Null takes the view away. */
   placeView(at: Rect | null): void

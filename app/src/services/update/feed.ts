@@ -1,4 +1,5 @@
 // The format of an update feed: a folder with the packages and, for each system, one file that describes the newest.
+
 import { createHash, createPublicKey, type KeyObject, sign, verify } from 'node:crypto'
 import { createReadStream, statSync } from 'node:fs'
 import { basename } from 'node:path'

@@ -29,7 +29,11 @@ export async function guardedFetch(
 ): Promise<GuardedResponse> {
   let url = assertSafeUrl(rawUrl)
   for (let redirects = 0; ; redirects++) {
-    const { status, headers, body } = await get(url, { signal, headers: await headersFor?.(url), redirect: 'manual' })
+    const { status, headers, body } = await getByProxy(url, {
+      signal,
+      headers: await headersFor?.(url),
+      redirect: 'manual',
+    })
     if (status < 300 || status > 399) return { url, redirects, status, headers, read: (max) => readUpTo(body, max) }
     await body?.cancel()
     const location = headers.get('location')
@@ -47,7 +51,8 @@ interface GetOptions {
 
 let proxyAgent: import('undici').EnvHttpProxyAgent | undefined
 
-async function get(url: string, options: GetOptions) {
+/** Through the proxy that the environment names, if any. It guards nothing. */
+export async function getByProxy(url: string, options: GetOptions) {
   if (!PROXY_VARIABLES.some((name) => process.env[name])) return fetch(url, options)
   const undici = await import('undici')
   proxyAgent ??= new undici.EnvHttpProxyAgent({ proxyTunnel: false }) // many proxies open tunnels only for https

@@ -75,6 +75,10 @@ test('what the agent may do, and where its data goes, changes only with consent'
       await expect(exec(command), command).rejects.toMatchObject({ code: 'SANDBOX_DECLINED' })
     expect(existsSync(file)).toBe(false)
   }
+  // They decide what is installed with administrator rights; the workspace is here the whole home folder.
+  gateway.setSessionWorkspaceContext('a', join(userDataPath, '..'))
+  for (const name of ['../.zolvar/deploy.json', 'updates/new.deb'])
+    await expect(write(join(userDataPath, name))).rejects.toMatchObject({ code: 'SANDBOX_DECLINED' })
   await expect(exec(`rm -rf ${userDataPath}`)).rejects.toMatchObject({ code: 'SANDBOX_DECLINED' })
 })
 

@@ -77,6 +77,12 @@ test('from no model to a turn and its undo, in a folder of the server; no page o
       }),
   )
   expect(peerEvent).toMatchObject({ kind: 'trust-changed', peerId: 'someone' })
+
+  await page.click('#menu-help-trigger')
+  await page.click('button[data-help-tab=about]')
+  expect(await page.textContent('#help-update-state')).toBe('未检查')
+  await page.click('#help-update-check')
+  await until(() => page.textContent('#help-update-state')).toMatch(/^失败：apt 找不到 zolvar-headless 这个包/)
   expect(errors).toEqual([])
 
   // The browser sends this page's requests with the cookie.

@@ -1,6 +1,7 @@
 // The help dialog. It stores nothing: each tab fetches its figures whenever it is shown.
 import { bridge } from '../../core/bridge.ts'
 import { onPageEvent } from '../../core/page-events.ts'
+import { refreshUpdateState } from '../../frame/update/update-display.ts'
 import { $ } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { bindWindowDialog, markCurrentPage, showWindowDialog } from '../../ui/window-dialog.ts'
@@ -17,6 +18,7 @@ export const isHelpTabShown = (tab: string) => !overlay().hidden && currentTab =
 async function loadHelpAbout() {
   const version = await bridge.getVersion().catch(() => '')
   $('help-about-version').textContent = version ? t('about_version', version) : t('about_version_unknown')
+  await refreshUpdateState()
 }
 
 function switchHelpTab(tab = 'usage') {

@@ -25,6 +25,7 @@ if (window === top && location.origin === ORIGIN) {
     pick,
     readClipboard,
     writeClipboard: (text) => navigator.clipboard.writeText(text),
+    readStored: (key) => localStorage.getItem(key),
     repaint,
     placeView,
     paintView,
