@@ -39,7 +39,11 @@ const TEST_PROGRAMS = [
   ['gnome-keyring-daemon', 'gnome-keyring'],
 ]
 
+const MAKENSIS = ['makensis', 'nsis']
+const DPKG_DEB = ['dpkg-deb', 'dpkg']
+
 const WINDOWS_TEST_PROGRAMS = [
+  MAKENSIS,
   ['wine', 'wine', 'wine64'],
   ['Xvfb', 'xvfb'],
   ['x86_64-w64-mingw32-ld', 'binutils-mingw-w64-x86-64'],
@@ -178,6 +182,16 @@ const commands = {
   'test-windows'(args) {
     if (provide(WINDOWS_TEST_PROGRAMS.map(needOf)).length) return 1
     return run(runtime, ['app/scripts/test-windows.ts', ...args])
+  },
+  'test-packages'(args) {
+    setUpTestPrograms()
+    const config = ['--root', 'app', '--config', 'test/packages/vitest.config.ts']
+    return run(runtime, [tool('vitest', 'vitest.mjs'), 'run', ...config, ...args])
+  },
+  package(args) {
+    const programs = [!args.includes('win32') && DPKG_DEB, !args.includes('linux') && MAKENSIS].filter(Boolean)
+    if (provide(programs.map(needOf)).length) return 1
+    return run(runtime, ['app/scripts/package.ts', ...args])
   },
   pack: () => run(runtime, ['app/scripts/build-pack.ts']),
   'pack-mcp': () => run(runtime, ['app/scripts/pack-mcp-bundled.ts']),

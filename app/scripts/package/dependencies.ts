@@ -5,7 +5,8 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { APP_ROOT } from '../../src/foundation/base/app-root.ts'
 
-export type System = 'linux' | 'win32'
+export const SYSTEMS = ['linux', 'win32'] as const
+export type System = (typeof SYSTEMS)[number]
 
 export const REPOSITORY = join(APP_ROOT, '..')
 
