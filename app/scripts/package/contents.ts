@@ -26,7 +26,8 @@ export function filesIn(folder: string, leaveOut?: RegExp): Contents {
 
 const sizeOf = (item: Item) => ('from' in item ? fs.statSync(item.from).size : Buffer.byteLength(item.data))
 
-export const bytesIn = (contents: Iterable<[string, Item]>) => [...contents].reduce((sum, [, item]) => sum + sizeOf(item), 0)
+export const bytesIn = (contents: Iterable<[string, Item]>) =>
+  [...contents].reduce((sum, [, item]) => sum + sizeOf(item), 0)
 
 export function writeContents(root: string, contents: Contents) {
   for (const [path, item] of contents) {

@@ -8,7 +8,7 @@ import { APP_VERSION } from '../../src/foundation/base/app-version.ts'
 import { REMOTE_PACK_DIR_NAME } from '../../src/foundation/core-client/core-bridge-path.ts'
 import { REMOTE_PACK_RUNTIME_REL } from '../../src/services/remote/pack/pack-layout.ts'
 import { WINDOW_CLASS } from '../../src/services/shell/browser/profile.ts'
-import { type Contents, type Item, moved, type Order, bytesIn, writeContents } from './contents.ts'
+import { bytesIn, type Contents, type Item, moved, type Order, writeContents } from './contents.ts'
 import { CORE_ENTRY, DESKTOP_ENTRY, HEADLESS_ENTRY, PRELOAD } from './resources.ts'
 
 interface DebianPackage {
@@ -35,7 +35,10 @@ const DESKTOP: DebianPackage = {
   entry: DESKTOP_ENTRY,
   depends: ['chromium | chromium-browser | google-chrome-stable | microsoft-edge-stable'],
   recommends: [...TOOLS, 'fonts-noto-cjk', 'pkexec | policykit-1', 'libxtst6', 'libxt6', 'libxrandr2'],
-  description: ['AI agent for the desktop', 'Zolvar Agent reads, edits and runs your projects with a model of your choice.'],
+  description: [
+    'AI agent for the desktop',
+    'Zolvar Agent reads, edits and runs your projects with a model of your choice.',
+  ],
   files: [
     [`usr/share/applications/${WINDOW_CLASS}.desktop`, template('zolvar-agent.desktop')],
     [`usr/share/icons/hicolor/256x256/apps/${WINDOW_CLASS}.png`, { from: join(APP_ROOT, 'assets/icon.png') }],
