@@ -1,9 +1,14 @@
-// One temporary folder for a whole run: what is still written after a test has removed its own goes with it.
+// What a whole run shares: the build, compiled code, and one temporary folder, with which goes whatever is still
+// written after a test has removed its own.
 import { chmodSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { APP_ROOT } from '../src/foundation/base/app-root.ts'
+import { buildProgram } from './fixtures/desktop-program.ts'
 
-export default function makeTemporaryFolder() {
+export default function setUpRun() {
+  buildProgram()
+  process.env.NODE_COMPILE_CACHE = join(APP_ROOT, 'build/compile-cache')
   const dir = mkdtempSync(join(tmpdir(), 'zolvar-tests-'))
   chmodSync(dir, 0o711) // the home of another account lies below it when the tests run as root
   process.env.TMPDIR = dir // the workers inherit it

@@ -7,7 +7,7 @@ import { AgentService } from '../../../src/entrances/agent-service.ts'
 import { MobileBridge } from '../../../src/entrances/mobile/mobile-bridge.ts'
 import { createPhoneCameraSource } from '../../../src/services/cameras/phone-camera.ts'
 import { MAX_BASE64_CHARS } from '../../../src/services/cameras/photo.ts'
-import { buildProgram, ownLoopbackAddress } from '../../fixtures/desktop-program.ts'
+import { ownLoopbackAddress } from '../../fixtures/desktop-program.ts'
 import { freePort } from '../../fixtures/listen.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
 import { type Frame, openSocket } from '../../fixtures/web-server.ts'
@@ -65,7 +65,6 @@ test('keeps one private token, and names only addresses on which it listens', as
 })
 
 test('serves the page and nothing beside it', async () => {
-  buildProgram()
   const { bridge, host } = createBridge()
   await bridge.start()
   for (const [path, status, type, headers] of [

@@ -14,7 +14,6 @@ import {
 import type { PageScript } from '../../../src/services/browser/in-page/scripts.ts'
 import { buildSnapshotScript, snapshotPlanOf } from '../../../src/services/browser/in-page/snapshot.ts'
 import { findBrowser } from '../../../src/services/shell/browser/find-browser.ts'
-import { buildProgram } from '../../fixtures/desktop-program.ts'
 import { skipWithoutBrowser } from '../../fixtures/needs-browser.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 
@@ -56,7 +55,6 @@ describe('in a page', () => {
 
   async function open(body: string) {
     skipWithoutBrowser()
-    buildProgram()
     browser ??= await chromium.launch({ executablePath: findBrowser() })
     page = await browser.newPage()
     page.setDefaultTimeout(WAIT_LIMIT_MS)

@@ -15,7 +15,7 @@ import type { HostLink } from '../../../src/services/shell/in-page/host-link.pag
 import { servePageFile } from '../../../src/services/shell/page-files.ts'
 import type { AppWindow, ContentHandler, WindowEvents } from '../../../src/services/shell/shell.ts'
 import { CALL_BINDING, ORIGIN, WORLD_BINDING, WORLD_OBJECT } from '../../../src/services/shell/wire.ts'
-import { buildProgram, createDesktopUser } from '../../fixtures/desktop-program.ts'
+import { createDesktopUser } from '../../fixtures/desktop-program.ts'
 import { skipWithoutBrowser } from '../../fixtures/needs-browser.ts'
 import { isRunning } from '../../fixtures/processes.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
@@ -49,7 +49,6 @@ const next = <E extends keyof WindowEvents>(window: AppWindow, event: E) =>
 
 function startShell(browser?: string) {
   skipWithoutBrowser()
-  buildProgram()
   const user = createDesktopUser(tempDir())
   for (const name of ['DISPLAY', 'WAYLAND_DISPLAY', 'LANG', 'LC_ALL']) vi.stubEnv(name, undefined)
   vi.stubEnv('HOME', user.home)

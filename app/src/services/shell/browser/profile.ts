@@ -37,6 +37,7 @@ const FEATURES_OFF = [
   'OverscrollHistoryNavigation',
   'TouchpadOverscrollHistoryNavigation',
   'BackForwardCache',
+  'SpareRendererForSitePerProcess', // a process kept ready for a page that may never come
   // Parts of the browser's own bars that are pages: each window would load them, seen or not, for seconds of work.
   'InitialWebUI',
   'PreloadTopChromeWebUI',
