@@ -51,7 +51,8 @@ dpkg -i "$deb" || { apt-get install -f -y --no-remove && dpkg -i "$deb"; }`
 /** One elevation for all of it: a question that is cancelled is not followed by a second. */
 export function buildDebInstallCommand({ path, size, sha512 }: DebPackage, pkexec = PKEXEC): string {
   const words = [ROOT_SCRIPT, 'zolvaragent-update', path, size, sha512].map(quote).join(' ')
-  return `exec ${pkexec} --disable-internal-agent ${BASH} -c ${words}`
+  // pkexec asks in the name of its parent and ends with it, so the shell must not make way for it.
+  return `${pkexec} --disable-internal-agent ${BASH} -c ${words}; exit`
 }
 
 export const manualInstallCommand = (debPath: string) => `sudo dpkg -i ${quote(debPath)}`
