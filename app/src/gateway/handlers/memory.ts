@@ -101,8 +101,13 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     'memory.session_archive': async ({ sessionId, archived }: Params<'memory.session_archive'>) =>
       requireRustCore('memory.session_archive', { sessionId: textOf(sessionId), archived: archived !== false }),
 
-    'memory.session_delete': async ({ sessionId }: Params<'memory.session_delete'>) =>
-      requireRustCore('memory.session_delete', { sessionId: textOf(sessionId) }),
+    'memory.session_delete': async (params: Params<'memory.session_delete'>) => {
+      const sessionId = trimmed(params.sessionId)
+      const answer = await requireRustCore('memory.session_delete', { sessionId })
+      // Without an id it would be the partition that all sessions share. The user does not wait for a browser's end.
+      if (sessionId) void ctx.browser?.removeSession(sessionId)
+      return answer
+    },
 
     'memory.session_goal_get': async ({ sessionId }: Params<'memory.session_goal_get'>) =>
       requireRustCore('memory.session_goal_get', { sessionId: textOf(sessionId) }),

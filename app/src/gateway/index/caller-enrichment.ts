@@ -12,6 +12,7 @@ const GRAPH_LSP_ENRICH_COOLDOWN_MS = 10 * 60_000
 export const REPO_MAP_TIMEOUT_MS = 30_000
 const ENRICHED_KINDS = ['function', 'method', 'class']
 const MAX_ERRORS = 5
+const NO_SERVERS = 'LSP 未启用'
 
 export type FoundCallers =
   | { ok: true; mode: string; server: string; language: string; sites: CallerSite[] }
@@ -52,7 +53,7 @@ export function createCallerEnrichment(deps: CallDeps & IndexContexts, jobs: Map
     { path, startLine, name }: CodeSymbol,
     timeoutMs?: number,
   ): Promise<FoundCallers> {
-    if (!ctx.lspDiagnostics) return { ok: false, error: 'LSP 未启用' }
+    if (!ctx.lspDiagnostics) return { ok: false, error: NO_SERVERS }
     const query = { workspaceRoot: root, absPath: resolve(root, path), line: startLine, name, timeoutMs }
     return ctx.lspDiagnostics.resolveSymbolCallers(query)
   }
@@ -118,6 +119,9 @@ export function createCallerEnrichment(deps: CallDeps & IndexContexts, jobs: Map
 
   /** The job that runs, one that ended a short while ago, or a new one. */
   function scheduleGraphLspEnrich(context: CodebaseContext, options: EnrichOptions = {}): EnrichmentJob {
+    // Nobody has asked for this run: it must not start, or even fetch, the servers that the user has switched off.
+    if (context.kind !== 'remote' && ctx.lspDiagnostics?.isEnabled() === false)
+      return { endedAt: 0, promise: Promise.resolve({ ok: false, error: NO_SERVERS }) }
     const last = jobs.get(context.rootKey)
     if (last && Date.now() - last.endedAt < GRAPH_LSP_ENRICH_COOLDOWN_MS) return last
     const job = { endedAt: Infinity, promise: runGraphLspEnrich(context, options).catch(failureOf) }

@@ -158,6 +158,17 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
     return swap
   }
 
+  /** A deleted session's pages are closed, and its logins leave the disk. */
+  async function removeSession(sessionId: string) {
+    if (sessions.getActiveViewSessionId() === sessionId) setActiveViewSessionId(null)
+    await Promise.all([automation.closeSession(sessionId), view.removePartition(sessionId)]).catch((error) =>
+      log(`browser remove session: ${messageOf(error)}`),
+    )
+    sessions.forget(sessionId)
+    journals.drop(sessionId)
+    fileRules.delete(sessionId)
+  }
+
   return {
     navigate: dispatch.navigate,
     reload: (args: Args['reload']) => history('reload', args),
@@ -205,6 +216,7 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
     configure,
     status,
     close,
+    removeSession,
     setActiveViewSessionId,
     setPanelState: view.setPanelState,
   }

@@ -78,5 +78,6 @@ export function createBrowserSessionScope() {
     recordNavigation,
     navigatedSinceSnapshot,
     forgetPages,
+    forget: (key: string) => records.delete(key),
   }
 }

@@ -90,8 +90,10 @@ export function createShell({ userData, content: files, windowSize, disableGpu, 
 
   function partition(name: string, options: PartitionOptions) {
     const profileDir = join(userData, BROWSER_PROFILE_DIR, 'partitions', name.replace(/[^\w-]/g, '_'))
+    const onRemoved = () => partitions.delete(name)
+    const window = () => entry?.window
     return partitions.getOrInsertComputed(name, () =>
-      createPartition({ ...options, profileDir, disableGpu, window: () => entry?.window, quitting: quitting.signal }),
+      createPartition({ ...options, profileDir, disableGpu, window, onRemoved, quitting: quitting.signal }),
     )
   }
 

@@ -96,9 +96,11 @@ test('a symbol is read by its name or a line in it, within the cap', async () =>
 
 test('the graph follows changes from outside, and a language server confirms its callers', async () => {
   const { call, root, dataDir } = await openWorkspace({ ...INDEX_UPKEEP, createLspDiagnosticsService })
-  useLanguageServers(dataDir)
+  useLanguageServers(dataDir, undefined, { enabled: false })
   writeFiles(root, { 'tsconfig.json': '{}' })
   await call('graph.index', {})
+  expect(await call('graph.lsp_enrich', {})).toEqual({ ok: false, error: 'LSP 未启用' })
+  await call('lsp.settings_set', { enabled: true })
   const summary = await call('graph.lsp_enrich', {})
   expect(summary).toMatchObject({ ok: true, errors: [] })
   expect(await call('graph.lsp_enrich', {})).toBe(summary)

@@ -1,8 +1,11 @@
 // The browser pane in the real window: the user sees the agent's page, works in it, and moves between its tabs.
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { decodeBitmap } from '../../../src/services/browser/png.ts'
 import { startBrowserSite } from '../../fixtures/browser-site.ts'
 import { type Desktop, startDesktop } from '../../fixtures/desktop.ts'
+import { ledger } from '../../fixtures/window-ledger.ts'
 import { writeFiles } from '../../fixtures/write-files.ts'
 import { answered, newChat, send, until, view, viewedSession } from '../sessions/session-steps.ts'
 
@@ -187,4 +190,10 @@ test('address bar, history, tabs and viewport chip; each session has its own pag
   await view(page, first)
   await until(pane.badge).toBe('Shadow')
   await until(() => pane.read('document.cookie').catch(() => '')).toBe('visit=first')
+
+  const stored = () => readdirSync(join(app.userData, 'browser/partitions')).filter((name) => name.endsWith(first))
+  expect(stored()).toHaveLength(1)
+  await ledger(page, 'memory.session_delete', { sessionId: first })
+  await until(stored).toEqual([])
+  await until(() => app.processes().filter(({ command }) => command.includes(first))).toEqual([])
 })

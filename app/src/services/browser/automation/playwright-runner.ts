@@ -207,6 +207,7 @@ export function createPlaywrightRunner(deps: EngineDeps & CookieSyncDeps) {
     },
     pageUrl: (args: CallArgs) => table.find(args)?.page.url() ?? '',
     activateSession: table.activateSession,
+    closeSession: table.closeSession,
     setHeaded: table.setHeaded,
     status: () => ({
       ok: true,

@@ -174,6 +174,7 @@ export function createSessionTable({ log, journals, contextOptions, equip }: Ses
     channel: () => running?.channel ?? null,
     isHeadless: () => headless,
     setHeaded,
+    closeSession: (key: string) => inTurn(() => closeSession(key)),
     status,
     close,
   }

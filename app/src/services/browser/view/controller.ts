@@ -162,6 +162,7 @@ export function createBrowserViewController({ shell, getMainWindow, log, journal
     activateSession,
     setPanelState: panel.setPanelState,
     cookieStore: (sessionId: string | null): CookieStore => partitionOf(sessionId).cookies,
+    removePartition: (sessionId: string) => partitionOf(sessionId).remove(),
     status: () => ({
       ok: true,
       ...viewState(),

@@ -107,6 +107,7 @@ export function createLspDiagnosticsService(deps: LspDiagnosticsDeps) {
     invalidateCacheForPath,
     resolveSymbolCallers: (query: SymbolCallersQuery) => resolveSymbolCallers(query, clients),
     queryPosition: (query: LspQuery) => queryLspPosition(query, clients),
+    isEnabled: () => shared.loadSettings().enabled,
     saveLspSettings: saveSettings,
     getStatus,
     shutdown,

@@ -1,6 +1,7 @@
 // Cookies and storage that last, in a folder of their own, and the windowless browser that runs on it while it is needed.
 
 import { existsSync, mkdirSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { launchBrowser } from '../browser/process.ts'
@@ -22,6 +23,7 @@ export interface PartitionDeps extends PartitionOptions {
   profileDir: string
   disableGpu?: boolean
   window(): AppWindow | undefined
+  onRemoved(): void
   quitting: AbortSignal
 }
 
@@ -115,5 +117,11 @@ export function createPartition(deps: PartitionDeps) {
       remove: (cookie: Pick<Cookie, 'name' | 'domain' | 'path'>) => setCookie({ ...cookie, value: '', expires: 1 }),
     },
     stop,
+    /** With all that it has stored. */
+    async remove() {
+      await stop()
+      await rm(profileDir, { recursive: true, force: true, maxRetries: 5 }) // the browser's helpers end after it
+      deps.onRemoved()
+    },
   }
 }
