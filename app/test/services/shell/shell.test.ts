@@ -331,4 +331,7 @@ test('boxes, pickers, dropped files, the right-click menu and the clipboard', as
   await chooseFromMenu(1) // nothing to cut or copy
   await expect.poll(() => page.inputValue('#text')).toBe('secret')
   await page.evaluate(() => navigator.clipboard.writeText('copied by the page'))
+
+  await page.evaluate(() => localStorage.setItem('theme', 'dark'))
+  expect([await window.readStored('theme'), await window.readStored('other')]).toEqual(['dark', null])
 })
