@@ -414,9 +414,20 @@ test('a killed core fails its open run with its last words', async () => {
 test('a cancel that must first load the planner does not end the run that follows it', async () => {
   await using fresh = await startRealCore()
   const cancelled = Promise.withResolvers<unknown>()
-  const { chatUrl: url, close } = await startModelService([{ text: 'first' }, { text: 'again', holdEnd: cancelled.promise }])
+  const { chatUrl: url, close } = await startModelService([
+    { text: 'first' },
+    { text: 'again', holdEnd: cancelled.promise },
+  ])
   onTestFinished(close)
-  const run = { runId: 'r', url, stream: true, model: 'm', maxToolCalls: 1, maxRounds: 1, messages: [{ role: 'user' as const, content: 'go' }] }
+  const run = {
+    runId: 'r',
+    url,
+    stream: true,
+    model: 'm',
+    maxToolCalls: 1,
+    maxRounds: 1,
+    messages: [{ role: 'user' as const, content: 'go' }],
+  }
   await fresh.bridge.invoke('agent.run.start', run)
   cancelled.resolve(fresh.bridge.invoke('planner.run.cancel', { runId: 'r' }))
   expect(await fresh.bridge.invoke('agent.run.start', run)).toMatchObject({ content: 'again' })

@@ -90,7 +90,9 @@ test('the pane shows the page of a turn, takes the user’s input, and closes ag
 
   // The clipboard is the window's, in both directions. The cut waits for its copy, although the page is busy.
   await page.keyboard.press('Control+a')
-  await pane.call('evaluate', { script: 'setTimeout(() => { for (const end = Date.now() + 1200; Date.now() < end; ); })' })
+  await pane.call('evaluate', {
+    script: 'setTimeout(() => { for (const end = Date.now() + 1200; Date.now() < end; ); })',
+  })
   await page.keyboard.press('Control+x')
   await until(() => pane.read('note.value')).toBe('')
   await until(async () => {

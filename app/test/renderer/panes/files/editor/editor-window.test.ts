@@ -282,7 +282,7 @@ test('the editor runs its workers, takes the theme and language of the window, a
 
 test('the editor is not loaded on the way to the first answer; the file is plain text until then', async () => {
   const mayAnswer = Promise.withResolvers<void>()
-  const { page, project } = await startDesktop([{ text: '好', holdStart: mayAnswer.promise }], { idles: true })
+  const { page, project } = await startDesktop([{ text: '好', holdStart: mayAnswer.promise }])
   writeFileSync(join(project, 'README.md'), 'hello')
   // Somebody who types from the first moment on.
   await page.addInitScript(`globalThis.typing = setInterval(() => dispatchEvent(new Event('input')), 50)`)
