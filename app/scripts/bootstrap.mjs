@@ -133,8 +133,10 @@ function provide(needs) {
 function runProgram(args) {
   const env = { ...process.env, NODE_COMPILE_CACHE: path.join(root, 'app/build/compile-cache') }
   const program = spawn(runtime, args, { cwd: root, stdio: 'inherit', env })
-  process.on('SIGINT', () => process.stdin.isTTY || program.kill('SIGINT'))
-  for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => program.kill(signal))
+  // On Windows the console tells the program itself, and a signal would end it on the spot.
+  const passOn = (signal) => process.platform === 'win32' || program.kill(signal)
+  process.on('SIGINT', () => process.stdin.isTTY || passOn('SIGINT'))
+  for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => passOn(signal))
   return new Promise((resolve) => program.once('exit', (status) => resolve(status ?? 1)))
 }
 

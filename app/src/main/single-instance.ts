@@ -4,6 +4,7 @@ import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import { fieldsOf, messageOf } from '../foundation/base/unknown-value.ts'
 import type { Log } from '../foundation/logs/log.ts'
+import { yieldForeground } from '../services/shell/windows/user32.ts'
 
 const SINGLE_INSTANCE_PIPE = '\\\\.\\pipe\\com.tessmoor.zolvaragent'
 const SOCKET_FILE = 'instance.sock'
@@ -53,6 +54,7 @@ function notifyRunningInstance(address: string, idleMs: number): Promise<'told' 
     let connected = false
     const socket = connect(address, () => {
       connected = true
+      if (process.platform === 'win32') yieldForeground()
       socket.end(message, () => socket.destroy())
     })
     socket.setTimeout(idleMs, () => socket.destroy())

@@ -156,6 +156,7 @@ export function createWindowTray(deps: WindowTrayDeps) {
       tooltip: `ZolvarAgent - ${getComputerId()}`,
       menu: trayMenu(),
       onActivate: () => (isInView() ? hideMainWindow() : mainWindow?.show()),
+      onSessionEnd: quit,
     })
   }
 

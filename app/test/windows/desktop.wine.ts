@@ -5,7 +5,6 @@ import { writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import sharp from 'sharp'
 import type { ComputerParams } from '../../src/services/computer/call.ts'
@@ -13,6 +12,7 @@ import { createComputerService } from '../../src/services/computer/computer-serv
 import { createWin32Input } from '../../src/services/computer/win32/input.ts'
 import { loadUser32 } from '../../src/services/computer/win32/user32.ts'
 import { bindLibrary } from '../../src/services/shell/windows/native.ts'
+import { until } from './steps.ts'
 
 const WM_GETTEXT = 0x0d
 const SW_MINIMIZE = 6
@@ -35,14 +35,6 @@ async function act(action: string, params?: ComputerParams) {
   const result = await service.action({ ...params, action, visionBudget })
   assert.ok('base64' in result, JSON.stringify(result))
   return result
-}
-
-async function until<T>(read: () => T | Promise<T>) {
-  for (let tries = 0; tries < 300; tries++, await sleep(100)) {
-    const value = await read()
-    if (value) return value
-  }
-  assert.fail(`never came true: ${read}`)
 }
 
 async function windowNamed(name: string) {

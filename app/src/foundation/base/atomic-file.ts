@@ -2,6 +2,7 @@
 import { randomBytes } from 'node:crypto'
 import { copyFileSync, mkdirSync, renameSync, rmSync, type WriteFileOptions, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { retryWhileInUse } from './file-in-use.ts'
 
 const TEMPORARY_PREFIX = '.zolvar-atomic-'
 
@@ -25,7 +26,7 @@ function replaceFile(dest: string, fill: (temporary: string) => void) {
   const temporary = join(dir, temporaryFileName())
   try {
     fill(temporary)
-    renameSync(temporary, dest)
+    retryWhileInUse(() => renameSync(temporary, dest))
   } catch (error) {
     try {
       rmSync(temporary, { force: true })

@@ -288,7 +288,9 @@ export function createCoreBridge({ binaryPath, args, env, pingTimeoutMs, log = c
       exited.resolve()
     }, STOP_GRACE_MS)
     child.once('exit', () => exited.resolve())
-    child.kill('SIGTERM')
+    // The core ends in order with its input. On Windows a signal would end it on the spot.
+    child.stdin.end()
+    if (process.platform !== 'win32') child.kill('SIGTERM')
     await exited.promise
     clearTimeout(timer)
   }

@@ -1,5 +1,6 @@
 // Where values per context tier are kept: the page's local storage, and JSON files that only the main process reaches.
 // The modules above this one run in both, so nothing here is imported from Node.js at load time.
+import { retryWhileInUse } from '../base/file-in-use.ts'
 
 interface PageWindow {
   localStorage?: { getItem(key: string): string | null; setItem(key: string, text: string): void }
@@ -51,7 +52,7 @@ export function writeDataFile(userDataPath: string, fileName: string, data: unkn
   fs.mkdirSync(userDataPath, { recursive: true })
   try {
     fs.writeFileSync(temporary, JSON.stringify(data, null, 2))
-    fs.renameSync(temporary, file)
+    retryWhileInUse(() => fs.renameSync(temporary, file))
   } catch (error) {
     fs.rmSync(temporary, { force: true })
     throw error

@@ -1,8 +1,7 @@
 // Helper programs: started without a shell, and ended together with all that they have started.
 import { type ChildProcess, spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
-import { delimiter, extname, resolve } from 'node:path'
 import { hasChildEnded, terminateTree } from './process-handles.ts'
+import { batchFileOf, cmdArguments, commandInterpreter } from './windows-command.ts'
 
 const IS_WINDOWS = process.platform === 'win32'
 const running = new Set<ChildProcess>()
@@ -14,15 +13,6 @@ export function quoteCmdArgs(parts: readonly string[]): string {
     return part && !/[ \t&|<>^()]/.test(part) ? part : `"${part.replace(/\\+$/, '$&$&')}"`
   }
   return parts.map(quote).join(' ')
-}
-
-/** Windows finds programs by their bare names, but no batch files. */
-function batchFileOf(command: string): string | undefined {
-  const places = (process.env['PATH'] ?? '').split(delimiter).map((dir) => resolve(dir, command))
-  const file = extname(command)
-    ? command
-    : places.flatMap((place) => ['.exe', '.cmd', '.bat'].map((ending) => place + ending)).find(existsSync)
-  return file && /\.(cmd|bat)$/i.test(file) ? file : undefined
 }
 
 function killGroup({ pid }: ChildProcess) {
@@ -37,10 +27,10 @@ function killGroup({ pid }: ChildProcess) {
 const killAll = () => running.forEach(killGroup)
 
 export function startChild(command: string, args: readonly string[], env: NodeJS.ProcessEnv = process.env) {
-  const batchFile = IS_WINDOWS && batchFileOf(command)
+  const batchFile = IS_WINDOWS && batchFileOf(command, { env })
   const options = { env, windowsHide: true, detached: !IS_WINDOWS }
   const child = batchFile
-    ? spawn('cmd.exe', ['/d', '/s', '/c', `"${quoteCmdArgs([batchFile, ...args])}"`], {
+    ? spawn(commandInterpreter(), cmdArguments(quoteCmdArgs([batchFile, ...args])), {
         ...options,
         windowsVerbatimArguments: true,
       })

@@ -6,8 +6,10 @@ import { resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { attachExecSettlement } from './shell-runner.ts'
+import { cmdArguments, commandInterpreter } from './windows-command.ts'
 
 const OPENER_WAIT_MS = 15_000
+const EXPLORER = 'explorer.exe'
 
 export function assertHttpUrl(url: unknown): string {
   const text = String(url ?? '').trim()
@@ -27,7 +29,7 @@ export async function openExternalUrl(url: unknown): Promise<{ ok: true; url: st
 /** Rejects with the system's own text. */
 export function openPath(path: string): Promise<void> {
   const file = resolve(path) // never taken for an option or an address
-  return runOpener(process.platform === 'win32' ? ['explorer.exe', [`"${file}"`]] : openerOf(file), 'OPEN_PATH_FAILED')
+  return runOpener(process.platform === 'win32' ? [EXPLORER, [`"${file}"`]] : openerOf(file), 'OPEN_PATH_FAILED')
 }
 
 async function runOpener([program, args]: [string, string[]], failureCode: string) {
@@ -35,7 +37,7 @@ async function runOpener([program, args]: [string, string[]], failureCode: strin
   const opener = spawn(program, args, {
     cwd: homedir(),
     detached: !isWindows, // a browser that it starts outlives this process
-    windowsHide: true,
+    windowsHide: program !== EXPLORER, // it has no console, and would hide the window that it opens
     windowsVerbatimArguments: isWindows,
     stdio: ['ignore', 'ignore', 'pipe'],
   })
@@ -61,5 +63,5 @@ function openerOf(url: string): [program: string, args: string[]] {
   if (process.platform !== 'win32') return ['xdg-open', [url]]
   // Carets protect every character; white space and quotes have a form of their own in addresses.
   const plain = url.replace(/[\s"]/g, encodeURIComponent).replace(/[^\w/:.?=~-]/g, '^$&')
-  return [process.env['ComSpec'] || 'cmd.exe', ['/d', '/s', '/c', `"start "" ${plain}"`]]
+  return [commandInterpreter(), cmdArguments(`start "" ${plain}`)]
 }

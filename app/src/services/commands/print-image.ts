@@ -5,8 +5,8 @@ import { existsSync } from 'node:fs'
 import { extname, win32 } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
-import { psSingleQuote } from './shell-detached.ts'
 import { attachExecSettlement, runShell } from './shell-runner.ts'
+import { psSingleQuote } from './windows-command.ts'
 
 export const IMAGE_EXTENSIONS: ReadonlySet<string> = new Set('.jpg .jpeg .png .gif .bmp .webp .tif .tiff'.split(' '))
 
@@ -41,7 +41,7 @@ export async function printImageWindows(absPath: string) {
     })
     return { ok: true as const, path: absPath, method: 'mspaint' as const }
   }
-  const script = `Start-Process -LiteralPath ${psSingleQuote(absPath)} -Verb Print`
+  const script = `Start-Process -FilePath ${psSingleQuote(absPath)} -Verb Print`
   const child = spawn('powershell.exe', ['-NoProfile', '-Command', script], {
     windowsHide: true,
     stdio: ['ignore', 'ignore', 'pipe'],

@@ -28,6 +28,12 @@ export interface ShellOutputBuffer {
   readonly dropped: number
 }
 
+/** What is asked of a process that we have started. */
+export interface OwnProcess extends Pick<ChildProcess, 'pid' | 'exitCode' | 'signalCode'> {
+  on(event: 'error', listener: () => void): unknown
+  once(event: 'exit', listener: (code: number | null) => void): unknown
+}
+
 /** A child of ours. The marks tie it to its chat session and tell its runner that the user stopped it. */
 export type ShellChild = ChildProcess & { __zolvarSessionId?: string; __zolvarStopKill?: boolean }
 
@@ -37,7 +43,7 @@ export interface ProcessHandleInfo {
   sessionId?: string | null
   detached?: boolean
   pid?: number | null
-  child?: ChildProcess
+  child?: OwnProcess
   output?: ShellOutputBuffer
   logPath?: string
   errLogPath?: string
@@ -52,7 +58,7 @@ export interface ProcessHandleEntry {
   sessionId: string
   detached: boolean
   startedAt: number
-  child?: ChildProcess
+  child?: OwnProcess
   exited: boolean
   /** Null also when a signal ended the process. */
   exitCode: number | null
@@ -184,7 +190,7 @@ export function isPidAlive(pid: number | null | undefined): boolean {
 }
 
 /** Whether the process of this object has ended, by itself or by a signal. */
-export function hasChildEnded(child: ChildProcess): boolean {
+export function hasChildEnded(child: OwnProcess): boolean {
   return child.exitCode !== null || child.signalCode !== null
 }
 
@@ -394,13 +400,13 @@ export function takeSettledReports(query: { sessionId?: unknown; tailBytes?: unk
  */
 export async function terminateTree(
   pid: number | null | undefined,
-  { child }: { child?: ChildProcess } = {},
+  { child }: { child?: OwnProcess } = {},
 ): Promise<TreeKillResult> {
   if (!positivePid(pid)) return { killed: false, alive: false, reason: '无有效 PID' }
   // The system may have given the number of an ended child to a stranger.
   if ((child && hasChildEnded(child)) || !isPidAlive(pid)) return { killed: false, alive: false, reason: '进程已结束' }
   if (process.platform === 'win32') {
-    await runTaskkill(pid!, child)
+    if (!(await runTaskkill(pid!)) && isStillThere(pid!, child)) signal(pid!, 'SIGKILL')
     await sleep(200)
   } else {
     const isGroup = signal(-pid!, 'SIGTERM')
@@ -414,7 +420,7 @@ export async function terminateTree(
   return { killed: true, alive, ...(alive && { reason: '发送结束信号后仍在运行' }) }
 }
 
-const isStillThere = (pid: number, child?: ChildProcess) => !(child && hasChildEnded(child)) && isPidAlive(pid)
+const isStillThere = (pid: number, child?: OwnProcess) => !(child && hasChildEnded(child)) && isPidAlive(pid)
 
 function signal(target: number, name: NodeJS.Signals): boolean {
   try {
@@ -424,14 +430,11 @@ function signal(target: number, name: NodeJS.Signals): boolean {
   }
 }
 
-function runTaskkill(pid: number, child?: ChildProcess): Promise<void> {
+function runTaskkill(pid: number): Promise<boolean> {
   return new Promise((resolve) => {
     const killer = spawn('taskkill', ['/PID', String(pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' })
-    killer.once('close', () => resolve())
-    killer.once('error', () => {
-      child?.kill()
-      resolve()
-    })
+    killer.once('close', (code) => resolve(code === 0))
+    killer.once('error', () => resolve(false))
   })
 }
 

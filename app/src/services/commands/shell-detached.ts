@@ -1,11 +1,19 @@
 // Starts background jobs on this machine: they write to log files, outlive the application, and are known by a handle.
-import { type ChildProcess, spawn } from 'node:child_process'
-import { closeSync, openSync, rmSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { closeSync, openSync } from 'node:fs'
 import { devNull } from 'node:os'
 import { join } from 'node:path'
 import { privateTempDir } from '../../foundation/base/private-temp-dir.ts'
-import { registerProcessHandle, resolveSpawnCwd } from './process-handles.ts'
-import { attachExecSettlement } from './shell-runner.ts'
+import { type OwnProcess, registerProcessHandle, resolveSpawnCwd } from './process-handles.ts'
+import {
+  buildCmdLine,
+  cmdArguments,
+  commandInterpreter,
+  findProgram,
+  isBatchFile,
+  programLine,
+} from './windows-command.ts'
 
 export interface DetachedStart {
   code: 0
@@ -70,31 +78,43 @@ const startedNotice = (pid?: number | null) => (pid ? `已后台启动 PID ${pid
 /** A simple command runs without a shell, any other one through the system's. */
 export async function spawnDetachedProcess(
   command: string,
-  { cwd: rawCwd, logPath, errLogPath }: JobOptions & JobLogs,
-): Promise<DetachedStart & { child?: ChildProcess }> {
+  { cwd: rawCwd, ...logs }: JobOptions & JobLogs,
+): Promise<DetachedStart & { child: OwnProcess }> {
   const cwd = resolveSpawnCwd(rawCwd)
   const text = command.trim()
   if (!text) throw new Error('command 为空')
-  const simple = parseSimpleCommand(text)
-  if (!simple && process.platform === 'win32') return startThroughPowerShell(text, cwd, { logPath, errLogPath })
+  const child = await (process.platform === 'win32' ? startOnWindows : startOnPosix)(text, cwd, logs)
+  const { pid } = child
+  return { code: 0, stdout: startedNotice(pid), stderr: '', cwd, detached: true, pid, child }
+}
 
-  const { exe, args } = simple ?? { exe: '/bin/sh', args: ['-c', text] }
+async function startOnPosix(command: string, cwd: string, { logPath, errLogPath }: JobLogs): Promise<OwnProcess> {
+  const { exe, args } = parseSimpleCommand(command) ?? { exe: '/bin/sh', args: ['-c', command] }
   const out = openAppendFd(logPath)
   const err = openAppendFd(errLogPath)
-  let child: ChildProcess
   try {
-    child = spawn(exe, args, { cwd, detached: true, windowsHide: true, stdio: ['ignore', out, err] })
-    await new Promise((resolve, reject) => {
-      child.once('spawn', resolve)
-      child.once('error', reject)
-    })
+    const child = spawn(exe, args, { cwd, detached: true, stdio: ['ignore', out, err] })
+    await once(child, 'spawn')
+    child.unref()
+    return child
   } finally {
     closeQuiet(out)
     closeQuiet(err)
   }
-  child.unref()
-  const { pid } = child
-  return { code: 0, stdout: startedNotice(pid), stderr: '', cwd, detached: true, pid, child }
+}
+
+async function startOnWindows(command: string, cwd: string, { logPath, errLogPath }: JobLogs): Promise<OwnProcess> {
+  const { startWindowsJob } = await import('./windows-job.ts')
+  return startWindowsJob(windowsLineOf(command, cwd), cwd, [logPath, errLogPath])
+}
+
+function windowsLineOf(command: string, cwd: string): string {
+  const throughCmd = (line: string) => [programLine([commandInterpreter()]), ...cmdArguments(line)].join(' ')
+  const simple = parseSimpleCommand(command)
+  if (!simple) return throughCmd(command)
+  const program = findProgram(simple.exe, { cwd }) ?? simple.exe
+  if (isBatchFile(program)) return throughCmd(buildCmdLine(`"${program}"`, simple.args))
+  return programLine([program, ...simple.args])
 }
 
 const SHELL_METACHAR_RE = /[|&;<>^`%\r\n]/
@@ -110,11 +130,6 @@ export function parseSimpleCommand(command: string): { exe: string; args: string
 }
 
 const wordOf = ([, double, single, bare]: RegExpExecArray) => double ?? single ?? bare ?? ''
-
-/** A text that PowerShell takes as it is. To PowerShell the typographic single quotes are quotes too. */
-export function psSingleQuote(text: string): string {
-  return `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`
-}
 
 /** A log that can't be opened is no reason not to start: its stream is discarded. */
 function openAppendFd(file: string): number | 'ignore' {
@@ -132,28 +147,4 @@ function closeQuiet(fd: number | 'ignore') {
   } catch {
     // the job has its own copy
   }
-}
-
-/** The job is known by its number only, so its exit code stays unknown. */
-async function startThroughPowerShell(command: string, cwd: string, logs: JobLogs): Promise<DetachedStart> {
-  for (const file of [logs.logPath, logs.errLogPath]) rmSync(file, { force: true })
-  // Without a pair of quotes of its own the command would lose its first and its last quote.
-  const script =
-    `$p = Start-Process -FilePath 'cmd.exe' -ArgumentList '/s','/c',${psSingleQuote(`"${command}"`)}` +
-    ` -WorkingDirectory ${psSingleQuote(cwd)} -WindowStyle Hidden` +
-    ` -RedirectStandardOutput ${psSingleQuote(logs.logPath)} -RedirectStandardError ${psSingleQuote(logs.errLogPath)}` +
-    ' -PassThru; if ($p) { $p.Id }'
-  const starter = spawn('powershell.exe', ['-NoProfile', '-Command', script], {
-    cwd,
-    windowsHide: true,
-    stdio: ['ignore', 'pipe', 'pipe'],
-  })
-  // The job may inherit the starter's pipes, so their end can't be waited for.
-  const { code, stdout, stderr } = await attachExecSettlement(
-    { out: starter.stdout, err: starter.stderr, life: starter },
-    { accumulate: true },
-  )
-  const pid = Number.parseInt(stdout.trim(), 10) || undefined
-  if (code !== 0 && !pid) throw new Error(stderr.trim() || `detached 启动失败 (code ${code})`)
-  return { code: 0, stdout: startedNotice(pid), stderr: stderr.trim(), cwd, detached: true, ...(pid && { pid }) }
 }

@@ -17,6 +17,7 @@ import {
   tailOf,
   terminateTree,
 } from './process-handles.ts'
+import { cmdArguments, commandInterpreter } from './windows-command.ts'
 
 export const EXEC_TIMEOUT_DEFAULT_MS = 90_000
 export const EXEC_TIMEOUT_MAX_MS = 600_000
@@ -345,8 +346,7 @@ export async function runShell(
 /** On POSIX systems the shell leads a process group, so that a stop reaches all that the command has started. */
 function spawnShell(command: string, cwd: string): ChildProcess {
   if (process.platform !== 'win32') return spawn('/bin/sh', ['-c', command], { cwd, detached: true })
-  // Quoting by the runtime would escape quotes with backslashes, which this shell doesn't understand.
-  return spawn(process.env['ComSpec'] || 'cmd.exe', ['/d', '/s', '/c', `"${command}"`], {
+  return spawn(commandInterpreter(), cmdArguments(command), {
     cwd,
     windowsHide: true,
     windowsVerbatimArguments: true,

@@ -2,6 +2,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
 import { terminateTree } from '../commands/process-handles.ts'
+import { batchFileOf, buildCmdLine, cmdArguments, commandInterpreter } from '../commands/windows-command.ts'
 
 export interface ToolCommand {
   command: string
@@ -9,26 +10,17 @@ export interface ToolCommand {
   shell?: boolean
 }
 
-const CMD_UNSAFE_RE = /[\s"&|<>^()%]/
 const isWindows = process.platform === 'win32'
 
 const running = new Set<ChildProcess>()
 
-/** For `cmd.exe /d /s /c`: every argument reaches the program whole. */
-export function buildCmdLine(command: string, args: readonly string[]): string {
-  // Variables are expanded inside quotes too, so a percent sign steps out of them to be escaped.
-  const quoted = (arg: string) =>
-    `"${arg
-      .replace(/(\\*)("|%|$)/g, '$1$1$2')
-      .replaceAll('"', '""')
-      .replaceAll('%', '"^%"')}"`
-  return [command, ...args.map((arg) => (arg && !CMD_UNSAFE_RE.test(arg) ? arg : quoted(arg)))].join(' ')
-}
-
 function launchForm({ command, args, shell }: ToolCommand) {
-  // There npx is a batch file, which only the command interpreter can start.
-  if (isWindows && (shell || command === 'npx'))
-    return { program: 'cmd.exe', words: ['/d', '/s', '/c', `"${buildCmdLine(command, args)}"`], isVerbatim: true }
+  // There npx and what npm installs are batch files.
+  const batchFile = isWindows && !shell && batchFileOf(command)
+  if (batchFile || (isWindows && shell)) {
+    const line = buildCmdLine(batchFile ? `"${batchFile}"` : command, args)
+    return { program: commandInterpreter(), words: cmdArguments(line), isVerbatim: true }
+  }
   if (!shell) return { program: command, words: args }
   // The user may have written `~` or a variable into an argument.
   const words = args.map((arg) => (/^[\w~$/.,:=@+{}-]+$/.test(arg) ? arg : shellQuoteSingle(arg)))

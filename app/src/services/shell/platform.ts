@@ -7,6 +7,7 @@ import type { Frame, FrameOptions } from './frame.ts'
 import { createAutostart } from './linux/autostart.ts'
 import { createLinuxPlatform } from './linux/linux-platform.ts'
 import type { Desktop, ShellOptions } from './shell.ts'
+import { createWindowsPlatform } from './windows/windows-platform.ts'
 
 /** Called once the browser has opened the window. Null when the adapter has not found it. */
 export type TakeFrame = (screen: ScreenInfo | undefined) => Promise<Frame | null>
@@ -32,6 +33,7 @@ const BARE_PLATFORM: Platform = {
 }
 
 export function createPlatform(windowless: boolean, log: ShellOptions['log']): Platform {
+  if (process.platform === 'win32') return createWindowsPlatform(log)
   if (process.platform !== 'linux') return BARE_PLATFORM
   if (!windowless) return createLinuxPlatform(log)
   return { ...BARE_PLATFORM, desktop: { ...BARE_PLATFORM.desktop, loginItem: createAutostart() } }

@@ -186,6 +186,8 @@ export interface TrayOptions {
   /** An item that runs nothing is disabled. */
   menu: TrayMenuItem[]
   onActivate(): void
+  /** The user logs off. Only on a system that sends no signal for that. */
+  onSessionEnd?(): void
 }
 
 export interface Tray {

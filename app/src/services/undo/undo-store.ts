@@ -1,8 +1,9 @@
 // The undo records of each session on disk: one small metadata file, and each content once in a file named by its hash.
 import { createHash } from 'node:crypto'
-import { readFileSync, type Stats, statSync } from 'node:fs'
-import { mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { readFileSync, renameSync, type Stats, statSync } from 'node:fs'
+import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { retryWhileInUse } from '../../foundation/base/file-in-use.ts'
 import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { isRecord } from '../../foundation/base/unknown-value.ts'
 import { enforceContentBudget } from './content-budget.ts'
@@ -200,7 +201,7 @@ async function replaceFile(path: string, text: string, onReplace?: (info: Stats)
   try {
     await writeFile(temporary, text)
     const info = onReplace && (await stat(temporary))
-    await rename(temporary, path)
+    retryWhileInUse(() => renameSync(temporary, path))
     if (info) onReplace(info)
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {}) // the first error is the one that tells

@@ -9,7 +9,8 @@ import {
   listProcessHandles,
   readProcessOutput,
 } from '../../../src/services/commands/process-handles.ts'
-import { parseSimpleCommand, psSingleQuote, runShellDetached } from '../../../src/services/commands/shell-detached.ts'
+import { parseSimpleCommand, runShellDetached } from '../../../src/services/commands/shell-detached.ts'
+import { psSingleQuote } from '../../../src/services/commands/windows-command.ts'
 import { isRunning } from '../../fixtures/processes.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
 import { thingsInTheWay } from '../../fixtures/things-in-the-way.ts'
@@ -77,7 +78,7 @@ test('a start that fails leaves no handle', async () => {
   expect(listProcessHandles({ includeFinished: true }).count).toBe(before)
 })
 
-test('PowerShell literals', () => expect(psSingleQuote(`it's $x`)).toBe(`'it''s $x'`))
+test('PowerShell literals', () => expect(psSingleQuote(`it's ’$x`)).toBe(`'it''s ’’$x'`))
 
 test.runIf(process.platform === 'linux')('an address reaches the opener as one argument', async () => {
   const args = recorder('xdg-open')

@@ -21,7 +21,9 @@ let built: Promise<unknown> | undefined
 /** Answers its root. An installed program has brought it along; one that runs from the sources makes it, once. */
 export async function provideRemotePack(log: (line: string) => void): Promise<string> {
   if (!resourcesDir()) {
-    built ??= promisify(execFile)(process.execPath, [join(APP_ROOT, 'scripts/build-pack.ts')]).catch((error) => {
+    built ??= promisify(execFile)(process.execPath, [join(APP_ROOT, 'scripts/build-pack.ts')], {
+      windowsHide: true,
+    }).catch((error) => {
       built = undefined
       log(`Remote Agent 打包失败: ${messageOf(error)}`) // the check below says what is missing
     })

@@ -44,7 +44,11 @@ const FEATURES_OFF = [
   'WebUIOmniboxAimPopup',
   'WebUIOmniboxPopup',
   'WebUIReloadButton',
+  'msForceBrowserSignIn',
 ]
+
+/** On Windows the browser may start itself anew, and would then have lost its pipe to us. */
+const NO_RELAUNCH = ['--do-not-de-elevate', '--edge-skip-compat-layer-relaunch']
 
 export interface ProfileOptions {
   profileDir: string
@@ -88,6 +92,7 @@ export function quietFlags({ profileDir, disableGpu }: Pick<ProfileOptions, 'pro
     '--disable-pinch',
     '--disable-sync',
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ...(process.platform === 'win32' ? NO_RELAUNCH : []),
     ...(disableGpu ? ['--disable-gpu'] : []),
   ]
 }

@@ -1,10 +1,10 @@
 // A floating window under X11: one that the window manager leaves alone, with an alpha channel, and with a shape that
 // says where it takes clicks. It has a connection of its own, and ends with it.
 import type { Picture, PointerNews, Surface, SurfaceOptions } from '../floating/floating.ts'
+import { createPointerWatch } from '../floating/pointer-watch.ts'
 import { type DisplayEvent, EVENTS, openDisplay } from './display.ts'
 import { type Area, createOverlay } from './x11-overlay.ts'
 
-const POINTER_POLL_MS = { near: 33, far: 100 }
 const COMPOSITOR_POLL_MS = 1000
 /** Where the window is cut to its picture, what is fainter is left out. */
 const SOLID_ALPHA = 64
@@ -48,22 +48,12 @@ export async function openX11Surface({
   let { bounds } = first
   let clickThrough = true
   let cursor = ''
-  let lastInside: { x: number; y: number } | null = null
-  let polling: NodeJS.Timeout | undefined
   let closed = false
-
-  /** A window that lets clicks through hears nothing of the pointer. */
-  async function followPointer() {
-    const { x, y, pressed } = await display.pointer()
-    if (closed) return
-    const inside = x >= bounds.x && x < bounds.x + bounds.width && y >= bounds.y && y < bounds.y + bounds.height
-    const news = { x, y, button: 0, buttons: Number(pressed) }
-    if (!inside && lastInside) onPointer({ type: 'mouseleave', ...news })
-    if (inside && clickThrough && (x !== lastInside?.x || y !== lastInside.y)) onPointer({ type: 'mousemove', ...news })
-    lastInside = inside ? { x, y } : null
-    const near = Math.hypot(x - bounds.x - bounds.width / 2, y - bounds.y - bounds.height / 2) < 1.5 * bounds.width
-    polling = setTimeout(followPointer, POINTER_POLL_MS[near ? 'near' : 'far'])
-  }
+  const pointerWatch = createPointerWatch({
+    readPointer: display.pointer,
+    readWindow: () => ({ bounds, clickThrough }),
+    onPointer,
+  })
 
   /** Without a compositor the window is cut to its picture, or it would be a black square. */
   async function followCompositor() {
@@ -94,7 +84,7 @@ export async function openX11Surface({
     },
     show() {
       display.map(window.id)
-      if (!onWayland) polling ??= setTimeout(followPointer)
+      if (!onWayland) pointerWatch.start()
     },
     paint(picture) {
       if (!composited) window.shape('outline', solidAreas(picture))
@@ -112,7 +102,7 @@ export async function openX11Surface({
     },
     close() {
       closed = true
-      clearTimeout(polling)
+      pointerWatch.stop()
       clearInterval(compositorPoll)
       display.close()
     },

@@ -10,6 +10,7 @@ const CLSCTX_INPROC_SERVER = 1
 const POINTER_BYTES = 8
 const RELEASE_SLOT = 2
 const VT_BSTR = 8n
+const VT_LPWSTR = 31n
 
 /** Pointers, null among them, or 32-bit numbers. */
 type Argument = ArrayBufferView | null | number
@@ -25,6 +26,7 @@ interface Ole32 {
 }
 
 interface OleAut32 {
+  SysAllocString(text: string): bigint
   SysStringLen(text: bigint): number
   SysFreeString(text: bigint): void
 }
@@ -37,7 +39,7 @@ export const guid = (text: string) =>
   Buffer.concat(text.split('-').map((group, at) => Buffer.from(group, 'hex')[at < 3 ? 'reverse' : 'subarray']()))
 
 /** Never undone: the apartment belongs to the thread, and others may use it. */
-const started = lazily(() => {
+export const startCom = lazily(() => {
   const ole32 = bindLibrary<Ole32>('ole32.dll', {
     CoInitializeEx: 'uint32 $(void*, uint32)',
     CoCreateInstance: 'uint32 $(void*, void*, uint32, void*, void*)',
@@ -45,6 +47,7 @@ const started = lazily(() => {
   const hr = ole32.CoInitializeEx(null, COINIT_APARTMENTTHREADED)
   if (![S_OK, S_FALSE, RPC_E_CHANGED_MODE].includes(hr)) throw comFailure('CoInitializeEx', hr)
   const strings = bindLibrary<OleAut32>('oleaut32.dll', {
+    SysAllocString: 'void* $(str16)',
     SysStringLen: 'uint32 $(void*)',
     SysFreeString: 'void $(void*)',
   })
@@ -72,7 +75,7 @@ export function receive(make: (out: BigUint64Array) => number) {
 }
 
 export const createInstance = (classId: Buffer, interfaceId: Buffer) =>
-  receive((out) => started().CoCreateInstance(classId, null, CLSCTX_INPROC_SERVER, interfaceId, out))
+  receive((out) => startCom().CoCreateInstance(classId, null, CLSCTX_INPROC_SERVER, interfaceId, out))
 
 /** Runs a call that fills a VARIANT. Empty unless that is a text. */
 export function receiveText(fill: (variant: BigUint64Array) => number): string {
@@ -81,8 +84,18 @@ export function receiveText(fill: (variant: BigUint64Array) => number): string {
   const [tag = 0n, text] = variant
   if (hr !== S_OK || (tag & 0xffffn) !== VT_BSTR || !text) return ''
   try {
-    return loadKoffi().decode(text, 'char16_t', started().SysStringLen(text))
+    return loadKoffi().decode(text, 'char16_t', startCom().SysStringLen(text))
   } finally {
-    started().SysFreeString(text)
+    startCom().SysFreeString(text)
+  }
+}
+
+/** Runs a call that takes a text as a PROPVARIANT, and copies it. */
+export function passText(text: string, take: (variant: BigUint64Array) => unknown) {
+  const pointer = startCom().SysAllocString(text)
+  try {
+    take(BigUint64Array.of(VT_LPWSTR, pointer, 0n))
+  } finally {
+    startCom().SysFreeString(pointer)
   }
 }

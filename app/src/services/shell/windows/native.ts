@@ -1,6 +1,7 @@
 // The way into the libraries of Windows. Nothing is loaded before its first use, so every system may import it.
 import { createRequire } from 'node:module'
 import type Koffi from 'koffi'
+import type { Size } from '../shell.ts'
 
 const PER_MONITOR_AWARE_V2 = -4
 
@@ -31,3 +32,7 @@ export function usePhysicalPixels() {
 export function rectOf([x = 0, y = 0, right = 0, bottom = 0]: Int32Array) {
   return { x, y, width: right - x, height: bottom - y }
 }
+
+/** BITMAPINFOHEADER for one plane of 32 bits; a negative height asks for the top row first. */
+export const bitmapHeader = ({ width, height }: Size) =>
+  Int32Array.of(40, width, -height, 1 | (32 << 16), 0, 0, 0, 0, 0, 0)

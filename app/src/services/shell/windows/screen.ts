@@ -1,7 +1,7 @@
 // The screen through GDI.
 import type { Monitor, SystemScreen } from '../screen.ts'
 import type { Rect } from '../shell.ts'
-import { bindLibrary, lazily, loadKoffi, rectOf, usePhysicalPixels } from './native.ts'
+import { bindLibrary, bitmapHeader, lazily, loadKoffi, rectOf, usePhysicalPixels } from './native.ts'
 
 const MONITORINFOF_PRIMARY = 1
 /** SRCCOPY with CAPTUREBLT, which takes menus and other layered windows too. */
@@ -67,10 +67,6 @@ async function monitors(): Promise<Monitor[]> {
   })
 }
 
-/** BITMAPINFOHEADER for one plane of 32 bits; a negative height asks for the top row first. */
-const bitmapHeader = (width: number, height: number) =>
-  Int32Array.of(40, width, -height, 1 | (32 << 16), 0, 0, 0, 0, 0, 0)
-
 async function grab({ x, y, width, height }: Rect): Promise<Uint8Array> {
   const { user32, gdi32 } = libraries()
   const screen = user32.GetDC(0)
@@ -81,7 +77,7 @@ async function grab({ x, y, width, height }: Rect): Promise<Uint8Array> {
     const copied = gdi32.BitBlt(memory, 0, 0, width, height, screen, x, y, COPY_ALL)
     gdi32.SelectObject(memory, former) // a bitmap can't be read while it is selected
     const pixels = new Uint8Array(width * height * 4)
-    if (!copied || gdi32.GetDIBits(memory, bitmap, 0, height, pixels, bitmapHeader(width, height), 0) !== height)
+    if (!copied || gdi32.GetDIBits(memory, bitmap, 0, height, pixels, bitmapHeader({ width, height }), 0) !== height)
       throw new Error('系统没有给出画面（屏幕可能已锁定）')
     return pixels
   } finally {
