@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import treeSitter from '@vscode/tree-sitter-wasm'
 import { expect, test, vi } from 'vitest'
-import { launchUpdateBootstrap, vbsQuote } from '../../../src/services/update/update-bootstrap/launch.ts'
+import { launchUpdateBootstrap } from '../../../src/services/update/update-bootstrap/launch.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
 
 async function syntaxErrorsOf(script: string) {
@@ -30,7 +30,7 @@ test('the runner and its launcher are written and handed to Explorer; a failure 
   const opened = () => readFileSync(join(temp, 'opened'), 'utf8')
   await expect.poll(opened).toMatch(/zolvar-guided-update-\d+-\d+\.vbs$/)
   const ps1 = opened().replace(/vbs$/, 'ps1')
-  expect(readFileSync(opened(), 'utf8')).toContain(`-Sta -WindowStyle Hidden -File ""${ps1}""", 0, False\r\n`)
+  expect(readFileSync(opened(), 'utf8'), 'the Script Host reads no UTF-8').not.toContain(temp)
 
   const runner = readFileSync(ps1, 'utf8')
   expect(runner).toMatch(/^\uFEFF(.*\r\n)+$/)
@@ -43,8 +43,4 @@ test('the runner and its launcher are written and handed to Explorer; a failure 
     ]),
   )
   expect(await syntaxErrorsOf(runner.slice(1))).toEqual([])
-})
-
-test('a path with a Chinese user name reaches the Script Host in plain ASCII', () => {
-  expect(vbsQuote('"C:\\李\\a"')).toBe('"""C:\\" & ChrW(26446) & "\\a"""')
 })

@@ -12,16 +12,22 @@ import { buildInstallRunnerScript, type RunnerTheme } from './install-runner-scr
 const BOM = '\uFEFF'
 const DETACHED = { detached: true, stdio: 'ignore' } as const
 
+const POWERSHELL = 'powershell.exe -NoProfile -ExecutionPolicy Bypass -Sta -WindowStyle Hidden'
+/**
+ * Finds the runner by its own name. The Script Host reads its file in the system's code page, which would garble a path
+ * that holds a Chinese user name.
+ */
+const LAUNCHER_SCRIPT = [
+  'Set sh = CreateObject("WScript.Shell")',
+  `sh.Run "${POWERSHELL} -File """ & Left(WScript.ScriptFullName, Len(WScript.ScriptFullName) - 3) & "ps1""", 0, False`,
+  '',
+].join('\r\n')
+
 export interface BootstrapOptions {
   installerPath: string
   version: string
   fromVersion: string
   theme: RunnerTheme
-}
-
-/** The Script Host reads its file in the system's code page, so what is not ASCII is written by its number. */
-export function vbsQuote(text: string): string {
-  return `"${text.replaceAll('"', '""').replace(/[^ -~]/g, (unit) => `" & ChrW(${unit.charCodeAt(0)}) & "`)}"`
 }
 
 /** For files that only tell of the install, which goes on without them. */
@@ -56,8 +62,7 @@ export function launchUpdateBootstrap({ installerPath, version, fromVersion, the
     theme,
   })
   writeFileSync(ps1, BOM + runner)
-  const command = `powershell.exe -NoProfile -ExecutionPolicy Bypass -Sta -WindowStyle Hidden -File "${ps1}"`
-  writeFileSync(vbs, `Set sh = CreateObject("WScript.Shell")\r\nsh.Run ${vbsQuote(command)}, 0, False\r\n`)
+  writeFileSync(vbs, LAUNCHER_SCRIPT)
   logLaunch(`guided update prepared installer=${installerPath}`)
   logLaunch(`guided update scripts ps=${ps1} vbs=${vbs}`)
 
