@@ -49,14 +49,19 @@ const pt = (base: number) => Math.round(base * UI_SCALE * 10) / 10
 const [WIDTH, HEIGHT, MARGIN] = [px(BASE_WIN_W), px(BASE_WIN_H), px(BASE_MARGIN)]
 const CONTENT_WIDTH = WIDTH - 2 * MARGIN
 
+/** Dragging needs the C# compiler, which a machine may forbid: the install must not depend on it. */
 const PREAMBLE = `
 $ErrorActionPreference = 'Stop'
 Add-Type -AssemblyName System.Windows.Forms
 Add-Type -AssemblyName System.Drawing
 try { [Console]::OutputEncoding = [Text.Encoding]::UTF8 } catch {}
-Add-Type -Namespace Zolvar -Name Native -MemberDefinition (
-  '[DllImport("user32.dll")] public static extern bool ReleaseCapture();' +
-  '[DllImport("user32.dll")] public static extern IntPtr SendMessage(IntPtr window, int message, IntPtr w, IntPtr l);')`
+$canDrag = $false
+try {
+  Add-Type -Namespace Zolvar -Name Native -MemberDefinition (
+    '[DllImport("user32.dll")] public static extern bool ReleaseCapture();' +
+    '[DllImport("user32.dll")] public static extern IntPtr SendMessage(IntPtr window, int message, IntPtr w, IntPtr l);')
+  $canDrag = $true
+} catch {}`
 
 function inputsOf({ progressFile, targetVersion, fromVersion, ...inputs }: RunnerInputs) {
   const versionLine =
@@ -164,7 +169,7 @@ $null = Add-Panel $form 0 0 1 ${HEIGHT} $borderColor
 $null = Add-Panel $form ${WIDTH - 1} 0 1 ${HEIGHT} $borderColor
 
 $dragWindow = {
-  if ($_.Button -eq [Windows.Forms.MouseButtons]::Left) {
+  if ($canDrag -and $_.Button -eq [Windows.Forms.MouseButtons]::Left) {
     $null = [Zolvar.Native]::ReleaseCapture()
     $null = [Zolvar.Native]::SendMessage($form.Handle, 0xA1, [IntPtr]2, [IntPtr]::Zero)
   }
