@@ -1,5 +1,5 @@
 // The text of the PowerShell program that waits for this program's end, starts the installer, and shows how it goes.
-import { psSingleQuote as psQuote } from '../../commands/shell-detached.ts'
+import { psSingleQuote as psQuote } from '../../commands/windows-command.ts'
 
 const UI_SCALE = 1.2
 const BASE_WIN_W = 480
