@@ -3,6 +3,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
+import { oneLine } from '../../foundation/base/unknown-value.ts'
 import { shellQuoteSingle as quote } from '../../foundation/workspace/remote-path.ts'
 import type { DownloadedUpdate } from './auto-updater.ts'
 import { runCommand } from './run-command.ts'
@@ -91,7 +92,7 @@ const unitArgs = (unit: string, script: string) => [
 
 async function runInstall(program: string, args: string[], timeoutMs: number) {
   const { status, output, error } = await runCommand(program, args, { timeoutMs })
-  const reason = output.trim().slice(-REASON_MAX_CHARS) || error || `退出码 ${status}`
+  const reason = oneLine(output).slice(-REASON_MAX_CHARS) || error || `退出码 ${status}`
   return { exitCode: status, reason, isCutShort: !!error }
 }
 

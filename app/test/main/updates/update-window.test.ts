@@ -18,7 +18,7 @@ test('an installed program finds an update on its second feed, shows the downloa
   const installed = join(tempDir(), 'installed.cjs')
   writeFileSync(installed, 'process.resourcesPath = __dirname')
   const updates = { primaryUrl: `${feed.url}gone`, fallbackUrl: feed.url, publicKey: PUBLIC_KEY }
-  const { page } = await startDesktop([], {
+  const { page, userData } = await startDesktop([], {
     env: { NODE_OPTIONS: `--require ${installed}` },
     prepare: ({ home }) => writeFileSync(join(home, '.zolvar/deploy.json'), JSON.stringify({ updates })),
   })
@@ -33,12 +33,13 @@ test('an installed program finds an update on its second feed, shows the downloa
   rest.resolve()
   await until(() => button.innerText()).toBe('安装并重启')
 
-  // A page that is loaded later asks for the state. What was downloaded is no package, so its install fails.
+  // A page that is loaded later asks for the state. The file is spoilt, so that nobody is asked for a password.
+  writeFileSync(join(userData, 'updates', feed.entry.file), feed.bytes.toReversed())
   await page.reload()
   await pageReady(page)
   await until(() => indicator.getAttribute('title')).toBe('新版本 v99.0.0 已下载，点击安装')
   await page.getByRole('button', { name: 'update', exact: true }).press('Enter')
-  await until(() => line.textContent()).toMatch(/^失败：.*；可手动安装：sudo dpkg -i '.*_99.0.0_amd64.deb'$/s)
+  await until(() => line.textContent()).toMatch(/^失败：安装包在下载之后被改动/)
 
   await page.click('#menu-help-trigger')
   await page.click('button[data-help-tab=about]')

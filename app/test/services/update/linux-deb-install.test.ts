@@ -69,7 +69,7 @@ test('a unit is stopped only when its run was cut short, and a failure is told b
   const { program, calls } = createMachine()
   const deb = { path: '/a.deb', size: 1, sha512: '' }
   const failing = await installDebInCleanTree(program('run', 'seq 10000; exit 3'), deb)
-  expect(failing).toEqual({ exitCode: 3, reason: expect.stringMatching(/^[\d\n]{1994}\n10000$/) })
+  expect(failing).toEqual({ exitCode: 3, reason: expect.stringMatching(/^[\d ]{1994} 10000$/) })
   expect((await installDebInCleanTree(program('run', 'exit 126'), deb)).reason).toBe('退出码 126')
   expect(calls()).toEqual([])
 
