@@ -9,6 +9,7 @@ import type { HostPermissions } from '../../../src/gateway/sandbox/host-permissi
 import { losableHost } from '../../fixtures/losable-host.ts'
 import { isRunning, pidIn } from '../../fixtures/processes.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { waitFor } from '../../fixtures/waiting.ts'
 
 /** Session "here" works in a folder, session "there" in the same folder as one of an SSH host. */
@@ -52,7 +53,7 @@ test.each(['here', 'there'])('a command runs in its workspace, %s', async (sessi
 test.each(['here', 'there'])('a long command goes on behind a handle, %s', async (session) => {
   const { call, exec } = openGateway()
   const prefix = session === 'here' ? 'hostproc-' : 'sshproc-'
-  const moved = await exec(session, 'echo one; sleep 30', { waitMs: 300 })
+  const moved = await exec(session, 'echo one; sleep 600', { waitMs: 300 })
   expect(moved).toMatchObject({ code: null, stdout: 'one', timedOut: true, stillRunning: true, waitedMs: 1000 })
   const { handle: id } = moved
   expect(id).toMatch(prefix)
@@ -72,7 +73,7 @@ test.each(['here', 'there'])('a long command goes on behind a handle, %s', async
 test.each(['here', 'there'])('a stop of the run ends a command that is waited for, %s', async (session) => {
   const { root, exec } = openGateway()
   const stop = ensureRunAbortController('run-1')!
-  const run = exec(session, 'echo $$ > pid; exec sleep 30', { runId: 'run-1', waitMs: 1500 })
+  const run = exec(session, 'echo $$ > pid; exec sleep 600', { runId: 'run-1', waitMs: WAIT_LIMIT_MS })
   const pid = await pidIn(join(root, 'pid'))
   stop.abort()
   await expect(run).rejects.toMatchObject({ code: 'SHELL_ABORTED', name: 'AbortError' })
@@ -90,7 +91,7 @@ test('a lost connection leaves the outcome open, and this machine in reach', asy
     ssh.connected = false
     return started
   }
-  const lost = await exec('there', 'sleep 30', { waitMs: 20_000 })
+  const lost = await exec('there', 'sleep 600', { waitMs: 20_000 })
   expect(lost).toMatchObject({ code: null, remote: true, stillRunning: true, errorCode: 'PROC_STATUS_UNKNOWN' })
   await expect(exec('there', 'true')).rejects.toMatchObject({ code: 'SSH_NOT_CONNECTED' })
   expect(await exec('there', 'echo here', { local: 'YES' })).toMatchObject({ code: 0, stdout: 'here' })

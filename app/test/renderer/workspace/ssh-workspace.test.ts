@@ -142,7 +142,6 @@ testSsh('a folder on a server is worked in as one of this machine', async () => 
   answers.push({ toolCalls: [{ name: 'fan_out', args: { reason: '两件事互不相干' } }] }, { text: '交给并行执行。' })
   await send(page, '把甲和乙都做了')
   await answered(page, PLANNER_ANSWER)
-  await page.waitForTimeout(1500)
   await until(() => page.innerText('[data-side-pane=changes]')).toContain('a.txt')
   await until(() => ['a.txt', 'b.txt'].map((name) => existsSync(join(worktree, name)))).toEqual([true, true])
   await page.click('#side-tab-ssh')

@@ -107,7 +107,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     const first = await refs()
     const second = await refs()
     const stale = { ok: false, retryable: false, suggestedFix: expect.stringContaining('browser_snapshot') }
-    const click = (ref?: string) => attempt('click', { ref, timeoutMs: 1000 })
+    const click = (ref?: string) => attempt('click', { ref })
     expect(await click('ref-0')).toMatchObject({ ...stale, errorCode: 'REF_MALFORMED' })
     expect(await click(first.Form)).toMatchObject({ ...stale, errorCode: 'REF_EXPIRED', navigatedSinceSnapshot: false })
     await call('click', { ref: second.Form })

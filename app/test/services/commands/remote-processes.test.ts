@@ -84,7 +84,7 @@ test('ending a job ends all that it started', async () => {
 })
 
 test('sessions and hosts are kept apart', async () => {
-  const { id, pid } = await start('sleep 30', { sessionId: 'mine' })
+  const { id, pid } = await start('sleep 600', { sessionId: 'mine' })
   const ssh = losableHost()
   expect(await killRemoteProcess({ ssh, id, sessionId: 'other' })).toMatchObject({ errorCode: 'PROC_SESSION_MISMATCH' })
   expect(await killRemoteProcess({ ssh, pid, sessionId: 'other' })).toMatchObject({ errorCode: 'PROC_NOT_FOUND' })

@@ -50,7 +50,7 @@ test('a job writes to its logs and keeps its exit code', async () => {
 })
 
 test('ending a job ends what its shell started', async () => {
-  const { handle: id } = await runShellDetached('cd / && sh -c "echo $$; exec sleep 30"; :')
+  const { handle: id } = await runShellDetached('cd / && sh -c "echo $$; exec sleep 600"; :')
   const pid = await waitFor(async () => {
     const { stdout } = (await readProcessOutput({ id })) as { stdout: string }
     return Number(stdout || expect.fail('no output yet'))

@@ -11,7 +11,7 @@ import {
 import { attachExecSettlement, clampExecTimeoutMs, runShell } from '../../../src/services/commands/shell-runner.ts'
 import { isRunning, pidIn } from '../../fixtures/processes.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
-import { waitFor } from '../../fixtures/waiting.ts'
+import { holdTimeout, waitFor, waitUntil } from '../../fixtures/waiting.ts'
 
 const isGone = (pid: number) => waitFor(() => expect(isRunning(pid)).toBe(false))
 
@@ -48,29 +48,37 @@ test('a command is finished although its background process holds the pipes', as
 })
 
 test('what a finished command left behind may write on past the time-out', async () => {
-  const result = await runShell('(while :; do echo x; sleep 0.1; done) & echo $!; exit 4', { timeoutMs: 1000 })
+  const file = join(tempDir(), 'pid')
+  const { started, runOut } = holdTimeout(() =>
+    runShell(`(while :; do echo x; sleep 0.1; done) & echo $!; echo $$ > ${file}; exit 4`),
+  )
+  const shell = await pidIn(file)
+  await waitUntil(() => !isPidAlive(shell))
+  await runOut()
+  const result = await started
   expect(result).toMatchObject({ code: 4, behindStillHoldingStdio: true })
   process.kill(Number(result.stdout.match(/\d+/)![0]))
 })
 
 test('a time-out ends the whole tree, also what ignores the signal', async () => {
   const file = join(tempDir(), 'pid')
-  const run = runShell(`echo begun; (trap '' TERM; echo $$ >/dev/null; sh -c 'echo $$ > ${file}; sleep 30; :'); :`, {
-    timeoutMs: 1000,
-  })
-  await expect(run).rejects.toMatchObject({
+  const command = `echo begun; (trap '' TERM; echo $$ >/dev/null; sh -c 'echo $$ > ${file}; sleep 600; :'); :`
+  const { started, runOut } = holdTimeout(() => runShell(command, { timeoutMs: 1000 }))
+  const pid = await pidIn(file)
+  await runOut()
+  await expect(started).rejects.toMatchObject({
     code: 'SHELL_TIMEOUT',
     message: '命令超时（1000ms，进程已终止）\n--- 终止前输出（尾部）---\nbegun',
     retryable: false,
     stdoutTail: 'begun',
   })
-  await isGone(await pidIn(file))
+  await isGone(pid)
 })
 
 test('the run that is stopped ends its command at once', async () => {
   const file = join(tempDir(), 'pid')
   const stop = new AbortController()
-  const run = runShell(`sh -c 'echo $$ > ${file}; sleep 30; :'; :`, { signal: stop.signal })
+  const run = runShell(`sh -c 'echo $$ > ${file}; sleep 600; :'; :`, { signal: stop.signal })
   const pid = await pidIn(file)
   stop.abort()
   await expect(run).rejects.toMatchObject({ name: 'AbortError', code: 'SHELL_ABORTED', message: '已停止' })
@@ -80,7 +88,7 @@ test('the run that is stopped ends its command at once', async () => {
 })
 
 test('a stop of the agent reaches the commands of its session only', async () => {
-  const mine = runShell('sleep 30', { sessionId: 'mine' })
+  const mine = runShell('sleep 600', { sessionId: 'mine' })
   const file = join(tempDir(), 'ended')
   const other = runShell(`until [ -e ${file} ]; do sleep 0.05; done; echo done`, { sessionId: 'other' })
   void killActiveShellChildren({ sessionId: 'mine' })
@@ -90,7 +98,12 @@ test('a stop of the agent reaches the commands of its session only', async () =>
 })
 
 test('a tracked command goes on in the background when its window ends', async () => {
-  const result = await runShell('echo one; sleep 30', { timeoutMs: 1000, keepOnTimeout: true, trackProcess: true })
+  const file = join(tempDir(), 'pid')
+  const options = { timeoutMs: 1000, keepOnTimeout: true, trackProcess: true }
+  const { started, runOut } = holdTimeout(() => runShell(`echo one; echo $$ > ${file}; sleep 600`, options))
+  await pidIn(file)
+  await runOut()
+  const result = await started
   expect(result).toMatchObject({ code: null, stdout: 'one', timedOut: true, stillRunning: true, waitedMs: 1000 })
   const { handle, pid } = result as { handle: string; pid: number }
   expect(isPidAlive(pid)).toBe(true)

@@ -210,7 +210,7 @@ test('a refused commit says why, in every language and whatever a hook prints', 
     error: expect.stringMatching(/is undefined/),
   })
   // What a hook leaves running must not hold up the answer.
-  writeFileSync(hook, '#!/bin/sh\nsleep 30 &\necho $! > pid\n')
+  writeFileSync(hook, '#!/bin/sh\nsleep 600 &\necho $! > pid\n')
   expect(await scmCommit(target, { message: 'x' })).toMatchObject({ ok: true })
   process.kill(Number(readFileSync(path.join(root, 'pid'), 'utf8')))
   rmSync(hook)

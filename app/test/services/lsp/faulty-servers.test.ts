@@ -12,7 +12,7 @@ import { scriptServer, useLanguageServers } from '../../fixtures/language-server
 import { isRunning, pidIn } from '../../fixtures/processes.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
-import { waitFor } from '../../fixtures/waiting.ts'
+import { holdTimeout, waitFor } from '../../fixtures/waiting.ts'
 import { writeFiles } from '../../fixtures/write-files.ts'
 
 const FAULTY = scriptServer(join(APP_ROOT, 'test/fixtures/faulty-language-server.ts'))
@@ -111,6 +111,7 @@ test('a clean file is not checked again until something in the watched workspace
 
 test('a flood ends at the time-out and not in the log; the shutdown ends the server with all it started', async () => {
   const { root, service, log, check } = startService({ ...FAULTY, shell: true })
+  await check('clean') // the server's start is not part of the time
   expect((await check('flood', 2000)).items[0]?.diagnostics).toEqual(FOUND)
   expect(log.length).toBeLessThanOrEqual(400)
   await service.shutdown()
@@ -131,8 +132,11 @@ test('no server outlives a program that exits without a shutdown', async () => {
 test('a checker that does not end is ended, with its children', async () => {
   const cwd = tempDir()
   const tool = { command: 'sh', args: ['-c', 'sleep 600 & echo $! > child.pid; wait'] }
-  await expect(runProcess(tool, { cwd, timeoutMs: 1500, signal: new AbortController().signal })).rejects.toThrow(
-    'CLI 诊断超时',
+  const { started, runOut } = holdTimeout(() =>
+    runProcess(tool, { cwd, timeoutMs: 1500, signal: new AbortController().signal }),
   )
-  await hasEnded(await pidIn(join(cwd, 'child.pid')))
+  const child = await pidIn(join(cwd, 'child.pid'))
+  await runOut()
+  await expect(started).rejects.toThrow('CLI 诊断超时')
+  await hasEnded(child)
 })

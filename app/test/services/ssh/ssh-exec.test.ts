@@ -61,8 +61,8 @@ describe.skipIf(!sshAvailable)('commands on an SSH host', () => {
     const results = await Promise.all([
       ssh.exec(`sleep 0.1; echo one >> ${file}`, null, 0, plain),
       failureOf(ssh.exec(`echo two >> ${file}; kill -9 $$`, null, 0, plain)),
-      failureOf(ssh.exec(`echo three >> ${file}; exec sleep 5`, null, 1, plain)), // a second at least
-      ssh.exec(`cat ${file}`, null, 0, plain),
+      failureOf(ssh.exec('exec sleep 60', null, 1, plain)), // a second at least
+      ssh.exec(`echo three >> ${file}; cat ${file}`, null, 0, plain),
     ])
     expect(results).toMatchObject([
       { code: 0 },
@@ -73,7 +73,7 @@ describe.skipIf(!sshAvailable)('commands on an SSH host', () => {
   })
 
   test('a command that leaves something in the background has ended when it exits', async () => {
-    const result = await ssh.exec('sleep 30 & echo $!', null, 0, plain)
+    const result = await ssh.exec('sleep 600 & echo $!', null, 0, plain)
     expect(result).toMatchObject({ code: 0, settledBy: 'exit' })
     expect(log.at(-1)).toContain('已按 exit-status 收尾')
     process.kill(Number(result.stdout), 'SIGKILL') // it went on

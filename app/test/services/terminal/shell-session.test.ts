@@ -48,7 +48,7 @@ test('a missing folder is replaced, and the user is told first', async () => {
 
 test('killing ends the shell, which ignores a polite request, and what runs in it', async () => {
   const { handle, ended, getOutput } = openShell(tempDir())
-  handle.write('sh -c \'echo "<$$>"; exec sleep 30\'\n')
+  handle.write('sh -c \'echo "<$$>"; exec sleep 600\'\n')
   const pid = await waitFor(() => Number(/<(\d+)>/.exec(getOutput())?.[1] ?? expect.fail('not started')))
   handle.kill()
   await ended

@@ -184,7 +184,7 @@ test("the editor follows the agent's writes, but not over an edit and not back t
     { text: '第三轮' },
     {
       toolCalls: [
-        { name: 'host_exec', args: { command: 'sleep 60' } },
+        { name: 'host_exec', args: { command: 'sleep 600' } },
         { name: 'fs_write_file', args: { filePath: 'README.md', content: 'three\nmine, and more' } },
       ],
     },
