@@ -1,8 +1,9 @@
-// Makes what the program needs under app/build: the launcher of the core, the pages and the code editor.
+// Makes what the program needs under app/build: the launcher of the core, the programs' bundles, the pages and the code editor.
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { buildEditor } from './build-editor.ts'
 import { buildPages } from './build-pages.ts'
+import { buildPrograms } from './build-programs.ts'
 
 const app = path.resolve(import.meta.dirname, '..')
 
@@ -14,13 +15,13 @@ function writeIfChanged(file: string, content: string, mode: number) {
 }
 
 function buildCoreLauncher() {
-  const entry = path.join(app, 'src/zolvar-core/main.ts')
+  const runner = path.join(app, 'src/foundation/base/run-program.ts')
   const quote = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
   // Without the cache, loading the compiler that strips the types doubles the time to the first answer.
   const cache = quote(path.join(app, 'build/compile-cache'))
-  const script = `#!/bin/sh\nexport NODE_COMPILE_CACHE=${cache}\nexec ${quote(process.execPath)} ${quote(entry)} "$@"\n`
+  const script = `#!/bin/sh\nexport NODE_COMPILE_CACHE=${cache}\nexec ${quote(process.execPath)} ${quote(runner)} zolvar-core/main.ts "$@"\n`
   writeIfChanged(path.join(app, 'build/zolvar-core/zolvar-core'), script, 0o755)
 }
 
 if (process.platform !== 'win32') buildCoreLauncher() // there the host runs the core's script itself
-await Promise.all([buildPages(), buildEditor()])
+await Promise.all([buildPrograms(), buildPages(), buildEditor()])

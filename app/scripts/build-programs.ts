@@ -1,0 +1,85 @@
+// Bundles the programs whose start somebody waits for. `run-program.ts` takes a bundle only while its sources are unchanged.
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import type { Plugin } from 'esbuild'
+import { APP_ROOT } from '../src/foundation/base/app-root.ts'
+import { atomicWriteFileSync } from '../src/foundation/base/atomic-file.ts'
+import {
+  type BundleRecord,
+  bundleFolderOf,
+  bundleRecordOf,
+  changedAt,
+  currentBundleOf,
+} from '../src/foundation/base/run-program.ts'
+
+const ENTRIES = ['headless/main.ts', 'zolvar-core/main.ts']
+/** A program that is still running loads further pieces of the bundle that it was started from. */
+const KEEP_REPLACED_MS = 3 * 24 * 60 * 60_000
+
+const between = (from: string, to: string) => path.relative(from, to).replaceAll(path.sep, '/')
+
+/** A module finds files from the place of its source, also when it runs in a bundle. */
+function keepPlaces(entry: string, outdir: string): Plugin {
+  function rewrite(file: string) {
+    const place = (to: string) => JSON.stringify(`/${between(outdir, to)}`)
+    const pathTo = (to: string) => `process.getBuiltinModule('node:path').join(import.meta.dirname, ${place(to)})`
+    const values: Record<string, string> = {
+      url: `new URL('.' + ${place(file)}, import.meta.url).href`,
+      dirname: pathTo(path.dirname(file)),
+      filename: pathTo(file),
+      main: String(file === path.join(APP_ROOT, 'src', entry)),
+    }
+    return readFileSync(file, 'utf8').replace(/import\.meta\.(\w+)/g, (all, name: string) => values[name] ?? all)
+  }
+  return {
+    name: 'keep-places',
+    setup: ({ onLoad }) => onLoad({ filter: /\.ts$/ }, (file) => ({ contents: rewrite(file.path), loader: 'ts' })),
+  }
+}
+
+/** An import of a built-in module loads all that the module can offer; asking for it by name loads what is named. */
+const withLeanBuiltins = (code: string) =>
+  code
+    .replace(/^import (\{[^}]*\}|\w+) from ("node:[^"]+");$/gm, (_, names: string, from: string) => {
+      return `var ${names.replaceAll(' as ', ': ')} = process.getBuiltinModule(${from});`
+    })
+    .replace(/^import "node:[^"]+";$/gm, '')
+
+/** Each build has a folder that is named after its time. */
+function removeReplaced(folder: string) {
+  const times = readdirSync(folder).map(Number).filter(Boolean)
+  const inUseSince = Math.max(...times.filter((time) => time < Date.now() - KEEP_REPLACED_MS))
+  for (const time of times) if (time < inUseSince) rmSync(`${folder}/${time}`, { recursive: true, force: true })
+}
+
+async function buildProgram(entry: string) {
+  if (currentBundleOf(entry)) return
+  const startedAt = Date.now()
+  const outdir = path.join(bundleFolderOf(entry), String(startedAt))
+  const { build } = await import('esbuild')
+  const { outputFiles, metafile } = await build({
+    absWorkingDir: APP_ROOT,
+    entryPoints: { main: `src/${entry}` },
+    outdir,
+    outExtension: { '.js': '.mjs' },
+    bundle: true,
+    splitting: true,
+    format: 'esm',
+    platform: 'node',
+    packages: 'external',
+    plugins: [keepPlaces(entry, outdir)],
+    metafile: true,
+    write: false,
+    logLevel: 'silent',
+  })
+  mkdirSync(outdir, { recursive: true })
+  for (const file of outputFiles) writeFileSync(file.path, withLeanBuiltins(file.text))
+  const files = [...Object.keys(metafile.inputs), between(APP_ROOT, import.meta.filename)]
+  const sources: BundleRecord['sources'] = files.map((file) => [file, changedAt(file)])
+  if (sources.some(([, time]) => time >= startedAt)) return // edited meanwhile: the bundle may hold either text
+  const record: BundleRecord = { bundle: between(APP_ROOT, path.join(outdir, 'main.mjs')), sources }
+  atomicWriteFileSync(bundleRecordOf(entry), JSON.stringify(record))
+  removeReplaced(bundleFolderOf(entry))
+}
+
+export const buildPrograms = () => Promise.all(ENTRIES.map(buildProgram))

@@ -1,0 +1,38 @@
+// `node run-program.ts <entry> …` runs a program from its bundle while that is current, else from its sources as they are
+// written. Loading hundreds of modules one by one takes longer than all the rest of a start.
+//
+// It imports nothing, not even from the runtime: an import of a built-in module loads all that the module can offer.
+const { readFileSync, statSync } = process.getBuiltinModule('node:fs')
+const { resolve } = process.getBuiltinModule('node:path')
+
+const app = resolve(import.meta.dirname, '../../..')
+
+/** Paths are below the application's folder. */
+export interface BundleRecord {
+  bundle: string
+  /** Each file that went into it, with the time of its last change. */
+  sources: [file: string, changedAt: number][]
+}
+
+/** `entry` is a path below `src`. */
+export const bundleFolderOf = (entry: string) => resolve(app, 'build/programs', entry.replace(/\/.*/, ''))
+export const bundleRecordOf = (entry: string) => resolve(bundleFolderOf(entry), 'current.json')
+
+/** Unlike the time of modification, this one can't be set back. */
+export const changedAt = (file: string) => statSync(`${app}/${file}`).ctimeMs
+
+export function currentBundleOf(entry: string): string | null {
+  try {
+    const { bundle, sources }: BundleRecord = JSON.parse(readFileSync(bundleRecordOf(entry), 'utf8'))
+    const isInstalled = 'resourcesPath' in process // installing gives each file a new time, and nobody edits them there
+    return isInstalled || sources.every(([file, time]) => changedAt(file) === time) ? resolve(app, bundle) : null
+  } catch {
+    return null // never built, or a source is gone
+  }
+}
+
+if (import.meta.main) {
+  const entry = process.argv[2]!
+  process.argv.splice(1, 2, currentBundleOf(entry) ?? resolve(app, 'src', entry))
+  process.getBuiltinModule('node:module').runMain()
+}
