@@ -1,13 +1,14 @@
 // Keeps one row for each model request, so that anyone can see afterwards what the model saw. A failed write costs a log
 // line, never the request.
-import { hash } from 'node:crypto'
-import { textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { createHash, type Hash, hash } from 'node:crypto'
+import { codeOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import type {
   ChatMessage,
   CoreInvoke,
   CoreResult,
   CoreToolSchema,
   RequestSnapshotInput,
+  SnapshotContinuation,
   SnapshotPruning,
 } from '../../foundation/core-client/core-protocol.ts'
 import { estimateMessageTokens, estimateToolsTokens } from '../../foundation/llm/token-estimate.ts'
@@ -82,7 +83,7 @@ export interface RequestSnapshotWriterOptions {
 }
 
 export type RequestSnapshotWriter = ReturnType<typeof createRequestSnapshotWriter>
-type RequestSnapshotParams = RequestSnapshotInput & SnapshotPruning
+type RequestSnapshotParams = RequestSnapshotInput & SnapshotContinuation & SnapshotPruning
 
 export const sha256 = (text?: string | null) => hash('sha256', text ?? '')
 
@@ -120,19 +121,41 @@ const measureTools = keptWith((tools: readonly CoreToolSchema[]) => {
   return { json, hash: sha256(json), names: JSON.stringify(toolNamesOf(tools)), tokens: estimateToolsTokens(tools) }
 })
 
-/** Text above a positive cap becomes a record with its beginning and end, so that one request can't swell the store. */
-export function envelopeMessages(messagesJson: string, maxChars: number, hash = sha256(messagesJson)) {
-  const chars = messagesJson.length
-  if (!(maxChars > 0) || chars <= maxChars) return { messagesJson, truncated: false, chars }
-  const envelope = {
-    truncated: true,
-    chars,
-    maxChars,
-    hash,
-    head: messagesJson.slice(0, PREVIEW_CHARS),
-    tail: messagesJson.slice(-PREVIEW_CHARS),
-  }
-  return { messagesJson: JSON.stringify(envelope), truncated: true, chars }
+/** The messages of a request as the pieces of one JSON list. */
+export interface MessageList {
+  pieces: string[]
+  /** So many of the pieces are the whole list of the request before; 0 when this one does not begin with that. */
+  known: number
+  chars: number
+  /** Of the list's text up to its closing bracket. */
+  openHash: Hash
+}
+
+function listMessages(messages: readonly ChatMessage[], before?: MessageList): MessageList {
+  const pieces = messages.map((message) => measureMessage(message).json)
+  const base = before?.pieces.every((piece, at) => piece === pieces[at]) ? before : undefined
+  const known = base?.pieces.length ?? 0
+  const added = pieces
+    .slice(known)
+    .map((piece, at) => (known + at ? ',' : '[') + piece)
+    .join('')
+  const openHash = (base?.openHash.copy() ?? createHash('sha256')).update(added)
+  return { pieces, known, chars: (base?.chars ?? 1) + added.length, openHash }
+}
+
+const jsonListOf = (pieces: string[]) => `[${pieces.join(',')}]`
+
+/** In place of a list that is too long: its beginning and end, so that one request can't swell the store. */
+function envelopeMessages({ pieces, chars }: MessageList, maxChars: number, hash: string): string {
+  const head = jsonListOf(enoughForPreview(pieces)).slice(0, PREVIEW_CHARS)
+  const tail = jsonListOf(enoughForPreview(pieces.toReversed()).reverse()).slice(-PREVIEW_CHARS)
+  return JSON.stringify({ truncated: true, chars, maxChars, hash, head, tail })
+}
+
+function enoughForPreview(pieces: string[]): string[] {
+  let chars = 0
+  const last = pieces.findIndex((piece) => (chars += piece.length) >= PREVIEW_CHARS)
+  return last < 0 ? pieces : pieces.slice(0, last + 1)
 }
 
 export function systemTextOf(messages: readonly ChatMessage[]): string {
@@ -164,39 +187,58 @@ function pruningOf(limits: SnapshotLimits): SnapshotPruning {
   return Object.fromEntries(Object.entries(numbers).filter(([, count]) => count >= 1))
 }
 
+export interface WrittenSnapshot {
+  row: RequestSnapshotParams
+  list: MessageList
+  /** Once the store has said that the next one may continue it. */
+  continuableId?: number
+}
+
 /** Null when there is nothing to write. */
-export function buildRequestSnapshotPayload(desc: SnapshotDescription): RequestSnapshotParams | null {
+export function buildRequestSnapshotPayload(
+  desc: SnapshotDescription,
+  before?: WrittenSnapshot,
+): WrittenSnapshot | null {
   const { body, compaction, contextAudit } = desc
   const limits = desc.limits ?? AGENT_LIMITS_DEFAULTS
   const sessionId = trimmed(desc.sessionId)
   const messages = body?.messages
   if (!sessionId || limits.requestSnapshotEnabled === false || !Array.isArray(messages) || !messages.length) return null
 
-  const facts = messages.map(measureMessage)
-  const messagesJson = `[${facts.map(({ json }) => json).join(',')}]`
-  const messagesHash = sha256(messagesJson)
-  const stored = envelopeMessages(messagesJson, limits.requestSnapshotMaxMessagesChars, messagesHash)
+  const list = listMessages(messages, before?.list)
+  const messagesHash = list.openHash.copy().update(']').digest('hex')
+  const maxChars = limits.requestSnapshotMaxMessagesChars
+  const truncated = maxChars > 0 && list.chars > maxChars
   const systemText = systemTextOf(messages)
+  const systemHash = systemText ? sha256(systemText) : null
   const tools = Array.isArray(body.tools) && body.tools.length ? measureTools(body.tools) : null
-  return {
+  const toolsHash = tools?.hash ?? null
+  const isAlike = list.known > 0 && before?.row.systemHash === systemHash && before.row.toolsHash === toolsHash
+  const continues = isAlike && !truncated ? before.continuableId : undefined
+  const texts = continues
+    ? { continues, messagesJson: jsonListOf(list.pieces.slice(list.known)), systemText: null, toolsJson: null }
+    : {
+        messagesJson: truncated ? envelopeMessages(list, maxChars, messagesHash) : jsonListOf(list.pieces),
+        systemText: (systemText && withinCap(systemText, limits.requestSnapshotSystemMaxChars)) || null,
+        toolsJson: tools && withinCap(tools.json, limits.requestSnapshotToolsMaxChars),
+      }
+  const row: RequestSnapshotParams = {
     sessionId,
     runId: desc.runId || null,
     round: finiteOrNull(desc.round),
     source: desc.source || SNAPSHOT_SOURCES.CHAT,
     model: body.model || null,
     stream: typeof body.stream === 'boolean' ? body.stream : null,
-    messagesJson: stored.messagesJson,
-    messagesChars: stored.chars,
+    ...texts,
+    messagesChars: list.chars,
     messageCount: messages.length,
     messagesHash,
-    truncated: stored.truncated,
-    systemHash: systemText ? sha256(systemText) : null,
+    truncated,
+    systemHash,
     systemChars: systemText.length || null,
-    systemText: (systemText && withinCap(systemText, limits.requestSnapshotSystemMaxChars)) || null,
-    toolsHash: tools?.hash ?? null,
+    toolsHash,
     toolsNames: tools?.names ?? null,
-    toolsJson: tools && withinCap(tools.json, limits.requestSnapshotToolsMaxChars),
-    estTokens: facts.reduce((sum, { tokens }) => sum + tokens, tools?.tokens ?? 0) || null,
+    estTokens: messages.reduce((sum, message) => sum + measureMessage(message).tokens, tools?.tokens ?? 0) || null,
     compacted: compaction?.compacted === true,
     tokensBefore: finiteOrNull(compaction?.tokensBefore),
     tokensAfter: finiteOrNull(compaction?.tokensAfter),
@@ -208,6 +250,7 @@ export function buildRequestSnapshotPayload(desc: SnapshotDescription): RequestS
     contextAuditJson: contextAudit ? jsonOf(contextAudit) : null,
     ...pruningOf(limits),
   }
+  return { row, list }
 }
 
 export function createRequestSnapshotWriter({
@@ -220,6 +263,7 @@ export function createRequestSnapshotWriter({
   const sessionId = trimmed(givenSessionId)
   const enabled = typeof invoke === 'function' && sessionId !== '' && limits.requestSnapshotEnabled !== false
   let count = 0
+  let last: WrittenSnapshot | undefined
   let lastFailureLogAt = Number.NEGATIVE_INFINITY
 
   /** A broken store would otherwise fill the log, one line for each request. */
@@ -237,6 +281,16 @@ export function createRequestSnapshotWriter({
     }
   }
 
+  async function append(send: CoreInvoke, request: SnapshotWriteRequest, before?: WrittenSnapshot) {
+    const snapshot = buildRequestSnapshotPayload({ ...request, sessionId, source, limits }, before)
+    if (!snapshot) return null
+    last = snapshot
+    const answer = await send(SNAPSHOT_APPEND_RPC, snapshot.row, WRITE_TIMEOUT_MS)
+    if (answer?.continuable) snapshot.continuableId = answer.id
+    count++
+    return answer ?? null
+  }
+
   return {
     enabled,
     get count() {
@@ -246,11 +300,10 @@ export function createRequestSnapshotWriter({
     async write(request: SnapshotWriteRequest): Promise<CoreResult<typeof SNAPSHOT_APPEND_RPC> | null> {
       if (!enabled) return null
       try {
-        const row = buildRequestSnapshotPayload({ ...request, sessionId, source, limits })
-        if (!row) return null
-        const answer = await invoke(SNAPSHOT_APPEND_RPC, row, WRITE_TIMEOUT_MS)
-        count++
-        return answer ?? null
+        return await append(invoke, request, last).catch((error) => {
+          if (codeOf(error) !== 'SNAPSHOT_NOT_CONTINUABLE') throw error
+          return append(invoke, request) // other runs of the session have pushed the last one out
+        })
       } catch (error) {
         logFailure(error)
         return null

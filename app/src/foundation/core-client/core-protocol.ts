@@ -377,6 +377,15 @@ export interface RequestSnapshotInput {
   contextAuditJson: string | null
 }
 
+/** A round's request is the last one with some messages added: only those travel, and only those are stored. */
+export interface SnapshotContinuation {
+  /**
+   * The snapshot whose messages come before those of `messagesJson`, and whose system text and tools hold for this one
+   * too. Fails with SNAPSHOT_NOT_CONTINUABLE when that is gone or has been continued already.
+   */
+  continues?: number
+}
+
 /** Obeyed after the insert and not stored: the newest rows of the session, compacted rows beyond them, all rows. */
 export interface SnapshotPruning {
   keepPerSession?: number
@@ -702,7 +711,12 @@ export interface CoreMethods {
     limit?: number
     snippetChars?: number
   }) => { results: FoldedHit[] }
-  'memory.request_snapshot_append': (params: RequestSnapshotInput & SnapshotPruning) => { id: number; pruned: number }
+  'memory.request_snapshot_append': (params: RequestSnapshotInput & SnapshotContinuation & SnapshotPruning) => {
+    id: number
+    pruned: number
+    /** A later request may continue this one. */
+    continuable?: boolean
+  }
   'memory.request_snapshot_recent': (params: { sessionId: string; limit?: number }) => RequestSnapshotHead[]
   'memory.request_snapshot_get': (params: { id: number }) => RequestSnapshotRow | null
   'memory.request_snapshot_index_audit': (params: { since?: number }) => {

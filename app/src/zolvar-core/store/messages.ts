@@ -22,6 +22,29 @@ export const MESSAGES_SCHEMA = `
     USING fts5 (terms, content = '', contentless_delete = 1, tokenize = 'ascii', detail = none);
 `
 
+// No id is given twice. AUTOINCREMENT saw to that by writing one more page with every message; it is enough to note the
+// highest id when a message is removed.
+export const MESSAGE_IDS_SCHEMA = `
+  CREATE TABLE removedMessages (highestId INTEGER NOT NULL) STRICT;
+  INSERT INTO removedMessages SELECT coalesce(max(seq), 0) FROM sqlite_sequence WHERE name = 'messages';
+  ALTER TABLE messages RENAME TO formerMessages;
+  CREATE TABLE messages (
+    id INTEGER PRIMARY KEY,
+    sessionId TEXT NOT NULL REFERENCES sessions ON DELETE CASCADE,
+    role TEXT NOT NULL CHECK (role = 'user' OR role = 'assistant' OR role = 'system'),
+    createdAt INTEGER NOT NULL,
+    content TEXT NOT NULL,
+    reasoning TEXT
+  ) STRICT;
+  INSERT INTO messages SELECT * FROM formerMessages;
+  DROP TABLE formerMessages;
+  CREATE INDEX messagesBySession ON messages (sessionId, id);
+  CREATE TRIGGER messageRemoved AFTER DELETE ON messages BEGIN
+    UPDATE removedMessages SET highestId = old.id WHERE highestId < old.id;
+  END;
+`
+
+const NEXT_ID = '1 + max((SELECT highestId FROM removedMessages), coalesce((SELECT max(id) FROM messages), 0))'
 const COLUMNS = 'id, sessionId, role, content, reasoning, createdAt'
 
 interface MessagesDeps {
@@ -41,10 +64,10 @@ export function createMessages({ db, sessions, archives }: MessagesDeps) {
   })
 
   const insert = prepareWrite(
-    'INSERT INTO messages (sessionId, role, createdAt, content, reasoning) VALUES (?, ?, ?, ?, ?)',
+    `INSERT INTO messages (id, sessionId, role, createdAt, content, reasoning) VALUES (${NEXT_ID}, ?, ?, ?, ?, ?)`,
   )
-  const markUsed = prepare<{ undescribed: number }>(`
-    UPDATE sessions SET updatedAt = max(updatedAt, ?) WHERE id = ? RETURNING firstUserMessageId IS NULL AS undescribed`)
+  const markUsed = prepareWrite('UPDATE sessions SET updatedAt = ?1 WHERE id = ?2 AND updatedAt < ?1')
+  const undescribed = prepare('SELECT 1 FROM sessions WHERE id = ? AND firstUserMessageId IS NULL')
   const newest = prepare<MessageRow>(`SELECT ${COLUMNS} FROM messages WHERE sessionId = ? ORDER BY id DESC LIMIT ?`)
   const older = prepare<MessageRow>(`
     SELECT ${COLUMNS} FROM messages WHERE sessionId = ? AND id < ? ORDER BY id DESC LIMIT ?`)
@@ -68,8 +91,8 @@ export function createMessages({ db, sessions, archives }: MessagesDeps) {
       const now = Date.now()
       return transaction(() => {
         const id = insert.run(sessionId, role, now, content, reasoning).lastInsertRowid
-        const session = markUsed.get(now, sessionId)
-        if (role === 'user' && session?.undescribed) sessions.describe(sessionId, { id, content })
+        markUsed.run(now, sessionId)
+        if (role === 'user' && undescribed.get(sessionId)) sessions.describe(sessionId, { id, content })
         return id
       })
     },

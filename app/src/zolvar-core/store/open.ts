@@ -4,14 +4,14 @@ import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { ARCHIVES_SCHEMA, createArchives } from './archives.ts'
 import { openDatabase } from './database.ts'
 import { createMemories, MEMORIES_SCHEMA } from './memories.ts'
-import { createMessages, MESSAGES_SCHEMA } from './messages.ts'
+import { createMessages, MESSAGE_IDS_SCHEMA, MESSAGES_SCHEMA } from './messages.ts'
 import { createProjects, PROJECTS_SCHEMA } from './projects.ts'
 import { createRuns, RUNS_SCHEMA } from './runs.ts'
 import { createSessions, SESSIONS_SCHEMA } from './sessions.ts'
-import { createSnapshots, SNAPSHOTS_SCHEMA } from './snapshots.ts'
+import { createSnapshots, SNAPSHOT_TEXTS_SCHEMA, SNAPSHOTS_SCHEMA } from './snapshots.ts'
 import { TERM_INDEX_SCHEMA } from './term-index.ts'
 
-const MIGRATIONS = [
+export const MIGRATIONS = [
   [
     SESSIONS_SCHEMA,
     MESSAGES_SCHEMA,
@@ -22,6 +22,8 @@ const MIGRATIONS = [
     SNAPSHOTS_SCHEMA,
     TERM_INDEX_SCHEMA,
   ].join('\n'),
+  SNAPSHOT_TEXTS_SCHEMA,
+  MESSAGE_IDS_SCHEMA,
 ]
 
 function openLedger(file: string) {

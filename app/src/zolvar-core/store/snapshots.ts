@@ -1,4 +1,5 @@
 // What each model request carried, for inspection afterwards. Its session need not exist: a snapshot must never fail a request.
+import { codedError } from '../../foundation/base/coded-error.ts'
 import type {
   CoreParams,
   CoreResult,
@@ -37,7 +38,9 @@ const HEAD_COLUMNS = {
 const COLUMNS = { ...HEAD_COLUMNS, systemText: 'TEXT', toolsJson: 'TEXT', messagesJson: 'TEXT NOT NULL' }
 
 const HEAD_NAMES = ['id', 'createdAt', ...Object.keys(HEAD_COLUMNS)].join(', ')
-const NAMES = Object.keys(COLUMNS)
+const NAMES = Object.keys(HEAD_COLUMNS)
+
+type Texts = Pick<RequestSnapshotRow, 'systemText' | 'toolsJson' | 'messagesJson'>
 
 export const SNAPSHOTS_SCHEMA = `
   CREATE TABLE snapshots (
@@ -50,9 +53,44 @@ export const SNAPSHOTS_SCHEMA = `
   CREATE INDEX snapshotsBySession ON snapshots (sessionId, id);
 `
 
-export function createSnapshots({ prepare, prepareWrite, transaction }: Database) {
+// Snapshots that continue each other form a chain and share their texts: each adds its own, under its own id, and they
+// all stay while one of the chain does. A row from before this table has no chain, and its texts in its own columns.
+export const SNAPSHOT_TEXTS_SCHEMA = `
+  CREATE TABLE snapshotTexts (
+    id INTEGER PRIMARY KEY,
+    chain INTEGER NOT NULL,
+    systemText TEXT,
+    toolsJson TEXT,
+    messagesJson TEXT NOT NULL
+  ) STRICT;
+  CREATE INDEX snapshotTextsByChain ON snapshotTexts (chain);
+  CREATE TRIGGER snapshotChainEnds AFTER DELETE ON snapshots BEGIN
+    DELETE FROM snapshotTexts WHERE chain = (
+      SELECT chain FROM snapshotTexts own WHERE id = old.id AND (
+        SELECT id FROM snapshotTexts other CROSS JOIN snapshots USING (id)
+        WHERE other.chain = own.chain ORDER BY other.id DESC LIMIT 1
+      ) IS NULL
+    );
+  END;
+`
+
+function joinChain([first, ...added]: Texts[]): Texts | undefined {
+  if (!first || !added.length) return first
+  const lists = [first, ...added].map(({ messagesJson }) => messagesJson.slice(1, -1))
+  return { ...first, messagesJson: `[${lists.filter(Boolean).join(',')}]` }
+}
+
+export function createSnapshots({ prepare, prepareWrite, transaction, snapshot }: Database) {
   const insert = prepareWrite(`
-    INSERT INTO snapshots (createdAt, ${NAMES.join(', ')}) VALUES (:createdAt, :${NAMES.join(', :')})`)
+    INSERT INTO snapshots (createdAt, messagesJson, ${NAMES.join(', ')}) VALUES (:createdAt, '', :${NAMES.join(', :')})`)
+  const insertTexts = prepareWrite(`
+    INSERT INTO snapshotTexts (id, chain, systemText, toolsJson, messagesJson) VALUES (?, ?, ?, ?, ?)`)
+  const chainEndingAt = prepare<{ chain: number }>(`
+    SELECT chain FROM snapshotTexts own
+    WHERE id = ? AND NOT EXISTS (SELECT 1 FROM snapshotTexts WHERE chain = own.chain AND id > own.id)`)
+  const chainUpTo = prepare<Texts>(`
+    SELECT systemText, toolsJson, messagesJson FROM snapshotTexts
+    WHERE chain = (SELECT chain FROM snapshotTexts WHERE id = :id) AND id <= :id ORDER BY id`)
   const recent = prepare<RequestSnapshotHead>(`
     SELECT ${HEAD_NAMES} FROM snapshots WHERE sessionId = ? ORDER BY id DESC LIMIT ?`)
   const byId = prepare<RequestSnapshotRow>('SELECT * FROM snapshots WHERE id = ?')
@@ -79,25 +117,39 @@ export function createSnapshots({ prepare, prepareWrite, transaction }: Database
       coalesce(sum(audit ->> '$.code' = 'explicit'), 0) AS codeExplicit
     FROM audits`)
 
+  function chainToContinue(id: number): number {
+    const found = chainEndingAt.get(id)
+    if (!found) throw codedError('SNAPSHOT_NOT_CONTINUABLE', '要接续的请求快照已不存在')
+    return found.chain
+  }
+
   return {
     /** Stores a row and removes what exceeds the given numbers; a number below 1 removes nothing. */
-    append({ keepPerSession = 0, keepCompacted = 0, keepTotalRows = 0, ...row }: AppendParams): {
-      id: number
-      pruned: number
-    } {
+    append({ keepPerSession = 0, keepCompacted = 0, keepTotalRows = 0, continues, ...row }: AppendParams) {
       return transaction(() => {
         const id = insert.run({ ...row, createdAt: Date.now() }).lastInsertRowid
+        insertTexts.run(
+          id,
+          continues ? chainToContinue(continues) : id,
+          row.systemText,
+          row.toolsJson,
+          row.messagesJson,
+        )
         let pruned = 0
         if (keepPerSession >= 1)
           pruned += pruneSession.run({ sessionId: row.sessionId, keepPerSession, keepCompacted }).changes
         if (keepTotalRows >= 1) pruned += pruneAll.run(keepTotalRows).changes
-        return { id, pruned }
+        return { id, pruned, continuable: !row.truncated }
       })
     },
 
     /** Without the long texts, newest first. */
     recent: (sessionId: string, limit: number): RequestSnapshotHead[] => recent.all(sessionId, limit),
-    get: (id: number): RequestSnapshotRow | null => byId.get(id) ?? null,
+    get: (id: number): RequestSnapshotRow | null =>
+      snapshot(() => {
+        const row = byId.get(id)
+        return row ? { ...row, ...joinChain(chainUpTo.all({ id })) } : null
+      }),
     indexAudit: (since: number): CoreResult<'memory.request_snapshot_index_audit'> => ({
       ...audit.get({ since })!,
       until: Date.now(),

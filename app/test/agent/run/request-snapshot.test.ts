@@ -1,3 +1,6 @@
+import { hash } from 'node:crypto'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { expect, test, vi } from 'vitest'
 import {
   buildRequestSnapshotPayload,
@@ -6,6 +9,7 @@ import {
 } from '../../../src/agent/run/request-snapshot.ts'
 import type { ChatMessage, CoreInvoke, CoreToolSchema } from '../../../src/foundation/core-client/core-protocol.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../../src/foundation/settings/agent-limits.ts'
+import { startRealCore } from '../../fixtures/real-core.ts'
 
 const messages: ChatMessage[] = [
   {
@@ -27,7 +31,7 @@ const build = (more: Partial<SnapshotDescription> = {}, limits: Partial<typeof A
     body: { model: 'm', messages, tools },
     limits: { ...AGENT_LIMITS_DEFAULTS, ...limits },
     ...more,
-  })
+  })?.row ?? null
 
 test('a row holds the request whole, and says how large it was', () => {
   expect(build({ round: 0, compaction: { compacted: true, tokensBefore: 9, archiveId: Number.NaN } })).toMatchObject({
@@ -77,4 +81,47 @@ test('a store that fails costs one log line a minute, and without a session noth
     expect([silent.enabled, await silent.write({ body: { messages } })]).toEqual([false, null])
   }
   expect(invoke).toHaveBeenCalledTimes(6)
+})
+
+test('a round sends only what it adds, and every kept snapshot reads back whole', async () => {
+  await using core = await startRealCore()
+  await core.bridge.configure({ data_dir: core.dataDir })
+  const invoke = vi.fn(core.bridge.invoke)
+  const limits = { ...AGENT_LIMITS_DEFAULTS, requestSnapshotKeepPerSession: 2 }
+  const [run, otherRun] = [0, 1].map(() =>
+    createRequestSnapshotWriter({ invoke: invoke as CoreInvoke, sessionId: 's', limits }),
+  )
+  const say = (content: string): ChatMessage => ({ role: 'user', content })
+
+  /** Answers the list that travelled. */
+  async function write(messages: ChatMessage[], writer = run, offered = tools) {
+    const { id } = (await writer!.write({ body: { messages, tools: offered } }))!
+    const json = JSON.stringify(messages)
+    expect(await core.bridge.invoke('memory.request_snapshot_get', { id })).toMatchObject({
+      messagesJson: json,
+      messagesChars: json.length,
+      messagesHash: hash('sha256', json),
+      systemText: '规则\ntwo',
+      toolsJson: JSON.stringify(offered),
+    })
+    return JSON.parse(Object(invoke.mock.lastCall![1]).messagesJson)
+  }
+
+  const transcript = [...messages]
+  await write(transcript)
+  for (const added of [[say('一')], [], [say('二'), say('三')], [say('四')]]) {
+    transcript.push(...added)
+    expect(await write(transcript)).toEqual(added)
+  }
+  const folded = transcript.with(1, say('短'))
+  expect(await write(folded)).toEqual(folded)
+  expect(await write(folded, run, [...tools, ...tools])).toEqual(folded)
+  await write(folded)
+  await write(messages, otherRun)
+  await write(transcript, otherRun)
+  expect(await write(folded)).toEqual(folded)
+
+  await core.bridge.invoke('memory.session_delete', { sessionId: 's' })
+  using ledger = new DatabaseSync(join(core.dataDir, 'ledger.sqlite'))
+  expect(ledger.prepare('SELECT id FROM snapshotTexts').all()).toEqual([])
 })

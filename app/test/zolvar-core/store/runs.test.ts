@@ -72,9 +72,9 @@ test('request snapshots are pruned to the numbers given and say what the index c
   })
   const ids = async (sessionId: string) =>
     (await call('memory.request_snapshot_recent', { sessionId })).map(({ id }) => id)
-  expect(await append('s', { keepPerSession: 2, keepCompacted: 1 })).toEqual({ id: 5, pruned: 2 })
+  expect(await append('s', { keepPerSession: 2, keepCompacted: 1 })).toEqual({ id: 5, pruned: 2, continuable: true })
   expect(await ids('s')).toEqual([5, 4, 2])
-  expect(await append('t', { keepPerSession: 0, keepTotalRows: 2 })).toEqual({ id: 6, pruned: 2 })
+  expect(await append('t', { keepPerSession: 0, keepTotalRows: 2 })).toEqual({ id: 6, pruned: 2, continuable: true })
   expect([await ids('s'), await ids('t')]).toEqual([[5], [6]])
   const [head] = await call('memory.request_snapshot_recent', { sessionId: 't' })
   expect(head).not.toHaveProperty('messagesJson')
