@@ -3,6 +3,7 @@
 import type { CoreConfig, CoreMethods } from '../foundation/core-client/core-protocol.ts'
 import type { CallHost, EmitEvent, MethodHandler, OpenRequest } from './dispatch.ts'
 import { embeddingPlanOf } from './embedding-plan.ts'
+import { createHeapTrim } from './heap-trim.ts'
 import { requireList } from './params.ts'
 import { createStoreLifecycle } from './store-lifecycle.ts'
 
@@ -49,6 +50,7 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
     (await import('./index/methods.ts')).createIndexMethods({ getConfig: () => configured, embed, log }),
   )
 
+  const trimHeapSoon = createHeapTrim()
   let modelCallsLoaded = false
   const modelCalls = once(async () => {
     modelCallsLoaded = true
@@ -65,7 +67,15 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
     return { runs, completions, cancel }
   })
 
+  const files = once(() => import('../foundation/core-client/fs.ts'))
   const planner = once(async () => (await import('./planner/runs.ts')).createPlannerRuns())
+
+  /** While the host puts its first prompt together: the turn should not wait for modules. */
+  async function prepareFirstTurn() {
+    const [{ transportFor }] = await Promise.all([import('./llm/request.ts'), modelCalls(), files(), index()])
+    const url = URL.parse(configured.llm?.baseUrl ?? '')
+    if (url) transportFor(url.protocol)
+  }
 
   async function cancelRun({ runId }: { runId: string }) {
     const { cancel } = await modelCalls()
@@ -81,7 +91,7 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
     async 'core.configure'(config) {
       Object.assign(configured, config)
       if (config.data_dir) await store.useDataDir(config.data_dir)
-      setImmediate(() => void modelCalls()) // the first run should not wait for its modules
+      setImmediate(() => prepareFirstTurn().catch(() => {})) // whoever needs a module meets its failure
       return { ok: true }
     },
     async 'rpc.cancel'({ runId, ids }) {
@@ -99,6 +109,7 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
     async 'agent.run.tools'(params, request) {
       const { runs } = await modelCalls()
       request.cancel = () => runs.cancel(params.runId)
+      trimHeapSoon()
       return runs.continueRun(params)
     },
     'agent.run.cancel': cancelRun,
@@ -124,8 +135,8 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
     },
     'embedding.query': async ({ texts }) => ({ vectors: await embed(requireList(texts, 'texts')) }),
 
-    'fs.read_file': async (params) => (await import('../foundation/core-client/fs.ts')).readFile(params),
-    'fs.list_dir': async (params) => (await import('../foundation/core-client/fs.ts')).listDir(params),
+    'fs.read_file': async (params) => (await files()).readFile(params),
+    'fs.list_dir': async (params) => (await files()).listDir(params),
   }
 
   return {

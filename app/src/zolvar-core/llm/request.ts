@@ -1,6 +1,6 @@
 // One model call over HTTP: exactly the given headers, the answer as it comes, and an end at once when it is cancelled.
 
-import type { ClientRequest, IncomingMessage } from 'node:http'
+import type { Agent, ClientRequest, IncomingMessage } from 'node:http'
 import { StringDecoder } from 'node:string_decoder'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { codeOf } from '../../foundation/base/unknown-value.ts'
@@ -9,10 +9,6 @@ import { cancelledFailure, headerFailure, httpFailure, transportFailure, without
 import { createRepairedBody } from './repairs.ts'
 import { createResendWaits } from './resend.ts'
 import { createAnswerReader, type ModelAnswer, type OnPiece } from './stream.ts'
-
-// Importing them would load every member, a whole second HTTP client among them, and double the core's start.
-const http = process.getBuiltinModule('node:http')
-const https = process.getBuiltinModule('node:https')
 
 const CALL_TIMEOUT_MS = 600_000
 // The host gives up on the whole request at 660 s, a second sending included.
@@ -25,8 +21,14 @@ const MAX_ERROR_BODY_CHARS = 64 * 1024
 
 const COMMA = Buffer.from(',')
 
-const agentOptions = { keepAlive: true, timeout: IDLE_CONNECTION_MS }
-const agents = { 'http:': new http.Agent(agentOptions), 'https:': new https.Agent(agentOptions) }
+const agents: Record<string, Agent> = {}
+
+/** An import would load every member of both modules, a whole second HTTP client among them, and double the core's start. */
+export function transportFor(protocol: string) {
+  const client = protocol === 'https:' ? process.getBuiltinModule('node:https') : process.getBuiltinModule('node:http')
+  const agent = (agents[protocol] ??= new client.Agent({ keepAlive: true, timeout: IDLE_CONNECTION_MS }))
+  return { open: client.request, agent }
+}
 
 export interface HttpCall {
   url: string
@@ -117,8 +119,7 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
   }
 
   function send(): void {
-    const { request: open } = target.protocol === 'https:' ? https : http
-    const agent = agents[target.protocol as keyof typeof agents]
+    const { open, agent } = transportFor(target.protocol)
     const sent = open(target, { method: 'POST', headers, agent })
     request = sent
     let answered = false
