@@ -40,10 +40,10 @@ function keepPlaces(entry: string, outdir: string): Plugin {
 /** An import of a built-in module loads all that the module can offer; asking for it by name loads what is named. */
 const withLeanBuiltins = (code: string) =>
   code
-    .replace(/^import (\{[^}]*\}|\w+) from ("node:[^"]+");$/gm, (_, names: string, from: string) => {
-      return `var ${names.replaceAll(' as ', ': ')} = process.getBuiltinModule(${from});`
+    .replace(/\bimport\s*(\{[^}]*\}|\w+)\s*from\s*("node:[^"]+");/g, (_, names: string, from: string) => {
+      return `var ${names.replace(/\sas\s/g, ':')} = process.getBuiltinModule(${from});`
     })
-    .replace(/^import "node:[^"]+";$/gm, '')
+    .replace(/\bimport\s*"node:[^"]+";/g, '')
 
 /** Each build has a folder that is named after its time. */
 function removeReplaced(folder: string) {
@@ -68,6 +68,10 @@ async function buildProgram(entry: string) {
     platform: 'node',
     packages: 'external',
     plugins: [keepPlaces(entry, outdir)],
+    // Less to read and to compile. Names stay, and lines stay short, so that a stack still tells where it failed.
+    minifyWhitespace: true,
+    minifySyntax: true,
+    lineLimit: 120,
     metafile: true,
     write: false,
     logLevel: 'silent',

@@ -1,7 +1,7 @@
 // The command line of the headless program: its commands, its options and its usage text.
 import { resolve } from 'node:path'
 import { messageOf } from '../foundation/base/unknown-value.ts'
-import { SANDBOX_MODES } from '../gateway/sandbox/sandbox-policy.ts'
+import { SANDBOX_MODES } from '../gateway/sandbox/sandbox-modes.ts'
 import { normalizeLevel } from './log.ts'
 
 export const COMMANDS = ['serve', 'repl', 'run', 'self-test', 'gen-key'] as const

@@ -3,7 +3,6 @@
 import { resolve } from 'node:path'
 import { APP_VERSION } from '../foundation/base/app-version.ts'
 import { messageOf, stackOf } from '../foundation/base/unknown-value.ts'
-import { generateKeyFile } from '../foundation/home/secret-storage.ts'
 import { parseCliArgs, USAGE } from './cli-args.ts'
 import { EXIT_CONFIG, EXIT_FAILED, EXIT_OK, SERVICE_COMMANDS } from './commands.ts'
 import { createLogger } from './log.ts'
@@ -21,7 +20,8 @@ const CONFIG_CODES: ReadonlySet<unknown> = new Set([
 /** A pipe needs a moment to take what was written last. */
 const DRAIN_MS = 10
 
-function generateKey(out: string): number {
+async function generateKey(out: string): Promise<number> {
+  const { generateKeyFile } = await import('../foundation/home/secret-storage.ts')
   const file = resolve(generateKeyFile(out))
   stdout.write(`已生成凭据密钥：${file}（权限 0600）\n把它的路径写进服务环境：ZOLVAR_SECRET_KEY_FILE=${file}\n`)
   return EXIT_OK

@@ -1,13 +1,15 @@
 // Replaces a file in one step, so that a reader or a crash never meets half of it.
-import { randomBytes } from 'node:crypto'
 import { copyFileSync, mkdirSync, renameSync, rmSync, type WriteFileOptions, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { retryWhileInUse } from './file-in-use.ts'
 
 const TEMPORARY_PREFIX = '.zolvar-atomic-'
 
-export const temporaryFileName = () =>
-  `${TEMPORARY_PREFIX}${process.pid}-${Date.now()}-${randomBytes(4).toString('hex')}.tmp`
+export function temporaryFileName() {
+  const { randomBytes } = process.getBuiltinModule('node:crypto') // loaded here, it does not delay the core's start
+  return `${TEMPORARY_PREFIX}${process.pid}-${Date.now()}-${randomBytes(4).toString('hex')}.tmp`
+}
+
 export const isTemporaryFileName = (name: string) => name.startsWith(TEMPORARY_PREFIX)
 
 export function atomicWriteFileSync(dest: string, data: string | NodeJS.ArrayBufferView, options?: WriteFileOptions) {

@@ -1,5 +1,6 @@
 // Lists the models of an OpenAI-compatible service and leaves out those that it marks or answers as gone.
 
+import { compareNames } from '../base/compare-names.ts'
 import { mapWithConcurrency } from '../base/map-with-concurrency.ts'
 import { buildLlmHeaders, connectionFailureText, resolveLlmEndpoint } from '../llm/llm-request.ts'
 
@@ -44,8 +45,7 @@ export interface ModelListOptions {
 
 type Fields = Record<string, unknown>
 
-const byId = new Intl.Collator('zh-CN')
-const sortById = (models: ListedModel[]) => models.sort((a, b) => byId.compare(a.id, b.id))
+const sortById = (models: ListedModel[]) => models.sort((a, b) => compareNames(a.id, b.id))
 
 const RETIRED_STATUS = new Set(['deprecated', 'disabled', 'inactive', 'offline'])
 

@@ -40,10 +40,10 @@ import {
   withSandboxMode,
 } from './host-permissions.ts'
 import { createSandboxApprovals, type SandboxApprovalChannel, type SandboxApprovals } from './sandbox-approvals.ts'
+import { SANDBOX_MODES } from './sandbox-modes.ts'
 import {
   normalizeSandboxMode,
   SANDBOX_MODE_META,
-  SANDBOX_MODES,
   type SandboxContext,
   type SandboxDecision,
   type SandboxMode,

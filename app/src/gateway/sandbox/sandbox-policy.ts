@@ -1,12 +1,11 @@
 // What the agent may do without asking, what needs the user's consent once, and what is never allowed.
 import { READ_ONLY_ACTIONS } from '../../services/computer/actions.ts'
+import { SANDBOX_MODES } from './sandbox-modes.ts'
 import { type CommandEffects, readCommandEffects } from './shell/command-effects.ts'
 import { comparablePath, isUnder, isWindowsPath, pathRulesOf } from './shell/places.ts'
 import type { Machine, WriteTarget } from './shell/write-targets.ts'
 import { matchDangerousCommand } from './shell-policy.ts'
 
-/** From the strictest to the loosest; the settings show them in this order. */
-export const SANDBOX_MODES = Object.freeze(['read-only', 'workspace-write', 'danger-full-access'] as const)
 export type SandboxMode = (typeof SANDBOX_MODES)[number]
 export const DEFAULT_SANDBOX_MODE: SandboxMode = 'workspace-write'
 

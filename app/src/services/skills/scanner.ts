@@ -1,9 +1,11 @@
 // Finds the skills on disk: every folder below a skill root that holds a `SKILL.md`. It looks anew before each turn, and
 // reads again only the files that have changed.
+
 import type { Dirent } from 'node:fs'
 import { lstat, readdir, readFile, stat } from 'node:fs/promises'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { compareNames } from '../../foundation/base/compare-names.ts'
 import { parseJsonOrUndefined } from '../../foundation/base/model-json.ts'
 import {
   evaluateSkillDeletable,
@@ -38,7 +40,6 @@ export interface ScannedSkill {
   content: SkillContent
 }
 
-const byName = new Intl.Collator('zh-CN')
 /** By folder. A skill that is gone stays here, which costs a few kilobytes. */
 const lastRead = new Map<string, { stamp: string; skill: ScannedSkill }>()
 
@@ -63,7 +64,7 @@ export async function scanSkillFiles(place: SkillPlace): Promise<ScannedSkill[]>
 
   const found = (await Promise.all(roots.map((root) => walk(root, root, 0)))).flat()
   const once = [...Map.groupBy(found, ({ entry }) => entry.dir).values()].map(([first]) => first!)
-  return once.sort((a, b) => byName.compare(a.entry.name, b.entry.name))
+  return once.sort((a, b) => compareNames(a.entry.name, b.entry.name))
 }
 
 export async function scanSkills(place: SkillPlace) {

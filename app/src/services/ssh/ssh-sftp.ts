@@ -3,6 +3,7 @@
 import { posix } from 'node:path'
 import type { Attributes, SFTPWrapper } from 'ssh2'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { compareNames } from '../../foundation/base/compare-names.ts'
 import type { DirEntry } from '../../foundation/core-client/core-protocol.ts'
 import { isPathMissingError } from '../../foundation/workspace/path-policy.ts'
 import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
@@ -192,10 +193,9 @@ export function toDirEntries(entries: SftpEntry[]): DirEntry[] {
     }))
 }
 
-/** Folders first, by names as people read a list: letter case only breaks ties. */
+/** Folders first. */
 function sortForReading(entries: DirEntry[]): DirEntry[] {
-  const { compare } = new Intl.Collator('zh-CN')
-  return entries.sort((a, b) => Number(b.isDirectory) - Number(a.isDirectory) || compare(a.name, b.name))
+  return entries.sort((a, b) => Number(b.isDirectory) - Number(a.isDirectory) || compareNames(a.name, b.name))
 }
 
 function browseFailure(cause: unknown, dir: string): Error {

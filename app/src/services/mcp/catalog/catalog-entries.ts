@@ -1,4 +1,5 @@
 // What a catalog serves, as entries: whether and how each can be added, and under which id.
+import { compareNames } from '../../../foundation/base/compare-names.ts'
 import { compareSemver } from '../../../foundation/base/semver.ts'
 import { fieldsOf, isRecord, listOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { listBuiltinMcpServers } from '../config/builtin-servers.ts'
@@ -138,8 +139,7 @@ export function mergeCatalogEntries(entries: readonly McpCatalogEntry[]): McpCat
     const kept = byId.get(entry.id)
     if (!kept || compareSemver(entry.version, kept.version) > 0) byId.set(entry.id, entry)
   }
-  const { compare } = new Intl.Collator('zh-CN')
-  return [...byId.values()].sort((a, b) => compare(a.name, b.name))
+  return [...byId.values()].sort((a, b) => compareNames(a.name, b.name))
 }
 
 export function registryNameToMcpId(name: string): string {
