@@ -135,7 +135,7 @@ test('events for scripts, and a session that goes on', async ({ expect }) => {
     { text: '还是四十二' },
   ])
   // Whatever else the process prints belongs to standard error.
-  const stray = "if (/headless/.test(process.argv[1])) setTimeout(() => console.log('stray'), 1)"
+  const stray = "if (/headless/.test(process.argv.join())) setTimeout(() => console.log('stray'), 1)"
   const env = { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(stray)}` }
   const first = await user.run(['run', '--json', '答案是什么？'], { env })
   expect(first.log).toContain('stray')

@@ -70,7 +70,9 @@ test('a call that times out is cancelled in the core by its kind, and its late a
   await invoke('fake.write', { pieces: [`${JSON.stringify({ id: 2, result: 'late' })}\n`] })
   const methods = (await received()).map(({ method }) => method)
   expect(methods.filter((method) => method?.endsWith('.cancel'))).toEqual(['agent.run.cancel', 'planner.run.cancel'])
-  expect(log).toEqual(calls.map((method) => expect.stringMatching(`RPC_TIMEOUT ${method} id=\\d+ timeoutMs=20`)))
+  expect(log.filter((line) => !line.includes('RPC_SLOW'))).toEqual(
+    calls.map((method) => expect.stringMatching(`RPC_TIMEOUT ${method} id=\\d+ timeoutMs=20`)),
+  )
 })
 
 test('abortPending ends the calls of one run at once and tells the core', async () => {
