@@ -1,8 +1,9 @@
 // Searches a folder of this machine by content and by name: with ripgrep, or without it by a bounded walk.
 import { spawn } from 'node:child_process'
-import { stat as statFile } from 'node:fs'
+import { statSync } from 'node:fs'
 import { readdir, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { createContext, Script } from 'node:vm'
 import { createLineSplitter } from '../../foundation/base/line-splitter.ts'
 import { escapeRegex } from '../../foundation/workspace/path-patterns.ts'
@@ -32,6 +33,7 @@ const SCAN_BATCH_TIMEOUT_MS = 1000
 
 const OVERSIZE_PROBE_MAX_WALK = 4000
 const OVERSIZE_PROBE_MAX_DEPTH = 10
+const OVERSIZE_PROBE_SLICE_MS = 4
 
 /** The extensions behind the `type` filter where ripgrep's own table is not at hand. */
 export const TYPE_EXT: Readonly<Record<string, readonly string[]>> = Object.freeze({
@@ -174,14 +176,15 @@ export async function grepWorkspace(
     ...(options.multiline === true ? ['-U', '--multiline-dotall'] : []),
     ...(options.count !== true && context.before > 0 ? ['-B', String(context.before)] : []),
     ...(options.count !== true && context.after > 0 ? ['-A', String(context.after)] : []),
-    ...['--', options.pattern, searchPath],
+    // The size of each file is asked for by its path, so a short one is quicker.
+    ...['--', options.pattern, searchPath === base ? '.' : searchPath],
   ]
   let probe: Promise<OversizeSkipped | null> | undefined
   const probeOnce = () => (probe ??= probeOversizeFiles(base, searchPath).catch(() => null)) // only a hint
   let count = 0
   function addCount(line: string) {
     const [, file = '', matches] = /^(.*):(\d+)\s*$/.exec(line) ?? []
-    if (matches && !isWithheld(file)) count += Number(matches)
+    if (matches && !isWithheld(path.resolve(base, file))) count += Number(matches)
   }
   const found = createMatchReader(base, isWithheld)
   const run = await spawnRg(args, base, {
@@ -349,6 +352,7 @@ function createMatchReader(root: string, isWithheld: IsWithheld) {
 
   function hits(limit: number, context: { before: number; after: number }): GrepHit[] {
     const sorted = [...files]
+      .map(([file, records]) => [path.resolve(root, file), records] as const)
       .filter(([file]) => !isWithheld(file))
       .map(([file, records]) => ({ path: toRelative(file, root), records }))
     sorted.sort((a, b) => comparePaths(a.path, b.path))
@@ -581,11 +585,25 @@ export async function probeOversizeFiles(root: string, searchPath: string): Prom
       }
     }
   }
-  // All at once and by callback: this runs after every search that found nothing.
-  const sizes = await Promise.all(
-    files.map((file) => new Promise<number>((resolve) => statFile(file, (_, info) => resolve(info?.size ?? 0)))),
-  )
-  const large = files.filter((_, at) => sizes[at]! > MAX_FILE_BYTES)
+  const large = await oversizeAmong(files)
   const examples = large.slice(0, 3).map((file) => toRelative(file, root))
   return { count: large.length, examples, limitBytes: MAX_FILE_BYTES, scanned, truncated }
+}
+
+/** On this thread, a slice at a time: handing each question to another costs more than its answer, and slows ripgrep. */
+async function oversizeAmong(files: string[]): Promise<string[]> {
+  const large: string[] = []
+  let sliceEnd = 0
+  for (const file of files) {
+    if (performance.now() > sliceEnd) {
+      await setImmediate()
+      sliceEnd = performance.now() + OVERSIZE_PROBE_SLICE_MS
+    }
+    try {
+      if (statSync(file).size > MAX_FILE_BYTES) large.push(file)
+    } catch {
+      // gone or not readable: nothing to count
+    }
+  }
+  return large
 }
