@@ -9,6 +9,7 @@ import { APP_ICON_PATH, loadTrayIcon } from '../../src/main/app-icons.ts'
 import { createWin32Input } from '../../src/services/computer/win32/input.ts'
 import { loadUser32 } from '../../src/services/computer/win32/user32.ts'
 import type { PointerNews } from '../../src/services/shell/floating/floating.ts'
+import { listFolder } from '../../src/services/shell/folders.ts'
 import type { FrameState } from '../../src/services/shell/frame.ts'
 import { createPlatform } from '../../src/services/shell/platform.ts'
 import { APP_USER_MODEL_ID } from '../../src/services/shell/windows/app-id.ts'
@@ -172,8 +173,8 @@ test("the pet's window shows its picture, lets clicks through or takes them, and
   const window = windowNamed('Moku')
   const isHit = () => probe.WindowFromPoint((650n << 32n) | 950n) === window
   const moveTo = (x: number, y: number) => createWin32Input(loadUser32()).moveMouseToPhysical({ x, y })
-  // It reaches beyond the window, as one for a former size does.
-  const picture = { x: 40, y: 40, width: 80, height: 80, pixels: new Uint32Array(80 * 80).fill(0xff112233) }
+  // It reaches beyond the window, as the pet's first does.
+  const picture = { x: 40, y: -10, width: 80, height: 120, pixels: new Uint32Array(80 * 120).fill(0xff112233) }
   surface.show()
   await until(async () => {
     surface.paint(picture)
@@ -228,4 +229,9 @@ test('the key of the secrets lies in the key ring, where the next start finds it
   const sealed = openDesktopSecrets({ userData, log }).encryptString('密码')
   assert.equal(openDesktopSecrets({ userData, log }).decryptString(Buffer.from(sealed)), '密码')
   assert.deepEqual(JSON.parse(readFileSync(join(userData, 'secret-key-place.json'), 'utf8')), { keyRing: true })
+})
+
+test('the folder picker leads from one drive to the others', async () => {
+  const { parent, folders } = await listFolder('c:\\')
+  assert.deepEqual([parent, folders.map(({ path }) => path).filter((path) => /^[CZ]:.$/.test(path))], [null, ['Z:\\']])
 })

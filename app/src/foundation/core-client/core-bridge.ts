@@ -21,6 +21,7 @@ import { resolveCoreRpcTimeoutMs, SLOW_RPC_LOG_MS } from './core-rpc-timeouts.ts
 export const STOP_GRACE_MS = 5000
 
 const DEFAULT_PING_TIMEOUT_MS = 15_000
+const STOOD_STILL_MS = 100
 const CONFIGURE_TIMEOUT_MS = 30_000
 const STDERR_TAIL_CHARS = 8192
 const STDERR_TAIL_LINES = 12
@@ -305,7 +306,13 @@ export function createCoreBridge({ binaryPath, args, env, pingTimeoutMs, log = c
     const runId = runIdOf(params)
     const { promise, resolve, reject } = Promise.withResolvers<unknown>()
     const line = `${JSON.stringify({ id, method, params })}\n`
+    let lateAfter = method.startsWith('core.') ? Date.now() + timeout + STOOD_STILL_MS : Number.POSITIVE_INFINITY
     const timer = setTimeout(() => {
+      // This process stood still, loading itself past a virus scanner, say. The answer may be waiting unread.
+      if (Date.now() > lateAfter) {
+        lateAfter = Number.POSITIVE_INFINITY
+        return void timer.refresh()
+      }
       if (!takePending(id)) return
       log(`[zolvar:core] RPC_TIMEOUT ${method} id=${id} timeoutMs=${timeout}`)
       bestEffortCancelForMethod(method, runId)

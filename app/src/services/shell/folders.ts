@@ -20,7 +20,16 @@ export async function listFolder(typed: string): Promise<FolderListing> {
   }
   const hidden = ({ name }: { name: string }) => Number(name.startsWith('.'))
   folders.sort((a, b) => hidden(a) - hidden(b) || a.name.localeCompare(b.name, 'zh-CN', { numeric: true }))
-  return { path, parent: dirname(path) === path ? null : dirname(path), folders }
+  if (dirname(path) !== path) return { path, parent: dirname(path), folders }
+  return { path, parent: null, folders: [...(await otherDrives(path)), ...folders] }
+}
+
+/** On Windows no folder lies above the drives, so each lists the others. */
+async function otherDrives(root: string): Promise<FolderListing['folders']> {
+  if (process.platform !== 'win32') return []
+  const roots = Array.from('CDEFGHIJKLMNOPQRSTUVWXYZ', (letter) => `${letter}:\\`)
+  const there = await Promise.all(roots.map(isFolder))
+  return roots.filter((path, at) => there[at] && path !== root.toUpperCase()).map((path) => ({ name: path, path }))
 }
 
 export async function makeFolder(parent: string, name: string): Promise<FolderListing> {

@@ -175,3 +175,14 @@ test('a positive time-out of the caller wins over the table', () => {
   ] as const
   for (const [method, given, expected] of cases) expect(resolveCoreRpcTimeoutMs(method, given)).toBe(expected)
 })
+
+test('a start does not fail because the host was too busy to read the answer', async () => {
+  const { bridge } = await startFake({ pingTimeoutMs: 60_000 })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const started = bridge.start()
+  const now = Date.now
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + 5000) // the timer comes late
+  vi.advanceTimersByTime(60_000)
+  await expect(started).resolves.toBeUndefined()
+})

@@ -23,6 +23,8 @@ const ULW_ALPHA = 2
 const BLEND = Uint8Array.of(0, 0, 255, 1)
 /** The left and the right button have the bits that they have in a page. */
 const BUTTONS = 3
+/** Where a pixel is quite empty a click always falls through, and the pet is mostly the gaps between its dots. */
+const FAINTEST = 0x01000000
 const ARROW = 32512
 const CURSORS: Record<string, number> = { grab: 32649, grabbing: 32646 }
 const POINTER_EVENTS: Record<number, Pick<PointerNews, 'type' | 'button'>> = {
@@ -69,17 +71,18 @@ const gdi32 = bindLibrary<{
 })
 const tell = tellMainThread<SurfaceNews>
 
-/** A picture may still be one for the window's former size. */
+/** A picture may reach beyond the window on any side. */
 function wholeWindow({ width, height }: Size, { pixels, ...part }: Picture): Uint32Array {
   const whole = new Uint32Array(width * height)
-  const columns = Math.min(part.width, width - part.x)
-  for (let row = 0; columns > 0 && row < Math.min(part.height, height - part.y); row++)
-    whole.set(pixels.subarray(row * part.width, row * part.width + columns), (part.y + row) * width + part.x)
+  const [left, right] = [Math.max(part.x, 0), Math.min(part.x + part.width, width)]
+  for (let y = Math.max(part.y, 0); left < right && y < Math.min(part.y + part.height, height); y++) {
+    const rowStart = (y - part.y) * part.width - part.x
+    whole.set(pixels.subarray(rowStart + left, rowStart + right), y * width + left)
+  }
   return whole
 }
 
-function paint(window: number, size: Size, picture: Picture) {
-  const pixels = wholeWindow(size, picture)
+function paint(window: number, size: Size, pixels: Uint32Array) {
   const context = gdi32.CreateCompatibleDC(0)
   const bitmap = gdi32.CreateDIBSection(0, bitmapHeader(size), 0, new BigUint64Array(1), 0, 0)
   gdi32.SetBitmapBits(bitmap, pixels.byteLength, pixels)
@@ -93,6 +96,8 @@ function paint(window: number, size: Size, picture: Picture) {
 function behave(window: number): WindowBehaviour<SurfaceOrder> {
   let bounds: Rect = { x: 0, y: 0, width: 0, height: 0 }
   let cursor = ARROW
+  let takesClicks = false
+  const withGround = (pixels: Uint32Array) => (takesClicks ? pixels.map((pixel) => pixel || FAINTEST) : pixels)
   const showCursor = () => user32.SetCursor(user32.LoadCursorW(0, cursor))
 
   function tellPointer(event: Pick<PointerNews, 'type' | 'button'>, buttons: number) {
@@ -120,8 +125,9 @@ function behave(window: number): WindowBehaviour<SurfaceOrder> {
         case 'show':
           return loadWindows().ShowWindowAsync(window, SW.SHOWNOACTIVATE)
         case 'paint':
-          return paint(window, bounds, order.picture)
+          return paint(window, bounds, withGround(wholeWindow(bounds, order.picture)))
         case 'click-through':
+          takesClicks = !order.pass
           return setExtendedStyle(window, WS_EX.TRANSPARENT, order.pass)
         case 'cursor':
           cursor = CURSORS[order.cursor] ?? ARROW

@@ -38,10 +38,11 @@ export function openWindowThread<Order, News>(entry: URL, title: string, onNews:
   }
 
   process.once('exit', closeBeforeExit)
-  worker.once('exit', () => process.off('exit', closeBeforeExit)).on('error', opened.reject)
+  worker.once('exit', () => process.off('exit', closeBeforeExit)).once('error', opened.reject)
   worker.on('message', (news: News | null) => {
-    if (news === null) opened.resolve()
-    else if (!Atomics.load(shared, SHARED.closing)) onNews(news)
+    if (news !== null) return void (Atomics.load(shared, SHARED.closing) || onNews(news))
+    worker.off('error', opened.reject) // a later failure is an uncaught one, and is logged as such
+    opened.resolve()
   })
 
   return {
