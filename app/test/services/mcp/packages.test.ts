@@ -6,7 +6,7 @@ import { expect, test, vi } from 'vitest'
 import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
 import { compareSemver } from '../../../src/foundation/base/semver.ts'
 import { quoteCmdArgs } from '../../../src/services/commands/child-process.ts'
-import { getBuiltinMcpById } from '../../../src/services/mcp/config/builtin-servers.ts'
+import { listBuiltinMcpServers } from '../../../src/services/mcp/config/builtin-servers.ts'
 import { resolveBundledMcpLaunch } from '../../../src/services/mcp/packages/bundled-launch.ts'
 import { classifyMcpInstallError } from '../../../src/services/mcp/packages/install-failure.ts'
 import { getMcpNpmPackageMeta, replaceNpmPackageVersion } from '../../../src/services/mcp/packages/npx-launch.ts'
@@ -106,7 +106,7 @@ test('the offline pack is built, started from, and fails closed', async () => {
   await useRegistry({ 'postgres-mcp-hardened': ['0.1.10'] })
   const [root, brokenRoot] = [tempDir(), tempDir()]
   await promisify(execFile)(process.execPath, [join(APP_ROOT, 'scripts/pack-mcp-bundled.ts'), root])
-  const resolveIn = (...roots: string[]) => resolveBundledMcpLaunch(getBuiltinMcpById('mcp-postgres')!, roots)!
+  const resolveIn = (...roots: string[]) => resolveBundledMcpLaunch(listBuiltinMcpServers()[0]!, roots)!
   const { command, args } = resolveIn(brokenRoot, root)
   const mcp = startMcp()
   await mcp.add('packed', { command, args })

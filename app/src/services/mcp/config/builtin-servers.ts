@@ -1,4 +1,5 @@
 // The servers that come with the program.
+import { mcpToolNamePrefix } from '../tool-name.ts'
 import type { McpServerConfig } from './server-config.ts'
 
 const BUILTIN_MCP_SERVERS: readonly McpServerConfig[] = [
@@ -31,4 +32,6 @@ const BUILTIN_MCP_SERVERS: readonly McpServerConfig[] = [
 
 export const listBuiltinMcpServers = () => BUILTIN_MCP_SERVERS.map((server) => structuredClone(server))
 
-export const getBuiltinMcpById = (id: string) => listBuiltinMcpServers().find((server) => server.id === id) ?? null
+/** Tools are trusted by how their names begin, so no other server may give names like these, even after a removal. */
+export const couldPassForBuiltin = (id: string) =>
+  BUILTIN_MCP_SERVERS.some((server) => mcpToolNamePrefix(id).startsWith(mcpToolNamePrefix(server.id)))

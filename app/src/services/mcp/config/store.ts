@@ -2,7 +2,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { trimmed } from '../../../foundation/base/unknown-value.ts'
 import { isRemoteTransport, normalizeRemoteTransport } from '../vocabulary.ts'
-import { getBuiltinMcpById, listBuiltinMcpServers } from './builtin-servers.ts'
+import { couldPassForBuiltin, listBuiltinMcpServers } from './builtin-servers.ts'
 import type { McpCredentialsStore } from './credentials-store.ts'
 import { getEnvHintNames } from './env-hints.ts'
 import {
@@ -64,10 +64,10 @@ export function createMcpStore(userDataPath: string, credentials: McpCredentials
     if ('restoreBuiltinId' in input) return restoreBuiltin(requireId(input.restoreBuiltinId))
     const entry = recordOf(input)
     const document = load()
-    if (getBuiltinMcpById(entry.id) && !document.removed.has(entry.id)) throw new Error('该 id 已被预装 MCP 占用')
     const existing =
       document.custom.find(({ id }) => id === entry.id) ??
       document.custom.find(({ catalogId }) => catalogId && catalogId === entry.catalogId)
+    if (existing?.id !== entry.id && couldPassForBuiltin(entry.id)) throw new Error('该 id 已被预装 MCP 占用')
     if (existing) overlay(existing, entry)
     else document.custom.push(entry)
     return { list: save(document), action: existing ? 'upgrade' : 'install', mcpId: entry.id }
