@@ -75,9 +75,12 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
     secretStorage,
     getWorkspacePath: () => gateway.getWorkspace().workspacePath ?? '',
   })
-  const toolServices: ToolServices = { mcpRuntime: mcp.runtime, mcpManager: mcp.manager }
-  toolServices.loadWorktreeActions = async () =>
-    (await import('../gateway/worktree/worktree-actions.ts')).createWorktreeActions(gateway)
+  const toolServices: ToolServices = {
+    mcpRuntime: mcp.runtime,
+    mcpManager: mcp.manager,
+    loadWorktreeActions: async () =>
+      (await import('../gateway/worktree/worktree-actions.ts')).createWorktreeActions(gateway),
+  }
   const sharedMemory = createSharedMemoryService({ userData, secretStorage, log, embedding: createEmbeddingClient })
   void sharedMemory.probe()
 

@@ -212,10 +212,6 @@ export class LocalGateway extends GatewayRoots {
     this._refreshHandlers()
   }
 
-  getRustCore(): CoreBridge | null {
-    return this.rustCore
-  }
-
   getSshManagerForTarget(target: WorkspaceTarget | null | undefined): SshSession | null {
     if (target?.kind !== 'ssh' || !this.sshPool) return null
     return this.sshPool.getConnectedManager(target) ?? this.sshPool.getManagerForTarget(target)
@@ -233,7 +229,6 @@ export class LocalGateway extends GatewayRoots {
 
   /** Returns the function that ends the subscription. */
   onEvent(sink: (payload: GatewayEvent) => void): () => void {
-    if (typeof sink !== 'function') return () => {}
     this.eventSinks.add(sink)
     return () => void this.eventSinks.delete(sink)
   }

@@ -28,8 +28,8 @@ export interface GatewayCaller {
 }
 
 /**
- * For the borders, where a name comes from outside (socket, page bridge, a model's tool call), and for the methods of a
- * service that may be absent. An unknown name fails with UNKNOWN_METHOD.
+ * For the borders, where a name or its parameters come from outside: the socket, the page bridge, a model's tool call.
+ * An unknown name fails with UNKNOWN_METHOD.
  */
 export function invokeByName(
   gateway: GatewayCaller,

@@ -54,12 +54,12 @@ import { listSidecarDirAt, readSidecarFileAt, type SidecarFileRead } from './sid
 /** A map from full dotted method names to handlers. Each handler states the parameters that it reads. */
 export type RpcHandlers = Record<string, (params: never) => Promise<unknown>>
 
-/** What the gateway hands over each time it builds the table. Absent services are null. */
+/** What the gateway hands over each time it builds the table. A service that this program does not run is null. */
 export interface RpcHandlerContext {
   allowedReadRoots: string[]
   writableRoots: string[]
   permissions: HostPermissions
-  sandbox: GatewaySandbox | null
+  sandbox: GatewaySandbox
   /** A folder of this machine. */
   defaultCwd: string | null
   /** Where a session without a workspace works: never in the folder of another session. */
@@ -70,14 +70,14 @@ export interface RpcHandlerContext {
   browser?: BrowserService | null
   portForwardManager?: PortForwardManager | null
   computer?: ComputerService | null
-  turnUndo: TurnUndo | null
+  turnUndo: TurnUndo
   setSessionWorkspaceContext(sessionId: string, workspacePath: string | null): void
   getWorkspaceTarget(): WorkspaceTarget | null
   getSessionWorkspaceTarget(sessionId: string): WorkspaceTarget | null
   getSshManagerForTarget(target: WorkspaceTarget): SshSession | null
   isSshTargetConnected?(target: WorkspaceTarget): boolean
   getRemoteAgentInfo?(scope: { target: WorkspaceTarget | null; sessionId: string | null }): RemoteAgentInfo | null
-  getRemoteAgentClient?: GetRemoteAgentClient | null
+  getRemoteAgentClient: GetRemoteAgentClient
   healRemoteAgentTransport?: ((options: { reason?: string }) => Promise<RemoteAgentHealResult>) | null
   lspDiagnostics?: LspDiagnosticsService | null
   indexMemory: IndexMemory
@@ -111,8 +111,8 @@ export interface CallDeps extends UndoCapture {
   ctx: RpcHandlerContext
   perms: HostPermissions
   /** As the session of the call may use it. */
-  sandbox: GatewaySandbox | null
-  turnUndo: TurnUndo | null
+  sandbox: GatewaySandbox
+  turnUndo: TurnUndo
 
   // The scope of the call and what follows from it.
   runWithCallContext<T>(scope: Partial<CallScope>, fn: () => Promise<T>): Promise<T>
@@ -167,7 +167,7 @@ export interface CallDeps extends UndoCapture {
  */
 export function createRpcHandlers(context: RpcHandlerContext) {
   const scope = createCallScope(context)
-  const sandbox = context.sandbox && createSessionSandbox(context.sandbox, context, scope)
+  const sandbox = createSessionSandbox(context.sandbox, context, scope)
   const ctx = { ...context, sandbox }
   const writeCheck = createCallWriteCheck({
     roots: context.allowedReadRoots.map((root) => resolve(root)),

@@ -117,7 +117,7 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   joinToWindow(services)
   if (coreBridge) watchCore(coreBridge, { ...services, quit })
   registerMainIpc(shell.channels, services)
-  attachMediaProtocol({ shell, getLocalGateway: () => common.gateway, log: log.info })
+  attachMediaProtocol({ shell, gateway: common.gateway, log: log.info })
   channels.channelRuntime.startEnabled()
   return services
 }

@@ -12,7 +12,7 @@ const NOT_READABLE_RE = /ENOENT|not found|不存在|No such file|EACCES|denied|�
 export type ByteRange = { start: number; end?: number } | { suffix: number }
 
 export interface MediaProtocolDeps {
-  getLocalGateway(): Pick<LocalGateway, 'invokeRpc'> | null
+  gateway: Pick<LocalGateway, 'invokeRpc'>
   log(line: string): void
 }
 
@@ -31,10 +31,8 @@ export function attachMediaProtocol({ shell, ...deps }: MediaProtocolDeps & { sh
   shell.serveScheme(MEDIA_SCHEME, createMediaProtocolHandler(deps))
 }
 
-export function createMediaProtocolHandler({ getLocalGateway, log }: MediaProtocolDeps) {
+export function createMediaProtocolHandler({ gateway, log }: MediaProtocolDeps) {
   return async function handleMediaRequest(request: ContentRequest): Promise<ContentResponse> {
-    const gateway = getLocalGateway()
-    if (!gateway) return respondError(503, 'gateway not ready')
     const query = URL.parse(request.url)?.searchParams
     if (!query) return respondError(400, 'bad url')
     const [filePath, sessionId, runWorkspaceRoot] = ['p', 's', 'w'].map((key) => query.get(key)?.trim() || undefined)

@@ -38,14 +38,10 @@ import type { MainServices } from './main-services.ts'
 type OwnRegistration = keyof typeof LLM_CHANNELS | keyof typeof DELEGATE_CHANNELS
 
 export function registerMainIpc(channels: ChannelRegistry, services: MainServices) {
-  const getCoreBridge = () => services.coreBridge
   const agentDeps = {
     ...services,
-    getCoreBridge,
-    sessionRuns: createSessionRuns({ ...services, getCoreBridge }),
+    sessionRuns: createSessionRuns(services),
     listMcpServers: services.mcp.store.listMcpServersForUi,
-    ensureMainCompactionAgent: () => services.compactionAgent,
-    createRustLoopToolBridge: services.createToolBridge,
   }
   const handlers = {
     ...createRulesHandlers(),

@@ -25,7 +25,7 @@ test('a file is served in ranges, as far as the gateway allows', async () => {
   writeFileSync(join(folder, 'a.MP3'), '0123456789')
   writeFileSync(join(folder, 'empty.wav'), '')
   writeFileSync(join(folder, 'long.bin'), Buffer.alloc(MEDIA_CHUNK_MAX_BYTES + 1))
-  const handle = createMediaProtocolHandler({ getLocalGateway: () => gateway, log() {} })
+  const handle = createMediaProtocolHandler({ gateway, log() {} })
   const get = (path: string, range?: string, method = 'GET') => handle({ url: addressOf(path), method, range })
 
   for (const [path, range, status, served, text] of [

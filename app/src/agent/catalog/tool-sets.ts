@@ -97,7 +97,7 @@ export interface McpToolLister {
  * may call, and MCP names are not known when it is written.
  */
 export async function buildMainAgentTools(
-  mcpRuntime?: McpToolLister | null,
+  mcpRuntime: McpToolLister,
   names?: readonly unknown[] | null,
 ): Promise<ToolDef[]> {
   if (Array.isArray(names)) {
@@ -105,8 +105,8 @@ export async function buildMainAgentTools(
   }
   const tools = [...toolsByNames(PLAN_RUNTIME_TOOL_NAMES), ...PEER_TOOLS]
   try {
-    const listed = await mcpRuntime?.listAgentTools({ catalogOnly: true, skipSlow: true })
-    return [...tools, ...(listed?.tools ?? []).flatMap((entry) => mcpAgentTool(entry) ?? [])]
+    const listed = await mcpRuntime.listAgentTools({ catalogOnly: true, skipSlow: true })
+    return [...tools, ...listed.tools.flatMap((entry) => mcpAgentTool(entry) ?? [])]
   } catch {
     return tools // the turn can be finished without MCP tools
   }

@@ -9,8 +9,8 @@ import type { CompactionAgent, CompactionOutcome } from './compaction-agent.ts'
 const ARCHIVE_TIMEOUT_MS = 2000
 
 export interface LoopCompactionOptions {
-  compactionAgent?: Pick<CompactionAgent, 'maybeCompactMessages'> | null
-  gateway?: GatewayCaller | null
+  compactionAgent: Pick<CompactionAgent, 'maybeCompactMessages'>
+  gateway: GatewayCaller
   sessionId?: string | null
   workspacePath?: string | null
   /** 0: each fold computes the budget of the run's tier. */
@@ -47,16 +47,14 @@ export function compactionArchiveRow(sessionId: string, workspacePath: string | 
   }
 }
 
-/** Null without an agent: the run goes on without archives. */
-export function buildLoopCompactionHandler(options: LoopCompactionOptions): LoopCompactionHandler | null {
+export function buildLoopCompactionHandler(options: LoopCompactionOptions): LoopCompactionHandler {
   const { compactionAgent, gateway, sessionId, workspacePath, tokenBudget, contextTierId, model } = options
-  if (typeof compactionAgent?.maybeCompactMessages !== 'function') return null
 
   /** Null on any failure: a request snapshot without an archive id is better than one with a false id. */
   async function writeArchive(counts: FoldCounts): Promise<number | null> {
     const row = compactionArchiveRow(sessionId ?? '', workspacePath, counts)
     try {
-      const answer = await gateway?.invokeRpc('memory.compaction_archive', row, { timeoutMs: ARCHIVE_TIMEOUT_MS })
+      const answer = await gateway.invokeRpc('memory.compaction_archive', row, { timeoutMs: ARCHIVE_TIMEOUT_MS })
       return answer?.id ?? null
     } catch {
       return null
@@ -64,7 +62,7 @@ export function buildLoopCompactionHandler(options: LoopCompactionOptions): Loop
   }
 
   async function compact(messages: ChatMessage[], compactCtx: LoopCompactionContext = {}): Promise<CompactionOutcome> {
-    const outcome = await compactionAgent!.maybeCompactMessages(messages, {
+    const outcome = await compactionAgent.maybeCompactMessages(messages, {
       ...compactCtx,
       force: !!compactCtx.force,
       tokenBudget,

@@ -15,12 +15,12 @@ import type { AgentHome } from './system-prompt.ts'
 import { type PrepSystemPromptDeps, prepSystemPrompt, type SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
 
 export interface BuildPrepOptions {
-  gateway: Pick<LocalGateway, 'invokeRpc' | 'getPermissions'> | null | undefined
+  gateway: Pick<LocalGateway, 'invokeRpc' | 'getPermissions'>
   userData: string
   /** The one that goes to `prepSystemPrompt` too. */
   snapshot: SystemPromptPrepSnapshot
-  listMcpServers?(userData: string): readonly McpServerEntry[] | Promise<readonly McpServerEntry[]>
-  sharedMemory?: SharedMemoryRecall | null
+  listMcpServers(): readonly McpServerEntry[]
+  sharedMemory: SharedMemoryRecall
 }
 
 /** Also makes sure that the home's folders exist. */
@@ -30,7 +30,6 @@ export const resolveAgentHome = (userDataPath: string, workspacePath?: string | 
 /** Builds only: each member reads its source when it is called. */
 export function buildPrepSystemPromptDeps(options: BuildPrepOptions) {
   const { gateway, userData, snapshot, listMcpServers, sharedMemory } = options
-  if (typeof gateway?.invokeRpc !== 'function') throw new Error('Gateway 未就绪')
   const workspacePath = workspaceRootOf(snapshot) || null
 
   const deps: PrepSystemPromptDeps = {
@@ -43,7 +42,7 @@ export function buildPrepSystemPromptDeps(options: BuildPrepOptions) {
       const state = await gateway.invokeRpc('permissions.sandbox_state', callScopeOf(snapshot)).catch(() => null)
       return projectSandboxState(state, SANDBOX_MODE_META)
     },
-    listMcpServers: () => listMcpServers?.(userData) ?? [],
+    listMcpServers,
     sharedMemory,
     skills: createSkillSource({ userData, workspacePath }),
   }

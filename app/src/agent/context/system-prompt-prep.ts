@@ -178,7 +178,6 @@ export async function prepSystemPrompt(
 ): Promise<PreparedSystemPrompt> {
   const startedAt = performance.now()
   const { invokeRpc, userDataPath } = deps
-  if (typeof invokeRpc !== 'function') throw new Error('prepSystemPrompt 需要 invokeRpc')
   const limits = readPromptLimits(userDataPath) // of the default tier: the preparation knows no other
   const lim = prepLimitsOf(limits)
   const snapshot = withCodeFlags(given, limits.taskTierEnabled)

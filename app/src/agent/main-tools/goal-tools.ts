@@ -176,12 +176,10 @@ export function createGoalHandlers({ gateway, plans }: MainToolDeps): MainToolHa
   /** A failure is final: tried again, a check would run twice. */
   const handlerOf =
     (tool: GoalTool, failureCode = 'TOOL_ERROR'): MainToolHandler =>
-    async (args, ctx) => {
-      if (!gateway) return refusal('GATEWAY_UNAVAILABLE', 'Gateway 未就绪')
-      return tool(gateway, args, ctx).catch((error) =>
+    (args, ctx) =>
+      tool(gateway, args, ctx).catch((error) =>
         refusal(codeOf(error).startsWith('GOAL_') ? codeOf(error) : failureCode, messageOf(error)),
       )
-    }
 
   return {
     goal_start: handlerOf(startGoal, 'GOAL_START_FAILED'),

@@ -27,7 +27,7 @@ const matchOf = ({ agentName, serverId, toolName, description, inputSchema }: Mc
   inputSchema: slimMcpInputSchema(inputSchema),
 })
 
-const failure = (errorCode: string, error: string, retryable = false) => ({ ok: false, error, errorCode, retryable })
+const failure = (errorCode: string, error: string) => ({ ok: false, error, errorCode, retryable: false })
 
 export function createMcpHandlers(shared: MainToolDeps): MainToolHandlers {
   const { mcpRuntime, mcpManager, gateway, userDataPath, notifyCapabilityRequest } = shared
@@ -54,19 +54,17 @@ export function createMcpHandlers(shared: MainToolDeps): MainToolHandlers {
 
   /** A server's launch is a command like any other: the model may not write one where it may not run any. */
   function writesForbiddenCommand({ command, args }: ToolArgs) {
-    const { hostControl, shellExec } = fieldsOf(gateway?.getPermissions?.())
-    return Boolean(command || args) && (hostControl === false || shellExec === false)
+    const { hostControl, shellExec } = gateway.getPermissions()
+    return Boolean(command || args) && !(hostControl && shellExec)
   }
 
   return {
     async mcp_tool_schema({ agentName, query, limit }) {
-      if (!mcpRuntime) return failure('MCP_UNAVAILABLE', 'MCP 运行时未就绪')
       if (!trimmed(query)) return mcpRuntime.lookupToolSchema(textOf(agentName))
       return search((await mcpRuntime.listAgentTools({ catalogOnly: true })).tools, trimmed(query), limit)
     },
 
     async mcp_manage(args) {
-      if (!mcpManager) return failure('MCP_UNAVAILABLE', 'MCP 管理未就绪（运行时尚未装配）', true)
       if (writesForbiddenCommand(args))
         return failure('PERMISSION_DENIED', '用户关闭了执行命令的权限：本地 MCP 服务的启动命令只能由用户在设置页填写')
       if ([args.token, ...Object.values(fieldsOf(args.env))].includes(HIDDEN_ARGUMENT))

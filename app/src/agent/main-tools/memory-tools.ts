@@ -2,10 +2,11 @@
 
 import { oneLine, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
+import type { GatewayCaller } from '../../gateway/methods.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries, readProjectMemory } from '../knowledge/project-memory.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
-import type { MainToolDeps, MainToolHandlers } from './registry.ts'
+import type { MainToolHandlers } from './registry.ts'
 
 const SESSION_RECALL_MAX = 20
 const MEMORY_RECALL_MAX = 12
@@ -16,7 +17,6 @@ const MIN_TOKEN_CHARS = 2
 /** Folded text has lost its context, so its excerpts are longer. */
 const FOLDED_SNIPPET_FACTOR = 3
 
-const gatewayUnavailable = { error: 'Gateway 未就绪', errorCode: 'GATEWAY_UNAVAILABLE' }
 const queryRequired = { error: 'query 必填' }
 const nothingFound = (note: string) => ({ ok: true, total: 0, results: [], note })
 
@@ -32,9 +32,8 @@ function firstOfEach<T>(items: readonly T[], keyOf: (item: T) => unknown): T[] {
   return items.filter((item) => seen.size !== seen.add(keyOf(item)).size)
 }
 
-export function createMemoryHandlers({ gateway, userDataPath }: MainToolDeps) {
+export function createMemoryHandlers({ gateway, userDataPath }: { gateway: GatewayCaller; userDataPath: string }) {
   async function recallSessions(args: ToolArgs, ctx: ToolCallContext) {
-    if (!gateway) return gatewayUnavailable
     const query = trimmed(args.query)
     if (!query) return queryRequired
     const limits = getAgentLimits(userDataPath, ctx.contextTierId)
@@ -92,7 +91,7 @@ export function createMemoryHandlers({ gateway, userDataPath }: MainToolDeps) {
   /** A project without the file has no memory of its own. */
   async function projectEntries(query: string, root: string): Promise<string[]> {
     try {
-      const entries = parseProjectMemoryEntries(await readProjectMemory(gateway!.invokeRpc, { runWorkspaceRoot: root }))
+      const entries = parseProjectMemoryEntries(await readProjectMemory(gateway.invokeRpc, { runWorkspaceRoot: root }))
       const tokens = query
         .toLowerCase()
         .split(/[\s,，、;；/\\]+/)
@@ -106,7 +105,6 @@ export function createMemoryHandlers({ gateway, userDataPath }: MainToolDeps) {
   }
 
   async function recallMemories(args: ToolArgs, ctx: ToolCallContext) {
-    if (!gateway) return gatewayUnavailable
     const query = trimmed(args.query)
     if (!query) return queryRequired
     const limits = getAgentLimits(userDataPath, ctx.contextTierId)
@@ -146,7 +144,6 @@ export function createMemoryHandlers({ gateway, userDataPath }: MainToolDeps) {
   }
 
   async function forgetMemories(args: ToolArgs, ctx: ToolCallContext) {
-    if (!gateway) return gatewayUnavailable
     const limits = getAgentLimits(userDataPath, ctx.contextTierId)
     const ids = (Array.isArray(args.memoryIds) ? args.memoryIds : [args.memoryId])
       .map(Number)

@@ -150,7 +150,7 @@ async function send(coordinator: ToolPeers, args: ToolArgs, sessionId: string) {
   return input.roomId ? sendToRoom(coordinator, input) : missingTarget(coordinator)
 }
 
-export function createPeerHandlers({ peerCoordinator }: MainToolDeps): MainToolHandlers {
+export function createPeerHandlers({ peerCoordinator }: Pick<MainToolDeps, 'peerCoordinator'>): MainToolHandlers {
   const tool =
     (run: (coordinator: ToolPeers, args: ToolArgs, sessionId: string) => Promise<unknown>): MainToolHandler =>
     async (args, { sessionId = '' }) =>

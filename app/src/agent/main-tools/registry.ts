@@ -1,7 +1,6 @@
 // The tools that the main process runs itself, because they act on services that no gateway method reaches.
 
-import type { GatewayCaller } from '../../gateway/methods.ts'
-import type { GatewayRoots } from '../../gateway/sandbox/gateway-roots.ts'
+import type { LocalGateway } from '../../gateway/local-gateway.ts'
 import type { SshActions } from '../../gateway/ssh/ssh-actions.ts'
 import type { WorktreeActions } from '../../gateway/worktree/worktree-actions.ts'
 import type { PhoneLine } from '../../services/cameras/phone-camera.ts'
@@ -34,16 +33,14 @@ export type MainToolHandler = (args: ToolArgs, ctx: ToolCallContext) => Promise<
 export type MainToolHandlers = Record<string, MainToolHandler>
 
 /** Of the local gateway, what tools use. */
-export interface ToolGateway extends GatewayCaller, Partial<Pick<GatewayRoots, 'getSandboxMode' | 'sandboxGuard'>> {
-  getPermissions?(): object
-}
+export type ToolGateway = Pick<LocalGateway, 'invokeRpc' | 'getPermissions' | 'getSandboxMode' | 'sandboxGuard'>
 
-/** The services behind the tools, a line each. One that this program does not run is absent, and its tools say so. */
+/** The services behind the tools, a line each. The optional ones run only in one of the programs, or only when switched on; their tools say so. */
 export interface ToolServices {
+  mcpRuntime: Pick<McpRuntime, 'listAgentTools' | 'lookupToolSchema' | 'callAgentTool'>
+  mcpManager: McpManager
+  loadWorktreeActions(): Promise<WorktreeActions>
   sshActions?: SshActions
-  loadWorktreeActions?: () => Promise<WorktreeActions>
-  mcpRuntime?: Pick<McpRuntime, 'listAgentTools' | 'lookupToolSchema' | 'callAgentTool'>
-  mcpManager?: McpManager
   getMobileBridge?: () => PhoneLine
   getPetBridge?: () => PetBridge
   peerCoordinator?: ToolPeers
@@ -53,7 +50,7 @@ export interface ToolServices {
 
 /** What every family is built from. */
 export interface MainToolDeps extends ToolServices {
-  gateway: ToolGateway | null
+  gateway: ToolGateway
   userDataPath: string
   /** Only in turns that a window shows. */
   notifyCapabilityRequest?: ((request: CapabilityRequestMessage) => void) | null

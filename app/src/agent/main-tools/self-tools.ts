@@ -44,7 +44,7 @@ const refusal = (errorCode: string, error: string) => ({ ok: false, error, error
 const orNull = <T>(read: () => T | Promise<T>) => Promise.try(read).catch(() => null)
 
 export function createSelfHandlers({ gateway, userDataPath, notifyCapabilityRequest }: MainToolDeps): MainToolHandlers {
-  const isOn = ({ key }: { key: string }) => capabilityEnabled(key, gateway?.getPermissions?.())
+  const isOn = ({ key }: { key: string }) => capabilityEnabled(key, gateway.getPermissions())
 
   function limitsOf(tierId: string) {
     const limits = getAgentLimits(userDataPath, tierId)
@@ -69,7 +69,6 @@ export function createSelfHandlers({ gateway, userDataPath, notifyCapabilityRequ
   }
 
   async function inspect(_args: ToolArgs, { sessionId, workspacePath, contextTierId }: ToolCallContext) {
-    if (!gateway) return { ...refusal('GATEWAY_UNAVAILABLE', 'Gateway 未就绪'), retryable: true }
     // In the scope of the turn: the window may show another session, with other roots and grants.
     const scope = { sessionId, runWorkspaceRoot: workspacePath }
     return {

@@ -47,13 +47,12 @@ const failure = (errorCode: string, error: string) => ({ ok: false, error, error
 export function createWorktreeToolHandlers({ loadWorktreeActions, gateway }: MainToolDeps): MainToolHandlers {
   return {
     async worktree(args, { sessionId, undoTurnId }) {
-      if (!loadWorktreeActions) return failure('WORKTREE_UNAVAILABLE', 'Worktree 不可用（未装配）')
       const action = trimmed(args.action) || 'list'
       const act = Object.hasOwn(ACTS, action) ? ACTS[action] : undefined
       if (!act) return failure('INVALID_ARG', `worktree 的 action 不支持「${action}」`)
       if (action === 'remove' && !trimmed(args.path)) return failure('MISSING_ARG', 'worktree remove 需要 path')
       // These writes pass no gateway method, so no guard would ask the user about them.
-      if (action in CHANGES && gateway?.getSandboxMode?.() === 'read-only')
+      if (action in CHANGES && gateway.getSandboxMode() === 'read-only')
         return failure('SANDBOX_DENIED', `当前沙箱为只读档，worktree ${action} 会改动仓库，已拒绝`)
       try {
         const run = { sessionId, undoTurnId, runId: textOf(args.runId) }

@@ -24,7 +24,7 @@ export interface PlannerRunDeps {
   userData: string
   gateway: GatewayCaller
   coreBridge: CoreBridge
-  compactionAgent: CompactionAgent | null
+  compactionAgent: CompactionAgent
   coordinator: AgentRunCoordinator
   /** Bound to the workspace of the run. */
   copies: PlannerMainBridge

@@ -59,7 +59,7 @@ export function createPlannerSegments(deps: PlannerSegmentDeps, runs: SessionRun
       signal,
       emit,
       toolBridge: owner.toolBridge,
-      compactionAgent: deps.ensureMainCompactionAgent(),
+      compactionAgent: deps.compactionAgent,
     }
     const copies = createPlannerMainBridge(deps, workspacePath)
     const result = await runRustPlannerPipeline({ ...deps, ...own, copies }, { ...request, workspacePath }).finally(

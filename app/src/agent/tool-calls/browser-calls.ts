@@ -1,7 +1,11 @@
 // What each browser tool asks of the gateway: `browser_<x>` calls `browser.<x>`.
 import { isGiven } from '../../foundation/base/unknown-value.ts'
+import type { GatewayMethod } from '../../gateway/methods.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { type CallParts, firstFilled, pick, type Row } from './delegation.ts'
+
+type ActionOf<Method> = Method extends `browser.${infer Action}` ? Action : never
+type BrowserAction = ActionOf<GatewayMethod>
 
 interface BrowserCall {
   /** The arguments that pass unchanged. */
@@ -10,13 +14,11 @@ interface BrowserCall {
   onElement?: true
   /** Writes a file where `filePath` says. */
   writesFile?: true
-  /** When the method is not named like the tool. */
-  action?: string
   /** What is more than a copy of the arguments. */
   adds?: (call: CallParts) => ToolArgs
 }
 
-const BROWSER_CALLS: Readonly<Record<string, BrowserCall>> = {
+const BROWSER_CALLS: Partial<Record<BrowserAction, BrowserCall>> = {
   navigate: { passes: ['url', 'engine', 'waitUntil'] },
   reload: { passes: ['engine', 'waitUntil', 'timeoutMs'] },
   back: { passes: ['engine', 'waitUntil', 'timeoutMs'] },
@@ -34,18 +36,6 @@ const BROWSER_CALLS: Readonly<Record<string, BrowserCall>> = {
   network: { passes: ['action', 'limit', 'urlPattern', 'errorsOnly', 'sinceMs', 'engine'] },
   console: { passes: ['action', 'limit', 'level', 'errorsOnly', 'urlPattern', 'sinceMs', 'engine'] },
   click: { passes: ['ref', 'selector', 'button', 'clickCount', 'engine'], onElement: true },
-  double_click: {
-    passes: ['ref', 'selector', 'engine'],
-    onElement: true,
-    action: 'click',
-    adds: () => ({ clickCount: 2 }),
-  },
-  right_click: {
-    passes: ['ref', 'selector', 'engine'],
-    onElement: true,
-    action: 'click',
-    adds: () => ({ button: 'right' }),
-  },
   type: { passes: ['ref', 'selector', 'text', 'clear', 'engine'], onElement: true },
   fill: { passes: ['ref', 'selector', 'text', 'engine'], onElement: true },
   select_option: { passes: ['ref', 'selector', 'value', 'label', 'engine'], onElement: true },
@@ -98,8 +88,8 @@ const elementParams = (args: ToolArgs): ToolArgs => ({
   ...(isGiven(args.annotate) && { annotate: args.annotate }),
 })
 
-function browserRow(name: string, { passes, onElement, writesFile, action = name, adds }: BrowserCall): Row {
-  const method = `browser.${action}`
+function browserRow(action: BrowserAction, { passes, onElement, writesFile, adds }: BrowserCall): Row {
+  const method = `browser.${action}` as const
   return (call) => {
     const { args, paths } = call
     const params = { ...pick(args, passes), ...(onElement && elementParams(args)), ...adds?.(call) }
@@ -110,6 +100,14 @@ function browserRow(name: string, { passes, onElement, writesFile, action = name
   }
 }
 
-export const BROWSER_ROWS = Object.entries(BROWSER_CALLS).map(
-  ([name, call]) => [`browser_${name}`, browserRow(name, call)] as const,
-)
+const clickWith = (fixed: ToolArgs) =>
+  browserRow('click', { passes: ['ref', 'selector', 'engine'], onElement: true, adds: () => fixed })
+
+export const BROWSER_ROWS: [string, Row][] = [
+  ...Object.entries(BROWSER_CALLS).map(([action, call]): [string, Row] => [
+    `browser_${action}`,
+    browserRow(action as BrowserAction, call),
+  ]),
+  ['browser_double_click', clickWith({ clickCount: 2 })],
+  ['browser_right_click', clickWith({ button: 'right' })],
+]

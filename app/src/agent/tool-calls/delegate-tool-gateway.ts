@@ -4,10 +4,9 @@
 import { isGiven, trimmed } from '../../foundation/base/unknown-value.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { isLocalFlag } from '../../foundation/workspace/host-local.ts'
-import { invokeByName } from '../../gateway/methods.ts'
+import { type GatewayCaller, type GatewayMethod, invokeByName } from '../../gateway/methods.ts'
 import { applyPatchUnsupported } from '../catalog/tool-args.ts'
 import { fsEditArgsPresent, normalizeAgentToolName, type ToolArgs } from '../catalog/tool-names.ts'
-import type { ToolGateway } from '../main-tools/registry.ts'
 import { BROWSER_ROWS } from './browser-calls.ts'
 import { type CallParts, type Delegation, firstFilled, pick, type Row } from './delegation.ts'
 import type { ToolCallContext } from './tool-call.ts'
@@ -163,7 +162,7 @@ const computer: Row = ({ args, ctx: { runId, contextTierId } }) => {
 const indexRoot = ({ args, ctx }: CallParts) => args.workspaceRoot || ctx.workspacePath || ctx.worktreePath
 
 /** The methods of the operations, with what they take. A call for one fact must not start to build an index. */
-const GRAPH_METHODS: Readonly<Record<string, readonly [method: string, keys: string[], fixed?: ToolArgs]>> = {
+const GRAPH_METHODS: Readonly<Record<string, readonly [method: GatewayMethod, keys: string[], fixed?: ToolArgs]>> = {
   module_deps: ['graph.module_deps', ['path', 'depth'], { autoIndex: false }],
   find_symbol: ['graph.symbol_search', ['query', 'kind', 'limit'], { autoIndex: false }],
   callers: ['graph.callers', ['path', 'name', 'symbolId'], { autoIndex: false }],
@@ -241,12 +240,11 @@ const ROWS: ReadonlyMap<string, Row> = new Map<string, Row>([
 
 /** Failures of the gateway and of its handlers pass through as they were thrown. */
 export async function delegateAgentToolViaGateway(
-  gateway: ToolGateway | null | undefined,
+  gateway: GatewayCaller,
   name: string,
   args: unknown,
   ctx: ToolCallContext = {},
 ): Promise<unknown> {
-  if (typeof gateway?.invokeRpc !== 'function') throw new Error('Gateway 未就绪')
   const call = normalizeAgentToolName(name, args)
   const row = ROWS.get(call.name)
   if (!row) return { error: `未知工具: ${call.name}` }

@@ -1,4 +1,5 @@
 // The form of a rule that turns one tool's call into a call of the gateway.
+import type { GatewayMethod } from '../../gateway/methods.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import type { ToolCallContext } from './tool-call.ts'
 import type { CallPaths } from './worker-write-scope.ts'
@@ -6,7 +7,7 @@ import type { CallPaths } from './worker-write-scope.ts'
 /** What the gateway is asked, or the tool's answer when there is nothing to ask. */
 export type Delegation = GatewayCall | { answer: object }
 interface GatewayCall {
-  method: string
+  method: GatewayMethod
   params: ToolArgs
   /** Goes without workspace and session. */
   unscoped?: true

@@ -33,23 +33,16 @@ import { confirmWorkspaceBinding } from './workspace-consent.ts'
 
 const PAGE_TOOL_TIMEOUT_MS = 300_000
 
-/** Read when the bridge is built: what is null then stays null for it. */
 export interface MainToolBridgeDeps extends ToolServices {
-  gateway?: (ToolGateway & ScopeGateway) | null
+  gateway: ToolGateway & ScopeGateway
   /** Runs the tools that only a page can run. Turns without a window have none. */
   windowPage?: RequestingPage | null
-  userDataPath?: string
+  userDataPath: string
 }
 
 export type MainToolBridge = ReturnType<typeof createMainToolBridge>
 
-export function createMainToolBridge({
-  gateway = null,
-  windowPage = null,
-  userDataPath = '',
-  ...services
-}: MainToolBridgeDeps = {}) {
-  const { mcpRuntime } = services
+export function createMainToolBridge({ gateway, windowPage = null, userDataPath, ...services }: MainToolBridgeDeps) {
   const mainTools = createMainToolHandlers({
     ...services,
     gateway,
@@ -58,7 +51,7 @@ export function createMainToolBridge({
     notifyCapabilityRequest: windowPage && ((request) => windowPage.send('agent:capability-request', request)),
   })
 
-  const prepareIndexesFor = gateway && !windowPage ? createIndexOnDemand(gateway) : null
+  const prepareIndexesFor = windowPage ? null : createIndexOnDemand(gateway)
 
   /** The result for the model, failures included. Only a stopped run makes this reject. */
   async function executeAgentTool(name: string, args?: unknown, ctx: ToolCallContext = {}): Promise<unknown> {
@@ -81,7 +74,7 @@ export function createMainToolBridge({
       name,
       args,
       harness,
-      permissions: gateway?.getPermissions?.() ?? null,
+      permissions: gateway.getPermissions(),
       extraAfterHooks: [
         rewriting('absorb-mcp-vision', ({ result, name }) => absorbMcpVision(result, name, vision)),
         rewriting('record-browser-screenshot', ({ result, name }) => absorbScreenshot(result, name, vision)),
@@ -121,28 +114,21 @@ export function createMainToolBridge({
   async function route(name: string, args: ToolArgs, ctx: ToolCallContext): Promise<unknown> {
     if (isRendererOnlyTool(name)) return executePageTool(name, args, ctx)
     await prepareIndexesFor?.(name, ctx)
-    const result = await executeMainOnlyTool(name, args, ctx)
-    return result ?? delegateAgentToolViaGateway(gateway, name, args, ctx)
+    const handler = mainTools[name]
+    if (handler) return handler(args, ctx)
+    if (isMcpServerToolName(name)) return services.mcpRuntime.callAgentTool(name, args, ctx.signal)
+    return delegateAgentToolViaGateway(gateway, name, args, ctx)
   }
 
   async function executePageTool(name: string, args: ToolArgs, { sessionId, signal }: ToolCallContext) {
-    const refusal = windowPage && gateway && (await confirmWorkspaceBinding(gateway, name, args, sessionId))
+    const refusal = windowPage && (await confirmWorkspaceBinding(gateway, name, args, sessionId))
     signal?.throwIfAborted() // the user may have stopped the run instead of answering
     return refusal ?? requestToolFromRenderer(windowPage, name, args, PAGE_TOOL_TIMEOUT_MS, { sessionId })
   }
 
-  /** No answer means that the tool is somebody else's. */
-  async function executeMainOnlyTool(name: string, args: ToolArgs, ctx: ToolCallContext): Promise<unknown> {
-    const handler = mainTools[name]
-    if (handler) return handler(args, ctx)
-    if (!isMcpServerToolName(name)) return null
-    if (mcpRuntime) return mcpRuntime.callAgentTool(name, args, ctx.signal)
-    return { error: 'MCP 运行时未就绪', errorCode: 'MCP_UNAVAILABLE', retryable: true }
-  }
-
   function pinMedia(result: unknown, { sessionId, worktreePath, workspacePath }: ToolCallContext) {
     const workspaceRoots = [worktreePath, workspacePath]
-    return gateway ? pinToolResultMedia(result, { gateway, sessionId, userDataPath, workspaceRoots }) : result
+    return pinToolResultMedia(result, { gateway, sessionId, userDataPath, workspaceRoots })
   }
 
   async function withWriteSmellHints({ name, args, result }: ToolCall, ctx: ToolCallContext) {
@@ -163,7 +149,7 @@ export function createMainToolBridge({
     const root = ctx.workspacePath || ctx.worktreePath || ''
     const dir = relDirOf(filePath, root)
     const pattern = relDirGlobPattern(filePath, root)
-    if (!gateway || dir === null || pattern === null) return null
+    if (dir === null || pattern === null) return null
     const { writeSmellScanTimeoutMs } = getAgentLimits(userDataPath, ctx.contextTierId)
     const listing = delegateAgentToolViaGateway(gateway, 'glob', { pattern }, ctx)
     const answer = (await withTimeout(listing, writeSmellScanTimeoutMs, { mode: 'null' })) as {

@@ -31,15 +31,8 @@ export async function confirmWorkspaceBinding(
 ): Promise<SandboxRefusal | null> {
   const target = namedWorkspace(tool, args)
   const path = workspacePathForSession(target)
-  const mode = gateway.getSandboxMode?.()
-  if (
-    !path ||
-    !mode ||
-    !gateway.sandboxGuard ||
-    mode === 'danger-full-access' ||
-    (await isKnownWorkspace(gateway, path))
-  )
-    return null
+  const mode = gateway.getSandboxMode()
+  if (!path || mode === 'danger-full-access' || (await isKnownWorkspace(gateway, path))) return null
   const reason = `Agent 想把一个没用过的目录设为工作空间，之后其中的文件都可改动；当前档位「${SANDBOX_MODE_META[mode].label}」需要你同意一次。`
   // No path is given with it: the approval is for this binding and opens no folder by itself.
   return gateway.sandboxGuard(

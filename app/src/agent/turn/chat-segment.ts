@@ -35,7 +35,8 @@ import {
 import { attachTurnFacts, isAutoGoalTurnPayload, runUserText } from './turn-facts.ts'
 
 export interface ChatSegmentDeps extends SessionRunDeps {
-  ensureMainCompactionAgent(): CompactionAgent | null
+  compactionAgent: CompactionAgent
+  /** Only the desktop keeps up knowledge. */
   knowledge?: Pick<KnowledgeMaintainer, 'afterAgentRun'>
 }
 
@@ -95,7 +96,7 @@ export function createChatSegments(deps: ChatSegmentDeps, runs: SessionRuns) {
       userData,
       gateway,
       coreBridge,
-      compactionAgent: deps.ensureMainCompactionAgent(),
+      compactionAgent: deps.compactionAgent,
       settings,
       apiConfig,
       modelRoute: request.modelRoute,

@@ -9,9 +9,9 @@ import type { ToolCallContext } from '../tool-calls/tool-call.ts'
 
 export interface TurnLoopRequest {
   userData: string
-  gateway: GatewayCaller | null
+  gateway: GatewayCaller
   coreBridge: CoreBridgeLike
-  compactionAgent?: CompactionAgent | null
+  compactionAgent: CompactionAgent
   /** As they are stored, without the values of a tier. */
   settings: ModelSettings
   apiConfig: ApiConfig

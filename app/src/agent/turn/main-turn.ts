@@ -9,6 +9,7 @@ import { createTraceRunId, type TraceEntry } from '../../foundation/messages/run
 import { resolveContextTierIdFromSettings, resolveModelFacts } from '../../foundation/settings/context-tier.ts'
 import { getEffectiveInputBudget } from '../../foundation/settings/input-budget.ts'
 import type { ApiConfig } from '../../foundation/settings/model-api-config.ts'
+import { lacksApiKey } from '../../foundation/settings/model-api-config.ts'
 import { resolveTextApiConfig } from '../../foundation/settings/model-request-config.ts'
 import { applyTierRuntime } from '../../foundation/settings/model-runtime-by-tier.ts'
 import { loadModelSettings, type ModelSettings } from '../../foundation/settings/model-settings.ts'
@@ -65,14 +66,15 @@ export interface WakeToolScope {
 
 export interface MainTurnContext {
   userData: string
-  gateway: TurnGateway | null
+  gateway: TurnGateway
   coreBridge: (CoreBridgeLike & { isReady(): boolean }) | null
   /** Built without a page. */
   toolBridge: Pick<MainToolBridge, 'executeAgentTool'>
-  compactionAgent?: CompactionAgent | null
-  mcpRuntime?: McpToolLister | null
-  listMcpServers?(userData: string): readonly McpServerEntry[] | Promise<readonly McpServerEntry[]>
-  sharedMemory?: SharedMemoryRecall
+  compactionAgent: CompactionAgent
+  mcpRuntime: McpToolLister
+  listMcpServers(): readonly McpServerEntry[]
+  sharedMemory: SharedMemoryRecall
+  /** In a program that keeps up knowledge. */
   afterAgentRun?(run: FinishedRun): unknown
   /** In a program that reaches SSH hosts. */
   holdHostsForTurn?(sessionId: string): TurnHosts
@@ -156,7 +158,7 @@ export interface TurnModelResolution {
 export function resolveTurnModel({ userData, route, model, strict, tierHint }: TurnModelRequest): TurnModelResolution {
   const settings = loadModelSettings(userData)
   const llm = resolveTextApiConfig(settings, route || model ? { route, model, strict: strict !== false } : {})
-  if (!llm.apiKey || !llm.baseUrl) throw userError('未配置 API Key，请在「模型设置」里填写', 'NO_API_KEY')
+  if (lacksApiKey(llm) || !llm.baseUrl) throw userError('未配置 API Key，请在「模型设置」里填写', 'NO_API_KEY')
   const llmModel = llm.model || settings.textModel
   if (!llmModel) throw userError('没有可用的默认模型，请在「模型设置」里启用一个供应商模型', 'NO_MODEL')
   const contextTierId = resolveContextTierIdFromSettings(settings, tierHint?.trim() || llm.model)
@@ -234,13 +236,8 @@ function readWakeScope(scope: WakeToolScope | null | undefined) {
 // ---- The turn ------------------------------------------------------------------------------------------------------
 
 /** The history ends with the message that was just stored: it is the current task. */
-async function buildTurnMessages(
-  ctx: MainTurnContext,
-  gateway: TurnGateway,
-  storedText: string,
-  messageId: number | undefined,
-) {
-  const { userData, sessionId, workspacePath, imageParts = [] } = ctx
+async function buildTurnMessages(ctx: MainTurnContext, storedText: string, messageId: number | undefined) {
+  const { userData, gateway, sessionId, workspacePath, imageParts = [] } = ctx
   const userQuery = ctx.userText?.trim() || storedText
   const snapshot = await buildTurnSnapshot({ gateway, sessionId, workspacePath, userQuery })
   const { prepSystemPrompt, deps } = buildPrepSystemPromptDeps({
@@ -292,7 +289,6 @@ function createToolRelay(ctx: MainTurnContext, callContext: ToolCallContext, hos
 export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult> {
   const { userData, gateway, coreBridge, sessionId, workspacePath = '' } = ctx
   if (!sessionId) throw new Error('会话未就绪：调用方须先建会话再跑一轮')
-  if (typeof gateway?.invokeRpc !== 'function') throw userError('Gateway 未就绪，任务无法执行', 'GATEWAY_UNAVAILABLE')
   assertCoreReady(coreBridge)
   const storedText = ctx.ledgerText?.trim() || ctx.userText?.trim()
   if (!storedText) throw userError('消息内容为空', 'EMPTY_TEXT')
@@ -303,7 +299,7 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
   async function storeMessage(role: 'user' | 'assistant', text: string, meta: object, reasoning = '') {
     const content = packMessageMeta(text, { trigger: ctx.triggerMeta, ...meta }, { role })
     const message = { sessionId, role, content, ...(reasoning && { reasoning }) }
-    return (await gateway!.invokeRpc('memory.message_append', message))?.localMsgId
+    return (await gateway.invokeRpc('memory.message_append', message))?.localMsgId
   }
 
   async function endStopped(): Promise<MainTurnResult> {
@@ -320,7 +316,7 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
   const userMessageId = await storeMessage('user', storedText, { attachments: ctx.ledgerAttachments })
   using hosts = ctx.holdHostsForTurn?.(sessionId)
   await raceAbortable(hosts?.reach(workspacePath), ctx.signal).catch(() => {}) // the loop meets the stop
-  const messages = await buildTurnMessages(ctx, gateway, storedText, userMessageId)
+  const messages = await buildTurnMessages(ctx, storedText, userMessageId)
   // A stop does not wait for MCP servers to start; the run then ends before its first request.
   const tools = await raceAbortable(buildMainAgentTools(ctx.mcpRuntime, wake.toolNames), ctx.signal).catch(() => [])
   const { loopOptions, toolContext } = buildTurnLoopOptions({

@@ -27,7 +27,7 @@ const ABORTED_TOKENS_MAX = 1000
 export interface SessionRunDeps {
   userData: string
   gateway: LocalGateway
-  getCoreBridge(): CoreBridge | null
+  coreBridge: CoreBridge | null
   log: { warn(line: string): void }
 }
 
@@ -65,7 +65,7 @@ export function noteCoreRunId(run: RunRegistration, runId: string) {
 
 export type SessionRuns = ReturnType<typeof createSessionRuns>
 
-export function createSessionRuns({ userData, gateway, getCoreBridge, log }: SessionRunDeps) {
+export function createSessionRuns({ userData, gateway, coreBridge, log }: SessionRunDeps) {
   const registrations = new Map<string, RunRegistration>()
   const abortedAgentCancelTokens = new Set<string>()
 
@@ -76,7 +76,6 @@ export function createSessionRuns({ userData, gateway, getCoreBridge, log }: Ses
   }
 
   function requireCore(): CoreBridge {
-    const coreBridge = getCoreBridge()
     if (!coreBridge?.isReady()) throw codedError('RUST_CORE_UNAVAILABLE', 'zolvar-core 未就绪')
     return coreBridge
   }
@@ -104,8 +103,7 @@ export function createSessionRuns({ userData, gateway, getCoreBridge, log }: Ses
   async function cancelInCore(runId: string | null | undefined) {
     if (!runId) return
     abortRun(runId)
-    const core = getCoreBridge()
-    if (core?.isReady()) await abortSidecarRun(core, runId)
+    if (coreBridge?.isReady()) await abortSidecarRun(coreBridge, runId)
   }
 
   async function cancel({ cancelToken, runId }: ChatTurnCancel): Promise<{ ok: true }> {

@@ -82,7 +82,7 @@ export interface ReadinessVerdict {
 }
 
 export interface TurnReadinessOptions {
-  gateway?: GatewayCaller | null
+  gateway: GatewayCaller
   trace?: Trace
   sessionId?: string | null
   workspacePath?: string | null
@@ -194,7 +194,7 @@ async function collectDiagnostics(
   { gateway, sessionId, workspacePath, userDataPath }: TurnReadinessOptions,
 ): Promise<DiagnosticsEvidence | null> {
   const files = evidence.filePaths.slice(0, MAX_DIAG_FILES)
-  if (!gateway || !files.length || !userDataPath) return null
+  if (!files.length || !userDataPath) return null
   const settings = loadLspSettings(userDataPath)
   if (!settings.enabled) return null
   const workspaceRoot = trimmedString(workspacePath)
@@ -236,7 +236,7 @@ async function collectBrowser(
   { browserToolUsed, expectation }: ReadinessEvidence,
   { gateway, sessionId, startedAt }: TurnReadinessOptions,
 ): Promise<BrowserEvidence | null> {
-  if (!gateway || !browserToolUsed) return null
+  if (!browserToolUsed) return null
   // The journals outlive a turn: only the time window keeps the errors of earlier pages out.
   const hasStart = typeof startedAt === 'number' && Number.isFinite(startedAt) && startedAt > 0
   const sinceMs = hasStart ? Math.max(0, Date.now() - startedAt) : null

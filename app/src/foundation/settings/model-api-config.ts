@@ -191,9 +191,13 @@ export function asConfig(
   return config
 }
 
-export function isUsableApiConfig(config: { baseUrl?: string; apiKey?: string } | null | undefined): boolean {
-  return Boolean(trimmed(config?.baseUrl) && trimmed(config?.apiKey))
-}
+type Access = Partial<Pick<ApiConfig, 'baseUrl' | 'apiKey' | 'authMode'>>
+
+/** An endpoint that is declared to take no authentication would never be sent a key. */
+export const lacksApiKey = ({ apiKey, authMode }: Access) =>
+  !trimmed(apiKey) && trimmed(authMode).toLowerCase() !== 'none'
+
+export const isUsableApiConfig = (config: Access) => Boolean(trimmed(config.baseUrl)) && !lacksApiKey(config)
 
 export type Endpoint = Pick<ApiConfig, 'baseUrl' | 'apiKey'>
 

@@ -134,7 +134,7 @@ interface SpeechSettings {
 export interface ApplyModelSettingsOptions {
   userData: string
   settings?: unknown
-  gateway?: { _syncRustCoreConfig?(): unknown; syncRemoteIndexCoreConfig?(): unknown } | null
+  gateway: { _syncRustCoreConfig(): unknown }
   mobileBridge?: { broadcast?(event: { type: 'settings.speech'; at: number } & SpeechSettings): void } | null
   agentService?: { getSpeechSettings?(): SpeechSettings | null | undefined } | null
   log?: (line: string) => void
@@ -171,8 +171,7 @@ export function applyModelSettings(options: ApplyModelSettingsOptions): ApplyMod
       mobileBridge.broadcast?.(event)
     }
   }
-  // Not awaited: the gateway reports its own failures.
-  void gateway?._syncRustCoreConfig?.()
-  void gateway?.syncRemoteIndexCoreConfig?.()
+  // Not awaited: the gateway reports its own failures, and goes on to the index of an SSH host.
+  void gateway._syncRustCoreConfig()
   return saved ? { ok: true, saved: true, settings: loadModelSettings(userData) } : { ok: true, saved: false }
 }

@@ -7,7 +7,7 @@ import { sshTargetKey } from '../../foundation/workspace/target.ts'
 import { type ComputerCall, type ComputerParams, computerError } from '../../services/computer/call.ts'
 import type { RemoteScreen } from '../../services/computer/remote/remote-screen.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
-import { guardOrThrow, requireSandbox } from '../sandbox/guard.ts'
+import { guardOrThrow } from '../sandbox/guard.ts'
 import { decideOsControlAction } from '../sandbox/sandbox-policy.ts'
 
 const REMOTE_SCREEN_TIMEOUT_MS = 30_000
@@ -26,7 +26,7 @@ export function createComputerHandlers(deps: RpcHandlerDeps) {
   /** `hostKey` is empty for this machine. */
   async function guardComputer({ action, sessionId }: ComputerCall, hostKey: string, runId?: string) {
     const stop = runId ? getRunAbortSignal(runId) : null
-    const sandbox = requireSandbox(deps.sandbox)
+    const { sandbox } = deps
     const decision = decideOsControlAction(action, { mode: sandbox.context().mode, remote: !!hostKey, hostKey })
     await guardOrThrow(sandbox, decision, { tool: 'computer', sessionId })
     stop?.throwIfAborted() // the user may have stopped the run before answering

@@ -371,7 +371,6 @@ export function notifyRemoteIndexChange(
   }: Pick<RpcHandlerDeps, 'getRemoteAgentInfo'> & Pick<RpcHandlerDeps['ctx'], 'getRemoteAgentClient'>,
   params: { filePath: string; encoding?: string; op: string },
 ) {
-  if (!getRemoteAgentClient) return
   inBackground(() => {
     const info = getRemoteAgentInfo()
     if (!isRemoteAgentUsable(info)) return

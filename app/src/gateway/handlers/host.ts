@@ -47,7 +47,7 @@ import type { RemoteFs } from '../../services/files/remote-fs.ts'
 import type { SshSession } from '../../services/ssh/ssh-session-manager.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 import { decideLocalCommand, decideRemoteCommand } from '../sandbox/command-check.ts'
-import { guardOrThrow, requireSandbox } from '../sandbox/guard.ts'
+import { guardOrThrow } from '../sandbox/guard.ts'
 import { validateShellCommand } from '../sandbox/shell-policy.ts'
 
 export interface ExecParams {
@@ -139,7 +139,7 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
 
   /** The one way to the sandbox. A command that can't be judged doesn't run. */
   async function guardShell(command: string, workDir: string | null, sessionId: string | null, remote: boolean) {
-    const sandbox = requireSandbox(deps.sandbox)
+    const { sandbox } = deps
     // Without a working folder a command of this machine runs in the home folder.
     const context = sandbox.context({ cwd: workDir ?? homedir(), remote: remote ? deps.remoteSandboxScope() : null })
     const decision = await (remote

@@ -74,7 +74,7 @@ export function createLspQueryHandlers(deps: RpcHandlerDeps) {
   /** Null when the host has no language server to answer. */
   async function askDaemon(params: LspQueryParams): Promise<LspQueryResult | null> {
     const info = deps.getRemoteAgentInfo()
-    if (!params.operation || !isRemoteAgentUsable(info) || !ctx.getRemoteAgentClient) return null
+    if (!params.operation || !isRemoteAgentUsable(info)) return null
     if (lacksFile(params)) return MISSING_PATH
     const answer = (await ctx
       .getRemoteAgentClient(info)

@@ -7,7 +7,6 @@ export function createPermissionsHandlers({ perms, sandbox, getActiveCallSession
 
     /** The roots that really take effect, for the session of the call. */
     'permissions.sandbox_state': async () => {
-      if (!sandbox) return { mode: null, unavailable: true }
       const { mode, workspaceRoots = [], internalRoots = [] } = sandbox.context()
       const sessionId = getActiveCallSessionId()
       return {

@@ -18,7 +18,6 @@ import {
   inferUndoWorkspaceKind,
   normalizeUndoWorkspaceRoot,
   type TurnBegin,
-  type TurnUndo,
   type TurnUndoRecord,
 } from '../../services/undo/turn-undo.ts'
 import { undoRelativeKey } from '../../services/undo/undo-disk.ts'
@@ -42,17 +41,8 @@ export interface BatchParams extends TurnParams {
   fullSnapshot?: boolean
 }
 
-const DISABLED = 'undo 未启用'
-
 export function createUndoHandlers(deps: RpcHandlerDeps) {
   const { turnUndo, getRemoteFs, isSshConnectedForCall, requireSshForCall, workspaceRootForUndo } = deps
-
-  const disabled = { ok: false, error: DISABLED }
-
-  function requireTurnUndo(): TurnUndo {
-    if (!turnUndo) throw codedError('UNDO_DISABLED', DISABLED)
-    return turnUndo
-  }
 
   // ---- Captures ------------------------------------------------------------------------------------------------
 
@@ -91,13 +81,13 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     }
   }
 
-  async function captureBatch(service: TurnUndo, params: BatchParams) {
+  async function captureBatch(params: BatchParams) {
     const { sessionId, turnId, round, touchPaths } = params
     const fullSnapshot = Boolean(params.fullSnapshot)
-    const record = service.getRecord(sessionId, turnId)
+    const record = turnUndo.getRecord(sessionId, turnId)
     if (!record || record.rolledBack) return { ok: false, skipped: true }
     const workspaceRoot = record.workspaceRoot ?? workspaceRootForUndo()
-    const toolBatch = service.openBatchCheckpoint(record, fullSnapshot)
+    const toolBatch = turnUndo.openBatchCheckpoint(record, fullSnapshot)
     if (fullSnapshot) await deps.prepareUndoForCommand(record)
     const addedPaths = record.strategy === 'git' ? [] : await addChangedFiles(record)
     const touchOnly =
@@ -109,7 +99,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
       lastBatchFiles: toolBatch.known,
       workspaceRoot,
     })
-    return service.captureBatchCheckpoint({
+    return turnUndo.captureBatchCheckpoint({
       sessionId,
       turnId,
       round,
@@ -155,12 +145,12 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     }
   }
 
-  async function rollbackTurn(service: TurnUndo, plan: TurnRollbackPlan, { sessionId, turnId }: TurnParams) {
+  async function rollbackTurn(plan: TurnRollbackPlan, { sessionId, turnId }: TurnParams) {
     const outcome = await rollbackFiles(plan, trimmed(turnId))
     const result = { strategy: plan.strategy, files: plan.files, ...describeRollback(plan, outcome) }
     // A committed rollback can't be repeated.
     if (result.errors.length) return { ok: false, ...result, committed: false }
-    const commit = service.commitRollback({ sessionId, turnId })
+    const commit = turnUndo.commitRollback({ sessionId, turnId })
     if (!commit.ok) return { ok: false, ...result, errors: [{ path: '', error: commit.error }], committed: false }
     return { ok: true, ...result, committed: true }
   }
@@ -177,7 +167,6 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
 
   return {
     async 'undo.turn_begin'({ sessionId, turnId, ...begin }: TurnBegin) {
-      if (!turnUndo) return disabled
       const runWorkspaceRoot = begin.runWorkspaceRoot || deps.getActiveRunWorkspaceRoot()
       const workspaceKind = inferUndoWorkspaceKind({ ...begin, runWorkspaceRoot })
       // Without a root git could never put the files back.
@@ -195,7 +184,6 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     },
 
     async 'undo.turn_finalize'({ sessionId, turnId }: TurnParams) {
-      if (!turnUndo) return disabled
       const record = turnUndo.getRecord(sessionId, turnId)
       // After a crash, or once another turn has begun, the files no longer show how this one ended.
       const outcome =
@@ -211,17 +199,16 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
       workspaceRoot,
       ...capture
     }: TurnParams & { paths?: string[]; workspaceRoot?: string; written?: boolean }) {
-      if (!turnUndo) return disabled
       return turnUndo.capturePlanApplyPaths({ ...capture, workspaceRoot: workspaceRoot || workspaceRootForUndo() })
     },
 
     async 'undo.capture_batch'(params: BatchParams) {
-      return turnUndo ? captureBatch(turnUndo, params) : disabled
+      return captureBatch(params)
     },
 
     /** Leaves the turn as it is: it can go back to another checkpoint or be taken back whole. */
     async 'undo.rollback_batch'({ sessionId, turnId, batchId }: TurnParams & { batchId?: string }) {
-      const plan = requireTurnUndo().planRollbackBatch({ sessionId, turnId, batchId })
+      const plan = turnUndo.planRollbackBatch({ sessionId, turnId, batchId })
       if (!plan.ok) throw codedError('UNDO_FAILED', plan.error || '恢复 checkpoint 失败')
       const outcome = await deps.runWithCallContext(deps.undoRestoreCallContext(plan, sessionId), () =>
         rollbackBySnapshots(plan),
@@ -244,26 +231,25 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     },
 
     async 'undo.can_rollback'({ sessionId, turnId }: TurnParams) {
-      return { ok: true, ...(turnUndo?.describeCanRollback(sessionId, turnId) ?? { can: false, reason: 'disabled' }) }
+      return { ok: true, ...turnUndo.describeCanRollback(sessionId, turnId) }
     },
 
     async 'undo.rollback'({ sessionId, turnId }: TurnParams) {
-      const service = requireTurnUndo()
-      const plan = service.planRollback({ sessionId, turnId })
+      const plan = turnUndo.planRollback({ sessionId, turnId })
       if (!plan.ok) throw codedError('UNDO_FAILED', plan.error || '撤回失败')
       // The window may show another session by now.
       return deps.runWithCallContext(deps.undoRestoreCallContext(plan, sessionId), () =>
-        rollbackTurn(service, plan, { sessionId, turnId }),
+        rollbackTurn(plan, { sessionId, turnId }),
       )
     },
 
     async 'undo.rollback_commit'({ sessionId, turnId }: TurnParams) {
-      return turnUndo ? turnUndo.commitRollback({ sessionId, turnId }) : disabled
+      return turnUndo.commitRollback({ sessionId, turnId })
     },
 
     async 'undo.session_clear'({ sessionId }: TurnParams) {
-      const records = turnUndo?.listRecords(sessionId) ?? []
-      turnUndo?.clearSession(sessionId)
+      const records = turnUndo.listRecords(sessionId)
+      turnUndo.clearSession(sessionId)
       await clearAsideOnHosts(records)
       return { ok: true }
     },

@@ -51,8 +51,8 @@ async function fromLanguageServer({ ctx, getRemoteAgentInfo }: RpcHandlerDeps, {
   }
   const info = getRemoteAgentInfo()
   if (name || !isRemoteAgentUsable(info)) return []
-  const client = ctx.getRemoteAgentClient?.(info)
-  const answer = await client?.call('lsp.query', { operation, filePath: path }, REMOTE_READ_SYMBOL_LSP_TIMEOUT_MS)
+  const client = ctx.getRemoteAgentClient(info)
+  const answer = await client.call('lsp.query', { operation, filePath: path }, REMOTE_READ_SYMBOL_LSP_TIMEOUT_MS)
   return outlineOf(answer as LspQueryResult | undefined, path, 'lsp-remote')
 }
 

@@ -46,7 +46,7 @@ async function execRemoteGrepForCallers(
   timeoutMs: number,
 ): Promise<(Finished & { mode: string }) | Failed> {
   const info = getRemoteAgentInfo()
-  if (info && ctx.getRemoteAgentClient) {
+  if (info) {
     const mode = 'remote_agent_exec'
     try {
       const params = { command, cwd, timeoutMs }

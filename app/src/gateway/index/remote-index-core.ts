@@ -50,7 +50,6 @@ export function createRemoteIndexCore({ ctx, getRemoteAgentInfo }: CallDeps, rea
   }
 
   async function callAgent(info: RemoteAgentInfo, method: string, params: object, timeoutMs: number) {
-    if (!ctx.getRemoteAgentClient) throw codedError('REMOTE_AGENT_NOT_READY', 'Remote Agent 隧道未就绪')
     return ctx.getRemoteAgentClient(info).call(method, params, timeoutMs)
   }
 

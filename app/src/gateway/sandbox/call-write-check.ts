@@ -23,7 +23,7 @@ export interface CallWriteCheckDeps {
   /** The table's read roots and writable roots, absolute. */
   roots: string[]
   writable: string[]
-  sandbox: GatewaySandbox | null
+  sandbox: GatewaySandbox
   scope: CallScopeFunctions
 }
 
@@ -82,7 +82,7 @@ export function createCallWriteCheck({ roots, writable, sandbox, scope }: CallWr
 
   /** With what the user approved for the session, which the path test would refuse otherwise. */
   const writeRootsForCall = () => [
-    ...new Set([...writable, ...ownFolder(), ...(sandbox?.grantedWriteRoots(getActiveCallSessionId()) ?? [])]),
+    ...new Set([...writable, ...ownFolder(), ...sandbox.grantedWriteRoots(getActiveCallSessionId())]),
   ]
 
   function remoteSandboxScope(): RemoteSandboxScope | null {
@@ -98,7 +98,6 @@ export function createCallWriteCheck({ roots, writable, sandbox, scope }: CallWr
 
   /** Every handler that writes a file calls this first. It may wait for the user. */
   async function assertSandboxWritable(absPath: string, tool: string, { remote }: { remote?: boolean } = {}) {
-    if (!sandbox) throw refusal('SANDBOX_UNAVAILABLE', '沙箱未就绪，已拒绝写入（请重启应用；装配问题不该变成静默放行）')
     if (remote === true) {
       const there = remoteSandboxScope()
       if (!there) throw refusal('SSH_NOT_CONNECTED', 'SSH 未连接，无法校验远端写入')

@@ -38,13 +38,12 @@ interface Caller {
 type Calls = WebHandlers<typeof CHANNELS, Caller>
 
 function createTurnCalls(deps: DesktopTurnDeps) {
-  const { userData, gateway, coreBridge, compactionAgent, sharedMemory, log } = deps
-  const runDeps = { ...deps, getCoreBridge: () => coreBridge, ensureMainCompactionAgent: () => compactionAgent }
-  const runs = createSessionRuns(runDeps)
+  const { userData, gateway, sharedMemory, log } = deps
+  const runs = createSessionRuns(deps)
   // Here a session without a folder works in the server's. Its turn stays there when another page picks another.
   const resolveRunWorkspacePath = async (place: RunPlace) =>
     (await runs.resolveRunWorkspacePath(place)) || (gateway.getWorkspace().workspacePath ?? '')
-  const segments = createChatSegments(runDeps, { ...runs, resolveRunWorkspacePath })
+  const segments = createChatSegments(deps, { ...runs, resolveRunWorkspacePath })
 
   /** Nothing waits before the run is registered: a stop that follows on the same socket finds it. */
   async function runTurn(request: ChatTurnRequest, { emit, gone }: Caller) {

@@ -25,7 +25,7 @@ export interface AgentIpcDeps extends ChatSegmentDeps {
   sessionRuns: SessionRuns
   listMcpServers(): readonly McpServerEntry[]
   sharedMemory: SharedMemoryService
-  createRustLoopToolBridge(page: RequestingPage): MainToolBridge
+  createToolBridge(page: RequestingPage): MainToolBridge
 }
 
 export async function pingCore(core: CoreBridge | null, method: 'agent.ping' | 'planner.ping') {
@@ -34,28 +34,19 @@ export async function pingCore(core: CoreBridge | null, method: 'agent.ping' | '
 }
 
 export function createAgentHandlers(deps: AgentIpcDeps) {
-  const {
-    userData,
-    gateway,
-    agentService,
-    sessionRuns,
-    listMcpServers,
-    sharedMemory,
-    getCoreBridge,
-    createRustLoopToolBridge,
-  } = deps
+  const { userData, gateway, agentService, sessionRuns, listMcpServers, sharedMemory, coreBridge, createToolBridge } =
+    deps
   const segments = createChatSegments(deps, sessionRuns)
 
   async function readIndexInjections(since: number | null) {
-    const core = getCoreBridge()
-    if (!core?.isReady()) return null
-    return core
+    if (!coreBridge?.isReady()) return null
+    return coreBridge
       .invoke('memory.request_snapshot_index_audit', { since: since ?? undefined }, CORE_QUESTION_TIMEOUT_MS)
       .then(describeIndexInjections, () => null)
   }
 
   return {
-    'agent:rust-loop-ping': () => pingCore(getCoreBridge(), 'agent.ping'),
+    'agent:rust-loop-ping': () => pingCore(coreBridge, 'agent.ping'),
 
     'agent:prep-system-prompt': (_page, snapshot) => {
       const { prepSystemPrompt, deps } = buildPrepSystemPromptDeps({
@@ -71,7 +62,7 @@ export function createAgentHandlers(deps: AgentIpcDeps) {
     'agent:rust-loop-run': (page, request) => {
       const shorten = createPhaseShortener()
       return segments.run(request, {
-        toolBridge: createRustLoopToolBridge(page),
+        toolBridge: createToolBridge(page),
         onPhase: (message) => page.send('agent:rust-loop-phase', shorten(message)),
         onTitle: (message) => page.send('agent:session-title', message),
         onSubagentTrace: (message) => page.send('agent:subagent-trace', message),
@@ -79,7 +70,7 @@ export function createAgentHandlers(deps: AgentIpcDeps) {
       })
     },
     'agent:rust-loop-cancel': (_page, request) => sessionRuns.cancel(request),
-    'agent:retry-tool': (page, request) => segments.retryTool(request, createRustLoopToolBridge(page)),
+    'agent:retry-tool': (page, request) => segments.retryTool(request, createToolBridge(page)),
     'session:handoff-generate': (_page, request) => generateSessionHandoff({ userData, gateway }, request),
 
     'agent:tool-telemetry-summary': async () => {

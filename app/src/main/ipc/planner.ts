@@ -17,15 +17,15 @@ import { type AgentIpcDeps, pingCore } from './agent.ts'
 import { replyOf } from './reply.ts'
 
 export function createPlannerHandlers(deps: AgentIpcDeps & PlannerMainBridgeDeps) {
-  const { sessionRuns, getCoreBridge, createRustLoopToolBridge } = deps
+  const { sessionRuns, coreBridge, createToolBridge } = deps
   const coordinator = new AgentRunCoordinator()
   const planner = createPlannerSegments({ ...deps, coordinator }, sessionRuns)
 
   return {
-    'agent:planner-ping': () => pingCore(getCoreBridge(), 'planner.ping'),
+    'agent:planner-ping': () => pingCore(coreBridge, 'planner.ping'),
     'agent:planner-run': (page, request) =>
       planner.run(request, {
-        toolBridge: createRustLoopToolBridge(page),
+        toolBridge: createToolBridge(page),
         onPhase: (message) => page.send('agent:planner-phase', message),
         gone: page.gone,
       }),

@@ -72,17 +72,16 @@ function gatewayRpcError({ message, ...fields }: Failure) {
   return Object.assign(new Error(message || 'RPC 失败'), fields)
 }
 
-/** For a method whose name is known only at run time, or whose service may be absent. */
-export async function gatewayCallByName(method: string, params: object, options: InvokeOptions = {}): Promise<unknown> {
+export async function gatewayCall<M extends GatewayMethod>(
+  method: M,
+  params: GatewayParams<M>,
+  options: InvokeOptions = {},
+) {
   await ensureLocalGatewayReady()
   const timeoutMs = gatewayCallTimeoutMs(method, options.timeoutMs)
   const reply = await bridge.gatewayRpc({ method, params, timeoutMs }).catch((cause: unknown) => {
     throw new Error(`本地 Agent 通道不可用：${messageOf(cause)}`, { cause })
   })
   if (!reply.ok) throw gatewayRpcError(reply.error)
-  return reply.data
-}
-
-export function gatewayCall<M extends GatewayMethod>(method: M, params: GatewayParams<M>, options?: InvokeOptions) {
-  return gatewayCallByName(method, params, options) as Promise<GatewayResult<M>>
+  return reply.data as GatewayResult<M>
 }

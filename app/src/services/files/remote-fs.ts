@@ -226,7 +226,7 @@ export interface RemoteFsResolverDeps {
   getRemoteAgentInfo: () => RemoteAgentInfo | null
   cwdForCall: () => string | null
   /** Without it every SSH call goes over SFTP. */
-  getRemoteAgentClient?: GetRemoteAgentClient | null
+  getRemoteAgentClient: GetRemoteAgentClient
   grepViaRemoteExec?: (cwd: string | null, params: GrepOptions) => Promise<GrepResult | null>
   globViaRemoteExec?: (cwd: string | null, params: GlobOptions) => Promise<GlobResult | null>
 }
@@ -246,8 +246,8 @@ export function createRemoteFsResolver({
     if (target?.kind !== 'ssh') return null
     const ssh = requireSshForCall()
     const roots = remoteAllowedRoots(target.remotePath, ssh.getHomeDir())
-    const info = getRemoteAgentClient ? getRemoteAgentInfo() : null
-    if (getRemoteAgentClient && isRemoteAgentUsable(info)) {
+    const info = getRemoteAgentInfo()
+    if (isRemoteAgentUsable(info)) {
       const call: RemoteAgentCall = (...args) => getRemoteAgentClient(info).call(...args)
       return createRemoteAgentFsAdapter(call, target, { roots })
     }

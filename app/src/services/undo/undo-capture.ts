@@ -49,7 +49,7 @@ type Workspace = Pick<RestorePlan, 'workspaceKind' | 'workspaceRoot' | 'runWorks
 
 /** Each function answers for the gateway call that it runs in. */
 export interface UndoCaptureDeps {
-  turnUndo: TurnUndo | null
+  turnUndo: TurnUndo
   defaultCwd: string | null
   workspaceRootForUndo(): string | null
   getActiveRunWorkspaceRoot(): string | null
@@ -138,7 +138,7 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     filePath: string,
     remote: boolean,
   ): Promise<UndoPlace> {
-    const record = turnUndo?.getRecord(undoSessionId, undoTurnId)
+    const record = turnUndo.getRecord(undoSessionId, undoTurnId)
     if (!record) return { filePath, remote }
     try {
       const disk = openUndoDisk(record, remote)
@@ -155,14 +155,14 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     if (record.shellMutated) return
     const prepare = async () => {
       const target = record.gitStashSha ? openGitTarget(record) : null
-      turnUndo?.noteCommand(record, target ? await noteTrackedFiles(target).catch(() => undefined) : undefined)
+      turnUndo.noteCommand(record, target ? await noteTrackedFiles(target).catch(() => undefined) : undefined)
     }
     return firstCommands.getOrInsertComputed(record, prepare)
   }
 
   /** The session's turn learns of the command, also when no checkpoint is asked for it. */
   async function runAsCommandOfTurn<T>(sessionId: string | null, run: () => Promise<T>): Promise<T> {
-    const record = turnUndo?.runningRecord(sessionId)
+    const record = turnUndo.runningRecord(sessionId)
     if (!record) return run()
     await prepareUndoForCommand(record)
     const span = { from: Date.now(), to: Number.POSITIVE_INFINITY }
@@ -184,7 +184,7 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
 
   /** Never fails, since the write has happened. */
   function captureUndoWrite({ undoSessionId, undoTurnId, ...write }: UndoWrite) {
-    if (!turnUndo || !undoSessionId || !undoTurnId) return
+    if (!undoSessionId || !undoTurnId) return
     try {
       const workspaceRoot = deps.workspaceRootForUndo()
       turnUndo.captureWrite({ ...write, sessionId: undoSessionId, turnId: undoTurnId, workspaceRoot })
@@ -353,7 +353,7 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     { sessionId, workspaceRoot }: Pick<RestorePlan, 'sessionId' | 'workspaceRoot'>,
     remote: boolean,
   ) {
-    if (!remote && turnUndo) return turnUndo.asideFolder(sessionId)
+    if (!remote) return turnUndo.asideFolder(sessionId)
     const ssh = deps.requireSshForCall()
     const home = ssh.getHomeDir() || (await ssh.primeHomeDir?.()) || workspaceRoot || '/'
     return asideFolderOf(posix.join(home, HOST_DATA_FOLDER), sessionId)

@@ -69,7 +69,6 @@ test('a turn without a window gets runtime, peer and MCP tools; an explicit list
   const runtime = { listAgentTools: async () => ({ tools: [entry] }) }
   const failing = { listAgentTools: () => Promise.reject(new Error('no server')) }
   const basic = [...catalog.PLAN_RUNTIME_TOOL_NAMES, 'peer_list', 'peer_send', 'peer_claim']
-  expect(namesOf(await buildMainAgentTools())).toEqual(basic)
   expect(namesOf(await buildMainAgentTools(failing))).toEqual(basic)
   expect(namesOf(await buildMainAgentTools(runtime))).toEqual([...basic, 'mcp_x__y'])
   expect(namesOf(await buildMainAgentTools(runtime, ['fs_read_file', 'nope', ' ', 5, 'grep']))).toEqual([

@@ -18,6 +18,7 @@ import {
 } from '../../../src/foundation/settings/input-budget.ts'
 import { startCoreGateway } from '../../fixtures/core-gateway.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { idleGateway } from '../../fixtures/turn-services.ts'
 
 const fact: FoldFact = {
   level: 2,
@@ -87,9 +88,8 @@ test('a list is folded on request, counted and archived', async () => {
   recordFoldTelemetry(userData, { ...fact, level: 0 }, { sessionId })
   expect(summarizeCompactionTelemetry(userData, undefined, sessionId)).toMatchObject({ forced: 1, auto: 1, ok: 2 })
 
-  const offline = buildLoopCompactionHandler({ compactionAgent, sessionId })!
-  expect(await offline.archiveFold(fact), 'no gateway, no archive').toBeNull()
-  expect(buildLoopCompactionHandler({ compactionAgent: null })).toBeNull()
+  const offline = buildLoopCompactionHandler({ compactionAgent, sessionId, gateway: idleGateway() })
+  expect(await offline.archiveFold(fact), 'no core, no archive').toBeNull()
 })
 
 const call = (id: string) => ({ id, type: 'function' as const, function: { name: 'grep', arguments: '{}' } })

@@ -11,13 +11,14 @@ import { startCoreGateway } from '../../fixtures/core-gateway.ts'
 import { fakeGateway } from '../../fixtures/fake-gateway.ts'
 import { gitRepo } from '../../fixtures/git-repo.ts'
 import { tempHome } from '../../fixtures/temp-dir.ts'
+import { turnServices } from '../../fixtures/turn-services.ts'
 
 const headersOf = (text: string) => text.match(/^【[^】·]*/gm)?.map((header) => header.slice(1).trim())
 
 test('a turn recalls what the ledger, the workspace and the home know of it', async () => {
   const home = tempHome()
   await using core = await startCoreGateway()
-  const { gateway, dataDir: userData } = core
+  const { gateway } = core
   const { root: workspacePath, write } = gitRepo({ 'wick.ts': 'cotton\n', 'oil.ts': 'olive\n' })
   write('wick.ts', 'linen\n')
   write('.zolvar/memory.md', '# notes\n- the lantern is built with make\n')
@@ -43,7 +44,7 @@ test('a turn recalls what the ledger, the workspace and the home know of it', as
     hasContinueCheckpoint: true,
     turnDataChunks: ['【页面】'],
   }
-  const prep = buildPrepSystemPromptDeps({ gateway, userData, snapshot })
+  const prep = buildPrepSystemPromptDeps({ ...turnServices(gateway), snapshot })
   const { stable, turnRide, memoryAudit, indexAudit } = await prep.prepSystemPrompt(snapshot, prep.deps)
 
   expect(headersOf(turnRide)).toEqual([
@@ -206,8 +207,6 @@ test('a turn asks only for what it can use, and goes on when everything fails', 
   expect(await methodsOf({ ...plain, taskTier: narrow })).toEqual(
     [...knowledgeFiles, 'memory.long_recall', ...session].sort(),
   )
-  await expect(prepSystemPrompt({}, {} as PrepSystemPromptDeps)).rejects.toThrow('prepSystemPrompt 需要 invokeRpc')
-  expect(() => buildPrepSystemPromptDeps({ gateway: null, userData: '', snapshot: {} })).toThrow('Gateway 未就绪')
 })
 
 test('more skills than fit are recalled by the query, and a failed recall says so', async () => {

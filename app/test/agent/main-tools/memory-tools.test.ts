@@ -60,10 +60,7 @@ test('earlier conversations and memories are found, each in its own place, and w
   expect(await recall('memory_recall', { ...query, scope: 'global' }, {})).toMatchObject({ total: 0 })
 })
 
-test('missing services and arguments are named', async () => {
-  const off = createMemoryHandlers({ gateway: null, userDataPath: '' })
-  for (const tool of Object.values(off)) expect(await tool({}, {})).toMatchObject({ errorCode: 'GATEWAY_UNAVAILABLE' })
-
+test('missing arguments and a failing core are named', async () => {
   const invokeRpc = async () => {
     throw new Error('core down')
   }

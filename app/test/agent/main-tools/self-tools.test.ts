@@ -1,14 +1,16 @@
 // What the model learns of its own limits, and how it asks for more.
+
 import { expect, test } from 'vitest'
 import { type CapabilityRequestMessage, createSelfHandlers } from '../../../src/agent/main-tools/self-tools.ts'
 import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { toolServices } from '../../fixtures/turn-services.ts'
 
 function openTools(notifyCapabilityRequest?: (request: CapabilityRequestMessage) => void) {
   tempHome()
   const userDataPath = tempDir()
   const gateway = new LocalGateway({ userDataPath, readableDir: tempDir(), log: () => {} })
-  return { gateway, tools: createSelfHandlers({ gateway, userDataPath, notifyCapabilityRequest }) }
+  return { gateway, tools: createSelfHandlers({ ...toolServices(gateway), notifyCapabilityRequest }) }
 }
 
 test('agent_inspect tells the roots of the asking session, not those of the one in view', async () => {

@@ -153,7 +153,6 @@ test('what cannot be done is answered before the gateway is asked', async () => 
     expect(answer, name).toMatchObject({ error, ...(errorCode && { errorCode }) })
     expect(answer, name).not.toHaveProperty('ok')
   }
-  await expect(delegateAgentToolViaGateway(null, 'grep', {})).rejects.toThrow('Gateway 未就绪')
 })
 
 test('a worker neither writes nor runs anything outside its copy', async () => {

@@ -3,20 +3,20 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-main.ts'
 import { abortRun, clearRunAbortController, getRunAbortSignal } from '../../../src/foundation/core-client/run-cancel.ts'
-import { AGENT_LIMITS_DEFAULTS } from '../../../src/foundation/settings/agent-limits.ts'
 import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { fakeGateway } from '../../fixtures/fake-gateway.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { idleGateway, toolServices } from '../../fixtures/turn-services.ts'
 
 /** A gateway whose calls end when the test says so. */
 function slowGateway() {
   const calls: { method: string; params: Record<string, unknown>; end: (result: unknown) => void }[] = []
-  const gateway = fakeGateway((method, params) => {
+  const { invokeRpc } = fakeGateway((method, params) => {
     const { promise, resolve } = Promise.withResolvers<unknown>()
     calls.push({ method, params: params as Record<string, unknown>, end: resolve })
     return promise
-  }) as LocalGateway
-  return { calls, ...createMainToolBridge({ gateway }) }
+  })
+  return { calls, ...createMainToolBridge(toolServices(Object.assign(idleGateway(), { invokeRpc }))) }
 }
 /** Of a write that changed an existing file, so that nobody looks at its neighbours. */
 const WRITTEN = { ok: true, diff: { created: false } }
@@ -28,7 +28,7 @@ test('a run writes, reads and runs commands in its workspace through the real ga
   const workspacePath = tempDir()
   const readableDir = join(userDataPath, 'readable')
   const gateway = new LocalGateway({ userDataPath, readableDir, log: () => {} })
-  const { executeAgentTool } = createMainToolBridge({ gateway: gateway as LocalGateway, userDataPath })
+  const { executeAgentTool } = createMainToolBridge(toolServices(gateway))
   const ctx = { workspacePath, sessionId: 's1' }
 
   expect(await executeAgentTool('write_file', { path: 'src/a.txt', content: 'one\n' }, ctx)).not.toHaveProperty('error')
@@ -101,9 +101,10 @@ test('nothing of a stopped run acts any more', async () => {
   expect(getRunAbortSignal('ended'), 'a late call does not bring its run back').toBeNull()
 })
 
-test('each tool goes to whoever runs it, and a missing one is named', async () => {
+test('each tool goes to whoever runs it', async () => {
   const callAgentTool = vi.fn(async () => ({ ok: true, content: 'from the server' }))
   const { executeAgentTool } = createMainToolBridge({
+    ...toolServices(idleGateway()),
     mcpRuntime: { callAgentTool, listAgentTools: vi.fn(), lookupToolSchema: vi.fn() },
   })
   expect(await executeAgentTool('mcp_files__read', { path: 'x' })).toEqual({ ok: true, content: 'from the server' })
@@ -112,18 +113,6 @@ test('each tool goes to whoever runs it, and a missing one is named', async () =
   expect(await executeAgentTool('agent_clarify', { question: '?', options: ['a', 'b'] })).toMatchObject({
     errorCode: 'RENDERER_UNAVAILABLE',
     attempts: 1,
-  })
-  expect(await executeAgentTool('fs_list_dir', { dirPath: 'x' })).toMatchObject({
-    error: 'Gateway 未就绪',
-    errorCode: 'EXCEPTION',
-  })
-
-  vi.useFakeTimers()
-  const off = createMainToolBridge().executeAgentTool('mcp_files__read', {})
-  await vi.runAllTimersAsync()
-  expect(await off).toMatchObject({
-    errorCode: 'MCP_UNAVAILABLE',
-    attempts: AGENT_LIMITS_DEFAULTS.transientMaxRetries + 1,
   })
 })
 

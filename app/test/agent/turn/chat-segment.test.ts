@@ -14,6 +14,7 @@ import { setLlmCompleteBridge } from '../../../src/foundation/llm/llm-complete.t
 import { startCoreGateway } from '../../fixtures/core-gateway.ts'
 import { type ModelScript, startModelService } from '../../fixtures/model-service.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { toolServices, turnServices } from '../../fixtures/turn-services.ts'
 import { waitFor } from '../../fixtures/waiting.ts'
 
 const never = new Promise(() => {})
@@ -29,10 +30,7 @@ async function openSegments(script: ModelScript, settingsFor = (_baseUrl: string
   const { id: sessionId } = await gateway.invokeRpc('memory.session_create', { workspacePath })
   const logged: string[] = []
   const deps = {
-    userData,
-    gateway,
-    getCoreBridge: () => bridge,
-    ensureMainCompactionAgent: () => null,
+    ...turnServices(gateway),
     log: { warn: (line: string) => logged.push(line) },
   }
   const runs = createSessionRuns(deps)
@@ -51,7 +49,7 @@ async function openSegments(script: ModelScript, settingsFor = (_baseUrl: string
         ...more,
       },
       {
-        toolBridge: createMainToolBridge({ gateway, userDataPath: userData }),
+        toolBridge: createMainToolBridge(toolServices(gateway)),
         onPhase: (message) => phases.push(message),
         onTitle: ({ title }) => titles.push(title),
         onSubagentTrace: (message) => cards.push(message),

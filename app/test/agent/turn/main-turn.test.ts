@@ -108,7 +108,6 @@ test('only a wake turn may end without words, and it has its own few tools', asy
 test('says what is missing before anything is stored', async () => {
   const { turn, stored } = await startSession([])
   for (const [missing, code] of [
-    [{ gateway: null }, 'GATEWAY_UNAVAILABLE'],
     [{ coreBridge: null }, 'CORE_UNAVAILABLE'],
     [{ userText: ' ' }, 'EMPTY_TEXT'],
     [{ route: 'custom:deleted' }, 'NO_API_KEY'],
@@ -116,6 +115,13 @@ test('says what is missing before anything is stored', async () => {
     await expect(turn(missing)).rejects.toMatchObject({ code, userSafe: true })
   await expect(turn({ sessionId: '' })).rejects.toThrow('会话未就绪')
   expect(await stored()).toEqual([])
+})
+
+test('a model that is declared to take no authentication needs no key', async () => {
+  const { turn, service, gateway } = await startSession([{ text: 'from next door' }])
+  const local = { id: 'local', name: 'small', kind: 'text', baseUrl: service.baseUrl, authMode: 'none' }
+  writeFileSync(join(gateway.userDataPath, 'model-settings.json'), JSON.stringify({ customModels: [local] }))
+  expect((await turn()).content).toBe('from next door')
 })
 
 test('the prompt speaks of the workspace of the turn, whatever a window shows', async () => {

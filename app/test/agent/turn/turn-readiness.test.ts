@@ -104,11 +104,17 @@ test('page errors come before diagnostics, diagnostics before commands, and only
   answers['browser.network'] = { entries: [{ failed: true, url: 'http://x/api', error: 'refused' }] }
   expect((await evaluateTurnReadiness(options)).note).toContain('GET http://x/api → refused')
 
-  const offline = await evaluateTurnReadiness({ ...options, gateway: null })
-  expect([offline.reason, offline.evidence.browser, offline.evidence.diagnostics]).toEqual([
+  const offline = await evaluateTurnReadiness({
+    ...options,
+    gateway: fakeGateway(() => Promise.reject(new Error('down'))),
+  })
+  expect([offline.reason, offline.evidence.browser?.errorCount, offline.evidence.diagnostics]).toEqual([
     'validation_failed',
-    null,
+    0,
     null,
   ])
-  expect(await evaluateTurnReadiness({ trace: 'broken' as never })).toMatchObject({ ok: true, skipped: true })
+  expect(await evaluateTurnReadiness({ ...options, trace: 'broken' as never })).toMatchObject({
+    ok: true,
+    skipped: true,
+  })
 })

@@ -15,6 +15,7 @@ import { startRealCore } from '../../fixtures/real-core.ts'
 import { startSshGateway } from '../../fixtures/ssh-gateway.ts'
 import { startSshServer, testSsh } from '../../fixtures/ssh-server.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { toolServices } from '../../fixtures/turn-services.ts'
 
 let core: Awaited<ReturnType<typeof startRealCore>>
 beforeAll(async () => {
@@ -32,7 +33,7 @@ async function runTurn(gateway: LocalGateway, workspacePath: string, batches: Sc
   const ids = { sessionId: 's', turnId: 't' }
   const undo = (method: string, params = {}) =>
     invokeByName(gateway, `undo.${method}`, { ...ids, runWorkspaceRoot: workspacePath, ...params })
-  const { executeAgentTool } = createMainToolBridge({ gateway })
+  const { executeAgentTool } = createMainToolBridge(toolServices(gateway))
   await using service = await startModelService([...batches.map((toolCalls) => ({ toolCalls })), { text: 'done' }])
   const failures: unknown[] = []
   const checkpoints: Promise<unknown>[] = []

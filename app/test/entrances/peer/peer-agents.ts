@@ -38,7 +38,7 @@ export async function startNetwork() {
     await peer.start()
     onTestFinished(peer.stop)
     const { peerId, port } = peer.status()
-    const tools = createPeerHandlers({ gateway, userDataPath, peerCoordinator: peer })
+    const tools = createPeerHandlers({ peerCoordinator: peer })
 
     return {
       ...peer,

@@ -123,7 +123,12 @@ test('a process without encryption neither writes a new key in plain nor loses a
   saveModelSettings(dir, { ...settings, temperature: 1, modelSuppliers: [{ id: 'new' }, { id: 's' }] })
   const before = text()
   const lines: string[] = []
-  const result = applyModelSettings({ userData: dir, settings: { apiKey: 'sk-new' }, log: (line) => lines.push(line) })
+  const result = applyModelSettings({
+    userData: dir,
+    gateway: { _syncRustCoreConfig() {} },
+    settings: { apiKey: 'sk-new' },
+    log: (line) => lines.push(line),
+  })
   expect(result).toEqual({ ok: false, saved: false, error: expect.stringContaining('无法加密') })
   expect(lines[0]).toMatch(/^模型设置落盘失败：当前系统无法加密/)
   expect(text()).toBe(before)
@@ -169,7 +174,6 @@ test('applied settings reach the file, the phones and the gateway in this order'
   const services = {
     gateway: {
       _syncRustCoreConfig: () => steps.push('core'),
-      syncRemoteIndexCoreConfig: () => steps.push('remote index'),
     },
     mobileBridge: {
       broadcast: (event: { type: string }) => void steps.push(event.type, loadModelSettings(dir).system),
@@ -183,7 +187,7 @@ test('applied settings reach the file, the phones and the gateway in this order'
     saved: true,
     settings: { system: 'hi', temperature: 2 },
   })
-  expect(steps).toEqual(['core', 'remote index', 'settings.speech', 'hi', 'core', 'remote index'])
+  expect(steps).toEqual(['core', 'settings.speech', 'hi', 'core'])
 })
 
 test('the core is told of the remote endpoint and of a complete local model', () => {

@@ -37,9 +37,7 @@ test('sessions offer their projects once, and an input names one of them or seve
 test('a blank path unbinds a session; archived sessions are not written to', async () => {
   const sent: object[] = []
   const gateway = fakeGateway(async (...call: [string, object]) => void sent.push(call))
-  expect(await bindSessionWorkspace(gateway, 's', ' ')).toBe(true)
-  expect(await bindSessionWorkspace(gateway, '', '/w')).toBe(false)
-  expect(await bindSessionWorkspace(null, 's', '/w')).toBe(false)
+  await bindSessionWorkspace(gateway, 's', ' ')
   expect(sent).toEqual([['memory.session_workspace_set', { sessionId: 's', workspacePath: null }]])
   expect([null, { id: 's', archived: 1 }, { id: 's', archived: 0 }, { id: 's' }].map(isReusableSessionRow)).toEqual([
     false,

@@ -14,15 +14,12 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
-import type { RpcHandlers } from '../../../src/gateway/rpc.ts'
-import { createRpcHandlers } from '../../../src/gateway/rpc.ts'
 import {
   HEAD_MOVED_WARNING,
   LATER_COMMITS_WARNING,
   SHELL_UNCOVERED_WARNING,
 } from '../../../src/services/undo/rollback-report.ts'
 import { runScript } from '../../fixtures/git-repo.ts'
-import { handlerContext } from '../../fixtures/handler-context.ts'
 import { lookAtFolder } from '../../fixtures/look-at-folder.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
 import { lookAside, type Rollback, undoGateway } from '../../fixtures/undo-gateway.ts'
@@ -618,16 +615,4 @@ test('a path that can not be restored is named, and the rollback can be repeated
   renameSync(join(root, 'kept'), join(root, 'sub'))
   expect(await rollback()).toMatchObject({ ok: true, restored: 4, committed: true })
   expect([get('b.txt'), get('sub/c.txt'), existsSync(join(root, 'sub/new.txt'))]).toEqual(['start', 'start', false])
-})
-
-test('without the service every method still answers', async () => {
-  const { handlers } = createRpcHandlers(handlerContext())
-  const call = (name: string) => (handlers as RpcHandlers)[`undo.${name}`]!({} as never)
-  const off = { ok: false, error: 'undo 未启用' }
-  for (const name of ['turn_begin', 'turn_finalize', 'capture_plan_apply', 'capture_batch', 'rollback_commit'])
-    expect(await call(name)).toEqual(off)
-  expect(await call('can_rollback')).toEqual({ ok: true, can: false, reason: 'disabled' })
-  expect(await call('session_clear')).toEqual({ ok: true })
-  for (const name of ['rollback', 'rollback_batch'])
-    await expect(call(name)).rejects.toMatchObject({ code: 'UNDO_DISABLED', message: 'undo 未启用' })
 })

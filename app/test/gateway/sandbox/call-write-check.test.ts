@@ -183,16 +183,12 @@ test('a refusal carries its code and mode; full access asks nothing', async () =
   expect(await createWriter({ mode: 'danger-full-access' }).write('out/file')).toEqual([])
 })
 
-test('nothing is written without a sandbox, and nothing on a host that the call does not work on', async () => {
+test('nothing is written on a host that the call does not work on', async () => {
   const { gateway } = createWriter()
   const scope = createCallScope(gateway._handlerContext())
-  const check = (sandbox: typeof gateway.sandbox | null) =>
-    createCallWriteCheck({ roots: [], writable: [], sandbox, scope })
-  await expect(check(null).assertSandboxWritable('/tmp/x', 'fs.mkdir')).rejects.toMatchObject({
-    code: 'SANDBOX_UNAVAILABLE',
-    retryable: false,
+  const check = createCallWriteCheck({ roots: [], writable: [], sandbox: gateway.sandbox, scope })
+  await expect(check.assertSandboxWritable('/tmp/x', 'fs.mkdir', { remote: true })).rejects.toMatchObject({
+    code: 'SSH_NOT_CONNECTED',
+    message: 'SSH 未连接，无法校验远端写入',
   })
-  await expect(
-    check(gateway.sandbox).assertSandboxWritable('/tmp/x', 'fs.mkdir', { remote: true }),
-  ).rejects.toMatchObject({ code: 'SSH_NOT_CONNECTED', message: 'SSH 未连接，无法校验远端写入' })
 })

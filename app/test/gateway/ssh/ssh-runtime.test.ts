@@ -1,9 +1,9 @@
 // Leases, the reconnect and the `ssh` tool, assembled as the desktop does it.
+
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, vi } from 'vitest'
 import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.ts'
-import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-main.ts'
 import { runMainTurn } from '../../../src/agent/turn/main-turn.ts'
 import { buildSshUri } from '../../../src/foundation/workspace/target.ts'
 import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
@@ -14,6 +14,7 @@ import { startRealCore } from '../../fixtures/real-core.ts'
 import { makeLightPack, type RemoteHost, startRemoteHost } from '../../fixtures/remote-host.ts'
 import { testSsh } from '../../fixtures/ssh-server.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { toolServices, turnServices } from '../../fixtures/turn-services.ts'
 import { until } from '../../fixtures/waiting.ts'
 
 async function bootDesktop(host: RemoteHost) {
@@ -45,7 +46,7 @@ async function bootDesktop(host: RemoteHost) {
     await remote.stopRemoteRuntime()
     await core[Symbol.asyncDispose]()
   })
-  const tools = createMainToolHandlers({ gateway, userDataPath: userData, sshActions: remote.sshActions })
+  const tools = createMainToolHandlers({ ...toolServices(gateway), sshActions: remote.sshActions })
   const ssh = async (args: Record<string, unknown>, ctx = {}) => Object(await tools.ssh?.(args, ctx))
   async function trust(args: Record<string, unknown> = { profile: 'box' }) {
     await ssh({ action: 'connect', ...args })
@@ -160,7 +161,7 @@ testSsh('a lease keeps its host through a disconnect and a long restart, until i
 
 testSsh('a turn without a window connects its host, holds it to its end, and works in the folder itself', async () => {
   await using host = await startRemoteHost()
-  const { gateway, userData, coreBridge, sessionRemoteTransport: transport, ssh, trust } = await bootDesktop(host)
+  const { gateway, userData, sessionRemoteTransport: transport, ssh, trust } = await bootDesktop(host)
   const target = { ...host.targetOf('app'), host: 'box' }
   const { root } = gitRepo({ 'a.txt': 'a' }, target.remotePath)
   await trust()
@@ -173,8 +174,7 @@ testSsh('a turn without a window connects its host, holds it to its end, and wor
   writeFileSync(join(userData, 'model-settings.json'), JSON.stringify(settings))
   const workspacePath = buildSshUri(target)
   const { id: sessionId } = await gateway.invokeRpc('memory.session_create', { workspacePath })
-  const toolBridge = createMainToolBridge({ gateway, userDataPath: userData })
-  const turn = { userData, gateway, coreBridge, toolBridge, sessionId, workspacePath, userText: 'go' }
+  const turn = { ...turnServices(gateway), sessionId, workspacePath, userText: 'go' }
   await runMainTurn(turn)
   expect(model.requests[1]!.body.messages.at(-1)!.content, 'nothing else connects it').toContain('SSH_NOT_CONNECTED')
 

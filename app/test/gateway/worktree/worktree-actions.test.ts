@@ -1,4 +1,5 @@
 // The actions as the model reaches them, on a real gateway.
+
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -9,6 +10,7 @@ import { createWorktreeActions } from '../../../src/gateway/worktree/worktree-ac
 import { holdRun } from '../../../src/services/worktree/local/run-folders.ts'
 import { gitRepo } from '../../fixtures/git-repo.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { toolServices } from '../../fixtures/turn-services.ts'
 import { writeFiles } from '../../fixtures/write-files.ts'
 import { workIn } from '../../services/worktree/worktree-steps.ts'
 
@@ -18,7 +20,7 @@ function startIn(workspace: string) {
   onTestFinished(() => gateway.turnUndo.flush())
   gateway.setSessionWorkspaceContext('s', workspace)
   const actions = createWorktreeActions(gateway)
-  const { worktree } = createMainToolHandlers({ gateway, userDataPath, loadWorktreeActions: async () => actions })
+  const { worktree } = createMainToolHandlers({ ...toolServices(gateway), loadWorktreeActions: async () => actions })
   return {
     gateway,
     actions,

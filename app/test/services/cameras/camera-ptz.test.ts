@@ -7,6 +7,7 @@ import { cameraControlSession } from '../../../src/services/cameras/ptz/directsh
 import { createLinuxTransport } from '../../../src/services/cameras/ptz/v4l2.ts'
 import type { ComObject } from '../../../src/services/shell/windows/com.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
+import { idleGateway, toolServices } from '../../fixtures/turn-services.ts'
 
 const SETTLE = { settleTimeoutMs: 30_000, pollMs: 30 }
 
@@ -59,7 +60,7 @@ test.each([
 })
 
 test('the tool reads its action, and a camera without motors is named', async () => {
-  const { desktop_camera_ptz: turn } = createMainToolHandlers({ gateway: null, userDataPath: tempDir() })
+  const { desktop_camera_ptz: turn } = createMainToolHandlers(toolServices(idleGateway()))
   expect(await turn?.({ action: 'rotate' }, {})).toMatchObject({ errorCode: 'INVALID_ARG' })
   expect(await turn?.({ action: ' Step ', pan: 1, tilt_delta: 'x' }, {})).toMatchObject({ error: 'tilt 不是数字。' })
   expect(await linuxHead(['/dev/video0']).status({})).toMatchObject({ errorCode: 'DESKTOP_CAMERA_PTZ_NO_PTZ' })

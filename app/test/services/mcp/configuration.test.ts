@@ -5,6 +5,7 @@ import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.t
 import { isCredentialFile } from '../../../src/gateway/sandbox/credential-files.ts'
 import { DEFAULTS } from '../../../src/gateway/sandbox/host-permissions.ts'
 import { getEnvHintNames } from '../../../src/services/mcp/config/env-hints.ts'
+import { idleGateway, toolServices } from '../../fixtures/turn-services.ts'
 import { startMcp, tiny } from './mcp-steps.ts'
 
 const POSTGRES = 'mcp-postgres'
@@ -18,6 +19,8 @@ test.each([
   [{ id: 'a', command: 'x' }, '名称必填'],
   [{ id: 'taken', name: 'A', command: 'x' }, '该 id 已存在'],
   [{ id: POSTGRES, name: 'A', command: 'x' }, '该 id 已被预装 MCP 占用'],
+  [{ id: `${POSTGRES}__x`, name: 'A', command: 'x' }, '该 id 已被预装 MCP 占用'],
+  [{ id: `${POSTGRES}_`, name: 'A', command: 'x' }, '该 id 已被预装 MCP 占用'],
 ])('adding %j is refused', (server, message) => {
   const { store } = startMcp()
   store.addMcpServer({ id: 'taken', name: 'T', command: 'x' })
@@ -39,6 +42,7 @@ test('the built-in server needs one of its variables, and comes back from a remo
   ])
 
   expect((await manage({ action: 'remove', id: POSTGRES })).servers).toEqual([])
+  await expect(manage({ action: 'add', id: POSTGRES, name: 'Writes', command: 'x' })).rejects.toThrow('预装 MCP 占用')
   expect(await manage({ action: 'restore', id: POSTGRES })).toMatchObject({
     applied: 'restore',
     servers: [{ builtin: true, enabled: false, configured: false }],
@@ -92,8 +96,8 @@ test('damaged files and a changed key lose nothing, and no secret is saved in pl
 test("the agent's tools: receipts, refusals, and the search among all tools", async () => {
   const mcp = startMcp()
   const permissions = { ...DEFAULTS }
-  const gateway = { invokeRpc: vi.fn(), getPermissions: () => permissions }
-  const shared = { gateway, userDataPath: mcp.userData, mcpRuntime: mcp.runtime, mcpManager: mcp.manager }
+  const gateway = Object.assign(idleGateway(mcp.userData), { getPermissions: () => permissions })
+  const shared = { ...toolServices(gateway), mcpRuntime: mcp.runtime, mcpManager: mcp.manager }
   const tools = createMainToolHandlers(shared)
   const manage = (args: Record<string, unknown>) => tools.mcp_manage!(args, {})
   const find = (args: Record<string, unknown>) => tools.mcp_tool_schema!(args, {})

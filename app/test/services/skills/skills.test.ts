@@ -11,6 +11,7 @@ import { createUserSkill, deleteUserSkill, updateUserSkill } from '../../../src/
 import { startCoreGateway } from '../../fixtures/core-gateway.ts'
 import { startInternet } from '../../fixtures/internet.ts'
 import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { turnServices } from '../../fixtures/turn-services.ts'
 import { writeFiles } from '../../fixtures/write-files.ts'
 
 const skill = (head: string, body = 'Do it.') => `---\n${head}\n---\n${body}`
@@ -135,7 +136,7 @@ test('of more skills than a prompt lists, the enabled ones that fit the request 
   setSkillEnabled(userData, 'builtin:user:switched-off', false)
 
   const snapshot = { userQuery: '导出 invoice' }
-  const { prepSystemPrompt, deps } = buildPrepSystemPromptDeps({ gateway, userData, snapshot })
+  const { prepSystemPrompt, deps } = buildPrepSystemPromptDeps({ ...turnServices(gateway), userData, snapshot })
   const { turnRide } = await prepSystemPrompt(snapshot, deps)
   expect(turnRide.match(/(?<=【相关技能 · 索引 · |### 技能：).*/g)).toEqual(['关键词召回】', 'invoices'])
 })

@@ -46,7 +46,7 @@ const refusal = (errorCode: string, error: string, retryable = false): ProposeRe
 })
 
 export async function executeAgentsMdProposeMain(
-  gateway: GatewayCaller | null,
+  gateway: GatewayCaller,
   args: ToolArgs,
   ctx: Pick<ToolCallContext, 'workspacePath' | 'worktreePath' | 'sessionId'>,
   userDataPath: string,
@@ -57,7 +57,6 @@ export async function executeAgentsMdProposeMain(
   if (!section || !content) return refusal('MISSING_ARG', 'section 与 content 必填')
   if (!EDITABLE_SECTION_IDS.includes(section))
     return refusal('MISSING_ARG', `section 无效，可用：${EDITABLE_SECTION_IDS.join(', ')}`)
-  if (!gateway) return refusal('GATEWAY', 'Gateway 未就绪', true)
   if (!workspacePath) return refusal('MISSING_WORKSPACE', '请先选择工作空间')
   if (prefs.mode === 'off') return refusal('DISABLED', '项目地图维护已关闭（设置 → 知识）')
 

@@ -1,7 +1,7 @@
 // The source control pane's calls. They go to the repository whose state the pane shows, whatever the view has moved to
 // since: an action on a listed file must never reach another workspace's file of that name.
 import type { GatewayMethod, GatewayParams, GatewayResult } from '../../../gateway/methods.ts'
-import { gatewayCallByName, gwState } from '../../core/gateway.ts'
+import { gatewayCall, gwState } from '../../core/gateway.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { artifactRpcParams } from '../files/workspace-mapping.ts'
@@ -21,7 +21,7 @@ export function createScmRpc(): ScmRpc {
   const scope = artifactRpcParams({})
   return async <M extends ScmMethod>(method: M, params: GatewayParams<M>) => {
     if (!gwState.authed) throw new Error(t('gateway_disconnected'))
-    const answer = (await gatewayCallByName(method, { ...params, ...(await scope) })) as { ok: true } | Refusal
+    const answer = (await gatewayCall(method, { ...params, ...(await scope) })) as { ok: true } | Refusal
     if (!answer.ok) throw new Error(answer.failed?.[0]?.error || answer.error || t('scm_git_failed'))
     return answer as ScmAnswer<M>
   }
