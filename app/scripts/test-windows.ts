@@ -8,12 +8,14 @@ import { join } from 'node:path'
 import { APP_ROOT } from '../src/foundation/base/app-root.ts'
 import { startXvfb } from '../test/fixtures/xvfb.ts'
 import { DRIVE_C, fitForWine, runUnderWine, WINDOWS_RUNTIME, WINE_WORK, wineEnvironment } from '../test/windows/wine.ts'
+import { installDependencies } from './package/dependencies.ts'
 
 const ROOT = join(APP_ROOT, '..')
 const TESTS = join(APP_ROOT, 'test/windows')
 const REPORTER = '--test-reporter=spec'
 
-async function run(program: string, args: string[], env: NodeJS.ProcessEnv = wineEnvironment()) {
+async function run(program: string, args: string[]) {
+  const env = wineEnvironment()
   // What Wine leaves running would keep an inherited pipe open.
   const errors = program.startsWith('wine') ? 'ignore' : 'inherit'
   const [code] = await once(spawn(program, args, { cwd: WINE_WORK, env, stdio: ['ignore', 'ignore', errors] }), 'exit')
@@ -31,9 +33,12 @@ async function installPackages() {
   const stamp = join(WINE_WORK, 'node_modules/.lock')
   const lock = fs.readFileSync(join(ROOT, 'package-lock.json'))
   if (fs.existsSync(stamp) && lock.equals(fs.readFileSync(stamp))) return
-  copy('package.json', 'package-lock.json', 'app/package.json')
-  const quietly = ['--ignore-scripts', '--no-fund', '--no-audit', '--prefer-offline']
-  await run('npm', ['ci', '--os=win32', '--cpu=x64', '--omit=dev', ...quietly], process.env)
+  const modules = join(WINE_WORK, 'node_modules')
+  fs.rmSync(modules, { recursive: true, force: true })
+  fs.cpSync(join(await installDependencies('win32'), 'node_modules'), modules, {
+    recursive: true,
+    verbatimSymlinks: true,
+  })
   fitForWine(WINDOWS_RUNTIME)
   fs.writeFileSync(stamp, lock)
 }

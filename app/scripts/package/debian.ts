@@ -9,7 +9,7 @@ import { REMOTE_PACK_DIR_NAME } from '../../src/foundation/core-client/core-brid
 import { REMOTE_PACK_RUNTIME_REL } from '../../src/services/remote/pack/pack-layout.ts'
 import { WINDOW_CLASS } from '../../src/services/shell/browser/profile.ts'
 import { bytesIn, type Contents, type Item, moved, type Order, writeContents } from './contents.ts'
-import { CORE_ENTRY, DESKTOP_ENTRY, HEADLESS_ENTRY, PRELOAD } from './resources.ts'
+import { ENTRIES, runtimeArguments } from './resources.ts'
 
 interface DebianPackage {
   /** Also that of its command and of its folder. */
@@ -32,7 +32,7 @@ const template = (name: string, executable = false): Item => ({
 
 const DESKTOP: DebianPackage = {
   name: EXECUTABLE_NAME,
-  entry: DESKTOP_ENTRY,
+  entry: ENTRIES.desktop,
   depends: ['chromium | chromium-browser | google-chrome-stable | microsoft-edge-stable'],
   recommends: [...TOOLS, 'fonts-noto-cjk', 'pkexec | policykit-1', 'libxtst6', 'libxt6', 'libxrandr2'],
   description: [
@@ -48,7 +48,7 @@ const DESKTOP: DebianPackage = {
 
 const HEADLESS: DebianPackage = {
   name: 'zolvar-headless',
-  entry: HEADLESS_ENTRY,
+  entry: ENTRIES.headless,
   depends: ['passwd'],
   recommends: TOOLS,
   description: ['AI agent for terminals and servers', 'Zolvar Agent without windows: a command line and a service.'],
@@ -63,6 +63,7 @@ const HEADLESS: DebianPackage = {
 
 /** `resources` is that folder's path from the launcher's own. The one runtime is that of the pack for SSH hosts. */
 function launcher(resources: string, entry: string): Item {
+  const at = (path: string) => `"$resources/${path}"`
   const data = `#!/bin/sh
 here=$0
 [ -L "$here" ] && here=$(readlink -f "$here")
@@ -70,8 +71,7 @@ case $here in */*) ;; *) here=./$here ;; esac
 resources=$(CDPATH= cd -P "\${here%/*}/${resources}" && echo "$PWD") || exit 1
 # Without the cache every start would strip the types of the whole program again.
 export NODE_COMPILE_CACHE="\${XDG_CACHE_HOME:-$HOME/.cache}/zolvar/compile-cache"
-exec "$resources/${REMOTE_PACK_DIR_NAME}/${REMOTE_PACK_RUNTIME_REL}" --preserve-symlinks --require "$resources/${PRELOAD}" \\
-  "$resources/${entry}" "$@"
+exec ${at(`${REMOTE_PACK_DIR_NAME}/${REMOTE_PACK_RUNTIME_REL}`)} ${runtimeArguments(at, entry).join(' ')} "$@"
 `
   return { data, executable: true }
 }
@@ -101,7 +101,7 @@ async function buildDeb(debianPackage: DebianPackage, resources: Contents, { out
   const contents: Contents = new Map([
     [`opt/${name}/${name}`, launcher('resources', entry)],
     // The core in the pack for SSH hosts would not find the packages of a local embedding model.
-    [`opt/${name}/resources/zolvar-core/zolvar-core`, launcher('..', CORE_ENTRY)],
+    [`opt/${name}/resources/zolvar-core/zolvar-core`, launcher('..', ENTRIES.core)],
     ...moved(`opt/${name}/resources`, resources),
     ...files,
   ])

@@ -1,9 +1,10 @@
 // The folder `resources` of an installed program: all that is the same whichever launcher starts it.
 import { existsSync, globSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { APP_ROOT } from '../../src/foundation/base/app-root.ts'
 import { APP_VERSION } from '../../src/foundation/base/app-version.ts'
 import { readJsonFile } from '../../src/foundation/base/json-file.ts'
+import { bundleRecordOf, currentBundleOf } from '../../src/foundation/base/run-program.ts'
 import { fieldsOf, textOf } from '../../src/foundation/base/unknown-value.ts'
 import { REMOTE_PACK_DIR_NAME } from '../../src/foundation/core-client/core-bridge-path.ts'
 import { listBuiltinMcpServers } from '../../src/services/mcp/config/builtin-servers.ts'
@@ -11,11 +12,15 @@ import { INSTALLED_PACK_REL, PACK_MANIFEST } from '../../src/services/mcp/packag
 import { type Contents, filesIn, type Item, moved } from './contents.ts'
 import { installDependencies, REPOSITORY, type System } from './dependencies.ts'
 
-/** The launchers have the runtime load this first. Paths are below `resources`. */
-export const PRELOAD = 'installed.cjs'
-export const DESKTOP_ENTRY = 'app/src/main/main-entry.ts'
-export const HEADLESS_ENTRY = 'app/src/headless/main.ts'
-export const CORE_ENTRY = 'app/src/zolvar-core/main.ts'
+export const ENTRIES = { desktop: 'main/main-entry.ts', headless: 'headless/main.ts', core: 'zolvar-core/main.ts' }
+
+/** Tells the program that it is installed. */
+const PRELOAD = 'installed.cjs'
+
+/** What every launcher hands the runtime. `at` spells a path below `resources` as one word of its language. */
+export function runtimeArguments(at: (path: string) => string, entry: string): string[] {
+  return ['--preserve-symlinks', '--require', at(PRELOAD), at('app/src/foundation/base/run-program.ts'), entry]
+}
 
 const BUILT_FOLDERS = ['renderer', 'phone', 'injected']
 /** Built into the pages, or the runtime itself. The other packages bring their licences in their own folders. */
@@ -36,6 +41,15 @@ function unusedOn(system: System): RegExp {
   return new RegExp(patterns.map(({ source }) => source).join('|'), 'i')
 }
 
+/** Of the bundles that earlier builds have left, only the current one. */
+function bundleOf(entry: string): Contents {
+  const bundle = currentBundleOf(entry)
+  if (!bundle) return new Map()
+  const record = bundleRecordOf(entry)
+  const pieces = moved(relative(APP_ROOT, dirname(bundle)), filesIn(dirname(bundle)))
+  return pieces.set(relative(APP_ROOT, record), { from: record })
+}
+
 function applicationFiles(): Contents {
   const manifest = { name: 'zolvar-agent', version: APP_VERSION, private: true, type: 'module' }
   const files: Contents = new Map([
@@ -43,6 +57,7 @@ function applicationFiles(): Contents {
     ...moved('src', filesIn(join(APP_ROOT, 'src'), /^renderer\/|README\.md$/)),
     ...moved('assets', filesIn(join(APP_ROOT, 'assets'))),
     ...BUILT_FOLDERS.flatMap((name) => [...moved(`build/${name}`, filesIn(join(APP_ROOT, 'build', name)))]),
+    ...Object.values(ENTRIES).flatMap((entry) => [...bundleOf(entry)]),
   ])
   // The addresses of the feeds and of the monitor, if whoever builds runs any.
   const deployment = join(APP_ROOT, 'deploy.local.json')

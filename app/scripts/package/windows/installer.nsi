@@ -16,10 +16,11 @@
 !endif
 
 !define LAUNCHER "$INSTDIR\zolvaragent.exe"
+!define RUNTIME "resources\runtime\zolvaragent.exe"
 !define UNINSTALLER "$INSTDIR\uninstall-zolvaragent.exe"
 !define PROGRAM_KEY "Software\Microsoft\Windows\CurrentVersion\Uninstall\zolvaragent"
 !define RUN_KEY "Software\Microsoft\Windows\CurrentVersion\Run"
-!define APP_ID com.tessmoor.agent ; under which the program starts at login, and shows notices
+!define RUN_APPROVALS_KEY "Software\Microsoft\Windows\CurrentVersion\Explorer\StartupApproved\Run"
 !define QUIT_WAIT_ROUNDS 60 ; of 250 ms
 
 InstallDir "$LOCALAPPDATA\Programs\zolvaragent"
@@ -146,9 +147,11 @@ Section Uninstall
     Delete "$SMPROGRAMS\Zolvar Agent.lnk"
     Delete "$DESKTOP\Zolvar Agent.lnk"
     DeleteRegValue HKCU "${RUN_KEY}" "${APP_ID}"
+    DeleteRegValue HKCU "${RUN_APPROVALS_KEY}" "${APP_ID}"
     DeleteRegKey HKCU "Software\Classes\AppUserModelId\${APP_ID}"
     DeleteRegKey HKCU "${PROGRAM_KEY}"
     RMDir /r "${COMPILE_CACHE}"
+    RMDir "$LOCALAPPDATA\zolvar"
     Delete "${UNINSTALLER}"
     RMDir $INSTDIR
   ${EndIf}

@@ -13,7 +13,7 @@ Section
   System::Call 'kernel32::SetEnvironmentVariableW(w "NODE_COMPILE_CACHE", w r0)'
 
   ${GetParameters} $0
-  StrCpy $0 '"$EXEDIR\${RUNTIME}" --preserve-symlinks --require "$EXEDIR\${PRELOAD}" "$EXEDIR\${ENTRY}" $0'
+  StrCpy $0 '${COMMAND} $0'
   System::Alloc ${STARTUPINFO_BYTES}
   Pop $1
   System::Call '*$1(i ${STARTUPINFO_BYTES})'

@@ -1,4 +1,4 @@
-; What the installer and the launcher have in common. The packaging script defines VERSION, FILE_VERSION, ICON and OUT.
+; What the installer and the launcher have in common. What they use and do not define comes from ../windows.ts.
 Target amd64-unicode
 Name "Zolvar Agent"
 OutFile "${OUT}"
@@ -8,7 +8,6 @@ ManifestDPIAware true
 !include FileFunc.nsh
 !include LogicLib.nsh
 
-!define RUNTIME "resources\runtime\zolvaragent.exe"
 !define COMPILE_CACHE "$LOCALAPPDATA\zolvar\compile-cache"
 
 VIProductVersion "${FILE_VERSION}"

@@ -4,12 +4,14 @@ import { statSync } from 'node:fs'
 import { getCompileCacheDir } from 'node:module'
 import path from 'node:path'
 import { APP_ROOT, resourcesDir } from '../base/app-root.ts'
+import { currentBundleOf } from '../base/run-program.ts'
 
 /** The remote agent pack among the application's resources, and the core's place inside it. */
 export const REMOTE_PACK_DIR_NAME = 'remote-gateway-pack'
 export const REMOTE_PACK_CORE_REL = 'bin/zolvar-core'
 
-const CORE_SCRIPT = path.join(APP_ROOT, 'src', 'zolvar-core', 'main.ts')
+const CORE_ENTRY = 'zolvar-core/main.ts'
+const CORE_SCRIPT = path.join(APP_ROOT, 'src', CORE_ENTRY)
 
 function isFile(candidate: string): boolean {
   try {
@@ -48,5 +50,5 @@ export function coreLaunchOf(binaryPath: string): { program: string; words: stri
   if (binaryPath !== CORE_SCRIPT) return { program: binaryPath, words: [] }
   const cacheOfThisRuntime = getCompileCacheDir()
   const env = { NODE_COMPILE_CACHE: cacheOfThisRuntime && path.dirname(cacheOfThisRuntime) }
-  return { program: process.execPath, words: [CORE_SCRIPT], env }
+  return { program: process.execPath, words: [currentBundleOf(CORE_ENTRY) ?? CORE_SCRIPT], env }
 }
