@@ -13,6 +13,7 @@ import { programsWithoutNode, startRemoteHost } from '../fixtures/remote-host.ts
 import { tempDir } from '../fixtures/temp-dir.ts'
 import { until } from '../fixtures/waiting.ts'
 import { writeFiles } from '../fixtures/write-files.ts'
+import { startXvfb } from '../fixtures/xvfb.ts'
 import { answered, send, textOfRequest } from '../renderer/sessions/session-steps.ts'
 import { assertLateLoads, assertNothingForeign, buildPackages } from './packaging.ts'
 
@@ -53,9 +54,11 @@ test('they bring their menu entry, their service and all that loads late, and no
 
   const resources = join(root, 'opt/zolvar-headless/resources')
   assertNothingForeign('linux', resources)
+  using xvfb = await startXvfb() // the library that counts input ends its process with a failure where there is no display
+  const env = { PATH, HOME: folder, DISPLAY: xvfb.display }
   await assertLateLoads('linux', resources, async (script, args) => {
     const words = ['--require', './installed.cjs', `app/${script}`, ...args]
-    return (await run('remote-gateway-pack/bin/node', words, { cwd: resources, env: { PATH, HOME: folder } })).stdout
+    return (await run('remote-gateway-pack/bin/node', words, { cwd: resources, env })).stdout
   })
 })
 
