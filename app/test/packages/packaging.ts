@@ -13,6 +13,9 @@ import { writeFiles } from '../fixtures/write-files.ts'
 
 const manifest: Record<string, object> = JSON.parse(readFileSync(join(APP_ROOT, 'package.json'), 'utf8'))
 
+/** The others are the same files on both systems, and Wine is slow to load them. */
+const NATIVE_PACKAGES = ['@napi-rs/keyring', 'koffi', 'onnxruntime-node', 'sharp', 'uiohook-napi']
+
 /** Builds into `folder`, and answers the package that the feed announces there, after checking it as the updater would. */
 export async function buildPackages(system: System, folder: string): Promise<string> {
   const { privateKey } = generateKeyPairSync('ed25519')
@@ -59,7 +62,7 @@ export async function assertLateLoads(
 ) {
   const script = 'late-loads.mjs'
   copyFileSync(join(import.meta.dirname, script), join(resources, 'app', script))
-  const output = await run(script, Object.keys(manifest.dependencies!))
+  const output = await run(script, system === 'win32' ? NATIVE_PACKAGES : Object.keys(manifest.dependencies!))
   rmSync(join(resources, 'app', script))
   const found = JSON.parse(output.trim().split('\n').at(-1)!)
   assert.deepEqual(found, { shrunkTo: 7, hasCompiler: true, mcpServer: `made on ${system}` })
