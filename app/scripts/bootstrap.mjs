@@ -165,7 +165,7 @@ const commands = {
       return runProgram(['app/src/headless/start-web.ts', ...args])
     }
     if (provide([BROWSER, CHINESE_FONT]).includes(BROWSER)) return 1
-    return runProgram(['app/src/main/main-entry.ts', ...args])
+    return runProgram(['app/src/foundation/base/run-program.ts', 'main/main-entry.ts', ...args])
   },
   check() {
     for (const [name, check] of checks) {

@@ -12,7 +12,12 @@ import {
   currentBundleOf,
 } from '../src/foundation/base/run-program.ts'
 
-const ENTRIES = ['headless/main.ts', 'zolvar-core/main.ts']
+/** The hosts come in pieces, so that they start their children before they load the rest; the core is small. */
+const PROGRAMS = [
+  { entry: 'main/main-entry.ts', splitting: true },
+  { entry: 'headless/main.ts', splitting: true },
+  { entry: 'zolvar-core/main.ts', splitting: false },
+]
 /** A program that is still running loads further pieces of the bundle that it was started from. */
 const KEEP_REPLACED_MS = 3 * 24 * 60 * 60_000
 
@@ -52,7 +57,7 @@ function removeReplaced(folder: string) {
   for (const time of times) if (time < inUseSince) rmSync(`${folder}/${time}`, { recursive: true, force: true })
 }
 
-async function buildProgram(entry: string) {
+async function buildProgram({ entry, splitting }: (typeof PROGRAMS)[number]) {
   if (currentBundleOf(entry)) return
   const startedAt = Date.now()
   const outdir = path.join(bundleFolderOf(entry), String(startedAt))
@@ -63,7 +68,7 @@ async function buildProgram(entry: string) {
     outdir,
     outExtension: { '.js': '.mjs' },
     bundle: true,
-    splitting: true,
+    splitting,
     format: 'esm',
     platform: 'node',
     packages: 'external',
@@ -86,4 +91,4 @@ async function buildProgram(entry: string) {
   removeReplaced(bundleFolderOf(entry))
 }
 
-export const buildPrograms = () => Promise.all(ENTRIES.map(buildProgram))
+export const buildPrograms = () => Promise.all(PROGRAMS.map(buildProgram))

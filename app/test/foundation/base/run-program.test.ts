@@ -19,7 +19,12 @@ test('a program runs from its bundle, and from its sources as soon as one of the
     cpSync(join(APP_ROOT, path), join(app, path), { recursive: true })
   symlinkSync(join(APP_ROOT, '../node_modules'), join(app, 'node_modules'))
   const edited = 'src/headless/later/word.ts'
-  writeFiles(app, { 'src/headless/main.ts': MAIN, [edited]: wordModule('old'), 'src/zolvar-core/main.ts': '' })
+  writeFiles(app, {
+    'src/headless/main.ts': MAIN,
+    [edited]: wordModule('old'),
+    'src/zolvar-core/main.ts': '',
+    'src/main/main-entry.ts': '',
+  })
   const node = (...args: string[]) => execFileSync(process.execPath, args, { cwd: app, encoding: 'utf8' })
   const build = () => node('-e', `import('./scripts/build-programs.ts').then((built) => built.buildPrograms())`)
   const run = () => JSON.parse(node('src/foundation/base/run-program.ts', 'headless/main.ts', 'hi'))
