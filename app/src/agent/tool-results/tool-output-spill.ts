@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import {
   hostSidecarRoots,
   isVirtualWorkspacePath,
+  keepOutOfGit,
   pathWithoutLinks,
   TOOL_OUTPUT_REL,
   workspaceRelativeSpillPath,
@@ -64,7 +65,9 @@ export function spillToolOutputIfLarge(name: string, payload: unknown, opts: Spi
 
   const runKey = fileNamePart(opts.runId || opts.sessionId || 'run').replace(/^\.+$/, '_')
   const fileName = `${fileNamePart(name).slice(0, TOOL_NAME_MAX)}-${Math.trunc(opts.spillSeq ?? 0)}.log`
-  const dir = join(resolveSpillRoot(opts.workspacePath, opts.userDataPath), runKey)
+  const root = resolveSpillRoot(opts.workspacePath, opts.userDataPath)
+  keepOutOfGit(root)
+  const dir = join(root, runKey)
   const filePath = join(dir, fileName)
   try {
     mkdirSync(dir, { recursive: true })

@@ -1,10 +1,12 @@
 // Read-only copies of the pictures that tools produce, named by their content, and what the model is told about a picture.
+
 import { createHash } from 'node:crypto'
 import { existsSync, globSync, lstatSync, mkdirSync, rmdirSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
 import {
   isVirtualWorkspacePath,
+  keepOutOfGit,
   pathWithoutLinks,
   workspaceRelativeSpillPath,
 } from '../../foundation/home/host-sidecar.ts'
@@ -65,6 +67,7 @@ export function storeVisionImage(
   const file = pathWithoutLinks(root, `${shard}/${name}`)
   if (!file) return null
   if (!existsSync(file)) {
+    keepOutOfGit(root)
     try {
       mkdirSync(dirname(file), { recursive: true })
       atomicWriteFileSync(file, bytes)

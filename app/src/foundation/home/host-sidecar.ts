@@ -1,5 +1,5 @@
 // The two folders of this machine that serve SSH workspaces too, and the paths under which the agent knows them.
-import { lstatSync } from 'node:fs'
+import { lstatSync, mkdirSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve, sep } from 'node:path'
 import { isRemoteWorkspacePath } from '../workspace/target.ts'
@@ -35,6 +35,16 @@ function isLink(path: string): boolean {
     return lstatSync(path).isSymbolicLink()
   } catch {
     return false // whoever writes there learns what is wrong
+  }
+}
+
+/** Or "stage all" would commit whatever a command has printed, and every turn would keep a copy of it for undo. */
+export function keepOutOfGit(folder: string) {
+  try {
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(join(folder, '.gitignore'), '*\n', { flag: 'wx' })
+  } catch {
+    // it is there already, or nothing else can be written there either
   }
 }
 

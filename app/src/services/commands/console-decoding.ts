@@ -56,7 +56,7 @@ export function createOutputStreamDecoder(): (chunk: Uint8Array | null | undefin
 
   function keep(bytes: Uint8Array, tail: number, isGbk: boolean): Uint8Array {
     const end = bytes.length - tail
-    carry = bytes.slice(end)
+    carry = Uint8Array.from(bytes.subarray(end)) // a view would keep the whole chunk
     carryIsGbk = isGbk && tail > 0
     return bytes.subarray(0, end)
   }

@@ -1,9 +1,9 @@
 // What the integrated terminals show, kept in a log file for the agent and the user to read back.
-import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import {
   hostSidecarRoots,
   isVirtualWorkspacePath,
+  keepOutOfGit,
   pathWithoutLinks,
   TERMINALS_REL,
 } from '../../foundation/home/host-sidecar.ts'
@@ -37,16 +37,6 @@ export function appendTerminalLog(
   currentTarget = path
   getRotatingLog(path, { maxBytes: TERMINAL_LOG_MAX_BYTES })?.write(text)
   return path
-}
-
-/** Or "stage all" would commit whatever a terminal has shown. */
-function keepOutOfGit(folder: string) {
-  try {
-    mkdirSync(folder, { recursive: true })
-    writeFileSync(join(folder, '.gitignore'), '*\n', { flag: 'wx' })
-  } catch {
-    // it is there already, or the log can't be written either
-  }
 }
 
 /** For a new shell: it never shares a buffer with the one before. */

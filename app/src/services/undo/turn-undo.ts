@@ -182,6 +182,8 @@ export type TurnUndo = ReturnType<typeof createTurnUndoService>
 
 const copyFiles = (files: UndoFiles = {}): UndoFiles => Object.assign(Object.create(null), files)
 
+const NO_GIT_STATE = { gitUntrackedAtStart: null, gitStart: undefined, gitTracked: undefined, gitEnd: undefined }
+
 export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOptions = {}) {
   const store = userDataPath ? createTurnUndoStore(userDataPath) : null
   const states = new Map<string, SessionUndoState>()
@@ -455,6 +457,9 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     const wanted = Number(maxStack?.())
     const depth = Number.isFinite(wanted) && wanted >= 1 ? Math.floor(wanted) : DEFAULT_MAX_STACK
     for (const turnId of stack.splice(0, Math.max(stack.length - depth, 0))) records.delete(turnId)
+    // Of a turn that was taken back only that is still asked, and on which host it has set files aside.
+    for (const record of records.values())
+      if (record.rolledBack) Object.assign(record, { ...NO_GIT_STATE, files: copyFiles(), batches: [], writes: [] })
   }
 
   function clearSession(sessionId: unknown) {

@@ -8,6 +8,7 @@ import {
   spillToolOutputIfLarge,
 } from '../../../src/agent/tool-results/tool-output-spill.ts'
 import { resolveHostSidecarLocalPath } from '../../../src/foundation/home/host-sidecar.ts'
+import { gitRepo, runScript } from '../../fixtures/git-repo.ts'
 import { tempDir } from '../../fixtures/temp-dir.ts'
 
 type Spilled = Record<string, unknown> & { outputFile: string; preview: string }
@@ -17,8 +18,8 @@ const spill = (name: string, payload: unknown, opts?: Parameters<typeof spillToo
 const numbered = (count: number, eol = '\n') =>
   Array.from({ length: count }, (_, n) => `line ${n + 1} ${'.'.repeat(90)}`).join(eol)
 
-test('a command with large output leaves its last lines and the file', () => {
-  const workspacePath = tempDir()
+test('a command with large output leaves its last lines and the file, which git does not see', () => {
+  const workspacePath = gitRepo().root
   const stdout = numbered(200, '\r\n')
   const result = spill(
     'host_exec',
@@ -35,6 +36,7 @@ test('a command with large output leaves its last lines and the file', () => {
   expect(preview.split('\n')).toHaveLength(40)
   expect(preview).toMatch(/^line 162 [^\r]+\nwarned$/)
   expect(readFileSync(join(workspacePath, result.outputFile), 'utf8')).toBe(`${stdout}\nwarned`)
+  expect(runScript(workspacePath, 'git status --porcelain')).toBe('')
 })
 
 test('only successful output from the threshold on is written', () => {

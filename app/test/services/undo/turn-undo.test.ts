@@ -51,6 +51,9 @@ test('turns are taken back one by one, the newest first', async () => {
   await service.beginTurn({ sessionId, turnId: 'e' })
   expect(service.describeCanRollback(sessionId, 'e').reason).toBe('not-finalized')
   expect(service.describeCanRollback(' ', 'e').reason).toBe('no-session')
+  service.finalizeTurn({ sessionId, turnId: 'e' })
+  expect(reasons()).toEqual(['no-record', 'not-latest', 'not-latest', 'already-rolled-back', ''])
+  expect(JSON.stringify(service.listRecords(sessionId))).not.toContain('before d')
 })
 
 test('the first content of a path counts, and no file is not an empty one', async () => {
