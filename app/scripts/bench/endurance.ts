@@ -6,6 +6,7 @@ import { seedSession } from '../../test/fixtures/window-ledger.ts'
 import type { BenchRow } from '../bench.ts'
 import { timesFloor } from '../bench-report.ts'
 import { inRealWindow } from '../measure-page.ts'
+import { heldByPage } from '../soak/vitals.ts'
 
 /** Until each session's first page holds only turns of this kind, and the code is compiled. */
 const WARM_UP_TURNS = 40
@@ -34,17 +35,6 @@ async function switchAndAsk(page: Page, sessionId: string, question: string) {
   )
 }
 
-async function heldBy(page: Page) {
-  await page.waitForFunction(() => !document.querySelector('.agent-toast'))
-  const devtools = await page.context().newCDPSession(page)
-  // The second pass frees what the first has taken from the document.
-  for (let pass = 0; pass < 2; pass++) await devtools.send('HeapProfiler.collectGarbage')
-  const { usedSize } = await devtools.send('Runtime.getHeapUsage')
-  const { nodes, jsEventListeners } = await devtools.send('Memory.getDOMCounters')
-  await devtools.detach()
-  return { heap: usedSize / 2 ** 20, nodes, listeners: jsEventListeners }
-}
-
 const measureWindow = () =>
   inRealWindow(script, async (page) => {
     const sessions = [await seedSession(page, 'one'), await seedSession(page, 'two')]
@@ -53,7 +43,7 @@ const measureWindow = () =>
     await page.waitForSelector('.history-row')
     async function work(turns: number) {
       for (let turn = 0; turn < turns; turn++) await switchAndAsk(page, sessions[turn % 2]!, `第 ${turn} 问`)
-      return heldBy(page)
+      return heldByPage(page)
     }
     return { before: await work(WARM_UP_TURNS), after: await work(TURNS) }
   })
