@@ -97,6 +97,7 @@ function createDesktopFrame({ userData, log, shell, quit }: DesktopOptions) {
     quit: () => quit.begin(),
   })
   const trayNotify = createTrayNotify({
+    inWindowLanguage: windowTray.inWindowLanguage,
     desktop: shell.desktop,
     log,
     getComputerId,

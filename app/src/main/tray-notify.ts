@@ -13,16 +13,19 @@ export interface TrayNotifyDeps {
   getTray(): Pick<Tray, 'setTooltip'> | null
   getComputerId(): string
   showMainWindow(): void
+  inWindowLanguage(text: string): string
   log: Pick<Log, 'info' | 'warn'>
 }
 
 export type TrayNotify = ReturnType<typeof createTrayNotify>
 
-export function createTrayNotify({ desktop, getTray, getComputerId, showMainWindow, log }: TrayNotifyDeps) {
+export function createTrayNotify(deps: TrayNotifyDeps) {
+  const { desktop, getTray, getComputerId, showMainWindow, inWindowLanguage, log } = deps
+
   /** Never rejects. */
   async function notifyUpdateTray(givenTitle = '', content = '', onClick = showMainWindow): Promise<NoticeDelivery> {
-    const title = (givenTitle || 'Zolvar Agent').slice(0, TITLE_LIMIT)
-    const body = (content || title).slice(0, BODY_LIMIT)
+    const title = inWindowLanguage(givenTitle || 'Zolvar Agent').slice(0, TITLE_LIMIT)
+    const body = inWindowLanguage(content || title).slice(0, BODY_LIMIT)
     getTray()?.setTooltip(`ZolvarAgent · ${getComputerId()}\n${body === title ? title : `${title} — ${body}`}`)
     try {
       if (await desktop.notify({ title, body, iconPath: APP_ICON_PATH, onClick })) return 'notification'

@@ -1,9 +1,11 @@
 // The one main window and the tray icon that stands in for it while it is hidden.
+
 import { hostname } from 'node:os'
 import type { StatusPayload } from '../bridge/channels/app.ts'
 import type { PushedEvents } from '../bridge/channels.ts'
 import { APP_VERSION } from '../foundation/base/app-version.ts'
 import { messageOf } from '../foundation/base/unknown-value.ts'
+import { reportInEnglish } from '../foundation/english/in-english.ts'
 import type { Log } from '../foundation/logs/log.ts'
 import { readInjectedScript } from '../services/shell/page-files.ts'
 import type { AppWindow, Shell, Tray, TrayMenuItem } from '../services/shell/shell.ts'
@@ -36,6 +38,7 @@ export function createWindowTray(deps: WindowTrayDeps) {
   const quitQuestion = createQuitQuestion()
   let mainWindow: AppWindow | null = null
   let showMainWindowPending = false
+  let isEnglish = false
   let tray: Tray | null = null
   let updater: AppUpdater | undefined
   let trayLife = new AbortController()
@@ -130,7 +133,18 @@ export function createWindowTray(deps: WindowTrayDeps) {
     else updater?.checkForUpdatesNow()
   }
 
-  function trayMenu(): TrayMenuItem[] {
+  const inWindowLanguage = (text: string) => (isEnglish ? reportInEnglish(text) : text)
+
+  function setEnglish(wanted: boolean) {
+    if (wanted === isEnglish) return
+    isEnglish = wanted
+    tray?.setMenu(trayMenu())
+  }
+
+  const trayMenu = () =>
+    trayRows().map((row) => (row === 'separator' ? row : { ...row, label: inWindowLanguage(row.label) }))
+
+  function trayRows(): TrayMenuItem[] {
     const autoLaunchLabel = `开机自启: ${autoLaunch.isAutoLaunchEnabled() ? '已开启' : '已关闭'}`
     return [
       { label: `ZolvarAgent v${APP_VERSION}` },
@@ -175,6 +189,8 @@ export function createWindowTray(deps: WindowTrayDeps) {
     closeMainWindow,
     mayQuit,
     noteUnsavedEdits: quitQuestion.noteUnsavedEdits,
+    setEnglish,
+    inWindowLanguage,
     pushStatus,
     sendRendererEvent,
     sendRendererAgentService,

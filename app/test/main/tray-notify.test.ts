@@ -14,6 +14,7 @@ test.for([
     getTray: () => ({ setTooltip }),
     getComputerId: () => 'pc-1',
     showMainWindow() {},
+    inWindowLanguage: (text) => text,
     log: { info() {}, warn() {} },
   })
   expect(await notifyUpdateTray(givenTitle, content)).toBe('tooltip-only')

@@ -60,6 +60,8 @@ export const APP_CHANNELS = {
   windowHide: send()('window:hide', DESKTOP_ONLY),
   windowClosesToTray: request<void, boolean>()('window:closes-to-tray', DESKTOP_ONLY),
   windowSetUnsavedEdits: send<boolean>()('window:set-unsaved-edits', DESKTOP_ONLY),
+  /** The tray and the notices follow it. */
+  setWindowLanguage: send<'zh-CN' | 'en'>()('window:set-language', DESKTOP_ONLY),
   setWindowOpacity: send<number>()('window:set-opacity', DESKTOP_ONLY),
   setWindowZoom: send<number>()('window:set-zoom', DESKTOP_ONLY),
   windowIsMaximized: request<void, boolean>()('window:is-maximized', DESKTOP_ONLY),

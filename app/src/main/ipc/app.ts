@@ -70,6 +70,7 @@ export function createAppHandlers({
     'window:hide': windowTray.closeMainWindow,
     'window:closes-to-tray': windowTray.closesToTray,
     'window:set-unsaved-edits': windowTray.noteUnsavedEdits,
+    'window:set-language': (_page, language) => windowTray.setEnglish(language === 'en'),
     'window:is-maximized': isMaximized,
     'window:set-opacity'(_page, value) {
       const opacity = between(0.5, 1, value)

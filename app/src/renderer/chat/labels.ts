@@ -12,7 +12,6 @@ export const CHAT_LABELS = {
   chat_thinking_loading: ['思考过程（加载中…）', 'Thinking (loading…)'],
   chat_attachments_only: ['(附件)', '(attachments)'],
   chat_comma: ['，', ', '],
-  chat_list_comma: ['、', ', '],
 
   // Turns
   chat_trigger_schedule: ['定时任务触发', 'Started by a schedule'],
@@ -33,20 +32,20 @@ export const CHAT_LABELS = {
   chat_continue_hint: ['从当前进度接着执行', 'Go on from where it stopped'],
   chat_continue_network: [
     '连接中断，点击「继续」或发送「继续」从断点恢复。',
-    'The connection was lost. Press Continue to go on from there.',
+    'The connection was lost. Click “Continue” to go on from there.',
   ],
   chat_continue_budget: [
     '本段预算用完%s，点击「继续」从断点恢复。',
-    'This stretch has used up its budget%s. Press Continue to go on from there.',
+    'This stretch has used up its budget%s. Click “Continue” to go on from there.',
   ],
   chat_continue_plan: [
     '本段预算用完，点击「继续」或直接回车从断点接着跑。',
-    'This plan is not finished. Press Continue, or Enter, to go on from its checkpoint.',
+    'This plan is not finished. Click “Continue”, or press Enter, to go on from its checkpoint.',
   ],
   chat_continue_details: ['（%s）', ' (%s)'],
   chat_continue_tools_used: ['工具 %d/%d', 'tools %d/%d'],
-  chat_continue_tool_limit: ['工具上限 %d', 'at most %d tools'],
-  chat_continue_rounds: ['最多 %d 轮', 'at most %d rounds'],
+  chat_continue_tool_limit: ['工具上限 %d', 'at most %d tool(s)'],
+  chat_continue_rounds: ['最多 %d 轮', 'at most %d round(s)'],
   chat_file_changes: ['变更：%d 个文件 · +%d -%d', 'Files changed: %d · +%d -%d'],
 
   // The ruler
@@ -114,9 +113,9 @@ export const CHAT_LABELS = {
   approval_path: ['授权位置：', 'Granted for: '],
   approval_note: [
     '允许后，本会话内对该位置的同类「%s」操作不再询问；拒绝则本次操作不执行。如果你回来得晚（超过 2 分钟），这次执行已经结束 —— 但点「允许」仍会记住本会话对该位置的授权。',
-    'If you allow it, this session will not ask again for %s at this place; if you deny it, the step is not run. After 2 minutes the step is over, but allowing is still remembered for this session.',
+    'If you allow it, this conversation will not ask again for %s at this place; if you deny it, the step is not run. After 2 minutes the step is over, but allowing is still remembered for this conversation.',
   ],
-  approval_allow: ['允许（本会话）', 'Allow for this session'],
+  approval_allow: ['允许（本会话）', 'Allow for this conversation'],
   approval_deny: ['拒绝', 'Deny'],
   approval_remembered: ['已记住这次批准', 'Approval remembered'],
   approval_remembered_body: [

@@ -1,12 +1,13 @@
 // What the statistics page says about the gateway.
+
 import { $, setTextIfChanged } from '../ui/dom.ts'
-import { t } from '../ui/i18n.ts'
+import { shownReport, t } from '../ui/i18n.ts'
 import { gwState, isLocalGatewayReady } from './gateway.ts'
 
 let statusText = '…'
 
 export function setGatewayMeta(text: string) {
-  statusText = text
+  statusText = shownReport(text)
   updateHelpStatsGatewayStatus()
 }
 

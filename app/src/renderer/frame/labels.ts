@@ -16,6 +16,6 @@ export const FRAME_LABELS = {
     'Workspace panel (changes / files / artifacts / context …)',
   ],
   side_panel_maximize: ['占满整块区域（只看面板内容）', 'Fill the whole area (panel only)'],
-  side_panel_split: ['还原分栏（显示对话）', 'Back to the split view (show the chat)'],
+  side_panel_split: ['还原分栏（显示对话）', 'Back to the split view (show the conversation)'],
   side_panel_resize: ['调整面板宽度', 'Resize the panel'],
 } satisfies Labels

@@ -84,7 +84,7 @@ export function announceCommit({ sizeMeta }: AgentsMdProposal, detail: string) {
   const { removed, removedLines, backupPath, contentLength, injectBudget } = sizeMeta
   const losses = removed.map(({ section, droppedLines }) => t('map_section_lines', section, droppedLines))
   if (removedLines) {
-    const text = t('map_overwritten_detail', withThousands(removedLines), losses.join(t('map_list_joint')), backupPath)
+    const text = t('map_overwritten_detail', withThousands(removedLines), losses.join(t('list_separator')), backupPath)
     showAgentToast(t('map_overwritten'), text, { variant: 'info' })
   }
   if (contentLength > injectBudget) {

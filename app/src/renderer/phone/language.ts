@@ -1,10 +1,18 @@
 // The page's language: its texts and its times.
+import { replyInEnglish, reportInEnglish, stepInEnglish } from '../../foundation/english/in-english.ts'
 import { stored } from './stored.ts'
 import { PHONE_TEXTS, type TextKey } from './texts.ts'
 
 export const getLang = () => (stored('language') === 'en' ? 'en' : 'zh-CN')
 
 export const t = (key: TextKey, n?: number) => PHONE_TEXTS[key][getLang() === 'en' ? 1 : 0].replace('{n}', String(n))
+
+/** The computer words its failures, steps and closing notes in Chinese. */
+const inEnglishPage = (translate: (text: string) => string) => (text: string) =>
+  getLang() === 'en' ? translate(text) : text
+export const phoneReport = inEnglishPage(reportInEnglish)
+export const phoneStep = inEnglishPage(stepInEnglish)
+export const phoneReply = inEnglishPage(replyInEnglish)
 
 /** The time for today, the day for every other. */
 export function shortTime(at?: number | string) {

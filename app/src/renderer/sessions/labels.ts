@@ -19,7 +19,7 @@ export const SESSIONS_LABELS = {
   delete_chat_confirm: [
     '确定删除这条对话？消息、折叠归档与运行记录都会一并删掉，不可恢复。\n\n' +
       '只想让它从列表里消失、以后还能找回：点「归档」（数据一字不动，设置 →「会话」里可以恢复）。',
-    'Delete this conversation? Its messages, folded archives and run records go with it. This cannot be undone.\n\n' +
+    'Delete this conversation? Its messages, folded archives and run records go with it. This can’t be undone.\n\n' +
       'To only take it off the list, choose “Archive”: nothing is lost, and Settings → Sessions restores it.',
   ],
   delete_chat_failed: ['删除对话失败', 'Could not delete the conversation'],

@@ -94,7 +94,7 @@ export const SETTINGS_LABELS = {
   settings_sandbox: ['沙箱', 'Sandbox'],
   sandbox_intro: [
     'Agent 读写磁盘、执行命令、联网抓取的越界边界。改这里即时生效，也决定越界时要不要先问你。',
-    'How far the agent may go with files, commands and the network, and when it asks you first. A change holds at once.',
+    'How far the agent may go with files, commands and the network, and when it asks you first. A change takes effect at once.',
   ],
   sandbox_mode: ['沙箱档位', 'Sandbox mode'],
   sandbox_read_only: ['只读', 'Read-only'],
@@ -103,7 +103,7 @@ export const SETTINGS_LABELS = {
   sandbox_bounds: ['三档的边界', 'What each mode allows'],
   sandbox_read_only_bounds: [
     '：不落盘。写文件、已知会改文件的命令，逐次弹确认。',
-    ': nothing is written unasked. Each write, and each command known to change files, needs your word.',
+    ': nothing is written unasked. Each write, and each command known to change files, needs your consent.',
   ],
   sandbox_workspace_write_bounds: [
     '：工作区内直接改；写工作区外、装到系统目录、联网等越界动作先问一次。',
@@ -177,7 +177,7 @@ export const SETTINGS_LABELS = {
   ],
   archive_no_match: ['没有匹配「%s」的标题。', 'No title matches “%s”.'],
   archive_offline: ['后台未连接，稍后再打开这一页。', 'Not connected yet. Open this page again in a moment.'],
-  archive_load_failed: ['加载失败：%s', 'Could not be loaded: %s'],
+  archive_load_failed: ['加载失败：%s', 'Could not load: %s'],
   archive_restored: ['已恢复到列表', 'Restored'],
   archive_restored_body: [
     '这条对话已回到侧栏原来的工作空间分组',
@@ -196,7 +196,7 @@ export const SETTINGS_LABELS = {
   settings_shortcuts: ['快捷键', 'Shortcuts'],
   shortcuts_intro: [
     '点一下组合键，再按下新的组合：须带 Ctrl、Alt 或 Shift（F1–F24 可单独按），Esc 取消。改完立即生效，与其他设置一起保存在本机。',
-    'Click a combination, then press the new one. It needs Ctrl, Alt or Shift (F1–F24 work alone); Esc cancels. A change holds at once and is saved on this computer.',
+    'Click a combination, then press the new one. It needs Ctrl, Alt or Shift (F1–F24 work alone); Esc cancels. A change takes effect at once and is saved on this computer.',
   ],
   shortcut_voice: ['语音输入（录音 / 转写）', 'Voice input (record / transcribe)'],
   shortcut_voice_desc: [

@@ -10,6 +10,7 @@ import { setStreamingAnswerText } from '../chat/answer/streaming-answer.ts'
 import { appendAgentContinueRow } from '../chat/bubbles/continue-row.ts'
 import { buildTraceFileChangeSummary } from '../chat/bubbles/tool-summary-reply.ts'
 import { scheduleStreamingChatFollow } from '../chat/scroll/follow.ts'
+import { shownReply } from '../ui/i18n.ts'
 import { newElement, placeChildren, setLabel } from './elements.ts'
 import { renderThinkingTrace } from './thinking-area.ts'
 import type { TraceView } from './trace-view.ts'
@@ -78,7 +79,7 @@ export function renderAssistantBubbleContent(bubble: HTMLElement, request: Assis
     run,
     trace: run === 'stopped' && isPrepOnlyTrace(given) ? [] : given,
     cutShort: Boolean(request.hitRoundLimit) || bubble.classList.contains('error'),
-    streamContent: content,
+    streamContent: loading ? content : shownReply(content),
     restorableTurnId: (request.checkpointRestore && request.undoTurnId) || null,
   }
   const area = renderThinkingTrace(view)

@@ -3,6 +3,7 @@
 import { SYNTHESIS_PHASE } from '../../agent/turn/turn-delivery.ts'
 import type { CardRound, TraceEntry } from '../../foundation/messages/run-events.ts'
 import { upgradeAgentTraceRecord } from '../turn/records/trace-read-cache.ts'
+import { shownStep } from '../ui/i18n.ts'
 import { isShellToolName } from './tools/tool-args.ts'
 import { tracePrefs } from './trace-prefs.ts'
 
@@ -17,7 +18,15 @@ export interface TraceView {
   restorableTurnId: string | null
 }
 
+export const STOPPED_THOUGHT = '（已停止）'
+
 export const reasoningOf = ({ fullThought, thought }: CardRound) => fullThought?.trim() || thought.trim()
+
+/** Placeholders, rows with a phase and stopped rounds hold the program's words. The model's are shown as they are. */
+export function shownReasoningOf(entry: TraceEntry) {
+  const text = reasoningOf(entry)
+  return entry.placeholder || entry.phase || text === STOPPED_THOUGHT ? shownStep(text) : text
+}
 
 export const isSynthesisRow = ({ phase }: TraceEntry) => phase?.trim() === SYNTHESIS_PHASE
 

@@ -1,11 +1,12 @@
 // The small controls of the settings and of help: status lines, passing hints, tabs that choose, sliders.
+
 import { clampNumber } from './format.ts'
-import { t } from './i18n.ts'
+import { shownReport, t } from './i18n.ts'
 import { html } from './markup.ts'
 
 /** Without `ok` the line is neutral. */
 export function setStatusLine(line: HTMLElement, text = '', ok?: boolean) {
-  line.textContent = text
+  line.textContent = shownReport(text)
   line.classList.toggle('ok', ok === true)
   line.classList.toggle('warn', ok === false)
 }

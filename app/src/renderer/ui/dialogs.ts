@@ -1,5 +1,5 @@
 // The page's own questions. The page goes on while one is open: check the state again after each wait.
-import { t } from './i18n.ts'
+import { shownReport, t } from './i18n.ts'
 import { elementOf, html } from './markup.ts'
 
 /** A modal `dialog` keeps the focus inside, gives it back afterwards and closes on Escape. */
@@ -9,8 +9,8 @@ function ask(text: string, { cancellable }: { cancellable: boolean }): Promise<b
       <div class="settings-dialog question">
         <p class="question-text selectable">${text}</p>
         <div class="question-actions">
-          <button type="button" class="btn btn-primary" data-answer="ok">${t('ok')}</button>
           ${cancellable && html`<button type="button" class="btn" data-answer="cancel">${t('cancel')}</button>`}
+          <button type="button" class="btn btn-primary" data-answer="ok" autofocus>${t('ok')}</button>
         </div>
       </div>
     </dialog>`)
@@ -31,5 +31,5 @@ function ask(text: string, { cancellable }: { cancellable: boolean }): Promise<b
 export const confirmDialog = (text: string) => ask(text, { cancellable: true })
 
 export async function alertDialog(text: string) {
-  await ask(text, { cancellable: false })
+  await ask(shownReport(text), { cancellable: false })
 }

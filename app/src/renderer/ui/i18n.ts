@@ -1,4 +1,8 @@
 // The language of the window's own labels: looking one up, and the switch that relabels the page.
+
+import { replyInEnglish, reportInEnglish, stepInEnglish } from '../../foundation/english/in-english.ts'
+import { withPlurals } from '../../foundation/english/translate.ts'
+import { bridge } from '../core/bridge.ts'
 import { emitPageEvent } from '../core/page-events.ts'
 import { readStored, writeStored } from '../core/stored-keys.ts'
 import { I18N_MESSAGES } from './labels.ts'
@@ -25,9 +29,18 @@ export function i18nText(key: string, language = getLanguage()) {
   return table[key]?.[language === 'en' ? 1 : 0] ?? key
 }
 
-/** The label in the window's language; each value takes the place of the next "%s" or "%d". */
+/** For a failure, question or notice that was worded in Chinese elsewhere. Only for showing: nothing stores the result. */
+export const shownReport = (text: string) => (getLanguage() === 'en' ? reportInEnglish(text) : text)
+
+/** The same for what a thinking area says of a step. */
+export const shownStep = (text: string) => (getLanguage() === 'en' ? stepInEnglish(text) : text)
+
+/** The same for the program's own words in a reply. */
+export const shownReply = (text: string) => (getLanguage() === 'en' ? replyInEnglish(text) : text)
+
+/** The label in the window's language; each value, often a failure's reason, takes the place of the next "%s" or "%d". */
 export function t(key: LabelKey, ...values: (string | number)[]) {
-  return i18nText(key).replace(/%[sd]/g, (mark) => String(values.shift() ?? mark))
+  return withPlurals(i18nText(key).replace(/%[sd]/g, (mark) => shownReport(String(values.shift() ?? mark))))
 }
 
 /** A tooltip that is also the accessible name, and that follows later switches of the language. */
@@ -50,6 +63,7 @@ export function applyLanguage(wanted: string | undefined) {
       element.setAttribute(attribute, i18nText(element.getAttribute(source)!, language))
   for (const choice of languageChoices())
     choice.classList.toggle('active', normalizeLanguage(choice.dataset.language) === language)
+  bridge.setWindowLanguage?.(language)
   emitPageEvent('zolvar:language-change', { language })
 }
 

@@ -44,6 +44,8 @@ import { SSH_DIALOG_LABELS } from '../workspace/ssh/labels.ts'
 import type { Labels } from './i18n.ts'
 
 const COMMON_LABELS = {
+  with_remark: ['%s（%s）', '%s (%s)'],
+  list_separator: ['、', ', '],
   ok: ['确定', 'OK'],
   cancel: ['取消', 'Cancel'],
   close: ['关闭', 'Close'],

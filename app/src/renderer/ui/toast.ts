@@ -3,7 +3,7 @@
 import { oneLine } from '../../foundation/base/unknown-value.ts'
 import { bridge } from '../core/bridge.ts'
 import { $ } from './dom.ts'
-import { t } from './i18n.ts'
+import { shownReport, t } from './i18n.ts'
 import { elementOf, html } from './markup.ts'
 
 const BODY_CHARS = 240
@@ -22,8 +22,8 @@ export function showAgentToast(title: string, body = '', options: ToastOptions =
   const { variant = 'success', duration = 0, actionLabel, onAction } = options
   const toast = elementOf(html`
     <div class="agent-toast agent-toast-${variant === 'warn' ? 'info' : variant}" role="status">
-      <div class="agent-toast-title">${title || t('app_title')}</div>
-      ${body && html`<div class="agent-toast-body selectable">${body.slice(0, BODY_CHARS)}</div>`}
+      <div class="agent-toast-title">${shownReport(title) || t('app_title')}</div>
+      ${body && html`<div class="agent-toast-body selectable">${shownReport(body).slice(0, BODY_CHARS)}</div>`}
       ${actionLabel && onAction && html`<button type="button" class="btn btn-small agent-toast-action">${actionLabel}</button>`}
     </div>`)
 

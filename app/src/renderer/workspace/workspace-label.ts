@@ -8,6 +8,7 @@ import { currentSessionId } from '../sessions/chat-state.ts'
 import { activeViewSessionWorkspacePath, rememberActiveViewSessionWorkspace } from '../sessions/session-workspace.ts'
 import { invalidateRemoteCoreReadyCache } from '../turn/prepare/remote-core-wait.ts'
 import { $ } from '../ui/dom.ts'
+import { shownReport } from '../ui/i18n.ts'
 import { html, setHtml } from '../ui/markup.ts'
 
 declare global {
@@ -24,7 +25,7 @@ export function updateWorkspaceLabel(view: LabelledWorkspace | null, sessionId =
   const previousPath = activeViewSessionWorkspacePath
   rememberActiveViewSessionWorkspace(sessionId, view?.workspacePath ?? null)
   const label = $('composer-workspace')
-  const shown = view?.displayPath || view?.workspacePath
+  const shown = shownReport(view?.displayPath || view?.workspacePath || '')
   const defaultPath = globalThis.appDefaultWorkspacePath || DEFAULT_WORKSPACE_PATH
   const isSsh = Boolean(shown) && view?.kind === 'ssh'
   // The label is cut at its start, where paths are alike; the isolate keeps the text itself left to right.

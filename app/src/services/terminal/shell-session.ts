@@ -27,6 +27,9 @@ export interface TerminalSessionOptions {
   onExit: (code: number | null) => void
 }
 
+/** What bash says when it starts on pipes. It looks like a failure, and nobody can mend it. */
+const NO_TERMINAL_RE = /^bash: (?:cannot set terminal process group .*|no job control in this shell)\n/gm
+
 const isWindows = process.platform === 'win32'
 
 export function createTerminalSession({ cwd: wanted, onData, onExit }: TerminalSessionOptions): TerminalHandle {
@@ -52,7 +55,7 @@ export function createTerminalSession({ cwd: wanted, onData, onExit }: TerminalS
     if (requested && requested !== cwd) send(`[工作目录不可用，已改用] ${cwd}\r\n`)
     for (const stream of [child.stdout, child.stderr]) {
       const decode = isWindows ? createOutputStreamDecoder() : createUtf8StreamDecoder()
-      stream.on('data', (chunk: Buffer) => send(decode(chunk)))
+      stream.on('data', (chunk: Buffer) => send(decode(chunk).replace(NO_TERMINAL_RE, '')))
     }
   })
   attachExecSettlement({ life: child }).then(

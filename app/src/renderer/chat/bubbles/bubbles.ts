@@ -3,7 +3,7 @@
 import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
 import { chatList } from '../../sessions/chat-state.ts'
 import { renderAssistantBubbleContent } from '../../trace/bubble-content.ts'
-import { t } from '../../ui/i18n.ts'
+import { shownReport, t } from '../../ui/i18n.ts'
 import { elementOf, html, setHtml } from '../../ui/markup.ts'
 import { attachTtsBarToBubble } from '../read-aloud/read-aloud.ts'
 import { scrollChatToBottom } from '../scroll/pin.ts'
@@ -46,7 +46,7 @@ export function appendBubble(role: 'assistant' | 'user', content: string, option
   if (sessionId) bubble.dataset.runSessionId = sessionId
 
   if (role === 'user') bubble.textContent = content
-  else if (error && !shown.trace?.length) setHtml(bubble, html`<div class="msg-answer">${content}</div>`)
+  else if (error && !shown.trace?.length) setHtml(bubble, html`<div class="msg-answer">${shownReport(content)}</div>`)
   else renderAssistantBubbleContent(bubble, { ...shown, content, loading })
 
   // A new turn takes the scrolling over from the answer before it.

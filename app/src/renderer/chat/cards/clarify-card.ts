@@ -105,7 +105,7 @@ function buildClarifyCard(args: Record<string, unknown>, onSubmit: (answer: Clar
 }
 
 const buildClarifySelectionSummary = ({ labels, freeText }: ClarifyAnswer) =>
-  t('chat_clarify_chosen', [labels.join(t('chat_list_comma')), freeText].filter(Boolean).join(' · '))
+  t('chat_clarify_chosen', [labels.join(t('list_separator')), freeText].filter(Boolean).join(' · '))
 
 function scheduleClarifyCardDismiss(card: HTMLElement) {
   setTimeout(() => {

@@ -6,7 +6,7 @@ import type { SandboxApprovalRequest } from '../../../gateway/sandbox/sandbox-ap
 import { bridge } from '../../core/bridge.ts'
 import { chatList } from '../../sessions/chat-state.ts'
 import { $ } from '../../ui/dom.ts'
-import { type LabelKey, t } from '../../ui/i18n.ts'
+import { type LabelKey, shownReport, t } from '../../ui/i18n.ts'
 import { elementOf, html } from '../../ui/markup.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 
@@ -46,7 +46,7 @@ function buildSandboxApprovalCard(request: Partial<SandboxApprovalRequest>) {
   return elementOf(html`<section class="sandbox-approval-card" role="alertdialog" aria-label="${title}">
     <h3 class="sandbox-approval-title">${title}</h3>
     <p class="sandbox-approval-meta">${facts.filter(Boolean).join(' · ')}</p>
-    ${reason && html`<p class="sandbox-approval-reason">${reason}</p>`}
+    ${reason && html`<p class="sandbox-approval-reason">${shownReport(reason)}</p>`}
     ${detail && html`<pre class="sandbox-approval-detail">${detail.slice(0, DETAIL_MAX_CHARS)}${cut > 0 && '…'}</pre>`}
     ${cut > 0 && html`<p class="sandbox-approval-cut">${t('approval_cut', cut)}</p>`}
     ${path && html`<p class="sandbox-approval-path">${t('approval_path')}<code>${path}</code></p>`}

@@ -8,7 +8,7 @@ export const HELP_LABELS = {
   help_encoding_params: ['编码参数', 'Limits'],
   help_about: ['关于应用', 'About'],
   help_loading: ['加载中…', 'Loading…'],
-  help_load_failed: ['加载失败: %s', 'Could not be loaded: %s'],
+  help_load_failed: ['加载失败: %s', 'Could not load: %s'],
 
   stat_keys: ['今日按键', 'Keystrokes today'],
   stat_clicks: ['鼠标点击', 'Mouse clicks'],
@@ -55,7 +55,7 @@ export const HELP_LABELS = {
   stats_index_unused: ['窗口内 0 次', 'Not called in this period'],
   stats_injection: ['自动注入', 'Automatic context'],
   stats_injection_unreadable: ['读不到请求快照（core 未就绪）', 'The requests can’t be read (the core is not ready)'],
-  stats_injection_rounds: ['%d/%d 轮', '%d of %d requests'],
+  stats_injection_rounds: ['%d/%d 轮', '%d of %d request(s)'],
   stats_injection_none: [
     '还没有带索引审计的请求快照（本次改造前写入的行没有这项事实）',
     'No request has recorded this yet',
@@ -71,7 +71,7 @@ export const HELP_LABELS = {
   logs_unreadable: ['读取失败: %s', 'Could not be read: %s'],
   logs_empty: ['（空）', '(empty)'],
   logs_tail: ['… 仅显示末尾 %d / 共 %d 行', '… the last %d of %d lines'],
-  logs_refreshed: ['已刷新 %s · 仅保留 %d 天', 'Read at %s · kept for %d days'],
+  logs_refreshed: ['已刷新 %s · 仅保留 %d 天', 'Read at %s · kept for %d day(s)'],
   logs_cleaning: ['清理中…', 'Clearing…'],
   logs_cleaned: ['已清理全部日志 · 清空 %d 行', 'All logs cleared · lines: %d'],
   logs_archives_deleted: [' · 删除 %d 个归档文件', ' · older files deleted: %d'],

@@ -15,7 +15,7 @@ export const ALIVE_PANE_LABELS = {
   alive_no_note: ['（还没有写东西）', '(Nothing written yet)'],
   alive_note_lines: ['%d 行', 'Lines: %d'],
   alive_event_count: ['%d 条', 'Events: %d'],
-  alive_event_count_cut: ['最近 %d / 共 %d 条', 'Latest %d of %d events'],
+  alive_event_count_cut: ['最近 %d / 共 %d 条', 'Latest %d of %d event(s)'],
   alive_event_newest: ['最新 %s', 'newest %s'],
 
   alive_phase_ALERT: ['警觉', 'Alert'],
@@ -53,7 +53,7 @@ export const ALIVE_PANE_LABELS = {
   ],
   alive_fatigue_high: [
     '疲劳 %s 已到顶线（≥%d：进「压缩」相位，暂停自发唤醒）。它只按**自己唤醒轮**用掉的 token 累加，静息每小时回落 %d；你和它聊天不再算它的疲劳。',
-    'Fatigue %s is at its limit (from %d on it is compressed and does not wake by itself). Only its own wake turns tire it, not your chats; rest takes off %d an hour.',
+    'Fatigue %s is at its limit (from %d on it is compressed and does not wake by itself). Only its own wake turns tire it, not your conversations; rest takes off %d an hour.',
   ],
   alive_fatigue_near: [
     '疲劳 %s 接近顶线 %d：再醒几次就会进压缩相位（停一会儿再醒）。',
@@ -61,14 +61,14 @@ export const ALIVE_PANE_LABELS = {
   ],
   alive_no_session: [
     '还没有绑定的会话：第一次唤醒时会自建一个专属会话（标题「生命体征（后台心跳）」），不占用你的对话线。',
-    'It has no chat yet. At its first wake it opens one of its own, and leaves yours alone.',
+    'It has no conversation yet. At its first wake it opens one of its own, and leaves yours alone.',
   ],
   alive_obedient: [
     '注意：今天醒了多次却一次都没拒绝 —— 从不拒绝的不是活的，是排期表。',
     'It has woken several times today and refused nothing. What never refuses is a schedule, not alive.',
   ],
   alive_wrote: ['它醒来写了（%s）：%s', 'On waking it wrote (%s): %s'],
-  alive_wrote_tip: ['点一下打开它自己那条会话（全文在那儿）', 'Open its own chat, which has the whole text'],
+  alive_wrote_tip: ['点一下打开它自己那条会话（全文在那儿）', 'Open its own conversation, which has the whole text'],
 
   alive_tension: ['张力', 'Tension'],
   alive_fatigue: ['疲劳', 'Fatigue'],
@@ -88,7 +88,7 @@ export const ALIVE_PANE_LABELS = {
   ],
   alive_trend_summary: [
     '窗口 %s（共 %d 个采样）：张力 %s · 疲劳 %s（悬浮曲线看某一刻）',
-    'Over %s (%d samples): tension %s · fatigue %s (point at the curve for one moment)',
+    'Over %s (%d sample(s)): tension %s · fatigue %s (point at the curve for one moment)',
   ],
 
   alive_kind_BIRTH: ['出生', 'Born'],
@@ -116,7 +116,7 @@ export const ALIVE_PANE_LABELS = {
     'alive_decide was not called; tension goes on building',
   ],
   alive_said: ['说：「%s」', '“%s”'],
-  alive_said_chars: ['说了 %d 字（旧事件只留了字数）', '%d characters'],
+  alive_said_chars: ['说了 %d 字（旧事件只留了字数）', '%d character(s)'],
   alive_not_said: ['没说出来', 'nothing came out'],
   alive_heard: ['听了 %d 秒', 'for %d s'],
   alive_not_heard: ['没听见', 'heard nothing'],

@@ -40,7 +40,7 @@ const productRowHtml = ({ path, name, label, diff, ts }: ProductsPaneItem, place
 
 function productsHtml(items: readonly ProductsPaneItem[], place: WorkspacePlace | null) {
   if (!items.length)
-    return html`<div class="artifacts-empty">${t('products_none')}<span class="products-hint">${t('products_none_hint')}</span></div>`
+    return html`<div class="artifacts-empty">${t('products_none')}<small>${t('products_none_hint')}</small></div>`
   const now = Date.now()
   return PRODUCT_GROUP_ORDER.map((group) => {
     const rows = items.filter((item) => item.group === group).map((item) => productRowHtml(item, place, now))

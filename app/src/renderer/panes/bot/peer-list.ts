@@ -73,7 +73,7 @@ const rowHtml = (row: PeerPanelRow) => html`
 
 export function renderPeerList(status: PeerStatus) {
   const rows = peerRowsFor(status)
-  const hint = html`<p class="bot-empty">${t(status.enabled ? 'peer_empty_online' : 'peer_empty_disabled')}</p>`
+  const hint = html`<p class="artifacts-empty">${t(status.enabled ? 'peer_empty_online' : 'peer_empty_disabled')}</p>`
   redrawRows($('peer-list'), rows.length ? rows.map(rowHtml) : hint)
 }
 

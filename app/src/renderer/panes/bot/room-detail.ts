@@ -24,7 +24,7 @@ let botRoomOpenId = ''
 let newestLoad = 0
 
 const textBox = () => $<HTMLTextAreaElement>('bot-room-text')
-const notice = (text: string) => html`<p class="bot-empty">${text}</p>`
+const notice = (text: string) => html`<p class="artifacts-empty">${text}</p>`
 
 export const roomStateText = (active: boolean) => t(active ? 'bot_room_state_open' : 'bot_room_state_closed')
 

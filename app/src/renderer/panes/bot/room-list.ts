@@ -36,7 +36,7 @@ function roomHtml({ roomId, title, members, active }: PeerStatus['rooms'][number
 export function renderRoomList({ rooms }: PeerStatus) {
   const open = rooms.filter(({ active }) => active).length
   setTextIfChanged($('bot-room-meta'), rooms.length ? t('bot_room_meta', open, rooms.length) : t('bot_room_meta_idle'))
-  const hint = html`<div class="bot-empty">${t('bot_room_empty')}<p class="bot-note">${t('bot_room_empty_hint')}</p></div>`
+  const hint = html`<div class="artifacts-empty">${t('bot_room_empty')}<small>${t('bot_room_empty_hint')}</small></div>`
   redrawRows($('bot-room-list'), rooms.length ? rooms.map(roomHtml) : hint)
 }
 

@@ -3,7 +3,7 @@ import type { Labels } from '../../ui/i18n.ts'
 
 export const CHANGES_LABELS = {
   changes_title: ['变更', 'Changes'],
-  changes_none: ['本会话暂无文件变更', 'No files changed in this session'],
+  changes_none: ['本会话暂无文件变更', 'No files changed in this conversation'],
   changes_list_empty: ['Agent 修改的文件会显示在这里', 'Files that the agent changes appear here'],
   changes_pick_one: ['选择文件查看 diff 摘要', 'Select a file to see its diff'],
   changes_deleted_tooltip: ['%s（文件已删除）', '%s (deleted)'],

@@ -87,5 +87,5 @@ export const CONTEXT_LABELS = {
   compaction_none: ['暂无压缩记录', 'No compactions yet'],
   compaction_no_failures: ['无压缩失败', 'No failures'],
   compaction_reasons: ['失败原因', 'Reasons'],
-  compaction_load_failed: ['加载失败: %s', 'Loading failed: %s'],
+  compaction_load_failed: ['加载失败: %s', 'Could not load: %s'],
 } satisfies Labels

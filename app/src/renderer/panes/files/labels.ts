@@ -39,7 +39,7 @@ export const FILES_LABELS = {
     'This file was matched by its name; it is not the path that was asked for.\n\nAsked for: %s\nActual place: %s\n\nSave to this file?',
   ],
 
-  files_deleted: ['文件已删除，无法预览：%s', 'The file was deleted and cannot be shown: %s'],
+  files_deleted: ['文件已删除，无法预览：%s', 'The file was deleted and can’t be shown: %s'],
   files_read_failed: ['读取失败: %s', 'Could not read: %s'],
   files_from_worktree: [
     '文件尚未应用到工作区，以下是 Plan worktree 里的内容',
@@ -47,13 +47,13 @@ export const FILES_LABELS = {
   ],
   files_from_trace: [
     '文件已不在磁盘上，这是本会话最后写入的内容。',
-    'The file is no longer on disk. This is what the session last wrote to it.',
+    'The file is no longer on disk. This is what the conversation last wrote to it.',
   ],
 
   files_image_hint: ['图片只读预览', 'Picture, read-only'],
   files_image_cut: ['图片过大，无法完整加载预览', 'The picture is too large to load whole'],
   files_image_too_large: ['图片过大，无法在应用内预览', 'The picture is too large to show here'],
-  files_image_undecodable: ['当前环境无法解码此图片格式', 'This picture cannot be decoded here'],
+  files_image_undecodable: ['当前环境无法解码此图片格式', 'This picture can’t be decoded here'],
   files_pdf_hint: ['PDF 只读预览', 'PDF, read-only'],
   files_pdf_cut: ['文件过大，无法完整加载预览', 'The file is too large to load whole'],
   files_pdf_too_large: ['PDF 过大，无法在应用内预览', 'The PDF is too large to show here'],
@@ -73,6 +73,6 @@ export const FILES_LABELS = {
   files_system_player: ['用系统播放器打开', 'Open in the system player'],
   files_unplayable: [
     '应用内播不了这个文件（编码不支持或文件读不到），可用系统播放器打开',
-    'This file cannot be played here (its encoding is not supported or it cannot be read). Try the system player',
+    'This file can’t be played here (its encoding is not supported or it can’t be read). Try the system player',
   ],
 } satisfies Labels

@@ -67,7 +67,7 @@ export function createStatusSection<Status extends IndexStatus>({ kind, read, te
     const scope = await resolveIndexPanelScope()
     const outcome = scope && (await read(scope).catch(messageOf))
     if (thisRead !== lastRead) return
-    part<HTMLButtonElement>('rebuild').disabled = !scope
+    for (const button of part('rebuild').parentElement!.querySelectorAll('button')) button.disabled = !scope
     if (outcome === null) {
       drawNoWorkspace()
       follow(false, false)

@@ -1,11 +1,12 @@
 // What the rows of the pane say of an index's status.
+
 import type {
   CodebaseStatus,
   GraphStatus,
   IndexStatus,
   SkipReason,
 } from '../../../foundation/core-client/core-protocol.ts'
-import { type LabelKey, t } from '../../ui/i18n.ts'
+import { type LabelKey, shownReport, t } from '../../ui/i18n.ts'
 
 const ERROR_MAX_CHARS = 80
 
@@ -42,7 +43,7 @@ function commonTexts(status: IndexStatus, built: { state: LabelKey; summary: str
   const state = indexing ? 'index_building' : indexed ? built.state : 'index_not_built'
   return {
     summary: indexing ? progress : indexed ? built.summary : t('index_not_built'),
-    state: lastError ? t('index_failed', lastError.slice(0, ERROR_MAX_CHARS)) : t(state),
+    state: lastError ? t('index_failed', shownReport(lastError).slice(0, ERROR_MAX_CHARS)) : t(state),
     files: fileCount,
     updated: indexedAt ? new Date(indexedAt * 1000).toLocaleString() : t('index_never_built'),
     progress,

@@ -56,15 +56,15 @@ export const SCM_LABELS = {
   scm_discard_failed: ['丢弃失败：%s', 'Could not discard: %s'],
   scm_confirm_delete: [
     '删除该未跟踪文件？\n\n%s\n\n此操作不可撤销。',
-    'Delete this untracked file?\n\n%s\n\nThis cannot be undone.',
+    'Delete this untracked file?\n\n%s\n\nThis can’t be undone.',
   ],
   scm_confirm_discard: [
     '丢弃该文件的未提交改动？\n\n%s\n\n此操作不可撤销。',
-    'Discard the uncommitted changes to this file?\n\n%s\n\nThis cannot be undone.',
+    'Discard the uncommitted changes to this file?\n\n%s\n\nThis can’t be undone.',
   ],
   scm_confirm_discard_unstaged: [
     '丢弃该文件未暂存的改动？已暂存的内容会保留。\n\n%s\n\n此操作不可撤销。',
-    'Discard the unstaged changes to this file? What is staged stays.\n\n%s\n\nThis cannot be undone.',
+    'Discard the unstaged changes to this file? What is staged stays.\n\n%s\n\nThis can’t be undone.',
   ],
 
   scm_commit: ['提交', 'Commit'],

@@ -14,7 +14,7 @@ export const SSH_PANE_LABELS = {
   ssh_state_on: ['已连接', 'Connected'],
   ssh_state_off: ['已断开', 'Disconnected'],
 
-  ssh_copy: ['会话副本', 'The session’s copy'],
+  ssh_copy: ['会话副本', 'The conversation’s copy'],
   ssh_copy_place: ['位置', 'Place'],
   ssh_copy_pending: ['未应用', 'To apply'],
   ssh_copy_reading: ['读取中…', 'Reading…'],

@@ -1,11 +1,12 @@
 // The copy on the host in which the viewed session works: how many of its files wait, and applying them to the project.
+
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { bridge } from '../../core/bridge.ts'
 import { isPaneVisible } from '../../frame/side-panel.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { confirmDialog } from '../../ui/dialogs.ts'
 import { $, setTextIfChanged } from '../../ui/dom.ts'
-import { t } from '../../ui/i18n.ts'
+import { shownReport, t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { refreshWorkspaceMenuItems } from './ssh-pane.ts'
 
@@ -39,7 +40,9 @@ export async function refreshSessionWorktreePanel(linked: boolean) {
   if (!preview) return hasValues ? undefined : showBlock({ pending: t('ssh_copy_read_failed') })
   shownSessionId = sessionId
   if (!preview.ok)
-    return showBlock('code' in preview && preview.code === 'not_session_worktree' ? {} : { place: preview.error })
+    return showBlock(
+      'code' in preview && preview.code === 'not_session_worktree' ? {} : { place: shownReport(preview.error) },
+    )
   const { wtPath, files } = preview
   showBlock({
     place: wtPath.split('/').slice(-2).join('/'),

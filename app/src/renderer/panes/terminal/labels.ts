@@ -14,7 +14,7 @@ export const TERMINAL_LABELS = {
   terminal_exited: ['进程已退出 code=%s', 'The process has ended, code=%s'],
   terminal_write_refused: [
     '会话已失效（%s），输入未转发；点「重启」重建',
-    'The shell is gone (%s) and got no input. Press Restart for a new one',
+    'The shell is gone (%s) and got no input. Click “Restart” for a new one',
   ],
   terminal_write_failed: ['终端写入失败: %s', 'Could not write to the terminal: %s'],
 } satisfies Labels

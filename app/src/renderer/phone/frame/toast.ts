@@ -1,6 +1,8 @@
 // How the page tells of something: a line that passes, or a notification of the system.
+
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { $ } from '../../ui/dom.ts'
+import { phoneReport } from '../language.ts'
 import { askApp } from '../link/phone-app.ts'
 
 const SHOWN_MS = 4200
@@ -12,7 +14,7 @@ export function hideToast() {
 }
 
 export function showToast(text: string) {
-  $('voice-toast').textContent = text.trim()
+  $('voice-toast').textContent = phoneReport(text.trim())
   clearTimeout(timer)
   timer = setTimeout(hideToast, SHOWN_MS)
 }

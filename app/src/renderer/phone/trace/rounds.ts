@@ -1,8 +1,9 @@
 // The rounds of a trace as texts, and as the elements of the sheet. Those that are there are patched, not built again.
+
 import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
 import { setTextIfChanged } from '../../ui/dom.ts'
 import { elementOf, html } from '../../ui/markup.ts'
-import { t } from '../language.ts'
+import { phoneStep, t } from '../language.ts'
 import { stored } from '../stored.ts'
 import { stopTyping, typeOut } from './typewriter.ts'
 
@@ -11,13 +12,20 @@ const DOCK_THOUGHT_CHARS = 88
 
 export const showsRoundTitles = () => stored('traceRoundTitles') !== '0'
 
-const roundLabel = ({ phase, round }: TraceEntry, index: number) => phase || t('trace_round', round || index + 1)
-const thoughtOf = ({ fullThought, thought }: TraceEntry) => (fullThought || thought || '').trim()
+const roundLabel = ({ phase, round }: TraceEntry, index: number) =>
+  phoneStep(phase ?? '') || t('trace_round', round || index + 1)
 const nameOf = ({ name }: TraceTool) => name || 'tool'
 const firstLine = (text: string, chars: number) => text.split('\n', 1)[0]!.slice(0, chars)
 
+function thoughtOf({ fullThought, thought, placeholder, phase }: TraceEntry) {
+  const text = (fullThought || thought || '').trim()
+  return placeholder || phase ? phoneStep(text) : text
+}
+
 function roundText(entry: TraceEntry) {
-  const tools = entry.tools?.map((tool) => `${nameOf(tool)}: ${tool.summary || (tool.pending ? t('running') : '')}`)
+  const tools = entry.tools?.map(
+    (tool) => `${nameOf(tool)}: ${phoneStep(tool.summary ?? '') || (tool.pending ? t('running') : '')}`,
+  )
   return [thoughtOf(entry), '', ...(tools ?? [])].join('\n').trim() || t('running')
 }
 
@@ -28,7 +36,7 @@ export function traceDockSummary(trace: readonly TraceEntry[]) {
   const label = roundLabel(entry, trace.length - 1)
   const tool = entry.tools?.at(-1)
   if (!tool) return firstLine(thoughtOf(entry), DOCK_THOUGHT_CHARS) || label
-  const brief = firstLine((tool.summary || tool.argsBrief || '').trim(), DOCK_BRIEF_CHARS)
+  const brief = firstLine((phoneStep(tool.summary ?? '') || tool.argsBrief || '').trim(), DOCK_BRIEF_CHARS)
   return `${label} · ${nameOf(tool)}${brief && `: ${brief}`}`
 }
 

@@ -8,7 +8,7 @@ export const ALIVE_SETTINGS_LABELS = {
   alive_heading: ['生命感', 'Life'],
   alive_intro: [
     '让 agent 在两次对话之间仍有内部状态：常驻心跳、四个相位、张力越线时会自己醒，醒来后由模型自己决定做不做（也可以拒绝）。它不是另一个助手，不接管你的对话，也不是产品功能。',
-    'Gives the agent an inner state between your chats: a heartbeat, four phases, and a tension that wakes it. Once awake, the model decides whether to do anything, and may refuse. It is not a second assistant, does not take over your chats, and is not a product feature.',
+    'Gives the agent an inner state between your conversations: a heartbeat, four phases, and a tension that wakes it. Once awake, the model decides whether to do anything, and may refuse. It is not a second assistant, does not take over your conversations, and is not a product feature.',
   ],
   alive_enable: ['启用生命感', 'Turn on Life'],
   alive_enable_note: [

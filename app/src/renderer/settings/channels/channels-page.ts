@@ -1,10 +1,11 @@
 // The list of the chat channels with the state of their connections, and the test of a push.
+
 import type { ChannelRow, ChannelsReply } from '../../../bridge/channels/chat-channels.ts'
 import { bridge } from '../../core/bridge.ts'
 import { onDataClick, setStatusLine } from '../../ui/controls.ts'
 import { confirmDialog } from '../../ui/dialogs.ts'
 import { $ } from '../../ui/dom.ts'
-import { type LabelKey, t } from '../../ui/i18n.ts'
+import { type LabelKey, shownReport, t } from '../../ui/i18n.ts'
 import { html, setHtml } from '../../ui/markup.ts'
 import { ensureSelectMenu } from '../../ui/select-menu.ts'
 import { showAgentToast } from '../../ui/toast.ts'
@@ -38,7 +39,7 @@ function rowHtml({ id, name, enabled, botId, workspacePath, conversationCount, .
         ${!enabled && html`<span class="tag">${t('channels_disabled')}</span>`}
         ${live.busyConversations > 0 && html`<span class="tag is-warn">${t('channels_busy', live.busyConversations)}</span>`}
         <p class="settings-note selectable">${facts.join(' · ')}</p>
-        ${live.lastError && html`<p class="settings-note selectable is-bad">${live.lastError}</p>`}
+        ${live.lastError && html`<p class="settings-note selectable is-bad">${shownReport(live.lastError)}</p>`}
       </div>
       <div class="channels-line">
         <button type="button" class="btn btn-small" data-toggle="${id}">${t(enabled ? 'channels_disable' : 'channels_enable')}</button>

@@ -5,7 +5,7 @@ export const CHANNELS_LABELS = {
   channels_heading: ['外部频道', 'Chat channels'],
   channels_intro: [
     '在微信里和这台电脑上的 Agent 对话。每条频道是一个企业微信智能机器人，有自己的会话和工作空间，不会占用桌面正在进行的对话。能给机器人发消息的人，就能使用这个 Agent。',
-    'Talk to this machine’s agent from WeChat. Each channel is one WeCom smart bot with sessions and a workspace of its own, and never takes over the conversation on the desktop. Whoever can write to the bot can use the agent.',
+    'Talk to this machine’s agent from WeChat. Each channel is one WeCom smart bot with conversations and a workspace of its own, and never takes over the conversation on the desktop. Whoever can write to the bot can use the agent.',
   ],
   channels_secret_note: [
     '凭据以系统加密保存在本机，页面不会回显 Secret。',
@@ -16,7 +16,7 @@ export const CHANNELS_LABELS = {
   channels_list_initial: ['打开本页后自动加载…', 'Loading…'],
   channels_none: [
     '还没有频道。点「添加频道」填一条企业微信机器人的 Bot ID 与 Secret。',
-    'No channel yet. Add one with the Bot ID and secret of a WeCom bot.',
+    'No channels yet. Add one with the Bot ID and secret of a WeCom bot.',
   ],
   channels_no_encryption: [
     '当前系统无法加密保存凭据（系统密钥环不可用），频道无法保存 Secret',
@@ -41,7 +41,7 @@ export const CHANNELS_LABELS = {
   channels_delete: ['删除', 'Delete'],
   channels_delete_confirm: [
     '删除频道「%s」？会话映射会一起删掉。',
-    'Delete the channel “%s”? Its chats lose their link to their sessions.',
+    'Delete the channel “%s”? Its chats lose their link to their conversations.',
   ],
   channels_deleted: ['已删除', 'Deleted'],
 
@@ -79,7 +79,7 @@ export const CHANNELS_LABELS = {
   ],
   channels_push_channel: ['推送使用的频道', 'The channel to push with'],
   channels_push_choose: ['选择频道…', 'Choose a channel…'],
-  channels_push_none: ['（还没有频道）', '(no channel yet)'],
+  channels_push_none: ['（还没有频道）', '(no channels yet)'],
   channels_push_disabled: ['%s（已停用）', '%s (disabled)'],
   channels_push_target: ['chatid 或 single:userid', 'chatid or single:userid'],
   channels_push_send: ['发送测试推送', 'Send a test'],

@@ -29,7 +29,7 @@ export function envSummaryText({ envHints, envRequirement }: Config) {
   if (!count) return t('mcp_env_none')
   if (envRequirement === 'any' && count > 1)
     return missing.length === count ? t('mcp_env_any') : t('mcp_env_some', count - missing.length, count)
-  return missing.length ? t('mcp_env_missing', missing.join(t('mcp_list_separator'))) : t('mcp_env_complete')
+  return missing.length ? t('mcp_env_missing', missing.join(t('list_separator'))) : t('mcp_env_complete')
 }
 
 export function versionText(config: Config, update?: McpUpdateInfo) {

@@ -3,7 +3,7 @@ import type { Labels } from '../../ui/i18n.ts'
 
 const LIST = {
   settings_mcp: ['MCP', 'MCP'],
-  mcp_intro: ['预装常用 MCP；启用后 Agent 可调用其工具', 'Once a server is enabled, the agent can call its tools'],
+  mcp_intro: ['预装常用 MCP；启用后 Agent 可调用其工具', 'Once a server is enabled, the agent can call its tools.'],
   mcp_not_offered: ['当前版本未提供 MCP 管理接口', 'MCP servers can’t be managed from here'],
   mcp_search: ['搜索 MCP 名称、简介、命令…', 'Search names, descriptions, commands…'],
   mcp_categories: ['MCP 分类', 'MCP categories'],
@@ -93,7 +93,6 @@ const CONFIG_DIALOG = {
   ],
   mcp_env_missing: ['还需填写：%s', 'Still missing: %s'],
   mcp_env_complete: ['已全部就位', 'All are set'],
-  mcp_list_separator: ['、', ', '],
   mcp_tools: ['已发现工具', 'Tools found'],
   mcp_unset: ['未配置', 'not set'],
   mcp_about_source: ['来源：%s', 'Source: %s'],

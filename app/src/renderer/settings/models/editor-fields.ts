@@ -1,4 +1,5 @@
 // What the editors' fields have in common: header text, the tags of the model types, and a failure shown at its field.
+
 import {
   type ConfiguredHeaders,
   normalizeConfiguredHeaders,
@@ -7,7 +8,7 @@ import {
 import { MODALITY_LABELS, MODALITY_OPTIONS } from '../../models/model-capabilities.ts'
 import { setStatusLine } from '../../ui/controls.ts'
 import { $ } from '../../ui/dom.ts'
-import { t } from '../../ui/i18n.ts'
+import { shownReport, t } from '../../ui/i18n.ts'
 import { html, insertHtml } from '../../ui/markup.ts'
 
 export const headersToEditorText = (headers: ConfiguredHeaders) =>
@@ -57,7 +58,7 @@ export function clearFieldErrors() {
 export function showFieldError(field: HTMLElement, text: string) {
   clearFieldError(field)
   field.ariaInvalid = 'true'
-  insertHtml(field, 'afterend', html`<span class="field-error selectable" role="alert">${text}</span>`)
+  insertHtml(field, 'afterend', html`<span class="field-error selectable" role="alert">${shownReport(text)}</span>`)
   field.closest('.field')?.scrollIntoView({ block: 'nearest' })
 }
 

@@ -151,7 +151,7 @@ export const MODEL_EDITOR_LABELS = {
   ],
   thinking_tip_untested: [
     '检测这个模型吃不吃 reasoning_effort：拿一道需要推理的题，用「关思考 / 努力思考」各发几遍小请求（约 5–15 秒）。点「检测模型」时会自动把每个模型都测一遍。',
-    'Finds out whether this model honours reasoning_effort, by a few small requests with thinking off and high (about 5–15 s). “Fetch models” does this by itself.',
+    'Finds out whether this model honors reasoning_effort, by a few small requests with thinking off and high (about 5–15 s). “Fetch models” does this by itself.',
   ],
   thinking_url_first: [
     '请先填写接口地址，再检测思考档位',

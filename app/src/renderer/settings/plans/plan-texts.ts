@@ -6,7 +6,7 @@ import { parseRruleParts } from '../../../agent/plans/rule-text.ts'
 import { clipped } from '../../../foundation/base/clipped.ts'
 import { historyWorkspaceLabel } from '../../sessions/list/history-folders.ts'
 import type { PlanLiveRun } from '../../turn/plan-runs.ts'
-import { getLanguage, t } from '../../ui/i18n.ts'
+import { getLanguage, shownReport, t } from '../../ui/i18n.ts'
 
 export const AUTOMATION_TAXONOMY = ['periodic', 'interval', 'once', 'idle', 'goal', 'disabled'] as const
 
@@ -53,7 +53,7 @@ export const automationPlanDesc = (plan: PlanRecord) =>
 function lastRunText({ trigger, lastRunOk, lastRunSummary }: PlanRecord, at: string) {
   const goalStatus = lastRunOk ? 'automation_round_closed' : 'automation_round_open'
   const status = trigger === 'goal' ? goalStatus : lastRunOk ? 'automation_last_ok' : 'automation_last_failed'
-  return joined(`${t(status)} ${timeText(at)}`, lastRunSummary.slice(0, SUMMARY_CHARS))
+  return joined(`${t(status)} ${timeText(at)}`, shownReport(lastRunSummary).slice(0, SUMMARY_CHARS))
 }
 
 export function automationPlanHint(plan: PlanRecord): string {

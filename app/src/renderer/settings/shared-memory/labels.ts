@@ -9,7 +9,7 @@ export const SHARED_MEMORY_LABELS = {
   ],
   shm_default_note: [
     '默认开启。检查不到数据库时共享记忆自动停用（本地记忆与对话不受影响），下次启动或点「重新检测」再试。',
-    'On by default. Without a database it rests, and local memory and chats go on; the next start or “Check again” tries anew.',
+    'On by default. Without a database it rests, and local memory and conversations go on; the next start or “Check again” tries anew.',
   ],
   shm_tables_note: [
     '首次连上时会自动建表（shared_memory 等）。库里有 pgvector 时按向量召回，否则按文本相似度召回。',
@@ -43,7 +43,7 @@ export const SHARED_MEMORY_LABELS = {
   shm_recall_limit: ['召回上限 %d 条', 'at most %d recalled'],
   shm_no_encryption: [
     '本机无法加密保存口令（系统密钥不可用），请先修复后再填口令',
-    'This machine can’t encrypt a password (no system key). Mend that before you enter one',
+    'This machine can’t encrypt a password (no system key). Fix that before you enter one',
   ],
 
   shm_probing: ['检测中…', 'Checking…'],

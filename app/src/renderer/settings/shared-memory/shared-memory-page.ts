@@ -7,7 +7,7 @@ import { bridge } from '../../core/bridge.ts'
 import { onClickOnce, setStatusLine } from '../../ui/controls.ts'
 import { $ } from '../../ui/dom.ts'
 import { fmtDateTime } from '../../ui/format.ts'
-import { type LabelKey, t } from '../../ui/i18n.ts'
+import { type LabelKey, shownReport, t } from '../../ui/i18n.ts'
 
 const ERROR_MAX_CHARS = 240
 const TEXT_FIELDS = ['host', 'port', 'database', 'user'] as const
@@ -30,14 +30,14 @@ const shortServerVersion = (banner: string) =>
 function renderSharedMemoryStatus(status: SharedMemoryStatus) {
   const { reason, serverVersion, hasVector, nodeId, lastSyncAt, limits, lastError, canEncrypt } = status
   const line = $('shared-memory-status')
-  const isFault = reason !== 'disabled' && reason !== 'unprobed'
+  const isFault = reason === 'unreachable' // not being set up is how every machine begins
   if (reason) setStatusLine(line, t(SHARED_MEMORY_REASON_TEXT[reason]), isFault ? false : undefined)
   else {
     const recall = t(hasVector ? 'shm_by_vector' : 'shm_by_text')
     setStatusLine(line, t('shm_available', shortServerVersion(serverVersion), recall), true)
   }
   const details = reason
-    ? [lastError.slice(0, ERROR_MAX_CHARS)]
+    ? [shownReport(lastError).slice(0, ERROR_MAX_CHARS)]
     : [
         t('shm_node', nodeId),
         lastSyncAt > 0 && t('shm_last_sync', fmtDateTime(lastSyncAt)),
@@ -68,7 +68,7 @@ export async function loadSharedMemoryStatus() {
     renderSharedMemoryStatus(status)
   } catch (error) {
     setStatusLine($('shared-memory-status'), t('shm_unavailable'), false)
-    $('shared-memory-detail').textContent = messageOf(error)
+    $('shared-memory-detail').textContent = shownReport(messageOf(error))
   }
 }
 

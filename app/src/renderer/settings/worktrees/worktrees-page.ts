@@ -1,4 +1,5 @@
 // The settings page of worktrees: the limits of their clean-up, and the runs that have some in the current workspace.
+
 import type { WorktreeAnswer } from '../../../bridge/channels/worktree.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { ManagedWorktreeRun } from '../../../services/worktree/local/retention.ts'
@@ -6,7 +7,7 @@ import { bridge } from '../../core/bridge.ts'
 import { onDataClick, setStatusLine } from '../../ui/controls.ts'
 import { $ } from '../../ui/dom.ts'
 import { clampNumber, fmtBytes, fmtDateTime } from '../../ui/format.ts'
-import { t } from '../../ui/i18n.ts'
+import { shownReport, t } from '../../ui/i18n.ts'
 import { html, setHtml } from '../../ui/markup.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import {
@@ -40,7 +41,8 @@ function bindWorktreeStepper(field: HTMLInputElement) {
 
 // ---- The list ----------------------------------------------------------------------------------------------------
 
-const showListNote = (text: string) => setHtml($('worktrees-run-list'), html`<div class="settings-empty">${text}</div>`)
+const showListNote = (text: string) =>
+  setHtml($('worktrees-run-list'), html`<div class="settings-empty">${shownReport(text)}</div>`)
 
 function runRowHtml({ runId, bytes, workers, mtimeMs }: ManagedWorktreeRun) {
   return html`<div class="setting-row" data-run-id="${runId}">
@@ -86,7 +88,7 @@ async function refreshWorktreesSettingsPanel({ fromUser = false } = {}) {
     const listing = await bridge.worktreeListManaged?.()
     if (!listing) throw new Error(t('worktrees_unavailable'))
     renderWorktreeRunsList(listing)
-    setWorktreesSettingsHint(t('worktrees_refreshed'), true)
+    setWorktreesSettingsHint(fromUser ? t('worktrees_refreshed') : '', true)
     if (fromUser) announceListing(listing)
   } catch (error) {
     showListNote(messageOf(error))

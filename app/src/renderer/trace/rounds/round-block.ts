@@ -1,7 +1,7 @@
 // One round of a thinking area: a fold with its reasoning, and below that, always in sight, what the round did.
 
 import { isIsolatedCardEntry, type TraceEntry } from '../../../foundation/messages/run-events.ts'
-import { t } from '../../ui/i18n.ts'
+import { shownStep, t } from '../../ui/i18n.ts'
 import { createFold, lineWith, newElement, placeChildren } from '../elements.ts'
 import { createRoundFiles } from '../tools/round-files.ts'
 import { createToolList } from '../tools/tool-list.ts'
@@ -12,6 +12,7 @@ import {
   isThinkingRoundInProgress,
   reasoningOf,
   requestTraceUpgrade,
+  shownReasoningOf,
   staysExpanded,
   type TraceView,
 } from '../trace-view.ts'
@@ -34,7 +35,7 @@ export function thinkingStepDomKey(entry: TraceEntry, index: number): string {
 }
 
 function visibleThoughtDisplay(entry: TraceEntry, live: boolean): string {
-  const text = reasoningOf(entry)
+  const text = shownReasoningOf(entry)
   return live && (entry.placeholder || !text) ? t('thinking_waiting') : text
 }
 
@@ -96,7 +97,7 @@ export function createRoundBlock(firstEntry: TraceEntry, index: number, firstVie
       placeChildren(body, [
         entry.bootSteps && renderRustLoopBootPanel(entry.bootSteps),
         lineWith(thought, text),
-        lineWith(note, view.run === 'streaming' ? entry.liveNote : ''),
+        lineWith(note, view.run === 'streaming' ? shownStep(entry.liveNote ?? '') : ''),
       ])
     if (live && text.length > SCROLLING_CHARS) followingEnd(thought, fill)
     else fill()

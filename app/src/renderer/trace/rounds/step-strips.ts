@@ -2,7 +2,7 @@
 
 import type { AgentPrepStep } from '../../../foundation/messages/run-events.ts'
 import { setTextIfChanged } from '../../ui/dom.ts'
-import { i18nText, t } from '../../ui/i18n.ts'
+import { i18nText, shownStep, t } from '../../ui/i18n.ts'
 import { elementOf, html } from '../../ui/markup.ts'
 import { newElement, placeChildren, setLabel } from '../elements.ts'
 import { TRACE_LABELS } from '../labels.ts'
@@ -13,9 +13,9 @@ const BOOT_GLYPHS = { pending: '○', active: '…', done: '✓', skipped: '—'
 export function prepStepText({ id, label, status, detail }: AgentPrepStep): string {
   const key = `prep_${id}`
   const name = key in TRACE_LABELS ? i18nText(key) : label || id
-  if (status === 'active') return detail ? `${name}：${detail.slice(0, 160)}` : `${name}…`
-  if (status === 'failed' && detail) return `${name}：${detail.slice(0, 220)}`
-  if (status === 'skipped' && detail) return `${name}（${detail.slice(0, 220)}）`
+  if (status === 'active') return detail ? t('step_detail', name, shownStep(detail).slice(0, 160)) : `${name}…`
+  if (status === 'failed' && detail) return t('step_detail', name, shownStep(detail).slice(0, 220))
+  if (status === 'skipped' && detail) return t('with_remark', name, shownStep(detail).slice(0, 220))
   return name
 }
 
@@ -47,7 +47,7 @@ export function createPrepPanel() {
 export function bootStepText({ id, status, detail }: RustBootStep): string {
   const head = `${BOOT_GLYPHS[status]} ${i18nText(`boot_${id}`)}${status === 'active' ? '…' : ''}`
   if (!detail || status === 'pending') return head
-  return status === 'skipped' ? `${head}（${detail}）` : `${head} · ${detail}`
+  return status === 'skipped' ? t('with_remark', head, shownStep(detail)) : `${head} · ${shownStep(detail)}`
 }
 
 function scrollToActiveStep(row: HTMLElement) {

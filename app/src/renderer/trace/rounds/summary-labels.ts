@@ -1,11 +1,12 @@
 // What a folded thinking area and its folded rounds say of themselves.
+
 import { SYNTHESIS_FAILED, SYNTHESIS_START } from '../../../agent/turn/turn-delivery.ts'
 import { oneLine, trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
-import { type LabelKey, t } from '../../ui/i18n.ts'
+import { type LabelKey, shownStep, t } from '../../ui/i18n.ts'
 import { lastPathSegment } from '../tools/tool-args.ts'
 import { tracePrefs } from '../trace-prefs.ts'
-import { isSynthesisRow, reasoningOf, type TraceView, traceAnswerPhase } from '../trace-view.ts'
+import { isSynthesisRow, reasoningOf, shownReasoningOf, type TraceView, traceAnswerPhase } from '../trace-view.ts'
 
 const THINKING_SUMMARY_PREVIEW_CHARS = 110
 const THINKING_SUMMARY_TOOL_SUFFIX_MAX = 3
@@ -68,8 +69,11 @@ function synthesisLabel(entry: TraceEntry): string {
 }
 
 export function thinkingRoundSummaryParts(entry: TraceEntry): { primary: string; suffix: string } {
-  const preview = tracePrefs.showReasoning && !entry.placeholder ? compactReasoningPreviewText(reasoningOf(entry)) : ''
+  const preview =
+    tracePrefs.showReasoning && !entry.placeholder ? compactReasoningPreviewText(shownReasoningOf(entry)) : ''
   if (isSynthesisRow(entry)) return { primary: preview || synthesisLabel(entry), suffix: '' }
   const suffix = toolSuffixFromEntry(entry)
-  return preview ? { primary: preview, suffix } : { primary: suffix || entry.phase || t('thinking_round'), suffix: '' }
+  return preview
+    ? { primary: preview, suffix }
+    : { primary: suffix || shownStep(entry.phase ?? '') || t('thinking_round'), suffix: '' }
 }

@@ -1,5 +1,7 @@
 // The tool calls of a round, a line each. A line is drawn again only when its own call has changed.
+
 import type { TraceTool } from '../../../foundation/messages/run-events.ts'
+import { shownStep } from '../../ui/i18n.ts'
 import { newElement, placeChildren } from '../elements.ts'
 import { tracePrefs } from '../trace-prefs.ts'
 import { requestTraceUpgrade, type TraceView } from '../trace-view.ts'
@@ -18,7 +20,7 @@ const hasFailed = ({ failed, summary = '' }: TraceTool) => Boolean(failed) || /^
 
 function lineText({ name, argsBrief, pending, summary = '' }: TraceTool): string {
   const label = argsBrief ? `${name}(${argsBrief})` : name
-  return pending ? `${label} …` : `${label} → ${summary}`
+  return pending ? `${label} …` : `${label} → ${shownStep(summary)}`
 }
 
 /** The rounds of a card have neither a place in the trace nor a view: they are stored and read whole. */
@@ -41,7 +43,7 @@ export function createToolList(entryIndex: number | null) {
   /** The list, or nothing for a round without tools. */
   function draw(tools: readonly TraceTool[], view: TraceView | null, roundComplete: boolean) {
     lines = tools.map((tool, at) => {
-      const signature = `${hasFailed(tool)}:${toolDiffHasBody(tool.diff)}:${lineText(tool)}`
+      const signature = `${hasFailed(tool)}:${toolDiffHasBody(tool.diff)}:${[tool.name, tool.argsBrief, tool.pending, tool.summary]}`
       const drawn = lines[at]
       const line =
         drawn?.signature === signature

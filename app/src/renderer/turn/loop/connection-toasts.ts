@@ -3,6 +3,7 @@
 import { trimmed } from '../../../foundation/base/unknown-value.ts'
 import { supplierDisplayName } from '../../models/model-lookups.ts'
 import { settings } from '../../models/settings-store.ts'
+import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { describeApiHost } from './model-errors.ts'
 import { isUserAbortError } from './user-abort.ts'
@@ -27,8 +28,11 @@ export function maybeShowLlmReconnectToast(title: string, body: string, { force 
 export function listAlternateModelHints(currentBaseUrl: string): string[] {
   const endpoints = [
     ...settings.customModels.map(({ name, baseUrl }) => ({ label: trimmed(name), baseUrl })),
-    ...settings.modelSuppliers.map((row) => ({ label: `供应商 ${supplierDisplayName(row)}`, baseUrl: row.baseUrl })),
-    { label: settings.textModel || '当前文本模型', baseUrl: settings.baseUrl },
+    ...settings.modelSuppliers.map((row) => ({
+      label: t('turn_supplier', supplierDisplayName(row)),
+      baseUrl: row.baseUrl,
+    })),
+    { label: settings.textModel || t('turn_text_model'), baseUrl: settings.baseUrl },
   ]
   const seen = new Set([describeApiHost(currentBaseUrl).toLowerCase()])
   const hints: string[] = []
@@ -36,7 +40,7 @@ export function listAlternateModelHints(currentBaseUrl: string): string[] {
     const host = describeApiHost(baseUrl)
     if (!label || !trimmed(baseUrl) || seen.has(host.toLowerCase())) continue
     seen.add(host.toLowerCase())
-    hints.push(`${label}（${host}）`)
+    hints.push(t('with_remark', label, host))
   }
   return hints.slice(0, MAX_HINTS)
 }
@@ -44,10 +48,8 @@ export function listAlternateModelHints(currentBaseUrl: string): string[] {
 export function noteLlmFailure(error: unknown, baseUrl: string) {
   if (isUserAbortError(error) || ++consecutiveFailures < 2) return
   const hints = listAlternateModelHints(baseUrl)
-  const advice = hints.length
-    ? `建议切换：${hints.join('、')}。可在输入框下方模型菜单或「模型设置」中更换。`
-    : '请在「模型设置」中测试接口或更换 Base URL。'
-  showAgentToast('模型连接不稳定', `已连续 ${consecutiveFailures} 次失败，${advice}`, { variant: 'warn' })
+  const advice = hints.length ? t('turn_try_others', hints.join(t('list_separator'))) : t('turn_test_model')
+  showAgentToast(t('turn_unsteady'), t('turn_failures_in_a_row', consecutiveFailures, advice), { variant: 'warn' })
 }
 
 export function noteLlmSuccess() {

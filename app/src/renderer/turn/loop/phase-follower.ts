@@ -12,6 +12,7 @@ import { settleAssistantBubbleAfterLoop, unsettleAssistantBubble } from '../../c
 import { maybeShowProposeToolPreview } from '../../knowledge/map-upkeep.ts'
 import { noteComposerSessionUsage } from '../../panes/context/session-usage.ts'
 import { rustBootStepDone, rustBootStepSkip } from '../../trace/rounds/boot-steps.ts'
+import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { noteBrowserToolUse } from '../prepare/browser-task.ts'
 import { describeTokenChange, tellOfCompaction } from '../prepare/compaction-preflight.ts'
@@ -78,7 +79,7 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
 
   function onCompacted(counts: PagePhases['compacted']) {
     live.patchRustBootSteps((steps) => rustBootStepDone(steps, 'compact_loop', describeTokenChange(counts)))
-    tellOfCompaction(counts, sessionId, '较早对话已摘要归档，可继续当前任务')
+    tellOfCompaction(counts, sessionId, t('turn_history_summarized'))
   }
 
   /** A round without a checkpoint can still be taken back with its whole turn. */

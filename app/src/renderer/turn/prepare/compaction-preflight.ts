@@ -11,6 +11,7 @@ import { gatewayCall } from '../../core/gateway.ts'
 import { getActiveRuntimeSettings, getEffectiveInputBudget } from '../../models/runtime-settings.ts'
 import { noteContextCompaction } from '../../panes/context/context-estimate.ts'
 import { resolveSessionWorkspacePathSync } from '../../sessions/session-workspace.ts'
+import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { isUserAbortError } from '../loop/user-abort.ts'
 import type { ChatBody } from '../turn-state.ts'
@@ -55,7 +56,7 @@ export async function applyContextCompaction(
 function announceCompaction(outcome: CompactionOutcome, sessionId: string) {
   const row = compactionArchiveRow(sessionId, resolveSessionWorkspacePathSync(sessionId), outcome)
   gatewayCall('memory.compaction_archive', row).catch((error) => console.warn('compaction archive failed', error))
-  tellOfCompaction(outcome, sessionId, '较早的工具输出已折叠，可继续当前任务')
+  tellOfCompaction(outcome, sessionId, t('turn_outputs_folded'))
 }
 
 type TokenCounts = Pick<CompactionOutcome, 'tokensBefore' | 'tokensAfter'>
@@ -71,8 +72,8 @@ export function describeTokenChange({ tokensBefore = Number.NaN, tokensAfter = N
 export function tellOfCompaction(counts: TokenCounts, sessionId: string, textWithoutCounts: string) {
   noteContextCompaction(counts, sessionId)
   const change = describeTokenChange(counts)
-  const text = change ? `messages 约 ${change}；工具定义另计，圆环仍可能偏红` : textWithoutCounts
-  showAgentToast('上下文已压缩', text, { variant: 'info' })
+  const text = change ? t('turn_compacted_by', change) : textWithoutCounts
+  showAgentToast(t('turn_compacted'), text, { variant: 'info' })
 }
 
 /** Never fails: the page's own estimate stands in. */

@@ -14,13 +14,12 @@ import { scheduleHistoryListRefresh } from '../../chat/run-dispatch.ts'
 import type { ViewMessage, ViewMessageMeta } from '../../sessions/chat-state.ts'
 import { canMutateViewMessages, isSessionBusy, messages } from '../../sessions/chat-state.ts'
 import { invalidateSessionMessageCache } from '../../sessions/message-cache.ts'
+import { STOPPED_THOUGHT } from '../../trace/trace-view.ts'
 import { getSessionContextHelpers } from '../prepare/completion-messages.ts'
 import type { LoopPartialResult, SendTurnState } from '../turn-state.ts'
 import { saveAgentPlanState, saveAgentRunState, saveAssistantTraceRecord, storeViewMessage } from './run-records.ts'
 import type { RunOutcome } from './state-snapshot.ts'
 import { buildAgentStateSnapshot } from './state-snapshot.ts'
-
-const STOPPED_THOUGHT = '（已停止）'
 
 export interface EndedRun extends RunOutcome {
   sessionId: string

@@ -4,7 +4,7 @@ import type { Labels } from '../../ui/i18n.ts'
 export const SSH_DIALOG_LABELS = {
   ssh_connect_title: ['SSH 远程连接', 'Connect over SSH'],
   ssh_host: ['主机', 'Host'],
-  ssh_host_placeholder: ['ssh config 别名或 IP，如 192.0.2.10', 'ssh config alias or address, e.g. 192.0.2.10'],
+  ssh_host_placeholder: ['ssh config 别名或 IP，如 192.0.2.10', 'ssh config alias or address, such as 192.0.2.10'],
   ssh_port: ['端口', 'Port'],
   ssh_username: ['用户名', 'User name'],
   ssh_username_placeholder: ['留空则取 ssh config 的 User', 'Empty: the User of ssh config'],
@@ -27,16 +27,16 @@ export const SSH_DIALOG_LABELS = {
   ssh_not_ready: ['SSH 连接未就绪，请重试', 'The SSH connection is not ready. Try again'],
   ssh_needs_desktop: [
     '这个界面不能连 SSH：浏览器版没有主进程通道，请用桌面客户端',
-    'This window cannot connect over SSH. Use the desktop program',
+    'This window can’t connect over SSH. Use the desktop program',
   ],
 
   ssh_saved_corrupt: [
     '已保存的登录信息读不出来（SSH 凭据文件损坏），请重新填写；现在保存会被拦下，以免覆盖其余主机',
-    'The saved logins cannot be read (their file is damaged). Type this one again; saving is refused for now, to protect those of other hosts',
+    'The saved logins can’t be read (their file is damaged). Type this one again; saving is refused for now, to protect those of other hosts',
   ],
   ssh_saved_no_encryption: [
     '当前系统无法加密存储凭据，记住登录可能不可用',
-    'This system cannot store secrets encrypted, so the login may not be remembered',
+    'This system can’t store secrets encrypted, so the login may not be remembered',
   ],
   ssh_saved_key: ['已保存私钥登录信息，连接时将自动填充', 'A key login is saved and will be used'],
   ssh_saved_password: ['已保存登录信息，连接时将自动填充密码', 'A login is saved; its password will be used'],

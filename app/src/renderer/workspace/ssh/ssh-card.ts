@@ -1,9 +1,10 @@
 // What the two SSH dialogs share: their line of errors, and how they are closed.
+import { shownReport } from '../../ui/i18n.ts'
 import { hideSshProgress } from './deploy-progress.ts'
 
 /** The empty text hides the line. */
 export function setSshError(line: HTMLElement, message = '') {
-  line.textContent = message
+  line.textContent = shownReport(message)
   line.hidden = !message
 }
 

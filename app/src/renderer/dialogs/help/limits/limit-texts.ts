@@ -33,7 +33,7 @@ const ITEMS_IN_ENGLISH: Record<string, [label: string, hint?: string]> = {
   contextReserveTokens: ['Reserved tokens', 'For the system prompt and the tools; at most the window less the answer'],
   compactionTriggerRatio: [
     'Compaction threshold',
-    'Older messages are summarised when this share of the context is used',
+    'Older messages are summarized when this share of the context is used',
   ],
   agentToolCallLimit: ['Tool calls before a pause', '“Continue” grants as many again'],
   agentMaxRounds: ['Rounds before a pause', 'Rounds of model and tools; “Continue” grants as many again'],

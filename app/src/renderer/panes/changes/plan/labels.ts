@@ -24,7 +24,7 @@ export const PLAN_REVIEW_LABELS = {
   ],
   plan_done_nothing: [
     '无 worktree 待合并项；可在「变更」查看本会话 diff',
-    'No worktree waits to be applied. The session’s diffs are under “Changes”.',
+    'No worktree waits to be applied. The conversation’s diffs are under “Changes”.',
   ],
 
   review_select_all: ['全选', 'All'],
@@ -62,7 +62,7 @@ export const PLAN_REVIEW_LABELS = {
   review_view_waiting: ['执行器写入 worktree 后，可在此预览 diff', 'Diffs appear here once a worker has written'],
   review_view_nothing: [
     '若主工作区已有改动，可关闭本栏后从会话 trace 查看',
-    'Changes that are in the workspace already can be seen in the session’s trace',
+    'Changes that are in the workspace already can be seen in the conversation’s trace',
   ],
 
   review_waiting: ['待合并变更', 'Changes to apply'],
@@ -76,7 +76,7 @@ export const PLAN_REVIEW_LABELS = {
   ],
   review_overwrite_confirm: [
     '以下 %d 个文件在主工作区已有未提交修改或新的提交，应用会覆盖它们：\n\n%s\n\n覆盖前会自动备份到 .zolvar/backup/，可回滚。确定继续？',
-    '%d file(s) have uncommitted changes or newer commits in the workspace, which would be overwritten:\n\n%s\n\nThey are saved to .zolvar/backup/ first and can be restored. Go on?',
+    'Uncommitted changes or newer commits in %d file(s) of the workspace would be overwritten:\n\n%s\n\nThey are saved to .zolvar/backup/ first and can be restored. Go on?',
   ],
   review_applied: ['已应用到工作区', 'Applied to the workspace'],
   review_applied_body: ['已写回 %d 个文件', '%d file(s) written'],
@@ -86,7 +86,7 @@ export const PLAN_REVIEW_LABELS = {
   review_dismissed: ['已放弃变更', 'Changes discarded'],
   review_dismissed_body: ['Worktree 变更已丢弃', 'The changes of the worktrees are gone'],
   review_restored: ['已恢复备份', 'Backup restored'],
-  review_restored_body: ['%d 个文件已恢复到应用之前', '%d file(s) are as before the apply'],
+  review_restored_body: ['%d 个文件已恢复到应用之前', '%d file(s) put back as before the apply'],
   review_restore_failed: ['恢复失败', 'Not restored'],
   review_set_aside: ['%d 个文件在应用之后又改过', '%d file(s) had been edited since the apply'],
   review_set_aside_body: ['改过的内容另存在 %s', 'The edited versions are kept in %s'],

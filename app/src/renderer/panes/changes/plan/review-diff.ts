@@ -1,7 +1,8 @@
 // The diff of the selected change of a review, under a line that says whose it is.
+
 import type { WorktreeChange } from '../../../../services/worktree/run-changes.ts'
 import { $ } from '../../../ui/dom.ts'
-import { t } from '../../../ui/i18n.ts'
+import { shownReport, t } from '../../../ui/i18n.ts'
 import { html, setHtmlIfChanged } from '../../../ui/markup.ts'
 import { renderChangesPaneDiffPreview, showDiffNote } from '../diff-view.ts'
 import { isCutText, readChangeDiff } from './review.ts'
@@ -46,7 +47,7 @@ async function drawDiff(change: WorktreeChange, live: boolean) {
   const { beforeText = '', afterText = '' } = diff?.ok ? diff : {}
   paintMeta(change, live, diff ?? undefined)
   if (beforeText.includes('\0') || afterText.includes('\0')) return showDiffNote(view, t('review_binary'))
-  if (!beforeText && !afterText) return showDiffNote(view, diff?.error ?? t('diff_none'))
+  if (!beforeText && !afterText) return showDiffNote(view, shownReport(diff?.error ?? t('diff_none')))
   const textTruncated = isCutText(beforeText) || isCutText(afterText)
   renderChangesPaneDiffPreview(view, { path: change.changeId, diff: { beforeText, afterText, textTruncated } })
 }

@@ -1,7 +1,8 @@
 // The changes in the worktrees of the run under review, and which of them the user has ticked.
+
 import type { WorktreeChange } from '../../../../services/worktree/run-changes.ts'
 import { bridge } from '../../../core/bridge.ts'
-import { t } from '../../../ui/i18n.ts'
+import { shownReport, t } from '../../../ui/i18n.ts'
 import { artifactPathsMatch } from '../../files/workspace-mapping.ts'
 import { getPendingWorktreeApply, type PendingWorktreeRow } from './pending-row.ts'
 
@@ -34,7 +35,7 @@ export async function readRunChanges({ runId, sessionId }: RunOfSession) {
   if (!runId) return { changes: [], error: '' }
   const preview = await bridge.worktreePreviewRun?.(runId, sessionId).catch(() => null)
   if (preview?.ok) return { changes: preview.changes, error: '' }
-  return { changes: [], error: preview?.error ?? t('review_load_failed') }
+  return { changes: [], error: shownReport(preview?.error ?? t('review_load_failed')) }
 }
 
 /** All but the conflicts. What the user has changed outlasts a new reading, and once the plan has ended every tick does. */

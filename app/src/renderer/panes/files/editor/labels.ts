@@ -7,18 +7,18 @@ export const EDITOR_LABELS = {
   editor_tab_unsaved: ['%s（未保存）', '%s (unsaved)'],
   editor_reload_unsaved: [
     '「%s」有未保存的修改，重新从磁盘加载会丢弃，继续吗？',
-    '"%s" has unsaved changes, which a reload from disk discards. Continue?',
+    '“%s” has unsaved changes, which a reload from disk discards. Continue?',
   ],
-  editor_close_unsaved: ['「%s」还有未保存的修改，仍要关闭吗？', '"%s" has unsaved changes. Close it anyway?'],
+  editor_close_unsaved: ['「%s」还有未保存的修改，仍要关闭吗？', '“%s” has unsaved changes. Close it anyway?'],
   editor_save: ['保存', 'Save'],
   editor_saving: ['保存中…', 'Saving…'],
   editor_saved: ['已保存', 'Saved'],
   editor_save_failed: ['保存失败', 'Save failed'],
   editor_save_changed: [
     '「%s」在打开后已被修改，保存会覆盖磁盘上的这些修改，仍要保存吗？',
-    '"%s" has changed on disk since it was opened. Save over those changes?',
+    '“%s” has changed on disk since it was opened. Save over those changes?',
   ],
-  editor_save_deleted: ['「%s」已不在磁盘上，要重新创建吗？', '"%s" is no longer on disk. Create it again?'],
+  editor_save_deleted: ['「%s」已不在磁盘上，要重新创建吗？', '“%s” is no longer on disk. Create it again?'],
   editor_read_only: ['只读：保存会损坏这个文件', 'Read-only: saving would damage this file'],
   editor_not_utf8: [
     '不是 UTF-8 文本（可能是 GBK 等其他编码或二进制文件），以只读方式显示',

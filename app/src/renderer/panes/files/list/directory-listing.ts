@@ -1,8 +1,9 @@
 // Lists a folder of the workspace into the pane's cache.
+
 import { fieldsOf, messageOf } from '../../../../foundation/base/unknown-value.ts'
 import type { DirEntry } from '../../../../foundation/core-client/core-protocol.ts'
 import { gatewayCall, gwState } from '../../../core/gateway.ts'
-import { t } from '../../../ui/i18n.ts'
+import { shownReport, t } from '../../../ui/i18n.ts'
 import { joinRelPath, resolveBrowseDirAbs } from '../paths.ts'
 import { type ArtifactDirEntry, beginListing, type Listing } from '../store/listing-cache.ts'
 import { AGENT_METADATA_DIR } from '../store/tool-paths.ts'
@@ -52,7 +53,7 @@ async function listDirectory(rel: string): Promise<Listing> {
     const entries = await gatewayCall('fs.list_dir', await artifactRpcParams({ dirPath }))
     return { context, rel, rows: directoryRows(entries, context, rel) }
   } catch (error) {
-    return { context, rel, error: messageOf(error) || '加载失败' }
+    return { context, rel, error: shownReport(messageOf(error)) }
   }
 }
 

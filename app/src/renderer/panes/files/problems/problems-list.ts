@@ -1,4 +1,5 @@
 // The list under the editor: the errors and warnings that the workspace's store holds for the file in view.
+
 import { messageOf } from '../../../../foundation/base/unknown-value.ts'
 import type { ProblemRow } from '../../../../gateway/handlers/diagnostics.ts'
 import { isError } from '../../../../services/lsp/diagnostic.ts'
@@ -8,7 +9,7 @@ import { gatewayCall, gwState } from '../../../core/gateway.ts'
 import { onPageEvent } from '../../../core/page-events.ts'
 import { bindArrowKeys } from '../../../ui/arrow-keys.ts'
 import { setTextIfChanged } from '../../../ui/dom.ts'
-import { t } from '../../../ui/i18n.ts'
+import { shownReport, t } from '../../../ui/i18n.ts'
 import { elementOf, html, setHtmlIfChanged } from '../../../ui/markup.ts'
 import { revealMonacoLine } from '../editor/code-editor.ts'
 import { documentInView, editorShell } from '../editor/editor-shell.ts'
@@ -117,7 +118,7 @@ async function readView(path: string): Promise<ProblemsView & { isChanging?: boo
       isChanging: projectScan.running || projectScan.watch.refreshing > 0,
     }
   } catch (error) {
-    return { meta: t('problems_load_failed'), rows: [], warning: messageOf(error) }
+    return { meta: t('problems_load_failed'), rows: [], warning: shownReport(messageOf(error)) }
   }
 }
 

@@ -1,0 +1,81 @@
+// The English for failures with MCP servers, skills, scheduled tasks, chat channels, the shared memory and Life.
+import type { Phrases } from './translate.ts'
+
+export const EXTENSION_PHRASES: Phrases = {
+  'MCP 服务不存在': 'There is no such MCP server',
+  'MCP 服务未连接': 'The MCP server is not connected',
+  'MCP id 必填': 'Enter an ID',
+  'id 须以字母开头，仅允许字母、数字、下划线、连字符':
+    'The ID begins with a letter, and holds only letters, digits, “_” and “-”',
+  '该 id 已存在': 'This ID is taken',
+  '该 id 已被预装 MCP 占用': 'A built-in server has this ID',
+  名称必填: 'Enter a name',
+  '远程 URL 必填': 'Enter a URL',
+  启动命令必填: 'Enter a command',
+  '请先完成配置（URL / Token / 环境变量）': 'Set it up first (URL, token or environment variables)',
+  'MCP「{}」连接 超时（{n}s）': 'Connecting to “{}” timed out ({n}s)',
+  'MCP 工具「{}」 超时（{n}s）': 'The tool “{}” timed out ({n}s)',
+  '{} 无法连接（{}）': '{} can’t be reached ({})',
+  '{}，子进程 stderr 尾部：': '{}. The end of its error output:',
+  '加密密钥与写入时不同（数据目录或启动方式变了），请在 MCP 设置页重新填写并保存':
+    'The stored credentials can’t be decrypted any more: enter and save them again',
+  '目录请求失败 HTTP {n}': 'The marketplace answered HTTP {n}',
+  目录拉取失败: 'The marketplace could not be read',
+  '目录中未找到该 MCP': 'The marketplace has no such server',
+  '该 MCP 暂不支持添加（需 npm stdio 包或远程 HTTP/SSE 地址）':
+    'This server can’t be added: it has neither an npm package nor an HTTP address',
+  '该 MCP 不是 npx npm 包，暂不支持{}': 'This works only for a server that npx starts',
+  '发现新版本 {}': 'Version {} is available',
+  当前已是配置版本的最新状态: 'The configured version is the latest',
+  '当前跟随 npm latest（{}）': 'Follows the latest version on npm ({})',
+  'MCP 包安装失败': 'The package could not be installed',
+  'npm 安装目录被占用或无权限，请关闭相关 Node/MCP 进程后重试。':
+    'The install folder is in use or not writable. End the server’s processes and try again.',
+  '缺少 Windows C++ 编译环境，无法编译该 MCP 的原生依赖。请点击“修复环境”安装 Visual Studio Build Tools 后重试。':
+    'This server needs a C++ compiler. Repair the environment to install the Visual Studio Build Tools, then try again.',
+
+  暂无简介: 'No description',
+  技能名称必填: 'Enter a name',
+  预装内置技能不可删除: 'A built-in skill can’t be deleted',
+  下载技能失败: 'The skill could not be downloaded',
+  技能包过大: 'The skill is too large',
+  '技能包缺少 SKILL.md': 'The skill has no SKILL.md',
+  '{} 搜索失败': 'The search of {} failed',
+
+  请提供计划描述: 'Describe the task',
+  '模型未返回有效 JSON': 'The model’s answer was not valid JSON',
+  计划不存在: 'The task no longer exists',
+  计划正在执行: 'The task is running already',
+  计划未在运行: 'The task is not running',
+  '计划条数已达上限（{n} 条）：先删掉不再需要的计划，再建新的':
+    'There are {n} tasks already, which is the limit: delete one first',
+  '计划绑定的模型不可用（{}），请在「模型设置」检查该模型/供应商是否仍启用':
+    'The task’s model is unavailable ({}). Check in the settings that it is still enabled',
+  应用在计划执行期间退出或重启: 'The program quit or restarted while the task ran',
+  '（计划已停止）': '(The task was stopped)',
+  '执行失败：{}': 'The run failed: {}',
+
+  'Bot ID 必填': 'Enter the bot ID',
+  'Secret 必填': 'Enter the secret',
+  'Secret 不能为空': 'Enter the secret',
+  'Bot ID / Secret 不完整': 'The bot ID or the secret is missing',
+  '该 Bot ID 已存在于其他频道': 'Another channel has this bot ID',
+  频道不存在: 'There is no such channel',
+  '该频道未运行，请先启用它': 'The channel is not running; enable it first',
+  '该频道当前未连接，等它恢复在线后再试': 'The channel is offline; try again when it is back',
+  '该频道当前在线，凭据已在用（复用现有长连接，未另开探测连接）': 'The channel is online with these credentials',
+  '该频道正在处理消息，等这一轮跑完再测连接（现在就测会打断它）':
+    'The channel is answering a message; test it when that is done',
+  '读不出已保存的 Secret，请编辑频道并重新填写': 'The stored secret can’t be read: edit the channel and enter it again',
+  '请填写推送目标（群 chatid 或 single:<userid>）': 'Enter where to send it: a group’s chatid, or single:<userid>',
+  '已发出，服务端没有回执；请在聊天里确认': 'Sent, but not confirmed by the server; look in the chat',
+  '连接超时（15s 内没有收到订阅回执）': 'The server did not answer within 15 seconds',
+  连接被关闭: 'The connection was closed',
+  '连接关闭 code={}': 'The connection was closed (code {})',
+  心跳无响应: 'The server has stopped answering',
+
+  '主机 / 库名 / 账号 / 口令都需要填写': 'Enter the host, database, user and password',
+  '库里没有 vector 扩展': 'The database has no vector extension',
+  生命模式未启用: 'Life is off',
+  上一轮还没结束: 'The last wake has not ended yet',
+}

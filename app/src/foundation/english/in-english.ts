@@ -1,0 +1,23 @@
+// The two translators. A failure that a user will commonly meet gets a row in the table of its subject.
+import { EXTENSION_PHRASES } from './extensions.ts'
+import { MODEL_PHRASES } from './models.ts'
+import { PROGRAM_PHRASES } from './program.ts'
+import { REMOTE_PHRASES } from './remote.ts'
+import { STEP_PHRASES } from './steps.ts'
+import { createTranslator } from './translate.ts'
+import { WORKSPACE_PHRASES } from './workspace.ts'
+
+export const REPORT_TABLES = [EXTENSION_PHRASES, MODEL_PHRASES, PROGRAM_PHRASES, REMOTE_PHRASES, WORKSPACE_PHRASES]
+
+/** Failures, questions and notices. Names that the user gave pass through it too, so it knows no everyday words. */
+export const reportInEnglish = createTranslator(...REPORT_TABLES)
+
+/** The rows of a thinking area, which also quote failures. */
+export const stepInEnglish = createTranslator(STEP_PHRASES, ...REPORT_TABLES)
+
+const FAILED_REPLY_RE = /^(?:调用失败|执行失败)：/
+const CLOSING_LINE_RE = /(?<=^|\n)(?:(?:——)?（.*）|已停止生成。|上一轮没有收尾.*|> ⚠️ \*\*完成验收.*)$/
+
+/** A stored reply is the model's own text, unless it tells of a failure or closes with a note of the program. */
+export const replyInEnglish = (reply: string) =>
+  FAILED_REPLY_RE.test(reply) ? reportInEnglish(reply) : reply.replace(CLOSING_LINE_RE, reportInEnglish)

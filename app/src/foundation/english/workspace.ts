@@ -1,0 +1,118 @@
+// The English for the sandbox's questions, and for failures with files, git, undo, worktrees and the indexes.
+import type { Phrases } from './translate.ts'
+
+export const WORKSPACE_PHRASES: Phrases = {
+  '当前档位「{}」默认不出网；这条命令会联网。':
+    'This command uses the network, which this mode does not allow unasked.',
+  '当前档位「{}」不写文件；这条命令会落盘。': 'This command writes files, which this mode does not allow unasked.',
+  '当前档位「{}」不写文件。': 'This mode writes no files unasked.',
+  '这条命令会写{}之外的路径；当前档位「{}」需要你同意一次。':
+    'This command writes outside {}, so it needs your consent.',
+  '这条命令会装到{}之外（{}）；当前档位「{}」需要你同意一次。':
+    'This command installs outside {} ({}), so it needs your consent.',
+  '目标不在{}内；当前档位「{}」需要你同意一次。': 'The target lies outside {}, so it needs your consent.',
+  '当前档位「{}」下，操作{}鼠标/键盘需要你同意一次（本会话有效）。':
+    'In the mode “{}”, using the mouse and keyboard of {} needs your consent, once for this conversation.',
+  本机: 'this computer',
+  远端主机: 'the remote host',
+  只读: 'Read-only',
+  '工作区内可写（默认）': 'Write in the workspace',
+  工作区: 'the workspace',
+  远端工作区: 'the remote workspace',
+  'npm/pnpm/yarn 全局安装': 'a global npm, pnpm or yarn install',
+  'pip --user 安装': 'pip install --user',
+  系统包管理器安装: 'the system’s package manager',
+  '该确认已过期（超过有效时间），请重新让 Agent 执行': 'This question has expired; ask the agent to try again',
+  '用户拒绝了一次越界操作。{}': 'You did not allow this.',
+  '等待用户确认超时，按拒绝处理。{}': 'The question was not answered in time, which counts as a refusal.',
+  '命令被安全策略拒绝：命中高危规则 {}。{}': 'The command is refused in every mode as dangerous: {}',
+  '该路径保存着密钥或登录凭据，文件工具不读取、不搜索':
+    'This path holds keys or logins, which the file tools don’t read',
+  路径不在白名单内: 'The path lies outside the allowed folders',
+  本机控制未启用: '“Control of this computer” is off in the permissions',
+  文件读取未授权: 'Reading files is off in the permissions',
+  文件写入未授权: 'Writing files is off in the permissions',
+  联网抓取未授权: 'Fetching from the web is off in the permissions',
+  浏览器自动化未授权: 'The browser is off in the permissions',
+
+  未设置工作空间: 'No workspace is set',
+  未选择工作空间: 'No workspace is set',
+  未设置工作区: 'No workspace is set',
+  请先选择工作空间: 'Choose a workspace first',
+  设置工作空间失败: 'The workspace could not be set',
+  '当前工作区不可用：未选择工作区，或 SSH 未连接': 'no workspace is set, or SSH is not connected',
+  '当前对话有远程任务正在运行，等它结束再切本地目录':
+    'A remote task is running in this conversation; switch to a local folder when it has ended',
+  目录不存在或无法访问: 'The folder does not exist or can’t be read',
+  文件不存在或无法读取: 'The file does not exist or can’t be read',
+  不是普通文件: 'Not a regular file',
+  文件超过可读取大小上限: 'The file is too large to read',
+  文件超过可编辑大小上限: 'The file is too large to edit',
+  '本机找不到该文件（远端工作区的文件请先下载到本地）':
+    'The file is not on this computer; download a remote file first',
+  '{} 不是 UTF-8 文本，未改写：请先另存为 UTF-8': '{} is not UTF-8 text and was left alone: save it as UTF-8 first',
+  'Shell 不存在': 'The shell does not exist',
+  'LSP 未启用': 'Language servers are off',
+  '{} 执行失败（退出码 {n}）': '{} failed (exit code {n})',
+  诊断未跑起来: 'The checks did not run',
+  '{}的构建中断了': 'The build of {} was interrupted',
+  代码库索引: 'the code index',
+  结构索引: 'the structure index',
+
+  'git {} 失败': 'git {} failed',
+  'git {} 未在 {n}ms 内完成': 'git {} did not finish within {n} ms',
+  'git 未配置提交身份，请先执行：git config user.name / user.email':
+    'Git does not know who you are: set user.name and user.email with git config',
+  提交信息不能为空: 'The commit needs a message',
+  没有可提交的改动: 'There is nothing to commit',
+  取消暂存失败: 'Unstaging failed',
+  还原失败: 'Discarding failed',
+  无法读取提交历史: 'The history could not be read',
+  无法读取提交内容: 'The commit could not be read',
+  '不是 git 仓库': 'Not a git repository',
+  '工作区不是 git 仓库': 'The workspace is not a git repository',
+  仓库还没有任何提交: 'The repository has no commits yet',
+
+  撤回失败: 'The turn could not be taken back',
+  文件恢复正在进行中: 'Files are being restored already',
+  只能按倒序撤回最近一轮: 'Only the latest turn can be taken back',
+  '未找到 turn 记录': 'There is no record of this turn',
+  '该回合的改前内容已按体积预算丢弃，无法整轮撤回':
+    'The earlier contents were dropped to save space, so this turn can’t be taken back',
+  '该检查点已被合并（单轮最多 32 个），请用整轮撤回或较新的检查点':
+    'This checkpoint was merged with others: use a later one, or take back the whole turn',
+  '该检查点的内容已按体积预算丢弃，请用整轮撤回或较新的检查点':
+    'This checkpoint was dropped to save space: use a later one, or take back the whole turn',
+  '远程工作区未连接，无法撤回文件': 'The remote workspace is not connected, so its files can’t be restored',
+  '本轮有 shell 命令（host_exec）改过文件，撤回快照逐文件记不到它们，只能靠回合开始时的 git 树撤回。这次工作区不是 git 仓库（或拿不到回合开始树），这些改动没有还原':
+    'What this turn’s commands changed was not restored: that takes a git repository',
+  '本轮之后 HEAD 又变过（有新的提交或换了分支），所有提交都保持不动：本轮改动只在工作区里撤回，请检查后自行提交':
+    'HEAD has moved since this turn, so all commits stay. The changes were undone in the files only: check and commit them yourself',
+  '本轮开始后 HEAD 变过，为了不丢掉别的提交，分支和提交都保持不动，请在仓库里自行处理':
+    'HEAD has moved since this turn began. So that no other commit is lost, branches and commits stay as they are',
+  '本轮改过 stash 列表，它没有被还原': 'This turn changed the stash, which was not restored',
+  '这些内容无法确认只是本轮的改动，没有删除，已移到 {}':
+    'These may not be this turn’s work alone, so they were moved to {}',
+  '这些文件没有可用的改前内容，保持现状': 'These files have no earlier contents on record, and stay as they are',
+  '这些路径无法安全撤回，保持现状': 'These paths can’t be restored safely, and stay as they are',
+  '这些文件已按 git 里的内容还原，换行符可能与原来不同':
+    'These files were restored from git; their line endings may differ',
+  '本轮新建、移动或删除的分支保持现状': 'Branches that this turn made, moved or deleted stay as they are',
+  '撤回后仍与回合开始不一致（未能还原）': 'These could not be restored',
+
+  '该 run 仍在执行，请先停止它': 'This run is still working; stop it first',
+  'worktree 仍有 {n} 个未提交变更，已阻止删除以免丢失产出':
+    'The worktree has {n} uncommitted change(s), so it was kept',
+  'worktree 里有不在任何分支上的提交，已阻止删除以免丢失产出':
+    'The worktree has commits that are on no branch, so it was kept',
+  '主工作区该文件已有未提交改动或新的提交，应用会覆盖它；需显式允许覆盖':
+    'This file has changed in your workspace, and applying would overwrite it',
+  '多路 worktree 同时修改': 'Changed in several worktrees',
+  '同一文件选择了多个 worker 版本，请只保留一个': 'Several versions of one file are selected; keep one',
+  '主目录与副本冲突，已自动回滚主目录（副本提交保留）':
+    'The copy conflicts with the main folder, which was rolled back; the copy’s commits are kept',
+  '主目录里有尚未完成的合并或变基，未做任何改动；请先完成或放弃它':
+    'The main folder has an unfinished merge or rebase. Nothing was changed; finish or abort it first',
+  '主目录不在任何分支上（detached HEAD），无法合并':
+    'The main folder is on no branch (detached HEAD), so nothing can be merged',
+}

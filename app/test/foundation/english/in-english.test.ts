@@ -1,0 +1,46 @@
+import { globSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
+import {
+  REPORT_TABLES,
+  replyInEnglish,
+  reportInEnglish,
+  stepInEnglish,
+} from '../../../src/foundation/english/in-english.ts'
+import { STEP_PHRASES } from '../../../src/foundation/english/steps.ts'
+import { transportFailure } from '../../../src/zolvar-core/llm/failure.ts'
+
+const refused = transportFailure(new Error('connect ECONNREFUSED'), new URL('http://box:1/v1')).message
+
+test.for([
+  [
+    reportInEnglish,
+    `已自动重连 1 次仍未恢复：${refused}`,
+    'Still no connection after 1 attempt: The model service could not be reached: connect ECONNREFUSED (http://box:1/v1: nothing answers at this address and port)',
+  ],
+  [reportInEnglish, '模型接口返回 HTTP 401：余额不足，请充值', 'The model service answered HTTP 401: 余额不足，请充值'],
+  [
+    reportInEnglish,
+    '远程目录不存在：/srv/$&（旧）\n密码必填',
+    'The remote folder does not exist: /srv/$&（旧）\nEnter the password',
+  ],
+  [reportInEnglish, '失败：我的计划（周一）', '失败：我的计划（周一）'],
+  [stepInEnglish, '2 处匹配 · 已截断', '2 matches · cut short'],
+  [stepInEnglish, '失败：[X] 路径不在白名单内', 'Failed: [X] The path lies outside the allowed folders'],
+  [replyInEnglish, '调用失败：回答不完整', 'The request failed: The answer is incomplete'],
+  [replyInEnglish, '密码必填\n（已停止）', '密码必填\n(Stopped)'],
+] as const)('the program’s words become English, and those of others stay: %#', ([translate, text, english]) => {
+  expect(translate(text)).toBe(english)
+})
+
+test('every phrase is one that the program still says', () => {
+  const root = join(APP_ROOT, 'src')
+  const sources = globSync('**/*.ts', { cwd: root, exclude: ['foundation/english/**'] })
+  const said = sources
+    .flatMap((file) => readFileSync(join(root, file), 'utf8').match(/\p{Script=Han}+/gu) ?? [])
+    .join(' ')
+  const phrases = [STEP_PHRASES, ...REPORT_TABLES].flatMap(Object.keys)
+  const isSaid = (phrase: string) => phrase.match(/\p{Script=Han}+/gu)?.every((words) => said.includes(words)) ?? true
+  expect(phrases.filter((phrase) => !isSaid(phrase))).toEqual([])
+})
