@@ -38,8 +38,9 @@ export function createTranslator(...tables: Phrases[]) {
     for (const { pattern, english } of rules) {
       const values = pattern.exec(text)?.slice(1)
       if (!values) continue
-      const stop = values.pop() ? '.' : ''
-      return withPlurals(english.replace(HOLE_RE, () => translate(values.shift()!))) + stop
+      const hasStop = values.pop()
+      const filled = withPlurals(english.replace(HOLE_RE, () => translate(values.shift()!)))
+      return hasStop && !filled.endsWith('.') ? `${filled}.` : filled
     }
     return null
   }

@@ -13,7 +13,7 @@ import { holdComposerQueueFlush, releaseComposerQueueFlush } from '../sessions/c
 import { normalizeAssistantReplyForStorage } from '../trace/stored-reply.ts'
 import { tracePrefs } from '../trace/trace-prefs.ts'
 import { t } from '../ui/i18n.ts'
-import { showTrayBalloon, toastPreviewText } from '../ui/toast.ts'
+import { replyPreviewText, showTrayBalloon } from '../ui/toast.ts'
 import { emitAgentRunEvent } from './emit-run-event.ts'
 import { buildAssistantMessage, saveEndedRun, showAssistantMessage } from './records/ended-turn.ts'
 import { storeViewMessage } from './records/run-records.ts'
@@ -77,7 +77,7 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     refreshContextProgress()
     if (messageId !== null) {
       const title = t(END_TITLES[status][isOnScreen ? 'inView' : 'inBackground'])
-      void showTrayBalloon(title, toastPreviewText(reply))
+      void showTrayBalloon(title, replyPreviewText(reply))
     }
     if (planRun && completionGatePassed)
       await openWorktreeReviewAfterPlan(planRun.runId, sessionId, turn.turnMeta.undoTurnId ?? null)

@@ -12,7 +12,7 @@ import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
 import { loadChatFromGateway, refreshSessionAfterBackgroundTurn } from '../sessions/load-session.ts'
 import { invalidateSessionMessageCache } from '../sessions/message-cache.ts'
 import { t } from '../ui/i18n.ts'
-import { showTrayBalloon, toastPreviewText } from '../ui/toast.ts'
+import { replyPreviewText, showTrayBalloon } from '../ui/toast.ts'
 import { registerActiveAgentBackendCancel } from './abort.ts'
 import { mapRustAgentTrace } from './loop/core-trace.ts'
 import { saveAssistantTraceRecord } from './records/run-records.ts'
@@ -158,7 +158,7 @@ function handlePlanRan({ planId, planName, sessionId, ok, stopped, summary, erro
   if (run) run.fromList = true
   listeners.onRan()
   const title = stopped ? 'automation_notice_stopped' : ok ? 'automation_notice_done' : 'automation_notice_failed'
-  void showTrayBalloon(t(title, planName), toastPreviewText(summary || error))
+  void showTrayBalloon(t(title, planName), replyPreviewText(summary || shownReport(error)))
   if (sessionId) void refreshSessionAfterBackgroundTurn(sessionId)
 }
 

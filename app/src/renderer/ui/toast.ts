@@ -3,13 +3,14 @@
 import { oneLine } from '../../foundation/base/unknown-value.ts'
 import { bridge } from '../core/bridge.ts'
 import { $ } from './dom.ts'
-import { shownReport, t } from './i18n.ts'
+import { shownReply, shownReport, t } from './i18n.ts'
 import { elementOf, html } from './markup.ts'
 
 const BODY_CHARS = 240
 const SHOWN_MS = 4800
 const SHOWN_WITH_ACTION_MS = 9000
 const FADE_MS = 320
+const MARKDOWN_MARKS_RE = /```\w*|`|\*\*|^(?:#+|>) /gm
 
 export interface ToastOptions {
   variant?: 'success' | 'info' | 'warn' | 'error'
@@ -58,3 +59,6 @@ export function toastPreviewText(text: string, max = 72) {
   const line = oneLine(text)
   return line.length > max ? `${line.slice(0, max)}…` : line
 }
+
+/** A notice can't draw Markdown, so it leaves out the marks. */
+export const replyPreviewText = (reply: string) => toastPreviewText(shownReply(reply).replace(MARKDOWN_MARKS_RE, ''))

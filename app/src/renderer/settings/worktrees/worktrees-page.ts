@@ -88,7 +88,7 @@ async function refreshWorktreesSettingsPanel({ fromUser = false } = {}) {
     const listing = await bridge.worktreeListManaged?.()
     if (!listing) throw new Error(t('worktrees_unavailable'))
     renderWorktreeRunsList(listing)
-    setWorktreesSettingsHint(fromUser ? t('worktrees_refreshed') : '', true)
+    setWorktreesSettingsHint(t('worktrees_refreshed'), true)
     if (fromUser) announceListing(listing)
   } catch (error) {
     showListNote(messageOf(error))
