@@ -195,7 +195,7 @@ export function createWindowTray(deps: WindowTrayDeps) {
     sendRendererEvent,
     sendRendererAgentService,
     createTray,
-    getTray: () => tray,
+    getTray: () => tray && { setTooltip: (text: string) => tray?.setTooltip(inWindowLanguage(text)) },
     refreshTrayContextMenu: () => tray?.setMenu(trayMenu()),
     destroyTray,
   }

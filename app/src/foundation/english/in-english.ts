@@ -15,9 +15,9 @@ export const reportInEnglish = createTranslator(...REPORT_TABLES)
 /** The rows of a thinking area, which also quote failures. */
 export const stepInEnglish = createTranslator(STEP_PHRASES, ...REPORT_TABLES)
 
-const FAILED_REPLY_RE = /^(?:调用失败|执行失败)：/
+const STAND_IN_RE = /^(?:调用失败：|执行失败：|本轮 Agent 已执行)/
 const CLOSING_LINE_RE = /(?<=^|\n)(?:(?:——)?（.*）|已停止生成。|上一轮没有收尾.*|> ⚠️ \*\*完成验收.*)$/
 
-/** A stored reply is the model's own text, unless it tells of a failure or closes with a note of the program. */
+/** A stored reply is the model's own text, unless the program has written one in its place, or closed it with a note. */
 export const replyInEnglish = (reply: string) =>
-  FAILED_REPLY_RE.test(reply) ? reportInEnglish(reply) : reply.replace(CLOSING_LINE_RE, reportInEnglish)
+  STAND_IN_RE.test(reply) ? stepInEnglish(reply) : reply.replace(CLOSING_LINE_RE, reportInEnglish)

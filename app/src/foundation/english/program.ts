@@ -1,4 +1,4 @@
-// The English for the tray, for notices, and for failures of the program's own parts.
+// The English for the tray, for notices and updates, and for failures of the program's own parts.
 import type { Phrases } from './translate.ts'
 
 export const PROGRAM_PHRASES: Phrases = {
@@ -12,6 +12,40 @@ export const PROGRAM_PHRASES: Phrases = {
   执行完成: 'Finished',
   计划文件已损坏: 'The file of scheduled tasks is damaged',
   'plans.json 无法读取，已保留为 {}（{}）': 'plans.json can’t be read, and is kept as {} ({})',
+  '内存 {n}%': 'memory {n}%',
+  '今日按键 {n}': '{n} keystroke(s) today',
+
+  检查更新: 'Check for updates',
+  安装更新并重启: 'Install the update and restart',
+  '正在检查更新…': 'Checking for updates…',
+  '正在下载更新…': 'Downloading the update…',
+  '正在下载 v{}…': 'Downloading v{}…',
+  '正在启动安装程序…': 'Starting the installer…',
+  已是最新版本: 'Up to date',
+  '已是最新版本（{}，按上次 apt update 的索引）': 'Up to date ({}, as of the last apt update)',
+  '发现新版本 {}（当前 {}）；服务器版升级：{}': 'Version {} is available (this is {}). On the server, run: {}',
+  '{} 在本机不是用 dpkg 安装的，apt 没有可升级的对象':
+    '{} was not installed as a package, so apt has nothing to upgrade',
+  '新版本 v{} 已就绪，点击安装': 'Version {} is ready; click to install it',
+  '新版本 v{} 已下载，可安装并重启': 'Version {} is downloaded, ready to install and restart',
+  检查更新失败: 'Could not check for updates',
+  更新失败: 'The update failed',
+  更新安装失败: 'The update could not be installed',
+  自动安装失败: 'It could not be installed automatically',
+  可手动安装: 'to install it yourself',
+  '安装已完成，但自动重启失败；可手动启动：{}': 'It is installed, but could not restart. Start it yourself: {}',
+  '未配置更新源（UPDATE_URL 或 deploy.json → updates）': 'No update feed is set (UPDATE_URL, or deploy.json → updates)',
+  '开发模式，跳过更新检查': 'A run from the sources does not check for updates',
+  无法读取更新源: 'The update feed can’t be read',
+  更新源的描述文件无效: 'The update feed is not valid',
+  '更新源不是 HTTPS，必须配置公钥（deploy.json → updates.publicKey）':
+    'A feed without HTTPS needs a public key (deploy.json → updates.publicKey)',
+  更新源的签名与配置的公钥不符: 'The feed’s signature does not match the public key',
+  下载的安装包与更新源给出的大小或校验值不符: 'The download does not match the size or digest that the feed gives',
+  找不到已下载的安装包: 'The downloaded package is gone',
+  '安装包在下载之后被改动，已拒绝安装；请重新检查更新':
+    'The package has changed since its download, so it was refused. Check for updates again',
+  '安装包的版本低于已安装的版本，已拒绝安装': 'The package is older than the installed version, so it was refused',
 
   'Agent 不可用：zolvar-core 未就绪（请运行 npm run build 后重启；若设置了 ZOLVAR_CORE=0，请先取消）。':
     'The agent is unavailable: zolvar-core is not ready. Run npm run build and restart; unset ZOLVAR_CORE=0 if you have set it.',

@@ -51,6 +51,11 @@ export const STEP_PHRASES: Phrases = {
   '[{}] {}': '[{}] {}',
   '第 {n} 处 oldText 在文件中未找到。{}': 'The text of edit {n} is not in the file',
   '第 {n} 处 oldText 匹配 {n} 处。{}': 'The text of edit {n} is in the file {n} times',
+  '本轮 Agent 已执行 {n} 次工具，但未能生成最终文字总结。':
+    'The agent made {n} tool call(s) in this turn, but wrote no answer.',
+  '详细过程见上方「思考」折叠区；最近几步摘要：': 'Its thinking is in the fold above. The last steps:',
+  '如需说明，可在输入框发送：「总结一下刚才做了什么」。': 'For an account of them, send “Sum up what you just did”.',
+  已执行: 'Done',
   已截断: 'cut short',
   '命令成功（无输出）': 'Succeeded, without output',
   '输出 {n} 字': '{n} character(s) of output',

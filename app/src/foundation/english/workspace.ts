@@ -56,6 +56,7 @@ export const WORKSPACE_PHRASES: Phrases = {
   '{} 执行失败（退出码 {n}）': '{} failed (exit code {n})',
   诊断未跑起来: 'The checks did not run',
   '{}的构建中断了': 'The build of {} was interrupted',
+  '片段已建，向量未建': 'the snippets are built, their vectors are not',
   代码库索引: 'the code index',
   结构索引: 'the structure index',
 

@@ -14,6 +14,7 @@ import {
 } from '../sessions/chat-state.ts'
 import { renderChatHistoryEdge } from '../sessions/older-messages.ts'
 import { hasAgentContinueCheckpoint } from '../turn/continue-state.ts'
+import { FAILED_REPLY_START } from '../turn/turn-failure.ts'
 import { revokeAnswerFigureBlobs } from './answer/answer-figures.ts'
 import { keepAnswerSelection } from './answer/answer-selection.ts'
 import { appendBubble, appendUserTurn } from './bubbles/bubbles.ts'
@@ -58,8 +59,9 @@ function appendReply(row: ViewMessage, index: number) {
   const isPaused = index === messages.length - 1 && hasAgentContinueCheckpoint()
   const offers = { ...resolveCheckpointRestoreForAssistant(index), hitRoundLimit: isPaused }
   const cached = storedRunId ? peekStoredTrace(storedRunId) : null
-  const bubble = appendBubble('assistant', content, { trace: cached ?? trace, ...offers, skipScroll: true })
-  trackArtifactsFromStoredTrace(cached ?? trace, row.created_at)
+  const error = content.startsWith(FAILED_REPLY_START)
+  const bubble = appendBubble('assistant', content, { trace, ...cached, error, ...offers, skipScroll: true })
+  trackArtifactsFromStoredTrace(cached?.trace ?? trace, row.created_at)
   if (!storedRunId) return
   bubble.dataset.traceRunId = storedRunId
   if (!cached) void hydrateAssistantTraceFromStore(bubble, storedRunId, { content, ...offers })

@@ -9,6 +9,7 @@ import type { AssistantBubbleRequest } from '../trace/bubble-content.ts'
 import { renderAssistantBubbleContent } from '../trace/bubble-content.ts'
 import { splitPersistedAssistantTrace } from '../trace/stored-reply.ts'
 import { tracePrefs } from '../trace/trace-prefs.ts'
+import type { AgentTraceRecord } from '../turn/records/trace-read-cache.ts'
 import { peekAgentTraceRead, readAgentTraceRecord, readAgentTraceRecords } from '../turn/records/trace-read-cache.ts'
 import { t } from '../ui/i18n.ts'
 import { elementOf, html } from '../ui/markup.ts'
@@ -24,8 +25,11 @@ export function readReply(row: ViewMessage) {
   return { content: inline.content, trace, storedRunId: trace.length ? undefined : meta?.traceRunId }
 }
 
-export const peekStoredTrace = (runId: string): TraceEntry[] | null =>
-  peekAgentTraceRead(runId, { shape: replayTraceShape() })?.trace ?? null
+export const peekStoredTrace = (runId: string) => replayOf(peekAgentTraceRead(runId, { shape: replayTraceShape() }))
+
+function replayOf(record: AgentTraceRecord | null) {
+  return record && { trace: record.trace, cutShort: record.status === 'stopped' }
+}
 
 /** One request for the whole column; the reads of the single bubbles join it. */
 export function prefetchSessionTraces() {
@@ -49,10 +53,10 @@ export async function hydrateAssistantTraceFromStore(
   if (!gwState.authed) return
   const placeholder = attachThinkingHydratePlaceholder(bubble)
   try {
-    const trace = (await readAgentTraceRecord(runId, { shape: replayTraceShape() }))?.trace
-    if (!trace?.length || !bubble.isConnected) return
-    renderAssistantBubbleContent(bubble, { ...reply, trace })
-    trackArtifactsFromStoredTrace(trace)
+    const replay = replayOf(await readAgentTraceRecord(runId, { shape: replayTraceShape() }))
+    if (!replay?.trace.length || !bubble.isConnected) return
+    renderAssistantBubbleContent(bubble, { ...reply, ...replay })
+    trackArtifactsFromStoredTrace(replay.trace)
   } catch (error) {
     console.warn('加载思考过程失败:', error)
   } finally {

@@ -24,6 +24,8 @@ export interface AssistantBubbleRequest {
   /** The run is still streaming. */
   loading?: boolean
   stopped?: boolean
+  /** A stored turn that was stopped: it is folded like a finished one, but does not call itself done. */
+  cutShort?: boolean
   undoTurnId?: string | null
   checkpointRestore?: boolean
 }
@@ -78,7 +80,7 @@ export function renderAssistantBubbleContent(bubble: HTMLElement, request: Assis
     bubble,
     run,
     trace: run === 'stopped' && isPrepOnlyTrace(given) ? [] : given,
-    cutShort: Boolean(request.hitRoundLimit) || bubble.classList.contains('error'),
+    cutShort: Boolean(request.hitRoundLimit || request.cutShort) || bubble.classList.contains('error'),
     streamContent: loading ? content : shownReply(content),
     restorableTurnId: (request.checkpointRestore && request.undoTurnId) || null,
   }

@@ -16,6 +16,7 @@ import type { SegmentFailure, SendTurnState } from './turn-state.ts'
 import { completeUserTurnFooter, finalizeUndoForUserTurn } from './user-turn.ts'
 
 export const STOPPED_REPLY = '已停止生成。'
+export const FAILED_REPLY_START = '调用失败：'
 
 /** Undefined once a newer run of the session has taken its place: a late end must leave that one alone. */
 export function liveRunOf({ runSessionId, agentRunId }: SendTurnState): SessionActiveRun | undefined {
@@ -27,7 +28,7 @@ export async function handleSendAgentError(turn: SendTurnState, error: unknown):
   const { runSessionId: sessionId, agentRunId: ownerRunId } = turn
   const live = liveRunOf(turn)
   const stopped = isUserAbortError(error)
-  const content = stopped ? STOPPED_REPLY : `调用失败：${formatAgentApiError(error)}`
+  const content = stopped ? STOPPED_REPLY : FAILED_REPLY_START + formatAgentApiError(error)
   const trace = resolveEndedDisplayTrace(error, live)
   if (live) finishAgentPrepPhase(sessionId)
   if (live && stopped) pauseComposerQueueAfterUserStop(sessionId)

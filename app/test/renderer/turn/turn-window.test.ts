@@ -98,6 +98,14 @@ test('a stopped and a failed turn keep their thinking, and the session goes on a
   await send(page, 'once more')
   await answered(page, 'Done after all.')
   expect((await stored(page)).texts).toEqual(['start', whatWasDone, 'go on', failure, 'once more', 'Done after all.'])
+
+  // Read again, in English, neither of the two ends passes for a success.
+  await page.locator('.language-choice[data-language=en]').dispatchEvent('click')
+  await reload(page)
+  await until(() => page.locator('.msg-thinking-outer-summary').allInnerTexts()).toEqual(['Stopped', 'Stopped'])
+  expect(await page.locator('.msg.assistant.error > .msg-answer').innerText()).toMatch(
+    /^The request failed: .*no such thing/,
+  )
 })
 
 test('a turn pauses at its round limit, and goes on from there in the same bubble', async () => {

@@ -31,6 +31,7 @@ export interface BubbleOptions extends AppendOptions, Partial<CheckpointRestore>
   trace?: TraceEntry[]
   hitRoundLimit?: boolean
   stopped?: boolean
+  cutShort?: boolean
 }
 
 function appendToChat(element: HTMLElement, { skipScroll = false, forceScroll = true }: AppendOptions) {

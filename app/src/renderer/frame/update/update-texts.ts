@@ -1,12 +1,13 @@
 // What the title bar and the About tab say of an update's state.
+
 import type { UpdateUiState } from '../../../bridge/channels/updates.ts'
 import { clampNumber } from '../../../foundation/base/clamp.ts'
 import { fmtBar, fmtBytes } from '../../ui/format.ts'
-import { t } from '../../ui/i18n.ts'
+import { shownReport, t } from '../../ui/i18n.ts'
 
 const UPDATE_BAR_WIDTH = 14
 
-const statusOf = ({ message = '' }: UpdateUiState) => message
+const statusOf = ({ message = '' }: UpdateUiState) => shownReport(message)
 
 const sizesOf = ({ transferred, total }: UpdateUiState) =>
   transferred && total ? `${fmtBytes(transferred)} / ${fmtBytes(total)}` : ''

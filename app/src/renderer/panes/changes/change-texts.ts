@@ -15,7 +15,7 @@ export const hasDiffTexts = (diff: ArtifactDiff | null) => toolDiffHasBody(diff)
 async function readDiffFromReplies(path: string): Promise<ArtifactDiff | null> {
   for (const row of messages.filter(({ role }) => role === 'assistant').reverse()) {
     const { trace, storedRunId } = readReply(row)
-    const diff = resolveArtifactDiffFromTrace(path, (storedRunId && peekStoredTrace(storedRunId)) || trace)
+    const diff = resolveArtifactDiffFromTrace(path, (storedRunId && peekStoredTrace(storedRunId)?.trace) || trace)
     if (!diff) continue
     if (!diff.textTrimmed || !storedRunId) return diff
     return resolveArtifactDiffFromTrace(path, (await upgradeAgentTraceRecord(storedRunId))?.trace ?? [])
