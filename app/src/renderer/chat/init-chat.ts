@@ -1,8 +1,11 @@
 // Starts the chat view.
-import { chatList } from '../sessions/chat-state.ts'
+
+import { onPageEvent } from '../core/page-events.ts'
+import { chatList, messages } from '../sessions/chat-state.ts'
 import { initSandboxApprovalUI } from './cards/sandbox-approval.ts'
 import { initChatNav } from './chat-nav.ts'
 import { initNoModelHint } from './no-model-hint.ts'
+import { renderChatFromMessagesYielding } from './render-chat.ts'
 import { bindThinkingTransitionFollow, followChatStreamGrowth } from './scroll/follow.ts'
 import { initChatScrollBottomBtn } from './scroll/overlays.ts'
 import { bindChatUserScrollIntent } from './scroll/user-scroll.ts'
@@ -16,4 +19,5 @@ export function initChatRenderUI() {
   initChatNav()
   initNoModelHint()
   initSandboxApprovalUI()
+  onPageEvent('zolvar:language-change', () => messages.length && void renderChatFromMessagesYielding())
 }

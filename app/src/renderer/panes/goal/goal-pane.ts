@@ -1,7 +1,9 @@
 // The goal tab. It reads the viewed session's goal for as long as it is on screen, and lets the user steer it.
+
 import type { GoalPanelView } from '../../../agent/goals/goal-view.ts'
 import type { SessionGoalRequest } from '../../../bridge/channels/plans.ts'
 import { bridge } from '../../core/bridge.ts'
+import { onPageEvent } from '../../core/page-events.ts'
 import { isPaneVisible } from '../../frame/side-panel.ts'
 import { currentSessionId, isSessionSending, LEGACY_SESSION } from '../../sessions/chat-state.ts'
 import { startGoalTurn } from '../../turn/run-turn.ts'
@@ -56,6 +58,7 @@ async function continueSessionGoal(sessionId: string) {
 }
 
 export function initGoalPanel() {
+  onPageEvent('zolvar:language-change', () => void refreshGoalPanelIfVisible())
   const bind = (name: string, action?: (sessionId: string) => unknown) =>
     $(`goal-${name}`).addEventListener('click', async () => {
       await action?.(currentSessionId)
