@@ -77,7 +77,7 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     refreshContextProgress()
     if (messageId !== null) {
       const title = t(END_TITLES[status][isOnScreen ? 'inView' : 'inBackground'])
-      void showTrayBalloon(title, replyPreviewText(reply))
+      void showTrayBalloon(title, replyPreviewText(reply), status === 'blocked' ? 'warn' : 'success')
     }
     if (planRun && completionGatePassed)
       await openWorktreeReviewAfterPlan(planRun.runId, sessionId, turn.turnMeta.undoTurnId ?? null)

@@ -158,7 +158,11 @@ function handlePlanRan({ planId, planName, sessionId, ok, stopped, summary, erro
   if (run) run.fromList = true
   listeners.onRan()
   const title = stopped ? 'automation_notice_stopped' : ok ? 'automation_notice_done' : 'automation_notice_failed'
-  void showTrayBalloon(t(title, planName), replyPreviewText(summary || shownReport(error)))
+  void showTrayBalloon(
+    t(title, planName),
+    replyPreviewText(summary || shownReport(error)),
+    stopped ? 'info' : ok ? 'success' : 'error',
+  )
   if (sessionId) void refreshSessionAfterBackgroundTurn(sessionId)
 }
 

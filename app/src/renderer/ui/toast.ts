@@ -48,11 +48,11 @@ export function showAgentToast(title: string, body = '', options: ToastOptions =
   setTimeout(dismiss, Math.max(duration > 0 ? duration : SHOWN_MS, actionLabel ? SHOWN_WITH_ACTION_MS : 0))
 }
 
-export async function showTrayBalloon(fullTitle: string, fullBody = '') {
+export async function showTrayBalloon(fullTitle: string, fullBody = '', variant?: ToastOptions['variant']) {
   const title = fullTitle.slice(0, 64) || t('app_title')
   const body = fullBody.slice(0, 256)
   const answer = await bridge.trayNotify?.({ title, content: body || title }).catch(() => null)
-  if (!answer || answer.channel === 'tooltip-only') showAgentToast(title, body)
+  if (!answer || answer.channel === 'tooltip-only') showAgentToast(title, body, { variant })
 }
 
 export function toastPreviewText(text: string, max = 72) {

@@ -215,6 +215,7 @@ test('against a server: a first task, the drawers, the phone app, and pairings t
   await otherPage.call('task.submit', { text: 'From elsewhere' })
   await until(bubbles).toEqual(['From elsewhere', 'In another session'])
   await page.tap('#sessions-open')
+  expect(await page.textContent('#sessions'), 'what a message carries beside its text').not.toContain('{"')
   await page.tap('.session:not(.active)')
   await shows('.bubble', 'Look around')
   expect(await page.evaluate('messages.scrollTop')).toBe(0)

@@ -1,4 +1,5 @@
 // The computer's sessions, and the one of them that the page shows.
+import { titleFromPreview } from '../../sessions/list/session-title.ts'
 import { $ } from '../../ui/dom.ts'
 import { html, setHtmlIfChanged } from '../../ui/markup.ts'
 import { showDrawer } from '../frame/drawers.ts'
@@ -25,12 +26,12 @@ let loading = new AbortController()
 
 export const shownSessionId = () => activeSessionId
 
-const titleOf = ({ title, preview }: SessionRow) => title || preview || t('conversation')
+const titleOf = ({ title, preview }: SessionRow) => title || titleFromPreview(preview) || t('conversation')
 
 const entryHtml = (session: SessionRow) => html`
   <button type="button" class="session ${session.id === activeSessionId && 'active'}" value="${session.id}">
     <strong>${titleOf(session)}</strong>
-    <span>${session.preview || t('default_workspace')}</span>
+    <span>${titleFromPreview(session.preview) || t('default_workspace')}</span>
     <time>${shortTime(session.updatedAt)}</time>
   </button>`
 

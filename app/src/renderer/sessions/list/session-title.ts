@@ -24,7 +24,7 @@ function formatSessionTitleSlice(text: string) {
   return [...(FIRST_SENTENCE.exec(line)?.[0] ?? line)].slice(0, TITLE_MAX_CHARS).join('')
 }
 
-function titleFromPreview(preview: string) {
+export function titleFromPreview(preview: string) {
   const text = stripMessageMetaForTitle(preview)
   return linesOf(text).find((line) => !HEADER_LINE.test(line)) ?? oneLine(text)
 }

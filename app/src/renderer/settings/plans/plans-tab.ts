@@ -74,7 +74,9 @@ function updateAutomationRunningTiles() {
     const action = run ? (run.stopping ? 'stopping' : 'stop') : 'run'
     const button = tile.querySelector<HTMLButtonElement>('[data-run]')!
     tile.classList.toggle('is-running', run !== undefined)
-    setTextIfChanged(tile.querySelector('.grid-tile-hint')!, run ? planRunHintText(run) : automationPlanHint(plan))
+    const hint = tile.querySelector<HTMLElement>('.grid-tile-hint')!
+    hint.title = run ? planRunHintText(run) : automationPlanHint(plan)
+    setTextIfChanged(hint, hint.title)
     setTextIfChanged(button, t(`automation_${action}`))
     Object.assign(button, { title: t(`automation_${action}_tip`), disabled: action === 'stopping' })
   }

@@ -57,7 +57,7 @@ function tileHtml({ id, title, tag, description, hint, footer, state, opens }: T
     <article class="grid-tile ${state && `is-${state}`}" data-id="${id}">
       <header><h3>${name}</h3>${tag && html`<span class="tag">${tag}</span>`}</header>
       <p class="grid-tile-text">${description || t('grid_no_description')}</p>
-      <p class="grid-tile-hint">${hint}</p>
+      <p class="grid-tile-hint" title="${hint}">${hint}</p>
       <footer>${footer}</footer>
     </article>`
 }
