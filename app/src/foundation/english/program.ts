@@ -46,6 +46,20 @@ export const PROGRAM_PHRASES: Phrases = {
   '安装包在下载之后被改动，已拒绝安装；请重新检查更新':
     'The package has changed since its download, so it was refused. Check for updates again',
   '安装包的版本低于已安装的版本，已拒绝安装': 'The package is older than the installed version, so it was refused',
+  更新源发来的文件超出应有的大小: 'The feed sent a file that is larger than it should be',
+  安装包不存在: 'The installer is gone',
+  '退出码 {n}': 'exit code {n}',
+  '命令超时（{n}ms）': 'The command timed out after {n} ms',
+  '本进程 NoNewPrivs=1（pkexec/sudo 无法提权），且没有可用的 systemd 用户实例':
+    'This process has NoNewPrivs=1, so that pkexec and sudo can’t work, and there is no systemd user instance',
+  无法启动更新引导程序: 'The update runner could not be started',
+  '当前 {}；但本机没有配置 zolvar 的 apt 源（索引里只有已安装记录），所以查不到任何新版本 —— 先在服务器上配源（{}），或直接装包：{}':
+    'This is {}, but the server has no apt source for zolvar, so no newer version can be seen. Add a source ({}), or install the package: {}',
+  'apt 找不到 {} 这个包（索引里没有）：先确认 apt 源已配置并 sudo apt update':
+    'apt does not know the package {}. See that its source is configured, and run sudo apt update',
+  '无法从 apt 结论判定（原话：{}）；先 sudo apt update 再试':
+    'apt’s answer is not understood ({}). Run sudo apt update and try again',
+  'apt-get 没有给出可解析的结果': 'it gave none',
 
   'Agent 不可用：zolvar-core 未就绪（请运行 npm run build 后重启；若设置了 ZOLVAR_CORE=0，请先取消）。':
     'The agent is unavailable: zolvar-core is not ready. Run npm run build and restart; unset ZOLVAR_CORE=0 if you have set it.',
