@@ -56,7 +56,7 @@ test('an update finds that folder, and reports its progress', async () => {
   fs.rmSync(join(target, 'zolvar-headless.cmd'))
   await run(installer, '/S', '--updated')
   assert.ok(fs.existsSync(join(target, 'zolvar-headless.cmd')))
-  const [progress] = inProfile('**/zolvar-update-progress.json')
+  const [progress] = inProfile('{Temp,AppData/Local/Temp}/zolvar-update-progress.json')
   const { percent, message } = JSON.parse(new TextDecoder('utf-16le').decode(fs.readFileSync(progress!)))
   fs.rmSync(progress!)
   assert.ok(percent > 50 && percent < 100)
