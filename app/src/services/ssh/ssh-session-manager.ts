@@ -89,6 +89,7 @@ export type SshSession = Pick<
 interface Attempt {
   /** Attempts with the same intent are one. */
   intent: string
+  acceptsNewKey: boolean
   cancel(): void
   outcome: Promise<SshStatus & { ok: true }>
 }
@@ -119,7 +120,9 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
     const target = readTarget(payload)
     const jumps = payload.jumps ?? []
     const intent = intentOf(target, authTypeOf(payload), jumps)
-    if (attempt?.intent === intent) return attempt.outcome
+    const acceptsNewKey = payload.acceptNewHostKey === true
+    // The user's trust in a key would be lost on a reconnect that is just running into that key.
+    if (attempt?.intent === intent && (attempt.acceptsNewKey || !acceptsNewKey)) return attempt.outcome
 
     cancelAttempt()
     tearDown()
@@ -127,6 +130,7 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
     const { signal } = canceller
     const own: Attempt = {
       intent,
+      acceptsNewKey,
       cancel: () => canceller.abort(codedError('SSH_CONNECT_ABORTED', 'SSH 连接已取消')),
       outcome: linkStep(closing, signal).then(() => establish(target, payload, signal)),
     }

@@ -48,7 +48,8 @@ testSsh('a host key is pinned once the user accepts it, and a changed one stops 
   await server.changeHostKey()
   const changed = await failureOf(second.connect(server.login))
   expect(changed).toMatchObject({ code: 'SSH_HOST_KEY_MISMATCH', savedFingerprint: other.fingerprint })
-  await second.connect(trusting)
+  // The user's word counts also while a reconnect is under way.
+  await Promise.all([failureOf(second.connect(server.login)), second.connect(trusting)])
   expect(pinned()).toEqual({ [entry]: changed.fingerprint })
 })
 
