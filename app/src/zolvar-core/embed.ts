@@ -75,7 +75,7 @@ export function createEmbedder(getConfig: () => CoreEmbeddingConfig): Embedder {
     const input = texts.map((text) => text || ' ')
     const body = JSON.stringify({ model, input, ...(sendsDimensions && { dimensions }) })
     try {
-      const answer = await post({ url, headers, body, timeoutMs: TIMEOUT_MS }, createJsonReader())
+      const answer = await post({ url, headers, body: [body], timeoutMs: TIMEOUT_MS }, createJsonReader())
       return vectorsOf(answer, texts.length)
     } catch (error) {
       const refused =

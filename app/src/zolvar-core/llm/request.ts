@@ -5,6 +5,7 @@ import { StringDecoder } from 'node:string_decoder'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { codeOf } from '../../foundation/base/unknown-value.ts'
 import { sleepMs } from '../../foundation/llm/llm-reconnect-retry.ts'
+import { encodeBody } from './body-bytes.ts'
 import { cancelledFailure, headerFailure, httpFailure, transportFailure, withoutSecrets } from './failure.ts'
 import { createRepairedBody } from './repairs.ts'
 import { createResendWaits } from './resend.ts'
@@ -19,8 +20,6 @@ const IDLE_CONNECTION_MS = 50_000
 const END_MARK_WAIT_MS = 5000
 const MAX_ERROR_BODY_CHARS = 64 * 1024
 
-const COMMA = Buffer.from(',')
-
 const agents: Record<string, Agent> = {}
 
 /** An import would load every member of both modules, a whole second HTTP client among them, and double the core's start. */
@@ -34,7 +33,8 @@ export interface HttpCall {
   url: string
   /** Complete: nothing is added but what the transport itself needs. */
   headers: Record<string, string> | undefined
-  body: string | Buffer
+  /** Its pieces, in order. */
+  body: (string | Buffer)[]
   signal?: AbortSignal
   timeoutMs: number
 }
@@ -134,7 +134,12 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
       if (!settled && !answered && sent.reusedSocket && /^(ECONNRESET|EPIPE)$/.test(codeOf(error))) send()
       else if (!answered) fail(transportFailure(error, target))
     })
-    sent.end(call.body)
+    sent.setHeader(
+      'Content-Length',
+      call.body.reduce((sum, piece) => sum + Buffer.byteLength(piece), 0),
+    )
+    for (const piece of call.body) sent.write(piece)
+    sent.end()
   }
 
   const onAbort = () => fail(cancelledFailure())
@@ -177,32 +182,6 @@ function tap<T>(reader: ResponseReader<T>, raw: { push(text: string): void }): R
       return reader.push(bytes)
     },
   }
-}
-
-/**
- * A text that was cut inside a character leaves half of it, and services refuse the whole request for that. JSON writes
- * such a half, and nothing else, as an escape of the surrogate range.
- */
-function toJson(body: object): string {
-  const json = JSON.stringify(body)
-  if (!json.includes('\\ud')) return json
-  return json.replace(/(?<!\\)((?:\\\\)*)\\ud[89a-f][0-9a-f]{2}/g, '$1\ufffd')
-}
-
-// Each round sends the whole transcript again. Its messages never change, so their bytes are kept.
-const encoded = new WeakMap<object, Buffer>()
-
-function encodeMessage(message: object): Buffer {
-  let bytes = encoded.get(message)
-  if (!bytes) encoded.set(message, (bytes = Buffer.from(toJson(message))))
-  return bytes
-}
-
-function encodeBody({ messages, ...fields }: Record<string, unknown>): Buffer {
-  const json = toJson(fields)
-  if (!Array.isArray(messages)) return Buffer.from(json)
-  const list = messages.flatMap((message: object) => [COMMA, encodeMessage(message)]).slice(1)
-  return Buffer.concat([Buffer.from(`${json.slice(0, -1)},"messages":[`), ...list, Buffer.from(']}')])
 }
 
 /** One answer of a model. A body that the endpoint refuses for something that can be left out goes out again without it. */
