@@ -114,6 +114,7 @@ test("the browser's window is found, hidden from the start, and shown again as i
     while (probe.PeekMessageW(message, 0, 0, 0, 1)) user32.DispatchMessageW(message)
   }, 10)
 
+  Object.assign(process, { resourcesPath: 'C:\\installed\\resources' }) // so that its taskbar button is claimed too
   const state: Partial<FrameState> = {}
   const life = new AbortController()
   const expectWindow = (pid: number) =>

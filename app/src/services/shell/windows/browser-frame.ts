@@ -25,8 +25,11 @@ export function expectBrowserWindow(isBrowser: IsBrowser, options: FrameOptions,
   const isOurs = (pid: number) => owners.getOrInsertComputed(pid, isBrowser)
 
   async function find() {
-    for (; !life.aborted && performance.now() < giveUpAt; await sleep(FIND_POLL_MS))
+    for (; !life.aborted; await sleep(FIND_POLL_MS)) {
+      const isLastLook = performance.now() > giveUpAt // this process may have stood still since the one before
       for (const { window, pid } of browserWindows()) if (await isOurs(pid)) return createFrame(window, options, life)
+      if (isLastLook) break
+    }
     return null
   }
 
