@@ -28,12 +28,13 @@ function openShell(cwd: string) {
 
 test('a shell takes input, shows both streams and reports its code', async () => {
   const cwd = tempDir()
-  const { handle, ended, shows } = openShell(cwd)
+  const { handle, ended, shows, getOutput } = openShell(cwd)
   expect(handle).toMatchObject({ shell: '/bin/bash', cwd })
   handle.write("pwd; printf '\\344\\270'; sleep 0.1; printf '\\255\\n'; echo 错误 >&2\n")
   await shows(cwd)
   await shows('中')
   await shows('错误')
+  expect(getOutput()).not.toContain('job control')
   handle.write('exit 7\n')
   expect(await ended).toBe(7)
   handle.write('nobody listens\n')
