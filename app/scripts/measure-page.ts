@@ -3,8 +3,13 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { createDesktopUser, type DesktopUser, pageReady, spawnDesktop } from '../test/fixtures/desktop-program.ts'
-import { type ModelScript, startModelService } from '../test/fixtures/model-service.ts'
+import { type ModelScript, startModelService } from '../test/fixtures/agent/model-service.ts'
+import {
+  createDesktopUser,
+  type DesktopUser,
+  pageReady,
+  spawnDesktop,
+} from '../test/fixtures/desktop/desktop-program.ts'
 
 interface TraceEvent {
   name: string

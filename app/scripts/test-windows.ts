@@ -6,7 +6,7 @@ import { once } from 'node:events'
 import * as fs from 'node:fs'
 import { join } from 'node:path'
 import { APP_ROOT } from '../src/foundation/base/app-root.ts'
-import { startXvfb } from '../test/fixtures/xvfb.ts'
+import { startXvfb } from '../test/fixtures/desktop/xvfb.ts'
 import { DRIVE_C, fitForWine, runUnderWine, WINDOWS_RUNTIME, WINE_WORK, wineEnvironment } from '../test/windows/wine.ts'
 import { installDependencies } from './package/dependencies.ts'
 

@@ -4,7 +4,7 @@ import { chmodSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { APP_ROOT } from '../src/foundation/base/app-root.ts'
-import { buildProgram } from './fixtures/desktop-program.ts'
+import { buildProgram } from './fixtures/desktop/desktop-program.ts'
 
 export default function setUpRun() {
   buildProgram()

@@ -12,7 +12,7 @@ import { WATCH_DEBOUNCE_MS } from '../../src/services/lsp/diagnostics/refresh-qu
 import { buildInitializeOptions } from '../../src/services/lsp/language-registry.ts'
 import { DIAG_DEBOUNCE_MS } from '../../src/services/lsp/lsp-client.ts'
 import { createFrameReader, fileUriFromAbs, frameOf } from '../../src/services/lsp/protocol.ts'
-import { INSTALLED_SERVERS, useLanguageServers } from '../../test/fixtures/language-servers.ts'
+import { INSTALLED_SERVERS, useLanguageServers } from '../../test/fixtures/servers/language-servers.ts'
 import type { BenchRow } from '../bench.ts'
 import { onTopOfFloor } from '../bench-report.ts'
 import { median, medianTime } from '../measure.ts'

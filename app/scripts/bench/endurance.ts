@@ -1,8 +1,8 @@
 // What the real window keeps of 200 turns and as many switches between sessions, once it has warmed up.
 import type { Page } from 'playwright-core'
-import { pageReady } from '../../test/fixtures/desktop-program.ts'
-import type { ModelScript } from '../../test/fixtures/model-service.ts'
-import { seedSession } from '../../test/fixtures/window-ledger.ts'
+import type { ModelScript } from '../../test/fixtures/agent/model-service.ts'
+import { pageReady } from '../../test/fixtures/desktop/desktop-program.ts'
+import { seedSession } from '../../test/fixtures/desktop/window-ledger.ts'
 import type { BenchRow } from '../bench.ts'
 import { timesFloor } from '../bench-report.ts'
 import { inRealWindow } from '../measure-page.ts'

@@ -1,7 +1,7 @@
 // A folder of 10,000 entries in the files pane of the real window: entering it, and scrolling through it.
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { writeFiles } from '../../test/fixtures/write-files.ts'
+import { writeFiles } from '../../test/fixtures/files/write-files.ts'
 import { fileRow, startInFolder } from '../../test/renderer/panes/files/files-steps.ts'
 import type { BenchRow } from '../bench.ts'
 import { under } from '../bench-report.ts'

@@ -9,7 +9,7 @@ import type { CoreParams, IndexMethod } from '../../src/foundation/core-client/c
 import { languageOf, shouldSkipDir } from '../../src/foundation/workspace/source-files.ts'
 import { loadGrammar } from '../../src/zolvar-core/index/build/outline.ts'
 import { readSourceText } from '../../src/zolvar-core/index/source-text.ts'
-import { startRealCore } from '../../test/fixtures/real-core.ts'
+import { startRealCore } from '../../test/fixtures/agent/real-core.ts'
 import type { BenchRow } from '../bench.ts'
 import { timesFloor, under } from '../bench-report.ts'
 import { measureByTurns, medianTime } from '../measure.ts'

@@ -2,7 +2,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import type { ScriptedAnswer } from '../../test/fixtures/model-service.ts'
+import type { ScriptedAnswer } from '../../test/fixtures/agent/model-service.ts'
 import type { BenchRow } from '../bench.ts'
 import { under } from '../bench-report.ts'
 import { inRealWindow, recordPageWork } from '../measure-page.ts'

@@ -8,8 +8,13 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { chromium, type Page } from 'playwright-core'
 import { MAIN_WINDOW_SIZE } from '../../src/main/window-size.ts'
 import { browserFlags } from '../../src/services/shell/browser/profile.ts'
-import { buildProgram, createDesktopUser, pageReady, spawnDesktop } from '../../test/fixtures/desktop-program.ts'
-import { startXSession } from '../../test/fixtures/x-session.ts'
+import {
+  buildProgram,
+  createDesktopUser,
+  pageReady,
+  spawnDesktop,
+} from '../../test/fixtures/desktop/desktop-program.ts'
+import { startXSession } from '../../test/fixtures/desktop/x-session.ts'
 import type { BenchRow } from '../bench.ts'
 import { onTopOfFloor, timesFloor, under } from '../bench-report.ts'
 import { median } from '../measure.ts'

@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync 
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import { type DesktopUser, processesOf } from '../../test/fixtures/desktop-program.ts'
+import { type DesktopUser, processesOf } from '../../test/fixtures/desktop/desktop-program.ts'
 
 const MB = 2 ** 20
 /** With `SOAK_SNAPSHOTS=folder`, each look leaves heap snapshots there, to find who holds what has grown. */

@@ -6,12 +6,12 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { writeJsonFile } from '../../src/foundation/base/json-file.ts'
 import { MCP_SERVERS_FILE } from '../../src/foundation/home/user-data-dir.ts'
-import { type DesktopUser, pageReady } from '../../test/fixtures/desktop-program.ts'
-import { useLanguageServers } from '../../test/fixtures/language-servers.ts'
-import { TINY_SERVER } from '../../test/fixtures/mcp-programs.ts'
-import type { ChatBody, ScriptedAnswer } from '../../test/fixtures/model-service.ts'
-import { seedSession } from '../../test/fixtures/window-ledger.ts'
-import { writeFiles } from '../../test/fixtures/write-files.ts'
+import type { ChatBody, ScriptedAnswer } from '../../test/fixtures/agent/model-service.ts'
+import { type DesktopUser, pageReady } from '../../test/fixtures/desktop/desktop-program.ts'
+import { seedSession } from '../../test/fixtures/desktop/window-ledger.ts'
+import { writeFiles } from '../../test/fixtures/files/write-files.ts'
+import { useLanguageServers } from '../../test/fixtures/servers/language-servers.ts'
+import { TINY_SERVER } from '../../test/fixtures/servers/mcp-programs.ts'
 
 const MODULES = 60
 /** Turns. Each session's browser takes seconds to start. */

@@ -2,8 +2,8 @@
 import { expect, test } from 'vitest'
 import type { AgentServiceTaskCancel } from '../../src/agent/turn/agent-service-task.ts'
 import { AgentService, type AgentServiceEvent } from '../../src/entrances/agent-service.ts'
-import { startCoreGateway } from '../fixtures/core-gateway.ts'
-import { tempDir } from '../fixtures/temp-dir.ts'
+import { startCoreGateway } from '../fixtures/agent/core-gateway.ts'
+import { tempDir } from '../fixtures/files/temp-dir.ts'
 
 async function openService() {
   const { gateway, dataDir } = await startCoreGateway()

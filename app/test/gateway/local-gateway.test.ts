@@ -7,8 +7,8 @@ import { type GatewayOptions, type GatewaySsh, LocalGateway } from '../../src/ga
 import { invokeByName } from '../../src/gateway/methods.ts'
 import type { LspDiagnosticsService } from '../../src/services/lsp/diagnostics/diagnostics-service.ts'
 import { createPortForwardManager } from '../../src/services/ssh/port-forwards.ts'
-import { startRealCore } from '../fixtures/real-core.ts'
-import { tempDir, tempHome } from '../fixtures/temp-dir.ts'
+import { startRealCore } from '../fixtures/agent/real-core.ts'
+import { tempDir, tempHome } from '../fixtures/files/temp-dir.ts'
 
 function createGateway(options: Partial<GatewayOptions> = {}) {
   const home = tempHome()

@@ -12,8 +12,8 @@ import { listSidecarDirAt, readSidecarFileAt } from '../../src/gateway/sidecar-f
 import type { BrowserService } from '../../src/services/browser/browser-service.ts'
 import type { ComputerService } from '../../src/services/computer/computer-service.ts'
 import type { SshSession } from '../../src/services/ssh/ssh-session-manager.ts'
-import { handlerContext } from '../fixtures/handler-context.ts'
-import { tempDir } from '../fixtures/temp-dir.ts'
+import { handlerContext } from '../fixtures/agent/handler-context.ts'
+import { tempDir } from '../fixtures/files/temp-dir.ts'
 
 const session = (host: string, connected = true) =>
   ({ status: () => ({ connected, host, port: 22, username: 'ann' }), getHomeDir: () => '' }) as unknown as SshSession

@@ -10,8 +10,8 @@ import {
   webSocketUrlForEndpoint,
 } from '../../src/gateway/endpoint.ts'
 import { LocalGateway } from '../../src/gateway/local-gateway.ts'
-import { freePort } from '../fixtures/listen.ts'
-import { tempHome } from '../fixtures/temp-dir.ts'
+import { tempHome } from '../fixtures/files/temp-dir.ts'
+import { freePort } from '../fixtures/network/listen.ts'
 
 function startGateway(userDataPath: string) {
   const log: string[] = []

@@ -4,10 +4,10 @@ import { join } from 'node:path'
 import { expect } from 'vitest'
 import { invokeByName } from '../../src/gateway/methods.ts'
 import type { ProcessHandle } from '../../src/services/commands/process-handles.ts'
-import { startSshGateway } from '../fixtures/ssh-gateway.ts'
-import { type SshServer, startSshServer, testSsh } from '../fixtures/ssh-server.ts'
-import { tempDir, tempHome } from '../fixtures/temp-dir.ts'
-import { writeFiles } from '../fixtures/write-files.ts'
+import { tempDir, tempHome } from '../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../fixtures/files/write-files.ts'
+import { startSshGateway } from '../fixtures/ssh/ssh-gateway.ts'
+import { type SshServer, startSshServer, testSsh } from '../fixtures/ssh/ssh-server.ts'
 
 const files = {
   'README.md': '# Title\n\nneedle here\nNeedle there\n',

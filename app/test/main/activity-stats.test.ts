@@ -2,7 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createActivityStats } from '../../src/main/activity-stats.ts'
-import { tempDir } from '../fixtures/temp-dir.ts'
+import { tempDir } from '../fixtures/files/temp-dir.ts'
 
 function createStore(stored?: object) {
   vi.useFakeTimers({ now: new Date(2026, 11, 30, 12) })

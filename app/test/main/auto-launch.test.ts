@@ -3,9 +3,9 @@ import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createAutoLaunch } from '../../src/main/auto-launch.ts'
 import { createAutostart } from '../../src/services/shell/linux/autostart.ts'
-import { startDesktop } from '../fixtures/desktop.ts'
-import { tempDir } from '../fixtures/temp-dir.ts'
-import { until } from '../renderer/sessions/session-steps.ts'
+import { startDesktop } from '../fixtures/desktop/desktop.ts'
+import { tempDir } from '../fixtures/files/temp-dir.ts'
+import { until } from '../fixtures/waiting.ts'
 import { openSettings } from '../renderer/settings/settings-steps.ts'
 
 function setUp(installedExecutable: string | null) {

@@ -6,9 +6,9 @@ import { text } from 'node:stream/consumers'
 import sharp from 'sharp'
 import { expect, onTestFinished, test } from 'vitest'
 import { type Bridge, CHANNELS } from '../../src/bridge/channels.ts'
-import { type Desktop, startDesktop } from '../fixtures/desktop.ts'
-import { startSshServer, testSsh } from '../fixtures/ssh-server.ts'
-import { tempDir } from '../fixtures/temp-dir.ts'
+import { type Desktop, startDesktop } from '../fixtures/desktop/desktop.ts'
+import { tempDir } from '../fixtures/files/temp-dir.ts'
+import { startSshServer, testSsh } from '../fixtures/ssh/ssh-server.ts'
 
 type Methods = Required<Bridge>
 

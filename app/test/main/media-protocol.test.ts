@@ -2,9 +2,9 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createMediaProtocolHandler, MEDIA_CHUNK_MAX_BYTES, parseByteRange } from '../../src/main/media-protocol.ts'
-import { startCoreGateway } from '../fixtures/core-gateway.ts'
-import { startDesktop } from '../fixtures/desktop.ts'
-import { tempDir, tempHome } from '../fixtures/temp-dir.ts'
+import { startCoreGateway } from '../fixtures/agent/core-gateway.ts'
+import { startDesktop } from '../fixtures/desktop/desktop.ts'
+import { tempDir, tempHome } from '../fixtures/files/temp-dir.ts'
 
 const addressOf = (path: string) => `zolvar-media://file?p=${encodeURIComponent(path)}`
 

@@ -1,10 +1,10 @@
 // The program on a real display, with a window manager, a tray and notices, worked with the pointer and the keyboard.
 import { expect, onTestFinished, test } from 'vitest'
-import { startDesktop } from '../fixtures/desktop.ts'
-import { spawnDesktop } from '../fixtures/desktop-program.ts'
-import { tempDir } from '../fixtures/temp-dir.ts'
+import { startDesktop } from '../fixtures/desktop/desktop.ts'
+import { spawnDesktop } from '../fixtures/desktop/desktop-program.ts'
+import { SCREEN, startXSession, TRAY_ICON, xSessionAvailable } from '../fixtures/desktop/x-session.ts'
+import { tempDir } from '../fixtures/files/temp-dir.ts'
 import { until } from '../fixtures/waiting.ts'
-import { SCREEN, startXSession, TRAY_ICON, xSessionAvailable } from '../fixtures/x-session.ts'
 
 test.skipIf(!xSessionAvailable)('a day of the window: from a start at login to the tray’s last item', async () => {
   const session = await startXSession(tempDir())

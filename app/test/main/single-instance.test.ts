@@ -3,7 +3,7 @@ import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { claimSingleInstance } from '../../src/main/single-instance.ts'
-import { tempDir } from '../fixtures/temp-dir.ts'
+import { tempDir } from '../fixtures/files/temp-dir.ts'
 import { waitFor } from '../fixtures/waiting.ts'
 
 function launch(userData: string) {

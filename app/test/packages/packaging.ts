@@ -9,7 +9,7 @@ import type { System } from '../../scripts/package/dependencies.ts'
 import { APP_ROOT } from '../../src/foundation/base/app-root.ts'
 import { APP_VERSION } from '../../src/foundation/base/app-version.ts'
 import { feedFileName, isSignedBy, parseFeedEntry, publicKeyLine, sha512Of } from '../../src/services/update/feed.ts'
-import { writeFiles } from '../fixtures/write-files.ts'
+import { writeFiles } from '../fixtures/files/write-files.ts'
 
 const manifest: Record<string, object> = JSON.parse(readFileSync(join(APP_ROOT, 'package.json'), 'utf8'))
 

@@ -4,7 +4,7 @@ import type { PlannerStartParams, PlannerStep } from '../../src/foundation/core-
 import { advance, needOf, startRun } from '../../src/zolvar-core/planner/machine.ts'
 import { readPlan, readVerdict } from '../../src/zolvar-core/planner/replies.ts'
 import { createPlannerRuns } from '../../src/zolvar-core/planner/runs.ts'
-import { planOf } from '../fixtures/planner-model.ts'
+import { planOf } from '../fixtures/agent/planner-model.ts'
 
 const PARAMS: PlannerStartParams = {
   ...{ model: 'm', sysContent: '', userText: 'do it', chatHistoryBlock: '', hasImages: false, hasExploreTools: false },

@@ -4,9 +4,9 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { resolveZolvarCoreBinary } from '../../src/foundation/core-client/core-bridge-path.ts'
-import { startModelService } from '../fixtures/model-service.ts'
-import { startRealCore } from '../fixtures/real-core.ts'
-import { tempDir } from '../fixtures/temp-dir.ts'
+import { startModelService } from '../fixtures/agent/model-service.ts'
+import { startRealCore } from '../fixtures/agent/real-core.ts'
+import { tempDir } from '../fixtures/files/temp-dir.ts'
 
 test('a method that is not there says so', async () => {
   await using core = await startRealCore()

@@ -7,9 +7,9 @@ import {
   isTransientLlmError,
   parseHttpStatus,
 } from '../../src/foundation/llm/llm-reconnect-retry.ts'
-import { listen } from '../fixtures/listen.ts'
-import { type ModelScript, type ScriptedAnswer, startModelService } from '../fixtures/model-service.ts'
-import { startRealCore } from '../fixtures/real-core.ts'
+import { type ModelScript, type ScriptedAnswer, startModelService } from '../fixtures/agent/model-service.ts'
+import { startRealCore } from '../fixtures/agent/real-core.ts'
+import { listen } from '../fixtures/network/listen.ts'
 import { waitFor } from '../fixtures/waiting.ts'
 
 const KEY = 'sk-0123456789abcdef'

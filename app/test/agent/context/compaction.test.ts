@@ -16,9 +16,9 @@ import {
   getEffectiveInputBudget,
   resolveFoldSpec,
 } from '../../../src/foundation/settings/input-budget.ts'
-import { startCoreGateway } from '../../fixtures/core-gateway.ts'
-import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
-import { idleGateway } from '../../fixtures/turn-services.ts'
+import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
+import { idleGateway } from '../../fixtures/agent/turn-services.ts'
+import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 
 const fact: FoldFact = {
   level: 2,

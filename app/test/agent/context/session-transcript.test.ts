@@ -18,7 +18,7 @@ import {
 } from '../../../src/agent/context/system-prompt-pack.ts'
 import type { ChatMessage } from '../../../src/foundation/core-client/core-protocol.ts'
 import { packMessageMeta } from '../../../src/foundation/messages/message-meta.ts'
-import { fakeGateway } from '../../fixtures/fake-gateway.ts'
+import { fakeGateway } from '../../fixtures/agent/fake-gateway.ts'
 
 const NO_REPLY = '（模型未生成文字答复。）'
 const helpers = completionHistoryHelpers()

@@ -7,11 +7,11 @@ import {
   type SystemPromptPrepSnapshot,
 } from '../../../src/agent/context/system-prompt-prep.ts'
 import { buildPrepSystemPromptDeps } from '../../../src/agent/context/system-prompt-prep-main.ts'
-import { startCoreGateway } from '../../fixtures/core-gateway.ts'
-import { fakeGateway } from '../../fixtures/fake-gateway.ts'
-import { gitRepo } from '../../fixtures/git-repo.ts'
-import { tempHome } from '../../fixtures/temp-dir.ts'
-import { turnServices } from '../../fixtures/turn-services.ts'
+import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
+import { fakeGateway } from '../../fixtures/agent/fake-gateway.ts'
+import { turnServices } from '../../fixtures/agent/turn-services.ts'
+import { gitRepo } from '../../fixtures/files/git-repo.ts'
+import { tempHome } from '../../fixtures/files/temp-dir.ts'
 
 const headersOf = (text: string) => text.match(/^【[^】·]*/gm)?.map((header) => header.slice(1).trim())
 

@@ -9,8 +9,8 @@ import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.t
 import { AGENT_LIMITS_DEFAULTS, saveAgentLimitsToDisk } from '../../../src/foundation/settings/agent-limits.ts'
 import { bootHeadless } from '../../../src/headless/boot.ts'
 import { createLogger } from '../../../src/headless/log.ts'
-import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
-import { withoutPeers } from '../../fixtures/without-peers.ts'
+import { withoutPeers } from '../../fixtures/desktop/without-peers.ts'
+import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 
 async function startSession() {
   tempHome()

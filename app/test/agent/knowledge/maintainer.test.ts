@@ -8,9 +8,9 @@ import { createKnowledgeMaintainer } from '../../../src/agent/knowledge/upkeep/m
 import type { FinishedRun } from '../../../src/agent/knowledge/upkeep/signals.ts'
 import { setLlmCompleteBridge } from '../../../src/foundation/llm/llm-complete.ts'
 import type { TraceTool } from '../../../src/foundation/messages/run-events.ts'
-import type { ModelScript } from '../../fixtures/model-service.ts'
-import { createMachine } from '../../fixtures/shared-memory.ts'
-import { startSession } from '../../fixtures/turn-session.ts'
+import type { ModelScript } from '../../fixtures/agent/model-service.ts'
+import { startSession } from '../../fixtures/agent/turn-session.ts'
+import { createMachine } from '../../fixtures/servers/shared-memory.ts'
 
 const json = (answer: object) => ({ text: JSON.stringify(answer) })
 const traceOf = (...tools: TraceTool[]) => [{ round: 1, thought: '', fullThought: '', tools }]

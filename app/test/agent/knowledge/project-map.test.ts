@@ -9,10 +9,10 @@ import { loadBundledTemplate } from '../../../src/agent/knowledge/map/template.t
 import { mergeProjectMemoryEntries } from '../../../src/agent/knowledge/project-memory.ts'
 import { workspacePathForSession } from '../../../src/foundation/workspace/target.ts'
 import type { GatewayCaller, InvokeRpc } from '../../../src/gateway/methods.ts'
-import { startCoreGateway } from '../../fixtures/core-gateway.ts'
-import { startSshGateway } from '../../fixtures/ssh-gateway.ts'
-import { startSshServer, testSsh } from '../../fixtures/ssh-server.ts'
-import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
+import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
+import { startSshGateway } from '../../fixtures/ssh/ssh-gateway.ts'
+import { startSshServer, testSsh } from '../../fixtures/ssh/ssh-server.ts'
 
 const marker = (id: string, status = 'stable') => `<!-- zolvar:section:${id} status=${status} -->`
 const MAP = `# Mine\n\n${marker('commands')}\n## Commands\n- make all\n- make test\n\n${marker('gotchas', 'empty')}\n## Gotchas\n\n（待补充：…）\n`

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { createMemoryHandlers } from '../../../src/agent/main-tools/memory-tools.ts'
-import { startCoreGateway } from '../../fixtures/core-gateway.ts'
-import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
+import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 
 interface Recalled {
   total: number

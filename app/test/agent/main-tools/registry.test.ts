@@ -3,8 +3,8 @@ import { ALL_KNOWN_TOOLS } from '../../../src/agent/catalog/groups.ts'
 import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.ts'
 import { delegateAgentToolViaGateway } from '../../../src/agent/tool-calls/delegate-tool-gateway.ts'
 import { isRendererOnlyTool } from '../../../src/agent/tool-calls/renderer-tool-delegate.ts'
-import { fakeGateway } from '../../fixtures/fake-gateway.ts'
-import { idleGateway, toolServices } from '../../fixtures/turn-services.ts'
+import { fakeGateway } from '../../fixtures/agent/fake-gateway.ts'
+import { idleGateway, toolServices } from '../../fixtures/agent/turn-services.ts'
 
 const createTools = () => createMainToolHandlers(toolServices(idleGateway()))
 

@@ -3,8 +3,8 @@
 import { expect, test } from 'vitest'
 import { type CapabilityRequestMessage, createSelfHandlers } from '../../../src/agent/main-tools/self-tools.ts'
 import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
-import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
-import { toolServices } from '../../fixtures/turn-services.ts'
+import { toolServices } from '../../fixtures/agent/turn-services.ts'
+import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 
 function openTools(notifyCapabilityRequest?: (request: CapabilityRequestMessage) => void) {
   tempHome()

@@ -10,7 +10,7 @@ import {
   saveCheckpoint,
 } from '../../../src/agent/planner/checkpoint-store.ts'
 import { AgentRunCoordinator } from '../../../src/agent/planner/coordinator.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 test('tasks time out by their policy, and a cancelled run takes no more', () => {
   vi.useFakeTimers()

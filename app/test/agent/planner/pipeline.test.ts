@@ -9,12 +9,12 @@ import { isIsolatedCardEntry } from '../../../src/foundation/messages/run-events
 import { buildSshUri } from '../../../src/foundation/workspace/target.ts'
 import { previewRunWorktreeChanges } from '../../../src/services/worktree/local/run-preview.ts'
 import { normalizePlan } from '../../../src/zolvar-core/planner/replies.ts'
-import { gitRepo } from '../../fixtures/git-repo.ts'
-import type { ChatBody, ModelService } from '../../fixtures/model-service.ts'
-import { startPlannerHost } from '../../fixtures/planner-host.ts'
-import { acting, PLANNER_ANSWER, plannerModel, planOf, roleOf, writeCall } from '../../fixtures/planner-model.ts'
-import { connectTrusting, startSshServer } from '../../fixtures/ssh-server.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import type { ChatBody, ModelService } from '../../fixtures/agent/model-service.ts'
+import { startPlannerHost } from '../../fixtures/agent/planner-host.ts'
+import { acting, PLANNER_ANSWER, plannerModel, planOf, roleOf, writeCall } from '../../fixtures/agent/planner-model.ts'
+import { gitRepo } from '../../fixtures/files/git-repo.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { connectTrusting, startSshServer } from '../../fixtures/ssh/ssh-server.ts'
 
 const never = new Promise(() => {})
 

@@ -6,7 +6,7 @@ import { createPlanClaims } from '../../../src/agent/plans/plan-claims.ts'
 import { createPlansStore } from '../../../src/agent/plans/plans-store.ts'
 import { scheduleFacts } from '../../../src/agent/plans/recurrence.ts'
 import { createPlansScheduler } from '../../../src/agent/plans/scheduler.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE

@@ -7,8 +7,8 @@ import {
   runRustAgentLoop,
 } from '../../../src/agent/run/loop-runner.ts'
 import type { ChatMessage, FoldFact, RequestSnapshotRow } from '../../../src/foundation/core-client/core-protocol.ts'
-import { type ModelScript, type ScriptedAnswer, startModelService } from '../../fixtures/model-service.ts'
-import { startRealCore } from '../../fixtures/real-core.ts'
+import { type ModelScript, type ScriptedAnswer, startModelService } from '../../fixtures/agent/model-service.ts'
+import { startRealCore } from '../../fixtures/agent/real-core.ts'
 import { waitFor } from '../../fixtures/waiting.ts'
 
 let core: Awaited<ReturnType<typeof startRealCore>>

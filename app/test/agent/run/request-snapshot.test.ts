@@ -9,7 +9,7 @@ import {
 } from '../../../src/agent/run/request-snapshot.ts'
 import type { ChatMessage, CoreInvoke, CoreToolSchema } from '../../../src/foundation/core-client/core-protocol.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../../src/foundation/settings/agent-limits.ts'
-import { startRealCore } from '../../fixtures/real-core.ts'
+import { startRealCore } from '../../fixtures/agent/real-core.ts'
 
 const messages: ChatMessage[] = [
   {

@@ -4,8 +4,8 @@ import { expect, test } from 'vitest'
 import { delegateAgentToolViaGateway } from '../../../src/agent/tool-calls/delegate-tool-gateway.ts'
 import type { ToolCallContext } from '../../../src/agent/tool-calls/tool-call.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../../src/foundation/settings/agent-limits.ts'
-import { fakeGateway } from '../../fixtures/fake-gateway.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { fakeGateway } from '../../fixtures/agent/fake-gateway.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 const SCOPE = { runWorkspaceRoot: '/ws', sessionId: 's1' }
 const ctx: ToolCallContext = { workspacePath: '/ws', sessionId: 's1', runId: 'r1', undoTurnId: 'turn-1' }

@@ -4,9 +4,9 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-main.ts'
 import { abortRun, clearRunAbortController, getRunAbortSignal } from '../../../src/foundation/core-client/run-cancel.ts'
 import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
-import { fakeGateway } from '../../fixtures/fake-gateway.ts'
-import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
-import { idleGateway, toolServices } from '../../fixtures/turn-services.ts'
+import { fakeGateway } from '../../fixtures/agent/fake-gateway.ts'
+import { idleGateway, toolServices } from '../../fixtures/agent/turn-services.ts'
+import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 
 /** A gateway whose calls end when the test says so. */
 function slowGateway() {

@@ -11,7 +11,7 @@ import {
 import { listHookIds, runToolGateStage } from '../../../src/agent/tool-calls/tool-gate.ts'
 import { ToolHarnessSession } from '../../../src/agent/tool-calls/tool-harness.ts'
 import { flushLog } from '../../../src/foundation/logs/rotating-log.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 vi.mock('../../../src/agent/run/loop-runner.ts', () => ({ getActiveAgentLoopCount: vi.fn(() => 1) }))
 

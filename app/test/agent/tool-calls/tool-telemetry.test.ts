@@ -8,7 +8,7 @@ import {
   telemetryPath,
 } from '../../../src/agent/tool-calls/tool-telemetry.ts'
 import { flushLog } from '../../../src/foundation/logs/rotating-log.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 function record(dir: string, tool: string, errorCode = 'ok', attempt = 0) {
   recordToolTelemetry(dir, {

@@ -7,7 +7,7 @@ import {
   createWorkerWriteScope,
   findMainWorkspacePathInCommand,
 } from '../../../src/agent/tool-calls/worker-write-scope.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 const COPY = '.zolvar/worktrees/r1/build'
 const refused = { denied: { error: expect.any(String), errorCode: 'WORKER_SCOPE_DENIED', retryable: false } }

@@ -8,8 +8,8 @@ import {
   spillToolOutputIfLarge,
 } from '../../../src/agent/tool-results/tool-output-spill.ts'
 import { resolveHostSidecarLocalPath } from '../../../src/foundation/home/host-sidecar.ts'
-import { gitRepo, runScript } from '../../fixtures/git-repo.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { gitRepo, runScript } from '../../fixtures/files/git-repo.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 type Spilled = Record<string, unknown> & { outputFile: string; preview: string }
 

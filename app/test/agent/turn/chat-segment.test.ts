@@ -11,10 +11,10 @@ import type { ChatTurnRequest, LoopPhaseMessage, SubagentTraceMessage } from '..
 import { createSessionRuns } from '../../../src/agent/turn/session-runs.ts'
 import { hasActiveRuns } from '../../../src/foundation/core-client/run-cancel.ts'
 import { setLlmCompleteBridge } from '../../../src/foundation/llm/llm-complete.ts'
-import { startCoreGateway } from '../../fixtures/core-gateway.ts'
-import { type ModelScript, startModelService } from '../../fixtures/model-service.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { toolServices, turnServices } from '../../fixtures/turn-services.ts'
+import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
+import { type ModelScript, startModelService } from '../../fixtures/agent/model-service.ts'
+import { toolServices, turnServices } from '../../fixtures/agent/turn-services.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { waitFor } from '../../fixtures/waiting.ts'
 
 const never = new Promise(() => {})

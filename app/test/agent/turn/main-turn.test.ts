@@ -6,8 +6,8 @@ import { buildTurnSnapshot, resolveTurnModel } from '../../../src/agent/turn/mai
 import type { CoreBridge } from '../../../src/foundation/core-client/core-bridge.ts'
 import type { TraceRow } from '../../../src/foundation/core-client/core-protocol.ts'
 import { type GatewaySshPool, LocalGateway } from '../../../src/gateway/local-gateway.ts'
-import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
-import { startSession } from '../../fixtures/turn-session.ts'
+import { startSession } from '../../fixtures/agent/turn-session.ts'
+import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 
 setLoopRunnerLog(() => {})
 

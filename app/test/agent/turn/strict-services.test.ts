@@ -1,8 +1,8 @@
 // Whole turns against model services as strict, as busy and as peculiar as the real ones.
 import { expect, test, vi } from 'vitest'
 import { type LoopPhases, setLoopRunnerLog } from '../../../src/agent/run/loop-runner.ts'
-import { type ChatBody, type ScriptedAnswer, strictly } from '../../fixtures/model-service.ts'
-import { startSession } from '../../fixtures/turn-session.ts'
+import { type ChatBody, type ScriptedAnswer, strictly } from '../../fixtures/agent/model-service.ts'
+import { startSession } from '../../fixtures/agent/turn-session.ts'
 
 const logged: string[] = []
 setLoopRunnerLog((line) => logged.push(line))

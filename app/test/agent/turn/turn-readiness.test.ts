@@ -8,7 +8,7 @@ import {
   toolFailed,
 } from '../../../src/agent/turn/turn-readiness.ts'
 import type { TraceEntry } from '../../../src/foundation/messages/run-events.ts'
-import { fakeGateway } from '../../fixtures/fake-gateway.ts'
+import { fakeGateway } from '../../fixtures/agent/fake-gateway.ts'
 
 const traceOf = (...tools: ToolRecord[]) => [{ round: 1, thought: '', fullThought: '', tools }] as TraceEntry[]
 const run = (command: string, result: object, verify?: boolean): ToolRecord => {

@@ -14,8 +14,8 @@ import {
 } from '../../../src/agent/turn/turn-synthesis.ts'
 import type { ChatMessage } from '../../../src/foundation/core-client/core-protocol.ts'
 import type { TraceEntry } from '../../../src/foundation/messages/run-events.ts'
-import { startModelService } from '../../fixtures/model-service.ts'
-import { startRealCore } from '../../fixtures/real-core.ts'
+import { startModelService } from '../../fixtures/agent/model-service.ts'
+import { startRealCore } from '../../fixtures/agent/real-core.ts'
 
 const trace: TraceEntry[] = [
   {

@@ -12,7 +12,7 @@ import {
 } from '../../../src/agent/vision/vision-buffer.ts'
 import { storeVisionImage } from '../../../src/agent/vision/vision-image-store.ts'
 import { visionTokensForSize } from '../../../src/agent/vision/vision-tokens.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 const visionWith = (limits = {}): CallVision => ({
   runId: crypto.randomUUID(),

@@ -2,8 +2,8 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AliveEvent } from '../../../src/entrances/alive/events.ts'
-import type { Desktop } from '../../fixtures/desktop.ts'
-import type { ReceivedRequest } from '../../fixtures/model-service.ts'
+import type { ReceivedRequest } from '../../fixtures/agent/model-service.ts'
+import type { Desktop } from '../../fixtures/desktop/desktop.ts'
 
 export const wakeOnce = (app: Desktop): Promise<{ ok: boolean; error?: string }> =>
   app.page.evaluate('zolvia.aliveWakeOnce()')

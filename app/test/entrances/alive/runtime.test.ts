@@ -7,7 +7,7 @@ import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../../src/entrances/alive/vitals/
 import { dayKey } from '../../../src/entrances/alive/vitals/state.ts'
 import { deedOf } from '../../../src/entrances/alive/wake/deeds.ts'
 import { recordLlmUsage } from '../../../src/foundation/llm/llm-complete.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 beforeEach(() => void vi.useFakeTimers({ now: new Date(2026, 2, 1, 0, 1) }))
 afterEach(() => void vi.useRealTimers())

@@ -5,10 +5,10 @@ import { ALL_KNOWN_TOOLS, getToolByName } from '../../../src/agent/catalog/group
 import { GRAPH_LEGACY_OPS, TOOL_NAME_ALIASES } from '../../../src/agent/catalog/tool-names.ts'
 import { writeSettings } from '../../../src/entrances/alive/settings.ts'
 import { fieldsOf } from '../../../src/foundation/base/unknown-value.ts'
-import { type Desktop, startDesktop } from '../../fixtures/desktop.ts'
-import type { ScriptedAnswer, ScriptedCall } from '../../fixtures/model-service.ts'
-import { addSpeechModels, startSpeechService } from '../../fixtures/speech-service.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import type { ScriptedAnswer, ScriptedCall } from '../../fixtures/agent/model-service.ts'
+import { type Desktop, startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { addSpeechModels, startSpeechService } from '../../fixtures/servers/speech-service.ts'
 import { lastUserText, lastWakeEvents, offeredTools, wakeOnce } from './alive-steps.ts'
 
 const READ = [

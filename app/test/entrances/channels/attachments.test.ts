@@ -5,10 +5,10 @@ import { expect, test } from 'vitest'
 import { prepareAttachments } from '../../../src/entrances/channels/attachments.ts'
 import type { ChannelAttachment } from '../../../src/entrances/channels/wecom/frames.ts'
 import { decryptMedia, MAX_MEDIA_BYTES } from '../../../src/entrances/channels/wecom/media.ts'
-import { startInternet } from '../../fixtures/internet.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { encryptMedia, MEDIA_KEY } from '../../fixtures/wecom-service.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
+import { startInternet } from '../../fixtures/network/internet.ts'
+import { encryptMedia, MEDIA_KEY } from '../../fixtures/servers/wecom-service.ts'
 
 test("media is decrypted as by the service's own client, with each form of its key", () => {
   const hello = Buffer.from('cb81c1c41559addf91999d53bc4dc3956c54acd53515bfecf6cf89e716ecbc7d', 'hex')

@@ -8,8 +8,8 @@ import { createChannelRuntime } from '../../../src/entrances/channels/channel-ru
 import { createChannelStore } from '../../../src/entrances/channels/channel-store.ts'
 import type { ChannelTurnContext } from '../../../src/entrances/channels/channel-turn.ts'
 import { conversationKeyOf, normalizeInboundBody } from '../../../src/entrances/channels/wecom/frames.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { BOT, startWecomService, textFrom } from '../../fixtures/wecom-service.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { BOT, startWecomService, textFrom } from '../../fixtures/servers/wecom-service.ts'
 
 /** Waits for the sockets while the clock stands still. */
 async function until(isMet: () => unknown) {

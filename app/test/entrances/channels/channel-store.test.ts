@@ -2,8 +2,8 @@ import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { CONVERSATION_LIMIT, createChannelStore } from '../../../src/entrances/channels/channel-store.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { BOT } from '../../fixtures/wecom-service.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { BOT } from '../../fixtures/servers/wecom-service.ts'
 
 function openStore() {
   const userData = tempDir()

@@ -7,10 +7,10 @@ import { AgentService } from '../../../src/entrances/agent-service.ts'
 import { MobileBridge } from '../../../src/entrances/mobile/mobile-bridge.ts'
 import { createPhoneCameraSource } from '../../../src/services/cameras/phone-camera.ts'
 import { MAX_BASE64_CHARS } from '../../../src/services/cameras/photo.ts'
-import { ownLoopbackAddress } from '../../fixtures/desktop-program.ts'
-import { freePort } from '../../fixtures/listen.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { type Frame, openSocket } from '../../fixtures/web-server.ts'
+import { ownLoopbackAddress } from '../../fixtures/desktop/desktop-program.ts'
+import { type Frame, openSocket } from '../../fixtures/desktop/web-server.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { freePort } from '../../fixtures/network/listen.ts'
 
 afterEach(() => {
   vi.unstubAllEnvs()

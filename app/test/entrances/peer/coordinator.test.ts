@@ -5,9 +5,9 @@ import { WebSocket } from 'ws'
 import { createPeerActions } from '../../../src/entrances/peer/actions.ts'
 import { createPeerClient } from '../../../src/services/peer/client.ts'
 import { normalizeIntroduction } from '../../../src/services/peer/wire.ts'
-import { listen } from '../../fixtures/listen.ts'
+import { listen } from '../../fixtures/network/listen.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
-import { until } from '../../renderer/sessions/session-steps.ts'
+import { until } from '../../fixtures/waiting.ts'
 import { acquaint, startNetwork } from './peer-agents.ts'
 
 /** Sends what no coordinator would. */

@@ -10,13 +10,14 @@ import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
 import { writeJsonFile } from '../../../src/foundation/base/json-file.ts'
 import { createPeerClient } from '../../../src/services/peer/client.ts'
 import { normalizeIntroduction } from '../../../src/services/peer/wire.ts'
-import { startDesktop } from '../../fixtures/desktop.ts'
-import { createDesktopUser, type DesktopUser } from '../../fixtures/desktop-program.ts'
-import { createLan, type Lan } from '../../fixtures/lan.ts'
-import { type ReceivedRequest, type ScriptedAnswer, startModelService } from '../../fixtures/model-service.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { type ReceivedRequest, type ScriptedAnswer, startModelService } from '../../fixtures/agent/model-service.ts'
+import { startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { createDesktopUser, type DesktopUser } from '../../fixtures/desktop/desktop-program.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { createLan, type Lan } from '../../fixtures/network/lan.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
-import { answered, newChat, questions, send, textOfRequest, until } from '../../renderer/sessions/session-steps.ts'
+import { until } from '../../fixtures/waiting.ts'
+import { answered, newChat, questions, send, textOfRequest } from '../../renderer/sessions/session-steps.ts'
 
 const idOf = (name: string) => `peer_${Buffer.from(name).toString('hex').padEnd(18, '0')}`
 
@@ -184,7 +185,7 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
 test('garbage, floods and huge frames reach no model, and leave the process alive and its memory level', async () => {
   const lan = await startLan()
   const [bob, attacker] = [await startServer(lan, 'bob', []), await lan.addHost()]
-  const script = join(import.meta.dirname, '../../fixtures/hostile-peer.ts')
+  const script = join(import.meta.dirname, '../../fixtures/network/hostile-peer.ts')
   const attack = () =>
     promisify(execFile)('nsenter', [...attacker.launcher.slice(1), process.execPath, script, bob.host.address])
   const megabytes = () =>

@@ -7,9 +7,9 @@ import { AgentService } from '../../../src/entrances/agent-service.ts'
 import { createPeerCoordinator } from '../../../src/entrances/peer/coordinator.ts'
 import { AGENT_LIMITS_DEFAULTS, type AgentLimits } from '../../../src/foundation/settings/agent-limits-schema.ts'
 import type { PeerEvent } from '../../../src/services/peer/events.ts'
-import { startCoreGateway } from '../../fixtures/core-gateway.ts'
-import { freePort } from '../../fixtures/listen.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { freePort } from '../../fixtures/network/listen.ts'
 
 export type Agent = Awaited<ReturnType<Awaited<ReturnType<typeof startNetwork>>>>
 

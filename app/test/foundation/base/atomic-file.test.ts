@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSy
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { atomicCopyFileSync, atomicWriteFileSync } from '../../../src/foundation/base/atomic-file.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 test('replaces a file whole, with its mode, in a folder that it makes', () => {
   const file = join(tempDir(), 'new', 'a.json')

@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { readJsonFile, writeJsonFile } from '../../../src/foundation/base/json-file.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 test('reads what it wrote, and the fallback for everything that is no JSON', () => {
   const file = join(tempDir(), 'new', 'cache.json')

@@ -3,8 +3,8 @@ import { cpSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:f
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 
 const MAIN = `
   import { basename } from 'node:path'

@@ -14,7 +14,7 @@ interface Received {
   type?: string
 }
 
-const FAKE_CORE = path.join(import.meta.dirname, '../../fixtures/fake-core.ts')
+const FAKE_CORE = path.join(import.meta.dirname, '../../fixtures/agent/fake-core.ts')
 
 /** Bytes as the fake core takes them, so that a piece can end inside a character. */
 const bytes = (text: string) => Buffer.from(text).toString('latin1')

@@ -9,7 +9,7 @@ import {
   getScanRoots,
 } from '../../../src/foundation/home/agent-home.ts'
 import { PROJECT_MARKERS } from '../../../src/foundation/home/default-workspace-gc.ts'
-import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 
 test('prepares the home and never rewrites a README', () => {
   const home = join(tempHome(), '.zolvar')

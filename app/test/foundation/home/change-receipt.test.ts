@@ -7,7 +7,7 @@ import {
   recordSelfChange,
   selfChangesPath,
 } from '../../../src/foundation/home/change-receipt.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 test('a receipt is on disk when it is returned, with fingerprints in place of contents', () => {
   const userData = tempDir()

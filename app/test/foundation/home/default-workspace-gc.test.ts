@@ -8,9 +8,9 @@ import {
   scheduleDefaultWorkspaceGc,
   type WorkspaceEntry,
 } from '../../../src/foundation/home/default-workspace-gc.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { waitFor } from '../../fixtures/waiting.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
 
 const DAY = 86_400_000
 const MB = 1024 * 1024

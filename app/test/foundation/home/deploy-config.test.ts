@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { writeJsonFile } from '../../../src/foundation/base/json-file.ts'
 import { BUILTIN_DEFAULTS, getDeployConfig } from '../../../src/foundation/home/deploy-config.ts'
-import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 
 test('later layers win, and the record is read once', () => {
   const userFile = join(tempHome(), '.zolvar', 'deploy.json')

@@ -5,9 +5,9 @@ import { globSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { withoutPeers } from '../../fixtures/without-peers.ts'
-import { startBusSession, xSessionAvailable } from '../../fixtures/x-session.ts'
+import { withoutPeers } from '../../fixtures/desktop/without-peers.ts'
+import { startBusSession, xSessionAvailable } from '../../fixtures/desktop/x-session.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 const MODULE = join(APP_ROOT, 'src/foundation/home/desktop-secrets.ts')
 

@@ -2,7 +2,7 @@ import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createSecretStorage, generateKeyFile, loadKey } from '../../../src/foundation/home/secret-storage.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 test('a generated key encrypts, and nothing altered is ever read', () => {
   const keyFile = generateKeyFile(join(tempDir(), 'etc', 'secret.key'))

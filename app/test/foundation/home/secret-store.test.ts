@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createSecretStorage, generateKeyFile } from '../../../src/foundation/home/secret-storage.ts'
 import { createSecretStore, type SecretStoreOptions } from '../../../src/foundation/home/secret-store.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 const refused = expect.objectContaining({ code: 'SECRET_STORE_CORRUPT' })
 

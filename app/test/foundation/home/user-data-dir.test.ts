@@ -9,7 +9,7 @@ import {
   migrateLegacyUserData,
   resolveUserDataDir,
 } from '../../../src/foundation/home/user-data-dir.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { waitFor } from '../../fixtures/waiting.ts'
 
 const linux = { platform: 'linux', homedir: '/home/u' } as const

@@ -8,7 +8,7 @@ import {
   loadZolvarInstructions,
   openZolvarMdInEditor,
 } from '../../../src/foundation/home/zolvar-md.ts'
-import { tempHome } from '../../fixtures/temp-dir.ts'
+import { tempHome } from '../../fixtures/files/temp-dir.ts'
 
 const PREAMBLE = '跨项目个人偏好，优先于长期记忆；与 AGENTS.md 并存，与用户本轮输入冲突时以用户输入为准。'
 

@@ -9,7 +9,7 @@ import {
   safeUrl,
 } from '../../../src/foundation/llm/llm-raw-tap.ts'
 import { flushLog } from '../../../src/foundation/logs/rotating-log.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 test.each([undefined, '', '  ', 'OFF', 'False', '0'])('capture is off for %j', (value) => {
   vi.stubEnv('ZOLVAR_LLM_RAW_LOG', value)

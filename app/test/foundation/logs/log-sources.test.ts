@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { cleanLogs, fetchAllLogs, readLogTail } from '../../../src/foundation/logs/log-sources.ts'
 import { getRotatingLog } from '../../../src/foundation/logs/rotating-log.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 const DAY = 86_400_000
 const iso = (daysAgo: number) => new Date(Date.now() - daysAgo * DAY).toISOString()

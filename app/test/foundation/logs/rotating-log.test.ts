@@ -4,7 +4,7 @@ import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { closeLog, flushLog, getRotatingLog, truncateLog } from '../../../src/foundation/logs/rotating-log.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { waitFor } from '../../fixtures/waiting.ts'
 
 const read = (file: string) => readFileSync(file, 'utf8')

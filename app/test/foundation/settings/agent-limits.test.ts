@@ -13,7 +13,7 @@ import {
   normalizeAgentLimits,
   SCHEMA_BY_KEY,
 } from '../../../src/foundation/settings/agent-limits-schema.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 let dir: string
 beforeEach(() => {

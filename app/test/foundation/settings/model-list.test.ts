@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage } from 'node:http'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { detectModelsFromPayload } from '../../../src/foundation/settings/model-list.ts'
-import { listen } from '../../fixtures/listen.ts'
+import { listen } from '../../fixtures/network/listen.ts'
 
 /** A model service: `listing` is its answer to the list request, `probes` maps a model to status and body. */
 let listing: { status?: number; body: unknown }

@@ -18,7 +18,7 @@ import {
   formatModelRuntimeValue,
   MODEL_RUNTIME_SCHEMA_BY_KEY,
 } from '../../../src/foundation/settings/model-runtime-schema.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 let dir: string
 beforeEach(() => {

@@ -14,7 +14,7 @@ import {
   saveModelSettings,
   setModelSettingsEncryptor,
 } from '../../../src/foundation/settings/model-settings.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 let dir: string
 let file: string

@@ -7,7 +7,7 @@ import {
   remoteAllowedRoots,
   resolveRealPath,
 } from '../../../src/foundation/workspace/path-policy.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 test('a path lies in a root or is refused', () => {
   for (const p of ['/work/app', '/work/app/a/../b', '/work/app/..x'])

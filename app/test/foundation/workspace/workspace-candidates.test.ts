@@ -5,7 +5,7 @@ import {
   matchCandidate,
 } from '../../../src/foundation/workspace/workspace-candidates.ts'
 import { bindSessionWorkspace, isReusableSessionRow } from '../../../src/gateway/session-workspace-bind.ts'
-import { fakeGateway } from '../../fixtures/fake-gateway.ts'
+import { fakeGateway } from '../../fixtures/agent/fake-gateway.ts'
 
 test('sessions offer their projects once, and an input names one of them or several', () => {
   const project = 'ssh://ann@box/home/dev/shop'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createAgentHandlers } from '../../../src/gateway/handlers/agent.ts'
 import type { RpcHandlerContext } from '../../../src/gateway/rpc.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 test('a trace comes back whole, or in its short form when it is only shown', async () => {
   const thought = '想'.repeat(5000)

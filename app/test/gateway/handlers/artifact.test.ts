@@ -4,10 +4,10 @@ import { parseWorkspaceInput } from '../../../src/foundation/workspace/target.ts
 import type { RpcHandlers } from '../../../src/gateway/rpc.ts'
 import { createRpcHandlers } from '../../../src/gateway/rpc.ts'
 import { DEFAULTS } from '../../../src/gateway/sandbox/host-permissions.ts'
-import { folderHost } from '../../fixtures/folder-host.ts'
-import { handlerContext } from '../../fixtures/handler-context.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { handlerContext } from '../../fixtures/agent/handler-context.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
+import { folderHost } from '../../fixtures/ssh/folder-host.ts'
 
 function openGateway(remote: boolean) {
   const dir = tempDir()

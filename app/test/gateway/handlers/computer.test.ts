@@ -8,11 +8,11 @@ import { workspacePathForSession } from '../../../src/foundation/workspace/targe
 import type { ComputerActionParams } from '../../../src/gateway/handlers/computer.ts'
 import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { createComputerService } from '../../../src/services/computer/computer-service.ts'
-import { startSshGateway } from '../../fixtures/ssh-gateway.ts'
-import { sshAvailable, startSshServer } from '../../fixtures/ssh-server.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { startXvfb, xvfbAvailable } from '../../fixtures/desktop/xvfb.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { startSshGateway } from '../../fixtures/ssh/ssh-gateway.ts'
+import { sshAvailable, startSshServer } from '../../fixtures/ssh/ssh-server.ts'
 import { until } from '../../fixtures/waiting.ts'
-import { startXvfb, xvfbAvailable } from '../../fixtures/xvfb.ts'
 
 const computer = createComputerService({ log() {} })
 

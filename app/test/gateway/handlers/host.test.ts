@@ -6,9 +6,9 @@ import type { ExecParams, ExecResult } from '../../../src/gateway/handlers/host.
 import { type GatewaySshPool, LocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { invokeByName } from '../../../src/gateway/methods.ts'
 import type { HostPermissions } from '../../../src/gateway/sandbox/host-permissions.ts'
-import { losableHost } from '../../fixtures/losable-host.ts'
+import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 import { isRunning, pidIn } from '../../fixtures/processes.ts'
-import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { losableHost } from '../../fixtures/ssh/losable-host.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { waitFor } from '../../fixtures/waiting.ts'
 

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createMemoryHandlers } from '../../../src/gateway/handlers/memory.ts'
 import type { RpcHandlerContext } from '../../../src/gateway/rpc.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 type Call = [method: string, params: object, timeoutMs?: number]
 

@@ -5,7 +5,7 @@ import {
   probeModel,
   reasoningTokensOf,
 } from '../../../src/gateway/handlers/model.ts'
-import { type ModelScript, startModelService } from '../../fixtures/model-service.ts'
+import { type ModelScript, startModelService } from '../../fixtures/agent/model-service.ts'
 
 async function serve(script: ModelScript) {
   const service = await startModelService(script)

@@ -4,9 +4,9 @@ import { parseWorkspaceInput } from '../../../src/foundation/workspace/target.ts
 import type { RpcHandlers } from '../../../src/gateway/rpc.ts'
 import { createRpcHandlers } from '../../../src/gateway/rpc.ts'
 import { DEFAULTS, type HostPermissions } from '../../../src/gateway/sandbox/host-permissions.ts'
-import { gitRepo } from '../../fixtures/git-repo.ts'
-import { handlerContext } from '../../fixtures/handler-context.ts'
-import { shellHost } from '../../fixtures/shell-host.ts'
+import { handlerContext } from '../../fixtures/agent/handler-context.ts'
+import { gitRepo } from '../../fixtures/files/git-repo.ts'
+import { shellHost } from '../../fixtures/ssh/shell-host.ts'
 
 /** Session "s" works in a folder of the repository; the window shows it too. */
 function openGateway(root: string, permissions: Partial<HostPermissions> = {}) {

@@ -4,8 +4,8 @@ import { normalizeTtsText } from '../../../src/services/speech/synthesize.ts'
 import { MAX_AUDIO_BYTES } from '../../../src/services/speech/transcribe.ts'
 import { createTtsCache } from '../../../src/services/speech/tts-cache.ts'
 import { buildSilentWav } from '../../../src/services/speech/wav.ts'
-import { freePort } from '../../fixtures/listen.ts'
-import { loudnessOf, type SpeechReply, spokenAs, startSpeechService } from '../../fixtures/speech-service.ts'
+import { freePort } from '../../fixtures/network/listen.ts'
+import { loudnessOf, type SpeechReply, spokenAs, startSpeechService } from '../../fixtures/servers/speech-service.ts'
 
 const {
   'speech.transcribe': transcribe,

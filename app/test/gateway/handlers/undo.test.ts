@@ -19,11 +19,11 @@ import {
   LATER_COMMITS_WARNING,
   SHELL_UNCOVERED_WARNING,
 } from '../../../src/services/undo/rollback-report.ts'
-import { runScript } from '../../fixtures/git-repo.ts'
-import { lookAtFolder } from '../../fixtures/look-at-folder.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { lookAside, type Rollback, undoGateway } from '../../fixtures/undo-gateway.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { lookAside, type Rollback, undoGateway } from '../../fixtures/agent/undo-gateway.ts'
+import { runScript } from '../../fixtures/files/git-repo.ts'
+import { lookAtFolder } from '../../fixtures/files/look-at-folder.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 
 type Place = 'a folder' | 'a repository' | 'a folder on a host' | 'a repository on a host'
 const places: Place[] = ['a folder', 'a repository', 'a folder on a host', 'a repository on a host']

@@ -5,9 +5,9 @@ import { parseWorkspaceInput } from '../../../src/foundation/workspace/target.ts
 import { createWorkspaceHandlers } from '../../../src/gateway/handlers/workspace.ts'
 import { createRemoteFsAdapter } from '../../../src/services/files/remote-fs.ts'
 import { createRemoteSearch } from '../../../src/services/files/remote-search.ts'
-import { shellHost } from '../../fixtures/shell-host.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
+import { shellHost } from '../../fixtures/ssh/shell-host.ts'
 
 /** Files are listed from the oldest to the newest. */
 function openHost(files: string[]) {

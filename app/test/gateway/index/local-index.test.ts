@@ -7,10 +7,10 @@ import { MODEL_SETTINGS_FILE } from '../../../src/foundation/settings/model-api-
 import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { INDEX_UPKEEP } from '../../../src/gateway/workspace-watches.ts'
 import { createLspDiagnosticsService } from '../../../src/services/lsp/diagnostics/diagnostics-service.ts'
-import { useLanguageServers } from '../../fixtures/language-servers.ts'
-import { startRealCore } from '../../fixtures/real-core.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { startRealCore } from '../../fixtures/agent/real-core.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
+import { useLanguageServers } from '../../fixtures/servers/language-servers.ts'
 
 const FILES = {
   'src/cart.ts': 'export class Cart {\n  total() {\n    return 1\n  }\n}\nexport function price() {\n  return 2\n}\n',

@@ -4,11 +4,11 @@ import { expect, test, vi } from 'vitest'
 import { codedError } from '../../../src/foundation/base/coded-error.ts'
 import { createRpcHandlers, type RpcHandlerContext } from '../../../src/gateway/rpc.ts'
 import type { RemoteAgentInfo } from '../../../src/services/remote/remote-agent-client.ts'
-import { handlerContext } from '../../fixtures/handler-context.ts'
-import { startSshGateway } from '../../fixtures/ssh-gateway.ts'
-import { startSshServer } from '../../fixtures/ssh-server.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { handlerContext } from '../../fixtures/agent/handler-context.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
+import { startSshGateway } from '../../fixtures/ssh/ssh-gateway.ts'
+import { startSshServer } from '../../fixtures/ssh/ssh-server.ts'
 
 type Script = Record<string, (params: never) => unknown>
 

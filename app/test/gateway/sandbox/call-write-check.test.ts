@@ -5,7 +5,7 @@ import { createCallScope } from '../../../src/gateway/call-scope.ts'
 import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { createCallWriteCheck } from '../../../src/gateway/sandbox/call-write-check.ts'
 import { decideLocalCommand } from '../../../src/gateway/sandbox/command-check.ts'
-import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 
 /** `write` tells which places the user was asked about. */
 function createWriter({ mode = 'workspace-write', answer = async () => true } = {}) {

@@ -4,8 +4,8 @@ import { expect, test, vi } from 'vitest'
 import { createSecretStorage } from '../../../src/foundation/home/secret-storage.ts'
 import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { invokeByName } from '../../../src/gateway/methods.ts'
-import { tempHome } from '../../fixtures/temp-dir.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { tempHome } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 
 const CREDENTIALS = [
   'data/model-settings.json',

@@ -8,7 +8,7 @@ import {
   savePermissions,
   withSandboxMode,
 } from '../../../src/gateway/sandbox/host-permissions.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 test.each([
   [{ unrestrictedPaths: true, sandboxMode: 'read-only' }, 'danger-full-access'],

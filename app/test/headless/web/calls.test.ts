@@ -5,10 +5,10 @@ import { expect, test } from 'vitest'
 import { toolsByNames } from '../../../src/agent/catalog/groups.ts'
 import { listServerDirs } from '../../../src/headless/web/server-dirs.ts'
 import { isPidAlive } from '../../../src/services/commands/process-handles.ts'
-import type { ScriptedAnswer } from '../../fixtures/model-service.ts'
+import type { ScriptedAnswer } from '../../fixtures/agent/model-service.ts'
+import { startWebServer } from '../../fixtures/desktop/web-server.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { pidIn } from '../../fixtures/processes.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { startWebServer } from '../../fixtures/web-server.ts'
 
 const sleeper = (pidFile: string): ScriptedAnswer => ({
   toolCalls: [{ name: 'host_exec', args: { command: `echo $$ > ${pidFile}; exec sleep 600` } }],

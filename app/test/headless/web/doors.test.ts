@@ -5,8 +5,8 @@ import { connect, createServer } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
 import { BACKLOG_MAX_BYTES } from '../../../src/entrances/web-guards.ts'
-import { freePort, listen } from '../../fixtures/listen.ts'
-import { openSocket, startWebServer } from '../../fixtures/web-server.ts'
+import { openSocket, startWebServer } from '../../fixtures/desktop/web-server.ts'
+import { freePort, listen } from '../../fixtures/network/listen.ts'
 
 /** Sends the path as it is written, which `fetch` would not. */
 async function ask(port: number, path: string, { body, ...options }: http.RequestOptions & { body?: string } = {}) {

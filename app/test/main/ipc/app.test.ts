@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { StatusPayload } from '../../../src/bridge/channels/app.ts'
-import { startDesktop } from '../../fixtures/desktop.ts'
+import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 
 test('the window’s controls, usage statistics and logs', async () => {
   const app = await startDesktop()

@@ -8,11 +8,11 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { createActivityStats } from '../../../src/main/activity-stats.ts'
 import { createPublicIpResolver } from '../../../src/main/monitor/public-ip.ts'
 import { createWorkplaceMonitor } from '../../../src/main/monitor/workplace-monitor.ts'
-import { startInternet } from '../../fixtures/internet.ts'
-import { listen } from '../../fixtures/listen.ts'
+import { startXvfb } from '../../fixtures/desktop/xvfb.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { startInternet } from '../../fixtures/network/internet.ts'
+import { listen } from '../../fixtures/network/listen.ts'
 import { descendantsOf } from '../../fixtures/processes.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { startXvfb } from '../../fixtures/xvfb.ts'
 
 /** The test runner's own polling would move the test's clock. */
 async function until(holds: () => unknown) {

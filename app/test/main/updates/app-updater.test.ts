@@ -7,8 +7,8 @@ import { loadAppConfig } from '../../../src/main/app-config.ts'
 import { type AppUpdaterDeps, createAppUpdater } from '../../../src/main/updates/app-updater.ts'
 import { createAutoUpdater } from '../../../src/services/update/auto-updater.ts'
 import * as linux from '../../../src/services/update/linux-deb-install.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { PUBLIC_KEY, SYSTEM, startFeed } from '../../fixtures/update-feed.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { PUBLIC_KEY, SYSTEM, startFeed } from '../../fixtures/servers/update-feed.ts'
 
 vi.mock('../../../src/services/update/linux-deb-install.ts', { spy: true })
 

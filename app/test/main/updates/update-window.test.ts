@@ -1,11 +1,11 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { startDesktop } from '../../fixtures/desktop.ts'
-import { pageReady } from '../../fixtures/desktop-program.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { PUBLIC_KEY, startFeed } from '../../fixtures/update-feed.ts'
-import { until } from '../../renderer/sessions/session-steps.ts'
+import { startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { pageReady } from '../../fixtures/desktop/desktop-program.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { PUBLIC_KEY, startFeed } from '../../fixtures/servers/update-feed.ts'
+import { until } from '../../fixtures/waiting.ts'
 
 test('an installed program finds an update on its second feed, shows the download, and offers the install', async () => {
   const feed = await startFeed()

@@ -3,9 +3,10 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { startDesktop } from '../../fixtures/desktop.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { answered, reload, send, started, until } from '../sessions/session-steps.ts'
+import { startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { until } from '../../fixtures/waiting.ts'
+import { answered, reload, send, started } from '../sessions/session-steps.ts'
 
 const diagram = (code: string) => `\`\`\`mermaid\n${code}\n\`\`\``
 const picture = (inside = '') =>

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { startDesktop } from '../../fixtures/desktop.ts'
-import type { ScriptedAnswer } from '../../fixtures/model-service.ts'
+import type { ScriptedAnswer } from '../../fixtures/agent/model-service.ts'
+import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { answered, newChat, send, started, view, viewedSession } from '../sessions/session-steps.ts'
 
 const call = (name: string, args: object): ScriptedAnswer => ({ toolCalls: [{ name, args }] })

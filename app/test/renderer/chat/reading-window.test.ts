@@ -1,8 +1,9 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { startDesktop } from '../../fixtures/desktop.ts'
-import { seedSession } from '../../fixtures/window-ledger.ts'
-import { answered, reload, send, started, until, view } from '../sessions/session-steps.ts'
+import { startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { seedSession } from '../../fixtures/desktop/window-ledger.ts'
+import { until } from '../../fixtures/waiting.ts'
+import { answered, reload, send, started, view } from '../sessions/session-steps.ts'
 
 const scrollTop = (page: Page) => page.locator('#chat-list').evaluate((list) => list.scrollTop)
 const toBottom = (page: Page) =>

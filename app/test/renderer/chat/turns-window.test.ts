@@ -2,9 +2,10 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { packMessageMeta } from '../../../src/foundation/messages/message-meta.ts'
-import { startDesktop } from '../../fixtures/desktop.ts'
-import { ledger } from '../../fixtures/window-ledger.ts'
-import { reload, started, until, viewedSession } from '../sessions/session-steps.ts'
+import { startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { ledger } from '../../fixtures/desktop/window-ledger.ts'
+import { until } from '../../fixtures/waiting.ts'
+import { reload, started, viewedSession } from '../sessions/session-steps.ts'
 
 test('stored turns come back with their attachments, triggers and footers', async () => {
   const { page, workspace } = await startDesktop()

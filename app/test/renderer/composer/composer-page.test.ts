@@ -2,9 +2,9 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { type Desktop, startDesktop } from '../../fixtures/desktop.ts'
-import { pageReady } from '../../fixtures/desktop-program.ts'
-import type { ReceivedRequest } from '../../fixtures/model-service.ts'
+import type { ReceivedRequest } from '../../fixtures/agent/model-service.ts'
+import { type Desktop, startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { pageReady } from '../../fixtures/desktop/desktop-program.ts'
 
 const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
 

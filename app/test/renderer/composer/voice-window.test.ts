@@ -3,7 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { buildSilentWav } from '../../../src/services/speech/wav.ts'
-import { startDesktop } from '../../fixtures/desktop.ts'
+import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 import {
   addSpeechModels,
   loudnessOf,
@@ -11,8 +11,9 @@ import {
   type SpeechReply,
   spokenAs,
   startSpeechService,
-} from '../../fixtures/speech-service.ts'
-import { answered, newChat, send, until, view, viewedSession } from '../sessions/session-steps.ts'
+} from '../../fixtures/servers/speech-service.ts'
+import { until } from '../../fixtures/waiting.ts'
+import { answered, newChat, send, view, viewedSession } from '../sessions/session-steps.ts'
 import { openSettings, textOf } from '../settings/settings-steps.ts'
 
 const toast = (page: Page, words: string) => page.locator('.agent-toast', { hasText: words }).waitFor()

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { startDesktop } from '../../fixtures/desktop.ts'
+import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { waitFor } from '../../fixtures/waiting.ts'
 
 test('a first start leaves a session to write in, and the layout and language outlast a reload', async () => {

@@ -3,11 +3,12 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { decodeBitmap } from '../../../src/services/browser/png.ts'
-import { startBrowserSite } from '../../fixtures/browser-site.ts'
-import { type Desktop, startDesktop } from '../../fixtures/desktop.ts'
-import { ledger } from '../../fixtures/window-ledger.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
-import { answered, newChat, send, until, view, viewedSession } from '../sessions/session-steps.ts'
+import { type Desktop, startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { ledger } from '../../fixtures/desktop/window-ledger.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
+import { startBrowserSite } from '../../fixtures/servers/browser-site.ts'
+import { until } from '../../fixtures/waiting.ts'
+import { answered, newChat, send, view, viewedSession } from '../sessions/session-steps.ts'
 
 const LAMP = `<!doctype html><meta charset="utf-8"><title>Lamp</title>
   <style>body { margin: 0; height: 3000px } body > * { position: absolute; left: 0; width: 200px; height: 40px }</style>

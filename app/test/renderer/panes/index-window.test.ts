@@ -1,8 +1,9 @@
 // The indexes in the window: a turn starts them, the next one is served by them, and the pane shows, builds and searches.
 import { expect, test } from 'vitest'
-import { startDesktop } from '../../fixtures/desktop.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
-import { answered, send, started, textOfRequest, until } from '../sessions/session-steps.ts'
+import { startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
+import { until } from '../../fixtures/waiting.ts'
+import { answered, send, started, textOfRequest } from '../sessions/session-steps.ts'
 import { showPane, workIn } from './pane-steps.ts'
 
 const FILES = {

@@ -3,9 +3,9 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { startDesktop } from '../../fixtures/desktop.ts'
-import { gitRepo, runScript } from '../../fixtures/git-repo.ts'
-import { until } from '../sessions/session-steps.ts'
+import { startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { gitRepo, runScript } from '../../fixtures/files/git-repo.ts'
+import { until } from '../../fixtures/waiting.ts'
 import { showPane, workIn } from './pane-steps.ts'
 
 const HOSTILE = `<img src=x onerror="alert(1)"> $(touch pwned) '*%s`

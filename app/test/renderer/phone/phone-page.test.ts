@@ -2,11 +2,12 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { buildSilentWav } from '../../../src/services/speech/wav.ts'
-import { type Desktop, SESSION_TITLE, startDesktop } from '../../fixtures/desktop.ts'
-import { startPhone } from '../../fixtures/phone.ts'
-import { addSpeechModels, loudnessOf, spokenAs, startSpeechService } from '../../fixtures/speech-service.ts'
-import { startWebServer } from '../../fixtures/web-server.ts'
-import { answered, reload, send, until } from '../sessions/session-steps.ts'
+import { type Desktop, SESSION_TITLE, startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { startPhone } from '../../fixtures/desktop/phone.ts'
+import { startWebServer } from '../../fixtures/desktop/web-server.ts'
+import { addSpeechModels, loudnessOf, spokenAs, startSpeechService } from '../../fixtures/servers/speech-service.ts'
+import { until } from '../../fixtures/waiting.ts'
+import { answered, reload, send } from '../sessions/session-steps.ts'
 
 const never = new Promise(() => {})
 

@@ -1,10 +1,11 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { startDesktop } from '../../fixtures/desktop.ts'
-import type { ScriptedCall } from '../../fixtures/model-service.ts'
-import { ledger, seedSession } from '../../fixtures/window-ledger.ts'
-import { answered, questions, reload, send, started, until, view, viewedSession } from './session-steps.ts'
+import type { ScriptedCall } from '../../fixtures/agent/model-service.ts'
+import { startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { ledger, seedSession } from '../../fixtures/desktop/window-ledger.ts'
+import { until } from '../../fixtures/waiting.ts'
+import { answered, questions, reload, send, started, view, viewedSession } from './session-steps.ts'
 
 /** A window whose model makes the next call that the test names, and then ends its turn. */
 async function startWithTools() {

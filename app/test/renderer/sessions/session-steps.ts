@@ -1,9 +1,7 @@
 // What the tests of sessions do in the window.
 import type { Page } from 'playwright-core'
-import type { ReceivedRequest } from '../../fixtures/model-service.ts'
+import type { ReceivedRequest } from '../../fixtures/agent/model-service.ts'
 import { until } from '../../fixtures/waiting.ts'
-
-export { until }
 
 export const settled = (page: Page) => page.waitForSelector('#boot-chat-progress.is-idle', { state: 'attached' })
 

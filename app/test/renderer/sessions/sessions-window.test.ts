@@ -2,9 +2,10 @@ import { existsSync, globSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
-import { SESSION_TITLE, startDesktop } from '../../fixtures/desktop.ts'
+import { SESSION_TITLE, startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { ledger, seedSession } from '../../fixtures/desktop/window-ledger.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
-import { ledger, seedSession } from '../../fixtures/window-ledger.ts'
+import { until } from '../../fixtures/waiting.ts'
 import {
   answered,
   newChat,
@@ -14,7 +15,6 @@ import {
   send,
   started,
   textOfRequest,
-  until,
   view,
   viewedSession,
 } from './session-steps.ts'

@@ -3,8 +3,9 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { readSettings } from '../../../src/entrances/alive/settings.ts'
 import { lastUserText } from '../../entrances/alive/alive-steps.ts'
-import { startDesktop } from '../../fixtures/desktop.ts'
-import { answered, send, until, viewedSession } from '../sessions/session-steps.ts'
+import { startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { until } from '../../fixtures/waiting.ts'
+import { answered, send, viewedSession } from '../sessions/session-steps.ts'
 import { openSettings, textOf } from './settings-steps.ts'
 
 const decide = (args: object) => ({ name: 'alive_decide', args: { intent: '私心', ...args } })

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { APP_VERSION } from '../../../src/foundation/base/app-version.ts'
-import { startDesktop } from '../../fixtures/desktop.ts'
-import { send, until } from '../sessions/session-steps.ts'
+import { startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { until } from '../../fixtures/waiting.ts'
+import { send } from '../sessions/session-steps.ts'
 import { openHelp, runHeadless, textOf } from './settings-steps.ts'
 
 const ROUNDS = '#encoding-param-runtime-agentMaxRounds'

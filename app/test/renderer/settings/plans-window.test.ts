@@ -4,9 +4,10 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { PlanRecord } from '../../../src/agent/plans/plan-record.ts'
 import { saveAgentLimitsToDisk } from '../../../src/foundation/settings/agent-limits.ts'
-import { type Desktop, startDesktop } from '../../fixtures/desktop.ts'
-import type { ScriptedAnswer } from '../../fixtures/model-service.ts'
-import { answered, reload, send, textOfRequest, until, view, viewedSession } from '../sessions/session-steps.ts'
+import type { ScriptedAnswer } from '../../fixtures/agent/model-service.ts'
+import { type Desktop, startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { until } from '../../fixtures/waiting.ts'
+import { answered, reload, send, textOfRequest, view, viewedSession } from '../sessions/session-steps.ts'
 
 const never = new Promise(() => {})
 const calls = (name: string, args: object): ScriptedAnswer => ({ toolCalls: [{ name, args }] })

@@ -2,18 +2,10 @@ import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { SESSION_TITLE, startDesktop } from '../../fixtures/desktop.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import {
-  answered,
-  newChat,
-  questions,
-  rowOf,
-  send,
-  textOfRequest,
-  until,
-  viewedSession,
-} from '../sessions/session-steps.ts'
+import { SESSION_TITLE, startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { until } from '../../fixtures/waiting.ts'
+import { answered, newChat, questions, rowOf, send, textOfRequest, viewedSession } from '../sessions/session-steps.ts'
 import { openSettings, textOf } from './settings-steps.ts'
 
 const write = (filePath: string) => ({ toolCalls: [{ name: 'fs_write_file', args: { filePath, content: 'x' } }] })

@@ -3,8 +3,8 @@ import { execFile } from 'node:child_process'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
-import type { DesktopUser } from '../../fixtures/desktop-program.ts'
-import { until } from '../sessions/session-steps.ts'
+import type { DesktopUser } from '../../fixtures/desktop/desktop-program.ts'
+import { until } from '../../fixtures/waiting.ts'
 
 export const textOf = (page: Page, selector: string) => until(() => page.locator(selector).innerText())
 

@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { startDesktop } from '../../fixtures/desktop.ts'
-import { startInternet } from '../../fixtures/internet.ts'
-import type { ScriptedAnswer } from '../../fixtures/model-service.ts'
-import { answered, send, textOfRequest, until } from '../sessions/session-steps.ts'
+import type { ScriptedAnswer } from '../../fixtures/agent/model-service.ts'
+import { startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { startInternet } from '../../fixtures/network/internet.ts'
+import { until } from '../../fixtures/waiting.ts'
+import { answered, send, textOfRequest } from '../sessions/session-steps.ts'
 import { runHeadless } from './settings-steps.ts'
 
 test('skills are made, installed, read, changed and deleted, in the page and by the agent', async () => {

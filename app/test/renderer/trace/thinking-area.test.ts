@@ -3,10 +3,11 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { startDesktop } from '../../fixtures/desktop.ts'
-import { pageReady } from '../../fixtures/desktop-program.ts'
-import { startModelService } from '../../fixtures/model-service.ts'
-import { answered, reload, until } from '../sessions/session-steps.ts'
+import { startModelService } from '../../fixtures/agent/model-service.ts'
+import { startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { pageReady } from '../../fixtures/desktop/desktop-program.ts'
+import { until } from '../../fixtures/waiting.ts'
+import { answered, reload } from '../sessions/session-steps.ts'
 
 const LONG_THOUGHT = `先看看文件。${'再想一想，'.repeat(600)}想完了。`
 

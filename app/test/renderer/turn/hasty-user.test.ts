@@ -4,10 +4,11 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { expect, onTestFailed, test } from 'vitest'
-import { startDesktop } from '../../fixtures/desktop.ts'
-import type { ReceivedRequest, ScriptedAnswer } from '../../fixtures/model-service.ts'
+import type { ReceivedRequest, ScriptedAnswer } from '../../fixtures/agent/model-service.ts'
+import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { seededChoice } from '../../fixtures/seeds.ts'
-import { questions, reload, rowOf, textOfRequest, until, view, viewedSession } from '../sessions/session-steps.ts'
+import { until } from '../../fixtures/waiting.ts'
+import { questions, reload, rowOf, textOfRequest, view, viewedSession } from '../sessions/session-steps.ts'
 import { answers, stored, writes } from './turn-steps.ts'
 
 const SEEDS = (process.env.HASTY_SEEDS ?? '4').split(',').map(Number)

@@ -2,9 +2,10 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { shownTexts, startDesktop } from '../../fixtures/desktop.ts'
-import { startModelService } from '../../fixtures/model-service.ts'
-import { answered, questions, send, textOfRequest, until, viewedSession } from '../sessions/session-steps.ts'
+import { startModelService } from '../../fixtures/agent/model-service.ts'
+import { shownTexts, startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { until } from '../../fixtures/waiting.ts'
+import { answered, questions, send, textOfRequest, viewedSession } from '../sessions/session-steps.ts'
 import { answers, NEVER, replies, stored, toasts, writes } from './turn-steps.ts'
 
 test('a turn that the reviewer refuses is shown with the reason and stored as blocked', async () => {

@@ -4,7 +4,7 @@ import { expect } from 'vitest'
 import { unpackMessageMeta } from '../../../src/foundation/messages/message-meta.ts'
 import type { TraceEntry } from '../../../src/foundation/messages/run-events.ts'
 import type { GatewayMethod, GatewayParams, GatewayResult } from '../../../src/gateway/methods.ts'
-import type { ScriptedAnswer } from '../../fixtures/model-service.ts'
+import type { ScriptedAnswer } from '../../fixtures/agent/model-service.ts'
 import { viewedSession } from '../sessions/session-steps.ts'
 
 export const NEVER = new Promise(() => {})

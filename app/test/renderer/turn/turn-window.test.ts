@@ -7,8 +7,9 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { AgentServiceEvent } from '../../../src/entrances/agent-service.ts'
 import { unpackMessageMeta } from '../../../src/foundation/messages/message-meta.ts'
 import { RUNTIME_BY_TIER_FILE } from '../../../src/foundation/settings/model-runtime-by-tier.ts'
-import { type DesktopOptions, startDesktop } from '../../fixtures/desktop.ts'
-import { listen } from '../../fixtures/listen.ts'
+import { type DesktopOptions, startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { listen } from '../../fixtures/network/listen.ts'
+import { until } from '../../fixtures/waiting.ts'
 import {
   answered,
   newChat,
@@ -16,7 +17,6 @@ import {
   reload,
   send,
   textOfRequest,
-  until,
   view,
   viewedSession,
 } from '../sessions/session-steps.ts'
@@ -278,7 +278,7 @@ test('a task of the agent service runs in the window, and hears of its refusal, 
   const connected = once(server, 'connection') as Promise<[Socket]>
   const env = {
     AGENT_SERVICE_TAP_PORT: String(await listen(server)),
-    NODE_OPTIONS: `--import ${new URL('../../fixtures/agent-service-tap.ts', import.meta.url)}`,
+    NODE_OPTIONS: `--import ${new URL('../../fixtures/desktop/agent-service-tap.ts', import.meta.url)}`,
   }
   const { page, model } = await startDesktop([{ holdStart: NEVER }, { text: 'Task done.' }], { env })
   const [socket] = await connected

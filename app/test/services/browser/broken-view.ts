@@ -4,8 +4,8 @@ import { onTestFinished } from 'vitest'
 import { createBrowserService } from '../../../src/services/browser/browser-service.ts'
 import type { CookieStore } from '../../../src/services/browser/partition-cookies.ts'
 import type { ViewEngine } from '../../../src/services/browser/view/controller.ts'
-import { startBrowserSite } from '../../fixtures/browser-site.ts'
-import { skipWithoutBrowser } from '../../fixtures/needs-browser.ts'
+import { skipWithoutBrowser } from '../../fixtures/desktop/needs-browser.ts'
+import { startBrowserSite } from '../../fixtures/servers/browser-site.ts'
 
 const NO_COOKIES: CookieStore = { list: async () => [], set: async () => {}, remove: async () => {} }
 

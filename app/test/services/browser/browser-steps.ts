@@ -2,9 +2,9 @@
 import { expect, onTestFinished } from 'vitest'
 import type { Engine } from '../../../src/services/browser/engine-target.ts'
 import type { SnapshotElement } from '../../../src/services/browser/in-page/snapshot.ts'
-import { startBrowserSite } from '../../fixtures/browser-site.ts'
-import { type DesktopOptions, startDesktop } from '../../fixtures/desktop.ts'
-import type { ModelScript } from '../../fixtures/model-service.ts'
+import type { ModelScript } from '../../fixtures/agent/model-service.ts'
+import { type DesktopOptions, startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { startBrowserSite } from '../../fixtures/servers/browser-site.ts'
 import { viewedSession } from '../../renderer/sessions/session-steps.ts'
 
 export const ENGINES: Engine[] = ['browserview', 'playwright']

@@ -14,7 +14,7 @@ import {
 import type { PageScript } from '../../../src/services/browser/in-page/scripts.ts'
 import { buildSnapshotScript, snapshotPlanOf } from '../../../src/services/browser/in-page/snapshot.ts'
 import { findBrowser } from '../../../src/services/shell/browser/find-browser.ts'
-import { skipWithoutBrowser } from '../../fixtures/needs-browser.ts'
+import { skipWithoutBrowser } from '../../fixtures/desktop/needs-browser.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 
 test.each([

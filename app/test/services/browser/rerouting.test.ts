@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { buildA11yDomScanScript } from '../../../src/services/browser/in-page/observation.ts'
 import { takeA11ySnapshot } from '../../../src/services/browser/shared/a11y-snapshot.ts'
-import { killIfThere } from '../../fixtures/desktop.ts'
+import { killIfThere } from '../../fixtures/desktop/desktop.ts'
 import { descendantsOf } from '../../fixtures/processes.ts'
 import { waitFor } from '../../fixtures/waiting.ts'
 import { startBesideBrokenView } from './broken-view.ts'

@@ -12,8 +12,8 @@ import { resolveBrowserNavigateUrl } from '../../../src/services/browser/service
 import { defaultBaselineName, diffBitmaps, withEngineTag } from '../../../src/services/browser/service/visual-diff.ts'
 import { matchUrlPattern, parseRemotePreviewTarget } from '../../../src/services/browser/url-policy.ts'
 import { normalizeEmulation, normalizeViewport } from '../../../src/services/browser/viewport.ts'
-import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 
 test.each([
   [' PW ', 'browserview', false, 'playwright', 'explicit_request', false],

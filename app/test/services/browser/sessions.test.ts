@@ -2,10 +2,11 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { shownTexts } from '../../fixtures/desktop.ts'
-import type { ReceivedRequest } from '../../fixtures/model-service.ts'
+import type { ReceivedRequest } from '../../fixtures/agent/model-service.ts'
+import { shownTexts } from '../../fixtures/desktop/desktop.ts'
 import { descendantsOf, isRunning } from '../../fixtures/processes.ts'
-import { answered, newChat, send, textOfRequest, until, view } from '../../renderer/sessions/session-steps.ts'
+import { until } from '../../fixtures/waiting.ts'
+import { answered, newChat, send, textOfRequest, view } from '../../renderer/sessions/session-steps.ts'
 import { ENGINES, startBrowserDesk } from './browser-steps.ts'
 
 test('sessions never see each other’s cookies, and a page follows its session off screen and back', async () => {

@@ -6,8 +6,8 @@ import { createDesktopCameraPtz } from '../../../src/services/cameras/ptz/camera
 import { cameraControlSession } from '../../../src/services/cameras/ptz/directshow.ts'
 import { createLinuxTransport } from '../../../src/services/cameras/ptz/v4l2.ts'
 import type { ComObject } from '../../../src/services/shell/windows/com.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { idleGateway, toolServices } from '../../fixtures/turn-services.ts'
+import { idleGateway, toolServices } from '../../fixtures/agent/turn-services.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 const SETTLE = { settleTimeoutMs: 30_000, pollMs: 30 }
 

@@ -5,7 +5,7 @@ import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { createDesktopCameraSource } from '../../../src/services/cameras/desktop-camera.ts'
 import { resolveFfmpegPath } from '../../../src/services/cameras/ffmpeg.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 const SCRIPT = `#!/bin/bash
 case "$*" in

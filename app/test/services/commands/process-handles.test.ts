@@ -17,7 +17,7 @@ import {
   takeSettledReports,
   terminateTree,
 } from '../../../src/services/commands/process-handles.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 function sleeper(seconds = 30) {
   const child = spawn('sleep', [String(seconds)], { detached: true, stdio: 'ignore' })

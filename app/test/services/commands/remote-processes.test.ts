@@ -10,10 +10,10 @@ import {
   takeSettledRemoteReports,
   waitRemoteProcess,
 } from '../../../src/services/commands/remote-processes.ts'
-import { hostLogDir, losableHost } from '../../fixtures/losable-host.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { thingsInTheWay } from '../../fixtures/files/things-in-the-way.ts'
 import { isRunning } from '../../fixtures/processes.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { thingsInTheWay } from '../../fixtures/things-in-the-way.ts'
+import { hostLogDir, losableHost } from '../../fixtures/ssh/losable-host.ts'
 import { waitFor } from '../../fixtures/waiting.ts'
 
 const started: RemoteStart[] = []

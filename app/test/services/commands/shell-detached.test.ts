@@ -11,9 +11,9 @@ import {
 } from '../../../src/services/commands/process-handles.ts'
 import { parseSimpleCommand, runShellDetached } from '../../../src/services/commands/shell-detached.ts'
 import { psSingleQuote } from '../../../src/services/commands/windows-command.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { thingsInTheWay } from '../../fixtures/files/things-in-the-way.ts'
 import { isRunning } from '../../fixtures/processes.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { thingsInTheWay } from '../../fixtures/things-in-the-way.ts'
 import { waitFor } from '../../fixtures/waiting.ts'
 
 beforeEach(() => void vi.stubEnv('TMPDIR', tempDir())) // for the logs

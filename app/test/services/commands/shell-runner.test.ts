@@ -9,8 +9,8 @@ import {
   killProcessHandle,
 } from '../../../src/services/commands/process-handles.ts'
 import { attachExecSettlement, clampExecTimeoutMs, runShell } from '../../../src/services/commands/shell-runner.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { isRunning, pidIn } from '../../fixtures/processes.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
 import { holdTimeout, waitFor, waitUntil } from '../../fixtures/waiting.ts'
 
 const isGone = (pid: number) => waitFor(() => expect(isRunning(pid)).toBe(false))

@@ -2,7 +2,7 @@ import sharp from 'sharp'
 import { expect, test, vi } from 'vitest'
 import { grabDisplay, listDisplays, pickDisplay } from '../../../src/services/computer/capture.ts'
 import { encodeWithinBudget } from '../../../src/services/files/image-codec.ts'
-import { startXvfb, xvfbAvailable } from '../../fixtures/xvfb.ts'
+import { startXvfb, xvfbAvailable } from '../../fixtures/desktop/xvfb.ts'
 
 test.skipIf(!xvfbAvailable)('a real display is grabbed in its true colours and fitted to the budget', async () => {
   using xvfb = await startXvfb()

@@ -6,8 +6,8 @@ import {
   createLocalScanIo,
   scanRecentArtifactFiles,
 } from '../../../src/services/files/artifact-scan.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 
 test('a local scan lists the files of the time window, newest first', async () => {
   const base = tempDir()

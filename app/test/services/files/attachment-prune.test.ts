@@ -9,8 +9,8 @@ import {
   scheduleAttachmentPrune,
 } from '../../../src/services/files/attachment-prune.ts'
 import type { DecodedImage } from '../../../src/services/files/image-codec.ts'
-import { folderHost } from '../../fixtures/folder-host.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { folderHost } from '../../fixtures/ssh/folder-host.ts'
 
 const MB = 1024 * 1024
 const limits = { attachmentRetentionMaxMb: 1, attachmentDownsampleMaxPx: 100, attachmentDownsampleMinKb: 20 }

@@ -7,8 +7,8 @@ import {
   stageAttachment,
   stageAttachmentFiles,
 } from '../../../src/services/files/attachments.ts'
-import { folderHost } from '../../fixtures/folder-host.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { folderHost } from '../../fixtures/ssh/folder-host.ts'
 
 const target = { kind: 'ssh', host: 'h', port: 22, username: 'u', remotePath: '/srv' } as const
 const REMOTE_LIBRARY = '/home/u/.zolvar/attachments'

@@ -5,9 +5,9 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { replaceFileContent } from '../../../src/services/files/file-replace.ts'
 import { createSshSessionManager } from '../../../src/services/ssh/ssh-session-manager.ts'
-import { connectTrusting, type SshServer, startSshServer, testSsh } from '../../fixtures/ssh-server.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
+import { connectTrusting, type SshServer, startSshServer, testSsh } from '../../fixtures/ssh/ssh-server.ts'
 
 const isRoot = process.getuid?.() === 0
 

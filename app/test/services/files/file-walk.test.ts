@@ -2,9 +2,9 @@ import { symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { walkFiles } from '../../../src/services/files/file-walk.ts'
-import { gitRepo } from '../../fixtures/git-repo.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { gitRepo } from '../../fixtures/files/git-repo.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 
 test('the walk leaves out what git ignores', async () => {
   const names = ['logs', 'a/logs/x', 'keep.log', 'a/keep.log', 'b.log', 'top.txt', 'a/top.txt', 'a/b/c/deep.txt']

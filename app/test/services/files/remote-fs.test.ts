@@ -9,8 +9,8 @@ import {
   createRemoteFsResolver,
 } from '../../../src/services/files/remote-fs.ts'
 import type { RemoteAgentInfo } from '../../../src/services/remote/remote-agent-client.ts'
-import { folderHost } from '../../fixtures/folder-host.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { folderHost } from '../../fixtures/ssh/folder-host.ts'
 
 test('each call takes the transport that its host has now', async () => {
   let info: RemoteAgentInfo | null = null

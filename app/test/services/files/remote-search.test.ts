@@ -2,9 +2,9 @@ import { existsSync, mkdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createRemoteSearch, grepGlobParts, parseClassicGrepLines } from '../../../src/services/files/remote-search.ts'
-import { shellHost } from '../../fixtures/shell-host.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
+import { shellHost } from '../../fixtures/ssh/shell-host.ts'
 
 /** A host with ripgrep, or one that has only the usual programs. */
 function searchHost(files: Record<string, string>, { ripgrep = true } = {}) {

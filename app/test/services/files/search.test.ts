@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type GlobOptions, globWorkspace, grepWorkspace } from '../../../src/services/files/search.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 
 const workspace = mkdtempSync(join(tmpdir(), 'zolvar-search-'))
 const plainFolder = mkdtempSync(join(tmpdir(), 'zolvar-search-'))

@@ -2,9 +2,9 @@ import { renameSync, rmSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { watchTree } from '../../../src/services/files/tree-watch.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { waitFor } from '../../fixtures/waiting.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
 
 test('files are followed through saves by rename, and through folders that come, move and are replaced', async () => {
   const root = tempDir()

@@ -3,8 +3,8 @@ import path from 'node:path'
 import { expect, test } from 'vitest'
 import { undoCommittedTurn } from '../../../src/services/git/committed-turn-undo.ts'
 import { createGitTarget } from '../../../src/services/git/git-target.ts'
-import { gitRepo, useTrickyGitConfig } from '../../fixtures/git-repo.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { gitRepo, useTrickyGitConfig } from '../../fixtures/files/git-repo.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 const message = 'revert: 撤回本轮改动（turn-1）'
 

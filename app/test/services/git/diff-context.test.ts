@@ -6,9 +6,9 @@ import {
   getWorkspaceGitDiffContext,
   synthesizeNewFilePatch,
 } from '../../../src/services/git/diff-context.ts'
-import { gitRepo, useTrickyGitConfig } from '../../fixtures/git-repo.ts'
-import { shellHost } from '../../fixtures/shell-host.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { gitRepo, useTrickyGitConfig } from '../../fixtures/files/git-repo.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { shellHost } from '../../fixtures/ssh/shell-host.ts'
 
 const sshExec = shellHost().session.exec
 

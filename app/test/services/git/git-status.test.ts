@@ -6,8 +6,8 @@ import {
   readGitStatus,
 } from '../../../src/services/git/git-status.ts'
 import { createGitTarget } from '../../../src/services/git/git-target.ts'
-import { gitRepo, useTrickyGitConfig } from '../../fixtures/git-repo.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { gitRepo, useTrickyGitConfig } from '../../fixtures/files/git-repo.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 test.for([
   ['main...origin/main [ahead 1, behind 2]', { branch: 'main', upstream: 'origin/main', ahead: 1, behind: 2 }],

@@ -9,9 +9,9 @@ import {
   type GitTarget,
   normalizeGitRelPath,
 } from '../../../src/services/git/git-target.ts'
-import { gitRepo, useTrickyGitConfig } from '../../fixtures/git-repo.ts'
-import { shellHost } from '../../fixtures/shell-host.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { gitRepo, useTrickyGitConfig } from '../../fixtures/files/git-repo.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { shellHost } from '../../fixtures/ssh/shell-host.ts'
 
 const places: Record<string, (root: string) => GitTarget> = {
   'on this machine': (root) => createGitTarget({ root }),

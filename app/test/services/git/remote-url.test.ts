@@ -1,8 +1,8 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { normalizeRemoteUrl, readGitRemoteUrl } from '../../../src/services/git/remote-url.ts'
-import { gitRepo } from '../../fixtures/git-repo.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { gitRepo } from '../../fixtures/files/git-repo.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 for (const [url, expected] of [
   ['git@host:org/repo.git', 'host/org/repo'],

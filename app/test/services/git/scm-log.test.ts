@@ -9,7 +9,7 @@ import {
   parseLogDecorations,
   type ScmLogPage,
 } from '../../../src/services/git/scm-log.ts'
-import { gitRepo, useTrickyGitConfig } from '../../fixtures/git-repo.ts'
+import { gitRepo, useTrickyGitConfig } from '../../fixtures/files/git-repo.ts'
 
 const commit = (sha: string, ...parents: string[]) => ({
   sha,

@@ -12,9 +12,9 @@ import {
   scmStage,
   scmUnstage,
 } from '../../../src/services/git/scm.ts'
-import { gitRepo, useTrickyGitConfig } from '../../fixtures/git-repo.ts'
-import { shellHost } from '../../fixtures/shell-host.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { gitRepo, useTrickyGitConfig } from '../../fixtures/files/git-repo.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { shellHost } from '../../fixtures/ssh/shell-host.ts'
 
 const places: Record<string, (root: string) => GitTarget> = {
   local: (root) => createGitTarget({ root }),

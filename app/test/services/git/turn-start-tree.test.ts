@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { readGitStatus } from '../../../src/services/git/git-status.ts'
 import { createGitTarget } from '../../../src/services/git/git-target.ts'
 import { captureTurnStartTree, readTurnStartTree } from '../../../src/services/git/turn-start-tree.ts'
-import { type GitRepo, gitRepo, runScript, useTrickyGitConfig } from '../../fixtures/git-repo.ts'
+import { type GitRepo, gitRepo, runScript, useTrickyGitConfig } from '../../fixtures/files/git-repo.ts'
 
 async function keep({ root, git }: GitRepo) {
   const head = git('rev-parse', 'HEAD')

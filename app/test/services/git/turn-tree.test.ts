@@ -7,11 +7,11 @@ import {
   captureRemoteGitWorkingBaseline,
   mergeBaselineFilesInto,
 } from '../../../src/services/git/turn-baseline.ts'
-import { type GitRepo, gitRepo, runScript, useTrickyGitConfig } from '../../fixtures/git-repo.ts'
-import { lookAtFolder } from '../../fixtures/look-at-folder.ts'
-import { shellHost } from '../../fixtures/shell-host.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { undoGateway } from '../../fixtures/undo-gateway.ts'
+import { undoGateway } from '../../fixtures/agent/undo-gateway.ts'
+import { type GitRepo, gitRepo, runScript, useTrickyGitConfig } from '../../fixtures/files/git-repo.ts'
+import { lookAtFolder } from '../../fixtures/files/look-at-folder.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { shellHost } from '../../fixtures/ssh/shell-host.ts'
 
 const { session } = shellHost()
 const places = {

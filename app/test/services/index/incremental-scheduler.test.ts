@@ -7,8 +7,8 @@ import {
   createGraphIncrementalScheduler,
 } from '../../../src/services/index/incremental-policies.ts'
 import type { SchedulerDeps } from '../../../src/services/index/incremental-scheduler.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 
 beforeEach(() => {
   vi.useFakeTimers()

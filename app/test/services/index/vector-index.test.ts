@@ -9,8 +9,8 @@ import {
   tokenize,
   vectorToBase64,
 } from '../../../src/services/index/vector-index.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 
 test.each([
   ['', []],

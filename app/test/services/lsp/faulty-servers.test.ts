@@ -8,14 +8,14 @@ import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
 import { runProcess } from '../../../src/services/lsp/checkers/checker-process.ts'
 import { createLspDiagnosticsService } from '../../../src/services/lsp/diagnostics/diagnostics-service.ts'
 import { createFrameReader, frameOf } from '../../../src/services/lsp/protocol.ts'
-import { scriptServer, useLanguageServers } from '../../fixtures/language-servers.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { isRunning, pidIn } from '../../fixtures/processes.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { scriptServer, useLanguageServers } from '../../fixtures/servers/language-servers.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { holdTimeout, waitFor } from '../../fixtures/waiting.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
 
-const FAULTY = scriptServer(join(APP_ROOT, 'test/fixtures/faulty-language-server.ts'))
+const FAULTY = scriptServer(join(APP_ROOT, 'test/fixtures/servers/faulty-language-server.ts'))
 
 /** C has no checker that would answer in the server's place. */
 function startService(clangd: object = FAULTY) {

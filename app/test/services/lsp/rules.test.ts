@@ -8,8 +8,8 @@ import { getServerSpec } from '../../../src/services/lsp/language-registry.ts'
 import { loadLspSettings, saveLspSettings } from '../../../src/services/lsp/lsp-settings.ts'
 import { resolveCharacter0 } from '../../../src/services/lsp/navigate-service.ts'
 import { findProjectRoot } from '../../../src/services/lsp/project-roots.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 
 const cargoLine = (level: string) =>
   JSON.stringify({

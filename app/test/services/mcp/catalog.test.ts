@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { McpCatalog } from '../../../src/services/mcp/catalog/catalog.ts'
 import { normalizeRegistryItem, registryNameToMcpId } from '../../../src/services/mcp/catalog/catalog-entries.ts'
 import { DEFAULT_REGISTRY_URL } from '../../../src/services/mcp/catalog/registry-address.ts'
-import { startInternet } from '../../fixtures/internet.ts'
+import { startInternet } from '../../fixtures/network/internet.ts'
 import { startMcp } from './mcp-steps.ts'
 
 const npm = (identifier: string, more = {}) => ({ packages: [{ registryType: 'npm', identifier, ...more }] })

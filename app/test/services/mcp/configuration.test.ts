@@ -5,7 +5,7 @@ import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.t
 import { isCredentialFile } from '../../../src/gateway/sandbox/credential-files.ts'
 import { DEFAULTS } from '../../../src/gateway/sandbox/host-permissions.ts'
 import { getEnvHintNames } from '../../../src/services/mcp/config/env-hints.ts'
-import { idleGateway, toolServices } from '../../fixtures/turn-services.ts'
+import { idleGateway, toolServices } from '../../fixtures/agent/turn-services.ts'
 import { startMcp, tiny } from './mcp-steps.ts'
 
 const POSTGRES = 'mcp-postgres'

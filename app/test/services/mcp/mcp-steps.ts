@@ -3,8 +3,8 @@ import { randomBytes } from 'node:crypto'
 import { onTestFinished } from 'vitest'
 import { bootMcp } from '../../../src/entrances/mcp-boot.ts'
 import { createEncryptor } from '../../../src/foundation/home/secret-storage.ts'
-import { TINY_SERVER } from '../../fixtures/mcp-programs.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { TINY_SERVER } from '../../fixtures/servers/mcp-programs.ts'
 
 export const tiny = (...args: string[]) => ({ command: process.execPath, args: [TINY_SERVER, ...args] })
 

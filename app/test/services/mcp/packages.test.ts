@@ -10,8 +10,8 @@ import { listBuiltinMcpServers } from '../../../src/services/mcp/config/builtin-
 import { resolveBundledMcpLaunch } from '../../../src/services/mcp/packages/bundled-launch.ts'
 import { classifyMcpInstallError } from '../../../src/services/mcp/packages/install-failure.ts'
 import { getMcpNpmPackageMeta, replaceNpmPackageVersion } from '../../../src/services/mcp/packages/npx-launch.ts'
-import { startNpmRegistry } from '../../fixtures/npm-registry.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { startNpmRegistry } from '../../fixtures/servers/npm-registry.ts'
 import { startMcp } from './mcp-steps.ts'
 
 const npx = (line: string) => ({ command: 'npx', args: line.split(' ') })

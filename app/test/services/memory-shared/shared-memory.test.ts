@@ -8,11 +8,11 @@ import { runSharedMemoryConsolidation } from '../../../src/agent/knowledge/upkee
 import { setLlmCompleteBridge } from '../../../src/foundation/llm/llm-complete.ts'
 import { getAgentLimits } from '../../../src/foundation/settings/agent-limits.ts'
 import type { SharedMemoryPatch } from '../../../src/services/memory-shared/shared-memory-store.ts'
-import { listen } from '../../fixtures/listen.ts'
-import { type Postgres, postgresAvailable, startPostgres } from '../../fixtures/postgres.ts'
-import { createMachine } from '../../fixtures/shared-memory.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { startSession } from '../../fixtures/turn-session.ts'
+import { startSession } from '../../fixtures/agent/turn-session.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { listen } from '../../fixtures/network/listen.ts'
+import { type Postgres, postgresAvailable, startPostgres } from '../../fixtures/servers/postgres.ts'
+import { createMachine } from '../../fixtures/servers/shared-memory.ts'
 
 async function machineOn(settings: SharedMemoryPatch, nodeId?: string) {
   const machine = createMachine(tempDir(), nodeId)

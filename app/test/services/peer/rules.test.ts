@@ -11,10 +11,10 @@ import { findPeerIn, listPeers } from '../../../src/services/peer/peer-list.ts'
 import { createPeerStore } from '../../../src/services/peer/store.ts'
 import { normalizeIntroduction } from '../../../src/services/peer/wire.ts'
 import { workspaceInfoFor } from '../../../src/services/peer/workspace-key.ts'
-import { freePort } from '../../fixtures/listen.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
+import { freePort } from '../../fixtures/network/listen.ts'
 import { waitFor } from '../../fixtures/waiting.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
 
 test('addresses are ranked, and each subnet has one broadcast address', () => {
   const at = (...cidrs: string[]) =>

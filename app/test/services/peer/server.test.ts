@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { createPeerServer } from '../../../src/services/peer/server.ts'
 import { normalizeIntroduction } from '../../../src/services/peer/wire.ts'
-import { freePort } from '../../fixtures/listen.ts'
+import { freePort } from '../../fixtures/network/listen.ts'
 
 async function startServer(portBase: number, tries = 20) {
   const server = createPeerServer({

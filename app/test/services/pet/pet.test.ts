@@ -6,7 +6,7 @@ import { runPetAct, runPetSet } from '../../../src/agent/main-tools/pet-tools.ts
 import { createPet } from '../../../src/entrances/pet/pet.ts'
 import { clampIntoWorkArea, dockedPlace } from '../../../src/services/pet/drag-geometry.ts'
 import { loadPetSettings, normalizePetSettings } from '../../../src/services/pet/pet-settings.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 const petIn = (userData: string) => createPet({ userData, log() {}, getAliveSnapshot: () => null })
 

@@ -8,7 +8,7 @@ import {
 import { setEmbeddingCoreBridge } from '../../../src/services/index/embedding-client.ts'
 import { mcpCandidate } from '../../../src/services/mcp/schema-slim.ts'
 import { recallAgentTools } from '../../../src/services/recall/tool-vector-index.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 const toolsOf = (serverId: string, count: number, description: string) =>
   Array.from({ length: count }, (_, n) =>

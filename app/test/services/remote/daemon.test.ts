@@ -10,12 +10,12 @@ import { WebSocket } from 'ws'
 import { selectStaleCoreHolders } from '../../../src/services/remote/daemon/stale-holders.ts'
 import { REMOTE_PACK_ENTRY_REL } from '../../../src/services/remote/pack/pack-layout.ts'
 import { getRemoteAgentClient, invalidateRemoteAgentClient } from '../../../src/services/remote/remote-agent-client.ts'
-import { useLanguageServers } from '../../fixtures/language-servers.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { isRunning } from '../../fixtures/processes.ts'
-import { realPack } from '../../fixtures/remote-host.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { useLanguageServers } from '../../fixtures/servers/language-servers.ts'
+import { realPack } from '../../fixtures/ssh/remote-host.ts'
 import { until } from '../../fixtures/waiting.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
 
 /** Away from this project's own packages, which must not stand in for any that the pack lacks. */
 function placeDaemon() {

@@ -7,9 +7,9 @@ import type { RemoteDeployProgress } from '../../../src/services/remote/deploy/d
 import { getRemoteAgentClient, invalidateRemoteAgentClient } from '../../../src/services/remote/remote-agent-client.ts'
 import { createRemoteGatewayPool } from '../../../src/services/remote/remote-gateway-pool.ts'
 import { createSshSessionManager } from '../../../src/services/ssh/ssh-session-manager.ts'
-import { makeLightPack, type RemoteHost, startRemoteHost } from '../../fixtures/remote-host.ts'
-import { connectTrusting, failureOf, testSsh } from '../../fixtures/ssh-server.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { makeLightPack, type RemoteHost, startRemoteHost } from '../../fixtures/ssh/remote-host.ts'
+import { connectTrusting, failureOf, testSsh } from '../../fixtures/ssh/ssh-server.ts'
 import { until } from '../../fixtures/waiting.ts'
 
 /** Desktops that call the host by different names know nothing of each other, as on two machines. */

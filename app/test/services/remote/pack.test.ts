@@ -7,8 +7,8 @@ import { describeRemoteGatewayPack } from '../../../src/services/remote/pack/loc
 import { buildPackTarGz } from '../../../src/services/remote/pack/pack-archive.ts'
 import { evaluateRemotePackPreflight, parseRemotePackMarker } from '../../../src/services/remote/pack/pack-checks.ts'
 import { assertRemotePackReady, computePackContentHash } from '../../../src/services/remote/pack/pack-layout.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 
 function folderWith(files: Record<string, string>) {
   const dir = tempDir()

@@ -15,10 +15,10 @@ import type { HostLink } from '../../../src/services/shell/in-page/host-link.pag
 import { servePageFile } from '../../../src/services/shell/page-files.ts'
 import type { AppWindow, ContentHandler, WindowEvents } from '../../../src/services/shell/shell.ts'
 import { CALL_BINDING, ORIGIN, WORLD_BINDING, WORLD_OBJECT } from '../../../src/services/shell/wire.ts'
-import { createDesktopUser } from '../../fixtures/desktop-program.ts'
-import { skipWithoutBrowser } from '../../fixtures/needs-browser.ts'
+import { createDesktopUser } from '../../fixtures/desktop/desktop-program.ts'
+import { skipWithoutBrowser } from '../../fixtures/desktop/needs-browser.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { isRunning } from '../../fixtures/processes.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { waitFor } from '../../fixtures/waiting.ts'
 

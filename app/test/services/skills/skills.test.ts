@@ -8,11 +8,11 @@ import { parseFrontmatter } from '../../../src/services/skills/frontmatter.ts'
 import { migrateAgentsSkillsToZolvar, migrateDesktopSkills } from '../../../src/services/skills/migrations.ts'
 import { readSkillContent, scanSkills } from '../../../src/services/skills/scanner.ts'
 import { createUserSkill, deleteUserSkill, updateUserSkill } from '../../../src/services/skills/user-skills.ts'
-import { startCoreGateway } from '../../fixtures/core-gateway.ts'
-import { startInternet } from '../../fixtures/internet.ts'
-import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
-import { turnServices } from '../../fixtures/turn-services.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
+import { turnServices } from '../../fixtures/agent/turn-services.ts'
+import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
+import { startInternet } from '../../fixtures/network/internet.ts'
 
 const skill = (head: string, body = 'Do it.') => `---\n${head}\n---\n${body}`
 

@@ -6,8 +6,14 @@ import { buffer } from 'node:stream/consumers'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import { createPortForwardManager, probeForwardedHttp } from '../../../src/services/ssh/port-forwards.ts'
 import { createSshSessionManager, type SshSessionManager } from '../../../src/services/ssh/ssh-session-manager.ts'
-import { listen } from '../../fixtures/listen.ts'
-import { connectTrusting, failureOf, type SshServer, sshAvailable, startSshServer } from '../../fixtures/ssh-server.ts'
+import { listen } from '../../fixtures/network/listen.ts'
+import {
+  connectTrusting,
+  failureOf,
+  type SshServer,
+  sshAvailable,
+  startSshServer,
+} from '../../fixtures/ssh/ssh-server.ts'
 
 function serve(service: Server, host?: string): Promise<number> {
   onTestFinished(() => void service.close())

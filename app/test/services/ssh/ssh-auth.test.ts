@@ -6,9 +6,9 @@ import { type AuthContext, type KeyboardAuthContext, Server, type ServerConnecti
 import { expect, onTestFinished, test } from 'vitest'
 import { detectAgentSocket, WINDOWS_OPENSSH_AGENT_PIPE } from '../../../src/services/ssh/ssh-auth.ts'
 import { createSshSessionManager, type SshConnectRequest } from '../../../src/services/ssh/ssh-session-manager.ts'
-import { listen } from '../../fixtures/listen.ts'
-import { connectTrusting, failureOf, startSshServer, testSsh, writeKeyPair } from '../../fixtures/ssh-server.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { listen } from '../../fixtures/network/listen.ts'
+import { connectTrusting, failureOf, startSshServer, testSsh, writeKeyPair } from '../../fixtures/ssh/ssh-server.ts'
 
 async function connect(request: SshConnectRequest) {
   const manager = createSshSessionManager()

@@ -9,8 +9,8 @@ import {
   resolveHostConfig,
   type SshConfigBlock,
 } from '../../../src/services/ssh/ssh-config.ts'
-import { tempHome } from '../../fixtures/temp-dir.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { tempHome } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 
 const resolved = (text: string, alias: string) =>
   resolveHostConfig(

@@ -5,8 +5,8 @@ import {
   type SshConnectionPoolOptions,
 } from '../../../src/services/ssh/ssh-connection-pool.ts'
 import type { SshConnectRequest, SshSessionManager } from '../../../src/services/ssh/ssh-session-manager.ts'
-import { connectTrusting, failureOf, startSshServer, testSsh } from '../../fixtures/ssh-server.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { connectTrusting, failureOf, startSshServer, testSsh } from '../../fixtures/ssh/ssh-server.ts'
 
 const targetOf = (host: string, remotePath = '/'): SshTarget => ({
   kind: 'ssh',

@@ -3,8 +3,14 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, type TestContext, test } from 'vitest'
 import type { SshShellOptions } from '../../../src/services/ssh/ssh-exec.ts'
 import { createSshSessionManager, type SshSessionManager } from '../../../src/services/ssh/ssh-session-manager.ts'
-import { connectTrusting, failureOf, type SshServer, sshAvailable, startSshServer } from '../../fixtures/ssh-server.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import {
+  connectTrusting,
+  failureOf,
+  type SshServer,
+  sshAvailable,
+  startSshServer,
+} from '../../fixtures/ssh/ssh-server.ts'
 
 const plain = { loginShell: false }
 

@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createSshCredentialsStore } from '../../../src/services/ssh/ssh-logins.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 function openStore({ available = true, userDataPath = tempDir() } = {}) {
   const encryptor = {

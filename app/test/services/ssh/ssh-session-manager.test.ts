@@ -8,9 +8,9 @@ import {
   type SshConnectRequest,
   type SshSessionManagerOptions,
 } from '../../../src/services/ssh/ssh-session-manager.ts'
-import { listen } from '../../fixtures/listen.ts'
-import { failureOf, type SshServer, startSshServer, testSsh } from '../../fixtures/ssh-server.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { listen } from '../../fixtures/network/listen.ts'
+import { failureOf, type SshServer, startSshServer, testSsh } from '../../fixtures/ssh/ssh-server.ts'
 
 function session(options?: SshSessionManagerOptions) {
   const manager = createSshSessionManager(options)

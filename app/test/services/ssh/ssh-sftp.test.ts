@@ -3,8 +3,14 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { createSshSessionManager, type SshSessionManager } from '../../../src/services/ssh/ssh-session-manager.ts'
 import { sftpEntryIsDirectory } from '../../../src/services/ssh/ssh-sftp.ts'
-import { connectTrusting, failureOf, type SshServer, sshAvailable, startSshServer } from '../../fixtures/ssh-server.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import {
+  connectTrusting,
+  failureOf,
+  type SshServer,
+  sshAvailable,
+  startSshServer,
+} from '../../fixtures/ssh/ssh-server.ts'
 
 describe.skipIf(!sshAvailable)('files on an SSH host', () => {
   let server: SshServer

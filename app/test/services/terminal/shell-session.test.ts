@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { isPidAlive } from '../../../src/services/commands/process-handles.ts'
 import { createTerminalSession, type TerminalHandle } from '../../../src/services/terminal/shell-session.ts'
-import { tempDir, tempHome } from '../../fixtures/temp-dir.ts'
+import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 import { waitFor } from '../../fixtures/waiting.ts'
 
 function openShell(cwd: string) {

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { appendTerminalLog, resetTerminalLogTarget } from '../../../src/services/terminal/terminal-log.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 test('the text of each workspace is in its own log before the next one is written to', () => {
   const [a, b, userDataPath] = [tempDir(), tempDir(), tempDir()]

@@ -5,7 +5,7 @@ import { enforceContentBudget } from '../../../src/services/undo/content-budget.
 import { createTurnUndoService, type TurnUndo, type UndoFiles } from '../../../src/services/undo/turn-undo.ts'
 import { undoRelativeKey } from '../../../src/services/undo/undo-disk.ts'
 import { createTurnUndoStore } from '../../../src/services/undo/undo-store.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 const sessionId = 's'
 const workspaceRoot = '/ws'

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { APP_VERSION } from '../../../src/foundation/base/app-version.ts'
 import { checkUpdateFromBrowser, parseAptUpgradeSimulation } from '../../../src/services/update/apt-check.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 const check = () => checkUpdateFromBrowser({ info() {} })
 

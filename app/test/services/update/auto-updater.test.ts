@@ -8,9 +8,9 @@ import { expect, onTestFinished, test } from 'vitest'
 import { codeOf } from '../../../src/foundation/base/unknown-value.ts'
 import { createAutoUpdater } from '../../../src/services/update/auto-updater.ts'
 import { signFeedEntry } from '../../../src/services/update/feed.ts'
-import { listen } from '../../fixtures/listen.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { type Feed, PUBLIC_KEY, SYSTEM, startFeed } from '../../fixtures/update-feed.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { listen } from '../../fixtures/network/listen.ts'
+import { type Feed, PUBLIC_KEY, SYSTEM, startFeed } from '../../fixtures/servers/update-feed.ts'
 
 function createClient({
   publicKey = PUBLIC_KEY,

@@ -13,7 +13,7 @@ import {
   readNoNewPrivs,
   relaunchInCleanTree,
 } from '../../../src/services/update/linux-deb-install.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 function createMachine() {
   const dir = tempDir()

@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url'
 import treeSitter from '@vscode/tree-sitter-wasm'
 import { expect, test, vi } from 'vitest'
 import { launchUpdateBootstrap } from '../../../src/services/update/update-bootstrap/launch.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 async function syntaxErrorsOf(script: string) {
   await treeSitter.Parser.init()

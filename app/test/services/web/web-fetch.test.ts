@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { extractMainContent } from '../../../src/services/web/extract.ts'
 import { htmlToText } from '../../../src/services/web/text.ts'
 import { webFetch } from '../../../src/services/web/web-fetch.ts'
-import { startInternet } from '../../fixtures/internet.ts'
+import { startInternet } from '../../fixtures/network/internet.ts'
 
 const long = (letter: string, length = 60) => letter.repeat(length)
 

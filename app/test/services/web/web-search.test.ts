@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { webSearch } from '../../../src/services/web/web-search.ts'
-import { startInternet } from '../../fixtures/internet.ts'
+import { startInternet } from '../../fixtures/network/internet.ts'
 
 const TARGET = 'https://target.example/a?b=1'
 const escaped = encodeURIComponent(TARGET)

@@ -15,9 +15,9 @@ import {
   removeAgentWorktree,
   resetAgentWorktree,
 } from '../../../src/services/worktree/local/run-worktrees.ts'
-import { gitRepo, runScript, useTrickyGitConfig } from '../../fixtures/git-repo.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { gitRepo, runScript, useTrickyGitConfig } from '../../fixtures/files/git-repo.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { workIn } from './worktree-steps.ts'
 
 beforeEach(() => void useTrickyGitConfig('[commit]\n\tgpgSign = true\n'))

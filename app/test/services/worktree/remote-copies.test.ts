@@ -21,10 +21,10 @@ import {
   applyRemoteWorktree,
   previewRemoteWorktree,
 } from '../../../src/services/worktree/remote/remote-worktree-apply.ts'
-import { gitRepo, runScript } from '../../fixtures/git-repo.ts'
-import { shellHost } from '../../fixtures/shell-host.ts'
-import { type SshServer, startSshServer, testSsh } from '../../fixtures/ssh-server.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { gitRepo, runScript } from '../../fixtures/files/git-repo.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { shellHost } from '../../fixtures/ssh/shell-host.ts'
+import { type SshServer, startSshServer, testSsh } from '../../fixtures/ssh/ssh-server.ts'
 import { waitUntil } from '../../fixtures/waiting.ts'
 import { userState } from './random-runs/judge.ts'
 import { connectHost } from './worktree-steps.ts'

@@ -2,9 +2,9 @@
 import { onTestFinished } from 'vitest'
 import { createSshConnectionPool } from '../../../src/services/ssh/ssh-connection-pool.ts'
 import { createAgentWorktree } from '../../../src/services/worktree/local/run-worktrees.ts'
-import { runScript } from '../../fixtures/git-repo.ts'
-import { connectTrusting, type SshServer } from '../../fixtures/ssh-server.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { runScript } from '../../fixtures/files/git-repo.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { connectTrusting, type SshServer } from '../../fixtures/ssh/ssh-server.ts'
 
 export async function connectHost({ host, port, username, login }: SshServer) {
   const pool = createSshConnectionPool({ userDataPath: tempDir() })

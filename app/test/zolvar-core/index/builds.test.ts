@@ -3,9 +3,9 @@ import { existsSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync,
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { readSourceText } from '../../../src/zolvar-core/index/source-text.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { waitUntil } from '../../fixtures/waiting.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
 import { indexFolder, startIndexCore } from './indexed-folder.ts'
 
 const indexesIn = (dataDir: string) => readdirSync(join(dataDir, 'index')).filter((name) => name.endsWith('.sqlite'))

@@ -1,10 +1,10 @@
 // A folder and the real core that indexes it.
 import { onTestFinished } from 'vitest'
 import type { CoreEmbeddingConfig, CoreParams, IndexMethod } from '../../../src/foundation/core-client/core-protocol.ts'
-import { startRealCore } from '../../fixtures/real-core.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { startRealCore } from '../../fixtures/agent/real-core.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { waitUntil } from '../../fixtures/waiting.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
 
 export async function startIndexCore(
   root: string,

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { startIndexCore } from './indexed-folder.ts'
 
 const FILES = {

@@ -1,5 +1,5 @@
 // A model of the local kind, small enough to write here: a text's vector is the sum of one axis for each of its words.
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 
 const DIMS = 768
 

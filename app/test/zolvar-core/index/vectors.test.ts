@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { freePort } from '../../fixtures/listen.ts'
-import { startModelService } from '../../fixtures/model-service.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
-import { writeFiles } from '../../fixtures/write-files.ts'
+import { startModelService } from '../../fixtures/agent/model-service.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
+import { freePort } from '../../fixtures/network/listen.ts'
 import { indexFolder } from './indexed-folder.ts'
 import { writeTinyModel } from './tiny-model.ts'
 

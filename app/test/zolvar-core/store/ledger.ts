@@ -3,7 +3,7 @@ import { onTestFinished } from 'vitest'
 import type { CoreParams, CoreResult } from '../../../src/foundation/core-client/core-protocol.ts'
 import { createStoreMethods, type StoreMethods, type StoreMethodsDeps } from '../../../src/zolvar-core/store/methods.ts'
 import { openStore } from '../../../src/zolvar-core/store/open.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 async function withoutEmbedding(): Promise<never> {
   throw Object.assign(new Error('未配置向量通道'), { code: 'EMBEDDING_DISABLED' })

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { openStore } from '../../../src/zolvar-core/store/open.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { openLedger } from './ledger.ts'
 
 /** Texts about fruit and texts about anything else lie at a right angle. */

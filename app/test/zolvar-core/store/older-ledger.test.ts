@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { openDatabase } from '../../../src/zolvar-core/store/database.ts'
 import { MIGRATIONS, openStore } from '../../../src/zolvar-core/store/open.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 test('a ledger of the first version keeps its messages and snapshots, and no message id is ever given twice', async () => {
   const folder = tempDir()

@@ -3,8 +3,8 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, onTestFinished, test } from 'vitest'
-import { startRealCore } from '../../fixtures/real-core.ts'
-import { tempDir } from '../../fixtures/temp-dir.ts'
+import { startRealCore } from '../../fixtures/agent/real-core.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 test('two cores share a ledger, and a killed one loses no message that it had acknowledged', async () => {
   const dataDir = tempDir()

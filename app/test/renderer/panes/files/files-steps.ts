@@ -1,7 +1,7 @@
 // What the tests of the files pane do in the window.
 import type { Page } from 'playwright-core'
-import { pageReady } from '../../../fixtures/desktop-program.ts'
-import { seedSession } from '../../../fixtures/window-ledger.ts'
+import { pageReady } from '../../../fixtures/desktop/desktop-program.ts'
+import { seedSession } from '../../../fixtures/desktop/window-ledger.ts'
 
 /** Starts the page anew on a session of this folder, which opens the files pane. */
 export async function startInFolder(page: Page, workspacePath: string) {

@@ -1,6 +1,6 @@
 // Judges a rollback by what is on disk and by what the user is told. It knows nothing of how the program works.
 import { execFileSync } from 'node:child_process'
-import { lookAtFolder } from '../../../fixtures/look-at-folder.ts'
+import { lookAtFolder } from '../../../fixtures/files/look-at-folder.ts'
 
 export type Moment = ReturnType<typeof takeMoment>
 

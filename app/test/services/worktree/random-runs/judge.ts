@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { runScript } from '../../../fixtures/git-repo.ts'
+import { runScript } from '../../../fixtures/files/git-repo.ts'
 
 /** By path, the name that git would give the content, and whether it is a link or may be run. */
 export type Files = Record<string, { id: string; kind: string }>

@@ -23,10 +23,10 @@ import {
   remoteWorktreePath,
 } from '../../../../src/services/worktree/remote/remote-worktree.ts'
 import { applyRemoteWorktree } from '../../../../src/services/worktree/remote/remote-worktree-apply.ts'
-import { runScript } from '../../../fixtures/git-repo.ts'
+import { runScript } from '../../../fixtures/files/git-repo.ts'
+import { tempDir } from '../../../fixtures/files/temp-dir.ts'
 import { seedsOf } from '../../../fixtures/seeds.ts'
-import { startSshServer, testSsh } from '../../../fixtures/ssh-server.ts'
-import { tempDir } from '../../../fixtures/temp-dir.ts'
+import { startSshServer, testSsh } from '../../../fixtures/ssh/ssh-server.ts'
 import { connectHost } from '../worktree-steps.ts'
 import { copiesOf, userFiles, userState, watchWork, workIn } from './judge.ts'
 import { createStoryteller } from './story.ts'

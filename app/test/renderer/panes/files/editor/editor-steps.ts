@@ -1,6 +1,6 @@
 // What the tests of the editor do in the window.
 import type { Page } from 'playwright-core'
-import { until } from '../../../sessions/session-steps.ts'
+import { until } from '../../../../fixtures/waiting.ts'
 
 export const tab = (page: Page, name: string) =>
   page.locator('.artifacts-tab', { has: page.getByText(name, { exact: true }) })

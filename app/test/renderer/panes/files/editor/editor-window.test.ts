@@ -1,9 +1,10 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { killIfThere, shownTexts, startDesktop } from '../../../../fixtures/desktop.ts'
-import type { ModelScript } from '../../../../fixtures/model-service.ts'
-import { answered, send, textOfRequest, until } from '../../../sessions/session-steps.ts'
+import type { ModelScript } from '../../../../fixtures/agent/model-service.ts'
+import { killIfThere, shownTexts, startDesktop } from '../../../../fixtures/desktop/desktop.ts'
+import { until } from '../../../../fixtures/waiting.ts'
+import { answered, send, textOfRequest } from '../../../sessions/session-steps.ts'
 import { fileRow, startInFolder } from '../files-steps.ts'
 import {
   answer,
