@@ -1,14 +1,10 @@
 // Gives the garbage of a long run back to the system. By itself the runtime lets a busy heap grow to many times what it
 // holds; its options against that would make it refuse the compiled code with which it starts quickly.
 
+const EVERY_ROUNDS = 8
 /** By then the round's request has gone out, and the core only waits for the model. */
-const DELAY_MS = 50
-const SLACK_BYTES = 24 * 2 ** 20
-
-function heldBytes(): number {
-  const { heapTotal, external } = process.memoryUsage()
-  return heapTotal + external
-}
+const DELAY_MS = 20
+const SLACK_BYTES = 20 * 2 ** 20
 
 async function collectGarbage(): Promise<void> {
   const { Session } = await import('node:inspector/promises')
@@ -19,21 +15,18 @@ async function collectGarbage(): Promise<void> {
 
 /** Call the given function with each round. */
 export function createHeapTrim(): () => void {
-  let needed = 0
-  let isPlanned = false
+  let least = Number.POSITIVE_INFINITY
+  let rounds = 0
 
   async function trim() {
-    needed = Math.min(needed || Number.POSITIVE_INFINITY, heldBytes())
-    if (heldBytes() > needed * 1.25 + SLACK_BYTES) {
-      await collectGarbage().catch(() => {}) // a runtime without an inspector keeps its garbage a while longer
-      needed = heldBytes()
-    }
-    isPlanned = false
+    const held = process.memoryUsage.rss()
+    least = Math.min(least, held)
+    if (held < least + SLACK_BYTES) return
+    await collectGarbage().catch(() => {}) // a runtime without an inspector keeps its garbage a while longer
+    least = process.memoryUsage.rss()
   }
 
   return () => {
-    if (isPlanned) return
-    isPlanned = true
-    setTimeout(trim, DELAY_MS).unref()
+    if (++rounds % EVERY_ROUNDS === 0) setTimeout(trim, DELAY_MS).unref()
   }
 }

@@ -16,7 +16,11 @@ const encoded = new WeakMap<object, Buffer>()
 /** With a comma before it. */
 function encodeMessage(message: object): Buffer {
   let bytes = encoded.get(message)
-  if (!bytes) encoded.set(message, (bytes = Buffer.from(`,${toJson(message)}`)))
+  if (bytes) return bytes
+  const text = `,${toJson(message)}`
+  bytes = Buffer.allocUnsafeSlow(Buffer.byteLength(text)) // from the shared pool, it would keep a whole slab alive
+  bytes.write(text)
+  encoded.set(message, bytes)
   return bytes
 }
 

@@ -1,5 +1,6 @@
 // The rounds of agent runs: each sends the transcript to the model and hands the tool calls of its answer to the host.
 
+import { isDeepStrictEqual } from 'node:util'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { isRecord } from '../../foundation/base/unknown-value.ts'
 import type {
@@ -38,6 +39,8 @@ interface Run {
   messages: ChatMessage[]
   /** So many of them the host keeps since the last round. */
   knownToHost: number
+  /** What the host wanted sent in the last round. */
+  prepared: ChatMessage[]
   tools: CoreToolSchema[]
   maxToolCalls: number
   maxRounds: number
@@ -146,7 +149,13 @@ export function createRuns({ emit, callHost }: RunsDeps) {
       const reply = await callHost('round.prepare', params, { timeoutMs: PREPARE_TIMEOUT_MS, signal: stop.signal })
       if (!Array.isArray(reply?.messages)) return messages
       run.knownToHost = reply.known ?? 0
-      return reply.messages.map((message) => (typeof message === 'number' ? messages[message]! : message))
+      // A message that the host has shortened comes again in every round. As the same object it is encoded only once.
+      const sameAsBefore = (message: ChatMessage, before?: ChatMessage) =>
+        before && isDeepStrictEqual(message, before) ? before : message
+      run.prepared = reply.messages.map((message, at) =>
+        typeof message === 'number' ? messages[message]! : sameAsBefore(message, run.prepared[at]),
+      )
+      return run.prepared
     } catch {
       return messages // a cancelled run ends at the request that follows
     }
@@ -303,6 +312,7 @@ export function createRuns({ emit, callHost }: RunsDeps) {
       model: params.model,
       messages: Array.isArray(messages) ? [...messages] : [],
       knownToHost: 0,
+      prepared: [],
       tools: Array.isArray(tools) ? shapeTools(tools) : [],
       maxToolCalls,
       maxRounds,
