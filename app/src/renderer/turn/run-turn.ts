@@ -67,12 +67,7 @@ function installSendRunShell(turn: SendTurnState, start: RunStart, abortControll
   return { live, signal: abortController.signal }
 }
 
-export async function runNewTurn(
-  turn: SendTurnState,
-  sent: SentUserTurn,
-  stop: AbortController,
-  resumeFromRunId?: string,
-): Promise<void> {
+export async function runNewTurn(turn: SendTurnState, sent: SentUserTurn, stop: AbortController): Promise<void> {
   const { live, signal } = installSendRunShell(turn, { trace: [], streamContent: '', workspacePath: null }, stop)
   let prepared: PreparedTurn
   try {
@@ -81,6 +76,7 @@ export async function runNewTurn(
     return handleSendAgentError(turn, error).finally(() => finalizeSendAgentRun(turn))
   }
   const { fc, ...firstSegment } = prepared
+  const { resumeFromRunId } = turn
   const planner = resumeFromRunId ? { userText: fc.userText, resumeFromRunId } : undefined
   await runSegmentToItsEnd(turn, fc, { signal, ...firstSegment, planner })
 }

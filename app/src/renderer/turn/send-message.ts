@@ -75,10 +75,11 @@ export async function sendMessage(text: string, options: SendOptions = {}): Prom
     userMessage,
     turnMeta: { ...userMessage?.meta, ts: userMessage?.created_at ?? Date.now(), ...modelMeta(admitted) },
     recallQuery: goalTurn?.recallQuery ?? prepared.textForStorage,
+    resumeFromRunId: options.resumeFromRunId,
     ensureUserLocalMsgId: () => storedId,
     notifyAgentServiceDone: createTaskEndReporter(agentServiceRequestId, sessionId, agentRunId),
   }
-  await runNewTurn(turn, sent, abortController, options.resumeFromRunId)
+  await runNewTurn(turn, sent, abortController)
   return true
 
   function refuse(reason: string) {

@@ -105,6 +105,8 @@ export interface SendTurnState {
   turnMeta: ViewMessageMeta
   /** What the prompt's memories and code are recalled for. */
   recallQuery: string
+  /** The planner run that the turn takes up again. */
+  resumeFromRunId?: string
   /** Null when the message could not be stored. */
   ensureUserLocalMsgId(): Promise<number | null>
   /** Only the first call counts, over all segments of the turn. */

@@ -67,7 +67,8 @@ export async function prepareTurn(
   const focus = editorFocusOf(sessionId)
   const taskTier = inferTaskTier(recallQuery, focus)
   const tools = buildAgentTools(recallQuery, { model, prepSessionId: sessionId, signal })
-  const prompt = buildSystemMessage(recallQuery, { sessionId, workspacePath, signal, taskTier, focus, tools })
+  const resumes = turn.resumeFromRunId !== undefined
+  const prompt = buildSystemMessage(recallQuery, { sessionId, workspacePath, signal, taskTier, focus, tools, resumes })
   const [pack, agentTools] = await waitForAgentAbortable(Promise.all([prompt, tools]), signal)
   setLastMemoryInjectionAudit(pack.memoryAudit ?? null)
   setSessionContextEstimate(sessionId, { system: pack.content, toolsTokenEst: estimateToolsTokens(agentTools) })

@@ -32,6 +32,8 @@ export interface SystemMessageOptions {
   focus: EditorFocus
   /** Still being built. */
   tools: Promise<CoreToolSchema[]>
+  /** The turn goes on from a checkpoint, so the prompt says how far the work had come. */
+  resumes: boolean
 }
 
 export async function buildSystemMessage(
@@ -87,6 +89,7 @@ export async function buildSystemMessage(
     graphIndexOk,
     skipFastIndex,
     compactMcpTools: tools.some((tool) => isMcpServerToolName(tool.function.name)),
+    hasContinueCheckpoint: options.resumes,
     hasActiveRun: true,
     turnDataChunks: [allowCodebase && workspacePath ? buildEditorContextBlock(focus) : '', diagnostics, userRules],
     continueFromSessionId: consumePendingSessionHandoff(sessionId),
