@@ -13,11 +13,8 @@ export const SETTINGS_LABELS = {
   settings_delete: ['删除', 'Delete'],
   settings_actions: ['操作', 'Actions'],
   settings_save_failed: ['保存失败：%s', 'Not saved: %s'],
-  not_in_effect: ['尚未生效', 'No effect yet'],
-  not_in_effect_why: [
-    '设置会保存，但这个版本里还没有用到它的功能。',
-    'It is saved, but nothing in this version uses it.',
-  ],
+  not_in_effect: ['不生效', 'No effect'],
+  not_in_effect_why: ['设置会保存，但程序不使用这里的值。', 'It is saved, but the program does not use this value.'],
 
   settings_theme: ['主题', 'Theme'],
   theme_color_label: ['颜色主题', 'Color theme'],

@@ -2,7 +2,7 @@
 import type { AgentLimitKey } from '../../../../foundation/settings/agent-limits-schema.ts'
 import { getLanguage } from '../../../ui/i18n.ts'
 
-/** Take a key out of here with the code that reads it. */
+/** Stored files may hold these. The two caps of diffs count with their default values only; the others not at all. */
 export const LIMITS_NOT_IN_EFFECT: ReadonlySet<string> = new Set<AgentLimitKey>([
   'plannerBestOfN',
   'synthesisReconnectMaxWaitMs',
