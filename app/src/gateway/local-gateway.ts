@@ -68,14 +68,8 @@ type RemoteAgentHealer = NonNullable<RpcHandlerContext['healRemoteAgentTransport
 export interface GatewayOptions extends GatewayRootsOptions, WorkspaceServices {
   /** For frequent lines of little interest. */
   logDebug?: (line: string) => void
-  browser?: BrowserService | null
-  computer?: ComputerService | null
   ssh?: GatewaySsh | null
   rustCore?: CoreBridge | null
-  getRemoteAgentInfo?: RemoteAgentInfoProvider | null
-  healRemoteAgentTransport?: RemoteAgentHealer | null
-  /** The sessions that hold a lease on a remote workspace. */
-  getLeasedSessionIds?: (() => string[]) | null
 }
 
 export interface GatewayEvent {
@@ -96,19 +90,17 @@ export interface WorkspaceView {
 type Workspace = string | WorkspaceTarget | null | undefined
 type HandlerTable = ReturnType<typeof createRpcHandlers>
 
-const noAgentInfo: RemoteAgentInfoProvider = () => null
-
 export class LocalGateway extends GatewayRoots {
   readonly endpoint: GatewayEndpoint
   readonly turnUndo: TurnUndo
   workspaceTarget: WorkspaceTarget | null = null
-  browser: BrowserService | null
-  computer: ComputerService | null
+  browser: BrowserService | null = null
+  computer: ComputerService | null = null
   ssh: GatewaySsh | null
   rustCore: CoreBridge | null
   sshPool: GatewaySshPool | null = null
   portForwardManager: PortForwardManager | null = null
-  healRemoteAgentTransport: RemoteAgentHealer | null
+  healRemoteAgentTransport: RemoteAgentHealer | null = null
 
   private readonly workspacePath: string
   private readonly listener: GatewaySocketServer
@@ -116,8 +108,8 @@ export class LocalGateway extends GatewayRoots {
   private readonly indexMemory = createIndexMemory()
   private readonly eventSinks = new Set<(payload: GatewayEvent) => void>()
   private table: HandlerTable | null = null
-  private getRemoteAgentInfo: RemoteAgentInfoProvider
-  private getLeasedSessionIds: () => string[]
+  private getRemoteAgentInfo: RemoteAgentInfoProvider = () => null
+  private getLeasedSessionIds: () => string[] = () => []
   private remoteDisconnectGuard: ((kind: string) => boolean) | null = null
   private configuring: Promise<void> | null = null
   private configurationChanged = false
@@ -125,13 +117,8 @@ export class LocalGateway extends GatewayRoots {
   constructor(options: GatewayOptions) {
     super(options)
     this.workspacePath = join(this.userDataPath, 'workspace.json')
-    this.browser = options.browser ?? null
-    this.computer = options.computer ?? null
     this.ssh = options.ssh ?? null
     this.rustCore = options.rustCore ?? null
-    this.getRemoteAgentInfo = options.getRemoteAgentInfo ?? noAgentInfo
-    this.healRemoteAgentTransport = options.healRemoteAgentTransport ?? null
-    this.getLeasedSessionIds = options.getLeasedSessionIds ?? (() => [])
     this.endpoint = resolveLocalGatewayEndpoint({ userDataPath: this.userDataPath })
     this.turnUndo = createTurnUndoService({
       userDataPath: this.userDataPath,
@@ -161,30 +148,30 @@ export class LocalGateway extends GatewayRoots {
     })
   }
 
-  // ---- Services that come later in start-up --------------------------------------------------------------------
+  // ---- Services that only the desktop has ----------------------------------------------------------------------
 
-  setSshConnectionPool(pool: GatewaySshPool | null) {
+  setSshConnectionPool(pool: GatewaySshPool) {
     this.sshPool = pool
     this._refreshHandlers()
   }
 
-  setPortForwardManager(manager: PortForwardManager | null) {
+  setPortForwardManager(manager: PortForwardManager) {
     this.portForwardManager = manager
     this._refreshHandlers()
   }
 
-  setRemoteAgentInfoProvider(provider: RemoteAgentInfoProvider | null) {
-    this.getRemoteAgentInfo = provider ?? noAgentInfo
+  setRemoteAgentInfoProvider(provider: RemoteAgentInfoProvider) {
+    this.getRemoteAgentInfo = provider
     this._refreshHandlers()
   }
 
-  setHealRemoteAgentTransport(heal: RemoteAgentHealer | null) {
+  setHealRemoteAgentTransport(heal: RemoteAgentHealer) {
     this.healRemoteAgentTransport = heal
     this._refreshHandlers()
   }
 
-  setLeasedSessionIdsProvider(provider: (() => string[]) | null) {
-    this.getLeasedSessionIds = provider ?? (() => [])
+  setLeasedSessionIdsProvider(provider: () => string[]) {
+    this.getLeasedSessionIds = provider
   }
 
   /** May veto that the SSH connection is dropped when a local workspace is chosen. */
@@ -192,17 +179,17 @@ export class LocalGateway extends GatewayRoots {
     this.remoteDisconnectGuard = guard
   }
 
-  setSshManager(ssh: GatewaySsh | null) {
+  setSshManager(ssh: GatewaySsh) {
     this.ssh = ssh
     this._refreshHandlers()
   }
 
-  setBrowser(browser: BrowserService | null) {
+  setBrowser(browser: BrowserService) {
     this.browser = browser
     this._refreshHandlers()
   }
 
-  setComputer(computer: ComputerService | null) {
+  setComputer(computer: ComputerService) {
     this.computer = computer
     this._refreshHandlers()
   }

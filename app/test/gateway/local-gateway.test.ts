@@ -197,7 +197,6 @@ test('watches follow the workspaces in use', async () => {
   let change = (_path: string, _root: string) => {}
   let storeUpdated = (_root: string) => {}
   const { gateway, a, b } = createGateway({
-    getLeasedSessionIds: () => ['s2'],
     createGraphIncrementalScheduler: scheduler('graph'),
     createCodebaseIncrementalScheduler: scheduler('code'),
     createWorkspaceIndexWatcher({ onFileChanged }) {
@@ -214,6 +213,7 @@ test('watches follow the workspaces in use', async () => {
       } as unknown as LspDiagnosticsService
     },
   })
+  gateway.setLeasedSessionIdsProvider(() => ['s2'])
   const take = () => calls.splice(0).map((line) => line.replace(a, 'A').replace(b, 'B'))
   gateway.setSessionWorkspaceContext('s2', b)
   gateway.setWorkspace(a)

@@ -81,10 +81,8 @@ export interface SystemPromptPrepSnapshot extends CodeContextSnapshot {
 export interface PrepSystemPromptDeps {
   invokeRpc: InvokeRpc
   userDataPath?: string | null
-  // Each of these three as a value, or as a getter that is called after the recalls.
-  permissions?: PermissionSnapshot
+  // These three are called after the recalls.
   getPermissions?(): PermissionSnapshot
-  agentHome?: AgentHomePaths | null
   getAgentHome?(): AgentHomePaths | null
   getSandboxState?(): Promise<SandboxFacts | null>
   // Services that may be off: their blocks are left out.
@@ -207,8 +205,8 @@ export async function prepSystemPrompt(
   const { codebase, gitDiff, changes, openFiles } = code.result
   const [goal, handoff, repoMap, ...memories] = memory.result
 
-  const permissions = deps.permissions ?? (await readOrNull(() => deps.getPermissions?.()))
-  const agentHome = deps.agentHome ?? (await readOrNull(() => deps.getAgentHome?.()))
+  const permissions = await readOrNull(() => deps.getPermissions?.())
+  const agentHome = await readOrNull(() => deps.getAgentHome?.())
   const sandbox = await readOrNull(() => deps.getSandboxState?.())
   const pack = assembleSystemPrompt({
     languagePrompt: snapshot.languagePrompt,

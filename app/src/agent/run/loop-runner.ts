@@ -175,8 +175,8 @@ let installedLog: ((line: string) => void) | null = null
 /** Runs of any kind, the asking one included. */
 export const getActiveAgentLoopCount = () => activeRuns.size
 
-export function setLoopRunnerLog(sink?: ((line: string) => void) | null): void {
-  installedLog = typeof sink === 'function' ? sink : null
+export function setLoopRunnerLog(sink: ((line: string) => void) | null): void {
+  installedLog = sink
 }
 
 // ---- Failures ------------------------------------------------------------------------------------------------------

@@ -99,8 +99,8 @@ export type LateSandboxApprovalHandler = (
 const pendingApprovals = new Map<string, (answer: SandboxDecisionAnswer) => void>()
 let lateApprovalHandler: LateSandboxApprovalHandler | null = null
 
-export function setLateSandboxApprovalHandler(handler: LateSandboxApprovalHandler | null | undefined) {
-  lateApprovalHandler = typeof handler === 'function' ? handler : null
+export function setLateSandboxApprovalHandler(handler: LateSandboxApprovalHandler | null) {
+  lateApprovalHandler = handler
 }
 
 /** Never rejects: whatever goes wrong is a refusal. After the time-out the card stays, and its answer comes late. */

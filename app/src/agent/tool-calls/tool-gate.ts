@@ -104,7 +104,6 @@ export async function runToolGateStage(
   call: ToolCall,
   hooks: readonly ToolGateHook[] = DEFAULT_TOOL_GATE_HOOKS,
 ): Promise<StructuredError | null> {
-  if (!call) throw new Error('runToolGateStage: call required')
   const all = stage === 'after' ? [...hooks, ...call.extraAfterHooks] : hooks
   for (const hook of all) {
     if (hook.stage !== stage) continue

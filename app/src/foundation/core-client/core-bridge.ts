@@ -368,7 +368,6 @@ export function createCoreBridge({ binaryPath, args, env, pingTimeoutMs, log = c
 
   /** Every event of the core reaches every listener: filter by `runId`, and return quickly. */
   function onCoreEvent(listener: (event: CoreEvent) => void): () => void {
-    if (typeof listener !== 'function') return () => {}
     listeners.add(listener)
     return () => void listeners.delete(listener)
   }
@@ -383,7 +382,6 @@ export function createCoreBridge({ binaryPath, args, env, pingTimeoutMs, log = c
     method: C,
     handler: (params: Parameters<CoreCalls[C]>[0]) => ReturnType<CoreCalls[C]> | Promise<ReturnType<CoreCalls[C]>>,
   ): () => void {
-    if (typeof handler !== 'function') return () => {}
     callHandlers.set(method, handler as CoreCallHandler)
     return () => void callHandlers.delete(method)
   }

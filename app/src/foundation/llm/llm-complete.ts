@@ -91,8 +91,8 @@ let usageRecorder: LlmUsageListener | null = null
 const usageListeners = new Set<LlmUsageListener>()
 
 /** The one receiver of the process; anything but a function removes it. */
-export function setLlmUsageRecorder(recorder?: LlmUsageListener | null): void {
-  usageRecorder = typeof recorder === 'function' ? recorder : null
+export function setLlmUsageRecorder(recorder: LlmUsageListener | null): void {
+  usageRecorder = recorder
 }
 
 export function onLlmUsage(listener: LlmUsageListener): () => void {

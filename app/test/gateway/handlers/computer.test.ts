@@ -17,7 +17,8 @@ import { until } from '../../fixtures/waiting.ts'
 const computer = createComputerService({ log() {} })
 
 test('nothing reaches the service without the permission and, for input, the approval', async () => {
-  const gateway = new LocalGateway({ userDataPath: tempDir(), readableDir: tempDir(), log() {}, computer })
+  const gateway = new LocalGateway({ userDataPath: tempDir(), readableDir: tempDir(), log() {} })
+  gateway.setComputer(computer)
   const codeOf = (params: ComputerActionParams) =>
     gateway.invokeRpc('computer.action', { sessionId: 's', ...params }).catch((error) => error.code)
   const REACHED = 'OS_CONTROL_UNSUPPORTED'
@@ -44,7 +45,8 @@ test.skipIf(!sshAvailable || !xvfbAvailable)('an X program on a host is seen and
   using xvfb = await startXvfb()
   await using server = await startSshServer()
   writeFileSync(join(server.home, '.bash_profile'), `export DISPLAY=${xvfb.display} LC_ALL=C`)
-  const { gateway, target } = await startSshGateway(server, tempDir(), server.home, { computer })
+  const { gateway, target } = await startSshGateway(server, tempDir(), server.home)
+  gateway.setComputer(computer)
   gateway.setSessionWorkspaceContext('s', workspacePathForSession(target))
   let questions = 0
   gateway.setSandboxApprovalChannel(() => {
