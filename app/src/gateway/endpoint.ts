@@ -4,7 +4,7 @@ import { chmodSync, mkdirSync, rmSync } from 'node:fs'
 import { connect, type Socket } from 'node:net'
 import { dirname, join, resolve } from 'node:path'
 
-export const SOCKET_FILE = 'gateway.sock'
+const SOCKET_FILE = 'gateway.sock'
 const PIPE_PREFIX = 'zolvar-gateway-'
 const PROBE_TIMEOUT_MS = 300
 
@@ -95,10 +95,10 @@ export function restrictSocketFile(endpoint: GatewayEndpoint) {
   if (endpoint.transport === 'unix') restrict(endpoint.path, 0o600)
 }
 
-export const unixSocketPath = (userDataPath: string) => join(userDataPath, SOCKET_FILE)
+const unixSocketPath = (userDataPath: string) => join(userDataPath, SOCKET_FILE)
 
 /** One folder, however its letters are cased, always has the same pipe. */
-export function pipePath(userDataPath: string): string {
+function pipePath(userDataPath: string): string {
   const key = createHash('sha256').update(resolve(userDataPath).toLowerCase()).digest('hex').slice(0, 16)
   return `\\\\.\\pipe\\${PIPE_PREFIX}${key}`
 }

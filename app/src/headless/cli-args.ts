@@ -4,11 +4,11 @@ import { messageOf } from '../foundation/base/unknown-value.ts'
 import { SANDBOX_MODES } from '../gateway/sandbox/sandbox-modes.ts'
 import { normalizeLevel } from './log.ts'
 
-export const COMMANDS = ['serve', 'repl', 'run', 'self-test', 'gen-key'] as const
+const COMMANDS = ['serve', 'repl', 'run', 'self-test', 'gen-key'] as const
 export type Command = (typeof COMMANDS)[number]
 
 /** Also the phone bridge's own default. */
-export const DEFAULT_WEB_PORT = 17331
+const DEFAULT_WEB_PORT = 17331
 
 const DEFAULTS = {
   command: 'serve' as Command,

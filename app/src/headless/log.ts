@@ -1,7 +1,7 @@
 // The headless program's log: one line a message on standard error, since standard output belongs to results.
 import { EventEmitter } from 'node:events'
 
-export const LEVELS = { error: 0, warn: 1, info: 2, debug: 3 } as const
+const LEVELS = { error: 0, warn: 1, info: 2, debug: 3 } as const
 export type LogLevel = keyof typeof LEVELS
 
 export interface LoggerOptions {

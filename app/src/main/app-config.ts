@@ -37,11 +37,11 @@ export function loadAppConfig({ deployCfg, argv, env = process.env, hostname }: 
   }
 }
 
-export function parseCliArg(prefix: string, argv: readonly string[] = process.argv): string | null {
+function parseCliArg(prefix: string, argv: readonly string[] = process.argv): string | null {
   return argv.find((argument) => argument.startsWith(prefix))?.slice(prefix.length) ?? null
 }
 
-export function normalizeMonitorUrl(raw: string | null | undefined): string {
+function normalizeMonitorUrl(raw: string | null | undefined): string {
   const url = raw?.trim() ?? ''
   return !url || url.endsWith('/') ? url : `${url}/`
 }

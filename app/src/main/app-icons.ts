@@ -7,7 +7,7 @@ export const APP_ICON_PATH = join(APP_ROOT, 'assets', 'icon.png')
 const TRAY_ICON_PATH = join(APP_ROOT, 'assets', 'icon-tray.png')
 const TRAY_SLOT = 16
 
-export function trayPixelSizeFor(scaleFactor: number): number {
+function trayPixelSizeFor(scaleFactor: number): number {
   return Math.max(TRAY_SLOT, Math.round(TRAY_SLOT * (scaleFactor > 0 ? scaleFactor : 1)))
 }
 

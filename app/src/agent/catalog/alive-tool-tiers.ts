@@ -1,7 +1,7 @@
 // What the agent may call when the heartbeat wakes it in the background: a whitelist for each power, and what it is shown.
 import { BROWSER_CORE_TOOLS } from './tool-catalog.ts'
 
-export const ALIVE_READ_ONLY_TOOL_NAMES: readonly string[] = Object.freeze([
+const ALIVE_READ_ONLY_TOOL_NAMES: readonly string[] = Object.freeze([
   'fs_read_file',
   'fs_list_dir',
   'grep',
@@ -24,7 +24,7 @@ export const ALIVE_WAKE_WRITE_TOOL_NAMES: readonly string[] = Object.freeze(['fs
 const WRITE_TIER = Object.freeze([...ALIVE_READ_ONLY_TOOL_NAMES, ...ALIVE_WAKE_WRITE_TOOL_NAMES])
 
 /** Tools that message other machines, start sub-loops or run plans are in no tier: they would escape root and budgets. */
-export const ALIVE_WAKE_POWER_TOOL_NAMES = Object.freeze({
+const ALIVE_WAKE_POWER_TOOL_NAMES = Object.freeze({
   read: ALIVE_READ_ONLY_TOOL_NAMES,
   write: WRITE_TIER,
   exec: Object.freeze([...WRITE_TIER, 'host_exec', 'web_search', 'web_fetch']) as readonly string[],
@@ -37,8 +37,8 @@ export const ALIVE_SENSE_TOOLS: Readonly<Record<string, string>> = Object.freeze
 })
 
 /** Tools that take the screen, keyboard and mouse, and so give way while another run is active. */
-export const ALIVE_YIELD_TOOL_NAMES: readonly string[] = Object.freeze(['computer'])
-export const ALIVE_YIELD_TOOL_PREFIXES: readonly string[] = Object.freeze(['browser_'])
+const ALIVE_YIELD_TOOL_NAMES: readonly string[] = Object.freeze(['computer'])
+const ALIVE_YIELD_TOOL_PREFIXES: readonly string[] = Object.freeze(['browser_'])
 
 const PLAYBACK_TOOL_NAMES: readonly string[] = Object.freeze([
   ...BROWSER_CORE_TOOLS.map((tool) => tool.function.name),

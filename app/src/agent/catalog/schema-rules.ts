@@ -21,7 +21,7 @@ export function refuse(errorCode: string, error: string, suggestedFix?: string):
 }
 
 /** Fields in which an empty text is a value: an empty file, or a plan that follows the open workspace. */
-export const BLANK_OK: ReadonlySet<string> = new Set([
+const BLANK_OK: ReadonlySet<string> = new Set([
   'content',
   'text',
   'body',
@@ -62,7 +62,7 @@ export function typeOk(value: unknown, type: string): boolean {
 }
 
 /** Whether one value satisfies the schema of its field. */
-export function fieldMatches(value: unknown, spec: JsonSchema | undefined): boolean {
+function fieldMatches(value: unknown, spec: JsonSchema | undefined): boolean {
   if (!isRecord(spec)) return true
   if (isRecord(spec.not) && fieldMatches(value, spec.not)) return false
   if (Object.hasOwn(spec, 'const') && value !== spec.const) return false

@@ -27,7 +27,7 @@ export interface StructuredToolCall {
 }
 
 /** The name of the tool that is really meant; a name without an alias stays as written. */
-export function normalizeToolName(name: unknown): string {
+function normalizeToolName(name: unknown): string {
   const trimmed = String(name ?? '').trim()
   const alias = trimmed.toLowerCase()
   return Object.hasOwn(TOOL_NAME_ALIASES, alias) ? TOOL_NAME_ALIASES[alias]! : trimmed
@@ -105,7 +105,7 @@ function normalizeHostExecArgs(name: string, given: ToolArgs): ToolArgs {
 }
 
 /** Compact JSON text, or undefined for arguments that are cut off: they must never turn into an empty object. */
-export function normalizeCompleteToolCallArgumentsJson(raw: unknown): string | undefined {
+function normalizeCompleteToolCallArgumentsJson(raw: unknown): string | undefined {
   try {
     if (typeof raw === 'object' && raw !== null) return JSON.stringify(raw)
     const text = String(raw ?? '').trim()

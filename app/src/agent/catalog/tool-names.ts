@@ -62,7 +62,7 @@ export const MUTATING_TOOL_NAMES: ReadonlySet<string> = new Set([
   'agents_md_propose',
 ])
 
-export const BROWSER_MUTATING_PREFIXES: readonly string[] = [
+const BROWSER_MUTATING_PREFIXES: readonly string[] = [
   'browser_click',
   'browser_evaluate',
   'browser_type',
@@ -97,9 +97,9 @@ export const FILE_WRITE_TOOL_NAMES: ReadonlySet<string> = new Set([
 export const FILE_PATH_KEYED_WRITE_TOOL_NAMES: ReadonlySet<string> = new Set(['fs_write_file', 'fs_edit'])
 
 /** One call may be a whole sub-agent run of many minutes. */
-export const LONG_RUNNING_TOOL_NAMES: ReadonlySet<string> = new Set(['subagent'])
+const LONG_RUNNING_TOOL_NAMES: ReadonlySet<string> = new Set(['subagent'])
 
-export const HOST_EXEC_VALIDATION_RE = new RegExp(
+const HOST_EXEC_VALIDATION_RE = new RegExp(
   [
     String.raw`\b(?:npm|pnpm|yarn|bun)\s+(?:run\s+)?(?:test|check|lint|typecheck|build)\b`,
     String.raw`\b(?:cargo|go)\s+(?:test|check|build)\b`,
@@ -197,7 +197,7 @@ export function isMutatingAgentTool(toolName: unknown): boolean {
   return BROWSER_MUTATING_PREFIXES.some((prefix) => name === prefix || name.startsWith(prefix + '_'))
 }
 
-export function hostExecCommand(args: unknown): string {
+function hostExecCommand(args: unknown): string {
   return isRecord(args) ? trimmed(args.command) : ''
 }
 

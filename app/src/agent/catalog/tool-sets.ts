@@ -29,7 +29,7 @@ export const EXPLORE_TOOL_NAMES: ReadonlySet<string> = new Set([
   'browser_expect',
 ])
 
-export const SHELL_TOOL_NAMES: ReadonlySet<string> = new Set([
+const SHELL_TOOL_NAMES: ReadonlySet<string> = new Set([
   'host_exec',
   'host_proc',
   'fs_read_file',
@@ -60,8 +60,8 @@ export const COORDINATOR_ONLY_TOOL_NAMES: ReadonlySet<string> = new Set([
 ])
 
 /** Servers that refuse writes by themselves; a promise in a prompt is not enough to be listed here. */
-export const READONLY_MCP_SERVER_IDS: readonly string[] = Object.freeze(['mcp-postgres'])
-export const READONLY_MCP_TOOL_PREFIXES: readonly string[] = Object.freeze(
+const READONLY_MCP_SERVER_IDS: readonly string[] = Object.freeze(['mcp-postgres'])
+const READONLY_MCP_TOOL_PREFIXES: readonly string[] = Object.freeze(
   READONLY_MCP_SERVER_IDS.map(mcpToolNamePrefix).filter(Boolean),
 )
 

@@ -5,15 +5,15 @@ import { trimmed } from '../../foundation/base/unknown-value.ts'
 import type { CompactionFoldResult } from '../../foundation/core-client/core-protocol.ts'
 import { flushLog, getRotatingLog, truncateLog } from '../../foundation/logs/rotating-log.ts'
 
-export const COMPACTION_TELEMETRY_FILE = 'compaction-telemetry.jsonl'
-export const TRIGGER_AUTO = 'auto'
-export const TRIGGER_FORCE = 'force'
-export const RESULT_COMPACTED = 'compacted'
+const COMPACTION_TELEMETRY_FILE = 'compaction-telemetry.jsonl'
+const TRIGGER_AUTO = 'auto'
+const TRIGGER_FORCE = 'force'
+const RESULT_COMPACTED = 'compacted'
 /** Triggered, but nothing could be folded: a matter of settings or content, not a fault. */
-export const RESULT_NOOP = 'noop'
-export const RESULT_FAILED = 'failed'
-export const DETAIL_MAX_CHARS = 200
-export const MAX_REASONS = 8
+const RESULT_NOOP = 'noop'
+const RESULT_FAILED = 'failed'
+const DETAIL_MAX_CHARS = 200
+const MAX_REASONS = 8
 const DEFAULT_WINDOW_ROWS = 200
 
 export interface CompactionTelemetryRow {

@@ -41,7 +41,7 @@ function capsFrom(capOf: (name: keyof CompletionCaps) => number): CompletionCaps
   return Object.fromEntries(CAP_NAMES.map((name) => [name, capOf(name)])) as unknown as CompletionCaps
 }
 
-export const DEFAULT_COMPLETION_CAPS: Readonly<CompletionCaps> = Object.freeze(
+const DEFAULT_COMPLETION_CAPS: Readonly<CompletionCaps> = Object.freeze(
   capsFrom((name) => {
     const value = Number(AGENT_LIMITS_DEFAULTS[CAP_LIMIT_KEYS[name]])
     // A missing cap would silently shrink the context.

@@ -10,7 +10,7 @@ import { blockOrNothing, callScopeOf, compactPlainText, workspaceRootOf } from '
 import { formatCompactionArchiveBlock } from './system-prompt-pack.ts'
 import type { PrepLimits, SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
 
-export const HANDOFF_BLOCK_MAX_CHARS = 4000
+const HANDOFF_BLOCK_MAX_CHARS = 4000
 const HANDOFF_TITLE_MAX_CHARS = 48
 const PROJECT_MEMORY_TIMEOUT_MS = 8000
 const GLOBAL_MEMORY_TIMEOUT_MS = 10_000
@@ -97,7 +97,7 @@ async function recallGlobalMemory(query: string, invokeRpc: InvokeRpc, limit: nu
   return { mode: 'recent', results: rowsOf(Array.isArray(answer) ? answer : (answer as MemoryRecall | null)?.results) }
 }
 
-export function formatMemoryLines(rows: readonly RecalledMemory[], maxLen: number): string[] {
+function formatMemoryLines(rows: readonly RecalledMemory[], maxLen: number): string[] {
   return rows.slice(0, GLOBAL_MEMORY_LINES).map(({ id, kind, score, content }) => {
     const kindPart = kind && kind !== 'normal' ? ` · ${kind}` : ''
     const scorePart = typeof score === 'number' && score > 0 ? ` · ${score.toFixed(2)}` : ''
@@ -236,7 +236,7 @@ function shouldInjectWorkMemory(
   return !!snapshot.hasContinueCheckpoint || (state.status?.toLowerCase() === 'running' && !!snapshot.hasActiveRun)
 }
 
-export function formatAgentStateBlock(state?: WorkMemoryState | null): string {
+function formatAgentStateBlock(state?: WorkMemoryState | null): string {
   if (!state || !hasWorkMemory(state)) return ''
   const { stateSnapshot: stored, plan, runId } = state
   const list = (items: unknown) =>

@@ -11,8 +11,8 @@ import { loadGoal } from '../goals/session-goal.ts'
 import { blockOrNothing, compactPlainText } from './recall.ts'
 import type { PrepLimits, SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
 
-export const SETTLED_JOBS_MAX = 3
-export const SETTLED_JOBS_TAIL = 900
+const SETTLED_JOBS_MAX = 3
+const SETTLED_JOBS_TAIL = 900
 const SETTLED_JOBS_TAIL_BYTES = 1200
 const SETTLED_JOBS_TIMEOUT_MS = 4000
 const COMMAND_MAX_CHARS = 120

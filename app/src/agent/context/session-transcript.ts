@@ -24,7 +24,7 @@ const DIALOGUE_ROW_MAX_CHARS = 4500
 /** How far a cut dialogue may be shortened further, to begin with a row. */
 const DIALOGUE_ROW_SEARCH_CHARS = 800
 
-export const WEAK_ASSISTANT_REPLIES: ReadonlySet<string> = new Set(['', '(空响应)', '已停止生成。'])
+const WEAK_ASSISTANT_REPLIES: ReadonlySet<string> = new Set(['', '(空响应)', '已停止生成。'])
 const TRANSCRIPT_ROLES: ReadonlySet<unknown> = new Set(['user', 'assistant'])
 const TRANSCRIPT_FIELDS = ['role', 'content', 'tool_calls', 'tool_call_id', 'name', 'reasoning'] as const
 
@@ -89,7 +89,7 @@ export function transcriptFromMessages(messages: unknown): TranscriptMessage[] {
   })
 }
 
-export const isWeakAssistantReply = (text: unknown): boolean => WEAK_ASSISTANT_REPLIES.has(String(text ?? '').trim())
+const isWeakAssistantReply = (text: unknown): boolean => WEAK_ASSISTANT_REPLIES.has(String(text ?? '').trim())
 
 const replyFromTrace = (trace: unknown, helpers: HistoryHelpers) =>
   Array.isArray(trace) && trace.length ? (helpers.toolFallback?.(trace) ?? '') : ''
@@ -241,13 +241,13 @@ export function buildCompletionMessagesFromHistory(
 // ---- Continuing a paused run -------------------------------------------------------------------------------------
 
 /** Everything up to and including the current task. */
-export function extractBookPrefixMessages(messages: readonly ChatMessage[]): ChatMessage[] {
+function extractBookPrefixMessages(messages: readonly ChatMessage[]): ChatMessage[] {
   const task = findCurrentTaskIndex(messages)
   return task < 0 ? [...messages] : messages.slice(0, task + 1)
 }
 
 /** What the run added after the current task. */
-export function extractInTurnLoopTail(liveMessages: readonly ChatMessage[]): ChatMessage[] {
+function extractInTurnLoopTail(liveMessages: readonly ChatMessage[]): ChatMessage[] {
   const task = findCurrentTaskIndex(liveMessages)
   return task < 0 ? [] : liveMessages.slice(task + 1)
 }

@@ -24,7 +24,7 @@ export interface BuildPrepOptions {
 }
 
 /** Also makes sure that the home's folders exist. */
-export const resolveAgentHome = (userDataPath: string, workspacePath?: string | null): AgentHome =>
+const resolveAgentHome = (userDataPath: string, workspacePath?: string | null): AgentHome =>
   describeAgentHome(userDataPath, workspacePath)
 
 /** Builds only: each member reads its source when it is called. */

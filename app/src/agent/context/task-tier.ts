@@ -1,7 +1,7 @@
 // How wide a task is, judged before the turn by what the user points at. A narrow one gets no automatic code search.
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 
-export const TASK_TIERS = ['trivial', 'normal', 'heavy'] as const
+const TASK_TIERS = ['trivial', 'normal', 'heavy'] as const
 export type AgentTaskTier = (typeof TASK_TIERS)[number]
 
 const SUGGESTED_FILES_MAX = 6

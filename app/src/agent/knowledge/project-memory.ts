@@ -8,7 +8,7 @@ import { BACKUP_DIR, lineEndOf, linesOf, type WorkspaceFiles, workspaceFiles } f
 /** Relative to the project's root. */
 export const PROJECT_MEMORY_REL_PATH = '.zolvar/memory.md'
 /** Where the oldest entries of a full file go: a person may have written them. */
-export const PROJECT_MEMORY_OVERFLOW_PATH = `${BACKUP_DIR}/memory-overflow.md`
+const PROJECT_MEMORY_OVERFLOW_PATH = `${BACKUP_DIR}/memory-overflow.md`
 const ENTRY_MAX_CHARS = 300
 const FILE_MAX_ENTRIES = 200
 const HEADER = `# 项目记忆

@@ -12,7 +12,7 @@ function objectIn(text: string): ReviewerAnswer | null {
 }
 
 /** Null when the text ends before its verdict. */
-export function inferReviewerFromPartial(text: string): ReviewerAnswer | null {
+function inferReviewerFromPartial(text: string): ReviewerAnswer | null {
   const verdict = /"accepted"\s*:\s*(true|false)/i.exec(text)?.[1]
   if (!verdict) return null
   const accepted = verdict.toLowerCase() === 'true'

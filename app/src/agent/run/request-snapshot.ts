@@ -15,13 +15,13 @@ import { estimateMessageTokens, estimateToolsTokens } from '../../foundation/llm
 import { AGENT_LIMITS_DEFAULTS, type AgentLimits, getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import type { ContextAudit } from '../context/completion-fold.ts'
 
-export const SNAPSHOT_APPEND_RPC = 'memory.request_snapshot_append'
+const SNAPSHOT_APPEND_RPC = 'memory.request_snapshot_append'
 const WRITE_TIMEOUT_MS = 4000
 const PREVIEW_CHARS = 2000
 const FAILURE_LOG_INTERVAL_MS = 60_000
 
 /** Who started the run. Other names are stored too. */
-export const SNAPSHOT_SOURCES = Object.freeze({
+const SNAPSHOT_SOURCES = Object.freeze({
   CHAT: 'chat',
   SUBAGENT: 'subagent',
   PLANNER: 'planner',
@@ -31,13 +31,13 @@ export const SNAPSHOT_SOURCES = Object.freeze({
 })
 
 /** Tells the requests of one round apart. */
-export const SNAPSHOT_REASONS = Object.freeze({
+const SNAPSHOT_REASONS = Object.freeze({
   INITIAL: 'initial',
   OVERFLOW_RETRY: 'overflow-retry',
   IMAGE_REPAIR: 'image-repair',
 })
 
-export const SNAPSHOT_LIMIT_KEYS = [
+const SNAPSHOT_LIMIT_KEYS = [
   'requestSnapshotEnabled',
   'requestSnapshotKeepPerSession',
   'requestSnapshotKeepCompacted',
@@ -168,7 +168,7 @@ export function systemTextOf(messages: readonly ChatMessage[]): string {
     .join('\n')
 }
 
-export function toolNamesOf(tools: readonly (CoreToolSchema | { name?: string })[]): string[] {
+function toolNamesOf(tools: readonly (CoreToolSchema | { name?: string })[]): string[] {
   return tools
     .map((tool) => ('function' in tool && tool.function?.name) || ('name' in tool && tool.name) || '')
     .filter(Boolean)

@@ -66,7 +66,7 @@ const VISION_PHASES = [
 ] as const
 
 /** Guards against the length limits of endpoints. When history is compacted is for the core alone to say. */
-export function applyLlmMessageCharCap(
+function applyLlmMessageCharCap(
   messages: ChatMessage[],
   toolsChars: number,
   userData: string | null | undefined,

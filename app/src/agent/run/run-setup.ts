@@ -21,7 +21,7 @@ export function resolveChatUrl(baseUrl: string | null | undefined): string {
   return url
 }
 
-export function applyResolvedLoopSpec(
+function applyResolvedLoopSpec(
   startParams: StartParams | null | undefined,
   spec: Partial<AgentLoopSpec> | null | undefined,
   foldSpec: Partial<FoldSpec> | null | undefined,

@@ -40,7 +40,7 @@ const HANDOFF = {
 }
 
 /** The newest messages that fit the budget, oldest first; empty when not even one does. */
-export function buildSnapshot(messages: readonly HandoffMessage[], budgetChars: number): string {
+function buildSnapshot(messages: readonly HandoffMessage[], budgetChars: number): string {
   const lines: string[] = []
   let used = 0
   for (const { role, content } of messages.toReversed()) {

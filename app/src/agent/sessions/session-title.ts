@@ -52,7 +52,7 @@ function resolveReplyText({ done, messages = [] }: SessionTitleOptions): string 
   return done.content.trim() || plainText(earlier?.content)
 }
 
-export function buildSessionTitleBody({ model, userText, replyText, maxChars }: SessionTitleRequest) {
+function buildSessionTitleBody({ model, userText, replyText, maxChars }: SessionTitleRequest) {
   const limit = Math.max(SHORTEST_ASKED_CHARS, maxChars)
   const parts = [
     `【用户需求】\n${userText.slice(0, TITLE_USER_TEXT_MAX)}`,
@@ -72,7 +72,7 @@ export function buildSessionTitleBody({ model, userText, replyText, maxChars }: 
 }
 
 /** Empty when nothing of the answer can serve. */
-export function cleanGeneratedTitle(answer: string, maxChars: number): string {
+function cleanGeneratedTitle(answer: string, maxChars: number): string {
   return oneLine(answer.split('\n').find((line) => line.trim()))
     .replace(/^(?:标题|title)[:：]\s*/i, '')
     .replace(/^[「『“”‘’《【[("']+|[」』“”‘’》】\])"']+$/g, '')

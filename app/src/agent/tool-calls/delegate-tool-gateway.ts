@@ -16,7 +16,7 @@ const fail = (error: string): Delegation => ({ answer: { error } })
 
 // ---- Files, search, shell ---------------------------------------------------------------------------------------------
 
-export function resolveFsReadMaxBytes(args: ToolArgs, { userDataPath, contextTierId }: ToolCallContext = {}): number {
+function resolveFsReadMaxBytes(args: ToolArgs, { userDataPath, contextTierId }: ToolCallContext = {}): number {
   const asked = Number(args.maxBytes)
   if (Number.isFinite(asked) && asked > 0) return Math.floor(asked)
   return getAgentLimits(userDataPath, contextTierId).fsReadDefaultMaxBytes

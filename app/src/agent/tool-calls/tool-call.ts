@@ -81,7 +81,7 @@ export interface StructuredError {
   repeated?: true
 }
 
-export const TOOL_GATE_STAGES = Object.freeze(['before', 'after'] as const)
+const TOOL_GATE_STAGES = Object.freeze(['before', 'after'] as const)
 
 export interface ToolGateHook {
   id: string

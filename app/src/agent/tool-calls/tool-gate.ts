@@ -84,7 +84,7 @@ const spillOutput: ToolGateHook = {
 }
 
 /** The order matters: a call refused for want of a permission must not count as repeated. */
-export const DEFAULT_TOOL_GATE_HOOKS: readonly ToolGateHook[] = Object.freeze([
+const DEFAULT_TOOL_GATE_HOOKS: readonly ToolGateHook[] = Object.freeze([
   validateArgs,
   toolPermission,
   readOnlyScope,

@@ -10,7 +10,7 @@ export const PERMISSION_GATED_TOOLS: Readonly<Record<string, string>> = Object.f
   computer: 'osControl',
 })
 
-export const PERMISSION_LABELS: Readonly<Record<string, string>> = Object.freeze({
+const PERMISSION_LABELS: Readonly<Record<string, string>> = Object.freeze({
   camera: '手机摄像头',
   desktopCamera: '本机摄像头',
   osControl: '电脑控制（键鼠 / 截屏）',
@@ -29,7 +29,7 @@ export function permissionGateBlockMessage(toolName: string, permissionKey: stri
 const SEPARATOR = '\0'
 
 /** JSON of the arguments that does not depend on the order of their top-level keys. */
-export function stableStringifyArgs(args: unknown): string {
+function stableStringifyArgs(args: unknown): string {
   if (typeof args !== 'object' || args === null) return textOf(args)
   try {
     const entries = Object.entries(args).sort(([a], [b]) => (a < b ? -1 : 1))
@@ -43,7 +43,7 @@ export function toolCallFingerprint(toolName: unknown, args: unknown): string {
   return trimmed(toolName) + SEPARATOR + stableStringifyArgs(args)
 }
 
-export function countRecentStreak(history: readonly string[] | null | undefined, fingerprint: string): number {
+function countRecentStreak(history: readonly string[] | null | undefined, fingerprint: string): number {
   const calls = history ?? []
   let streak = 0
   while (streak < calls.length && calls[calls.length - 1 - streak] === fingerprint) streak++
@@ -97,8 +97,7 @@ export function createGuardrailApi(getLimits?: () => GuardrailLimits | null | un
 }
 
 /** A completion check as the page appends it to a reply. The look-behind keeps a long run of line breaks linear. */
-export const READINESS_NOTE_RE =
-  /(?:^|(?<![\r\n])[\r\n]+)-{3,}[\r\n]+>\s*\u26a0\ufe0f?\s*\*\*完成验收\*\*[：:][^\r\n]*/g
+const READINESS_NOTE_RE = /(?:^|(?<![\r\n])[\r\n]+)-{3,}[\r\n]+>\s*\u26a0\ufe0f?\s*\*\*完成验收\*\*[：:][^\r\n]*/g
 
 export function stripReadinessNotes(value: unknown): string {
   let text = textOf(value)

@@ -28,7 +28,7 @@ type StoredRow = Partial<ToolTelemetryRow> & { ts?: number }
 /**
  * Which tools count as using an index. `grep` reads files and `lsp` asks a language server, so they don't.
  */
-export const INDEX_TOOL_GROUPS = Object.freeze([
+const INDEX_TOOL_GROUPS = Object.freeze([
   { id: 'codebase', label: '代码索引', tools: ['codebase_search'] },
   { id: 'graph', label: '结构索引', tools: ['graph', 'read_symbol'] },
 ] as const)
@@ -192,7 +192,7 @@ export function summarizeTelemetry(
 }
 
 /** How much of the calls went to an index. The rows come oldest first. */
-export function summarizeIndexUsage(input: unknown): IndexUsageSummary {
+function summarizeIndexUsage(input: unknown): IndexUsageSummary {
   const rows: StoredRow[] = Array.isArray(input) ? input : []
   const groups = INDEX_TOOL_GROUPS.map((group) => {
     const byTool = new Map<string, number>(group.tools.map((tool) => [tool, 0]))

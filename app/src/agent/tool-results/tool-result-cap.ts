@@ -25,7 +25,7 @@ function resolveCap(maxChars: unknown): number {
 // Half a surrogate pair at a cut would make some endpoints refuse the whole request, hence toWellFormed.
 
 /** The end matters too: lists carry their totals and notes behind the rows. */
-export function tailAwarePreview(text: string, max: number): TruncatedToolResult {
+function tailAwarePreview(text: string, max: number): TruncatedToolResult {
   const tail = Math.min(Math.floor((max * 3) / 10), MAX_TAIL_CHARS)
   return {
     truncated: true,

@@ -7,9 +7,9 @@ import { collectFileEdits } from '../../services/files/fs-edit.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 
 /** The tools whose arguments hold both the path and the written text. */
-export const CONTENT_WRITE_TOOLS: ReadonlySet<string> = new Set(['fs_write_file', 'fs_edit'])
+const CONTENT_WRITE_TOOLS: ReadonlySet<string> = new Set(['fs_write_file', 'fs_edit'])
 /** Runs that are remembered at the same time. */
-export const TRACKER_MAX_RUNS = 64
+const TRACKER_MAX_RUNS = 64
 const MAX_FAMILY_NAMES = 6
 
 export interface HintLimits {
@@ -68,7 +68,7 @@ const baseName = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 // Anchored at both ends of the run: a pattern that may start anywhere in it takes quadratic time on a long one.
 const withoutTrailingSlashes = (path: string) => path.replace(/(?<!\/)\/+$/, '')
 
-export function dirName(filePath: unknown): string {
+function dirName(filePath: unknown): string {
   const path = slashed(filePath)
   return path.slice(0, Math.max(0, path.lastIndexOf('/')))
 }

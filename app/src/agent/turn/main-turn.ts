@@ -170,7 +170,7 @@ export function resolveTurnModel({ userData, route, model, strict, tierHint }: T
 // ---- The prompt ----------------------------------------------------------------------------------------------------
 
 /** False also when the answer takes too long: the turn then goes on without the index. */
-export async function codebaseIndexReady(gateway: GatewayCaller, workspacePath?: string | null): Promise<boolean> {
+async function codebaseIndexReady(gateway: GatewayCaller, workspacePath?: string | null): Promise<boolean> {
   if (!workspacePath) return false
   try {
     const scope = { runWorkspaceRoot: workspacePath } // a window may show another one

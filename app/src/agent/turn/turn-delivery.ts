@@ -19,7 +19,7 @@ const REASONING_PIECES = 4
 const DEFAULT_FAN_OUT_REASON = '模型判断这件事需要拆成多路并行执行'
 
 /** Tool calls that the model wrote as text, in any of the forms that leak from its chat template. */
-export const TOOL_CALL_MARKUP_RE = new RegExp(
+const TOOL_CALL_MARKUP_RE = new RegExp(
   [
     String.raw`<\/?function_call\b`,
     String.raw`<\s*function=`,
@@ -94,7 +94,7 @@ export function reasoningTextFromTrace(trace?: Trace): string {
     .join('\n\n')
 }
 
-export function reasoningFallbackText(reasoning?: string | null): string {
+function reasoningFallbackText(reasoning?: string | null): string {
   const text = trimmed(reasoning)
   return text && `${TURN_REASONING_FALLBACK_LABEL}\n\n${text}`
 }

@@ -28,7 +28,7 @@ export function isAutoGoalTurnPayload({ startParams }: ChatTurnRequest): boolean
 }
 
 /** What the user asked for, without our own notices and without the context that rides on it. */
-export function lastUserTextOf(messages: readonly ChatMessage[] = []): string {
+function lastUserTextOf(messages: readonly ChatMessage[] = []): string {
   return unwrapCurrentTaskPlainText(messages[findCurrentTaskIndex(messages)]?.content)
 }
 

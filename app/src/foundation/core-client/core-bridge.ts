@@ -18,7 +18,7 @@ import type {
 import { resolveCoreRpcTimeoutMs, SLOW_RPC_LOG_MS } from './core-rpc-timeouts.ts'
 
 /** The core winds down blocking work for up to this long before it is killed. */
-export const STOP_GRACE_MS = 5000
+const STOP_GRACE_MS = 5000
 
 const DEFAULT_PING_TIMEOUT_MS = 15_000
 const STOOD_STILL_MS = 100

@@ -3,12 +3,12 @@
 import { LONGEST_TIMER_MS } from '../base/with-timeout.ts'
 import { rpc } from '../settings/shared-constants.ts'
 
-export const DEFAULT_TIMEOUT_MS = 120_000
-export const INDEX_TIMEOUT_MS = 600_000
+const DEFAULT_TIMEOUT_MS = 120_000
+const INDEX_TIMEOUT_MS = 600_000
 export const COMPACTION_FOLD_TIMEOUT_MS = 30_000
 // The core gives one model call 600 s. These two only guard against an answer that never comes.
-export const LLM_CHAT_TIMEOUT_MS = 660_000
-export const AGENT_RUN_TIMEOUT_MS = 660_000
+const LLM_CHAT_TIMEOUT_MS = 660_000
+const AGENT_RUN_TIMEOUT_MS = 660_000
 export const SLOW_RPC_LOG_MS = rpc.slowLogMs
 
 const TIMEOUT_BY_METHOD: ReadonlyMap<string, number> = new Map([

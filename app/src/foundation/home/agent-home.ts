@@ -106,7 +106,7 @@ export function filterAccessibleSkillRoots(roots: readonly unknown[]): string[] 
   })
 }
 
-export const seededSkillRoots = () => [zolvarSkillsDir()]
+const seededSkillRoots = () => [zolvarSkillsDir()]
 
 export function isSeededSkillDir(dir: string, root: string): boolean {
   if (!dir || !root) return false

@@ -41,7 +41,7 @@ export function fingerprintJson(value: unknown): Fingerprint | null {
   }
 }
 
-export function makeReceipt({ target, before, after, effectiveFrom, verifyWith }: ChangeFields): ChangeReceipt {
+function makeReceipt({ target, before, after, effectiveFrom, verifyWith }: ChangeFields): ChangeReceipt {
   const name = String(target ?? '').trim()
   if (!name) throw new Error('change receipt 需要 target')
   return {

@@ -8,7 +8,7 @@ import { zolvarDefaultWorkspaceDir } from './agent-home.ts'
 import { type LimitsRecord, retentionLimit } from './retention-limit.ts'
 
 /** Top-level names that stay, whatever their age. */
-export const PROTECTED_NAMES: ReadonlySet<string> = new Set(['.zolvar', 'README.md'])
+const PROTECTED_NAMES: ReadonlySet<string> = new Set(['.zolvar', 'README.md'])
 /** A folder that holds one of these anywhere is a project: output that the user wants. */
 export const PROJECT_MARKERS: ReadonlySet<string> = new Set([
   '.git',
@@ -59,7 +59,7 @@ export interface GcPassResult {
   keptFresh?: string[]
 }
 
-export function resolveGcLimits(limits?: LimitsRecord | null) {
+function resolveGcLimits(limits?: LimitsRecord | null) {
   return {
     retentionMs: retentionLimit(limits, 'defaultWorkspaceRetentionDays') * DAY_MS,
     graceMs: retentionLimit(limits, 'defaultWorkspaceGraceHours') * HOUR_MS,

@@ -22,7 +22,7 @@ export const ALIVE_STATE_FILE = `${ALIVE_DIR_NAME}/state.json`
 export const PEER_DIR = 'peer'
 export const UPDATES_DIR = 'updates'
 export const WORKPLACE_MONITOR_FILE = 'workplace-monitor.json'
-export const LEGACY_USER_DATA_DIR = 'tess-moor-agent'
+const LEGACY_USER_DATA_DIR = 'tess-moor-agent'
 export const MIGRATION_MARKER = '.migrated-from-tess-moor-agent'
 
 export interface PlatformOptions {

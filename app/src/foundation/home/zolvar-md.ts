@@ -6,8 +6,8 @@ import { APP_ROOT } from '../base/app-root.ts'
 import { codedError } from '../base/coded-error.ts'
 import { zolvarHome } from './agent-home.ts'
 
-export const FILENAME = 'zolvar.md'
-export const MAX_CHARS = 12000
+const FILENAME = 'zolvar.md'
+const MAX_CHARS = 12000
 /** The assistant's name in every prompt that names it. */
 export const ASSISTANT_IDENTITY = 'Zolvar Agent（Vessa）'
 const ZOLVAR_BLOCK_HEADER = '【全局用户规则 · zolvar.md】'

@@ -12,7 +12,7 @@ export interface ChannelPolicy {
   echoReasoning: boolean
 }
 
-export const DEFAULT_CHANNEL_POLICY: Readonly<ChannelPolicy> = Object.freeze({
+const DEFAULT_CHANNEL_POLICY: Readonly<ChannelPolicy> = Object.freeze({
   reasoningField: 'reasoning_content',
   singleChannel: false,
   echoReasoning: false,

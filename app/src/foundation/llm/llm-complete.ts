@@ -3,7 +3,7 @@ import type { CoreEvent, CoreInvoke, LlmCompleteResult, LlmUsage } from '../core
 import { type AbortSignalLike, createAbortError, raceAbortable } from './llm-reconnect-retry.ts'
 import { buildLlmHeadersFromConfig, resolveLlmEndpoint } from './llm-request.ts'
 
-export const LLM_COMPLETE_METHOD = 'llm.complete'
+const LLM_COMPLETE_METHOD = 'llm.complete'
 
 /** What these calls need of the core bridge. */
 export interface LlmCompleteBridge {

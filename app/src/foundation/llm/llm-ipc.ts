@@ -63,7 +63,7 @@ function prepareBody(given: unknown): Record<string, unknown> {
   return body as Record<string, unknown>
 }
 
-export async function runStreamChat(page: RequestingPage, request: StreamChatRequest): Promise<LlmAnswer> {
+async function runStreamChat(page: RequestingPage, request: StreamChatRequest): Promise<LlmAnswer> {
   const streamId = String(request?.streamId ?? '')
   const channel = String(request?.channel ?? '')
   if (!streamId || !channel) throw new Error('streamId/channel 必填')
@@ -107,7 +107,7 @@ export async function runStreamChat(page: RequestingPage, request: StreamChatReq
   }
 }
 
-export async function runChatCompletion(request: ChatCompletionRequest): Promise<LlmAnswer> {
+async function runChatCompletion(request: ChatCompletionRequest): Promise<LlmAnswer> {
   const requestId = String(request?.requestId ?? '')
   const coreBridge = requireBridge()
   const body = prepareBody(request?.body)
@@ -128,7 +128,7 @@ export async function runChatCompletion(request: ChatCompletionRequest): Promise
 }
 
 /** Stops the waiting for a request of either kind; an unknown id changes nothing. */
-export function abortStream(id: string): void {
+function abortStream(id: string): void {
   running.get(id)?.abort()
 }
 

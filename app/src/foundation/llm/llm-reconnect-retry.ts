@@ -6,14 +6,14 @@ import { contextOverflowPatterns, llmErrors } from '../settings/shared-constants
 /** Carried by transport failures of model requests, which are always worth a retry. */
 export const LLM_TRANSPORT_CODE = llmErrors.transportCode
 export const LLM_RECONNECT_EXHAUSTED = 'LLM_RECONNECT_EXHAUSTED'
-export const LLM_RECONNECT_SHORT_BASE_MS = 800
-export const LLM_RECONNECT_MAX_DELAY_MS = 60_000
+const LLM_RECONNECT_SHORT_BASE_MS = 800
+const LLM_RECONNECT_MAX_DELAY_MS = 60_000
 const BASE_FLOOR_MS = 200
 const ABORT_POLL_MS = 50
 
 // A page has no process.
 const env = (globalThis as { process?: { env?: Record<string, string | undefined> } }).process?.env ?? {}
-export const LLM_RECONNECT_MAX_RETRIES = Number(env.LLM_RECONNECT_MAX_RETRIES) || 3
+const LLM_RECONNECT_MAX_RETRIES = Number(env.LLM_RECONNECT_MAX_RETRIES) || 3
 const DEFAULT_MAX_WAIT_MS = Number(env.LLM_RECONNECT_MAX_WAIT_MS) || 0
 
 /** An AbortSignal, or a plain object whose flag is read from time to time. */
@@ -87,7 +87,7 @@ const QUOTA_RE = /quota|billing|额度|余额不足|usage.?limit/s
 const REFUSED_OR_TOO_LONG_RE =
   /content.?policy|内容审核|风险规则|maximum context|too many tokens|prompt is too long|context.?length|token.?limit/s
 
-export function isNonRetryableLlmError(error: unknown): boolean {
+function isNonRetryableLlmError(error: unknown): boolean {
   if (!error) return false
   const message = messageOf(error).toLowerCase()
   const status = parseHttpStatus(error)

@@ -30,14 +30,14 @@ export interface LlmHeaderConfig {
 }
 
 /** A base URL that passes `direct` already names the endpoint and stays as it is. */
-export const ENDPOINT_SPECS: Readonly<Record<LlmEndpointKind, { path: string; direct: RegExp }>> = {
+const ENDPOINT_SPECS: Readonly<Record<LlmEndpointKind, { path: string; direct: RegExp }>> = {
   chat: { path: 'chat/completions', direct: /\/chat\/completions(?:\?|$)/i },
   models: { path: 'models', direct: /\/models$/i },
   embeddings: { path: 'embeddings', direct: /\/(?:embeddings|embed)$/i },
   transcriptions: { path: 'audio/transcriptions', direct: /\/audio\/transcriptions$/i },
 }
 
-export const RESERVED_HEADERS: ReadonlySet<string> = new Set([
+const RESERVED_HEADERS: ReadonlySet<string> = new Set([
   'host',
   'content-length',
   'connection',
@@ -58,7 +58,7 @@ export function resolveLlmEndpoint(baseUrl: string | null | undefined, kind: Llm
   return /\/v\d+$/i.test(base) ? `${base}/${path}` : `${base}/v1/${path}`
 }
 
-export function parseHeaderLines(text: string | null | undefined): [name: string, value: string][] {
+function parseHeaderLines(text: string | null | undefined): [name: string, value: string][] {
   const pairs: [string, string][] = []
   for (const raw of String(text ?? '').split(/\r?\n/)) {
     const line = raw.trim()
@@ -95,7 +95,7 @@ export function renderHeaderTemplate(value: unknown, vars?: HeaderVars | null): 
   return missing ? '' : rendered.trim()
 }
 
-export function buildAuthHeaders(apiKey?: string | null, authMode?: string | null): HeaderMap {
+function buildAuthHeaders(apiKey?: string | null, authMode?: string | null): HeaderMap {
   const key = trimmed(apiKey)
   const mode = trimmed(authMode).toLowerCase()
   if (!key || mode === 'none') return {}

@@ -46,7 +46,7 @@ export function toTokenCount(value: unknown): number {
   return Number.isFinite(count) && count > 0 ? Math.floor(count) : 0
 }
 
-export function firstTokenCount(...values: unknown[]): number {
+function firstTokenCount(...values: unknown[]): number {
   for (const value of values) {
     const count = toTokenCount(value)
     if (count) return count
@@ -92,7 +92,7 @@ function cacheFieldsOf(usage: Fields): [holder: Fields, names: string[]][] {
   ]
 }
 
-export function usageReportsCacheTelemetry(usage: unknown): boolean {
+function usageReportsCacheTelemetry(usage: unknown): boolean {
   const record = fieldsOf(usage)
   if (!record || record._estimated) return false
   // Statistics that the page reports always have a count; its 0 says nothing unless they say so themselves.
@@ -100,7 +100,7 @@ export function usageReportsCacheTelemetry(usage: unknown): boolean {
   return cacheFieldsOf(record).some(([holder, names]) => names.some((name) => name in holder))
 }
 
-export function extractCachedTokensFromUsage(usage: unknown): number {
+function extractCachedTokensFromUsage(usage: unknown): number {
   const record = fieldsOf(usage)
   if (!record) return 0
   return firstTokenCount(...cacheFieldsOf(record).flatMap(([holder, names]) => names.map((name) => holder[name])))
@@ -182,11 +182,11 @@ export function usageToActivityPatch(input: unknown, model?: unknown): UsageActi
   }
 }
 
-export const estimateTokensFromText = (text: unknown) => estimateTextTokens(text)
-export const estimatePromptTokensFromMessages = (messages: unknown) => estimateMessagesTokens(listOf(messages))
-export const estimateToolDefinitionTokens = (tools: unknown) => estimateToolsTokens(listOf(tools))
+const estimateTokensFromText = (text: unknown) => estimateTextTokens(text)
+const estimatePromptTokensFromMessages = (messages: unknown) => estimateMessagesTokens(listOf(messages))
+const estimateToolDefinitionTokens = (tools: unknown) => estimateToolsTokens(listOf(tools))
 
-export function buildEstimatedUsageObject(promptTokens: unknown, completionTokens: unknown): EstimatedUsage | null {
+function buildEstimatedUsageObject(promptTokens: unknown, completionTokens: unknown): EstimatedUsage | null {
   const prompt = toTokenCount(promptTokens)
   const completion = toTokenCount(completionTokens)
   if (!prompt && !completion) return null

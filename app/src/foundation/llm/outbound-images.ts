@@ -1,14 +1,9 @@
 // Which images may leave for a model: one bad image makes the endpoint refuse the whole request, and history repeats it.
 import { isRecord, trimmedString } from '../base/unknown-value.ts'
 
-export const VISION_IMAGE_MIME: readonly string[] = Object.freeze([
-  'image/png',
-  'image/jpeg',
-  'image/gif',
-  'image/webp',
-])
+const VISION_IMAGE_MIME: readonly string[] = Object.freeze(['image/png', 'image/jpeg', 'image/gif', 'image/webp'])
 
-export const UNSUPPORTED_IMAGE_EXT_RE = /\.(?:bmp|svg|heic|heif|tiff?|ico|avif|jxl)(?:$|[?#])/i
+const UNSUPPORTED_IMAGE_EXT_RE = /\.(?:bmp|svg|heic|heif|tiff?|ico|avif|jxl)(?:$|[?#])/i
 
 export type ChatPart = Record<string, unknown>
 

@@ -2,7 +2,7 @@
 import { reasoning as shared } from '../settings/shared-constants.ts'
 
 /** The ledger's own field for the stored reasoning of a reply; it never leaves. */
-export const BOOK_REASONING_FIELD = 'reasoning'
+const BOOK_REASONING_FIELD = 'reasoning'
 
 // Without words on purpose: the provider continues whatever the history's reasoning says, and a readable text would
 // come back as real reasoning, be stored and be sent again.

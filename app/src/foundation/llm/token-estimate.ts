@@ -2,8 +2,8 @@
 import { AGENT_LIMITS_DEFAULTS } from '../settings/agent-limits-schema.ts'
 import { isChatImagePart } from './outbound-images.ts'
 
-export const CHARS_PER_TOKEN = AGENT_LIMITS_DEFAULTS.charsPerToken
-export const CJK_CHARS_PER_TOKEN = AGENT_LIMITS_DEFAULTS.cjkCharsPerToken
+const CHARS_PER_TOKEN = AGENT_LIMITS_DEFAULTS.charsPerToken
+const CJK_CHARS_PER_TOKEN = AGENT_LIMITS_DEFAULTS.cjkCharsPerToken
 export const IMAGE_PART_EQUIV_CHARS = Number(AGENT_LIMITS_DEFAULTS.visionPartEqChars)
 export const IMAGE_PART_EQUIV_TOKENS = Math.ceil(IMAGE_PART_EQUIV_CHARS / CHARS_PER_TOKEN)
 

@@ -5,7 +5,7 @@ import { messageOf } from '../base/unknown-value.ts'
 import { gatewayReadableDir } from '../home/user-data-dir.ts'
 import { flushLog } from './rotating-log.ts'
 
-export const LOG_RETENTION_DAYS = 3
+const LOG_RETENTION_DAYS = 3
 const DAY_MS = 24 * 60 * 60 * 1000
 const DEFAULT_TAIL_LINES = 600
 const DEFAULT_FETCH_LINES = 500

@@ -36,7 +36,7 @@ export interface MessageMeta {
 }
 
 /** References of staged attachments; bytes, previews and entries without any path never reach the ledger. */
-export function slimAttachmentsForPersist(list: unknown): AttachmentReference[] {
+function slimAttachmentsForPersist(list: unknown): AttachmentReference[] {
   if (!Array.isArray(list)) return []
   return list.filter(isRecord).flatMap((staged) => {
     const reference: AttachmentReference = {}

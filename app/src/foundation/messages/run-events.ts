@@ -4,7 +4,7 @@ import { fieldsOf, isRecord, textOf } from '../base/unknown-value.ts'
 
 // ---- Event types -------------------------------------------------------------------------------------------------
 
-export const AGENT_RUN_EVENT_TYPES = Object.freeze({
+const AGENT_RUN_EVENT_TYPES = Object.freeze({
   RUN_START: 'run_start',
   PREP: 'prep',
   TRACE: 'trace',
@@ -275,7 +275,7 @@ export function applyAgentRunEventToLive<L extends LiveRunState | null | undefin
 
 // ---- The phone's task events -------------------------------------------------------------------------------------
 
-export const MOBILE_SERVICE_EVENT_MAP: Readonly<Record<string, AgentRunEventType>> = Object.freeze({
+const MOBILE_SERVICE_EVENT_MAP: Readonly<Record<string, AgentRunEventType>> = Object.freeze({
   'task.started': 'run_start',
   'task.queued': 'run_start',
   'task.progress': 'trace',
@@ -285,7 +285,7 @@ export const MOBILE_SERVICE_EVENT_MAP: Readonly<Record<string, AgentRunEventType
   'task.stopping': 'stopped',
 })
 
-export function mapLegacyServiceEventType(serviceType: unknown): AgentRunEventType {
+function mapLegacyServiceEventType(serviceType: unknown): AgentRunEventType {
   const type = textOf(serviceType)
   return Object.hasOwn(MOBILE_SERVICE_EVENT_MAP, type) ? MOBILE_SERVICE_EVENT_MAP[type]! : 'trace'
 }

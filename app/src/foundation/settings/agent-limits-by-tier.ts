@@ -7,7 +7,7 @@ import { readPageItem, writePageItem } from './tier-storage.ts'
 
 export const STORAGE_KEY = 'zolvia.agent.limitsByTier.v1'
 /** One flat record for all tiers, from before limits were kept per tier. */
-export const LEGACY_STORAGE_KEY = 'zolvia.agent.limits.v1'
+const LEGACY_STORAGE_KEY = 'zolvia.agent.limits.v1'
 
 export type LimitOverrides = Partial<AgentLimits>
 export type LimitsByTier = Partial<Record<ContextTierId, LimitOverrides>>
@@ -55,7 +55,7 @@ export function completeLimits(overrides: LimitOverrides | undefined): AgentLimi
 let limitsByTier: LimitsByTier = {}
 reloadLimitsByTier()
 
-export function reloadLimitsByTier(): LimitsByTier {
+function reloadLimitsByTier(): LimitsByTier {
   try {
     const stored = readPageItem(STORAGE_KEY)
     const legacy = stored ? '' : readPageItem(LEGACY_STORAGE_KEY)

@@ -31,7 +31,7 @@ import { nodePath, pageWindow, readDataFile, writeDataFile } from './tier-storag
 
 export { AGENT_LIMITS_DEFAULTS, AGENT_LIMITS_SCHEMA, type AgentLimits, formatAgentLimitValue, normalizeAgentLimits }
 
-export const AGENT_LIMITS_BY_TIER_FILE = 'agent-limits-by-tier.json'
+const AGENT_LIMITS_BY_TIER_FILE = 'agent-limits-by-tier.json'
 const LEGACY_LIMITS_FILE = 'agent-limits.json'
 const LLM_MAX_RETRY_DELAY_MS = 60000
 
@@ -68,7 +68,7 @@ function isUserDataPath(value: unknown): value is string {
   return nodePath()?.isAbsolute(value) ?? /[/\\]/.test(value)
 }
 
-export function resolveAgentLimitsTierId(opts: AgentLimitsReadOptions = {}): string {
+function resolveAgentLimitsTierId(opts: AgentLimitsReadOptions = {}): string {
   const named = remapLegacyContextTierId(opts.tierId)
   if (isValidContextTierId(named)) return named
   if (opts.editing === true) return getEditingContextTierId()
@@ -114,7 +114,7 @@ export function loadLimitsByTierFromDisk(userDataPath?: string | null): LimitsBy
   }
 }
 
-export function saveLimitsByTierToDisk(userDataPath: string | null | undefined, byTier: unknown): LimitsByTier {
+function saveLimitsByTierToDisk(userDataPath: string | null | undefined, byTier: unknown): LimitsByTier {
   if (!userDataPath) return {}
   const cleaned = cleanLimitsByTier(byTier)
   writeDataFile(userDataPath, AGENT_LIMITS_BY_TIER_FILE, cleaned)
@@ -167,11 +167,11 @@ export function resetAgentLimits(opts: AgentLimitsReadOptions = {}): AgentLimits
 
 // Runs
 
-export function resolveLoopToolCallLimit(settings: ModelSettingsInput): number {
+function resolveLoopToolCallLimit(settings: ModelSettingsInput): number {
   return clampModelRuntimeValue('agentToolCallLimit', settings?.agentToolCallLimit)
 }
 
-export function resolveAgentMaxRounds(settings: ModelSettingsInput): number {
+function resolveAgentMaxRounds(settings: ModelSettingsInput): number {
   return clampModelRuntimeValue('agentMaxRounds', settings?.agentMaxRounds)
 }
 

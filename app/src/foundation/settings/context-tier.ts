@@ -68,7 +68,7 @@ export function inferContextTierFromModelName(name: unknown): ContextTierId {
 }
 
 /** A model named as 8K falls into the 16K tier; this keeps its requests within what it takes. */
-export function inferContextWindowFromModelName(name: unknown): number | null {
+function inferContextWindowFromModelName(name: unknown): number | null {
   return /\b8k\b/i.test(String(name ?? '')) ? 8192 : null
 }
 

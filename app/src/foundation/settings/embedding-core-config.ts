@@ -29,16 +29,16 @@ export interface BuildEmbeddingCoreConfigOptions {
   env?: NodeJS.ProcessEnv
 }
 
-export function ortLibName(platform: NodeJS.Platform = process.platform): string {
+function ortLibName(platform: NodeJS.Platform = process.platform): string {
   if (platform === 'win32') return 'onnxruntime.dll'
   return platform === 'darwin' ? 'libonnxruntime.dylib' : 'libonnxruntime.so'
 }
 
-export function modelsRoot(userData?: string | null, env: NodeJS.ProcessEnv = process.env): string {
+function modelsRoot(userData?: string | null, env: NodeJS.ProcessEnv = process.env): string {
   return trimmed(env.ZOLVAR_MODELS_DIR) || (userData ? join(userData, 'models') : '')
 }
 
-export function resolveLocalModelDir(userData?: string | null, env: NodeJS.ProcessEnv = process.env): string {
+function resolveLocalModelDir(userData?: string | null, env: NodeJS.ProcessEnv = process.env): string {
   const root = modelsRoot(userData, env)
   if (!root) return ''
   const named = join(root, LOCAL_MODEL_NAME)
@@ -47,7 +47,7 @@ export function resolveLocalModelDir(userData?: string | null, env: NodeJS.Proce
   return hasModel && existsSync(join(dir, 'tokenizer.json')) ? dir : ''
 }
 
-export function resolveLocalRuntimeLib(userData?: string | null, env: NodeJS.ProcessEnv = process.env): string {
+function resolveLocalRuntimeLib(userData?: string | null, env: NodeJS.ProcessEnv = process.env): string {
   const named = trimmed(env.ZOLVAR_ORT_LIB)
   if (named) return named
   const root = modelsRoot(userData, env)

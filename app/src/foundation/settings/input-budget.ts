@@ -9,7 +9,7 @@ import { loadModelSettings } from './model-settings.ts'
 import { compaction } from './shared-constants.ts'
 
 /** Small tiers can't hold the whole tool catalog: taken off in full, every request would fold, and in vain. */
-export const TOOLS_SCHEMA_DEDUCT_MAX_RATIO = 0.25
+const TOOLS_SCHEMA_DEDUCT_MAX_RATIO = 0.25
 const CHARS_PER_TOKEN = AGENT_LIMITS_DEFAULTS.charsPerToken
 
 export interface FoldSpec {

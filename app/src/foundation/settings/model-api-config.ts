@@ -103,9 +103,9 @@ export interface ApiConfig extends RequestOptions {
   model: string
 }
 
-export const NON_CHAT_MODALITIES: ReadonlySet<string> = new Set(['speech', 'tts'])
-export const CUSTOM_ROUTE_RE = /^(?:auto-)?custom:(.+)$/s
-export const BUILTIN_ROUTE_RE = /^(?:auto-)?builtin(?::|$)/
+const NON_CHAT_MODALITIES: ReadonlySet<string> = new Set(['speech', 'tts'])
+const CUSTOM_ROUTE_RE = /^(?:auto-)?custom:(.+)$/s
+const BUILTIN_ROUTE_RE = /^(?:auto-)?builtin(?::|$)/
 
 export const isNonChatModality = (kind: unknown) => NON_CHAT_MODALITIES.has(trimmed(kind))
 
@@ -165,7 +165,7 @@ export function requestOptionsFrom(row: RequestDecorations | null | undefined): 
   return options
 }
 
-export function mergedRequestOptions(
+function mergedRequestOptions(
   primary: RequestDecorations | null | undefined,
   fallback: RequestDecorations | null | undefined,
 ): RequestOptions {

@@ -117,7 +117,7 @@ async function probeModels(models: ListedModel[], concurrency: number, isAvailab
   return { models: left, probed: probed.length, removed: models.length - left.length }
 }
 
-export async function fetchOpenAiModelList(
+async function fetchOpenAiModelList(
   baseUrl: string,
   apiKey: string,
   { validate = true, concurrency, authMode, headers, userAgent }: ModelListOptions = {},

@@ -154,10 +154,7 @@ export function saveRuntimeByTierToMain(userDataPath: string | null | undefined,
   return cleaned
 }
 
-export function getRuntimeValuesForTierFromMain(
-  userDataPath: string | null | undefined,
-  tierId?: string,
-): TierRuntimeValues {
+function getRuntimeValuesForTierFromMain(userDataPath: string | null | undefined, tierId?: string): TierRuntimeValues {
   const id = normalizeContextTierId(tierId)
   return { ...presetValues(id), ...loadRuntimeByTierFromMain(userDataPath)[id] }
 }

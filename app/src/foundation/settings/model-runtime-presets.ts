@@ -22,8 +22,8 @@ export interface ModelRuntimePreset {
 }
 
 // The two loop limits do not scale with the window: every tier has the same.
-export const AGENT_TOOL_CALL_LIMIT_ALL_TIERS = 600
-export const AGENT_MAX_ROUNDS_ALL_TIERS = 500
+const AGENT_TOOL_CALL_LIMIT_ALL_TIERS = 600
+const AGENT_MAX_ROUNDS_ALL_TIERS = 500
 
 function tierValues(
   contextWindow: number,
@@ -42,9 +42,7 @@ function tierValues(
   }
 }
 
-export const TIER_SHARED_512K_VALUES: Readonly<ModelRuntimeValues> = Object.freeze(
-  tierValues(524288, 32768, 32768, 0.88),
-)
+const TIER_SHARED_512K_VALUES: Readonly<ModelRuntimeValues> = Object.freeze(tierValues(524288, 32768, 32768, 0.88))
 
 export const MODEL_RUNTIME_PRESETS: readonly ModelRuntimePreset[] = [
   {
@@ -105,7 +103,7 @@ export const MODEL_RUNTIME_PRESETS: readonly ModelRuntimePreset[] = [
 
 export const MODEL_RUNTIME_DEFAULTS: Readonly<ModelRuntimeValues> = Object.freeze({ ...TIER_SHARED_512K_VALUES })
 
-export const LEGACY_CONTEXT_TIER_ALIASES: ReadonlyMap<string, ContextTierId> = new Map([['ctx-8k', 'ctx-16k']])
+const LEGACY_CONTEXT_TIER_ALIASES: ReadonlyMap<string, ContextTierId> = new Map([['ctx-8k', 'ctx-16k']])
 
 /** The current id of a retired tier; any other id comes back trimmed, known or not. */
 export function remapLegacyContextTierId(id: unknown): string {

@@ -21,7 +21,7 @@ export interface ModelRuntimeSchemaGroup {
   items: readonly ModelRuntimeSchemaItem[]
 }
 
-export const CONTEXT_WINDOW_MAX = 2000000
+const CONTEXT_WINDOW_MAX = 2000000
 
 export const MODEL_RUNTIME_SCHEMA: readonly ModelRuntimeSchemaGroup[] = [
   {
@@ -105,7 +105,7 @@ export const MODEL_RUNTIME_SCHEMA_BY_KEY: ReadonlyMap<string, ModelRuntimeSchema
   MODEL_RUNTIME_SCHEMA.flatMap((group) => group.items.map((item) => [item.key, item])),
 )
 
-export const MODEL_RUNTIME_RANGES: ReadonlyMap<string, { min: number; max: number; isFloat: boolean }> = new Map(
+const MODEL_RUNTIME_RANGES: ReadonlyMap<string, { min: number; max: number; isFloat: boolean }> = new Map(
   [...MODEL_RUNTIME_SCHEMA_BY_KEY].map(([key, { min, max, format }]) => [
     key,
     { min, max, isFloat: format === 'temp' || format === 'ratio' },

@@ -2,8 +2,8 @@
 import { isFilled, trimmed } from '../base/unknown-value.ts'
 import type { ModelSettings, ModelSettingsInput, RequestDecorations } from './model-api-config.ts'
 
-export const EMBEDDING_DIMENSIONS_MIN = 64
-export const EMBEDDING_DIMENSIONS_MAX = 8192
+const EMBEDDING_DIMENSIONS_MIN = 64
+const EMBEDDING_DIMENSIONS_MAX = 8192
 export const DEFAULT_EMBEDDING_DIMENSIONS = 1024
 
 export interface EmbeddingEntry extends RequestDecorations {
@@ -18,7 +18,7 @@ export interface EmbeddingEntry extends RequestDecorations {
 type StoredEntry = Record<string, unknown> | null | undefined
 
 /** An entry of a built-in model that no longer exists. */
-export function isLegacyBuiltinEmbeddingEntry(entry: StoredEntry): boolean {
+function isLegacyBuiltinEmbeddingEntry(entry: StoredEntry): boolean {
   return (
     entry?.builtin === true ||
     String(entry?.id ?? '').startsWith('embedding-builtin-') ||

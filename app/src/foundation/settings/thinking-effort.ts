@@ -9,7 +9,7 @@ import {
   parseModelRoute,
 } from './model-api-config.ts'
 
-export const THINKING_SUPPORTED = 'supported'
+const THINKING_SUPPORTED = 'supported'
 
 export type ThinkingLevelId = 'default' | 'off' | 'low' | 'medium' | 'high'
 export type ThinkingSupport = 'supported' | 'unsupported' | ''

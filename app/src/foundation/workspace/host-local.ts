@@ -6,8 +6,8 @@ import { isForeignPosixPath } from './target.ts'
 // Nothing is guessed from the look of a path: C:\… may well lie on an SSH host that runs Windows, and a wrong guess
 // would quietly act on a file of the same name on the other machine.
 export const LOCAL_PATH_PREFIX = 'local:'
-export const LOCAL_PROC_HANDLE_PREFIX = 'hostproc-'
-export const REMOTE_PROC_HANDLE_PREFIX = 'sshproc-'
+const LOCAL_PROC_HANDLE_PREFIX = 'hostproc-'
+const REMOTE_PROC_HANDLE_PREFIX = 'sshproc-'
 
 const GLOB_META_RE = /[*?[\]{}]/
 const LAST_SEPARATOR = /[\\/][^\\/]*$/
@@ -130,7 +130,7 @@ export function procHandleScope(id: unknown): 'local' | 'remote' | null {
 }
 
 /** Empty unless the path looks like one of this machine that went to the SSH host for want of the marker. */
-export function localPathReminder(rawPath: unknown): string {
+function localPathReminder(rawPath: unknown): string {
   const raw = trimmed(rawPath)
   if (!looksLikeWindowsPath(raw)) return ''
   return `「${raw}」看起来是本机 Windows 路径，而这次按会话工作空间（SSH 远端主机）去找了：远端是 Linux/macOS 时那里必然没有这个文件。要读写本机文件，路径加 local: 前缀（例 local:${raw}）；要碰远端文件就用远端路径（绝对路径以 / 开头）。`

@@ -1,6 +1,6 @@
 // How to look for a file in a remote workspace when its path was written from another machine's viewpoint.
 
-export const MAX_SEGMENT_LEN = 128 // a longer name is a hash or encoded text and tells nothing
+const MAX_SEGMENT_LEN = 128 // a longer name is a hash or encoded text and tells nothing
 export const MAX_CANDIDATE_SEGMENTS = 3 // with more, one differing folder in the middle defeats every pattern
 export const MAX_CANDIDATE_LIMIT = 50
 const DEFAULT_CANDIDATES = 20

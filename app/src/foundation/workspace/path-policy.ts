@@ -9,15 +9,7 @@ import { codedError } from '../base/coded-error.ts'
 export const REMOTE_SHARED_TMP_ROOT = '/tmp'
 
 /** Local file system, SFTP status (number or text) and remote agent. */
-export const MISSING_PATH_CODES: ReadonlySet<unknown> = new Set([
-  'ENOENT',
-  'NO_SUCH_FILE',
-  2,
-  11,
-  '2',
-  '11',
-  'FS_NOT_FOUND',
-])
+const MISSING_PATH_CODES: ReadonlySet<unknown> = new Set(['ENOENT', 'NO_SUCH_FILE', 2, 11, '2', '11', 'FS_NOT_FOUND'])
 
 /** The absolute form of `p`, which lies in one of the roots; otherwise throws PATH_NOT_ALLOWED. */
 export function assertAllowedPath(p: string, allowedRoots: readonly string[]): string {

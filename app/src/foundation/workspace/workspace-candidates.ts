@@ -18,7 +18,7 @@ export interface SessionWorkspaceRow {
 export type CandidateMatch = WorkspaceCandidate | { ambiguous: WorkspaceCandidate[] } | null
 
 /** Only to compare by, never to show or store. */
-export function normalizePathKey(path?: string | null): string {
+function normalizePathKey(path?: string | null): string {
   return (path ?? '')
     .trim()
     .replace(/[\\/]+$/, '')

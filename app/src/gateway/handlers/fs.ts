@@ -364,7 +364,7 @@ function inBackground(work: () => unknown) {
 }
 
 /** The agent daemon of a host learns of a write that went past it. Never throws. */
-export function notifyRemoteIndexChange(
+function notifyRemoteIndexChange(
   {
     getRemoteAgentInfo,
     getRemoteAgentClient,

@@ -143,7 +143,7 @@ function boundedWhole(value: unknown, fallback: number, min: number, max: number
 }
 
 /** In the order given. What can't be examined ranks last. */
-export function statCandidates(remote: Pick<RemoteFs, 'stat'>, paths: readonly string[]) {
+function statCandidates(remote: Pick<RemoteFs, 'stat'>, paths: readonly string[]) {
   return mapWithConcurrency(paths, STAT_CONCURRENCY, async (path) => {
     const { size, mtimeMs } = await remote.stat(path).catch(() => ({ size: 0, mtimeMs: 0 }))
     return { path, size, mtimeMs }

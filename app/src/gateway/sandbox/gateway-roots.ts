@@ -318,7 +318,7 @@ export abstract class GatewayRoots {
 }
 
 /** The root of every local volume, looked up afresh. */
-export function localVolumeRoots(): string[] {
+function localVolumeRoots(): string[] {
   if (process.platform !== 'win32') return [resolve('/')]
   const drives: string[] = []
   for (let letter = 65; letter <= 90; letter++) {
@@ -329,7 +329,7 @@ export function localVolumeRoots(): string[] {
 }
 
 /** Absolute paths without empty ones and repetitions; the first form of each stays. */
-export function uniqueResolvedRoots(paths: readonly (string | null | undefined)[]): string[] {
+function uniqueResolvedRoots(paths: readonly (string | null | undefined)[]): string[] {
   const roots = new Map<string, string>()
   for (const path of paths) {
     if (!path) continue

@@ -3,7 +3,7 @@ import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { SandboxDecision } from './sandbox-policy.ts'
 
 export const GRANT_TTL_MS = 2 * 60 * 60 * 1000
-export const APPROVAL_TIMEOUT_MS = 120_000
+const APPROVAL_TIMEOUT_MS = 120_000
 const MAX_AUDIT_ENTRIES = 200
 /** So many places of one command the user is shown, and so many an approval is remembered for. */
 const MAX_SHOWN_PLACES = 5

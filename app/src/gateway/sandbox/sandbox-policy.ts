@@ -7,7 +7,7 @@ import type { Machine, WriteTarget } from './shell/write-targets.ts'
 import { matchDangerousCommand } from './shell-policy.ts'
 
 export type SandboxMode = (typeof SANDBOX_MODES)[number]
-export const DEFAULT_SANDBOX_MODE: SandboxMode = 'workspace-write'
+const DEFAULT_SANDBOX_MODE: SandboxMode = 'workspace-write'
 
 export interface SandboxModeMeta {
   id: SandboxMode
@@ -42,7 +42,7 @@ export const SANDBOX_MODE_META: Readonly<Record<SandboxMode, Readonly<SandboxMod
 })
 
 /** Approvals are remembered per category. */
-export const SANDBOX_CATEGORIES = Object.freeze({
+const SANDBOX_CATEGORIES = Object.freeze({
   READ: 'read',
   WRITE: 'write',
   NETWORK: 'network',

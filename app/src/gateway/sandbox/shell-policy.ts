@@ -6,7 +6,7 @@ const LINE_MAX_CHARS = 12_000
 const MAX_CHAIN_OPS = 8
 
 /** Refused in every sandbox mode; each rule is shown to people as it stands here. */
-export const SANDBOX_DENY_LIST: readonly RegExp[] = Object.freeze([
+const SANDBOX_DENY_LIST: readonly RegExp[] = Object.freeze([
   /\brm\s+-rf\s+\/\s/,
   /\brm\s+-rf\s+\/\s*$/i,
   /\bformat\s+[a-z]:/i,
@@ -26,7 +26,7 @@ export const SANDBOX_DENY_LIST: readonly RegExp[] = Object.freeze([
 ])
 
 /** Refused as the command of a segment only: as search words and path parts they are common. */
-export const DENY_COMMAND_WORDS: readonly string[] = Object.freeze(['shutdown', 'reboot', 'restart-computer'])
+const DENY_COMMAND_WORDS: readonly string[] = Object.freeze(['shutdown', 'reboot', 'restart-computer'])
 
 const DELETE_COMMAND_WORDS: ReadonlySet<string> = new Set(['del', 'erase', 'rd', 'rmdir'])
 const DANGEROUS_DELETE_SWITCH_RE = /^(?:\/[a-z])*\/[a-eg-rt-z]*[fs][a-z]*(?:\/[a-z])*$/i

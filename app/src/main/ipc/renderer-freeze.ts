@@ -5,7 +5,7 @@ import { fieldsOf, isRecord } from '../../foundation/base/unknown-value.ts'
 import type { Log } from '../../foundation/logs/log.ts'
 import type { AppWindow } from '../../services/shell/shell.ts'
 
-export const RENDERER_FREEZE_PREFIX = '[zolvar:renderer] freeze'
+const RENDERER_FREEZE_PREFIX = '[zolvar:renderer] freeze'
 const RENDERER_FREEZE_PAYLOAD_LIMIT = 4000
 const REPEAT_WINDOW_MS = 1000
 

@@ -48,13 +48,12 @@ export function parseBuiltinRoute(route: string): { supplierId?: string; modelId
   return modelId === undefined ? null : { supplierId, modelId }
 }
 
-export const effectiveCustomModelKind = (model: CustomModel) =>
-  normalizeModalitySetting(model.modalitySetting, model.kind)
+const effectiveCustomModelKind = (model: CustomModel) => normalizeModalitySetting(model.modalitySetting, model.kind)
 
 export const getSupplierModelModality = (supplier: ModelSupplier | null | undefined, modelId: string) =>
   normalizeModalitySetting(supplier?.modelModalities?.[modelId])
 
-export function describeSupplierModelModality(modality: unknown) {
+function describeSupplierModelModality(modality: unknown) {
   const kind = normalizeModalitySetting(modality)
   return { label: t(MODALITY_LABELS[kind].label), short: t(MODALITY_LABELS[kind].short), kind }
 }
@@ -117,7 +116,7 @@ function pickModel(settings: PageSettings, modality: ModelModality): ModalityMod
   return { model: name, route: `custom:${id}`, source: 'custom', apiConfig: rowConfig(custom), voice, format }
 }
 
-export const pickSpeechModel = (settings: PageSettings) => pickModel(settings, 'speech')
+const pickSpeechModel = (settings: PageSettings) => pickModel(settings, 'speech')
 /** A transcription model never stands in: it gives no sound. */
 export const pickTtsModel = (settings: PageSettings) => pickModel(settings, 'tts')
 

@@ -26,7 +26,7 @@ function parseToolLine(text: string): TraceTool[] {
   return [{ name, argsBrief, summary: text.slice(arrow + ARROW.length) }]
 }
 
-export function parseTraceFromPersisted(thinkingBlock: string): TraceEntry[] {
+function parseTraceFromPersisted(thinkingBlock: string): TraceEntry[] {
   const rows: TraceEntry[] = []
   const open = (fields: Pick<TraceEntry, 'round' | 'phase'>) =>
     rows.push({ ...fields, thought: '', fullThought: '', tools: [] })

@@ -120,7 +120,7 @@ function findUserMessageIndex(sessionId: string, own: ViewMessage | null): numbe
   )
 }
 
-export const userMessageIndexOf = (turn: SendTurnState) => findUserMessageIndex(turn.runSessionId, turn.userMessage)
+const userMessageIndexOf = (turn: SendTurnState) => findUserMessageIndex(turn.runSessionId, turn.userMessage)
 
 export const modelMeta = ({ model }: { model: string }): ViewMessageMeta => ({
   modelId: model,

@@ -19,7 +19,7 @@ const LABELLED_ATTRIBUTES = {
   'data-i18n-aria': 'aria-label',
 }
 
-export const normalizeLanguage = (language: unknown): Language => (language === 'en' ? 'en' : 'zh-CN')
+const normalizeLanguage = (language: unknown): Language => (language === 'en' ? 'en' : 'zh-CN')
 
 export const getLanguage = () => normalizeLanguage(readStored('language'))
 

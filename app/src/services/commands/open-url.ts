@@ -11,7 +11,7 @@ import { cmdArguments, commandInterpreter } from './windows-command.ts'
 const OPENER_WAIT_MS = 15_000
 const EXPLORER = 'explorer.exe'
 
-export function assertHttpUrl(url: unknown): string {
+function assertHttpUrl(url: unknown): string {
   const text = String(url ?? '').trim()
   const refuse = (message: string) => codedError('INVALID_URL', message)
   const parsed = URL.parse(text)

@@ -8,7 +8,7 @@ import { shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
 import { attachExecSettlement, runShell } from './shell-runner.ts'
 import { psSingleQuote } from './windows-command.ts'
 
-export const IMAGE_EXTENSIONS: ReadonlySet<string> = new Set('.jpg .jpeg .png .gif .bmp .webp .tif .tiff'.split(' '))
+const IMAGE_EXTENSIONS: ReadonlySet<string> = new Set('.jpg .jpeg .png .gif .bmp .webp .tif .tiff'.split(' '))
 
 /** Returns the extension of a file that can be printed, in lower case. */
 export function assertPrintable(path: string): string {
@@ -29,7 +29,7 @@ export async function printImage(absPath: string) {
   return runShell(`${program} ${shellQuoteSingle(absPath)}`, { timeoutMs: 30_000 })
 }
 
-export async function printImageWindows(absPath: string) {
+async function printImageWindows(absPath: string) {
   const paint = win32.join(process.env['SystemRoot'] || 'C:\\Windows', 'System32', 'mspaint.exe')
   if (existsSync(paint)) {
     const child = spawn(paint, ['/p', absPath], { detached: true, stdio: 'ignore', windowsHide: true })

@@ -202,7 +202,7 @@ function exitCodeOf({ exited, exitCode, child }: ProcessHandleEntry): number | n
   return exited ? exitCode : (child?.exitCode ?? null)
 }
 
-export function publicProcessRecord(entry: ProcessHandleEntry): ProcessHandle {
+function publicProcessRecord(entry: ProcessHandleEntry): ProcessHandle {
   const { id, pid, command, cwd, sessionId, detached, startedAt, output, logPath } = entry
   return {
     id,
@@ -232,7 +232,7 @@ export function listProcessHandles(query: { sessionId?: unknown; includeFinished
 // ---- Output -----------------------------------------------------------------------------------------------------
 
 /** The end of a file as console output, and the size of the whole file. A file that can't be read is empty. */
-export function readFileTailSafe(file: string, tailBytes: number): { text: string; bytes: number } {
+function readFileTailSafe(file: string, tailBytes: number): { text: string; bytes: number } {
   if (!file) return { text: '', bytes: 0 }
   let fd: number | undefined
   try {
@@ -286,7 +286,7 @@ export function showOutput(written: { stdout: string; stderr: string }, { offset
 }
 
 /** What the job has written so far. `bytes` grows with all new output, also when old text has been dropped. */
-export function readRecordSnapshot(entry: ProcessHandleEntry | null | undefined) {
+function readRecordSnapshot(entry: ProcessHandleEntry | null | undefined) {
   if (!entry) return { stdout: '', stderr: '', bytes: 0 }
   const { output, logPath, errLogPath } = entry
   if (output) return { stdout: output.stdout, stderr: output.stderr, bytes: output.total }
@@ -438,7 +438,7 @@ function runTaskkill(pid: number): Promise<boolean> {
   })
 }
 
-export async function killProcessTree(entry: ProcessHandleEntry): Promise<TreeKillResult> {
+async function killProcessTree(entry: ProcessHandleEntry): Promise<TreeKillResult> {
   if (entry.exited) return { killed: false, alive: false, reason: '进程已结束' }
   const result = await terminateTree(entry.pid, entry)
   if (entry.pid && !result.alive) entry.exited = true

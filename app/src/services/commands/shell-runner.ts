@@ -19,13 +19,13 @@ import {
 } from './process-handles.ts'
 import { cmdArguments, commandInterpreter } from './windows-command.ts'
 
-export const EXEC_TIMEOUT_DEFAULT_MS = 90_000
-export const EXEC_TIMEOUT_MAX_MS = 600_000
+const EXEC_TIMEOUT_DEFAULT_MS = 90_000
+const EXEC_TIMEOUT_MAX_MS = 600_000
 const EXEC_TIMEOUT_MIN_MS = 1000
 /** Characters kept of each stream; the oldest go first. */
 export const EXEC_OUTPUT_MAX_CHARS = 512 * 1024
 /** How long a command that has exited must stay silent before it counts as finished. */
-export const EXIT_QUIET_MS = 400
+const EXIT_QUIET_MS = 400
 
 export function clampExecTimeoutMs(raw: unknown): number {
   return Math.min(EXEC_TIMEOUT_MAX_MS, Math.max(EXEC_TIMEOUT_MIN_MS, Number(raw) || EXEC_TIMEOUT_DEFAULT_MS))

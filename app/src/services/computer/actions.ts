@@ -30,7 +30,7 @@ const ACTION_TABLE: ReadonlyMap<string, Readonly<ComputerActionMeta>> = new Map<
   ['activate_window', { mutates: true, coordinate: 'none' }],
 ])
 
-export const COMPUTER_ACTIONS: readonly string[] = Object.freeze([...ACTION_TABLE.keys()])
+const COMPUTER_ACTIONS: readonly string[] = Object.freeze([...ACTION_TABLE.keys()])
 export const COMPUTER_ACTIONS_TEXT = COMPUTER_ACTIONS.join(' | ')
 
 function actionsWith(test: (meta: ComputerActionMeta) => boolean | undefined): ReadonlySet<string> {

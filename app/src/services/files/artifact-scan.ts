@@ -3,11 +3,11 @@ import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 
 /** Dependencies, build output, version control and agent metadata. */
-export const ARTIFACT_SKIP_DIRS: ReadonlySet<string> = new Set([
+const ARTIFACT_SKIP_DIRS: ReadonlySet<string> = new Set([
   ...['.git', '.agents', '.codex', '.zolvar', 'node_modules', '__pycache__', '.venv', 'venv', '.next', '.nuxt'],
   ...['coverage', 'dist', 'build', 'out', 'release', 'target', 'vendor', 'win-unpacked'],
 ])
-export const DEFAULT_ARTIFACT_SCAN_LIMIT = 200
+const DEFAULT_ARTIFACT_SCAN_LIMIT = 200
 const MAX_ARTIFACT_SCAN_LIMIT = 500
 const DEFAULT_ARTIFACT_SCAN_MAX_DEPTH = 4
 const MAX_ARTIFACT_SCAN_DEPTH = 12

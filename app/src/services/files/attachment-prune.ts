@@ -46,8 +46,8 @@ interface ImageStore {
 
 const schedule = new Map<string, { at: number; running?: Promise<void> }>()
 
-export const isImageName = (name: string) => IMAGE_EXT.has(extname(name).toLowerCase())
-export const isResizableName = (name: string) => RESIZABLE_EXT.has(extname(name).toLowerCase())
+const isImageName = (name: string) => IMAGE_EXT.has(extname(name).toLowerCase())
+const isResizableName = (name: string) => RESIZABLE_EXT.has(extname(name).toLowerCase())
 
 export function resolveRetentionLimits(limits?: LimitsRecord | null): RetentionLimits {
   return {

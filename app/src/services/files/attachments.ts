@@ -62,7 +62,7 @@ interface PinEntry extends SourceState {
   at: number
 }
 
-export const PIN_MAX_FILES = 8
+const PIN_MAX_FILES = 8
 const PIN_TTL_MS = 6 * 60 * 60 * 1000
 const PIN_MAX_PER_SESSION = 64
 const MAX_NAME_CHARS = 120

@@ -46,7 +46,7 @@ export function computeLineDiffStats(beforeText: string | null, afterText: strin
   return { added, removed }
 }
 
-export function prepareLineDiff(beforeText: string | null, afterText: string): LineDiffPreparation {
+function prepareLineDiff(beforeText: string | null, afterText: string): LineDiffPreparation {
   const before = beforeText === null ? [] : beforeText.split(/\r?\n/)
   const after = afterText.split(/\r?\n/)
   let start = 0

@@ -18,7 +18,7 @@ const MAX_GLOB_LIMIT = 400
 const MAX_GREP_CONTEXT = 10
 export const LINE_MAX_CHARS = 400
 /** Larger files are not searched. */
-export const MAX_FILE_BYTES = 1024 * 1024
+const MAX_FILE_BYTES = 1024 * 1024
 
 const RG_TIMEOUT_MS = 20_000
 const RG_QUIET_MS = 40
@@ -561,7 +561,7 @@ async function withOversizeHint(answer: GrepResult, probe: () => Promise<Oversiz
   return { ...answer, oversizeSkipped, note }
 }
 
-export async function probeOversizeFiles(root: string, searchPath: string): Promise<OversizeSkipped> {
+async function probeOversizeFiles(root: string, searchPath: string): Promise<OversizeSkipped> {
   const files: string[] = []
   let scanned = 0
   let truncated = false

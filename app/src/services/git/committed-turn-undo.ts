@@ -120,7 +120,7 @@ async function revertElsewhere(target: GitTarget, report: CommittedTurnReport, m
 }
 
 /** With one new commit: the branch may hold the work of others by now. `commits` are newest first. */
-export async function revertTurnCommitsInBranch(
+async function revertTurnCommitsInBranch(
   target: GitTarget,
   { path, branch }: WorktreeEntry,
   commits: string[],
@@ -176,10 +176,7 @@ export async function listWorktrees(target: GitTarget): Promise<WorktreeEntry[]>
     .filter(({ path }) => path)
 }
 
-export async function listLocalBranches(
-  target: GitTarget,
-  { contains }: { contains?: string } = {},
-): Promise<string[]> {
+async function listLocalBranches(target: GitTarget, { contains }: { contains?: string } = {}): Promise<string[]> {
   // Git's own short names differ when a tag has the same name.
   const args = ['for-each-ref', '--format=%(refname)', ...(contains ? [`--contains=${contains}`] : []), HEADS]
   return linesOf(await target.textOrEmpty(args)).map(shortName)

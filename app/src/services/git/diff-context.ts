@@ -4,7 +4,7 @@ import { fenced } from '../../foundation/base/fenced-text.ts'
 import { type GitStatusEntry, type GitWorkingStatus, readGitStatus } from './git-status.ts'
 import { createGitTarget, type GitTarget, PATCH_ARGS, type SshExec } from './git-target.ts'
 
-export const MAX_FILES = 8
+const MAX_FILES = 8
 
 const MAX_DIFF_CHARS = 12_000
 const MAX_CHANGED_PATHS = 16

@@ -116,7 +116,7 @@ export function parsePorcelainZ(output: string, prefix = ''): GitBranch & { entr
   return { ...info, entries }
 }
 
-export function parseBranchHeader(text: string, info: GitBranch): void {
+function parseBranchHeader(text: string, info: GitBranch): void {
   // The clone of an empty repository has an upstream all the same.
   const header = text.trim().replace(/^(?:No commits yet|Initial commit) on /, () => {
     info.unborn = true

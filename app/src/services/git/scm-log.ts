@@ -108,7 +108,7 @@ export async function getScmLog(
   return { ok: true, commits, active, done: commits.length < limit, total: skip + commits.length }
 }
 
-export function parseGitLog(output: string, remotes: ReadonlySet<string>): LogCommit[] {
+function parseGitLog(output: string, remotes: ReadonlySet<string>): LogCommit[] {
   const commits: LogCommit[] = []
   for (const record of output.split('\x1e')) {
     const [sha, shortSha, parents, author, time, subject, refs] = record.trim().split('\x1f')

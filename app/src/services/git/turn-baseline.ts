@@ -149,7 +149,7 @@ async function holdFiles(disk: UndoDisk, files: UndoFiles, paths: string[], dele
 }
 
 /** `status` is the one just read, with each untracked folder as one entry; `files` are the contents that are held. */
-export async function captureTurnStartState(
+async function captureTurnStartState(
   target: GitTarget,
   { status, refs, files }: { status: GitWorkingStatus; refs: TurnRefs; files: UndoFiles },
 ): Promise<TurnStartState> {

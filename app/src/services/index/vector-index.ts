@@ -5,7 +5,7 @@ import { dirname } from 'node:path'
 import { blobToVector, cosineSimilarity, vectorToBlob } from '../../foundation/base/vectors.ts'
 import type { EmbeddingClient } from './embedding-client.ts'
 
-export const CJK_RE = /[\u4e00-\u9fff\u3400-\u4dbf\uf900-\ufaff]/
+const CJK_RE = /[\u4e00-\u9fff\u3400-\u4dbf\uf900-\ufaff]/
 const EVERY_CJK = new RegExp(CJK_RE, 'g')
 const ID_RE = /[a-z_][a-z0-9_-]*/g
 const SEPARATORS = /[\s/\\._\-+:,;!?()[\]{}"'`<>，。；：、]+/

@@ -70,7 +70,7 @@ const openConnections = new WeakMap<Server, Set<Socket>>()
 
 // ---- Tunnels ----------------------------------------------------------------------------------------------------
 
-export async function createSshTunnel(
+async function createSshTunnel(
   client: Client | null | undefined,
   {
     localHost = LOOPBACK,
@@ -142,7 +142,7 @@ export async function createSshTunnel(
 }
 
 /** Cuts the open connections. Never fails, and doesn't wait for ever. */
-export async function closeSshTunnel(listener: Server | null | undefined): Promise<void> {
+async function closeSshTunnel(listener: Server | null | undefined): Promise<void> {
   if (!listener) return
   const sockets = openConnections.get(listener)
   for (const socket of sockets ?? []) socket.destroy()

@@ -77,7 +77,7 @@ export function detectAgentSocket(
 }
 
 /** Several keys mean several tries, one after another. A file that can't be read is skipped. */
-export async function readPrivateKeys({
+async function readPrivateKeys({
   privateKeyPath,
   identityFiles,
   passphrase,
@@ -132,7 +132,7 @@ export function hopSpec(hop: SshJumpHop, agentSocket: string): EndpointSettings 
 
 export const createAuthState = (): AuthState => ({ unanswerablePrompts: [], agentFailed: false })
 
-export function buildAuthPlan(agentSocket: string, keys: readonly PrivateKey[], password: string): AuthPlanEntry[] {
+function buildAuthPlan(agentSocket: string, keys: readonly PrivateKey[], password: string): AuthPlanEntry[] {
   const plan: AuthPlanEntry[] = agentSocket ? [{ type: 'agent', socket: agentSocket }] : []
   for (const key of keys) if (key.data.length > 0) plan.push({ type: 'publickey', key })
   if (password) plan.push({ type: 'keyboard-interactive', password }, { type: 'password', password })
@@ -162,7 +162,7 @@ export async function prepareAuth(spec: EndpointSettings): Promise<AuthPlanEntry
 }
 
 /** The server's name for what an entry does. */
-export function serverMethodOf(type: AuthPlanEntry['type']): AuthenticationType {
+function serverMethodOf(type: AuthPlanEntry['type']): AuthenticationType {
   return type === 'agent' ? 'publickey' : type
 }
 
@@ -220,7 +220,7 @@ function watchSigning(socket: string, onSign: () => void): BaseAgent {
 }
 
 /** Only a hidden single question is one for the password; a code or several questions need a person. */
-export function createKeyboardInteractivePrompt(password: string, state: AuthState) {
+function createKeyboardInteractivePrompt(password: string, state: AuthState) {
   return (
     name: string,
     _instructions: string,

@@ -65,7 +65,7 @@ const localFiles: NonNullable<SshConfigOptions['files']> = {
 // ---- Text -------------------------------------------------------------------------------------------------------
 
 /** A "#" glued to other text, as in the pattern a#b, starts no comment. */
-export function stripComment(line: string): string {
+function stripComment(line: string): string {
   return UNCOMMENTED.exec(line)![0]
 }
 
@@ -128,7 +128,7 @@ export function globMatch(pattern: string, text: string): boolean {
 }
 
 /** A negated pattern decides, wherever it stands. */
-export function hostPatternsMatch(patterns: readonly HostPattern[], name: string): boolean {
+function hostPatternsMatch(patterns: readonly HostPattern[], name: string): boolean {
   const host = name.toLowerCase()
   if (!host) return false
   const hits = patterns.filter(({ text }) => globMatch(text, host))

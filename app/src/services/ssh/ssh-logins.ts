@@ -96,7 +96,6 @@ export function createSshCredentialsStore({ encryptor, userDataPath, log }: SshC
 
   return {
     canEncrypt: store.canEncrypt,
-    profileKey,
 
     getProfile(host: string, port: number | undefined, username: string): SshProfileSummary | null {
       const row = findRow(host, port, username)

@@ -9,14 +9,14 @@ import {
 } from '../../foundation/home/host-sidecar.ts'
 import { closeLog, getRotatingLog } from '../../foundation/logs/rotating-log.ts'
 
-export const TERMINAL_LOG_MAX_BYTES = 4 * 1024 * 1024
+const TERMINAL_LOG_MAX_BYTES = 4 * 1024 * 1024
 const LOG_NAME = 'integrated.log'
 
 /** Where the last text went. */
 let currentTarget: string | null = null
 
 /** Inside a local workspace; on this machine's own side for a workspace on an SSH host and for none. */
-export function resolveTerminalLogPath(workspacePath?: string | null, userDataPath?: string | null): string {
+function resolveTerminalLogPath(workspacePath?: string | null, userDataPath?: string | null): string {
   const workspace = workspacePath?.trim()
   const isHere = workspace && !isVirtualWorkspacePath(workspace)
   const own = isHere ? pathWithoutLinks(workspace, `${TERMINALS_REL}/${LOG_NAME}`) : null

@@ -2,7 +2,7 @@
 import type { SessionUndoState, TurnUndoRecord, UndoBatch, UndoFiles } from './turn-undo.ts'
 
 /** Characters of the distinct contents of one session. */
-export const UNDO_CONTENT_BUDGET_CHARS = 32 * 1024 * 1024
+const UNDO_CONTENT_BUDGET_CHARS = 32 * 1024 * 1024
 
 type Contents = Set<string>
 

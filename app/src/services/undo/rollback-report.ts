@@ -10,9 +10,9 @@ export const HEAD_MOVED_WARNING =
   '本轮 HEAD 变过且退不回去（回合开始提交已不在当前历史里）：工作区已回到回合开始的样子，但提交里的改动没有被撤回，要彻底退回请在仓库里自行处理。'
 export const LATER_COMMITS_WARNING =
   '本轮之后 HEAD 又变过（有新的提交或换了分支），所有提交都保持不动：本轮改动只在工作区里撤回，请检查后自行提交。'
-export const SNAPSHOT_DROPPED_WARNING =
+const SNAPSHOT_DROPPED_WARNING =
   '该回合的部分「改前内容」已按体积预算丢弃：已跟踪文件按回合开始树还原了，但未跟踪文件的原文无法还原（已被修改的会保持现状）。'
-export const HEAD_STAYS_WARNING = '本轮开始后 HEAD 变过，为了不丢掉别的提交，分支和提交都保持不动，请在仓库里自行处理。'
+const HEAD_STAYS_WARNING = '本轮开始后 HEAD 变过，为了不丢掉别的提交，分支和提交都保持不动，请在仓库里自行处理。'
 const FACTS_MISSING_WARNING = '命令执行前没能记下文件的权限和换行符：它们以及子模块里的改动可能没有还原。'
 const STASH_WARNING = '本轮改过 stash 列表，它没有被还原。'
 
@@ -74,7 +74,7 @@ function describeHead({ git, headMoved = git?.headMoved }: RollbackOutcome): str
 }
 
 /** What the user is told of commits that the turn made. */
-export function describeCommittedTurn(report: CommittedTurnReport | null | undefined) {
+function describeCommittedTurn(report: CommittedTurnReport | null | undefined) {
   if (!report) return { notice: '', warning: '' }
   const { skipped, reset, commits, branch, headAtStart, integrations } = report
   const notices: string[] = []

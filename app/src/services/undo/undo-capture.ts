@@ -401,7 +401,6 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     runAsCommandOfTurn,
     readWorkTimes,
     captureUndoWrite,
-    readUndoTrackedPathNow,
     captureUndoCheckpointSnapshot,
     listChangedUndoPaths,
     restoreUndoFilesConcurrent,

@@ -48,7 +48,7 @@ export function parseAptUpgradeSimulation(output: string, pkg: string): Simulati
   return NO_VERDICT
 }
 
-export function parseAptPolicy(stdout: string) {
+function parseAptPolicy(stdout: string) {
   const installed = /^ *Installed: *(\S+)/m.exec(stdout)?.[1] ?? ''
   const candidate = /^ *Candidate: *(\S+)/m.exec(stdout)?.[1] ?? ''
   const table = stdout.split('Version table:')[1] ?? ''

@@ -1,7 +1,7 @@
 // Schemas of the tools that recall and correct memory, and read earlier conversations.
 import { array, boolean, number, string, tool } from './params.ts'
 
-export const MEMORY_RECALL_TOOL = tool(
+const MEMORY_RECALL_TOOL = tool(
   'memory_recall',
   [
     '按需检索长期记忆（项目级和用户级），返回带 id 的条目。',
@@ -16,7 +16,7 @@ export const MEMORY_RECALL_TOOL = tool(
   { required: ['query'] },
 )
 
-export const MEMORY_FORGET_TOOL = tool(
+const MEMORY_FORGET_TOOL = tool(
   'memory_forget',
   [
     '归档（软删除，可恢复）用户明确说是错的记忆条目。',

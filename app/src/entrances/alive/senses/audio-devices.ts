@@ -19,7 +19,7 @@ const namesIn = (log: string, line: RegExp) => [...log.matchAll(line)].map((matc
 
 const ALSA: AudioBackend = { inputFormat: 'alsa', inputFor: (device) => device }
 
-export const AUDIO_BACKENDS: Partial<Record<NodeJS.Platform, AudioBackend>> = {
+const AUDIO_BACKENDS: Partial<Record<NodeJS.Platform, AudioBackend>> = {
   linux: ALSA,
   win32: {
     inputFormat: 'dshow',

@@ -109,7 +109,7 @@ function gaussian(rng: () => number) {
 }
 
 /** The longer nothing happens, the higher tension settles. */
-export function effectiveTensionMean(state: AliveState, nowMs: number, cfg: AliveConfig) {
+function effectiveTensionMean(state: AliveState, nowMs: number, cfg: AliveConfig) {
   const idleHours = Math.max(0, hoursSince(state.lastWakeAt || state.bornAt, nowMs) - cfg.tensionIdleGraceHours)
   return cfg.tensionMean + Math.min(cfg.tensionIdleMax, cfg.tensionIdleRampPerHour * idleHours)
 }

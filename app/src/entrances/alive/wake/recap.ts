@@ -79,7 +79,7 @@ async function readSession(session: SessionRow, { gateway, limits, nowMs }: Reca
   return { line: lineOf(last?.text), human: human && lineOf(human.text) }
 }
 
-export function collectOpenPlans({ listPlans, limits }: RecapSources) {
+function collectOpenPlans({ listPlans, limits }: RecapSources) {
   try {
     return listPlans()
       .filter(({ trigger, outcome }) => trigger === 'goal' && !outcome)

@@ -10,7 +10,7 @@ export function monacoPathKey(path: string) {
   return /^(?:[a-z]:|\/)\//i.test(key) ? key.toLowerCase() : key
 }
 
-export const normalizeRelPath = (path: string) => withSlashes(path).replace(/^\/+|\/+$/g, '')
+const normalizeRelPath = (path: string) => withSlashes(path).replace(/^\/+|\/+$/g, '')
 
 export const joinRelPath = (base: string, name: string) => (base ? `${normalizeRelPath(base)}/${name}` : name)
 
@@ -43,7 +43,7 @@ export function extractRemotePathFromSshUri(uri: string) {
 }
 
 /** With the separator that the base uses. The name keeps its own. */
-export function joinArtifactPath(base: string, name: string) {
+function joinArtifactPath(base: string, name: string) {
   if (!base) return name
   return base.replace(/[\\/]+$/, '') + (base.includes('\\') ? '\\' : '/') + name.replace(/^[\\/]+/, '')
 }

@@ -1,7 +1,7 @@
 // Turns a shell's output into plain lines. Of the control sequences only the moves within the last line are followed:
 // guessing at the others would erase real output.
 
-export const TERMINAL_SCREEN_MAX_LINES = 4000
+const TERMINAL_SCREEN_MAX_LINES = 4000
 /** How far the cursor may stand beyond the end of its line. */
 const TERMINAL_SCREEN_MAX_COLS = 4096
 const TERMINAL_SCREEN_MAX_PENDING = 8192

@@ -13,7 +13,7 @@ import { initEmbeddingModelEditor, openEmbeddingModelEditor } from './embedding-
 import { initSupplierEditor, openSupplierEditor } from './supplier-editor.ts'
 import { formatContextTierLabel } from './tier-menu.ts'
 
-export function maskSecret(key: string) {
+function maskSecret(key: string) {
   if (!key) return t('model_key_missing')
   return key.length <= 8 ? '********' : `${key.slice(0, 4)}...${key.slice(-4)}`
 }

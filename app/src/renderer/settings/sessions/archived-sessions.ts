@@ -30,7 +30,7 @@ function filterArchivedSessions(query: string) {
   )
 }
 
-export function archivedSessionsSummaryText(total: number, matched: number, limit: number) {
+function archivedSessionsSummaryText(total: number, matched: number, limit: number) {
   if (!total) return t('archive_none')
   const head = total >= limit ? t('archive_count_capped', limit, limit) : t('archive_count', total)
   return matched === total ? head : head + t('archive_matched', matched)

@@ -59,7 +59,7 @@ export const offeredShortcuts = () => SHORTCUT_DEFS.filter(({ needs }) => hostOf
 export const getShortcutCombo = (id: string) =>
   settings.shortcuts[id] ?? SHORTCUT_DEFS.find((def) => def.id === id)?.defaultCombo ?? ''
 
-export const matchesShortcut = (press: KeyPress, id: string) =>
+const matchesShortcut = (press: KeyPress, id: string) =>
   isSameCombo(comboFromShortcutEvent(press), getShortcutCombo(id))
 
 /** Only what differs from its default is stored. */

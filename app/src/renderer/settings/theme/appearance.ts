@@ -76,7 +76,7 @@ export const appearanceSliders = (): Slider[] => [
   },
 ]
 
-export function setSlider({ stored, range, tag, label, apply }: Slider, wanted: number) {
+function setSlider({ stored, range, tag, label, apply }: Slider, wanted: number) {
   range.valueAsNumber = wanted // the control holds it to its range and step
   const value = range.valueAsNumber
   tag.textContent = label(value)

@@ -39,7 +39,7 @@ export function compactReasoningPreviewText(reasoning: string): string {
   return `${kept.replace(/[，,;；：:]+$/, '').trim()}…`
 }
 
-export function briefToolLabelForSummary(tool: TraceTool): string {
+function briefToolLabelForSummary(tool: TraceTool): string {
   const name = tool.name.trim() || 'tool'
   const brief = trimmed(tool.argsBrief)
   if (name === 'host_exec') return 'Shell'

@@ -88,7 +88,7 @@ export function resolveToolDiffBody(tool: TraceTool): TraceToolDiff | null {
   }
 }
 
-export function resolveToolDiffStats(tool: TraceTool): LineCounts | null {
+function resolveToolDiffStats(tool: TraceTool): LineCounts | null {
   const told = countsOf(tool.diff) ?? countsInSummary(tool.summary)
   if (told) return told
   const before = pickDiffDisplayText(tool.diff, 'before')

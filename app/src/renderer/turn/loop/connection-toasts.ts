@@ -25,7 +25,7 @@ export function maybeShowLlmReconnectToast(title: string, body: string, { force 
 }
 
 /** Configured endpoints on other hosts than the given one. */
-export function listAlternateModelHints(currentBaseUrl: string): string[] {
+function listAlternateModelHints(currentBaseUrl: string): string[] {
   const endpoints = [
     ...settings.customModels.map(({ name, baseUrl }) => ({ label: trimmed(name), baseUrl })),
     ...settings.modelSuppliers.map((row) => ({

@@ -38,7 +38,7 @@ interface Segment {
 const newCancelToken = () => `rl-${Date.now()}-${randomSuffix()}`
 
 /** A failed fold always says so; it must not pass for one that was not due. */
-export function describeCompactionSkip(preflight: { skipped?: string; foldError?: string; llmError?: string }): string {
+function describeCompactionSkip(preflight: { skipped?: string; foldError?: string; llmError?: string }): string {
   const code = trimmed(preflight.skipped)
   const reason = trimmed(preflight.foldError || preflight.llmError).slice(0, 120)
   const head = code === 'error' || code === 'rpc_error' ? '压缩失败' : `跳过（${code || '未知'}）`

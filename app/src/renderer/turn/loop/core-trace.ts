@@ -59,7 +59,7 @@ export function mapRustAgentTrace(rustTrace: readonly TraceEntry[], prefixTrace:
   return [...prefixTrace, ...rows]
 }
 
-export function mergeTraceVisibleContent(mapped: readonly TraceEntry[], liveTrace: readonly TraceEntry[]) {
+function mergeTraceVisibleContent(mapped: readonly TraceEntry[], liveTrace: readonly TraceEntry[]) {
   const narrations = new Map(liveTrace.map((row) => [row.round, trimmed(row.visibleContent)]))
   return mapped.map((row) => {
     const visibleContent = narrations.get(row.round)
@@ -71,7 +71,7 @@ export function mergeTraceVisibleContent(mapped: readonly TraceEntry[], liveTrac
  * The core keeps only a preview of a large result, so its diff and its summary come from the row that saw the whole.
  * Calls are paired by name and order, those without a diff too: a failed edit must not be given the next one's.
  */
-export function mergeTraceEditDiffsFromLive(rows: readonly TraceEntry[], liveRows: readonly TraceEntry[]) {
+function mergeTraceEditDiffsFromLive(rows: readonly TraceEntry[], liveRows: readonly TraceEntry[]) {
   const liveTools = Map.groupBy(
     liveRows.flatMap(({ tools }) => tools),
     ({ name }) => name,
@@ -84,7 +84,7 @@ export function mergeTraceEditDiffsFromLive(rows: readonly TraceEntry[], liveRow
   return rows.map((row) => ({ ...row, tools: row.tools.map(restore) }))
 }
 
-export function applyCheckpointIdsToTrace(rows: readonly TraceEntry[], checkpointByRound: ReadonlyMap<number, string>) {
+function applyCheckpointIdsToTrace(rows: readonly TraceEntry[], checkpointByRound: ReadonlyMap<number, string>) {
   return rows.map((row) => {
     const checkpointId = checkpointByRound.get(row.round)
     return checkpointId ? { ...row, checkpointId } : row

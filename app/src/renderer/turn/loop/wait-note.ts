@@ -13,7 +13,7 @@ export interface LlmWait {
 }
 
 /** '' for no note. */
-export function llmWaitNoteText({ prefix, waitedMs, silentMs }: LlmWait): string {
+function llmWaitNoteText({ prefix, waitedMs, silentMs }: LlmWait): string {
   if (silentMs === null) return waitedMs < STREAM_FIRST_TOKEN_HINT_MS ? '' : `${prefix} ${waitSeconds(waitedMs)}s`
   return silentMs < STREAM_IDLE_HINT_MS ? '' : `上游 ${waitSeconds(silentMs)}s 无数据`
 }

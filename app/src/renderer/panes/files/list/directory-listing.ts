@@ -26,7 +26,7 @@ const OFFICE_LOCK_PREFIX = '~$'
 const isListed = ({ name, isDirectory }: DirEntry) =>
   !name.startsWith(OFFICE_LOCK_PREFIX) && !(isDirectory && ARTIFACT_SKIP_DIRS.has(name))
 
-export function directoryRows(entries: readonly DirEntry[], { root, kind }: FilesWorkspaceContext, rel: string) {
+function directoryRows(entries: readonly DirEntry[], { root, kind }: FilesWorkspaceContext, rel: string) {
   const { compare } = new Intl.Collator(undefined, { sensitivity: 'base' })
   return entries
     .filter(isListed)

@@ -4,7 +4,7 @@ import { t } from '../../../ui/i18n.ts'
 import { elementOf, html } from '../../../ui/markup.ts'
 import { cancelArtifactContentLoads } from '../store/content-loads.ts'
 
-export const artifactsFileView = () => $('artifacts-file-view')
+const artifactsFileView = () => $('artifacts-file-view')
 
 export const artifactViewHasPreview = () =>
   artifactsFileView().querySelector('.artifacts-editor-shell, .artifacts-preview-shell') !== null
