@@ -1,6 +1,7 @@
 // The blocks about the workspace's code: index search, git diff, changed files, open files and repo map.
 
 import { fenced } from '../../foundation/base/fenced-text.ts'
+import { withSlashes } from '../../foundation/base/slashes.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
 import { formatCodebaseBlock, shouldAutoCodebaseSearch, textHasCodebaseMention } from './context-signals.ts'
@@ -81,8 +82,6 @@ export function fetchOpenFilesBlock(
   lim: PrepLimits,
   skipPaths: readonly string[] = [],
 ): Promise<string> {
-  const withSlashes = (path: string) => path.replaceAll('\\', '/')
-
   const read = async (filePath: string) => {
     try {
       const params = { ...callScopeOf(snapshot), filePath, maxBytes: lim.FILE_PREVIEW_MAX_BYTES }

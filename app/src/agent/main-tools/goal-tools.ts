@@ -1,4 +1,5 @@
 // The tools with which the model opens a goal, revises it, runs its checks and asks to finish it.
+
 import { codeOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
@@ -16,6 +17,7 @@ import {
 } from '../goals/goal-record.ts'
 import { isActiveGoal, loadGoal, normalizeSessionGoal, patchGoal, type SessionGoal } from '../goals/session-goal.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
+import { refusal } from './refusal.ts'
 import type { MainToolDeps, MainToolHandler, MainToolHandlers } from './registry.ts'
 
 /** A goal, wherever it is kept. */
@@ -27,8 +29,6 @@ interface GoalTarget {
 
 type GoalTool = (gateway: GatewayCaller, args: ToolArgs, ctx: ToolCallContext) => Promise<object>
 type TargetTool = (target: GoalTarget, ...rest: Parameters<GoalTool>) => Promise<object>
-
-const refusal = (errorCode: string, error: string) => ({ ok: false, error, errorCode, retryable: false })
 
 const summaryOf = ({ objective, checks, todos }: GoalSpec) => ({
   objective,

@@ -6,6 +6,7 @@ import { changeReceipt, fingerprintJson } from '../../foundation/home/change-rec
 import { HIDDEN_ARGUMENT } from '../../foundation/messages/secret-arguments.ts'
 import { type McpToolEntry, mcpCandidate, slimMcpInputSchema } from '../../services/mcp/schema-slim.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
+import { refusal } from './refusal.ts'
 import type { MainToolDeps, MainToolHandlers } from './registry.ts'
 
 const MATCHES_DEFAULT = 3
@@ -26,8 +27,6 @@ const matchOf = ({ agentName, serverId, toolName, description, inputSchema }: Mc
   description: (description || toolName).slice(0, DESCRIPTION_MAX),
   inputSchema: slimMcpInputSchema(inputSchema),
 })
-
-const failure = (errorCode: string, error: string) => ({ ok: false, error, errorCode, retryable: false })
 
 export function createMcpHandlers(shared: MainToolDeps): MainToolHandlers {
   const { mcpRuntime, mcpManager, gateway, userDataPath, notifyCapabilityRequest } = shared
@@ -66,9 +65,9 @@ export function createMcpHandlers(shared: MainToolDeps): MainToolHandlers {
 
     async mcp_manage(args) {
       if (writesForbiddenCommand(args))
-        return failure('PERMISSION_DENIED', '用户关闭了执行命令的权限：本地 MCP 服务的启动命令只能由用户在设置页填写')
+        return refusal('PERMISSION_DENIED', '用户关闭了执行命令的权限：本地 MCP 服务的启动命令只能由用户在设置页填写')
       if ([args.token, ...Object.values(fieldsOf(args.env))].includes(HIDDEN_ARGUMENT))
-        return failure(
+        return refusal(
           'INVALID_ARG',
           `${HIDDEN_ARGUMENT} 只是记录里的占位，不是凭据：给出真实的值，或改用 request_credential`,
         )
@@ -88,7 +87,7 @@ export function createMcpHandlers(shared: MainToolDeps): MainToolHandlers {
         })
         return { ...answer, change }
       } catch (error) {
-        return failure('MCP_MANAGE_FAILED', messageOf(error) || 'MCP 变更失败')
+        return refusal('MCP_MANAGE_FAILED', messageOf(error) || 'MCP 变更失败')
       }
     },
   }

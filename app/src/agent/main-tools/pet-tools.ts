@@ -1,15 +1,16 @@
 // The agent's hold on its body, the desktop pet, in chat turns and in wake turns. It can't show, hide, size or move it.
+
 import { clampNumber } from '../../foundation/base/clamp.ts'
 import type { PetBridge } from '../../services/pet/pet-bridge.ts'
 import { isShapeId, SHAPE_IDS } from '../../services/pet/pet-looks.ts'
 import type { PetPatch } from '../../services/pet/pet-settings.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { PET_ACT_EFFECTS } from '../catalog/tools/pet-tools.ts'
+import { refusal } from './refusal.ts'
 import type { MainToolDeps, MainToolHandlers } from './registry.ts'
 
 const DEFAULT_STRENGTH = 0.8
 
-const refusal = (errorCode: string, error: string) => ({ ok: false, errorCode, retryable: false, error })
 const UNAVAILABLE = refusal('PET_UNAVAILABLE', '这台机器没有桌面宠物（无界面运行 / 网页版），Moku这具身体不存在。')
 const DISABLED = refusal(
   'PET_DISABLED',

@@ -8,6 +8,7 @@ import type { PlanRecord, PlanRunResult } from '../plans/plan-record.ts'
 import type { PlansStore } from '../plans/plans-store.ts'
 import { scheduleFacts } from '../plans/recurrence.ts'
 import { confirmWorkspaceBinding } from '../tool-calls/workspace-consent.ts'
+import { refusal } from './refusal.ts'
 import type { MainToolDeps, MainToolHandler, MainToolHandlers } from './registry.ts'
 
 /** Of the running plans, what tools use. */
@@ -25,8 +26,6 @@ const NO_STORE = '计划 API 不可用'
 const NO_SCHEDULER = '计划调度未就绪'
 const UPDATED_FIELDS = ['name', 'prompt', 'rrule', 'onceAt', 'skillIds', 'todos', 'workspace']
 const LIMIT_FIX = '先用 plan_list 看现有计划：不再需要的 plan_delete，暂时不跑的先 plan_set_enabled(false)'
-
-const refusal = (errorCode: string, error: string) => ({ ok: false, error, errorCode, retryable: false })
 
 function descriptionOf({ description, text, prompt, todos }: ToolArgs) {
   const steps = listOf(todos).map((todo, index) => `${index + 1}. ${trimmed(todo)}`)

@@ -20,6 +20,7 @@ import type { ToolArgs } from '../catalog/tool-names.ts'
 import { compactPlainText } from '../context/recall.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
 import { summarizeTelemetry } from '../tool-calls/tool-telemetry.ts'
+import { refusal } from './refusal.ts'
 import type { MainToolDeps, MainToolHandlers } from './registry.ts'
 
 const REASON_MAX_CHARS = 200
@@ -37,8 +38,6 @@ export interface SwitchRequest {
 }
 
 export type CapabilityRequestMessage = SwitchRequest | ({ kind: 'mcpCredential' } & McpCredentialRequest)
-
-const refusal = (errorCode: string, error: string) => ({ ok: false, error, errorCode, retryable: false })
 
 /** A source that fails leaves the others to answer. */
 const orNull = <T>(read: () => T | Promise<T>) => Promise.try(read).catch(() => null)

@@ -1,11 +1,11 @@
 // The tools with which the model makes, changes and removes skills. Each leaves a receipt and tells the turn's window.
+
 import { messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { changeReceipt, fingerprintText } from '../../foundation/home/change-receipt.ts'
 import { createUserSkill, deleteUserSkill, updateUserSkill } from '../../services/skills/user-skills.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
+import { refusal } from './refusal.ts'
 import type { MainToolDeps, MainToolHandlers } from './registry.ts'
-
-const failure = (errorCode: string, error: string) => ({ ok: false, error, errorCode, retryable: false })
 
 export function createSkillsHandlers({ userDataPath: userData, onSkillsChanged }: MainToolDeps): MainToolHandlers {
   const placeOf = (ctx: ToolCallContext) => ({ userData, workspacePath: ctx.workspacePath || ctx.worktreePath })
@@ -39,19 +39,19 @@ export function createSkillsHandlers({ userDataPath: userData, onSkillsChanged }
         const change = receiptOfWrite(skill, before, after)
         return { ok: true, ...skill, message: '技能正文已更新（目录与启用状态都没变）', change }
       } catch (error) {
-        return failure('SKILL_UPDATE_FAILED', messageOf(error))
+        return refusal('SKILL_UPDATE_FAILED', messageOf(error))
       }
     },
 
     async skill_delete(args, ctx) {
-      if (!trimmed(args.dir)) return failure('MISSING_ARG', 'skill_delete 需要 dir')
+      if (!trimmed(args.dir)) return refusal('MISSING_ARG', 'skill_delete 需要 dir')
       try {
         const { dir } = await deleteUserSkill(placeOf(ctx), trimmed(args.dir))
         onSkillsChanged?.({ deleted: dir })
         const change = changeReceipt(userData, { target: `skill:${dir}`, verifyWith: 'skill 列表（设置 → 技能）' })
         return { ok: true, dir, message: '技能目录已删除', change }
       } catch (error) {
-        return failure('SKILL_DELETE_FAILED', messageOf(error))
+        return refusal('SKILL_DELETE_FAILED', messageOf(error))
       }
     },
   }

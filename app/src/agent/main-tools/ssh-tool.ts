@@ -4,6 +4,7 @@ import { codeOf, messageOf, trimmed } from '../../foundation/base/unknown-value.
 import type { HostKeyQuestion, SshActions } from '../../gateway/ssh/ssh-actions.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
+import { refusal } from './refusal.ts'
 import type { MainToolHandlers, ToolServices } from './registry.ts'
 
 type Action = (ssh: SshActions, args: ToolArgs, ctx: ToolCallContext) => object | Promise<object>
@@ -18,8 +19,6 @@ const ACTIONS = new Map<string, Action>([
   ['disconnect', (ssh, { force }) => ssh.disconnect({ force: force === true })],
   ['port_forward', portForward],
 ])
-
-const refusal = (errorCode: string, error: string) => ({ ok: false, error, errorCode, retryable: false })
 
 export function createSshToolHandlers({ sshActions }: ToolServices): MainToolHandlers {
   return {

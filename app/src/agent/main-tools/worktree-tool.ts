@@ -1,7 +1,9 @@
 // The `worktree` tool: the model's road to the actions that the window's worktree pages take.
+
 import { listOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import type { OfRun, OfTurn, WorktreeActions } from '../../gateway/worktree/worktree-actions.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
+import { refusal } from './refusal.ts'
 import type { MainToolDeps, MainToolHandlers } from './registry.ts'
 
 type Act = (
@@ -42,24 +44,22 @@ const ACTS: Record<string, Act> = { ...LISTINGS, ...CHANGES, preview_run: (actio
 /** One text in place of the list must not read as "no choice", which applies everything. */
 const textsOf = (value: unknown) => (typeof value === 'string' && value ? [value] : listOf(value).map(textOf))
 
-const failure = (errorCode: string, error: string) => ({ ok: false, error, errorCode, retryable: false })
-
 export function createWorktreeToolHandlers({ loadWorktreeActions, gateway }: MainToolDeps): MainToolHandlers {
   return {
     async worktree(args, { sessionId, undoTurnId }) {
       const action = trimmed(args.action) || 'list'
       const act = Object.hasOwn(ACTS, action) ? ACTS[action] : undefined
-      if (!act) return failure('INVALID_ARG', `worktree 的 action 不支持「${action}」`)
-      if (action === 'remove' && !trimmed(args.path)) return failure('MISSING_ARG', 'worktree remove 需要 path')
+      if (!act) return refusal('INVALID_ARG', `worktree 的 action 不支持「${action}」`)
+      if (action === 'remove' && !trimmed(args.path)) return refusal('MISSING_ARG', 'worktree remove 需要 path')
       // These writes pass no gateway method, so no guard would ask the user about them.
       if (action in CHANGES && gateway.getSandboxMode() === 'read-only')
-        return failure('SANDBOX_DENIED', `当前沙箱为只读档，worktree ${action} 会改动仓库，已拒绝`)
+        return refusal('SANDBOX_DENIED', `当前沙箱为只读档，worktree ${action} 会改动仓库，已拒绝`)
       try {
         const run = { sessionId, undoTurnId, runId: textOf(args.runId) }
         const result = await act(await loadWorktreeActions(), args, run)
         return action in LISTINGS ? { action, ...result } : { ok: result.ok, action, result }
       } catch (error) {
-        return { ...failure('WORKTREE_FAILED', messageOf(error) || 'worktree 操作失败'), action }
+        return { ...refusal('WORKTREE_FAILED', messageOf(error) || 'worktree 操作失败'), action }
       }
     },
   }

@@ -1,4 +1,5 @@
 // One line that says what a tool call came to, for the rows of the thinking area. The same wherever a result is shown.
+import { clipped } from '../../foundation/base/clipped.ts'
 import { fieldsOf, isGiven, isRecord, listOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 
 type Fields = Readonly<Record<string, unknown>>
@@ -11,7 +12,6 @@ const NO_OUTPUT = '命令成功（无输出）'
 const count = (value: unknown) => Number(value) || 0
 
 const head = (value: unknown, max: number) => textOf(value).slice(0, max)
-const clip = (text: string, max: number) => (text.length > max ? `${text.slice(0, max)}…` : text)
 /** The value behind its separator; nothing for an empty one. */
 const after = (separator: string, value: unknown, max?: number) => {
   const text = textOf(value).slice(0, max)
@@ -65,7 +65,7 @@ const OTHER_SUMMARIES: ReadonlyMap<string, Summary> = new Map<string, Summary>([
       const chosen = listOf(selectedIds)
       const shown = listOf(labels).length ? listOf(labels) : chosen
       const text = trimmed(freeText)
-      const parts = [chosen.length && `已选：${shown.map(textOf).join('、')}`, text && `补充：${clip(text, 80)}`]
+      const parts = [chosen.length && `已选：${shown.map(textOf).join('、')}`, text && `补充：${clipped(text, 80)}`]
       return joined(parts) || '已确认'
     },
   ],
@@ -373,6 +373,6 @@ export function summarizeHostExecResult(result?: unknown, error?: unknown): stri
   const output = trimmed(result.stdout ?? result.output)
   if (output.length > 80 && DOCUMENT_RE.test(output)) return `exit ${textOf(code ?? 0)} · 输出 ${output.length} 字`
   if (BARE_VALUE_RE.test(output)) return `exit ${textOf(code ?? 0)} · ${output}`
-  if (output || stderr) return clip(output || stderr, 100)
+  if (output || stderr) return clipped(output || stderr, 100)
   return isGiven(code) ? `exit ${textOf(code)}` : NO_OUTPUT
 }

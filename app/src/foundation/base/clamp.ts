@@ -1,9 +1,11 @@
 // Brings a number that somebody else has named within limits.
 
+export const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
+
 /** `fallback` for what is no number. */
 export function clampNumber(value: unknown, min: number, max: number, fallback: number): number {
   const number = Number(value)
-  return Number.isFinite(number) ? Math.min(max, Math.max(min, number)) : fallback
+  return Number.isFinite(number) ? clamp(number, min, max) : fallback
 }
 
 /** A whole number. Zero, too, means that none was named. */

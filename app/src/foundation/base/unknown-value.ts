@@ -21,6 +21,8 @@ export const oneLine = (value: unknown) => textOf(value).replace(/\s+/g, ' ').tr
 
 export const isGiven = (value: unknown) => value !== undefined && value !== null
 
+export const textIfGiven = (value: unknown) => (isGiven(value) ? textOf(value) : undefined)
+
 /** Given, and not as an empty text. */
 export const isFilled = (value: unknown) => isGiven(value) && value !== ''
 

@@ -1,11 +1,10 @@
 // How to look for a file in a remote workspace when its path was written from another machine's viewpoint.
+import { plainPathOf } from './target.ts'
 
 const MAX_SEGMENT_LEN = 128 // a longer name is a hash or encoded text and tells nothing
 export const MAX_CANDIDATE_SEGMENTS = 3 // with more, one differing folder in the middle defeats every pattern
 export const MAX_CANDIDATE_LIMIT = 50
 const DEFAULT_CANDIDATES = 20
-
-const SSH_URI = /^ssh:(?:\/\/)?[^@/]+@[^/:]+(?::\d+)?(\/.*)?$/is
 
 export interface PathCandidate {
   path: string
@@ -20,8 +19,7 @@ export function normalizeResolveInput(inputPath: unknown): string {
   const text = String(inputPath ?? '')
     .trim()
     .replace(/^["']+|["']+$/g, '')
-  const uri = SSH_URI.exec(text)
-  return (uri ? (uri[1] ?? '/') : text).replaceAll('\\', '/')
+  return plainPathOf(text)
 }
 
 /** The last segments that can be recognised on another machine, in path order. */

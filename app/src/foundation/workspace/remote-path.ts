@@ -1,9 +1,9 @@
 // Paths and words for an SSH host: which path an input means there, and how text goes safely into a command line.
+
 import { codedError } from '../base/coded-error.ts'
-import { normalizeRemotePath } from './target.ts'
+import { normalizeRemotePath, plainPathOf } from './target.ts'
 
 // Only the path of such an address is used; which host it names decides nothing here.
-const SSH_URI = /^ssh:(?:\/\/)?[^@/]+@[^/:]+(?::\d+)?(\/.*)?$/is
 
 /** One word for a POSIX shell. A leading dash still reaches the command as one. */
 export function shellQuoteSingle(text: unknown): string {
@@ -24,8 +24,7 @@ export function resolveRemotePath(
   defaultCwd?: string | null,
 ): string {
   const text = String(input ?? '').trim()
-  const uri = SSH_URI.exec(text)
-  const slashed = (uri ? (uri[1] ?? '/') : text).replaceAll('\\', '/')
+  const slashed = plainPathOf(text)
   if (!slashed) throw codedError('INVALID_PATH', '路径必填')
   const path = slashed.replace(/^["']+|["']+$/g, '')
 

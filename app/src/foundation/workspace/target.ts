@@ -1,6 +1,7 @@
 // What a session works in: a local folder or a folder on an SSH host, with its text forms, stored form and keys.
 
 import { codedError } from '../base/coded-error.ts'
+import { withSlashes } from '../base/slashes.ts'
 import { trimmed } from '../base/unknown-value.ts'
 
 export interface LocalTarget {
@@ -38,6 +39,12 @@ const WORKTREE_ANYWHERE =
 
 const textOf = (value: unknown) => (value == null ? '' : String(value))
 const portOf = (value: unknown) => Number(value) || DEFAULT_SSH_PORT
+
+/** With slashes; of an SSH address, the path on its host. */
+export function plainPathOf(text: string): string {
+  const uri = SSH_URI.exec(text)
+  return withSlashes(uri ? (uri[4] ?? '/') : text)
+}
 
 // Taken at the moment of use: this module also loads in pages, which have no such object.
 const host = () =>

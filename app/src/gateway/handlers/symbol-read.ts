@@ -4,6 +4,7 @@ import { readFile, stat } from 'node:fs/promises'
 import { relative, resolve } from 'node:path'
 import { clampCount } from '../../foundation/base/clamp.ts'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { withSlashes } from '../../foundation/base/slashes.ts'
 import { messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { ABSOLUTE_READ_MAX_BYTES } from '../../foundation/settings/read-limits.ts'
 import { isLocalPathRef, normalizeFilePathInput } from '../../foundation/workspace/host-local.ts'
@@ -27,7 +28,6 @@ export interface ReadSymbolParams {
 }
 
 const refused = (errorCode: string, error: string) => ({ ok: false as const, errorCode, error })
-const withSlashes = (path: string) => path.replaceAll('\\', '/')
 
 export function createSymbolReadHandlers(deps: RpcHandlerDeps) {
   const { ctx, cwdForCall, readRootsForCall } = deps

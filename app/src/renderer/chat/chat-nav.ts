@@ -1,11 +1,11 @@
 // The ruler beside the chat: one tick per turn. It knows the turns only by the elements of the chat list.
 
+import { clamp } from '../../foundation/base/clamp.ts'
 import { oneLine } from '../../foundation/base/unknown-value.ts'
 import { onPageEvent } from '../core/page-events.ts'
 import { CHAT_AUTO_SCROLL_THRESHOLD, chatList } from '../sessions/chat-state.ts'
 import { setChatAutoFollow } from '../sessions/view-state.ts'
 import { $ } from '../ui/dom.ts'
-import { clampNumber } from '../ui/format.ts'
 import { t } from '../ui/i18n.ts'
 import { elementOf, html } from '../ui/markup.ts'
 import { isChatNearBottom, maxChatScroll, topInChatList } from './scroll/position.ts'
@@ -109,7 +109,7 @@ function showChatNavTip(anchor: Element, index: number) {
 function jumpToChatNavTick(anchor: Element) {
   if (!anchor.isConnected) return
   const room = maxChatScroll()
-  const top = clampNumber(topInChatList(anchor) + chatList.scrollTop - CHAT_NAV_JUMP_MARGIN, 0, room)
+  const top = clamp(topInChatList(anchor) + chatList.scrollTop - CHAT_NAV_JUMP_MARGIN, 0, room)
   markChatUserScrollIntent()
   setChatAutoFollow(room - top <= CHAT_AUTO_SCROLL_THRESHOLD)
   chatList.scrollTo({ top, behavior: 'smooth' })
@@ -126,7 +126,7 @@ function buildTick(anchor: Element, index: number) {
     const step = TICK_KEYS[event.key]
     if (!step) return
     event.preventDefault()
-    chatNavItems[clampNumber(index + step, 0, chatNavItems.length - 1)]?.tick.focus()
+    chatNavItems[clamp(index + step, 0, chatNavItems.length - 1)]?.tick.focus()
   })
   return tick
 }

@@ -1,7 +1,7 @@
 // The handles by which the user sizes the window's regions. Widths are remembered; the input's height is not.
+import { clamp } from '../../foundation/base/clamp.ts'
 import { readStored, type StoredName, writeStored } from '../core/stored-keys.ts'
 import { $ } from '../ui/dom.ts'
-import { clampNumber } from '../ui/format.ts'
 
 const COMPOSER_INPUT_HEIGHT_MIN = 44
 const COMPOSER_INPUT_SHARE_MAX = 0.72
@@ -75,13 +75,13 @@ function panelPercentAt(x: number) {
   const { width, right } = area.getBoundingClientRect()
   const leastPanel = Math.min(300, width * 0.25)
   const leastChat = Math.min(420, width * 0.35)
-  return clampNumber((clampNumber(right - x, leastPanel, width - leastChat) / width) * 100, 20, 75)
+  return clamp((clamp(right - x, leastPanel, width - leastChat) / width) * 100, 20, 75)
 }
 
 function applyComposerInputHeight(wanted: number) {
   const column = $('composer-box').closest('.agent-chat-column')!
   const largest = Math.max(COMPOSER_INPUT_HEIGHT_MIN + 40, Math.floor(column.clientHeight * COMPOSER_INPUT_SHARE_MAX))
-  setVariable('--composer-input-height', `${Math.round(clampNumber(wanted, COMPOSER_INPUT_HEIGHT_MIN, largest))}px`)
+  setVariable('--composer-input-height', `${Math.round(clamp(wanted, COMPOSER_INPUT_HEIGHT_MIN, largest))}px`)
   $('composer-box').classList.add('is-composer-resized')
 }
 

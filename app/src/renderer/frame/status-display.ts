@@ -1,11 +1,12 @@
 // The figures that the main process pushes, as the help dialog's statistics page shows them.
+
 import type { StatusPayload } from '../../bridge/channels/app.ts'
+import { clamp } from '../../foundation/base/clamp.ts'
 import { normalizeUsageModelMap } from '../../foundation/llm/llm-usage-stats.ts'
 import { bridge } from '../core/bridge.ts'
 import { updateHelpStatsGatewayStatus } from '../core/gateway-status.ts'
 import { onPageEvent } from '../core/page-events.ts'
 import { $, setTextIfChanged } from '../ui/dom.ts'
-import { clampNumber } from '../ui/format.ts'
 import { t } from '../ui/i18n.ts'
 import { html, setHtmlIfChanged } from '../ui/markup.ts'
 
@@ -19,7 +20,7 @@ const formatStatPercent = (part = 0, whole = 0) =>
   part > 0 && whole > 0 ? `${Math.min(100, (part / whole) * 100).toFixed(1)}%` : '0%'
 
 function usageRow(model: string, tokens: number, largest: number) {
-  const width = clampNumber((tokens / largest) * 100, LEAST_BAR_PERCENT, 100).toFixed(1)
+  const width = clamp((tokens / largest) * 100, LEAST_BAR_PERCENT, 100).toFixed(1)
   return html`
     <div class="model-usage-row" title="${model} · ${formatStatNumber(tokens)} Token">
       <span class="model-usage-name">${model}</span>

@@ -1,6 +1,6 @@
 // The small controls of the settings and of help: status lines, passing hints, tabs that choose, sliders.
 
-import { clampNumber } from './format.ts'
+import { clamp } from '../../foundation/base/clamp.ts'
 import { shownReport, t } from './i18n.ts'
 import { html } from './markup.ts'
 
@@ -58,7 +58,7 @@ export function markChoice(group: HTMLElement, name: string, value: string) {
 export function paintRangeFill(range: HTMLInputElement) {
   const [min, max] = [Number(range.min), Number(range.max)]
   const share = max > min ? ((range.valueAsNumber - min) / (max - min)) * 100 : 0
-  range.style.setProperty('--range-fill', `${clampNumber(share, 0, 100)}%`)
+  range.style.setProperty('--range-fill', `${clamp(share, 0, 100)}%`)
 }
 
 /** Beside a setting that is stored, and that nothing reads in this version. Static markup writes the same by hand. */

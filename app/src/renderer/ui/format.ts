@@ -1,12 +1,11 @@
 // Every time, size and progress text that the window shows. A missing or unusable value gives the empty text.
+import { clamp } from '../../foundation/base/clamp.ts'
 import { t } from './i18n.ts'
 
 type Time = number | string | null | undefined
 
 const MINUTE_MS = 60_000
 const DEFAULT_BAR_WIDTH = 14
-
-export const clampNumber = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
 
 export const fmtPad2 = (value: number) => String(value).padStart(2, '0')
 
@@ -71,7 +70,7 @@ export function fmtRelAgo(time: number | null | undefined, options: RelativeTime
 /** ██████▒▒▒▒▒▒▒▒ 40% */
 export function fmtBar(percent: number | null | undefined, width?: number) {
   const cells = Math.max(1, Math.round(width || DEFAULT_BAR_WIDTH))
-  const shown = clampNumber(Math.round(percent || 0), 0, 100)
+  const shown = clamp(Math.round(percent || 0), 0, 100)
   const filled = Math.round((shown * cells) / 100)
   return `${'█'.repeat(filled)}${'▒'.repeat(cells - filled)} ${shown}%`
 }

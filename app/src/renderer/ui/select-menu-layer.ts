@@ -1,5 +1,5 @@
 // Where an open dropdown's list lies: in one layer over the page, since a scrolling form would clip it.
-import { clampNumber } from './format.ts'
+import { clamp } from '../../foundation/base/clamp.ts'
 
 const SELECT_MENU_LAYER_ID = 'select-menu-layer'
 const SELECT_MENU_MAX_HEIGHT = 320
@@ -37,7 +37,7 @@ function placeBeside(box: DOMRect, list: HTMLElement) {
   const below = innerHeight / zoom - anchor.bottom - SELECT_MENU_GAP - edge
   const above = anchor.top - SELECT_MENU_GAP - edge
   const upwards = below < Math.min(natural, SELECT_MENU_MAX_HEIGHT) && above > below
-  const cap = Math.round(clampNumber(upwards ? above : below, LEAST_HEIGHT_CAP, SELECT_MENU_MAX_HEIGHT))
+  const cap = Math.round(clamp(upwards ? above : below, LEAST_HEIGHT_CAP, SELECT_MENU_MAX_HEIGHT))
   const top = upwards ? anchor.top - SELECT_MENU_GAP - Math.min(natural, cap) : anchor.bottom + SELECT_MENU_GAP
   list.style.maxHeight = `${cap}px`
   list.style.top = `${Math.round(Math.max(edge, top))}px`

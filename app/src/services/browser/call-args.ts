@@ -1,4 +1,5 @@
 // The arguments of a browser call are a model's word: how each kind of them is read.
+import { clamp } from '../../foundation/base/clamp.ts'
 import { textOf } from '../../foundation/base/unknown-value.ts'
 
 /** What an operation reads, beside what every call may carry. */
@@ -8,8 +9,6 @@ export type CallArgs<Name extends string = never> = {
 
 /** Zero and what is no number give the fallback. */
 export const numberOr = (value: unknown, fallback: number) => Number(value) || fallback
-
-export const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
 
 export const numberWithin = (value: unknown, min: number, max: number, fallback: number) =>
   clamp(numberOr(value, fallback), min, max)

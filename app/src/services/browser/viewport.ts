@@ -1,7 +1,7 @@
 // Viewport and emulation requests as clean values.
+import { clamp } from '../../foundation/base/clamp.ts'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { isRecord, listOf, trimmed } from '../../foundation/base/unknown-value.ts'
-import { clamp } from './call-args.ts'
 import type { EmulateArgs, ViewportArgs } from './engine.ts'
 
 const VIEWPORT_MIN = 120

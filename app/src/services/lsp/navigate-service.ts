@@ -1,14 +1,16 @@
 // Navigation through language servers: definitions, references, hover and symbols, as small records with paths relative
 // to the workspace and places counted from 1. A failure is an answer with a code, so that callers can try other means.
+
 import { readdir, readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import { withSlashes } from '../../foundation/base/slashes.ts'
 import { fieldsOf, isGiven, listOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import { CODE_KEYWORDS, firstIdentifier, identifierAt, indexOfIdentifier, lineOf } from '../files/symbol-text.ts'
 import type { ClientPool } from './client-pool.ts'
 import { languageOfPath, type ServerKey } from './language-registry.ts'
 import type { LspClient, PositionRequest } from './lsp-client.ts'
-import { isUnderRoot, relativeTo, withSlashes } from './paths.ts'
+import { isUnderRoot, relativeTo } from './paths.ts'
 import { fileUriFromAbs, pathOfUri, placeOf } from './protocol.ts'
 
 const DEFAULT_NAV_TIMEOUT_MS = 20_000

@@ -1,8 +1,8 @@
 // Paths that may be an SSH host's. One that begins with "/" stays POSIX text on every platform: resolved on Windows, it
 // would get a drive letter.
-import { dirname, isAbsolute, posix, relative, resolve, sep } from 'node:path'
 
-export const withSlashes = (path: string) => path.replaceAll('\\', '/')
+import { dirname, isAbsolute, posix, relative, resolve, sep } from 'node:path'
+import { withSlashes } from '../../foundation/base/slashes.ts'
 
 /** Absolute and normalised, without a closing separator. */
 export function absolutePath(path: string, root = ''): string {

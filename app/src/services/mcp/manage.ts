@@ -1,5 +1,5 @@
 // Changes the configuration as the agent asks, and puts every change into effect, also those of the settings page.
-import { fieldsOf, isGiven, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { fieldsOf, isGiven, messageOf, textIfGiven, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import type { McpServerView } from './config/server-config.ts'
 import type { McpServerUpdate, McpStore } from './config/store.ts'
 import type { McpPackageUpkeep } from './packages/package-upkeep.ts'
@@ -61,8 +61,6 @@ function summaryOf({ id, name, builtin, enabled, configured, transportKind, remo
   const url = transportKind === 'remote' && { url: remoteUrl ?? '' }
   return { id, name, builtin, enabled, configured, transport: transportKind, ...url } satisfies McpServerSummary
 }
-
-const textIfGiven = (value: unknown) => (isGiven(value) ? textOf(value) : undefined)
 
 /** What the model leaves out is left out, so that an update keeps it. */
 function toStoreRequest(request: McpToolRequest): McpServerUpdate {

@@ -40,6 +40,3 @@ export function htmlToText(html: string): string {
 }
 
 export const cleanInline = (text: string) => oneLine(decodeHtmlEntities(text))
-
-/** A clipped text is one longer than the limit: its ellipsis. */
-export const clipText = (text: string, limit: number) => (text.length > limit ? `${text.slice(0, limit)}…` : text)

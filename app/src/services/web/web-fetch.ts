@@ -1,7 +1,8 @@
 // Turns one web address into text for the model.
+import { clipped } from '../../foundation/base/clipped.ts'
 import { type ExtractedContent, extractMainContent } from './extract.ts'
 import { createCache } from './result-cache.ts'
-import { clampMaxChars, clipText, htmlToText } from './text.ts'
+import { clampMaxChars, htmlToText } from './text.ts'
 import { type RequestOptions, request, sessionOf, type WebResponse } from './transport.ts'
 
 export interface WebFetchOptions extends RequestOptions {
@@ -47,7 +48,7 @@ export async function webFetch(rawUrl: string, options: WebFetchOptions = {}): P
   const content = pageTextOf(response, isPlain)
   if (!content) return failed(where, contentTypeFailure(facts.contentType))
 
-  const text = clipText(content.text, maxChars)
+  const text = clipped(content.text, maxChars)
   const truncated = content.text.length > maxChars || facts.truncatedBody
   const page = { ...facts, cached: false, ...content, text, truncated, length: text.length }
   if (!facts.truncatedBody) fetchCache.set(key, page)

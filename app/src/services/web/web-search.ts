@@ -1,5 +1,7 @@
 // One web search: the engine's ranked results, on request the text of the first pages, and all of it as a text for the model.
+
 import { clampCount } from '../../foundation/base/clamp.ts'
+import { clipped } from '../../foundation/base/clipped.ts'
 import { messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { createCache } from './result-cache.ts'
 import {
@@ -11,7 +13,7 @@ import {
   type WebSearchHit,
 } from './search-engines.ts'
 import { noResultsFailure, refusalOf, type Search, unreachableFailure } from './search-failures.ts'
-import { clampMaxChars, clipText } from './text.ts'
+import { clampMaxChars } from './text.ts'
 import { request, sessionOf, type WebTransportResult } from './transport.ts'
 import { type WebFailure, type WebFetchOptions, webFetch } from './web-fetch.ts'
 
@@ -80,7 +82,7 @@ export async function webSearch(rawQuery: string, options: WebSearchOptions = {}
 
   const maxChars = clampMaxChars(options.maxChars)
   const pages = await fetchTopPages(results.slice(0, fetchTop), maxChars, options)
-  const text = clipText(formatResultsText(engine.label, page, results, pages), maxChars)
+  const text = clipped(formatResultsText(engine.label, page, results, pages), maxChars)
   const found = {
     ok: true,
     ...factsOf(search, response),

@@ -1,5 +1,6 @@
 // The media that a delivered answer depends on, and the answer pointed at their copies in the attachment library.
 
+import { withSlashes } from '../../../foundation/base/slashes.ts'
 import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
 import { bridge } from '../../core/bridge.ts'
 import {
@@ -7,7 +8,6 @@ import {
   isRenderableAnswerMediaPath,
   LOCAL_MARKER_RE,
   traceToolMediaPaths,
-  withSlashes,
 } from './media-paths.ts'
 
 const ANSWER_FIGURE_PIN_MAX = 8

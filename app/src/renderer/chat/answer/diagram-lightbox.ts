@@ -1,5 +1,5 @@
 // A diagram over the whole window, to be zoomed, dragged about and resized.
-import { clampNumber } from '../../ui/format.ts'
+import { clamp } from '../../../foundation/base/clamp.ts'
 import { t } from '../../ui/i18n.ts'
 import { elementOf, html } from '../../ui/markup.ts'
 
@@ -63,8 +63,8 @@ function bindPan(stage: HTMLElement) {
 
 function bindResize(panel: HTMLElement, handle: HTMLElement) {
   function resize(width: number, height: number) {
-    panel.style.width = `${Math.round(clampNumber(width, PANEL_MIN_WIDTH, inPagePixels(innerWidth) * 0.98))}px`
-    panel.style.height = `${Math.round(clampNumber(height, PANEL_MIN_HEIGHT, inPagePixels(innerHeight) * 0.96))}px`
+    panel.style.width = `${Math.round(clamp(width, PANEL_MIN_WIDTH, inPagePixels(innerWidth) * 0.98))}px`
+    panel.style.height = `${Math.round(clamp(height, PANEL_MIN_HEIGHT, inPagePixels(innerHeight) * 0.96))}px`
   }
   resize(Math.min(inPagePixels(innerWidth) * 0.88, 1280), Math.min(inPagePixels(innerHeight) * 0.82, 900))
   onDrag(handle, () => {
@@ -79,7 +79,7 @@ function bindZoom(picture: SVGSVGElement, part: (name: string) => HTMLElement) {
   const width = Math.max(naturalWidth, Math.min(inPagePixels(innerWidth) * 0.78, 1200))
   let zoom = 1
   function setZoom(wanted: number) {
-    zoom = clampNumber(wanted, ZOOM_MIN, ZOOM_MAX)
+    zoom = clamp(wanted, ZOOM_MIN, ZOOM_MAX)
     picture.style.width = `${width * zoom}px`
     part('zoom-label').textContent = part('zoom-reset').textContent = `${Math.round(zoom * 100)}%`
   }

@@ -1,5 +1,6 @@
 // Which files an answer shows in place: those that its text names, and those that its tools produced.
 
+import { withSlashes } from '../../../foundation/base/slashes.ts'
 import { fieldsOf, listOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
 import { mediaKindForPath } from '../../../foundation/workspace/media-types.ts'
@@ -17,8 +18,6 @@ const ADDRESS_RE = /^(?:[a-z][a-z\d+.-]*:|\/\/)/i
 const DRIVE_RE = /^[a-z]:[\\/]/i
 
 const hasMediaExtension = (path: string) => IMAGE_ARTIFACT_RE.test(path) || Boolean(mediaKindForPath(path))
-
-export const withSlashes = (path: string) => path.replaceAll('\\', '/')
 
 export const answerFigureName = (path: string) => withSlashes(path).split('/').at(-1) || path
 

@@ -1,11 +1,11 @@
 // Follows a growing answer. Everybody only asks; one chain of frames writes the scroll position, once per frame.
 
+import { clamp } from '../../../foundation/base/clamp.ts'
 import { chatList, isCurrentSessionSending } from '../../sessions/chat-state.ts'
 import { getChatAutoFollow } from '../../sessions/view-state.ts'
 import { isThinkingDampedFlow } from '../../trace/trace-prefs.ts'
 import { SCROLL_DAMP_TAU_MS } from '../../ui/display-constants.ts'
 import { motionMs } from '../../ui/dom.ts'
-import { clampNumber } from '../../ui/format.ts'
 import { pinChatToBottom } from './pin.ts'
 import { maxChatScroll } from './position.ts'
 import { withSessionScrollCaptureSuppressed } from './saved-positions.ts'
@@ -23,7 +23,7 @@ let chatDampLastTs = 0
 
 /** How much of its gap a glide closes in one frame. It goes by the time passed, so it is the same at any frame rate. */
 export function dampedShare(lastFrameAt: number, now: number) {
-  const elapsed = lastFrameAt ? clampNumber(now - lastFrameAt, 8, 64) : FRAME_MS
+  const elapsed = lastFrameAt ? clamp(now - lastFrameAt, 8, 64) : FRAME_MS
   return 1 - Math.exp(-elapsed / SCROLL_DAMP_TAU_MS)
 }
 

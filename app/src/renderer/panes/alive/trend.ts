@@ -1,8 +1,10 @@
 // The chart of tension and fatigue over time, with the phases as a strip under it.
+
 import type { AliveHistory } from '../../../bridge/channels/alive.ts'
 import type { AliveSample } from '../../../entrances/alive/events.ts'
+import { clamp } from '../../../foundation/base/clamp.ts'
 import { $ } from '../../ui/dom.ts'
-import { clampNumber, fmtClock } from '../../ui/format.ts'
+import { fmtClock } from '../../ui/format.ts'
 import { t } from '../../ui/i18n.ts'
 import { html, setHtmlIfChanged } from '../../ui/markup.ts'
 import { aliveWriteText } from './lines.ts'
@@ -26,7 +28,7 @@ let samples: readonly AliveSample[] = []
 
 const xOf = (index: number) => ALIVE_TREND_PAD + (index * (ALIVE_TREND_W - 2 * ALIVE_TREND_PAD)) / (samples.length - 1)
 const yOf = (value: number) =>
-  ALIVE_TREND_PLOT_H - ALIVE_TREND_PAD - (clampNumber(value, 0, 100) / 100) * (ALIVE_TREND_PLOT_H - 2 * ALIVE_TREND_PAD)
+  ALIVE_TREND_PLOT_H - ALIVE_TREND_PAD - (clamp(value, 0, 100) / 100) * (ALIVE_TREND_PLOT_H - 2 * ALIVE_TREND_PAD)
 
 const pointsOf = (series: Series) =>
   samples.map((sample, index) => `${xOf(index).toFixed(2)} ${yOf(sample[series]).toFixed(2)}`)
@@ -58,7 +60,7 @@ const peaksText = () =>
 
 function textUnderPointer(chart: HTMLElement, clientX: number) {
   const { left, width } = chart.getBoundingClientRect()
-  const index = Math.round(clampNumber((clientX - left) / width, 0, 1) * (samples.length - 1))
+  const index = Math.round(clamp((clientX - left) / width, 0, 1) * (samples.length - 1))
   const { ts, phase, tension, fatigue, tokenToday } = samples[index]!
   const vitals = [tension.toFixed(1), fatigue.toFixed(1), aliveFmtTokens(tokenToday)]
   return t('alive_trend_point', fmtClock(ts), phaseText(phase), ...vitals)

@@ -1,10 +1,10 @@
 // The files pane: a folder of the workspace beside the file that is open.
 
+import { clamp } from '../../../foundation/base/clamp.ts'
 import { onPageEvent } from '../../core/page-events.ts'
 import { bindSplitter } from '../../frame/pane-layout.ts'
 import { isPaneVisible } from '../../frame/side-panel.ts'
 import { $ } from '../../ui/dom.ts'
-import { clampNumber } from '../../ui/format.ts'
 import { initArtifactsEditor } from './editor/init-editor.ts'
 import { ensureArtifactsEditorMounted } from './editor/tabs.ts'
 import { initFileList, relistArtifacts, renderArtifactsList } from './list/file-list.ts'
@@ -15,7 +15,7 @@ function listPercentAt(x: number) {
   const { left, width } = $('artifacts-panel-body').getBoundingClientRect()
   const leastList = Math.min(160, width * 0.35)
   const leastView = Math.min(220, width * 0.4)
-  return clampNumber((clampNumber(x - left, leastList, width - leastView) / width) * 100, 18, 70)
+  return clamp((clamp(x - left, leastList, width - leastView) / width) * 100, 18, 70)
 }
 
 export function initFilesPane() {

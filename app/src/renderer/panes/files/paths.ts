@@ -1,6 +1,6 @@
 // The spellings of a path in the files pane. A relative path has forward slashes, and none at either end.
+import { withSlashes } from '../../../foundation/base/slashes.ts'
 import { parseWorkspaceInput } from '../../../foundation/workspace/target.ts'
-import { withSlashes } from '../../chat/answer/media-paths.ts'
 
 export type WorkspaceKind = 'local' | 'ssh'
 

@@ -1,9 +1,9 @@
 // The workspace of the files pane, and the one mapping of a path into it.
 // A path maps by a fixed rule or is refused: a guess would open another file, and a save would write over it.
+import { withSlashes } from '../../../foundation/base/slashes.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { isRemoteWorkspacePath } from '../../../foundation/workspace/target.ts'
 import type { ResolvePathResult } from '../../../gateway/handlers/workspace.ts'
-import { withSlashes } from '../../chat/answer/media-paths.ts'
 import { bridge } from '../../core/bridge.ts'
 import { gatewayCall } from '../../core/gateway.ts'
 import { withSessionRpcScope } from '../../core/rpc-scope.ts'

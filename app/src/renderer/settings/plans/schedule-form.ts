@@ -1,7 +1,9 @@
 // The one converter between a plan's stored schedule and the values of the schedule form. All its times are local.
+
 import type { PlanRecord } from '../../../agent/plans/plan-record.ts'
 import { parseRruleParts, ruleTimeText, untilInstant } from '../../../agent/plans/rule-text.ts'
-import { clampNumber, fmtClock, fmtPad2 } from '../../ui/format.ts'
+import { clamp } from '../../../foundation/base/clamp.ts'
+import { fmtClock, fmtPad2 } from '../../ui/format.ts'
 
 export const PERIODIC_UNITS = ['day', 'week'] as const
 export const WEEK_DAYS = ['MO', 'TU', 'WE', 'TH', 'FR', 'SA', 'SU'] as const
@@ -35,7 +37,7 @@ export interface ScheduleForm {
 const numOrNull = (text = '') => (text.trim() && Number.isFinite(Number(text)) ? Number(text) : null)
 
 const wholeWithin = (text: string | undefined, min: number, max: number, fallback: number) =>
-  clampNumber(Math.round(numOrNull(text) ?? fallback), min, max)
+  clamp(Math.round(numOrNull(text) ?? fallback), min, max)
 
 export function toLocalDateInputValue(time: string | Date): string {
   const date = new Date(time)
@@ -54,7 +56,7 @@ export function clampInterval(unit: string, value?: string): number {
   return wholeWithin(value, min, max, def)
 }
 
-const clampRunCount = (value?: string) => clampNumber(Math.floor(numOrNull(value) ?? 0), 0, MAX_RUN_COUNT)
+const clampRunCount = (value?: string) => clamp(Math.floor(numOrNull(value) ?? 0), 0, MAX_RUN_COUNT)
 
 const knownWeekday = (code = '') => WEEK_DAYS.find((day) => day === code.trim()) ?? 'MO'
 

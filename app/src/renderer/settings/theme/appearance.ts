@@ -1,9 +1,9 @@
 // How the window looks: its theme, and the three sliders. Each is kept in the page's storage and applied at every start.
+import { clamp } from '../../../foundation/base/clamp.ts'
 import { bridge } from '../../core/bridge.ts'
 import { readStored, type StoredName, writeStored } from '../../core/stored-keys.ts'
 import { markChoice, paintRangeFill } from '../../ui/controls.ts'
 import { $ } from '../../ui/dom.ts'
-import { clampNumber } from '../../ui/format.ts'
 import { t } from '../../ui/i18n.ts'
 
 const NEUTRAL_TEMPERATURE = 50
@@ -105,7 +105,7 @@ export function bindSlider(slider: Slider) {
   range.addEventListener('pointermove', ({ clientX, buttons }) => {
     if (!track || !buttons) return
     const [min, max] = [Number(range.min), Number(range.max)]
-    dragged = min + clampNumber((clientX - track.left) / track.width, 0, 1) * (max - min)
+    dragged = min + clamp((clientX - track.left) / track.width, 0, 1) * (max - min)
     setSlider(slider, dragged)
   })
   range.addEventListener('lostpointercapture', () => {

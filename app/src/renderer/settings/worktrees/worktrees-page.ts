@@ -1,12 +1,13 @@
 // The settings page of worktrees: the limits of their clean-up, and the runs that have some in the current workspace.
 
 import type { WorktreeAnswer } from '../../../bridge/channels/worktree.ts'
+import { clamp } from '../../../foundation/base/clamp.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { ManagedWorktreeRun } from '../../../services/worktree/local/retention.ts'
 import { bridge } from '../../core/bridge.ts'
 import { onDataClick, setStatusLine } from '../../ui/controls.ts'
 import { $ } from '../../ui/dom.ts'
-import { clampNumber, fmtBytes, fmtDateTime } from '../../ui/format.ts'
+import { fmtBytes, fmtDateTime } from '../../ui/format.ts'
 import { shownReport, t } from '../../ui/i18n.ts'
 import { html, setHtml } from '../../ui/markup.ts'
 import { showAgentToast } from '../../ui/toast.ts'
@@ -33,7 +34,7 @@ function syncWorktreeCleanupForm() {
 
 function bindWorktreeStepper(field: HTMLInputElement) {
   const stepBy = (step: number) => () => {
-    field.valueAsNumber = clampNumber((field.valueAsNumber || 0) + step, Number(field.min), Number(field.max))
+    field.valueAsNumber = clamp((field.valueAsNumber || 0) + step, Number(field.min), Number(field.max))
   }
   $(`${field.id}-minus`).addEventListener('click', stepBy(-1))
   $(`${field.id}-plus`).addEventListener('click', stepBy(1))

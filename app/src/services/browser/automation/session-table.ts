@@ -1,8 +1,9 @@
 // The automation browser and its sessions: each made at first need, made anew when lost, and closed when idle.
+
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core'
+import { clamp } from '../../../foundation/base/clamp.ts'
 import { isFilled, messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { CallArgs } from '../call-args.ts'
-import { clamp } from '../call-args.ts'
 import type { EngineDeps } from '../engine.ts'
 import { VIEW_OWNER_KEY } from '../journals/journal-scope.ts'
 import { normalizeSessionId } from '../session-scope.ts'

@@ -1,8 +1,8 @@
 // Runs a script of the model's in a page. Its text stands inside the evaluated expression, and the page compiles nothing
 // from a string, so no content policy forbids it.
+import { clamp } from '../../../foundation/base/clamp.ts'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
-import { clamp } from '../call-args.ts'
 import type { EvaluateArgs } from '../engine.ts'
 import { callInPage } from './scripts.ts'
 

@@ -1,5 +1,5 @@
 // The rules by which the agent mocks, blocks or changes a page's requests, and the operation that edits them.
-import { isGiven, isRecord, textOf } from '../../../foundation/base/unknown-value.ts'
+import { isGiven, isRecord, textIfGiven, textOf } from '../../../foundation/base/unknown-value.ts'
 import { actionOf } from '../call-args.ts'
 import type { RouteArgs } from '../engine.ts'
 import { matchUrlPattern } from '../url-policy.ts'
@@ -18,8 +18,6 @@ export interface RouteRule {
   enabled: true
   hits: number
 }
-
-const textIfGiven = (value: unknown) => (isGiven(value) ? textOf(value) : undefined)
 
 const newRule = (id: string, args: RouteArgs): RouteRule => ({
   id,

@@ -1,6 +1,7 @@
 // What a run of a command-line checker yields, and how its findings are shared out among files.
+import { withSlashes } from '../../../foundation/base/slashes.ts'
 import { type DiagnosticLimits, firstOf, isError, type LspDiagnostic, limitDiags } from '../diagnostic.ts'
-import { absolutePath, fileKey, foldersUpFrom, isUnderRoot, relativeTo, withSlashes } from '../paths.ts'
+import { absolutePath, fileKey, foldersUpFrom, isUnderRoot, relativeTo } from '../paths.ts'
 
 export type Linter = 'eslint' | 'ruff' | 'prettier'
 export type RemoteEngine = 'tsc' | Linter

@@ -1,7 +1,8 @@
 // The texts of the files that were opened, with their unsaved edits. Only the user can make one of those go away.
+
 import type { editor } from 'monaco-editor'
+import { withSlashes } from '../../../../foundation/base/slashes.ts'
 import { parseWorkspaceInput, sshTargetKey } from '../../../../foundation/workspace/target.ts'
-import { withSlashes } from '../../../chat/answer/media-paths.ts'
 import { currentSessionId } from '../../../sessions/chat-state.ts'
 import { resolveSessionWorkspacePathSync } from '../../../sessions/session-workspace.ts'
 import { monacoPathKey } from '../paths.ts'

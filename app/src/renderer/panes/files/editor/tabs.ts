@@ -1,6 +1,6 @@
 // The open files of the files pane. The active tab is the one of the selected path.
 
-import { withSlashes } from '../../../chat/answer/media-paths.ts'
+import { withSlashes } from '../../../../foundation/base/slashes.ts'
 import { confirmDialog } from '../../../ui/dialogs.ts'
 import { type LabelKey, t } from '../../../ui/i18n.ts'
 import { renderArtifactsList } from '../list/file-list.ts'

@@ -1,6 +1,6 @@
 // The file that a tool row writes or deletes.
+import { withSlashes } from '../../../../foundation/base/slashes.ts'
 import type { TraceTool } from '../../../../foundation/messages/run-events.ts'
-import { withSlashes } from '../../../chat/answer/media-paths.ts'
 import { canonicalArtifactPathFromTool } from '../../../trace/tools/file-changes.ts'
 import { isEditToolName } from '../../../trace/tools/tool-args.ts'
 

@@ -1,0 +1,3 @@
+// One spelling for the paths of every system.
+
+export const withSlashes = (path: string) => path.replaceAll('\\', '/')
