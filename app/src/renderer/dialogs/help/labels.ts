@@ -23,7 +23,6 @@ export const HELP_LABELS = {
   stat_connected: ['已连接', 'Connected'],
   chart_today: ['今天模型用量', 'Model usage today'],
   chart_month: ['本月模型用量', 'Model usage this month'],
-  stats_no_input_count: ['这个版本不统计按键与鼠标点击。', 'This version counts no keystrokes and no mouse clicks.'],
   stats_clear: ['清空统计', 'Clear'],
   stats_clear_tip: [
     '清空统计信息（按键 / Token / 工具 / 压缩）',
