@@ -4,6 +4,7 @@ import type { Phrases } from './translate.ts'
 export const EXTENSION_PHRASES: Phrases = {
   'MCP 服务不存在': 'There is no such MCP server',
   'MCP 服务未连接': 'The MCP server is not connected',
+  'MCP 工具 {}': 'MCP tool {}',
   'MCP id 必填': 'Enter an ID',
   'id 须以字母开头，仅允许字母、数字、下划线、连字符':
     'The ID begins with a letter, and holds only letters, digits, “_” and “-”',

@@ -41,6 +41,8 @@ export const REMOTE_PHRASES: Phrases = {
     'You may not list {}. Type the path of your home folder and press Enter',
   '无法列出 {}：{}': 'Could not list {}: {}',
   路径不在远端允许范围内: 'The path lies outside the allowed remote folders',
+  '远程命令通道已关闭，但没有收到 exit-status（无法判断是否执行成功）{}':
+    'The connection closed before the remote command reported its end; it may have run',
   远程命令超时: 'The remote command timed out',
 
   'Remote Agent 未就绪，请连接 SSH 并等待远程 Agent 启动':

@@ -35,6 +35,11 @@ export const STEP_PHRASES: Phrases = {
   '{n} 文件': '{n} file(s)',
 
   调度: 'Planner',
+  拆解: 'the plan',
+  验收: 'the review',
+  重做: 'second try',
+  续跑: 'going on',
+  预算用完: 'out of rounds',
   中途改道: 'splitting the work',
   中途改道失败: 'the work could not be split',
   放弃并行: 'not in parallel',
@@ -44,6 +49,16 @@ export const STEP_PHRASES: Phrases = {
   模型判断这件事需要拆成多路并行执行: 'The model wants to split this among parallel workers',
   '模型在循环里要求改道：拆成多路并行执行': 'The model wants to split this among parallel workers',
   '{n} 个执行器 / {n} 个子任务，并发上限 {n}': '{n} worker(s), {n} subtask(s), at most {n} at once',
+  模型执行途中要求改道: 'The model wants to split the work',
+  '模型没有给出可读的计划，整件事按一个子任务处理': 'The model gave no readable plan, so it all becomes one subtask',
+  '计划只有 1 个执行器（{}）：没有可并行写入的独立交付物，改回普通循环继续执行（不建副本、不额外验收汇总）':
+    'The plan has only one worker ({}), so the agent goes on by itself',
+  '从断点继续（{n}/{n} 个子任务已完成）：{}': 'Going on with {n}/{n} subtasks done: {}',
+  '有执行器用完了本段预算，先交付已完成的部分': 'A worker has used up its rounds; what is finished is handed over',
+  验收通过: 'Review passed',
+  验收未通过: 'Review failed',
+  验收没有给出结论: 'The review came to no verdict',
+  '退回重做 {}': 'To be done again: {}',
 
   完成: 'Done',
   失败: 'Failed',
@@ -100,5 +115,7 @@ export const STEP_PHRASES: Phrases = {
   等待超时: 'Timed out',
   '已上传 {}': 'Uploaded {}',
   已关闭: 'Closed',
+  '屏 {n}': 'screen {n}',
+  '已打开 Diff 预览，请采纳或放弃': 'Shown for you to accept or discard',
   画面未变: 'the screen is unchanged',
 }

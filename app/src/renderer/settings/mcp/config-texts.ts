@@ -1,7 +1,7 @@
 // What the configuration dialog says of a server: of its secrets, its package and its tools.
 import type { McpServerConfigView, McpUpdateInfo } from '../../../services/mcp/packages/package-upkeep.ts'
 import type { McpToolEntry } from '../../../services/mcp/schema-slim.ts'
-import { t } from '../../ui/i18n.ts'
+import { shownReport, t } from '../../ui/i18n.ts'
 
 type Config = McpServerConfigView
 
@@ -78,6 +78,8 @@ export function buildMcpFullDescription(config: Config, tools: McpToolEntry[]) {
     connectionText(config),
     '',
     t('mcp_about_tools', tools.length),
-    ...tools.map(({ toolName, description }) => `• ${[toolName, description].filter(Boolean).join(' — ')}`),
+    ...tools.map(
+      ({ toolName, description }) => `• ${[toolName, shownReport(description)].filter(Boolean).join(' — ')}`,
+    ),
   )
 }
