@@ -164,7 +164,7 @@ const CATALOG = {
     '目录源请求失败：%s。可点「刷新目录」重试，或回 MCP 列表用「添加」手动接入。',
     'The catalog could not be fetched: %s. Click “Refresh” to try again, or go back and add a server by hand.',
   ],
-  mcp_catalog_search: ['搜索官方市场（名称）或已加载目录…', 'Search the registry by name, or what is loaded…'],
+  mcp_catalog_search: ['搜索官方市场（名称）或已加载目录…', 'Search the catalogs by name…'],
   mcp_catalog_filters: ['MCP 市场筛选', 'Filters of the catalog'],
   mcp_catalog_addable: ['可添加', 'Can be added'],
   mcp_catalog_npm: ['本地 npm', 'Local npm'],

@@ -26,7 +26,7 @@ export const SKILL_LIST_LABELS = {
   skill_domain_user: ['用户添加', 'Mine'],
 
   skill_open_hint: ['点击查看完整介绍', 'Click to read it'],
-  skill_changed: ['安装后已改动', 'Edited since install'],
+  skill_changed: ['安装后已改动', 'Edited'],
   skill_last_used: ['最近使用：%s', 'Last used %s'],
   skill_today: ['今天', 'today'],
   skill_yesterday: ['昨天', 'yesterday'],
@@ -70,7 +70,7 @@ export const SKILL_LIST_LABELS = {
     '来自 %s 官方 Agent Skills 市场；搜索与 CLI「npx skills find」同源。',
     'From the Agent Skills marketplace %s; “npx skills find” searches the same.',
   ],
-  market_search: ['搜索 %s 市场（至少 2 个字符）…', 'Search %s (2 characters or more)…'],
+  market_search: ['搜索 %s 市场（至少 2 个字符）…', 'Search %s…'],
   market_searching: ['正在搜索 %s…', 'Searching %s…'],
   market_searched: ['已在 %s 搜索', 'Searched %s'],
   market_remote_search: ['%s 搜索', 'found on %s'],
