@@ -1,6 +1,6 @@
 // What the whole desktop program keeps of 500 turns with a plan, an MCP server, a language server, the index and the
 // browser at work. `SOAK_TURNS` sets another multiple of 50.
-import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type ChatBody, startModelService } from '../../test/fixtures/agent/model-service.ts'
@@ -47,6 +47,8 @@ async function soak() {
       console.log(`  after ${turn}: ${describe(looks[turn]!)}`)
     }
     await program.quit()
+    const logged = readFileSync(join(user.userData, 'logs', 'main.log'), 'utf8').split('\n')
+    failures.push(...logged.filter((line) => line.includes('[error]')))
     const left = processesOf(user).map(({ command }) => command)
     // Two are not ours: the TypeScript server leaves a folder at each start, and the compiler keeps its cache there.
     console.log(`  left in the temporary folder: ${readdirSync(temporary).join(', ')}`)
@@ -99,6 +101,6 @@ export const rows = [
   level('databases', 'ledger and index, which hold the history', 'MB'),
   level('profile', "the browser's folders", 'MB'),
   level('otherData', 'the other data: logs and undo records', 'MB'),
-  none('failures', 'failed tool calls and errors in the page'),
+  none('failures', 'failed tool calls and errors in page and log'),
   none('left', 'processes left after quitting'),
 ]
