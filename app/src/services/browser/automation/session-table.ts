@@ -3,6 +3,7 @@
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core'
 import { clamp } from '../../../foundation/base/clamp.ts'
 import { isFilled, messageOf } from '../../../foundation/base/unknown-value.ts'
+import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import type { CallArgs } from '../call-args.ts'
 import type { EngineDeps } from '../engine.ts'
 import { VIEW_OWNER_KEY } from '../journals/journal-scope.ts'
@@ -12,6 +13,11 @@ import { DEFAULT_SESSION, type Session } from './session.ts'
 
 const DEFAULT_IDLE_SESSION_MS = 600_000
 const IDLE_SWEEP_INTERVAL_MS = 60_000
+const OPEN_LIMIT_MS = 60_000
+const NOT_OPENED = '浏览器页面未能打开'
+
+/** The driver would wait for ever on a browser that has started but can't make a page. */
+const inTime = <T>(step: Promise<T>) => withTimeout(step, OPEN_LIMIT_MS, { message: NOT_OPENED })
 
 export interface SessionTableDeps extends Pick<EngineDeps, 'log' | 'journals'> {
   contextOptions(): BrowserContextOptions
@@ -61,15 +67,15 @@ export function createSessionTable({ log, journals, contextOptions, equip }: Ses
   async function open(key: string) {
     const stale = sessions.get(key)
     await stale?.context.close().catch(() => {}) // it has no page left
-    const context = await (await connectedBrowser()).newContext(contextOptions())
+    const context = await inTime((await connectedBrowser()).newContext(contextOptions()))
     const sessionId = key === DEFAULT_SESSION ? null : key
     const journalKey = sessionId ?? VIEW_OWNER_KEY
     const session: Session = { sessionId, journalKey, context, page: null, snapshot: null, lastUsedAt: Date.now() }
     try {
-      await equip(session)
-      if (!session.page) throw new Error('浏览器页面未能打开')
+      await inTime(equip(session))
+      if (!session.page) throw new Error(NOT_OPENED)
     } catch (error) {
-      await context.close().catch(() => {})
+      await inTime(context.close()).catch(() => {})
       throw error
     }
     sessions.set(key, session)
