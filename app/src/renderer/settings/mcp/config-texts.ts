@@ -79,7 +79,7 @@ export function buildMcpFullDescription(config: Config, tools: McpToolEntry[]) {
     '',
     t('mcp_about_tools', tools.length),
     ...tools.map(
-      ({ toolName, description }) => `• ${[toolName, shownReport(description)].filter(Boolean).join(' — ')}`,
+      ({ toolName, description }) => `• ${[toolName, shownReport(description ?? '')].filter(Boolean).join(' — ')}`,
     ),
   )
 }
