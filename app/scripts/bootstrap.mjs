@@ -183,7 +183,10 @@ const commands = {
   },
   'test-windows'(args) {
     if (provide(WINDOWS_TEST_PROGRAMS.map(needOf)).length) return 1
-    return run(runtime, ['app/scripts/test-windows.ts', ...args])
+    // Debian's Wine does not reserve the addresses that Windows fixes, and a start dies if its heap is put there by chance.
+    const fixedLayout = spawnSync('setarch', ['-R', 'true']).status === 0 ? ['setarch', '-R'] : []
+    const [program, ...words] = [...fixedLayout, runtime, 'app/scripts/test-windows.ts', ...args]
+    return run(program, words)
   },
   'test-packages'(args) {
     setUpTestPrograms()
