@@ -32,9 +32,6 @@ export async function assembleServices(options: HeadlessServiceOptions) {
   if (!secretStorage.isEncryptionAvailable())
     log.warn('未配置 ZOLVAR_SECRET_KEY_FILE：MCP / SSH / 频道凭据将无法保存（不会回退明文）')
 
-  await core?.started
-  if (core) log.info(`zolvar-core 已启动：${core.binaryPath}`)
-
   // It grows with what has started, so that a boot that fails leaves nothing behind either.
   let stop = async () => core?.bridge.stop()
   try {
@@ -58,7 +55,10 @@ export async function assembleServices(options: HeadlessServiceOptions) {
     agentService.setCanceller(executor.canceller)
 
     gateway.setWorkspace(workspacePath)
-    if (await isEndpointListening(gateway.endpoint))
+    // All of the above was done while the core started; what follows needs it.
+    const [isTaken] = await Promise.all([isEndpointListening(gateway.endpoint), core?.started])
+    if (core) log.info(`zolvar-core 已启动：${core.binaryPath}`)
+    if (isTaken)
       log.warn(
         `本地 Gateway 端点 ${describeLocalGatewayEndpoint(gateway.endpoint)} 已被占用：` +
           '可能已有另一个Zolvar进程在使用同一数据目录（或桌面端正在运行）。headless 自身不受影响。',
