@@ -51,7 +51,8 @@ function startMonitor(userData: string, servers: string[] = []) {
 
 async function startMonitorServer() {
   const http = createServer()
-  const server = new Server(http, { path: '/desk/socket.io' })
+  // A change of transport needs an interval of the server's, and these tests hold all intervals still.
+  const server = new Server(http, { path: '/desk/socket.io', allowUpgrades: false })
   const received: [event: string, report: Record<string, unknown>][] = []
   server.on('connection', (socket) => socket.onAny((event, report) => received.push([event, report])))
   const address = `http://127.0.0.1:${await listen(http)}/desk/`
