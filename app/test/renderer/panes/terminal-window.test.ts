@@ -116,7 +116,7 @@ test('a shell that does not exist is named', async () => {
   await shows(page, '启动失败: Shell 不存在: /no/shell')
 })
 
-testSsh('a shell on an SSH host edits its own line, and ends with the connection', async () => {
+testSsh('a shell on an SSH host edits its own line, and ends with the connection', async ({ skip }) => {
   const server = await startSshServer()
   onTestFinished(() => server[Symbol.asyncDispose]())
   const { page, project } = await startDesktop()
@@ -133,6 +133,9 @@ testSsh('a shell on an SSH host edits its own line, and ends with the connection
     { host, port, username, privateKeyPath, authType: 'key' as const },
   )
   await page.click('#terminal-restart')
+  await until(() => output(page)).toMatch(/# 远程|pseudo-terminal/)
+  if (process.getuid?.() !== 0 && (await output(page)).includes('pseudo-terminal'))
+    skip('the sshd of this user has no pseudo-terminals')
   await metaIs(page, `SSH · ${username}@${host}`)
   await run(page, 'echo "<$PWD>"')
   await shows(page, `<${project}>`)

@@ -69,10 +69,13 @@ test('an error of the agent is marked, listed, noted and told to the next turn, 
   await until(list).toBe('当前文件无诊断')
 
   await send(page, '再看看 a.ts')
-  await until(lastAnswer).toContain('看过了')
+  await answered(page, '看过了')
   expect(lastQuestion(app)).not.toContain('工作区诊断')
   expect(app.model.requests.at(-1)!.body.messages.at(-1)?.content).toContain('count')
 
+  // A check of the saved file that is still due would take the place of what is found in the typed text.
+  const readStore = () => page.evaluate(`ZolvarGateway.gatewayCall('workspace.diagnostics_store', {})`)
+  await until(readStore).toMatchObject({ projectScan: { running: false, watch: { refreshing: 0 } } })
   await typeAtEnd(page, 'missing;')
   await until(list).toContain("Cannot find name 'missing'")
 
