@@ -167,6 +167,7 @@ testSsh('a folder on a server is worked in as one of this machine', async () => 
   // After a new installation of the server only the user can accept its key.
   await host.changeHostKey()
   await until(() => page.textContent('#ssh-panel-state')).toBe('已断开')
+  await until(() => page.textContent('#meta-remote-gateway')).toBe('索引 Agent 未启动')
   await page.click('#ssh-panel-reconnect')
   await page.waitForSelector('#ssh-saved-key-row')
   await page.getByRole('button', { name: '确认并更新指纹' }).click()

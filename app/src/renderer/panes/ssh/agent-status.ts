@@ -41,7 +41,7 @@ function paneLineOf({ workspaceKind, sshBackend, remoteGateway }: RemoteGatewayS
 
 function statisticsLineOf({ workspaceKind, sshBackend, remoteGateway }: RemoteGatewayStatusReply): StatusLine {
   if (workspaceKind !== 'ssh') return { text: t('stat_remote_local'), tooltip: t('stat_remote_local_tooltip') }
-  if (sshBackend === 'none') return { text: t('ssh_state_none') }
+  if (sshBackend === 'none') return { text: t('stat_remote_none'), tooltip: t('stat_remote_none_tooltip') }
   if (!remoteGateway) return { text: t('stat_remote_sftp'), tooltip: t('stat_remote_sftp_tooltip') }
   const { deploying, socketPath, workspaceRoot } = remoteGateway
   if (deploying) return { text: t('stat_remote_deploying'), tooltip: t('stat_remote_deploying_tooltip') }

@@ -79,4 +79,9 @@ export const SSH_PANE_LABELS = {
     '未注入 Remote Agent；索引与 grep 回退可用',
     'The remote agent is not deployed; searches fall back to grep',
   ],
+  stat_remote_none: ['索引 Agent 未启动', 'Not running'],
+  stat_remote_none_tooltip: [
+    '连接远程工作空间后会自动尝试注入（可选加速）',
+    'It is deployed automatically once the host is connected, to speed up the index',
+  ],
 } satisfies Labels
