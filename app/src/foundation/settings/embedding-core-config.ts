@@ -79,7 +79,8 @@ export function buildEmbeddingCoreConfig(
     ...(localModelDir && { localModelDir }),
     ...(localRuntimeLib && { localRuntimeLib }),
   }
-  setEmbeddingCoreConfig(config)
+  // Another host's configuration says nothing of the core here, which serves whoever asks.
+  if (allowLocal) setEmbeddingCoreConfig(config)
   return config
 }
 
@@ -89,7 +90,7 @@ export function setEmbeddingCoreConfig(config: EmbeddingCoreConfig | null | unde
   current = config && typeof config === 'object' ? config : undefined
 }
 
-/** The configuration that was built last, for whoever has to know whether an embedding request can succeed. */
+/** What this machine's core was given last, for whoever has to know whether an embedding request can succeed. */
 export const currentEmbeddingCoreConfig = () => current
 
 /** Leans towards true: it only saves a request in every turn where no channel can exist. */

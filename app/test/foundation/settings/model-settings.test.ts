@@ -218,7 +218,7 @@ test('the core is told of the remote endpoint and of a complete local model', ()
     localRuntimeLib: '/no/such/lib.so',
   })
   expect(buildEmbeddingCoreConfig(settings, { userData: dir, env, allowLocal: false }).localRuntimeLib).toBeUndefined()
-  expect(currentEmbeddingCoreConfig()?.model).toBe('e')
+  expect(currentEmbeddingCoreConfig()?.localRuntimeLib).toBe(env.ZOLVAR_ORT_LIB) // not what the host was told
 })
 
 test('models that are named by a number keep their place through loading and saving', () => {
