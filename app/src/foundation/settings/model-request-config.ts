@@ -5,6 +5,8 @@ import {
   type ApiConfig,
   asConfig,
   type CustomModel,
+  type Endpoint,
+  endpointOr,
   findSupplier,
   isSupplierModelEnabled,
   listCustomModels,
@@ -49,8 +51,6 @@ export interface EmbeddingConfig {
   disabled?: true
 }
 
-const firstFilled = (...values: unknown[]) => values.map(trimmed).find(Boolean) ?? ''
-
 /** Endpoint and model name come from one resolution: no endpoint's key is sent with a model name of another. */
 export function resolveTextApiConfig(settings: ModelSettingsInput, options: TextApiOptions = {}): ApiConfig {
   const named = trimmed(options.route)
@@ -79,8 +79,11 @@ export function resolveSpeechApiConfig(settings: ModelSettingsInput): SpeechApiC
   const own = listCustomModels(settings).find((model) => model.kind === 'speech' && trimmed(model.name))
   if (own) return { ...asConfig(own.baseUrl, own.apiKey, own.name, requestOptionsFrom(own)), language }
   const supplier = listSuppliers(settings).find((row) => trimmed(row.baseUrl))
-  const baseUrl = firstFilled(settings?.speechBaseUrl, supplier?.baseUrl, settings?.builtinBaseUrl, settings?.baseUrl)
-  const apiKey = firstFilled(settings?.speechApiKey, supplier?.apiKey, settings?.builtinApiKey, settings?.apiKey)
+  const { baseUrl, apiKey } = [
+    supplier,
+    { baseUrl: settings?.builtinBaseUrl, apiKey: settings?.builtinApiKey },
+    settings,
+  ].reduce<Partial<Endpoint>>(endpointOr, { baseUrl: settings?.speechBaseUrl, apiKey: settings?.speechApiKey })
   const model = trimmed(settings?.speechWhisperModel) || 'whisper-1'
   return { ...asConfig(baseUrl, apiKey, model, requestOptionsFrom(supplier ?? settings)), language }
 }

@@ -134,7 +134,13 @@ test.each([
 })
 
 test('speech, read-aloud and embedding each have their own endpoint', () => {
-  expect(resolveSpeechApiConfig(settings)).toEqual({ ...at('bare', 'top-key', 'whisper-1'), language: 'zh' })
+  // No key goes to an address that it was not given for.
+  expect(resolveSpeechApiConfig(settings)).toEqual({ ...at('bare', '', 'whisper-1'), language: 'zh' })
+  const speech = { ...settings, speechApiKey: 'k', builtinBaseUrl: 'https://own.test', builtinApiKey: 'k4' }
+  expect(resolveSpeechApiConfig(speech)).toMatchObject(at('bare', 'k', 'whisper-1'))
+  expect(resolveSpeechApiConfig({ ...speech, speechApiKey: '', speechBaseUrl: 'https://own.test' })).toMatchObject(
+    at('own', 'k4', 'whisper-1'),
+  )
   expect(resolveTtsApiConfig(settings)).toEqual({ ...at('s1', 'k1', 'reader'), voice: '', format: '' })
   expect(resolveTtsApiConfig({ ...settings, customModels: [{ id: 't', name: 'tts', kind: 'tts' }] })).toBeNull()
   const embeddingModels = [
