@@ -1,5 +1,6 @@
 // Calls of the handlers to the core: one form for what only the core can do, one for optional fast paths.
 import { codedError } from '../foundation/base/coded-error.ts'
+import { codeOf, messageOf } from '../foundation/base/unknown-value.ts'
 import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
 import type { CoreMethod, CoreParams, CoreResult } from '../foundation/core-client/core-protocol.ts'
 
@@ -47,6 +48,5 @@ export function createCoreCalls(rustCore: CoreBridge | null) {
 }
 
 function describe(error: unknown): { code: string; message: string } {
-  const { code, message } = (error ?? {}) as { code?: string; message?: string }
-  return { code: code || 'RUST_CORE_ERROR', message: message ?? String(error) }
+  return { code: codeOf(error) || 'RUST_CORE_ERROR', message: messageOf(error) }
 }

@@ -198,8 +198,6 @@ export function createRpcHandlers(context: RpcHandlerContext) {
   return {
     handlers: createExtractedHandlers({ ...deps, ...createIndexAccess(deps) }),
     runWithCallContext: scope.runWithCallContext,
-    runWithWorkspaceRoot: <T>(runWorkspaceRoot: string | null, fn: () => Promise<T>) =>
-      scope.runWithCallContext({ runWorkspaceRoot }, fn),
   }
 }
 

@@ -5,7 +5,7 @@ import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
 import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { fieldsOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { ALIVE_DIR_NAME, ALIVE_SETTINGS_FILE } from '../../foundation/home/user-data-dir.ts'
-import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
+import { AGENT_LIMITS_DEFAULTS, getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 
 export const WAKE_POWERS = ['read', 'write', 'exec'] as const
 export const SENSES = ['drawer', 'eyes', 'voice'] as const
@@ -25,7 +25,7 @@ const settingsFile = (userData: string) => join(userData, ALIVE_SETTINGS_FILE)
 export const aliveLimits = (userData: string) => getAgentLimits(userData, 'default')
 
 const normalizeWakePower = (value: unknown): WakePower =>
-  WAKE_POWERS.find((power) => power === trimmed(value).toLowerCase()) ?? 'read'
+  WAKE_POWERS.find((power) => power === trimmed(value).toLowerCase()) ?? AGENT_LIMITS_DEFAULTS.aliveWakePowerDefault
 
 function clipSetupText(value: unknown, max: number) {
   const text = textOf(value).replaceAll('\r\n', '\n').trim()

@@ -4,7 +4,7 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { codedError } from '../base/coded-error.ts'
 import { createLineSplitter } from '../base/line-splitter.ts'
-import { codeOf } from '../base/unknown-value.ts'
+import { codeOf, messageOf, trimmedString } from '../base/unknown-value.ts'
 import { coreLaunchOf } from './core-bridge-path.ts'
 import type {
   CoreCall,
@@ -69,13 +69,10 @@ interface CoreProcess {
   finishExit: () => void
 }
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error ?? ''))
-const trimmedText = (value: unknown) => (typeof value === 'string' ? value.trim() : '') || null
-
 function runIdOf(params: unknown): string | null {
   if (!params || typeof params !== 'object') return null
   const { runId, run_id } = params as { runId?: unknown; run_id?: unknown }
-  return trimmedText(runId) ?? trimmedText(run_id)
+  return trimmedString(runId) || trimmedString(run_id) || null
 }
 
 export function createCoreBridge({ binaryPath, args, env, pingTimeoutMs, log = console.warn }: CoreBridgeOptions) {
@@ -337,7 +334,7 @@ export function createCoreBridge({ binaryPath, args, env, pingTimeoutMs, log = c
 
   /** Ends the waiting at once; the core learns of it by messages that nobody waits for. */
   function abortPending({ runId: givenRunId, ids, reason = '已停止', methods }: AbortPendingOptions = {}) {
-    const runId = trimmedText(givenRunId)
+    const runId = trimmedString(givenRunId) || null
     const idSet = ids?.length ? new Set(ids.filter(Number.isFinite)) : null
     const methodSet = methods?.length ? new Set(methods) : null
     const abortedIds: number[] = []

@@ -48,7 +48,7 @@ export function workspaceSkillsDir(workspacePath: string | null | undefined): st
 }
 
 /** Runs before every system prompt: once everything is there, it only looks. */
-export function ensureAgentHomeDirs(userData: string, _workspacePath?: string | null) {
+export function ensureAgentHomeDirs(userData: string) {
   const zolvarSkills = zolvarSkillsDir()
   const zolvarMemory = zolvarMemoryDir()
   const zolvarWorkspace = zolvarDefaultWorkspaceDir()

@@ -211,7 +211,7 @@ const defaults = {
   aliveSetupMaxChars: 4000,
   aliveVoiceMinIntervalMs: 3600000,
   aliveVoiceMaxPerDay: 3,
-  aliveWakePowerDefault: 'read',
+  aliveWakePowerDefault: 'read' as const,
   aliveWakeWriteMaxPerWake: 5,
   aliveWakeExecMaxPerWake: 5,
   aliveWakeExecTimeoutSec: 60,

@@ -41,11 +41,9 @@ export interface ExecSources {
 }
 
 export interface ExecSettlementOptions {
-  quietMs?: number
   /** Collects the output as UTF-8 text. */
   accumulate?: boolean
   maxChars?: number
-  /** Called once, just before the answer. */
 }
 
 export interface ExecSettlement {
@@ -71,10 +69,9 @@ export function attachExecSettlement(
 export function attachExecSettlement(sources: ExecSources, options?: ExecSettlementOptions): Promise<ExecSettlement>
 export async function attachExecSettlement(
   { out, err, life }: ExecSources,
-  { quietMs, accumulate, maxChars }: ExecSettlementOptions = {},
+  { accumulate, maxChars }: ExecSettlementOptions = {},
 ): Promise<ExecSettlement> {
   if (!life) throw new Error('attachExecSettlement 缺少 life 源')
-  const quiet = Math.max(50, Number(quietMs) || EXIT_QUIET_MS)
   const cap = Math.max(1024, Number(maxChars) || EXEC_OUTPUT_MAX_CHARS)
   const streams = [out, err].map((source) => {
     const text = createTailText(cap)
@@ -103,7 +100,7 @@ export async function attachExecSettlement(
         setImmediate(() => {
           if (timer === armed) settle('exit')
         })
-      }, quiet)
+      }, EXIT_QUIET_MS)
       timer = armed
     }
 
@@ -175,8 +172,6 @@ export interface RunShellOptions {
   /** Else the home directory. */
   cwd?: string | null
   timeoutMs?: unknown
-  /** Characters kept of each stream. */
-  maxBuffer?: number
   signal?: AbortSignal | null
   sessionId?: string | null
   /** Gives the command a handle. */
@@ -229,7 +224,6 @@ export async function runShell(
 ): Promise<FinishedCommand | MovedCommand> {
   const { signal, keepOnTimeout, trackProcess } = options
   const timeoutMs = clampExecTimeoutMs(options.timeoutMs)
-  const cap = Math.min(2 * 1024 * 1024, Math.max(4096, Number(options.maxBuffer) || EXEC_OUTPUT_MAX_CHARS))
   if (signal?.aborted) throw Object.assign(new Error('已停止'), { name: 'AbortError' })
   const cwd = resolveSpawnCwd(options.cwd)
 
@@ -238,8 +232,8 @@ export async function runShell(
   if (sessionId) child.__zolvarSessionId = sessionId
   activeShellChildren.add(child)
 
-  const stdout = createTailText(cap)
-  const stderr = createTailText(cap)
+  const stdout = createTailText(EXEC_OUTPUT_MAX_CHARS)
+  const stderr = createTailText(EXEC_OUTPUT_MAX_CHARS)
   const output: ShellOutputBuffer = {
     get stdout() {
       return stdout.text

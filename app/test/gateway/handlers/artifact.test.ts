@@ -14,7 +14,7 @@ function openGateway(remote: boolean) {
   const root = join(dir, 'ws')
   writeFiles(root, { 'sub/report.txt': 'report' })
   const session = folderHost('/', join(dir, 'home'))
-  const { handlers, runWithWorkspaceRoot } = createRpcHandlers(
+  const { handlers, runWithCallContext } = createRpcHandlers(
     handlerContext({
       allowedReadRoots: [root],
       writableRoots: [root],
@@ -27,11 +27,11 @@ function openGateway(remote: boolean) {
     }),
   )
   const call = (method: string, params: object) => (handlers as RpcHandlers)[method]!(params as never)
-  return { dir, root, call, runWithWorkspaceRoot }
+  return { dir, root, call, runWithCallContext }
 }
 
 test.each([false, true])('the pages list and read what a session produced (on a host: %s)', async (remote) => {
-  const { dir, root, call, runWithWorkspaceRoot } = openGateway(remote)
+  const { dir, root, call, runWithCallContext } = openGateway(remote)
   const file = { path: join(root, 'sub/report.txt'), relativePath: 'sub/report.txt', size: 6 }
   const listed = remote ? { ...file, remote: true } : file
   expect(await call('artifact.list_files', {})).toMatchObject({ base: root, total: 1, files: [listed] })
@@ -43,7 +43,7 @@ test.each([false, true])('the pages list and read what a session produced (on a 
 
   // Without a folder it is that of the call, whatever the window shows.
   const own = remote ? `ssh://ann@box${root}/sub` : join(root, 'sub')
-  expect(await runWithWorkspaceRoot(own, () => call('artifact.list_files', {}))).toMatchObject({
+  expect(await runWithCallContext({ runWorkspaceRoot: own }, () => call('artifact.list_files', {}))).toMatchObject({
     base: join(root, 'sub'),
   })
 

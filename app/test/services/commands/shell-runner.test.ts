@@ -35,9 +35,11 @@ test('a finished command gives its code, output and folder', async () => {
 })
 
 test('only the newest output is kept', async () => {
-  const script = `process.stdout.write('a'.repeat(5000) + 'z'.repeat(4000)); process.stderr.write('b'.repeat(4100))`
-  const result = await runShell(`'${process.execPath}' -e "${script}"`, { maxBuffer: 100 })
-  expect(result).toMatchObject({ stdout: 'a'.repeat(96) + 'z'.repeat(4000), truncated: true, droppedChars: 4904 + 4 })
+  const kept = 512 * 1024
+  const script = `process.stdout.write('a'.repeat(5000) + 'z'.repeat(${kept - 96})); process.stderr.write('b'.repeat(${kept + 4}))`
+  const { stdout, ...result } = await runShell(`'${process.execPath}' -e "${script}"`)
+  expect(result).toMatchObject({ truncated: true, droppedChars: 4904 + 4 })
+  expect(stdout === 'a'.repeat(96) + 'z'.repeat(kept - 96)).toBe(true)
 })
 
 test('a command is finished although its background process holds the pipes', async () => {
@@ -115,7 +117,7 @@ test('a tracked command goes on in the background when its window ends', async (
 
 test('settlement: collected output is whole, an error after the exit changes nothing', async () => {
   const [out, life] = [new EventEmitter(), new EventEmitter()]
-  const settlement = attachExecSettlement({ out, life }, { accumulate: true, quietMs: 60, maxChars: 1024 })
+  const settlement = attachExecSettlement({ out, life }, { accumulate: true, maxChars: 1024 })
   const text = Buffer.from('x'.repeat(1023) + '中文')
   out.emit('data', text.subarray(0, 1024))
   life.emit('exit', 7)
