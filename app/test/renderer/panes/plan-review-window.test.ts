@@ -2,8 +2,9 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { ModelScript } from '../../fixtures/agent/model-service.ts'
 import { switchPlannerOn } from '../../fixtures/agent/planner-host.ts'
-import { acting, PLANNER_ANSWER, plannerModel, writeCall } from '../../fixtures/agent/planner-model.ts'
+import { acting, PLANNER_ANSWER, plannerModel, roleOf, writeCall } from '../../fixtures/agent/planner-model.ts'
 import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { gitRepo } from '../../fixtures/files/git-repo.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
@@ -83,4 +84,29 @@ test('a review follows the running plan, guards the user’s edits, and ends onl
   await toast('Worktree 变更已丢弃')
   expect([git('status', '--porcelain'), read('src/a.ts')]).toEqual([' M src/a.ts', 'mine\n'])
   expect(git('branch', '--format=%(refname:short)')).toBe('main\nzolvar/agent-older-A')
+})
+
+test('in a folder without git the pane waits for the plan, shows what it expects, and then what the trace tells', async () => {
+  const [mayPlan, mayWrite] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const answer = plannerModel({
+    tasks: { 'src/a.ts': 'A', 'b.md': 'B' },
+    other: ({ messages }) => (messages.at(-1)?.role === 'tool' ? { text: '分头做。' } : { toolCalls: [FAN_OUT] }),
+    work: (turn) => ({ ...acting(turn, writeCall(turn.taskId, 'new\n')), holdEnd: mayWrite.promise }),
+  })
+  const model: ModelScript = (request) =>
+    roleOf(request.body) === '规划' ? { ...answer(request), holdEnd: mayPlan.promise } : answer(request)
+  const { page } = await startDesktop(model, { prepare: ({ userData }) => switchPlannerOn(userData) })
+  const log: string[] = []
+  page.on('console', (message) => log.push(...(/(?<=^\[plan-trace-diff:)[\w-]+/.exec(message.text()) ?? [])))
+  const textsOf = (selector: string) => until(() => page.locator(selector).allTextContents())
+  await workIn(page, tempDir())
+
+  await send(page, '都做了')
+  await textsOf('#changes-summary').toEqual(['Plan 规划中 · 等待任务拆解'])
+  mayPlan.resolve()
+  await textsOf('.changes-plan-preview-item bdi').toEqual(['a.ts', 'a.ts', 'b.md'])
+  mayWrite.resolve()
+  await answered(page, PLANNER_ANSWER)
+  await textsOf('#changes-file-list bdi').toEqual(expect.arrayContaining(['a.ts', 'b.md']))
+  expect(log).toEqual(['begin', 'mode', 'begin', 'artifacts'])
 })

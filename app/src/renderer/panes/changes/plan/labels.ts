@@ -12,6 +12,15 @@ export const PLAN_REVIEW_LABELS = {
     '从子任务说明中推断的可能变更文件；执行器写入后会切换为实际 diff。',
     'Guessed from the subtask’s text. The real diff follows once a worker has written.',
   ],
+  plan_waiting: ['Plan 规划中 · 等待任务拆解', 'Planning · the task is being divided'],
+  plan_waiting_list: [
+    '任务拆解完成后，预计变更的文件会显示在这里。',
+    'Once the task is divided, the files that are expected to change appear here.',
+  ],
+  plan_waiting_view: [
+    'Plan 正在拆解子任务…完成后可预览预计修改的文件。',
+    'The plan is dividing the task… The files that it expects to change can be seen then.',
+  ],
   plan_preview_toast: ['Plan 变更预览', 'Changes of the plan'],
   plan_trace_fallback: ['%s：侧栏将显示 trace diff', '%s: the side panel shows the diffs of the trace'],
   plan_fallback_ssh: ['SSH 远程工作空间', 'Workspace on an SSH host'],

@@ -2,7 +2,7 @@
 import { t } from '../../../ui/i18n.ts'
 import { patchChangesPane } from '../changes-pane.ts'
 import { getPendingWorktreeApply, rowUnderReview } from './pending-row.ts'
-import { leavePlanPreviewPane, renderPlanPreviewPane } from './preview-pane.ts'
+import { leavePlanPreviewPane, renderPlanPreviewPane, renderPlanWaitingPane } from './preview-pane.ts'
 import { loadWorktreeReviewIfNeeded, type WorktreeReview } from './review.ts'
 import { leaveWorktreeReviewPane, renderWorktreeReviewPane } from './review-pane.ts'
 import { syncWorktreeReviewToolbar } from './review-toolbar.ts'
@@ -36,5 +36,5 @@ export function patchPlanPane({ hasSessionChanges }: { hasSessionChanges: boolea
   if (review) return renderWorktreeReviewPane(review)
   leaveWorktreeReviewPane()
   syncWorktreeReviewToolbar(null)
-  return null
+  return row?.live && !row.planPreview && !hasSessionChanges ? renderPlanWaitingPane() : null
 }

@@ -8,6 +8,7 @@ import { getUndoTurnIdForSession } from '../../../turn/records/turn-undo.ts'
 import { t } from '../../../ui/i18n.ts'
 import { showAgentToast } from '../../../ui/toast.ts'
 import { patchChangesPane } from '../changes-pane.ts'
+import { logPlanBegin, logPlanWorktreeMode } from './diff-log.ts'
 import { forgetLastApply } from './last-apply.ts'
 import {
   getPendingWorktreeApply,
@@ -49,7 +50,9 @@ async function refreshPlanWorktreeMode(sessionId: string) {
   const traceFallbackReason = await probePlanWorktreeSupport(sessionId)
   if (!getPendingWorktreeApply(sessionId)?.live) return
   updatePendingRow(sessionId, { traceFallbackReason })
-  if (!traceFallbackReason || sessionId !== currentSessionId) return
+  if (sessionId !== currentSessionId) return
+  logPlanWorktreeMode()
+  if (!traceFallbackReason) return
   const body = t('plan_trace_fallback', t(`plan_fallback_${traceFallbackReason}`))
   showAgentToast(t('plan_preview_toast'), body, { variant: 'info' })
   reloadChangesPane()
@@ -59,6 +62,7 @@ async function refreshPlanWorktreeMode(sessionId: string) {
 export function beginPlanWorktreeTracking(runId: string | null, sessionId: string) {
   const isNew = !getPendingWorktreeApply(sessionId)?.live
   updatePendingRow(sessionId, { live: true, ...(runId && { runId, undoTurnId: getUndoTurnIdForSession(sessionId) }) })
+  if (sessionId === currentSessionId) logPlanBegin()
   if (!isNew) return reloadChangesPane()
   forgetLastApply(sessionId)
   void refreshPlanWorktreeMode(sessionId)

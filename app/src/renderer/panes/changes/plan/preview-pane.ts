@@ -42,6 +42,13 @@ function createRow(preview: PlanPreviewState, target: PlannedChangeTarget) {
   return row
 }
 
+/** While the planner still divides the task. Answers the pane's summary line. */
+export function renderPlanWaitingPane(): string {
+  showDiffNote($('changes-file-list'), t('plan_waiting_list'))
+  showDiffNote($('changes-file-view'), t('plan_waiting_view'))
+  return t('plan_waiting')
+}
+
 /** Answers the pane's summary line. */
 export function renderPlanPreviewPane(preview: PlanPreviewState): string {
   if (drawn !== preview) {

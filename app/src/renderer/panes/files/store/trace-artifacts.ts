@@ -11,6 +11,7 @@ import {
 import { isEditToolName } from '../../../trace/tools/tool-args.ts'
 import { toolDiffHasBody } from '../../../trace/tools/trace-diff.ts'
 import { expireProductsScan } from '../../artifacts/products-scan.ts'
+import { logPlanTraceWrites } from '../../changes/plan/diff-log.ts'
 import { shouldSuppressPlanTraceDiff } from '../../changes/plan/pending-row.ts'
 import { followArtifactEditorOnWrite, settleArtifactFollow } from '../editor/follow.ts'
 import { scheduleArtifactsUiRefresh } from '../refresh.ts'
@@ -64,15 +65,16 @@ export function trackArtifactsFromStoredTrace(trace: readonly TraceEntry[], stor
 
 /** At each update of a run. */
 export function trackArtifactsFromTrace(trace: readonly TraceEntry[], { sessionId }: { sessionId: string }) {
-  if (sessionId === currentSessionId && shouldSuppressPlanTraceDiff()) return
+  const isViewed = sessionId === currentSessionId
+  if (isViewed) logPlanTraceWrites(trace)
+  if (isViewed && shouldSuppressPlanTraceDiff()) return
   const tools = readTrace(trace, sessionId, Date.now)
   if (!tools.length) return
   // While its tools run, a round is already followed by the empty row of the next one.
   const round = trace.findLast((entry) => entry.tools.length)!
   setLastRoundFileChanges(collectTraceEntryFileChanges(round), sessionId)
   followArtifactEditorOnWrite(tools, sessionId)
-  if (sessionId !== currentSessionId) return
-  scheduleArtifactsUiRefresh(tools.every(({ pending }) => pending) ? 'light' : 'full')
+  if (isViewed) scheduleArtifactsUiRefresh(tools.every(({ pending }) => pending) ? 'light' : 'full')
 }
 
 /** However a run has ended, nothing is being written any more, and what its last command made must be seen. */
