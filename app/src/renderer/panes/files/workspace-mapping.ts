@@ -2,6 +2,7 @@
 // A path maps by a fixed rule or is refused: a guess would open another file, and a save would write over it.
 import { withSlashes } from '../../../foundation/base/slashes.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { isLocalPathRef } from '../../../foundation/workspace/host-local.ts'
 import { isRemoteWorkspacePath } from '../../../foundation/workspace/target.ts'
 import type { ResolvePathResult } from '../../../gateway/handlers/workspace.ts'
 import { bridge } from '../../core/bridge.ts'
@@ -66,11 +67,15 @@ export async function artifactRpcParams<const Params extends object>(extra: Para
 const listedWorkspace = (): WorkspacePlace | null =>
   artifactsWorkspaceRoot ? { kind: artifactsWorkspaceKind, root: artifactsWorkspaceRoot } : null
 
+/** Where every path is this machine's anyway. `~` is the home folder only behind the mark. */
+const NEEDLESS_LOCAL_MARK = /^local:(?=[\\/]|[a-z]:)/i
+
 export function resolveArtifactPathInWorkspace(filePath: string, place = listedWorkspace()): ArtifactPathResolution {
   const input = filePath.trim()
   const refuse = (reason: string) => ({ ok: false, path: input, reason }) as const
   if (!input) return refuse(t('files_path_empty'))
-  if (place?.kind !== 'ssh') return { ok: true, path: input }
+  if (place?.kind !== 'ssh') return { ok: true, path: input.replace(NEEDLESS_LOCAL_MARK, '') }
+  if (isLocalPathRef(input)) return { ok: true, path: input }
 
   const { root } = place
   const isAddress = isRemoteWorkspacePath(input)

@@ -1,6 +1,7 @@
 // What an edit row tells of its file: the path, the texts and the counts. Live, stored and old rows keep them in different places.
 import { fieldsOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { TraceEntry, TraceTool, TraceToolDiff } from '../../../foundation/messages/run-events.ts'
+import { isLocalPathRef } from '../../../foundation/workspace/host-local.ts'
 import { computeLineDiffStats } from '../../../services/files/line-diff.ts'
 import {
   barePath,
@@ -29,9 +30,11 @@ export interface TraceFileChange {
   pending: boolean
 }
 
-function resultPath(tool: TraceTool): string {
+/** The result lacks the mark by which a session on an SSH host tells this machine's files from the host's. */
+function calledPath(tool: TraceTool, args: TraceTool['args']): string {
+  const asked = trimmed(args?.filePath || args?.path)
   const { path, filePath } = fieldsOf(tool.result)
-  return trimmed(path || filePath)
+  return isLocalPathRef(asked) ? asked : trimmed(path || filePath) || asked
 }
 
 function briefPath(brief: string): string {
@@ -46,14 +49,11 @@ const summaryPath = ({ name, summary = '' }: TraceTool) =>
 
 /** A call that has succeeded named a real file, however odd its name. Any other text may be no path at all. */
 function provenPath(tool: TraceTool): string {
-  if (tool.pending || tool.failed) return ''
-  const args = tool.toolArgs ?? tool.args
-  return resultPath(tool) || trimmed(args?.filePath || args?.path)
+  return tool.pending || tool.failed ? '' : calledPath(tool, tool.toolArgs ?? tool.args)
 }
 
 function guessedPath(tool: TraceTool): string {
-  const args = resolveToolArgsFromTrace(tool)
-  const named = textOf(resultPath(tool) || args.filePath || args.path || tool.filePath || tool.path)
+  const named = calledPath(tool, resolveToolArgsFromTrace(tool)) || textOf(tool.filePath || tool.path)
   const path = barePath(named) || briefPath(trimmed(tool.argsBrief)) || summaryPath(tool)
   return isPlausibleArtifactPath(path) ? path : ''
 }

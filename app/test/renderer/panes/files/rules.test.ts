@@ -20,6 +20,7 @@ test.each([
   ['C:a.txt', true, '/home/dev/proj/C:a.txt'],
   ['/home/dev/proj/src/', true, '/home/dev/proj/src'],
   ['ssh://other@host/home/dev/proj/a.md', true, '/home/dev/proj/a.md'],
+  ['local:/home/dev/proj/a.md', true, 'local:/home/dev/proj/a.md'],
   ['/home/dev/projects/x', false, '该路径不在当前远程工作区内（/home/dev/proj）'],
   ['ssh://dev@box', false, '该远程路径不在当前工作区内（/home/dev/proj）'],
   ['C:\\Users\\a.txt', false, '这是本地路径，而当前工作区在远程主机上：请从左侧文件列表中选择对应文件'],
@@ -35,6 +36,7 @@ test.each([
   ['a.md', '/w/docs/a.md', '/w', false],
   ['a.md', '/w/docs/a.md', null, true],
   ['/w/a.md', '/copy/w/a.md', null, false],
+  ['local:/w/a.md', 'a.md', '/w', true],
   ['etc/hosts', '/etc/hosts', 'ssh://dev@box', true],
 ])('%s and %s are one file in %s: %s', (a, b, workspace, same) => {
   expect(artifactPathsMatch(a, b, workspacePlaceOf(workspace))).toBe(same)
@@ -52,6 +54,7 @@ test("a background run fills its own session's record, mapped into its own works
     [row('fs_edit', 'a.md', { summary: 'a.md · +3 -1' }), row('fs_edit', 'failed.md', { failed: true })],
     [row('fs_delete_file', 'doomed.md'), row('fs_delete_file', 'a.md', { failed: true }), row('fs_edit', 'C:\\b.md')],
     [row('fs_read_file', 'shot.PNG', {}, { encoding: 'BASE64' }), row('fs_read_file', 'unseen.png')],
+    [row('fs_write_file', 'local:/etc/own.md', { result: { path: '/etc/own.md' } }, { content: 'x' })],
     [row('fs_write_file', 'next.md', { pending: true }, { content: 'x' })],
     [],
   ]
@@ -62,6 +65,7 @@ test("a background run fills its own session's record, mapped into its own works
     sessionArtifacts: [
       { path: '/home/dev/proj/a.md', diff: { added: 3, removed: 1, afterText: 'one' } },
       { path: '/home/dev/proj/shot.PNG', diff: null },
+      { path: 'local:/etc/own.md' },
     ],
     lastRoundFileChanges: [{ path: '/home/dev/proj/next.md', pending: true }],
   })
