@@ -73,11 +73,13 @@ test('an error of the agent is marked, listed, noted and told to the next turn, 
   expect(lastQuestion(app)).not.toContain('工作区诊断')
   expect(app.model.requests.at(-1)!.body.messages.at(-1)?.content).toContain('count')
 
-  // A check of the saved file that is still due would take the place of what is found in the typed text.
-  const readStore = () => page.evaluate(`ZolvarGateway.gatewayCall('workspace.diagnostics_store', {})`)
-  await until(readStore).toMatchObject({ projectScan: { running: false, watch: { refreshing: 0 } } })
   await typeAtEnd(page, 'missing;')
   await until(list).toContain("Cannot find name 'missing'")
+  const checkSaved = `ZolvarGateway.gatewayCall('workspace.diagnostics', { files: ['a.ts'], listedOnly: true })`
+  expect(await page.evaluate(checkSaved)).toMatchObject({ items: [] })
+  await page.evaluate(`zolvarI18n.setLanguage('en')`) // draws the list anew
+  await until(list).toMatch(/^Error\s+a\.ts.*\s+Cannot find name 'missing'/)
+  await page.evaluate(`zolvarI18n.setLanguage('zh-CN')`)
 
   await page.evaluate(`zolvia.gatewayRpc({ method: 'workspace.diagnostics', params: { files: ['c.c'] } })`)
   await fileRow(page, 'c.c').click()

@@ -16,6 +16,8 @@ export interface SyncNote {
   isChecking?: boolean
   /** Why the text was not taken. */
   refusal?: string
+  /** What the last check of the text found. None: it did not come to its end. */
+  found?: LspDiagnostic[]
 }
 
 const diagnosticsCache = new WeakMap<EditorDocument, LspDiagnostic[]>()
@@ -64,8 +66,9 @@ export function startDocumentSync(monaco: Monaco, doc: EditorDocument, model: ed
     if (own !== syncCount || model.isDisposed()) return
     note.isChecking = false
     if (answer) {
-      const { ok, file: known, error, diagnostics } = answer
+      const { ok, file: known, error, diagnostics, checked } = answer
       note.refusal = ok || !known ? undefined : (error ?? undefined)
+      note.found = checked ? diagnostics : undefined
       diagnosticsCache.set(doc, diagnostics)
       monaco.editor.setModelMarkers(
         model,

@@ -1,8 +1,8 @@
-// The list under the editor: the errors and warnings that the workspace's store holds for the file in view.
+// The list under the editor: the errors and warnings in its unsaved text, else those that the workspace's store holds.
 
 import { messageOf } from '../../../../foundation/base/unknown-value.ts'
 import type { ProblemRow } from '../../../../gateway/handlers/diagnostics.ts'
-import { isError } from '../../../../services/lsp/diagnostic.ts'
+import { filterByMinSeverity, isError } from '../../../../services/lsp/diagnostic.ts'
 import type { ProjectScanStatus } from '../../../../services/lsp/diagnostics/project-scans.ts'
 import { bridge } from '../../../core/bridge.ts'
 import { gatewayCall, gwState } from '../../../core/gateway.ts'
@@ -12,6 +12,7 @@ import { setTextIfChanged } from '../../../ui/dom.ts'
 import { shownReport, t } from '../../../ui/i18n.ts'
 import { elementOf, html, setHtmlIfChanged } from '../../../ui/markup.ts'
 import { revealMonacoLine } from '../editor/code-editor.ts'
+import { isMonacoPathDirty } from '../editor/documents.ts'
 import { documentInView, editorShell } from '../editor/editor-shell.ts'
 import { artifactTabName } from '../editor/tabs.ts'
 import { monacoPathKey } from '../paths.ts'
@@ -104,8 +105,10 @@ async function readView(path: string): Promise<ProblemsView & { isChanging?: boo
     if (!answer.enabled) return { meta: '', rows: [], emptyText: t('problems_off') }
     const { projectScan } = answer
     const isShown = ({ file }: { file: string }) => monacoPathKey(file) === monacoPathKey(path)
-    const rows = answer.problems.filter(isShown)
-    const { isChecking, refusal } = syncNoteOf(path)
+    const { isChecking, refusal, found } = syncNoteOf(path)
+    // The store holds what was checked last, which may be the file as it is saved.
+    const unsaved = isMonacoPathDirty(path) && found && filterByMinSeverity(found, 'warning')
+    const rows = unsaved ? unsaved.map((row) => ({ ...row, file: path })) : answer.problems.filter(isShown)
     // On a host only the scan has looked at a file that nobody changed.
     const { remote, error, failures } = projectScan.lastResult ?? {}
     const scanFailure = remote ? (error ?? failures?.[0]?.error) : undefined
