@@ -18,6 +18,8 @@ export const REMOTE_PHRASES: Phrases = {
     'There is no way to log in to the jump host {}: set its IdentityFile in ~/.ssh/config, or start ssh-agent',
   '服务器要求交互式认证（{}）。本客户端无法代答验证码或多次提问，请改用 ssh-agent 或公钥免密登录。':
     'The server asks questions at login ({}), which this program can’t answer. Use ssh-agent or a key.',
+  'SSH 登录被服务器拒绝，请检查用户名、密码或私钥':
+    'The server refused the login. Check the user name, the password or the key',
   'SSH 主机密钥已变更，请确认服务器身份后重连':
     'The host’s key has changed. Make sure that it is the right server before you connect',
   '首次连接该 SSH 主机，请确认主机指纹': 'This host is new: confirm its fingerprint',

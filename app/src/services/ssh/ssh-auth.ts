@@ -249,5 +249,6 @@ export function withAuthHint(error: Error, state: AuthState, plan: readonly Auth
     )
   }
   const onlyAgent = plan.every(({ type }) => type === 'agent')
-  return agentFailed && onlyAgent ? codedError('SSH_AGENT_UNAVAILABLE', AGENT_UNAVAILABLE, { cause: error }) : error
+  if (agentFailed && onlyAgent) return codedError('SSH_AGENT_UNAVAILABLE', AGENT_UNAVAILABLE, { cause: error })
+  return new Error('SSH 登录被服务器拒绝，请检查用户名、密码或私钥', { cause: error })
 }

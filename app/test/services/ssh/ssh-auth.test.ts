@@ -49,7 +49,7 @@ testSsh('keys, encrypted keys and an agent open the door, and a dead agent does 
     failureOf(connect({ ...login, authType: 'agent', agentSocket: deadAgent })),
   ])
   expect(failures).toMatchObject([
-    { message: expect.stringMatching(/authentication/) },
+    { message: 'SSH 登录被服务器拒绝，请检查用户名、密码或私钥' },
     { code: 'SSH_AGENT_UNAVAILABLE' },
   ])
   expect(JSON.stringify(failures)).not.toContain('guessed wrong')

@@ -38,7 +38,10 @@ const SSH_FOLDERS: DirPickerMode = {
     const entries = found.map((entry) => ({ ...entry, path: normalizeRemotePath(`${path}/${entry.name}`) }))
     return { parent: path === '/' ? '' : parentRemotePath(path), entries }
   },
-  use: (path) => bindSshRemotePath(path),
+  async use(path) {
+    await bridge.sshBrowse?.(path) // a session can be bound to a folder that is not there
+    await bindSshRemotePath(path)
+  },
 }
 
 const SERVER_FOLDERS: DirPickerMode = {
