@@ -33,7 +33,9 @@ export function renderRoomDetail() {
   $('bot-room-detail').hidden = botRoomOpenId === ''
   const room = peerLastStatus?.rooms.find(({ roomId }) => roomId === botRoomOpenId)
   const active = room?.active ?? false
-  setTextIfChanged($('bot-room-detail-title'), room?.title ?? t('bot_room_title_fallback'))
+  const title = $('bot-room-detail-title')
+  setTextIfChanged(title, room?.title ?? t('bot_room_title_fallback'))
+  title.title = title.textContent
   setTextIfChanged($('bot-room-detail-state'), roomStateText(active))
   $('bot-room-detail-close').hidden = !active
   $('bot-room-composer').hidden = !active

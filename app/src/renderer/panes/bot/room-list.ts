@@ -4,7 +4,7 @@ import { bridge } from '../../core/bridge.ts'
 import { onDataClick } from '../../ui/controls.ts'
 import { $, setTextIfChanged } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
-import { html, setHtml } from '../../ui/markup.ts'
+import { html, setHtmlIfChanged } from '../../ui/markup.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { answerOf, reasonOf, showFailure } from './peer-calls.ts'
 import { offlineTag, redrawRows, roleTag, tag } from './peer-list.ts'
@@ -38,9 +38,13 @@ export function renderRoomList({ rooms }: PeerStatus) {
   setTextIfChanged($('bot-room-meta'), rooms.length ? t('bot_room_meta', open, rooms.length) : t('bot_room_meta_idle'))
   const hint = html`<div class="artifacts-empty">${t('bot_room_empty')}<small>${t('bot_room_empty_hint')}</small></div>`
   redrawRows($('bot-room-list'), rooms.length ? rooms.map(roomHtml) : hint)
+  if (!form().hidden) renderRoomMemberPicker()
 }
 
+/** Agents are allowed, and come and go, while the form is open. */
 function renderRoomMemberPicker() {
+  const picker = $('bot-room-members')
+  const ticked = new FormData(form()).getAll('member')
   const allowed = peerLastStatus ? peerRowsFor(peerLastStatus).filter(({ trust }) => trust === 'allow') : []
   const boxes = allowed.map(
     (row) => html`
@@ -48,7 +52,8 @@ function renderRoomMemberPicker() {
         <input type="checkbox" name="member" value="${row.peerId}">${row.name}${roleTag(row)}${offlineTag(row)}
       </label>`,
   )
-  setHtml($('bot-room-members'), boxes.length ? boxes : html`<p class="bot-note">${t('bot_room_no_member')}</p>`)
+  setHtmlIfChanged(picker, boxes.length ? boxes : html`<p class="bot-note">${t('bot_room_no_member')}</p>`)
+  for (const box of picker.querySelectorAll('input')) box.checked = ticked.includes(box.value)
 }
 
 function showRoomForm(shown: boolean) {
