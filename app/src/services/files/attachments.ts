@@ -12,8 +12,6 @@ export interface AttachmentScope {
   target?: WorkspaceTarget | null
   /** The session of the target's endpoint. */
   ssh?: SshSession | null
-  /** Needed unless `userDataPath` is given. */
-  readableDirPath?: string
   userDataPath?: string
 }
 
@@ -42,7 +40,6 @@ export interface StageOptions extends AttachmentScope {
 }
 
 export interface PinOptions {
-  max?: number
   /** Without it nothing is remembered: every call copies again. */
   sessionId?: string
 }
@@ -71,14 +68,9 @@ const MAX_NAME_CHARS = 120
 const pins = new Map<string, Map<string, PinEntry>>()
 
 /** None while an SSH host's home is unknown: a local copy could never be read back from there. */
-export function resolveAttachmentsDir({
-  target,
-  ssh,
-  readableDirPath,
-  userDataPath = '',
-}: AttachmentScope): AttachmentPlace | null {
+export function resolveAttachmentsDir({ target, ssh, userDataPath = '' }: AttachmentScope): AttachmentPlace | null {
   if (target?.kind !== 'ssh') {
-    return { kind: 'local', dir: join(readableDirPath || gatewayReadableDir(userDataPath), 'attachments') }
+    return { kind: 'local', dir: join(gatewayReadableDir(userDataPath), 'attachments') }
   }
   const home = ssh?.getHomeDir().trim()
   if (!ssh || !home || home === '/') return null
@@ -136,9 +128,8 @@ export async function stageAttachmentFiles(
 export async function pinDeliverableFiles(
   scope: AttachmentScope,
   filePaths: readonly string[],
-  { max, sessionId = '' }: PinOptions = {},
+  { sessionId = '' }: PinOptions = {},
 ): Promise<PinResult> {
-  const limit = Number(max) > 0 ? Number(max) : PIN_MAX_FILES
   const session = sessionId.trim()
   const place = resolveAttachmentsDir(scope)
   const copies = new Map<string, string>()
@@ -146,7 +137,7 @@ export async function pinDeliverableFiles(
 
   for (const source of new Set(filePaths.map((path) => String(path ?? '').trim()))) {
     if (!source) continue
-    if (copies.size + missing.length >= limit) break
+    if (copies.size + missing.length >= PIN_MAX_FILES) break
     try {
       copies.set(source, await pin(source))
     } catch (error) {

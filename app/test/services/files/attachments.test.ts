@@ -107,10 +107,13 @@ test('pins a limited number of files, each once', async () => {
   expect(Object.keys(map)).toEqual(sources.slice(0, 8))
 
   const many = Array.from({ length: 65 }, (_, i) => write(`${i}.png`, `${i}`))
-  const options = { sessionId: 'many', max: 100 }
-  const before = (await pinDeliverableFiles(scope, many, options)).map
+  const pinEach = async () => {
+    const copies: (string | undefined)[] = []
+    for (const source of many)
+      copies.push((await pinDeliverableFiles(scope, [source], { sessionId: 'many' })).map[source])
+    return copies
+  }
+  const before = await pinEach()
   for (const source of many) rmSync(source)
-  const after = await pinDeliverableFiles(scope, many, options)
-  expect(after.missing.map(({ path }) => path)).toEqual([many[0]])
-  expect(after.map[many[64]!]).toBe(before[many[64]!])
+  expect(await pinEach()).toEqual([undefined, ...before.slice(1)])
 })
