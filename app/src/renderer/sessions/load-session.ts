@@ -96,7 +96,8 @@ function adoptNewestPage(sessionId: string, { rows, exhausted }: MessagePage) {
 }
 
 async function renderLoadedSessionMessages(switchGen: number | null, sessionId: string) {
-  await Promise.all([recoverInterruptedAssistantTurn(sessionId), tryDetectResumeCheckpoint(sessionId)])
+  const canResume = tryDetectResumeCheckpoint(sessionId)
+  await Promise.all([canResume, recoverInterruptedAssistantTurn(sessionId, canResume)])
   if (!isLoadCurrent(switchGen, sessionId)) return false
   cutChatFadeOutShort()
   const options = { forceScroll: false, sessionId, transition: switchGen !== null }

@@ -28,17 +28,19 @@ export async function giveUpResumeCheckpoint(runId: string, sessionId: string): 
   await bridge.agentCheckpointDelete?.(runId)
 }
 
-/** Never fails. */
-export async function findUnfinishedCheckpoint(sessionId: string) {
+/**
+ * Answers whether the session has one. A run that is still going on has a checkpoint too, which is none to offer.
+ * Never fails.
+ */
+export async function tryDetectResumeCheckpoint(sessionId: string): Promise<boolean> {
   const listed = await bridge.agentCheckpointList?.(CHECKPOINTS_ASKED_FOR).catch(() => null)
-  return listed?.items.find((item) => item.status === 'running' && item.sessionId === sessionId)
-}
-
-/** A run that is still going on has a checkpoint too, which is none to offer. */
-export async function tryDetectResumeCheckpoint(sessionId: string): Promise<void> {
-  const found = await findUnfinishedCheckpoint(sessionId)
-  if (!found || isSessionBusy(sessionId)) return clearPendingResumeCheckpoint(sessionId)
-  if (found.runId === getPendingResumeCheckpoint(sessionId)) return
+  const found = listed?.items.find((item) => item.status === 'running' && item.sessionId === sessionId)
+  if (!found || isSessionBusy(sessionId)) {
+    clearPendingResumeCheckpoint(sessionId)
+    return false
+  }
+  if (found.runId === getPendingResumeCheckpoint(sessionId)) return true
   setPendingResumeCheckpoint(found.runId, sessionId)
   showAgentToast(t('turn_can_resume'), t('turn_how_to_resume'), { variant: 'info', duration: OFFER_MS })
+  return true
 }

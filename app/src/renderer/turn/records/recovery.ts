@@ -5,7 +5,6 @@ import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
 import { gatewayCall, gwState } from '../../core/gateway.ts'
 import type { ViewMessage } from '../../sessions/chat-state.ts'
 import { canMutateViewMessages, isSessionSending, messages } from '../../sessions/chat-state.ts'
-import { findUnfinishedCheckpoint } from '../planner/resume-checkpoint.ts'
 import { hasRealThinking } from '../prepare/checklist.ts'
 import { normalizeStoppedTrace, persistInterruptedAssistant, replyBeingStored } from './ended-turn.ts'
 
@@ -13,15 +12,15 @@ const RECOVERY_REPLY = '上一轮没有收尾（程序重启 / 连接断开 / �
 const RESUMABLE_REPLY =
   '上一轮没有跑完（撞轮次/工具上限或被中断），已在断点处保存；点「继续」或直接回车可接着跑。以下为已保存的思考过程。'
 
-/** True when it added a reply to the viewed messages. Never fails. */
-export async function recoverInterruptedAssistantTurn(sessionId: string): Promise<boolean> {
+/** `canResume` tells whether a planner run can go on from its checkpoint. Never fails. */
+export async function recoverInterruptedAssistantTurn(sessionId: string, canResume: Promise<boolean>): Promise<void> {
   const question = unansweredQuestion(sessionId)
-  if (!question) return false
+  if (!question) return
   const run = await readCutOffRun(sessionId, question).catch(() => null)
+  const reply = (await canResume) ? RESUMABLE_REPLY : RECOVERY_REPLY
   // Asked again: meanwhile the user may have sent or switched, or another load may have recovered it.
-  if (!run || unansweredQuestion(sessionId) !== question) return false
-  await persistInterruptedAssistant({ sessionId, ...run, status: 'stopped' }, question.meta, question.id ?? null)
-  return true
+  if (!run || unansweredQuestion(sessionId) !== question) return
+  await persistInterruptedAssistant({ sessionId, ...run, reply, status: 'stopped' }, question.meta, question.id ?? null)
 }
 
 function unansweredQuestion(sessionId: string): ViewMessage | undefined {
@@ -43,6 +42,5 @@ async function readCutOffRun(sessionId: string, question: ViewMessage) {
   // In full, not in the form for display: it is written back.
   const trace = (await gatewayCall('agent.trace_get', { runId, sessionId }))?.trace as TraceEntry[] | undefined
   if (!trace?.length) return null
-  const reply = (await findUnfinishedCheckpoint(sessionId)) ? RESUMABLE_REPLY : RECOVERY_REPLY
-  return { runId, reply, trace: hasRealThinking(trace) ? normalizeStoppedTrace(trace) : [] }
+  return { runId, trace: hasRealThinking(trace) ? normalizeStoppedTrace(trace) : [] }
 }
