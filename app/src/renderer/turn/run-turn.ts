@@ -6,6 +6,7 @@ import { focusChatInput, isFocusFree } from '../chat/focus-input.ts'
 import { attachLiveRunBubble, finishSessionActiveRun } from '../chat/live-run.ts'
 import { stopTtsPlayback } from '../chat/read-aloud/read-aloud.ts'
 import { scheduleHistoryListRefresh } from '../chat/run-dispatch.ts'
+import { canFlushComposerQueueSession } from '../composer/queue/queue-flush.ts'
 import { peerLinkForSession } from '../panes/bot/peer-state.ts'
 import { autoCloseBrowserAfterAgentRun } from '../panes/browser/pane-opening.ts'
 import { refreshContextProgress, resetActiveRunContextUiState } from '../panes/context/context-estimate.ts'
@@ -137,6 +138,7 @@ export async function startGoalTurn(sessionId: string) {
   if (peerLinkForSession(sessionId)) return // any turn there may reach another machine: only the user starts one
   const goal = await sessionGoalPanelView(sessionId)
   if (goal?.status !== 'active' || goal.outcome || sessionId !== currentSessionId || isSessionBusy(sessionId)) return
+  if (canFlushComposerQueueSession(sessionId)) return // the user's next message goes first, and its turn judges the goal
   const goalTurn = { recallQuery: goal.objective }
   await sendMessage('', { sessionId, goalTurn }).catch((error) => console.warn('goal turn failed', error))
 }

@@ -40,7 +40,8 @@ let interruptedSessionId: string | undefined
 
 export let isSendingNow = false
 
-const canFlushComposerQueueSession = (sessionId: string) =>
+/** Whether a queued message is about to be sent. */
+export const canFlushComposerQueueSession = (sessionId: string) =>
   sessionId === currentSessionId &&
   sessionId !== interruptedSessionId &&
   getComposerQueue(sessionId).length > 0 &&
