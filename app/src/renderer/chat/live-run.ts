@@ -19,7 +19,7 @@ import { collapseChatThinkingTraces, resetThinkingUiState } from '../trace/think
 import { finishAgentPrepPhase } from '../turn/prepare/checklist.ts'
 import { releaseSessionRemoteLease } from '../turn/remote-lease.ts'
 import { appendBubble } from './bubbles/bubbles.ts'
-import { checkpointRestoreOptsForLastTurn } from './bubbles/turn-facts.ts'
+import { checkpointRestoreOf } from './bubbles/turn-facts.ts'
 import { showOpenClarifyCards } from './cards/clarify-card.ts'
 import { followChatStreamGrowth } from './scroll/follow.ts'
 import { scrollChatToBottom, scrollChatToBottomNow } from './scroll/pin.ts'
@@ -61,7 +61,7 @@ function drawLiveRun(sessionId: string, live: SessionActiveRun, bubble: HTMLElem
   const stopped = live.lastEvent?.type === 'stopped'
   const request = { content: live.streamContent, trace: live.trace, loading, stopped }
   bubble.classList.toggle('loading', loading)
-  renderAssistantBubbleContent(bubble, { ...request, ...checkpointRestoreOptsForLastTurn() })
+  renderAssistantBubbleContent(bubble, { ...request, ...checkpointRestoreOf(live.undoTurnId) })
   if (loading) showOpenClarifyCards(sessionId, bubble)
 }
 
@@ -155,7 +155,7 @@ export function finalizeAssistantBubble(
     trace,
     hitRoundLimit,
     stopped,
-    ...checkpointRestoreOptsForLastTurn(),
+    ...checkpointRestoreOf(live?.undoTurnId),
   })
   if (!live) return bubble
 

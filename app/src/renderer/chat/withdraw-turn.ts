@@ -1,6 +1,8 @@
 // Takes back the last turn: its messages leave the view at once, then the ledger and the files follow in the background.
 
 import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
+import type { GatewayResult } from '../../gateway/methods.ts'
 import { setComposerContent } from '../composer/composer-text.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
 import { invalidateWorkspaceArtifacts } from '../panes/files/lifecycle.ts'
@@ -33,9 +35,8 @@ export async function withdrawUserTurn(msgIndex: number) {
   const sessionId = currentSessionId
   const question = messages[msgIndex]
   if (!question || !canMutateViewMessages(sessionId) || !canWithdrawUserTurn(msgIndex)) return
-  // After a reload only the reply knows the undo id, so this is read while it is still there.
-  const { undoTurnId, inputText, attachments = [] } = resolveUserFooterMeta(question, msgIndex)
-  const removed = messages.splice(msgIndex) // a turn that was paused and continued has several replies
+  const { inputText, attachments = [] } = resolveUserFooterMeta(question, msgIndex)
+  const removed = messages.splice(msgIndex) // with every reply: a turn that was paused has two, a goal adds its own
   clearAgentContinueState(sessionId)
   updateSessionMessageCache(sessionId, messages)
 
@@ -52,7 +53,7 @@ export async function withdrawUserTurn(msgIndex: number) {
   void refreshHistoryList()
   void tryDetectResumeCheckpoint(sessionId)
   try {
-    await restoreFiles(sessionId, undoTurnId)
+    await restoreFiles(sessionId, undoTurnIdsOf(removed))
   } catch (error) {
     console.error('withdraw background restore failed', error)
     showAgentToast(t('withdraw_restore_failed'), messageOf(error), { variant: 'error' })
@@ -77,24 +78,43 @@ function reportFilesKept(reason = '') {
   showAgentToast(t('withdraw_files_kept'), body, { variant: 'info', duration: LONG_TOAST_MS })
 }
 
-async function restoreFiles(sessionId: string, undoTurnId: string | null | undefined) {
-  if (!undoTurnId) return reportFilesKept()
-  const { canRollbackFiles, reason } = await prepareTurnForWithdraw(undoTurnId, sessionId)
-  if (!canRollbackFiles) return reportFilesKept(reason)
+/** The newest first, for only the newest can be taken back. After a reload only the replies know them. */
+function undoTurnIdsOf(removed: readonly ViewMessage[]) {
+  const ids = removed.map(({ content, meta }) => meta?.undoTurnId || unpackMessageMeta(content).meta?.undoTurnId || '')
+  return [...new Set(ids.reverse())].filter(Boolean)
+}
 
-  showAgentToast(t('withdraw_restoring'), t('withdraw_restoring_body'), { variant: 'info', duration: 4000 })
-  const result = await rollbackTurnFiles(undoTurnId, sessionId, resolveSessionWorkspacePathSync(sessionId))
+async function restoreFiles(sessionId: string, undoTurnIds: readonly string[]) {
+  if (!undoTurnIds.length) return reportFilesKept()
+  const fail = (reason: string) => showAgentToast(t('withdraw_restore_failed'), reason, { variant: 'error' })
+  const rollbacks: GatewayResult<'undo.rollback'>[] = []
+  for (const undoTurnId of undoTurnIds) {
+    const { canRollbackFiles, reason } = await prepareTurnForWithdraw(undoTurnId, sessionId)
+    if (!canRollbackFiles) {
+      reportFilesKept(reason)
+      break
+    }
+    if (!rollbacks.length)
+      showAgentToast(t('withdraw_restoring'), t('withdraw_restoring_body'), { variant: 'info', duration: 4000 })
+    const result = await rollbackTurnFiles(undoTurnId, sessionId, resolveSessionWorkspacePathSync(sessionId))
+    if ('error' in result) return fail(result.error)
+    rollbacks.push(result)
+    if (!result.ok) {
+      fail(result.errors[0]?.error || t('withdraw_some_failed'))
+      break
+    }
+  }
   if (sessionId === currentSessionId) invalidateWorkspaceArtifacts()
-  if ('error' in result) return showAgentToast(t('withdraw_restore_failed'), result.error, { variant: 'error' })
-  const { ok, errors, restored, notice, warning, setAside } = result
-  if (!ok)
-    showAgentToast(t('withdraw_restore_failed'), errors[0]?.error || t('withdraw_some_failed'), {
-      variant: 'error',
-    })
-  else if (restored)
-    showAgentToast(t('withdraw_restored'), t('withdraw_restored_body', restored), { variant: 'success' })
-  if (notice) showAgentToast(t('withdraw_commits_reverted'), notice, { variant: 'success', duration: LONG_TOAST_MS })
-  // A toast is cut short and goes by, and the user needs the place.
-  if (setAside.length) await alertDialog(warning)
-  else if (warning) showAgentToast(t('withdraw_partly'), warning, { variant: 'info', duration: LONG_TOAST_MS })
+  await reportRollbacks(rollbacks)
+}
+
+async function reportRollbacks(rollbacks: readonly GatewayResult<'undo.rollback'>[]) {
+  const restored = rollbacks.reduce((sum, rollback) => sum + (rollback.ok ? rollback.restored : 0), 0)
+  if (restored) showAgentToast(t('withdraw_restored'), t('withdraw_restored_body', restored), { variant: 'success' })
+  for (const { notice, warning, setAside } of rollbacks) {
+    if (notice) showAgentToast(t('withdraw_commits_reverted'), notice, { variant: 'success', duration: LONG_TOAST_MS })
+    // A toast is cut short and goes by, and the user needs the place.
+    if (setAside.length) await alertDialog(warning)
+    else if (warning) showAgentToast(t('withdraw_partly'), warning, { variant: 'info', duration: LONG_TOAST_MS })
+  }
 }

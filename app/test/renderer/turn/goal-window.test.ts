@@ -1,9 +1,11 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { ReceivedRequest } from '../../fixtures/agent/model-service.ts'
 import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { answered, questions, send } from '../sessions/session-steps.ts'
-import { answers, NEVER } from './turn-steps.ts'
+import { answers, NEVER, writes } from './turn-steps.ts'
 
 const GOAL_TURN = /^\[系统\] 目标尚未收尾/
 const lastMessage = ({ body }: ReceivedRequest) => String(body.messages.at(-1)?.content)
@@ -32,4 +34,25 @@ test('a goal goes on turn by turn, lets a waiting message go first, and a stop e
   expect(await questions(page)).toEqual(['tidy up', 'the attic first'])
   await send(page, 'thanks')
   await answered(page, 'You are welcome.')
+})
+
+test('a withdrawal takes back the files of every turn that the goal added to the question', async () => {
+  const { page, workspace } = await startDesktop([
+    { toolCalls: [{ name: 'goal_start', args: { objective: 'all is written' } }] },
+    writes('a.txt'),
+    { text: 'One.' },
+    writes('b.txt'),
+    { text: 'Two.' },
+    writes('c.txt'),
+    { holdStart: NEVER },
+  ])
+  const written = () => ['a.txt', 'b.txt', 'c.txt'].filter((name) => existsSync(join(workspace, name)))
+  await send(page, 'write them all')
+  await until(written).toHaveLength(3)
+  await page.click('#composer-send-btn.stopping')
+  await until(() => answers(page)).toEqual(['One.', 'Two.', '已停止生成。'])
+  await page.hover('.msg-turn')
+  await page.click('[data-action=withdraw]')
+  await page.getByText('已恢复 3 个文件').waitFor()
+  expect([written(), await questions(page), await answers(page)]).toEqual([[], [], []])
 })

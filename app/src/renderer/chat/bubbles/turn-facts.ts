@@ -4,7 +4,6 @@ import { trimmed } from '../../../foundation/base/unknown-value.ts'
 import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
 import { getTextModelId } from '../../models/model-lookups.ts'
 import { isCurrentSessionSending, messages, type ViewMessage, type ViewMessageMeta } from '../../sessions/chat-state.ts'
-import { getUndoTurnIdForSession } from '../../turn/records/turn-undo.ts'
 
 export interface TurnFooterMeta extends ViewMessageMeta {
   modeLabel: string
@@ -68,14 +67,9 @@ export function canWithdrawUserTurn(index: number) {
 }
 
 /** What lets a thinking area offer to restore the files as they were before a round. */
-export function checkpointRestoreOptsForLastTurn(): CheckpointRestore | null {
-  const index = getLastUserMessageIndex()
-  const row = messages[index]
-  if (!row) return null
-  // Asked for every streamed piece: a running turn has its id in memory, and no envelope is read for it.
-  const undoTurnId = row.meta?.undoTurnId || storedMetaOf(replyTo(index))?.undoTurnId || getUndoTurnIdForSession()
-  return undoTurnId ? { undoTurnId, checkpointRestore: true } : null
-}
+export const checkpointRestoreOf = (undoTurnId?: string | null): CheckpointRestore | null =>
+  undoTurnId ? { undoTurnId, checkpointRestore: true } : null
 
+/** Only the newest reply offers it. It knows its own turn, which a question that a goal has gone on from does not. */
 export const resolveCheckpointRestoreForAssistant = (index: number) =>
-  index - 1 === getLastUserMessageIndex() ? checkpointRestoreOptsForLastTurn() : null
+  index === messages.length - 1 ? checkpointRestoreOf(storedMetaOf(messages[index])?.undoTurnId) : null
