@@ -232,7 +232,7 @@ function shouldInjectWorkMemory(
   state: WorkMemoryState | null | undefined,
   snapshot: SystemPromptPrepSnapshot,
 ): boolean {
-  if (!state || !hasWorkMemory(state)) return false
+  if (!state || !hasWorkMemory(state) || state.runId === snapshot.runId) return false
   return !!snapshot.hasContinueCheckpoint || (state.status?.toLowerCase() === 'running' && !!snapshot.hasActiveRun)
 }
 

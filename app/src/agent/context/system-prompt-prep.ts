@@ -48,6 +48,8 @@ export interface SystemPromptPrepSnapshot extends CodeContextSnapshot {
   /** The query of every recall; without one, knowledge is not recalled. */
   userQuery?: string | null
   sessionId?: string | null
+  /** The turn's own run, which the ledger may list already. */
+  runId?: string
   workspaceInfo?: WorkspaceFacts | null
   /** Counts when `workspaceInfo` has no path. */
   runWorkspaceRoot?: string | null

@@ -77,6 +77,9 @@ test('a turn recalls what the ledger, the workspace and the home know of it', as
     workMemory: { runId: 'r1' },
   })
   expect(indexAudit).toEqual({ allow: true, code: null, repoMap: false })
+
+  const ofItself = await prep.prepSystemPrompt({ ...snapshot, runId: 'r1' }, prep.deps)
+  expect(headersOf(ofItself.turnRide)).not.toContain('工作记忆模板')
 })
 
 /** Answers each method after a time of its own, so that the recalls end in another order than they stand. */

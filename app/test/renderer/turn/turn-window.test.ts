@@ -41,6 +41,7 @@ test('a turn with tools is shown and stored, the next one builds on it, and a re
   await answered(app.page, 'It is written.')
   expect(readFileSync(join(app.workspace, 'a.txt'), 'utf8')).toBe('hello\n')
   expect(await replies(app.page).textContent()).toContain('变更：1 个文件')
+  expect(textOfRequest(app.model.requests[0]!), 'the turn is told nothing of itself').not.toContain('工作记忆')
 
   const { rows, texts, run, tools } = await stored(app.page)
   expect(texts).toEqual(['write a file', 'It is **written**.'])

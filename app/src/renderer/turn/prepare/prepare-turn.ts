@@ -68,7 +68,8 @@ export async function prepareTurn(
   const taskTier = inferTaskTier(recallQuery, focus)
   const tools = buildAgentTools(recallQuery, { model, prepSessionId: sessionId, signal })
   const resumes = turn.resumeFromRunId !== undefined
-  const prompt = buildSystemMessage(recallQuery, { sessionId, workspacePath, signal, taskTier, focus, tools, resumes })
+  const turnFacts = { sessionId, runId: turn.agentRunId, workspacePath, taskTier, focus, resumes }
+  const prompt = buildSystemMessage(recallQuery, { ...turnFacts, signal, tools })
   const [pack, agentTools] = await waitForAgentAbortable(Promise.all([prompt, tools]), signal)
   setLastMemoryInjectionAudit(pack.memoryAudit ?? null)
   setSessionContextEstimate(sessionId, { system: pack.content, toolsTokenEst: estimateToolsTokens(agentTools) })

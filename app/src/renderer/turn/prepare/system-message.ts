@@ -25,6 +25,7 @@ import { buildZolvarMdSystemBlock } from './user-rules.ts'
 
 export interface SystemMessageOptions {
   sessionId: string
+  runId: string
   /** Never the one in view: turns of several sessions run side by side. */
   workspacePath: string | null
   signal: AbortSignal
@@ -74,6 +75,7 @@ export async function buildSystemMessage(
   const pack = await bridge.agentPrepSystemPrompt({
     userQuery,
     sessionId,
+    runId: options.runId,
     runWorkspaceRoot: workspacePath,
     workspaceInfo,
     languagePrompt: agentLanguagePrompt(),
