@@ -107,6 +107,7 @@ export function browserFlags(options: ProfileOptions): string[] {
     '--host-resolver-rules=MAP * ~NOTFOUND',
     '--no-proxy-server',
     '--test-type', // no warning bar about these flags
+    '--enable-blink-features=LangAttributeAwareFormControlUI', // dates and times as the window's language writes them
     ...(windowless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
     // Under Wayland too: a window of its own could be neither hidden nor brought back.
     ...(!windowless && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
