@@ -27,16 +27,20 @@ export const EXTENSION_PHRASES: Phrases = {
     'This server can’t be added: it has neither an npm package nor an HTTP address',
   '该 MCP 不是 npx npm 包，暂不支持{}': 'This works only for a server that npx starts',
   '发现新版本 {}': 'Version {} is available',
+  未获取到可升级版本: 'No newer version was found',
   当前已是配置版本的最新状态: 'The configured version is the latest',
   '当前跟随 npm latest（{}）': 'Follows the latest version on npm ({})',
   'MCP 包安装失败': 'The package could not be installed',
   'npm 安装目录被占用或无权限，请关闭相关 Node/MCP 进程后重试。':
     'The install folder is in use or not writable. End the server’s processes and try again.',
+  '已打开环境修复窗口。安装完成后，请回到 MCP 配置页重新点击“安装到本地”。':
+    'A window for the repair has opened. When it is done, install the package here again.',
   '缺少 Windows C++ 编译环境，无法编译该 MCP 的原生依赖。请点击“修复环境”安装 Visual Studio Build Tools 后重试。':
     'This server needs a C++ compiler. Repair the environment to install the Visual Studio Build Tools, then try again.',
 
   暂无简介: 'No description',
   技能名称必填: 'Enter a name',
+  技能名称不能为空: 'Enter a name',
   预装内置技能不可删除: 'A built-in skill can’t be deleted',
   下载技能失败: 'The skill could not be downloaded',
   技能包过大: 'The skill is too large',
@@ -44,6 +48,8 @@ export const EXTENSION_PHRASES: Phrases = {
   '{} 搜索失败': 'The search of {} failed',
 
   请提供计划描述: 'Describe the task',
+  'prompt 必填': 'Enter a prompt',
+  'rrule 或 onceAt 至少填一项（空闲/目标触发计划除外）': 'Choose when the task runs',
   '模型未返回有效 JSON': 'The model’s answer was not valid JSON',
   计划不存在: 'The task no longer exists',
   计划正在执行: 'The task is running already',
@@ -71,12 +77,15 @@ export const EXTENSION_PHRASES: Phrases = {
   '请填写推送目标（群 chatid 或 single:<userid>）': 'Enter where to send it: a group’s chatid, or single:<userid>',
   '已发出，服务端没有回执；请在聊天里确认': 'Sent, but not confirmed by the server; look in the chat',
   '连接超时（15s 内没有收到订阅回执）': 'The server did not answer within 15 seconds',
+  未收到订阅回执: 'The server did not confirm the connection',
   连接被关闭: 'The connection was closed',
   '连接关闭 code={}': 'The connection was closed (code {})',
   心跳无响应: 'The server has stopped answering',
 
   '主机 / 库名 / 账号 / 口令都需要填写': 'Enter the host, database, user and password',
   '库里没有 vector 扩展': 'The database has no vector extension',
+  归纳器未就绪: 'The consolidation is not ready yet',
+  '提炼落库失败：{}': 'What was learned could not be stored: {}',
   生命模式未启用: 'Life is off',
   上一轮还没结束: 'The last wake has not ended yet',
 }

@@ -108,6 +108,8 @@ export const WORKSPACE_PHRASES: Phrases = {
     'The worktree has commits that are on no branch, so it was kept',
   '主工作区该文件已有未提交改动或新的提交，应用会覆盖它；需显式允许覆盖':
     'This file has changed in your workspace, and applying would overwrite it',
+  '有 {n} 个 worktree 未被清理': '{n} worktree(s) were kept',
+  '归档失败，已保留: {}': 'Its work could not be archived, so it was kept: {}',
   '多路 worktree 同时修改': 'Changed in several worktrees',
   '同一文件选择了多个 worker 版本，请只保留一个': 'Several versions of one file are selected; keep one',
   '主目录与副本冲突，已自动回滚主目录（副本提交保留）':
