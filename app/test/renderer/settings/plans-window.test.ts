@@ -34,7 +34,15 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
   }
 
   await openPlans(app)
+  await page.setViewportSize({ width: 1238, height: 778 })
   await page.click('#automation-add')
+  await page.click('[data-schedule=goal]')
+  const isUncovered = (field: Element) => {
+    const { x, y } = field.getBoundingClientRect()
+    return document.elementFromPoint(x + 9, y + 9) === field
+  }
+  expect(await page.locator('#automation-objective').evaluate(isUncovered)).toBe(true)
+  await page.click('[data-schedule=periodic]')
   await page.fill('#automation-name', '周报')
   await pick('unit', '每周')
   await pick('weekday', '周五')

@@ -108,6 +108,8 @@ export function bindAutomationScheduleInputs() {
     showTab(wanted)
     if (wanted === 'once') input('once').value ||= toLocalDatetimeInputValue(Date.now() + HOUR_MS)
     markScheduleChanged()
+    // The choice can be the last thing above the bottom edge, and its fields must not stay unseen.
+    document.querySelector('[data-schedule-panel]:enabled')!.scrollIntoView({ block: 'nearest' })
   })
   for (const name of ['time', 'interval', 'once']) input(name).addEventListener('input', markScheduleChanged)
   const bindLimit = (name: string, excluded: string) =>
