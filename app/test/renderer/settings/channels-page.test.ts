@@ -44,7 +44,7 @@ test('a channel is set up, answers its chats in sessions and workspaces of their
 
   await openSettings(page, 'channels')
   await page.click('#channels-add')
-  await page.fill('#channels-name', '研发群')
+  await page.fill('#channels-name', `研发群-${'unbroken'.repeat(20)}`)
   await page.fill('#channels-bot-id', BOT.botId)
   await page.fill('#channels-workspace', app.project)
   for (const [secret, button, words] of [
@@ -99,6 +99,10 @@ test('a channel is set up, answers its chats in sessions and workspaces of their
   await page.click('.channel-row [data-edit]')
   await page.click('#channels-test')
   await textOf(page, '#channels-editor-hint').toContain('该频道当前在线')
+  await page.click('#channels-push-channel button')
+  for (const box of ['.settings-pages:visible', '#channels-push-channel-menu'])
+    expect(await page.locator(box).evaluate((element) => element.scrollWidth - element.clientWidth)).toBe(0)
+  await page.keyboard.press('Escape')
   await page.fill('#channels-workspace', '')
   await page.click('#channels-save')
   await textOf(page, '.channel-row').toContain('默认工作空间')

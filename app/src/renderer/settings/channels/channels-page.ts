@@ -23,7 +23,7 @@ const STATUS_BADGES: Record<ChannelRow['status'], [LabelKey, tone?: string]> = {
 let channels: ChannelRow[] = []
 
 const channelsHint = (text = '', ok?: boolean) => setStatusLine($('channels-hint'), text, ok)
-const pushMenu = () => ensureSelectMenu('channels-push-channel', { ariaLabel: t('channels_push_channel') })!
+const pushMenu = () => ensureSelectMenu('channels-push-channel', { fieldLabelEl: $('channels-push-channel-name') })!
 
 function rowHtml({ id, name, enabled, botId, workspacePath, conversationCount, ...live }: ChannelRow) {
   const [status, tone] = STATUS_BADGES[live.status]
@@ -41,10 +41,10 @@ function rowHtml({ id, name, enabled, botId, workspacePath, conversationCount, .
         <p class="settings-note selectable">${facts.join(' · ')}</p>
         ${live.lastError && html`<p class="settings-note selectable is-bad">${shownReport(live.lastError)}</p>`}
       </div>
-      <div class="channels-line">
+      <div class="control-line">
         <button type="button" class="btn btn-small" data-toggle="${id}">${t(enabled ? 'channels_disable' : 'channels_enable')}</button>
         <button type="button" class="btn btn-small" data-edit="${id}">${t('channels_edit')}</button>
-        <button type="button" class="btn btn-small btn-danger" data-delete="${id}">${t('channels_delete')}</button>
+        <button type="button" class="btn btn-small" data-delete="${id}">${t('channels_delete')}</button>
       </div>
     </div>`
 }
@@ -69,6 +69,7 @@ function renderChannelsList(rows: ChannelRow[]) {
 }
 
 export async function loadChannels() {
+  setStatusLine($('channels-push-hint'))
   const reply = await bridge.channelsList!()
   if (!reply.ok) return channelsHint(reply.error, false)
   renderChannelsList(reply.channels)

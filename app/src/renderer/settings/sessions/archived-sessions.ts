@@ -55,10 +55,10 @@ function createArchivedSessionRow({ id, title, workspacePath, updatedAt }: Archi
       <td class="is-wide"><button type="button" class="archived-session-title" data-open="${id}" title="${t('archive_open')}">${title?.trim() || t('archive_untitled')}</button></td>
       <td class="archived-session-meta" title="${fmtDateTime(updatedAt)}">${fmtRelShort(updatedAt)}</td>
       <td class="archived-session-meta" title="${workspacePath}">${sessionWorkspaceProjectLabel(workspacePath ?? '')}</td>
-      <td>
+      <td><div class="control-line">
         <button type="button" class="btn btn-small" data-restore="${id}" title="${t('archive_restore_tip')}">${t('archive_restore')}</button>
         <button type="button" class="btn btn-small" data-delete="${id}" title="${t('archive_delete_tip')}">${t('settings_delete')}</button>
-      </td>
+      </div></td>
     </tr>`
 }
 
