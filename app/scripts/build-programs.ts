@@ -12,9 +12,10 @@ import {
   currentBundleOf,
 } from '../src/foundation/base/run-program.ts'
 
-/** The hosts come in pieces, so that they start their children before they load the rest; the core is small. */
-const PROGRAMS = [
+/** The hosts come in pieces, which are loaded as they are needed; the others are small. */
+export const PROGRAMS = [
   { entry: 'main/main-entry.ts', splitting: true },
+  { entry: 'headless/launch.ts', splitting: false },
   { entry: 'headless/main.ts', splitting: true },
   { entry: 'zolvar-core/main.ts', splitting: false },
 ]
@@ -32,7 +33,7 @@ function keepPlaces(entry: string, outdir: string): Plugin {
       url: `new URL('.' + ${place(file)}, import.meta.url).href`,
       dirname: pathTo(path.dirname(file)),
       filename: pathTo(file),
-      main: String(file === path.join(APP_ROOT, 'src', entry)),
+      main: file === path.join(APP_ROOT, 'src', entry) ? 'import.meta.main' : 'false',
     }
     return readFileSync(file, 'utf8').replace(/import\.meta\.(\w+)/g, (all, name: string) => values[name] ?? all)
   }
@@ -49,6 +50,13 @@ const withLeanBuiltins = (code: string) =>
       return `var ${names.replace(/\sas\s/g, ':')} = process.getBuiltinModule(${from});`
     })
     .replace(/\bimport\s*"node:[^"]+";/g, '')
+
+/**
+ * The bundler leaves other characters in regular expressions. A single one would double the memory of its whole text, and
+ * the time to read it. In a `String.raw` they stand for one as well, or this would change what it says.
+ */
+const inAscii = (code: string) =>
+  code.replace(/[^\0-\x7f]/g, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`)
 
 /** Each build has a folder that is named after its time. */
 function removeReplaced(folder: string) {
@@ -82,7 +90,7 @@ async function buildProgram({ entry, splitting }: (typeof PROGRAMS)[number]) {
     logLevel: 'silent',
   })
   mkdirSync(outdir, { recursive: true })
-  for (const file of outputFiles) writeFileSync(file.path, withLeanBuiltins(file.text))
+  for (const file of outputFiles) writeFileSync(file.path, inAscii(withLeanBuiltins(file.text)))
   const files = [...Object.keys(metafile.inputs), between(APP_ROOT, import.meta.filename)]
   const sources: BundleRecord['sources'] = files.map((file) => [file, changedAt(file)])
   if (sources.some(([, time]) => time >= startedAt)) return // edited meanwhile: the bundle may hold either text

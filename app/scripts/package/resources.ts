@@ -9,10 +9,11 @@ import { fieldsOf, textOf } from '../../src/foundation/base/unknown-value.ts'
 import { REMOTE_PACK_DIR_NAME } from '../../src/foundation/core-client/core-bridge-path.ts'
 import { listBuiltinMcpServers } from '../../src/services/mcp/config/builtin-servers.ts'
 import { INSTALLED_PACK_REL, PACK_MANIFEST } from '../../src/services/mcp/packages/bundled-launch.ts'
+import { PROGRAMS } from '../build-programs.ts'
 import { type Contents, filesIn, type Item, moved } from './contents.ts'
 import { installDependencies, REPOSITORY, type System } from './dependencies.ts'
 
-export const ENTRIES = { desktop: 'main/main-entry.ts', headless: 'headless/main.ts', core: 'zolvar-core/main.ts' }
+export const ENTRIES = { desktop: 'main/main-entry.ts', headless: 'headless/launch.ts', core: 'zolvar-core/main.ts' }
 
 /** Tells the program that it is installed. */
 const PRELOAD = 'installed.cjs'
@@ -57,7 +58,7 @@ function applicationFiles(): Contents {
     ...moved('src', filesIn(join(APP_ROOT, 'src'), /^renderer\/|README\.md$/)),
     ...moved('assets', filesIn(join(APP_ROOT, 'assets'))),
     ...BUILT_FOLDERS.flatMap((name) => [...moved(`build/${name}`, filesIn(join(APP_ROOT, 'build', name)))]),
-    ...Object.values(ENTRIES).flatMap((entry) => [...bundleOf(entry)]),
+    ...PROGRAMS.flatMap(({ entry }) => [...bundleOf(entry)]),
   ])
   // The addresses of the feeds and of the monitor, if whoever builds runs any.
   const deployment = join(APP_ROOT, 'deploy.local.json')

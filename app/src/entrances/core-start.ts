@@ -1,6 +1,7 @@
 // Starts the core. This module is small, so that a program can call it first and load the rest of itself meanwhile.
 import { type CoreBridge, createCoreBridge } from '../foundation/core-client/core-bridge.ts'
-import { isRustCoreEnabled, resolveZolvarCoreBinary } from '../foundation/core-client/core-bridge-path.ts'
+import { findCore } from '../foundation/core-client/core-bridge-path.ts'
+import type { CoreChild } from '../foundation/core-client/core-process.ts'
 
 /** A core on its way up. */
 export interface StartingCore {
@@ -11,13 +12,13 @@ export interface StartingCore {
 }
 
 /** Null when the core is switched off or not found. */
-export function startCore(userData: string, log: (line: string) => void): StartingCore | null {
-  const binaryPath = isRustCoreEnabled() ? resolveZolvarCoreBinary() : null
+export function startCore(userData: string, log: (line: string) => void, child?: CoreChild | null) {
+  const binaryPath = findCore()
   if (!binaryPath) return null
-  const bridge = createCoreBridge({ binaryPath, log })
+  const bridge = createCoreBridge({ binaryPath, child, log })
   const started = bridge.start()
   started.catch(() => {}) // whoever waits for the start meets the failure
   // The ledger opens at once; the gateway sends the rest of the configuration.
   bridge.configure({ data_dir: userData }).catch(() => {})
-  return { bridge, binaryPath, started }
+  return { bridge, binaryPath, started } satisfies StartingCore
 }

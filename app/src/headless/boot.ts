@@ -4,6 +4,7 @@ import { mkdirSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { startCore } from '../entrances/core-start.ts'
 import { codedError } from '../foundation/base/coded-error.ts'
+import type { CoreChild } from '../foundation/core-client/core-process.ts'
 import { zolvarDefaultWorkspaceDir } from '../foundation/home/agent-home.ts'
 import { resolveUserDataDir } from '../foundation/home/user-data-dir.ts'
 import type { HeadlessLogger } from './log.ts'
@@ -34,6 +35,8 @@ export interface BootOptions {
   /** Of the tasks from phones and peers. */
   model?: string
   route?: string
+  /** A core that was started before the program was loaded. */
+  coreChild?: CoreChild | null
   /** False: without a core the boot goes on without one. */
   requireCore?: boolean
 }
@@ -46,7 +49,7 @@ export async function bootHeadless(options: BootOptions) {
   const givenWorkspace = options.workspace || process.env['ZOLVAR_WORKSPACE']?.trim()
   const workspacePath = makeDir(resolve(givenWorkspace || zolvarDefaultWorkspaceDir()))
 
-  const core = startCore(userData, log.info)
+  const core = startCore(userData, log.info, options.coreChild)
   if (!core && options.requireCore !== false) throw coreMissing()
   const { assembleServices } = await import('./services.ts') // most of the program, loaded while the core starts
   return assembleServices({ ...options, userData, workspacePath, core })

@@ -7,7 +7,7 @@ import { codedError } from '../foundation/base/coded-error.ts'
 import { stackOf } from '../foundation/base/unknown-value.ts'
 import { parseHttpStatus } from '../foundation/llm/llm-reconnect-retry.ts'
 import type { GatewayCaller } from '../gateway/methods.ts'
-import { bootHeadless, type HeadlessBoot } from './boot.ts'
+import { type BootOptions, bootHeadless, type HeadlessBoot } from './boot.ts'
 import type { CliOptions } from './cli-args.ts'
 import type { HeadlessLogger } from './log.ts'
 import { adviceToCheck, describeSettingsFile, explainModelFailure } from './model-advice.ts'
@@ -82,6 +82,7 @@ function leanPhaseData(data: unknown): Record<string, unknown> {
   return lean
 }
 
+type CommandOptions = CliOptions & Pick<BootOptions, 'coreChild'>
 type Turns = typeof import('../agent/turn/main-turn.ts')
 type Body = (boot: HeadlessBoot, turns: Turns, signal: AbortSignal) => Promise<number>
 
@@ -91,7 +92,7 @@ const ENDING_SIGNALS = ['SIGINT', 'SIGTERM'] as const // SIGHUP stays as it is, 
  * Boots, runs the body and stops, whatever happens. A signal first ends the turn and its commands, which the system would
  * leave running, and then the process in the system's usual way.
  */
-async function withServices(opts: CliOptions, log: HeadlessLogger, body: Body): Promise<number> {
+async function withServices(opts: CommandOptions, log: HeadlessLogger, body: Body): Promise<number> {
   // The boot comes first: it starts the core, which needs its time.
   const [boot, turns] = await Promise.all([bootHeadless({ ...opts, log }), import('../agent/turn/main-turn.ts')])
   const ending = new AbortController()
@@ -154,7 +155,7 @@ const writeEvent = (event: object) => void stdout.write(`${JSON.stringify(event)
 
 // ---- run -------------------------------------------------------------------------------------------------------------
 
-function run(opts: CliOptions, log: HeadlessLogger): Promise<number> {
+function run(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
   const { text, json, sessionId: wanted } = opts
   return withServices(opts, log, async (boot, turns, signal) => {
     requireModel(turns, boot, opts, log)
@@ -185,7 +186,7 @@ function run(opts: CliOptions, log: HeadlessLogger): Promise<number> {
 
 // ---- repl ------------------------------------------------------------------------------------------------------------
 
-function repl(opts: CliOptions, log: HeadlessLogger): Promise<number> {
+function repl(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
   return withServices(opts, log, async (boot, turns, signal) => {
     const { gateway, workspacePath } = boot
     const { createInterface } = await import('node:readline')
@@ -268,7 +269,7 @@ function repl(opts: CliOptions, log: HeadlessLogger): Promise<number> {
 
 // ---- serve -----------------------------------------------------------------------------------------------------------
 
-async function serve(opts: CliOptions, log: HeadlessLogger): Promise<number> {
+async function serve(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
   const boot = await bootHeadless({ ...opts, log })
   log.info(`headless 已就绪（pid ${process.pid}）`)
   if (!opts.web && !opts.plans)
@@ -281,7 +282,7 @@ async function serve(opts: CliOptions, log: HeadlessLogger): Promise<number> {
 
 // ---- self-test -------------------------------------------------------------------------------------------------------
 
-function selfTest(opts: CliOptions, log: HeadlessLogger): Promise<number> {
+function selfTest(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
   return withServices(opts, log, async (boot) => {
     const { gateway, workspacePath } = boot
     const sessionId = await ensureSession(gateway, { workspacePath, title: 'self-test' })

@@ -3,6 +3,7 @@
 import { resolve } from 'node:path'
 import { APP_VERSION } from '../foundation/base/app-version.ts'
 import { messageOf, stackOf } from '../foundation/base/unknown-value.ts'
+import type { CoreChild } from '../foundation/core-client/core-process.ts'
 import { parseCliArgs, USAGE } from './cli-args.ts'
 import { EXIT_CONFIG, EXIT_FAILED, EXIT_OK, SERVICE_COMMANDS } from './commands.ts'
 import { createLogger } from './log.ts'
@@ -28,7 +29,7 @@ async function generateKey(out: string): Promise<number> {
 }
 
 /** Completes with the exit code. */
-export async function main(argv: readonly string[]): Promise<number> {
+export async function main(argv: readonly string[], coreChild?: CoreChild | null): Promise<number> {
   const parsed = parseCliArgs(argv)
   if (!parsed.ok) {
     process.stderr.write(`${parsed.error}\n\n${USAGE}`)
@@ -42,7 +43,7 @@ export async function main(argv: readonly string[]): Promise<number> {
   if (opts.command === 'gen-key') return generateKey(opts.out)
   const log = createLogger({ level: opts.logLevel, stream: logStream })
   try {
-    return await SERVICE_COMMANDS[opts.command](opts, log)
+    return await SERVICE_COMMANDS[opts.command]({ ...opts, coreChild }, log)
   } catch (error) {
     const { userSafe, message, code } = error as { userSafe?: boolean; message?: string; code?: unknown }
     if (userSafe) process.stderr.write(`${message}\n`)
@@ -52,12 +53,12 @@ export async function main(argv: readonly string[]): Promise<number> {
 }
 
 /** Runs the command as this process's one task, and ends the process. */
-export async function start(argv: readonly string[]) {
+export async function start(argv: readonly string[], coreChild?: CoreChild | null) {
   reserveStdout()
   process.stderr.on('error', () => {}) // nobody reads the log any more
   delete process.env['NODE_COMPILE_CACHE'] // it is this program's, not that of the commands that the agent runs
   try {
-    const code = await main(argv)
+    const code = await main(argv, coreChild)
     process.exitCode = code
     setTimeout(() => {
       const failure = stdoutFailure()

@@ -8,6 +8,8 @@ import { requireList } from './params.ts'
 import { createStoreLifecycle } from './store-lifecycle.ts'
 
 const CORE_VERSION = '1'
+/** Enough for a call that follows on the answer to another. */
+const PREPARATION_GAP_MS = 2
 
 /** The methods that the ledger answers, besides all of `memory.*`. */
 export const RUN_RECORD_METHODS = [
@@ -70,11 +72,18 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
   const files = once(() => import('../foundation/core-client/fs.ts'))
   const planner = once(async () => (await import('./planner/runs.ts')).createPlannerRuns())
 
-  /** While the host puts its first prompt together: the turn should not wait for modules. */
-  async function prepareFirstTurn() {
-    const [{ transportFor }] = await Promise.all([import('./llm/request.ts'), modelCalls(), files(), index()])
+  async function openTransport() {
+    const { transportFor } = await import('./llm/request.ts')
     const url = URL.parse(configured.llm?.baseUrl ?? '')
     if (url) transportFor(url.protocol)
+  }
+
+  /** The first turn should not wait for modules. Nor should the calls before it: each is answered between two loads. */
+  async function prepareFirstTurn() {
+    for (const load of [index, openTransport, modelCalls, files]) {
+      await new Promise((resolve) => setTimeout(resolve, PREPARATION_GAP_MS))
+      await load()
+    }
   }
 
   async function cancelRun({ runId }: { runId: string }) {
@@ -91,7 +100,7 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
     async 'core.configure'(config) {
       Object.assign(configured, config)
       if (config.data_dir) await store.useDataDir(config.data_dir)
-      setImmediate(() => prepareFirstTurn().catch(() => {})) // whoever needs a module meets its failure
+      prepareFirstTurn().catch(() => {}) // whoever needs a module meets its failure
       return { ok: true }
     },
     async 'rpc.cancel'({ runId, ids }) {

@@ -247,8 +247,10 @@ async function buildTurnMessages(ctx: MainTurnContext, storedText: string, messa
     sharedMemory: ctx.sharedMemory,
     listMcpServers: ctx.listMcpServers,
   })
-  const { stable, turnRide } = await prepSystemPrompt(snapshot, deps)
-  const history = await loadRecentTurnMessages(gateway, sessionId, HISTORY_LIMIT, messageId)
+  const [{ stable, turnRide }, history] = await Promise.all([
+    prepSystemPrompt(snapshot, deps),
+    loadRecentTurnMessages(gateway, sessionId, HISTORY_LIMIT, messageId),
+  ])
   const hasImages = imageParts.length > 0
   const prepared = hasImages
     ? {

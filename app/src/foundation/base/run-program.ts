@@ -4,6 +4,7 @@
 // It imports nothing, not even from the runtime: an import of a built-in module loads all that the module can offer.
 const { readFileSync, statSync } = process.getBuiltinModule('node:fs')
 const { resolve } = process.getBuiltinModule('node:path')
+const { pathToFileURL } = process.getBuiltinModule('node:url')
 
 const app = resolve(import.meta.dirname, '../../..')
 
@@ -15,7 +16,7 @@ export interface BundleRecord {
 }
 
 /** `entry` is a path below `src`. */
-export const bundleFolderOf = (entry: string) => resolve(app, 'build/programs', entry.replace(/\/.*/, ''))
+export const bundleFolderOf = (entry: string) => resolve(app, 'build/programs', entry.replace(/\.ts$/, ''))
 export const bundleRecordOf = (entry: string) => resolve(bundleFolderOf(entry), 'current.json')
 
 /** Unlike the time of modification, this one can't be set back. */
@@ -31,8 +32,12 @@ export function currentBundleOf(entry: string): string | null {
   }
 }
 
+/** The file that runs as this program now. */
+export const programOf = (entry: string) => currentBundleOf(entry) ?? resolve(app, 'src', entry)
+
+export const importProgram = <Program>(entry: string): Promise<Program> => import(pathToFileURL(programOf(entry)).href)
+
 if (import.meta.main) {
-  const entry = process.argv[2]!
-  process.argv.splice(1, 2, currentBundleOf(entry) ?? resolve(app, 'src', entry))
+  process.argv.splice(1, 2, programOf(process.argv[2]!))
   process.getBuiltinModule('node:module').runMain()
 }

@@ -1,17 +1,19 @@
 // Where the executable of zolvar-core lies, in an installed package and in a development tree.
 
 import { statSync } from 'node:fs'
-import { getCompileCacheDir } from 'node:module'
 import path from 'node:path'
 import { APP_ROOT, resourcesDir } from '../base/app-root.ts'
-import { currentBundleOf } from '../base/run-program.ts'
 
 /** The remote agent pack among the application's resources, and the core's place inside it. */
 export const REMOTE_PACK_DIR_NAME = 'remote-gateway-pack'
 export const REMOTE_PACK_CORE_REL = 'bin/zolvar-core'
 
-const CORE_ENTRY = 'zolvar-core/main.ts'
+export const CORE_ENTRY = 'zolvar-core/main.ts'
 const CORE_SCRIPT = path.join(APP_ROOT, 'src', CORE_ENTRY)
+const CORE_LAUNCHER = path.join(APP_ROOT, 'build/zolvar-core/zolvar-core')
+
+/** Either way to the core's own sources. */
+export const isCheckoutCore = (binaryPath: string) => binaryPath === CORE_SCRIPT || binaryPath === CORE_LAUNCHER
 
 function isFile(candidate: string): boolean {
   try {
@@ -45,10 +47,4 @@ export function isRustCoreEnabled(): boolean {
   return process.env.ZOLVAR_CORE !== '0' && resolveZolvarCoreBinary() !== null
 }
 
-/** How a core at this path is started. Its own script runs on the host's runtime, and shares the host's compile cache. */
-export function coreLaunchOf(binaryPath: string): { program: string; words: string[]; env?: NodeJS.ProcessEnv } {
-  if (binaryPath !== CORE_SCRIPT) return { program: binaryPath, words: [] }
-  const cacheOfThisRuntime = getCompileCacheDir()
-  const env = { NODE_COMPILE_CACHE: cacheOfThisRuntime && path.dirname(cacheOfThisRuntime) }
-  return { program: process.execPath, words: [currentBundleOf(CORE_ENTRY) ?? CORE_SCRIPT], env }
-}
+export const findCore = () => (isRustCoreEnabled() ? resolveZolvarCoreBinary() : null)

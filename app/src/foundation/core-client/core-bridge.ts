@@ -1,11 +1,10 @@
 // The only road to zolvar-core: starts it as a child process, matches answers to calls, passes its events on and
 // answers what it asks of the host.
 
-import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { codedError } from '../base/coded-error.ts'
 import { createLineSplitter } from '../base/line-splitter.ts'
 import { codeOf, messageOf, trimmedString } from '../base/unknown-value.ts'
-import { coreLaunchOf } from './core-bridge-path.ts'
+import { type CoreChild, type CoreProcessOptions, spawnCoreProcess } from './core-process.ts'
 import type {
   CoreCall,
   CoreCalls,
@@ -32,12 +31,10 @@ const EXIT_DRAIN_MS = 250
 const NOT_STARTED = 'zolvar-core 未启动'
 const EXITED = 'zolvar-core 已退出'
 
-export interface CoreBridgeOptions {
+export interface CoreBridgeOptions extends CoreProcessOptions {
   binaryPath: string
-  /** `serve-stdio` when missing or empty. */
-  args?: string[]
-  /** Laid over the host's own environment. */
-  env?: Record<string, string | undefined>
+  /** A child that somebody has started ahead, in the same way: the first `start` takes it. */
+  child?: CoreChild | null
   pingTimeoutMs?: number
   log?: (line: string) => void
 }
@@ -63,7 +60,7 @@ interface PendingCall {
 }
 
 interface CoreProcess {
-  child: ChildProcessWithoutNullStreams
+  child: CoreChild
   stderrTail: string
   /** Settles what its exit leaves open; harmless when called twice. */
   finishExit: () => void
@@ -75,7 +72,9 @@ function runIdOf(params: unknown): string | null {
   return trimmedString(runId) || trimmedString(run_id) || null
 }
 
-export function createCoreBridge({ binaryPath, args, env, pingTimeoutMs, log = console.warn }: CoreBridgeOptions) {
+export function createCoreBridge(options: CoreBridgeOptions) {
+  const { binaryPath, args, env, pingTimeoutMs, log = console.warn } = options
+  let startedAhead = options.child
   let current: CoreProcess | null = null
   let ready = false
   // Never reset: late answers of an earlier child must not match a call to the next one.
@@ -187,14 +186,9 @@ export function createCoreBridge({ binaryPath, args, env, pingTimeoutMs, log = c
   // ---- The child ----
 
   function spawnCore(): CoreProcess {
-    const launch = coreLaunchOf(binaryPath)
-    const childEnv: NodeJS.ProcessEnv = { ...process.env, ...launch.env, ...env }
-    if (process.platform !== 'win32') delete childEnv.APPDATA
-    const child = spawn(launch.program, [...launch.words, ...(args?.length ? args : ['serve-stdio'])], {
-      env: childEnv,
-      stdio: ['pipe', 'pipe', 'pipe'],
-      windowsHide: true,
-    })
+    const isUp = startedAhead?.exitCode === null && startedAhead.signalCode === null
+    const child = isUp ? startedAhead! : spawnCoreProcess(binaryPath, { args, env })
+    startedAhead = null
     const core: CoreProcess = { child, stderrTail: '', finishExit }
     let finished = false
     let drainTimer: NodeJS.Timeout | undefined
