@@ -105,6 +105,8 @@ testSsh('a session on an SSH host reads, writes, searches and runs as one on thi
     ['fs.read_file', { filePath: 'missing' }, 'FILE_NOT_FOUND'],
     ['fs.read_file', { filePath: '/etc/passwd' }, 'PATH_NOT_ALLOWED'],
     ['fs.read_file', { filePath: '' }, 'INVALID_PATH'],
+    ['fs.read_file', { filePath: 'src' }, 'EISDIR'],
+    ['fs.list_dir', { dirPath: 'README.md' }, 'FS_LIST_FAILED'],
     ['fs.write_file', { filePath: 'src', data: 'x' }, 'UNDO_SNAPSHOT_UNAVAILABLE'],
   ] as [string, object, string][])
     expect(await both(method, params), `${method} ${JSON.stringify(params)}`).toEqual([

@@ -1,5 +1,6 @@
 // The file operations of a call on its SSH host: one interface over the agent daemon there, or over SFTP without one.
 import { posix } from 'node:path'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import type { CoreFileRead, DirEntry } from '../../foundation/core-client/core-protocol.ts'
 import { normalizeReadParams } from '../../foundation/settings/read-limits.ts'
 import { remoteAllowedRoots } from '../../foundation/workspace/path-policy.ts'
@@ -83,12 +84,24 @@ export function createRemoteFsAdapter(
 ): RemoteFs {
   const { root, resolve } = createPathRule(target, roots)
 
+  /** Servers have no word for a path of the other kind: they say "Failure", or that there is no such file. */
+  async function explained(cause: unknown, path: string, wantsFolder: boolean): Promise<unknown> {
+    const attrs = await ssh.sftpStat(path).catch(() => null)
+    if (!attrs?.mode || ((attrs.mode & FILE_TYPE) === DIRECTORY) === wantsFolder) return cause
+    return wantsFolder
+      ? codedError('FS_LIST_FAILED', `不是目录（是文件）: ${path}`, { cause, path })
+      : codedError('EISDIR', `是目录，不是文件: ${path}`, { cause, path })
+  }
+
   const readFile: RemoteFs['readFile'] = async (input, encoding, window) => {
     const path = resolve(input)
     const { offset: wantedOffset, maxBytes } = normalizeReadParams(window)
     const offset = Math.floor(wantedOffset)
     // One byte more tells whether the file goes on.
-    const [attrs, { buf }] = await Promise.all([ssh.sftpStat(path), ssh.sftpReadFile(path, maxBytes + 1, offset)])
+    const read = Promise.all([ssh.sftpStat(path), ssh.sftpReadFile(path, maxBytes + 1, offset)])
+    const [attrs, { buf }] = await read.catch(async (error) => {
+      throw await explained(error, path, false)
+    })
     const size = attrs.size || 0
     const bytes = buf.subarray(0, maxBytes)
     const truncated = buf.length > maxBytes || offset + bytes.length < size
@@ -106,7 +119,11 @@ export function createRemoteFsAdapter(
   }
 
   const listDir: RemoteFs['listDir'] = async (dirPath) => {
-    return toDirEntries(await ssh.sftpReaddir(resolve(dirPath || root)))
+    const path = resolve(dirPath || root)
+    const entries = await ssh.sftpReaddir(path).catch(async (error) => {
+      throw await explained(error, path, true)
+    })
+    return toDirEntries(entries)
   }
 
   return {
