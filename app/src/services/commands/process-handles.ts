@@ -145,6 +145,9 @@ export function tailOf(text: string, max: number): string {
   return text.length <= max ? text : `…(前 ${text.length - max} 字符已省略)\n${text.slice(-max)}`
 }
 
+/** The first line keeps its indentation: " M file" and "M file" are two things to git, as are two lines of Python. */
+export const trimOutput = (text: string) => text.trimEnd().replace(/^\s*\n/, '')
+
 // ---- The table --------------------------------------------------------------------------------------------------
 
 export function registerProcessHandle(info: ProcessHandleInfo): ProcessHandleEntry {
@@ -273,8 +276,8 @@ export function showOutput(written: { stdout: string; stderr: string }, { offset
   const err = pickOutputWindow(written.stderr, window)
   return {
     shown: {
-      stdout: out.text.trim(),
-      stderr: err.text.trim(),
+      stdout: trimOutput(out.text),
+      stderr: trimOutput(err.text),
       offset: { stdout: out.next, stderr: err.next },
       truncated: out.more || err.more,
     },
@@ -385,8 +388,8 @@ export function takeSettledReports(query: { sessionId?: unknown; tailBytes?: unk
         exitCode: exitCodeOf(entry),
         startedAt,
         alive: false,
-        stdout: pickOutputWindow(stdout, { tailBytes }).text.trim(),
-        stderr: pickOutputWindow(stderr, { tailBytes }).text.trim(),
+        stdout: trimOutput(pickOutputWindow(stdout, { tailBytes }).text),
+        stderr: trimOutput(pickOutputWindow(stderr, { tailBytes }).text),
       }
     })
   return { ok: true as const, count: jobs.length, jobs }

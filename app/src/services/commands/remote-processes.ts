@@ -17,6 +17,7 @@ import {
   type ProcessHandle,
   type SettledJobReport,
   showOutput,
+  trimOutput,
 } from './process-handles.ts'
 import { clampExecTimeoutMs } from './shell-runner.ts'
 
@@ -356,8 +357,8 @@ export async function waitRemoteProcess({
   const droppedChars = Math.max(0, out.bytes - out.length)
   return {
     ...(await describeJob(ssh, entry, alive)),
-    stdout: out.text.trim(),
-    stderr: err.text.trim(),
+    stdout: trimOutput(out.text),
+    stderr: trimOutput(err.text),
     truncated: droppedChars > 0,
     droppedChars,
     outputUnreadable: unreadable,
@@ -432,8 +433,8 @@ export async function takeSettledRemoteReports({
         exitCode,
         startedAt: entry.startedAt,
         alive: false,
-        stdout: out.text.trim(),
-        stderr: err.text.trim(),
+        stdout: trimOutput(out.text),
+        stderr: trimOutput(err.text),
         remote: true,
       }
     }),

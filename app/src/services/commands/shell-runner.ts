@@ -16,6 +16,7 @@ import {
   type ShellOutputBuffer,
   tailOf,
   terminateTree,
+  trimOutput,
 } from './process-handles.ts'
 import { cmdArguments, commandInterpreter } from './windows-command.ts'
 
@@ -282,8 +283,8 @@ export async function runShell(
       const { dropped } = output
       resolve({
         code: code ?? -1,
-        stdout: output.stdout.trim(),
-        stderr: output.stderr.trim(),
+        stdout: trimOutput(output.stdout),
+        stderr: trimOutput(output.stderr),
         cwd,
         truncated: dropped > 0,
         ...(dropped > 0 && { droppedChars: dropped }),
@@ -306,8 +307,8 @@ export async function runShell(
         entry.awaitReport = true
         resolve({
           code: null,
-          stdout: tailOf(output.stdout, OUTPUT_TAIL_DEFAULT).trim(),
-          stderr: tailOf(output.stderr, 8000).trim(),
+          stdout: trimOutput(tailOf(output.stdout, OUTPUT_TAIL_DEFAULT)),
+          stderr: trimOutput(tailOf(output.stderr, 8000)),
           cwd,
           timedOut: true,
           stillRunning: true,
@@ -349,8 +350,8 @@ function spawnShell(command: string, cwd: string): ChildProcess {
 
 /** A second run would most likely take as long, so the advice is to wait differently. */
 function shellTimeoutFailure(output: ShellOutputBuffer, timeoutMs: number): Error {
-  const stdoutTail = tailOf(output.stdout, 8000).trim()
-  const stderrTail = tailOf(output.stderr, 4000).trim()
+  const stdoutTail = trimOutput(tailOf(output.stdout, 8000))
+  const stderrTail = trimOutput(tailOf(output.stderr, 4000))
   const tails = [stdoutTail, stderrTail].filter(Boolean)
   const shown = tails.length ? ['', '--- 终止前输出（尾部）---', ...tails].join('\n') : ''
   return codedError('SHELL_TIMEOUT', `命令超时（${timeoutMs}ms，进程已终止）${shown}`, {

@@ -30,6 +30,7 @@ test('a finished command gives its code, output and folder', async () => {
     cwd,
     truncated: false,
   })
+  expect(await runShell(String.raw`printf '\n\n  one\n two\n\n'`)).toMatchObject({ stdout: '  one\n two' })
   expect(await runShell('kill -9 $$')).toMatchObject({ code: -1 })
   await expect(runShell('true', { cwd: join(cwd, 'missing') })).rejects.toMatchObject({ code: 'CWD_NOT_FOUND' })
 })
