@@ -5,6 +5,7 @@ import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
 import { bridge } from '../core/bridge.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
 import { invalidateWorkspaceArtifacts } from '../panes/files/lifecycle.ts'
+import { restartProductsWindow } from '../panes/files/store/session-artifacts.ts'
 import type { LabelledWorkspace } from '../workspace/workspace-label.ts'
 import { updateWorkspaceLabel } from '../workspace/workspace-label.ts'
 import { currentSessionId, isActiveSessionSwitch, isCurrentSessionSending, sessionActiveRuns } from './chat-state.ts'
@@ -18,7 +19,9 @@ export let activeViewSessionWorkspacePath: string | null = null
 let activeViewSessionWorkspaceSessionId: string | null = null
 
 export function rememberSessionWorkspacePath(sessionId: string, workspacePath: string | null) {
+  const known = sessionWorkspacePathCache.get(sessionId)
   sessionWorkspacePathCache.set(sessionId, workspacePath ?? '')
+  if (known && workspacePath && known !== workspacePath) restartProductsWindow(sessionId)
 }
 
 export function rememberActiveViewSessionWorkspace(sessionId: string, workspacePath: string | null) {

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { TraceEntry, TraceTool } from '../../../../src/foundation/messages/run-events.ts'
 import { productDisplayPath, productsPanelItems } from '../../../../src/renderer/panes/artifacts/product-items.ts'
 import { drawnRange } from '../../../../src/renderer/panes/files/list/virtual-rows.ts'
@@ -79,6 +79,18 @@ test('a session keeps its last 200 files, and an older report does not replace a
   const rows = getArtifactBucket(sessionId).sessionArtifacts
   expect([rows.length, rows[0]]).toEqual([200, { path: '/w/1.md', ts: 10, diff: { added: 1, removed: 0 } }])
   expect(getContextFilePathsForAgent(sessionId)).toEqual(Array.from({ length: 12 }, (_, at) => `/w/${200 - at}.md`))
+})
+
+test('what was on disk when a session moved into its worktree is no product of the session', () => {
+  const now = vi.spyOn(Date, 'now').mockReturnValue(1000)
+  onTestFinished(() => now.mockRestore())
+  const sinceAfterMove = (workspacePath: string) => {
+    rememberSessionWorkspacePath('mover', workspacePath)
+    return getArtifactBucket('mover').sinceTs
+  }
+  trackArtifact('/w/a.md', { sessionId: 'mover', ts: 1 })
+  now.mockReturnValue(2000)
+  expect([REMOTE, REMOTE, `${REMOTE}/.zolvar/worktrees/sess/main`].map(sinceAfterMove)).toEqual([1000, 1000, 2000])
 })
 
 test.each([

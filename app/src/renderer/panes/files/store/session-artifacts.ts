@@ -24,7 +24,7 @@ export interface ArtifactBucket {
   sessionArtifacts: readonly SessionArtifact[]
   lastRoundFileChanges: readonly TraceFileChange[]
   selectedArtifactPath: string | null
-  /** When the page first met the session. What has changed on disk since then counts as its product. */
+  /** When the page first met the session in its workspace. What has changed there since then counts as its product. */
   sinceTs: number
 }
 
@@ -57,6 +57,11 @@ function changeBucket(sessionId: string, change: Partial<ArtifactBucket>) {
 export function applyArtifactBucketToGlobals() {
   changeBucket(currentSessionId, {})
   selectedArtifactContentMtime = 0
+}
+
+/** A session that moves into its worktree finds files there that are all new, and none of them is its own. */
+export function restartProductsWindow(sessionId: string) {
+  changeBucket(sessionId, { sinceTs: Date.now() })
 }
 
 export function cleanupSessionArtifacts(sessionId: string) {
