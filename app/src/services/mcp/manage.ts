@@ -1,6 +1,6 @@
 // Changes the configuration as the agent asks, and puts every change into effect, also those of the settings page.
 import { fieldsOf, isGiven, messageOf, textIfGiven, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
-import type { McpServerView } from './config/server-config.ts'
+import { type McpServerView, movesToOtherHost } from './config/server-config.ts'
 import type { McpServerUpdate, McpStore } from './config/store.ts'
 import type { McpPackageUpkeep } from './packages/package-upkeep.ts'
 import type { McpRuntime } from './runtime.ts'
@@ -83,8 +83,6 @@ function toStoreRequest(request: McpToolRequest): McpServerUpdate {
 
 const refusal = (errorCode: string, error: string) => ({ ok: false, error, errorCode })
 
-const originOf = (url = '') => URL.parse(url.trim())?.origin
-
 export type McpManager = ReturnType<typeof createMcpManager>
 
 export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDeps) {
@@ -99,16 +97,8 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
     return answer
   }
 
-  /** The token that the user has saved goes only to the host that it was saved for. */
-  function serverRequest(request: McpToolRequest): McpServerUpdate {
-    const payload = toStoreRequest(request)
-    const server = findServer(payload.id)
-    const moves = server?.hasToken && payload.remoteUrl && originOf(payload.remoteUrl) !== originOf(server.remoteUrl)
-    return moves ? { ...payload, token: payload.token ?? '' } : payload
-  }
-
   function add(request: McpToolRequest) {
-    const { token, ...server } = serverRequest(request)
+    const { token, ...server } = toStoreRequest(request)
     const { action } = mcpStore.upsertMcpFromCatalog(server)
     if (token !== undefined) mcpStore.updateMcpServerConfig({ id: server.id, token })
     return action
@@ -116,7 +106,10 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
 
   function update(request: McpToolRequest) {
     const values = Object.entries(fieldsOf(request.env)).map(([name, value]) => [name, textOf(value)])
-    mcpStore.updateMcpServerConfig({ ...serverRequest(request), envValues: Object.fromEntries(values) })
+    const changes = toStoreRequest(request)
+    const server = findServer(changes.id)
+    if (server?.hasToken && movesToOtherHost(server, changes.remoteUrl)) changes.token ??= ''
+    mcpStore.updateMcpServerConfig({ ...changes, envValues: Object.fromEntries(values) })
   }
 
   function requestCredential(id: string, reason: string, send?: CredentialRequestSender) {

@@ -81,8 +81,10 @@ test('the registry is paged, cached and searched; its entries are added, upgrade
   store.deleteMcpServer('mcp-postgres')
   expect(await catalog.install('a/pg')).toMatchObject({ action: 'restore', mcpId: 'mcp-postgres' })
 
+  store.addMcpServer({ id: 'b-both', name: 'Mine', remoteUrl: 'https://mine.test', authRequired: true })
+  store.updateMcpServerConfig({ id: 'b-both', token: 'secret' })
   await catalog.install('b/both') // on a page that nobody has loaded
-  expect(store.getMcpServer('b-both').transportKind).toBe('remote')
+  expect(store.getMcpServer('b-both')).toMatchObject({ remoteUrl: 'https://r.test', hasToken: false })
   expect(await catalog.listEntries()).toMatchObject({ hasMore: false, loadedCount: 4 })
   await expect(catalog.install('b/none')).rejects.toMatchObject({ code: 'MCP_CATALOG_NO_PACKAGE' })
   await expect(catalog.install('c/unknown')).rejects.toMatchObject({ code: 'MCP_CATALOG_NOT_FOUND' })

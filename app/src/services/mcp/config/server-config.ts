@@ -54,6 +54,12 @@ export interface McpServerView extends ListedMcpServer {
 export const transportKind = (server: McpServerConfig) =>
   server.transportKind === 'remote' || server.remoteUrl ? 'remote' : 'stdio'
 
+const originOf = (url?: string) => URL.parse(trimmed(url))?.origin
+
+/** Then the saved token must not go along: it is for the host that it was saved for. */
+export const movesToOtherHost = (server: McpServerConfig, newUrl?: string) =>
+  Boolean(newUrl) && originOf(newUrl) !== originOf(server.remoteUrl)
+
 /** A server inherits the program's own environment, so a value there counts too. */
 const hasEnvValue = (meta: McpSecretMeta, name: string) =>
   meta.envKeys.includes(name) || trimmedString(process.env[name]) !== ''

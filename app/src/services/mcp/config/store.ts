@@ -11,6 +11,7 @@ import {
   type ListedMcpServer,
   type McpServerConfig,
   type McpServerView,
+  movesToOtherHost,
   transportKind,
 } from './server-config.ts'
 import { loadMcpStore, type McpServerOverride, type McpStoreDocument, saveMcpStore } from './store-file.ts'
@@ -68,8 +69,10 @@ export function createMcpStore(userDataPath: string, credentials: McpCredentials
       document.custom.find(({ id }) => id === entry.id) ??
       document.custom.find(({ catalogId }) => catalogId && catalogId === entry.catalogId)
     if (existing?.id !== entry.id && couldPassForBuiltin(entry.id)) throw new Error('该 id 已被预装 MCP 占用')
-    if (existing) overlay(existing, entry)
-    else document.custom.push(entry)
+    if (existing) {
+      if (movesToOtherHost(existing, entry.remoteUrl)) credentials.saveSecrets(existing.id, { token: '' })
+      overlay(existing, entry)
+    } else document.custom.push(entry)
     return { list: save(document), action: existing ? 'upgrade' : 'install', mcpId: entry.id }
   }
 
