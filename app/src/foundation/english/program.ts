@@ -75,6 +75,7 @@ export const PROGRAM_PHRASES: Phrases = {
   '本地 Gateway 未启动': 'The local gateway is not running',
   '本地 Agent 通道不可用': 'The local agent can’t be reached',
   与后端的连接已断开: 'The connection to the server is lost',
+  '无法连接 {}': 'The server can’t be reached ({})',
   'Gateway 通道已断开': 'The connection to the gateway is lost',
   'RPC 超时': 'A call timed out',
   '等待超时（{n}ms）': 'Timed out after {n} ms',

@@ -19,5 +19,8 @@ export function initChatRenderUI() {
   initChatNav()
   initNoModelHint()
   initSandboxApprovalUI()
-  onPageEvent('zolvar:language-change', () => messages.length && void renderChatFromMessagesYielding())
+  onPageEvent(
+    'zolvar:language-change',
+    () => messages.length && void renderChatFromMessagesYielding({ forceScroll: false }),
+  )
 }

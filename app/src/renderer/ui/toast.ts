@@ -10,6 +10,7 @@ const BODY_CHARS = 240
 const SHOWN_MS = 4800
 const SHOWN_WITH_ACTION_MS = 9000
 const FADE_MS = 320
+const MARKDOWN_LINK_RE = /!?\[([^\]]*)\]\([^)]*\)/g
 const MARKDOWN_MARKS_RE = /```\w*|`|\*\*|^(?:#+|>) /gm
 
 export interface ToastOptions {
@@ -61,4 +62,5 @@ export function toastPreviewText(text: string, max = 72) {
 }
 
 /** A notice can't draw Markdown, so it leaves out the marks. */
-export const replyPreviewText = (reply: string) => toastPreviewText(shownReply(reply).replace(MARKDOWN_MARKS_RE, ''))
+export const replyPreviewText = (reply: string) =>
+  toastPreviewText(shownReply(reply).replace(MARKDOWN_LINK_RE, '$1').replace(MARKDOWN_MARKS_RE, ''))
