@@ -11,10 +11,11 @@ import { ENGINES, rowsOf, startBrowserDesk } from './browser-steps.ts'
 test.each(ENGINES)('%s outlives pages that hang, never load, open windows or lose their process', async (engine) => {
   const { app, site, on } = await startBrowserDesk()
   const { open, call, attempt, text } = on(engine)
-  async function expectStillUsable() {
+  async function shownCookie() {
     await open('/header?name=cookie')
-    expect(await text()).toBe('who=ann')
+    return text()
   }
+  const expectStillUsable = async () => expect(await shownCookie()).toBe('who=ann')
   await open('/login?who=ann')
 
   await open('/hang')
@@ -34,7 +35,7 @@ test.each(ENGINES)('%s outlives pages that hang, never load, open windows or los
   await open('/windows')
   await attempt('click', { selector: '#open' })
   await until(async () => rowsOf((await call('tabs')).tabs).length).toBeOneOf([6, 24])
-  await expectStillUsable()
+  await until(shownCookie).toBe('who=ann') // the last of the windows may still come, each in front of the others
 
   const ownWindow = `--user-data-dir=${join(app.userData, 'browser')} `
   const pages = descendantsOf(app.program.pid).filter(({ command }) => command.includes('--type=renderer'))
