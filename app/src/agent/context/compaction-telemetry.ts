@@ -1,7 +1,7 @@
 // One line for every attempt to shorten a history that was really triggered, and the figures made of these lines.
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { trimmed } from '../../foundation/base/unknown-value.ts'
+import { isRecord, parseJsonOrUndefined, trimmed } from '../../foundation/base/unknown-value.ts'
 import type { CompactionFoldResult } from '../../foundation/core-client/core-protocol.ts'
 import { flushLog, getRotatingLog, truncateLog } from '../../foundation/logs/rotating-log.ts'
 
@@ -109,15 +109,6 @@ const emptySummary = (windowRows: number): CompactionTelemetrySummary => ({
   byReason: [],
 })
 
-function parseRow(line: string): Partial<CompactionTelemetryRow> | null {
-  try {
-    const row: unknown = JSON.parse(line)
-    return typeof row === 'object' ? row : null
-  } catch {
-    return null // a torn line
-  }
-}
-
 /** Earlier versions wrote failures as attempts with nothing to fold; only a failure ever has a detail. */
 const isFailure = ({ result, detail }: Partial<CompactionTelemetryRow>) =>
   result === RESULT_FAILED || (result === RESULT_NOOP && !!String(detail ?? '').trim())
@@ -149,8 +140,8 @@ export function summarizeCompactionTelemetry(
   let savingRows = 0
   const reasons = new Map<string, number>()
   for (const line of limit > 0 ? lines.slice(-limit) : []) {
-    const row = parseRow(line)
-    if (!row) continue
+    const row = parseJsonOrUndefined(line) as Partial<CompactionTelemetryRow> | undefined
+    if (!isRecord(row)) continue // a torn line
     summary[row.trigger === TRIGGER_FORCE ? 'forced' : 'auto']++
     elapsedMs += Number(row.ms) || 0
     if (row.result === RESULT_COMPACTED) {

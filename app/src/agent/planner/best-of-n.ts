@@ -1,6 +1,5 @@
 // Whether a subtask is tried several times over. Only the user's limits say so, never the model's plan.
-import { parseJsonOrUndefined } from '../../foundation/base/model-json.ts'
-import { isRecord } from '../../foundation/base/unknown-value.ts'
+import { isRecord, parseJsonOrUndefined } from '../../foundation/base/unknown-value.ts'
 import type { AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
 
 const MOST_ATTEMPTS = 3

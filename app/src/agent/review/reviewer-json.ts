@@ -1,5 +1,7 @@
 // Reads the reviewer's answer, also when it is fenced, wrapped in prose or cut off by the token limit.
-import { closeTruncatedJson, parseJsonOrUndefined } from '../../foundation/base/model-json.ts'
+
+import { closeTruncatedJson } from '../../foundation/base/model-json.ts'
+import { parseJsonOrUndefined } from '../../foundation/base/unknown-value.ts'
 
 /** What the model is asked for; it may have written anything. */
 export type ReviewerAnswer = Partial<

@@ -1,6 +1,8 @@
 // One line for every tool call of the agent, and the figures made of these lines.
+
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { isRecord, parseJsonOrUndefined } from '../../foundation/base/unknown-value.ts'
 import type { CoreMethods } from '../../foundation/core-client/core-protocol.ts'
 import { DEFAULT_MAX_BYTES, flushLog, getRotatingLog, truncateLog } from '../../foundation/logs/rotating-log.ts'
 
@@ -128,16 +130,7 @@ function readRows(userDataPath: string): StoredRow[] {
   } catch {
     return [] // nothing recorded yet
   }
-  const rows: StoredRow[] = []
-  for (const line of text.trim().split('\n')) {
-    try {
-      const row: unknown = JSON.parse(line)
-      if (typeof row === 'object' && row !== null) rows.push(row)
-    } catch {
-      // a torn line
-    }
-  }
-  return rows
+  return text.trim().split('\n').map(parseJsonOrUndefined).filter(isRecord) // a crash may leave a torn line
 }
 
 /** The last `limit` calls. */

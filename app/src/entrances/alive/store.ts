@@ -4,7 +4,7 @@ import { appendFileSync, mkdirSync, readFileSync, renameSync, rmSync } from 'nod
 import { dirname, join } from 'node:path'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
 import { clampCount } from '../../foundation/base/clamp.ts'
-import { isRecord } from '../../foundation/base/unknown-value.ts'
+import { isRecord, parseJsonOrUndefined } from '../../foundation/base/unknown-value.ts'
 import { ALIVE_STATE_FILE } from '../../foundation/home/user-data-dir.ts'
 import type { AliveEvent, AliveSample } from './events.ts'
 import { aliveRootDir } from './settings.ts'
@@ -29,12 +29,8 @@ function readText(file: string) {
 }
 
 function parseRecord(text: string) {
-  try {
-    const value: unknown = JSON.parse(text)
-    return isRecord(value) ? value : null
-  } catch {
-    return null
-  }
+  const value = parseJsonOrUndefined(text)
+  return isRecord(value) ? value : null
 }
 
 const linesOf = (text: string) => text.split('\n').filter((line) => line.trim())

@@ -1,5 +1,5 @@
 // Finds the JSON in what a model has written: between fences or prose, with small slips, or cut off by its token limit.
-import { isRecord } from './unknown-value.ts'
+import { isRecord, parseJsonOrUndefined } from './unknown-value.ts'
 
 const STRING = String.raw`"(?:[^"\\]|\\.)*`
 const STRING_OR_BRACKET_RE = new RegExp(String.raw`${STRING}(?:"|\\?$)|[{}[\]]`, 'gs')
@@ -8,14 +8,6 @@ const OBJECT_START_RE = /\{\s*"/g
 /** Each try reads on to the end of its object, so a text of nothing but openings would cost its square. */
 const MAX_OBJECTS = 200
 const MAX_CUTS = 8
-
-export function parseJsonOrUndefined(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
 
 /** Closes an open string and open brackets. A dangling key or comma stays as it is. */
 export function closeTruncatedJson(text: string): string {

@@ -37,6 +37,14 @@ export const fieldsOf = (value: unknown): Record<string, unknown> => (isRecord(v
 /** Empty for anything but a list. */
 export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 
+export function parseJsonOrUndefined(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
 /** Empty for a failure without a code. */
 export const codeOf = (error: unknown) => textOf((error as { code?: unknown } | null)?.code)
 

@@ -1,8 +1,8 @@
 // Where the executable of zolvar-core lies, in an installed package and in a development tree.
 
-import { statSync } from 'node:fs'
 import path from 'node:path'
 import { APP_ROOT, resourcesDir } from '../base/app-root.ts'
+import { isFile } from '../base/is-file.ts'
 
 /** The remote agent pack among the application's resources, and the core's place inside it. */
 export const REMOTE_PACK_DIR_NAME = 'remote-gateway-pack'
@@ -14,14 +14,6 @@ const CORE_LAUNCHER = path.join(APP_ROOT, 'build/zolvar-core/zolvar-core')
 
 /** Either way to the core's own sources. */
 export const isCheckoutCore = (binaryPath: string) => binaryPath === CORE_SCRIPT || binaryPath === CORE_LAUNCHER
-
-function isFile(candidate: string): boolean {
-  try {
-    return statSync(candidate).isFile()
-  } catch {
-    return false // missing or not readable: no candidate either way
-  }
-}
 
 export function resolveZolvarCoreBinary(): string | null {
   const configured = (process.env.ZOLVAR_CORE_BIN ?? '').trim()

@@ -1,5 +1,5 @@
 // What an endpoint answered to a test request, and its own words when it refused.
-import { fieldsOf, trimmedString } from '../base/unknown-value.ts'
+import { fieldsOf, parseJsonOrUndefined, trimmedString } from '../base/unknown-value.ts'
 
 const QUOTED_BODY_CHARS = 200
 
@@ -11,13 +11,7 @@ export interface ProbeAnswer {
 }
 
 /** Undefined for a body that is no JSON. */
-export function parseProbeBody({ text }: ProbeAnswer): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
+export const parseProbeBody = ({ text }: ProbeAnswer) => parseJsonOrUndefined(text)
 
 /** Empty when the request was served. Some services refuse with status 200 and an `error` field. */
 export function probeRefusalOf(answer: ProbeAnswer): string {

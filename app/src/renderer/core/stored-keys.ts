@@ -1,4 +1,5 @@
 // What the page keeps in its local storage. A storage that fails is ignored: the value then lasts as long as the page.
+import { parseJsonOrUndefined } from '../../foundation/base/unknown-value.ts'
 import { readPageItem, writePageItem } from '../../foundation/settings/tier-storage.ts'
 
 const STORED_KEYS = {
@@ -41,10 +42,4 @@ export function removeStored(name: StoredName) {
 }
 
 /** Undefined when nothing is stored or the text is damaged. */
-export function readStoredJson(name: StoredName): unknown {
-  try {
-    return JSON.parse(readStored(name))
-  } catch {
-    return undefined
-  }
-}
+export const readStoredJson = (name: StoredName) => parseJsonOrUndefined(readStored(name))

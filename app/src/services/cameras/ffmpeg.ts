@@ -1,6 +1,7 @@
 // Finds ffmpeg, and runs it or a program of its family for a limited time.
-import { existsSync, statSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { isFile } from '../../foundation/base/is-file.ts'
 import { messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { startChild } from '../commands/child-process.ts'
 
@@ -18,14 +19,6 @@ export interface FfmpegRunResult {
   stdout: Buffer
   stderr: string
   timedOut: boolean
-}
-
-function isFile(path: string) {
-  try {
-    return statSync(path).isFile()
-  } catch {
-    return false
-  }
 }
 
 /** Empty when there is none. */

@@ -1,19 +1,11 @@
 // How a program and its arguments become the one line of text that Windows starts it with.
-import { statSync } from 'node:fs'
 import { delimiter, resolve } from 'node:path'
+import { isFile } from '../../foundation/base/is-file.ts'
 
 const CMD_UNSAFE_RE = /[\s"&|<>^()%]/
 const ENDINGS = ['.com', '.exe', '.bat', '.cmd']
 
 export const isBatchFile = (file: string) => /\.(?:cmd|bat)$/i.test(file)
-
-function isFile(path: string): boolean {
-  try {
-    return statSync(path).isFile()
-  } catch {
-    return false // not there, or not to be read
-  }
-}
 
 /** The file that a name stands for, looked for on the path, and first in `cwd` where that is given. */
 export function findProgram(name: string, { cwd, env = process.env }: { cwd?: string; env?: NodeJS.ProcessEnv } = {}) {

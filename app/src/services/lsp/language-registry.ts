@@ -3,6 +3,7 @@
 import { statSync } from 'node:fs'
 import { extname, join, resolve } from 'node:path'
 import { APP_ROOT } from '../../foundation/base/app-root.ts'
+import { isFile } from '../../foundation/base/is-file.ts'
 import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { fieldsOf, listOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { LSP_SERVERS_FILE, LSP_STUBS_DIR } from '../../foundation/home/user-data-dir.ts'
@@ -57,16 +58,6 @@ const DEFAULT_SERVER_SPECS: Record<ServerKey, LspServerSpec> = {
 /** Null for a file that no server takes. */
 export const languageOfPath = (path: string) => EXT_LANGUAGE.get(extname(path).toLowerCase()) ?? null
 
-function statOf(path: string) {
-  try {
-    return statSync(path)
-  } catch {
-    return null // what can't be looked at can't be used
-  }
-}
-
-export const isFile = (path: string) => statOf(path)?.isFile() === true
-
 /** A file of a package that is installed in the folder or above it. Packages don't export their entry scripts. */
 export function findPackageFile(folder: string, file: string): string | undefined {
   return foldersUpFrom(resolve(folder))
@@ -81,7 +72,7 @@ export const resolveTsServerPath = (root: string) =>
 /** The folder of type stubs that the user fills, if there is one. */
 function pythonStubDir(userDataPath: string): string | undefined {
   const dir = join(userDataPath, LSP_STUBS_DIR)
-  return statOf(dir)?.isDirectory() ? dir : undefined
+  return statSync(dir, { throwIfNoEntry: false })?.isDirectory() ? dir : undefined
 }
 
 /** The user's entry in `lsp.json`, else a Python server installed in the project, else the built-in launch. */

@@ -1,10 +1,12 @@
 // Which tools a folder is set up for, and which project a file belongs to, both by marker files.
+
 import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { isFile } from '../../foundation/base/is-file.ts'
 import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { fieldsOf } from '../../foundation/base/unknown-value.ts'
 import type { ScanEngine } from './checkers/findings.ts'
-import { isFile, type ServerKey } from './language-registry.ts'
+import type { ServerKey } from './language-registry.ts'
 import { foldersUpFrom, isUnderRoot } from './paths.ts'
 
 const MAX_FOLDERS = 24

@@ -4,9 +4,15 @@
 //   hello → hello_ok | hello_err,   msg → ack,   close
 // The answer to a message comes later, as a `reply` envelope on a connection that the other side opens.
 import { clampNumber } from '../../foundation/base/clamp.ts'
-import { parseJsonOrUndefined } from '../../foundation/base/model-json.ts'
 import { randomSuffix } from '../../foundation/base/random-suffix.ts'
-import { fieldsOf, listOf, oneLine, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import {
+  fieldsOf,
+  listOf,
+  oneLine,
+  parseJsonOrUndefined,
+  textOf,
+  trimmed,
+} from '../../foundation/base/unknown-value.ts'
 
 export const PROTO_VERSION = 1
 export const PEER_PATH = '/peer'

@@ -1,7 +1,9 @@
 // The wire between the desktop and the agent daemon of an SSH host: one JSON object in each message of a WebSocket, which
 // runs over an SSH channel to the daemon's Unix socket. A connection declares its workspace root once, then sends calls
 // without waiting; each is answered once, in the order in which they finish. The daemon never speaks first.
+
 import type { Failure } from '../../foundation/base/coded-error.ts'
+import { parseJsonOrUndefined } from '../../foundation/base/unknown-value.ts'
 
 export type ClientFrame =
   { type: 'hello'; workspace: string } | { type: 'call'; id: string; method: string; params: object }
@@ -20,10 +22,4 @@ export const MAX_FRAME_BYTES = 500 * 1024 * 1024
 export const encodeFrame = (frame: ClientFrame | DaemonFrame) => JSON.stringify({ v: 1, ...frame })
 
 /** Undefined for a message that is no JSON. */
-export function decodeFrame(message: { toString(): string }): unknown {
-  try {
-    return JSON.parse(message.toString())
-  } catch {
-    return undefined
-  }
-}
+export const decodeFrame = (message: { toString(): string }) => parseJsonOrUndefined(message.toString())

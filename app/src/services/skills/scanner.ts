@@ -6,7 +6,7 @@ import { lstat, readdir, readFile, stat } from 'node:fs/promises'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { compareNames } from '../../foundation/base/compare-names.ts'
-import { parseJsonOrUndefined } from '../../foundation/base/model-json.ts'
+import { parseJsonOrUndefined } from '../../foundation/base/unknown-value.ts'
 import {
   evaluateSkillDeletable,
   filterAccessibleSkillRoots,

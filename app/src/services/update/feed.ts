@@ -5,7 +5,7 @@ import { createReadStream, statSync } from 'node:fs'
 import { basename } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { fieldsOf } from '../../foundation/base/unknown-value.ts'
+import { fieldsOf, parseJsonOrUndefined } from '../../foundation/base/unknown-value.ts'
 
 /** `process.platform` and `process.arch`, such as "linux-x64" or "win32-x64". */
 export type FeedSystem = `${NodeJS.Platform}-${NodeJS.Architecture}`
@@ -64,7 +64,7 @@ export function isSignedBy(entry: FeedEntry, publicKey: string): boolean {
 }
 
 export function parseFeedEntry(text: string, system: FeedSystem): FeedEntry {
-  const { version, file, size, sha512, signature, ...rest } = fieldsOf(jsonOf(text))
+  const { version, file, size, sha512, signature, ...rest } = fieldsOf(parseJsonOrUndefined(text))
   const isWhole = fits(version, VERSION) && fits(file, FILE_NAME) && fits(sha512, SHA512) && isSize(size)
   if (!isWhole || rest.system !== system) throw codedError('UPDATE_FEED_INVALID', '更新源的描述文件无效')
   return { system, version, file, size, sha512, ...(typeof signature === 'string' && { signature }) }
@@ -72,11 +72,3 @@ export function parseFeedEntry(text: string, system: FeedSystem): FeedEntry {
 
 const fits = (value: unknown, form: RegExp): value is string => typeof value === 'string' && form.test(value)
 const isSize = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0
-
-function jsonOf(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
-}

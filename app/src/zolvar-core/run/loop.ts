@@ -2,7 +2,7 @@
 
 import { isDeepStrictEqual } from 'node:util'
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { isRecord } from '../../foundation/base/unknown-value.ts'
+import { isRecord, parseJsonOrUndefined } from '../../foundation/base/unknown-value.ts'
 import type {
   ChatMessage,
   ChatToolCall,
@@ -73,12 +73,8 @@ const budgetOf = (value: unknown) => (Number.isFinite(value) ? Math.max(0, Math.
 
 function parseArguments(text: string): Record<string, unknown> | null {
   if (!text.trim()) return {} // a tool without parameters
-  try {
-    const value: unknown = JSON.parse(text)
-    return isRecord(value) ? value : null
-  } catch {
-    return null
-  }
+  const value = parseJsonOrUndefined(text)
+  return isRecord(value) ? value : null
 }
 
 const resultText = (value: unknown) => (typeof value === 'string' ? value : (JSON.stringify(value) ?? 'null'))

@@ -1,5 +1,12 @@
 // The one-line brief of a tool call, and the way back from a trace row to the arguments and the file of its call.
-import { fieldsOf, isGiven, isRecord, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
+import {
+  fieldsOf,
+  isGiven,
+  isRecord,
+  parseJsonOrUndefined,
+  textOf,
+  trimmed,
+} from '../../../foundation/base/unknown-value.ts'
 import type { TraceTool } from '../../../foundation/messages/run-events.ts'
 
 export type ToolArgs = Record<string, unknown>
@@ -104,14 +111,6 @@ export function barePath(text: string): string {
 
 // ---- Arguments of a row ------------------------------------------------------------------------------------------
 
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined // cut off, or no JSON to begin with
-  }
-}
-
 /** Works on JSON that was cut, as long as the path itself is whole. */
 export function extractPathFieldsFromArgsBrief(brief: string): { filePath?: string; path?: string } {
   const fields = ['filePath', 'path'].flatMap((key) => {
@@ -132,7 +131,7 @@ export function resolveToolArgsFromTrace(tool: TraceTool): ToolArgs {
 
   const brief = trimmed(tool.argsBrief)
   if (/^[{[]/.test(brief)) {
-    const parsed = parseJson(brief)
+    const parsed = parseJsonOrUndefined(brief)
     return parsed === undefined ? extractPathFieldsFromArgsBrief(brief) : withFilePath(fieldsOf(parsed), 'path')
   }
   const filePath = isEditToolName(tool.name) ? barePath(brief) : ''
@@ -142,6 +141,6 @@ export function resolveToolArgsFromTrace(tool: TraceTool): ToolArgs {
 /** Some models wrap the content of a write in the JSON of the call once more. */
 export function parseWriteToolContentArg(content: unknown): string {
   const text = textOf(content)
-  const wrapper = text.startsWith('{') && text.includes('"content"') && parseJson(text)
+  const wrapper = text.startsWith('{') && text.includes('"content"') && parseJsonOrUndefined(text)
   return isRecord(wrapper) && isGiven(wrapper.content) ? textOf(wrapper.content) : text
 }

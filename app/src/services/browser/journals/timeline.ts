@@ -1,5 +1,12 @@
 // What a session's pages saw happen and what the agent did, in one order: the evidence when a click seems lost.
-import { fieldsOf, isGiven, isRecord, listOf, textOf } from '../../../foundation/base/unknown-value.ts'
+import {
+  fieldsOf,
+  isGiven,
+  isRecord,
+  listOf,
+  parseJsonOrUndefined,
+  textOf,
+} from '../../../foundation/base/unknown-value.ts'
 import type { Engine } from '../engine-target.ts'
 import { createJournal, type JournalEntry, type JournalFilter } from './journal.ts'
 import { TIMELINE_CHANNEL } from './marks.ts'
@@ -62,13 +69,7 @@ const targetOf = (target: Record<string, unknown>): TimelineTarget => ({
   selector: cut(target.selector, 200),
 })
 
-function parseRow(text: string): Record<string, unknown> {
-  try {
-    return fieldsOf(JSON.parse(text))
-  } catch {
-    return {} // not one of the recorder's
-  }
-}
+const parseRow = (text: string) => fieldsOf(parseJsonOrUndefined(text))
 
 export function createTimelineJournal() {
   const { append, matching, list, clear } = createJournal({

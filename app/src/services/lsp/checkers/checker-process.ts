@@ -1,7 +1,9 @@
 // Finds a checker on this machine and runs it to its end.
+
 import { dirname, join } from 'node:path'
+import { isFile } from '../../../foundation/base/is-file.ts'
 import { LONGEST_TIMER_MS } from '../../../foundation/base/with-timeout.ts'
-import { findPackageFile, isFile, resolveTsServerPath } from '../language-registry.ts'
+import { findPackageFile, resolveTsServerPath } from '../language-registry.ts'
 import { endTool, startTool, type ToolCommand } from '../tool-process.ts'
 import { PACKAGE_RUNNER_ARGS, PYTHON_ENVIRONMENTS } from './checker-calls.ts'
 import type { CheckerOutput, ScanEngine } from './findings.ts'

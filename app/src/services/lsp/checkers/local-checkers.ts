@@ -1,9 +1,11 @@
 // The checker runs on this machine: in place of a language server, for one watched file, and for a whole project.
+
 import { realpath } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isFile } from '../../../foundation/base/is-file.ts'
 import { writeJsonFile } from '../../../foundation/base/json-file.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
-import { isFile, pythonAnalysisSettings, type ServerKey } from '../language-registry.ts'
+import { pythonAnalysisSettings, type ServerKey } from '../language-registry.ts'
 import { absolutePath, foldersUpFrom, relativeTo } from '../paths.ts'
 import { isSetUpFor } from '../project-roots.ts'
 import type { ToolCommand } from '../tool-process.ts'

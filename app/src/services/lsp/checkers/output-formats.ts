@@ -1,6 +1,6 @@
 // Reads what the checkers print. Each reader answers null for output which shows that the checker did not do its work.
 import { posix } from 'node:path'
-import { fieldsOf, listOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
+import { fieldsOf, listOf, parseJsonOrUndefined, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { Severity } from '../diagnostic.ts'
 import { placeOf } from '../protocol.ts'
 import { type CheckerOutput, joinedOutput, type ReportedDiagnostic } from './findings.ts'
@@ -45,14 +45,6 @@ const linesLike = (form: RegExp, output: CheckerOutput) =>
 const unlessFailed = (records: ReportedDiagnostic[], { code }: CheckerOutput) =>
   records.length || code === 0 ? records : null
 
-function parseJson(text = ''): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
-}
-
 /** Warnings of the package runner or the runtime may stand around it, and may hold brackets. */
 function findJsonArray(output: CheckerOutput): Record<string, unknown>[] | null {
   const text = joinedOutput(output)
@@ -60,7 +52,13 @@ function findJsonArray(output: CheckerOutput): Record<string, unknown>[] | null 
     text.slice(text.indexOf('['), text.lastIndexOf(']') + 1),
     /^\[(?:\]|\{.*\]|$[\s\S]*?^\])/m.exec(text)?.[0],
   ]
-  return stretches.values().map(parseJson).find(Array.isArray)?.map(fieldsOf) ?? null
+  return (
+    stretches
+      .values()
+      .map((stretch) => parseJsonOrUndefined(stretch ?? ''))
+      .find(Array.isArray)
+      ?.map(fieldsOf) ?? null
+  )
 }
 
 export const parseTscOutput: OutputReader = (output) =>
@@ -76,7 +74,7 @@ export const parsePyrightTextOutput: OutputReader = (output) =>
   )
 
 export const parsePyrightJsonOutput: OutputReader = ({ stdout }) => {
-  const { diagnostics, generalDiagnostics: findings = diagnostics } = fieldsOf(parseJson(stdout))
+  const { diagnostics, generalDiagnostics: findings = diagnostics } = fieldsOf(parseJsonOrUndefined(stdout))
   if (!Array.isArray(findings)) return null
   return findings.map(fieldsOf).map(({ file, severity, range, message, rule }) => {
     const { line, character } = placeOf(range)
@@ -103,7 +101,7 @@ export const parseRuffJsonOutput: OutputReader = (output) =>
 
 export const parseCargoJsonMessages: OutputReader = (output) => {
   const records = linesOf(output).flatMap((text) => {
-    const { reason, message: finding } = fieldsOf(parseJson(text))
+    const { reason, message: finding } = fieldsOf(parseJsonOrUndefined(text))
     const { level, spans, message, code } = fieldsOf(finding)
     const placed = listOf(spans)
       .map(fieldsOf)

@@ -1,9 +1,10 @@
 // Diagnoses one changed file anew with all that applies to it, and announces the result.
+import { isFile } from '../../../foundation/base/is-file.ts'
 import { workspaceStoreKey } from '../../../foundation/workspace/target.ts'
 import { CHECKED_FILES, findingsOfFile, type Linter } from '../checkers/findings.ts'
 import type { LocalCheckers } from '../checkers/local-checkers.ts'
 import type { SshExec } from '../checkers/remote-checkers.ts'
-import { isFile, languageOfPath } from '../language-registry.ts'
+import { languageOfPath } from '../language-registry.ts'
 import type { LspSettings } from '../lsp-settings.ts'
 import { fileKey } from '../paths.ts'
 import { isSetUpFor } from '../project-roots.ts'

@@ -1,8 +1,8 @@
 // Starts a server from the offline pack. A pack that is missing or wrong is a failure: nothing is fetched in its place.
-import { statSync } from 'node:fs'
 import { isAbsolute, join, resolve, sep } from 'node:path'
 import { APP_ROOT, resourcesDir } from '../../../foundation/base/app-root.ts'
 import { codedError } from '../../../foundation/base/coded-error.ts'
+import { isFile } from '../../../foundation/base/is-file.ts'
 import { readJsonFile } from '../../../foundation/base/json-file.ts'
 import { isRecord, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { McpServerConfig } from '../config/server-config.ts'
@@ -13,7 +13,6 @@ export const INSTALLED_PACK_REL = 'mcp/bundled'
 export const PACK_MANIFEST = 'manifest.json'
 
 const missing = (message: string) => codedError('BUNDLED_MCP_MISSING', message)
-const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() === true
 
 function packRoots(): string[] {
   const resources = resourcesDir()

@@ -1,10 +1,10 @@
 // What the agent pack holds, the folder that is uploaded to SSH hosts, and whether the one on this machine is complete.
 // Its program files lie as under `src/`; the packing step derives their list and writes it into the manifest.
 import { createHash, hash } from 'node:crypto'
-import { statSync } from 'node:fs'
 import { readdir, readFile, stat } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { codedError } from '../../../foundation/base/coded-error.ts'
+import { isFile } from '../../../foundation/base/is-file.ts'
 import { readJsonFile } from '../../../foundation/base/json-file.ts'
 import { fieldsOf, listOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { REMOTE_PACK_CORE_REL } from '../../../foundation/core-client/core-bridge-path.ts'
@@ -70,14 +70,6 @@ export async function computePackContentHash(packRoot: string): Promise<string> 
   }
   packContentHashCache = { key, hash: whole.digest('hex') }
   return packContentHashCache.hash
-}
-
-function isFile(path: string): boolean {
-  try {
-    return statSync(path).isFile()
-  } catch {
-    return false
-  }
 }
 
 /** `missing` keeps the order of the required files. */
