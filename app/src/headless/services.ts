@@ -54,9 +54,9 @@ export async function assembleServices(options: HeadlessServiceOptions) {
     agentService.setExecutor(executor.executor)
     agentService.setCanceller(executor.canceller)
 
-    gateway.setWorkspace(workspacePath)
     // All of the above was done while the core started; what follows needs it.
     const [isTaken] = await Promise.all([isEndpointListening(gateway.endpoint), core?.started])
+    gateway.setWorkspace(workspacePath) // it is stored, which a boot that failed must not do
     if (core) log.info(`zolvar-core 已启动：${core.binaryPath}`)
     if (isTaken)
       log.warn(

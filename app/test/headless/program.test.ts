@@ -165,12 +165,14 @@ test('the exit code tells what was wrong, in words that fit', async ({ expect })
   const garbled = await startUser()
   writeFileSync(join(garbled.userData, 'model-settings.json'), '{ apiKey')
   writeFileSync(join(garbled.userData, 'ledger.sqlite'), 'no database')
+  const coreless = await startUser()
   const cases: [typeof silent, string[], Record<string, string>, number, RegExp][] = [
     [keyless, ['run', 'x'], {}, 3, /model-settings\.json。内容示例.*^未配置 API Key，请在「模型设置」里填写$/ms],
     [modelless, ['run', 'x'], {}, 3, /没有可用的默认模型/],
     [garbled, ['run', 'x'], {}, 3, /model-settings\.json（不是有效的 JSON）。/],
     [garbled, ['self-test'], {}, 2, /会话账本打不开（\S+\/ledger\.sqlite）/],
     [silent, ['run', 'x'], { ZOLVAR_CORE: '0' }, 3, /zolvar-core 未就绪/],
+    [coreless, ['run', 'x'], { ZOLVAR_CORE_BIN: '/bin/false' }, 2, /zolvar-core/],
     [silent, ['run', 'x'], {}, 2, /模型未返回任何正文/],
     [silent, ['run', 'x', '--session', 'nobody'], {}, 2, /会话不存在：nobody/],
     [silent, ['serve', '--web', '--host', '192.0.2.1'], {}, 2, /Web 界面启动失败（192\.0\.2\.1:17331 无法监听）/],
@@ -183,6 +185,7 @@ test('the exit code tells what was wrong, in words that fit', async ({ expect })
       expect(result.log).toMatch(words)
     }),
   )
+  expect(existsSync(join(coreless.userData, 'workspace.json')), 'a workspace stored by a failed start').toBe(false)
 })
 
 test('results that could not be written are no success', async ({ expect }) => {
