@@ -16,7 +16,7 @@ declare global {
   var appDefaultWorkspacePath: string | undefined
 }
 
-const DEFAULT_WORKSPACE_PATH = '~/.zolvar/workspace'
+export const DEFAULT_WORKSPACE_PATH = '~/.zolvar/workspace'
 
 export type LabelledWorkspace = Pick<WorkspaceView, 'kind' | 'workspacePath' | 'displayPath' | 'sshConnected'>
 

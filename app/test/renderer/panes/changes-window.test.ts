@@ -21,14 +21,15 @@ const changed = (page: Page, where = '#changes-file-view') =>
 const pick = (page: Page, name: string) => page.locator('#changes-file-list button', { hasText: name }).click()
 
 test('the files of a turn and their diffs, live, after a switch and after a restart', async () => {
-  const app = await startDesktop([
+  const script = [
     write('long.txt', LONG.replace('line 10;', 'ten').replace('line 2900;', 'late')),
     write('.zolvar/tmp/scratch.py', 'pass'),
     write(HOSTILE, '<b>aa</b>'),
     { text: 'written' },
     write(HOSTILE, '<b>bb</b>'),
     { text: 'again' },
-  ])
+  ]
+  const app = await startDesktop(script)
   writeFileSync(join(app.project, 'long.txt'), LONG)
   await workIn(app.page, app.project)
   await showPane(app.page, 'changes')
@@ -60,4 +61,13 @@ test('the files of a turn and their diffs, live, after a switch and after a rest
   await listed(app.page).toEqual([`${HOSTILE}+1 -1`, 'long.txt+2 -2'])
   await pick(app.page, 'long.txt')
   await changed(app.page).toEqual(longChanges)
+
+  // Without a folder the session works in the default workspace, which lies in the program's own folder.
+  await newChat(app.page)
+  await showPane(app.page, 'changes')
+  script.push(write(join(app.workspace, 'note.md'), 'x'), write(join(app.workspace, '.zolvar/tmp/b.py'), 'pass'))
+  script.push({ text: 'noted' })
+  await send(app.page, 'note')
+  await answered(app.page, 'noted')
+  await listed(app.page).toEqual(['note.md+1 -0'])
 })

@@ -1,5 +1,6 @@
 // The list of the files that the agent changed in the viewed session. While the files stay the same it is patched.
 
+import { withSlashes } from '../../../foundation/base/slashes.ts'
 import { onPageEvent } from '../../core/page-events.ts'
 import { isPaneVisible } from '../../frame/side-panel.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
@@ -12,6 +13,7 @@ import { $, setTextIfChanged } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { icon } from '../../ui/icons.ts'
 import { elementOf, html } from '../../ui/markup.ts'
+import { DEFAULT_WORKSPACE_PATH } from '../../workspace/workspace-label.ts'
 import { upsertArtifactFileDiffBadge } from '../files/list/diff-badge.ts'
 import { pathBelowRoot } from '../files/paths.ts'
 import { mergeArtifactRows } from '../files/store/change-rows.ts'
@@ -40,10 +42,20 @@ let listedSessionId = ''
 /** The session's files at the last patch. A write that is still running is not among them. */
 let writtenKeys = new Set<string>()
 
-/** A session's worktree on an SSH host lies in the program's own folder itself, so only what is below it counts. */
+/** The page doesn't know which home "~" stands for, so it takes the one that the path names. */
+function defaultWorkspaceAround(path: string) {
+  const folderInHome = DEFAULT_WORKSPACE_PATH.slice(1)
+  return withSlashes(path).split(folderInHome, 1)[0] + folderInHome
+}
+
+/**
+ * The default workspace and a session's worktree on an SSH host lie in the program's own folder themselves, so only
+ * what is below them counts.
+ */
 function isChangesRowPathEligible(path: string) {
   const place = workspacePlaceOf(resolveSessionWorkspacePathSync(currentSessionId))
-  return !isAgentMetadataArtifactPath((place && pathBelowRoot(path, place.root)) ?? path)
+  const below = (place && pathBelowRoot(path, place.root)) ?? pathBelowRoot(path, defaultWorkspaceAround(path))
+  return !isAgentMetadataArtifactPath(below ?? path)
 }
 
 export const getSessionChangeRows = () => mergeArtifactRows().filter(({ path }) => isChangesRowPathEligible(path))

@@ -5,9 +5,7 @@ import { isAgentMetadataArtifactPath } from '../../../../src/renderer/panes/file
 test.each([
   ['.zolvar/tmp/a.py', true],
   ['src/.zolvar', false],
-  ['/home/ann/.zolvar/workspace/notes/a.md', false],
-  ['C:\\Users\\Ann\\.zolvar\\workspace\\a.md', false],
-  ['/home/ann/.zolvar/workspace/.zolvar/tmp/a.py', true],
+  ['C:\\work\\.zolvar\\tmp\\a.py', true],
 ])('%s is the program’s own: %s', (path, expected) => {
   expect(isAgentMetadataArtifactPath(path)).toBe(expected)
 })

@@ -13,14 +13,6 @@ export const isDeleteToolName = (name: string) => name.toLowerCase().includes('d
 export const artifactPathFromTool = (tool: TraceTool) =>
   isEditToolName(tool.name) || isDeleteToolName(tool.name) ? canonicalArtifactPathFromTool(tool) : ''
 
-/** Where a session without a folder works: the user's files, though they lie in a folder of that name. */
-const DEFAULT_WORKSPACE_RE = /^.*?\/\.zolvar\/workspace\//
-
 /** A file that is itself named like the folder does not count. */
 export const isAgentMetadataArtifactPath = (path: string) =>
-  withSlashes(path.trim())
-    .replace(DEFAULT_WORKSPACE_RE, '')
-    .split('/')
-    .filter(Boolean)
-    .slice(0, -1)
-    .includes(AGENT_METADATA_DIR)
+  withSlashes(path.trim()).split('/').filter(Boolean).slice(0, -1).includes(AGENT_METADATA_DIR)
