@@ -17,8 +17,8 @@ import { staysExpanded, type TraceView, traceAnswerPhase } from './trace-view.ts
 /** The look of the last rows depends on what follows them, so they are drawn although they are the same. */
 const TAIL_ROWS = 2
 const LONG_TURN_ROUNDS = 20
-/** A long turn that is opened fills in over a few frames, so that none of them is held up. */
-const NEW_ROUNDS_PER_FRAME = 30
+/** A long turn that is opened fills in over some frames, so that none is held up. The first frame to show it holds three such shares. */
+const NEW_ROUNDS_PER_FRAME = 10
 
 const areas = new WeakMap<Element, ReturnType<typeof createThinkingArea>>()
 
@@ -42,14 +42,20 @@ function markThinkingFlowEnter(element: HTMLElement) {
   })
 }
 
-/** A round may skip its layout only once its height is known: a guess would make the list jump when it comes into sight. */
+/**
+ * A round may skip its layout only once its height is known: a guess would make the list jump when it comes into sight.
+ * Written with the next frame's changes: this one has its layout already.
+ */
 function keepHeights(entries: ResizeObserverEntry[], observer: ResizeObserver) {
-  for (const { target, contentRect } of entries) {
-    if (!(target instanceof HTMLElement) || !contentRect.height) continue
-    observer.unobserve(target)
-    target.style.containIntrinsicBlockSize = `auto ${contentRect.height}px`
-    target.classList.add('is-measured')
-  }
+  const measured = entries.filter(({ contentRect }) => contentRect.height)
+  for (const { target } of measured) observer.unobserve(target)
+  requestAnimationFrame(() => {
+    for (const { target, contentRect } of measured) {
+      if (!(target instanceof HTMLElement)) continue
+      target.style.containIntrinsicBlockSize = `auto ${contentRect.height}px`
+      target.classList.add('is-measured')
+    }
+  })
 }
 
 function createRoundList(choices: RoundChoices) {

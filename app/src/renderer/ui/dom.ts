@@ -22,10 +22,15 @@ export function setTextIfChanged(element: Element, text: string) {
 
 const DEFAULT_MOTION_MS = 280
 
-/** The duration of one of the style sheet's motion tokens. */
-export function motionMs(name: `--motion-${string}`) {
+const motionTokens = new Map<string, number>()
+
+function readMotionMs(name: string) {
   const value = getComputedStyle(document.documentElement).getPropertyValue(name).trim()
   const amount = Number.parseFloat(value)
   if (!(amount > 0)) return DEFAULT_MOTION_MS
   return value.endsWith('ms') ? amount : amount * 1000
 }
+
+/** The duration of one of the style sheet's motion tokens. Read once: each reading costs a layout of the page. */
+export const motionMs = (name: `--motion-${string}`) =>
+  motionTokens.get(name) ?? motionTokens.set(name, readMotionMs(name)).get(name)!

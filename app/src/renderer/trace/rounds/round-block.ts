@@ -62,7 +62,7 @@ export function createRoundBlock(firstEntry: TraceEntry, index: number, firstVie
       markFolded(open)
     },
     onOpen() {
-      fillBody()
+      followThought(fillBody)
       void upgradeThought()
     },
   })
@@ -91,16 +91,12 @@ export function createRoundBlock(firstEntry: TraceEntry, index: number, firstVie
   }
 
   function fillBody() {
-    const live = isLiveRound(view, index)
-    const text = tracePrefs.showReasoning ? wholeThought || visibleThoughtDisplay(entry, live) : ''
-    const fill = () =>
-      placeChildren(body, [
-        entry.bootSteps && renderRustLoopBootPanel(entry.bootSteps),
-        lineWith(thought, text),
-        lineWith(note, view.run === 'streaming' ? shownStep(entry.liveNote ?? '') : ''),
-      ])
-    if (live && text.length > SCROLLING_CHARS) followingEnd(thought, fill)
-    else fill()
+    const text = wholeThought || visibleThoughtDisplay(entry, isLiveRound(view, index))
+    placeChildren(body, [
+      entry.bootSteps && renderRustLoopBootPanel(entry.bootSteps),
+      lineWith(thought, tracePrefs.showReasoning ? text : ''),
+      lineWith(note, view.run === 'streaming' ? shownStep(entry.liveNote ?? '') : ''),
+    ])
   }
 
   function fillBeat() {
@@ -112,12 +108,20 @@ export function createRoundBlock(firstEntry: TraceEntry, index: number, firstVie
     beat.classList.toggle('is-empty', !beat.firstChild)
   }
 
-  function draw() {
+  function fillAll() {
     summaryLine.draw(entry, view)
     markFolded(details.open)
     if (details.open) fillBody()
     fillBeat()
   }
+
+  /** All of the round changes at once, between the two readings of the layout. */
+  function followThought(fill: () => void) {
+    if (isLiveRound(view, index) && reasoningOf(entry).length > SCROLLING_CHARS) followingEnd(thought, fill)
+    else fill()
+  }
+
+  const draw = () => followThought(fillAll)
 
   /** A round that is in the page is never closed by the program; a stop opens it. */
   function sync(nextEntry: TraceEntry, nextView: TraceView) {
