@@ -45,7 +45,7 @@ async function importInLanguage(language: Language): Promise<Monaco> {
     _VSCODE_NLS_LANGUAGE: undefined,
   })
   if (language === 'zh-CN') await import(address('zh-cn'))
-  return import(address('editor'))
+  return (await import(address('editor'))).monaco
 }
 
 /** One file seen alone is full of false errors, so the component's own checks are off. */
