@@ -172,6 +172,7 @@ export function registerProcessHandle(info: ProcessHandleInfo): ProcessHandleEnt
   child?.once('exit', (code) => {
     entry.exited = true
     entry.exitCode = code
+    delete entry.child // with its pipes and listeners: the table keeps a command long after its end
   })
   child?.on('error', () => {
     entry.exited ||= !child.pid // a signal that could not be sent is an error event too
@@ -403,11 +404,12 @@ export function takeSettledReports(query: { sessionId?: unknown; tailBytes?: unk
  */
 export async function terminateTree(
   pid: number | null | undefined,
-  { child }: { child?: OwnProcess } = {},
+  { child, exited = false }: { child?: OwnProcess; exited?: boolean } = {},
 ): Promise<TreeKillResult> {
   if (!positivePid(pid)) return { killed: false, alive: false, reason: '无有效 PID' }
   // The system may have given the number of an ended child to a stranger.
-  if ((child && hasChildEnded(child)) || !isPidAlive(pid)) return { killed: false, alive: false, reason: '进程已结束' }
+  if (exited || (child && hasChildEnded(child)) || !isPidAlive(pid))
+    return { killed: false, alive: false, reason: '进程已结束' }
   if (process.platform === 'win32') {
     if (!(await runTaskkill(pid!)) && isStillThere(pid!, child)) signal(pid!, 'SIGKILL')
     await sleep(200)

@@ -3,6 +3,7 @@
 
 import { type ChildProcess, spawn } from 'node:child_process'
 import type { EventEmitter } from 'node:events'
+import type { Readable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { createOutputStreamDecoder } from './console-decoding.ts'
@@ -218,6 +219,32 @@ export const movedToBackgroundHint = (windowMs: number, handle: string) =>
   `命令超过 ${windowMs}ms 仍未结束，已转入后台继续运行（未终止）。` +
   `用 host_proc action=output id=${handle} 读后续输出，action=kill id=${handle} 结束。`
 
+/** Listens for as long as the child writes: the handle of the command shows this output too, and keeps nothing else of it. */
+function collectOutput(child: ChildProcess): ShellOutputBuffer {
+  const collect = (stream: Readable | null) => {
+    const text = createTailText(EXEC_OUTPUT_MAX_CHARS)
+    const decode = createOutputStreamDecoder()
+    stream?.on('data', (chunk: Buffer) => text.append(decode(chunk)))
+    return text
+  }
+  const stdout = collect(child.stdout)
+  const stderr = collect(child.stderr)
+  return {
+    get stdout() {
+      return stdout.text
+    },
+    get stderr() {
+      return stderr.text
+    },
+    get total() {
+      return stdout.total + stderr.total
+    },
+    get dropped() {
+      return stdout.dropped + stderr.dropped
+    },
+  }
+}
+
 /** A non-zero exit code is a result. */
 export async function runShell(
   command: string,
@@ -233,30 +260,7 @@ export async function runShell(
   if (sessionId) child.__zolvarSessionId = sessionId
   activeShellChildren.add(child)
 
-  const stdout = createTailText(EXEC_OUTPUT_MAX_CHARS)
-  const stderr = createTailText(EXEC_OUTPUT_MAX_CHARS)
-  const output: ShellOutputBuffer = {
-    get stdout() {
-      return stdout.text
-    },
-    get stderr() {
-      return stderr.text
-    },
-    get total() {
-      return stdout.total + stderr.total
-    },
-    get dropped() {
-      return stdout.dropped + stderr.dropped
-    },
-  }
-  // They stay for as long as the child writes: the handle of the command shows this output too.
-  for (const [stream, text] of [
-    [child.stdout, stdout],
-    [child.stderr, stderr],
-  ] as const) {
-    const decode = createOutputStreamDecoder()
-    stream?.on('data', (chunk: Buffer) => text.append(decode(chunk)))
-  }
+  const output = collectOutput(child)
   const entry = trackProcess === true ? registerProcessHandle({ command, cwd, sessionId, child, output }) : null
 
   return new Promise((resolve, reject) => {
