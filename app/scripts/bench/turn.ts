@@ -3,29 +3,47 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
+import http from 'node:http'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { type ModelScript, startModelService } from '../../test/fixtures/agent/model-service.ts'
+import { setImmediate } from 'node:timers/promises'
+import { eventsOf, type ScriptedAnswer } from '../../test/fixtures/agent/model-service.ts'
 import { withoutPeers } from '../../test/fixtures/desktop/without-peers.ts'
+import { listen } from '../../test/fixtures/network/listen.ts'
 import type { BenchRow } from '../bench.ts'
 import { onTopOfFloor, timesFloor } from '../bench-report.ts'
 import { askRepeatedly, bareStartTime, median } from '../measure.ts'
 
 const PROGRAM = path.resolve(import.meta.dirname, '../../../bin/zolvar-headless')
 
+/**
+ * A model that answers at once. It leaves the requests undecoded: for a long transcript that would take longer than all
+ * that is measured, and longer still while the transcripts grow.
+ */
+async function startQuickModel(answer: (request: number) => ScriptedAnswer) {
+  const arrivals: number[] = []
+  let lastBody: Buffer[] = []
+  const server = http.createServer(async (request, response) => {
+    lastBody = await Array.fromAsync<Buffer>(request)
+    const index = arrivals.push(performance.now()) - 1
+    response.writeHead(200, { 'content-type': 'text/event-stream' })
+    for (const event of eventsOf(answer(index), 'bench', index)) {
+      response.write(event)
+      await setImmediate()
+    }
+    response.end()
+  })
+  const baseUrl = `http://127.0.0.1:${await listen(server)}/v1`
+  return { server, baseUrl, arrivals, lastBody: () => Buffer.concat(lastBody).toString() }
+}
+
 /** A user with a file to read and a model that notes when each request comes. */
-async function startUser(answer: Exclude<ModelScript, unknown[]>) {
+async function startUser(answer: (request: number) => ScriptedAnswer) {
   const home = mkdtempSync(path.join(tmpdir(), 'zolvar-bench-'))
   const userData = path.join(home, 'data')
-  const arrivals: number[] = []
-  const service = await startModelService((request, index) => {
-    arrivals.push(performance.now())
-    const previous = service.requests.at(-2)
-    if (previous) previous.body.messages = [] // hundreds of long transcripts would slow this process down
-    return answer(request, index)
-  })
+  const model = await startQuickModel(answer)
   withoutPeers(userData)
-  const settings = { baseUrl: service.baseUrl, apiKey: 'key', textModel: 'bench' }
+  const settings = { baseUrl: model.baseUrl, apiKey: 'key', textModel: 'bench' }
   writeFileSync(path.join(userData, 'model-settings.json'), JSON.stringify(settings))
   writeFileSync(path.join(home, 'file.txt'), 'a line of text\n'.repeat(1000))
   const env = { ...process.env, HOME: home, ZOLVAR_USER_DATA: userData, ZOLVAR_WORKSPACE: home }
@@ -36,35 +54,33 @@ async function startUser(answer: Exclude<ModelScript, unknown[]>) {
     if (code !== 0) throw new Error(`the turn ended with ${code}`)
   }
   async function dispose(): Promise<void> {
-    await service.close()
+    model.server.closeAllConnections()
+    model.server.close()
     rmSync(home, { recursive: true, force: true })
   }
-  return { home, service, arrivals, run, [Symbol.asyncDispose]: dispose }
+  return { home, model, run, [Symbol.asyncDispose]: dispose }
 }
 
-const gapsOf = (times: number[]) => times.slice(1).map((time, i) => time - times[i]!)
+/** The median time from one request to the next. */
+const medianGap = (times: number[]) => median(times.slice(1).map((time, i) => time - times[i]!))
 
 /** The same exchange by a client that does nothing but read the file and ask again. */
-async function bareRounds(
-  { home, service, arrivals }: Awaited<ReturnType<typeof startUser>>,
-  rounds: number,
-): Promise<number> {
-  const body = JSON.stringify({ ...service.requests.at(-1)!.body, stream: true })
-  arrivals.length = 0
-  await askRepeatedly(rounds, service.chatUrl, body, () => readFile(path.join(home, 'file.txt')))
-  return median(gapsOf(arrivals))
+async function bareRounds({ home, model }: Awaited<ReturnType<typeof startUser>>, rounds: number): Promise<number> {
+  const earlier = model.arrivals.length
+  const url = `${model.baseUrl}/chat/completions`
+  await askRepeatedly(rounds, url, model.lastBody(), () => readFile(path.join(home, 'file.txt')))
+  return medianGap(model.arrivals.slice(earlier))
 }
 
 /** Rounds that each read a part of a file; what counts are those after the given number. */
 const roundsAfter = (earlier: number, rounds: number, maxBytes: number) => async () => {
-  await using user = await startUser((_, index) => {
+  await using user = await startUser((index) => {
     if (index === earlier + rounds) return { text: 'done' }
     // A call that only repeats another would be refused.
     return { toolCalls: [{ name: 'fs_read_file', args: { filePath: 'file.txt', offset: index, maxBytes } }] }
   })
   await user.run()
-  const value = median(gapsOf(user.arrivals.slice(earlier)))
-  return { value, floor: await bareRounds(user, rounds) }
+  return { value: medianGap(user.model.arrivals.slice(earlier)), floor: await bareRounds(user, rounds) }
 }
 
 export const rows: BenchRow[] = [
@@ -79,7 +95,7 @@ export const rows: BenchRow[] = [
       for (let i = 0; i < 12; i++) {
         const start = performance.now()
         await user.run()
-        if (i > 1) samples.push(user.arrivals.at(-1)! - start) // the first ones fill the compile cache
+        if (i > 1) samples.push(user.model.arrivals.at(-1)! - start) // the first ones fill the compile cache
       }
       return { value: median(samples), floor: await bareStartTime() }
     },
