@@ -9,11 +9,20 @@ const LAST_REQUESTS_MS = 3000
 
 const log = (line: string) => void process.stderr.write(`${line}\n`)
 
-const { receive, idle, ...host } = createDispatch({
-  findMethod: (method) => methods.find(method),
-  write: (line) => void process.stdout.write(line),
-  log,
-})
+// Each write wakes the host, so what is said in one go leaves in one.
+let unsent = ''
+
+function write(line: string): void {
+  if (!unsent) process.nextTick(sendNow)
+  unsent += line
+}
+
+function sendNow(): void {
+  if (unsent) process.stdout.write(unsent)
+  unsent = ''
+}
+
+const { receive, idle, ...host } = createDispatch({ findMethod: (method) => methods.find(method), write, log })
 const methods = createMethods({ ...host, log })
 
 let ending = false
@@ -27,6 +36,7 @@ async function end(): Promise<void> {
   await new Promise((resolve) => setImmediate(resolve))
   await Promise.race([methods.stopModelCalls().then(idle), timeUp])
   methods.closeStore()
+  sendNow()
   process.exit(0)
 }
 

@@ -53,8 +53,14 @@ function encodeMessages(messages: object[]): Buffer {
   return room.subarray(1, length)
 }
 
-export function encodeBody({ messages, ...fields }: Record<string, unknown>): Buffer[] {
-  const json = toJson(fields)
-  if (!Array.isArray(messages)) return [Buffer.from(json)]
-  return [Buffer.from(`${json.slice(0, -1)},"messages":[`), encodeMessages(messages), Buffer.from(']}')]
+/** The tools of a run are one list from its first round to its last. */
+const encodedTools = new WeakMap<object, Buffer>()
+const encodeTools = (tools: object) => Buffer.from(`,"tools":${toJson(tools)}`)
+
+export function encodeBody(body: Record<string, unknown>): Buffer[] {
+  const { messages, tools, ...fields } = body
+  if (!Array.isArray(messages)) return [Buffer.from(toJson(body))]
+  const pieces: Buffer[] = [Buffer.from(toJson(fields).slice(0, -1))]
+  if (Array.isArray(tools)) pieces.push(encodedTools.getOrInsertComputed(tools, encodeTools))
+  return [...pieces, Buffer.from(',"messages":['), encodeMessages(messages), Buffer.from(']}')]
 }
