@@ -1,12 +1,15 @@
 // Quick reads of files and folders for the host, which has checked each path and reads by itself when this fails.
 
-import { open, readdir, readFile as readWholeFile, stat } from 'node:fs/promises'
+import { closeSync, openSync, readSync } from 'node:fs'
+import { open, readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { codedError } from '../base/coded-error.ts'
 import { normalizeReadParams } from '../settings/read-limits.ts'
 import type { CoreFileRead, CoreParams, DirEntry } from './core-protocol.ts'
 
 const STAT_CONCURRENCY = 32
+/** So little is there sooner than a trip to the thread pool, of which a read takes three. */
+const SMALL_READ_BYTES = 64 * 1024
 
 const isMissing = (error: unknown) => ['ENOENT', 'ENOTDIR'].includes(String((error as { code?: unknown }).code))
 
@@ -22,11 +25,20 @@ export async function readFile(params: CoreParams<'fs.read_file'>): Promise<Core
   const wanted = Math.max(0, Math.min(maxBytes, size - offset))
   // Opening a pipe, whose size is 0, would wait for its other end.
   if (wanted === 0) return { data: '', encoding, path: filePath, size, offset, truncated: offset < size }
-  // A small file in one piece takes one round trip to the disk instead of three. It may have grown meanwhile.
   const bytes =
-    wanted === size ? (await readWholeFile(filePath)).subarray(0, size) : await readSlice(filePath, offset, wanted)
+    wanted <= SMALL_READ_BYTES ? readSmallSlice(filePath, offset, wanted) : await readSlice(filePath, offset, wanted)
   const data = bytes.toString(encoding)
   return { data, encoding, path: filePath, size, offset, truncated: offset + bytes.length < size }
+}
+
+function readSmallSlice(filePath: string, offset: number, wanted: number): Buffer {
+  const file = openSync(filePath, 'r')
+  try {
+    const buffer = Buffer.allocUnsafe(wanted)
+    return buffer.subarray(0, readSync(file, buffer, 0, wanted, offset))
+  } finally {
+    closeSync(file)
+  }
 }
 
 async function readSlice(filePath: string, offset: number, wanted: number): Promise<Buffer> {
