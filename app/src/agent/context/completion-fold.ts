@@ -112,7 +112,15 @@ export function contentCharLen(content: unknown): number {
 const toolCallsText = (message: ChatMessage | null) =>
   message?.tool_calls?.length ? JSON.stringify(message.tool_calls) : ''
 
-const requestCharLen = (message: ChatMessage | null) => contentCharLen(message?.content) + toolCallsText(message).length
+// Every request measures the whole transcript again, and nobody changes a list of calls.
+const callLengths = new WeakMap<object, number>()
+
+function toolCallsCharLen(message: ChatMessage | null): number {
+  const calls = message?.tool_calls
+  return calls?.length ? callLengths.getOrInsertComputed(calls, () => toolCallsText(message).length) : 0
+}
+
+const requestCharLen = (message: ChatMessage | null) => contentCharLen(message?.content) + toolCallsCharLen(message)
 
 // ---- Cutting one message -----------------------------------------------------------------------------------------
 // Half a surrogate pair at a cut would make some endpoints refuse the whole request, hence toWellFormed.

@@ -1,7 +1,7 @@
 // The files that hold the user's keys and logins. What the file tools read goes to the model and into the ledger, so
 // they don't read these, under whatever name and in whatever mode.
 
-import { realpathSync } from 'node:fs'
+import { lstatSync, realpathSync } from 'node:fs'
 import { relative, sep } from 'node:path'
 import { isTemporaryFileName } from '../../foundation/base/atomic-file.ts'
 import { codedError } from '../../foundation/base/coded-error.ts'
@@ -32,9 +32,8 @@ export const CREDENTIAL_FILES = [
 /** A test of real paths. It looks once where the files lie, so it is made anew for each call. */
 export function createCredentialTest(userDataPath: string): (realPath: string) => boolean {
   const dataDir = realPathOf(userDataPath)
-  // Each of them may be a link to elsewhere.
   const places = [...CREDENTIAL_FILES, BROWSER_PROFILE_DIR].map((name) => dataDir + sep + name)
-  const realPlaces = [...places, ...keyFilesOf(userDataPath)].map(realPathOf)
+  const realPlaces = [...places.map(followLink), ...keyFilesOf(userDataPath).map(realPathOf)]
   return (realPath) =>
     realPlaces.some((place) => isUnder(realPath, place, process.platform === 'win32')) ||
     isCopy(relative(dataDir, realPath).toLowerCase())
@@ -55,6 +54,10 @@ export function assertNoCredentialFile(path: string, userDataPath: string) {
     suggestedFix: '不要重试，也不要改用命令读取；需要其中的设置时，请用户在设置页查看或修改。',
   })
 }
+
+/** The real path of a place in a real folder. Most are no links, and finding that out takes one look, not one a folder. */
+const followLink = (place: string) =>
+  lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink() ? realPathOf(place) : place
 
 export function realPathOf(path: string): string {
   try {
