@@ -39,6 +39,7 @@ test.each([
   ['src/App.md', String.raw`D:\work\proj\src\app.md`, true],
   ['src/a/config.json', 'lib/b/config.json', false],
   ['pp.md', 'app.md', false],
+  ['app.md', 'local:/work/app.md', false],
   [' ', ' ', false],
 ])('%s and %s are one file: %s', (a, b, same) => expect(pathsMatch(a, b)).toBe(same))
 

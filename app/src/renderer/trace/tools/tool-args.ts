@@ -8,6 +8,7 @@ import {
   trimmed,
 } from '../../../foundation/base/unknown-value.ts'
 import type { TraceTool } from '../../../foundation/messages/run-events.ts'
+import { isLocalPathRef } from '../../../foundation/workspace/host-local.ts'
 
 export type ToolArgs = Record<string, unknown>
 
@@ -85,8 +86,12 @@ export const normWritePath = (path: string) => path.trim().replaceAll('\\', '/')
 
 export const lastPathSegment = (path: string) => path.split(/[/\\]/).findLast(Boolean) ?? path
 
-/** A relative path matches the absolute one that ends with it. Equal names in different folders do not. */
+/**
+ * A relative path matches the absolute one that ends with it, unless that one is marked as a file of this machine: the
+ * relative path may be one on an SSH host. Equal names in different folders do not match.
+ */
 export function pathsMatch(a: string, b: string): boolean {
+  if (isLocalPathRef(a) !== isLocalPathRef(b)) return false
   const [one, other] = [normWritePath(a), normWritePath(b)]
   return Boolean(one && other) && (one === other || one.endsWith(`/${other}`) || other.endsWith(`/${one}`))
 }
