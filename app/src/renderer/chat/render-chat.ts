@@ -86,7 +86,7 @@ function finalizeChatRenderAfterMessages(sessionId: string, forceScroll: boolean
   refreshContextProgress()
   void refreshGoalPanelIfVisible()
   if (forceScroll) scrollChatToBottom({ force: true })
-  else restoreSessionScrollPosition(sessionId, { immediate: true })
+  else restoreSessionScrollPosition(sessionId)
   updateLastTurnFloat()
   if (!messages.length) focusChatInput()
 }

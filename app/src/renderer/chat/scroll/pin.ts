@@ -44,7 +44,7 @@ export function scrollChatToBottom({ force = false } = {}) {
   }, SCROLL_CHAT_THROTTLE_MS)
 }
 
-export const afterTwoFrames = (step: () => void) => requestAnimationFrame(() => requestAnimationFrame(step))
+const afterTwoFrames = (step: () => void) => requestAnimationFrame(() => requestAnimationFrame(step))
 
 /** Shows the end of the last answer, unless the user is reading further up. */
 export async function ensureChatScrollAfterLayout() {

@@ -3,7 +3,6 @@
 import { chatList, currentSessionId } from '../../sessions/chat-state.ts'
 import { setChatAutoFollow } from '../../sessions/view-state.ts'
 import { cancelChatScrollToBottom, updateLastTurnFloat } from './overlays.ts'
-import { afterTwoFrames } from './pin.ts'
 import { isChatNearBottom, maxChatScroll } from './position.ts'
 import { startChatFollowSettle } from './settle.ts'
 
@@ -53,23 +52,15 @@ export function clearSessionScrollPosition(sessionId: string) {
   sessionScrollPositions.delete(sessionId)
 }
 
-function applySavedPosition(sessionId: string) {
-  const saved = sessionScrollPositions.get(sessionId)
-  const atBottom = saved?.atBottom ?? true
-  chatList.scrollTop = saved && !atBottom ? saved.scrollTop : maxChatScroll()
-  setChatAutoFollow(isChatNearBottom())
-  if (atBottom) startChatFollowSettle()
-  updateLastTurnFloat()
-}
-
 /** A session that was left at its bottom, or never seen, opens at the bottom. */
-export function restoreSessionScrollPosition(sessionId = currentSessionId, { immediate = false } = {}) {
+export function restoreSessionScrollPosition(sessionId: string) {
   cancelChatScrollToBottom()
-  beginSessionScrollCaptureSuppression()
-  function restore() {
-    endSessionScrollCaptureSuppression()
-    if (sessionId === currentSessionId) applySavedPosition(sessionId)
-  }
-  if (immediate) restore()
-  else afterTwoFrames(restore)
+  withSessionScrollCaptureSuppressed(() => {
+    const saved = sessionScrollPositions.get(sessionId)
+    const atBottom = saved?.atBottom ?? true
+    chatList.scrollTop = saved && !atBottom ? saved.scrollTop : maxChatScroll()
+    setChatAutoFollow(isChatNearBottom())
+    if (atBottom) startChatFollowSettle()
+    updateLastTurnFloat()
+  })
 }

@@ -5,7 +5,6 @@ export interface LightboxOptions {
   name?: string
   actionLabel?: string
   onAction?: () => unknown
-  onClose?: () => void
 }
 
 let shown: LightboxOptions | undefined
@@ -21,7 +20,6 @@ function showBar({ name = '', actionLabel = '', onAction }: LightboxOptions) {
   $('image-lightbox-bar').hidden = !texts.name && !texts.action
 }
 
-/** Over a picture that is shown already it takes that one's place, whose `onClose` then never runs. */
 export function openImageLightbox(src: string, alt = '', options: LightboxOptions = {}) {
   if (!src) return
   if (!shown) opener = document.activeElement
@@ -34,7 +32,6 @@ export function openImageLightbox(src: string, alt = '', options: LightboxOption
 }
 
 function closeImageLightbox() {
-  const onClose = shown?.onClose
   shown = undefined
   overlay().hidden = true
   image().removeAttribute('src')
@@ -42,7 +39,6 @@ function closeImageLightbox() {
   showBar({})
   if (opener instanceof HTMLElement) opener.focus({ preventScroll: true })
   opener = null
-  onClose?.()
 }
 
 function onKeyDown(event: KeyboardEvent) {
