@@ -1,7 +1,6 @@
 // Takes back the last turn: its messages leave the view at once, then the ledger and the files follow in the background.
 
 import { messageOf } from '../../foundation/base/unknown-value.ts'
-import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { GatewayResult } from '../../gateway/methods.ts'
 import { setComposerContent } from '../composer/composer-text.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
@@ -12,14 +11,15 @@ import { canMutateViewMessages, currentSessionId, messages } from '../sessions/c
 import { refreshHistoryList } from '../sessions/list/session-list.ts'
 import { updateSessionMessageCache } from '../sessions/message-cache.ts'
 import { resolveSessionWorkspacePathSync } from '../sessions/session-workspace.ts'
-import { clearAgentContinueState } from '../turn/continue-state.ts'
+import { clearAgentContinueState, getAgentContinueState } from '../turn/continue-state.ts'
 import { tryDetectResumeCheckpoint } from '../turn/planner/resume-checkpoint.ts'
 import { replyBeingStored } from '../turn/records/ended-turn.ts'
 import { prepareTurnForWithdraw, rollbackTurnFiles } from '../turn/records/turn-undo.ts'
+import type { SendTurnState } from '../turn/turn-state.ts'
 import { alertDialog } from '../ui/dialogs.ts'
 import { type LabelKey, t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
-import { canWithdrawUserTurn, resolveUserFooterMeta } from './bubbles/turn-facts.ts'
+import { canWithdrawUserTurn, resolveUserFooterMeta, undoTurnIdOf } from './bubbles/turn-facts.ts'
 import { focusChatInput } from './focus-input.ts'
 import { renderChatFromMessagesYielding } from './render-chat.ts'
 
@@ -37,6 +37,7 @@ export async function withdrawUserTurn(msgIndex: number) {
   if (!question || !canMutateViewMessages(sessionId) || !canWithdrawUserTurn(msgIndex)) return
   const { inputText, attachments = [] } = resolveUserFooterMeta(question, msgIndex)
   const removed = messages.splice(msgIndex) // with every reply: a turn that was paused has two, a goal adds its own
+  const pausedTurn = getAgentContinueState(sessionId)?.turn
   clearAgentContinueState(sessionId)
   updateSessionMessageCache(sessionId, messages)
 
@@ -53,7 +54,7 @@ export async function withdrawUserTurn(msgIndex: number) {
   void refreshHistoryList()
   void tryDetectResumeCheckpoint(sessionId)
   try {
-    await restoreFiles(sessionId, undoTurnIdsOf(removed))
+    await restoreFiles(sessionId, undoTurnIdsOf(removed, pausedTurn))
   } catch (error) {
     console.error('withdraw background restore failed', error)
     showAgentToast(t('withdraw_restore_failed'), messageOf(error), { variant: 'error' })
@@ -78,10 +79,10 @@ function reportFilesKept(reason = '') {
   showAgentToast(t('withdraw_files_kept'), body, { variant: 'info', duration: LONG_TOAST_MS })
 }
 
-/** The newest first, for only the newest can be taken back. After a reload only the replies know them. */
-function undoTurnIdsOf(removed: readonly ViewMessage[]) {
-  const ids = removed.map(({ content, meta }) => meta?.undoTurnId || unpackMessageMeta(content).meta?.undoTurnId || '')
-  return [...new Set(ids.reverse())].filter(Boolean)
+/** The newest first, for only the newest can be taken back. */
+function undoTurnIdsOf(removed: readonly ViewMessage[], pausedTurn?: SendTurnState) {
+  const ids = [...removed.map(undoTurnIdOf), pausedTurn?.turnMeta.undoTurnId]
+  return [...new Set(ids.reverse())].filter((id) => id !== undefined)
 }
 
 async function restoreFiles(sessionId: string, undoTurnIds: readonly string[]) {
@@ -97,10 +98,9 @@ async function restoreFiles(sessionId: string, undoTurnIds: readonly string[]) {
     if (!rollbacks.length)
       showAgentToast(t('withdraw_restoring'), t('withdraw_restoring_body'), { variant: 'info', duration: 4000 })
     const result = await rollbackTurnFiles(undoTurnId, sessionId, resolveSessionWorkspacePathSync(sessionId))
-    if ('error' in result) return fail(result.error)
-    rollbacks.push(result)
+    if (!('error' in result)) rollbacks.push(result)
     if (!result.ok) {
-      fail(result.errors[0]?.error || t('withdraw_some_failed'))
+      fail('error' in result ? result.error : result.errors[0]?.error || t('withdraw_some_failed'))
       break
     }
   }

@@ -3,6 +3,7 @@
 import { isReasoningFallbackText, normalizeDeliverableText } from '../../agent/turn/turn-delivery.ts'
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { LLM_RECONNECT_EXHAUSTED } from '../../foundation/llm/llm-reconnect-retry.ts'
+import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import { finalizeAssistantBubble } from '../chat/live-run.ts'
 import { canMutateViewMessages, messages } from '../sessions/chat-state.ts'
 import { t } from '../ui/i18n.ts'
@@ -87,11 +88,20 @@ export async function giveUpPausedTurn(sessionId: string): Promise<void> {
   if (!paused) return
   const { turn, partialResult } = paused
   const trace = normalizeStoppedTrace(partialResult.trace)
-  const isUnanswered = canMutateViewMessages(sessionId) && messages.at(-1)?.role === 'user'
-  if (isUnanswered) await persistEndedTurn(turn, 'stopped', STOPPED_REPLY, trace)
+  if (canMutateViewMessages(sessionId) && !hasStoredReply(turn))
+    await persistEndedTurn(turn, 'stopped', STOPPED_REPLY, trace)
   await finalizeUndoForUserTurn(turn)
   completeUserTurnFooter(turn)
   turn.notifyAgentServiceDone({ status: 'stopped', summary: STOPPED_REPLY, trace })
+}
+
+/** The turn of a goal follows the reply of another run. */
+function hasStoredReply({ userMessage, agentRunId }: SendTurnState) {
+  const last = messages.at(-1)
+  return (
+    last?.role === 'assistant' &&
+    (userMessage !== null || unpackMessageMeta(last.content).meta?.traceRunId === agentRunId)
+  )
 }
 
 function partialResultOfLiveRun(turn: SendTurnState, fc: AgentRunFrame): LoopPartialResult | null {

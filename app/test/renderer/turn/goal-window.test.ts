@@ -4,21 +4,23 @@ import { expect, test } from 'vitest'
 import type { ReceivedRequest } from '../../fixtures/agent/model-service.ts'
 import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { until } from '../../fixtures/waiting.ts'
-import { answered, questions, send } from '../sessions/session-steps.ts'
-import { answers, NEVER, writes } from './turn-steps.ts'
+import { answered, questions, reload, send, textOfRequest } from '../sessions/session-steps.ts'
+import { answers, NEVER, stored, writes } from './turn-steps.ts'
 
 const GOAL_TURN = /^\[系统\] 目标尚未收尾/
 const lastMessage = ({ body }: ReceivedRequest) => String(body.messages.at(-1)?.content)
 
-test('a goal goes on turn by turn, lets a waiting message go first, and a stop ends the chain', async () => {
+test('a waiting message goes before the next turn of a goal, and a lost one is not forgotten', async () => {
   const begun = Promise.withResolvers<void>()
   const { page, model } = await startDesktop([
     { toolCalls: [{ name: 'goal_start', args: { objective: 'all is tidy' } }] },
     { text: 'Begun.', holdEnd: begun.promise },
     { text: 'The attic is done.' },
-    { text: 'So is the cellar.' },
-    { text: 'Still at it', holdEnd: NEVER },
+    writes('cellar.txt'),
+    { text: 'half', drop: true },
     { text: 'You are welcome.' },
+    { text: 'Still at it', holdEnd: NEVER },
+    { text: 'Good night.' },
   ])
   // A page that draws slowly takes long to send what is queued.
   await page.evaluate('{ const draw = requestAnimationFrame; requestAnimationFrame = (f) => setTimeout(draw, 60, f) }')
@@ -27,13 +29,25 @@ test('a goal goes on turn by turn, lets a waiting message go first, and a stop e
   await send(page, 'the attic first')
   begun.resolve()
   expect(lastMessage(await model.received(3))).toContain('the attic first')
-  for (const number of [4, 5]) expect(lastMessage(await model.received(number))).toMatch(GOAL_TURN)
+  expect(lastMessage(await model.received(4))).toMatch(GOAL_TURN)
 
-  await page.click('#composer-send-btn.stopping')
-  await until(() => answers(page)).toEqual(['Begun.', 'The attic is done.', 'So is the cellar.', '已停止生成。'])
-  expect(await questions(page)).toEqual(['tidy up', 'the attic first'])
+  // What a turn of the goal has done before the network was lost is known to the next one.
+  await page.waitForSelector('.msg-continue-row')
   await send(page, 'thanks')
-  await answered(page, 'You are welcome.')
+  expect(textOfRequest(await model.received(6))).toContain('fs_write_file：cellar.txt')
+  expect(lastMessage(await model.received(7))).toMatch(GOAL_TURN)
+  await page.click('#composer-send-btn.stopping')
+  await send(page, 'good night')
+  await answered(page, 'Good night.')
+  expect(await answers(page)).toEqual([
+    'Begun.',
+    'The attic is done.',
+    'half',
+    'You are welcome.',
+    '已停止生成。',
+    'Good night.',
+  ])
+  expect(await questions(page)).toEqual(['tidy up', 'the attic first', 'thanks', 'good night'])
 })
 
 test('a withdrawal takes back the files of every turn that the goal added to the question', async () => {
@@ -44,15 +58,28 @@ test('a withdrawal takes back the files of every turn that the goal added to the
     writes('b.txt'),
     { text: 'Two.' },
     writes('c.txt'),
-    { holdStart: NEVER },
+    { text: 'half', drop: true },
   ])
   const written = () => ['a.txt', 'b.txt', 'c.txt'].filter((name) => existsSync(join(workspace, name)))
   await send(page, 'write them all')
-  await until(written).toHaveLength(3)
-  await page.click('#composer-send-btn.stopping')
-  await until(() => answers(page)).toEqual(['One.', 'Two.', '已停止生成。'])
+  await page.waitForSelector('.msg-continue-row')
+  expect(written()).toHaveLength(3)
   await page.hover('.msg-turn')
   await page.click('[data-action=withdraw]')
   await page.getByText('已恢复 3 个文件').waitFor()
   expect([written(), await questions(page), await answers(page)]).toEqual([[], [], []])
+})
+
+test('a turn of a goal that a reload cut off is closed with its thinking', async () => {
+  const { page } = await startDesktop([
+    { toolCalls: [{ name: 'goal_start', args: { objective: 'all is written' } }] },
+    { text: 'One.' },
+    writes('b.txt'),
+    { holdStart: NEVER },
+  ])
+  await send(page, 'write it')
+  await until(() => stored(page)).toMatchObject({ status: 'running', tools: [{ name: 'fs_write_file' }] })
+  await reload(page)
+  await until(() => answers(page)).toEqual(['One.', expect.stringContaining('上一轮没有收尾')])
+  expect(await stored(page)).toMatchObject({ status: 'stopped', tools: [{ name: 'fs_write_file' }] })
 })

@@ -66,10 +66,13 @@ export function canWithdrawUserTurn(index: number) {
   return isWithdrawableTurn(index, resolveUserFooterMeta(row, index))
 }
 
+/** The record of the turn that the message belongs to. A question that was loaded from the ledger does not know it. */
+export const undoTurnIdOf = (row?: ViewMessage) => row?.meta?.undoTurnId || storedMetaOf(row)?.undoTurnId || undefined
+
 /** What lets a thinking area offer to restore the files as they were before a round. */
 export const checkpointRestoreOf = (undoTurnId?: string | null): CheckpointRestore | null =>
   undoTurnId ? { undoTurnId, checkpointRestore: true } : null
 
 /** Only the newest reply offers it. It knows its own turn, which a question that a goal has gone on from does not. */
 export const resolveCheckpointRestoreForAssistant = (index: number) =>
-  index === messages.length - 1 ? checkpointRestoreOf(storedMetaOf(messages[index])?.undoTurnId) : null
+  index === messages.length - 1 ? checkpointRestoreOf(undoTurnIdOf(messages[index])) : null

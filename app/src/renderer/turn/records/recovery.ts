@@ -14,28 +14,33 @@ const RESUMABLE_REPLY =
 
 /** `canResume` tells whether a planner run can go on from its checkpoint. Never fails. */
 export async function recoverInterruptedAssistantTurn(sessionId: string, canResume: Promise<boolean>): Promise<void> {
-  const question = unansweredQuestion(sessionId)
-  if (!question) return
-  const run = await readCutOffRun(sessionId, question).catch(() => null)
+  const last = lastMessageBeforeCut(sessionId)
+  if (!last) return
+  const run = await readCutOffRun(sessionId, last).catch(() => null)
   const reply = (await canResume) ? RESUMABLE_REPLY : RECOVERY_REPLY
   // Asked again: meanwhile the user may have sent or switched, or another load may have recovered it.
-  if (!run || unansweredQuestion(sessionId) !== question) return
-  await persistInterruptedAssistant({ sessionId, ...run, reply, status: 'stopped' }, question.meta, question.id ?? null)
+  if (!run || lastMessageBeforeCut(sessionId) !== last) return
+  const question = last.role === 'user' ? last : undefined // the turn of a goal has none, and follows a reply
+  await persistInterruptedAssistant(
+    { sessionId, ...run, reply, status: 'stopped' },
+    question?.meta,
+    question?.id ?? null,
+  )
 }
 
-function unansweredQuestion(sessionId: string): ViewMessage | undefined {
+function lastMessageBeforeCut(sessionId: string): ViewMessage | undefined {
   if (!gwState.authed || isSessionSending(sessionId) || !canMutateViewMessages(sessionId)) return undefined
   if (replyBeingStored(sessionId) !== undefined) return undefined
   const last = messages.at(-1)
   // The main process closes the turn of a plan, which may still be running.
-  return last?.role === 'user' && !last.meta?.trigger?.planId ? last : undefined
+  return last?.meta?.trigger?.planId || last?.meta?.planId ? undefined : last
 }
 
-async function readCutOffRun(sessionId: string, question: ViewMessage) {
+async function readCutOffRun(sessionId: string, last: ViewMessage) {
   const run = await gatewayCall('agent.state_get', { sessionId })
   if (run?.status !== 'running') return null
   const { runId, updatedAt } = run
-  const isOfEarlierTurn = updatedAt > 0 && (question.created_at ?? 0) > updatedAt
+  const isOfEarlierTurn = updatedAt > 0 && (last.created_at ?? 0) > updatedAt
   const lastReply = messages.findLast(({ role }) => role === 'assistant')
   if (isOfEarlierTurn || unpackMessageMeta(lastReply?.content).meta?.traceRunId === runId) return null
 
