@@ -6,6 +6,7 @@ import { hideSshProgress } from './deploy-progress.ts'
 export function setSshError(line: HTMLElement, message = '') {
   line.textContent = shownReport(message)
   line.hidden = !message
+  line.scrollIntoView({ block: 'nearest' }) // a low window shows the form's upper part only
 }
 
 /** Closing a card cancels nothing that is under way. */
