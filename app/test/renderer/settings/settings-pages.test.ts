@@ -116,6 +116,8 @@ test('shortcuts, theme, size and language hold at once, and after a restart', as
   await app.restart()
   ;({ page } = app)
   await until(() => page.evaluate('document.documentElement.style.zoom')).toBe('1.2')
+  const menuHeight = `parseFloat(getComputedStyle(document.querySelector('.menu')).maxHeight) / innerHeight`
+  expect(await page.evaluate(menuHeight)).toBeCloseTo(0.6 / 1.2)
   expect(await page.evaluate('({ ...document.documentElement.dataset })')).toEqual({
     colorTemp: 'cool',
     thinkingFlow: 'damped',

@@ -39,7 +39,9 @@ function grip([edges, cursor, place]: (typeof GRIPS)[number]) {
 
 function apply() {
   if (!setup || document.readyState === 'loading') return
-  document.documentElement.style.zoom = setup.zoom === 1 ? '' : String(setup.zoom)
+  const { style } = document.documentElement
+  style.zoom = setup.zoom === 1 ? '' : String(setup.zoom)
+  style.setProperty('--zoom', String(setup.zoom)) // for lengths that are shares of the window, which no zoom changes
   caretSheet.replaceSync(setup.focused ? '' : NO_CARET)
   removeGrips?.()
   if (setup.frameless && !setup.maximised) removeGrips = addLayer(GRIPS.map(grip))
