@@ -104,6 +104,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     'memory.session_delete': async (params: Params<'memory.session_delete'>) => {
       const sessionId = trimmed(params.sessionId)
       const answer = await requireRustCore('memory.session_delete', { sessionId })
+      ctx.setSessionWorkspaceContext(sessionId, null) // else its folder would stay writable
       // Without an id it would be the partition that all sessions share. The user does not wait for a browser's end.
       if (sessionId) void ctx.browser?.removeSession(sessionId)
       return answer

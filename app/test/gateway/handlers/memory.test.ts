@@ -107,8 +107,11 @@ test('the binding of a session changes only with its stored row', async () => {
     ['s', ''],
   ])
   expect(stored.sent.at(-1)).toEqual(['memory.session_workspace_set', { sessionId: 's', workspacePath: null }])
+  await stored.call('memory.session_delete', { sessionId: 's' })
+  expect(stored.bindings.at(-1)).toEqual(['s', null])
   const failed = setUp(new Error('disk full'))
   await expect(failed.call('memory.session_workspace_set', { sessionId: 's', workspacePath: '/a' })).rejects.toThrow()
+  await expect(failed.call('memory.session_delete', { sessionId: 's' })).rejects.toThrow()
   expect(failed.bindings).toEqual([])
 })
 
