@@ -113,5 +113,6 @@ async function renderLoadedSessionMessages(switchGen: number | null, sessionId: 
 export async function refreshSessionAfterBackgroundTurn(sessionId: string) {
   invalidateSessionMessageCache(sessionId)
   void refreshHistoryList()
-  if (!isSessionSending(sessionId)) await loadChatFromGateway(null, sessionId, { forceRefresh: true })
+  if (isSessionSending(sessionId)) markSessionCacheDiverged(sessionId)
+  else await loadChatFromGateway(null, sessionId, { forceRefresh: true })
 }

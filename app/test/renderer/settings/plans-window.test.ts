@@ -100,6 +100,16 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
     expect.stringContaining('该喝水了'),
   ])
 
+  // A run that ends while the chat is at work shows there once that turn is over.
+  const chat = Promise.withResolvers<void>()
+  script.push({ text: '在聊', holdEnd: chat.promise }, { text: '又该喝水了' })
+  await send(page, '聊聊')
+  await page.waitForSelector('#chat-list .msg.assistant.loading:has-text("在聊")')
+  await page.evaluate(`zolvia.plansRunNow('${water.id}')`)
+  chat.resolve()
+  await answered(page, '在聊')
+  await answered(page, '又该喝水了')
+
   // The chat's own stop button reaches a plan, and a run that the program's end cuts off is closed at the next start.
   await view(page, deliver.sessionId)
   const runMonthly = async (text: string) => {
