@@ -40,7 +40,8 @@ export interface SessionGoalRequest {
 
 export const PLAN_CHANNELS = {
   plansList: request<void, ListedPlan[]>()('plans:list'),
-  plansSave: request<PlanPatch, { ok: true; plan: PlanRecord }>()('plans:save'),
+  /** `neverRuns`: it is on, but its time has passed or its rule gives none. */
+  plansSave: request<PlanPatch, { ok: true; plan: PlanRecord; neverRuns: boolean }>()('plans:save'),
   plansDelete: request<string, { ok: true }>()('plans:delete'),
   /** Answers when the run has ended. */
   plansRunNow: request<string, PlanRunResult>()('plans:run-now'),

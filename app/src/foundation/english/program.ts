@@ -10,6 +10,8 @@ export const PROGRAM_PHRASES: Phrases = {
   '计划完成 · {}': 'Task done · {}',
   '计划失败 · {}': 'Task failed · {}',
   执行完成: 'Finished',
+  'URL 无效': 'The address is not valid',
+  '仅允许 http/https': 'Only http and https addresses work',
   计划文件已损坏: 'The file of scheduled tasks is damaged',
   'plans.json 无法读取，已保留为 {}（{}）': 'plans.json can’t be read, and is kept as {} ({})',
   '内存 {n}%': 'memory {n}%',

@@ -3,6 +3,7 @@
 import { readGoalView } from '../../agent/goals/goal-view.ts'
 import { clearGoal, pauseGoal, resumeGoal } from '../../agent/goals/session-goal.ts'
 import type { PlanRecord, PlanRunResult } from '../../agent/plans/plan-record.ts'
+import { nextRun } from '../../agent/plans/recurrence.ts'
 import type { Handlers } from '../../bridge/channel.ts'
 import type { PLAN_CHANNELS } from '../../bridge/channels/plans.ts'
 import { bootPlansRuntime, type PlansRuntime } from '../../entrances/plans/runtime.ts'
@@ -39,7 +40,11 @@ export function startPlans(services: Services, { windowTray, trayNotify }: Deskt
 export function createPlanHandlers({ plans, gateway, userData }: Services & { plans: PlansRuntime }) {
   return {
     'plans:list': plans.listPlansWithRuntime,
-    'plans:save': async (_page, patch) => ({ ok: true, plan: await plans.savePlan(patch) }),
+    'plans:save': async (_page, patch) => {
+      const plan = await plans.savePlan(patch)
+      const neverRuns = plan.enabled && plan.trigger === 'schedule' && nextRun(plan) === null
+      return { ok: true, plan, neverRuns }
+    },
     'plans:delete': (_page, id) => {
       plans.plansStore.delete(id)
       plans.reload()

@@ -76,6 +76,10 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
   await tile('月报').getByRole('button', { name: '运行' }).waitFor()
   await until(() => app.processes().filter(({ command }) => command.includes('sleep 300'))).toEqual([])
   expect(storedPlans(app)).toMatchObject([{ enabled: true, lastRunOk: null, runState: null }])
+  await tile('月报').locator('[data-open]').click()
+  await page.fill('#automation-rrule', 'every day')
+  await save()
+  await page.getByText('已保存，但不会执行').waitFor()
   await page.keyboard.press('Escape')
 
   // From words, into the chat that asked for it. The time is set once the chat's own turn is over.

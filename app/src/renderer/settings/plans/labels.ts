@@ -54,6 +54,10 @@ export const PLANS_LABELS = {
   automation_failed: ['失败：%s', 'Failed: %s'],
   automation_enable_failed: ['启用失败：%s', 'Could not switch: %s'],
   automation_saved: ['已保存', 'Saved'],
+  automation_never_runs: [
+    '已保存，但不会执行：时间已过，或规则无法识别。点开任务改一下执行频率',
+    'Saved, but it will never run: its time has passed, or its rule can’t be read. Open it and change when it runs',
+  ],
   automation_save_failed: ['保存失败：%s', 'Could not save: %s'],
   automation_notice_stopped: ['计划已停止 · %s', 'Task stopped · %s'],
   automation_notice_done: ['计划完成 · %s', 'Task done · %s'],

@@ -79,16 +79,16 @@ function collectAutomationForm(): PlanPatch {
   }
 }
 
-export function initPlanEditor(onSaved: () => void) {
+export function initPlanEditor(onSaved: (neverRuns: boolean) => void) {
   const save = $<HTMLButtonElement>('automation-save')
   bindAutomationScheduleInputs()
   $('automation-editor-form').addEventListener('submit', async (event) => {
     event.preventDefault()
     save.disabled = true // a second press would make a second plan
     try {
-      await bridge.plansSave?.(collectAutomationForm())
+      const { neverRuns } = await bridge.plansSave!(collectAutomationForm())
       closeAutomationEditor()
-      onSaved()
+      onSaved(neverRuns)
     } catch (error) {
       setStatusLine($('automation-editor-hint'), t('automation_save_failed', messageOf(error)), false)
     } finally {

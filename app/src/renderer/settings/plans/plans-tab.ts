@@ -48,6 +48,7 @@ const categories = (): GridCategory<ListedPlan>[] =>
 const setAutomationHint = (label: LabelKey) => setStatusLine($('automation-hint'), t(label))
 const showFailure = (label: LabelKey, error: unknown) =>
   setStatusLine($('automation-hint'), t(label, messageOf(error)), false)
+const warnOfNoRun = () => setStatusLine($('automation-hint'), t('automation_never_runs'), false)
 
 function tileOf(plan: ListedPlan): Tile {
   const { id, name, enabled } = plan
@@ -115,7 +116,12 @@ export async function refreshAutomationList(): Promise<boolean> {
 }
 
 async function switchPlan(plan: ListedPlan, enabled: boolean) {
-  await bridge.plansSave?.({ ...plan, enabled }).catch((error) => showFailure('automation_enable_failed', error))
+  try {
+    const { neverRuns } = await bridge.plansSave!({ ...plan, enabled })
+    if (neverRuns) warnOfNoRun()
+  } catch (error) {
+    showFailure('automation_enable_failed', error)
+  }
   await refreshAutomationList()
 }
 
@@ -163,8 +169,9 @@ export function initAutomationUI() {
     const { checked, dataset } = target as HTMLInputElement
     withPlan((plan) => switchPlan(plan, checked))(dataset.switch)
   })
-  initPlanEditor(() => {
-    setAutomationHint('automation_saved')
+  initPlanEditor((neverRuns) => {
+    if (neverRuns) warnOfNoRun()
+    else setAutomationHint('automation_saved')
     void refreshAutomationList()
   })
   initPlanRuns({ onChange: updateAutomationRunningTiles, onRan: refreshAutomationList })
