@@ -17,31 +17,41 @@ import { askRepeatedly, bareStartTime, median } from '../measure.ts'
 const PROGRAM = path.resolve(import.meta.dirname, '../../../bin/zolvar-headless')
 
 /**
- * A model that answers at once. It leaves the requests undecoded: for a long transcript that would take longer than all
- * that is measured, and longer still while the transcripts grow.
+ * A model that notes when each request begins to come and when its answer has gone out. What lies between is this
+ * process's own work: for a growing transcript it takes longer than the program's.
  */
-async function startQuickModel(answer: (request: number) => ScriptedAnswer) {
+async function startModel(answer: (request: number) => ScriptedAnswer) {
   const arrivals: number[] = []
+  const departures: number[] = []
   let lastBody: Buffer[] = []
   const server = http.createServer(async (request, response) => {
-    lastBody = await Array.fromAsync<Buffer>(request)
     const index = arrivals.push(performance.now()) - 1
+    lastBody = await Array.fromAsync<Buffer>(request)
     response.writeHead(200, { 'content-type': 'text/event-stream' })
     for (const event of eventsOf(answer(index), 'bench', index)) {
       response.write(event)
       await setImmediate()
     }
     response.end()
+    departures.push(performance.now())
   })
   const baseUrl = `http://127.0.0.1:${await listen(server)}/v1`
-  return { server, baseUrl, arrivals, lastBody: () => Buffer.concat(lastBody).toString() }
+  return {
+    server,
+    baseUrl,
+    arrivals,
+    lastBody: () => Buffer.concat(lastBody).toString(),
+    /** The median time from an answer to the next request, after so many requests. */
+    medianGap: (earlier: number) =>
+      median(arrivals.slice(earlier + 1).map((time, i) => time - departures[earlier + i]!)),
+  }
 }
 
-/** A user with a file to read and a model that notes when each request comes. */
+/** A user with a file to read. */
 async function startUser(answer: (request: number) => ScriptedAnswer) {
   const home = mkdtempSync(path.join(tmpdir(), 'zolvar-bench-'))
   const userData = path.join(home, 'data')
-  const model = await startQuickModel(answer)
+  const model = await startModel(answer)
   withoutPeers(userData)
   const settings = { baseUrl: model.baseUrl, apiKey: 'key', textModel: 'bench' }
   writeFileSync(path.join(userData, 'model-settings.json'), JSON.stringify(settings))
@@ -61,15 +71,12 @@ async function startUser(answer: (request: number) => ScriptedAnswer) {
   return { home, model, run, [Symbol.asyncDispose]: dispose }
 }
 
-/** The median time from one request to the next. */
-const medianGap = (times: number[]) => median(times.slice(1).map((time, i) => time - times[i]!))
-
 /** The same exchange by a client that does nothing but read the file and ask again. */
 async function bareRounds({ home, model }: Awaited<ReturnType<typeof startUser>>, rounds: number): Promise<number> {
   const earlier = model.arrivals.length
   const url = `${model.baseUrl}/chat/completions`
   await askRepeatedly(rounds, url, model.lastBody(), () => readFile(path.join(home, 'file.txt')))
-  return medianGap(model.arrivals.slice(earlier))
+  return model.medianGap(earlier)
 }
 
 /** Rounds that each read a part of a file; what counts are those after the given number. */
@@ -80,7 +87,7 @@ const roundsAfter = (earlier: number, rounds: number, maxBytes: number) => async
     return { toolCalls: [{ name: 'fs_read_file', args: { filePath: 'file.txt', offset: index, maxBytes } }] }
   })
   await user.run()
-  return { value: medianGap(user.model.arrivals.slice(earlier)), floor: await bareRounds(user, rounds) }
+  return { value: user.model.medianGap(earlier), floor: await bareRounds(user, rounds) }
 }
 
 export const rows: BenchRow[] = [
@@ -101,16 +108,16 @@ export const rows: BenchRow[] = [
     },
   },
   {
-    name: 'a round that reads a file, from request to request',
+    name: 'a round that reads a file, from answer to request',
     unit: 'ms',
-    floor: 'model and file alone',
+    floor: 'file alone',
     goal: onTopOfFloor(3),
     measure: roundsAfter(0, 60, 3000),
   },
   {
     name: 'the same after 250 rounds, with 1 MB of transcript',
     unit: 'ms',
-    floor: 'model and file alone',
+    floor: 'file alone',
     measure: roundsAfter(250, 40, 4000),
   },
 ]
