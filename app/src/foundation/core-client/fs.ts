@@ -1,6 +1,6 @@
 // Quick reads of files and folders for the host, which has checked each path and reads by itself when this fails.
 
-import { closeSync, openSync, readSync } from 'node:fs'
+import { closeSync, openSync, readSync, statSync } from 'node:fs'
 import { open, readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { codedError } from '../base/coded-error.ts'
@@ -8,7 +8,7 @@ import { normalizeReadParams } from '../settings/read-limits.ts'
 import type { CoreFileRead, CoreParams, DirEntry } from './core-protocol.ts'
 
 const STAT_CONCURRENCY = 32
-/** So little is there sooner than a trip to the thread pool, of which a read takes three. */
+/** So little is there sooner than a trip to the thread pool, and a read would take four. */
 const SMALL_READ_BYTES = 64 * 1024
 
 const isMissing = (error: unknown) => ['ENOENT', 'ENOTDIR'].includes(String((error as { code?: unknown }).code))
@@ -18,10 +18,10 @@ export async function readFile(params: CoreParams<'fs.read_file'>): Promise<Core
   const { offset: wantedOffset, maxBytes } = normalizeReadParams(params)
   const offset = Math.floor(wantedOffset)
   const encoding = Buffer.isEncoding(params.encoding ?? '') ? (params.encoding as BufferEncoding) : 'utf8'
-  const { size } = await stat(filePath).catch((error) => {
-    // The host tells a missing file from a failure of the core by these words.
-    throw isMissing(error) ? codedError('ENOENT', `No such file: ${filePath}`) : error
-  })
+  const facts = statSync(filePath, { throwIfNoEntry: false })
+  // The host tells a missing file from a failure of the core by these words.
+  if (!facts) throw codedError('ENOENT', `No such file: ${filePath}`)
+  const { size } = facts
   const wanted = Math.max(0, Math.min(maxBytes, size - offset))
   // Opening a pipe, whose size is 0, would wait for its other end.
   if (wanted === 0) return { data: '', encoding, path: filePath, size, offset, truncated: offset < size }
