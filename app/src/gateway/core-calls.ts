@@ -1,8 +1,10 @@
 // Calls of the handlers to the core: one form for what only the core can do, one for optional fast paths.
+
 import { codedError } from '../foundation/base/coded-error.ts'
 import { codeOf, messageOf } from '../foundation/base/unknown-value.ts'
 import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
 import type { CoreMethod, CoreParams, CoreResult } from '../foundation/core-client/core-protocol.ts'
+import { requireReady } from '../foundation/core-client/ready-core.ts'
 
 const MISSING_FILE = /os error [23]|找不到|no such file|not found/i
 
@@ -16,9 +18,9 @@ export function createCoreCalls(rustCore: CoreBridge | null) {
     params: Fields<M>,
     timeoutMs?: number,
   ): Promise<CoreResult<M>> {
-    if (!rustCore?.isReady()) throw codedError('RUST_CORE_UNAVAILABLE', 'zolvar-core 未就绪')
+    const core = requireReady(rustCore)
     try {
-      return await rustCore.invoke(method, params as CoreParams<M>, timeoutMs)
+      return await core.invoke(method, params as CoreParams<M>, timeoutMs)
     } catch (error) {
       const { code, message } = describe(error)
       throw codedError(code, message, { cause: error })

@@ -1,10 +1,10 @@
 // Folding on request: asks the core to shorten a list of messages now, and keeps the record of every fold.
 
-import { codedError } from '../../foundation/base/coded-error.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { CoreBridge } from '../../foundation/core-client/core-bridge.ts'
 import type { ChatMessage, CompactionFoldResult, FoldFact } from '../../foundation/core-client/core-protocol.ts'
 import { COMPACTION_FOLD_TIMEOUT_MS } from '../../foundation/core-client/core-rpc-timeouts.ts'
+import { requireReady } from '../../foundation/core-client/ready-core.ts'
 import {
   type AbortSignalLike,
   isAbortError,
@@ -53,13 +53,8 @@ export function createMainCompactionAgent(
   userData: string,
   coreBridge: Pick<CoreBridge, 'invoke' | 'isReady'> | null | undefined,
 ) {
-  function requireCore() {
-    if (coreBridge?.isReady()) return coreBridge
-    throw codedError('RUST_CORE_UNAVAILABLE', 'zolvar-core 未就绪')
-  }
-
   async function estimateMessagesTokens(messages: ChatMessage[]): Promise<number> {
-    const answer = await requireCore().invoke('compaction.estimate', { messages }, ESTIMATE_TIMEOUT_MS)
+    const answer = await requireReady(coreBridge).invoke('compaction.estimate', { messages }, ESTIMATE_TIMEOUT_MS)
     return Number(answer?.tokens) || 0
   }
 
@@ -68,7 +63,7 @@ export function createMainCompactionAgent(
     options: CompactMessagesOptions = {},
   ): Promise<CompactionOutcome> {
     const startedAt = Date.now()
-    const core = requireCore()
+    const core = requireReady(coreBridge)
     const { sessionId, signal } = options
     const force = !!options.force
     const spec = resolveFoldSpec({ userData, ...options }, options.tokenBudget)

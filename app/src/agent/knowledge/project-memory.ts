@@ -1,9 +1,10 @@
 // What the agent has learned about one project: a Markdown file inside it, one entry a line, the newest first.
 
 import { oneLine } from '../../foundation/base/unknown-value.ts'
+import { BACKUP_DIR } from '../../foundation/workspace/own-folder.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
 import type { FileScope } from './workspace-files.ts'
-import { BACKUP_DIR, lineEndOf, linesOf, type WorkspaceFiles, workspaceFiles } from './workspace-files.ts'
+import { lineEndOf, linesOf, type WorkspaceFiles, workspaceFiles } from './workspace-files.ts'
 
 /** Relative to the project's root. */
 export const PROJECT_MEMORY_REL_PATH = '.zolvar/memory.md'

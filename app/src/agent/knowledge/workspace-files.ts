@@ -8,8 +8,6 @@ import type { InvokeRpc } from '../../gateway/methods.ts'
 const SHOWN_MAX_BYTES = 96_000
 const REWRITTEN_MAX_BYTES = 2_000_000
 
-export const BACKUP_DIR = '.zolvar/backup'
-
 export interface FileScope {
   sessionId?: string
   runWorkspaceRoot?: string

@@ -1,9 +1,10 @@
 // When a plan fires next. Its times are those of this machine's clock; the evaluator sees them as if that were UTC.
+
 import { createRequire } from 'node:module'
+import { DAY_MS } from '../../foundation/base/durations.ts'
 import type { PlanRecord } from './plan-record.ts'
 import { parseRruleParts, ruleTimeText, untilInstant } from './rule-text.ts'
 
-const DAY_MS = 86_400_000
 /** Above the largest count that the form offers. A rule without any occurrence ends here, as an error. */
 const MAX_ITERATIONS = 10_500
 

@@ -3,6 +3,7 @@
 
 import { constants } from 'node:os'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { MINUTE_MS } from '../../foundation/base/durations.ts'
 import { messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { parseHttpStatus, sleepMs } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
@@ -111,7 +112,6 @@ export function clearToolHarnessSessionsForSession(sessionId: string | null | un
 
 // ---- Calls that don't return ----------------------------------------------------------------------------------------
 
-const MINUTE_MS = 60_000
 const STALL_ADVICE =
   '不要原样重跑同一条调用。① 长驻/守护型脚本（打印 READY 后不退出）必须用 detached=true；' +
   '② 长任务给 waitMs 让它到点转后台，再用 host_proc action=output 续读；' +

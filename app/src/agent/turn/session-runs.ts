@@ -1,8 +1,9 @@
 // The runs that pages have started, chat segments and planner runs alike: each is the only one of its session, and is
 // stopped by its token.
-import { codedError } from '../../foundation/base/coded-error.ts'
+
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { CoreBridge } from '../../foundation/core-client/core-bridge.ts'
+import { requireReady } from '../../foundation/core-client/ready-core.ts'
 import {
   abortRun,
   abortSessionRuns,
@@ -73,11 +74,6 @@ export function createSessionRuns({ userData, gateway, coreBridge, log }: Sessio
     abortedAgentCancelTokens.add(token)
     const [oldest] = abortedAgentCancelTokens
     if (abortedAgentCancelTokens.size > ABORTED_TOKENS_MAX) abortedAgentCancelTokens.delete(oldest!)
-  }
-
-  function requireCore(): CoreBridge {
-    if (!coreBridge?.isReady()) throw codedError('RUST_CORE_UNAVAILABLE', 'zolvar-core 未就绪')
-    return coreBridge
   }
 
   /** A session never falls back to the folder that the window happens to show: another session may be working there. */
@@ -158,5 +154,5 @@ export function createSessionRuns({ userData, gateway, coreBridge, log }: Sessio
 
   const isRunning = (token = '') => registrations.has(token)
 
-  return { requireCore, resolveRunWorkspacePath, runAlone, isRunning, cancel }
+  return { requireCore: () => requireReady(coreBridge), resolveRunWorkspacePath, runAlone, isRunning, cancel }
 }

@@ -1,11 +1,12 @@
 // The heartbeat itself: it keeps the vitals, ticks them, and runs one wake at a time when they call for it.
 import type { ToolArgs } from '../../agent/catalog/tool-names.ts'
+import { MINUTE_MS } from '../../foundation/base/durations.ts'
 import { messageOf, oneLine } from '../../foundation/base/unknown-value.ts'
 import { onLlmUsage } from '../../foundation/llm/llm-complete.ts'
 import type { AliveEvent, AliveNotice, Happening } from './events.ts'
 import { type AliveSettings, aliveLimits, readSettings } from './settings.ts'
 import { createAliveStore, type HistoryRequest } from './store.ts'
-import { type AliveConfig, aliveConfigOf, MINUTE_MS } from './vitals/config.ts'
+import { type AliveConfig, aliveConfigOf } from './vitals/config.ts'
 import { applyDecision, suspiciousObedience } from './vitals/decide.ts'
 import { driftThreshold, pruneDecisions, pruneLoops, totalLoopTension } from './vitals/loops.ts'
 import {

@@ -4,11 +4,11 @@ import { appendFileSync, mkdirSync, readFileSync, renameSync, rmSync } from 'nod
 import { dirname, join } from 'node:path'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
 import { clampCount } from '../../foundation/base/clamp.ts'
+import { DAY_MS, MINUTE_MS } from '../../foundation/base/durations.ts'
 import { isRecord, parseJsonOrUndefined } from '../../foundation/base/unknown-value.ts'
 import { ALIVE_STATE_FILE } from '../../foundation/home/user-data-dir.ts'
 import type { AliveEvent, AliveSample } from './events.ts'
 import { aliveRootDir } from './settings.ts'
-import { DAY_MS, MINUTE_MS } from './vitals/config.ts'
 import { type AliveState, PHASES, STATE_VERSION } from './vitals/state.ts'
 
 const EVENTS_FILE_MAX_LINES = 2000

@@ -1,7 +1,9 @@
 // Reclaims what lies unused in the default workspace of the agent home: the one folder that no session cleans up.
+
 import type { Dirent } from 'node:fs'
 import { lstat, readdir, rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
+import { DAY_MS, HOUR_MS } from '../../foundation/base/durations.ts'
 import { messageOf } from '../base/unknown-value.ts'
 import { LONGEST_TIMER_MS } from '../base/with-timeout.ts'
 import { zolvarDefaultWorkspaceDir } from './agent-home.ts'
@@ -20,8 +22,6 @@ export const PROJECT_MARKERS: ReadonlySet<string> = new Set([
   'SKILL.md',
 ])
 
-const HOUR_MS = 3_600_000
-const DAY_MS = 24 * HOUR_MS
 const FALLBACK_INTERVAL_MS = 6 * HOUR_MS
 
 export interface WorkspaceEntry {

@@ -1,7 +1,8 @@
 // The two folders of this machine that serve SSH workspaces too, and the paths under which the agent knows them.
 import { lstatSync, mkdirSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join, resolve, sep } from 'node:path'
+import { join, resolve } from 'node:path'
+import { isAllowedPath } from '../workspace/path-policy.ts'
 import { isRemoteWorkspacePath } from '../workspace/target.ts'
 
 /** Spilled tool output and copies of tool images, relative to the workspace. */
@@ -69,7 +70,7 @@ export function resolveHostSidecarLocalPath(
   // A POSIX absolute path doesn't count: it may name a file of the SSH host.
   if (/^[a-z]:[\\/]|^\\\\/i.test(text)) {
     const path = resolve(text)
-    return isInside(toolOutput, path) || isInside(terminals, path) ? path : null
+    return isAllowedPath(path, [toolOutput, terminals]) ? path : null
   }
   if (!isVirtualWorkspacePath(workspacePath)) return null
   const relative = relativeForm(text)
@@ -79,7 +80,7 @@ export function resolveHostSidecarLocalPath(
   ] as const) {
     if (relative !== shown && !relative.startsWith(`${shown}/`)) continue
     const path = join(root, ...relative.slice(shown.length).split('/'))
-    return isInside(root, path) ? path : null // the agent chose the rest, which may climb out
+    return isAllowedPath(path, [root]) ? path : null // the agent chose the rest, which may climb out
   }
   return null
 }
@@ -90,13 +91,6 @@ const relativeForm = (path: string) => path.replaceAll('\\', '/').replace(/^\.\/
 export function isHostSidecarRef(path: unknown): boolean {
   const relative = relativeForm(String(path ?? '').trim())
   return [TOOL_OUTPUT_REL, TERMINALS_REL].some((shown) => relative === shown || relative.startsWith(`${shown}/`))
-}
-
-function isInside(parent: string, child: string): boolean {
-  const comparable = (path: string) => (process.platform === 'win32' ? path.toLowerCase() : path)
-  const root = comparable(parent)
-  const path = comparable(child)
-  return path === root || path.startsWith(root + sep)
 }
 
 /** How the agent is told of a file below the tool-output folder while it works on an SSH host. */

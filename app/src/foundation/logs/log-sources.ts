@@ -1,12 +1,13 @@
 // The logs that the viewer shows: reading their tails, removing what is too old, emptying them.
+
 import { lstatSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { DAY_MS } from '../../foundation/base/durations.ts'
 import { messageOf } from '../base/unknown-value.ts'
 import { gatewayReadableDir } from '../home/user-data-dir.ts'
 import { flushLog } from './rotating-log.ts'
 
 const LOG_RETENTION_DAYS = 3
-const DAY_MS = 24 * 60 * 60 * 1000
 const DEFAULT_TAIL_LINES = 600
 const DEFAULT_FETCH_LINES = 500
 

@@ -1,4 +1,5 @@
 // Moves a session on an SSH host into a copy of its own, and gives back the room of sessions that nobody uses any more.
+import { DAY_MS } from '../../foundation/base/durations.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { buildSshUri, normalizeRemotePath, type SshTarget } from '../../foundation/workspace/target.ts'
 import { remoteWorktreeKey } from '../../services/worktree/layout.ts'
@@ -13,7 +14,6 @@ import type { GatewayCaller } from '../methods.ts'
 import { bindSessionWorkspace } from '../session-workspace-bind.ts'
 
 const SESSION_WORKTREE_KEEP_DAYS = 7
-const DAY_MS = 86_400_000
 const SESSIONS_QUERY_LIMIT = 100
 
 export interface SessionOnHost {

@@ -1,6 +1,8 @@
 // Keeps the desktop program current: which feed is asked and when, and how the user hears of what was found.
+
 import type { UpdateUiState } from '../../bridge/channels/updates.ts'
 import { clampNumber } from '../../foundation/base/clamp.ts'
+import { MINUTE_MS } from '../../foundation/base/durations.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { LONGEST_TIMER_MS } from '../../foundation/base/with-timeout.ts'
 import type { AutoUpdater, DownloadedUpdate, DownloadProgress } from '../../services/update/auto-updater.ts'
@@ -9,7 +11,6 @@ import type { AppConfig } from '../app-config.ts'
 import { createUpdateInstall, type UpdateInstallDeps } from './update-install.ts'
 import { createUpdateStates } from './update-state.ts'
 
-const MINUTE_MS = 60_000
 const LONGEST_MINUTES = Math.floor(LONGEST_TIMER_MS / MINUTE_MS)
 
 const NO_FEED = '未配置更新源（UPDATE_URL 或 deploy.json → updates）'

@@ -1,10 +1,11 @@
 // Every time, size and progress text that the window shows. A missing or unusable value gives the empty text.
+
 import { clamp } from '../../foundation/base/clamp.ts'
+import { MINUTE_MS } from '../../foundation/base/durations.ts'
 import { t } from './i18n.ts'
 
 type Time = number | string | null | undefined
 
-const MINUTE_MS = 60_000
 const DEFAULT_BAR_WIDTH = 14
 
 export const fmtPad2 = (value: number) => String(value).padStart(2, '0')

@@ -10,13 +10,14 @@ import { codedError } from '../../foundation/base/coded-error.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import { decodeConsoleBytes } from './console-decoding.ts'
 
-const PROCESS_HANDLE_MAX = 200
-const COMMAND_MAX_CHARS = 500
+export const PROCESS_HANDLE_MAX = 200
+/** Shown of a command. */
+export const COMMAND_MAX_CHARS = 500
 /** Bytes read from the end of a log file, and the longest window of output. */
 export const OUTPUT_BUFFER_MAX = 256 * 1024
 export const OUTPUT_TAIL_DEFAULT = 32 * 1024
 export const OUTPUT_WAIT_MAX_MS = 120_000
-const POLL_MS = 250
+export const OUTPUT_POLL_MS = 250
 
 /** The output of a running command. Lengths count characters, as everywhere here but in files. */
 export interface ShellOutputBuffer {
@@ -353,10 +354,10 @@ async function waitForOutput(entry: ProcessHandleEntry, waitMs: number): Promise
   const start = Date.now()
   const before = outputSize(entry)
   while (Date.now() - start < waitMs) {
-    await sleep(POLL_MS)
+    await sleep(OUTPUT_POLL_MS)
     if (!isAlive(entry)) break
     if (outputSize(entry) > before) {
-      await sleep(POLL_MS) // an end that follows the last output is seen too
+      await sleep(OUTPUT_POLL_MS) // an end that follows the last output is seen too
       break
     }
   }

@@ -6,14 +6,17 @@ import { trimmed } from '../../foundation/base/unknown-value.ts'
 import { shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
 import {
+  COMMAND_MAX_CHARS,
   failure,
   type HandleFailure,
   type HandleQuery,
   isOfOtherSession,
   OUTPUT_BUFFER_MAX,
+  OUTPUT_POLL_MS,
   OUTPUT_TAIL_DEFAULT,
   OUTPUT_WAIT_MAX_MS,
   type OutputQuery,
+  PROCESS_HANDLE_MAX,
   type ProcessHandle,
   type SettledJobReport,
   showOutput,
@@ -21,9 +24,6 @@ import {
 } from './process-handles.ts'
 import { clampExecTimeoutMs } from './shell-runner.ts'
 
-const HANDLE_MAX = 200
-const COMMAND_MAX_CHARS = 500
-const POLL_MS = 250
 const SCRIPT_TIMEOUT_MS = 20_000
 /** Where somebody else has it, the user's number follows. */
 export const LOG_DIR = '/tmp/zolvar-host-proc'
@@ -128,7 +128,7 @@ export async function startRemoteDetached(
       exited: false,
       reportedAt: 0,
     })
-    if (remoteHandles.size > HANDLE_MAX) remoteHandles.delete(remoteHandles.keys().next().value!)
+    if (remoteHandles.size > PROCESS_HANDLE_MAX) remoteHandles.delete(remoteHandles.keys().next().value!)
   }
   return { id, pid, ...files, code: code ?? 0, stderr }
 }
@@ -327,7 +327,7 @@ async function waitForOutput(ssh: SshSession, entry: RemoteProcessHandleEntry, w
     )
   const before = await size()
   while (Date.now() - start < waitMs) {
-    await sleep(POLL_MS)
+    await sleep(OUTPUT_POLL_MS)
     if ((await size()) > before || !(await isAlive(ssh, entry))) break
   }
   return Math.min(waitMs, Date.now() - start)

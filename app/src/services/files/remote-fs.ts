@@ -1,4 +1,5 @@
 // The file operations of a call on its SSH host: one interface over the agent daemon there, or over SFTP without one.
+import { constants } from 'node:fs'
 import { posix } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import type { CoreFileRead, DirEntry } from '../../foundation/core-client/core-protocol.ts'
@@ -62,10 +63,6 @@ export interface RemoteFs {
 
 type HostFolder = Pick<SshTarget, 'remotePath'>
 
-const FILE_TYPE = 0o170000
-const REGULAR_FILE = 0o100000
-const DIRECTORY = 0o040000
-
 export interface RemoteFsOptions {
   /** Allowed besides the workspace. */
   roots?: readonly string[]
@@ -87,7 +84,7 @@ export function createRemoteFsAdapter(
   /** Servers have no word for a path of the other kind: they say "Failure", or that there is no such file. */
   async function explained(cause: unknown, path: string, wantsFolder: boolean): Promise<unknown> {
     const attrs = await ssh.sftpStat(path).catch(() => null)
-    if (!attrs?.mode || ((attrs.mode & FILE_TYPE) === DIRECTORY) === wantsFolder) return cause
+    if (!attrs?.mode || ((attrs.mode & constants.S_IFMT) === constants.S_IFDIR) === wantsFolder) return cause
     return wantsFolder
       ? codedError('FS_LIST_FAILED', `不是目录（是文件）: ${path}`, { cause, path })
       : codedError('EISDIR', `是目录，不是文件: ${path}`, { cause, path })
@@ -145,10 +142,10 @@ export function createRemoteFsAdapter(
     listDir,
     async stat(input) {
       const { mode, size, mtime } = await ssh.sftpStat(resolve(input))
-      const type = mode & FILE_TYPE
+      const type = mode & constants.S_IFMT
       return {
-        isFile: type === REGULAR_FILE,
-        isDirectory: type === DIRECTORY,
+        isFile: type === constants.S_IFREG,
+        isDirectory: type === constants.S_IFDIR,
         size: size || 0,
         mtimeMs: (mtime || 0) * 1000,
       }

@@ -57,7 +57,7 @@ export interface CommittedTurnOptions {
 const OLDER_COMMITS_NAMED = 500
 const COMMIT_TIMEOUT_MS = 60_000
 const REVERTS_SEARCHED = 200
-const HEADS = 'refs/heads/'
+export const HEADS = 'refs/heads/'
 const OPERATIONS_UNDER_WAY = ['MERGE_HEAD', 'REVERT_HEAD', 'CHERRY_PICK_HEAD']
 
 /** Null when the turn made no commits. */

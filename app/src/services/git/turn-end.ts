@@ -1,4 +1,5 @@
 // What a turn has changed in a repository, noted when it ends: whatever changes later is the user's.
+import { AGENT_METADATA_DIR } from '../../foundation/workspace/own-folder.ts'
 import { foldersAbove, identify, listChangedSince, survey, type UndoDisk, withoutEndSlash } from '../undo/undo-disk.ts'
 import { ROOT_ITSELF, readGitStatus } from './git-status.ts'
 import type { GitTarget } from './git-target.ts'
@@ -38,7 +39,7 @@ export interface TurnEnd {
 }
 
 /** Terminal logs, backups and the worktrees of other runs are no work of the turn. */
-const OWN_FOLDER = '.zolvar/'
+const OWN_FOLDER = `${AGENT_METADATA_DIR}/`
 
 const isFolder = (path: string) => path.endsWith('/')
 

@@ -1,7 +1,7 @@
 // Where HEAD and the branches stood when a turn began and when it ended, and the way back between the two.
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { UndoDisk } from '../undo/undo-disk.ts'
-import { type CommittedTurnReport, listWorktrees, undoCommittedTurn } from './committed-turn-undo.ts'
+import { type CommittedTurnReport, HEADS, listWorktrees, undoCommittedTurn } from './committed-turn-undo.ts'
 import { type GitTarget, readHead } from './git-target.ts'
 
 export interface BranchTip {
@@ -35,7 +35,6 @@ export interface RefsRollback {
   branchesLeft: BranchTip[]
 }
 
-const HEADS = 'refs/heads/'
 const STASH = 'refs/stash'
 const OPERATION_FILES = [
   ['rebase-merge', 'rebase'],

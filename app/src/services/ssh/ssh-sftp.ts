@@ -1,5 +1,6 @@
 // File operations of an SSH session over its SFTP channel, and the home directory on its host.
 
+import { constants } from 'node:fs'
 import { posix } from 'node:path'
 import type { Attributes, SFTPWrapper } from 'ssh2'
 import { codedError } from '../../foundation/base/coded-error.ts'
@@ -28,8 +29,6 @@ export interface SftpOperationsDeps {
   exec: (command: string, cwd?: string | null, timeoutMs?: number, options?: SshExecOptions) => Promise<SshExecResult>
 }
 
-const FILE_TYPE = 0o170000
-const DIRECTORY = 0o040000
 const READ_DEFAULT_BYTES = 512 * 1024
 /** Servers answer a read with about as much at most. */
 const READ_CHUNK_BYTES = 254 * 1024
@@ -37,7 +36,7 @@ const SFTP_PERMISSION: readonly unknown[] = [3, 'EACCES', 'EPERM', 'PERMISSION_D
 
 /** Servers that send no mode show the type in the first letter of the long listing. */
 export function sftpEntryIsDirectory({ attrs, longname }: SftpEntry): boolean {
-  if (attrs?.mode > 0) return (attrs.mode & FILE_TYPE) === DIRECTORY
+  if (attrs?.mode > 0) return (attrs.mode & constants.S_IFMT) === constants.S_IFDIR
   return String(longname ?? '').startsWith('d')
 }
 
@@ -96,7 +95,7 @@ export function createSftpOperations({ requireConnection, getConnection, exec }:
   async function isDirectory(path: string): Promise<boolean> {
     try {
       const { mode } = await sftpStat(path)
-      return !mode || (mode & FILE_TYPE) === DIRECTORY
+      return !mode || (mode & constants.S_IFMT) === constants.S_IFDIR
     } catch {
       return false // making it tells what is wrong
     }

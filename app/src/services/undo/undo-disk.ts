@@ -1,5 +1,6 @@
 // The files of a workspace as turn undo sees them, on this machine or on a host: nothing here follows a link.
 import { createHash } from 'node:crypto'
+import { constants } from 'node:fs'
 import { posix } from 'node:path'
 import { textOf } from '../../foundation/base/unknown-value.ts'
 
@@ -53,14 +54,13 @@ export const OWNER_ONLY = 0o700
 
 /** A larger file is told by its place and time, which is as sure and costs nothing. */
 const HASHED_MAX_BYTES = 4 * 1024 * 1024
-const FILE_TYPE = 0o170000
 const KINDS = new Map<number, Found['kind']>([
-  [0o100000, 'file'],
-  [0o120000, 'link'],
-  [0o040000, 'folder'],
+  [constants.S_IFREG, 'file'],
+  [constants.S_IFLNK, 'link'],
+  [constants.S_IFDIR, 'folder'],
 ])
 
-export const kindOf = (mode: number) => KINDS.get(mode & FILE_TYPE) ?? 'other'
+export const kindOf = (mode: number) => KINDS.get(mode & constants.S_IFMT) ?? 'other'
 
 export const differInPermissions = (mode: number, other: number) => Boolean((mode ^ other) & PERMISSION_BITS)
 

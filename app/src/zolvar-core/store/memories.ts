@@ -1,6 +1,7 @@
 // Long memories: facts that outlive the conversations they came from, found by their words and by their vectors.
 
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { DAY_MS } from '../../foundation/base/durations.ts'
 import { likeness, unitVector } from '../../foundation/base/vectors.ts'
 import type { CoreParams, MemoryRow } from '../../foundation/core-client/core-protocol.ts'
 import type { Database } from './database.ts'
@@ -38,7 +39,6 @@ export const DEFAULT_SCOPE = 'global'
 /** The text of private and secret memories may not leave the machine, so no service makes vectors of them. */
 export const hasVector = (kind: string) => kind !== 'private' && kind !== 'secret'
 
-const DAY_MS = 24 * 60 * 60 * 1000
 const WORD_CANDIDATES = 200
 /** How much the words add to a memory that its vector has found. */
 const WORD_WEIGHT = 0.25

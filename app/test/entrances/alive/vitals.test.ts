@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { aliveConfigOf, DAY_MS, HOUR_MS } from '../../../src/entrances/alive/vitals/config.ts'
+import { aliveConfigOf } from '../../../src/entrances/alive/vitals/config.ts'
 import { applyDecision } from '../../../src/entrances/alive/vitals/decide.ts'
 import { driftThreshold, pruneLoops, stableId, upsertLoops } from '../../../src/entrances/alive/vitals/loops.ts'
 import {
@@ -10,6 +10,7 @@ import {
   stepVitals,
 } from '../../../src/entrances/alive/vitals/state.ts'
 import { evaluate } from '../../../src/entrances/alive/vitals/wake-decision.ts'
+import { DAY_MS, HOUR_MS } from '../../../src/foundation/base/durations.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../../src/foundation/settings/agent-limits-schema.ts'
 
 const cfg = { ...aliveConfigOf(AGENT_LIMITS_DEFAULTS), tensionEps: 0, fatigueEps: 0 }

@@ -1,9 +1,11 @@
 // Applies updates to the text of a project map. Only the updated section and the rows of the changelog change: every
 // other byte stays. Lines that an update removes are counted, so that the old text can be backed up first.
+
 import { createHash } from 'node:crypto'
 import { fieldsOf, listOf, oneLine, trimmed } from '../../../foundation/base/unknown-value.ts'
+import { BACKUP_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { objectInAnswer } from '../answer-json.ts'
-import { BACKUP_DIR, lineEndOf, linesOf } from '../workspace-files.ts'
+import { lineEndOf, linesOf } from '../workspace-files.ts'
 import {
   type AgentsMdSection,
   CHANGELOG_ID,

@@ -1,5 +1,6 @@
 // Decides when memory is consolidated: a while after a finished run, every few hours, and never two at once. Nobody
 // waits for it, and none of its timers keeps the process alive.
+import { HOUR_MS } from '../../../foundation/base/durations.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import type { KnowledgeContext } from './context.ts'
@@ -19,7 +20,6 @@ import {
   withAppliedPaths,
 } from './signals.ts'
 
-const HOUR_MS = 3_600_000
 const MIN_DELAY_MS = 1000
 /** From the start of the schedule to a periodic run that is due. */
 const KICK_DELAY_MS = 90_000

@@ -1,9 +1,6 @@
 // The numbers that the heartbeat lives by. Left alone and without open loops, it wakes about every five hours.
+import { DAY_MS, MINUTE_MS } from '../../../foundation/base/durations.ts'
 import type { AgentLimits } from '../../../foundation/settings/agent-limits-schema.ts'
-
-export const MINUTE_MS = 60_000
-export const HOUR_MS = 60 * MINUTE_MS
-export const DAY_MS = 24 * HOUR_MS
 
 export type AliveConfig = ReturnType<typeof aliveConfigOf>
 

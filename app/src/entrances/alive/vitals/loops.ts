@@ -1,6 +1,8 @@
 // The open loops with the tension that they give, and the slow drift of the wake threshold. Only the model declares loops.
+
+import { MINUTE_MS } from '../../../foundation/base/durations.ts'
 import { isRecord, listOf, oneLine, textOf } from '../../../foundation/base/unknown-value.ts'
-import { type AliveConfig, MINUTE_MS } from './config.ts'
+import type { AliveConfig } from './config.ts'
 import { type AliveLoop, type AliveState, clamp, hoursSince, type Moment, stepHours } from './state.ts'
 
 const LOOP_TEXT_MAX = 160

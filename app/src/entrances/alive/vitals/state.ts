@@ -1,6 +1,7 @@
 // The heartbeat's inner state and its drift. Clock and chance are parameters, so that a month can be lived in a test.
 import { clampNumber } from '../../../foundation/base/clamp.ts'
-import { type AliveConfig, DAY_MS, HOUR_MS } from './config.ts'
+import { DAY_MS, HOUR_MS } from '../../../foundation/base/durations.ts'
+import type { AliveConfig } from './config.ts'
 
 export const STATE_VERSION = 1
 export const PHASES = ['ALERT', 'LOW', 'SETTLE', 'COMPRESS'] as const

@@ -1,13 +1,14 @@
 // What happened on this machine lately, and the memories that bear on it. It only reads, and a step that fails is "nothing".
 import type { PlanRecord } from '../../../agent/plans/plan-record.ts'
 import { clipped } from '../../../foundation/base/clipped.ts'
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../../foundation/base/durations.ts'
 import { messageOf, oneLine } from '../../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import type { MessageRow, SessionRow } from '../../../foundation/core-client/core-protocol.ts'
 import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
 import type { AgentLimits } from '../../../foundation/settings/agent-limits-schema.ts'
 import type { GatewayCaller } from '../../../gateway/methods.ts'
-import { type AliveConfig, DAY_MS, HOUR_MS, MINUTE_MS } from '../vitals/config.ts'
+import type { AliveConfig } from '../vitals/config.ts'
 
 const SYNTHETIC_PREFIX = '[系统]'
 const NAME_MAX_CHARS = 40

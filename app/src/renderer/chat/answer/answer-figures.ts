@@ -6,6 +6,7 @@ import { bridge } from '../../core/bridge.ts'
 import { openSidePanel } from '../../frame/side-panel.ts'
 import { openArtifactFileAtLine } from '../../panes/files/open-file.ts'
 import { chatList } from '../../sessions/chat-state.ts'
+import { lastPathSegment } from '../../trace/tools/tool-args.ts'
 import { type LabelKey, t } from '../../ui/i18n.ts'
 import { elementOf, html } from '../../ui/markup.ts'
 import { onActivate } from '../activation.ts'
@@ -21,7 +22,7 @@ import {
   loadArtifactImageObjectUrl,
   openLocalPathInSystemPlayer,
 } from './media-files.ts'
-import { answerFigureHtml, answerFigureName, answerMediaPathsForTrace } from './media-paths.ts'
+import { answerFigureHtml, answerMediaPathsForTrace } from './media-paths.ts'
 
 /** A turn can take dozens of screenshots, and opening its session must not read them all. */
 const READ_AHEAD = '240px'
@@ -47,11 +48,11 @@ function markAnswerFigureUnreadable(figure: HTMLElement, image: HTMLImageElement
   for (const name of ['role', 'tabindex', 'title']) figure.removeAttribute(name)
   figure.classList.remove('is-clickable')
   figure.classList.add('answer-figure-unreadable')
-  setCaption(figure, `${answerFigureName(pathOf(figure))} · ${t(reason)}`)
+  setCaption(figure, `${lastPathSegment(pathOf(figure))} · ${t(reason)}`)
 }
 
 function showPicture(figure: HTMLElement, image: HTMLImageElement, url: string) {
-  const name = answerFigureName(pathOf(figure))
+  const name = lastPathSegment(pathOf(figure))
   if (figure.classList.replace('answer-figure-unreadable', 'is-clickable')) setCaption(figure, name)
   figure.classList.add('is-clickable')
   figure.dataset.artifactBlobUrl = url
@@ -147,7 +148,7 @@ export function attachAnswerFigures(bubble: Element, trace: readonly TraceEntry[
   if (!paths.length) return
 
   const strip = elementOf(html`<div class="msg-answer-figures" data-figures-sig="${signature}">
-    ${paths.map((path) => answerFigureHtml(path, answerFigureName(path)))}
+    ${paths.map((path) => answerFigureHtml(path, lastPathSegment(path)))}
     ${hidden > 0 && html`<button type="button" class="msg-answer-figures-more">${t('chat_figures_more', hidden)}</button>`}
   </div>`)
   strip.querySelector('.msg-answer-figures-more')?.addEventListener('click', () => openSidePanel({ tab: 'files' }))

@@ -19,8 +19,6 @@ const DRIVE_RE = /^[a-z]:[\\/]/i
 
 const hasMediaExtension = (path: string) => IMAGE_ARTIFACT_RE.test(path) || Boolean(mediaKindForPath(path))
 
-export const answerFigureName = (path: string) => withSlashes(path).split('/').at(-1) || path
-
 export function isRenderableAnswerMediaPath(source: string) {
   const path = source.trim().replace(LOCAL_MARKER_RE, '')
   return (DRIVE_RE.test(path) || !ADDRESS_RE.test(path)) && hasMediaExtension(path)

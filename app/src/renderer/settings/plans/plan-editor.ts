@@ -1,6 +1,8 @@
 // The form in which a plan is made or changed. A save keeps whatever of the plan the form does not show.
+
 import type { PlanRecord } from '../../../agent/plans/plan-record.ts'
 import type { PlanPatch } from '../../../bridge/channels/plans.ts'
+import { MINUTE_MS } from '../../../foundation/base/durations.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { bridge } from '../../core/bridge.ts'
 import { setStatusLine } from '../../ui/controls.ts'
@@ -13,8 +15,6 @@ import {
   bindAutomationScheduleInputs,
   resolveScheduleFromForm,
 } from './schedule-controls.ts'
-
-const MINUTE_MS = 60_000
 
 /** None for a new plan. */
 let editing: PlanRecord | undefined

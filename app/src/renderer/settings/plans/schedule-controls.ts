@@ -1,5 +1,7 @@
 // The schedule of the plan editor. Controls and rule text are two views of it, and a save takes the one touched last.
+
 import type { PlanRecord } from '../../../agent/plans/plan-record.ts'
+import { HOUR_MS } from '../../../foundation/base/durations.ts'
 import { markChoice, onDataClick } from '../../ui/controls.ts'
 import { $ } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
@@ -16,8 +18,6 @@ import {
   toLocalDatetimeInputValue,
   WEEK_DAYS,
 } from './schedule-form.ts'
-
-const HOUR_MS = 3_600_000
 
 let tab = 'periodic'
 /** As it was opened, until the user touches it: the controls may show it only roughly. */

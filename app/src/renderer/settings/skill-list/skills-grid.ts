@@ -1,5 +1,7 @@
 // The grid of the skills on this machine: finding one, switching it, deleting it.
+
 import type { ListedSkill } from '../../../bridge/channels/skills.ts'
+import { DAY_MS } from '../../../foundation/base/durations.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { SKILL_DOMAINS } from '../../../services/skills/taxonomy.ts'
 import type { SkillChange } from '../../../services/skills/user-skills.ts'
@@ -22,8 +24,6 @@ import {
 } from '../skills/grid.ts'
 import { openSkillDetail } from './skill-dialogs.ts'
 import { hideSkill, isEnabled, loadSkills, scannedSkills, setSkillEnabledFlag, visibleSkills } from './skills-state.ts'
-
-const DAY_MS = 86_400_000
 
 const grid: GridState = { prefix: 'skills', query: '', category: 'all', pageIndex: 0 }
 

@@ -6,11 +6,11 @@ import { basename, dirname, join } from 'node:path'
 import { atomicWriteFileSync } from '../../../foundation/base/atomic-file.ts'
 import { fileStamp } from '../../../foundation/base/file-stamp.ts'
 import { fieldsOf, listOf, messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
+import { BACKUP_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { OWNER_ONLY } from '../../undo/undo-disk.ts'
 import { copyFile, isFile, removeFile, sha256Of } from './checkout-files.ts'
 import { realPathOf } from './run-folders.ts'
 
-const BACKUP_DIR = '.zolvar/backup'
 const MANIFEST_FILE = 'manifest.json'
 /** A project may have a manifest.json of its own. */
 const COPIES_DIR = 'files'

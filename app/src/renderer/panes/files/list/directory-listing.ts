@@ -2,11 +2,11 @@
 
 import { fieldsOf, messageOf } from '../../../../foundation/base/unknown-value.ts'
 import type { DirEntry } from '../../../../foundation/core-client/core-protocol.ts'
+import { AGENT_METADATA_DIR } from '../../../../foundation/workspace/own-folder.ts'
 import { gatewayCall, gwState } from '../../../core/gateway.ts'
 import { shownReport, t } from '../../../ui/i18n.ts'
 import { joinRelPath, resolveBrowseDirAbs } from '../paths.ts'
 import { type ArtifactDirEntry, beginListing, type Listing } from '../store/listing-cache.ts'
-import { AGENT_METADATA_DIR } from '../store/tool-paths.ts'
 import { artifactRpcParams, type FilesWorkspaceContext, getWorkspaceContext } from '../workspace-mapping.ts'
 
 const ARTIFACT_SKIP_DIRS = new Set([

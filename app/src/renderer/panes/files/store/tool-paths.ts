@@ -1,11 +1,10 @@
 // The file that a tool row writes or deletes.
+
 import { withSlashes } from '../../../../foundation/base/slashes.ts'
 import type { TraceTool } from '../../../../foundation/messages/run-events.ts'
+import { AGENT_METADATA_DIR } from '../../../../foundation/workspace/own-folder.ts'
 import { canonicalArtifactPathFromTool } from '../../../trace/tools/file-changes.ts'
 import { isEditToolName } from '../../../trace/tools/tool-args.ts'
-
-/** The program's own folder inside a workspace. */
-export const AGENT_METADATA_DIR = '.zolvar'
 
 export const isDeleteToolName = (name: string) => name.toLowerCase().includes('delete_file')
 

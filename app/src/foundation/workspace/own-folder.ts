@@ -1,0 +1,5 @@
+// The program's own folder inside a workspace.
+
+export const AGENT_METADATA_DIR = '.zolvar'
+/** What a file was before the program changed it on its own account. */
+export const BACKUP_DIR = `${AGENT_METADATA_DIR}/backup`
