@@ -35,7 +35,7 @@ export interface Shaped<Arguments extends unknown[], Payload> {
   shape: (...given: Arguments) => Payload
 }
 
-export interface RowMaker<Kind, Payload, Reply> {
+interface RowMaker<Kind, Payload, Reply> {
   <Channel extends string>(channel: Channel): Row<Kind, Channel, Payload, Reply>
   <Channel extends string, const Road extends OnWeb | OffWeb>(
     channel: Channel,

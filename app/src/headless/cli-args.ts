@@ -5,7 +5,7 @@ import { SANDBOX_MODES } from '../gateway/sandbox/sandbox-modes.ts'
 import { normalizeLevel } from './log.ts'
 
 const COMMANDS = ['serve', 'repl', 'run', 'self-test', 'gen-key'] as const
-export type Command = (typeof COMMANDS)[number]
+type Command = (typeof COMMANDS)[number]
 
 /** Also the phone bridge's own default. */
 const DEFAULT_WEB_PORT = 17331

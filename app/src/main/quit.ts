@@ -26,7 +26,7 @@ const QUIT_ORDER = [
 /** Longer than the core may take before it is killed. */
 const STEP_LIMIT_MS = 8000
 
-export type QuitStep = (typeof QUIT_ORDER)[number]
+type QuitStep = (typeof QUIT_ORDER)[number]
 export type QuitSequence = ReturnType<typeof createQuitSequence>
 
 export function createQuitSequence(log: Pick<Log, 'info' | 'warn'>, exit: (code: number) => void = process.exit) {

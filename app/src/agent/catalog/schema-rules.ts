@@ -71,7 +71,7 @@ function fieldMatches(value: unknown, spec: JsonSchema | undefined): boolean {
 }
 
 /** Whether the arguments satisfy a condition. A field that is not given fails only where it is required. */
-export function matches(args: ToolArgs, schema: JsonSchema | undefined): boolean {
+function matches(args: ToolArgs, schema: JsonSchema | undefined): boolean {
   if (!isRecord(schema)) return true
   const { not, anyOf, required, properties }: JsonSchema = schema
   if (isRecord(not) && matches(args, not)) return false

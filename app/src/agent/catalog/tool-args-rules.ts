@@ -35,7 +35,7 @@ function rulesOf({ required, properties, allOf, anyOf }: JsonSchema): ToolArgRul
   }
 }
 
-export const RULES: ReadonlyMap<string, ToolArgRules> = new Map(
+const RULES: ReadonlyMap<string, ToolArgRules> = new Map(
   ALL_KNOWN_TOOLS.map((tool) => [tool.function.name, rulesOf(tool.function.parameters)]),
 )
 

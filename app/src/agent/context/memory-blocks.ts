@@ -214,7 +214,7 @@ export function fetchCompactionBlock(snapshot: SystemPromptPrepSnapshot, invokeR
 // ---- The state of an unfinished run ------------------------------------------------------------------------------
 
 /** A run's state as the ledger has it; the snapshot is whatever the run stored. */
-export type WorkMemoryState = Partial<Omit<RunState, 'stateSnapshot' | 'plan' | 'steps'>> & {
+type WorkMemoryState = Partial<Omit<RunState, 'stateSnapshot' | 'plan' | 'steps'>> & {
   stateSnapshot?: {
     completedSubtasks?: unknown[]
     pendingItems?: unknown[]

@@ -18,7 +18,7 @@ export interface PlannerSegmentDeps extends ChatSegmentDeps, PlannerMainBridgeDe
   coordinator: AgentRunCoordinator
 }
 
-export interface PlannerOwner extends Pick<SegmentOwner, 'toolBridge' | 'gone'> {
+interface PlannerOwner extends Pick<SegmentOwner, 'toolBridge' | 'gone'> {
   onPhase(message: PlannerPhaseMessage): void
 }
 

@@ -25,7 +25,7 @@ const WORKER_LOOP_TIMEOUT_MS = 15_000
 const RECORDED_OUTPUT_CHARS = 8000
 const PRIOR_OUTPUT_CHARS = 400
 
-export interface JobOutcome extends LoopLimit {
+interface JobOutcome extends LoopLimit {
   workerResults: PlannerWorkerResult[]
 }
 

@@ -85,7 +85,7 @@ export interface RequestSnapshotWriterOptions {
 export type RequestSnapshotWriter = ReturnType<typeof createRequestSnapshotWriter>
 type RequestSnapshotParams = RequestSnapshotInput & SnapshotContinuation & SnapshotPruning
 
-export const sha256 = (text?: string | null) => hash('sha256', text ?? '')
+const sha256 = (text?: string | null) => hash('sha256', text ?? '')
 
 export function resolveSnapshotLimits(userDataPath?: string | null, tierId?: string): SnapshotLimits {
   const limits = userDataPath ? getAgentLimits(userDataPath, tierId) : AGENT_LIMITS_DEFAULTS
@@ -158,7 +158,7 @@ function enoughForPreview(pieces: string[]): string[] {
   return last < 0 ? pieces : pieces.slice(0, last + 1)
 }
 
-export function systemTextOf(messages: readonly ChatMessage[]): string {
+function systemTextOf(messages: readonly ChatMessage[]): string {
   const content = messages.find((message) => message?.role === 'system')?.content
   if (typeof content === 'string') return content
   if (!Array.isArray(content)) return ''

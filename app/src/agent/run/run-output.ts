@@ -5,7 +5,7 @@ import { replyHasToolCallMarkup } from '../turn/turn-delivery.ts'
 import type { RunSetup } from './run-setup.ts'
 
 /** What the core has sent of the present round. */
-export interface HeardRound {
+interface HeardRound {
   content: string
   reasoning: string
   usage: LlmUsage | null

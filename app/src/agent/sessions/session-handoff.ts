@@ -13,7 +13,7 @@ const HANDOFF_COMMENTARY_HEADER = '## 归纳（模型整理，可能有误）'
 const SNAPSHOT_HEADER = '## 原文快照（未经模型改写）'
 const ROLE_LABELS: Partial<Record<string, string>> = { user: '用户', assistant: '助手' }
 
-export type HandoffMessage = Pick<MessageRow, 'role' | 'content'>
+type HandoffMessage = Pick<MessageRow, 'role' | 'content'>
 
 function lineOf(role: string, text: string, maxChars: number): string {
   const shown = text.length > maxChars ? `${text.slice(0, maxChars).toWellFormed()}…` : text

@@ -38,7 +38,7 @@ export interface SessionTitleOptions {
   signal: AbortSignal
 }
 
-export interface SessionTitleRequest {
+interface SessionTitleRequest {
   model?: string
   userText: string
   replyText: string

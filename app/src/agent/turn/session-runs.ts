@@ -40,7 +40,7 @@ export interface RunRegistration {
   abortController: AbortController
 }
 
-export interface RunRequest {
+interface RunRequest {
   token: string
   sessionId?: string | null
   /** Only the page that asked would store the answer, and only it has the stop button: when it goes away, the run stops. */

@@ -22,7 +22,7 @@ import type {
 import type { WirePhaseMessage } from '../../agent/turn/phase-wire.ts'
 import { DESKTOP_ONLY, push, request, send, shaped } from '../channel.ts'
 
-export type PreparedSystemPrompt = Awaited<ReturnType<typeof prepSystemPrompt>>
+type PreparedSystemPrompt = Awaited<ReturnType<typeof prepSystemPrompt>>
 
 export interface ToolUsageSummary extends ToolTelemetrySummary {
   /** Null when the core can't tell, which is not the same as none. */

@@ -7,7 +7,7 @@ export interface CompactionRequest extends Omit<CompactMessagesOptions, 'signal'
   messages: ChatMessage[]
 }
 
-export type TokenEstimate = { tokens: number } | { tokens: null; error: string }
+type TokenEstimate = { tokens: number } | { tokens: null; error: string }
 
 export const COMPACTION_CHANNELS = {
   compactionMaybeCompact: request<CompactionRequest, CompactionOutcome>()('compaction:maybe-compact'),

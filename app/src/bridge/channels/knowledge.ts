@@ -21,7 +21,7 @@ export interface PlanOutcomeReport {
 }
 
 export type KnowledgePatch = { mode?: string; intervalHours?: number; scopes?: Record<string, boolean> }
-export type SharedMemoryReply<Action extends keyof SharedMemoryActions> = Awaited<
+type SharedMemoryReply<Action extends keyof SharedMemoryActions> = Awaited<
   ReturnType<SharedMemoryActions[Action]>
 >
 

@@ -11,9 +11,9 @@ import type { PlannerPhaseMessage, PlannerRunReply, PlannerRunRequest } from '..
 import type { ChatTurnCancel } from '../../agent/turn/chat-turn.ts'
 import { type IpcReply, push, request, shaped } from '../channel.ts'
 
-export type OfRun<Fields = object> = { runId: string } & Fields
-export type TaskReply = IpcReply<{ task: CoordinatorTask; retry?: boolean; needsArbitration?: boolean }>
-export type MessagesReply = { ok: true; messages: CoordinatorMessage[] }
+type OfRun<Fields = object> = { runId: string } & Fields
+type TaskReply = IpcReply<{ task: CoordinatorTask; retry?: boolean; needsArbitration?: boolean }>
+type MessagesReply = { ok: true; messages: CoordinatorMessage[] }
 
 const ofRun = (runId: string) => ({ runId })
 

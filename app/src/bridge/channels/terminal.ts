@@ -18,7 +18,7 @@ export interface TerminalStartReply extends TerminalMeta {
   reattached?: true
 }
 
-export type TerminalWriteReply =
+type TerminalWriteReply =
   { ok: true; sessionId: string; attached: true } | { ok: false; sessionId: string; reason: 'no-session' }
 
 export const TERMINAL_CHANNELS = {

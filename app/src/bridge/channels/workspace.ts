@@ -11,7 +11,7 @@ export interface ActiveSessionRequest {
   skipRemoteTransport?: boolean
 }
 
-export type ActiveSessionReply = (WorkspaceView | { ok: true; bindOnly: true; sessionId: string | null }) & {
+type ActiveSessionReply = (WorkspaceView | { ok: true; bindOnly: true; sessionId: string | null }) & {
   /** The session's folder is gone, and so is its binding now. */
   clearedMissingWorkspace: boolean
 }

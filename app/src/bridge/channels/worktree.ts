@@ -3,9 +3,9 @@ import type { SessionCopyActions } from '../../gateway/worktree/session-copy-act
 import type { OfSession, WorktreeActions } from '../../gateway/worktree/worktree-actions.ts'
 import { request, shaped } from '../channel.ts'
 
-export type WorktreeRequest<Action extends keyof WorktreeActions> = Parameters<WorktreeActions[Action]>[0]
+type WorktreeRequest<Action extends keyof WorktreeActions> = Parameters<WorktreeActions[Action]>[0]
 export type WorktreeAnswer<Action extends keyof WorktreeActions> = Awaited<ReturnType<WorktreeActions[Action]>>
-export type SessionCopyAnswer<Action extends keyof SessionCopyActions> = Awaited<ReturnType<SessionCopyActions[Action]>>
+type SessionCopyAnswer<Action extends keyof SessionCopyActions> = Awaited<ReturnType<SessionCopyActions[Action]>>
 
 const forwarded = <Action extends keyof WorktreeActions>() => request<WorktreeRequest<Action>, WorktreeAnswer<Action>>()
 

@@ -3,13 +3,13 @@
 import type { Failure } from '../../foundation/base/coded-error.ts'
 import { randomSuffix } from '../../foundation/base/random-suffix.ts'
 
-export interface CallRequest {
+interface CallRequest {
   method: string
   params: unknown
   timeoutMs?: number
 }
 
-export type CallResult = { ok: true; data: unknown } | { ok: false; error: Failure }
+type CallResult = { ok: true; data: unknown } | { ok: false; error: Failure }
 
 export interface EventFrame {
   type: 'event'

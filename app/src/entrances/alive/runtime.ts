@@ -46,7 +46,7 @@ export interface AliveRuntimeOptions {
   turnRunner(wake: Wake): Promise<string | null>
 }
 
-export type WakeResult = { ok: true } | { ok: false; error: string }
+type WakeResult = { ok: true } | { ok: false; error: string }
 
 const tenths = (value: number) => Math.round(value * 10) / 10
 

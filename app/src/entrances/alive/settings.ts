@@ -10,7 +10,7 @@ import { AGENT_LIMITS_DEFAULTS, getAgentLimits } from '../../foundation/settings
 export const WAKE_POWERS = ['read', 'write', 'exec'] as const
 export const SENSES = ['drawer', 'eyes', 'voice'] as const
 
-export type WakePower = (typeof WAKE_POWERS)[number]
+type WakePower = (typeof WAKE_POWERS)[number]
 export type Sense = (typeof SENSES)[number]
 export type AliveSettings = ReturnType<typeof readSettings>
 

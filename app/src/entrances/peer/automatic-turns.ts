@@ -17,7 +17,7 @@ const BROKEN_OFF: Partial<Record<AgentServiceEvent['type'], string>> = {
 /** How long a refused letter waits for those before it, so that they stand in the order of their arrival. */
 const ORDER_WAIT_MS = 5000
 
-export interface PeerTurnRequest {
+interface PeerTurnRequest {
   peer: InboundPeer
   env: PeerEnvelope
   sessionId: string

@@ -6,7 +6,7 @@ import { dirname, resolve } from 'node:path'
 import { codedError } from '../base/coded-error.ts'
 
 export const KEY_LEN = 32
-export const VERSION = 1
+const VERSION = 1
 
 // A container is: version (1 byte), IV (12), authentication tag (16), ciphertext.
 const CIPHER = 'aes-256-gcm'

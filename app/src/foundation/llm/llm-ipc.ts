@@ -26,7 +26,7 @@ export interface ChatCompletionRequest {
   body?: string | Record<string, unknown>
 }
 
-export interface StreamChatRequest extends Omit<ChatCompletionRequest, 'requestId'> {
+interface StreamChatRequest extends Omit<ChatCompletionRequest, 'requestId'> {
   streamId?: string
   /** The page event channel on which the events of this request go back. */
   channel?: string

@@ -5,7 +5,7 @@ import { isValidContextTierId, normalizeContextTierId } from './context-tier.ts'
 import { type ContextTierId, foldLegacyContextTierRecord, remapLegacyContextTierId } from './model-runtime-presets.ts'
 import { readPageItem, writePageItem } from './tier-storage.ts'
 
-export const STORAGE_KEY = 'zolvia.agent.limitsByTier.v1'
+const STORAGE_KEY = 'zolvia.agent.limitsByTier.v1'
 /** One flat record for all tiers, from before limits were kept per tier. */
 const LEGACY_STORAGE_KEY = 'zolvia.agent.limits.v1'
 

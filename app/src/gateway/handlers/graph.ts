@@ -31,7 +31,7 @@ const NEEDS = {
   'graph.callers': 'calls',
   'graph.callees': 'calls',
 } as const
-export type GraphQuery = keyof typeof NEEDS
+type GraphQuery = keyof typeof NEEDS
 type Need = (typeof NEEDS)[GraphQuery]
 
 export function createGraphHandlers(deps: RpcHandlerDeps) {

@@ -51,7 +51,7 @@ export interface LspQueryAliases {
   col?: number
 }
 
-export type LspQueryAnswer = LspQueryResult & { degraded?: true; note?: string }
+type LspQueryAnswer = LspQueryResult & { degraded?: true; note?: string }
 
 const MISSING_PATH = lspFailure('MISSING_PATH', 'filePath 必填（定义/引用/hover 类操作需要 filePath + line）')
 const BY_GREP = { ok: true, servers: ['grep(remote)'], degraded: true } satisfies Partial<LspQueryAnswer>

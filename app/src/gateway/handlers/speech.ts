@@ -12,7 +12,7 @@ import {
 } from '../../services/speech/transcribe.ts'
 import type { RpcHandlers } from '../rpc.ts'
 
-export type TranscribeParams = Omit<TranscriptionOptions, 'audioBuffer'> & { audioBase64: string }
+type TranscribeParams = Omit<TranscriptionOptions, 'audioBuffer'> & { audioBase64: string }
 export type SynthesizeParams = Omit<SynthesisOptions, 'vars'> & { sessionId?: string }
 
 function withBaseUrl<Endpoint extends SpeechEndpoint>(endpoint: Endpoint) {

@@ -4,8 +4,8 @@ import type { WebFetchOptions } from '../../services/web/web-fetch.ts'
 import type { WebSearchOptions } from '../../services/web/web-search.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 
-export type WebFetchParams = Omit<WebFetchOptions, 'cookiesFor'> & { url?: unknown }
-export type WebSearchParams = Omit<WebSearchOptions, 'cookiesFor'> & { query?: unknown }
+type WebFetchParams = Omit<WebFetchOptions, 'cookiesFor'> & { url?: unknown }
+type WebSearchParams = Omit<WebSearchOptions, 'cookiesFor'> & { query?: unknown }
 
 export function createWebHandlers({ ctx, assertWebFetchEnabled }: RpcHandlerDeps) {
   const cookiesFor = ctx.browser?.sharedCookies

@@ -45,7 +45,7 @@ export interface IndexStartOptions {
   calls?: boolean
 }
 
-export type IndexStartAnswer = IndexStarted & Partial<IndexStatus> & { job?: IndexJob }
+type IndexStartAnswer = IndexStarted & Partial<IndexStatus> & { job?: IndexJob }
 
 export type IndexJobsDeps = IndexContexts &
   Pick<RemoteIndexCore, 'syncRemoteIndexCoreConfig'> &

@@ -28,7 +28,7 @@ export type SandboxApprovalChannel = (
   request: SandboxApprovalRequest,
 ) => SandboxApprovalAnswer | Promise<SandboxApprovalAnswer>
 
-export interface SandboxAskContext {
+interface SandboxAskContext {
   sessionId?: string | null
   path?: string | null
   tool?: string
@@ -36,7 +36,7 @@ export interface SandboxAskContext {
   remote?: boolean
 }
 
-export interface SandboxApprovalOutcome {
+interface SandboxApprovalOutcome {
   granted: boolean
   /** An earlier approval answered. */
   remembered: boolean

@@ -9,7 +9,7 @@ const RENDERER_FREEZE_PREFIX = '[zolvar:renderer] freeze'
 const RENDERER_FREEZE_PAYLOAD_LIMIT = 4000
 const REPEAT_WINDOW_MS = 1000
 
-export type FreezeTag = 'snapshot' | 'unresponsive' | 'render-process-gone'
+type FreezeTag = 'snapshot' | 'unresponsive' | 'render-process-gone'
 export type ObservedWindow = Pick<AppWindow, 'page' | 'processFigures'>
 
 export interface RendererFreezeDeps {

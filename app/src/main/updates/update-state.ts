@@ -2,7 +2,7 @@
 import type { UpdatePhase, UpdateUiState } from '../../bridge/channels/updates.ts'
 import { APP_VERSION } from '../../foundation/base/app-version.ts'
 
-export type PhaseBoundFields = Pick<
+type PhaseBoundFields = Pick<
   UpdateUiState,
   'version' | 'percent' | 'transferred' | 'total' | 'manualCommand' | 'installerPath'
 >

@@ -4,7 +4,7 @@ import { trimmed } from '../../foundation/base/unknown-value.ts'
 import { currentSessionId, sessionActiveRuns } from '../sessions/chat-state.ts'
 import { resolveSessionWorkspacePathSync } from '../sessions/session-workspace.ts'
 
-export interface RpcScope {
+interface RpcScope {
   sessionId?: string | null
   workspaceRoot?: string | null
   runWorkspaceRoot?: string | null

@@ -29,7 +29,7 @@ export const MODALITY_LABELS = {
   tts: { label: 'modality_tts', short: 'modality_tts_short' },
 } as const
 
-export interface ModalityModelPick {
+interface ModalityModelPick {
   model: string
   route: string
   source: 'custom' | 'supplier'

@@ -20,7 +20,7 @@ import { readOlderPage } from './message-pages.ts'
 
 const NEAR_TOP_PX = 96
 
-export type ChatHistoryEdgeMode = 'loading' | 'error' | 'more' | 'start' | 'none'
+type ChatHistoryEdgeMode = 'loading' | 'error' | 'more' | 'start' | 'none'
 
 /** Only the user retries after a failure. */
 const chatOlderLoadErrors = new Map<string, string>()

@@ -12,7 +12,7 @@ export interface SnapshotRecord {
   seq: number
 }
 
-export interface SessionRecord {
+interface SessionRecord {
   url?: string
   title?: string
   /** The engine that last ran a page operation. */

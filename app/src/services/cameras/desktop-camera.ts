@@ -19,7 +19,7 @@ const FAILURES = {
 
 const failure = (code: keyof typeof FAILURES) => cameraFailure(code, FAILURES[code])
 
-export interface CaptureOptions {
+interface CaptureOptions {
   device?: string
   maxEdge?: number
   timeoutMs?: number

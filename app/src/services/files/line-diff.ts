@@ -5,7 +5,7 @@ import { type CommonLine, findCommonLines } from './common-lines.ts'
 /** Longest text, in UTF-16 units, that a write summary carries whole. */
 export const DIFF_FULL_TEXT_CAP = AGENT_LIMITS_DEFAULTS.diffFullTextCap
 
-export interface LineDiffPreparation {
+interface LineDiffPreparation {
   before: string[]
   after: string[]
   /** Common leading lines. */

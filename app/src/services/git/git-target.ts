@@ -73,7 +73,7 @@ export interface GitRunResult {
   truncated?: boolean
 }
 
-export interface GitTextRead {
+interface GitTextRead {
   /** False for binary files and for what is no file. */
   ok: boolean
   binary: boolean

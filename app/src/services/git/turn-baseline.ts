@@ -47,7 +47,7 @@ export interface GitStart {
   staged: GitEntry[]
 }
 
-export interface TurnStartState {
+interface TurnStartState {
   /** The commit that holds the tree; empty when there is none. */
   stashSha: string
   /** Null: not known, which is not the same as none. */

@@ -14,7 +14,7 @@ const NOTES = {
 }
 
 /** The model's arguments. */
-export type McpToolRequest = Record<string, unknown>
+type McpToolRequest = Record<string, unknown>
 
 /** Asks the window to open a server's dialog. The model never sees what is typed there. */
 export interface McpCredentialRequest {
@@ -25,7 +25,7 @@ export interface McpCredentialRequest {
 }
 
 /** Null in a turn without a window. */
-export type CredentialRequestSender = ((request: McpCredentialRequest) => void) | null
+type CredentialRequestSender = ((request: McpCredentialRequest) => void) | null
 
 export interface McpServerSummary {
   id: string

@@ -20,7 +20,7 @@ const PRUNE_EVERY_MS = 60_000
 /** The action is `list` when absent; any word but that and `release` acquires. */
 export type ClaimInput = Partial<Record<'action' | 'kind' | 'key' | 'note' | 'sessionId', unknown>>
 
-export type ClaimResult =
+type ClaimResult =
   | { ok: true; claims: PeerClaim[] }
   | { ok: true; released: Pick<PeerClaim, 'kind' | 'key'> }
   | { ok: true; claim: PeerClaim; renewed?: true }

@@ -36,7 +36,7 @@ export interface RecallDocument<Fields> {
   text: string
 }
 
-export interface RecallRequest<Fields> {
+interface RecallRequest<Fields> {
   userData: string
   documents: readonly RecallDocument<Fields>[]
   query: string
@@ -47,7 +47,7 @@ export interface RecallRequest<Fields> {
   allowedSet?: ReadonlySet<string>
 }
 
-export interface Recalled<Entry> {
+interface Recalled<Entry> {
   /** Those of the documents, in their order. */
   entries: Entry[]
   embeddingModel: string

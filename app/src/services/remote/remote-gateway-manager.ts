@@ -10,7 +10,7 @@ import { deployPack, type PackContext, resolveAgentRuntime } from './deploy/depl
 import { RUNTIME_NAME } from './pack/pack-layout.ts'
 import { type RemoteAgentInfo, type RemoteAgentWireInfo, remoteAgentKey } from './remote-agent-client.ts'
 
-export interface EnsureContext extends PackContext {
+interface EnsureContext extends PackContext {
   sshManager: AgentHost
 }
 

@@ -14,7 +14,7 @@ export const SKILL_DOMAINS = [
   { id: 'user', label: USER_CATEGORY },
 ] as const
 
-export type SkillDomain = (typeof SKILL_DOMAINS)[number]['id']
+type SkillDomain = (typeof SKILL_DOMAINS)[number]['id']
 
 /** By skill key. */
 const BUNDLED_SKILL_DOMAINS = new Map<string, SkillDomain>([

@@ -7,7 +7,7 @@ import { trimmed } from '../../foundation/base/unknown-value.ts'
 import type { SshSessionManager } from './ssh-session-manager.ts'
 
 /** A session, or the pool's facade. */
-export type ForwardingSession = Pick<SshSessionManager, 'getClient' | 'status'> & { assertConnected(): unknown }
+type ForwardingSession = Pick<SshSessionManager, 'getClient' | 'status'> & { assertConnected(): unknown }
 
 export interface ForwardSpec {
   localHost?: string
@@ -49,7 +49,7 @@ export interface HttpProbeResult {
   error?: string
 }
 
-export interface SshTunnelOptions {
+interface SshTunnelOptions {
   localHost?: string
   localPort: number
   remoteHost?: string

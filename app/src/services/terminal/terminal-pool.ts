@@ -25,7 +25,7 @@ export interface TerminalMeta extends TerminalWorkspaceMeta {
   remote?: boolean
 }
 
-export interface TerminalListeners {
+interface TerminalListeners {
   onData?: (text: string) => void
   onExit?: (code: number | null) => void
 }

@@ -58,7 +58,7 @@ export interface RollbackRefusal {
   error: string
 }
 
-export type CannotRollBackReason = 'no-session' | 'no-record' | 'already-rolled-back' | 'not-finalized' | 'not-latest'
+type CannotRollBackReason = 'no-session' | 'no-record' | 'already-rolled-back' | 'not-finalized' | 'not-latest'
 
 export interface TurnRollbackDeps {
   /** Null for an empty session id. */

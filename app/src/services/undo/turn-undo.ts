@@ -149,7 +149,7 @@ export interface TurnBegin extends TurnIds {
   startedAt?: number
 }
 
-export interface CapturedWrite extends TurnIds {
+interface CapturedWrite extends TurnIds {
   filePath: string
   /** Null only for a path that did not exist. */
   beforeText?: string | null
@@ -161,7 +161,7 @@ export interface CapturedWrite extends TurnIds {
   workspaceRoot?: string | null
 }
 
-export interface BatchCheckpoint extends TurnIds {
+interface BatchCheckpoint extends TurnIds {
   round?: number
   merged?: number
   touchedPaths?: readonly string[]
@@ -172,7 +172,7 @@ export interface BatchCheckpoint extends TurnIds {
   toolBatch?: ToolBatch
 }
 
-export interface TurnOutcome extends TurnIds {
+interface TurnOutcome extends TurnIds {
   gitEnd?: TurnEnd | null
   /** The known paths that are not as the turn found them. Absent when nobody saw its end. */
   changedPaths?: string[]

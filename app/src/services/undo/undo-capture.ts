@@ -95,7 +95,7 @@ export interface FilesRestored {
   leftAlone: string[]
 }
 
-export interface CheckpointOptions {
+interface CheckpointOptions {
   /** Only these are read when the newest checkpoint still holds for the others. */
   touchOnly?: ReadonlySet<string> | null
   lastBatchFiles?: UndoFiles

@@ -17,7 +17,7 @@ export interface DownloadProgress {
   total: number
 }
 
-export interface AutoUpdaterEvents {
+interface AutoUpdaterEvents {
   checking: []
   available: [entry: FeedEntry]
   'not-available': []

@@ -6,7 +6,7 @@ import { mapChatImages } from '../../foundation/llm/outbound-images.ts'
 
 export type RequestBody = Record<string, unknown>
 
-export interface Repair {
+interface Repair {
   /** The words by which a refusal asks for it. */
   askedBy: RegExp
   /** Null when the body has nothing of the kind. */

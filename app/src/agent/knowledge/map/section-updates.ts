@@ -43,7 +43,7 @@ export interface AgentsMdApplyResult {
   backupPath: string
 }
 
-export const contentHash = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 16)
+const contentHash = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 16)
 
 export const asBullet = (piece: string) => (piece.startsWith('- ') ? piece : `- ${piece}`)
 

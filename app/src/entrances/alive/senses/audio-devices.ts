@@ -6,7 +6,7 @@ import { resolveFfmpegPath, runFfmpeg } from '../../../services/cameras/ffmpeg.t
 
 const LIST_DEVICES_TIMEOUT_MS = 8000
 
-export interface AudioBackend {
+interface AudioBackend {
   inputFormat: string
   inputFor(device: string): string
   /** Without one the only device is "default". */

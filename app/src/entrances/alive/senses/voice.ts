@@ -64,7 +64,7 @@ const PROBLEM_TEXTS = {
   NO_MIC_DEVICE: '还没选麦克风（Windows 必须指定设备名）：下面挑一个，或者设 ZOLVAR_MIC_DEVICE。',
 }
 
-export type VoiceProblem = keyof typeof PROBLEM_TEXTS
+type VoiceProblem = keyof typeof PROBLEM_TEXTS
 
 export type VoiceResult =
   | { ok: true; text: string; chars?: number; seconds?: number; error?: string }

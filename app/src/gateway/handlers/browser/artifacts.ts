@@ -13,7 +13,7 @@ import type { RpcHandlerDeps } from '../../rpc.ts'
 
 const SANDBOX_LABEL = 'browser_artifact'
 
-export interface Artifact {
+interface Artifact {
   content: string
   encoding: 'base64' | 'utf8'
   ext: string

@@ -13,8 +13,8 @@ import { assertNoCredentialFile, createCredentialTest, realPathOf } from '../../
 import { createBrowserArtifacts } from './artifacts.ts'
 import { createRemotePreview } from './remote-preview.ts'
 
-export type BrowserParams<Name extends keyof BrowserService> = Parameters<BrowserService[Name]>[0]
-export type WithFile<Params> = Params & { filePath?: unknown }
+type BrowserParams<Name extends keyof BrowserService> = Parameters<BrowserService[Name]>[0]
+type WithFile<Params> = Params & { filePath?: unknown }
 
 const png = (content: string, prefix: string) => ({ content, encoding: 'base64', ext: 'png', prefix }) as const
 

@@ -10,7 +10,7 @@ export type PreviewForward = Pick<
   'id' | 'remoteHost' | 'remotePort' | 'localHost' | 'localPort' | 'reused'
 >
 
-export interface RemotePreview {
+interface RemotePreview {
   /** What the browser loads. */
   url: string
   forward?: PreviewForward

@@ -12,7 +12,7 @@ const CLARIFY_OPTIONS_MAX = 8
 const CLARIFY_DISMISS_MS = 5000
 const FOLD_MARGIN_MS = 120
 
-export interface ClarifyAnswer {
+interface ClarifyAnswer {
   ok: true
   selectedIds: string[]
   labels: string[]

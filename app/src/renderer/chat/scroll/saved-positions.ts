@@ -10,7 +10,7 @@ const SAVE_DELAY_MS = 150
 /** The scroll events of a programmatic scroll arrive after the code that caused them has ended. */
 const SUPPRESSION_TAIL_MS = 120
 
-export interface SessionScrollPosition {
+interface SessionScrollPosition {
   scrollTop: number
   atBottom: boolean
 }

@@ -11,7 +11,7 @@ import { readComposerContent, setComposerContent } from '../composer-text.ts'
 import { updateComposerQueueUi } from './queue-strip.ts'
 import { getComposerQueue, updateComposerQueueItem } from './send-queue.ts'
 
-export interface QueueEditSlot {
+interface QueueEditSlot {
   sessionId: string
   id: string
   /** Of the item when the edit began. */

@@ -9,7 +9,7 @@ import { $ } from '../../ui/dom.ts'
 import { closeWindowDialog, showWindowDialog } from '../../ui/window-dialog.ts'
 import { initPhoneTab, refreshMobileConnectInfo } from './phone-tab.ts'
 
-export type ConnectTab = 'mobile' | 'peer'
+type ConnectTab = 'mobile' | 'peer'
 
 let activeTab: ConnectTab = 'mobile'
 

@@ -10,7 +10,7 @@ import { t } from '../../ui/i18n.ts'
 import { followTerminalOutput, paintTerminalOutput } from './terminal-output.ts'
 import { createTerminalScreen, type TerminalScreen } from './terminal-screen.ts'
 
-export interface Terminal {
+interface Terminal {
   sessionId: string
   screen: TerminalScreen
   state: 'idle' | 'starting' | 'connected' | 'disconnected' | 'failed'

@@ -6,7 +6,7 @@ import { createToolList } from '../tools/tool-list.ts'
 import { reasoningOf } from '../trace-view.ts'
 import { createCardFollow } from './card-follow.ts'
 
-export interface CardBodyOptions {
+interface CardBodyOptions {
   running: boolean
   showReasoning: boolean
 }

@@ -5,7 +5,7 @@ import { waitSeconds } from './connection-toasts.ts'
 
 const TICK_MS = 1000
 
-export interface LlmWait {
+interface LlmWait {
   prefix: string
   waitedMs: number
   /** Since the last text; null before the first. */

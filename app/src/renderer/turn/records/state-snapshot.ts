@@ -14,7 +14,7 @@ const LISTED_TASKS = 8
 const LISTED_FAILURES = 5
 const TASK_STAGES: Partial<Record<RunStatus, string>> = { stopped: '暂停', failed: '失败' }
 
-export interface AgentStateSnapshot {
+interface AgentStateSnapshot {
   taskStage: string
   /** These four tell of a plan; a chat turn has none. */
   planSummary: string

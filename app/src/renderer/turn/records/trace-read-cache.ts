@@ -6,7 +6,7 @@ import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import { gatewayCall } from '../../core/gateway.ts'
 
 /** A display row is cut for showing; whoever writes a trace back or decides by it needs the full one. */
-export type AgentTraceShape = 'display' | 'full'
+type AgentTraceShape = 'display' | 'full'
 export type AgentTraceRecord = Omit<TraceRow, 'trace'> & { trace: TraceEntry[] }
 
 type Read = Promise<AgentTraceRecord | null>

@@ -15,7 +15,7 @@ export interface ConsoleEntry extends JournalEntry {
 
 export type ConsoleFilter = JournalFilter<'level' | 'errorsOnly'>
 
-export function normalizeLevel(raw: unknown): ConsoleEntry['level'] {
+function normalizeLevel(raw: unknown): ConsoleEntry['level'] {
   if (typeof raw === 'number') return LEVELS[raw] ?? 'log'
   const name = textOf(raw).toLowerCase()
   if (name === 'warning') return 'warn'

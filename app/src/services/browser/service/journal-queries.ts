@@ -15,7 +15,7 @@ const NOTES: Record<JournalName, string> = {
     '时间线 = 页面侧真实事件（capture 阶段，含 iframe 内）+ Agent 侧动作；"点了没反应"先看这里有没有 click，再看 browser_console / browser_network',
 }
 
-export type QueryArgs<Filter> = CallArgs<'action'> & Filter
+type QueryArgs<Filter> = CallArgs<'action'> & Filter
 
 /** Only a call that names an engine sees that engine's entries alone. */
 const engineFilter = ({ explicit, engine }: BrowserTarget) => ({ engine: explicit ? engine : undefined })

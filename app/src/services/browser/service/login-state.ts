@@ -30,8 +30,8 @@ export interface LoginStateDeps extends LoginStateConfirmations {
   cookieStore(sessionId: string | null): CookieStore
 }
 
-export type StorageArgs = CallArgs<'cookies' | 'localStorage' | 'url'>
-export type CookiesArgs = CallArgs<
+type StorageArgs = CallArgs<'cookies' | 'localStorage' | 'url'>
+type CookiesArgs = CallArgs<
   'action' | 'cookies' | 'url' | 'name' | 'value' | 'domain' | 'path' | 'secure' | 'httpOnly' | 'sameSite'
 >
 

@@ -21,7 +21,7 @@ export interface DialogRow {
   handleError?: string
 }
 
-export type AnswerDialog = (accept: boolean, promptText?: string) => Promise<unknown>
+type AnswerDialog = (accept: boolean, promptText?: string) => Promise<unknown>
 export type PageDialogs = ReturnType<typeof createPageDialogs>
 
 export function createPageDialogs() {

@@ -21,7 +21,7 @@ export interface SettleOptions {
   pollMs: number
 }
 
-export interface ApplyOptions extends ByAxis<unknown>, SettleOptions {
+interface ApplyOptions extends ByAxis<unknown>, SettleOptions {
   device?: string
   panDelta?: unknown
   tiltDelta?: unknown

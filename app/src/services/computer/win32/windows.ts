@@ -15,7 +15,7 @@ const SW_RESTORE = 9
 const TITLE_UNITS = { read: 256, kept: 200 }
 const AFTER_ALT_MS = 60
 
-export interface WindowRow {
+interface WindowRow {
   handle: number
   title: string
   /** Null while it is minimised: the system parks it far off the screen. */

@@ -37,7 +37,7 @@ const BUILD_TOOLS = {
 
 export const FALLBACK_NAMES = { typescript: 'tsc-cli', python: 'pyright-cli', rust: 'cargo-cli', go: 'go-vet-cli' }
 
-export interface FallbackTarget {
+interface FallbackTarget {
   absPath: string
   /** When the file was last written. */
   mtimeMs: number

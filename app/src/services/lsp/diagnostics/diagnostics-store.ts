@@ -25,7 +25,7 @@ export interface StoreWrite {
   source?: string
 }
 
-export interface DiagnosticsStoreEntry {
+interface DiagnosticsStoreEntry {
   file: string
   language: string
   byEngine: Partial<Record<EngineKey, StoreLayer>>
@@ -44,7 +44,7 @@ interface Bucket {
   unchecked: Map<string, UncheckedFile>
 }
 
-export type StoreItem = ReturnType<typeof buildItemView>
+type StoreItem = ReturnType<typeof buildItemView>
 export type DiagnosticsStore = ReturnType<typeof createDiagnosticsStore>
 
 /** A server and its command-line form differ in a code's prefix, a name's case, and how much of a message they print. */

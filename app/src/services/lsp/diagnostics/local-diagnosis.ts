@@ -41,7 +41,7 @@ export interface DiagnosisRequest {
   timeoutMs: number
 }
 
-export interface SavedFileRequest extends DiagnosisRequest {
+interface SavedFileRequest extends DiagnosisRequest {
   /** Throws for a file that the caller may not read. */
   assertReadable?(path: string): void
   /** What the store names as the cause of this diagnosis. */

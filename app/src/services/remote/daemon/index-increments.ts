@@ -13,7 +13,7 @@ export interface IndexIncrementsDeps {
   log(line: string): void
 }
 
-export interface ChangeNotice {
+interface ChangeNotice {
   filePath?: string
   encoding?: string
   op?: string

@@ -107,7 +107,7 @@ export async function archiveRunWorktrees(host: WorktreeHost, run: RemoteRun) {
   return { ok: !errors.length, removed: copies.length - errors.length, errors }
 }
 
-export type RoleMerge = { ok: true; merged: boolean } | { ok: false; error: string; paths?: string[] }
+type RoleMerge = { ok: true; merged: boolean } | { ok: false; error: string; paths?: string[] }
 
 /** In a folder that has lost its link, git would merge into the main checkout. */
 async function isCheckout(host: WorktreeHost, path: string): Promise<boolean> {

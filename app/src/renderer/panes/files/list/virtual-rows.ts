@@ -13,7 +13,7 @@ export function drawnRange(count: number, viewTop: number, viewHeight: number) {
   return { start: Math.max(0, first - ARTIFACTS_VIRTUAL_BUFFER), end: Math.min(count, last + ARTIFACTS_VIRTUAL_BUFFER) }
 }
 
-export interface RowSource {
+interface RowSource {
   count: number
   /** A row whose markup stays the same keeps its element, and with it the focus and a click in progress. */
   rowHtml(index: number): Html
