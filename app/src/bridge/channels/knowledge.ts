@@ -21,9 +21,7 @@ export interface PlanOutcomeReport {
 }
 
 export type KnowledgePatch = { mode?: string; intervalHours?: number; scopes?: Record<string, boolean> }
-type SharedMemoryReply<Action extends keyof SharedMemoryActions> = Awaited<
-  ReturnType<SharedMemoryActions[Action]>
->
+type SharedMemoryReply<Action extends keyof SharedMemoryActions> = Awaited<ReturnType<SharedMemoryActions[Action]>>
 
 export const KNOWLEDGE_CHANNELS = {
   getAgentsMdTemplate: request<void, string>()('agents-md:get-template', DESKTOP_ONLY),

@@ -40,7 +40,7 @@ test('paths of Windows are recognised in every form', async () => {
   ] as const)
     expect(stripWindowsExtendedPrefix(path)).toBe(plain)
 
-  vi.doMock('node:path', () => win32)
+  vi.doMock('node:path', () => ({ ...win32, default: win32 }))
   vi.resetModules()
   const sidecar = await import('../../../src/foundation/home/host-sidecar.ts')
   vi.doUnmock('node:path')
