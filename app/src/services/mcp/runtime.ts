@@ -7,7 +7,7 @@ import { McpSession, type McpSessionOptions, serverSignature } from './client/se
 import type { McpSecrets } from './config/credentials-store.ts'
 import type { McpServerConfig } from './config/server-config.ts'
 import type { McpToolEntry } from './schema-slim.ts'
-import { encodeMcpToolName } from './tool-name.ts'
+import { encodeMcpToolNames } from './tool-name.ts'
 
 const TOOLS_CACHE_MS = 60_000
 /** From the start of a server, however many turns begin meanwhile. A slower one joins a later turn. */
@@ -44,8 +44,10 @@ type DatedListing = McpListing & { updatedAt: number }
 const isFresh = ({ updatedAt }: DatedListing) => Math.abs(Date.now() - updatedAt) < TOOLS_CACHE_MS
 
 function sessionToolsToAgentTools({ server, tools }: McpSession): McpToolEntry[] {
+  const toolNames = tools.map(({ name }) => name)
+  const agentNames = encodeMcpToolNames(server.id, toolNames)
   return tools.map(({ name, description, inputSchema }) => ({
-    agentName: encodeMcpToolName(server.id, name),
+    agentName: agentNames.get(name)!,
     serverId: server.id,
     toolName: name,
     description: description || `MCP 工具 ${name}`,

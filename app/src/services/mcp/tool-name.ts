@@ -17,10 +17,20 @@ export function simpleHash(text: string): string {
 }
 
 export function encodeMcpToolName(serverId: string, toolName: string): string {
-  const combined = `${serverId}__${toolName}`
-  const name = `mcp_${sanitizeMcpNamePart(combined)}`
-  if (name.length <= MCP_TOOL_NAME_MAX) return name
-  return `mcp_${sanitizeMcpNamePart(serverId).slice(0, LONG_FORM_SERVER_MAX)}_${simpleHash(combined)}`
+  const name = `mcp_${sanitizeMcpNamePart(`${serverId}__${toolName}`)}`
+  return name.length <= MCP_TOOL_NAME_MAX ? name : longForm(serverId, toolName)
+}
+
+const longForm = (serverId: string, toolName: string) =>
+  `mcp_${sanitizeMcpNamePart(serverId).slice(0, LONG_FORM_SERVER_MAX)}_${simpleHash(`${serverId}__${toolName}`)}`
+
+/** By the server's own names. Several that would fall together, as Chinese ones of one length do, get the long form. */
+export function encodeMcpToolNames(serverId: string, toolNames: readonly string[]): Map<string, string> {
+  const names = new Map(toolNames.map((toolName) => [toolName, encodeMcpToolName(serverId, toolName)]))
+  const given = [...names.values()]
+  for (const [toolName, name] of names)
+    if (given.indexOf(name) !== given.lastIndexOf(name)) names.set(toolName, longForm(serverId, toolName))
+  return names
 }
 
 /** What all short-form tool names of a server begin with; '' when no prefix is safe to match by. */

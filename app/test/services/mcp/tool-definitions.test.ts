@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { mcpAgentTool, mcpCandidate, mcpToolDescription } from '../../../src/services/mcp/schema-slim.ts'
 import {
   encodeMcpToolName,
+  encodeMcpToolNames,
   isMcpServerToolName,
   mcpToolNamePrefix,
   simpleHash,
@@ -16,6 +17,9 @@ test('server tools get names that the model interface takes', () => {
   expect(long).toMatch(/^mcp_files_[0-9a-z]{1,7}$/)
   expect(long.startsWith(mcpToolNamePrefix('files'))).toBe(false)
   expect(isMcpServerToolName(long)).toBe(true)
+  const names = encodeMcpToolNames('x', ['查询', '删除', 'list', '查询'])
+  expect([...names.values()]).toEqual([expect.stringMatching(/^mcp_x_\w+$/), expect.any(String), 'mcp_x__list'])
+  expect(new Set(names.values()).size).toBe(3)
   expect([simpleHash('abc'), simpleHash('')]).toEqual(['7aigaz', 'ztntfp'])
   expect([mcpToolNamePrefix('i'.repeat(58)).length, mcpToolNamePrefix('i'.repeat(59)), mcpToolNamePrefix('')]).toEqual([
     64,
