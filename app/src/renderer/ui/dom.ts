@@ -20,6 +20,12 @@ export function setTextIfChanged(element: Element, text: string) {
   if (element.textContent !== text) element.textContent = text
 }
 
+/** For a line that is cut where its panel is narrow: the tooltip has all of it. */
+export function setLineText(element: HTMLElement, text: string) {
+  setTextIfChanged(element, text)
+  element.title = text
+}
+
 const DEFAULT_MOTION_MS = 280
 
 const motionTokens = new Map<string, number>()

@@ -4,7 +4,7 @@ import { peerWordsIn } from '../../../services/peer/letters.ts'
 import type { RoomTimelineRow } from '../../../services/peer/rooms.ts'
 import { isChatNearBottom } from '../../chat/scroll/position.ts'
 import { bridge } from '../../core/bridge.ts'
-import { $, setTextIfChanged } from '../../ui/dom.ts'
+import { $, setLineText, setTextIfChanged } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { type HtmlValue, html, setHtmlIfChanged } from '../../ui/markup.ts'
 import { showAgentToast } from '../../ui/toast.ts'
@@ -33,9 +33,7 @@ export function renderRoomDetail() {
   $('bot-room-detail').hidden = botRoomOpenId === ''
   const room = peerLastStatus?.rooms.find(({ roomId }) => roomId === botRoomOpenId)
   const active = room?.active ?? false
-  const title = $('bot-room-detail-title')
-  setTextIfChanged(title, room?.title ?? t('bot_room_title_fallback'))
-  title.title = title.textContent
+  setLineText($('bot-room-detail-title'), room?.title ?? t('bot_room_title_fallback'))
   setTextIfChanged($('bot-room-detail-state'), roomStateText(active))
   $('bot-room-detail-close').hidden = !active
   $('bot-room-composer').hidden = !active

@@ -9,7 +9,7 @@ import { placeChildren } from '../../trace/elements.ts'
 import type { LineCounts } from '../../trace/tools/file-changes.ts'
 import { lastPathSegment } from '../../trace/tools/tool-args.ts'
 import { bindArrowKeys } from '../../ui/arrow-keys.ts'
-import { $, setTextIfChanged } from '../../ui/dom.ts'
+import { $, setLineText } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { icon } from '../../ui/icons.ts'
 import { elementOf, html } from '../../ui/markup.ts'
@@ -118,7 +118,7 @@ export function renderChangesPane() {
 }
 
 function showSummary(text: string) {
-  setTextIfChanged($('changes-summary'), text)
+  setLineText($('changes-summary'), text)
   $('changes-summary').hidden = !text
 }
 

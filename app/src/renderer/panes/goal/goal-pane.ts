@@ -8,7 +8,7 @@ import { isPaneVisible } from '../../frame/side-panel.ts'
 import { currentSessionId, isSessionSending, LEGACY_SESSION } from '../../sessions/chat-state.ts'
 import { startGoalTurn } from '../../turn/run-turn.ts'
 import { stopAgentRun } from '../../turn/stop.ts'
-import { $, setTextIfChanged } from '../../ui/dom.ts'
+import { $, setLineText } from '../../ui/dom.ts'
 import { type LabelKey, t } from '../../ui/i18n.ts'
 import { html, setHtmlIfChanged } from '../../ui/markup.ts'
 import { goalBodyHtml, goalMetaText } from './goal-markup.ts'
@@ -33,9 +33,7 @@ function renderGoalPanel(view: GoalPanelView | null, emptyText: LabelKey) {
   $('goal-continue').hidden = !view || isRunning || view.outcome !== null
   $('goal-stop').hidden = !view || !isRunning
   $('goal-clear').hidden = !view
-  const meta = view ? goalMetaText(view) : t('goal_none')
-  setTextIfChanged($('goal-meta'), meta)
-  $('goal-meta').title = meta
+  setLineText($('goal-meta'), view ? goalMetaText(view) : t('goal_none'))
   setHtmlIfChanged($('goal-body'), view ? goalBodyHtml(view) : html`<p class="artifacts-empty">${t(emptyText)}</p>`)
 }
 

@@ -7,7 +7,7 @@ import { onPageEvent } from '../../core/page-events.ts'
 import { isPaneVisible } from '../../frame/side-panel.ts'
 import { bindArrowKeys } from '../../ui/arrow-keys.ts'
 import { confirmDialog } from '../../ui/dialogs.ts'
-import { $ } from '../../ui/dom.ts'
+import { $, setLineText } from '../../ui/dom.ts'
 import { type LabelKey, t } from '../../ui/i18n.ts'
 import { createScmRpc, type ScmRpc, scmToast } from './scm-calls.ts'
 import { ensureScmHistory, forgetScmHistory, initScmHistory, showHistoryNote } from './scm-history.ts'
@@ -29,10 +29,7 @@ let connectRetries = 0
 
 const messageBox = () => $<HTMLTextAreaElement>('scm-commit-message')
 
-function showSummary(text: string) {
-  $('scm-summary').textContent = text
-  $('scm-summary').title = text
-}
+const showSummary = (text: string) => setLineText($('scm-summary'), text)
 
 function syncScmCommitUi() {
   const button = $<HTMLButtonElement>('scm-commit')

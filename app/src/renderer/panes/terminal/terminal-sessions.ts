@@ -5,7 +5,7 @@ import { bridge } from '../../core/bridge.ts'
 import { onPageEvent } from '../../core/page-events.ts'
 import { isPaneVisible } from '../../frame/side-panel.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
-import { $, setTextIfChanged } from '../../ui/dom.ts'
+import { $, setLineText } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { followTerminalOutput, paintTerminalOutput } from './terminal-output.ts'
 import { createTerminalScreen, type TerminalScreen } from './terminal-screen.ts'
@@ -66,7 +66,7 @@ function metaOf({ state, shell }: Terminal) {
 function paint() {
   paintQueued = false
   if (!isPaneVisible('terminal')) return
-  setTextIfChanged($('terminal-meta'), metaOf(viewedTerminal()))
+  setLineText($('terminal-meta'), metaOf(viewedTerminal()))
   paintTerminalOutput(viewedTerminal().screen)
 }
 

@@ -1,6 +1,6 @@
 // The controls of a review: what they say, when they can be used, and the offer to restore the last apply.
 import { messageOf } from '../../../../foundation/base/unknown-value.ts'
-import { $, setTextIfChanged } from '../../../ui/dom.ts'
+import { $, setLineText, setTextIfChanged } from '../../../ui/dom.ts'
 import { t } from '../../../ui/i18n.ts'
 import { showAgentToast } from '../../../ui/toast.ts'
 import { patchChangesPane } from '../changes-pane.ts'
@@ -20,7 +20,7 @@ export function syncWorktreeReviewToolbar(shown: WorktreeReview | null, metaText
   review = shown
   const count = shown?.changes.length ?? 0
   $('changes-review-toolbar').hidden = $('changes-review-select-wrap').hidden = !shown
-  setTextIfChanged($('changes-review-meta'), metaText)
+  setLineText($('changes-review-meta'), metaText)
   selectAll().disabled = isBusy || !count
   selectAll().checked = count > 0 && shown?.accepted.size === count
   button('apply').disabled = isBusy || !count || shown?.live === true

@@ -8,7 +8,7 @@ import { bridge } from '../../../core/bridge.ts'
 import { gatewayCall, gwState } from '../../../core/gateway.ts'
 import { onPageEvent } from '../../../core/page-events.ts'
 import { bindArrowKeys } from '../../../ui/arrow-keys.ts'
-import { setTextIfChanged } from '../../../ui/dom.ts'
+import { setLineText, setTextIfChanged } from '../../../ui/dom.ts'
 import { shownReport, t } from '../../../ui/i18n.ts'
 import { elementOf, html, setHtmlIfChanged } from '../../../ui/markup.ts'
 import { revealMonacoLine } from '../editor/code-editor.ts'
@@ -75,9 +75,7 @@ function rowHtml({ file, severity, line, col, code, message }: ProblemRow, index
 
 function draw({ meta, rows, emptyText, warning }: ProblemsView) {
   if (!panel) return
-  const metaLine = panel.querySelector<HTMLElement>('.problems-meta')!
-  setTextIfChanged(metaLine, meta)
-  metaLine.title = meta
+  setLineText(panel.querySelector<HTMLElement>('.problems-meta')!, meta)
   setTextIfChanged(panel.querySelector('.problems-count')!, String(rows.length))
   panel.classList.toggle('is-empty', !rows.length)
   const note = warning || (!rows.length && emptyText)
