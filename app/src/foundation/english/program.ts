@@ -92,6 +92,8 @@ export const PROGRAM_PHRASES: Phrases = {
   '无效的 URL': 'This is not a valid address',
   '浏览器仅支持 http/https 或 file://': 'The browser opens only http, https and file addresses',
   浏览器视图不可用: 'The browser is unavailable',
+  '文件不存在；若要打开网址，请输入域名（如 {}）或完整 http(s):// 地址':
+    'There is no such file. For a website enter its domain, such as {}, or a full http:// or https:// address',
   导航超时: 'The page took too long to load',
   '无法后退（历史记录为空）': 'There is no earlier page',
   '无法前进（历史记录为空）': 'There is no later page',

@@ -20,10 +20,15 @@ import {
 } from './tabs.ts'
 import { clampBrowserPanelWidthToChatMin, initViewPlace, syncBrowserBounds } from './view-place.ts'
 
+/** The name of the call and the log of its steps are for the agent. */
+const AUTOMATION_DETAILS_RE = /^page\.\w+: |\s*Call log:.*/gs
+
 /** Whatever the user does with the controls pins the pane. */
 function act(errorTitle: LabelKey, work: () => Promise<unknown>) {
   pinBrowserPanel()
-  work().catch((error) => showAgentToast(t(errorTitle), messageOf(error), { variant: 'error' }))
+  work().catch((error) =>
+    showAgentToast(t(errorTitle), messageOf(error).replace(AUTOMATION_DETAILS_RE, ''), { variant: 'error' }),
+  )
 }
 
 async function browserNavAction(action: 'back' | 'forward' | 'reload') {

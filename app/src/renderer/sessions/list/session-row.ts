@@ -73,9 +73,10 @@ export function createSessionRow({ id, triggerKind }: ListedSession) {
 
   function update(session: ListedSession) {
     element.dataset.workspacePath = session.workspacePath ?? ''
-    setTextIfChanged(part('history-item-title'), historyRowTitle(session))
+    const title = historyRowTitle(session)
+    setTextIfChanged(part('history-item-title'), title)
     setTextIfChanged(part('history-item-meta'), fmtRelShort(session.updatedAt))
-    if (peerId) part('history-item-main').title = t('history_peer_hover', peerNameForId(peerId))
+    part('history-item-main').title = peerId ? t('history_peer_hover', peerNameForId(peerId)) : title
     showState(id === currentSessionId)
   }
 
