@@ -29,6 +29,11 @@ test.for([
   [stepInEnglish, '2 处匹配 · 已截断', '2 matches · cut short'],
   [stepInEnglish, '失败：[X] 路径不在白名单内', 'Failed: [X] The path lies outside the allowed folders'],
   [replyInEnglish, '调用失败：回答不完整', 'The request failed: The answer is incomplete'],
+  [
+    replyInEnglish,
+    '调用失败：尚未配置可用模型，请前往「模型设置」添加自定义模型，或在「供应商」中添加接口并启用模型。',
+    'The request failed: No model is set up yet. In the settings, add one under “Custom models” or “Suppliers”.',
+  ],
   [replyInEnglish, '密码必填\n（已停止）', '密码必填\n(Stopped)'],
 ] as const)('the program’s words become English, and those of others stay: %#', ([translate, text, english]) => {
   expect(translate(text)).toBe(english)
