@@ -3,7 +3,7 @@ import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { IndexStatus } from '../../../foundation/core-client/core-protocol.ts'
 import { isPaneVisible, railButtonOf } from '../../frame/side-panel.ts'
 import { $, setTextIfChanged } from '../../ui/dom.ts'
-import { type LabelKey, labelButton, t } from '../../ui/i18n.ts'
+import { type LabelKey, labelButton, shownReport, t } from '../../ui/i18n.ts'
 import { type IndexScope, resolveIndexPanelScope } from './index-scope.ts'
 import { type RowTexts, skippedText } from './status-texts.ts'
 
@@ -37,7 +37,7 @@ export function createStatusSection<Status extends IndexStatus>({ kind, read, te
   function draw(texts: RowTexts, failure = '') {
     for (const [name, text] of Object.entries(texts)) setTextIfChanged(part(name), String(text) || '—')
     part('state').classList.toggle('is-failed', !!failure)
-    part('state').title = failure
+    part('state').title = shownReport(failure)
   }
 
   function drawSkipped(text: string) {
