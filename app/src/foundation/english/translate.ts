@@ -19,7 +19,9 @@ const JOINTS: Record<string, string> = { '。': '. ', '：': ': ', '；': '; ' }
 
 /** Within another phrase a text may have lost its full stop. */
 function compile([chinese, english]: [string, string]) {
-  const source = RegExp.escape(chinese.replace(/。$/, '')).replaceAll('\\{\\}', '(.*?)').replaceAll('\\{n\\}', '([\\d.,]+)')
+  const source = RegExp.escape(chinese.replace(/。$/, ''))
+    .replaceAll('\\{\\}', '(.*?)')
+    .replaceAll('\\{n\\}', '([\\d.,]+)')
   return { pattern: new RegExp(`^${source}(。?)$`), english, weight: chinese.replace(HOLE_RE, '').length }
 }
 

@@ -20,7 +20,8 @@ const write = (filePath: string) => ({ toolCalls: [{ name: 'fs_write_file', args
 test('from no model to a turn and its undo, in a folder of the server; no page on another port gets in', async () => {
   skipWithoutBrowser()
   const script = [write('a.txt'), { text: '写好了' }, write('b.txt'), { text: '又写好了' }, { text: '直接回答' }]
-  const server = await startWebServer(script, { configured: false })
+  const unending = { text: '说到一半', holdEnd: new Promise(() => {}) }
+  const server = await startWebServer([...script, unending], { configured: false })
   const browser = await chromium.launch({ executablePath: findBrowser() })
   onTestFinished(() => browser.close())
   const context = await browser.newContext()
@@ -96,6 +97,11 @@ test('from no model to a turn and its undo, in a folder of the server; no page o
     onopen: () => done('open'), onerror: () => done('refused') }))`
   expect(await other.evaluate(knock)).toBe('refused')
 
+  await page.click('#help-close')
+  await send(page, '说下去')
+  await page.getByText('说到一半').waitFor()
   await server.quit()
+  await page.waitForSelector('.history-list-stale-hint')
+  await page.waitForSelector('.history-row.active:not(.thinking)')
   await expect(page.evaluate(() => zolvia.sharedMemoryStatus())).rejects.toThrow(/无法连接 \/ws|连接已断开/)
 })

@@ -112,6 +112,7 @@ function showListFailure(error: unknown) {
       list,
       html`<div class="history-empty">${t('history_load_failed', describeGatewayFailure(error))}</div>`,
     )
+  markHistoryActive(currentSessionId) // which of them still run is known here
   if (list.classList.contains('history-list-stale')) return
   list.classList.add('history-list-stale')
   insertHtml(
