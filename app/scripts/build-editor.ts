@@ -15,6 +15,7 @@ const MODULES_PER_STAGE = 50
 const SCRIPTS = {
   editor: 'in-stages',
   'zh-cn': 'nls/lang/zh-cn.js',
+  codicon: 'base/browser/ui/codicons/codicon/codicon.ttf',
   'editor.worker': 'editor/editor.worker.js',
   'ts.worker': 'languages/features/typescript/ts.worker.js',
   'json.worker': 'languages/features/json/json.worker.js',
@@ -56,6 +57,17 @@ function inStages(modules: string[]): Plugin {
   }
 }
 
+/** The page's own sheet declares the font: one that comes with a later sheet makes the browser lay out all text again. */
+const withoutFontRule: Plugin = {
+  name: 'without-font-rule',
+  setup({ onLoad }) {
+    onLoad({ filter: /codicon\.css$/ }, ({ path }) => ({
+      contents: readFileSync(path, 'utf8').replace(/@font-face\s*\{[^}]*\}/, ''),
+      loader: 'css',
+    }))
+  },
+}
+
 export async function buildEditor() {
   const stamp = [path.join(PACKAGE_DIR, 'package.json'), import.meta.filename]
     .map((file) => readFileSync(file, 'utf8'))
@@ -68,14 +80,14 @@ export async function buildEditor() {
     outdir: OUT_DIR,
     bundle: true,
     format: 'esm',
-    loader: { '.ttf': 'dataurl' },
+    loader: { '.ttf': 'copy' },
     write: false,
     logLevel: 'silent',
   } as const
   const { metafile } = await build({ ...options, entryPoints: [COMPONENT], metafile: true })
-  const plugins = [inStages(runningOrder(metafile))]
+  const plugins = [inStages(runningOrder(metafile)), withoutFontRule]
   const { outputFiles } = await build({ ...options, entryPoints: SCRIPTS, minify: true, plugins })
   mkdirSync(OUT_DIR, { recursive: true })
-  for (const file of outputFiles) atomicWriteFileSync(file.path, file.text)
+  for (const file of outputFiles) atomicWriteFileSync(file.path, file.contents)
   atomicWriteFileSync(STAMP, stamp)
 }

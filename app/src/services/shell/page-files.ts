@@ -27,6 +27,7 @@ const TYPES: Record<string, string> = {
   '.js': 'text/javascript; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
   '.png': 'image/png',
+  '.ttf': 'font/ttf',
 }
 
 const fileAt = (path: string) => (path === '/icon.png' ? join(APP_ROOT, 'assets', path) : join(PAGE_DIR, path))
