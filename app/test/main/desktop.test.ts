@@ -57,7 +57,7 @@ test('without a tray the close button quits: at once, or after a question when w
   await app.page.evaluate(`zolvarI18n.setLanguage('en'), zolvia.windowSetUnsavedEdits(true)`)
   await closeWindow()
   await until(() => shownTexts(app)).toMatch(/A task is running.*unsaved changes/s)
-  await app.page.keyboard.press('Shift+Tab')
+  await app.page.keyboard.press('Tab')
   await app.page.keyboard.press('Enter').catch(() => {})
   expect(await app.program.ended).toBe(0)
 })
@@ -103,7 +103,7 @@ test('a core that dies is named, the rest keeps working, and it can be started a
   expect(await readSession()).toMatchObject({ ok: false })
   expect(await rpc(app, 'fs.write_file', { filePath: 'a.txt', data: 'x' })).toMatchObject({ ok: true })
 
-  await app.page.keyboard.press('Shift+Tab')
+  await app.page.keyboard.press('Tab')
   await app.page.keyboard.press('Enter')
   await until(readSession).toMatchObject({ data: { id: sessionId } })
 })

@@ -107,7 +107,7 @@ test('a core that dies in mid-turn fails the turn, and the session goes on with 
   await page.waitForSelector('#composer-send-btn:not(.stopping)')
 
   await until(() => shownTexts(app)).toContain('重新启动 zolvar-core')
-  await page.keyboard.press('Shift+Tab')
+  await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')
   await until(() => stored(page).catch(() => null)).toMatchObject({ texts: ['write'] })
   await send(page, 'go on')

@@ -52,7 +52,7 @@ test('a login moves in and out only when the user agrees', async () => {
     for (const key of keys) await app.page.keyboard.press(key)
     return answer
   }
-  const [refuse, agree] = [['Enter'], ['Shift+Tab', 'Enter']]
+  const [refuse, agree] = [['Enter'], ['Tab', 'Enter']]
   await open('/')
   const cookies = [{ name: 'who', value: 'ann', url: site.origin }, { value: 'nameless' }, { name: 'nowhere' }]
   const login = { cookies, localStorage: { token: 7 } }

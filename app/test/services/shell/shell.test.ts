@@ -266,7 +266,7 @@ test('boxes, pickers, dropped files, the right-click menu and the clipboard', as
 
   const box = { title: '导入', text: '允许？', buttons: ['允许', '取消'], cancel: 1 }
   for (const [end, answer] of [
-    [() => press('Shift+Tab', 'Enter'), 0],
+    [() => press('Tab', 'Enter'), 0],
     [() => press('Enter'), 1],
     [() => press('Escape'), 1],
     [() => page.evaluate(() => document.activeElement?.remove()), 1],

@@ -7,7 +7,7 @@ export function ask({ title, text, detail, buttons, cancel }: MessageBox): Promi
   return showModal(cancel, (answer) => {
     const choices = buttons.map((label, index) =>
       Object.assign(
-        button(inPageLanguage(label), () => answer(index)),
+        button(inPageLanguage(label), () => answer(index), index === 0 ? 'primary' : ''),
         { autofocus: index === cancel },
       ),
     )
@@ -17,7 +17,7 @@ export function ask({ title, text, detail, buttons, cancel }: MessageBox): Promi
       element('h2', {}, inPageLanguage(title)),
       element('p', {}, inPageLanguage(text)),
       ...(detail ? [element('p', { className: 'detail' }, inPageLanguage(detail))] : []),
-      element('div', { className: 'row' }, ...choices),
+      element('div', { className: 'row' }, ...choices.reverse()), // the first choice at the end, as in the page's dialogs
     )
   })
 }
