@@ -208,6 +208,11 @@ testSsh('on an SSH host the checkers of the project run, and navigation falls ba
   expect(await errorsIn('中文.ts')).toEqual([])
   expect(await problems()).toHaveLength(2)
 
+  rmSync(join(root, `${ODD_NAME}.js`))
+  gateway.setWorkspace(null)
+  gateway.setWorkspace(target) // polls at once
+  await untilProblems([])
+
   const direct = () =>
     gateway.invokeRpc('workspace.diagnostics', { files: ['a.py', 'a.txt'], useDiagnosticStore: false })
   expect(await direct()).toMatchObject({

@@ -1,6 +1,7 @@
 // Follows the changes of a workspace, so that its diagnostics are fresh before anybody asks: by a watch of the folder
 // here, by asking git on an SSH host.
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { shellQuoteSingle } from '../../../foundation/workspace/remote-path.ts'
 import { workspaceStoreKey } from '../../../foundation/workspace/target.ts'
 import { watchTree } from '../../files/tree-watch.ts'
 import type { SshExec } from '../checkers/remote-checkers.ts'
@@ -20,6 +21,8 @@ const DIRTY_FILES_COMMAND = [
 ]
   .map((command) => `${command} 2>/dev/null`)
   .join('; ')
+/** As many as fit into one command. */
+const SSH_LOOKED_FOR_MAX = 300
 
 const WATCH_IGNORE_DIRS: ReadonlySet<string> = new Set(
   '.git node_modules dist build .next coverage .venv venv __pycache__ .zolvar'.split(' '),
@@ -55,6 +58,10 @@ export interface DiagnosticsWatchDeps {
   logDebug(line: string): void
 }
 export type DiagnosticsWatch = ReturnType<typeof createDiagnosticsWatch>
+
+/** Names those that are gone. Git can't: it forgets a file that was new. */
+const missingFilesCommand = (files: string[]) =>
+  `for file in ${files.map(shellQuoteSingle).join(' ')}; do [ -e "$file" ] || printf '%s\\0' "$file"; done`
 
 const isWatchableRelativePath = (path: string) =>
   WATCH_EXT_RE.test(path) && !path.split('/').some((name) => WATCH_IGNORE_DIRS.has(name))
@@ -94,12 +101,17 @@ export function createDiagnosticsWatch(deps: DiagnosticsWatchDeps) {
     const { root, queue } = bucket
     let timer: NodeJS.Timeout | undefined = setTimeout(poll).unref()
     async function poll() {
+      const known = [...store.snapshot(root), ...store.uncheckedFiles(root)].map(({ file }) => file)
+      const command = `${DIRTY_FILES_COMMAND}; ${missingFilesCommand(known.slice(0, SSH_LOOKED_FOR_MAX))}`
       const answer = loadSettings().enabled
-        ? await bucket.sshExec?.(DIRTY_FILES_COMMAND, root, POLL_TIMEOUT_MS).catch(() => null)
+        ? await bucket.sshExec?.(command, root, POLL_TIMEOUT_MS).catch(() => null)
         : null
       if (!timer) return
-      for (const path of answer?.stdout.split('\0').filter(isWatchableRelativePath) ?? [])
-        queue.add(absolutePath(path, root))
+      const { changed = [], missing = [] } = Object.groupBy(answer?.stdout.split('\0') ?? [], (path) =>
+        path.startsWith('/') ? 'missing' : 'changed',
+      )
+      for (const path of changed.filter(isWatchableRelativePath)) queue.add(absolutePath(path, root))
+      if (missing.filter((file) => store.removePath(root, file)).length) notifyStoreUpdated(root)
       timer = setTimeout(poll, SSH_DIRTY_POLL_MS).unref()
     }
     return () => {
