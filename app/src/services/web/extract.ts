@@ -60,14 +60,20 @@ const isSemantic = (element: HTMLElement) =>
 
 const minimumLengthOf = (element: HTMLElement) => (isSemantic(element) ? 1 : MIN_GUESSED_CHARS)
 
-function rawTextOf(node: Node): string {
+function rawTextOf(node: Node, shieldCode = (code: string) => code): string {
   if (node instanceof TextNode) return node.text
   if (!(node instanceof HTMLElement) || SILENT_TAGS.has(tagOf(node))) return ''
-  const inner = node.childNodes.map(rawTextOf).join('')
+  const inner = node.childNodes.map((child) => rawTextOf(child, shieldCode)).join('')
+  if (tagOf(node) === 'pre') return `\n${shieldCode(inner)}\n`
   return BLOCK_TAGS.has(tagOf(node)) ? `\n${inner}\n` : inner
 }
 
-const blockTextOf = (node: Node) => collapseWhitespace(rawTextOf(node))
+/** Code keeps its indentation: these two, which are no characters of any text, stand for its blanks meanwhile. */
+function blockTextOf(node: Node): string {
+  const text = rawTextOf(node, (code) => code.replaceAll(' ', '\uFDD0').replaceAll('\t', '\uFDD1'))
+  return collapseWhitespace(text).replaceAll('\uFDD0', ' ').replaceAll('\uFDD1', '\t').trimEnd()
+}
+
 const textLength = (node: Node) => oneLine(rawTextOf(node)).length
 
 function scoreOf(candidate: HTMLElement): number {

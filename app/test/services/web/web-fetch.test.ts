@@ -29,6 +29,12 @@ test.for([
     '// &lt; is <',
     'main',
   ],
+  [
+    'code keeps its indentation',
+    '<article>  So:\n <pre><code>if a:\n    <b>b</b>(1,  2)\n\tc()\n  </code></pre>  <p> a  b</p> </article>',
+    'So:\n\nif a:\n    b(1,  2)\n\tc()\n  \n\na b',
+    'main',
+  ],
 ])('main content: %s', ([, body, text, mode]) => {
   expect(extractMainContent(`<title> T </title><body>${body}</body>`)).toMatchObject({ title: 'T', text, mode })
 })
