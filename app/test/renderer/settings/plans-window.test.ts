@@ -68,6 +68,13 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
   await save()
   expect(storedPlans(app)).toMatchObject([{ name: '月报', rrule: monthly, deliver, dtstart }])
 
+  // The switch keeps what the agent has changed while the list was in view.
+  await page.evaluate(`zolvia.plansSave({ ...${JSON.stringify(storedPlans(app)[0])}, prompt: '写月报' })`)
+  for (const enabled of [false, true]) {
+    await tile('月报').getByRole('checkbox').click()
+    await until(() => storedPlans(app)).toMatchObject([{ enabled, prompt: '写月报' }])
+  }
+
   // Run from its tile, and stopped there in the middle of a command.
   script.push(calls('host_exec', { command: 'touch begun; sleep 300' }))
   await tile('月报').getByRole('button', { name: '运行' }).click()

@@ -115,10 +115,12 @@ export async function refreshAutomationList(): Promise<boolean> {
   }
 }
 
-async function switchPlan(plan: ListedPlan, enabled: boolean) {
+/** A save takes the whole plan, and the agent may have changed it since it was listed. */
+async function switchPlan({ id }: ListedPlan, enabled: boolean) {
   try {
-    const { neverRuns } = await bridge.plansSave!({ ...plan, enabled })
-    if (neverRuns) warnOfNoRun()
+    const plan = (await bridge.plansList!()).find((listed) => listed.id === id)
+    const saved = plan && (await bridge.plansSave!({ ...plan, enabled }))
+    if (saved?.neverRuns) warnOfNoRun()
   } catch (error) {
     showFailure('automation_enable_failed', error)
   }
