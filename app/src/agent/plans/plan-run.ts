@@ -15,6 +15,7 @@ import {
   loadRecentTurnMessages,
 } from '../context/session-transcript.ts'
 import { type LoopPhaseListener, type LoopResult, runRustAgentLoop } from '../run/loop-runner.ts'
+import { mapLoopToolToUi } from '../subagents/isolated-card.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
 import { clearToolHarnessSessionsForSession } from '../tool-calls/tool-harness.ts'
 import { buildTurnLoopOptions } from '../turn/loop-options.ts'
@@ -63,7 +64,7 @@ async function buildStartParams(ctx: PlanRunContext, plan: PlanRecord) {
 function summarizeTrace(trace: readonly TraceEntry[]): string {
   const lineOf = ({ fullThought, thought, tools }: TraceEntry) => {
     const thinking = (fullThought || thought).trim().slice(0, DIGEST_THOUGHT_CHARS)
-    const calls = tools.map(({ name, failed }) => `${name}${failed ? '✗' : '✓'}`).join(', ')
+    const calls = tools.map((tool) => `${tool.name}${mapLoopToolToUi(tool).failed ? '✗' : '✓'}`).join(', ')
     return [thinking && `思考: ${thinking}`, calls && `工具: ${calls}`].filter(Boolean).join(' · ')
   }
   return trace.slice(-DIGEST_ROUNDS).map(lineOf).filter(Boolean).join('\n')

@@ -97,14 +97,18 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
   const water = storedPlans(app)[1]!
   expect(water.deliver.sessionId).toBe(await viewedSession(page))
   const end = Promise.withResolvers<void>()
-  script.push(calls('fs_list_dir', { dirPath: '.' }), { text: '该喝水了', holdEnd: end.promise })
+  script.push(calls('fs_list_dir', { dirPath: 'gone' }), { text: '该喝水了', holdEnd: end.promise })
   await page.evaluate(`zolvia.plansSave({ ...${JSON.stringify(water)}, onceAt: new Date(Date.now() + 3000).toJSON() })`)
   await page.waitForSelector('#chat-list .msg.assistant.loading:has-text("该喝水了")')
   await page.getByText('定时任务触发').waitFor()
   end.resolve()
   await answered(page, '该喝水了')
   expect(textOfRequest(app.model.requests.at(-1)!)).toContain('执行 TODO：\\n1. 倒水')
-  await until(() => storedPlans(app)[1]).toMatchObject({ enabled: false, lastRunOk: true })
+  await until(() => storedPlans(app)[1]).toMatchObject({
+    enabled: false,
+    lastRunOk: true,
+    lastRunSummary: expect.stringMatching(/^该喝水了\n.*fs_list_dir✗$/s),
+  })
   await reload(page)
   expect(await page.locator('#chat-list .msg.assistant').allInnerTexts()).toEqual([
     expect.stringContaining('记下了'),
