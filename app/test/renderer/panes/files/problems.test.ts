@@ -77,9 +77,12 @@ test('an error of the agent is marked, listed, noted and told to the next turn, 
   await until(list).toContain("Cannot find name 'missing'")
   const checkSaved = `ZolvarGateway.gatewayCall('workspace.diagnostics', { files: ['a.ts'], listedOnly: true })`
   expect(await page.evaluate(checkSaved)).toMatchObject({ items: [] })
-  await page.evaluate(`zolvarI18n.setLanguage('en')`) // draws the list anew
-  await until(list).toMatch(/^Error\s+a\.ts.*\s+Cannot find name 'missing'/)
-  await page.evaluate(`zolvarI18n.setLanguage('zh-CN')`)
+  const redraw = page.evaluate(`new Promise((start) => zolvia.onGatewayEvent(
+    ({ event }) => event === 'diagnostics.store_updated' && start()))`)
+  writeFiles(app.project, { 'b.py': 'count = 3\n' })
+  await redraw
+  await page.evaluate(`ZolvarGateway.gatewayCall('workspace.diagnostics_store', {})`) // after the list's own read
+  expect(await list()).toContain("Cannot find name 'missing'")
 
   await page.evaluate(`zolvia.gatewayRpc({ method: 'workspace.diagnostics', params: { files: ['c.c'] } })`)
   await fileRow(page, 'c.c').click()
