@@ -102,6 +102,7 @@ function showPanel(shown: boolean) {
   }
   $('agent-main').classList.toggle('side-panel-open', shown)
   $('workspace-panel-btn').classList.toggle('active', shown)
+  $('side-panel-maximize').ariaDisabled = String(!shown) // it stays in the order of the rail's keys
 }
 
 export function openSidePanel({ tab = selectedTab }: { tab?: SidePanelTab } = {}) {
