@@ -87,6 +87,10 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
 
   await showPane()
   await until(() => row('bob').innerText()).toMatch(/未确认.*自称：<b>前端<\/b>.*10\.77\.0\.2:17350/s)
+  // The form stays open until the room is made, and follows whom she allows meanwhile.
+  await page.click('#bot-layers [data-layer=rooms]')
+  await page.click('#bot-room-new')
+  await page.click('#bot-layers [data-layer=peers]')
   await row('cy').getByRole('button', { name: '允许' }).click()
   await toast('对方之后发来的消息会投递到它的会话')
 
@@ -124,7 +128,6 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
 
   await showPane()
   await page.click('#bot-layers [data-layer=rooms]')
-  await page.click('#bot-room-new')
   await page.fill('#bot-room-title', '修发票')
   for (const name of ['bob', 'cy']) await page.check(`#bot-room-members [value=${idOf(name)}]`)
   await page.press('#bot-room-title', 'Enter')
