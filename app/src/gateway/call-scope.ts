@@ -16,6 +16,7 @@ import {
 import { createRemoteFsResolver } from '../services/files/remote-fs.ts'
 import { createRemoteSearch } from '../services/files/remote-search.ts'
 import type { RemoteAgentInfo } from '../services/remote/remote-agent-client.ts'
+import { hostWentAway } from '../services/ssh/ssh-connection-pool.ts'
 import type { SshSession } from '../services/ssh/ssh-session-manager.ts'
 import type { FsTarget, RpcHandlerContext } from './rpc.ts'
 
@@ -66,9 +67,9 @@ export function createCallScope(context: RpcHandlerContext) {
   }
 
   function requireSshForCall(): SshSession {
-    if (resolveCallWorkspaceTarget()?.kind !== 'ssh') throw sshNotConnected('当前任务不是 SSH 工作空间')
+    if (resolveCallWorkspaceTarget()?.kind !== 'ssh') throw codedError('SSH_NOT_CONNECTED', '当前任务不是 SSH 工作空间')
     const manager = resolveSshManager()
-    if (!manager?.status().connected) throw sshNotConnected('SSH 未连接，请在工作空间菜单中重新连接远程主机')
+    if (!manager?.status().connected) throw hostWentAway()
     return manager
   }
 
@@ -138,5 +139,3 @@ export function createCallScope(context: RpcHandlerContext) {
   }
 }
 export type CallScopeFunctions = ReturnType<typeof createCallScope>
-
-const sshNotConnected = (message: string) => codedError('SSH_NOT_CONNECTED', message)

@@ -2,6 +2,9 @@
 import type { CoreEmbeddingConfig } from '../foundation/core-client/core-protocol.ts'
 import { LOCAL_DIMENSIONS, LOCAL_MODEL_NAME } from '../foundation/settings/local-model-name.ts'
 
+/** A search goes on without a vector after this: whoever asked for it gives up after 10 s. */
+export const QUERY_VECTOR_MS = 5000
+
 export interface EmbeddingPlan {
   model: string
   /** Vectors are comparable only under one signature. */

@@ -12,9 +12,9 @@ import {
   normalizeIso,
   normalizeOutcome,
   nowIso,
+  TODOS_MAX,
 } from '../goals/goal-record.ts'
 
-const TODOS_MAX = 50
 const SKILLS_MAX = 8
 const SUMMARY_MAX_CHARS = 4000
 

@@ -24,7 +24,6 @@ import { countTraceTools, emptyTurnFailureMessage } from '../turn/turn-delivery.
 import { buildPlanSystemMessage } from './plan-prompt.ts'
 import { type PlanRecord, type PlanRunResult, planFileName, planTimeText } from './plan-record.ts'
 
-const HISTORY_LIMIT = 120
 const DIGEST_ROUNDS = 6
 const DIGEST_THOUGHT_CHARS = 200
 
@@ -54,7 +53,7 @@ function resolvePlanModel(userData: string, { modelRoute: route, model }: PlanRe
 
 async function buildStartParams(ctx: PlanRunContext, plan: PlanRecord) {
   const system = await buildPlanSystemMessage(ctx, plan, ctx.userText)
-  const history = await loadRecentTurnMessages(ctx.gateway, ctx.sessionId, HISTORY_LIMIT, ctx.userMessageId)
+  const history = await loadRecentTurnMessages(ctx.gateway, ctx.sessionId, undefined, ctx.userMessageId)
   const messages = buildCompletionMessagesFromHistory(history, system, null, false, completionHistoryHelpers())
   // A stop does not wait for MCP servers to start; the run then ends before its first request.
   const tools = await raceAbortable(buildMainAgentTools(ctx.mcpRuntime), ctx.signal).catch(() => [])

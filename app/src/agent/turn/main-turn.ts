@@ -46,7 +46,6 @@ import {
   stripTraceUiOnlyFields,
 } from './turn-delivery.ts'
 
-const HISTORY_LIMIT = 120
 const ABORTED_NOTE = '（任务已中止）'
 const OVERFLOW_WITHOUT_REPLY =
   '上下文超出了模型的长度上限，模型没有给出正文。请新开一个会话、缩短输入，或换用上下文更长的模型'
@@ -249,7 +248,7 @@ async function buildTurnMessages(ctx: MainTurnContext, storedText: string, messa
   })
   const [{ stable, turnRide }, history] = await Promise.all([
     prepSystemPrompt(snapshot, deps),
-    loadRecentTurnMessages(gateway, sessionId, HISTORY_LIMIT, messageId),
+    loadRecentTurnMessages(gateway, sessionId, undefined, messageId),
   ])
   const hasImages = imageParts.length > 0
   const prepared = hasImages

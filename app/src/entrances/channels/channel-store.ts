@@ -31,18 +31,9 @@ interface ChannelRecord {
   conversations: Map<string, ConversationEntry>
 }
 
-export interface ChannelView {
-  id: string
-  kind: 'wecom'
-  name: string
-  enabled: boolean
-  botId: string
+export interface ChannelView extends Omit<ChannelRecord, 'secretEnc' | 'conversations'> {
   hasSecret: boolean
-  workspacePath: string | null
-  welcomeText: string
   conversationCount: number
-  createdAt: number
-  updatedAt: number
 }
 
 /** What is left out stays as it is. */

@@ -22,8 +22,16 @@ const PROJECT_RECALL_MS = 12_000
 
 const MESSAGE_ROLES: unknown[] = ['user', 'assistant', 'system']
 
+type SearchPlace = { query?: unknown; workspacePath?: unknown; sessionId?: unknown }
+
 const textOrLeftOut = (value: unknown) => textOf(value) || undefined
 const textOrNull = (value: unknown) => (value === undefined || value === null ? null : String(value))
+const searchIn = ({ query, workspacePath, sessionId }: SearchPlace) => ({
+  query: textOf(query),
+  workspacePath: textOrLeftOut(workspacePath),
+  sessionId: textOrLeftOut(sessionId),
+})
+
 const bounded = (value: unknown, low: number, high: number, byDefault: number) =>
   Math.min(high, Math.max(low, Number(value) || byDefault))
 
@@ -175,19 +183,11 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
       })
     },
 
-    'memory.messages_search': async ({
-      query,
-      workspacePath,
-      sessionId,
-      limit,
-      snippetChars,
-    }: Params<'memory.messages_search'>) =>
+    'memory.messages_search': async ({ limit, snippetChars, ...search }: Params<'memory.messages_search'>) =>
       requireRustCore(
         'memory.messages_search',
         {
-          query: textOf(query),
-          workspacePath: textOrLeftOut(workspacePath),
-          sessionId: textOrLeftOut(sessionId),
+          ...searchIn(search),
           limit: bounded(limit, 1, 100, 20),
           snippetChars: bounded(snippetChars, 60, 2000, 240),
         },
@@ -321,19 +321,11 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     'memory.compaction_recent': async ({ sessionId, limit }: Params<'memory.compaction_recent'>) =>
       requireRustCore('memory.compaction_recent', { sessionId: textOf(sessionId), limit }),
 
-    'memory.compaction_folded': async ({
-      query,
-      workspacePath,
-      sessionId,
-      limit,
-      snippetChars,
-    }: Params<'memory.compaction_folded'>) =>
+    'memory.compaction_folded': async ({ limit, snippetChars, ...search }: Params<'memory.compaction_folded'>) =>
       requireRustCore(
         'memory.compaction_folded',
         {
-          query: textOf(query),
-          workspacePath: textOrLeftOut(workspacePath),
-          sessionId: textOrLeftOut(sessionId),
+          ...searchIn(search),
           limit: bounded(limit, 1, 50, 10),
           snippetChars: bounded(snippetChars, 60, 4000, 600),
         },

@@ -5,6 +5,7 @@ import { codedError } from '../../foundation/base/coded-error.ts'
 import { splitLocalGlob } from '../../foundation/workspace/host-local.ts'
 import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
 import { type GrepOptions, globWorkspace, grepWorkspace } from '../../services/files/search.ts'
+import { hostWentAway } from '../../services/ssh/ssh-connection-pool.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 import { assertNoCredentialFile, createCredentialTest, realPathOf } from '../sandbox/credential-files.ts'
 
@@ -42,7 +43,7 @@ export function createSearchHandlers({
       assertFsReadEnabled()
       const options = foldGrepParams(params)
       const target = resolveFsTarget(params.path)
-      if (target.remote) return (await target.remote.grep(options)) ?? hostWentAway()
+      if (target.remote) return (await target.remote.grep(options)) ?? noHost()
       const root = assertAllowedPath(target.explicitLocal ? target.path : workspaceRoot(), readRootsForCall())
       return grepHere(root, { ...options, path: target.explicitLocal ? undefined : options.path })
     },
@@ -54,15 +55,15 @@ export function createSearchHandlers({
       if (here)
         return globWorkspace(assertAllowedPath(here.root, readRootsForCall()), { pattern: here.pattern, maxResults })
       const remote = getRemoteFs()
-      if (remote) return (await remote.glob({ pattern, maxResults })) ?? hostWentAway()
+      if (remote) return (await remote.glob({ pattern, maxResults })) ?? noHost()
       return globWorkspace(assertAllowedPath(workspaceRoot(), readRootsForCall()), { pattern, maxResults })
     },
   } satisfies RpcHandlers
 }
 
 /** A folder of this machine may have the same path; what it holds is no answer. */
-function hostWentAway(): never {
-  throw codedError('SSH_NOT_CONNECTED', 'SSH 未连接，请在工作空间菜单中重新连接远程主机')
+function noHost(): never {
+  throw hostWentAway()
 }
 
 function requirePattern(given: unknown): string {

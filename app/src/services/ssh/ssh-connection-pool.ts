@@ -8,6 +8,8 @@ import {
   type SshStatus,
 } from './ssh-session-manager.ts'
 
+export const hostWentAway = () => codedError('SSH_NOT_CONNECTED', 'SSH 未连接，请在工作空间菜单中重新连接远程主机')
+
 export interface SshPoolEntry {
   manager: SshSessionManager
   /** Holders: nothing closes the connection while there are any. */
@@ -227,7 +229,7 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
 
     function required(): SshSessionManager {
       const manager = routed()
-      if (!manager) throw codedError('SSH_NOT_CONNECTED', 'SSH 未连接，请在工作空间菜单中重新连接远程主机')
+      if (!manager) throw hostWentAway()
       return manager
     }
 

@@ -1,18 +1,18 @@
 // The methods of the code index and the structure graph. Here they are only checked and handed to threads.
+
 import { relative, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { CoreParams, CoreResult, IndexMethod } from '../../foundation/core-client/core-protocol.ts'
+import { QUERY_VECTOR_MS } from '../embedding-plan.ts'
 import { invalidParams, requireList } from '../params.ts'
 import { createThread } from '../threads/thread.ts'
 import type { IndexKind } from './database.ts'
 import { createIndexes, type IndexDeps } from './indexes.ts'
 import { codebaseStatus, graphStatus } from './status.ts'
 
-/** Whoever searches for a turn's prompt gives up after 15 s. */
-const QUERY_VECTOR_MS = 5000
 const OTHER_CORE_POLL_MS = 250
 
 type IndexHandlers = { [M in IndexMethod]: (params: CoreParams<M>) => CoreResult<M> | Promise<CoreResult<M>> }

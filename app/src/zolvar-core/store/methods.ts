@@ -10,6 +10,7 @@ import type {
   MemoryInput,
   MemoryKind,
 } from '../../foundation/core-client/core-protocol.ts'
+import { QUERY_VECTOR_MS } from '../embedding-plan.ts'
 import type { RUN_RECORD_METHODS } from '../methods.ts'
 import { invalidParams, requireList } from '../params.ts'
 import { DEFAULT_SCOPE, hasVector, type VectorOf } from './memories.ts'
@@ -31,8 +32,6 @@ export interface StoreMethodsDeps {
 }
 
 const DEFAULT_LIMIT = 20
-/** Recall waits no longer for a vector: its callers give up after 10 s. */
-const QUERY_VECTOR_MS = 5000
 
 const SQLITE_CONSTRAINT = 19
 const SQLITE_MISMATCH = 20

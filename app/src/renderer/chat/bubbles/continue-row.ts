@@ -35,7 +35,7 @@ export function appendAgentContinueRow(bubble: Element) {
   dismissAgentContinueRows(bubble)
   const row = elementOf(html`<div class="msg-continue-row">
     <button type="button" class="btn btn-small" title="${t('chat_continue_hint')}">${t('chat_continue')}</button>
-    <span class="msg-continue-hint">${state ? formatAgentContinueHint(state) : t('chat_continue_plan')}</span>
+    <span>${state ? formatAgentContinueHint(state) : t('chat_continue_plan')}</span>
   </div>`)
   row
     .querySelector('button')!

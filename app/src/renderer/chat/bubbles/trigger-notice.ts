@@ -35,7 +35,7 @@ export function appendTriggerNotice(
   const time = ts && ts > 0 ? ts : Date.now()
   const header = elementOf(html`<button type="button" class="msg-trigger-header" aria-expanded="false">
     ${triggerIconSvg(trigger.kind) ?? icon('lines')}
-    <span class="msg-trigger-title">${triggerNoticeTitle(trigger)}</span>
+    <span>${triggerNoticeTitle(trigger)}</span>
     <time datetime="${new Date(time).toJSON()}">${fmtClock(time)}</time>
     ${icon('down')}
   </button>`)

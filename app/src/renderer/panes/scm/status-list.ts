@@ -67,7 +67,7 @@ function groupHtml({ id, title, forAll, forRow }: ScmGroup, rows: readonly ScmRo
   )
   const offer = forAll
     ? html`<button type="button" class="scm-group-action" data-action="${forAll[0]}" title="${t(forAll[1])}">${t(forAll[1])}</button>`
-    : html`<span class="scm-group-hint">${t('scm_conflict_hint')}</span>`
+    : html`<span>${t('scm_conflict_hint')}</span>`
   const rowHtml = (row: ScmRow, at: number) =>
     html`<div class="scm-row" data-row="${firstIndex + at}">${scmFileButtonHtml(row)}${buttons}</div>`
   return html`<section data-group="${id}">

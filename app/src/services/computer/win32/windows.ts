@@ -2,6 +2,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Rect } from '../../shell/shell.ts'
 import { rectOf } from '../../shell/windows/native.ts'
+import { GWL_EXSTYLE, SW, WS_EX } from '../../shell/windows/user32.ts'
 import { computerError } from '../call.ts'
 import { parseKeyCombo } from '../keys.ts'
 import type { Win32Input } from './input.ts'
@@ -9,9 +10,6 @@ import type { User32 } from './user32.ts'
 
 const GW_HWNDNEXT = 2
 const GW_CHILD = 5
-const GWL_EXSTYLE = -20
-const WS_EX_TOOLWINDOW = 0x80
-const SW_RESTORE = 9
 const TITLE_UNITS = { read: 256, kept: 200 }
 const AFTER_ALT_MS = 60
 
@@ -50,7 +48,7 @@ export function createWin32Windows(user32: User32, input: Win32Input) {
   }
 
   function rowOf(handle: number): WindowRow | null {
-    if (!user32.IsWindowVisible(handle) || user32.GetWindowLongW(handle, GWL_EXSTYLE) & WS_EX_TOOLWINDOW) return null
+    if (!user32.IsWindowVisible(handle) || user32.GetWindowLongW(handle, GWL_EXSTYLE) & WS_EX.TOOLWINDOW) return null
     const title = titleOf(handle).slice(0, TITLE_UNITS.kept)
     const edges = new Int32Array(4)
     if (!title || !user32.GetWindowRect(handle, edges)) return null
@@ -81,7 +79,7 @@ export function createWin32Windows(user32: User32, input: Win32Input) {
 
   async function activateWindow(handle: number) {
     if (!user32.IsWindow(handle)) throw windowGoneError(handle)
-    if (user32.IsIconic(handle)) user32.ShowWindow(handle, SW_RESTORE)
+    if (user32.IsIconic(handle)) user32.ShowWindow(handle, SW.RESTORE)
     if (bringForward(handle)) return
     // A process that has just sent input may take the foreground.
     input.pressKeyCombo(parseKeyCombo('alt'), '重置前台锁（Alt）')

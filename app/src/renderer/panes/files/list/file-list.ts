@@ -43,7 +43,7 @@ function fileRowHtml(
 }
 
 const folderRowHtml = (rel: string, picture: Html, name: string, title: string) =>
-  html`<button type="button" tabindex="-1" class="artifacts-file-item is-dir" data-dir-path="${rel}" title="${title}">
+  html`<button type="button" tabindex="-1" class="artifacts-file-item" data-dir-path="${rel}" title="${title}">
     ${picture}<span class="artifacts-file-name">${name}</span>
   </button>`
 
