@@ -1,8 +1,10 @@
 // The address of the gateway's private endpoint. Listeners and clients both take it from here.
+
 import { createHash } from 'node:crypto'
-import { chmodSync, mkdirSync, rmSync } from 'node:fs'
+import { mkdirSync, rmSync } from 'node:fs'
 import { connect, type Socket } from 'node:net'
 import { dirname, join, resolve } from 'node:path'
+import { restrictAccess } from '../foundation/base/restrict-access.ts'
 
 const SOCKET_FILE = 'gateway.sock'
 const PIPE_PREFIX = 'zolvar-gateway-'
@@ -88,11 +90,11 @@ export function prepareSocketDir(endpoint: GatewayEndpoint) {
   if (endpoint.transport !== 'unix') return
   const dir = dirname(endpoint.path)
   mkdirSync(dir, { recursive: true, mode: 0o700 })
-  restrict(dir, 0o700)
+  restrictAccess(dir, 0o700)
 }
 
 export function restrictSocketFile(endpoint: GatewayEndpoint) {
-  if (endpoint.transport === 'unix') restrict(endpoint.path, 0o600)
+  if (endpoint.transport === 'unix') restrictAccess(endpoint.path, 0o600)
 }
 
 const unixSocketPath = (userDataPath: string) => join(userDataPath, SOCKET_FILE)
@@ -101,12 +103,4 @@ const unixSocketPath = (userDataPath: string) => join(userDataPath, SOCKET_FILE)
 function pipePath(userDataPath: string): string {
   const key = createHash('sha256').update(resolve(userDataPath).toLowerCase()).digest('hex').slice(0, 16)
   return `\\\\.\\pipe\\${PIPE_PREFIX}${key}`
-}
-
-function restrict(path: string, mode: number) {
-  try {
-    chmodSync(path, mode)
-  } catch {
-    // the listener reports a path that cannot be used
-  }
 }

@@ -3,7 +3,6 @@
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { CoreBridge } from '../../foundation/core-client/core-bridge.ts'
 import type { ChatMessage, CompactionFoldResult, FoldFact } from '../../foundation/core-client/core-protocol.ts'
-import { COMPACTION_FOLD_TIMEOUT_MS } from '../../foundation/core-client/core-rpc-timeouts.ts'
 import { requireReady } from '../../foundation/core-client/ready-core.ts'
 import {
   type AbortSignalLike,
@@ -79,7 +78,7 @@ export function createMainCompactionAgent(
     let answer: Partial<CompactionFoldResult> | null
     try {
       // An abort ends only the waiting: the core is done in milliseconds anyway.
-      answer = await raceAbortable(core.invoke('compaction.fold', request, COMPACTION_FOLD_TIMEOUT_MS), signal)
+      answer = await raceAbortable(core.invoke('compaction.fold', request), signal)
     } catch (error) {
       if (isAbortError(error)) throw error
       const foldError = messageOf(error)

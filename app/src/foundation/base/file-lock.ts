@@ -5,8 +5,11 @@ import { dirname } from 'node:path'
 import { codedError } from './coded-error.ts'
 import { fieldsOf } from './unknown-value.ts'
 
-const SQLITE_BUSY = 5
 const WAIT_MS = 5000
+
+const SQLITE_BUSY = 5
+/** The lower byte of an error code tells its kind. */
+export const isSqliteBusy = (error: unknown) => (Number(fieldsOf(error).errcode) & 0xff) === SQLITE_BUSY
 
 /** Its release, or null when somebody else still holds it after `waitMs`. The wait blocks. */
 export function tryFileLock(path: string, waitMs = 0): (() => void) | null {
@@ -18,7 +21,7 @@ export function tryFileLock(path: string, waitMs = 0): (() => void) | null {
     return () => file.close()
   } catch (error) {
     file.close()
-    if (fieldsOf(error).errcode === SQLITE_BUSY) return null
+    if (isSqliteBusy(error)) return null
     throw error
   }
 }

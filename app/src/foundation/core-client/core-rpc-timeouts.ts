@@ -5,7 +5,6 @@ import { rpc } from '../settings/shared-constants.ts'
 
 const DEFAULT_TIMEOUT_MS = 120_000
 const INDEX_TIMEOUT_MS = 600_000
-export const COMPACTION_FOLD_TIMEOUT_MS = 30_000
 // The core gives one model call 600 s. These two only guard against an answer that never comes.
 const LLM_CHAT_TIMEOUT_MS = 660_000
 const AGENT_RUN_TIMEOUT_MS = 660_000
@@ -21,7 +20,7 @@ const TIMEOUT_BY_METHOD: ReadonlyMap<string, number> = new Map([
   ['graph.lsp_resolve', 60_000],
   ['graph.ingest_lsp_callers', 60_000],
   ['index.ping', 60_000],
-  ['compaction.fold', COMPACTION_FOLD_TIMEOUT_MS],
+  ['compaction.fold', 30_000],
   ['llm.complete', LLM_CHAT_TIMEOUT_MS],
   ['agent.run.start', AGENT_RUN_TIMEOUT_MS],
   ['agent.run.tools', AGENT_RUN_TIMEOUT_MS],

@@ -10,7 +10,6 @@ import type { RemoteIndexCore } from './remote-index-core.ts'
 
 const INDEX_JOB_WALL_MS = 60 * 60_000
 const POLL_MS = 1000
-const START_TIMEOUT_MS = 60_000
 const NO_SUCH_METHOD = /unknown method|Method not found|不支持的方法/i
 
 const KINDS = {
@@ -106,7 +105,7 @@ export function createIndexJobs(deps: IndexJobsDeps, jobs: Map<string, IndexJob>
       ...(await wishesOf(kind, context, options)),
     }
     try {
-      const answer = await invokeIndexCore(context, start, params, START_TIMEOUT_MS)
+      const answer = await invokeIndexCore(context, start, params)
       if (!answer.started && !answer.alreadyRunning && !answer.indexing) return answer
       return { ...answer, job: attachIndexJob(key, pollIndexUntilReady(context, kind)) }
     } catch (error) {

@@ -7,6 +7,8 @@ export type CallArgs<Name extends string = never> = {
   readonly [Key in Name | 'sessionId' | 'engine' | 'timeoutMs']?: unknown
 }
 
+export const hasTarget = ({ ref, selector }: { ref?: unknown; selector?: unknown }) => Boolean(ref || selector)
+
 /** Zero and what is no number give the fallback. */
 export const numberOr = (value: unknown, fallback: number) => Number(value) || fallback
 

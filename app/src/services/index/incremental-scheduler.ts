@@ -11,7 +11,6 @@ import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
 const DEFAULT_DEBOUNCE_MS = 3500
 const WORKSPACE_OPEN_DEBOUNCE_MS = 1500
 const NOT_INDEXED_LOG_THROTTLE_MS = 10 * 60_000
-const START_TIMEOUT_MS = 60_000
 
 export interface SchedulerDeps {
   userDataPath: string
@@ -21,7 +20,7 @@ export interface SchedulerDeps {
   invokeRustCore: <M extends IndexMethod>(
     method: M,
     params: CoreParams<M>,
-    timeoutMs: number,
+    timeoutMs?: number,
   ) => Promise<CoreResult<M> | null>
 }
 
@@ -74,7 +73,7 @@ export function createIncrementalScheduler(policy: IncrementalPolicy, deps: Sche
     if (verdict.action === 'retry') return schedule(root, verdict.delayMs, reason)
     if (verdict.action === 'skip') return verdict.isUsual ? logNowAndThen(root, verdict.why) : log(verdict.why)
     const params = { workspaceRoot: root, force: false, skipIfReady: false, vectors: verdict.vectors }
-    const answer = await deps.invokeRustCore(verdict.method, params, START_TIMEOUT_MS)
+    const answer = await deps.invokeRustCore(verdict.method, params)
     log(answer ? `started (${reason}) root=${root}` : 'skipped: start returned empty')
   }
 

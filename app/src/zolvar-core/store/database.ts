@@ -4,11 +4,11 @@ import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { isSqliteBusy } from '../../foundation/base/file-lock.ts'
 
 /** How long one core waits for another that is writing. */
 const BUSY_TIMEOUT_MS = 5000
 const BUSY_PAUSE_MS = 10
-const SQLITE_BUSY = 5
 
 export type Value = string | number | boolean | Uint8Array | null | undefined
 
@@ -24,8 +24,6 @@ export interface Write {
 
 export type Database = ReturnType<typeof openDatabase>
 
-const isBusy = (error: unknown) => (Number((error as { errcode?: number }).errcode) & 0xff) === SQLITE_BUSY
-
 /** Changing to the write-ahead log needs the file for a moment alone and does not heed the busy timeout. */
 function useWriteAheadLog(db: DatabaseSync): void {
   const pause = new Int32Array(new SharedArrayBuffer(4))
@@ -34,7 +32,7 @@ function useWriteAheadLog(db: DatabaseSync): void {
       db.exec('PRAGMA journal_mode = WAL')
       return
     } catch (error) {
-      if (!isBusy(error) || Date.now() > deadline) throw error
+      if (!isSqliteBusy(error) || Date.now() > deadline) throw error
     }
   }
 }

@@ -13,13 +13,13 @@ import { closeEditorMenus, populateEditorMenus, readEditorMenus } from './editor
 import {
   applyAutomationScheduleToForm,
   bindAutomationScheduleInputs,
+  input,
   resolveScheduleFromForm,
 } from './schedule-controls.ts'
 
 /** None for a new plan. */
 let editing: PlanRecord | undefined
 
-const input = (name: string) => $<HTMLInputElement>(`automation-${name}`)
 const checksTextOf = (plan?: PlanRecord) => plan?.goal.checks.map(({ command }) => command).join('\n') ?? ''
 
 function setAutomationEditorLayer(isEditing: boolean) {

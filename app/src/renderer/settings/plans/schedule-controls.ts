@@ -25,7 +25,7 @@ let untouched: Schedule | null = null
 let isRuleTyped = false
 let isStartChanged = false
 
-const input = (name: string) => $<HTMLInputElement>(`automation-${name}`)
+export const input = (name: string) => $<HTMLInputElement>(`automation-${name}`)
 const menu = (name: string) => ensureSelectMenu(`automation-${name}`, { onPick: onMenuPick })!
 
 const scheduleOfControls = () =>

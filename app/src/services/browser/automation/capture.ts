@@ -1,7 +1,7 @@
 // What a page looks like: as a picture, as a picture with its elements, and in print.
 
 import { messageOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
-import { joinNotes } from '../call-args.ts'
+import { hasTarget, joinNotes } from '../call-args.ts'
 import { refLifecycleNote } from '../element-refs.ts'
 import type { ObserveArgs, PdfArgs, ScreenshotArgs } from '../engine.ts'
 import { buildAnnotateScript, buildClearAnnotationScript } from '../in-page/interactions.ts'
@@ -9,7 +9,7 @@ import { pngSize } from '../png.ts'
 import { type FrameEntry, framesInScope, tryIn } from './frames.ts'
 import type { PageCall } from './session.ts'
 import { snapshot } from './snapshot.ts'
-import { hasTarget, locateTarget } from './targets.ts'
+import { locateTarget } from './targets.ts'
 
 /** Answers the frames in which it has drawn. */
 async function drawRefs({ page }: PageCall, args: ScreenshotArgs): Promise<FrameEntry[]> {

@@ -3,7 +3,7 @@
 import { basename } from 'node:path'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
-import { normalizeClickButton, normalizeClickCount, numberOr, scrollOffsetOf } from '../call-args.ts'
+import { hasTarget, normalizeClickButton, normalizeClickCount, numberOr, scrollOffsetOf } from '../call-args.ts'
 import type {
   ClickArgs,
   DragArgs,
@@ -29,7 +29,7 @@ import type { PageScript } from '../in-page/scripts.ts'
 import { readUploadFile, uploadPathOf } from '../shared/upload-file.ts'
 import { runIn } from './frames.ts'
 import type { PageCall } from './session.ts'
-import { diagnoseTarget, hasTarget, type Located, locateTarget, requireTarget } from './targets.ts'
+import { diagnoseTarget, type Located, locateTarget, requireTarget } from './targets.ts'
 
 const KEY_LABELS: Record<Modifier, string> = { control: 'Control', shift: 'Shift', alt: 'Alt', meta: 'Meta' }
 

@@ -4,6 +4,7 @@ import type { Locator } from 'playwright-core'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { messageOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../../foundation/base/with-timeout.ts'
+import { hasTarget } from '../call-args.ts'
 import { checkRefOrigin, refSelector } from '../element-refs.ts'
 import type { ElementArgs } from '../engine.ts'
 import {
@@ -29,8 +30,6 @@ export interface Located {
   /** For the answer. */
   place: { framePath: string; crossFrame: boolean }
 }
-
-export const hasTarget = ({ ref, selector }: ElementArgs) => Boolean(ref || selector)
 
 export function requireTarget(args: ElementArgs, message = '需要提供 ref 或 selector') {
   if (!hasTarget(args)) throw codedError('TARGET_REQUIRED', message)

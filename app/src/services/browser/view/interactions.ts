@@ -3,7 +3,14 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { textOf } from '../../../foundation/base/unknown-value.ts'
-import { normalizeClickButton, normalizeClickCount, numberOr, numberWithin, scrollOffsetOf } from '../call-args.ts'
+import {
+  hasTarget,
+  normalizeClickButton,
+  normalizeClickCount,
+  numberOr,
+  numberWithin,
+  scrollOffsetOf,
+} from '../call-args.ts'
 import { isRefFailureError } from '../element-refs.ts'
 import type {
   ClickArgs,
@@ -40,11 +47,9 @@ import { orNull, type ViewCall } from './view-call.ts'
 const CLICK_RETRY_MS = 200
 const PAUSE_MS = { click: 300, doubleClick: 350, focus: 60, insert: 50, hover: 120, drag: 200 }
 
-const isNamed = ({ ref, selector }: Target) => Boolean(ref || selector)
-
 function requireTarget(args: ElementArgs, message: string): Target {
   const target = targetOf(args)
-  if (!isNamed(target)) throw codedError('TARGET_REQUIRED', message)
+  if (!hasTarget(target)) throw codedError('TARGET_REQUIRED', message)
   return target
 }
 
@@ -147,7 +152,7 @@ export async function selectOption(call: ViewCall, args: SelectArgs) {
 
 export async function scroll(call: ViewCall, args: ScrollArgs) {
   const target = targetOf(args)
-  if (!isNamed(target)) return call.evaluate(buildScrollPageScript(scrollOffsetOf(args)))
+  if (!hasTarget(target)) return call.evaluate(buildScrollPageScript(scrollOffsetOf(args)))
   const report = await call.evaluate(buildScrollTargetScript(target, scrollOffsetOf(args)))
   return report.ok ? report : targetFailure(call, args, report)
 }
@@ -183,9 +188,9 @@ export async function drag(call: ViewCall, args: DragArgs) {
   const from = requireTarget(args, 'browser_drag 需要起始 ref 或 selector')
   const to = targetOf({ ref: args.toRef, selector: args.toSelector, frame: args.frame })
   const by = { dx: numberOr(args.dx, 0), dy: numberOr(args.dy, 0) }
-  if (!isNamed(to) && !by.dx && !by.dy)
+  if (!hasTarget(to) && !by.dx && !by.dy)
     throw codedError('TARGET_REQUIRED', 'browser_drag 需要 toRef/toSelector 或 dx/dy')
-  const points = await call.evaluate(buildDragCoordsScript(from, isNamed(to) ? to : by))
+  const points = await call.evaluate(buildDragCoordsScript(from, hasTarget(to) ? to : by))
   if (!points.ok) return refuse(call, 'drag', args, points)
   await sendMouseDragAt(call, points)
   await sleep(PAUSE_MS.drag)

@@ -1,12 +1,14 @@
 // The daemon's end of the wire: one private Unix socket, and one table of methods for each workspace root. There is no
 // token: the modes of the socket and its folder let only the same account connect.
+
 import { once } from 'node:events'
-import { chmodSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { connect } from 'node:net'
 import { dirname, join, resolve } from 'node:path'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { failureOf } from '../../../foundation/base/coded-error.ts'
+import { restrictAccess } from '../../../foundation/base/restrict-access.ts'
 import { fieldsOf, messageOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { type DaemonFrame, decodeFrame, encodeFrame, HELLO_TIMEOUT_MS, MAX_FRAME_BYTES } from '../protocol.ts'
 import { createRemoteGatewayHandlers, type RemoteGatewayTable } from './daemon-methods.ts'
@@ -48,10 +50,10 @@ export class MinimalRemoteGatewayHost {
       process.exit(1)
     })
     mkdirSync(folder, { recursive: true, mode: 0o700 })
-    restrict(folder, 0o700)
+    restrictAccess(folder, 0o700)
     rmSync(ownPath, { force: true })
     await once(server.listen(ownPath), 'listening')
-    restrict(ownPath, 0o600)
+    restrictAccess(ownPath, 0o600)
     this.ownSocket = inodeOf(ownPath)
 
     if (await isServed(socketPath)) {
@@ -127,14 +129,6 @@ export class MinimalRemoteGatewayHost {
 }
 
 const inodeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.ino
-
-function restrict(path: string, mode: number) {
-  try {
-    chmodSync(path, mode)
-  } catch {
-    // it belongs to somebody else, and listening there is going to say so
-  }
-}
 
 async function isServed(socketPath: string): Promise<boolean> {
   const probe = connect(socketPath)
