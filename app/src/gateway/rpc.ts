@@ -79,7 +79,12 @@ export interface RpcHandlerContext {
   getRemoteAgentInfo?(scope: { target: WorkspaceTarget | null; sessionId: string | null }): RemoteAgentInfo | null
   getRemoteAgentClient: GetRemoteAgentClient
   healRemoteAgentTransport?: ((options: { reason?: string }) => Promise<RemoteAgentHealResult>) | null
+  /** Of this machine. */
   lspDiagnostics?: LspDiagnosticsService | null
+  /** Of the machine that a workspace lies on. */
+  lspDiagnosticsOf?(target: WorkspaceTarget | null): LspDiagnosticsService | null
+  /** On every machine. */
+  forgetDiagnostics?(): void
   indexMemory: IndexMemory
   graphIncremental?: IncrementalScheduler | null
   codebaseIncremental?: IncrementalScheduler | null

@@ -50,23 +50,33 @@ export type WorkspaceWatches = ReturnType<typeof createWorkspaceWatches>
 interface WatchRow {
   watchKey: string
   root: string
-  ssh?: SshTarget
+  ssh: SshTarget | null
 }
 
 export function createWorkspaceWatches(services: WorkspaceServices, deps: WorkspaceWatchesDeps) {
   const { userDataPath, log, logDebug, getWorkspaceRoot, getWatchedTargets, isSshConnected, getSshManager } = deps
   let active: WatchRow[] = []
 
-  const diagnostics: LspDiagnosticsService | undefined = services.createLspDiagnosticsService?.({
-    userDataPath,
-    followsChanges: services.diagnosesChanges,
-    log: (line) => log(`[lsp] ${line}`),
-    logDebug: (line) => logDebug(`[lsp] ${line}`),
-    onStoreUpdated(workspaceRoot) {
-      const projectScan = diagnostics?.getProjectScanStatus(workspaceRoot)
-      deps.publish('diagnostics.store_updated', { workspaceRoot, projectScan })
-    },
-  })
+  /** One for each machine: the same path on two of them is not the same workspace. */
+  const diagnosticsByMachine = new Map<string, LspDiagnosticsService>()
+
+  function lspDiagnosticsOf(target: WorkspaceTarget | null): LspDiagnosticsService | null {
+    const machine = sshTargetKey(target)
+    const known = diagnosticsByMachine.get(machine)
+    if (known || !services.createLspDiagnosticsService) return known ?? null
+    const diagnostics = services.createLspDiagnosticsService({
+      userDataPath,
+      followsChanges: services.diagnosesChanges,
+      log: (line) => log(`[lsp] ${line}`),
+      logDebug: (line) => logDebug(`[lsp] ${line}`),
+      onStoreUpdated(workspaceRoot) {
+        const projectScan = diagnostics.getProjectScanStatus(workspaceRoot)
+        deps.publish('diagnostics.store_updated', { workspaceRoot, projectScan })
+      },
+    })
+    diagnosticsByMachine.set(machine, diagnostics)
+    return diagnostics
+  }
 
   const schedulerDeps: SchedulerDeps = {
     userDataPath,
@@ -91,7 +101,7 @@ export function createWorkspaceWatches(services: WorkspaceServices, deps: Worksp
   function watchRowOf(target: WorkspaceTarget): WatchRow | null {
     if (target.kind === 'local') {
       const root = resolve(target.path)
-      return { watchKey: `local:${root.toLowerCase()}`, root }
+      return { watchKey: `local:${root.toLowerCase()}`, root, ssh: null }
     }
     if (!isSshConnected(target)) return null
     const path = normalizeRemotePath(target.remotePath).toLowerCase()
@@ -99,22 +109,23 @@ export function createWorkspaceWatches(services: WorkspaceServices, deps: Worksp
   }
 
   function syncDiagnostics() {
-    if (!diagnostics) return
     const wanted = new Map<string, WatchRow>()
     for (const target of getWatchedTargets()) {
       const row = target && watchRowOf(target)
       if (row) wanted.set(row.watchKey, row)
     }
-    for (const { watchKey, root } of active) if (!wanted.has(watchKey)) diagnostics.stopWorkspaceDiagnosticsWatch(root)
+    for (const { watchKey, root, ssh } of active)
+      if (!wanted.has(watchKey)) lspDiagnosticsOf(ssh)?.stopWorkspaceDiagnosticsWatch(root)
     active = []
     for (const row of wanted.values()) {
+      const diagnostics = lspDiagnosticsOf(row.ssh)
       if (row.ssh) {
         const manager = getSshManager(row.ssh)
         if (!manager) continue
-        diagnostics.startWorkspaceDiagnosticsWatch(row.root, (command, cwd, timeoutMs) =>
+        diagnostics?.startWorkspaceDiagnosticsWatch(row.root, (command, cwd, timeoutMs) =>
           manager.exec(command, cwd, timeoutMs),
         )
-      } else diagnostics.startWorkspaceDiagnosticsWatch(row.root)
+      } else diagnostics?.startWorkspaceDiagnosticsWatch(row.root)
       active.push(row)
     }
   }
@@ -135,13 +146,17 @@ export function createWorkspaceWatches(services: WorkspaceServices, deps: Worksp
   /** Doesn't wait for the language servers. */
   function stop() {
     indexWatcher?.stop()
-    void diagnostics?.shutdown()
+    for (const diagnostics of diagnosticsByMachine.values()) void diagnostics.shutdown()
   }
 
   return {
     /** For the handlers that write files. */
     services: {
-      lspDiagnostics: diagnostics ?? null,
+      lspDiagnostics: lspDiagnosticsOf(null),
+      lspDiagnosticsOf,
+      forgetDiagnostics() {
+        for (const diagnostics of diagnosticsByMachine.values()) diagnostics.invalidateCache()
+      },
       graphIncremental: graph ?? null,
       codebaseIncremental: codebase ?? null,
     },

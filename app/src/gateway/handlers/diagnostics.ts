@@ -8,7 +8,12 @@ import type { SshExec } from '../../services/lsp/checkers/remote-checkers.ts'
 import { filterByMinSeverity, firstOf, isError, type LspDiagnostic } from '../../services/lsp/diagnostic.ts'
 import type { DiagnosticsAnswer, DiagnosticsQuery } from '../../services/lsp/diagnostics/diagnostics-requests.ts'
 import type { DocumentSync, DocumentSyncAnswer } from '../../services/lsp/diagnostics/live-documents.ts'
-import { type LspSettings, loadLspSettings, type RequestLimits } from '../../services/lsp/lsp-settings.ts'
+import {
+  type LspSettings,
+  loadLspSettings,
+  type RequestLimits,
+  saveLspSettings,
+} from '../../services/lsp/lsp-settings.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 import { assertNoCredentialFile } from '../sandbox/credential-files.ts'
 
@@ -49,7 +54,7 @@ const NO_WORKSPACE = { ok: false, error: '未设置工作区' } as const
 
 export function createDiagnosticsHandlers(deps: RpcHandlerDeps) {
   const { ctx, perms, cwdForCall, readRootsForCall, assertFsReadEnabled } = deps
-  const service = ctx.lspDiagnostics
+  const serviceOfCall = () => ctx.lspDiagnosticsOf?.(deps.resolveCallWorkspaceTarget())
   const isOnHost = () => deps.resolveCallWorkspaceTarget()?.kind === 'ssh'
   /** Looked up for each command: the connection may be a new one. */
   const sshExec: SshExec = async (command, cwd, timeoutMs) => deps.requireSshForCall().exec(command, cwd, timeoutMs)
@@ -85,6 +90,7 @@ export function createDiagnosticsHandlers(deps: RpcHandlerDeps) {
 
   return {
     async 'workspace.diagnostics'(params: DiagnosticsParams): Promise<DiagnosticsAnswer> {
+      const service = serviceOfCall()
       if (!service) return { ...NO_SERVICE, items: [], skipped: [] }
       assertFsReadEnabled()
       const root = readableRootOf(params)
@@ -113,10 +119,12 @@ export function createDiagnosticsHandlers(deps: RpcHandlerDeps) {
     },
 
     async 'workspace.diagnostics_status'() {
+      const service = serviceOfCall()
       return service ? { ok: true as const, ...service.getStatus() } : NO_SERVICE
     },
 
     async 'workspace.diagnostics_store'({ minSeverity, maxProblems, ...params }: StoreParams) {
+      const service = serviceOfCall()
       if (!service) return { ...NO_SERVICE, items: [] }
       const root = rootOf(params)
       if (!root) return { ...NO_WORKSPACE, items: [] }
@@ -140,6 +148,7 @@ export function createDiagnosticsHandlers(deps: RpcHandlerDeps) {
     },
 
     async 'workspace.diagnostics_scan'(params: ScanParams) {
+      const service = serviceOfCall()
       if (!service) return NO_SERVICE
       assertFsReadEnabled()
       const root = readableRootOf(params)
@@ -152,6 +161,7 @@ export function createDiagnosticsHandlers(deps: RpcHandlerDeps) {
     },
 
     async 'lsp.document_sync'(params: DocumentSync & WorkspaceParam): Promise<DocumentSyncAnswer> {
+      const service = serviceOfCall()
       if (!service) return { ...NO_SERVICE, diagnostics: [] }
       if (isOnHost()) return { ok: true, enabled: false, diagnostics: [], skipped: 'ssh_workspace' }
       assertFsReadEnabled()
@@ -160,10 +170,12 @@ export function createDiagnosticsHandlers(deps: RpcHandlerDeps) {
     },
 
     async 'lsp.diagnostics_snapshot'() {
+      const service = serviceOfCall()
       return service ? { ok: true as const, items: service.getLiveDiagnosticsSnapshot() } : NO_SERVICE
     },
 
     async 'lsp.diagnostics_report'(params: ReportParams) {
+      const service = serviceOfCall()
       if (!service) return NO_SERVICE
       assertFsReadEnabled()
       const root = rootOf(params)
@@ -180,8 +192,10 @@ export function createDiagnosticsHandlers(deps: RpcHandlerDeps) {
     },
 
     async 'lsp.settings_set'(params: Partial<LspSettings>) {
-      if (!service) throw codedError('LSP_DISABLED', NO_SERVICE.error)
-      return { ok: true, settings: service.saveLspSettings(params) }
+      if (!ctx.lspDiagnostics) throw codedError('LSP_DISABLED', NO_SERVICE.error)
+      const settings = saveLspSettings(ctx.userDataPath, params)
+      ctx.forgetDiagnostics?.()
+      return { ok: true, settings }
     },
   } satisfies RpcHandlers
 }

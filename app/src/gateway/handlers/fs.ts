@@ -239,7 +239,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
   }
 
   function refreshDiagnosticsOnHost(path: string) {
-    const { lspDiagnostics } = ctx
+    const lspDiagnostics = ctx.lspDiagnosticsOf?.(deps.resolveCallWorkspaceTarget())
     if (!lspDiagnostics || !perms.shellExec || !deps.isSshConnectedForCall()) return
     inBackground(() => {
       const ssh = deps.requireSshForCall()

@@ -209,6 +209,8 @@ testSsh('on an SSH host the checkers of the project run, and navigation falls ba
   expect(await problems()).toHaveLength(2)
 
   rmSync(join(root, `${ODD_NAME}.js`))
+  const sameFolderHere = await gateway.invokeRpc('workspace.diagnostics_store', { runWorkspaceRoot: root })
+  expect(sameFolderHere).toMatchObject({ problems: [] })
   gateway.setWorkspace(null)
   gateway.setWorkspace(target) // polls at once
   await untilProblems([])

@@ -202,16 +202,18 @@ test.each(places)('a write that must not be leaves the file alone, %s', async (p
 test('a write is told to whoever keeps an index or diagnostics', async () => {
   const told: unknown[] = []
   const tell = (who: string) => ({ notifyFileSaved: (...args: unknown[]) => void told.push([who, ...args]) })
+  const lspDiagnostics = {
+    async scheduleFileDiagnosticsRefresh(root: string, path: string, sshExec?: unknown) {
+      told.push(['lsp', path, root, sshExec && 'ssh'])
+      throw new Error('no server')
+    },
+    invalidateCacheForPath: (path: string) => void told.push(['lsp cache', path]),
+  }
   const services = {
     graphIncremental: tell('graph'),
     codebaseIncremental: tell('codebase'),
-    lspDiagnostics: {
-      async scheduleFileDiagnosticsRefresh(root: string, path: string, sshExec?: unknown) {
-        told.push(['lsp', path, root, sshExec && 'ssh'])
-        throw new Error('no server')
-      },
-      invalidateCacheForPath: (path: string) => void told.push(['lsp cache', path]),
-    },
+    lspDiagnostics,
+    lspDiagnosticsOf: () => lspDiagnostics,
   } as unknown as Partial<RpcHandlerContext>
 
   const here = openWorkspace('here', services)

@@ -1,7 +1,7 @@
-// The one service for language servers and diagnostics that a gateway has. It starts nothing until it is asked.
+// The language servers and diagnostics of one machine's workspaces. It starts nothing until it is asked.
 import { createLocalCheckers } from '../checkers/local-checkers.ts'
 import { createClientPool } from '../client-pool.ts'
-import { type LspSettings, loadLspSettings, saveLspSettings } from '../lsp-settings.ts'
+import { loadLspSettings } from '../lsp-settings.ts'
 import { type LspQuery, queryLspPosition } from '../navigate-service.ts'
 import { resolveSymbolCallers, type SymbolCallersQuery } from '../symbol-callers.ts'
 import { createDiagnosticsRequests } from './diagnostics-requests.ts'
@@ -59,17 +59,11 @@ export function createLspDiagnosticsService(deps: LspDiagnosticsDeps) {
     scans.noteChange(file)
   }
 
+  /** For new settings, under which everything starts over. */
   function invalidateCache() {
     local.forgetAll()
     live.forgetAll()
     store.clear()
-  }
-
-  /** Everything starts over under the new settings. */
-  function saveSettings(partial: Partial<LspSettings>) {
-    const settings = saveLspSettings(userDataPath, partial)
-    invalidateCache()
-    return settings
   }
 
   function getStatus() {
@@ -104,11 +98,11 @@ export function createLspDiagnosticsService(deps: LspDiagnosticsDeps) {
     startWorkspaceDiagnosticsWatch: watch.startWorkspaceDiagnosticsWatch,
     stopWorkspaceDiagnosticsWatch: watch.stopWorkspaceDiagnosticsWatch,
     scheduleFileDiagnosticsRefresh: watch.scheduleFileDiagnosticsRefresh,
+    invalidateCache,
     invalidateCacheForPath,
     resolveSymbolCallers: (query: SymbolCallersQuery) => resolveSymbolCallers(query, clients),
     queryPosition: (query: LspQuery) => queryLspPosition(query, clients),
     isEnabled: () => shared.loadSettings().enabled,
-    saveLspSettings: saveSettings,
     getStatus,
     shutdown,
   }
