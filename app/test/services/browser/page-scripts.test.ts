@@ -96,6 +96,17 @@ describe('in a page', () => {
     expect((await snapshot()).coverage).toMatchObject({ scanned: 20_000, scanLimitHit: true })
   })
 
+  test('neither a field called "children", a frame called "body" nor an old library hides the page', async () => {
+    await open(`<script>Array.prototype.entries = function () { return this.slice() }</script>
+      <iframe name="body" srcdoc="<button>Framed</button>"></iframe><img name="title" alt="">
+      <form><p>Guests</p><input name="children"><input name="matches"><button>Book</button></form>`)
+    expect(await snapshot()).toMatchObject({
+      title: '',
+      textPreview: expect.stringContaining('Guests'),
+      elements: ['children', 'matches', 'Book', 'Framed'].map((name) => ({ name })),
+    })
+  })
+
   test('an element is found where a user would click it, or not at all', async () => {
     await open(`<style>html { scroll-behavior: smooth }</style>
       <iframe style="position: absolute; left: 100px; top: 50px; border: 5px solid"

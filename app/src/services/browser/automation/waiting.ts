@@ -14,9 +14,9 @@ import type { PageCall } from './session.ts'
 const ELEMENT_STATES = ['visible', 'attached', 'hidden', 'detached'] as const
 const LOAD_STATES = ['load', 'domcontentloaded', 'networkidle'] as const
 
-/** Runs in the page. */
+/** Runs in the page, where a frame called "body" would answer for `document.body`. */
 const bodyShows = (text: string) =>
-  Reflect.get(Reflect.get(globalThis, 'document').body ?? {}, 'innerText')?.includes(text)
+  Reflect.get(Reflect.get(globalThis, 'document').querySelector('body') ?? {}, 'innerText')?.includes(text)
 
 async function waitForExpression({ timeout }: PageCall, entry: FrameEntry, expression: string, args: WaitArgs) {
   if (!expression.trim()) throw codedError('MISSING_ARG', 'browser_wait_for kind=expression 需要 value（表达式）')

@@ -1,5 +1,6 @@
 // Roles and names as the document itself suggests them, for when the browser's accessibility tree can't be had.
 import type { A11yScan, A11yScanNode } from '../shared/a11y-snapshot.ts'
+import { ofDocument, ofElement } from './dom.page.ts'
 import { attributeOf, isStyledAway, selectorHint, shownValueOf, textIn } from './elements.page.ts'
 import { frameEntries, hasTag } from './frames.page.ts'
 import type { PageScripts } from './scripts.ts'
@@ -49,7 +50,7 @@ function* nodesFrom(element: Element, depth: number, framePath: string): Generat
   const node = nodeOf(element, depth, framePath)
   if (node) yield node
   for (const child of element.shadowRoot?.children ?? []) yield* nodesFrom(child, depth + 2, framePath)
-  for (const child of element.children) yield* nodesFrom(child, depth + 1, framePath)
+  for (const child of ofElement(element, 'children')) yield* nodesFrom(child, depth + 1, framePath)
 }
 
 export const a11yDomScan: PageScripts['a11yDomScan'] = (maxNodes) => {
@@ -58,7 +59,8 @@ export const a11yDomScan: PageScripts['a11yDomScan'] = (maxNodes) => {
   for (const { doc, path, name, url } of frameEntries()) {
     const room = maxNodes - nodes.length
     if (!room) break
-    if (doc) nodes.push(...nodesFrom(doc.body ?? doc.documentElement, path === 'main' ? 0 : 1, path).take(room))
+    if (doc)
+      nodes.push(...nodesFrom(ofDocument(doc, 'body') ?? doc.documentElement, path === 'main' ? 0 : 1, path).take(room))
     else blockedFrames.push({ path, src: url, name, crossOrigin: true })
   }
   return { nodes, count: nodes.length, blockedFrames }

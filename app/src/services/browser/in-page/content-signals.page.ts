@@ -1,5 +1,6 @@
 // Whether the document shows anything, by its own account.
-import { isStyledAway, propertyOf } from './elements.page.ts'
+import { ofDocument } from './dom.page.ts'
+import { isStyledAway, pageText } from './elements.page.ts'
 import type { PageScripts } from './scripts.ts'
 
 const MAX_INTERACTIVE_SCAN = 60
@@ -9,18 +10,18 @@ const isVisible = (element: Element) =>
   element.getClientRects().length > 0 && !isStyledAway(element) && getComputedStyle(element).opacity !== '0'
 
 export const contentSignals: PageScripts['contentSignals'] = () => {
-  const { readyState, title, body, images } = document
+  const body = ofDocument(document, 'body')
   const candidates = document.querySelectorAll(CANDIDATES)
   return {
-    readyState,
-    title,
+    readyState: document.readyState,
+    title: ofDocument(document, 'title'),
     url: location.href,
-    textLength: body ? propertyOf(body, 'innerText').trim().length : 0,
+    textLength: pageText().trim().length,
     interactiveCount: Iterator.from(candidates).filter(isVisible).take(MAX_INTERACTIVE_SCAN).toArray().length,
     interactiveScanned: candidates.length,
     canvasCount: document.querySelectorAll('canvas').length,
     svgCount: document.querySelectorAll('svg').length,
-    imageCount: images.length,
+    imageCount: ofDocument(document, 'images').length,
     bodyBackground: body ? getComputedStyle(body).backgroundColor : '',
   }
 }

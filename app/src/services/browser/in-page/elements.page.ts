@@ -1,5 +1,6 @@
 // What can be said of an element: its text and value, a short way to name it, and what covers it.
 import { oneLine, textOf } from '../../../foundation/base/unknown-value.ts'
+import { ofDocument, ofElement } from './dom.page.ts'
 import { absoluteRect, frameOrigin, hasTag, isFrameElement } from './frames.page.ts'
 import type { Box, ElementDescription, Point } from './reports.ts'
 
@@ -20,7 +21,10 @@ export const shownValueOf = (element: Element) => (isPassword(element) ? '' : pr
 
 export const textIn = (element: Element) => propertyOf(element, 'innerText') || element.textContent
 
-export const pageText = () => (document.body ? propertyOf(document.body, 'innerText') : '')
+export function pageText(): string {
+  const body = ofDocument(document, 'body')
+  return body ? propertyOf(body, 'innerText') : ''
+}
 
 export const optionLabelOf = (option: HTMLOptionElement) => option.text.trim() || option.label
 
@@ -41,8 +45,10 @@ export const roundBox = ({ x, y, width, height }: Box): Box => ({
 })
 
 function hintStep(element: Element): string {
-  const classes = [...element.classList].slice(0, 2).map((name) => `.${CSS.escape(name)}`)
-  const peers = [...(element.parentElement?.children ?? [])].filter(({ localName }) => localName === element.localName)
+  const classes = [...ofElement(element, 'classList')].slice(0, 2).map((name) => `.${CSS.escape(name)}`)
+  const parent = element.parentElement
+  const siblings = parent ? [...ofElement(parent, 'children')] : []
+  const peers = siblings.filter(({ localName }) => localName === element.localName)
   const place = peers.length > 1 ? `:nth-of-type(${peers.indexOf(element) + 1})` : ''
   return element.localName + classes.join('') + place
 }

@@ -1,6 +1,7 @@
 // Turns what a script answers into JSON that loses nothing silently: nodes, cycles and every cut are marked.
 import { fieldsOf, messageOf, oneLine, textOf } from '../../../foundation/base/unknown-value.ts'
 import { REF_ATTRIBUTE } from '../element-refs.ts'
+import { ofElement } from './dom.page.ts'
 import { attributeOf, roundBox } from './elements.page.ts'
 import type { ScriptFailure } from './evaluation.ts'
 import type { PageScripts } from './scripts.ts'
@@ -14,7 +15,7 @@ const constructorNameOf = (value: object) => textOf(value.constructor?.name)
 const firstLines = (text: unknown, count: number) => textOf(text).split('\n', count).join('\n')
 
 function describeAttributes(element: Element) {
-  const kept = [...element.attributes]
+  const kept = [...ofElement(element, 'attributes')]
     .filter(({ name, value }) => !name.startsWith(REF_ATTRIBUTE) && !name.startsWith('on') && value.length <= 160)
     .slice(0, 12)
   return kept.length ? Object.fromEntries(kept.map(({ name, value }) => [name, value])) : undefined

@@ -1,4 +1,5 @@
 // Reads and writes form fields from inside the page, with the events that a user's action would send.
+import { ofDocument } from './dom.page.ts'
 import { optionLabelOf, propertyOf, roundBox } from './elements.page.ts'
 import { hasTag } from './frames.page.ts'
 import { scrollToCentre } from './pointer.page.ts'
@@ -78,9 +79,9 @@ export const selectField: PageScripts['selectField'] = (target, clear) =>
   })
 
 export const focusField: PageScripts['focusField'] = () => {
-  const { activeElement, body } = document
+  const { activeElement } = document
   const fallback = () => document.querySelector('input, textarea, [contenteditable="true"]')
-  const field = activeElement && activeElement !== body ? activeElement : fallback()
+  const field = activeElement && activeElement !== ofDocument(document, 'body') ? activeElement : fallback()
   window.focus()
   ;(field as HTMLElement | null)?.focus()
   return { ok: true }

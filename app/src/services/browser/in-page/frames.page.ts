@@ -27,7 +27,8 @@ export const hasTag = <Tag extends keyof HTMLElementTagNameMap>(
 export const isFrameElement = (element: Element): element is HTMLIFrameElement =>
   element.localName === 'iframe' || element.localName === 'frame'
 
-export const frameElementsIn = (root: ParentNode) => [...root.querySelectorAll<HTMLIFrameElement>('iframe, frame')]
+/** The list that the browser gives: an old library may have replaced an array's `entries`. */
+export const frameElementsIn = (root: ParentNode) => root.querySelectorAll<HTMLIFrameElement>('iframe, frame')
 
 const topEntry = (): ReadableFrame => ({ path: 'main', name: '', url: location.href, doc: document })
 
@@ -71,7 +72,7 @@ function framesAround({ ownerDocument }: Element): HTMLIFrameElement[] {
 }
 
 export function framePathOf(element: Element): string {
-  const places = framesAround(element).map((frame) => frameElementsIn(frame.ownerDocument).indexOf(frame))
+  const places = framesAround(element).map((frame) => [...frameElementsIn(frame.ownerDocument)].indexOf(frame))
   return places.join('.') || 'main'
 }
 

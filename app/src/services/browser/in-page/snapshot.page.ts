@@ -1,6 +1,7 @@
 // One pass over the page that lists its elements of interest, stamps each with a ref, and counts what it left out.
 
 import { formatRef, REF_ATTRIBUTE, refLifecycleNote } from '../element-refs.ts'
+import { matches, ofDocument } from './dom.page.ts'
 import {
   attributeOf,
   isEmptyBox,
@@ -44,10 +45,10 @@ const isVisible = (element: Element) =>
   !isStyledAway(element) && (hasTag(element, 'input') || !isEmptyBox(element.getBoundingClientRect()))
 
 function matchesMode(element: Element, mode: SnapshotMode): boolean {
-  if (mode === 'dom' || element.matches(INTERACTIVE_SEL)) return true
+  if (mode === 'dom' || matches(element, INTERACTIVE_SEL)) return true
   if (mode === 'interactive') return false
   const hasAria = element.getAttributeNames().some((name) => name.startsWith('aria-'))
-  return hasAria || element.matches(`${HEADING_SEL}, ${SEMANTIC_SEL}`) || isClickable(element)
+  return hasAria || matches(element, `${HEADING_SEL}, ${SEMANTIC_SEL}`) || isClickable(element)
 }
 
 function labelOf(element: Element): string {
@@ -78,7 +79,7 @@ function rowOf(element: Element, ref: string, framePath: string, mode: SnapshotM
     ...(mode !== 'interactive' && {
       selector: selectorHint(element),
       ...(isClickable(element) && { clickable: true }),
-      ...(element.matches(HEADING_SEL) && { heading: true }),
+      ...(matches(element, HEADING_SEL) && { heading: true }),
     }),
     ...(coveredBy && { occludedBy: selectorHint(coveredBy) }),
   }
@@ -140,8 +141,9 @@ function collect({ mode, maxElements, snapshotId, refOffset, ownDocumentOnly }: 
       walk(child, framePath)
   }
 
-  function collectDocument({ body, defaultView }: Document, path: string, depth: number) {
-    if (defaultView) defaultView.__zolvarRefSnapshotId = snapshotId
+  function collectDocument(doc: Document, path: string, depth: number) {
+    const body = ofDocument(doc, 'body')
+    if (doc.defaultView) doc.defaultView.__zolvarRefSnapshotId = snapshotId
     if (!body || depth > FRAME_DEPTH_LIMIT) return
     walk(body, path)
     if (ownDocumentOnly) return
@@ -149,7 +151,7 @@ function collect({ mode, maxElements, snapshotId, refOffset, ownDocumentOnly }: 
       if (mustStop()) return
       const { contentDocument, name, id } = frame
       const childPath = joinFramePaths(path, index)
-      if (contentDocument?.body) {
+      if (contentDocument && ofDocument(contentDocument, 'body')) {
         frames.push({ path: childPath, name, id, src: attributeOf(frame, 'src'), sameOrigin: true })
         collectDocument(contentDocument, childPath, depth + 1)
       } else blockedIframes.push(blockedRowOf(frame, childPath))
@@ -207,7 +209,7 @@ export function snapshot(plan: SnapshotPlan): BrowserSnapshot {
   restamp(refs, plan.snapshotId)
   return {
     url: location.href,
-    title: document.title,
+    title: ofDocument(document, 'title'),
     snapshotId: plan.snapshotId,
     mode: plan.mode,
     framePath: 'main',

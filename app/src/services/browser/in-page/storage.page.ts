@@ -18,7 +18,7 @@ export const importLocalStorage: PageScripts['importLocalStorage'] = (entries) =
 
 export const readLocalStorage: PageScripts['readLocalStorage'] = () => {
   try {
-    const keys = Array.from({ length: localStorage.length }, (_, index) => localStorage.key(index) ?? '')
+    const keys = [...Array(localStorage.length)].map((_, index) => localStorage.key(index) ?? '')
     const items = Object.fromEntries(keys.map((key) => [key, localStorage.getItem(key) ?? '']))
     return { ok: true, origin: location.origin, count: keys.length, items }
   } catch (error) {

@@ -1,6 +1,7 @@
 // What stays in a window to tell the host what happens there. Each is installed once, and never disturbs the page.
 import { oneLine, textOf } from '../../../foundation/base/unknown-value.ts'
 import { PAGE_ERROR_MARKER, TIMELINE_BINDING, TIMELINE_CHANNEL, UNHANDLED_REJECTION_MARKER } from '../journals/marks.ts'
+import { ofElement } from './dom.page.ts'
 import { attributeOf, isPassword, propertyOf, textIn } from './elements.page.ts'
 import type { PageScripts } from './scripts.ts'
 
@@ -49,7 +50,7 @@ function describe(target: EventTarget | null) {
     id,
     class: attributeOf(target, 'class').slice(0, TEXT_LENGTH),
     text: oneLine(textIn(target)).slice(0, TEXT_LENGTH),
-    selector: id ? `#${id}` : [tag, ...[...target.classList].slice(0, 2)].join('.'),
+    selector: id ? `#${id}` : [tag, ...[...ofElement(target, 'classList')].slice(0, 2)].join('.'),
   }
 }
 
