@@ -44,6 +44,8 @@ test('a project is known by its remote, else by the name of its repository, else
     ['a/sub', `path:${dir.toLowerCase()}/a/sub`],
   ] as const)
     expect(workspaceInfoFor(join(dir, folder)).key).toBe(createHash('sha1').update(identity).digest('hex').slice(0, 12))
+  const onHost = 'ssh://ann@build:22/srv/app'
+  expect(workspaceInfoFor(onHost)).toMatchObject({ name: 'app', path: onHost })
 })
 
 test('damaged files give defaults, and what is changed is there at the next start', () => {
