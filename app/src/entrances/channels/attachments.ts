@@ -10,6 +10,8 @@ import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { ChatContentPart } from '../../foundation/core-client/core-protocol.ts'
 import { imageDataUrl, sniffImageMimeFromBytes } from '../../foundation/llm/outbound-images.ts'
 import type { AttachmentReference } from '../../foundation/messages/message-meta.ts'
+import { LOCAL_PATH_PREFIX } from '../../foundation/workspace/host-local.ts'
+import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { ChannelAttachment } from './wecom/frames.ts'
 import { decryptMedia, downloadMedia } from './wecom/media.ts'
 
@@ -55,7 +57,9 @@ async function saveInboxFile(bytes: Buffer, name: string, place: AttachmentPlace
   await mkdir(inbox, { recursive: true })
   await writeFile(path, bytes, { flag: 'wx' })
   await pruneInbox(inbox)
-  return { note: `[附件] ${path}`, reference: { path, originalName: name, size: bytes.length } }
+  // Without the mark, a conversation that works on an SSH host would look for it there.
+  const mark = isRemoteWorkspacePath(place.workspacePath) ? LOCAL_PATH_PREFIX : ''
+  return { note: `[附件] ${mark}${path}`, reference: { path, originalName: name, size: bytes.length } }
 }
 
 /** Its bytes say what it is: the storage service calls everything a stream of octets. */

@@ -48,9 +48,10 @@ test('each attachment is stored or explained, and none reaches a local address',
     ['/3', { aeskey: MEDIA_KEY }, /^\[附件\] 解密失败/],
     ['/9', { kind: 'image' }, /^\[图片\] 解密后不是可识别的图片（9 字节）/],
   ]
+  const place = { userDataPath, channelId: 'ch', workspacePath: '', signal: new AbortController().signal, log() {} }
   const { ledgerNotes, ledgerAttachments, imageParts } = await prepareAttachments(
     cases.map(([path, more]) => ({ kind: 'file', url: `http://media.example${path}`, name: '', aeskey: '', ...more })),
-    { userDataPath, channelId: 'ch', workspacePath: '', signal: new AbortController().signal, log() {} },
+    place,
   )
   expect(ledgerNotes).toEqual(cases.map(([, , note]) => expect.stringMatching(note)))
   expect(ledgerAttachments.map(({ path }) => readFileSync(join(inbox, basename(path!))).length)).toEqual([
@@ -61,4 +62,9 @@ test('each attachment is stored or explained, and none reaches a local address',
   expect(imageParts).toEqual([])
   expect(new Set(internet.requests.map(({ url }) => url.host))).toEqual(new Set(['media.example']))
   expect(['6', '8'].map((name) => existsSync(join(inbox, name)))).toEqual([true, false])
+
+  // The tools of a conversation on an SSH host look there, unless a path says otherwise.
+  const file: ChannelAttachment = { kind: 'file', url: 'http://media.example/1', name: 'a.txt', aeskey: '' }
+  const onHost = await prepareAttachments([file], { ...place, workspacePath: 'ssh://ann@build/srv' })
+  expect(onHost.ledgerNotes).toEqual([expect.stringContaining(`[附件] local:${inbox}`)])
 })
