@@ -19,24 +19,31 @@ const rpc = (app: Desktop, method: string, params: object = {}) =>
 test.for([
   { name: 'SIGTERM', signal: 'SIGTERM', toGroup: false },
   { name: 'Ctrl-C', signal: 'SIGINT', toGroup: true },
-])('$name in the middle of a turn ends everything, and saves the statistics', async ({ signal, toGroup }) => {
-  const app = await startDesktop([
-    { toolCalls: [{ name: 'host_exec', args: { command: 'echo $$ > pid; sleep 100' } }] },
-  ])
-  await app.page.fill('#chat-input', 'wait')
-  await app.page.keyboard.press('Enter')
-  await pidIn(join(app.workspace, 'pid'))
+])(
+  '$name in the middle of a turn and a plan ends everything, and saves the statistics',
+  async ({ signal, toGroup }) => {
+    const command = 'echo $$ > pid; sleep 1000'
+    const app = await startDesktop(() => ({ toolCalls: [{ name: 'host_exec', args: { command } }] }))
+    const plan = { name: 'p', prompt: 'p', rrule: 'FREQ=YEARLY', workspace: app.project }
+    await app.page.evaluate(
+      `zolvia.plansSave(${JSON.stringify(plan)}).then(({ plan: { id } }) => void zolvia.plansRunNow(id))`,
+    )
+    await pidIn(join(app.project, 'pid'))
+    await app.page.fill('#chat-input', 'wait')
+    await app.page.keyboard.press('Enter')
+    await pidIn(join(app.workspace, 'pid'))
 
-  process.kill(toGroup ? -app.program.pid : app.program.pid, signal)
-  expect(await app.program.ended).toBe(0)
-  await until(app.processes).toEqual([])
-  expect(existsSync(join(app.userData, 'gateway.sock'))).toBe(false)
-  expect(JSON.parse(readFileSync(join(app.userData, 'activity-stats.json'), 'utf8'))).toMatchObject({
-    tokensToday: 110,
-  })
-  expect(app.mainLog()).toMatch(/应用已退出\n$/)
-  expect(app.mainLog()).not.toContain('[error]')
-})
+    process.kill(toGroup ? -app.program.pid : app.program.pid, signal)
+    expect(await app.program.ended).toBe(0)
+    await until(app.processes).toEqual([])
+    expect(existsSync(join(app.userData, 'gateway.sock'))).toBe(false)
+    expect(JSON.parse(readFileSync(join(app.userData, 'activity-stats.json'), 'utf8'))).toMatchObject({
+      tokensToday: 220,
+    })
+    expect(app.mainLog()).toMatch(/应用已退出\n$/)
+    expect(app.mainLog()).not.toContain('[error]')
+  },
+)
 
 test('without a tray the close button quits: at once, or after a question when work would be lost', async () => {
   const app = await startDesktop([{ text: 'begun', holdEnd: new Promise(() => {}) }])

@@ -203,5 +203,8 @@ export function createPlanTurns(deps: PlanTurnDeps) {
       run?.controller.abort()
       return run ? { ok: true as const } : { ok: false as const, error: '计划未在运行' }
     },
+    abortAll() {
+      for (const { controller } of runningPlans.values()) controller.abort()
+    },
   }
 }

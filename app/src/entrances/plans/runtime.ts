@@ -130,6 +130,7 @@ export function bootPlansRuntime(services: Services, listeners: PlanListeners = 
     stop() {
       isEnding = true
       clearAll()
+      turns.abortAll() // a model whose command is ended with the program would start the next one
     },
   }
   services.toolServices.plans = runtime
