@@ -160,8 +160,15 @@ export function createMcpRuntimeManager(deps: McpRuntimeDeps) {
     return tool
   }
 
-  async function callAgentTool(agentName: string, args: Record<string, unknown>, signal?: AbortSignal | null) {
+  /** A turn keeps its tools when the configuration changes meanwhile, which drops what was listed. */
+  async function findTool(agentName: string) {
     const tool = known?.routes.get(agentName) ?? (await findStoredTool(agentName))
+    if (tool || known) return tool
+    return byAgentName((await listAgentTools({ skipSlow: true })).tools).get(agentName)
+  }
+
+  async function callAgentTool(agentName: string, args: Record<string, unknown>, signal?: AbortSignal | null) {
+    const tool = await findTool(agentName)
     if (!tool) throw new Error(`未知 MCP 工具：${agentName}`)
     const verdict = deps.validateArgs(agentName, args, tool.inputSchema)
     if (!verdict.ok) return verdict

@@ -88,6 +88,7 @@ test('a local server: its arguments and values, its failures, its death, and cha
   await expect(mcp.call('mcp_t__ignore', {}, AbortSignal.timeout(20))).rejects.toThrow()
 
   await mcp.manage({ action: 'update', id: 't', name: 'Renamed' })
+  expect(await mcp.runtime.callAgentTool('mcp_t__refuse', {})).toEqual({ error: 'no such row' })
   expect(await mcp.about('t')).toEqual(first)
   await mcp.manage({ action: 'update', id: 't', env: { API_KEY: 'another-secret' } })
   expect(isRunning(first.pid)).toBe(false)
