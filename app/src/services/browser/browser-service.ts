@@ -31,6 +31,8 @@ export type BrowserServiceStatus = ReturnType<BrowserService['status']>
 export function createBrowserService({ log, createView, ...confirmations }: BrowserServiceDeps) {
   const sessions = createBrowserSessionScope()
   const journals = createJournalScope({ resolveDefaultSessionId: sessions.getActiveViewSessionId })
+  /** The view has turned to this session, and does not show its page yet. */
+  let arriving: { sessionId: string } | null = null
   const fileRules = new Map<string, (fileUrl: string) => boolean>()
   const engineDeps: EngineDeps = {
     log,
@@ -145,7 +147,7 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
     const previous = sessions.getActiveViewSessionId()
     sessions.setActiveViewSessionId(sessionId)
     const next = sessions.getActiveViewSessionId()
-    if (previous && previous !== next) {
+    if (previous && previous !== next && previous !== arriving?.sessionId) {
       const { url, title } = view.status()
       sessions.updateMeta(previous, { url, title, engine: dispatch.ownerEngine(previous) })
     }
@@ -154,8 +156,17 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
     automation.activateSession(next)
     // Each engine has one viewport and one emulation, which would else pass on to this session's pages.
     const resets = [view, automation].flatMap((engine) => [engine.resetViewport(), engine.resetEmulation()])
-    void Promise.allSettled([...resets, url && view.navigate(url, { waitUntil: 'domcontentloaded' })])
+    void Promise.allSettled(resets)
+    if (swap.swapped) arriving = null
+    if (url) void showAgain(url, next)
     return swap
+  }
+
+  async function showAgain(url: string, sessionId: string) {
+    const arrival = { sessionId }
+    arriving = arrival
+    await view.navigate(url, { waitUntil: 'domcontentloaded' }).catch(() => {}) // the pane tells
+    if (arriving === arrival) arriving = null
   }
 
   /** A deleted session's pages are closed, and its logins leave the disk. */

@@ -71,7 +71,7 @@ test('a login made in the automation engine outlasts the copy of older cookies, 
   expect(await browser.snapshot(call)).toMatchObject({ textPreview: 'who=ann' })
 })
 
-test('idle sessions are closed, but neither the one on screen nor one that waits', async () => {
+test('idle sessions are closed until their next call, but neither the one on screen nor one that waits', async () => {
   vi.stubEnv('ZOLVAR_PW_IDLE_MS', '200')
   const { browser, site } = await startBesideBrokenView()
   const open = (sessionId: string) => browser.navigate(site.origin, { sessionId, engine: 'pw' })
@@ -86,6 +86,7 @@ test('idle sessions are closed, but neither the one on screen nor one that waits
   await browser.evaluate({ sessionId: 'busy', script: 'window.done = true' })
   expect(await waiting).toMatchObject({ ok: true })
   await waitFor(() => expect(sessions()).toEqual(['shown']))
+  expect(await browser.snapshot({ sessionId: 'idle' })).toMatchObject({ title: 'Home' })
 })
 
 test('a browser that was lost is launched again, and its refs count no more', async () => {

@@ -18,6 +18,10 @@ test('sessions never see each other’s cookies, and a page follows its session 
   await ann.open('/header?name=cookie')
 
   const bobId = await newChat(app.page)
+  const turnTo = (sessionId: string) =>
+    app.page.evaluate((id) => zolvia.browserSetActiveSession?.({ sessionId: id }), sessionId)
+  await turnTo(shownSession)
+  await turnTo(bobId) // before the page is there again
   expect(await ann.call('snapshot')).toMatchObject({
     engine: 'playwright',
     backgroundSession: true,

@@ -206,6 +206,7 @@ export function createPlaywrightRunner(deps: EngineDeps & CookieSyncDeps) {
       if (found) await removeCookiesFromView(cookieStoreOf(found.session.context), args.rows)
     },
     pageUrl: (args: CallArgs) => table.find(args)?.page.url() ?? '',
+    hasLost: table.hasLost,
     activateSession: table.activateSession,
     closeSession: table.closeSession,
     setHeaded: table.setHeaded,

@@ -56,6 +56,9 @@ export function createSessionTable({ log, journals, contextOptions, equip }: Ses
     return session?.page && running?.browser.isConnected() ? { session, page: session.page } : null
   }
 
+  /** Closing the last tab is no loss: the session then has no page because it wants none. */
+  const hasLost = (args: CallArgs) => !running?.browser.isConnected() || !sessions.has(keyOf(args))
+
   async function connectedBrowser(): Promise<Browser> {
     if (running?.browser.isConnected()) return running.browser
     sessions.clear() // their contexts went with the browser; their journals stay
@@ -172,6 +175,7 @@ export function createSessionTable({ log, journals, contextOptions, equip }: Ses
 
   return {
     find,
+    hasLost,
     ensurePage,
     all: () => [...sessions.values()],
     whileBusy,

@@ -102,10 +102,14 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
     return automation.navigate(url, { sessionId, waitUntil: 'domcontentloaded', timeoutMs })
   }
 
-  /** The user turned to another session while this one's turn goes on: its page follows it out of the view. */
-  async function followIntoBackground(target: BrowserTarget, args: CallArgs) {
+  /**
+   * The session's page is loaded again where its calls now go: the user turned to another session while this one's turn
+   * goes on, or the automation engine has closed it, idle or with its whole browser.
+   */
+  async function bringPage(target: BrowserTarget, args: CallArgs) {
     const { engine, url } = recordOf(target.sessionId) ?? {}
-    if (!target.backgroundSession || engine !== ENGINE_BROWSERVIEW || !url) return
+    const isAway = engine === ENGINE_PLAYWRIGHT ? automation.hasLost(target) : engine && target.backgroundSession
+    if (!isAway || !url || isPlaceholderPageUrl(url)) return
     setOwner(target, ENGINE_PLAYWRIGHT, {})
     await loadOnAutomation(url, target, args).catch((error) => log(`browser hand-over: ${messageOf(error)}`))
   }
@@ -115,7 +119,7 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
     const target = targetFor(args)
     if (target.engine !== ENGINE_PLAYWRIGHT) return target
     await copyCookies(target.sessionId)
-    await followIntoBackground(target, args)
+    await bringPage(target, args)
     return target
   }
 
