@@ -91,6 +91,22 @@ test('what a run taught goes where its scope and kind allow', async () => {
   ])
 })
 
+test('nobody is asked about a write to a project that the user only looks at', async () => {
+  const memories = [{ content: 'the build needs make', scope: 'project' }, { content: 'the user prefers tabs' }]
+  const agents_updates = [{ section: 'commands', content: '- make all' }]
+  const { gateway, maintainer, agent, finish, runAfter } = await startUpkeep(() => json({ memories, agents_updates }))
+  const asked = vi.fn(() => ({ granted: false }))
+  gateway.setSandboxApprovalChannel(asked)
+  gateway.setPermissions({ sandboxMode: 'read-only' })
+
+  finish({})
+  expect(await runAfter(15_000)).toMatchObject({ memorySaved: 1, memorySkipped: 1, agentsApplied: 0 })
+  agent.isBusy = false
+  maintainer.startSchedule()
+  expect(await runAfter(90_000)).toMatchObject({ ok: true })
+  expect(asked).not.toHaveBeenCalled()
+})
+
 test('only finished work is learned from, a plan only once the user has kept it, and one run at a time', async () => {
   const { maintainer, finish, runAfter, asked, sessionId } = await startUpkeep(() => json({}))
   const plan = { plan: { subtasks: [{ id: 'first' }] }, review: { accepted: true }, deferWorktreeCleanup: true }

@@ -22,6 +22,12 @@ export interface MemoryOrigin {
 const warnOf = (ctx: KnowledgeContext, what: string) => (error: unknown) =>
   void ctx.log.warn(`[zolvar:memory] ${what} failed: ${messageOf(error)}`)
 
+/** Whoever only looks at a project is not asked about a write that they never called for. */
+async function isProjectReadOnly({ gateway, workspacePath }: KnowledgeContext) {
+  const state = await gateway.invokeRpc('permissions.sandbox_state', { runWorkspaceRoot: workspacePath })
+  return state.mode === 'read-only'
+}
+
 /** The scope alone decides: a project's memories go to its file, the others to the user's store. */
 export async function applyMemoryItems(ctx: KnowledgeContext, items: KnowledgeMemoryItem[], origin: MemoryOrigin) {
   const { project = [], global = [] } = Object.groupBy(items.slice(0, ctx.limits.knowledgeMemoryItemsMax), (item) =>
@@ -35,7 +41,7 @@ export async function applyMemoryItems(ctx: KnowledgeContext, items: KnowledgeMe
 }
 
 async function writeProjectMemory(ctx: KnowledgeContext, { kind, content }: KnowledgeMemoryItem): Promise<Fate> {
-  if (!isShareableKind(kind)) return 'skipped'
+  if (!isShareableKind(kind) || (await isProjectReadOnly(ctx))) return 'skipped'
   return (await appendProjectMemoryToFile(projectFilesOf(ctx), [content])) ? 'saved' : 'merged'
 }
 
@@ -66,7 +72,7 @@ export async function applyArchiveMemoryIds(ctx: KnowledgeContext, ids: string[]
 
 /** How many were applied. A draft or a pending change holds one proposal, so the first of those is the last. */
 export async function applyAgentsUpdates(ctx: KnowledgeContext, updates: readonly unknown[]): Promise<number> {
-  if (!isAgentsMdEnabled(ctx)) return 0
+  if (!isAgentsMdEnabled(ctx) || !updates.length || (await isProjectReadOnly(ctx))) return 0
   let applied = 0
   for (const { section, action, anchor, content } of updates.slice(0, MAX_AGENTS_UPDATES).map(fieldsOf)) {
     const proposing = executeAgentsMdProposeMain(ctx.gateway, { section, action, anchor, content }, ctx, ctx.userData)
@@ -80,7 +86,7 @@ export async function applyAgentsUpdates(ctx: KnowledgeContext, updates: readonl
 
 /** While the project's file has no entry, it is given the important memories that the store holds of the project. */
 export async function materializeProjectMemoryFile(ctx: KnowledgeContext) {
-  if (!ctx.workspacePath) return
+  if (!ctx.workspacePath || (await isProjectReadOnly(ctx))) return
   const { invokeRpc } = ctx.gateway
   const files = projectFilesOf(ctx)
   if (parseProjectMemoryEntries(await files.readWhole(PROJECT_MEMORY_REL_PATH)).length) return
