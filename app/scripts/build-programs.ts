@@ -24,8 +24,20 @@ const KEEP_REPLACED_MS = 3 * 24 * 60 * 60_000
 
 const between = (from: string, to: string) => path.relative(from, to).replaceAll(path.sep, '/')
 
+/**
+ * An import of a built-in module loads all that the module can offer, and does so when the bundle starts. Asked for by
+ * name, it loads what is named, when the module that wants it runs.
+ */
+function withLeanBuiltins(code: string) {
+  const lean = (_: string, names: string, from: string) => {
+    const values = names.replace(/\btype \w+,?/g, '').replaceAll(' as ', ': ')
+    return /\w/.test(values) ? `const ${values} = process.getBuiltinModule(${from})` : ''
+  }
+  return code.replace(/^import (\{[^}]*\}|\w+) from ('node:[^']+')/gm, lean)
+}
+
 /** A module finds files from the place of its source, also when it runs in a bundle. */
-function keepPlaces(entry: string, outdir: string): Plugin {
+function readSources(entry: string, outdir: string): Plugin {
   function rewrite(file: string) {
     const place = (to: string) => JSON.stringify(`/${between(outdir, to)}`)
     const pathTo = (to: string) => `process.getBuiltinModule('node:path').join(import.meta.dirname, ${place(to)})`
@@ -35,21 +47,14 @@ function keepPlaces(entry: string, outdir: string): Plugin {
       filename: pathTo(file),
       main: file === path.join(APP_ROOT, 'src', entry) ? 'import.meta.main' : 'false',
     }
-    return readFileSync(file, 'utf8').replace(/import\.meta\.(\w+)/g, (all, name: string) => values[name] ?? all)
+    const code = readFileSync(file, 'utf8').replace(/import\.meta\.(\w+)/g, (all, name: string) => values[name] ?? all)
+    return withLeanBuiltins(code)
   }
   return {
-    name: 'keep-places',
+    name: 'read-sources',
     setup: ({ onLoad }) => onLoad({ filter: /\.ts$/ }, (file) => ({ contents: rewrite(file.path), loader: 'ts' })),
   }
 }
-
-/** An import of a built-in module loads all that the module can offer; asking for it by name loads what is named. */
-const withLeanBuiltins = (code: string) =>
-  code
-    .replace(/\bimport\s*(\{[^}]*\}|\w+)\s*from\s*("node:[^"]+");/g, (_, names: string, from: string) => {
-      return `var ${names.replace(/\sas\s/g, ':')} = process.getBuiltinModule(${from});`
-    })
-    .replace(/\bimport\s*"node:[^"]+";/g, '')
 
 /**
  * The bundler leaves other characters in regular expressions. A single one would double the memory of its whole text, and
@@ -80,7 +85,7 @@ async function buildProgram({ entry, splitting }: (typeof PROGRAMS)[number]) {
     format: 'esm',
     platform: 'node',
     packages: 'external',
-    plugins: [keepPlaces(entry, outdir)],
+    plugins: [readSources(entry, outdir)],
     // Less to read and to compile. Names stay, and lines stay short, so that a stack still tells where it failed.
     minifyWhitespace: true,
     minifySyntax: true,
@@ -90,7 +95,7 @@ async function buildProgram({ entry, splitting }: (typeof PROGRAMS)[number]) {
     logLevel: 'silent',
   })
   mkdirSync(outdir, { recursive: true })
-  for (const file of outputFiles) writeFileSync(file.path, inAscii(withLeanBuiltins(file.text)))
+  for (const file of outputFiles) writeFileSync(file.path, inAscii(file.text))
   const files = [...Object.keys(metafile.inputs), between(APP_ROOT, import.meta.filename)]
   const sources: BundleRecord['sources'] = files.map((file) => [file, changedAt(file)])
   if (sources.some(([, time]) => time >= startedAt)) return // edited meanwhile: the bundle may hold either text

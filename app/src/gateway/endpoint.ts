@@ -1,7 +1,7 @@
 // The address of the gateway's private endpoint. Listeners and clients both take it from here.
 
 import { createHash } from 'node:crypto'
-import { mkdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { connect, type Socket } from 'node:net'
 import { dirname, join, resolve } from 'node:path'
 import { restrictAccess } from '../foundation/base/restrict-access.ts'
@@ -54,11 +54,12 @@ export function webSocketUrlForEndpoint(endpoint: GatewayEndpoint | null | undef
   return endpoint?.transport === 'tcp' ? `ws://${endpoint.host}:${endpoint.port}` : 'ws://zolvar-gateway/'
 }
 
-/** A socket file alone does not prove that anyone listens. */
-export function isEndpointListening(
+/** A socket file alone does not prove that anyone listens. Where there is none, nobody does. */
+export async function isEndpointListening(
   endpoint: GatewayEndpoint | null | undefined,
   timeoutMs = PROBE_TIMEOUT_MS,
 ): Promise<boolean> {
+  if (endpoint?.transport === 'unix' && !existsSync(endpoint.path)) return false
   const answer = new Promise<boolean>((done) => {
     if (!endpoint) return done(false)
     const socket = endpoint.transport === 'tcp' ? connect(endpoint.port, endpoint.host) : connect(endpoint.path)

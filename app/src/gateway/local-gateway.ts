@@ -480,6 +480,11 @@ export class LocalGateway extends GatewayRoots {
     return this.table?.handlers ?? null
   }
 
+  /** For whoever has time before the first call: the first building takes longer than all later ones. */
+  prepare() {
+    this._currentTable()
+  }
+
   _currentTable(): HandlerTable {
     if (!this.table) this._refreshHandlers()
     return this.table!

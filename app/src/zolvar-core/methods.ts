@@ -8,8 +8,6 @@ import { requireList } from './params.ts'
 import { createStoreLifecycle } from './store-lifecycle.ts'
 
 const CORE_VERSION = '1'
-/** Enough for a call that follows on the answer to another. */
-const PREPARATION_GAP_MS = 2
 
 /** The methods that the ledger answers, besides all of `memory.*`. */
 export const RUN_RECORD_METHODS = [
@@ -78,13 +76,13 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
     if (url) transportFor(url.protocol)
   }
 
-  /** The first turn should not wait for modules. Nor should the calls before it: each is answered between two loads. */
-  async function prepareFirstTurn() {
+  /** Loads what a turn needs while the host puts its prompt together, whose own calls are answered between two loads. */
+  const prepareFirstTurn = once(async () => {
     for (const load of [index, openTransport, modelCalls, files]) {
-      await new Promise((resolve) => setTimeout(resolve, PREPARATION_GAP_MS))
+      await new Promise(setImmediate)
       await load()
     }
-  }
+  })
 
   async function cancelRun({ runId }: { runId: string }) {
     const { cancel } = await modelCalls()
@@ -100,7 +98,6 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
     async 'core.configure'(config) {
       Object.assign(configured, config)
       if (config.data_dir) await store.useDataDir(config.data_dir)
-      prepareFirstTurn().catch(() => {}) // whoever needs a module meets its failure
       return { ok: true }
     },
     async 'rpc.cancel'({ runId, ids }) {
@@ -152,6 +149,8 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
     find(method: string): MethodHandler | undefined {
       if (Object.hasOwn(handlers, method)) return handlers[method as keyof Handlers] as MethodHandler
       if (/^(codebase|graph)\./.test(method)) return async (params: object) => (await index())(method, params)
+      // Whoever stores a question asks it next. Whoever needs a module meets its failure.
+      if (method === 'memory.message_append') prepareFirstTurn().catch(() => {})
       if (!method.startsWith('memory.') && !RUN_RECORD_METHODS.some((name) => name === method)) return undefined
       return (params: object, request) => store.call(method, params, request)
     },

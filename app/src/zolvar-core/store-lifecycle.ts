@@ -38,6 +38,7 @@ export function createStoreLifecycle({ embed, embeddingModel, log }: StoreLifecy
     dataDir = folder
     const opened = opening
       .catch(() => {}) // that failure belonged to another attempt
+      .then(() => new Promise(setImmediate)) // the host names the folder with its first ping, and waits for that answer
       .then(() => open(folder))
       .catch((error) => {
         if (dataDir === folder) dataDir = '' // the next configuration tries again

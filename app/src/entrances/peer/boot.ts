@@ -36,8 +36,8 @@ export function bootPeerRuntime(
   }
 }
 
-function logTrustPosture({ status, settingsFile }: PeerCoordinator, log: Log) {
-  if (!status().autoTrust)
+function logTrustPosture({ settings, settingsFile }: PeerCoordinator, log: Log) {
+  if (!settings().autoTrust)
     return log.info(`内网互通：授权采用人工确认（autoTrust=false，清单见 ${settingsFile} 同目录 trusted-peers.json）`)
   log.warn(
     '内网互通：本机没有「确认对方」界面，授权默认值 autoTrust=true —— ' +

@@ -174,6 +174,7 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
     peers,
     refresh: () => discovery?.poke(),
     onEvent: (listener: (event: PeerEvent) => void) => void listeners.add(listener),
+    settings: store.settings,
     settingsFile: store.settingsFile,
     setName: (name: string) => announced(store.setName(name)),
     setRole: (role: string) => announced(store.setRole(role)),
