@@ -4,6 +4,7 @@ import { mkdirSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { startCore } from '../entrances/core-start.ts'
 import { codedError } from '../foundation/base/coded-error.ts'
+import { codeOf, messageOf } from '../foundation/base/unknown-value.ts'
 import type { CoreChild } from '../foundation/core-client/core-process.ts'
 import { zolvarDefaultWorkspaceDir } from '../foundation/home/agent-home.ts'
 import { resolveUserDataDir } from '../foundation/home/user-data-dir.ts'
@@ -45,9 +46,9 @@ export type HeadlessBoot = Awaited<ReturnType<typeof bootHeadless>>
 
 export async function bootHeadless(options: BootOptions) {
   const { log } = options
-  const userData = makeDir(resolveUserDataDir({ overrideDir: options.userData }), 0o700) // it holds every conversation
+  const userData = makeDir(resolveUserDataDir({ overrideDir: options.userData }), '--user-data', 0o700) // it holds every conversation
   const givenWorkspace = options.workspace || process.env['ZOLVAR_WORKSPACE']?.trim()
-  const workspacePath = makeDir(resolve(givenWorkspace || zolvarDefaultWorkspaceDir()))
+  const workspacePath = makeDir(resolve(givenWorkspace || zolvarDefaultWorkspaceDir()), '--workspace')
 
   const core = startCore(userData, log.info, options.coreChild)
   if (!core && options.requireCore !== false) throw coreMissing()
@@ -55,8 +56,13 @@ export async function bootHeadless(options: BootOptions) {
   return assembleServices({ ...options, userData, workspacePath, core })
 }
 
-function makeDir(path: string, mode?: number): string {
-  mkdirSync(path, { recursive: true, mode })
+function makeDir(path: string, option: string, mode?: number): string {
+  try {
+    mkdirSync(path, { recursive: true, mode })
+  } catch (error) {
+    const message = `无法使用文件夹 ${path}（${messageOf(error)}）。请用 ${option} 指定另一个文件夹`
+    throw codedError(codeOf(error), message, { cause: error, userSafe: true })
+  }
   return path
 }
 
