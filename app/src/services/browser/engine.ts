@@ -9,6 +9,7 @@ import type { RenderHealth } from './render-health.ts'
 export const CHROME_USER_AGENT =
   'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/120.0.0.0 Safari/537.36'
 
+export const DOWNLOAD_NOTE = '该地址是文件下载，页面未跳转；用 browser_downloads 查看'
 export const REPLACED_NOTE = '此前的页面已无响应或已崩溃，已换成空白标签（Cookie 保留）'
 
 /** What both engines are handed. */

@@ -171,6 +171,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
       expect(await call('downloads', { action: 'wait' })).toMatchObject({ download: { status: 'completed', path } })
       expect(readFileSync(path, 'utf8')).toBe('a,b')
     }
+    expect(await open('/report')).toMatchObject({ title: 'Files', note: expect.stringContaining('browser_downloads') })
   },
 
   async tabs({ open, call, read }, { site }) {
@@ -272,6 +273,10 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect((await call('console', { urlPattern: 'noisy' })).entries).toMatchObject([
       { source: 'console', level: 'warn', text: 'careful' },
       { source: 'pageerror', level: 'error', text: expect.stringContaining('boom') },
+    ])
+    await call('evaluate', { script: `await fetch('/cut').then((answer) => answer.text()).catch(() => {})` })
+    await until(async () => (await call('network', { errorsOnly: true, urlPattern: 'cut' })).entries).toMatchObject([
+      { failed: true, error: expect.stringContaining('ERR_') },
     ])
     const clicks = rowsOf((await call('timeline', { type: 'click' })).entries)
     expect(clicks.map(({ source }) => source).sort()).toEqual(['agent', 'page'])

@@ -1,9 +1,9 @@
 // Loading pages, stepping through their history, and the tabs of a session.
 
 import type { Page } from 'playwright-core'
-import { textOf } from '../../../foundation/base/unknown-value.ts'
+import { messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { actionOf, waitUntilOf } from '../call-args.ts'
-import type { LoadArgs, TabsArgs } from '../engine.ts'
+import { DOWNLOAD_NOTE, type LoadArgs, type TabsArgs } from '../engine.ts'
 import { isPlaceholderPageUrl } from '../url-policy.ts'
 import { type PageCall, type Session, titleOf, withProtocol } from './session.ts'
 
@@ -14,10 +14,20 @@ const STEPS = {
 
 const placeOf = async (page: Page) => ({ ok: true, url: page.url(), title: await titleOf(page) })
 
+/** Answers a note when the address is that of a file: the page then stays, which the driver takes for a failure. */
+async function load(page: Page, url: string, args: LoadArgs, timeout: number): Promise<string | undefined> {
+  try {
+    await page.goto(url, { waitUntil: waitUntilOf(args), timeout })
+  } catch (error) {
+    if (!messageOf(error).includes('Download is starting')) throw error
+    return DOWNLOAD_NOTE
+  }
+}
+
 export async function navigate({ page, timeout, record }: PageCall, url: string, args: LoadArgs) {
-  await page.goto(url, { waitUntil: waitUntilOf(args), timeout })
+  const note = await load(page, url, args, timeout)
   record('navigate', { reason: 'navigate' })
-  return placeOf(page)
+  return { ...(await placeOf(page)), note }
 }
 
 export async function reload({ page, timeout }: PageCall, args: LoadArgs) {
@@ -63,7 +73,7 @@ export async function tabs({ session, page, timeout }: PageCall, args: TabsArgs,
   const action = actionOf(args)
   const named = tabOf(session, args.tabId)
   if ((action === 'new' || action === 'open') && args.url) {
-    await (await openTab()).goto(textOf(args.url), { waitUntil: waitUntilOf(args), timeout })
+    await load(await openTab(), textOf(args.url), args, timeout)
   } else if (action === 'switch' && named) {
     session.page = named
     await named.bringToFront().catch(() => {}) // it is the current one all the same

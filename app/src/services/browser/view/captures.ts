@@ -39,7 +39,9 @@ export function createCaptures(journals: JournalScope, sessionId: string | null,
     if (!request) return
     pending.delete(requestId)
     const { startedAt, response, ...facts } = request
-    const outcome = response ? { status: response.status, statusText: response.statusText } : { error }
+    // An answer that breaks off has failed; one that the page or a download broke off has not.
+    const isAnswered = response && (!error || error === 'net::ERR_ABORTED')
+    const outcome = isAnswered ? { status: response.status, statusText: response.statusText } : { error }
     journals.network(sessionId).add({ engine, ...facts, ...outcome, durationMs: Date.now() - startedAt })
   }
 

@@ -1,7 +1,7 @@
 // Loads an address, and moves in the page's history.
 import { codeOf } from '../../../foundation/base/unknown-value.ts'
 import { numberWithin, waitUntilOf } from '../call-args.ts'
-import type { LoadArgs } from '../engine.ts'
+import { DOWNLOAD_NOTE, type LoadArgs } from '../engine.ts'
 import { isPlaceholderPageUrl } from '../url-policy.ts'
 import type { ViewCall } from './view-call.ts'
 import type { ViewPage } from './view-page.ts'
@@ -51,7 +51,7 @@ export async function navigate(call: ViewCall, url: string, args: LoadArgs) {
   call.panel.requestAutoOpenPanel()
   await load(page, args, { ms, message: `导航超时（${ms}ms）: ${url}` }, async () => {
     const { loaderId, errorText, isDownload } = await page.view.session.send('Page.navigate', { url })
-    if (isDownload) note = '该地址是文件下载，页面未跳转；用 browser_downloads 查看'
+    if (isDownload) note = DOWNLOAD_NOTE
     else if (errorText) throw new Error(`${errorText} loading '${url}'`)
     return !isDownload && Boolean(loaderId)
   })
