@@ -216,7 +216,7 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
   }
 
   async getMessages(sessionId?: string, limit?: unknown) {
-    if (!sessionId) throw codedError('INVALID_PARAMS', 'sessionId 必填')
+    if (!sessionId) throw new Error('sessionId 必填')
     return this.#gateway.invokeRpc('memory.messages_recent', { sessionId, limit: limitOf(limit, 200, 500) })
   }
 

@@ -117,8 +117,12 @@ test('without the token nothing is read, heard or done', async () => {
   expect(await phone.call('service.info', { large: 'x'.repeat(5_000_000) })).toMatchObject({ ok: true })
   expect(await phone.ask({ type: 'ping' })).toMatchObject({ error: 'UNKNOWN_TYPE' })
   await expect(phone.call('task.submit', { text: ' ' })).rejects.toMatchObject({ code: 'INVALID_TEXT' })
-  for (const method of ['desktop.loop_run', 'constructor'])
-    await expect(phone.call(method)).rejects.toMatchObject({ code: 'EXEC_ERROR', message: `未知方法: ${method}` })
+  for (const [method, message] of [
+    ['desktop.loop_run', '未知方法: desktop.loop_run'],
+    ['constructor', '未知方法: constructor'],
+    ['messages.list', 'sessionId 必填'],
+  ] as const)
+    await expect(phone.call(method)).rejects.toMatchObject({ code: 'EXEC_ERROR', message })
 })
 
 test('a phone that stops reading is spared the progress, and still hears the end', async () => {
