@@ -34,6 +34,33 @@ export interface ExtractedContent {
   matched: boolean
 }
 
+/** More than any page that people read has. */
+const MAX_DEPTH = 1000
+/** They have no end tag, or mostly go without. */
+const UNCLOSED_TAGS = new Set(
+  words('area base br col embed hr img input link meta source track wbr p li dt dd tr td th option'),
+)
+
+/** The parser takes quadratic time for elements that are never closed, and reading what lies too deep takes the stack. */
+export function isNestedTooDeep(html: string): boolean {
+  const open = new Map<string, number>()
+  let depth = 0
+  let latest = ''
+  const count = (name: string, step: number) => {
+    open.set(name, (open.get(name) ?? 0) + step)
+    depth += step
+  }
+  for (const [, slash, tag = ''] of html.matchAll(/<(\/?)([a-z][a-z\d]*)|\/>/gi)) {
+    const name = tag.toLowerCase() || latest
+    latest = slash ? '' : tag.toLowerCase()
+    if (UNCLOSED_TAGS.has(name)) continue
+    if (tag && !slash) count(name, 1)
+    else if (open.get(name)) count(name, -1)
+    if (depth > MAX_DEPTH) return true
+  }
+  return false
+}
+
 /** The inside of `pre` is parsed too: code examples are full of colouring markup, which is no text of the page. */
 export const parseHtml = (html: string) =>
   parse(html, { comment: false, blockTextElements: { script: true, style: true, noscript: true } })

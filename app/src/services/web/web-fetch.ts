@@ -1,6 +1,6 @@
 // Turns one web address into text for the model.
 import { clipped } from '../../foundation/base/clipped.ts'
-import { type ExtractedContent, extractMainContent } from './extract.ts'
+import { type ExtractedContent, extractMainContent, isNestedTooDeep } from './extract.ts'
 import { createCache } from './result-cache.ts'
 import { clampMaxChars, htmlToText } from './text.ts'
 import { type RequestOptions, request, sessionOf, type WebResponse } from './transport.ts'
@@ -58,7 +58,8 @@ export async function webFetch(rawUrl: string, options: WebFetchOptions = {}): P
 /** Null for what is no text. */
 function pageTextOf({ body, contentType }: WebResponse, isPlain: boolean): PageText | null {
   const isHtml = contentType ? /html/i.test(contentType) : /^\s*<(!doctype|html)/i.test(body.slice(0, 200))
-  if (isHtml) return isPlain ? { mode: 'plain', text: htmlToText(body) } : extractMainContent(body)
+  if (isHtml && (isPlain || isNestedTooDeep(body))) return { mode: 'plain', text: htmlToText(body) }
+  if (isHtml) return extractMainContent(body)
   return !contentType || /json|text|xml|javascript|csv/i.test(contentType) ? { mode: 'raw', text: body } : null
 }
 

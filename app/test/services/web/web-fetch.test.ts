@@ -74,6 +74,7 @@ test.for([
   [200, 'application/pdf', '%PDF', { errorCode: 'UNSUPPORTED_CONTENT_TYPE' }],
   [200, 'image/svg+xml', '<svg/>', { mode: 'raw', text: '<svg/>' }],
   [200, '', ' <!DOCTYPE html><main>Hi</main>', { mode: 'main', text: 'Hi' }],
+  [200, 'text/html', `<main>${'<div>'.repeat(4000)}deep${'</div>'.repeat(4000)}`, { mode: 'plain', text: 'deep' }],
   [200, 'text/plain; charset=GBK', GBK_CHINA, { text: '中' }],
   [200, 'text/html', Buffer.concat([Buffer.from('<meta charset="gb2312">'), GBK_CHINA]), { text: '中' }],
   [200, 'text/plain; charset=nonsense', '中', { text: '中' }],
