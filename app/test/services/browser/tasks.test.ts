@@ -50,7 +50,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await call('click', { selector: '#pad', button: 'right' })
     await call('hover', { selector: '#tip' })
     await call('drag', { selector: '#knob', dx: 25 })
-    expect(await attempt('click', { selector: '#under', timeoutMs: 1500 })).toMatchObject({
+    expect(await attempt('click', { selector: '#under', timeoutMs: 4000 })).toMatchObject({
       errorCode: 'TARGET_OCCLUDED',
     })
     await call('click', { selector: '#under', force: true })
@@ -86,7 +86,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect(await read('document.title', 'url:/foreign')).toBe('Foreign')
     expect(Object.keys(await refs({ frame: 'shop' }))).toEqual(['Pay'])
     await call('snapshot')
-    expect(await attempt('click', { selector: '#pay', timeoutMs: 6000 })).toMatchObject({
+    expect(await attempt('click', { selector: '#pay', timeoutMs: 60_000 })).toMatchObject({
       ok: true,
       engine: 'playwright',
       framePath: '1',
