@@ -22,10 +22,12 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
 
   async forms({ open, call, refs, text, read, attempt }) {
     await open('/form')
-    const { user, Password, bio, size, agree } = await refs()
+    const { user, Password, bio, size, agree, day } = await refs()
     await call('type', { ref: user, text: 'na 你好' })
     await call('fill', { ref: Password, text: 'hunter2' })
     await call('fill', { ref: bio, text: 'new' })
+    await call('type', { ref: day, text: '2026-03-04' }) // which the field before must not get
+    expect(await attempt('fill', { ref: agree, text: 'yes', timeoutMs: 500 })).toMatchObject({ ok: false })
     await call('select_option', { ref: size, label: 'Large' })
     await call('click', { ref: agree })
     await call('type', { selector: '#rich', text: 'er' })
@@ -41,7 +43,9 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await call('press_key', { key: 'Enter' })
     await call('wait_for', { kind: 'url', value: '/echo' })
     await call('wait_for', { kind: 'text', value: 'agree' })
-    expect(await text()).toBe('{"user":"anna 你好","secret":"hunter2","bio":"new","size":"l","agree":"on"}')
+    expect(await text()).toBe(
+      '{"user":"anna 你好","secret":"hunter2","bio":"new","size":"l","agree":"on","day":"2026-03-04"}',
+    )
   },
 
   async pointer({ open, call, attempt, said, read }) {

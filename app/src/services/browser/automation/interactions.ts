@@ -23,6 +23,7 @@ import {
   buildTypePrepareScript,
   buildUploadFileScript,
   normalizeModifiers,
+  takesTypedText,
 } from '../in-page/interactions.ts'
 import type { Attempt, Failure, Field } from '../in-page/reports.ts'
 import type { PageScript } from '../in-page/scripts.ts'
@@ -97,8 +98,8 @@ export async function typeText(call: PageCall, args: TypeArgs) {
   const target = await locateTarget(call, args)
   const { timeout } = call
   const text = textOf(args.text)
-  const clear = args.clear === true
   const before = await fieldOf(target)
+  const clear = args.clear === true || (before !== null && !takesTypedText(before))
   async function write() {
     if (!before && (await typeIntoEditor(call, target, text, clear))) return
     await (clear ? target.locator.fill(text, { timeout }) : append(target, text, before?.value === '', timeout))

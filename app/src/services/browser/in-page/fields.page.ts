@@ -8,6 +8,12 @@ import type { PageScripts } from './scripts.ts'
 import { withTarget } from './targets.page.ts'
 
 type TextField = HTMLInputElement | HTMLTextAreaElement
+/** Text would only change what they send, and look like a success. */
+const TOOLS_OF_INPUTS = new Map([
+  ['checkbox', 'browser_click'],
+  ['radio', 'browser_click'],
+  ['file', 'browser_upload_file'],
+])
 const BUBBLING = { bubbles: true, composed: true }
 
 const isTextField = (element: Element) => hasTag(element, 'input', 'textarea')
@@ -38,6 +44,8 @@ function setNativeValue(field: TextField & { _valueTracker?: { setValue?(value: 
 
 function setFieldValue(element: Element, text: string, clear: boolean): Attempt<Field> {
   if (hasTag(element, 'select')) return { ok: false, error: '目标是 select 下拉框，请用 browser_select_option' }
+  const tool = hasTag(element, 'input') && TOOLS_OF_INPUTS.get(element.type)
+  if (tool) return { ok: false, error: `目标是 ${propertyOf(element, 'type')} 控件，不接受文本，请用 ${tool}` }
   takeFocus(element)
   const value = clear ? text : fieldOf(element).value + text
   const announce = (type: string) =>

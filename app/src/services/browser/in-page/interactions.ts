@@ -3,7 +3,7 @@ import { isFilled, listOf, textOf, trimmed } from '../../../foundation/base/unkn
 import { numberWithin } from '../call-args.ts'
 import type { ElementArgs, WaitArgs } from '../engine.ts'
 import { type FrameSpec, normalizeFrameSpec } from './frame-spec.ts'
-import type { Target } from './reports.ts'
+import type { Field, Target } from './reports.ts'
 import { builderOf } from './scripts.ts'
 
 export type Modifier = 'control' | 'meta' | 'alt' | 'shift'
@@ -26,6 +26,11 @@ export function normalizeModifiers(raw: unknown): Modifier[] {
   const names = typeof raw === 'string' ? raw.split(/[+,\s]/) : listOf(raw)
   return [...new Set(names.flatMap((name) => KEY_MODIFIER_ALIASES.get(trimmed(name).toLowerCase()) ?? []))]
 }
+
+const TYPED_INPUTS = ['text', 'search', 'url', 'tel', 'password', 'email', 'number']
+
+/** A date or a colour is chosen: nothing can be typed into it, or added to it. */
+export const takesTypedText = ({ tag, type }: Field) => tag !== 'input' || TYPED_INPUTS.includes(type)
 
 /** A script that runs inside the chosen frame gets no `frame`: there that frame is the top. */
 export const targetOf = ({ ref, selector, frame }: ElementArgs): Target => ({

@@ -35,6 +35,7 @@ import {
   buildTypePrepareScript,
   buildUploadFileScript,
   normalizeModifiers,
+  takesTypedText,
   targetOf,
 } from '../in-page/interactions.ts'
 import type { Attempt, Failure, Field, Target } from '../in-page/reports.ts'
@@ -87,9 +88,10 @@ export async function click(call: ViewCall, args: ClickArgs) {
   return { ok: true, tag, ...how, framePath, forced }
 }
 
-/** Only where it reaches the element: else the text would land in whatever has the focus. */
-async function typeTrusted(call: ViewCall, target: Target, text: string, clear: boolean) {
+/** Only where it reaches the element: else the text would land in whatever has the focus, or had it before. */
+async function typeTrusted(call: ViewCall, target: Target, field: Field, text: string, clear: boolean) {
   const point = await call.evaluate(buildClickCoordsScript(target))
+  if (!takesTypedText(field)) return { focus: 'none', framePath: point.ok ? point.framePath : 'main' }
   const isClicked = point.ok && !point.occludedBy
   if (isClicked) {
     await sendMouseClickAt(call, point, { button: 'left', clickCount: 1 })
@@ -109,11 +111,11 @@ export async function typeText(call: ViewCall, args: TypeArgs) {
   const target = requireTarget(args, 'browser_type 需要 snapshot 返回的 ref 或 selector')
   await call.panel.ensurePaintableSurface()
   const text = textOf(args.text)
-  const clear = args.clear === true
   const before = await call.evaluate(buildReadFieldScript(target))
   if (!before.ok) return { ...(await refuse(call, 'type', args, before)), tag: '' }
+  const clear = args.clear === true || !takesTypedText(before)
   const expected = clear ? text : before.value + text
-  const { focus, framePath } = await typeTrusted(call, target, text, clear)
+  const { focus, framePath } = await typeTrusted(call, target, before, text, clear)
 
   let read: Attempt<Field> | null = await call.evaluate(buildReadFieldScript(target)).catch(orNull)
   // An editor keeps its text elsewhere, and a field that went away on the input has taken it: neither is written again.
