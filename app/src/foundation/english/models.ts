@@ -51,6 +51,13 @@ export const MODEL_PHRASES: Phrases = {
   '{n}s 后自动重试（第 {n}/{n} 次）': 'Trying again in {n}s (attempt {n} of {n})',
 
   未配置接口地址: 'No address is set',
+  '上游没回思考 token 数（usage.completion_tokens_details.reasoning_tokens），无法判断':
+    'the service does not report its thinking tokens (usage.completion_tokens_details.reasoning_tokens)',
+  '关掉 {n} token，努力思考 {n} token': '{n} token(s) with thinking off, {n} token(s) on high',
+  '档位有效，「关」不保证为 0': '“off” need not mean 0',
+  '两次都没有思考 token：这个模型不走思考模式': 'it thinks neither with thinking off nor on high',
+  '两档思考 token 一样（关 {n} / 高 {n}）：这个参数被上游忽略':
+    'as many thinking tokens on high as with thinking off ({n}, {n})',
   '模型列表 HTTP {}': 'The list of models: HTTP {}',
   拉取模型列表失败: 'The list of models could not be fetched',
   模型设置落盘失败: 'The model settings could not be written',

@@ -9,6 +9,7 @@ import {
   stepInEnglish,
 } from '../../../src/foundation/english/in-english.ts'
 import { STEP_PHRASES } from '../../../src/foundation/english/steps.ts'
+import { decideThinkingSupport } from '../../../src/gateway/handlers/model.ts'
 import { transportFailure } from '../../../src/zolvar-core/llm/failure.ts'
 
 const refused = transportFailure(new Error('connect ECONNREFUSED'), new URL('http://box:1/v1')).message
@@ -24,6 +25,11 @@ test.for([
     reportInEnglish,
     '远程目录不存在：/srv/$&（旧）\n密码必填',
     'The remote folder does not exist: /srv/$&（旧）\nEnter the password',
+  ],
+  [
+    reportInEnglish,
+    decideThinkingSupport(2, 90).reason,
+    '2 tokens with thinking off, 90 tokens on high (“off” need not mean 0)',
   ],
   [reportInEnglish, '失败：我的计划（周一）', '失败：我的计划（周一）'],
   [stepInEnglish, '2 处匹配 · 已截断', '2 matches · cut short'],

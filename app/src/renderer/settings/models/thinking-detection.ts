@@ -3,7 +3,7 @@ import { normalizeThinkingSupport, type ThinkingSupport } from '../../../foundat
 import type { ProbeTarget } from '../../../gateway/handlers/model.ts'
 import { gatewayCall } from '../../core/gateway.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
-import { t } from '../../ui/i18n.ts'
+import { shownReport, t } from '../../ui/i18n.ts'
 
 const VERDICTS = {
   supported: 'thinking_is_supported',
@@ -22,6 +22,6 @@ export async function detectThinkingFor(target: ProbeTarget) {
   const { support, reason } = await gatewayCall('model.detect_thinking', { ...target, sessionId: currentSessionId })
   return {
     support: normalizeThinkingSupport(support),
-    description: t('thinking_with_detail', t(VERDICTS[support]), reason),
+    description: t('thinking_with_detail', t(VERDICTS[support]), shownReport(reason)),
   }
 }
