@@ -2,7 +2,7 @@
 
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
 import { buildSync } from 'esbuild'
@@ -207,7 +207,8 @@ test('a preview opens no connection that a content policy would let through', as
 })
 
 test('a crashed page is reloaded, a killed browser comes back as it was set, and quitting leaves nothing', async () => {
-  const { shell, window, connect } = startShell()
+  vi.stubEnv('XDG_CONFIG_HOME', undefined)
+  const { shell, window, home, connect } = startShell()
   shell.channels.handle('ping', () => 'pong')
   const first = await connect()
   await window.setZoom(1.25)
@@ -236,6 +237,7 @@ test('a crashed page is reloaded, a killed browser comes back as it was set, and
   await shell.quit()
   const all = [first, second].flatMap(({ pids }) => ['browser', 'renderer', 'GPU'].flatMap(pids))
   await waitFor(() => expect(all.filter(isRunning)).toEqual([]))
+  expect(existsSync(join(home, '.config')), 'a profile of the user’s own browser').toBe(false)
 })
 
 test('a page that no longer answers is reported, with the figures of its process', async () => {

@@ -20,7 +20,7 @@ export type Browser = ReturnType<typeof startBrowser>
 
 export function startBrowser(options: ProfileOptions) {
   prepareProfile(options.profileDir)
-  const launched = launchBrowser([...browserFlags(options), FIRST_PAGE])
+  const launched = launchBrowser(options.profileDir, [...browserFlags(options), FIRST_PAGE])
   const { root, ended } = launched
   const firstPage = Promise.withResolvers<Target>()
   let hasPage = false

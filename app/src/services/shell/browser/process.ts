@@ -13,11 +13,11 @@ const STDERR_TAIL = 600
 
 export type BrowserProcess = ReturnType<typeof launchBrowser>
 
-export function launchBrowser(flags: string[]) {
+export function launchBrowser(profileDir: string, flags: string[]) {
   // In a group of its own, so that Ctrl-C reaches only us and the browser ends in order. It ends when the pipes close.
   const child = spawn(findBrowser(), ['--remote-debugging-pipe', ...flags], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    env: browserEnvironment(),
+    env: browserEnvironment(profileDir),
     detached: process.platform !== 'win32',
   })
   const link = createLink(child.stdio[3] as Writable, child.stdio[4] as Readable)

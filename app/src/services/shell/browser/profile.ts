@@ -68,8 +68,9 @@ export function prepareProfile(profileDir: string) {
 }
 
 /** Without a locale the browser drops every chosen file whose name is not ASCII. */
-export function browserEnvironment(): NodeJS.ProcessEnv {
-  const { env } = process
+export function browserEnvironment(profileDir: string): NodeJS.ProcessEnv {
+  // Else it makes a folder for them in the profile of the user's own browser.
+  const env: NodeJS.ProcessEnv = { ...process.env, BREAKPAD_DUMP_LOCATION: join(profileDir, 'Crash Reports') }
   if (!/^(?:C|POSIX)$/.test(env.LC_ALL || env.LC_CTYPE || env.LANG || 'C')) return env
   return { ...env, [env.LC_ALL ? 'LC_ALL' : 'LC_CTYPE']: 'C.UTF-8' }
 }

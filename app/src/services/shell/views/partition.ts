@@ -47,7 +47,7 @@ export function createPartition(deps: PartitionDeps) {
     ])
     if (deps.quitting.aborted) throw codedError('BROWSER_GONE', '浏览器窗口已关闭')
     mkdirSync(profileDir, { recursive: true, mode: 0o700 })
-    const launched = launchBrowser([
+    const launched = launchBrowser(profileDir, [
       ...quietFlags(deps),
       '--headless=new',
       '--no-startup-window',
