@@ -364,7 +364,7 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
     )
 
   const traceRunId = trace.length ? createTraceRunId() : null
-  const answerMeta = traceRunId ? { traceRunId } : {}
+  const answerMeta = { modelId: model, ...(traceRunId && { traceRunId }) }
   const reasoning = reasoningTextFromTrace(trace)
   const messageId = await storeMessage('assistant', persistableTurnText(reply), answerMeta, reasoning)
   if (traceRunId) {
