@@ -109,12 +109,14 @@ describe('in a page', () => {
 
   test('an element is found where a user would click it, or not at all', async () => {
     await open(`<style>html { scroll-behavior: smooth }</style>
-      <iframe style="position: absolute; left: 100px; top: 50px; border: 5px solid"
+      <iframe style="position: absolute; left: 100px; top: 50px; border: 5px solid; transform: scale(2); transform-origin: 0 0"
         srcdoc="<button style='position: absolute; left: 10px; top: 10px; width: 20px; height: 20px'></button>"></iframe>
       <input id="gone"><input id="away" style="display: none"><select id="pick"><option>One</select>
       <p style="position: absolute; top: 3000px"><a id="far" href="#">Far</a><b id="veil" style="position: absolute; inset: 0"></b></p>`)
     const { elements } = await snapshot()
-    expect(await pointOf({ ref: elements.at(-1)?.ref })).toMatchObject({ x: 125, y: 75, framePath: '0' })
+    const framed = await pointOf({ ref: elements.at(-1)?.ref })
+    expect(framed).toMatchObject({ x: 150, y: 100, framePath: '0' })
+    expect(framed).not.toHaveProperty('occludedBy')
     expect(await pointOf({ selector: '#far' })).toMatchObject({ ok: true, occludedBy: { selector: '#veil' } })
     await page.evaluate('gone.remove()')
     for (const [target, errorCode] of [

@@ -1,7 +1,7 @@
 // What can be said of an element: its text and value, a short way to name it, and what covers it.
 import { oneLine, textOf } from '../../../foundation/base/unknown-value.ts'
 import { ofDocument, ofElement } from './dom.page.ts'
-import { absoluteRect, frameOrigin, hasTag, isFrameElement } from './frames.page.ts'
+import { absoluteRect, framePlace, hasTag, isFrameElement } from './frames.page.ts'
 import type { Box, ElementDescription, Point } from './reports.ts'
 
 const HINT_STEPS = 4
@@ -78,8 +78,8 @@ function hitTestAt(root: DocumentOrShadowRoot, { x, y }: Point): Element | null 
   const hit = root.elementFromPoint(x, y)
   if (hit?.shadowRoot && hit.shadowRoot !== root) return hitTestAt(hit.shadowRoot, { x, y }) ?? hit
   if (!hit || !isFrameElement(hit) || !hit.contentDocument) return hit
-  const origin = frameOrigin(hit)
-  return hitTestAt(hit.contentDocument, { x: x - origin.x, y: y - origin.y })
+  const place = framePlace(hit)
+  return hitTestAt(hit.contentDocument, { x: (x - place.x) / place.scaleX, y: (y - place.y) / place.scaleY })
 }
 
 /** As it is drawn: through slots and shadow roots. */

@@ -8,7 +8,7 @@ import {
   joinFramePaths,
   summarizeFramesForHint,
 } from './frame-spec.ts'
-import type { Attempt, Box, Point } from './reports.ts'
+import type { Attempt, Box } from './reports.ts'
 
 const FRAME_MAX_DEPTH = 6
 const FRAME_MAX_COUNT = 60
@@ -76,22 +76,27 @@ export function framePathOf(element: Element): string {
   return places.join('.') || 'main'
 }
 
-/** Where a frame's viewport begins in that of its parent: inside its border and padding. */
-export function frameOrigin(frame: Element): Point {
-  const { left, top } = frame.getBoundingClientRect()
+/** Where a frame's viewport begins in that of its parent, inside its border and padding, and at what scale it is drawn. */
+export function framePlace(frame: HTMLElement) {
+  const { left, top, width, height } = frame.getBoundingClientRect()
   const { paddingLeft, paddingTop } = getComputedStyle(frame)
+  const [scaleX, scaleY] = [width / frame.offsetWidth || 1, height / frame.offsetHeight || 1]
   return {
-    x: left + frame.clientLeft + Number.parseFloat(paddingLeft),
-    y: top + frame.clientTop + Number.parseFloat(paddingTop),
+    x: left + (frame.clientLeft + Number.parseFloat(paddingLeft)) * scaleX,
+    y: top + (frame.clientTop + Number.parseFloat(paddingTop)) * scaleY,
+    scaleX,
+    scaleY,
   }
 }
 
 /** The element's box in the viewport of the script's window. */
 export function absoluteRect(element: Element): Box {
   let { x, y, width, height } = element.getBoundingClientRect()
-  for (const origin of framesAround(element).map(frameOrigin)) {
-    x += origin.x
-    y += origin.y
+  for (const { scaleX, scaleY, ...origin } of framesAround(element).map(framePlace).toReversed()) {
+    x = origin.x + x * scaleX
+    y = origin.y + y * scaleY
+    width *= scaleX
+    height *= scaleY
   }
   return { x, y, width, height }
 }
