@@ -364,7 +364,7 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
     )
 
   const traceRunId = trace.length ? createTraceRunId() : null
-  const answerMeta = { modelId: model, ...(traceRunId && { traceRunId }) }
+  const answerMeta = traceRunId ? { traceRunId } : {}
   const reasoning = reasoningTextFromTrace(trace)
   const messageId = await storeMessage('assistant', persistableTurnText(reply), answerMeta, reasoning)
   if (traceRunId) {

@@ -55,9 +55,7 @@ test('stores what was asked and answered, with its trace, and lets the caller ta
   const [asked, answered] = await stored()
   expect(asked!.content).toMatch(/^【Zadizediva】\{"trigger":\{"kind":"channel"\}\}\n看图\n附件：a\.png$/)
   expect(answered).toMatchObject({ role: 'assistant', reasoning: '先看看' })
-  const traceId = /^【Zadizediva】\{"modelId":"scripted","traceRunId":"(trace-[0-9a-f-]{36})"\}\n好了$/.exec(
-    answered!.content,
-  )?.[1]
+  const traceId = /^【Zadizediva】\{"traceRunId":"(trace-[0-9a-f-]{36})"\}\n好了$/.exec(answered!.content)?.[1]
   const trace = (await gateway.invokeRpc('agent.trace_get', { runId: traceId })) as TraceRow
   expect(trace).toMatchObject({ sessionId, messageId: answered!.id, userMessageId: asked!.id, status: 'completed' })
   expect(await gateway.invokeRpc('memory.session_get', { sessionId })).toMatchObject({ title: '新标题' })
