@@ -76,19 +76,24 @@ export function showAssistantMessage(sessionId: string, message: ViewMessage): b
   return true
 }
 
+const factsOf = (run: EndedRun) => {
+  const { sessionId, userMessageId } = run
+  return { sessionId, userMessageId, ...buildAgentStateSnapshot(run) }
+}
+
+function saveThinking(run: EndedRun, messageId: number | null) {
+  const { runId, trace, status: outcome } = run
+  // These two tell of the answer and its changes: the thinking that led to them is complete.
+  const status = outcome === 'blocked' || outcome === 'pending_apply' ? 'completed' : outcome
+  return saveAssistantTraceRecord({ runId, messageId, trace, status, ...factsOf(run) })
+}
+
 export async function saveEndedRun(run: EndedRun, messageId: number | null): Promise<void> {
-  const { runId, sessionId, userMessageId, status, trace } = run
-  const facts = { sessionId, userMessageId, ...buildAgentStateSnapshot(run) }
+  const { runId, status } = run
+  const facts = factsOf(run)
   await saveAgentRunState({ id: runId, assistantMessageId: messageId, status, ...facts })
   if (run.planRun) await saveAgentPlanState(run.planRun, { runId, status, ...facts })
-  // These two tell of the answer and its changes: the thinking that led to them is complete.
-  await saveAssistantTraceRecord({
-    runId,
-    messageId,
-    trace,
-    status: status === 'blocked' || status === 'pending_apply' ? 'completed' : status,
-    ...facts,
-  })
+  await saveThinking(run, messageId)
 }
 
 /** By session. Such a reply is in the view before the ledger has it. */
@@ -113,8 +118,10 @@ async function showAndStoreInterruptedReply(
   const { sessionId } = run
   const message = buildAssistantMessage(run, turnMeta)
   const wasShown = showAssistantMessage(sessionId, message)
-  const userMessageId = await storedUserId
-  await saveEndedRun({ ...run, userMessageId }, await storeViewMessage(sessionId, message))
+  const ended = { ...run, userMessageId: await storedUserId }
+  // Both at once: a window that closes right after a stop would else leave a reply without its last thinking.
+  const [messageId] = await Promise.all([storeViewMessage(sessionId, message), saveThinking(ended, null)])
+  await saveEndedRun(ended, messageId)
   // The view may have moved on meanwhile, and cached the message without its id.
   if (!canMutateViewMessages(sessionId)) invalidateSessionMessageCache(sessionId)
   // Or it has come back, and read the ledger a moment too early.
