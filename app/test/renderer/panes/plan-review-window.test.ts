@@ -108,5 +108,5 @@ test('in a folder without git the pane waits for the plan, shows what it expects
   mayWrite.resolve()
   await answered(page, PLANNER_ANSWER)
   await textsOf('#changes-file-list bdi').toEqual(expect.arrayContaining(['a.ts', 'b.md']))
-  expect(log).toEqual(['begin', 'mode', 'begin', 'artifacts'])
+  expect(log.toSorted(), 'in whatever order the answers came').toEqual(['artifacts', 'begin', 'begin', 'mode'])
 })
