@@ -3,7 +3,7 @@
 
 import { mkdirSync } from 'node:fs'
 import { createMainCompactionAgent } from '../agent/context/compaction-agent.ts'
-import type { ToolServices } from '../agent/main-tools/registry.ts'
+import type { ToolServices } from '../agent/main-tools/main-tool.ts'
 import { setLoopRunnerLog } from '../agent/run/loop-runner.ts'
 import { setMutateQueueLog } from '../agent/tool-calls/mutate-queue.ts'
 import { createMainToolBridge } from '../agent/tool-calls/tool-bridge-main.ts'

@@ -1,5 +1,6 @@
 // The block of a turn's prompt that carries a project's two instruction files, each within a budget of its own: the
 // repository's conventions, and of the project map the sections that every turn needs.
+import type { InvokeRpc } from '../../gateway/methods.ts'
 import {
   AGENTS_MD_PATH,
   type AgentsMdSection,
@@ -13,8 +14,8 @@ import {
 import { readAgentsMdPrefs } from '../knowledge/map/prefs.ts'
 import { workspaceFiles } from '../knowledge/workspace-files.ts'
 import { extractPathHintsFromText } from './context-signals.ts'
+import type { PrepLimits, SystemPromptPrepSnapshot } from './prep-snapshot.ts'
 import { blockOrNothing, callScopeOf, workspaceRootOf } from './recall.ts'
-import type { PrepLimits, PrepSystemPromptDeps, SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
 
 /** In the order of injection, with their shares of the budget. The model reads the file for the others. */
 const AGENTS_LIGHT_SECTIONS = new Map(Object.entries({ overview: 0.2, gotchas: 0.46, commands: 0.34 }))
@@ -28,7 +29,7 @@ const MAX_PATH_HINTS = 24
 
 export function fetchAgentsMdBlock(
   snapshot: SystemPromptPrepSnapshot,
-  { invokeRpc, userDataPath }: Pick<PrepSystemPromptDeps, 'invokeRpc' | 'userDataPath'>,
+  { invokeRpc, userDataPath }: { invokeRpc: InvokeRpc; userDataPath?: string | null },
   lim: Pick<PrepLimits, 'AGENTS_MD_MAX' | 'AGENTS_MD_REPO_MAX'>,
 ): Promise<string> {
   return blockOrNothing(async () => {

@@ -5,8 +5,8 @@ import { withSlashes } from '../../foundation/base/slashes.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
 import { formatCodebaseBlock, shouldAutoCodebaseSearch, textHasCodebaseMention } from './context-signals.ts'
+import type { ChangeRow, PrepLimits, SystemPromptPrepSnapshot } from './prep-snapshot.ts'
 import { blockOrNothing, callScopeOf, workspaceRootOf } from './recall.ts'
-import type { PrepLimits, SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
 
 const CODEBASE_TIMEOUT_MS = 15_000
 const REPO_MAP_TIMEOUT_MS = 25_000
@@ -18,11 +18,6 @@ const DEFAULT_MAX_PREVIEWS = 4
 const SHORTEST_PREVIEW_CHARS = 8
 /** The ordinary states of a workspace without a ready index. */
 const EXPECTED_SEARCH_CODES: unknown[] = ['INDEX_REQUIRED', 'INDEXING_IN_PROGRESS', 'EMBEDDING_DISABLED']
-
-export interface ChangeRow {
-  path: string
-  diff?: { added?: number; removed?: number } | null
-}
 
 export async function fetchCodebaseBlock(
   snapshot: SystemPromptPrepSnapshot,

@@ -6,9 +6,9 @@ import type { MemoryRow, RunState } from '../../foundation/core-client/core-prot
 import { isShareableKind } from '../../foundation/messages/memory-kind.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
 import { formatProjectMemoryBlock, parseProjectMemoryEntries, readProjectMemory } from '../knowledge/project-memory.ts'
+import type { PrepLimits, SystemPromptPrepSnapshot } from './prep-snapshot.ts'
 import { blockOrNothing, callScopeOf, compactPlainText, workspaceRootOf } from './recall.ts'
 import { formatCompactionArchiveBlock } from './system-prompt-pack.ts'
-import type { PrepLimits, SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
 
 const HANDOFF_BLOCK_MAX_CHARS = 4000
 const HANDOFF_TITLE_MAX_CHARS = 48

@@ -1,6 +1,6 @@
 // What the blocks of a prompt share: the workspace that a recall looks into, and the rule that a failed one is left out.
 import { oneLine } from '../../foundation/base/unknown-value.ts'
-import type { SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
+import type { SystemPromptPrepSnapshot } from './prep-snapshot.ts'
 
 export function workspaceRootOf({ workspaceInfo, runWorkspaceRoot }: SystemPromptPrepSnapshot): string {
   return workspaceInfo?.workspacePath || runWorkspaceRoot || ''

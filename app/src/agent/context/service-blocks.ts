@@ -8,8 +8,8 @@ import type { SkillEnabledMap } from '../../services/skills/taxonomy.ts'
 import { isSkillEnabled } from '../../services/skills/taxonomy.ts'
 import { renderSessionGoalBlock } from '../goals/goal-blocks.ts'
 import { loadGoal } from '../goals/session-goal.ts'
+import type { PrepLimits, SystemPromptPrepSnapshot } from './prep-snapshot.ts'
 import { blockOrNothing, compactPlainText } from './recall.ts'
-import type { PrepLimits, SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
 
 const SETTLED_JOBS_MAX = 3
 const SETTLED_JOBS_TAIL = 900

@@ -9,10 +9,11 @@ import { scanSkillFiles } from '../../services/skills/scanner.ts'
 import { recallSkills } from '../../services/skills/skill-recall.ts'
 import { projectSandboxState } from '../catalog/capabilities.ts'
 import type { SharedMemoryRecall } from './memory-blocks.ts'
+import type { SystemPromptPrepSnapshot } from './prep-snapshot.ts'
 import { callScopeOf, workspaceRootOf } from './recall.ts'
 import type { McpServerEntry, SkillSource } from './service-blocks.ts'
 import type { AgentHome } from './system-prompt.ts'
-import { type PrepSystemPromptDeps, prepSystemPrompt, type SystemPromptPrepSnapshot } from './system-prompt-prep.ts'
+import { type PrepSystemPromptDeps, prepSystemPrompt } from './system-prompt-prep.ts'
 
 export interface BuildPrepOptions {
   gateway: Pick<LocalGateway, 'invokeRpc' | 'getPermissions'>

@@ -1,12 +1,10 @@
 // Prepares the prompt of a turn: recalls every context block at once and places what came back in one fixed order.
 
 import { SLOW_RPC_LOG_MS } from '../../foundation/core-client/core-rpc-timeouts.ts'
-import type { AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
 import type { PermissionSnapshot, SandboxFacts } from '../catalog/capabilities.ts'
 import { fetchAgentsMdBlock } from './agents-md-block.ts'
 import {
-  type ChangeRow,
   fetchCodebaseBlock,
   fetchGitDiffBlock,
   fetchGraphRepoMapBlock,
@@ -15,7 +13,6 @@ import {
   kickGraphLspEnrich,
 } from './code-blocks.ts'
 import {
-  type CodeContextSnapshot,
   extractCodebasePathsFromBlock,
   shouldAutoCodebaseSearch,
   shouldInjectCodeContext,
@@ -31,6 +28,7 @@ import {
   type MemoryInjectionAudit,
   type SharedMemoryRecall,
 } from './memory-blocks.ts'
+import { type PrepLimits, prepLimitsOf, type SystemPromptPrepSnapshot } from './prep-snapshot.ts'
 import {
   fetchMcpBlock,
   fetchSessionGoalBlock,
@@ -39,46 +37,9 @@ import {
   type McpServerEntry,
   type SkillSource,
 } from './service-blocks.ts'
-import { type AgentHomePaths, assembleSystemPrompt, readPromptLimits, type WorkspaceFacts } from './system-prompt.ts'
+import { type AgentHomePaths, assembleSystemPrompt, readPromptLimits } from './system-prompt.ts'
 import type { SystemPromptPack } from './system-prompt-pack.ts'
-import { type AgentTaskTierResult, skipAutoCodebaseForTaskTier } from './task-tier.ts'
-
-/** The turn as its caller sees it. */
-export interface SystemPromptPrepSnapshot extends CodeContextSnapshot {
-  /** The query of every recall; without one, knowledge is not recalled. */
-  userQuery?: string | null
-  sessionId?: string | null
-  /** The turn's own run, which the ledger may list already. */
-  runId?: string
-  workspaceInfo?: WorkspaceFacts | null
-  /** Counts when `workspaceInfo` has no path. */
-  runWorkspaceRoot?: string | null
-  languagePrompt?: string | null
-  userSystem?: string | null
-  taskTier?: AgentTaskTierResult | null
-  /** The user pointed at code; derived when absent. */
-  injectCode?: boolean
-  /** The turn may touch the code index; derived when absent. */
-  allowCodebase?: boolean
-  indexOk?: boolean
-  graphIndexOk?: boolean
-  skipFastIndex?: boolean
-  /** Always derived. */
-  skipAuto?: boolean
-  /** The turn's tool list holds tools of MCP servers. */
-  compactMcpTools?: boolean
-  /** Most relevant first. */
-  openFilePaths?: readonly string[] | null
-  changeRows?: readonly ChangeRow[] | null
-  maxPreviews?: number
-  hasContinueCheckpoint?: boolean
-  hasActiveRun?: boolean
-  /** The session whose handoff the user chose to go on from. */
-  continueFromSessionId?: string | null
-  stableDataChunks?: readonly string[] | null
-  turnDataChunks?: readonly string[] | null
-  now?: unknown
-}
+import { skipAutoCodebaseForTaskTier } from './task-tier.ts'
 
 export interface PrepSystemPromptDeps {
   invokeRpc: InvokeRpc
@@ -104,30 +65,6 @@ export interface PreparedSystemPrompt extends SystemPromptPack {
   memoryAudit?: MemoryInjectionAudit
   indexAudit: IndexInjectionAudit
 }
-
-export type PrepLimits = ReturnType<typeof prepLimitsOf>
-
-const prepLimitsOf = (limits: AgentLimits) => ({
-  CODEBASE_SNIPPET_MAX: limits.codebaseSnippetMax,
-  CODEBASE_AUTO_LIMIT: limits.codebaseAutoLimit,
-  CODEBASE_MENTION_LIMIT: limits.codebaseMentionLimit,
-  OPEN_FILES_MAX: limits.openFilesMax,
-  FILE_PREVIEW_MAX_CHARS: limits.filePreviewMaxChars,
-  FILE_PREVIEW_MAX_BYTES: limits.filePreviewMaxBytes,
-  RECENT_CHANGE_MAX: limits.recentChangeMax,
-  GRAPH_REPO_MAP_LIMIT: limits.graphRepoMapLimit,
-  GRAPH_REPO_MAP_MAX_CHARS: limits.graphRepoMapMaxChars,
-  AGENTS_MD_MAX: limits.agentsMdMaxChars,
-  AGENTS_MD_REPO_MAX: limits.agentsMdRepoMaxChars,
-  PROJECT_MEMORY_FILE_MAX_CHARS: limits.projectMemoryFileMaxChars,
-  GLOBAL_MEMORY_LIMIT: limits.globalMemoryLimit,
-  MEMORY_INJECT_MIN_SCORE: limits.memoryInjectMinScore,
-  SHARED_MEMORY_LIMIT: limits.sharedMemoryRecallLimit,
-  SHARED_MEMORY_MIN_SEMANTIC: limits.sharedMemoryMinScoreSemantic,
-  SHARED_MEMORY_MIN_KEYWORD: limits.sharedMemoryMinScoreKeyword,
-  SHARED_MEMORY_BLOCK_MAX_CHARS: limits.sharedMemoryBlockMaxChars,
-  SKILL_TOTAL_COUNT: limits.skillTotalCount,
-})
 
 /** Whatever can't be read is left out of the prompt. */
 async function readOrNull<T>(read: () => T | Promise<T>): Promise<T | null> {

@@ -4,7 +4,6 @@ import { createKeyedQueue } from '../../foundation/base/keyed-queue.ts'
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS, type AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
-import type { GoalTurnVerdict } from '../turn/chat-turn.ts'
 import { decideContinuation } from './goal-judgement.ts'
 import {
   advanceAttempt,
@@ -27,6 +26,15 @@ export interface SessionGoal extends GoalHolder {
   status: (typeof STATUSES)[number]
   startedAt: string
   updatedAt: string
+}
+
+/** Whether the session's goal asks for one more turn by itself. */
+export interface GoalTurnVerdict {
+  active: true
+  cont: boolean
+  stop: string | null
+  attempt: number
+  max: number
 }
 
 const inSessionOrder = createKeyedQueue()

@@ -2,7 +2,7 @@
 import { textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { cameraFailure } from '../../services/cameras/photo.ts'
-import type { MainToolDeps, MainToolHandlers } from './registry.ts'
+import type { MainToolDeps, MainToolHandlers } from './main-tool.ts'
 
 async function loadCameras() {
   const { createDesktopCameraSource } = await import('../../services/cameras/desktop-camera.ts')

@@ -1,6 +1,6 @@
 // The tool with which the model asks, in the middle of a run, that the request be done by several workers instead.
 import { oneLine, trimmed } from '../../foundation/base/unknown-value.ts'
-import type { MainToolHandlers } from './registry.ts'
+import type { MainToolHandlers } from './main-tool.ts'
 
 const FAN_OUT_MAX_SUBTASKS = 12
 const REASON_MAX_CHARS = 200

@@ -17,8 +17,8 @@ import {
 } from '../goals/goal-record.ts'
 import { isActiveGoal, loadGoal, normalizeSessionGoal, patchGoal, type SessionGoal } from '../goals/session-goal.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
+import type { MainToolDeps, MainToolHandler, MainToolHandlers } from './main-tool.ts'
 import { refusal } from './refusal.ts'
-import type { MainToolDeps, MainToolHandler, MainToolHandlers } from './registry.ts'
 
 /** A goal, wherever it is kept. */
 interface GoalTarget {

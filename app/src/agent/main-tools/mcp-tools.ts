@@ -6,8 +6,8 @@ import { changeReceipt, fingerprintJson } from '../../foundation/home/change-rec
 import { HIDDEN_ARGUMENT } from '../../foundation/messages/secret-arguments.ts'
 import { type McpToolEntry, mcpCandidate, slimMcpInputSchema } from '../../services/mcp/schema-slim.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
+import type { MainToolDeps, MainToolHandlers } from './main-tool.ts'
 import { refusal } from './refusal.ts'
-import type { MainToolDeps, MainToolHandlers } from './registry.ts'
 
 const MATCHES_DEFAULT = 3
 const MATCHES_MAX = 5

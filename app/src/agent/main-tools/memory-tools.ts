@@ -6,7 +6,7 @@ import type { GatewayCaller } from '../../gateway/methods.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries, readProjectMemory } from '../knowledge/project-memory.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
-import type { MainToolHandlers } from './registry.ts'
+import type { MainToolHandlers } from './main-tool.ts'
 
 const SESSION_RECALL_MAX = 20
 const MEMORY_RECALL_MAX = 12

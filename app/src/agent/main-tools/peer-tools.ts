@@ -1,12 +1,9 @@
 // The model's road to the other agents of the network: who is there, messages to them, and leases.
 import { textOf, trimmed } from '../../foundation/base/unknown-value.ts'
-import type { PeerStatus } from '../../services/peer/events.ts'
-import type { PeerLeases } from '../../services/peer/leases.ts'
-import type { PeerOutbound, PeerSendInput } from '../../services/peer/outbound.ts'
+import type { PeerSendInput } from '../../services/peer/outbound.ts'
 import type { PeerListEntry } from '../../services/peer/peer-list.ts'
-import type { PeerRooms } from '../../services/peer/rooms.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
-import type { MainToolDeps, MainToolHandler, MainToolHandlers } from './registry.ts'
+import type { MainToolDeps, MainToolHandler, MainToolHandlers, ToolPeers } from './main-tool.ts'
 
 export const PEER_UNAVAILABLE = { ok: false, error: '内网互通未启用', errorCode: 'PEER_UNAVAILABLE' } as const
 
@@ -30,16 +27,6 @@ const NOTE_ON_PEERS =
   '要一次交代给几个人：peer_send 只给 roomId（不给 peer）就是发给房间里所有人，结果按台返回。'
 const NOTE_ON_NOBODY = '当前没有发现其他在线 Agent。若确定对方在线，可试 refresh=true 再列一次。'
 const NOTE_ON_LATE_REPLY = '对方收下了消息，但在超时前没跑完一轮；稍后它的答复会作为你的下一条消息出现。'
-
-/** Of the coordinator, what the tools use. */
-export interface ToolPeers
-  extends Pick<PeerOutbound, 'sendToPeer'>,
-    Pick<PeerRooms, 'sendToRoom'>,
-    Pick<PeerLeases, 'claim'> {
-  status(): PeerStatus
-  refresh(): void
-  hopsInSession(sessionId: string): number
-}
 
 const seconds = (ms: number) => Math.max(0, Math.round(ms / 1000))
 const whoIsOnline = (peers: ToolPeers) => peers.status().peers.map(({ name, peerId }) => ({ name, peerId }))

@@ -6,8 +6,8 @@ import { isShapeId, SHAPE_IDS } from '../../services/pet/pet-looks.ts'
 import type { PetPatch } from '../../services/pet/pet-settings.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { PET_ACT_EFFECTS } from '../catalog/tools/pet-tools.ts'
+import type { MainToolDeps, MainToolHandlers } from './main-tool.ts'
 import { refusal } from './refusal.ts'
-import type { MainToolDeps, MainToolHandlers } from './registry.ts'
 
 const DEFAULT_STRENGTH = 0.8
 

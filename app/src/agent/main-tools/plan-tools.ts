@@ -3,24 +3,11 @@
 import { codeOf, fieldsOf, listOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { type ChangeFields, changeReceipt, fingerprintJson } from '../../foundation/home/change-receipt.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
-import type { CreatePlanRequest } from '../plans/plan-from-words.ts'
-import type { PlanRecord, PlanRunResult } from '../plans/plan-record.ts'
-import type { PlansStore } from '../plans/plans-store.ts'
+import type { PlanRecord } from '../plans/plan-record.ts'
 import { scheduleFacts } from '../plans/recurrence.ts'
 import { confirmWorkspaceBinding } from '../tool-calls/workspace-consent.ts'
+import type { MainToolDeps, MainToolHandler, MainToolHandlers, ToolPlans } from './main-tool.ts'
 import { refusal } from './refusal.ts'
-import type { MainToolDeps, MainToolHandler, MainToolHandlers } from './registry.ts'
-
-/** Of the running plans, what tools use. */
-export interface ToolPlans {
-  plansStore: PlansStore
-  /** After every change of a plan. */
-  reload(): void
-  runNow(id: string): Promise<PlanRunResult>
-  cancelPlanRun(id: string): { ok: boolean; error?: string }
-}
-
-export type PlansCreateFromText = (request: CreatePlanRequest) => Promise<PlanRecord>
 
 const NO_STORE = '计划 API 不可用'
 const NO_SCHEDULER = '计划调度未就绪'

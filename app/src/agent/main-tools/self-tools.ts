@@ -6,7 +6,6 @@ import { getAgentLimits, resolveAgentLoopSpec } from '../../foundation/settings/
 import { applyTierRuntime } from '../../foundation/settings/model-runtime-by-tier.ts'
 import { loadModelSettings } from '../../foundation/settings/model-settings.ts'
 import { SANDBOX_MODE_META } from '../../gateway/sandbox/sandbox-policy.ts'
-import type { McpCredentialRequest } from '../../services/mcp/manage.ts'
 import {
   CAPABILITIES,
   CAPABILITY_GUIDE,
@@ -20,24 +19,12 @@ import type { ToolArgs } from '../catalog/tool-names.ts'
 import { compactPlainText } from '../context/recall.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
 import { summarizeTelemetry } from '../tool-calls/tool-telemetry.ts'
+import type { MainToolDeps, MainToolHandlers } from './main-tool.ts'
 import { refusal } from './refusal.ts'
-import type { MainToolDeps, MainToolHandlers } from './registry.ts'
 
 const REASON_MAX_CHARS = 200
 const TOP_ROWS = 5
 const VERIFY_WITH = 'agent_capability action=list'
-
-/** Tells the window which settings page to open, and which switch to mark there. */
-export interface SwitchRequest {
-  kind: string
-  label: string
-  reason: string
-  page: string
-  anchor: string
-  howToEnable: string
-}
-
-export type CapabilityRequestMessage = SwitchRequest | ({ kind: 'mcpCredential' } & McpCredentialRequest)
 
 /** A source that fails leaves the others to answer. */
 const orNull = <T>(read: () => T | Promise<T>) => Promise.try(read).catch(() => null)

@@ -4,8 +4,8 @@ import { messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.
 import { changeReceipt, fingerprintText } from '../../foundation/home/change-receipt.ts'
 import { createUserSkill, deleteUserSkill, updateUserSkill } from '../../services/skills/user-skills.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
+import type { MainToolDeps, MainToolHandlers } from './main-tool.ts'
 import { refusal } from './refusal.ts'
-import type { MainToolDeps, MainToolHandlers } from './registry.ts'
 
 export function createSkillsHandlers({ userDataPath: userData, onSkillsChanged }: MainToolDeps): MainToolHandlers {
   const placeOf = (ctx: ToolCallContext) => ({ userData, workspacePath: ctx.workspacePath || ctx.worktreePath })

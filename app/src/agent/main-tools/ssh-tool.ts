@@ -4,8 +4,8 @@ import { codeOf, messageOf, trimmed } from '../../foundation/base/unknown-value.
 import type { HostKeyQuestion, SshActions } from '../../gateway/ssh/ssh-actions.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
+import type { MainToolHandlers, ToolServices } from './main-tool.ts'
 import { refusal } from './refusal.ts'
-import type { MainToolHandlers, ToolServices } from './registry.ts'
 
 type Action = (ssh: SshActions, args: ToolArgs, ctx: ToolCallContext) => object | Promise<object>
 

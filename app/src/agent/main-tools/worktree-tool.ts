@@ -3,8 +3,8 @@
 import { listOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import type { OfRun, OfTurn, WorktreeActions } from '../../gateway/worktree/worktree-actions.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
+import type { MainToolDeps, MainToolHandlers } from './main-tool.ts'
 import { refusal } from './refusal.ts'
-import type { MainToolDeps, MainToolHandlers } from './registry.ts'
 
 type Act = (
   actions: WorktreeActions,

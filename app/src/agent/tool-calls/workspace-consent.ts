@@ -6,7 +6,7 @@ import { isAbsoluteWorkspacePath, KNOWN_WORKSPACE_LIMIT } from '../../foundation
 import type { GatewayCaller } from '../../gateway/methods.ts'
 import { SANDBOX_MODE_META, type SandboxRefusal } from '../../gateway/sandbox/sandbox-policy.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
-import type { ToolGateway } from '../main-tools/registry.ts'
+import type { ToolGateway } from '../main-tools/main-tool.ts'
 
 /** Null also for a project's name, which can only lead to a known folder. */
 function namedWorkspace(tool: string, args: ToolArgs) {

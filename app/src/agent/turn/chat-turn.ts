@@ -2,6 +2,7 @@
 
 import type { ApiConfig } from '../../foundation/settings/model-api-config.ts'
 import type { ContextAudit } from '../context/completion-fold.ts'
+import type { GoalTurnVerdict } from '../goals/session-goal.ts'
 import type { TurnReadiness } from '../review/turn-reviewer.ts'
 import type { LoopPhase, LoopPhases, LoopResult, StartParams } from '../run/loop-runner.ts'
 import type { SubagentReport } from '../subagents/subagent-relay.ts'
@@ -31,15 +32,6 @@ export interface ChatTurnRequest extends RunPlace {
   contextAudit?: ContextAudit | null
   turnEndSynthesis?: boolean
   useStream?: boolean
-}
-
-/** Whether the session's goal asks for one more turn by itself. */
-export interface GoalTurnVerdict {
-  active: true
-  cont: boolean
-  stop: string | null
-  attempt: number
-  max: number
 }
 
 export interface ChatTurnReply extends Omit<LoopResult, 'runId'> {

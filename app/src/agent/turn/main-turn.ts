@@ -23,13 +23,13 @@ import { buildMainAgentTools, type McpToolLister } from '../catalog/tool-sets.ts
 import type { CompactionAgent } from '../context/compaction-agent.ts'
 import { INDEX_STATUS_TIMEOUT_MS, isIndexPrepReady } from '../context/index-readiness.ts'
 import type { SharedMemoryRecall } from '../context/memory-blocks.ts'
+import type { SystemPromptPrepSnapshot } from '../context/prep-snapshot.ts'
 import type { McpServerEntry } from '../context/service-blocks.ts'
 import {
   buildCompletionMessagesFromHistory,
   completionHistoryHelpers,
   loadRecentTurnMessages,
 } from '../context/session-transcript.ts'
-import type { SystemPromptPrepSnapshot } from '../context/system-prompt-prep.ts'
 import { buildPrepSystemPromptDeps } from '../context/system-prompt-prep-main.ts'
 import type { FinishedRun } from '../knowledge/upkeep/signals.ts'
 import { type CoreBridgeLike, type LoopPhaseListener, type LoopResult, runRustAgentLoop } from '../run/loop-runner.ts'

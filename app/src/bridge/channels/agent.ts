@@ -1,6 +1,7 @@
 // Turns of the agent: their prompt, their run and its phases, and the tasks that reach the window from outside.
 import type { CompactionTelemetrySummary } from '../../agent/context/compaction-telemetry.ts'
-import type { prepSystemPrompt, SystemPromptPrepSnapshot } from '../../agent/context/system-prompt-prep.ts'
+import type { SystemPromptPrepSnapshot } from '../../agent/context/prep-snapshot.ts'
+import type { prepSystemPrompt } from '../../agent/context/system-prompt-prep.ts'
 import type { SessionHandoff } from '../../agent/sessions/session-handoff.ts'
 import type { IndexInjectionSummary, ToolTelemetrySummary } from '../../agent/tool-calls/tool-telemetry.ts'
 import type {

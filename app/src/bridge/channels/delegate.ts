@@ -1,5 +1,5 @@
 // What a running turn asks of the page: a tool that only the page can run, or the user's word for the sandbox.
-import type { CapabilityRequestMessage } from '../../agent/main-tools/self-tools.ts'
+import type { CapabilityRequestMessage } from '../../agent/main-tools/main-tool.ts'
 import type {
   ApprovalDelivery,
   SandboxApprovalResult,

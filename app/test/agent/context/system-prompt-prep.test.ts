@@ -1,11 +1,8 @@
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import type { SystemPromptPrepSnapshot } from '../../../src/agent/context/prep-snapshot.ts'
 import type { SkillEntry } from '../../../src/agent/context/service-blocks.ts'
-import {
-  type PrepSystemPromptDeps,
-  prepSystemPrompt,
-  type SystemPromptPrepSnapshot,
-} from '../../../src/agent/context/system-prompt-prep.ts'
+import { type PrepSystemPromptDeps, prepSystemPrompt } from '../../../src/agent/context/system-prompt-prep.ts'
 import { buildPrepSystemPromptDeps } from '../../../src/agent/context/system-prompt-prep-main.ts'
 import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
 import { fakeGateway } from '../../fixtures/agent/fake-gateway.ts'

@@ -1,7 +1,8 @@
 // What the model learns of its own limits, and how it asks for more.
 
 import { expect, test } from 'vitest'
-import { type CapabilityRequestMessage, createSelfHandlers } from '../../../src/agent/main-tools/self-tools.ts'
+import type { CapabilityRequestMessage } from '../../../src/agent/main-tools/main-tool.ts'
+import { createSelfHandlers } from '../../../src/agent/main-tools/self-tools.ts'
 import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { toolServices } from '../../fixtures/agent/turn-services.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'

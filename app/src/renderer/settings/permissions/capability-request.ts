@@ -1,5 +1,5 @@
 // The agent asks for something that is switched off: the page with that switch comes up, and the user decides.
-import type { SwitchRequest } from '../../../agent/main-tools/self-tools.ts'
+import type { SwitchRequest } from '../../../agent/main-tools/main-tool.ts'
 import { bridge } from '../../core/bridge.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
