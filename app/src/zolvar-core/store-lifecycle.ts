@@ -1,5 +1,6 @@
 // When the session ledger is open: from the first configuration on, moved with its folder, closed at the end.
 import { codedError } from '../foundation/base/coded-error.ts'
+import { messageOf } from '../foundation/base/unknown-value.ts'
 import type { MethodTable, OpenRequest } from './dispatch.ts'
 import type { StoreMethodsDeps } from './store/methods.ts'
 import type { Store } from './store/open.ts'
@@ -27,6 +28,11 @@ export function createStoreLifecycle({ embed, embeddingModel, log }: StoreLifecy
       import('./store/methods.ts'),
     ])
     const next = openStore(folder)
+    try {
+      next.forgetDeleted()
+    } catch (error) {
+      log(`会话账本暂时不能缩小，已删除的内容仍占着空间（${folder}）：${messageOf(error)}`)
+    }
     store?.close()
     store = next
     methods ??= createStoreMethods({ getStore, embed, embeddingModel, log }) as MethodTable

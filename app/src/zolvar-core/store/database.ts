@@ -1,6 +1,6 @@
 // One SQLite file that several cores may use at once: how it is opened, brought to the present schema and written.
 
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, statfsSync } from 'node:fs'
 import path from 'node:path'
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
 import { codedError } from '../../foundation/base/coded-error.ts'
@@ -37,10 +37,16 @@ function useWriteAheadLog(db: DatabaseSync): void {
   }
 }
 
+const INCREMENTAL = 2
+/** So many pages go back to the system after a deletion: some 8 MB, in a few milliseconds. */
+const PAGES_GIVEN_BACK = 2000
+
 /** `migrations[n]` brings a file from version n to n + 1: append new ones, never change one that has been released. */
 export function openDatabase(file: string, migrations: readonly string[]) {
   mkdirSync(path.dirname(file), { recursive: true })
   const db = new DatabaseSync(file, { timeout: BUSY_TIMEOUT_MS })
+
+  const pragma = (name: string) => Number(Object.values(db.prepare(`PRAGMA ${name}`).get()!)[0])
 
   function compile(sql: string): StatementSync {
     const statement = db.prepare(sql)
@@ -65,14 +71,10 @@ export function openDatabase(file: string, migrations: readonly string[]) {
     }
   }
 
-  function version(): number {
-    return Number(db.prepare('PRAGMA user_version').get()!.user_version)
-  }
-
   function migrate(): void {
-    if (version() === migrations.length) return
+    if (pragma('user_version') === migrations.length) return
     transaction(() => {
-      const from = version() // again: another core may have done it meanwhile
+      const from = pragma('user_version') // again: another core may have done it meanwhile
       if (from > migrations.length)
         throw codedError('STORE_TOO_NEW', `${path.basename(file)} 由更新的版本写成，请升级后再打开`)
       for (const sql of migrations.slice(from)) db.exec(sql)
@@ -103,10 +105,39 @@ export function openDatabase(file: string, migrations: readonly string[]) {
     }
   }
 
+  /**
+   * From now on deleted text is overwritten, and the file can shrink. One from before that has to be written anew once,
+   * which takes its size again: the failure says how much disk that needs.
+   */
+  function forgetDeleted(): void {
+    db.exec('PRAGMA secure_delete = ON')
+    if (pragma('auto_vacuum') === INCREMENTAL) return
+    const { bavail, bsize } = statfsSync(path.dirname(file))
+    const needed = 2 * pragma('page_count') * pragma('page_size')
+    if (needed > bavail * bsize)
+      throw codedError('DISK_FULL', `整理需要 ${Math.ceil(needed / 2 ** 20)} MB 空闲磁盘，下次启动会再试`)
+    db.exec('VACUUM')
+    emptyLog()
+  }
+
+  /** The write-ahead log too holds what has been deleted. */
+  const emptyLog = () => db.exec('PRAGMA wal_checkpoint(TRUNCATE)')
+
+  /** Gives the place of what was deleted back to the system. */
+  function giveBackSpace(): void {
+    try {
+      db.exec(`PRAGMA incremental_vacuum(${PAGES_GIVEN_BACK})`)
+      emptyLog()
+    } catch {
+      // another core is writing: the next deletion gives it back
+    }
+  }
+
   const begin = prepareWrite('BEGIN IMMEDIATE')
   const commit = prepareWrite('COMMIT')
   const rollback = prepareWrite('ROLLBACK')
   try {
+    db.exec(`PRAGMA auto_vacuum = ${INCREMENTAL}`) // heeded by a new file, and when an older one is written anew
     useWriteAheadLog(db)
     // Survives the end of the process at any moment without waiting for the disk at every message.
     db.exec('PRAGMA synchronous = NORMAL')
@@ -121,6 +152,8 @@ export function openDatabase(file: string, migrations: readonly string[]) {
     prepareWrite,
     transaction,
     snapshot,
+    forgetDeleted,
+    giveBackSpace,
     close() {
       if (db.isOpen) db.close()
     },

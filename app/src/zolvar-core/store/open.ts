@@ -48,6 +48,7 @@ export function openStore(dataDir: string) {
     projects: createProjects(db),
     runs: createRuns(db),
     snapshots: createSnapshots(db),
+    forgetDeleted: db.forgetDeleted,
     close: db.close,
   }
 }

@@ -62,7 +62,7 @@ function titleFrom(body: string): string {
   return sliceText(sentence, 0, TITLE_MAX)
 }
 
-export function createSessions({ prepare, prepareWrite, transaction }: Database) {
+export function createSessions({ prepare, prepareWrite, transaction, giveBackSpace }: Database) {
   type StoredSession = Omit<SessionRow, 'triggerKind'> & { triggerKind: string | null }
   const toRow = ({ triggerKind, ...row }: StoredSession): SessionRow => (triggerKind ? { ...row, triggerKind } : row)
 
@@ -152,6 +152,7 @@ export function createSessions({ prepare, prepareWrite, transaction }: Database)
       transaction(() => {
         for (const removal of removals) removal.run(sessionId)
       })
+      giveBackSpace()
     },
 
     /** What a session shows of itself, taken from its first user message, if there is one. */

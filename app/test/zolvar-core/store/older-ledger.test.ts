@@ -1,4 +1,6 @@
+import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { expect, onTestFinished, test } from 'vitest'
 import { openDatabase } from '../../../src/zolvar-core/store/database.ts'
 import { MIGRATIONS, openStore } from '../../../src/zolvar-core/store/open.ts'
@@ -27,4 +29,25 @@ test('a ledger of the first version keeps its messages and snapshots, and no mes
   expect(messages.recent('s', 5).map(({ id }) => id)).toEqual([3, 9])
   sessions.remove('s')
   expect(append(sessions.create({}).id)).toBe(10)
+})
+
+test('a ledger gives up the text and the place of deleted sessions, also one that was made before it could', async () => {
+  const folder = tempDir()
+  const file = join(folder, 'ledger.sqlite')
+  const older = new DatabaseSync(file)
+  for (const sql of MIGRATIONS) older.exec(sql)
+  older.exec(`PRAGMA user_version = ${MIGRATIONS.length}`)
+  older.close()
+
+  const { messages, sessions, forgetDeleted, close } = openStore(folder)
+  onTestFinished(close)
+  forgetDeleted()
+  const ids = Array.from({ length: 20 }, (_, i) => sessions.create({ title: `Geheimnis ${i}` }).id)
+  for (const sessionId of ids) messages.append({ sessionId, role: 'user', content: 'Geheimnis '.repeat(20_000) })
+  expect(statSync(file).size).toBeGreaterThan(1_000_000)
+  for (const sessionId of ids.slice(1)) sessions.remove(sessionId)
+  const left = readFileSync(file, 'latin1')
+  expect(left.length).toBeLessThan(500_000)
+  expect(left.match(/Geheimnis \d+/g)).toEqual(['Geheimnis 0'])
+  expect(statSync(`${file}-wal`).size).toBe(0)
 })
