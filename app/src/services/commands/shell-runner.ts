@@ -1,7 +1,7 @@
 // Runs one shell command on this machine, and owns two rules that hold for commands on SSH hosts as well: how long a
 // command may run and how much of its output is kept, and when a command counts as finished.
 
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, type StdioOptions, spawn } from 'node:child_process'
 import type { EventEmitter } from 'node:events'
 import type { Readable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
@@ -342,11 +342,16 @@ export async function runShell(
   })
 }
 
-/** On POSIX systems the shell leads a process group, so that a stop reaches all that the command has started. */
+/**
+ * On POSIX systems the shell leads a process group, so that a stop reaches all that the command has started. Nobody will
+ * ever type anything: programs that read their input, as `rg` does wherever it is no terminal, find it at its end.
+ */
 function spawnShell(command: string, cwd: string): ChildProcess {
-  if (process.platform !== 'win32') return spawn('/bin/sh', ['-c', command], { cwd, detached: true })
+  const stdio: StdioOptions = ['ignore', 'pipe', 'pipe']
+  if (process.platform !== 'win32') return spawn('/bin/sh', ['-c', command], { cwd, stdio, detached: true })
   return spawn(commandInterpreter(), cmdArguments(command), {
     cwd,
+    stdio,
     windowsHide: true,
     windowsVerbatimArguments: true,
   })

@@ -32,6 +32,8 @@ test('a finished command gives its code, output and folder', async () => {
   })
   expect(await runShell(String.raw`printf '\n\n  one\n two\n\n'`)).toMatchObject({ stdout: '  one\n two' })
   expect(await runShell('kill -9 $$')).toMatchObject({ code: -1 })
+  writeFileSync(join(cwd, 'a.txt'), 'needle')
+  expect(await runShell('cat; rg needle', { cwd }), 'nobody types').toMatchObject({ stdout: 'a.txt:needle' })
   await expect(runShell('true', { cwd: join(cwd, 'missing') })).rejects.toMatchObject({ code: 'CWD_NOT_FOUND' })
 })
 
