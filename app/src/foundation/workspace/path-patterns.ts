@@ -11,10 +11,35 @@ export interface GitignoreRule {
   baseRel: string
 }
 
-/** A glob without `/` is about the file name at any depth. */
+/** A glob that stands for more is taken as it is written. */
+const BRACE_MAX_GLOBS = 200
+const BRACES = /\{([^{}]*)\}/
+
+/** A glob without `/` is about the file name at any depth; one that begins with it is about the folder of the walk. */
 export function globToRegExp(glob: string): RegExp {
-  const pattern = glob.replaceAll('\\', '/').trim()
-  return new RegExp(`^${wildcardSource(pattern.includes('/') ? pattern : `**/${pattern}`, false)}$`, 'is')
+  const sources = expandBraces(glob.replaceAll('\\', '/').trim()).map((pattern, n) =>
+    wildcardSource(pattern.includes('/') ? pattern.replace(/^\//, '') : `**/${pattern}`, false, `g${n}_`),
+  )
+  return new RegExp(`^(?:${sources.join('|')})$`, 'is')
+}
+
+/** `*.{c,h}` as `*.c` and `*.h`. */
+function expandBraces(glob: string): string[] {
+  let globs = [glob]
+  while (globs.some((one) => BRACES.test(one))) {
+    globs = globs.flatMap((one) => {
+      const [braces, choices] = BRACES.exec(one) ?? []
+      return braces ? choices!.split(',').map((choice) => one.replace(braces, () => choice)) : one
+    })
+    if (globs.length > BRACE_MAX_GLOBS) return [glob]
+  }
+  return globs
+}
+
+/** The folders that a glob calls by name, maybe with wildcards behind a dot: `.github` and `src` of `.github/src/*.ts`. */
+export function foldersNamedIn(glob: string): string[] {
+  const folders = expandBraces(glob.replaceAll('\\', '/').trim()).flatMap((pattern) => pattern.split('/').slice(0, -1))
+  return [...new Set(folders)].filter((name) => /^(?:\.[^./]|[^.*?[][^*?[]*$)/.test(name))
 }
 
 export function parseGitignoreLines(text: string, baseRel: string): GitignoreRule[] {
@@ -71,7 +96,7 @@ const WILDCARDS = {
  * matched once, at its first place: the later wildcard takes the rest anyway, and trying every place would take forever
  * on a pattern such as `*a*a*a*a*b`.
  */
-function wildcardSource(pattern: string, gitignore: boolean): string {
+function wildcardSource(pattern: string, gitignore: boolean, groupPrefix = 'w'): string {
   let source = ''
   let groups = 0
   let openStar: OpenWildcard | null = null
@@ -80,7 +105,7 @@ function wildcardSource(pattern: string, gitignore: boolean): string {
   function settle(open: OpenWildcard | null) {
     if (!open) return
     const { greedy, lazy } = WILDCARDS[open.kind]
-    const name = `w${groups++}`
+    const name = `${groupPrefix}${groups++}`
     const rest = source.slice(open.at + greedy.length)
     source = `${source.slice(0, open.at)}(?=(?<${name}>${lazy}${rest}))\\k<${name}>`
   }

@@ -1,6 +1,7 @@
 // Lists the files below a folder without ripgrep, as far as a small walker can choose them like it.
 import { readdir, readFile } from 'node:fs/promises'
 import {
+  foldersNamedIn,
   type GitignoreRule,
   globToRegExp,
   isGitIgnored,
@@ -32,6 +33,7 @@ export async function walkFiles(
   scope = '',
 ): Promise<{ files: string[]; truncated: boolean }> {
   const globRe = matchesEveryPath(glob) ? null : globToRegExp(glob)
+  const called = foldersNamedIn(glob).map(globToRegExp)
   const files: string[] = []
   let counted = 0
   const stack: WalkFrame[] = [{ dir: root, rel: '', rules: [] }]
@@ -41,10 +43,14 @@ export async function walkFiles(
     const named = scope !== '' && `${scope}/`.startsWith(`${rel}/`)
     if (!named && scope && !rel.startsWith(`${scope}/`)) return
     if (isDirectory) {
-      if (named || !(shouldSkipDir(name) || isGitIgnored(rel, true, rules)))
+      if (
+        named ||
+        called.some((folder) => folder.test(name)) ||
+        !(shouldSkipDir(name) || isGitIgnored(rel, true, rules))
+      )
         stack.push({ dir: `${dir}/${name}`, rel, rules })
     } else if (++counted <= maxWalk) {
-      if (named || (!shouldSkipFile(name) && !isGitIgnored(rel, false, rules) && (!globRe || globRe.test(rel))))
+      if (named || (!shouldSkipFile(name) && (globRe ? globRe.test(rel) : !isGitIgnored(rel, false, rules))))
         files.push(rel)
     }
   }

@@ -12,6 +12,7 @@ import {
   type GrepHit,
   type GrepOptions,
   type GrepResult,
+  globBelow,
   LINE_MAX_CHARS,
   MAX_RAW_GREP_ITEMS,
   type RgRecord,
@@ -63,6 +64,7 @@ export function createRemoteSearch({ isSshConnectedForCall, requireSshForCall }:
     const limit = hitLimit(options.maxResults)
     const context = resolveGrepContext(options)
     const countOnly = options.count === true
+    const glob = globBelow(cwd, options.glob ?? '')
 
     // Relative, so that the answered paths are relative to the workspace.
     const roots = remoteAllowedRoots(cwd, ssh.getHomeDir())
@@ -81,14 +83,15 @@ export function createRemoteSearch({ isSshConnectedForCall, requireSshForCall }:
     const shape = { limit, context, countOnly }
     let result: CommandResult | null = null
     try {
-      if (options.regex !== undefined) result = await run('rg', rgWords(options, shape, targetOf(options.path ?? '')))
+      if (options.regex !== undefined)
+        result = await run('rg', rgWords({ ...options, glob }, shape, targetOf(options.path ?? '')))
       if (!result || result.code === 127 || RG_MISSING.test(result.stderr)) {
         if (options.multiline === true)
           return failure(
             'MULTILINE_UNSUPPORTED_REMOTE',
             '远端没有 ripgrep，跨行（multiline）搜索不可用：请去掉 multiline，改用 grep 定位 + fs_read_file 读上下文',
           )
-        const { include, dirHint } = grepGlobParts(options.glob)
+        const { include, dirHint } = grepGlobParts(glob)
         result = await run('grep', grepWords(options, shape, include, targetOf(options.path || dirHint)))
       }
     } catch (error) {
@@ -119,7 +122,7 @@ export function createRemoteSearch({ isSshConnectedForCall, requireSshForCall }:
     if (!isSshConnectedForCall()) return null
     const limit = bounded(options.maxResults, 80, 1, 400)
     const timeoutMs = bounded(options.timeoutMs, 60_000, 3000, 60_000)
-    const words = rgFileArgs(options.pattern, ['node_modules', '.git'], shellQuoteSingle)
+    const words = rgFileArgs(globBelow(workspace ?? '/', options.pattern), ['node_modules', '.git'], shellQuoteSingle)
     const command = `rg --files --no-config ${words.join(' ')} 2>/dev/null | head -n ${limit}${EXIT_OF_SEARCH}`
     const result = await requireSshForCall()
       .exec(command, workspace, timeoutMs)
@@ -152,7 +155,7 @@ function rgWords(options: GrepOptions, { context, countOnly }: AnswerShape, targ
     '--no-config --no-heading --no-column --line-number --color=never --max-filesize 1M --with-filename',
     ...(options.regex === true ? [] : ['-F']),
     ...(options.caseInsensitive === true ? ['-i'] : []),
-    ...rgFileArgs(options.glob, excludedFolders(target), shellQuoteSingle),
+    ...rgFileArgs(options.glob ?? '', excludedFolders(target), shellQuoteSingle),
     ...(type ? [`--type=${shellQuoteSingle(type)}`] : []),
     ...(options.multiline === true ? ['-U --multiline-dotall'] : []),
     ...(countOnly ? ['--count-matches'] : ['--null', ...contextWords(context)]),

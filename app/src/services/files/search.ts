@@ -6,7 +6,7 @@ import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { createContext, Script } from 'node:vm'
 import { createLineSplitter } from '../../foundation/base/line-splitter.ts'
-import { escapeRegex } from '../../foundation/workspace/path-patterns.ts'
+import { escapeRegex, foldersNamedIn } from '../../foundation/workspace/path-patterns.ts'
 import { shouldSkipDir, shouldSkipFile } from '../../foundation/workspace/source-files.ts'
 import { bufferLooksBinary } from '../git/git-target.ts'
 import { comparePaths, matchesEveryPath, walkFiles } from './file-walk.ts'
@@ -162,6 +162,7 @@ export async function grepWorkspace(
   const [problem, ignoreArgs] = await Promise.all([searchRootProblem(base, searchPath), ignoreFileArgs(base)])
   if (problem) return problem
 
+  const glob = globBelow(base, options.glob ?? '')
   const limit = clampLimit(options.maxResults, DEFAULT_GREP_LIMIT, MAX_GREP_LIMIT)
   const context = resolveGrepContext(options)
   const type = String(options.type ?? '').trim()
@@ -171,7 +172,7 @@ export async function grepWorkspace(
     ...['--no-config', '--max-filesize', '1M', ...ignoreArgs],
     ...(options.regex === true ? [] : ['-F']),
     ...(options.caseInsensitive === true ? ['-i'] : []),
-    ...rgFileArgs(options.glob, excludedFolders(toRelative(searchPath, base))),
+    ...rgFileArgs(glob, excludedFolders(toRelative(searchPath, base))),
     ...(type ? [`--type=${type}`] : []),
     ...(options.multiline === true ? ['-U', '--multiline-dotall'] : []),
     ...(options.count !== true && context.before > 0 ? ['-B', String(context.before)] : []),
@@ -193,7 +194,7 @@ export async function grepWorkspace(
     onLine: options.count === true ? addCount : found.add,
   })
   let answer: GrepResult
-  if (!run) answer = await grepJsFallback(base, searchPath, limit, context, options, isWithheld)
+  if (!run) answer = await grepJsFallback(base, searchPath, limit, context, { ...options, glob }, isWithheld)
   else if (options.count === true)
     answer = { ok: true, matches: [], count, truncated: run.killed, source: 'rg', countOnly: true }
   else {
@@ -205,7 +206,7 @@ export async function grepWorkspace(
 
 export async function globWorkspace(root: string, options: GlobOptions): Promise<GlobResult> {
   const base = path.resolve(root)
-  const pattern = String(options.pattern ?? '').trim()
+  const pattern = globBelow(base, String(options.pattern ?? ''))
   if (!pattern) return MISSING_PATTERN
   const limit = clampLimit(options.maxResults, DEFAULT_GLOB_LIMIT, MAX_GLOB_LIMIT)
   const [problem, ignoreArgs] = await Promise.all([searchRootProblem(base), ignoreFileArgs(base)])
@@ -252,14 +253,23 @@ export function excludedFolders(scope: string): string[] {
   return ['node_modules', '.git', 'dist', 'target'].filter((name) => name !== first)
 }
 
+/** As seen from the root: a caller may also write `./src/*.ts`, or the whole path. */
+export function globBelow(root: string, glob: string): string {
+  const text = (path.sep === '/' ? glob : glob.replaceAll('\\', '/')).trim().replace(/^(?:\.\/)+/, '/')
+  const folder = root.replaceAll(path.sep, '/').replace(/\/$/, '')
+  return text.startsWith(`${folder}/`) ? text.slice(folder.length) : text
+}
+
 /**
- * Which files ripgrep looks at: hidden ones too, but no hidden folders. The caller's own glob stands first, since the
- * last one that matches decides. To ripgrep a glob overrides the ignore rules, and one that matches everything would
- * bring back all that they hide.
+ * Which files ripgrep looks at: hidden ones too, but no hidden folders other than those that the caller's glob names.
+ * That glob stands first, since the last one that matches decides. To ripgrep a glob overrides the ignore rules, and one
+ * that matches everything would bring back all that they hide.
  */
-export function rgFileArgs(glob: string | undefined, excluded: readonly string[], quote = (text: string) => text) {
-  const own = glob && !matchesEveryPath(glob) ? [glob] : []
-  const globs = [...own, '!.*/', ...excluded.map((name) => `!${name}/**`)]
+export function rgFileArgs(glob: string, excluded: readonly string[], quote = (text: string) => text) {
+  const own = matchesEveryPath(glob) ? [] : [glob]
+  const named = foldersNamedIn(glob)
+  const left = excluded.filter((name) => !named.includes(name))
+  const globs = [...own, '!.*/', ...left.map((name) => `!${name}/**`), ...named.map((name) => `${name}/`)]
   return ['--hidden', ...globs.map((text) => `--glob=${quote(text)}`)]
 }
 

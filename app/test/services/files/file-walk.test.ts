@@ -30,7 +30,7 @@ test.each([
   ['src/**/*.ts', ['src/{a,b}.ts', 'src/a.ts', 'src/deep/b.ts']],
   ['s**b.ts', ['src/deep/b.ts']],
   ['src/?.ts', ['src/a.ts']],
-  ['{a,b}.ts', ['src/{a,b}.ts']],
+  ['{a,b,e}.{ts,md}', ['A.TS', 'src/a.ts', 'src/deep/b.ts']],
 ])('glob %j', async (glob, expected) => {
   const names = [
     ...['.env', 'A.TS', 'src/a.ts', 'src/deep/b.ts', 'src/{a,b}.ts'],

@@ -48,6 +48,7 @@ test.each([true, false])('a search answers alike with and without ripgrep: %s', 
   expect(await search({ glob: 'src/deep/*.ts' })).toEqual(all.slice(1))
   expect(await search({ pattern: 'secret' }), 'hidden files, but no hidden folders').toEqual(['.env:1'])
   expect(await search({ pattern: 'secret', path: '.github' }), 'unless one is named').toEqual(['.github/x.yml:1'])
+  expect(await search({ pattern: 'secret', glob: '.github/*' }), 'also by a glob').toEqual(['.github/x.yml:1'])
   expect(await search({ pattern: '--files' }), 'a pattern is no option').toEqual(['.env:2'])
   expect(await search({ path: 'node_modules' })).toEqual(['node_modules/x/a.ts:1'])
   expect(await search({ pattern: 'absent' })).toEqual([])

@@ -67,6 +67,7 @@ test.each([
   [{ pattern: 'gamma' }, ''],
   [{ pattern: 'made by tools' }, '.gitignore:1'],
   [{ pattern: 'gamma', path: '.github' }, '.github/workflows/ci.yml:1'],
+  [{ pattern: 'gamma', glob: '.github/**' }, '.github/workflows/ci.yml:1'],
   [{ pattern: 'alpha', path: 'node_modules/pkg' }, 'node_modules/pkg/index.js:1'],
   [{ pattern: 'alpha', path: 'dist' }, 'dist/bundle.ts:1'],
   [{ pattern: 'alpha', path: 'generated' }, 'generated/alpha.ts:1'],
@@ -97,6 +98,14 @@ test.each([
   [{ pattern: '**/deep/**/?.ts' }, ['src/deep/a/a/x.ts']],
   [{ pattern: '*.md', maxResults: 1 }, ['docs/many.md']],
   [{ pattern: 'none' }, []],
+  [{ pattern: '.github/workflows/ci.yml' }, ['.github/workflows/ci.yml']],
+  [{ pattern: '**/.git*/**/*.{yml,yaml}' }, ['.github/workflows/ci.yml']],
+  [
+    { pattern: '{node_modules/pkg,dist,generated}/*s' },
+    ['dist/bundle.ts', 'generated/alpha.ts', 'node_modules/pkg/index.js'],
+  ],
+  [{ pattern: './*.txt' }, ['only-here.txt']],
+  [{ pattern: join(workspace, 'src/*.js') }, ['src/two.js']],
   [{ pattern: '**/*', maxResults: 3 }, ['.gitignore', 'data.dat', 'docs/many.md']],
 ])('glob answers the same with and without ripgrep: %j', async (options: GlobOptions, files) => {
   const [rg, js] = await bothRoads(() => globWorkspace(workspace, options))
