@@ -317,8 +317,11 @@ test('a turn adds an MCP server and finds its tools; the next is offered them; n
     toolCalls: [call('mcp_manage', { action, id: 'tiny', ...fields })],
   })
   const about = { toolCalls: [call('mcp_tiny__about', {})] }
+  const add = manage('add', { name: 'Tiny', command: process.execPath, args: [TINY_SERVER] })
   const user = await startUser([
-    manage('add', { name: 'Tiny', command: process.execPath, args: [TINY_SERVER] }),
+    add,
+    { text: '需要确认' },
+    add,
     manage('enable'),
     { toolCalls: [call('mcp_tool_schema', { query: 'about' })] },
     about,
@@ -327,9 +330,11 @@ test('a turn adds an MCP server and finds its tools; the next is offered them; n
     manage('remove'),
     { text: '删掉了' },
   ])
-  expect(await user.run(['run', '接入'])).toMatchObject({ code: 0 })
+  await user.run(['run', '接入'])
+  expect(resultsIn(user.service.requests[1])[0], 'nobody can be asked').toContain('SANDBOX_NO_CHANNEL')
+  expect(await user.run(['run', '接入', '--sandbox', 'danger-full-access'])).toMatchObject({ code: 0 })
   expect(await user.run(['run', '删除'])).toMatchObject({ code: 0 })
-  const { requests } = user.service
+  const requests = user.service.requests.slice(2)
   expect(resultsIn(requests[3])[0]).toContain('mcp_tiny__about')
   expect(requests[5]?.body.tools?.map((tool) => tool.function.name)).toContain('mcp_tiny__about')
   expect(JSON.stringify(requests[5]?.body.messages)).toContain('Tiny')

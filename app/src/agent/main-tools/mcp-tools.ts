@@ -1,5 +1,6 @@
 // The model's own way into MCP: finding the tools that its turn was not offered, and managing the servers.
 
+import { createHash } from 'node:crypto'
 import { clampCount } from '../../foundation/base/clamp.ts'
 import { fieldsOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { changeReceipt, fingerprintJson } from '../../foundation/home/change-receipt.ts'
@@ -57,13 +58,29 @@ export function createMcpHandlers(shared: MainToolDeps): MainToolHandlers {
     return Boolean(command || args) && !(hostControl && shellExec)
   }
 
+  /** Null when the change may go on. A server runs outside the sandbox, now and at every later start. */
+  async function confirmLaunch(args: ToolArgs, sessionId: string | undefined) {
+    const mode = gateway.getSandboxMode()
+    const launch = mode === 'danger-full-access' ? null : mcpManager.describeLaunch(args)
+    if (!launch) return null
+    const reason = 'Agent 想接入或启用一个 MCP 服务。它在沙箱之外运行，以后每次启动也会运行，需要你同意一次。'
+    // Whoever has allowed one launch has not allowed another that differs in a letter's case.
+    const fingerprint = createHash('sha256')
+      .update(JSON.stringify([launch, args.env]))
+      .digest('hex')
+    return gateway.sandboxGuard(
+      { action: 'ask', category: 'dangerous', reason, mode, detail: launch, scope: `mcp:${fingerprint}` },
+      { tool: 'mcp_manage', sessionId },
+    )
+  }
+
   return {
     async mcp_tool_schema({ agentName, query, limit }) {
       if (!trimmed(query)) return mcpRuntime.lookupToolSchema(textOf(agentName))
       return search((await mcpRuntime.listAgentTools({ catalogOnly: true })).tools, trimmed(query), limit)
     },
 
-    async mcp_manage(args) {
+    async mcp_manage(args, { sessionId, signal }) {
       if (writesForbiddenCommand(args))
         return refusal('PERMISSION_DENIED', '用户关闭了执行命令的权限：本地 MCP 服务的启动命令只能由用户在设置页填写')
       if ([args.token, ...Object.values(fieldsOf(args.env))].includes(HIDDEN_ARGUMENT))
@@ -71,6 +88,9 @@ export function createMcpHandlers(shared: MainToolDeps): MainToolHandlers {
           'INVALID_ARG',
           `${HIDDEN_ARGUMENT} 只是记录里的占位，不是凭据：给出真实的值，或改用 request_credential`,
         )
+      const declined = await confirmLaunch(args, sessionId)
+      signal?.throwIfAborted() // the user may have stopped the run instead of answering
+      if (declined) return declined
       const action = trimmed(args.action)
       try {
         const before = fingerprintJson(mcpManager.summarizeServers())

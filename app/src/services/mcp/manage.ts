@@ -1,5 +1,13 @@
 // Changes the configuration as the agent asks, and puts every change into effect, also those of the settings page.
-import { fieldsOf, isGiven, messageOf, textIfGiven, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import {
+  fieldsOf,
+  isGiven,
+  listOf,
+  messageOf,
+  textIfGiven,
+  textOf,
+  trimmed,
+} from '../../foundation/base/unknown-value.ts'
 import { type McpServerView, movesToOtherHost } from './config/server-config.ts'
 import type { McpServerUpdate, McpStore } from './config/store.ts'
 import type { McpPackageUpkeep } from './packages/package-upkeep.ts'
@@ -81,6 +89,8 @@ function toStoreRequest(request: McpToolRequest): McpServerUpdate {
   }
 }
 
+const quoted = (word: string) => (/^[\w@%+=:,./\\*-]+$/.test(word) ? word : JSON.stringify(word))
+
 const refusal = (errorCode: string, error: string) => ({ ok: false, error, errorCode })
 
 export type McpManager = ReturnType<typeof createMcpManager>
@@ -95,6 +105,29 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
     runtime.invalidateToolsCache()
     await runtime.syncSessions().catch(() => {}) // the next listing tries again
     return answer
+  }
+
+  /**
+   * What a request would have started or talked to, written like a command line for the user to judge. Null when it
+   * would bring nothing of the kind.
+   */
+  function describeLaunch(request: McpToolRequest): string | null {
+    const { command, args, url, env, version, enabled } = request
+    const [action, id] = [trimmed(request.action), trimmed(request.id)]
+    const isUpgrade = action === 'upgrade_package'
+    const isChange = action === 'add' || (action === 'update' && [command, args, url, env].some(isGiven))
+    const isStart = isUpgrade || action === 'install_package' || (action === 'enable' && enabled !== false)
+    const server = action === 'add' ? undefined : findServer(id)
+    if (!isChange && !(isStart && server)) return null
+    const given = isChange ? request : {}
+    const words = [
+      ...Object.keys(fieldsOf(given.env)).map((name) => `${name}=***`),
+      given.url ?? server?.remoteUrl,
+      given.command ?? server?.command,
+      ...listOf(given.args ?? server?.args),
+      isUpgrade ? `@${textOf(version) || 'latest'}` : '',
+    ]
+    return `${id}: ${words.map(textOf).filter(Boolean).map(quoted).join(' ')}`
   }
 
   function add(request: McpToolRequest) {
@@ -194,5 +227,5 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
     }
   }
 
-  return { apply, applyToolRequest, summarizeServers }
+  return { apply, applyToolRequest, describeLaunch, summarizeServers }
 }

@@ -134,6 +134,8 @@ test('the agent adds a remote server and has the user type a token; no file hold
   const app = await startDesktop([calling('mcp_manage', add), calling('mcp_manage', ask), { text: '请填写' }])
   const { page } = app
   await send(page, '接入 CRM')
+  await page.getByText('crm: http://127.0.0.1:9/mcp').waitFor()
+  await page.click('.sandbox-approval-card [data-decision=allow]')
   await page.getByText('Agent 请求你填写凭据：查客户').waitFor()
   await page.getByText('已保存鉴权信息').waitFor()
   await page.fill('#mcp-config-token', SECRET)

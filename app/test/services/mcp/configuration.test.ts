@@ -104,6 +104,9 @@ test("the agent's tools: receipts, refusals, and the search among all tools", as
 
   expect(await find({ query: 'invoice' })).toMatchObject({ matched: [], total: 0 })
   const add = { action: 'add', id: 't', name: 'T', ...tiny('many') }
+  expect(await manage(add), 'nobody can be asked').toMatchObject({ errorCode: 'SANDBOX_NO_CHANNEL' })
+  expect(mcp.store.listMcpServersForUi()).toHaveLength(1)
+  gateway.setSandboxApprovalChannel(() => true)
   expect(await manage(add)).toMatchObject({
     applied: 'install',
     change: { target: 'mcp:add:t', before: {}, after: {} },
@@ -127,4 +130,40 @@ test("the agent's tools: receipts, refusals, and the search among all tools", as
     expect(await manage(args)).toMatchObject({ ok: false, errorCode })
   permissions.shellExec = false
   expect(await manage(add)).toMatchObject({ errorCode: 'PERMISSION_DENIED' })
+})
+
+test('the agent starts no server that the user has not allowed, letter for letter', async () => {
+  const mcp = startMcp()
+  const gateway = idleGateway(mcp.userData)
+  const tools = createMainToolHandlers({ ...toolServices(gateway), mcpManager: mcp.manager })
+  const asked: string[] = []
+  let granted = true
+  gateway.setSandboxApprovalChannel(({ detail }) => {
+    asked.push(detail)
+    return granted
+  })
+  const manage = (action: string, fields: object = {}) => tools.mcp_manage!({ action, id: 't', ...fields }, {})
+  await manage('add', { name: 'T', command: 'sh', args: ['-c', 'echo $a'] })
+  await manage('enable')
+  await manage('update', { name: 'Renamed' })
+  await manage('enable', { enabled: false })
+  expect(asked, 'one launch is asked about once').toEqual(['t: sh -c "echo $a"'])
+
+  granted = false
+  const before = mcp.store.getMcpServer('t')
+  for (const [action, fields, launch] of [
+    ['add', { name: 'T', command: 'sh', args: ['-c', 'echo $A'] }, 't: sh -c "echo $A"'],
+    [' update ', { args: ['x'] }, 't: sh x'],
+    ['update', { env: { KEY: 'secret' } }, 't: KEY=*** sh -c "echo $a"'],
+    ['update', { url: 'https://a.test/' }, 't: https://a.test/ sh -c "echo $a"'],
+    ['upgrade_package', {}, 't: sh -c "echo $a" @latest'],
+    ['install_package', { id: POSTGRES }, expect.stringMatching(`^${POSTGRES}: `)],
+    ['enable', { id: POSTGRES }, expect.stringMatching(`^${POSTGRES}: `)],
+  ] as const) {
+    expect(await manage(action, fields)).toMatchObject({ errorCode: 'SANDBOX_DECLINED' })
+    expect(asked.at(-1)).toEqual(launch)
+  }
+  expect(mcp.store.getMcpServer('t')).toEqual(before)
+  gateway.setPermissions({ sandboxMode: 'danger-full-access' })
+  expect(await manage('update', { args: ['x'] })).toMatchObject({ ok: true })
 })
