@@ -142,7 +142,8 @@ async function playTurn(
 }
 
 /** Reads settings only, so that an incomplete configuration costs no session. */
-function requireModel({ resolveTurnModel }: Turns, { userData }: HeadlessBoot, opts: CliOptions, log: HeadlessLogger) {
+async function requireModel({ userData }: HeadlessBoot, opts: CliOptions, log: HeadlessLogger) {
+  const { resolveTurnModel } = await import('../agent/turn/turn-model.ts')
   try {
     resolveTurnModel({ userData, route: opts.route, model: opts.model })
   } catch (error) {
@@ -158,7 +159,7 @@ const writeEvent = (event: object) => void stdout.write(`${JSON.stringify(event)
 function run(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
   const { text, json, sessionId: wanted } = opts
   return withServices(opts, log, async (boot, turns, signal) => {
-    requireModel(turns, boot, opts, log)
+    await requireModel(boot, opts, log)
     const title = text.slice(0, RUN_TITLE_CHARS)
     const sessionId = await ensureSession(boot.gateway, { sessionId: wanted, workspacePath: boot.workspacePath, title })
     const sink = json
@@ -245,7 +246,7 @@ function repl(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
     }
 
     try {
-      requireModel(turns, boot, opts, log)
+      await requireModel(boot, opts, log)
       let sessionId = await ensureSession(gateway, { sessionId: opts.sessionId, workspacePath })
       log.info(`会话：${sessionId}（/exit 退出；跑动中 Ctrl-C 中止本轮，空闲时 Ctrl-C 退出）`)
       ask()
@@ -270,11 +271,13 @@ function repl(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
 // ---- serve -----------------------------------------------------------------------------------------------------------
 
 async function serve(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
+  // Heard from the start: the socket answers before all has started, and whoever reaches it may end the service.
+  const told = Promise.race([once(process, 'SIGINT'), once(process, 'SIGTERM')])
   const boot = await bootHeadless({ ...opts, log })
   log.info(`headless 已就绪（pid ${process.pid}）`)
   if (!opts.web && !opts.plans)
     log.info('当前只提供本地 Gateway 与工具面；要交互请加 --web（浏览器）或 --plans（定时任务）')
-  await Promise.race([once(process, 'SIGINT'), once(process, 'SIGTERM')])
+  await told
   log.info('收到退出信号，正在关闭…')
   await boot.stop()
   return EXIT_OK

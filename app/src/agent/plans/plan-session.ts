@@ -4,7 +4,7 @@ import type { AgentLimits } from '../../foundation/settings/agent-limits-schema.
 import type { GatewayCaller } from '../../gateway/methods.ts'
 import { bindSessionWorkspace, isReusableSessionRow } from '../../gateway/session-workspace-bind.ts'
 import { renderEvidenceBlock } from '../goals/goal-blocks.ts'
-import { persistableTurnText } from '../turn/turn-delivery.ts'
+import { storeAnswer, type TurnAnswer } from '../turn/stored-answer.ts'
 import { type PlanRecord, type PlanRunResult, planTimeText } from './plan-record.ts'
 import type { PlansStore } from './plans-store.ts'
 
@@ -17,6 +17,9 @@ export interface PlanSessionDeps {
   plansStore: PlansStore
   warn(line: string): void
 }
+
+/** Of a run that has gone as far as its turn. */
+export type PlanTurnFacts = Partial<Pick<TurnAnswer, 'text' | 'trace' | 'traceRunId' | 'userMessageId'>>
 
 export type PlanSessions = ReturnType<typeof createPlanSessions>
 
@@ -62,30 +65,27 @@ export function createPlanSessions({ gateway, plansStore, warn }: PlanSessionDep
     return plansStore.update(plan.id, () => ({ deliver })) ?? { ...plan, deliver }
   }
 
-  async function append(plan: PlanRecord, sessionId: string, role: 'user' | 'assistant', text: string, meta: object) {
-    const content = packMessageMeta(text, meta, { role })
-    const stored = await gateway.invokeRpc('memory.message_append', { sessionId, role, content })
-    await gateway.invokeRpc('memory.touch_session', { sessionId, title: planSessionTitle(plan) })
-    return stored.localMsgId
-  }
+  const touch = (plan: PlanRecord, sessionId: string) =>
+    gateway.invokeRpc('memory.touch_session', { sessionId, title: planSessionTitle(plan) })
 
   async function writeUserTurn(plan: PlanRecord, limits: AgentLimits) {
+    const { sessionId } = plan.deliver
     const at = new Date()
     const userText = buildPlanRunUserText(plan, at, limits)
     const kind = plan.trigger === 'goal' ? 'goal' : 'schedule'
     const trigger = { kind, planId: plan.id, planName: plan.name, at: at.toISOString() }
-    return { userText, userMessageId: await append(plan, plan.deliver.sessionId, 'user', userText, { trigger }) }
+    const content = packMessageMeta(userText, { trigger }, { role: 'user' })
+    const stored = await gateway.invokeRpc('memory.message_append', { sessionId, role: 'user', content })
+    await touch(plan, sessionId)
+    return { userText, userMessageId: stored.localMsgId }
   }
 
-  async function writeAnswer(
-    plan: PlanRecord,
-    sessionId: string,
-    result: PlanRunResult,
-    { replyText = assistantReplyText(result), traceRunId }: { replyText?: string; traceRunId?: string } = {},
-  ) {
+  async function writeAnswer(plan: PlanRecord, sessionId: string, result: PlanRunResult, turn: PlanTurnFacts = {}) {
+    const { text = assistantReplyText(result), ...facts } = turn
     const modelId = result.modelId || plan.model
     const meta = { modeLabel: PLAN_MODE_LABEL, modelLabel: modelId || 'Auto', modelId, ts: Date.now(), planId: plan.id }
-    await append(plan, sessionId, 'assistant', persistableTurnText(replyText), { ...meta, traceRunId })
+    await storeAnswer(gateway, { sessionId, text, meta, ...facts })
+    await touch(plan, sessionId)
   }
 
   return { ensurePlanSession, writeUserTurn, writeAnswer }

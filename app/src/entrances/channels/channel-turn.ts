@@ -1,7 +1,8 @@
 // Runs one message of a chat as a turn in that conversation's own session and workspace, whatever the window shows.
 import { CHANNEL_RUNTIME_TOOL_NAMES, toolsByNames } from '../../agent/catalog/groups.ts'
 import type { ToolArgs } from '../../agent/catalog/tool-names.ts'
-import { assertCoreReady, runMainTurn, userError } from '../../agent/turn/main-turn.ts'
+import { runMainTurn } from '../../agent/turn/main-turn.ts'
+import { assertCoreReady, userError } from '../../agent/turn/turn-model.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import { bindSessionWorkspace, isReusableSessionRow } from '../../gateway/session-workspace-bind.ts'
 import type { Services } from '../services.ts'

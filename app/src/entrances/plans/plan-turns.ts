@@ -2,9 +2,9 @@
 import { renderEvidenceBlock } from '../../agent/goals/goal-blocks.ts'
 import { decideContinuation } from '../../agent/goals/goal-judgement.ts'
 import type { PlanRecord, PlanRunResult } from '../../agent/plans/plan-record.ts'
-import { runPlanAgentLoop } from '../../agent/plans/plan-run.ts'
+import { type PlayedPlan, runPlanAgentLoop } from '../../agent/plans/plan-run.ts'
 import { createPlanRunTrace, type RunProgress } from '../../agent/plans/plan-run-trace.ts'
-import { assistantReplyText, type PlanSessions } from '../../agent/plans/plan-session.ts'
+import { assistantReplyText, type PlanSessions, type PlanTurnFacts } from '../../agent/plans/plan-session.ts'
 import type { PlansStore } from '../../agent/plans/plans-store.ts'
 import { createProgressFlush } from '../../agent/run/progress-flush.ts'
 import type { RunningPlan } from '../../bridge/channels/plans.ts'
@@ -63,7 +63,7 @@ export function createPlanTurns(deps: PlanTurnDeps) {
   }
 
   /** Announces the run and follows it to its result. */
-  async function play(plan: PlanRecord, run: Run, limits: AgentLimits): Promise<PlanRunResult> {
+  async function play(plan: PlanRecord, run: Run, limits: AgentLimits): Promise<PlayedPlan & PlanTurnFacts> {
     const send = createEventSender(plan, run)
     const minIntervalMs = limits.agentProgressFlushMs
     const progress = createProgressFlush<RunProgress>({ minIntervalMs, flush: (fields) => send('trace', fields) })
@@ -81,11 +81,11 @@ export function createPlanTurns(deps: PlanTurnDeps) {
         signal: run.controller.signal,
         onPhase: createPlanRunTrace({ phaseLabel: '执行计划', onUpdate: progress.push }).handlePhase,
       }
-      const result = await runPlanAgentLoop(context, plan)
-      if (result.ok) log.info(`计划 Agent 完成: ${plan.name} · session ${run.sessionId}`)
-      return result
+      const played = await runPlanAgentLoop(context, plan)
+      if (played.result.ok) log.info(`计划 Agent 完成: ${plan.name} · session ${run.sessionId}`)
+      return { ...played, userMessageId: turn.userMessageId }
     } catch (error) {
-      return { ok: false, error: messageOf(error) }
+      return { result: { ok: false, error: messageOf(error) } }
     } finally {
       progress.flushNow()
     }
@@ -105,14 +105,15 @@ export function createPlanTurns(deps: PlanTurnDeps) {
   }
 
   /** The window loads the session on the last event, so the answer is stored before it. */
-  async function closeTurn(plan: PlanRecord, run: Run, played: PlanRunResult, limits: AgentLimits) {
+  async function closeTurn(plan: PlanRecord, run: Run, played: PlayedPlan & PlanTurnFacts, limits: AgentLimits) {
     const { sessionId, runId } = run
+    const { result: ended, ...turn } = played
     const goal = plan.trigger === 'goal' ? (plansStore.get(plan.id) ?? plan) : null
-    const result = { ...played, ...(sessionId && { sessionId }), ...(goal && { outcome: goal.outcome }) }
+    const result = { ...ended, ...(sessionId && { sessionId }), ...(goal && { outcome: goal.outcome }) }
     const facts = goal ? `\n\n${renderEvidenceBlock(goal, limits, { writes: result.mutatingToolCalls })}` : ''
-    const replyText = assistantReplyText(result) + facts
+    const text = assistantReplyText(result) + facts
     try {
-      if (sessionId) await sessions.writeAnswer(plan, sessionId, result, { replyText, traceRunId: runId })
+      if (sessionId) await sessions.writeAnswer(plan, sessionId, result, { ...turn, text, traceRunId: runId })
     } catch (error) {
       log.warn(`计划会话落库失败: ${messageOf(error)}`)
     }
@@ -125,7 +126,7 @@ export function createPlanTurns(deps: PlanTurnDeps) {
       }
     } finally {
       const { ok, aborted: stopped, summary, error } = result
-      const fields = { streamContent: replyText, summary, error, stopped }
+      const fields = { streamContent: text, summary, error, stopped }
       createEventSender(plan, run)(stopped ? 'stopped' : ok ? 'done' : 'error', fields)
     }
     return result
@@ -140,7 +141,7 @@ export function createPlanTurns(deps: PlanTurnDeps) {
     const run = { planId: plan.id, runId, sessionId: plan.deliver.sessionId, startedAt, controller }
     runningPlans.set(plan.id, run)
     const played = await play(plan, run, limits).finally(() => runningPlans.delete(plan.id))
-    if (deps.isEnding()) return played // nothing can be written any more; the next start closes the turn
+    if (deps.isEnding()) return played.result // nothing can be written any more; the next start closes the turn
     const result = await closeTurn(plan, run, played, limits)
     await finishPlanRun(plan, result)
     log.info(`计划结束: ${plan.name} ${result.aborted ? 'stopped' : result.ok ? 'ok' : result.error}`)

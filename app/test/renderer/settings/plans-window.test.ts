@@ -114,6 +114,8 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
     expect.stringContaining('记下了'),
     expect.stringContaining('该喝水了'),
   ])
+  await page.locator('.msg-thinking-outer-summary').last().click()
+  await page.locator('.msg-thinking-tools > li', { hasText: 'gone' }).waitFor()
 
   // A run that ends while the chat is at work shows there once that turn is over.
   const chat = Promise.withResolvers<void>()

@@ -1,6 +1,7 @@
 // Runs one wake turn in the heartbeat's own session, within the power and the senses that the user has granted.
 import type { LoopPhaseListener } from '../../../agent/run/loop-runner.ts'
-import { runMainTurn, type WakeToolScope } from '../../../agent/turn/main-turn.ts'
+import { runMainTurn } from '../../../agent/turn/main-turn.ts'
+import type { WakeToolScope } from '../../../agent/turn/play-turn.ts'
 import { extractUsageStats } from '../../../foundation/llm/llm-usage-stats.ts'
 import { estimateTextTokens } from '../../../foundation/llm/token-estimate.ts'
 import { isReusableSessionRow } from '../../../gateway/session-workspace-bind.ts'

@@ -1,0 +1,200 @@
+// Plays a turn that no page drives, on whatever host it works: from the model's first request to its answer. What it is
+// asked, and where the answer is kept, is the caller's.
+
+import { textOf } from '../../foundation/base/unknown-value.ts'
+import type { ChatMessage, CoreToolSchema } from '../../foundation/core-client/core-protocol.ts'
+import { abortRun, clearRunAbortController, ensureRunAbortController } from '../../foundation/core-client/run-cancel.ts'
+import { isAbortError, raceAbortable } from '../../foundation/llm/llm-reconnect-retry.ts'
+import type { TraceEntry } from '../../foundation/messages/run-events.ts'
+import { resolveModelFacts } from '../../foundation/settings/context-tier.ts'
+import type { LocalGateway } from '../../gateway/local-gateway.ts'
+import type { TurnHosts } from '../../gateway/ssh/session-remote-transport.ts'
+import { aliveWakeToolNames } from '../catalog/alive-tool-tiers.ts'
+import type { ToolArgs } from '../catalog/tool-names.ts'
+import { buildMainAgentTools, type McpToolLister } from '../catalog/tool-sets.ts'
+import type { CompactionAgent } from '../context/compaction-agent.ts'
+import type { FinishedRun } from '../knowledge/upkeep/signals.ts'
+import { type LoopPhaseListener, type LoopResult, runRustAgentLoop } from '../run/loop-runner.ts'
+import type { ToolExecutor } from '../run/tool-batch.ts'
+import type { MainToolBridge } from '../tool-calls/tool-bridge-main.ts'
+import type { ToolCallContext, WakeBudget, WakeSenses } from '../tool-calls/tool-call.ts'
+import { clearToolHarnessSessionsForSession } from '../tool-calls/tool-harness.ts'
+import { buildTurnLoopOptions } from './loop-options.ts'
+import { countTraceTools, emptyTurnFailureMessage } from './turn-delivery.ts'
+import { assertCoreReady, type TurnCore, type TurnModel, userError } from './turn-model.ts'
+
+const OVERFLOW_WITHOUT_REPLY =
+  '上下文超出了模型的长度上限，模型没有给出正文。请新开一个会话、缩短输入，或换用上下文更长的模型'
+
+export type TurnGateway = Pick<LocalGateway, 'invokeRpc' | 'getPermissions' | 'getWorkspace'>
+
+/** What a wake turn of the heartbeat may do. */
+export interface WakeToolScope {
+  readOnly?: boolean
+  wakePower?: string
+  wakeRoot?: string
+  wakeBudget?: WakeBudget | null
+  senses?: WakeSenses | null
+  caps?: { browserAutomation?: boolean; osControl?: boolean } | null
+}
+
+export interface TurnContext {
+  userData: string
+  gateway: TurnGateway
+  coreBridge: TurnCore | null
+  /** Built without a page. */
+  toolBridge: Pick<MainToolBridge, 'executeAgentTool'>
+  compactionAgent: CompactionAgent
+  mcpRuntime: McpToolLister
+  /** In a program that keeps up knowledge. */
+  afterAgentRun?(run: FinishedRun): unknown
+  /** In a program that reaches SSH hosts. */
+  holdHostsForTurn?(sessionId: string): TurnHosts
+
+  /** An existing session. */
+  sessionId: string
+  /** At the start of the turn. */
+  workspacePath?: string
+  /** Read at every tool call, for a tool may switch the workspace. */
+  getWorkspacePath?(): string
+  route?: string
+  extraTools?: readonly CoreToolSchema[]
+  /** The goal plan that the turn works on. */
+  planId?: string
+  /** A result ends the call before the tool bridge sees it. */
+  preTool?(name: string, args: ToolArgs): Promise<unknown>
+  /** A result replaces that of the tool bridge. */
+  postTool?(name: string, args: ToolArgs, result: unknown): Promise<unknown>
+  runSource?: string
+  signal?: AbortSignal | null
+  /** Gets the whole text of the present round each time, not the new piece. */
+  sink?: { push(text: string): void } | null
+  onPhase?: LoopPhaseListener
+  /** A wake turn: it may end without text, and knowledge learns nothing from it. */
+  internal?: boolean
+  toolScope?: WakeToolScope | null
+}
+
+export interface TurnTask {
+  turnModel: TurnModel
+  /** As it is stored. */
+  userText: string
+  /** Called once the turn's host can be reached. */
+  buildMessages(): Promise<ChatMessage[]>
+}
+
+export interface PlayedTurn {
+  reply: string
+  trace: TraceEntry[]
+  runId: string | null
+  stopReason: 'context_overflow' | null
+}
+
+/** The part of a tool call's context that limits it, and the complete list of tools when the scope has one. */
+function readWakeScope(scope: WakeToolScope | null | undefined) {
+  const limits: Partial<ToolCallContext> = {}
+  if (scope?.readOnly === true) limits.readOnly = true
+  if (scope?.senses) limits.senses = scope.senses
+  if (scope?.wakePower) {
+    limits.wakePower = scope.wakePower
+    limits.wakeRoot = textOf(scope.wakeRoot)
+    limits.wakeBudget = scope.wakeBudget ?? null
+  }
+  const isScoped = limits.readOnly || limits.wakePower
+  const toolNames = isScoped
+    ? aliveWakeToolNames(limits.wakePower ?? 'read', { ...scope?.senses, ...scope?.caps })
+    : null
+  return { limits, toolNames }
+}
+
+function createPhaseRelay({ onPhase, sink, sessionId }: TurnContext, call: ToolCallContext): LoopPhaseListener {
+  return (...event) => {
+    const [phase, data] = event
+    if (phase === 'start') {
+      call.runId = data.runId
+      ensureRunAbortController(data.runId, sessionId) // from here on the process counts as busy with it
+    }
+    onPhase?.(...event)
+    if ((phase === 'llm_delta' || phase === 'synthesis_delta') && data.content) sink?.push(data.content)
+  }
+}
+
+function createToolRelay(ctx: TurnContext, call: ToolCallContext, hosts?: TurnHosts): ToolExecutor {
+  return async (name, args) => {
+    const taken = await ctx.preTool?.(name, args)
+    if (taken) return taken
+    const workspacePath = ctx.getWorkspacePath ? ctx.getWorkspacePath() : ctx.workspacePath
+    await raceAbortable(hosts?.reach(workspacePath), ctx.signal)
+    const where = workspacePath ? { workspacePath } : {}
+    const result = await ctx.toolBridge.executeAgentTool(name, args, { ...where, ...call })
+    try {
+      return (await ctx.postTool?.(name, args, result)) || result
+    } catch {
+      return result // it only observes
+    }
+  }
+}
+
+/** Null when the turn was stopped. One that ends without an answer has failed. */
+export async function playTurn(ctx: TurnContext, task: TurnTask): Promise<PlayedTurn | null> {
+  const { coreBridge, sessionId, workspacePath = '', signal, route } = ctx
+  const { settings, apiCfg: apiConfig, llmModel: model, contextTierId } = task.turnModel
+  assertCoreReady(coreBridge)
+  const wake = readWakeScope(ctx.toolScope)
+
+  using hosts = ctx.holdHostsForTurn?.(sessionId)
+  await raceAbortable(hosts?.reach(workspacePath), signal).catch(() => {}) // the loop meets the stop
+  const messages = await task.buildMessages()
+  // A stop does not wait for MCP servers to start; the run then ends before its first request.
+  const tools = await raceAbortable(buildMainAgentTools(ctx.mcpRuntime, wake.toolNames), signal).catch(() => [])
+  const { loopOptions, toolContext } = buildTurnLoopOptions({
+    ...ctx,
+    coreBridge,
+    workspacePath,
+    settings,
+    apiConfig,
+    contextTierId,
+    modelRoute: route,
+    browserVision: resolveModelFacts(settings, route || model).modality === 'vision',
+    startParams: { messages, tools: [...tools, ...(ctx.extraTools ?? [])] },
+  })
+  const call: ToolCallContext = { ...toolContext, ...wake.limits, planId: ctx.planId }
+  const endCommands = () => abortRun(call.runId)
+  signal?.addEventListener('abort', endCommands)
+
+  let done: LoopResult
+  try {
+    done = await runRustAgentLoop({
+      ...loopOptions,
+      runSource: ctx.runSource || 'main',
+      onPhase: createPhaseRelay(ctx, call),
+      turnEndSynthesis: true,
+      delegateTool: createToolRelay(ctx, call, hosts),
+    })
+  } catch (error) {
+    if (isAbortError(error)) return null
+    throw error
+  } finally {
+    signal?.removeEventListener('abort', endCommands)
+    clearRunAbortController(call.runId)
+    clearToolHarnessSessionsForSession(sessionId)
+  }
+
+  const { stopReason = null, trace = [], runId = null } = done
+  if (stopReason === 'context_overflow')
+    console.warn('[agent.run] 上下文溢出停机：本轮正文可能不完整（已交付到最后一轮）')
+  const reply = textOf(done.content).trim()
+  if (!reply && !ctx.internal)
+    throw userError(
+      stopReason ? OVERFLOW_WITHOUT_REPLY : emptyTurnFailureMessage(countTraceTools(trace)),
+      'EMPTY_REPLY',
+    )
+
+  const finished: FinishedRun = {
+    result: { content: reply, trace, runId },
+    opts: { sessionId, workspacePath, model, apiConfig, userText: task.userText },
+  }
+  // What knowledge makes of the turn is its own affair.
+  if (!ctx.internal) Promise.try(() => ctx.afterAgentRun?.(finished)).catch(() => {})
+  return { reply, trace, runId, stopReason }
+}
