@@ -7,6 +7,8 @@ import type { Store } from './store/open.ts'
 
 /** How long calls wait for the host to name the data folder. */
 const HOLD_MS = 10_000
+/** By then the program has started, and a single turn from the command line has ended. */
+const LEISURE_AFTER_MS = 60_000
 
 export type StoreLifecycleDeps = Omit<StoreMethodsDeps, 'getStore'>
 
@@ -35,7 +37,17 @@ export function createStoreLifecycle({ embed, embeddingModel, log }: StoreLifecy
     }
     store?.close()
     store = next
+    setTimeout(() => void prepareSearches(next), LEISURE_AFTER_MS).unref()
     methods ??= createStoreMethods({ getStore, embed, embeddingModel, log }) as MethodTable
+  }
+
+  async function prepareSearches({ messages, archives }: Store) {
+    try {
+      await messages.prepareSearch()
+      await archives.prepareSearch()
+    } catch {
+      // the ledger was closed, or is busy: the first search does the rest
+    }
   }
 
   /** Completes when the store of this folder is open; does nothing for the folder that is in use. */

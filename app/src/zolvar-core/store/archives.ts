@@ -47,6 +47,7 @@ export function createArchives(db: Database) {
     },
     recentCompactions: (sessionId: string, limit: number): CompactionArchiveRow[] => recent.all(sessionId, limit),
 
+    prepareSearch: index.catchUpAtLeisure,
     search: (search: TextSearch): Promise<FoldedHit[]> =>
       index.search(search, {
         candidates,

@@ -7,6 +7,7 @@ import type { CoreParams, MemoryRow } from '../../foundation/core-client/core-pr
 import type { Database } from './database.ts'
 import { createTermIndex } from './term-index.ts'
 import { anyTermQuery, queryTerms, terms } from './terms.ts'
+import { createVectorBlocks } from './vector-blocks.ts'
 
 export const MEMORIES_SCHEMA = `
   CREATE TABLE memories (
@@ -34,12 +35,16 @@ export const MEMORIES_SCHEMA = `
   CREATE VIRTUAL TABLE memoryTerms USING fts5 (terms, content = '', contentless_delete = 1, tokenize = 'ascii');
 `
 
+/** Every new memory is looked for among the stored ones. */
+export const MEMORY_TEXTS_SCHEMA = 'CREATE INDEX memoriesByText ON memories (scope, content);'
+
 export const DEFAULT_SCOPE = 'global'
 
 /** The text of private and secret memories may not leave the machine, so no service makes vectors of them. */
 export const hasVector = (kind: string) => kind !== 'private' && kind !== 'secret'
 
-const WORD_CANDIDATES = 200
+/** So many of the best are weighed exactly, by words and by vectors each. */
+const CANDIDATES = 200
 /** How much the words add to a memory that its vector has found. */
 const WORD_WEIGHT = 0.25
 /** Vectors of unrelated texts are still a little alike. */
@@ -94,9 +99,11 @@ export function createMemories(db: Database) {
   const byWords = prepare<{ id: number; content: string }>(`
     SELECT m.id, m.content FROM memoryTerms t CROSS JOIN memories m ON m.id = t.rowid
     WHERE t.memoryTerms MATCH :match AND m.scope = :scope AND ${ALIVE}
-    ORDER BY t.rank LIMIT ${WORD_CANDIDATES}`)
+    ORDER BY t.rank LIMIT ${CANDIDATES}`)
+  const blocks = createVectorBlocks(db, ALIVE)
   const vectors = prepare<{ id: number; vector: Uint8Array }>(`
-    SELECT m.id, m.vector FROM memories m WHERE m.scope = :scope AND m.vectorModel = :model AND ${ALIVE}`)
+    SELECT m.id, m.vector FROM memories m
+    WHERE m.id IN (SELECT value FROM json_each(:ids)) AND m.vectorModel = :model AND ${ALIVE}`)
   const anyVector = prepare<object>(`
     SELECT 1 FROM memories m WHERE m.scope = :scope AND m.vectorModel = :model AND ${ALIVE} LIMIT 1`)
   const markUsed = prepareWrite(`
@@ -134,10 +141,13 @@ export function createMemories(db: Database) {
     )
   }
 
-  function findByVector({ model, vector }: VectorOf, scope: string, now: number): Map<number, number> {
+  /** How like the query are the memories that are most so, and those that its words have found. */
+  async function findByVector({ model, vector }: VectorOf, scope: string, now: number, alsoIds: Iterable<number>) {
     const wanted = unitVector(vector)
+    const nearest = await blocks.nearest(wanted, { scope, model, now }, CANDIDATES)
+    const ids = JSON.stringify([...nearest.map(({ id }) => id), ...alsoIds])
     const found = new Map<number, number>()
-    for (const { id, vector: stored } of vectors.iterate({ scope, model, now })) {
+    for (const { id, vector: stored } of vectors.iterate({ ids, model, now })) {
       const value = likeness(wanted, new Float32Array(stored.buffer, stored.byteOffset, stored.byteLength / 4))
       if (value >= VECTOR_MIN) found.set(id, value)
     }
@@ -164,7 +174,7 @@ export function createMemories(db: Database) {
     async find(query: string, scope: string, limit: number, vector: VectorOf | null): Promise<MemoryRow[]> {
       const now = Date.now()
       const words = await findByWords(query, scope, now)
-      const meanings = vector ? findByVector(vector, scope, now) : new Map<number, number>()
+      const meanings = vector ? await findByVector(vector, scope, now, words.keys()) : new Map<number, number>()
       const best = [...new Set([...meanings.keys(), ...words.keys()])]
         .map((id) => {
           const meaning = meanings.get(id)

@@ -121,6 +121,7 @@ export function createMessages({ db, sessions, archives }: MessagesDeps) {
       })
     },
 
+    prepareSearch: index.catchUpAtLeisure,
     search: (search: TextSearch): Promise<MessageHit[]> =>
       index.search(search, {
         candidates,

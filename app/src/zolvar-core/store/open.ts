@@ -3,13 +3,14 @@ import path from 'node:path'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { ARCHIVES_SCHEMA, createArchives } from './archives.ts'
 import { openDatabase } from './database.ts'
-import { createMemories, MEMORIES_SCHEMA } from './memories.ts'
+import { createMemories, MEMORIES_SCHEMA, MEMORY_TEXTS_SCHEMA } from './memories.ts'
 import { createMessages, MESSAGE_IDS_SCHEMA, MESSAGES_SCHEMA } from './messages.ts'
 import { createProjects, PROJECTS_SCHEMA } from './projects.ts'
 import { createRuns, RUNS_SCHEMA } from './runs.ts'
 import { createSessions, SESSIONS_SCHEMA } from './sessions.ts'
 import { createSnapshots, SNAPSHOT_TEXTS_SCHEMA, SNAPSHOTS_SCHEMA } from './snapshots.ts'
 import { TERM_INDEX_SCHEMA } from './term-index.ts'
+import { VECTOR_BLOCKS_SCHEMA } from './vector-blocks.ts'
 
 export const MIGRATIONS = [
   [
@@ -24,6 +25,7 @@ export const MIGRATIONS = [
   ].join('\n'),
   SNAPSHOT_TEXTS_SCHEMA,
   MESSAGE_IDS_SCHEMA,
+  MEMORY_TEXTS_SCHEMA + VECTOR_BLOCKS_SCHEMA,
 ]
 
 function openLedger(file: string) {

@@ -1,6 +1,6 @@
 // Keeps a full-text table in step with the texts of another table. It is brought up to date when somebody searches:
 // adding each row as it is written would cost many times the row itself.
-import { setImmediate } from 'node:timers/promises'
+import { setImmediate, setTimeout } from 'node:timers/promises'
 import type { Database, Query } from './database.ts'
 import { projectKey } from './sessions.ts'
 import { literalExcerpt, literalQuery, terms } from './terms.ts'
@@ -11,6 +11,8 @@ export const TERM_INDEX_SCHEMA = `
 
 /** How long the core works on it before it turns to other requests. */
 const SLICE_MS = 20
+/** And how long it rests after that while nobody waits for a search. */
+const REST_MS = 180
 
 interface TermIndexOptions {
   /** The full-text table; its rows have the ids of the source's. */
@@ -68,8 +70,17 @@ export function createTermIndex(
     }
   }
 
+  /** Does the same beforehand, so that no search waits for the texts of a year. */
+  async function catchUpAtLeisure(): Promise<void> {
+    while (isBehind()) {
+      transaction(addSome)
+      await setTimeout(REST_MS, undefined, { ref: false })
+    }
+  }
+
   return {
     catchUp,
+    catchUpAtLeisure,
     /** Every word of the query must stand in the text; in the order of the candidates. */
     async search<Row, Hit>(
       { query, workspacePath, sessionId, limit, snippetChars }: TextSearch,
