@@ -222,12 +222,6 @@ export function validateToolArgs(
   return TOOL_RULES.get(name)?.(args, name) ?? { ok: true }
 }
 
-function isMcpValueGiven(value: unknown): boolean {
-  if (typeof value === 'string') return value.trim() !== ''
-  if (typeof value === 'object' && value !== null) return Object.keys(value).length > 0
-  return typeof value === 'number' || typeof value === 'boolean'
-}
-
 const JSON_TYPES = new Set(['string', 'number', 'boolean', 'array', 'object', 'null'])
 
 function jsonSchemaTypeOk(value: unknown, type: unknown): boolean {
@@ -236,7 +230,10 @@ function jsonSchemaTypeOk(value: unknown, type: unknown): boolean {
   return typeof type !== 'string' || !JSON_TYPES.has(type) || typeOk(value, type)
 }
 
-/** A server tool's call against the server's own schema. Only what that schema requires is looked at. */
+/**
+ * A server tool's call against the server's own schema. Only what that schema requires is looked at; an empty text or list
+ * is a value like any other.
+ */
 export function validateMcpInputArgs(toolName: unknown, toolArgs: unknown, schema?: unknown): ToolArgsVerdict {
   const name = trimmed(toolName) || 'mcp'
   const args = fieldsOf(toolArgs)
@@ -249,7 +246,7 @@ export function validateMcpInputArgs(toolName: unknown, toolArgs: unknown, schem
     )
   }
   const keys = Array.isArray(required) ? required.map(textOf).filter(Boolean) : []
-  const absent = keys.filter((key) => !isMcpValueGiven(args[key])).join('、')
+  const absent = keys.filter((key) => args[key] === undefined).join('、')
   if (absent) return missing(`${name} 缺少参数：${absent}`, `按工具 schema 传入 ${absent}，不要调用 ${name}({})`)
   const wrong = keys.filter((key) => !jsonSchemaTypeOk(args[key], properties?.[key]?.type)).join('、')
   if (wrong) return missing(`${name} 参数类型错误：${wrong}`, `按工具 schema 修正 ${wrong} 的类型`)

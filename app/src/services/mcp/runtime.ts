@@ -13,7 +13,7 @@ const TOOLS_CACHE_MS = 60_000
 /** From the start of a server, however many turns begin meanwhile. A slower one joins a later turn. */
 const TURN_PATIENCE_MS = 5000
 
-export interface McpRuntimeDeps extends McpSessionOptions {
+export interface McpRuntimeDeps extends Omit<McpSessionOptions, 'onToolsChanged'> {
   /** Those that are switched on and configured. */
   getEnabledServers(): readonly McpServerConfig[]
   getServerSecrets(serverId: string): McpSecrets
@@ -106,7 +106,8 @@ export function createMcpRuntimeManager(deps: McpRuntimeDeps) {
 
   function sessionFor(server: McpServerConfig, present: McpSession | undefined) {
     const secrets = deps.getServerSecrets(server.id)
-    return present?.signature === serverSignature(server, secrets) ? present : new McpSession(server, secrets, deps)
+    if (present?.signature === serverSignature(server, secrets)) return present
+    return new McpSession(server, secrets, { ...deps, onToolsChanged: invalidateToolsCache })
   }
 
   async function listAgentTools(options: McpListOptions = {}): Promise<McpListing> {

@@ -27,9 +27,9 @@ const longForm = (serverId: string, toolName: string) =>
 /** By the server's own names. Several that would fall together, as Chinese ones of one length do, get the long form. */
 export function encodeMcpToolNames(serverId: string, toolNames: readonly string[]): Map<string, string> {
   const names = new Map(toolNames.map((toolName) => [toolName, encodeMcpToolName(serverId, toolName)]))
-  const given = [...names.values()]
-  for (const [toolName, name] of names)
-    if (given.indexOf(name) !== given.lastIndexOf(name)) names.set(toolName, longForm(serverId, toolName))
+  const byName = Map.groupBy(names.keys(), (toolName) => names.get(toolName)!)
+  for (const alike of byName.values())
+    if (alike.length > 1) for (const toolName of alike) names.set(toolName, longForm(serverId, toolName))
   return names
 }
 

@@ -114,7 +114,16 @@ test("an MCP server's tool is held against what its own schema requires", () => 
   const check = (args: unknown, given: unknown = schema) => validateMcpInputArgs('mcp_x__y', args, given)
   expect(check({ q: 'a', n: 1.5 })).toEqual({ ok: true })
   expect(check({ q: 'a', n: 0 })).toEqual({ ok: true })
-  expect(check({ q: '', extra: 1 })).toMatchObject({ errorCode: 'MISSING_ARG', error: 'mcp_x__y 缺少参数：q、n' })
+  expect(check({ q: '', n: 0 }), 'an empty file is written so').toEqual({ ok: true })
+  expect(check({ extra: 1 })).toMatchObject({ errorCode: 'MISSING_ARG', error: 'mcp_x__y 缺少参数：q、n' })
+  expect(check({ q: null, n: 1 })).toMatchObject({ error: 'mcp_x__y 参数类型错误：q' })
+  const free = { properties: { v: { type: ['array', 'null'] }, w: {} }, required: ['v', 'w'] }
+  expect(
+    [
+      { v: [], w: null },
+      { v: null, w: {} },
+    ].map((args) => check(args, free).ok),
+  ).toEqual([true, true])
   expect(check({ q: 1, n: 1 })).toMatchObject({ errorCode: 'MISSING_ARG', error: 'mcp_x__y 参数类型错误：q' })
   expect(check({}, { properties: schema.properties })).toEqual({ ok: true })
   expect(check({}, { type: 'string' })).toMatchObject({ ok: false })

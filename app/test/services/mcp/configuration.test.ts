@@ -115,7 +115,7 @@ test("the agent's tools: receipts, refusals, and the search among all tools", as
   expect(await manage({ action: 'list' })).not.toHaveProperty('change')
   expect(await find({ query: 'invoice', agentName: 'x' })).toMatchObject({
     matched: [{ agentName: 'mcp_t__invoice_25' }],
-    total: 36,
+    total: 37,
   })
   expect(await find({ query: 'filler', limit: 9 })).toHaveProperty('matched.length', 5)
 

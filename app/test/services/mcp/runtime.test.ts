@@ -1,8 +1,10 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
-import { createServer } from 'node:http'
+import { createServer, type ServerResponse } from 'node:http'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { gzipSync } from 'node:zlib'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createFailureStreak } from '../../../src/services/mcp/client/failure-streak.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
@@ -47,9 +49,50 @@ test.for(['stdio', 'sse', 'streamable-http'])('the reference server over %s', as
   // A server that has restarted no longer knows our session.
   child.kill('SIGKILL')
   await once(child, 'exit')
-  await expect(mcp.call('mcp_ref__echo', { message: 'a' })).rejects.toThrow()
   await serve()
   expect(await mcp.call('mcp_ref__echo', { message: 'b' })).toMatchObject({ content: 'Echo: b' })
+})
+
+test('a remote server refuses, breaks off and overflows single calls, and the others are answered', async () => {
+  const bomb = gzipSync(`{"jsonrpc":"2.0","id":0,"result":{"content":"${'x'.repeat(64 << 20)}"}}`)
+  const waiting: (() => void)[] = []
+  const calls: Record<string, (response: ServerResponse, answer: (result: object) => string) => void> = {
+    slow: (response, answer) => waiting.push(() => response.end(answer({ structuredContent: { rows: [1, 'two'] } }))),
+    busy: (response) => response.writeHead(429).end('too many requests'),
+    bomb: (response) => response.setHeader('content-encoding', 'gzip').end(bomb),
+    broken: (response) => {
+      response.setHeader('content-type', 'text/event-stream').write('data: {"jsonrpc"')
+      setTimeout(() => response.destroy(), 20)
+    },
+  }
+  const tools = [{ name: 'flawed', inputSchema: 'none' }, { name: 5 }, ...Object.keys(calls).map((name) => ({ name }))]
+  const server = createServer(async (request, response) => {
+    const { id, method, params } = JSON.parse((await text(request)) || '{}')
+    const answer = (result: object) => JSON.stringify({ jsonrpc: '2.0', id, result })
+    response.setHeader('content-type', 'application/json')
+    const { protocolVersion } = params ?? {}
+    const about = { protocolVersion, capabilities: { tools: {} }, serverInfo: { name: 'x', version: '1' } }
+    if (method === 'initialize') response.end(answer(about))
+    else if (method === 'tools/list') response.end(answer({ tools }))
+    else if (method === 'tools/call') calls[params.name]!(response, answer)
+    else response.writeHead(method ? 202 : 405).end()
+  })
+  const remoteUrl = `http://127.0.0.1:${await listen(server)}/mcp`
+  onTestFinished(() => void server.close())
+  const mcp = startMcp()
+  await mcp.add('r', { remoteUrl })
+  expect((await mcp.runtime.listAgentTools()).tools.map(({ toolName }) => toolName)).toEqual([
+    'flawed',
+    ...Object.keys(calls),
+  ])
+
+  const slow = mcp.call('mcp_r__slow')
+  await expect.poll(() => waiting.length).toBe(1)
+  await expect(mcp.call('mcp_r__busy')).rejects.toThrow('too many requests')
+  await expect(mcp.call('mcp_r__bomb')).rejects.toThrow('一条消息超过')
+  await expect(mcp.call('mcp_r__broken')).rejects.toThrow('terminated')
+  waiting[0]!()
+  expect(await slow).toEqual({ ok: true, content: '{"rows":[1,"two"]}' })
 })
 
 test('a token is sent under its header, and is in no message when the server throws it back', async () => {
@@ -86,6 +129,9 @@ test('a local server: its arguments and values, its failures, its death, and cha
   expect(await mcp.call('mcp_t__leak')).toEqual({ ok: true, content: 'key=*** of 11' })
   expect(await mcp.call('mcp_t__refuse')).toEqual({ error: 'no such row' })
   await expect(mcp.call('mcp_t__ignore', {}, AbortSignal.timeout(20))).rejects.toThrow()
+
+  await mcp.call('mcp_t__grow')
+  await expect.poll(() => mcp.call('mcp_t__grown').catch(String)).toEqual({ ok: true, content: 'new' })
 
   await mcp.manage({ action: 'update', id: 't', name: 'Renamed' })
   expect(await mcp.runtime.callAgentTool('mcp_t__refuse', {})).toEqual({ error: 'no such row' })

@@ -4,6 +4,13 @@ import type { SecretMask } from './secret-mask.ts'
 
 type Part = Record<string, unknown>
 
+/** As the server sent it. */
+export interface McpAnswer {
+  content?: unknown
+  structuredContent?: unknown
+  isError?: unknown
+}
+
 export type McpCallResult =
   | { ok: true; content: string; raw?: { content: Part[] }; visionImages?: { mime: string; base64: string }[] }
   | { error: string }
@@ -20,12 +27,19 @@ const extractMcpImages = (parts: Part[]) =>
       : [],
   )
 
-export function formatMcpCallResult(answer: { content?: unknown; isError?: unknown }, mask: SecretMask): McpCallResult {
+/** The structured form repeats the text, where there is any. */
+function structuredText(structured: unknown, mask: SecretMask): string {
+  return structured === undefined ? '' : JSON.stringify(mask.inJson(structured))
+}
+
+export function formatMcpCallResult(answer: McpAnswer, mask: SecretMask): McpCallResult {
   const given = listOf(answer.content).filter(isRecord)
   const parts = given.map((part) =>
     part.type === 'image' ? { type: 'image', mimeType: part.mimeType ?? null } : mask.inJson(part),
   )
-  const text = parts.map(textOfPart).filter(Boolean).join('\n')
+  const hasText = parts.some((part) => part.type === 'text' && part.text)
+  const texts = [...parts.map(textOfPart), hasText ? '' : structuredText(answer.structuredContent, mask)]
+  const text = texts.filter(Boolean).join('\n')
   if (answer.isError === true) return { error: text || 'MCP 工具返回错误' }
   const others = parts.filter(({ type }) => type !== 'text')
   const visionImages = extractMcpImages(given)

@@ -8,7 +8,8 @@ import { deserializeMessage, type JSONRPCMessage, serializeMessage, type Transpo
 import { createLineSplitter } from '../../../foundation/base/line-splitter.ts'
 import { endChild, startChild } from '../../commands/child-process.ts'
 
-const MESSAGE_MAX_CHARS = 32 * 1024 * 1024
+/** Of any server, however it is reached. */
+export const MESSAGE_MAX_CHARS = 32 * 1024 * 1024
 const END_GRACE_MS = 300
 /** More than this at once is a flood: the pipe is left alone for a while, which holds the server and not us. */
 const FLOOD = { lines: 100, errorChars: 16 * 1024, restMs: 50 }

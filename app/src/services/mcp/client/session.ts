@@ -14,12 +14,16 @@ import { createSecretMask, type SecretMask } from './secret-mask.ts'
 const CONNECT_TIMEOUT_MS = 60_000
 const CALL_TIMEOUT_MS = 120_000
 const STDERR_TAIL_LIMIT = 4000
+/** Far more than a model can choose from. Each costs time at every turn. */
+const TOOLS_MAX = 5000
 const WORKSPACE_MARK_RE = /\{\{workspace\}\}|\$\{workspace\}|\$WORKSPACE/g
 
 export interface McpSessionOptions {
   getWorkspacePath(): string
   /** The server as it is to be started. */
   ensureLocalPackage(server: McpServerConfig): Promise<McpServerConfig>
+  /** A server may gain and lose tools while it runs. */
+  onToolsChanged(): void
   log(line: string): void
 }
 
@@ -65,6 +69,7 @@ export class McpSession {
   #hungLastTime = false
   #isOver = false
   #stderrTail = ''
+  #failure = ''
 
   constructor(server: McpServerConfig, secrets: McpSecrets, options: McpSessionOptions) {
     this.server = server
@@ -85,7 +90,7 @@ export class McpSession {
   /** Without `force`, a server that has just failed is left alone: MCP_BACKOFF. */
   async connect({ force = false } = {}): Promise<void> {
     if (this.#isOver) throw staleError()
-    if (this.#connection) return
+    if (this.#connection !== undefined) return
     if (!this.#attempt) {
       if (!force) this.#failures.throwIfBackingOff()
       const stop = new AbortController()
@@ -97,19 +102,18 @@ export class McpSession {
   async callTool(name: string, args: Record<string, unknown>, signal?: AbortSignal | null): Promise<McpCallResult> {
     const stop = new AbortController()
     const ending = signal ? AbortSignal.any([signal, stop.signal]) : stop.signal
-    if (!this.#connection) await untilAborted(this.connect({ force: true }), ending)
-    const connection = this.#connection
-    if (!connection) throw new Error(`MCP 服务未连接：${this.server.id}`)
-    const timer = abortAfter(stop, CALL_TIMEOUT_MS, `MCP 工具「${name}」`)
-    try {
-      return formatMcpCallResult(await connection.callTool(name, args, ending), this.#mask)
-    } catch (error) {
-      ending.throwIfAborted()
-      // Over HTTP nothing tells that the server has gone, or has forgotten us, but a request that fails.
-      if (this.#isRemote && !connection.isAnswer(error)) await connection.close()
-      throw this.#masked(error)
-    } finally {
-      clearTimeout(timer)
+    for (let isRepeated = false; ; isRepeated = true) {
+      const connection = await this.#connected(ending)
+      const timer = abortAfter(stop, CALL_TIMEOUT_MS, `MCP 工具「${name}」`)
+      try {
+        return formatMcpCallResult(await connection.callTool(name, args, ending), this.#mask)
+      } catch (error) {
+        ending.throwIfAborted()
+        if (isRepeated || !connection.hasForgottenUs(error)) throw this.#masked(error)
+        await connection.close()
+      } finally {
+        clearTimeout(timer)
+      }
     }
   }
 
@@ -122,6 +126,11 @@ export class McpSession {
     await Promise.allSettled([connection?.close(), attempt?.done])
   }
 
+  /** Why its tools are missing. Empty when they are not, or when nobody has asked for them yet. */
+  get problem(): string {
+    return this.#attempt ? '正在启动，工具还没有列出' : this.#failure
+  }
+
   get #isRemote() {
     return transportKind(this.server) === 'remote'
   }
@@ -131,8 +140,10 @@ export class McpSession {
     try {
       await this.#connectInner(stop.signal)
       this.#failures.noteConnectSuccess()
+      this.#failure = ''
     } catch (cause) {
       const error = this.#masked(this.#isRemote && !stop.signal.aborted ? this.#withAddress(cause) : cause)
+      this.#failure = messageOf(error)
       if (!this.#isOver && this.#failures.noteConnectFailure(messageOf(error))) this.#logStderrTail('连接失败')
       throw error
     } finally {
@@ -146,16 +157,38 @@ export class McpSession {
     this.#stderrTail = ''
     const preparing = Promise.all([import('./connection.ts'), this.#endpoint()])
     const [{ createConnection }, endpoint] = await untilAborted(preparing, signal)
-    const connection = createConnection(endpoint, () => this.#onClosed(connection))
+    const connection = createConnection(endpoint, {
+      onClose: () => this.#onClosed(connection),
+      onToolsChanged: () => void this.#listAnew(connection).catch(() => {}), // those that are known stay
+    })
     try {
       const tools = await untilAborted(connection.open(), signal)
       signal.throwIfAborted()
-      this.tools = this.#mask.inJson(tools).map((tool, at) => ({ ...tool, name: tools[at]!.name }))
+      this.#setTools(tools)
       this.#connection = connection
     } catch (error) {
       await connection.close()
       throw error
     }
+  }
+
+  async #connected(signal: AbortSignal): Promise<Connection> {
+    if (!this.#connection) await untilAborted(this.connect({ force: true }), signal)
+    if (!this.#connection) throw new Error(`MCP 服务未连接：${this.server.id}`)
+    return this.#connection
+  }
+
+  async #listAnew(connection: Connection) {
+    const tools = await connection.listTools()
+    if (connection !== this.#connection) return
+    this.#setTools(tools)
+    this.#options.onToolsChanged()
+  }
+
+  #setTools(listed: ServerTool[]) {
+    if (listed.length > TOOLS_MAX) this.#log(`列出了 ${listed.length} 个工具，只取前 ${TOOLS_MAX} 个`)
+    const tools = listed.slice(0, TOOLS_MAX)
+    this.tools = this.#mask.inJson(tools).map((tool, at) => ({ ...tool, name: tools[at]!.name }))
   }
 
   async #endpoint(): Promise<Endpoint> {
