@@ -1,5 +1,5 @@
 // What the agent may call when the heartbeat wakes it in the background: a whitelist for each power, and what it is shown.
-import { BROWSER_CORE_TOOLS } from './tool-catalog.ts'
+import { toolsOfSection } from './tool-catalog.ts'
 
 const ALIVE_READ_ONLY_TOOL_NAMES: readonly string[] = Object.freeze([
   'fs_read_file',
@@ -41,7 +41,7 @@ const ALIVE_YIELD_TOOL_NAMES: readonly string[] = Object.freeze(['computer'])
 const ALIVE_YIELD_TOOL_PREFIXES: readonly string[] = Object.freeze(['browser_'])
 
 const PLAYBACK_TOOL_NAMES: readonly string[] = Object.freeze([
-  ...BROWSER_CORE_TOOLS.map((tool) => tool.function.name),
+  ...toolsOfSection('browser').map((tool) => tool.function.name),
   'computer',
 ])
 

@@ -1,13 +1,14 @@
-// The order of all tools, the index by name, and the name lists of turns that have no window.
+// The order of all tools, the index by name, and what is looked up or derived there.
 
 import type { ToolDef } from '../../foundation/llm/tool-def.ts'
+import type { Tool, ToolFacts, ToolSection } from './tool-facts.ts'
 import { AGENTS_MD_PROPOSE_TOOL } from './tools/agents-md-tool.ts'
-import { BROWSER_TOOLS } from './tools/browser-tools.ts'
+import { BROWSER_TOOL_FORMS, BROWSER_TOOLS } from './tools/browser-tools.ts'
 import { CAMERA_TOOL, DESKTOP_CAMERA_PTZ_TOOL, DESKTOP_CAMERA_TOOL } from './tools/camera-tools.ts'
 import {
   CODEBASE_TOOL,
   GLOB_TOOL,
-  GRAPH_TOOLS,
+  GRAPH_TOOL,
   GREP_TOOL,
   LSP_TOOL,
   READ_SYMBOL_TOOL,
@@ -28,8 +29,8 @@ import { SUBAGENT_STATUS_TOOL, SUBAGENT_TOOL } from './tools/subagent-tools.ts'
 import { WEB_TOOLS } from './tools/web-tools.ts'
 import { WORKTREE_TOOL } from './tools/worktree-tool.ts'
 
-/** The order is what the model sees; a change of it changes the agent's behaviour. */
-export const ALL_STATIC_TOOLS: readonly ToolDef[] = [
+/** A turn offers the tools of a section in this order: a change of it changes the agent's behaviour. */
+export const ALL_STATIC_TOOLS = [
   ...HOST_TOOLS,
   ...WEB_TOOLS,
   ...BROWSER_TOOLS,
@@ -38,7 +39,7 @@ export const ALL_STATIC_TOOLS: readonly ToolDef[] = [
   GLOB_TOOL,
   READ_SYMBOL_TOOL,
   LSP_TOOL,
-  ...GRAPH_TOOLS,
+  GRAPH_TOOL,
   AGENTS_MD_PROPOSE_TOOL,
   SKILL_CREATE_TOOL,
   SKILL_DELETE_TOOL,
@@ -67,34 +68,29 @@ export const ALL_STATIC_TOOLS: readonly ToolDef[] = [
 ]
 
 /** Offered only where their condition holds, yet found by name and validated like the others. */
-export const CONDITIONAL_TOOLS: readonly ToolDef[] = [GOAL_START_TOOL, GOAL_UPDATE_TOOL, ...GOAL_TOOLS, ...PET_TOOLS]
+export const CONDITIONAL_TOOLS = [GOAL_START_TOOL, GOAL_UPDATE_TOOL, ...GOAL_TOOLS, ...PET_TOOLS]
 
-export const ALL_KNOWN_TOOLS: readonly ToolDef[] = [...ALL_STATIC_TOOLS, ...CONDITIONAL_TOOLS]
+export const ALL_KNOWN_TOOLS = [...ALL_STATIC_TOOLS, ...CONDITIONAL_TOOLS]
 
-const BY_NAME: ReadonlyMap<string, ToolDef> = new Map(ALL_KNOWN_TOOLS.map((tool) => [tool.function.name, tool]))
+export type ToolName = (typeof ALL_KNOWN_TOOLS)[number]['function']['name']
+
+const BY_NAME: ReadonlyMap<string, Tool> = new Map(ALL_KNOWN_TOOLS.map((tool) => [tool.function.name, tool]))
 
 /** The static tools of every turn that runs without a window. */
-export const PLAN_RUNTIME_TOOL_NAMES: readonly string[] = [
-  'host_exec',
-  'fs_read_file',
-  'fs_edit',
-  'fs_write_file',
-  'fs_list_dir',
-  'web_fetch',
-  'web_search',
-  'mcp_tool_schema',
-  'mcp_manage',
-  'agent_inspect',
-  'agent_capability',
-]
-
-/** Tools that only the window carries out. */
-export const RENDERER_ONLY_TOOLS: readonly string[] = ['agent_clarify', 'session_new', 'session_set_workspace']
+export const PLAN_RUNTIME_TOOL_NAMES: readonly string[] = ALL_STATIC_TOOLS.filter(
+  ({ facts }) => facts.withoutWindow,
+).map((tool) => tool.function.name)
 
 /** What a chat channel's turns add; there the main process carries the tool out. */
-export const CHANNEL_RUNTIME_TOOL_NAMES: readonly string[] = ['session_set_workspace']
+export const CHANNEL_RUNTIME_TOOL_NAMES: readonly ToolName[] = ['session_set_workspace']
 
-export function getToolByName(name: string | null | undefined): ToolDef | null {
+/** Nothing is known of tools without a record, such as those of MCP servers. */
+export const factsOf = (name: string): ToolFacts => getToolByName(BROWSER_TOOL_FORMS.get(name) ?? name)?.facts ?? {}
+
+export const toolsOfSection = (section: ToolSection): ToolDef[] =>
+  ALL_KNOWN_TOOLS.filter(({ facts }) => facts.offered === section)
+
+export function getToolByName(name: string | null | undefined): Tool | null {
   return BY_NAME.get(name ?? '') ?? null
 }
 

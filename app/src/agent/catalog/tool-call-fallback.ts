@@ -3,6 +3,7 @@
 import { isRecord } from '../../foundation/base/unknown-value.ts'
 import { ALL_STATIC_TOOLS } from './tool-catalog.ts'
 import { TOOL_NAME_ALIASES } from './tool-names.ts'
+import { BROWSER_TOOL_FORMS } from './tools/browser-tools.ts'
 
 type ToolArgs = Record<string, unknown>
 
@@ -33,12 +34,9 @@ function normalizeToolName(name: unknown): string {
   return Object.hasOwn(TOOL_NAME_ALIASES, alias) ? TOOL_NAME_ALIASES[alias]! : trimmed
 }
 
-// The last three are taken by the executors although no schema offers them.
 const TOOL_PARAM_NAMES: ReadonlySet<string> = new Set([
   ...ALL_STATIC_TOOLS.map((tool) => tool.function.name.trim()).filter(Boolean),
-  'browser_fill',
-  'browser_double_click',
-  'browser_right_click',
+  ...BROWSER_TOOL_FORMS.keys(),
 ])
 
 const isToolParameterName = (name: string) =>

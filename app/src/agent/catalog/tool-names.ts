@@ -1,5 +1,6 @@
 // The names of tools: aliases that models invent, the arguments that go with them, and the classes that callers decide by.
 import { fieldsOf, isFilled, isRecord, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { factsOf } from './groups.ts'
 
 export type ToolArgs = Record<string, unknown>
 
@@ -39,65 +40,6 @@ export const GRAPH_OPERATIONS: ReadonlySet<string> = new Set([
   'impact',
   'lsp_callers',
 ])
-
-/**
- * Calls that change something and therefore run one after another. `plan_run` stays out: it would hold the workspace's
- * only slot while the plan's own edits wait for it.
- */
-export const MUTATING_TOOL_NAMES: ReadonlySet<string> = new Set([
-  'host_exec',
-  'host_proc',
-  'fs_write_file',
-  'fs_edit',
-  'host_print_image',
-  'computer',
-  'skill_create',
-  'skill_update',
-  'skill_delete',
-  'plan_create',
-  'plan_delete',
-  'mcp_manage',
-  'ssh',
-  'worktree',
-  'agents_md_propose',
-])
-
-const BROWSER_MUTATING_PREFIXES: readonly string[] = [
-  'browser_click',
-  'browser_evaluate',
-  'browser_type',
-  'browser_fill',
-  'browser_select',
-  'browser_press',
-  'browser_scroll',
-  'browser_hover',
-  'browser_drag',
-  'browser_double',
-  'browser_right',
-  'browser_navigate',
-  'browser_reload',
-  'browser_back',
-  'browser_forward',
-  'browser_import',
-  'browser_cookies',
-  'browser_route',
-  'browser_emulate',
-]
-
-/** Tools that write local files; `host_exec` is judged by its command instead. */
-export const FILE_WRITE_TOOL_NAMES: ReadonlySet<string> = new Set([
-  'fs_write_file',
-  'fs_edit',
-  'skill_create',
-  'skill_update',
-  'agents_md_propose',
-])
-
-/** Writers that name their target in `filePath`, so that writes can queue per file. */
-export const FILE_PATH_KEYED_WRITE_TOOL_NAMES: ReadonlySet<string> = new Set(['fs_write_file', 'fs_edit'])
-
-/** One call may be a whole sub-agent run of many minutes. */
-const LONG_RUNNING_TOOL_NAMES: ReadonlySet<string> = new Set(['subagent'])
 
 const HOST_EXEC_VALIDATION_RE = new RegExp(
   [
@@ -191,10 +133,7 @@ export function fsEditArgsPresent(toolArgs: unknown) {
 }
 
 export function isMutatingAgentTool(toolName: unknown): boolean {
-  const name = textOf(toolName)
-  if (MUTATING_TOOL_NAMES.has(name)) return true
-  if (!name.startsWith('browser_')) return false
-  return BROWSER_MUTATING_PREFIXES.some((prefix) => name === prefix || name.startsWith(prefix + '_'))
+  return factsOf(textOf(toolName)).changes !== undefined
 }
 
 function hostExecCommand(args: unknown): string {
@@ -209,8 +148,4 @@ function commandText(commandOrArgs: unknown): string {
 export function hostExecLooksValidation(commandOrArgs: unknown): boolean {
   if (isRecord(commandOrArgs) && typeof commandOrArgs.verify === 'boolean') return commandOrArgs.verify
   return HOST_EXEC_VALIDATION_RE.test(commandText(commandOrArgs))
-}
-
-export function isLongRunningAgentTool(toolName: unknown): boolean {
-  return LONG_RUNNING_TOOL_NAMES.has(trimmed(toolName).toLowerCase())
 }

@@ -4,10 +4,17 @@ import type { CoreToolSchema } from '../../foundation/core-client/core-protocol.
 import type { ToolDef } from '../../foundation/llm/tool-def.ts'
 import type { McpToolEntry } from '../../services/mcp/schema-slim.ts'
 import { mcpToolNamePrefix } from '../../services/mcp/tool-name.ts'
-import { isMcpServerToolName, mcpAgentTool, PEER_TOOLS, PLAN_RUNTIME_TOOL_NAMES, toolsByNames } from './tool-catalog.ts'
+import {
+  isMcpServerToolName,
+  mcpAgentTool,
+  PLAN_RUNTIME_TOOL_NAMES,
+  type ToolName,
+  toolsByNames,
+  toolsOfSection,
+} from './tool-catalog.ts'
 
 /** Read-only research. Never `subagent`: this is the sub-agent's own set, and sub-agents must not multiply. */
-export const EXPLORE_TOOL_NAMES: ReadonlySet<string> = new Set([
+export const EXPLORE_TOOL_NAMES: ReadonlySet<string> = new Set<ToolName>([
   'fs_read_file',
   'fs_list_dir',
   'grep',
@@ -29,7 +36,7 @@ export const EXPLORE_TOOL_NAMES: ReadonlySet<string> = new Set([
   'browser_expect',
 ])
 
-const SHELL_TOOL_NAMES: ReadonlySet<string> = new Set([
+const SHELL_TOOL_NAMES: ReadonlySet<string> = new Set<ToolName>([
   'host_exec',
   'host_proc',
   'fs_read_file',
@@ -41,7 +48,7 @@ const SHELL_TOOL_NAMES: ReadonlySet<string> = new Set([
 ])
 
 /** Tools that no worker gets: they change how the workspace itself can be changed, or start sub-agents. */
-export const COORDINATOR_ONLY_TOOL_NAMES: ReadonlySet<string> = new Set([
+export const COORDINATOR_ONLY_TOOL_NAMES: ReadonlySet<string> = new Set<ToolName>([
   'subagent',
   'subagent_status',
   'worktree',
@@ -103,7 +110,7 @@ export async function buildMainAgentTools(
   if (Array.isArray(names)) {
     return toolsByNames(names.filter((name): name is string => typeof name === 'string' && name.trim() !== ''))
   }
-  const tools = [...toolsByNames(PLAN_RUNTIME_TOOL_NAMES), ...PEER_TOOLS]
+  const tools = [...toolsByNames(PLAN_RUNTIME_TOOL_NAMES), ...toolsOfSection('peers')]
   try {
     const listed = await mcpRuntime.listAgentTools({ catalogOnly: true, skipSlow: true })
     return [...tools, ...listed.tools.flatMap((entry) => mcpAgentTool(entry) ?? [])]

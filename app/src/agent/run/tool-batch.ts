@@ -11,12 +11,8 @@ import {
   throwIfAborted,
 } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { withoutSecrets } from '../../foundation/messages/secret-arguments.ts'
-import {
-  FILE_PATH_KEYED_WRITE_TOOL_NAMES,
-  isMutatingAgentTool,
-  normalizeAgentToolName,
-  type ToolArgs,
-} from '../catalog/tool-names.ts'
+import { factsOf } from '../catalog/tool-catalog.ts'
+import { isMutatingAgentTool, normalizeAgentToolName, type ToolArgs } from '../catalog/tool-names.ts'
 import type { LoopPhaseListener } from './loop-runner.ts'
 
 /** A failed call answers with a record that says so; what is thrown reaches the model as an error text. */
@@ -32,14 +28,11 @@ interface BatchCall {
   meant: { name: string; args: ToolArgs }
 }
 
-const PATH_ARGS = ['filePath', 'path', 'file', 'filename']
-
-const isFileWrite = ({ meant }: BatchCall) => FILE_PATH_KEYED_WRITE_TOOL_NAMES.has(meant.name)
 const namesOf = (calls: BatchCall[]) => calls.map(({ name }) => name)
 
 /** Equal for two spellings of one path; a write without a path has a key of its own. */
-function mutationFileKey({ id, meant: { args } }: BatchCall): string {
-  const path = PATH_ARGS.map((key) => textOf(args[key])).find(Boolean) ?? ''
+function mutationFileKey({ id, meant: { name, args } }: BatchCall): string {
+  const path = textOf(args[factsOf(name).writes ?? ''])
   if (!path.trim()) return `__missing_${id || 'file'}`
   return normalize(path).replaceAll('\\', '/').toLowerCase()
 }
@@ -103,7 +96,7 @@ export async function executeDelegateBatch(
   }
   let fileWrites: BatchCall[] = []
   for (const call of mutating) {
-    if (isFileWrite(call)) {
+    if (factsOf(call.meant.name).writes) {
       fileWrites.push(call)
       continue
     }

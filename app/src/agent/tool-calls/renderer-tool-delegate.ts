@@ -6,18 +6,14 @@ import { messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { RequestChannelRegistry, RequestingPage } from '../../foundation/llm/llm-ipc.ts'
 import type { SandboxApprovalRequest } from '../../gateway/sandbox/sandbox-approvals.ts'
-import { RENDERER_ONLY_TOOLS } from '../catalog/tool-catalog.ts'
+import { factsOf } from '../catalog/tool-catalog.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 
 const ANSWER_TIMEOUT_MS = 120_000
 
 // ---- Tools of the page ----------------------------------------------------------------------------------------------
 
-const rendererOnlyTools: ReadonlySet<string> = new Set(RENDERER_ONLY_TOOLS)
-
-export function isRendererOnlyTool(name: unknown): boolean {
-  return rendererOnlyTools.has(textOf(name))
-}
+export const isRendererOnlyTool = (name: string) => factsOf(name).runsIn === 'page'
 
 export interface ToolDelegateRequest {
   requestId: string

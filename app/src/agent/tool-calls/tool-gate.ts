@@ -3,6 +3,7 @@
 import { withoutSecrets } from '../../foundation/messages/secret-arguments.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { validateToolArgs } from '../catalog/tool-args.ts'
+import { factsOf } from '../catalog/tool-catalog.ts'
 import { spillToolOutputIfLarge } from '../tool-results/tool-output-spill.ts'
 import {
   callContext,
@@ -15,7 +16,7 @@ import {
   type ToolGateHook,
 } from './tool-call.ts'
 import { readOnlyScope, subagentScope } from './tool-gate-scope.ts'
-import { createGuardrailApi, PERMISSION_GATED_TOOLS, permissionGateBlockMessage } from './tool-guardrails.ts'
+import { createGuardrailApi, permissionGateBlockMessage } from './tool-guardrails.ts'
 
 const validateArgs: ToolGateHook = {
   id: 'validate-args',
@@ -33,7 +34,7 @@ const toolPermission: ToolGateHook = {
   id: 'tool-permission',
   stage: 'before',
   run(call) {
-    const key = Object.hasOwn(PERMISSION_GATED_TOOLS, call.name) ? PERMISSION_GATED_TOOLS[call.name] : undefined
+    const { permission: key } = factsOf(call.name)
     const permissions = key ? permissionSnapshot(call) : null
     if (!key || !permissions || permissions[key] === true) return
     refuseCall(call, { errorCode: 'PERMISSION_DENIED', error: permissionGateBlockMessage(call.name, key) })

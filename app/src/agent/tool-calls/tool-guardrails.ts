@@ -2,14 +2,6 @@
 import { textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
 
-/** Tool name to the permission that must be on before it runs. */
-export const PERMISSION_GATED_TOOLS: Readonly<Record<string, string>> = Object.freeze({
-  camera_look: 'camera',
-  desktop_camera_look: 'desktopCamera',
-  desktop_camera_ptz: 'desktopCamera',
-  computer: 'osControl',
-})
-
 const PERMISSION_LABELS: Readonly<Record<string, string>> = Object.freeze({
   camera: '手机摄像头',
   desktopCamera: '本机摄像头',

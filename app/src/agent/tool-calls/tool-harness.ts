@@ -7,7 +7,8 @@ import { MINUTE_MS } from '../../foundation/base/durations.ts'
 import { messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { parseHttpStatus, sleepMs } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
-import { isLongRunningAgentTool, type ToolArgs } from '../catalog/tool-names.ts'
+import { factsOf } from '../catalog/tool-catalog.ts'
+import type { ToolArgs } from '../catalog/tool-names.ts'
 import { subagentActivityAt } from './subagent-activity.ts'
 import {
   callContext,
@@ -58,7 +59,7 @@ export class ToolHarnessSession {
     const { userDataPath, contextTierId } = callContext(call)
     const limits = getAgentLimits(userDataPath, contextTierId)
     const stallMs = resolveToolStallMs(call.name, limits)
-    const activityProbe = isLongRunningAgentTool(call.name) ? subagentActivityAt : undefined
+    const activityProbe = factsOf(call.name).isLong ? subagentActivityAt : undefined
     for (let attempt = 0; attempt <= limits.transientMaxRetries; attempt++) {
       call.attempt = attempt
       try {
@@ -123,7 +124,7 @@ export function resolveToolStallMs(
   name: string,
   { toolStallMs, toolStallMsLong }: { toolStallMs?: unknown; toolStallMsLong?: unknown },
 ): number {
-  const long = isLongRunningAgentTool(name) ? Number(toolStallMsLong) || 0 : 0
+  const long = factsOf(name).isLong ? Number(toolStallMsLong) || 0 : 0
   return long || Number(toolStallMs) || 0
 }
 
@@ -162,7 +163,7 @@ function stallError(name: string, windowMs: number) {
     {
       retryable: false,
       stalled: true,
-      suggestedFix: isLongRunningAgentTool(name) ? SUBAGENT_STALL_ADVICE : STALL_ADVICE,
+      suggestedFix: factsOf(name).isLong ? SUBAGENT_STALL_ADVICE : STALL_ADVICE,
     },
   )
 }

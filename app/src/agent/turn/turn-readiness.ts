@@ -7,7 +7,8 @@ import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-sc
 import type { GatewayCaller } from '../../gateway/methods.ts'
 import { isError } from '../../services/lsp/diagnostic.ts'
 import { loadLspSettings } from '../../services/lsp/lsp-settings.ts'
-import { FILE_WRITE_TOOL_NAMES, hostExecLooksValidation, MUTATING_TOOL_NAMES } from '../catalog/tool-names.ts'
+import { factsOf } from '../catalog/tool-catalog.ts'
+import { hostExecLooksValidation } from '../catalog/tool-names.ts'
 import { type Trace, traceToolsOf } from './turn-delivery.ts'
 
 // The built-in values: whether a note shows must not hang on a setting that was made for something else.
@@ -35,7 +36,7 @@ export interface BrowserExpectation {
 }
 
 export interface ReadinessEvidence {
-  /** Tools that may have changed the workspace. */
+  /** Tools that changed something on the user's computer. */
   writeTools: string[]
   filePaths: string[]
   hasWriteSignal: boolean
@@ -161,9 +162,10 @@ export function collectEvidence(trace?: Trace): ReadinessEvidence {
     const name = trimmedString(tool?.name)
     if (!name) continue
     const failed = toolFailed(tool, name)
-    if (MUTATING_TOOL_NAMES.has(name)) writeTools.add(name)
+    const { changes, writes } = factsOf(name)
+    if (changes === 'computer') writeTools.add(name)
     // What a failed call left unchanged has old errors, not this turn's.
-    if (FILE_WRITE_TOOL_NAMES.has(name) && !failed) filePaths.add(toolFilePath(tool))
+    if (writes && !failed) filePaths.add(toolFilePath(tool))
     if (name.startsWith('browser_')) browserToolUsed = true
     if (name === 'browser_expect') expectation = readExpectation(tool)
     if (isValidationTool(tool, name)) {

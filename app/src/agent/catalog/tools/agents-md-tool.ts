@@ -4,6 +4,7 @@ import { string, tool } from './params.ts'
 
 export const AGENTS_MD_PROPOSE_TOOL = tool(
   'agents_md_propose',
+  { offered: 'projectMap', changes: 'computer' },
   [
     '对当前工作空间的 .zolvar/AGENTS.md（项目地图：命令、目录、约定、坑点等）做分区块的增量更新。',
     '**同主题的条目已经存在时，用 merge 并进去，不要再追加第二条**；新条目用 append；整个区块重写用 replace。',

@@ -6,12 +6,14 @@ const FILE_PATH = string('文件路径（相对路径相对于当前工作空间
 export const HOST_TOOLS = [
   tool(
     'host_open_url',
+    { offered: 'links' },
     '在系统默认浏览器中打开 http/https 链接',
     { url: string('完整 URL，例如 https://example.com') },
     { required: ['url'] },
   ),
   tool(
     'host_print_image',
+    { offered: 'commands', changes: 'computer' },
     '把图片文件送到默认打印机打印。打印永远发生在跑 Zolvar 的这台机器（本机）上。' +
       'filePath 可以是绝对路径，也可以只写文件名（如 123.jpg，相对工作空间根目录）。' +
       'SSH 会话里也可以给远端路径：会先取回本机临时副本再打印，结果里的 localCopy 就是副本路径。' +
@@ -22,6 +24,7 @@ export const HOST_TOOLS = [
   ),
   tool(
     'host_exec',
+    { offered: 'commands', withoutWindow: true, changes: 'computer' },
     [
       '在本机执行 shell 命令，工作目录默认是当前工作空间。要进子目录用 cwd 参数，不要写 cd xxx &&。',
       'Windows 下是 cmd.exe：分号 ; 不是命令分隔符（只有 & && || 是），所以 python -c "a; b" 可以直接写；确实需要多行代码时才写临时 .py 文件。',
@@ -50,6 +53,7 @@ export const HOST_TOOLS = [
   ),
   tool(
     'host_proc',
+    { offered: 'commands', changes: 'computer' },
     [
       '管理 host_exec 启动的进程：action=list 列出还在跑的进程（句柄、PID、命令、是否存活）；action=output 读进程输出（detached 任务和 waitMs 到时转后台的命令都行），可增量读，也可等待新输出；action=kill 按句柄或 pid 结束整棵进程树。',
       '只能管理本会话用 host_exec 启动的进程，不能结束系统里的任意进程。',
@@ -77,6 +81,7 @@ export const HOST_TOOLS = [
   ),
   tool(
     'fs_read_file',
+    { offered: 'reading', withoutWindow: true },
     '读取工作空间、~/.zolvar/workspace 或允许目录内的文件，默认按 utf8 读文本。改已有文件之前先读它，再用 fs_edit 改。' +
       '要重新看一张图片（例如前面消息里标着「[附件图 …]」的路径），设 encoding=base64：图片会作为视觉输入附到下一次模型请求，不会返回 base64 文本。' +
       '想让用户在回答里看到一张图（包括你用脚本生成并保存的图），也用本工具读它一次：能看图时，它会一并显示在最终回答里，用户不用自己去找文件。' +
@@ -93,6 +98,7 @@ export const HOST_TOOLS = [
   ),
   tool(
     'fs_edit',
+    { offered: 'writing', withoutWindow: true, changes: 'computer', writes: 'filePath' },
     [
       '对已有文本文件做字面替换，优先于 fs_write_file。',
       'oldString / oldText 从最近一次 fs_read_file 的原文复制，必须与调用时的文件内容一致（每一项都对原文件匹配，不会接着前一项的改动往下匹配）。',
@@ -120,6 +126,7 @@ export const HOST_TOOLS = [
   ),
   tool(
     'fs_write_file',
+    { offered: 'writing', withoutWindow: true, changes: 'computer', writes: 'filePath' },
     '写入整个文件。只用于新建文件，或改动太大、无法用 fs_edit 的唯一替换完成时整份覆盖；改已有源码优先用 fs_edit。' +
       LOCAL_PATH_HINT,
     { filePath: FILE_PATH, content: string('写入内容') },
@@ -127,6 +134,7 @@ export const HOST_TOOLS = [
   ),
   tool(
     'fs_list_dir',
+    { offered: 'reading', withoutWindow: true },
     '列出目录内容。' + LOCAL_PATH_HINT,
     { dirPath: string('目录绝对路径') },
     { required: ['dirPath'] },

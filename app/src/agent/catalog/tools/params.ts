@@ -1,15 +1,19 @@
-// How a tool's schema is written, and the parameter texts that several tools share.
-import type { JsonSchema, ToolDef } from '../../../foundation/llm/tool-def.ts'
+// How a tool is written down, and the parameter texts that several tools share.
+import type { JsonSchema } from '../../../foundation/llm/tool-def.ts'
+import type { Tool, ToolFacts } from '../tool-facts.ts'
 
 type Rules = Pick<JsonSchema, 'required' | 'allOf' | 'anyOf' | 'additionalProperties'>
 
-export function tool(
-  name: string,
+export function tool<const Name extends string>(
+  name: Name,
+  facts: ToolFacts,
   description: string,
   properties: Record<string, JsonSchema>,
   rules: Rules = {},
-): ToolDef {
-  return { type: 'function', function: { name, description, parameters: { type: 'object', properties, ...rules } } }
+): Tool<Name> {
+  const parameters = { type: 'object', properties, ...rules }
+  const schema = { type: 'function' as const, function: { name, description, parameters } }
+  return Object.defineProperty(schema, 'facts', { value: facts }) as Tool<Name>
 }
 
 const property =

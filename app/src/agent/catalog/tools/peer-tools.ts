@@ -4,6 +4,7 @@ import { boolean, number, string, tool } from './params.ts'
 export const PEER_TOOLS = [
   tool(
     'peer_list',
+    { offered: 'peers' },
     [
       '列出内网里在线的其它 Agent（同一局域网、已配对），包括各自的名字、自报的工作身份、地址、是否和你在同一个项目，以及它们声明的文件 / 任务租约；还有本机自己的身份（me）和当前开着的**房间**（rooms，含 roomId）。',
       '开始新工作之前先看一眼：有人正在改同一个文件时，先发消息商量，不要硬改。',
@@ -15,6 +16,7 @@ export const PEER_TOOLS = [
   ),
   tool(
     'peer_send',
+    { offered: 'peers' },
     [
       '给内网里的另一个 Agent 发消息，用名字或 peerId 指定。对方收到的是一封标明来源的信，会在它自己的项目上下文里处理。',
       'expectReply=true 时会等对方跑完一轮，并把那一轮的最终回答作为结果返回；不设（默认）则对方稍后再回。',
@@ -39,6 +41,7 @@ export const PEER_TOOLS = [
   ),
   tool(
     'peer_claim',
+    { offered: 'peers' },
     [
       '同一项目里各 Agent 之间的建议性租约：声明「我正在改某个文件 / 做某个任务」，让这个项目的其它 Agent 看到并避开。',
       '它不是锁：不会拦住写入，冲突仍由 git 和 worktree 解决；但它能让对方动手前先来问一声。',

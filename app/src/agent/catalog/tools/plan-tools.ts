@@ -7,6 +7,7 @@ const hasGoal = { required: ['goal'] }
 export const PLAN_TOOLS = [
   tool(
     'plan_create',
+    { offered: 'plans', changes: 'computer' },
     [
       '创建一个计划，写入 plans.json。两种形式二选一：',
       '1. 定时型（RRULE）：能确定时间规则时，直接给 rrule 或 onceAt（确定、不再二次解析）；只有拿到的是自然语言、定不出时间规则时，才两个都不给，由解析器推断。',
@@ -53,29 +54,34 @@ export const PLAN_TOOLS = [
   ),
   tool(
     'plan_list',
+    { offered: 'plans' },
     '列出所有已保存的计划（定时型和目标型）。目标型还会给出已跑轮数、声明的检查、最近一次检查事实，以及是否已经收口（outcome）。',
     {},
   ),
   tool(
     'plan_delete',
+    { offered: 'plans', changes: 'computer' },
     '按 id 删除计划（含目标型）。运行记录也会一并删除：只想让它不再跑、保留已有事实，用 plan_set_enabled(false)；只想停掉当前这次运行，用 plan_cancel。',
     { id: string('计划 id') },
     { required: ['id'] },
   ),
   tool(
     'plan_run',
+    { offered: 'plans' },
     '现在就手动运行一次指定计划（等同界面上的「立即运行」，不等定时时间）。运行是异步的：启动后结果会出现在计划绑定的会话里，不要在这里等它。',
     { id: PLAN_ID },
     { required: ['id'] },
   ),
   tool(
     'plan_cancel',
+    { offered: 'plans' },
     '停掉某个计划正在进行的这次运行；计划本身保留，下次到点照常触发。只在用户明确要停时使用，不要顺手拿它清理后台任务。',
     { id: PLAN_ID },
     { required: ['id'] },
   ),
   tool(
     'plan_update',
+    { offered: 'plans' },
     [
       '修改已有计划（定时型或目标型）：**给了什么就改什么，没给的字段保持原样**。',
       '用途：用户说「把那个计划改到每天 10 点」「换一条验收命令」「项目路径变了」。运行状态（已跑轮数、检查事实、收口结论）不受影响：那是计划自己的账本，不能被表单覆盖。',
@@ -121,6 +127,7 @@ export const PLAN_TOOLS = [
   ),
   tool(
     'plan_set_enabled',
+    { offered: 'plans' },
     [
       '启用或停用一个计划。停用 = 到点不再触发，但计划、已跑轮数、检查事实都保留，随时可以再启用；它既不是 plan_delete（连记录一起删），也不是 plan_cancel（只停当前这次运行）。',
       '目标型计划暂时不想跑、以后可能还要，就用它停用，不要删除。',

@@ -3,6 +3,7 @@ import { boolean, number, string, tool } from './params.ts'
 
 export const SSH_TOOL = tool(
   'ssh',
+  { offered: 'ssh', changes: 'computer' },
   [
     'SSH 远端主机：连接、查看连接状态、端口转发、把当前工作空间切到远端目录。',
     '动作：list 看 ~/.ssh/config 里可用的别名和当前连接状态；connect 连接（profile 填别名，或给 host + username）；disconnect 断开；port_forward 管理本地端口转发；use_workspace 把工作空间切到远端路径，之后 fs_* 工具和 host_exec 都作用在远端主机上；browse 列远端目录；home 取远端主目录。',

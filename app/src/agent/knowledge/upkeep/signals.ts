@@ -5,7 +5,8 @@ import { fieldsOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
 import type { AgentLimits } from '../../../foundation/settings/agent-limits-schema.ts'
 import type { ApiConfig } from '../../../foundation/settings/model-api-config.ts'
-import { FILE_WRITE_TOOL_NAMES, normalizeAgentToolName } from '../../catalog/tool-names.ts'
+import { factsOf } from '../../catalog/tool-catalog.ts'
+import { normalizeAgentToolName } from '../../catalog/tool-names.ts'
 import { compactPlainText } from '../../context/recall.ts'
 import { toolFailed } from '../../turn/turn-readiness.ts'
 
@@ -37,7 +38,7 @@ export function collectKnowledgeSignals({ result, opts }: FinishedRun, limits: A
     .map((tool) => ({ ...tool, name: normalizeAgentToolName(tool.name, tool.toolArgs).name.toLowerCase() }))
     .filter((tool) => !toolFailed(tool))
   const written = Map.groupBy(
-    succeeded.filter((tool) => FILE_WRITE_TOOL_NAMES.has(tool.name) && toolPathOf(tool)),
+    succeeded.filter((tool) => factsOf(tool.name).writes && toolPathOf(tool)),
     toolPathOf,
   )
   return {

@@ -1,12 +1,7 @@
-// The tools that a turn of the window offers the model, in the order in which the model sees them.
+// The tools that a turn of the window offers the model.
 
-import {
-  BROWSER_CORE_TOOLS,
-  BROWSER_TOOLS,
-  isWeakToolCallerModel,
-  toolsByNames,
-} from '../../../agent/catalog/tool-catalog.ts'
-import { BROWSER_ADVANCED_TOOL_NAMES } from '../../../agent/catalog/tools/browser-tools.ts'
+import { isWeakToolCallerModel, type ToolName, toolsOfSection } from '../../../agent/catalog/tool-catalog.ts'
+import type { ToolSection } from '../../../agent/catalog/tool-facts.ts'
 import type { ToolDef } from '../../../foundation/llm/tool-def.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import type { HostPermissions } from '../../../gateway/sandbox/host-permissions.ts'
@@ -19,7 +14,7 @@ import { agentPrepStepDone, agentPrepStepStart } from './checklist.ts'
 import { recallMcpTools } from './mcp-tools.ts'
 
 /** A small model gets no tool that acts on a page. */
-const WEAK_MODEL_BROWSER_TOOLS = new Set([
+const WEAK_MODEL_BROWSER_TOOLS: ReadonlySet<string> = new Set<ToolName>([
   'browser_navigate',
   'browser_snapshot',
   'browser_a11y_snapshot',
@@ -60,48 +55,48 @@ async function getHostToolFlags() {
   return flagsOf(gwState.authed ? ((await bridge.getPermissions().catch(() => nothing)) ?? {}) : nothing)
 }
 
-function browserToolNames(weak: boolean) {
-  const names = (weak ? BROWSER_TOOLS : BROWSER_CORE_TOOLS).map((tool) => tool.function.name)
-  return weak ? names.filter((name) => WEAK_MODEL_BROWSER_TOOLS.has(name)) : names
-}
-
 async function listTools({ model, prepSessionId }: AgentToolsOptions): Promise<ToolDef[]> {
   const weak = isWeakToolCallerModel(model)
   const flags = await getHostToolFlags()
   // These tools run in the page, and a browser's host can't hand it a call.
   const hasPageTools = Boolean(bridge.onAgentMainToolDelegate)
   const { plannerMultiAgentEnabled } = getAgentLimits({ sessionId: prepSessionId })
-  const rows: [offered: boolean, names: string[]][] = [
-    [flags.hostControl, ['host_open_url']],
-    [flags.exec, ['host_print_image', 'host_exec', 'host_proc']],
-    [flags.fsRead, ['fs_read_file', 'fs_list_dir', 'grep', 'glob', 'read_symbol', 'lsp']],
-    [flags.fsWrite, ['fs_edit', 'fs_write_file']],
-    [flags.fsWrite && getAgentsMdMode() !== 'off', ['agents_md_propose']],
-    [flags.hostControl, ['skill_create', 'skill_delete', 'skill_update']],
-    [flags.webFetch, ['web_fetch', 'web_search']],
-    [flags.browser, browserToolNames(weak)],
-    [
-      flags.browser && !weak && (await shouldExposeAdvancedBrowserTools(prepSessionId)),
-      [...BROWSER_ADVANCED_TOOL_NAMES],
-    ],
-    [flags.osControl && !weak, ['computer']],
-    [flags.camera, ['camera_look']],
-    [flags.desktopCamera, ['desktop_camera_look', 'desktop_camera_ptz']],
-    [Boolean(bridge.petGetSettings), ['pet_set', 'pet_act']],
-    [Boolean(bridge.sshConnect), ['ssh']],
-    [flags.fsWrite, ['worktree']],
-    [true, ['peer_list', 'peer_send', 'peer_claim']],
-    [gwState.authed, ['codebase_search', 'memory_recall', 'memory_forget', 'graph']],
-    [true, ['plan_create', 'plan_list', 'plan_delete', 'plan_run', 'plan_cancel', 'plan_update', 'plan_set_enabled']],
-    [true, ['goal_start', 'goal_check', 'goal_finish', 'goal_update']],
-    [hasPageTools, ['agent_clarify']],
-    [true, ['mcp_manage']],
-    [hasPageTools, ['session_new', 'session_set_workspace']],
-    [true, ['subagent']],
-    [plannerMultiAgentEnabled === true && Boolean(bridge.agentPlannerRun), ['fan_out']],
-    [true, ['subagent_status', 'agent_inspect', 'agent_capability']],
-  ]
-  return toolsByNames(rows.flatMap(([offered, names]) => (offered ? names : [])))
+  // In the order in which the model sees them.
+  const isOffered: Record<ToolSection, boolean> = {
+    links: flags.hostControl,
+    commands: flags.exec,
+    reading: flags.fsRead,
+    writing: flags.fsWrite,
+    projectMap: flags.fsWrite && getAgentsMdMode() !== 'off',
+    skills: flags.hostControl,
+    web: flags.webFetch,
+    browser: flags.browser,
+    browserAdvanced: flags.browser && !weak && (await shouldExposeAdvancedBrowserTools(prepSessionId)),
+    computer: flags.osControl && !weak,
+    camera: flags.camera,
+    desktopCamera: flags.desktopCamera,
+    pet: Boolean(bridge.petGetSettings),
+    ssh: Boolean(bridge.sshConnect),
+    worktrees: flags.fsWrite,
+    peers: true,
+    codeSearch: gwState.authed,
+    memory: gwState.authed,
+    graph: gwState.authed,
+    plans: true,
+    goals: true,
+    goalUpdate: true,
+    questions: hasPageTools,
+    mcp: true,
+    sessions: hasPageTools,
+    subagents: true,
+    fanOut: plannerMultiAgentEnabled === true && Boolean(bridge.agentPlannerRun),
+    self: true,
+  }
+  const sections = (Object.keys(isOffered) as ToolSection[]).filter((section) => isOffered[section])
+  const tools = sections.flatMap(toolsOfSection)
+  return weak
+    ? tools.filter(({ function: { name } }) => !name.startsWith('browser_') || WEAK_MODEL_BROWSER_TOOLS.has(name))
+    : tools
 }
 
 export async function buildAgentTools(userQuery = '', opts: AgentToolsOptions = {}): Promise<ToolDef[]> {

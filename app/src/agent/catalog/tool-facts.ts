@@ -1,0 +1,59 @@
+// What the program knows of a tool besides its schema. Both stand in one record, in `tools/`; the model gets the schema alone.
+import type { ToolDef } from '../../foundation/llm/tool-def.ts'
+
+/** The parts of a window's tool list. Their order and their conditions are those of `renderer/turn/prepare/agent-tools.ts`. */
+export type ToolSection =
+  | 'links'
+  | 'commands'
+  | 'reading'
+  | 'writing'
+  | 'projectMap'
+  | 'skills'
+  | 'web'
+  | 'browser'
+  | 'browserAdvanced'
+  | 'computer'
+  | 'camera'
+  | 'desktopCamera'
+  | 'pet'
+  | 'ssh'
+  | 'worktrees'
+  | 'peers'
+  | 'codeSearch'
+  | 'memory'
+  | 'graph'
+  | 'plans'
+  | 'goals'
+  | 'goalUpdate'
+  | 'questions'
+  | 'mcp'
+  | 'sessions'
+  | 'subagents'
+  | 'fanOut'
+  | 'self'
+
+export interface ToolFacts {
+  /** Where a window's turn offers it. */
+  offered?: ToolSection
+  /** Turns without a window offer it too. */
+  withoutWindow?: true
+  /**
+   * What a call changes: the user's computer, with its files, settings, plans and devices, or only what agents work with,
+   * such as a page of their browser. Calls that change something wait for each other; all others run side by side.
+   */
+  changes?: 'computer' | 'agent'
+  /** The argument that names the text file which a call writes. */
+  writes?: string
+  /** The switch that must be on before it runs. The gateway checks those of its methods itself. */
+  permission?: 'camera' | 'desktopCamera' | 'osControl'
+  /** One call may be a whole agent's run of many minutes. */
+  isLong?: true
+  /** Only the window's page can carry it out. */
+  runsIn?: 'page'
+}
+
+export interface Tool<Name extends string = string> extends ToolDef {
+  function: ToolDef['function'] & { name: Name }
+  /** Not enumerable, so that it stays behind when the schema is sent. */
+  readonly facts: ToolFacts
+}
