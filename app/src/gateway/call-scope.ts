@@ -4,7 +4,7 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { resolve } from 'node:path'
 import { codedError } from '../foundation/base/coded-error.ts'
 import { trimmed } from '../foundation/base/unknown-value.ts'
-import { decideFsTarget, isLocalPathRef } from '../foundation/workspace/host-local.ts'
+import { decideFsTarget, type FileTarget, isLocalPathRef } from '../foundation/workspace/host-local.ts'
 import type { CallScope } from '../foundation/workspace/target.ts'
 import {
   isSameSshTarget,
@@ -13,12 +13,14 @@ import {
   type WorkspaceTarget,
   workspacePathForSession,
 } from '../foundation/workspace/target.ts'
-import { createRemoteFsResolver } from '../services/files/remote-fs.ts'
+import { createRemoteFsResolver, type RemoteFs } from '../services/files/remote-fs.ts'
 import { createRemoteSearch } from '../services/files/remote-search.ts'
 import type { RemoteAgentInfo } from '../services/remote/remote-agent-client.ts'
 import { hostWentAway } from '../services/ssh/ssh-connection-pool.ts'
 import type { SshSession } from '../services/ssh/ssh-session-manager.ts'
-import type { FsTarget, RpcHandlerContext } from './rpc.ts'
+import type { RpcHandlerContext } from './handler-context.ts'
+
+export type FsTarget = FileTarget<RemoteFs>
 
 const textOrNull = (value: unknown) => trimmed(value) || null
 
@@ -66,6 +68,7 @@ export function createCallScope(context: RpcHandlerContext) {
     return context.isSshTargetConnected?.(target) ?? resolveSshManager()?.status().connected === true
   }
 
+  /** Throws SSH_NOT_CONNECTED. */
   function requireSshForCall(): SshSession {
     if (resolveCallWorkspaceTarget()?.kind !== 'ssh') throw codedError('SSH_NOT_CONNECTED', '当前任务不是 SSH 工作空间')
     const manager = resolveSshManager()
@@ -89,6 +92,7 @@ export function createCallScope(context: RpcHandlerContext) {
   }
 
   const remoteSearch = createRemoteSearch({ isSshConnectedForCall, requireSshForCall })
+  /** The call's file transport on its SSH host; null for a local call; throws SSH_NOT_CONNECTED. */
   const getRemoteFs = createRemoteFsResolver({
     ...remoteSearch,
     resolveCallWorkspaceTarget,

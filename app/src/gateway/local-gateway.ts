@@ -35,6 +35,8 @@ import type { PortForwardManager } from '../services/ssh/port-forwards.ts'
 import type { SshSession, SshStatus } from '../services/ssh/ssh-session-manager.ts'
 import { createTurnUndoService, type TurnUndo } from '../services/undo/turn-undo.ts'
 import { type GatewayEndpoint, resolveLocalGatewayEndpoint } from './endpoint.ts'
+import type { RpcHandlerContext } from './handler-context.ts'
+import type { RpcHandlers } from './handler-deps.ts'
 import { createIndexMemory } from './index/index-access.ts'
 import {
   type GatewayMethod,
@@ -43,7 +45,7 @@ import {
   type InvokeOptions,
   invokeByName,
 } from './methods.ts'
-import { createRpcHandlers, type RpcHandlerContext, type RpcHandlers } from './rpc.ts'
+import { createRpcHandlers } from './rpc.ts'
 import { GatewayRoots, type GatewayRootsOptions } from './sandbox/gateway-roots.ts'
 import { createSocketServer, type GatewaySocketServer } from './socket-server.ts'
 import { createWorkspaceWatches, type WorkspaceServices, type WorkspaceWatches } from './workspace-watches.ts'

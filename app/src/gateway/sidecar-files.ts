@@ -4,13 +4,14 @@ import { stat } from 'node:fs/promises'
 import { codedError } from '../foundation/base/coded-error.ts'
 import type { CoreFileRead, DirEntry } from '../foundation/core-client/core-protocol.ts'
 import { listDir, readFile } from '../foundation/core-client/fs.ts'
+import type { ReadWindow } from '../services/files/remote-fs.ts'
 
 export type SidecarFileRead = CoreFileRead & { sidecar: true }
 
 export async function readSidecarFileAt(
   absPath: string,
   encoding: string | undefined,
-  window: { offset?: number; maxBytes?: number } = {},
+  window: ReadWindow = {},
 ): Promise<SidecarFileRead> {
   return { ...(await readFile({ ...window, filePath: absPath, encoding })), sidecar: true }
 }

@@ -24,7 +24,7 @@ import {
   removeStaleUnixSocket,
   restrictSocketFile,
 } from './endpoint.ts'
-import type { RpcHandlers } from './rpc.ts'
+import type { RpcHandlers } from './handler-deps.ts'
 
 export interface SocketServerDeps {
   endpoint: GatewayEndpoint

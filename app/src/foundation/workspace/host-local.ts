@@ -111,11 +111,21 @@ export function isLocalFlag(value: unknown): boolean {
   return ['true', 'local', '1', 'yes'].includes(trimmed(value).toLowerCase())
 }
 
-/** Where a file path of a call goes. `remote` is the transport to the session's SSH host, if it has one. */
+/** Where a file path of a call goes. */
+export interface FileTarget<Remote> {
+  /** The transport to the session's SSH host; null for this machine. */
+  remote: Remote | null
+  path: string
+  /** What a relative local path resolves against. */
+  base: string | null
+  /** The path named this machine with the `local:` marker. */
+  explicitLocal: boolean
+}
+
 export function decideFsTarget<Remote>(
   rawPath: unknown,
   scope: { remote: Remote | null; defaultCwd?: string | null; sessionCwd?: string | null },
-): { remote: Remote | null; path: string; base: string | null; explicitLocal: boolean } {
+): FileTarget<Remote> {
   const { local, path } = splitHostLocalRef(rawPath)
   if (local) return { remote: null, path, base: scope.defaultCwd || null, explicitLocal: true }
   if (scope.remote) return { remote: scope.remote, path, base: null, explicitLocal: false }

@@ -3,7 +3,7 @@
 import type { CoreParams } from '../../foundation/core-client/core-protocol.ts'
 import { shapeTraceForDisplay } from '../../foundation/messages/trace-display.ts'
 import { getAgentLimit } from '../../foundation/settings/agent-limits.ts'
-import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 
 export interface TraceShape {
   /** "display": the short form for a replay; anything else is the row as it is stored. */

@@ -3,7 +3,8 @@ import { resolveHostSidecarLocalPath } from '../../foundation/home/host-sidecar.
 import { normalizeFilePathInput } from '../../foundation/workspace/host-local.ts'
 import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
 import { createLocalScanIo, scanRecentArtifactFiles } from '../../services/files/artifact-scan.ts'
-import type { ReadWindow, RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import type { ReadWindow } from '../../services/files/remote-fs.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 
 export interface ScanWindow {
   /** Only files modified since then; 0 lists all. */

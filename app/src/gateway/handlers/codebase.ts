@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import type { CodebaseStatus } from '../../foundation/core-client/core-protocol.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import type { CodebaseContext } from '../index/index-context.ts'
 import { waitForIndexIdle } from '../index/wait-for-idle.ts'
-import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 import { createCredentialTest, realPathOf } from '../sandbox/credential-files.ts'
 
 const NO_VECTORS_HINT =

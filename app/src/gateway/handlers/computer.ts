@@ -6,7 +6,7 @@ import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { sshTargetKey } from '../../foundation/workspace/target.ts'
 import { type ComputerCall, type ComputerParams, computerError } from '../../services/computer/call.ts'
 import type { RemoteScreen } from '../../services/computer/remote/remote-screen.ts'
-import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import { guardOrThrow } from '../sandbox/guard.ts'
 import { decideOsControlAction } from '../sandbox/sandbox-policy.ts'
 

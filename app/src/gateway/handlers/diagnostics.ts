@@ -14,7 +14,7 @@ import {
   type RequestLimits,
   saveLspSettings,
 } from '../../services/lsp/lsp-settings.ts'
-import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import { assertNoCredentialFile } from '../sandbox/credential-files.ts'
 
 export interface WorkspaceParam {

@@ -16,11 +16,12 @@ import { inFileOrder } from '../../services/files/file-order.ts'
 import { replaceFileContent } from '../../services/files/file-replace.ts'
 import { type EditArgs, normalizeEditArgs, runEditFile, toEditableText } from '../../services/files/fs-edit.ts'
 import { summarizeLineDiff, type WriteDiffSummary } from '../../services/files/line-diff.ts'
-import type { FileStat, RemoteFs, RemoteWriteResult } from '../../services/files/remote-fs.ts'
+import type { FileStat, ReadWindow, RemoteFs, RemoteWriteResult } from '../../services/files/remote-fs.ts'
 import { isRemoteAgentUsable } from '../../services/remote/remote-agent-client.ts'
 import { recordSkillRead } from '../../services/skills/usage-ledger.ts'
 import type { UndoPlace } from '../../services/undo/undo-capture.ts'
-import type { FsTarget, ReadWindow, RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import type { FsTarget } from '../call-scope.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import { assertNoCredentialFile, isCredentialFile } from '../sandbox/credential-files.ts'
 
 const REMOTE_INDEX_NOTIFY_TIMEOUT_MS = 8000
@@ -68,7 +69,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 
   // ---- Reading -------------------------------------------------------------------------------------------------
 
-  async function readThroughCore(path: string, encoding: string | undefined, window: ReadWindow) {
+  async function readThroughCore(path: string, encoding?: string, window?: ReadWindow) {
     const read = await invokeRustCore('fs.read_file', { filePath: path, encoding, ...window })
     return read ?? readAllowedTextFile(path, encoding, window)
   }

@@ -3,9 +3,9 @@
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import type { CodeSymbol, CoreParams, GraphStatus } from '../../foundation/core-client/core-protocol.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import { type EnrichOptions, REPO_MAP_TIMEOUT_MS } from '../index/caller-enrichment.ts'
 import type { CodebaseContext } from '../index/index-context.ts'
-import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 import { type IndexParams, type IndexStartParams, requireQuery } from './codebase.ts'
 
 const REPO_MAP_LIMIT = 32

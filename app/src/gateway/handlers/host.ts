@@ -45,7 +45,7 @@ import {
 } from '../../services/commands/shell-runner.ts'
 import type { RemoteFs } from '../../services/files/remote-fs.ts'
 import type { SshSession } from '../../services/ssh/ssh-session-manager.ts'
-import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import { decideLocalCommand, decideRemoteCommand } from '../sandbox/command-check.ts'
 import { guardOrThrow } from '../sandbox/guard.ts'
 import { validateShellCommand } from '../sandbox/shell-policy.ts'

@@ -1,9 +1,9 @@
 // Gets the core of the call's SSH host ready for index calls.
 
 import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import type { RemoteCodebaseContext } from '../index/index-context.ts'
 import type { ReadinessWait } from '../index/remote-index-core.ts'
-import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 import type { IndexParams } from './codebase.ts'
 
 const REMOTE_INDEX_PREP_TIMEOUT_MS = 45_000

@@ -23,7 +23,7 @@ import {
   MAX_SYMBOLS,
 } from '../../services/lsp/navigate-service.ts'
 import { isRemoteAgentUsable } from '../../services/remote/remote-agent-client.ts'
-import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import { assertNoCredentialFile } from '../sandbox/credential-files.ts'
 
 const REMOTE_LSP_TIMEOUT_MS = 60_000

@@ -3,7 +3,7 @@ import { resolve } from 'node:path'
 import { normalizeFilePathInput } from '../../foundation/workspace/host-local.ts'
 import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
 import { getWorkspaceGitDiffContext } from '../../services/git/diff-context.ts'
-import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 
 export interface GitDiffParams {
   workspaceRoot?: string

@@ -6,7 +6,7 @@ import { textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import type { CoreMethod, CoreParams, HandoffRow, TitleSource } from '../../foundation/core-client/core-protocol.ts'
 import { normalizeWorkspacePath, projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import { readGitRemoteUrl } from '../../services/git/remote-url.ts'
-import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 
 /** Callers at the borders may leave out any field. */
 type Params<M extends CoreMethod> = Partial<CoreParams<M>>

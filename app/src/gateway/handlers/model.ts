@@ -10,7 +10,7 @@ import {
   resolveLlmEndpoint,
 } from '../../foundation/llm/llm-request.ts'
 import { type ProbeAnswer, parseProbeBody, probeRefusalOf } from '../../foundation/llm/probe-answer.ts'
-import type { RpcHandlers } from '../rpc.ts'
+import type { RpcHandlers } from '../handler-deps.ts'
 
 /** The user is watching the button. */
 const PROBE_TIMEOUT_MS = 20_000

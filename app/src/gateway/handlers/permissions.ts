@@ -1,5 +1,5 @@
 // The methods that report the permission flags and the sandbox in force, as the settings page and the model see them.
-import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 
 export function createPermissionsHandlers({ perms, sandbox, getActiveCallSessionId, getRemoteFs }: RpcHandlerDeps) {
   return {

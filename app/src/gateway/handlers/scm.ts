@@ -13,7 +13,7 @@ import {
   scmUnstage,
 } from '../../services/git/scm.ts'
 import { getScmCommitDiff, getScmCommitFiles, getScmLog } from '../../services/git/scm-log.ts'
-import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 
 export function createScmHandlers({
   assertFsReadEnabled,

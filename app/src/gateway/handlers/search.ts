@@ -6,7 +6,7 @@ import { splitLocalGlob } from '../../foundation/workspace/host-local.ts'
 import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
 import { type GrepOptions, globWorkspace, grepWorkspace } from '../../services/files/search.ts'
 import { hostWentAway } from '../../services/ssh/ssh-connection-pool.ts'
-import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import { assertNoCredentialFile, createCredentialTest, realPathOf } from '../sandbox/credential-files.ts'
 
 export interface GrepParams extends GrepOptions {

@@ -10,7 +10,7 @@ import {
   type TranscriptionOptions,
   transcribeWhisper,
 } from '../../services/speech/transcribe.ts'
-import type { RpcHandlers } from '../rpc.ts'
+import type { RpcHandlers } from '../handler-deps.ts'
 
 type TranscribeParams = Omit<TranscriptionOptions, 'audioBuffer'> & { audioBase64: string }
 export type SynthesizeParams = Omit<SynthesisOptions, 'vars'> & { sessionId?: string }

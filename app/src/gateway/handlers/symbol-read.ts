@@ -11,8 +11,8 @@ import { isLocalPathRef, normalizeFilePathInput } from '../../foundation/workspa
 import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
 import { isUnderWorkspaceRoot } from '../../foundation/workspace/source-files.ts'
 import { inferBlockEnd } from '../../services/files/symbol-text.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import { locateSymbolForRead, type SymbolCandidate, type SymbolRequest } from '../index/locate-symbol.ts'
-import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
 import { assertNoCredentialFile } from '../sandbox/credential-files.ts'
 
 const READ_IN_PIECES = 'read_symbol 无法整读。请改用 fs_read_file 指定 offset/maxBytes 分块读取。'

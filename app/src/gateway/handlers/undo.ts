@@ -21,7 +21,7 @@ import {
   type TurnUndoRecord,
 } from '../../services/undo/turn-undo.ts'
 import { undoRelativeKey } from '../../services/undo/undo-disk.ts'
-import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 
 /** Within the time that the page gives the start of a turn. */
 const REMOTE_BASELINE_TIMEOUT_MS = 30_000

@@ -2,7 +2,7 @@
 import { codedError } from '../../foundation/base/coded-error.ts'
 import type { WebFetchOptions } from '../../services/web/web-fetch.ts'
 import type { WebSearchOptions } from '../../services/web/web-search.ts'
-import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 
 type WebFetchParams = Omit<WebFetchOptions, 'cookiesFor'> & { url?: unknown }
 type WebSearchParams = Omit<WebSearchOptions, 'cookiesFor'> & { query?: unknown }

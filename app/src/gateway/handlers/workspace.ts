@@ -12,7 +12,7 @@ import {
 } from '../../foundation/workspace/path-candidates.ts'
 import type { RemoteFs } from '../../services/files/remote-fs.ts'
 import type { GlobResult } from '../../services/files/search.ts'
-import type { RpcHandlerDeps, RpcHandlers } from '../rpc.ts'
+import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 
 const DEFAULT_TIMEOUT_MS = 10_000
 const MIN_TIMEOUT_MS = 3000

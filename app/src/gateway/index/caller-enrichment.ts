@@ -4,7 +4,7 @@ import { resolve } from 'node:path'
 import { clampCount } from '../../foundation/base/clamp.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { CallerSite, CodeSymbol } from '../../foundation/core-client/core-protocol.ts'
-import type { CallDeps } from '../rpc.ts'
+import type { CallDeps } from '../call-deps.ts'
 import type { CodebaseContext, IndexContexts, RemoteCodebaseContext } from './index-context.ts'
 import { resolveRemoteGraphCallers } from './remote-callers.ts'
 

@@ -1,6 +1,6 @@
 // All that a handler may do with the index of a call's workspace, and what the gateway remembers between such calls.
 import { setRemoteAgentInvalidateListener } from '../../services/remote/remote-agent-client.ts'
-import type { CallDeps } from '../rpc.ts'
+import type { CallDeps } from '../call-deps.ts'
 import { createCallerEnrichment, type EnrichmentJob } from './caller-enrichment.ts'
 import { createIndexContexts } from './index-context.ts'
 import { createIndexJobs, type IndexJob } from './index-jobs.ts'

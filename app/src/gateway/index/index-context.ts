@@ -5,7 +5,7 @@ import { normalizeFilePathInput } from '../../foundation/workspace/host-local.ts
 import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
 import { buildSshUri, isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
 import { resolveIndexRoot } from '../../services/remote/index-root.ts'
-import type { CallDeps } from '../rpc.ts'
+import type { CallDeps } from '../call-deps.ts'
 
 /** Longer than a host needs to time out a read and try it again, so that its own failure arrives. */
 const STATUS_TIMEOUT_MS = 45_000

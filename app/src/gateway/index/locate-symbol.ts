@@ -4,7 +4,7 @@ import { posix } from 'node:path'
 import { breEscape, DEFLIKE_RE, firstIdentifier, lineOf } from '../../services/files/symbol-text.ts'
 import type { LspQueryResult } from '../../services/lsp/navigate-service.ts'
 import { isRemoteAgentUsable } from '../../services/remote/remote-agent-client.ts'
-import type { RpcHandlerDeps } from '../rpc.ts'
+import type { RpcHandlerDeps } from '../handler-deps.ts'
 
 /** Beyond it the graph answers: a cold language server on a host takes many seconds. */
 const REMOTE_READ_SYMBOL_LSP_TIMEOUT_MS = 3000

@@ -5,7 +5,7 @@ import { escapeRegex } from '../../foundation/workspace/path-patterns.ts'
 import { shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
 import { isGraphSourcePath } from '../../foundation/workspace/source-files.ts'
 import { isChannelDownError } from '../../services/remote/remote-agent-client.ts'
-import type { CallDeps } from '../rpc.ts'
+import type { CallDeps } from '../call-deps.ts'
 import type { FoundCallers } from './caller-enrichment.ts'
 import type { RemoteCodebaseContext } from './index-context.ts'
 

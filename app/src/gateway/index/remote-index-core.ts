@@ -9,7 +9,7 @@ import { loadModelSettings } from '../../foundation/settings/model-settings.ts'
 import { remoteAgentInfoKey, remoteIndexCacheKey } from '../../foundation/workspace/target.ts'
 import { resolveIndexRoot } from '../../services/remote/index-root.ts'
 import { isChannelDownError, type RemoteAgentInfo } from '../../services/remote/remote-agent-client.ts'
-import type { CallDeps } from '../rpc.ts'
+import type { CallDeps } from '../call-deps.ts'
 import type { RemoteCodebaseContext } from './index-context.ts'
 
 const REMOTE_INDEX_START_POLL_MS = 500

@@ -6,7 +6,7 @@ import { zolvarDefaultWorkspaceDir } from '../../foundation/home/agent-home.ts'
 import { isAllowedPath, remoteAllowedRoots, resolveRealPath } from '../../foundation/workspace/path-policy.ts'
 import { normalizeRemotePath, projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { CallScopeFunctions } from '../call-scope.ts'
-import type { RpcHandlerContext } from '../rpc.ts'
+import type { RpcHandlerContext } from '../handler-context.ts'
 import type { GatewaySandbox } from './gateway-roots.ts'
 import { decideFsWrite, type SandboxContext } from './sandbox-policy.ts'
 import { isUnder } from './shell/places.ts'
@@ -69,6 +69,8 @@ export function createSessionSandbox(
     },
   }
 }
+
+export type CallWriteCheck = ReturnType<typeof createCallWriteCheck>
 
 export function createCallWriteCheck({ roots, writable, sandbox, scope }: CallWriteCheckDeps) {
   const { getActiveCallSessionId, resolveCallWorkspaceTarget, requireSshForCall } = scope

@@ -41,6 +41,12 @@ export interface RemoteWriteResult {
   remote: true
 }
 
+/** The part of a file that a read wants, in bytes. */
+export interface ReadWindow {
+  offset?: number
+  maxBytes?: number
+}
+
 /** Every path is resolved against the allowed roots before anything travels. */
 export interface RemoteFs {
   /** The workspace on the host, where relative paths start. */
@@ -49,7 +55,7 @@ export interface RemoteFs {
   transport: 'sftp' | 'rpc'
   /** Throws INVALID_PATH or PATH_NOT_ALLOWED. */
   resolve(input: string, defaultCwd?: string | null): string
-  readFile(path: string, encoding?: string, window?: { offset?: number; maxBytes?: number }): Promise<FileReadResult>
+  readFile(path: string, encoding?: string, window?: ReadWindow): Promise<FileReadResult>
   /** `beforeText` saves a read where the caller knows the file's text; null: there is no file. */
   writeFile(path: string, data: string, encoding?: string, beforeText?: string | null): Promise<RemoteWriteResult>
   listDir(dirPath?: string): Promise<DirEntry[]>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import type { RpcHandlerContext } from '../../../src/gateway/handler-context.ts'
 import { createAgentHandlers } from '../../../src/gateway/handlers/agent.ts'
-import type { RpcHandlerContext } from '../../../src/gateway/rpc.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 test('a trace comes back whole, or in its short form when it is only shown', async () => {

@@ -1,8 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { RpcHandlerContext } from '../../../src/gateway/handler-context.ts'
 import { createMemoryHandlers } from '../../../src/gateway/handlers/memory.ts'
-import type { RpcHandlerContext } from '../../../src/gateway/rpc.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 type Call = [method: string, params: object, timeoutMs?: number]

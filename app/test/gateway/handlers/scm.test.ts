@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { parseWorkspaceInput } from '../../../src/foundation/workspace/target.ts'
-import type { RpcHandlers } from '../../../src/gateway/rpc.ts'
+import type { RpcHandlers } from '../../../src/gateway/handler-deps.ts'
 import { createRpcHandlers } from '../../../src/gateway/rpc.ts'
 import { DEFAULTS, type HostPermissions } from '../../../src/gateway/sandbox/host-permissions.ts'
 import { handlerContext } from '../../fixtures/agent/handler-context.ts'

@@ -9,7 +9,7 @@ import { assertAllowedPath, isPathMissingError } from '../../../foundation/works
 import { defaultDownloadDir, defaultOutputName, ensureExtension } from '../../../services/browser/output-paths.ts'
 import { replaceFileContent } from '../../../services/files/file-replace.ts'
 import type { RemoteFs } from '../../../services/files/remote-fs.ts'
-import type { RpcHandlerDeps } from '../../rpc.ts'
+import type { RpcHandlerDeps } from '../../handler-deps.ts'
 
 const SANDBOX_LABEL = 'browser_artifact'
 

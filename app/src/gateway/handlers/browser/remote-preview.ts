@@ -3,7 +3,7 @@ import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import { sshTargetKey } from '../../../foundation/workspace/target.ts'
 import { parseRemotePreviewTarget } from '../../../services/browser/url-policy.ts'
 import type { FoundForward, HttpProbeResult } from '../../../services/ssh/port-forwards.ts'
-import type { RpcHandlerDeps } from '../../rpc.ts'
+import type { RpcHandlerDeps } from '../../handler-deps.ts'
 
 export type PreviewForward = Pick<
   FoundForward,

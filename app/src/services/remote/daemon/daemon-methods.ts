@@ -14,6 +14,7 @@ import { decodeWriteData } from '../../files/file-content.ts'
 import { replaceFileContent } from '../../files/file-replace.ts'
 import { type EditArgs, runEditFile, toEditableText } from '../../files/fs-edit.ts'
 import { computeLineDiffStats } from '../../files/line-diff.ts'
+import type { ReadWindow } from '../../files/remote-fs.ts'
 import { type GlobOptions, type GrepOptions, globWorkspace, grepWorkspace } from '../../files/search.ts'
 import { createClientPool } from '../../lsp/client-pool.ts'
 import { type LspQuery, queryLspPosition } from '../../lsp/navigate-service.ts'
@@ -33,7 +34,7 @@ interface FileParams {
   filePath?: string
   encoding?: string
 }
-type ReadParams = FileParams & { offset?: number; maxBytes?: number }
+type ReadParams = FileParams & ReadWindow
 type LspParams = LspQuery & { op?: string; filePath?: string; file_path?: string }
 
 const remote = true
