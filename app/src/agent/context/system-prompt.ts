@@ -1,4 +1,5 @@
 // The fixed order of a turn's prompt, the caps of its parts, and the chunks about rules, time, home and workspace.
+import { localTimeZone } from '../../foundation/base/local-time-zone.ts'
 import type { describeAgentHome } from '../../foundation/home/agent-home.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { AGENT_LIMITS_DEFAULTS, type AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
@@ -89,16 +90,16 @@ export function capUserSystemText(text?: string | null, limits: PromptLimits = r
 
 // Chunks
 
-const SHANGHAI_OFFSET_MS = 8 * 3600_000
 const WEEKDAYS = ['日', '一', '二', '三', '四', '五', '六']
 
 export function formatSystemTimeChunk(now?: unknown): string {
   const time = now instanceof Date && !Number.isNaN(now.getTime()) ? now : new Date()
-  const local = new Date(time.getTime() + SHANGHAI_OFFSET_MS) // its UTC fields are the local ones
-  const date = `${local.getUTCFullYear()}年${local.getUTCMonth() + 1}月${local.getUTCDate()}日`
-  const clock = [local.getUTCHours(), local.getUTCMinutes()].map((part) => String(part).padStart(2, '0')).join(':')
-  const isoDate = time.toISOString().slice(0, 10)
-  return `【系统时间】${date}星期${WEEKDAYS[local.getUTCDay()]} ${clock}（Asia/Shanghai，ISO ${isoDate}）`
+  const [year, month, day] = [time.getFullYear(), time.getMonth() + 1, time.getDate()]
+  const twoDigits = (part: number) => String(part).padStart(2, '0')
+  const clock = [time.getHours(), time.getMinutes()].map(twoDigits).join(':')
+  const isoDate = [year, twoDigits(month), twoDigits(day)].join('-')
+  const weekday = WEEKDAYS[time.getDay()]
+  return `【系统时间】${year}年${month}月${day}日星期${weekday} ${clock}（${localTimeZone()}，ISO ${isoDate}）`
 }
 
 export function formatAgentHomeChunk(agentHome?: AgentHomePaths | null): string {

@@ -3,8 +3,8 @@
 import { codeOf, fieldsOf, listOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { type ChangeFields, changeReceipt, fingerprintJson } from '../../foundation/home/change-receipt.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
-import type { PlanRecord } from '../plans/plan-record.ts'
-import { scheduleFacts } from '../plans/recurrence.ts'
+import { type PlanRecord, zonedTimeText } from '../plans/plan-record.ts'
+import { assertRuns, nextRun, scheduleFacts } from '../plans/recurrence.ts'
 import { confirmWorkspaceBinding } from '../tool-calls/workspace-consent.ts'
 import type { MainToolDeps, MainToolHandler, MainToolHandlers, ToolPlans } from './main-tool.ts'
 import { refusal } from './refusal.ts'
@@ -19,8 +19,15 @@ function descriptionOf({ description, text, prompt, todos }: ToolArgs) {
   return textOf(description || text || prompt) + (steps.length ? `\n\nTODO：\n${steps.join('\n')}` : '')
 }
 
-function creationMessage({ name, trigger, goal }: PlanRecord) {
-  if (trigger !== 'goal') return `已创建计划「${name}」`
+/** Empty for a plan that waits for no time. */
+function nextRunNote(plan: PlanRecord) {
+  const next = nextRun(plan)
+  return next === null ? '' : `下次执行：${zonedTimeText(new Date(next))}。`
+}
+
+function creationMessage(plan: PlanRecord) {
+  const { name, trigger, goal } = plan
+  if (trigger !== 'goal') return `已创建计划「${name}」。${nextRunNote(plan)}`
   const checks = goal.checks.length
     ? `验收检查 ${goal.checks.map(({ command }) => `「${command}」`).join('、')}。`
     : '未声明检查（未验证模式：完成申请不会被代码核对）。'
@@ -74,7 +81,12 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
       const id = trimmed(args.id)
       if (!id) return refusal('MISSING_ARG', `${tool} 需要 id`)
       const plan = plans.plansStore.get(id)
-      return plan ? act(plans, plan, args) : refusal('PLAN_NOT_FOUND', `没有这个计划：${id}`)
+      if (!plan) return refusal('PLAN_NOT_FOUND', `没有这个计划：${id}`)
+      try {
+        return act(plans, plan, args)
+      } catch (error) {
+        return refusal(codeOf(error) || `${tool.toUpperCase()}_FAILED`, messageOf(error))
+      }
     }
 
   /** A plan's runs may write in its workspace, so naming one must be no way around the sandbox. */
@@ -105,15 +117,12 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
   const updatePlan = onPlan('plan_update', NO_STORE, ({ plansStore, reload }, old, args) => {
     const conflict = kindConflict(old, args)
     if (conflict) return refusal('PLAN_MODE_FIXED', conflict)
-    try {
-      const plan = plansStore.upsert(patchOf(old, args))
-      reload()
-      const change = receipt(plan.id, { before: fingerprintJson(old), after: fingerprintJson(plan) })
-      const note = '已按新规则重新上钟。运行态（轮次 / 检查事实 / 收尾结论）没有被改动。'
-      return { ok: true, plan, schedule: scheduleFacts(plan), change, note }
-    } catch (error) {
-      return refusal(codeOf(error) || 'PLAN_UPDATE_FAILED', messageOf(error) || '更新计划失败')
-    }
+    const mustRun = Boolean(trimmed(args.rrule) || trimmed(args.onceAt))
+    const plan = plansStore.upsert(patchOf(old, args), { mustRun })
+    reload()
+    const change = receipt(plan.id, { before: fingerprintJson(old), after: fingerprintJson(plan) })
+    const note = `已按新规则重新上钟。${nextRunNote(plan)}运行态（轮次 / 检查事实 / 收尾结论）没有被改动。`
+    return { ok: true, plan, schedule: scheduleFacts(plan), change, note }
   })
 
   return {
@@ -133,6 +142,7 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
 
     plan_set_enabled: onPlan('plan_set_enabled', NO_STORE, ({ plansStore, reload }, old, args) => {
       const enabled = args.enabled !== false
+      assertRuns({ ...old, enabled })
       plansStore.setEnabled(old.id, enabled)
       reload()
       const states = { before: fingerprintJson({ enabled: old.enabled }), after: fingerprintJson({ enabled }) }

@@ -2,7 +2,7 @@
 import { findJsonObject } from '../../foundation/base/model-json.ts'
 import { fieldsOf, listOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { chatCompletion } from '../run/chat-completion.ts'
-import { normalizePlan, type PlanRecord, planTimeText } from './plan-record.ts'
+import { normalizePlan, type PlanRecord, zonedTimeText } from './plan-record.ts'
 
 const PARSE_SYSTEM = `你是 Zolvar Agent 的计划解析器。用户用自然语言描述一个定时任务，你只输出一个 JSON 对象，不要 markdown 代码围栏。
 字段：
@@ -12,7 +12,7 @@ const PARSE_SYSTEM = `你是 Zolvar Agent 的计划解析器。用户用自然�
 - prompt：到点时 AI 要执行的完整、可执行的任务说明
 - todos：字符串数组，把任务拆成可检查的步骤；用户没说步骤时也要给 2 到 6 个检查项
 - skillIds：字符串数组，可以为空
-规则：rrule 与 onceAt 二选一；默认时区 Asia/Shanghai；BYHOUR 用 24 小时制。`
+规则：rrule 与 onceAt 二选一；所有时间都是本机时间；BYHOUR 用 24 小时制。`
 
 export interface CreatePlanRequest {
   text: string
@@ -60,7 +60,7 @@ export async function parsePlanFromText(userData: string, request: CreatePlanReq
   if (!text.trim()) throw new Error('请提供计划描述')
   const settled = planDraftFromStructured(request)
   if (settled) return settled
-  const system = `${PARSE_SYSTEM}\n现在的本地时间：${planTimeText(new Date())}` // without it, "tomorrow" is a guess
+  const system = `${PARSE_SYSTEM}\n现在的本地时间：${zonedTimeText(new Date())}` // without it, "tomorrow" is a guess
   const reply = await chatCompletion(userData, text.trim(), system, { route, model })
   const draft = findJsonObject(reply, 'prompt') ?? findJsonObject(reply, 'name')
   if (!draft) throw new Error('模型未返回有效 JSON')

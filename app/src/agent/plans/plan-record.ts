@@ -1,5 +1,6 @@
 // What a plan is: a stored task with its trigger, and the result of one run of it.
 import { randomBytes } from 'node:crypto'
+import { localTimeZone } from '../../foundation/base/local-time-zone.ts'
 import { fieldsOf, isGiven, listOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import {
   type GoalHolder,
@@ -34,7 +35,7 @@ export interface PlanRecord extends GoalHolder {
   rrule: string
   /** Wins over the rule. */
   onceAt: string
-  /** Only stored: all times are those of this machine's clock. */
+  /** Only told: all times are those of this machine's clock. */
   tz: string
   /** The rule's anchor. */
   dtstart: string
@@ -91,7 +92,7 @@ export function normalizePlan(raw: unknown): PlanRecord {
     trigger: plan.trigger === 'idle' || plan.trigger === 'goal' ? plan.trigger : 'schedule',
     rrule: trimmed(plan.rrule),
     onceAt: trimmed(plan.onceAt),
-    tz: trimmed(plan.tz) || 'Asia/Shanghai',
+    tz: localTimeZone(),
     dtstart: trimmed(plan.dtstart) || now,
     prompt: trimmed(plan.prompt),
     todos: textsOf(plan.todos, TODOS_MAX),
@@ -123,3 +124,6 @@ export const planFileName = (planId: string) =>
 
 /** 2024/1/5 08:03:09 */
 export const planTimeText = (at: Date) => at.toLocaleString('zh-CN', { hourCycle: 'h23' })
+
+/** 2024/1/5 08:03:09（Europe/Berlin）, for a model that works out times. */
+export const zonedTimeText = (at: Date) => `${planTimeText(at)}（${localTimeZone()}）`

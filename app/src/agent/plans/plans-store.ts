@@ -5,7 +5,7 @@ import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-sc
 import { advanceAttempt, assertRunnableChecks, nowIso } from '../goals/goal-record.ts'
 import { normalizePlan, type PlanRecord, type PlanRunResult, type PlanRunState } from './plan-record.ts'
 import { openPlansFile } from './plans-file.ts'
-import { nextRun } from './recurrence.ts'
+import { assertRuns, nextRun } from './recurrence.ts'
 import { parseRruleParts } from './rule-text.ts'
 
 const { plansMaxCount, goalCompletedKeep } = AGENT_LIMITS_DEFAULTS
@@ -14,9 +14,10 @@ export type PlansStore = ReturnType<typeof createPlansStore>
 
 const isCountLimited = ({ trigger, rrule }: PlanRecord) => trigger === 'schedule' && 'COUNT' in parseRruleParts(rrule)
 
-/** So that a count counts the runs that are still to come. */
+/** So that a count counts the runs that are still to come, however many the rule has behind it. */
 function alignCountLimitedStart(plan: PlanRecord): PlanRecord {
-  const first = isCountLimited(plan) && nextRun({ ...plan, enabled: true })
+  const uncounted = plan.rrule.replace(/(^|;)\s*COUNT\s*=[^;]*/i, '')
+  const first = isCountLimited(plan) && nextRun({ ...plan, rrule: uncounted, enabled: true })
   return first ? { ...plan, dtstart: new Date(first).toISOString() } : plan
 }
 
@@ -47,8 +48,11 @@ export function createPlansStore(userData: string, onDamage: (message: string) =
 
   const get = (id: string) => structuredClone(file.read().find((plan) => plan.id === id) ?? null)
 
-  /** Creates or changes a plan. What the patch leaves out takes its default, so callers pass the whole record. */
-  function upsert(patch: unknown): PlanRecord {
+  /**
+   * Creates or changes a plan. What the patch leaves out takes its default, so callers pass the whole record. Whoever will
+   * tell the user that the plan runs has one refused that never does.
+   */
+  function upsert(patch: unknown, { mustRun = false } = {}): PlanRecord {
     let plan = normalizePlan(patch)
     assertStorable(plan)
     file.write((plans) => {
@@ -59,6 +63,7 @@ export function createPlansStore(userData: string, onDamage: (message: string) =
         plan = { ...plan, ...recordOfRuns(stored), dtstart: trimmed(fieldsOf(patch).dtstart) || stored.dtstart }
       // A save that leaves the rule as it was must not refill its count.
       if (plan.rrule.toUpperCase() !== stored?.rrule.toUpperCase()) plan = alignCountLimitedStart(plan)
+      if (mustRun) assertRuns(plan)
       return stored ? plans.with(plans.indexOf(stored), plan) : [...plans, plan]
     })
     return structuredClone(plan)

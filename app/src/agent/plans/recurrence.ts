@@ -1,8 +1,9 @@
 // When a plan fires next. Its times are those of this machine's clock; the evaluator sees them as if that were UTC.
 
 import { createRequire } from 'node:module'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { DAY_MS } from '../../foundation/base/durations.ts'
-import type { PlanRecord } from './plan-record.ts'
+import { type PlanRecord, zonedTimeText } from './plan-record.ts'
 import { parseRruleParts, ruleTimeText, untilInstant } from './rule-text.ts'
 
 /** Above the largest count that the form offers. A rule without any occurrence ends here, as an error. */
@@ -49,6 +50,17 @@ export function nextRun(plan: PlanSchedule, after = Date.now()): number | null {
   } catch {
     return null
   }
+}
+
+/** Enabled, and waiting for a time that never comes. */
+export const neverRuns = (plan: PlanRecord) => plan.enabled && plan.trigger === 'schedule' && nextRun(plan) === null
+
+/** For whoever promises the user that the plan will run. */
+export function assertRuns(plan: PlanRecord) {
+  if (!neverRuns(plan)) return
+  const { onceAt, rrule } = plan
+  const when = onceAt ? `执行时间「${onceAt}」已经过去或无法识别` : `规则「${rrule}」没有以后的执行时间`
+  throw codedError('PLAN_NEVER_RUNS', `${when}。本机现在是 ${zonedTimeText(new Date())}`)
 }
 
 /** How often a plan will run, for the model and the user to see. */

@@ -1,4 +1,5 @@
 // Decides when plans run: a timer for each that has a time, one poll for those that wait for idleness or pursue a goal.
+import { noticeNewTimeZone } from '../../foundation/base/local-time-zone.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { PlanClaims } from './plan-claims.ts'
 import type { PlanRecord, PlanRunResult } from './plan-record.ts'
@@ -43,6 +44,7 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
   let lastBusyAt = performance.now()
   let poll: NodeJS.Timeout | undefined
   let isStopped = false
+  let zoneOffset = new Date().getTimezoneOffset()
 
   const findPlan = (id: string) => getPlans().find((plan) => plan.id === id)
 
@@ -115,11 +117,20 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
     for (const plan of timed) if (armed.get(plan.id)?.schedule !== scheduleOf(plan)) arm(plan)
   }
 
+  /** The clock means other times now. An occurrence that is due this very moment still has its run. */
+  function followTimeZone() {
+    noticeNewTimeZone()
+    if (new Date().getTimezoneOffset() === zoneOffset) return
+    zoneOffset = new Date().getTimezoneOffset()
+    for (const [id, { at }] of armed) if (at === null || at > Date.now()) disarm(id)
+  }
+
   // ---- The poll ----------------------------------------------------------------------------------------------------
 
   /** Starts at most one plan. A goal takes no quiet time: at night it goes on round after round. */
   function tick() {
     const plans = getPlans()
+    followTimeZone()
     syncTimers(plans) // another process may have changed them
     if (runningCount || isBusy()) {
       lastBusyAt = performance.now()

@@ -101,7 +101,7 @@ export function bootPlansRuntime(services: Services, listeners: PlanListeners = 
   }
 
   async function createFromText(request: CreatePlanRequest): Promise<PlanRecord> {
-    const plan = plansStore.upsert(await parsePlanFromText(userData, request))
+    const plan = plansStore.upsert(await parsePlanFromText(userData, request), { mustRun: true })
     reload()
     return sessions.ensurePlanSession(plan)
   }

@@ -52,6 +52,9 @@ export const EXTENSION_PHRASES: Phrases = {
   'rrule 或 onceAt 至少填一项（空闲/目标触发计划除外）': 'Choose when the task runs',
   '模型未返回有效 JSON': 'The model’s answer was not valid JSON',
   计划不存在: 'The task no longer exists',
+  '执行时间「{}」已经过去或无法识别': 'The time “{}” has passed, or can’t be read',
+  '规则「{}」没有以后的执行时间': 'By the rule “{}” the task never runs',
+  '本机现在是 {}': 'This machine’s time is {}',
   计划正在执行: 'The task is running already',
   计划未在运行: 'The task is not running',
   '计划条数已达上限（{n} 条）：先删掉不再需要的计划，再建新的':

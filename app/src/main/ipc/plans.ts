@@ -3,7 +3,7 @@
 import { readGoalView } from '../../agent/goals/goal-view.ts'
 import { clearGoal, pauseGoal, resumeGoal } from '../../agent/goals/session-goal.ts'
 import type { PlanRecord, PlanRunResult } from '../../agent/plans/plan-record.ts'
-import { nextRun } from '../../agent/plans/recurrence.ts'
+import { neverRuns } from '../../agent/plans/recurrence.ts'
 import type { Handlers } from '../../bridge/channel.ts'
 import type { PLAN_CHANNELS } from '../../bridge/channels/plans.ts'
 import { bootPlansRuntime, type PlansRuntime } from '../../entrances/plans/runtime.ts'
@@ -42,8 +42,7 @@ export function createPlanHandlers({ plans, gateway, userData }: Services & { pl
     'plans:list': plans.listPlansWithRuntime,
     'plans:save': async (_page, patch) => {
       const plan = await plans.savePlan(patch)
-      const neverRuns = plan.enabled && plan.trigger === 'schedule' && nextRun(plan) === null
-      return { ok: true, plan, neverRuns }
+      return { ok: true, plan, neverRuns: neverRuns(plan) }
     },
     'plans:delete': (_page, id) => {
       plans.plansStore.delete(id)

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import {
   assembleSystemPrompt,
   buildCoreAgentRules,
@@ -44,10 +44,15 @@ test('long texts are cut at their limits, never inside a character', () => {
   expect(content.startsWith(stable)).toBe(true)
 })
 
-test('the time is that of Shanghai, the ISO date that of UTC', () => {
-  expect(formatSystemTimeChunk(new Date('2026-12-21T17:30:00Z'))).toBe(
-    '【系统时间】2026年12月22日星期二 01:30（Asia/Shanghai，ISO 2026-12-21）',
-  )
+test('the time is that of this machine', () => {
+  for (const [zone, text] of [
+    ['Asia/Shanghai', '2026年12月22日星期二 01:30（Asia/Shanghai，ISO 2026-12-22）'],
+    ['America/New_York', '2026年12月21日星期一 12:30（America/New_York，ISO 2026-12-21）'],
+  ] as const) {
+    vi.stubEnv('TZ', zone)
+    expect(formatSystemTimeChunk(new Date('2026-12-21T17:30:00Z'))).toBe(`【系统时间】${text}`)
+  }
+  vi.unstubAllEnvs()
   const today = formatSystemTimeChunk()
   for (const noDate of ['2020-01-01T00:00:00Z', new Date('x')])
     expect(formatSystemTimeChunk(noDate).slice(0, 16)).toBe(today.slice(0, 16))

@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { readGoalView } from '../../../src/agent/goals/goal-view.ts'
 import { loadGoal, pauseGoal } from '../../../src/agent/goals/session-goal.ts'
 import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.ts'
+import { zonedTimeText } from '../../../src/agent/plans/plan-record.ts'
 import { AGENT_LIMITS_DEFAULTS, saveAgentLimitsToDisk } from '../../../src/foundation/settings/agent-limits.ts'
 import { bootHeadless } from '../../../src/headless/boot.ts'
 import { createLogger } from '../../../src/headless/log.ts'
@@ -72,11 +73,17 @@ test('a goal finishes only on passed runs of the commands that it now declares',
 
 test('the model makes, changes, switches and deletes plans', async () => {
   const { sessionId, call } = await startSession()
-  const { plan } = await call('plan_create', { name: 'a', prompt: 'p', onceAt: '2999-01-01T09:00:00' })
-  const { id } = plan as { id: string }
+  const made = await call('plan_create', { name: 'a', prompt: 'p', onceAt: '2999-01-01T09:00:00' })
+  expect(made.message).toBe(`已创建计划「a」。下次执行：${zonedTimeText(new Date('2999-01-01T09:00:00'))}。`)
+  const { id } = made.plan as { id: string }
   expect(await call('plan_update', { id, rrule: 'FREQ=HOURLY;INTERVAL=7' })).toMatchObject({
     schedule: { runsPerDay: 3.43, once: false },
   })
+  // A count counts from now, and a promise that the clock can't keep is not made.
+  expect(await call('plan_update', { id, rrule: 'FREQ=DAILY;COUNT=2' })).toMatchObject({ schedule: { runsPerDay: 1 } })
+  const past = { errorCode: 'PLAN_NEVER_RUNS', error: expect.stringContaining(zonedTimeText(new Date()).slice(0, 9)) }
+  expect(await call('plan_update', { id, onceAt: '2020-01-01T09:00:00' })).toMatchObject(past)
+  expect(await call('plan_create', { prompt: 'p', rrule: 'FREQ=DAILY;UNTIL=20200101' })).toMatchObject(past)
   expect(await call('plan_update', { id, goal: {} })).toMatchObject({ errorCode: 'PLAN_MODE_FIXED' })
   expect(await call('plan_update', { id, prompt: '' })).toMatchObject({ errorCode: 'INVALID_PROMPT' })
   for (const tool of ['plan_create', 'plan_update'])

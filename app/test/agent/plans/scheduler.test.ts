@@ -116,6 +116,14 @@ test('nothing fires early; a sleep is made up for once, a time without the progr
   expect(program.runs).toEqual(['a 02-21T09:00'])
 })
 
+test('a traveller is reminded by the clock of the new place', async () => {
+  const { add, runs } = startProgram()
+  add('a', { rrule: AT_NINE, dtstart: '2027-01-01T00:00Z' })
+  vi.stubEnv('TZ', 'America/New_York')
+  await pass(24 * HOUR)
+  expect(runs).toEqual(['a 01-04T14:00'])
+})
+
 test('a rule of every second runs once a minute, and never beside itself', async () => {
   const program = startProgram()
   const { id } = program.add('a', { rrule: 'FREQ=SECONDLY' })
@@ -138,9 +146,13 @@ test('a count counts the runs to come, and a save does not refill it', async () 
   const { id } = add('a', { rrule: `${AT_NINE};COUNT=2`, dtstart: '2027-01-03T00:00Z' })
   await pass(2 * HOUR)
   add('a', { id, rrule: ` ${AT_NINE};count=2`.toLowerCase(), attempt: 7, lastRunOk: false })
+  add('old', {
+    id: add('old', { rrule: AT_NINE, enabled: false, dtstart: '2026-01-01T00:00Z' }).id,
+    rrule: `${AT_NINE};COUNT=1`,
+  })
   expect(store.get(id)).toMatchObject({ attempt: 0, lastRunOk: true })
   await pass(72 * HOUR)
-  expect(runs).toEqual(['a 01-04T09:00', 'a 01-05T09:00'])
+  expect(runs).toEqual(['a 01-04T09:00', 'a 01-05T09:00', 'old 01-05T09:00'])
   expect(store.get(id)?.enabled).toBe(false)
 })
 
