@@ -82,6 +82,7 @@ export function createWorkspaceWatches(services: WorkspaceServices, deps: Worksp
     userDataPath,
     log,
     getWorkspaceRoot,
+    watchOf: (root) => indexWatcher?.watchOf(root) ?? null,
     async invokeRustCore(method, params, timeoutMs) {
       const core = deps.getRustCore()
       if (!core?.isReady()) return null

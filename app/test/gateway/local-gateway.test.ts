@@ -201,7 +201,7 @@ test('watches follow the workspaces in use', async () => {
     createCodebaseIncrementalScheduler: scheduler('code'),
     createWorkspaceIndexWatcher({ onFileChanged }) {
       change = onFileChanged
-      return { start: call('index'), stop: call('index off') }
+      return { start: call('index'), stop: call('index off'), watchOf: () => null }
     },
     createLspDiagnosticsService({ onStoreUpdated }) {
       storeUpdated = onStoreUpdated

@@ -751,6 +751,8 @@ export interface CoreMethods {
     force?: boolean
     skipIfReady?: boolean
     vectors?: boolean
+    /** Relative to the root, from whoever has watched it since the last build. Without them all of it is looked at. */
+    changedPaths?: string[]
   }) => CodebaseStatus & IndexStarted
   'codebase.index': (params: { workspaceRoot: string; force?: boolean }) => CodebaseStatus
   'codebase.search': (params: { workspaceRoot: string; query: string; limit?: number }) => {
@@ -765,6 +767,8 @@ export interface CoreMethods {
     force?: boolean
     skipIfReady?: boolean
     calls?: boolean
+    /** Relative to the root, from whoever has watched it since the last build. Without them all of it is looked at. */
+    changedPaths?: string[]
   }) => GraphStatus & IndexStarted
   'graph.index': (params: { workspaceRoot: string; force?: boolean; calls?: boolean }) => GraphStatus
   'graph.symbol_search': (params: { workspaceRoot: string; query: string; kind?: string; limit?: number }) => {

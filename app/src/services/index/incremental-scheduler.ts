@@ -1,5 +1,5 @@
 // Keeps an index of a local workspace fresh: after a quiet while, changes lead to one build of what has changed.
-import { resolve } from 'node:path'
+import { relative, resolve, sep } from 'node:path'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { CoreParams, CoreResult, IndexMethod } from '../../foundation/core-client/core-protocol.ts'
 import type { ModelSettings } from '../../foundation/settings/model-api-config.ts'
@@ -11,11 +11,15 @@ import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
 const DEFAULT_DEBOUNCE_MS = 3500
 const WORKSPACE_OPEN_DEBOUNCE_MS = 1500
 const NOT_INDEXED_LOG_THROTTLE_MS = 10 * 60_000
+/** After a checkout of another branch it costs less to look at everything. */
+const MAX_CHANGED_PATHS = 500
 
 export interface SchedulerDeps {
   userDataPath: string
   log: (line: string) => void
   getWorkspaceRoot: () => string | null
+  /** The watch that has reported every change below the root since it began, if there is one. */
+  watchOf: (root: string) => object | null
   /** Null when the core is missing, not ready or fails. */
   invokeRustCore: <M extends IndexMethod>(
     method: M,
@@ -43,6 +47,8 @@ export function createIncrementalScheduler(policy: IncrementalPolicy, deps: Sche
   const timers = new Map<string, NodeJS.Timeout>()
   const savedAt = new Map<string, number>()
   const skipLoggedAt = new Map<string, number>()
+  /** What a watch has reported since the last refresh began. */
+  const reported = new Map<string, { watch: object; paths: Set<string> }>()
   const log = (text: string) => deps.log(`[${policy.tag}] incremental index ${text}`)
   const isOn = () => policy.isAutoEnabled(loadModelSettings(deps.userDataPath))
 
@@ -72,15 +78,28 @@ export function createIncrementalScheduler(policy: IncrementalPolicy, deps: Sche
     const verdict = await policy.decide(root)
     if (verdict.action === 'retry') return schedule(root, verdict.delayMs, reason)
     if (verdict.action === 'skip') return verdict.isUsual ? logNowAndThen(root, verdict.why) : log(verdict.why)
-    const params = { workspaceRoot: root, force: false, skipIfReady: false, vectors: verdict.vectors }
+    const { paths, watch } = reported.get(root) ?? {}
+    const watchNow = deps.watchOf(root)
+    const isAll = !!paths && watch === watchNow && paths.size <= MAX_CHANGED_PATHS
+    if (watchNow) reported.set(root, { watch: watchNow, paths: new Set() })
+    const params = {
+      workspaceRoot: root,
+      force: false,
+      skipIfReady: false,
+      vectors: verdict.vectors,
+      changedPaths: isAll ? [...paths] : undefined,
+    }
     const answer = await deps.invokeRustCore(verdict.method, params)
+    if (!answer?.started) reported.delete(root)
     log(answer ? `started (${reason}) root=${root}` : 'skipped: start returned empty')
   }
 
   return {
     notifyFileSaved(absPath: string, workspaceRoot?: string) {
       const root = rootOf(workspaceRoot)
-      if (!root || !isUnderWorkspaceRoot(absPath, root) || !policy.isSourcePath(absPath)) return
+      if (!root || !isUnderWorkspaceRoot(absPath, root)) return
+      reported.get(root)?.paths.add(relative(root, absPath).replaceAll(sep, '/'))
+      if (!policy.isSourcePath(absPath)) return
       savedAt.set(root, Date.now())
       schedule(root, DEFAULT_DEBOUNCE_MS, 'save')
     },

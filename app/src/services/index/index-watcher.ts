@@ -1,5 +1,5 @@
 // Reports the files of the workspace that change from outside: by an editor, a command, a checkout.
-import { relative, resolve } from 'node:path'
+import { basename, relative, resolve } from 'node:path'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { IGNORED_DIRS, isIgnoredRelPath } from '../../foundation/workspace/source-files.ts'
 import { type TreeWatch, watchTree } from '../files/tree-watch.ts'
@@ -13,12 +13,23 @@ export interface IndexWatcherDeps {
   onFileChanged: (absPath: string, root: string) => void
 }
 
+interface ActiveWatch {
+  root: string
+  watch: TreeWatch
+  retries: number
+  retry?: NodeJS.Timeout
+  isReady: boolean
+  hasFailed: boolean
+}
+
 export function createWorkspaceIndexWatcher({ log, onFileChanged }: IndexWatcherDeps) {
-  let active: { root: string; watch: TreeWatch; retries: number; retry?: NodeJS.Timeout } | null = null
+  let active: ActiveWatch | null = null
   const timers = new Map<string, NodeJS.Timeout>()
 
   function report(absPath: string, root: string) {
-    if (isIgnoredRelPath(relative(root, absPath))) return
+    // Which files are in an index depends on these too.
+    const isIgnoreList = basename(absPath) === '.gitignore'
+    if (isIgnoredRelPath(relative(root, absPath)) && !isIgnoreList) return
     const key = absPath.toLowerCase()
     const fire = () => {
       timers.delete(key)
@@ -38,7 +49,11 @@ export function createWorkspaceIndexWatcher({ log, onFileChanged }: IndexWatcher
     try {
       const watch = watchTree(root, { ignoredDirs: IGNORED_DIRS, onFile, onRemoved: onFile, onError })
       active?.watch.close()
-      active = { root, watch, retries }
+      const opened: ActiveWatch = { root, watch, retries, isReady: false, hasFailed: false }
+      active = opened
+      void watch.ready.then(() => {
+        opened.isReady = true
+      })
       return true
     } catch (error) {
       log(`[index-watch] start failed: ${messageOf(error)}`)
@@ -48,8 +63,10 @@ export function createWorkspaceIndexWatcher({ log, onFileChanged }: IndexWatcher
 
   function onError(error: unknown) {
     log(`[index-watch] error: ${messageOf(error)}`)
-    if (!active || active.retries === MAX_WATCH_RETRIES) return
+    if (!active) return
+    active.hasFailed = true
     const { root, retries } = active
+    if (retries === MAX_WATCH_RETRIES) return
     active.retry ??= setTimeout(() => open(root, retries + 1), WATCH_RETRY_MS).unref()
   }
 
@@ -69,5 +86,11 @@ export function createWorkspaceIndexWatcher({ log, onFileChanged }: IndexWatcher
     if (open(root, 0)) log(`[index-watch] watching ${root}`)
   }
 
-  return { start, stop }
+  return {
+    start,
+    stop,
+    /** Null while changes below the root may be missed. */
+    watchOf: (root: string): TreeWatch | null =>
+      active?.root === root && active.isReady && !active.hasFailed ? active.watch : null,
+  }
 }

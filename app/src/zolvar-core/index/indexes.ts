@@ -22,6 +22,12 @@ export interface IndexDeps {
   log: (line: string) => void
 }
 
+interface BuildOptions {
+  force?: boolean
+  vectors?: boolean
+  changedPaths?: readonly string[] | null
+}
+
 export function createIndexes({ getConfig, embed, log }: IndexDeps) {
   const builds = new Map<string, { ended: Promise<void> }>()
   /** Those that could not be stored. */
@@ -70,10 +76,14 @@ export function createIndexes({ getConfig, embed, log }: IndexDeps) {
   }
 
   /** Joins the build that runs, if one does. Never fails: the status tells. */
-  function build(root: string, kind: IndexKind, { force = false, vectors = false } = {}): Promise<void> {
+  function build(
+    root: string,
+    kind: IndexKind,
+    { force = false, vectors = false, changedPaths = null }: BuildOptions = {},
+  ) {
     const key = keyOf(root, kind)
     const run = async () => {
-      const target = { file: fileOf(root), root: resolve(root), kind, dataDir: dataDir() }
+      const target = { file: fileOf(root), root: resolve(root), kind, dataDir: dataDir(), changedPaths }
       if (getConfig().index_db_path) hideFromGit(target.file)
       await builder.call('build', target, { force, vectors, plan: plan() })
     }

@@ -22,6 +22,7 @@ interface BuildParams {
   force?: boolean
   skipIfReady?: boolean
   vectors?: boolean
+  changedPaths?: string[]
 }
 
 export function createIndexMethods(deps: IndexDeps) {
@@ -30,10 +31,10 @@ export function createIndexMethods(deps: IndexDeps) {
   const statusOfCodebase = (root: string) => codebaseStatus(stateOf(root, 'codebase'), plan())
   const statusOfGraph = (root: string) => graphStatus(stateOf(root, 'graph'))
 
-  function start(kind: IndexKind, { workspaceRoot, force, skipIfReady, vectors }: BuildParams) {
+  function start(kind: IndexKind, { workspaceRoot, force, skipIfReady, vectors, changedPaths }: BuildParams) {
     const { indexing, builtAt } = stateOf(workspaceRoot, kind)
     const started = !indexing && (!!force || !skipIfReady || !builtAt)
-    if (started) void build(workspaceRoot, kind, { force: !!force, vectors: !!vectors })
+    if (started) void build(workspaceRoot, kind, { force: !!force, vectors: !!vectors, changedPaths })
     return { started, alreadyRunning: indexing }
   }
 

@@ -22,17 +22,23 @@ function setUp(settings: object = { codebaseAutoIncremental: true }) {
   const status = { indexed: true, indexing: false, vectorCount: 1, embeddingEnabled: true }
   const started: string[] = []
   const log: string[] = []
+  const core = { started: true, watch: {} as object | null, changedPaths: [] as unknown[] }
   const deps = {
     userDataPath,
     log: (line: string) => void log.push(line),
     getWorkspaceRoot: () => root,
-    invokeRustCore: async (method: string) =>
-      method.endsWith('.start') ? started.push(method.split('.')[0]!) : status,
-  } as SchedulerDeps
+    watchOf: () => core.watch,
+    async invokeRustCore(method: string, params: { changedPaths?: string[] }) {
+      if (!method.endsWith('.start')) return status
+      started.push(method.split('.')[0]!)
+      core.changedPaths.push(params.changedPaths ?? 'all')
+      return { started: core.started }
+    },
+  } as unknown as SchedulerDeps
   const schedulers = [createCodebaseIncrementalScheduler(deps), createGraphIncrementalScheduler(deps)]
   const save = (name: string) => schedulers.map((scheduler) => scheduler.notifyFileSaved(join(root, name)))
   const startedAfter = (ms: number) => vi.advanceTimersByTimeAsync(ms).then(() => started.splice(0))
-  return { root, status, log, schedulers, save, startedAfter }
+  return { root, core, status, log, schedulers, save, startedAfter }
 }
 
 test.each<[string, object | undefined, string[]]>([
@@ -75,6 +81,25 @@ test('the graph waits for a running build, and no save builds a first index or f
     expect(await startedAfter(3500)).toEqual([])
   }
   expect(log.filter((line) => line.includes('尚未建立结构索引'))).toHaveLength(1)
+})
+
+test('a refresh names what has changed since the last one, unless something may have been missed', async () => {
+  const { save, startedAfter, core } = setUp({})
+  const refreshAfter = async (...names: string[]) => {
+    for (const name of names) save(name)
+    await startedAfter(3500)
+    return core.changedPaths.splice(0)
+  }
+  expect(await refreshAfter('a.ts')).toEqual(['all']) // there may have been changes before the watch
+  expect(await refreshAfter('a.md', 'sub/b.ts', 'a.ts')).toEqual([['a.md', 'sub/b.ts', 'a.ts']])
+  core.started = false
+  expect(await refreshAfter('a.ts')).toEqual([['a.ts']])
+  core.started = true
+  expect(await refreshAfter('sub/b.ts')).toEqual(['all'])
+  core.watch = {} // the watch had to be opened anew
+  expect(await refreshAfter('a.ts')).toEqual(['all'])
+  core.watch = null
+  expect([await refreshAfter('a.ts'), await refreshAfter('a.ts')]).toEqual([['all'], ['all']])
 })
 
 test('the watch drops hidden folders, dependencies and binaries', () => {

@@ -39,6 +39,38 @@ test('a build follows changes, and only a forced one starts on a finished index 
   expect(await buildBoth()).toMatchObject([{ chunkCount: 2 }, { symbolCount: 2 }])
 })
 
+test('a build of the paths that have changed leaves the same index as a build of everything', async () => {
+  const { root, ask, idle, found } = await indexFolder({
+    'a.ts': `import './b.ts'\nexport const needle = 1\n`,
+    'b.ts': 'export const needle = 2\n',
+    'old/c.ts': 'export const needle = 3\n',
+    'old/deep/d.ts': 'export const needle = 4\n',
+    'older.ts': 'export const needle = 5\n',
+  })
+  const build = async (...changedPaths: string[]) => {
+    await Promise.all([ask('codebase.index.start', { changedPaths }), ask('graph.index.start', { changedPaths })])
+    await Promise.all([idle('codebase.status'), idle('graph.status')])
+    const { fileCount, chunkCount } = await ask('codebase.status')
+    const { symbolCount, edgeCount } = await ask('graph.status')
+    return { files: (await found('needle')).sort(), fileCount, chunkCount, symbolCount, edgeCount }
+  }
+  const counts = (count: number, edgeCount: number) => ({
+    ...{ fileCount: count, chunkCount: count, symbolCount: count },
+    edgeCount,
+  })
+  expect(await build('b.ts')).toMatchObject(counts(5, 1)) // the first one takes everything
+
+  writeFiles(root, { 'a.ts': 'export const needle = 1\n', 'b.ts': 'export const other = 2\n', 'unseen.ts': 'needle' })
+  rmSync(join(root, 'old'), { recursive: true })
+  writeFiles(root, { 'new/e.ts': `import '../b.ts'\nimport '../older.ts'\nexport const needle = 6\n` })
+  expect(await build('a.ts', 'b.ts', 'old', 'new')).toEqual({
+    files: ['a.ts', 'new/e.ts', 'older.ts'],
+    ...counts(4, 2),
+  })
+  writeFiles(root, { '.gitignore': 'new\n' })
+  expect(await build('.gitignore')).toMatchObject({ files: ['a.ts', 'older.ts', 'unseen.ts'], edgeCount: 0 })
+})
+
 test('a hit in a file that has changed since the build shows what stands there now, or nothing', async () => {
   const { root, ask } = await indexFolder({ 'a.txt': 'needle\nold\n', 'b.txt': 'needle\n', 'c.txt': 'needle\n' })
   await ask('codebase.index')

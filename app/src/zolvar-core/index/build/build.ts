@@ -1,5 +1,6 @@
 // One build of one kind: what has changed since the last is read again, the rest stays. Each batch of files is stored
-// by itself, so the build after a kill goes on where this one stopped.
+// by itself, so the build after a kill goes on where this one stopped. Whoever has watched the root since the last build
+// names the paths that have changed; then the cost follows the change, not the root.
 import { setImmediate } from 'node:timers/promises'
 import { mapWithConcurrency } from '../../../foundation/base/map-with-concurrency.ts'
 import type { Database } from '../../store/database.ts'
@@ -20,13 +21,19 @@ export interface BuildTarget {
   root: string
   kind: IndexKind
   dataDir: string
+  /** Relative to the root; null: any may have. */
+  changedPaths: readonly string[] | null
 }
+
+/** A file that decides which others are in the index. */
+const isIgnoreList = (path: string) => /(^|\/)\.gitignore$/.test(path)
 
 export async function updateFiles(db: Database, record: BuildRecord, target: BuildTarget, readers: ReaderPool) {
   const { root, kind, dataDir } = target
   const rows = createFileRows(db, kind)
-  const { stamps, unreadableFolders, beyondLimit } = walkRoot(root, kind, dataDir)
-  const known = rows.all()
+  const only = target.changedPaths?.some(isIgnoreList) ? null : target.changedPaths
+  const { stamps, unreadableFolders, beyondLimit } = walkRoot(root, kind, dataDir, only)
+  const known = only ? rows.at(only) : rows.all()
   const gone = known
     .values()
     .filter(({ path }) => !stamps.has(path))
@@ -37,6 +44,7 @@ export async function updateFiles(db: Database, record: BuildRecord, target: Bui
     if (stored?.stamp !== stamp) changed.push({ path, stamp, knownHash: stored?.hash ?? '' })
   }
   const linksAll = record.state().edgesStale || gone.length > 0 || changed.some(({ path }) => !known.has(path))
+  const relinked: string[] = []
 
   const phase = kind === 'graph' ? 'parsing' : 'chunking'
   record.save({ phase, filesDone: stamps.size - changed.length, filesTotal: stamps.size, edgesStale: true })
@@ -50,7 +58,8 @@ export async function updateFiles(db: Database, record: BuildRecord, target: Bui
     try {
       const contents = await readers.read(root, kind, batch)
       db.transaction(() => {
-        for (const [i, file] of batch.entries()) rows.put(known.get(file.path)?.id, file, contents[i]!)
+        for (const [i, file] of batch.entries())
+          if (rows.put(known.get(file.path)?.id, file, contents[i]!)) relinked.push(file.path)
         record.save({ filesDone: record.state().filesDone + batch.length })
       })
     } catch (error) {
@@ -62,15 +71,18 @@ export async function updateFiles(db: Database, record: BuildRecord, target: Bui
   record.save({ phase: 'finishing' })
   db.transaction(() => {
     const { skipped, ...counts } = rows.count()
-    if (unreadableFolders) skipped.unreadable = (skipped.unreadable ?? 0) + unreadableFolders
-    if (beyondLimit) skipped.beyondLimit = beyondLimit
-    const relinked = linksAll ? null : changed.map(({ path }) => path)
-    const { vectors } = record.state()
+    const { vectors, edgeCount, skipped: before } = record.state()
+    // Only a whole walk meets what it can't enter, and its own limit.
+    const unreadable = only ? before.unreadable : (skipped.unreadable ?? 0) + unreadableFolders
+    const beyond = only ? before.beyondLimit : beyondLimit
+    if (unreadable) skipped.unreadable = unreadable
+    if (beyond) skipped.beyondLimit = beyond
+    const mustLink = kind === 'graph' && (linksAll || relinked.length > 0)
     record.save({
       ...counts,
       skipped,
       builtAt: Date.now(),
-      edgeCount: kind === 'graph' ? linkFiles(db, root, linksAll ? rows.all() : known, relinked) : 0,
+      edgeCount: mustLink ? linkFiles(db, root, rows.all(), linksAll ? null : relinked) : edgeCount,
       edgesStale: false,
       vectors: { ...vectors, count: vectors.signature ? countVectors(db) : 0, reused: 0, embedded: 0 },
     })

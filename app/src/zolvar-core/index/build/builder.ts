@@ -46,16 +46,20 @@ export function createBuilder(callOwner: CallOf<BuilderOwner>) {
       const db = openIndex(file)
       let heartbeat: NodeJS.Timeout | undefined
       try {
-        const record = db.transaction(() => {
+        const begun = db.transaction(() => {
           const found = createBuildRecord(db, kind)
           if (isHeldByAnother(found.state().lock)) return null
           if (force) createFileRows(db, kind).distrustAll()
+          const { builtAt, phase, lastError } = found.state()
           found.save({ root, lastError: '', phase: 'walking', filesDone: 0, filesTotal: 0 })
-          return found
+          // A build that was cut off or failed may have missed other paths than those that are named now.
+          const isWhole = !force && builtAt > 0 && !phase && !lastError
+          return { record: found, changedPaths: isWhole ? target.changedPaths : null }
         })
-        if (!record) return
+        if (!begun) return
+        const { record, changedPaths } = begun
         heartbeat = setInterval(() => renewLock(record), HEARTBEAT_MS)
-        const lastError = await updateFiles(db, record, target, readers).then(
+        const lastError = await updateFiles(db, record, { ...target, changedPaths }, readers).then(
           () => (vectors ? addVectors(db, record, plan) : ''),
           (error) => describeFailure(error, root),
         )

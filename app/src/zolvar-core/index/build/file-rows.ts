@@ -29,6 +29,11 @@ const CLEARING: Record<IndexKind, string[]> = {
 
 export function createFileRows({ prepare, prepareWrite }: Database, kind: IndexKind) {
   const stored = prepare<StoredFile>('SELECT id, path, stamp, hash FROM files WHERE +kind = ?')
+  // A folder's files have its path, a slash and more, and "0" follows on the slash.
+  const storedAt = prepare<StoredFile>(`
+    SELECT id, path, stamp, hash FROM files WHERE kind = :kind AND path = :path
+    UNION ALL SELECT id, path, stamp, hash FROM files WHERE kind = :kind AND path > :path || '/' AND path < :path || '0'`)
+  const importsOf = prepare<{ specifiers: string }>('SELECT specifiers FROM imports WHERE fileId = ?')
   const totals = prepare<{ skipped: SkipReason | ''; files: number; items: number; calls: number }>(`
     SELECT skipped, count(*) AS files, sum(itemCount) AS items, sum(callCount) AS calls
     FROM files WHERE +kind = ? GROUP BY skipped`)
@@ -62,15 +67,23 @@ export function createFileRows({ prepare, prepareWrite }: Database, kind: IndexK
     if (imports.length) addImports.run(fileId, JSON.stringify(imports))
   }
 
+  const byPath = (files: StoredFile[]) => new Map(files.map((file) => [file.path, file]))
+
   return {
-    all: () => new Map(stored.all(kind).map((file) => [file.path, file])),
+    all: () => byPath(stored.all(kind)),
+    /** Those at the paths, and below them. */
+    at: (paths: readonly string[]) => byPath(paths.flatMap((path) => storedAt.all({ kind, path }))),
 
     /** Every file counts as changed, yet is found by its old content until its turn has come. */
     distrustAll: () => void forgetStamps.run(kind),
 
-    /** A file that has a row keeps its `id`. */
-    put(id: number | undefined, { path, stamp }: FileToRead, content: FileContent) {
-      if (content.type === 'same') return void setStamp.run(stamp, id)
+    /** A file that has a row keeps its `id`. Answers whether it now imports something else. */
+    put(id: number | undefined, { path, stamp }: FileToRead, content: FileContent): boolean {
+      if (content.type === 'same') {
+        setStamp.run(stamp, id)
+        return false
+      }
+      const importsBefore = id && importsOf.get(id)?.specifiers
       if (id) clear(id)
       const addFile = (...row: [stamp: string, hash: string, skipped: string, items: number, calls: number]) =>
         putFile.run(id ?? null, kind, path, ...row).lastInsertRowid
@@ -80,6 +93,8 @@ export function createFileRows({ prepare, prepareWrite }: Database, kind: IndexK
         const { outline } = content
         addOutline(addFile(stamp, content.hash, '', outline.symbols.length, outline.callCount), outline)
       } else addFile(content.reason === 'unreadable' ? '' : stamp, '', content.reason, 0, 0) // no stamp: try again
+      const imports = content.type === 'outline' && content.outline.imports.length ? content.outline.imports : null
+      return importsBefore !== (imports ? JSON.stringify(imports) : undefined)
     },
 
     remove(id: number) {

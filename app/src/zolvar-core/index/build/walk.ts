@@ -48,14 +48,22 @@ function createLister() {
   }
 }
 
-/** `dataDir` holds the user's keys and this very index. */
-export function walkRoot(root: string, kind: IndexKind, dataDir: string): Walked {
+/** The changed paths themselves, and the folders that lead to them. */
+function withFoldersAbove(paths: readonly string[]): ReadonlySet<string> {
+  return new Set(paths.flatMap((path) => path.split('/').map((_, i, parts) => parts.slice(0, i + 1).join('/'))))
+}
+
+/**
+ * `dataDir` holds the user's keys and this very index. Of a root of which only some paths have changed, only these and
+ * what lies below them are looked at.
+ */
+export function walkRoot(root: string, kind: IndexKind, dataDir: string, changed: readonly string[] | null): Walked {
   const walked: Walked = { stamps: new Map(), unreadableFolders: 0, beyondLimit: 0 }
   const realRoot = realpathSync(root)
   const ownFolder = existsSync(dataDir) ? realpathSync(dataDir) : ''
   const { prefix, rules: outerRules } = rulesFromAbove(realRoot)
 
-  const list = createLister()
+  const list = changed ? (folder: string) => readdirSync(folder, { withFileTypes: true }) : createLister()
 
   function addFile(path: string, rel: string) {
     if (walked.stamps.size === MAX_FILES) return void walked.beyondLimit++
@@ -67,7 +75,13 @@ export function walkRoot(root: string, kind: IndexKind, dataDir: string): Walked
     }
   }
 
-  function visit(folder: string, relFolder: string, inherited: readonly GitignoreRule[]) {
+  /** Of the entries only those of `wanted`, if it is given. */
+  function visit(
+    folder: string,
+    relFolder: string,
+    inherited: readonly GitignoreRule[],
+    wanted: ReadonlySet<string> | null,
+  ) {
     if (folder === ownFolder || walked.beyondLimit) return
     let entries: Dirent[]
     try {
@@ -82,15 +96,16 @@ export function walkRoot(root: string, kind: IndexKind, dataDir: string): Walked
     for (const entry of entries) {
       const { name } = entry
       const rel = relFolder + name
+      if (wanted && !wanted.has(rel)) continue
       if (entry.isDirectory()) {
         if (!shouldSkipDir(name) && !isGitIgnored(prefix + rel, true, rules))
-          visit(folder + sep + name, `${rel}/`, rules)
+          visit(folder + sep + name, `${rel}/`, rules, changed?.includes(rel) ? null : wanted)
       } else if (entry.isFile() && COVERS[kind](name) && !isGitIgnored(prefix + rel, false, rules))
         addFile(folder + sep + name, rel)
     }
   }
 
-  visit(realRoot, '', outerRules)
+  visit(realRoot, '', outerRules, changed && withFoldersAbove(changed))
   return walked
 }
 
