@@ -36,23 +36,25 @@ function tailAwarePreview(text: string, max: number): TruncatedToolResult {
   }
 }
 
+/** The window draws the whole change of a file; the model has just written it. */
+function withoutFileTexts(value: object): object {
+  const { diff } = value as Record<string, unknown>
+  if (!isRecord(diff) || !('afterSnippet' in diff)) return value
+  const { added, removed, created } = diff
+  return { ...value, diff: { added, removed, ...(created === true && { created }) } }
+}
+
 /**
- * A read file shows less of itself and says where to go on, a write leaves out the texts before and after it, and output
- * that was kept in a file as one endless line shows its two ends.
+ * A read file shows less of itself and says where to go on, and output that was kept in a file as one endless line shows
+ * its two ends.
  */
 function shortenFileResult(value: object, json: string, max: number): object | null {
   const result = value as Record<string, unknown>
-  const { data, encoding, offset, size, diff, outputFile, preview } = result
+  const { data, encoding, offset, size, outputFile, preview } = result
   if (outputFile && typeof preview === 'string') {
     const part = Math.floor(max / 8) // escapes may double it
     const ends = [preview.slice(0, 2 * part), preview.slice(-part)].map((end) => end.toWellFormed())
     return { ...result, preview: ends.join('\n…\n') }
-  }
-  if (isRecord(diff) && 'afterText' in diff) {
-    const { beforeText: _before, afterText: _after, beforeSnippet, afterSnippet, ...counts } = diff
-    const snippets = { beforeSnippet, afterSnippet }
-    const fitting = JSON.stringify(snippets).length <= max / 2 ? snippets : null
-    return { ...result, diff: { ...counts, ...fitting, textTruncated: true } }
   }
   if (typeof data !== 'string' || encoding !== 'utf8' || typeof offset !== 'number' || typeof size !== 'number')
     return null
@@ -67,14 +69,15 @@ function shortenFileResult(value: object, json: string, max: number): object | n
   return { ...result, data: shown, truncated: true, nextOffset, note: `后面还有内容，续读用 offset=${nextOffset}` }
 }
 
-export function capToolResultValue(value: unknown, maxChars?: unknown): unknown {
+export function capToolResultValue(result: unknown, maxChars?: unknown): unknown {
   const max = resolveCap(maxChars)
-  if (value === null || value === undefined) return value
-  if (typeof value !== 'object') {
-    const text = String(value)
+  if (result === null || result === undefined) return result
+  if (typeof result !== 'object') {
+    const text = String(result)
     if (text.length <= max) return text
     return `${text.slice(0, max).toWellFormed()}\n…（工具结果已截断，原文 ${text.length} 字符）`
   }
+  const value = withoutFileTexts(result)
   let json: string
   try {
     json = JSON.stringify(value) ?? ''

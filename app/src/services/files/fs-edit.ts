@@ -1,9 +1,10 @@
 // String-replace edits of a text file: which text is meant, and what the file becomes. It touches no file itself.
-// The agent daemon on SSH hosts carries this module: it imports nothing but Node and the read limits.
+// The agent daemon on SSH hosts carries this module.
 
 import { isUtf8 } from 'node:buffer'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { ABSOLUTE_READ_MAX_BYTES } from '../../foundation/settings/read-limits.ts'
+import { findCommonLines } from './common-lines.ts'
 
 export interface EditItem {
   oldText: string
@@ -35,7 +36,22 @@ export interface EditArgs {
 interface EditSpan {
   start: number
   end: number
+  oldText: string
   newText: string
+}
+
+/** Where the file now reads otherwise, with a little around it. */
+export interface ChangedPlace {
+  /** Of the first line shown. */
+  line: number
+  text: string
+}
+
+interface EditedText {
+  ok: true
+  text: string
+  replacements: number
+  changes: ChangedPlace[]
 }
 
 const refused = (errorCode: string, error: string, more?: Partial<RefusedEdit>): RefusedEdit => ({
@@ -104,25 +120,26 @@ const BYTE_ORDER_MARK = '\uFEFF'
 const toLf = (text: string) => text.replace(/\r\n?/g, '\n')
 
 /**
- * Every edit is matched against the text as it was given, never against the result of an earlier one. The whole file
- * comes out with the line ends of its first line.
+ * Every edit is matched against the text as it was given, never against the result of an earlier one, and whatever the
+ * line ends are. Nothing but the edited lines changes.
  */
-function applyFileEdits(
-  text: string,
-  edits: readonly EditItem[],
-): { ok: true; text: string; replacements: number } | RefusedEdit {
+function applyFileEdits(text: string, edits: readonly EditItem[]): EditedText | RefusedEdit {
   if (edits.length === 0) return emptyOldText()
   const mark = text.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : ''
-  const source = toLf(mark ? text.slice(1) : text)
+  // A read shows the mark, and whoever copies the first line may or may not have it.
+  const given = (part: string) => (mark && part.startsWith(mark) ? part.slice(1) : part)
+  const own = text.slice(mark.length)
+  const source = toLf(own)
   const findFuzzySpans = createFuzzyFinder(source)
 
   const spans: EditSpan[] = []
   for (const [index, edit] of edits.entries()) {
     if (!edit.oldText || typeof edit.oldText !== 'string') return emptyOldText()
     if (typeof edit.newText !== 'string') return refused('FS_EDIT_INVALID_NEW', 'newString 必须是字符串')
-    const oldText = toLf(edit.oldText)
-    const newText = toLf(edit.newText)
-    if (oldText === newText) return refused('FS_EDIT_NO_CHANGE', 'oldString 与 newString 相同')
+    const oldText = toLf(given(edit.oldText))
+    const newText = given(edit.newText)
+    if (!oldText) return emptyOldText()
+    if (oldText === toLf(newText)) return refused('FS_EDIT_NO_CHANGE', 'oldString 与 newString 相同')
 
     let found = findExactSpans(source, oldText)
     if (found.length === 0) found = findFuzzySpans(oldText)
@@ -144,25 +161,117 @@ function applyFileEdits(
           occurrences: found.length,
         },
       )
-    for (const [start, end] of found) spans.push({ start, end, newText })
+    for (const [start, end] of found) spans.push({ start, end, oldText, newText })
   }
 
   spans.sort((a, b) => a.start - b.start || a.end - b.end)
-  const parts: string[] = []
+  const inOwn = createOffsetMap(own, source)
+  const edited = createChangedText(mark)
   let at = 0
-  for (const { start, end, newText } of spans) {
-    if (start < at)
+  let last = 0
+  for (const { start, end, oldText, newText } of spans) {
+    if (start < last)
       return refused(
         'FS_EDIT_OVERLAP',
         'edits 存在重叠或嵌套。每条 oldText 对原文件匹配且不得重叠；邻近改动请合并为一条。',
         { suggestedFix: '把同一块的改动合成一个 oldText/newText' },
       )
-    parts.push(source.slice(at, start), newText)
-    at = end
+    last = end
+    const [from, to] = [inOwn(start), inOwn(end)]
+    edited.keep(own.slice(at, from))
+    const former = own.slice(from, to)
+    edited.change(former, rewriteLines(former, oldText, newText, lineEndAt(own, from)))
+    at = to
   }
-  const edited = parts.join('') + source.slice(at)
-  const usesCrlf = text[text.indexOf('\n') - 1] === '\r'
-  return { ok: true, text: mark + (usesCrlf ? edited.replaceAll('\n', '\r\n') : edited), replacements: spans.length }
+  edited.keep(own.slice(at))
+  return { ok: true, ...edited.finish(), replacements: spans.length }
+}
+
+/** Offsets into the text with LF line ends as offsets into the text itself. They must be asked for in rising order. */
+function createOffsetMap(own: string, source: string) {
+  let seen = 0
+  let dropped = 0
+  return (offset: number) => {
+    if (own.length === source.length) return offset
+    for (; seen < offset; seen++) if (own[seen + dropped] === '\r' && own[seen + dropped + 1] === '\n') dropped++
+    return offset + dropped
+  }
+}
+
+/** What a new line at this place ends with: the same as its neighbours. */
+function lineEndAt(text: string, at: number): string {
+  const next = text.indexOf('\n', at)
+  const feed = next < 0 ? text.lastIndexOf('\n', at) : next
+  if (feed < 0) return text.includes('\r') ? '\r' : '\n'
+  return text[feed - 1] === '\r' ? '\r\n' : '\n'
+}
+
+/**
+ * Lines that the edit only repeats stay as they stand in the file, down to their ends and to the quotes or blanks in
+ * which `oldText` differs from them.
+ */
+function rewriteLines(own: string, oldText: string, newText: string, lineEnd: string): string {
+  const [ownParts = [], newParts = []] = [own, newText].map((text) => text.split(/(\r\n?|\n)/)) // line, end, line, …
+  const newLines = newParts.filter((_, at) => at % 2 === 0)
+  const kept = new Map(findCommonLines(oldText.split('\n'), newLines).map(([before, after]) => [after, before]))
+  return newParts
+    .map((part, at) => {
+      const isEnd = at % 2
+      const before = kept.get((at - isEnd) / 2)
+      const unchanged = before === undefined ? undefined : ownParts[2 * before + isEnd]
+      return unchanged ?? (isEnd && part !== '\r' ? lineEnd : part)
+    })
+    .join('')
+}
+
+// ---- What has changed ------------------------------------------------------------------------------------------
+
+const LINES_AROUND = 2
+/** The model has just written the new text, so of a long one it sees the two ends. */
+const SHOWN_LINES = 12
+const SHOWN_PLACES = 8
+const SHOWN_LINE_CHARS = 200
+
+/** Puts the new text together, and notes which lines of it are new. */
+function createChangedText(start: string) {
+  const parts = [start]
+  const places: [first: number, last: number][] = []
+  let line = 0
+  const add = (part: string) => {
+    parts.push(part)
+    for (let feed = part.indexOf('\n'); feed >= 0; feed = part.indexOf('\n', feed + 1)) line++
+  }
+  return {
+    keep: add,
+    change(former: string, part: string) {
+      const shorter = Math.min(former.length, part.length)
+      let start = 0
+      while (start < shorter && former[start] === part[start]) start++
+      let end = 0
+      while (end < shorter - start && former.at(-1 - end) === part.at(-1 - end)) end++
+      add(part.slice(0, start))
+      const first = line
+      add(part.slice(start, part.length - end))
+      const before = places.at(-1)
+      if (before && first - before[1] <= 2 * LINES_AROUND) before[1] = line
+      else places.push([first, line])
+      add(part.slice(part.length - end))
+    },
+    finish() {
+      const text = parts.join('')
+      const lines = text.split(/\r?\n/)
+      const changes = places.slice(0, SHOWN_PLACES).map(([first, last]): ChangedPlace => {
+        const from = Math.max(0, first - LINES_AROUND)
+        const shown = lines
+          .slice(from, last + LINES_AROUND + 1)
+          .map((row) => row.slice(0, SHOWN_LINE_CHARS).toWellFormed())
+        const hidden = shown.length - SHOWN_LINES
+        if (hidden > 1) shown.splice(SHOWN_LINES / 2, hidden, `…（${hidden} 行）`)
+        return { line: from + 1, text: shown.join('\n') }
+      })
+      return { text, changes }
+    },
+  }
 }
 
 const emptyOldText = () =>
@@ -280,7 +389,8 @@ export async function runEditFile<Written extends object>(raw: EditArgs, ops: Ed
   const edited = applyEditFromArgs(data, args)
   if (!edited.ok) return refuse(edited)
   const written = await ops.writeUtf8(filePath, edited.text, { undoBeforeText: data })
-  return { ...written, replacements: edited.replacements, operation: 'edit' as const }
+  const { replacements, changes } = edited
+  return { ...written, replacements, operation: 'edit' as const, changes }
 }
 
 function missingFile(error: unknown): RefusedEdit {

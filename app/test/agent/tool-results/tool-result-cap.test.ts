@@ -58,15 +58,14 @@ test('a large file is read on where it was cut, and no line, character or escape
   expect(capToolResultValue(garbled, 4000)).toHaveProperty('previewTail')
 })
 
-test.each([
-  ['a change of a large file is told by its lines', 'a', { beforeSnippet: 'a', afterSnippet: 'b' }],
-  ['a rewritten one by their count', 'x'.repeat(3000), {}],
-])('%s', (_title, beforeSnippet, shown) => {
-  const text = 'x'.repeat(3000)
-  const counts = { added: 1, removed: 1 }
-  const diff = { ...counts, beforeText: text, afterText: text, beforeSnippet, afterSnippet: 'b' }
-  const capped = capToolResultValue({ ok: true, diff, replacements: 1 }, 4000)
-  expect(capped).toEqual({ ok: true, diff: { ...counts, ...shown, textTruncated: true }, replacements: 1 })
+test('of a written file the model learns what has changed, and not its text again', () => {
+  const texts = { beforeText: 'a', afterText: 'b', beforeSnippet: 'a', afterSnippet: 'b' }
+  const written = { ok: true, replacements: 1, changes: [{ line: 1, text: 'b' }] }
+  const diff = { added: 1, removed: 1, created: false, beforeLines: 1, afterLines: 1 }
+  expect(capToolResultValue({ ...written, diff: { ...diff, ...texts } })).toEqual({
+    ...written,
+    diff: { added: 1, removed: 1 },
+  })
 })
 
 test('one endless line of output shows its two ends and the file that has it whole', () => {

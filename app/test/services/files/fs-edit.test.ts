@@ -12,7 +12,19 @@ test.each([
   ['one item for a list', 'ab', { edits: edit('a', '$&') }, '$&b'],
   ['a list and a pair', 'abc', { edits: [edit('a', 'x')], oldString: 'c', newString: 'z' }, 'xbz'],
   ['a mark and CRLF', '\uFEFFa\r\nb\r\n', { oldString: 'a\nb', newString: 'c\nd\ne' }, '\uFEFFc\r\nd\r\ne\r\n'],
-  ['the line ends of the first line', 'a\nb\r\nc\r', { oldString: 'a', newString: 'x' }, 'x\nb\nc\n'],
+  ['a mark that was read', '\uFEFFa\nb', { oldString: '\uFEFFa\nb', newString: 'a\nc' }, '\uFEFFa\nc'],
+  [
+    'line ends that differ, and a lone CR',
+    '1\r\n2\n3\r4\r\n5\n6\r\n',
+    { edits: [edit('2\n3\n4\n5', '2\n3\r4\nnew\n5'), edit('6', 'six\nend')] },
+    '1\r\n2\n3\r4\r\nnew\n5\nsix\r\nend\r\n',
+  ],
+  [
+    'lines that are only repeated',
+    '“a” \nb\t\n“c”',
+    { oldString: '"a"\nb\n"c"', newString: '"a"\nB\n"c"' },
+    '“a” \nB\n“c”',
+  ],
   [
     'other quotes, dashes and blanks',
     'say("it’s") — ok  \nend',
@@ -40,4 +52,15 @@ test.each([
 ])('%j refuses %j', (text, args, refusal) => {
   const { error = /./, ...rest } = refusal as { errorCode: string; error?: RegExp }
   expect(applyEditFromArgs(text, args)).toMatchObject({ ok: false, ...rest, error: expect.stringMatching(error) })
+})
+
+test('the answer shows the changed lines with a little around them', () => {
+  const text = Array.from({ length: 40 }, (_, n) => `line ${n + 1}`).join('\r\n')
+  const edits = [edit('line 4\n', 'four\n'), edit('line 8\n', ''), edit('line 30', Array(30).fill('x').join('\n'))]
+  expect(applyEditFromArgs(text, { edits })).toMatchObject({
+    changes: [
+      { line: 2, text: 'line 2\nline 3\nfour\nline 5\nline 6\nline 7\nline 9\nline 10\nline 11' },
+      { line: 27, text: 'line 28\nline 29\nx\nx\nx\nx\n…（22 行）\nx\nx\nx\nx\nline 31\nline 32' },
+    ],
+  })
 })
