@@ -129,6 +129,7 @@ const runCommand: Row = ({ args, ctx, paths }) => {
       ...local,
       detached: Boolean(args.detached),
       keepOnTimeout: args.keepOnTimeout === true,
+      keepWholeOutput: true,
       runId: ctx.runId || undefined,
       sessionId: ctx.sessionId || undefined,
     },

@@ -1,5 +1,5 @@
 // Large tool output goes into a file, and the model gets the file's path with the part that it most likely needs.
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import {
   hostSidecarRoots,
@@ -31,6 +31,8 @@ type ToolResult = Readonly<Record<string, unknown>>
 
 interface Bulk {
   text: string
+  /** Has the text whole, where `text` is only its end. */
+  file?: string
   /** The fields that hold the text; the file replaces them. */
   fields?: readonly string[]
   /** What replaces them when some of it stays. */
@@ -71,7 +73,10 @@ export function spillToolOutputIfLarge(name: string, payload: unknown, opts: Spi
   const filePath = join(dir, fileName)
   try {
     mkdirSync(dir, { recursive: true })
-    writeFileSync(filePath, text, { mode: 0o600 }) // it may hold secrets, and others may read the project
+    if (bulk.file) {
+      copyFileSync(bulk.file, filePath)
+      rmSync(bulk.file)
+    } else writeFileSync(filePath, text, { mode: 0o600 }) // it may hold secrets, and others may read the project
   } catch (error) {
     return {
       ...result,
@@ -90,9 +95,12 @@ export function spillToolOutputIfLarge(name: string, payload: unknown, opts: Spi
     outputFile: isVirtualWorkspacePath(opts.workspacePath)
       ? workspaceRelativeSpillPath(runKey, fileName)
       : pathInWorkspace(filePath, opts.workspacePath),
-    outputBytes: text.length,
+    outputBytes: bulk.file ? statSync(filePath).size : text.length,
     preview: name === 'read_symbol' ? firstLines(text) : lastLines(text),
-    note: '完整输出已写入 outputFile；需要更多内容请 fs_read_file 读取该文件（可指定 offset/maxBytes）。',
+    note:
+      !bulk.file && name === 'host_exec' && result.truncated === true
+        ? `输出过长，最前面的 ${Number(result.droppedChars) || 0} 字符没有保留，其余已写入 outputFile（用 fs_read_file 读取）。需要开头请把输出重定向到文件再读。`
+        : '完整输出已写入 outputFile；需要更多内容请 fs_read_file 读取该文件（可指定 offset/maxBytes）。',
   }
 }
 
@@ -102,7 +110,9 @@ const fileNamePart = (text: string) => text.replace(/[^A-Za-z0-9_.-]+/g, '_')
 function findBulk(name: string, result: ToolResult): Bulk {
   if (name === 'host_exec') {
     const text = [textIn(result.stdout), textIn(result.stderr)].filter(Boolean).join('\n')
-    return { text, fields: ['stdout', 'stderr'] }
+    const { outputPath } = result
+    if (typeof outputPath !== 'string') return { text, fields: ['stdout', 'stderr'] }
+    return { text, file: outputPath, fields: ['stdout', 'stderr', 'outputPath', 'truncated', 'droppedChars'] }
   }
   if (name === 'web_fetch') return { text: textIn(result.text) || textIn(result.content), fields: ['text', 'content'] }
   if (name === 'browser_snapshot')

@@ -60,6 +60,8 @@ export interface ExecParams {
   waitMs?: unknown
   keepOnTimeout?: unknown
   detached?: unknown
+  /** For callers that take the file away: see `RunShellOptions`. */
+  keepWholeOutput?: boolean
   runId?: string
   sessionId?: string | null
 }
@@ -77,6 +79,7 @@ export interface ExecResult {
   detached?: true
   truncated?: boolean
   droppedChars?: number
+  outputPath?: string
   behindStillHoldingStdio?: true
   timedOut?: true
   stillRunning?: true
@@ -149,7 +152,7 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
   }
 
   async function execHere(
-    { command, cwd, sessionId, timeoutMs, waitMs, keepOnTimeout, detached }: AllowedCommand,
+    { command, cwd, sessionId, timeoutMs, waitMs, keepOnTimeout, detached, keepWholeOutput }: AllowedCommand,
     signal: AbortSignal | null,
   ): Promise<ExecResult> {
     if (detached) return runShellDetached(command, { cwd, sessionId })
@@ -159,6 +162,7 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
       keepOnTimeout: isWindow(waitMs) || keepOnTimeout === true,
       sessionId,
       trackProcess: true,
+      keepWholeOutput,
       signal,
     })
   }

@@ -7,6 +7,7 @@ import type { Readable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { createOutputStreamDecoder } from './console-decoding.ts'
+import { createOutputFile } from './output-file.ts'
 import {
   activeShellChildren,
   hasChildEnded,
@@ -159,6 +160,10 @@ function createTailText(max: number) {
     get text() {
       return kept.length > max ? kept.slice(-max) : kept
     },
+    /** Everything, until some time after it has become more than `max`. */
+    get uncut() {
+      return kept
+    },
     get total() {
       return total
     },
@@ -180,6 +185,8 @@ export interface RunShellOptions {
   trackProcess?: boolean
   /** A tracked command goes on in the background when its time is over. */
   keepOnTimeout?: boolean
+  /** Output that is longer than what is returned goes into a file as well. */
+  keepWholeOutput?: boolean
 }
 
 export interface FinishedCommand {
@@ -190,6 +197,8 @@ export interface FinishedCommand {
   cwd: string
   truncated: boolean
   droppedChars?: number
+  /** Has the whole output, when that was asked for and is more than is returned. The caller removes it. */
+  outputPath?: string
   /** The command has exited; something that it started still holds its output. */
   behindStillHoldingStdio?: true
 }
@@ -220,16 +229,20 @@ export const movedToBackgroundHint = (windowMs: number, handle: string) =>
   `用 host_proc action=output id=${handle} 读后续输出，action=kill id=${handle} 结束。`
 
 /** Listens for as long as the child writes: the handle of the command shows this output too, and keeps nothing else of it. */
-function collectOutput(child: ChildProcess): ShellOutputBuffer {
-  const collect = (stream: Readable | null) => {
-    const text = createTailText(EXEC_OUTPUT_MAX_CHARS)
+function collectOutput(child: ChildProcess, keepWhole: boolean) {
+  const [stdout, stderr] = [createTailText(EXEC_OUTPUT_MAX_CHARS), createTailText(EXEC_OUTPUT_MAX_CHARS)]
+  const file = createOutputFile(() => stdout.uncut + stderr.uncut)
+  const collect = (stream: Readable | null, text: typeof stdout) => {
     const decode = createOutputStreamDecoder()
-    stream?.on('data', (chunk: Buffer) => text.append(decode(chunk)))
-    return text
+    stream?.on('data', (chunk: Buffer) => {
+      const part = decode(chunk)
+      text.append(part)
+      if (keepWhole && stdout.dropped + stderr.dropped > 0) file.append(part)
+    })
   }
-  const stdout = collect(child.stdout)
-  const stderr = collect(child.stderr)
-  return {
+  collect(child.stdout, stdout)
+  collect(child.stderr, stderr)
+  const output: ShellOutputBuffer = {
     get stdout() {
       return stdout.text
     },
@@ -243,6 +256,7 @@ function collectOutput(child: ChildProcess): ShellOutputBuffer {
       return stdout.dropped + stderr.dropped
     },
   }
+  return { output, file }
 }
 
 /** A non-zero exit code is a result. */
@@ -260,7 +274,7 @@ export async function runShell(
   if (sessionId) child.__zolvarSessionId = sessionId
   activeShellChildren.add(child)
 
-  const output = collectOutput(child)
+  const { output, file } = collectOutput(child, options.keepWholeOutput === true)
   const entry = trackProcess === true ? registerProcessHandle({ command, cwd, sessionId, child, output }) : null
 
   return new Promise((resolve, reject) => {
@@ -271,6 +285,7 @@ export async function runShell(
     function settle(): boolean {
       if (settled) return false
       settled = true
+      file.drop()
       clearTimeout(timer)
       signal?.removeEventListener('abort', onAbort)
       activeShellChildren.delete(child)
@@ -283,6 +298,7 @@ export async function runShell(
 
     function finish(code: number | null, settledBy: 'close' | 'exit') {
       if (stopRequested || child.__zolvarStopKill) return fail(shellStopFailure())
+      const outputPath = file.take()
       if (!settle()) return
       const { dropped } = output
       resolve({
@@ -292,6 +308,7 @@ export async function runShell(
         cwd,
         truncated: dropped > 0,
         ...(dropped > 0 && { droppedChars: dropped }),
+        ...(outputPath && { outputPath }),
         ...(settledBy === 'exit' && { behindStillHoldingStdio: true }),
       })
     }

@@ -1,4 +1,4 @@
-import { readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createCallPaths } from '../../../src/agent/tool-calls/worker-write-scope.ts'
@@ -37,6 +37,18 @@ test('a command with large output leaves its last lines and the file, which git 
   expect(preview).toMatch(/^line 162 [^\r]+\nwarned$/)
   expect(readFileSync(join(workspacePath, result.outputFile), 'utf8')).toBe(`${stdout}\nwarned`)
   expect(runScript(workspacePath, 'git status --porcelain')).toBe('')
+})
+
+test('the file has the whole of a long output, or the note says what it lacks', () => {
+  const workspacePath = tempDir()
+  const outputPath = join(workspacePath, 'whole.log')
+  writeFileSync(outputPath, `first\n${numbered(200)}`)
+  const payload = { code: 0, stdout: numbered(200), stderr: '', truncated: true, droppedChars: 6 }
+  const whole = spill('host_exec', { ...payload, outputPath }, { workspacePath })
+  expect(whole).not.toHaveProperty('truncated')
+  expect(readFileSync(join(workspacePath, whole.outputFile), 'utf8')).toMatch(/^first\n/)
+  expect(existsSync(outputPath)).toBe(false)
+  expect(spill('host_exec', payload, { workspacePath, spillSeq: 2 }).note).toMatch(/最前面的 6 字符没有保留/)
 })
 
 test('only successful output from the threshold on is written', () => {

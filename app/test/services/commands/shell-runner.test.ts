@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -8,7 +8,12 @@ import {
   killActiveShellChildren,
   killProcessHandle,
 } from '../../../src/services/commands/process-handles.ts'
-import { attachExecSettlement, clampExecTimeoutMs, runShell } from '../../../src/services/commands/shell-runner.ts'
+import {
+  attachExecSettlement,
+  clampExecTimeoutMs,
+  type FinishedCommand,
+  runShell,
+} from '../../../src/services/commands/shell-runner.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { isRunning, pidIn } from '../../fixtures/processes.ts'
 import { holdTimeout, waitFor, waitUntil } from '../../fixtures/waiting.ts'
@@ -40,9 +45,13 @@ test('a finished command gives its code, output and folder', async () => {
 test('only the newest output is kept', async () => {
   const kept = 512 * 1024
   const script = `process.stdout.write('a'.repeat(5000) + 'z'.repeat(${kept - 96})); process.stderr.write('b'.repeat(${kept + 4}))`
-  const { stdout, ...result } = await runShell(`'${process.execPath}' -e "${script}"`)
+  const options = { keepWholeOutput: true }
+  const { stdout, ...result } = await runShell(`'${process.execPath}' -e "${script}"`, options)
   expect(result).toMatchObject({ truncated: true, droppedChars: 4904 + 4 })
   expect(stdout === 'a'.repeat(96) + 'z'.repeat(kept - 96)).toBe(true)
+  const { outputPath } = result as FinishedCommand
+  expect(readFileSync(outputPath!, 'utf8').length, 'a file has it all').toBe(kept + 4904 + kept + 4)
+  rmSync(outputPath!)
 })
 
 test('a command is finished although its background process holds the pipes', async () => {
