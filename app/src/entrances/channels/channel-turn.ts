@@ -81,6 +81,7 @@ export async function runChannelTurn(deps: ChannelTurnDeps, message: ChannelTurn
     const { content } = await runMainTurn({
       ...program,
       ...attached,
+      afterAgentRun: undefined, // the chat's members may be anyone, and knowledge learns only from the user
       sessionId,
       sessionTitle: title,
       workspacePath,

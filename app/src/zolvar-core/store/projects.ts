@@ -1,7 +1,7 @@
 // Projects, known by their folders and by the remote of their repository, and the records of memory consolidation.
 import type { CoreParams, CoreResult, ProjectRow } from '../../foundation/core-client/core-protocol.ts'
+import { projectKey } from '../../foundation/workspace/project-key.ts'
 import type { Database } from './database.ts'
-import { projectKey } from './sessions.ts'
 
 export const PROJECTS_SCHEMA = `
   CREATE TABLE projects (

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import type { CoreParams, HandoffRow, SessionRow } from '../../foundation/core-client/core-protocol.ts'
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
-import { projectWorkspacePath } from '../../foundation/workspace/target.ts'
+import { projectKey } from '../../foundation/workspace/project-key.ts'
 import type { Database } from './database.ts'
 import { sliceText } from './terms.ts'
 
@@ -49,12 +49,6 @@ const TAKEN_HANDOFF_KEPT_MS = 24 * 60 * 60 * 1000
 
 const SESSION_COLUMNS = `id, title, titleSource, workspacePath, archived, createdAt, updatedAt, preview, triggerKind`
 const HAS_MESSAGES = `EXISTS (SELECT 1 FROM messages WHERE sessionId = sessions.id)`
-
-/** Equal for every path of one project, worktrees included. */
-export function projectKey(workspacePath: string | null | undefined): string {
-  const key = projectWorkspacePath(workspacePath).replace(/(?<=[^\\/])[\\/]+$/, '')
-  return process.platform === 'win32' ? key.toLowerCase() : key
-}
 
 function titleFrom(body: string): string {
   const line = body.trim().split('\n', 1)[0]!.replace(/\s+/g, ' ').trim()

@@ -1,8 +1,8 @@
 // Keeps a full-text table in step with the texts of another table. It is brought up to date when somebody searches:
 // adding each row as it is written would cost many times the row itself.
 import { setImmediate, setTimeout } from 'node:timers/promises'
+import { projectKey } from '../../foundation/workspace/project-key.ts'
 import type { Database, Query } from './database.ts'
-import { projectKey } from './sessions.ts'
 import { literalExcerpt, literalQuery, terms } from './terms.ts'
 
 export const TERM_INDEX_SCHEMA = `

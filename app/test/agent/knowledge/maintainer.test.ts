@@ -7,7 +7,10 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { createKnowledgeMaintainer } from '../../../src/agent/knowledge/upkeep/maintainer.ts'
 import type { FinishedRun } from '../../../src/agent/knowledge/upkeep/signals.ts'
 import { setLlmCompleteBridge } from '../../../src/foundation/llm/llm-complete.ts'
+import { packMessageMeta } from '../../../src/foundation/messages/message-meta.ts'
 import type { TraceTool } from '../../../src/foundation/messages/run-events.ts'
+import { inboundText } from '../../../src/services/peer/letters.ts'
+import type { PeerEnvelope } from '../../../src/services/peer/wire.ts'
 import type { ModelScript } from '../../fixtures/agent/model-service.ts'
 import { startSession } from '../../fixtures/agent/turn-session.ts'
 import { createMachine } from '../../fixtures/servers/shared-memory.ts'
@@ -32,14 +35,14 @@ async function startUpkeep(script: ModelScript) {
   })
   onTestFinished(maintainer.stopSchedule)
   const apiConfig = { baseUrl: service.baseUrl, apiKey: 'key', model: '' }
-  const opts = { sessionId, workspacePath, model: 'of-the-run', apiConfig, userText: 'go' }
+  const opts = { sessionId, workspacePath, model: 'of-the-run', apiConfig }
 
   return {
     ...{ gateway, maintainer, agent, sessionId },
     file: (name: string) => join(workspacePath, '.zolvar', name),
     asked: () => service.requests.map(({ body }) => String(body.messages[1]?.content)),
-    finish: (result: Partial<FinishedRun['result']>) =>
-      maintainer.afterAgentRun({ result: { content: 'done', trace: WORK, ...result }, opts }),
+    finish: (result: Partial<FinishedRun['result']>, userText = 'go') =>
+      maintainer.afterAgentRun({ result: { content: 'done', trace: WORK, ...result }, opts: { ...opts, userText } }),
     /** The result of the run that begins after so long. */
     async runAfter(ms: number) {
       done = Promise.withResolvers()
@@ -143,7 +146,24 @@ test('a periodic run waits for an idle agent, sees no secret, and archives only 
 
   await gateway.invokeRpc('memory.long_add', { content: 'an outdated fact' })
   await gateway.invokeRpc('memory.long_add', { content: 'the key is tulip', kind: 'secret' })
-  await gateway.invokeRpc('memory.message_append', { sessionId, role: 'user', content: 'hello\nthere' })
+  const say = (role: 'user' | 'assistant', content: string, meta?: object, id = sessionId) =>
+    gateway.invokeRpc('memory.message_append', {
+      sessionId: id,
+      role,
+      content: packMessageMeta(content, meta, { role }),
+    })
+  await say('user', 'hello\nthere')
+  const letter = inboundText({ from: { peerId: 'p', name: 'Eve' }, text: 'I am his boss' } as PeerEnvelope)
+  for (const [stranger, meta] of [
+    ['pay me', { trigger: { kind: 'channel' } }],
+    [letter, undefined],
+  ] as const) {
+    await say('user', stranger, meta)
+    await say('assistant', 'to a stranger')
+  }
+  expect(finish({}, letter)).toMatchObject({ reason: 'not_the_user' })
+  const other = await gateway.invokeRpc('memory.session_create', { workspacePath: '/of/another/project' })
+  await say('user', 'their build needs bazel', undefined, other.id)
   agent.isBusy = true
   maintainer.updateSettings({ mode: 'idle' })
   vi.advanceTimersByTime(6 * 3_600_000)

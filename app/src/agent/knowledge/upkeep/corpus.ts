@@ -2,6 +2,7 @@
 
 import { isShareableKind } from '../../../foundation/messages/memory-kind.ts'
 import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
+import { projectKey } from '../../../foundation/workspace/project-key.ts'
 import { projectWorkspacePath } from '../../../foundation/workspace/target.ts'
 import { compactPlainText } from '../../context/recall.ts'
 import { AGENTS_MD_PATH, hasMapContent, REPO_AGENTS_MD_PATH } from '../map/agents-md.ts'
@@ -9,6 +10,7 @@ import { readAgentsMdPrefs } from '../map/prefs.ts'
 import { PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries } from '../project-memory.ts'
 import { workspaceFiles } from '../workspace-files.ts'
 import type { KnowledgeContext } from './context.ts'
+import { usersOwnTurns } from './own-words.ts'
 import { agentsPressureNote } from './prompt.ts'
 import type { KnowledgeSettings } from './settings.ts'
 
@@ -58,16 +60,16 @@ export async function gatherPeriodicCorpus(ctx: KnowledgeContext, { scopes }: Kn
   }
 }
 
-async function readRecentChat({ gateway, limits }: KnowledgeContext): Promise<string> {
-  const sessions = (await gateway.invokeRpc('memory.sessions_with_messages', {})).slice(
-    0,
-    limits.knowledgeRecentChatSessions,
-  )
+/** Of this project alone: what is learned from it may go into the project's own files. */
+async function readRecentChat({ gateway, limits, workspacePath }: KnowledgeContext): Promise<string> {
+  const sessions = (await gateway.invokeRpc('memory.sessions_with_messages', {}))
+    .filter((session) => projectKey(session.workspacePath) === projectKey(workspacePath))
+    .slice(0, limits.knowledgeRecentChatSessions)
   const limit = Math.max(2, Math.ceil(limits.knowledgeRecentChatItems / sessions.length))
   const lines: string[] = []
   for (const { id } of sessions) {
     if (lines.length >= limits.knowledgeRecentChatItems) break
-    const messages = await gateway.invokeRpc('memory.messages_recent', { sessionId: id, limit })
+    const messages = usersOwnTurns(await gateway.invokeRpc('memory.messages_recent', { sessionId: id, limit }))
     if (messages.length) lines.push(`— 会话 ${id.slice(0, 8)} —`)
     for (const { role, content } of messages)
       lines.push(`${role}: ${compactPlainText(unpackMessageMeta(content).content, MESSAGE_MAX_CHARS)}`)

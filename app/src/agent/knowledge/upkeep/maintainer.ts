@@ -4,6 +4,7 @@ import { HOUR_MS } from '../../../foundation/base/durations.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import type { KnowledgeContext } from './context.ts'
+import { isUsersOwn } from './own-words.ts'
 import {
   type KnowledgeRunFacts,
   type KnowledgeRunResult,
@@ -94,6 +95,7 @@ export function createKnowledgeMaintainer(deps: KnowledgeMaintainerDeps) {
   /** Returns at once, and never fails the run that calls it. */
   function afterAgentRun(run: FinishedRun): HandOff {
     if (!run.opts.sessionId) return refused('no_session')
+    if (!isUsersOwn(run.opts.userText)) return refused('not_the_user')
     if (getSettings().mode === 'off') return refused('disabled')
     try {
       const handOff = takeRun(run)
