@@ -171,8 +171,16 @@ export const advanceAttempt = ({ attempt, attemptStartedAt }: GoalHolder) => ({
   attemptStartedAt: attemptStartedAt ?? nowIso(),
 })
 
-export const pushEvidence = ({ evidence }: GoalHolder, fact: GoalEvidence, keep: number) => ({
-  evidence: normalizeEvidenceList([...evidence, fact]).slice(-keep),
+/** The oldest facts go first, but never the newest of a declared check: without it the goal could not finish. */
+export function newestFacts(evidence: readonly GoalEvidence[], { checks }: GoalSpec, keep: number): GoalEvidence[] {
+  const needed = new Set(checks.map((check) => evidence.findLast(({ command }) => command === check.command)))
+  needed.add(evidence.at(-1))
+  let spare = evidence.length - keep
+  return evidence.filter((fact) => needed.has(fact) || spare-- <= 0)
+}
+
+export const pushEvidence = ({ evidence, goal }: GoalHolder, fact: GoalEvidence, keep: number) => ({
+  evidence: newestFacts(normalizeEvidenceList([...evidence, fact]), goal, keep),
 })
 
 /** An accepted claim closes the goal in the same step. */

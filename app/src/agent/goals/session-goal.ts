@@ -8,6 +8,7 @@ import { decideContinuation } from './goal-judgement.ts'
 import {
   advanceAttempt,
   type GoalHolder,
+  newestFacts,
   normalizeBudget,
   normalizeClaimList,
   normalizeCount,
@@ -73,7 +74,10 @@ export async function loadGoal({ invokeRpc }: GatewayCaller, sessionId: string):
 function fitGoalToBudget(goal: SessionGoal): string {
   const isTooLarge = () => JSON.stringify(goal).length > AGENT_LIMITS_DEFAULTS.goalBlobMaxChars
   for (const fact of goal.evidence) if (isTooLarge()) fact.tail = ''
-  for (const list of [goal.evidence, goal.claims]) while (list.length > 1 && isTooLarge()) list.shift()
+  const fewest = newestFacts(goal.evidence, goal.goal, 0).length
+  while (goal.evidence.length > fewest && isTooLarge())
+    goal.evidence = newestFacts(goal.evidence, goal.goal, goal.evidence.length - 1)
+  for (const list of [goal.claims, goal.evidence]) while (list.length > 1 && isTooLarge()) list.shift()
   if (isTooLarge()) throw codedError('GOAL_TOO_LARGE', '目标超出存储上限（goalBlobMaxChars）')
   return JSON.stringify(goal)
 }

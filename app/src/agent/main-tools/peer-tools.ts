@@ -3,6 +3,7 @@ import { textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import type { PeerSendInput } from '../../services/peer/outbound.ts'
 import type { PeerListEntry } from '../../services/peer/peer-list.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
+import type { ToolCallContext } from '../tool-calls/tool-call.ts'
 import type { MainToolDeps, MainToolHandler, MainToolHandlers, ToolPeers } from './main-tool.ts'
 
 export const PEER_UNAVAILABLE = { ok: false, error: '内网互通未启用', errorCode: 'PEER_UNAVAILABLE' } as const
@@ -73,8 +74,8 @@ async function list(coordinator: ToolPeers, { refresh, sameProjectOnly }: ToolAr
   return { ok: true, me: { peerId, name, role }, total: peers.length, peers: peers.map(describePeer), rooms, note }
 }
 
-async function claim(coordinator: ToolPeers, args: ToolArgs, sessionId: string) {
-  const result = await coordinator.claim({ ...args, sessionId })
+async function claim(coordinator: ToolPeers, args: ToolArgs, { sessionId, workspacePath }: ToolCallContext) {
+  const result = await coordinator.claim({ ...args, sessionId, workspacePath })
   if (result.ok) return result
   const failure = { ok: false, error: result.error, errorCode: result.error, retryable: false }
   if (result.error !== 'CLAIM_CONFLICT') return failure
@@ -131,7 +132,7 @@ function missingTarget(coordinator: ToolPeers) {
   return { ok: false, errorCode: 'MISSING_ARG', retryable: false, error, diagnostics: { peers } }
 }
 
-async function send(coordinator: ToolPeers, args: ToolArgs, sessionId: string) {
+async function send(coordinator: ToolPeers, args: ToolArgs, { sessionId = '' }: ToolCallContext) {
   const input = { ...sendInputOf(args), sessionId, hops: coordinator.hopsInSession(sessionId) }
   if (input.peer || (input.host && input.port)) return sendToPeer(coordinator, input)
   return input.roomId ? sendToRoom(coordinator, input) : missingTarget(coordinator)
@@ -139,8 +140,8 @@ async function send(coordinator: ToolPeers, args: ToolArgs, sessionId: string) {
 
 export function createPeerHandlers({ peerCoordinator }: Pick<MainToolDeps, 'peerCoordinator'>): MainToolHandlers {
   const tool =
-    (run: (coordinator: ToolPeers, args: ToolArgs, sessionId: string) => Promise<unknown>): MainToolHandler =>
-    async (args, { sessionId = '' }) =>
-      peerCoordinator ? run(peerCoordinator, args, sessionId) : { ...PEER_UNAVAILABLE }
+    (run: (coordinator: ToolPeers, args: ToolArgs, call: ToolCallContext) => Promise<unknown>): MainToolHandler =>
+    async (args, call) =>
+      peerCoordinator ? run(peerCoordinator, args, call) : { ...PEER_UNAVAILABLE }
   return { peer_list: tool(list), peer_claim: tool(claim), peer_send: tool(send) }
 }

@@ -2,6 +2,7 @@
 import { createKeyedQueue } from '../../foundation/base/keyed-queue.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
+import { projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
 import { createPeerClient } from '../../services/peer/client.ts'
 import { createPeerDiscovery, type PeerDiscovery } from '../../services/peer/discovery.ts'
@@ -37,14 +38,14 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
   let discovery: PeerDiscovery | undefined
 
   const store = createPeerStore(deps.userDataPath, log)
-  const workspaceInfo = () => workspaceInfoFor(deps.getWorkspacePath())
+  const workspaceInfo = (path = deps.getWorkspacePath()) => workspaceInfoFor(projectWorkspacePath(path))
   const isStarted = () => discovery !== undefined
   const host: PeerHost = { store, limits, isStarted, peers, emit, log }
 
   const getTimeoutMs = () => limits().peerSendTimeoutMs
   const client = createPeerClient({ introduce, getPort: () => server.port(), getTimeoutMs })
   const outbound = createPeerOutbound(host, client, (peerId, claims) => leases.setPeerClaims(peerId, claims))
-  const leases: PeerLeases = createPeerLeases(host, outbound.exchange)
+  const leases: PeerLeases = createPeerLeases(host, outbound.exchange, (path) => workspaceInfo(path || undefined).key)
   const sessions = createPeerSessions(host, deps.rpc)
   const rooms = createPeerRooms(host, { ...sessions, ...outbound, workspaceKey: () => workspaceInfo().key })
   const turns = createAutomaticTurns(host, { ...deps, ...outbound })

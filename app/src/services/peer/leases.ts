@@ -18,7 +18,7 @@ const PEER_CLAIMS_KEEP_MS = 30 * 60_000
 const PRUNE_EVERY_MS = 60_000
 
 /** The action is `list` when absent; any word but that and `release` acquires. */
-export type ClaimInput = Partial<Record<'action' | 'kind' | 'key' | 'note' | 'sessionId', unknown>>
+export type ClaimInput = Partial<Record<'action' | 'kind' | 'key' | 'note' | 'sessionId' | 'workspacePath', unknown>>
 
 type ClaimResult =
   | { ok: true; claims: PeerClaim[] }
@@ -28,12 +28,20 @@ type ClaimResult =
 
 export type PeerLeases = ReturnType<typeof createPeerLeases>
 
-const claimKey = ({ kind, key }: PeerClaim) => `${kind}:${key}`
+const claimKey = ({ workspaceKey, kind, key }: PeerClaim) => `${workspaceKey}:${kind}:${key}`
+
+/** Two projects may each have a file of that name. */
+const isSameThing = (one: PeerClaim, other: PeerClaim) =>
+  one.kind === other.kind &&
+  one.key === other.key &&
+  (one.workspaceKey === other.workspaceKey || !one.workspaceKey || !other.workspaceKey)
+
 const isLive = ({ expiresAt }: PeerClaim) => expiresAt > Date.now()
 
 export function createPeerLeases(
   { store, limits, isStarted, peers, emit }: PeerHost,
   exchange: (target: PeerTarget, envelope: EnvelopeInput) => Promise<Delivery>,
+  workspaceKeyOf: (workspacePath: string) => string,
 ) {
   const own = new Map<string, PeerClaim>()
   const declared = new Map<string, { claims: PeerClaim[]; at: number }>()
@@ -59,7 +67,7 @@ export function createPeerLeases(
   }
 
   const conflictsFor = (wanted: PeerClaim) =>
-    allClaims().filter((held) => claimKey(held) === claimKey(wanted) && held.peerId !== wanted.peerId)
+    allClaims().filter((held) => isSameThing(held, wanted) && held.peerId !== wanted.peerId)
 
   /** A peer speaks for its own leases only. */
   function setPeerClaims(peerId: string, claims: PeerClaim[]) {
@@ -90,12 +98,13 @@ export function createPeerLeases(
 
   /** The holders that were named in time. One peer that is slow or gone does not undo another's objection. */
   async function broadcastClaim(claim: PeerClaim) {
+    const { kind, key, workspaceKey } = claim
     const objections: PeerClaim[][] = []
     const asked = targets().map(async (target, place) => {
       const { error, data } = await exchange(target, { type: 'claim', claim })
       if (error !== 'CLAIM_CONFLICT') return
       const named = normalizeClaims(data?.holders)
-      objections[place] = named.length ? named : [leaseOf({ kind: claim.kind, key: claim.key }, target)]
+      objections[place] = named.length ? named : [leaseOf({ kind, key, workspaceKey }, target)]
     })
     await withTimeout(Promise.all(asked), limits().peerClaimWaitMs, { mode: 'null' })
     return [...new Map(objections.flat().map((holder) => [holder.peerId, holder])).values()]
@@ -122,9 +131,10 @@ export function createPeerLeases(
     return { ok: true, released }
   }
 
-  async function claim({ action, kind, key, note, sessionId }: ClaimInput): Promise<ClaimResult> {
+  async function claim({ action, kind, key, note, sessionId, workspacePath }: ClaimInput): Promise<ClaimResult> {
     if (!action || action === 'list') return { ok: true, claims: allClaims() }
-    const lease = leaseOf({ kind, key: trimmed(key), note, sessionId }, store.identity())
+    const workspaceKey = workspaceKeyOf(trimmed(workspacePath))
+    const lease = leaseOf({ kind, key: trimmed(key), workspaceKey, note, sessionId }, store.identity())
     if (!lease.key) return { ok: false, error: 'KEY_REQUIRED', holders: [] }
     return action === 'release' ? release(lease) : acquire(lease)
   }

@@ -52,6 +52,8 @@ export interface Introduction extends PeerIdentityFrame {
 export interface PeerClaim {
   kind: 'file' | 'task'
   key: string
+  /** Of the project; '' from a peer that does not tell it. */
+  workspaceKey: string
   peerId: string
   peerName: string
   sessionId: string
@@ -135,6 +137,7 @@ export function normalizeClaim(value: unknown, maxTtlMs = MAX_CLAIM_TTL_MS): Pee
   return {
     kind: given.kind === 'task' ? 'task' : 'file',
     key: cut(given.key, MAX_CLAIM_KEY_LEN),
+    workspaceKey: cut(given.workspaceKey, MAX_ID_LEN),
     peerId: cut(given.peerId, MAX_ID_LEN),
     peerName: cut(given.peerName, MAX_NAME_LEN),
     sessionId: cut(given.sessionId, MAX_ID_LEN),

@@ -71,6 +71,15 @@ test('a goal finishes only on passed runs of the commands that it now declares',
   expect(await call('goal_start', { objective: 'next' })).toMatchObject({ replaced: { outcome: 'complete' } })
 })
 
+test('a goal with more checks than facts are kept for finishes all the same', async () => {
+  const { call } = await startSession()
+  const checks = Array.from({ length: 24 }, (_, at) => ({ id: `c${at}`, command: `true ${at}` }))
+  await call('goal_start', { objective: 'all', checks })
+  for (const { id } of checks) await call('goal_check', { check_id: id })
+  for (let extra = 0; extra < 3; extra++) await call('goal_check', { command: 'true' })
+  expect(await call('goal_finish', { outcome: 'complete' })).toMatchObject({ accepted: true })
+})
+
 test('the model makes, changes, switches and deletes plans', async () => {
   const { sessionId, call } = await startSession()
   const made = await call('plan_create', { name: 'a', prompt: 'p', onceAt: '2999-01-01T09:00:00' })

@@ -187,6 +187,16 @@ test('leases exclude until they are released or expire, whatever a silent peer d
   expect(await ann.claim(file)).toMatchObject({ ok: true })
   expect(await bob.claim(file)).toMatchObject({ ok: false, holders: [{ peerName: 'ann' }] })
 
+  // Each project has a file of that name.
+  const inProject = (workspacePath: string) => ({ ...file, key: 'package.json', workspacePath })
+  expect(await ann.claim(inProject('/shop'))).toMatchObject({ ok: true })
+  expect(await bob.claim(inProject('/shop'))).toMatchObject({ error: 'CLAIM_CONFLICT' })
+  for (const agent of [bob, ann]) {
+    const claimed = await agent.claim(inProject(`/blog-of-${agent.peerId}`))
+    expect(claimed).toMatchObject({ ok: true })
+    expect(claimed).not.toHaveProperty('renewed')
+  }
+
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + ann.limits.peerClaimTtlMs + 60_000 })
   expect(bob.status().claims).toEqual([])
   await bob.setEnabled(false)
