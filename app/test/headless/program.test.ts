@@ -374,9 +374,7 @@ test('two programs pursue one goal plan in turn, and a round that is killed is c
     { toolCalls: [check] },
     { toolCalls: [finish] },
     { text: '还在想', holdEnd: new Promise(() => {}) },
-    { toolCalls: [call('fs_write_file', { filePath: 'fixed', content: 'yes' })] },
-    { toolCalls: [check] },
-    { toolCalls: [finish] },
+    { toolCalls: [call('fs_write_file', { filePath: 'fixed', content: 'yes' }), check, finish] }, // each needs the one before
     { text: '修好了' },
   ])
   const plansFile = join(user.userData, 'plans.json')
@@ -409,5 +407,5 @@ test('two programs pursue one goal plan in turn, and a round that is killed is c
   expect(readFileSync(user.file('fixed'), 'utf8')).toBe('yes')
   for (const { child } of others) child.kill('SIGTERM')
   expect(await Promise.all(others.map(async ({ ended }) => (await ended).code))).toEqual([0, 0])
-  expect(requests).toHaveLength(7)
+  expect(requests).toHaveLength(5)
 })

@@ -38,12 +38,15 @@ export interface ToolFacts {
   /** Turns without a window offer it too. */
   withoutWindow?: true
   /**
-   * What a call changes: the user's computer, with its files, settings, plans and devices, or only what agents work with,
-   * such as a page of their browser. Calls that change something wait for each other; all others run side by side.
+   * What a call changes, if anything. On the `computer`: files, settings, plans, devices. Of the `agent`: only what agents
+   * work with, such as a page of their browser or a goal. Such calls wait for each other; all others run side by side,
+   * also those that change something `apart`, which no other call meets or must wait for.
    */
-  changes?: 'computer' | 'agent'
+  changes?: 'computer' | 'agent' | 'apart'
   /** The argument that names the text file which a call writes. */
   writes?: string
+  /** It runs a shell command, which may change any file. */
+  runsCommand?: true
   /** The switch that must be on before it runs. The gateway checks those of its methods itself. */
   permission?: 'camera' | 'desktopCamera' | 'osControl'
   /** One call may be a whole agent's run of many minutes. */

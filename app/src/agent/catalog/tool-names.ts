@@ -132,8 +132,10 @@ export function fsEditArgsPresent(toolArgs: unknown) {
   return { ok: hasLegacy || hasEdits, hasLegacy, hasEdits, oldString, newString }
 }
 
+/** Whether a call waits for the others that change something. */
 export function isMutatingAgentTool(toolName: unknown): boolean {
-  return factsOf(textOf(toolName)).changes !== undefined
+  const { changes = 'apart' } = factsOf(textOf(toolName))
+  return changes !== 'apart'
 }
 
 function hostExecCommand(args: unknown): string {

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { fieldsOf, isGiven } from '../../foundation/base/unknown-value.ts'
 import { getRotatingLog } from '../../foundation/logs/rotating-log.ts'
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
-import { isMutatingAgentTool } from '../catalog/tool-names.ts'
+import { factsOf } from '../catalog/tool-catalog.ts'
 import { GOAL_TOOLS } from '../catalog/tools/goal-tools.ts'
 import {
   buildCompletionMessagesFromHistory,
@@ -78,7 +78,8 @@ export async function runPlanAgentLoop(ctx: PlanRunContext, plan: PlanRecord): P
     runSource: 'plan',
     ...(plan.trigger === 'goal' && { planId: plan.id, extraTools: GOAL_TOOLS }),
     async postTool(name, _args, result) {
-      if (isMutatingAgentTool(name) && isGiven(result) && fieldsOf(result).ok !== false) facts.mutatingToolCalls++
+      if (factsOf(name).changes === 'computer' && isGiven(result) && fieldsOf(result).ok !== false)
+        facts.mutatingToolCalls++
     },
   }
   const played = await playTurn(turn, { turnModel, userText, buildMessages: () => buildPlanMessages(ctx, plan) })

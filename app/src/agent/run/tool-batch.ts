@@ -1,5 +1,5 @@
 // Carries out the tool calls of one model round: reading calls side by side, writes to one file one after another, and
-// everything else that changes something alone.
+// everything else that changes something alone. A look at a page that the same round changes keeps its place.
 
 import { normalize } from 'node:path'
 import { messageOf, textOf } from '../../foundation/base/unknown-value.ts'
@@ -28,6 +28,8 @@ interface BatchCall {
   meant: { name: string; args: ToolArgs }
 }
 
+/** What a call sees there goes by what the calls before it have done. */
+const viewOf = ({ meant }: BatchCall) => /^(?:browser|desktop_camera)(?=_)/.exec(meant.name)?.[0]
 const namesOf = (calls: BatchCall[]) => calls.map(({ name }) => name)
 
 /** Equal for two spellings of one path; a write without a path has a key of its own. */
@@ -87,8 +89,10 @@ export async function executeDelegateBatch(
   }
 
   throwIfAborted(signal)
-  const { reading = [], mutating = [] } = Object.groupBy(calls, ({ meant }) =>
-    isMutatingAgentTool(meant.name) ? 'mutating' : 'reading',
+  const mustWait = ({ meant }: BatchCall) => isMutatingAgentTool(meant.name)
+  const changedViews = new Set(calls.filter(mustWait).flatMap((call) => viewOf(call) ?? []))
+  const { reading = [], mutating = [] } = Object.groupBy(calls, (call) =>
+    mustWait(call) || changedViews.has(viewOf(call) ?? '') ? 'mutating' : 'reading',
   )
   if (reading.length) {
     onPhase?.('delegate_parallel', { runId, count: reading.length, names: namesOf(reading) })

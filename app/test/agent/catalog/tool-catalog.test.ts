@@ -78,6 +78,11 @@ test('a turn without a window gets runtime, peer and MCP tools; an explicit list
   expect(await buildMainAgentTools(runtime, [])).toEqual([])
 })
 
+test('who may only look is offered nothing that changes something', () => {
+  for (const name of [...EXPLORE_TOOL_NAMES, ...aliveWakeToolNames('read', { eyes: true })])
+    expect(catalog.factsOf(name), name).not.toHaveProperty('changes')
+})
+
 test('workers keep their part of a list', () => {
   expect(new Set(namesOf(buildExploreTools(ALL_STATIC_TOOLS)))).toEqual(EXPLORE_TOOL_NAMES)
   const build = namesOf(buildBuildTools(ALL_STATIC_TOOLS))

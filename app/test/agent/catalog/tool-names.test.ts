@@ -51,10 +51,10 @@ test('an edit needs an old text with a new one, or a list', () => {
 })
 
 test('tools and commands fall into their classes', () => {
-  for (const name of ['host_exec', 'computer', 'browser_select_option', 'browser_press_key']) {
+  for (const name of ['host_exec', 'computer', 'browser_fill', 'browser_tabs', 'browser_upload_file', 'plan_run']) {
     expect(isMutatingAgentTool(name), name).toBe(true)
   }
-  for (const name of ['browser_tabs', 'browser_upload_file', 'plan_run', 'mcp_x__write', ' host_exec']) {
+  for (const name of ['browser_snapshot', 'plan_cancel', 'peer_send', 'mcp_x__write', ' host_exec']) {
     expect(isMutatingAgentTool(name), name).toBe(false)
   }
   for (const [command, checks] of [

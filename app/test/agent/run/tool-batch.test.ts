@@ -58,6 +58,20 @@ test('reads overlap, writes queue for each file, everything else waits for its t
   expect((await run([])).phases).toEqual([])
 })
 
+test('a look at a page or through a camera comes after what was done to it before', async () => {
+  const { steps } = await run([
+    call('tab', 'browser_tabs'),
+    call('page', 'browser_snapshot'),
+    call('close', 'browser_close'),
+    call('search', 'grep'),
+    call('phone', 'camera_look'),
+    call('turn', 'desktop_camera_ptz'),
+    call('photo', 'desktop_camera_look'),
+  ])
+  expect(steps).toEqual(['search+phone', 'tab', 'page', 'close', 'turn', 'photo'])
+  expect((await run([call('page', 'browser_snapshot'), call('log', 'browser_console')])).steps).toEqual(['page+log'])
+})
+
 test('a call that throws costs only its own result', async () => {
   const { rows, phases } = await run([call('a', 'grep'), call('b', 'glob')], (name) => {
     if (name === 'grep') throw new Error('坏了')

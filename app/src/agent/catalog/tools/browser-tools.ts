@@ -19,6 +19,7 @@ const acts = { offered: 'browser', changes: 'agent' } as const
 /** Acceptance, debugging, credential and export tools: of use only during real browser work. */
 const advanced = { offered: 'browserAdvanced' } as const
 const advancedActs = { offered: 'browserAdvanced', changes: 'agent' } as const
+const advancedSaves = { offered: 'browserAdvanced', changes: 'computer' } as const
 
 const selector = string('CSS selector；没有 ref 时用')
 const waitUntil = string('load（默认）| domcontentloaded')
@@ -152,7 +153,7 @@ export const BROWSER_TOOLS = [
       LOCAL_PATH_HINT,
     { ref, selector, fullPage, filePath: string('可选：图片保存路径'), frame, annotate, engine },
   ),
-  tool('browser_pdf', advanced, '把当前页面保存为 PDF 文件，返回文件路径。' + LOCAL_PATH_HINT, {
+  tool('browser_pdf', advancedSaves, '把当前页面保存为 PDF 文件，返回文件路径。' + LOCAL_PATH_HINT, {
     filePath: string('可选：保存路径；省略则用默认位置'),
     format: string('纸张：A4（默认）| A3 | A5 | Letter | Legal | Tabloid'),
     landscape: boolean('true = 横向'),
@@ -191,7 +192,7 @@ export const BROWSER_TOOLS = [
       engine,
     },
   ),
-  tool('browser_tabs', looks, '管理浏览器标签页：列出、新开、切换、关闭。', {
+  tool('browser_tabs', acts, '管理浏览器标签页：列出、新开、切换、关闭。', {
     action: string('list（默认）| new | switch | close'),
     tabId: string('switch / close 的目标标签（先 action=list 取）'),
     url: string('new 时要打开的网址'),
@@ -206,7 +207,7 @@ export const BROWSER_TOOLS = [
   }),
   tool(
     'browser_upload_file',
-    looks,
+    acts,
     '把本机文件交给页面的文件选择框或拖放区，用 ref 或 selector 定位。浏览器在本机，远端主机上的文件要先取回本机。' +
       LOCAL_PATH_HINT,
     {
@@ -264,7 +265,7 @@ export const BROWSER_TOOLS = [
   ),
   tool(
     'browser_visual_diff',
-    advanced,
+    advancedSaves,
     '把当前画面和基线图做像素对比。第一次运行会保存基线，之后返回变化比例和差异图路径。' + LOCAL_PATH_HINT,
     {
       baselinePath: string('可选：基线图路径；省略则按目标自动命名'),
@@ -277,7 +278,7 @@ export const BROWSER_TOOLS = [
       engine,
     },
   ),
-  tool('browser_viewport', advanced, '设置页面视口大小（响应式布局、移动端验收）；reset=true 恢复默认。', {
+  tool('browser_viewport', advancedActs, '设置页面视口大小（响应式布局、移动端验收）；reset=true 恢复默认。', {
     width: number('宽度（CSS 像素，120～4096）'),
     height: number('高度（CSS 像素，120～4096）'),
     deviceScaleFactor: number('设备像素比，0.5～4'),
@@ -326,7 +327,7 @@ export const BROWSER_TOOLS = [
   ),
   tool(
     'browser_dialog',
-    advanced,
+    advancedActs,
     '处理页面弹窗（alert、confirm、prompt）：看记录、设自动应答策略，或手动应答当前弹窗。',
     {
       action: string('list（默认）| policy 设策略 | handle 手动应答'),
@@ -373,7 +374,7 @@ export const BROWSER_TOOLS = [
   ),
   tool(
     'browser_har_export',
-    advanced,
+    advancedSaves,
     '把本会话最近的网络请求导出为 HAR 文件（只有方法、URL、状态和耗时，不含请求头和正文）。' + LOCAL_PATH_HINT,
     {
       filePath: string('可选：保存路径；省略则用默认位置'),
@@ -404,7 +405,7 @@ export const BROWSER_TOOLS = [
     },
   ),
   tool('browser_status', looks, '查看浏览器状态：当前引擎、页面地址、标签和渲染是否正常。', {}),
-  tool('browser_close', looks, '关闭浏览器，所有会话的页面都会关掉。不再需要浏览器时才用。', {}),
+  tool('browser_close', acts, '关闭浏览器，所有会话的页面都会关掉。不再需要浏览器时才用。', {}),
 ]
 
 /** Names that no schema offers although models use them and the executor takes them, each with the tool that it is a form of. */

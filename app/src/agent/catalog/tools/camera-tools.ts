@@ -30,7 +30,7 @@ export const DESKTOP_CAMERA_TOOL = tool(
 
 export const DESKTOP_CAMERA_PTZ_TOOL = tool(
   'desktop_camera_ptz',
-  { offered: 'desktopCamera', permission: 'desktopCamera' },
+  { offered: 'desktopCamera', permission: 'desktopCamera', changes: 'computer' },
   [
     '转动接在这台电脑上的云台摄像头（如 OBSBOT Tiny 2），或读取它当前的朝向。',
     '和 desktop_camera_look 的分工：那个负责拍，这个只改朝向。想看那边，就先调用它再调用 desktop_camera_look；只转不拍，你什么也看不到。',

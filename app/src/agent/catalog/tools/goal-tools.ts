@@ -5,7 +5,7 @@ const COMMAND = string('可执行命令，退出码 0 = 通过')
 
 export const GOAL_START_TOOL = tool(
   'goal_start',
-  { offered: 'goals' },
+  { offered: 'goals', changes: 'agent' },
   [
     '给**当前会话**立一个目标：一句话说清什么状态算达成。之后每一轮都会自动带着目标和检查事实再来一轮，直到 goal_finish 收口或预算用完；中间不需要用户按「继续」。',
     '默认倾向：需要好几步的事（改代码、验证、修一串失败、搭环境、现场排查）就立一个。判断标准不是听起来大不大，而是要么一轮做不完，要么得靠命令证明做完了。',
@@ -36,7 +36,7 @@ export const GOAL_START_TOOL = tool(
 
 export const GOAL_UPDATE_TOOL = tool(
   'goal_update',
-  { offered: 'goalUpdate' },
+  { offered: 'goalUpdate', changes: 'agent' },
   [
     '更新当前会话目标的 objective、checks、todos：**给了哪个字段就整体替换哪个字段**，没给的保持不变。',
     '用法：**每做完一项就立刻调用一次**，把那一项 todo 置为完成；不要攒到全部做完再一次写完，否则用户在侧栏看到的是 0，然后突然跳满（清单是给人跟进计划用的，不是完工报告）。',
@@ -61,7 +61,7 @@ export const GOAL_UPDATE_TOOL = tool(
 export const GOAL_TOOLS = [
   tool(
     'goal_check',
-    { offered: 'goals' },
+    { offered: 'goals', changes: 'agent', runsCommand: true },
     [
       '运行一次检查命令，把结果作为事实记到目标上（退出码、是否超时、是否被沙箱或审批拒绝、输出尾部）。',
       '什么时候跑哪条检查由你决定：目标声明了 checks 就按声明跑（用 check_id）；没有声明就自己给一条可能失败的命令。',
@@ -76,7 +76,7 @@ export const GOAL_TOOLS = [
   ),
   tool(
     'goal_finish',
-    { offered: 'goals' },
+    { offered: 'goals', changes: 'agent' },
     [
       '申请给本轮目标收口。complete = 目标达成：代码会拿事实核对（最近一次检查必须通过；声明了 checks 时，每一条的最新结果都必须通过），对不上就打回，并把失败的事实反馈给你。blocked = 有具体的障碍，没有人介入就做不下去。',
       '拿不准就先用 goal_check 取一条新事实，不要提前宣布完成。',

@@ -6,7 +6,7 @@ const FILE_PATH = string('文件路径（相对路径相对于当前工作空间
 export const HOST_TOOLS = [
   tool(
     'host_open_url',
-    { offered: 'links' },
+    { offered: 'links', changes: 'computer' },
     '在系统默认浏览器中打开 http/https 链接',
     { url: string('完整 URL，例如 https://example.com') },
     { required: ['url'] },
@@ -24,7 +24,7 @@ export const HOST_TOOLS = [
   ),
   tool(
     'host_exec',
-    { offered: 'commands', withoutWindow: true, changes: 'computer' },
+    { offered: 'commands', withoutWindow: true, changes: 'computer', runsCommand: true },
     [
       '在本机执行 shell 命令，工作目录默认是当前工作空间。要进子目录用 cwd 参数，不要写 cd xxx &&。',
       'Windows 下是 cmd.exe：分号 ; 不是命令分隔符（只有 & && || 是），所以 python -c "a; b" 可以直接写；确实需要多行代码时才写临时 .py 文件。',

@@ -19,7 +19,7 @@ const MEMORY_RECALL_TOOL = tool(
 
 const MEMORY_FORGET_TOOL = tool(
   'memory_forget',
-  { offered: 'memory' },
+  { offered: 'memory', changes: 'agent' },
   [
     '归档（软删除，可恢复）用户明确说是错的记忆条目。',
     '只接受本次请求里通过 memory_recall 或自动注入出现过的 id。',

@@ -16,7 +16,7 @@ export const PEER_TOOLS = [
   ),
   tool(
     'peer_send',
-    { offered: 'peers' },
+    { offered: 'peers', changes: 'apart' }, // the answer may take minutes, and need a turn on this computer first
     [
       '给内网里的另一个 Agent 发消息，用名字或 peerId 指定。对方收到的是一封标明来源的信，会在它自己的项目上下文里处理。',
       'expectReply=true 时会等对方跑完一轮，并把那一轮的最终回答作为结果返回；不设（默认）则对方稍后再回。',
@@ -41,7 +41,7 @@ export const PEER_TOOLS = [
   ),
   tool(
     'peer_claim',
-    { offered: 'peers' },
+    { offered: 'peers', changes: 'agent' },
     [
       '同一项目里各 Agent 之间的建议性租约：声明「我正在改某个文件 / 做某个任务」，让这个项目的其它 Agent 看到并避开。',
       '它不是锁：不会拦住写入，冲突仍由 git 和 worktree 解决；但它能让对方动手前先来问一声。',

@@ -4,7 +4,7 @@ import { number, string, tool } from './params.ts'
 
 export const PET_SET_TOOL = tool(
   'pet_set',
-  { offered: 'pet' },
+  { offered: 'pet', changes: 'apart' },
   [
     '调整你自己身体（飘在桌面上的 Moku，一团点云）的**参数**。',
     '能改的有：点的数量、点的大小、动效强度、点的颜色。',
@@ -29,7 +29,7 @@ export const PET_ACT_EFFECTS = ['ripple', 'squish', 'pulse', 'wave', 'dim', 'que
 
 export const PET_ACT_TOOL = tool(
   'pet_act',
-  { offered: 'pet' },
+  { offered: 'pet', changes: 'apart' },
   [
     '让身体做一个**瞬时**动作（不持久，几秒内自己平复）：ripple 从中心扩散的涟漪；squish 挤一下再弹回；pulse 涟漪 + 挤压一起来（兴奋）；wave 一道光扫过全身；dim 整体变暗；question 身体聚成一个「?」（犹豫或好奇）；think 收拢思考约 4 秒（内收、微光、缓慢脉动）；shape 换成 shape 指定的形态（球、猫或鱼；不写进设置，之后它会继续自己变化）。',
     'strength 0～1 决定幅度。',

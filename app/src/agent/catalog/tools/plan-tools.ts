@@ -67,21 +67,21 @@ export const PLAN_TOOLS = [
   ),
   tool(
     'plan_run',
-    { offered: 'plans' },
+    { offered: 'plans', changes: 'computer' },
     '现在就手动运行一次指定计划（等同界面上的「立即运行」，不等定时时间）。运行是异步的：启动后结果会出现在计划绑定的会话里，不要在这里等它。',
     { id: PLAN_ID },
     { required: ['id'] },
   ),
   tool(
     'plan_cancel',
-    { offered: 'plans' },
+    { offered: 'plans', changes: 'apart' }, // it would wait for the very run that it stops
     '停掉某个计划正在进行的这次运行；计划本身保留，下次到点照常触发。只在用户明确要停时使用，不要顺手拿它清理后台任务。',
     { id: PLAN_ID },
     { required: ['id'] },
   ),
   tool(
     'plan_update',
-    { offered: 'plans' },
+    { offered: 'plans', changes: 'computer' },
     [
       '修改已有计划（定时型或目标型）：**给了什么就改什么，没给的字段保持原样**。',
       '用途：用户说「把那个计划改到每天 10 点」「换一条验收命令」「项目路径变了」。运行状态（已跑轮数、检查事实、收口结论）不受影响：那是计划自己的账本，不能被表单覆盖。',
@@ -127,7 +127,7 @@ export const PLAN_TOOLS = [
   ),
   tool(
     'plan_set_enabled',
-    { offered: 'plans' },
+    { offered: 'plans', changes: 'computer' },
     [
       '启用或停用一个计划。停用 = 到点不再触发，但计划、已跑轮数、检查事实都保留，随时可以再启用；它既不是 plan_delete（连记录一起删），也不是 plan_cancel（只停当前这次运行）。',
       '目标型计划暂时不想跑、以后可能还要，就用它停用，不要删除。',

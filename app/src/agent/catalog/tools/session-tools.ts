@@ -32,7 +32,7 @@ export const CLARIFY_TOOL = tool(
 
 export const SESSION_TOOL = tool(
   'session_new',
-  { offered: 'sessions', runsIn: 'page' },
+  { offered: 'sessions', runsIn: 'page', changes: 'agent' },
   [
     '新建一个对话，并把它的工作空间设为指定目录；可以同时把第一个任务发进去。',
     '什么时候用：用户要求「新开一个对话做这件事」「到某个目录去继续」「给这个项目单独开一个对话」；或者当前对话被别的任务占着，需要干净的开始（新对话会为那个目录重新加载 AGENTS.md、记忆和索引）。',
@@ -52,7 +52,7 @@ export const SESSION_TOOL = tool(
 
 export const SESSION_WORKSPACE_TOOL = tool(
   'session_set_workspace',
-  { offered: 'sessions', runsIn: 'page' },
+  { offered: 'sessions', runsIn: 'page', changes: 'agent' },
   [
     '把**当前对话**的工作空间切到指定目录；不新建对话，消息和历史都留在本会话。',
     '什么时候用：用户说「切到某个项目」「在某个目录里做」「换一下工作空间」，也就是在本会话里换项目。',

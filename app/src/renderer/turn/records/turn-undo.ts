@@ -1,7 +1,8 @@
 // The window's side of turn undo: it opens and closes each turn's record and asks for checkpoints and roll-backs. The
 // main process keeps the records and does all the file work.
 
-import { fieldsOf, listOf, trimmedString } from '../../../foundation/base/unknown-value.ts'
+import { factsOf } from '../../../agent/catalog/tool-catalog.ts'
+import { fieldsOf, trimmedString } from '../../../foundation/base/unknown-value.ts'
 import type { TraceTool } from '../../../foundation/messages/run-events.ts'
 import { isRemoteWorkspacePath, parseWorkspaceInput } from '../../../foundation/workspace/target.ts'
 import type { GatewayResult } from '../../../gateway/methods.ts'
@@ -12,16 +13,6 @@ import { resolveSessionWorkspacePathSync } from '../../sessions/session-workspac
 
 const NOT_CONNECTED = '未连接 Gateway'
 const TIMEOUT_WARNING_EVERY_MS = 120_000
-const PATH_KEYS = ['path', 'filePath', 'file', 'targetPath', 'target']
-const FILE_WRITING_TOOLS = new Set([
-  'fs_write_file',
-  'fs_edit',
-  'host_print_image',
-  'skill_create',
-  'plan_create',
-  'plan_delete',
-  'agents_md_propose',
-])
 
 /** The turn in progress of each session. */
 const sessionUndoTurnIds = new Map<string, string>()
@@ -113,14 +104,11 @@ export function clearSessionUndo(sessionId: string) {
 
 type BatchTool = Pick<TraceTool, 'name' | 'toolArgs'>
 
-/** A shell command changes files that can't be listed. */
 function extractUndoTouchPathsFromTools(tools: readonly BatchTool[]) {
   const touchPaths = tools
-    .filter(({ name }) => FILE_WRITING_TOOLS.has(name))
-    .flatMap(({ toolArgs = {} }) => [...PATH_KEYS.map((key) => toolArgs[key]), ...listOf(toolArgs.paths)])
-    .map(trimmedString)
+    .map(({ name, toolArgs }) => trimmedString(toolArgs?.[factsOf(name).writes ?? '']))
     .filter(Boolean)
-  return { touchPaths, fullSnapshot: tools.some(({ name }) => name === 'host_exec') }
+  return { touchPaths, fullSnapshot: tools.some(({ name }) => factsOf(name).runsCommand) }
 }
 
 export interface BatchCheckpointRequest {
