@@ -10,9 +10,12 @@ export function shellQuoteSingle(text: unknown): string {
   return `'${String(text).replaceAll("'", "'\\''")}'`
 }
 
-/** Without the folder nothing runs: behind `&&` only the first of several commands would be held back. */
+/**
+ * Without the folder nothing runs: behind `&&` only the first of several commands would be held back. Many programs answer
+ * "no" with 1, so that is not the status of this failure. The account may have a `cd` of its own, which prints.
+ */
 export const inFolder = (command: string, cwd: string | null | undefined) =>
-  cwd ? `cd ${shellQuoteSingle(normalizeRemotePath(cwd))} || exit\n${command}` : command
+  cwd ? `command cd ${shellQuoteSingle(normalizeRemotePath(cwd))} || exit 2\n${command}` : command
 
 /**
  * The absolute path on the host that a user, the model or a page meant; it lies in one of the roots. Relative input

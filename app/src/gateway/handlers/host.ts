@@ -44,6 +44,7 @@ import {
   shellStopFailure,
 } from '../../services/commands/shell-runner.ts'
 import type { RemoteFs } from '../../services/files/remote-fs.ts'
+import { hostStopFailure } from '../../services/ssh/ssh-exec.ts'
 import type { SshSession } from '../../services/ssh/ssh-session-manager.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import { decideLocalCommand, decideRemoteCommand } from '../sandbox/command-check.ts'
@@ -99,7 +100,7 @@ export interface ReportQuery {
   limit?: unknown
 }
 
-/** What a remote wait looks at once, so that a stop or a lost connection is noticed soon. */
+/** What a remote wait looks at once, so that a lost connection is noticed soon. */
 const REMOTE_WAIT_SLICE_MS = 5000
 
 const isWindow = (waitMs: unknown) => Number.isFinite(Number(waitMs)) && Number(waitMs) > 0
@@ -192,7 +193,9 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
         ? clampExecTimeoutMs(timeoutMs)
         : 0
     if (!detached && !windowMs) {
-      const { code, stdout, stderr, truncated, droppedChars } = await ssh.exec(command, cwd, Number(timeoutMs) || 0)
+      const { code, stdout, stderr, truncated, droppedChars } = await ssh.exec(command, cwd, Number(timeoutMs) || 0, {
+        signal,
+      })
       return remoteFinished({ code, stdout, stderr, truncated, droppedChars })
     }
 
@@ -235,8 +238,8 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
     let answer: Awaited<ReturnType<typeof waitRemoteProcess>> | null = null
     for (;;) {
       if (signal?.aborted) {
-        await killRemoteProcess({ ssh, id, sessionId }) // it is reported as stopped whatever comes of this
-        throw shellStopFailure()
+        const end = await killRemoteProcess({ ssh, id, sessionId })
+        throw hostStopFailure(end.ok && end.killed.every(({ alive }) => !alive))
       }
       const left = deadline - Date.now()
       if (left <= 0) break
@@ -245,7 +248,7 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
         break
       }
       const slice = Math.max(1000, Math.min(REMOTE_WAIT_SLICE_MS, left))
-      answer = await waitRemoteProcess({ ssh, id, sessionId, waitMs: slice })
+      answer = await waitRemoteProcess({ ssh, id, sessionId, waitMs: slice, signal })
       if (!answer.ok || !answer.alive) break
     }
 

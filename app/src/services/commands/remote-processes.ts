@@ -110,7 +110,7 @@ export async function startRemoteDetached(
   const name = `bg-${Date.now()}-${n}`
   const timeoutMs = Math.min(30_000, Number(job.timeoutMs) || 15_000)
   const { code, stdout, stderr } = await job.ssh.exec(buildStartScript(job.command, name), job.cwd || null, timeoutMs)
-  const [, number, dir = LOG_DIR] = STARTED.exec(lastLine(stdout, STARTED) ?? '') ?? []
+  const [, number, dir = LOG_DIR] = STARTED.exec(stdout.trim()) ?? []
   const pid = Number(number) || null
   const base = `${dir}/${name}`
   const files = { logPath: `${base}.out.log`, errLogPath: `${base}.err.log`, statusPath: `${base}.status` }
@@ -131,14 +131,6 @@ export async function startRemoteDetached(
     if (remoteHandles.size > PROCESS_HANDLE_MAX) remoteHandles.delete(remoteHandles.keys().next().value!)
   }
   return { id, pid, ...files, code: code ?? 0, stderr }
-}
-
-/** The last line of such a form: login scripts of a host may print lines of their own around the answer. */
-function lastLine(output: string, form: RegExp): string | undefined {
-  return output
-    .split('\n')
-    .map((line) => line.trim())
-    .findLast((line) => form.test(line))
 }
 
 /** The number of the job and the folder of its files. */
@@ -337,7 +329,7 @@ async function waitForOutput(ssh: SshSession, entry: RemoteProcessHandleEntry, w
 export async function waitRemoteProcess({
   ssh,
   ...query
-}: OnHost & HandleQuery & { waitMs?: unknown; tailBytes?: unknown }) {
+}: OnHost & HandleQuery & { waitMs?: unknown; tailBytes?: unknown; signal?: AbortSignal | null }) {
   const start = Date.now()
   const entry = findHandle(ssh, query)
   if ('ok' in entry) return entry
@@ -345,10 +337,12 @@ export async function waitRemoteProcess({
   const tailBytes = clampNumber(query.tailBytes, 1024, OUTPUT_BUFFER_MAX, OUTPUT_TAIL_DEFAULT)
 
   if (!entry.exited) {
-    const answer = await ssh.exec(buildWaitScript(entry.pid, windowMs), null, windowMs + 15_000).then(
-      ({ stdout }) => lastLine(stdout, ALIVE_OR_DEAD),
-      () => undefined,
-    )
+    const answer = await ssh
+      .exec(buildWaitScript(entry.pid, windowMs), null, windowMs + 15_000, { signal: query.signal })
+      .then(
+        ({ stdout }) => stdout.trim(),
+        () => undefined,
+      )
     if (answer === 'DEAD') entry.exited = true
     if (!answer) await updateExited(ssh, [entry])
   }
@@ -365,8 +359,6 @@ export async function waitRemoteProcess({
     waitedMs: Date.now() - start,
   }
 }
-
-const ALIVE_OR_DEAD = /^(?:ALIVE|DEAD)$/
 
 function buildWaitScript(pid: number, windowMs: number): string {
   const seconds = Math.max(1, Math.ceil(windowMs / 1000))
@@ -393,7 +385,7 @@ export async function killRemoteProcess({ ssh, ...query }: OnHost & HandleQuery)
       `if ${isAliveTest(pid)}; then echo ALIVE; else echo DEAD; fi`
     try {
       const { stdout } = await ssh.exec(script, null, SCRIPT_TIMEOUT_MS)
-      if (lastLine(stdout, ALIVE_OR_DEAD) === 'DEAD') entry.exited = true
+      if (stdout.trim() === 'DEAD') entry.exited = true
     } catch (error) {
       return failure('PROC_KILL_FAILED', `结束远端进程失败：${(error as Error).message}`)
     }

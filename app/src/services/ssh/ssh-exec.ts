@@ -1,12 +1,21 @@
 // Commands and interactive shells on the host of an SSH session.
 
+import { EventEmitter } from 'node:events'
+import type { Readable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ClientChannel } from 'ssh2'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
+import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import { inFolder, shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
 import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
-import { attachExecSettlement, clampExecTimeoutMs, EXEC_OUTPUT_MAX_CHARS } from '../commands/shell-runner.ts'
+import {
+  attachExecSettlement,
+  clampExecTimeoutMs,
+  EXEC_OUTPUT_MAX_CHARS,
+  shellStopFailure,
+} from '../commands/shell-runner.ts'
 import type { SshConnection } from './ssh-session-manager.ts'
 
 /** A non-zero exit status is a result. */
@@ -23,10 +32,10 @@ export interface SshExecResult {
 }
 
 export interface SshExecOptions {
-  /** False: the account's own shell runs the command as it is. */
-  loginShell?: boolean
-  /** For scripts of several lines: their text passes through no further quoting. */
-  bashScript?: boolean
+  /** False: without the environment that the account's login files set up. */
+  loginFiles?: boolean
+  /** Ends the command on the host. */
+  signal?: AbortSignal | null
 }
 
 export interface SshShellOptions {
@@ -55,67 +64,179 @@ export interface SshCommandsDeps {
 
 const MAX_TRIES = 4
 const RETRY_STEP_MS = 250
+const RETRY_MAX_MS = 2000
 const CHANNEL_REFUSED = /channel open failure/i
+const STOP_WAIT_MS = 5000
+const GREETING_MAX_CHARS = 2000
 
-function commandLine(command: string, { loginShell, bashScript }: SshExecOptions): string {
-  if (bashScript) return `bash -c 'echo ${Buffer.from(command).toString('base64')} | base64 -d | bash'`
-  return loginShell === false ? command : `bash -lc ${shellQuoteSingle(command)}`
+// ---- What the host is sent ---------------------------------------------------------------------------------------
+
+/**
+ * One command line that every login shell passes on unchanged, whatever its rules are: of the characters that some shell
+ * reads in its own way between single quotes, none is left.
+ */
+function shellLine(program: string): string {
+  const word = program.replaceAll('%', '%%').replace(/[\0-\x1f\x7f\\'!]/g, (character) => {
+    return `\\${character.charCodeAt(0).toString(8).padStart(3, '0')}`
+  })
+  return `exec /bin/sh -c 'eval "$(printf "$1")"' sh '${word}'`
+}
+
+/** Printed before the command on both streams: what the start-up files say comes before it. */
+const BEGIN = '\x02zolvar\x02'
+// Written differently, so that a shell that shows what it runs doesn't print it.
+const SAY_BEGIN = `printf '\\002zolvar\\002'`
+
+/**
+ * The command reads nothing. The channel's input is for us: a line on it ends the command's process group, which needs
+ * neither another channel nor a server that passes signals on. The end of the connection ends nothing.
+ */
+const END_GROUP = 'read -r line && { kill -TERM -$0 || kill -TERM $0; sleep 1; kill -KILL -$0; }'
+const LISTEN = `exec 3<&0 </dev/null
+(trap '' TERM; exec /bin/sh -c '${END_GROUP}' $$ <&3 >/dev/null 2>&1) &
+exec 3<&-`
+
+/**
+ * The text is on no command line, or a command that ends processes by their names would begin with itself. The
+ * parentheses keep an `exit` from running the account's logout file, which may print too.
+ */
+function commandLine(command: string, loginFiles: boolean): string {
+  const script = `${SAY_BEGIN}; ${SAY_BEGIN} >&2\n(\n${command}\n)`
+  return shellLine(`${LISTEN}
+export ZOLVAR_COMMAND=${shellQuoteSingle(script)}
+exec bash ${loginFiles ? '-lc' : '-c'} 'eval "unset ZOLVAR_COMMAND; $ZOLVAR_COMMAND"'`)
+}
+
+/** What a stream brings after the beginning of the command. */
+function afterBegin(stream: Readable) {
+  const output = new EventEmitter()
+  let greeting = ''
+  let hasBegun = false
+  stream.on('data', (chunk: Buffer) => {
+    if (hasBegun) return output.emit('data', chunk)
+    greeting += chunk.toString('latin1')
+    const [before = '', ...after] = greeting.split(BEGIN)
+    hasBegun = after.length > 0
+    greeting = before.slice(-GREETING_MAX_CHARS)
+    if (after.length) output.emit('data', Buffer.from(after.join(BEGIN), 'latin1'))
+  })
+  return { output, hasBegun: () => hasBegun, greeting: () => Buffer.from(greeting, 'latin1').toString().trim() }
+}
+
+interface RunningCommand {
+  /** Fails when it is not known how the command ended. */
+  ended: Promise<SshExecResult>
+  /** True once the host has reported its end. */
+  end(): Promise<boolean>
+  leave(): void
 }
 
 export function createSshCommands({ requireConnection, log }: SshCommandsDeps) {
-  // Several servers refuse channels that are opened at the same moment, so commands run one after another.
-  let queue: Promise<unknown> = Promise.resolve()
+  // Several servers refuse channels that are opened at the same moment.
+  let opening: Promise<unknown> = Promise.resolve()
+  const running = new Set<Promise<unknown>>()
+  /** The account's login files end the shell or replace it, so no command gets past them. */
+  let loginFilesDivert = false
 
-  function exec(command: string, cwd?: string | null, timeoutMs?: number, options: SshExecOptions = {}) {
-    const line = commandLine(inFolder(command, cwd), options)
-    const result = queue.then(() => runWithRetries(line, clampExecTimeoutMs(timeoutMs)))
-    queue = result.catch(() => {}) // the next one runs all the same
-    return result
+  async function exec(command: string, cwd?: string | null, timeoutMs?: number, options: SshExecOptions = {}) {
+    const limitMs = clampExecTimeoutMs(timeoutMs)
+    const runWith = (loginFiles: boolean) =>
+      run(commandLine(inFolder(command, cwd), loginFiles), limitMs, options.signal)
+    if (options.loginFiles === false || loginFilesDivert) return runWith(false)
+    try {
+      return await runWith(true)
+    } catch (error) {
+      if (codeOf(error) !== NOT_BEGUN) throw error
+      const result = await runWith(false)
+      loginFilesDivert = true
+      log('ssh exec: 该账户的登录文件会提前结束或替换 shell，此后的命令不再读取它们')
+      return result
+    }
   }
 
-  async function runWithRetries(line: string, timeoutMs: number): Promise<SshExecResult> {
+  async function run(line: string, timeoutMs: number, signal?: AbortSignal | null): Promise<SshExecResult> {
+    const command = await openInTurn(line, timeoutMs, signal)
+    const givenUp = Promise.withResolvers<never>()
+    const timer = setTimeout(() => {
+      void command.end()
+      givenUp.reject(timeoutFailure(timeoutMs))
+    }, timeoutMs)
+    const stop = async () => givenUp.reject(hostStopFailure(await command.end()))
+    signal?.addEventListener('abort', stop)
+    if (signal?.aborted) void stop()
+    try {
+      return await Promise.race([command.ended, givenUp.promise])
+    } finally {
+      clearTimeout(timer)
+      signal?.removeEventListener('abort', stop)
+      command.leave()
+    }
+  }
+
+  function openInTurn(line: string, timeoutMs: number, signal?: AbortSignal | null): Promise<RunningCommand> {
+    const opened = opening.then(() => openWithRetries(line, timeoutMs, signal))
+    opening = opened.catch(() => {}) // the next one is opened all the same
+    return opened
+  }
+
+  /** A host without room has some again when one of our commands has ended. */
+  async function openWithRetries(line: string, timeoutMs: number, signal?: AbortSignal | null) {
     for (let tries = 1; ; tries++) {
+      if (signal?.aborted) throw shellStopFailure()
       try {
-        return await run(line, timeoutMs)
+        return await open(line, timeoutMs)
       } catch (error) {
-        if (tries === MAX_TRIES || !CHANNEL_REFUSED.test((error as Error).message)) throw error
-        await sleep(tries * RETRY_STEP_MS)
+        if (!CHANNEL_REFUSED.test(messageOf(error)) || (tries >= MAX_TRIES && !running.size)) throw error
+        await Promise.race([sleep(Math.min(tries * RETRY_STEP_MS, RETRY_MAX_MS)), ...running])
       }
     }
   }
 
-  async function run(line: string, timeoutMs: number): Promise<SshExecResult> {
+  function open(line: string, timeoutMs: number): Promise<RunningCommand> {
     const { client } = requireConnection()
-    let timer: NodeJS.Timeout | undefined
-    let channel: ClientChannel | undefined
-    let timedOut = false
-    try {
-      return await new Promise<SshExecResult>((resolve, reject) => {
-        timer = setTimeout(() => {
-          timedOut = true
-          reject(timeoutFailure(timeoutMs))
-        }, timeoutMs)
-        client.exec(line, (error, opened) => {
-          if (error) return reject(error)
-          channel = opened
-          if (timedOut) return closeQuietly(opened) // its output would pile up unread
-          // The events of a short command may follow at once, so nothing is awaited before this.
-          settle(opened).then(resolve, reject)
-        })
+    return new Promise((resolve, reject) => {
+      let isLate = false
+      const timer = setTimeout(() => {
+        isLate = true
+        reject(timeoutFailure(timeoutMs))
+      }, timeoutMs)
+      client.exec(line, (error, channel) => {
+        clearTimeout(timer)
+        if (error) return reject(error)
+        // The events of a short command may follow at once, so nothing is awaited before this.
+        const command = follow(channel)
+        if (isLate) void command.end().then(command.leave)
+        resolve(command)
       })
-    } finally {
-      clearTimeout(timer)
-      if (channel) closeQuietly(channel)
+    })
+  }
+
+  function follow(channel: ClientChannel): RunningCommand {
+    const exited = new Promise<boolean>((resolve) => channel.once('exit', () => resolve(true)))
+    const ended = settle(channel)
+    const over = ended.catch(() => {}).finally(() => running.delete(over))
+    running.add(over)
+    return {
+      ended,
+      async end() {
+        if (channel.writable) channel.write('end\n')
+        return (
+          (await withTimeout(Promise.race([exited, over.then(() => false)]), STOP_WAIT_MS, { mode: 'null' })) === true
+        )
+      },
+      leave: () => closeQuietly(channel),
     }
   }
 
   async function settle(channel: ClientChannel): Promise<SshExecResult> {
+    const [out, err] = [afterBegin(channel), afterBegin(channel.stderr)]
     const { code, ...end } = await attachExecSettlement(
-      { out: channel, err: channel.stderr, life: channel },
+      { out: out.output, err: err.output, life: channel },
       { accumulate: true, maxChars: EXEC_OUTPUT_MAX_CHARS },
     )
     if (end.settledBy === 'exit') log('ssh exec: 已按 exit-status 收尾（后台进程仍持有输出管道，未等 channel close）')
-    if (code !== null) return { code, ...end }
+    if (code !== null && out.hasBegun()) return { code, ...end }
+    if (code !== null) throw notBegunFailure(err.greeting() || out.greeting())
     // A cut connection or a signal: half the output must not pass for a success.
     throw codedError('SSH_EXEC_UNKNOWN_STATUS', '远程命令通道已关闭，但没有收到 exit-status（无法判断是否执行成功）', {
       ...end,
@@ -126,16 +247,16 @@ export function createSshCommands({ requireConnection, log }: SshCommandsDeps) {
   }
 
   return {
-    /** Queued behind the commands called before; the time-out starts when its turn comes. */
+    /** The time-out starts when the command's channel is opened. */
     exec,
 
-    execScript: (script: string, timeoutMs?: number) => exec(script, null, timeoutMs, { bashScript: true }),
+    execScript: (script: string, timeoutMs?: number) => exec(script, null, timeoutMs, { loginFiles: false }),
 
     async openShell(options: SshShellOptions = {}): Promise<SshShellHandle> {
       const { client } = requireConnection()
       const { onData, onExit } = options
       const cwd = options.cwd ? normalizeRemotePath(options.cwd) : ''
-      const line = cwd ? `bash -lc ${shellQuoteSingle(inFolder('exec bash -l', cwd))}` : 'bash -l'
+      const line = shellLine(inFolder('exec bash -l', cwd))
       const pty = { rows: options.rows || 30, cols: options.cols || 120, term: options.term || 'xterm-color' }
       const channel = await new Promise<ClientChannel>((resolve, reject) => {
         client.exec(line, { pty }, (error, opened) => {
@@ -174,11 +295,29 @@ function closeQuietly(channel: ClientChannel) {
   }
 }
 
+/** What the model reads when the user has stopped a command on a host. */
+export function hostStopFailure(hasEnded: boolean): Error {
+  if (hasEnded) return shellStopFailure()
+  return Object.assign(shellStopFailure(), {
+    message: '已停止等待，但主机没有确认命令已结束：它可能仍在运行',
+    suggestedFix: '先在主机上确认该命令的进程是否还在（ps），需要时结束它；不要原样重跑。',
+  })
+}
+
 function timeoutFailure(timeoutMs: number): Error {
   return codedError('SSH_EXEC_TIMEOUT', `远程命令超时（${timeoutMs}ms）`, {
     retryable: false,
     suggestedFix:
-      `远程命令超过 ${timeoutMs}ms 仍未结束（不是「没启动」：整条命令链还在前台跑，常见于命令自己没退出、或父进程在等子进程）。` +
-      '要后台常驻请用 detached=true；要长输出请缩小范围（head -n / tail -n / -m 条数）。不要在同一条命令上重复重试。',
+      `远程命令超过 ${timeoutMs}ms 仍未结束，已通知主机终止它（不是「没启动」：常见于命令自己没退出、或父进程在等子进程）。` +
+      '长任务请给 waitMs（到点转后台不杀进程）或 detached=true；要长输出请缩小范围（head -n / tail -n / -m 条数）。不要在同一条命令上重复重试。',
+  })
+}
+
+const NOT_BEGUN = 'SSH_EXEC_NOT_BEGUN'
+
+function notBegunFailure(said: string): Error {
+  return codedError(NOT_BEGUN, `主机没有执行命令：登录 shell 提前结束了${said && `（${said.slice(-300)}）`}`, {
+    retryable: false,
+    suggestedFix: '请检查主机上该账户的登录 shell 和启动文件（如 .bashrc、config.fish），并确认主机上有 bash。',
   })
 }

@@ -129,7 +129,7 @@ export function createSftpOperations({ requireConnection, getConnection, exec }:
     requireConnection()
     const questions = [
       () => request<string>((sftp, done) => sftp.realpath('.', done)),
-      async () => (await exec('echo $HOME', null, 5000, { loginShell: false })).stdout,
+      async () => (await exec('echo $HOME', null, 5000, { loginFiles: false })).stdout,
     ]
     for (const ask of questions) {
       try {

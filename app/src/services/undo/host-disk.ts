@@ -14,8 +14,6 @@ import {
 } from './undo-disk.ts'
 
 const TIMEOUT_MS = 60_000
-/** What the shell's start-up files print comes before it. */
-const ANSWER_BEGINS = '\0\0'
 
 // No path holds two slashes in a row, so they begin the line of a file whatever its name is.
 const LOOK = `
@@ -40,10 +38,10 @@ export function createHostDisk(root: string, ssh: () => SshSession): UndoDisk {
   const at = (path: string) => posix.resolve('/', root, path)
 
   async function run(script: string, args: readonly string[] = []): Promise<string> {
-    const command = `export LC_ALL=C; set -- ${args.map(quote).join(' ')}; printf '\\0\\0'\n${script}`
-    const { code, stdout, stderr, truncated } = await ssh().exec(command, null, TIMEOUT_MS, { bashScript: true })
+    const command = `export LC_ALL=C; set -- ${args.map(quote).join(' ')}\n${script}`
+    const { code, stdout, stderr, truncated } = await ssh().exec(command, null, TIMEOUT_MS, { loginFiles: false })
     if (code !== 0 || truncated) throw new Error(stderr.trim() || '远程文件操作失败')
-    return stdout.slice(stdout.indexOf(ANSWER_BEGINS) + ANSWER_BEGINS.length)
+    return stdout
   }
 
   /** For a script that ends its answer about each path with `end`. */

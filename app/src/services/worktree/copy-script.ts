@@ -8,9 +8,6 @@ export interface Copy extends CopyId {
   repo: GitTarget
 }
 
-/** What a host's start-up files print comes before it. */
-const ANSWER_BEGINS = '\0\0'
-
 /*
  * A copy lies inside the main checkout, so git, run in one that has lost its link, would work on the user's files.
  * `examine` tells the `$state` of `$wt` before anything else is done there:
@@ -48,16 +45,11 @@ const HELPERS = `
     [ "$admin/../.." -ef "$(git rev-parse --git-common-dir)" ] || return 0
     if [ -f "$admin/index" ]; then state=live; else state=unfinished; fi
   }
-  say '' ''
 `
 
 /** Runs in the main checkout, and answers the words that the script has said. Throws git's complaint. */
 export async function askRepo(repo: GitTarget, script: string, args: readonly string[], options: GitRunOptions) {
-  const output = await runGitScript(repo, HELPERS + script, args, options)
-  return output
-    .slice(output.indexOf(ANSWER_BEGINS) + ANSWER_BEGINS.length)
-    .split('\0')
-    .slice(0, -1)
+  return (await runGitScript(repo, HELPERS + script, args, options)).split('\0').slice(0, -1)
 }
 
 // A repository may bring a link along: what that leads to is not ours to replace, and no review would look there.

@@ -1,18 +1,27 @@
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, type TestContext, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, onTestFinished, type TestContext, test } from 'vitest'
 import type { SshShellOptions } from '../../../src/services/ssh/ssh-exec.ts'
 import { createSshSessionManager, type SshSessionManager } from '../../../src/services/ssh/ssh-session-manager.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import {
   connectTrusting,
   failureOf,
+  LOGIN_SHELLS,
   type SshServer,
   sshAvailable,
   startSshServer,
+  testSsh,
 } from '../../fixtures/ssh/ssh-server.ts'
+import { waitUntil } from '../../fixtures/waiting.ts'
 
-const plain = { loginShell: false }
+const plain = { loginFiles: false }
+
+/** Of those whose numbers the file holds. */
+const processesAlive = (file: string) =>
+  readFileSync(file, 'utf8')
+    .split(/\s+/)
+    .filter((pid) => pid && existsSync(`/proc/${pid}/stat`) && !/\) Z/.test(readFileSync(`/proc/${pid}/stat`, 'utf8')))
 
 /** Where sshd would have to change the owner of a terminal, only root's can hand one out. */
 async function openShell({ skip }: TestContext, manager: SshSessionManager, options?: SshShellOptions) {
@@ -55,27 +64,43 @@ describe.skipIf(!sshAvailable)('commands on an SSH host', () => {
       truncated: false,
     })
     expect(await ssh.exec('shopt -q login_shell', null, 0)).toMatchObject({ code: 0 })
+    expect(await ssh.exec('pkill -f a-program-by-name; echo $?', null, 0)).toMatchObject({ code: 0, stdout: '1\n' })
     // A missing folder ends all of the command: its later parts would work in the home directory.
-    for (const options of [{}, plain, { bashScript: true }]) {
+    for (const options of [{}, plain]) {
       const { code, stdout } = await ssh.exec('true; echo ran\necho ran', '/no/such/folder', 0, options)
-      expect({ failed: code > 0, stdout }, JSON.stringify(options)).toEqual({ failed: true, stdout: '' })
+      expect({ code, stdout }, JSON.stringify(options)).toEqual({ code: 2, stdout: '' })
     }
   })
 
-  test('commands run one after another, and a failing one holds up nobody', async () => {
+  test('a long command, one that fails and one that is given up hold up nobody', async () => {
     const file = join(tempDir(), 'order')
-    const results = await Promise.all([
-      ssh.exec(`sleep 0.1; echo one >> ${file}`, null, 0, plain),
-      failureOf(ssh.exec(`echo two >> ${file}; kill -9 $$`, null, 0, plain)),
-      failureOf(ssh.exec('exec sleep 60', null, 1, plain)), // a second at least
-      ssh.exec(`echo three >> ${file}; cat ${file}`, null, 0, plain),
+    const first = ssh.exec(`until [ -e ${file} ]; do sleep 0.02; done; cat`, null, 0)
+    const [killed, givenUp, last] = await Promise.all([
+      failureOf(ssh.exec('kill -9 $$; sleep 9', null, 0, plain)),
+      failureOf(ssh.exec(`sleep 60 & echo $! $$ > ${file}.pid; wait`, null, 1, plain)), // a second at least
+      ssh.exec('echo last', null, 0, plain),
     ])
-    expect(results).toMatchObject([
-      { code: 0 },
-      { code: 'SSH_EXEC_UNKNOWN_STATUS', retryable: false },
-      { code: 'SSH_EXEC_TIMEOUT', message: '远程命令超时（1000ms）' },
-      { stdout: 'one\ntwo\nthree\n' },
-    ])
+    expect(killed).toMatchObject({ code: 'SSH_EXEC_UNKNOWN_STATUS', retryable: false })
+    expect(givenUp).toMatchObject({ code: 'SSH_EXEC_TIMEOUT', message: '远程命令超时（1000ms）' })
+    expect(last.stdout).toBe('last\n')
+    await waitUntil(() => !processesAlive(`${file}.pid`).length)
+    writeFileSync(file, '')
+    expect(await first).toMatchObject({ code: 0, stdout: '' })
+  })
+
+  test('a stop ends all that the command has started, or says that nobody confirmed it', async () => {
+    const file = join(tempDir(), 'pids')
+    const stop = new AbortController()
+    const stubborn = `(trap '' TERM; while :; do sleep 0.1; done) & echo $! $$ > ${file}; wait`
+    const stopped = failureOf(ssh.exec(stubborn, null, 0, { signal: stop.signal }))
+    await waitUntil(() => existsSync(file) && processesAlive(file).length === 2)
+    stop.abort()
+    expect(await stopped).toMatchObject({ code: 'SHELL_ABORTED', message: '已停止' })
+    await waitUntil(() => !processesAlive(file).length)
+    expect(await failureOf(ssh.exec(`rm ${file}`, null, 0, { signal: stop.signal }))).toMatchObject({
+      message: '已停止',
+    })
+    expect(existsSync(file)).toBe(true)
   })
 
   test('a command that leaves something in the background has ended when it exits', async () => {
@@ -118,5 +143,39 @@ describe.skipIf(!sshAvailable)('commands on an SSH host', () => {
     shell.kill()
     expect((await result).stdout).toBe('room\n')
     await manager.disconnect()
+  })
+})
+
+testSsh.for(LOGIN_SHELLS)(
+  '%s as the login shell passes every command on as it is, and its greetings stay out',
+  async (loginShell) => {
+    await using server = await startSshServer({ loginShell })
+    const ssh = createSshSessionManager()
+    onTestFinished(() => ssh.disconnect())
+    await connectTrusting(ssh.connect, server.login)
+    const folder = join(tempDir(), 'it\'s a "文件夹" %s !!')
+    mkdirSync(folder)
+    const command = `pwd\nprintf '%s|' 'a\\nb' "it's" !! \`echo 完\` '${'长'.repeat(20_000)}' >&2; exit 3`
+    for (const loginFiles of [true, false])
+      expect(await ssh.exec(command, folder, 0, { loginFiles })).toMatchObject({
+        code: 3,
+        stdout: `${folder}\n`,
+        stderr: `a\\nb|it's|!!|完|${'长'.repeat(20_000)}|`,
+      })
+    expect(await ssh.exec('rm -rf build; echo ran', `${folder}/gone`)).toMatchObject({ code: 2, stdout: '' })
+  },
+)
+
+testSsh('login files that end the shell, or start another one, are passed over', async () => {
+  await using server = await startSshServer()
+  writeFileSync(join(server.home, '.bash_profile'), 'echo Welcome; exec cat\n')
+  const ssh = createSshSessionManager()
+  onTestFinished(() => ssh.disconnect())
+  await connectTrusting(ssh.connect, server.login)
+  expect(await ssh.exec('echo ran')).toMatchObject({ code: 0, stdout: 'ran\n' })
+  writeFileSync(join(server.home, '.bashrc'), 'echo This account is disabled >&2; exit 0\n')
+  expect(await failureOf(ssh.exec('echo ran'))).toMatchObject({
+    code: 'SSH_EXEC_NOT_BEGUN',
+    message: expect.stringContaining('This account is disabled'),
   })
 })

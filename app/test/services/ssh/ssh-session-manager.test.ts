@@ -70,7 +70,7 @@ testSsh('two jump hosts lead to the target, each with a key of its own to accept
   }
   expect(asked).toEqual([near.port, far.port, target.port])
   expect(manager.status()).toMatchObject({ connected: true, port: target.port, viaJump: ['127.0.0.1', '127.0.0.1'] })
-  const { stdout } = await manager.exec('echo $SSH_CONNECTION', null, 0, { loginShell: false })
+  const { stdout } = await manager.exec('echo $SSH_CONNECTION', null, 0, { loginFiles: false })
   expect(stdout.trim()).toMatch(new RegExp(` ${target.port}$`))
 
   // A jump host that dies takes the connection with it.
@@ -105,7 +105,7 @@ testSsh('a server that dies ends the session once, and the same session connects
   expect(closes).toBe(0)
   await expect.poll(() => server.connections()).toBe(1)
 
-  const running = failureOf(manager.exec('echo half; sleep 60', null, 0, { loginShell: false }))
+  const running = failureOf(manager.exec('echo half; sleep 60', null, 0, { loginFiles: false }))
   const reading = failureOf(manager.sftpReadFile('/dev/zero', 2 ** 32))
   await expect.poll(() => server.log()).toMatch(/Starting session: command/)
   await server.halt()

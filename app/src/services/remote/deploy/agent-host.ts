@@ -42,13 +42,10 @@ export function oncePerHost<T>(ask: (host: AgentHost) => Promise<T>) {
 }
 
 const getRemoteHome = oncePerHost(async (host) => {
-  const { stdout } = await host.exec('echo $HOME', null, 5000, { loginShell: false })
-  const home = lastLine(stdout) // the account's start-up files may have printed something
+  const home = (await host.execScript('echo $HOME', 5000)).stdout.trim()
   if (!home) throw codedError('REMOTE_HOME_UNKNOWN', '无法解析远程 HOME 目录')
   return home
 })
-
-export const lastLine = (output: string) => output.trim().split('\n').at(-1)?.trim() ?? ''
 
 export const runLines = (host: AgentHost, lines: string[], timeoutMs: number) =>
   host.execScript(lines.join('\n'), timeoutMs)

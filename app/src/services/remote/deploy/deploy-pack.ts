@@ -27,7 +27,6 @@ import {
 import {
   type AgentHost,
   agentPathsOn,
-  lastLine,
   oncePerHost,
   outputOf,
   runLines,
@@ -312,7 +311,7 @@ export async function resolveAgentRuntime(
 ): Promise<string> {
   const runtime = `${(await agentPathsOn(host)).current}/${REMOTE_PACK_RUNTIME_REL}`
   const result = earlierCheck ?? (await runLines(host, runtimeCheckLines(runtime), RUNTIME_CHECK_TIMEOUT_MS))
-  const version = lastLine(result.stdout)
+  const version = result.stdout.trim()
   if (!/^v\d/i.test(version))
     throw codedError(
       'REMOTE_RUNTIME_FAILED',
