@@ -32,6 +32,8 @@ export type ToolSection =
   | 'fanOut'
   | 'self'
 
+export type ToolPermission = 'hostControl' | 'fsWrite' | 'camera' | 'desktopCamera' | 'osControl'
+
 export interface ToolFacts {
   /** Where a window's turn offers it. */
   offered?: ToolSection
@@ -47,8 +49,8 @@ export interface ToolFacts {
   writes?: string
   /** It runs a shell command, which may change any file. */
   runsCommand?: true
-  /** The switch that must be on before it runs. The gateway checks those of its methods itself. */
-  permission?: 'camera' | 'desktopCamera' | 'osControl'
+  /** The switch that must be on before it runs. Most tools name none, since the gateway's methods check theirs. */
+  permission?: ToolPermission
   /** One call may be a whole agent's run of many minutes. */
   isLong?: true
   /** Only the window's page can carry it out. */

@@ -34,10 +34,12 @@ const toolPermission: ToolGateHook = {
   id: 'tool-permission',
   stage: 'before',
   run(call) {
-    const { permission: key } = factsOf(call.name)
-    const permissions = key ? permissionSnapshot(call) : null
-    if (!key || !permissions || permissions[key] === true) return
-    refuseCall(call, { errorCode: 'PERMISSION_DENIED', error: permissionGateBlockMessage(call.name, key) })
+    const { permission } = factsOf(call.name)
+    const permissions = permission && permissionSnapshot(call)
+    if (!permissions) return
+    const missing = permissions['hostControl'] === false ? 'hostControl' : permission // the others count only beside it
+    if (permissions[missing] === true) return
+    refuseCall(call, { errorCode: 'PERMISSION_DENIED', error: permissionGateBlockMessage(call.name, missing) })
   },
 }
 

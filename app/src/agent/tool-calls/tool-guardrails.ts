@@ -1,18 +1,19 @@
 // What stops or cleans a turn's tool calls: permissions that are off, calls repeated unchanged, notes left in stored replies.
 import { textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
+import type { ToolPermission } from '../catalog/tool-facts.ts'
 
-const PERMISSION_LABELS: Readonly<Record<string, string>> = Object.freeze({
-  camera: '手机摄像头',
-  desktopCamera: '本机摄像头',
-  osControl: '电脑控制（键鼠 / 截屏）',
-  browserAutomation: '浏览器自动化',
-})
+const PERMISSION_LABELS: Readonly<Record<ToolPermission, string>> = {
+  hostControl: '「本机控制」',
+  fsWrite: '「写文件」权限',
+  camera: '「手机摄像头」权限（默认关）',
+  desktopCamera: '「本机摄像头」权限（默认关）',
+  osControl: '「电脑控制（键鼠 / 截屏）」权限（默认关）',
+}
 
-export function permissionGateBlockMessage(toolName: string, permissionKey: string): string {
-  const label = Object.hasOwn(PERMISSION_LABELS, permissionKey) ? PERMISSION_LABELS[permissionKey] : permissionKey
+export function permissionGateBlockMessage(toolName: string, permission: ToolPermission): string {
   return (
-    `工具 ${toolName} 没有执行：用户没有打开「${label}」权限（默认关）。` +
+    `工具 ${toolName} 没有执行：用户没有打开${PERMISSION_LABELS[permission]}。` +
     '这不是故障，重试也不会成功。请改用其它方式（文字问用户、computer 看屏幕、browser_snapshot），' +
     '或请用户到「设置 → 本机权限」里打开后再说。'
   )

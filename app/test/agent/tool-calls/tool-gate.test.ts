@@ -67,6 +67,19 @@ test('a permission must be on, wherever it is read from', async () => {
   const block = await computer(null, { userDataPath })
   expect(block).toMatchObject({ errorCode: 'PERMISSION_DENIED', retryable: false })
   expect(block?.error).toContain('「电脑控制（键鼠 / 截屏）」')
+
+  // Tools that no gateway method checks, named by a model that was not offered them.
+  const [off, readOnly] = [
+    { hostControl: false, fsWrite: true, camera: true },
+    { hostControl: true, fsWrite: false },
+  ]
+  for (const [name, args, permissions, missing] of [
+    ['camera_look', {}, off, '「本机控制」'],
+    ['skill_create', { name: 'a', description: 'b' }, off, '「本机控制」'],
+    ['worktree', { action: 'apply_run', runId: 'r' }, off, '「本机控制」'],
+    ['worktree', { action: 'apply_run', runId: 'r' }, readOnly, '「写文件」'],
+  ] as const)
+    expect((await check(name, args, {}, { permissions }))?.error, name).toContain(missing)
 })
 
 test('a call repeated unchanged is stopped, and another one in between starts the count again', async () => {

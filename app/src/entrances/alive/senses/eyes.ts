@@ -1,5 +1,6 @@
 // The first look of a wake: at most one frame of the camera and one of the screen, held in memory only. It never fails.
 
+import { capabilityEnabled } from '../../../agent/catalog/capabilities.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { ChatContentPart } from '../../../foundation/core-client/core-protocol.ts'
 import { imageDataUrl } from '../../../foundation/llm/outbound-images.ts'
@@ -40,12 +41,14 @@ const wantedSources = ({ wakeLookCamera, wakeLookScreen }: AliveSettings): WakeS
 /** Two locks: the sense and the permission. */
 async function lookThroughCamera(settings: AliveSettings, permissions: HostPermissions, maxEdge: number) {
   if (!settings.senses.eyes) return unseen('SENSE_DISABLED', '「眼睛」这个感官是关着的')
-  if (permissions.desktopCamera !== true) return unseen('PERMISSION_DENIED', '「设置 → 权限 → 本机摄像头」没打开')
+  if (!capabilityEnabled('desktopCamera', permissions))
+    return unseen('PERMISSION_DENIED', '「设置 → 权限 → 本机摄像头」没打开')
   return createDesktopCameraSource().capture({ device: settings.cameraDevice, maxEdge })
 }
 
 async function lookAtScreen(permissions: HostPermissions, maxEdge: number): Promise<Glance> {
-  if (permissions.osControl !== true) return unseen('PERMISSION_DENIED', '「设置 → 权限 → 电脑控制」没打开')
+  if (!capabilityEnabled('osControl', permissions))
+    return unseen('PERMISSION_DENIED', '「设置 → 权限 → 电脑控制」没打开')
   const [primary] = await listDisplays()
   if (!primary) return unseen('WAKE_LOOK_NO_DISPLAY', '没找到显示器')
   const image = await encodeWithinBudget(await grabDisplay(primary), { maxEdge, maxBase64Chars: MAX_BASE64_CHARS })
