@@ -62,6 +62,8 @@ function takeFrom(args: ToolArgs, ...keys: string[]): unknown {
 
 function rewriteArgs(name: string, args: ToolArgs): void {
   const isSet = (key: string) => args[key] !== undefined && args[key] !== null
+  const fileKey = name === 'fs_read_file' ? 'filePath' : factsOf(name).writes
+  if (fileKey && !args[fileKey]) args[fileKey] = takeFrom(args, 'path', 'file', 'filename')
   switch (name) {
     case 'codebase_search':
       if (!args.query) {
@@ -91,15 +93,10 @@ function rewriteArgs(name: string, args: ToolArgs): void {
       if (!args.name) args.name = takeFrom(args, 'symbol', 'symbolName', 'symbol_name', 'query')
       if (!isSet('maxLines')) args.maxLines = args.max_lines
       break
-    case 'fs_read_file':
-    case 'fs_write_file':
     case 'fs_edit':
-      if (!args.filePath) args.filePath = takeFrom(args, 'path', 'file', 'filename')
-      if (name === 'fs_edit') {
-        if (!isSet('oldString')) args.oldString = args.old_string
-        if (!isSet('newString')) args.newString = args.new_string
-        if (!isSet('replaceAll')) args.replaceAll = args.replace_all
-      }
+      if (!isSet('oldString')) args.oldString = args.old_string
+      if (!isSet('newString')) args.newString = args.new_string
+      if (!isSet('replaceAll')) args.replaceAll = args.replace_all
       break
     case 'fs_list_dir':
       if (!args.dirPath) args.dirPath = takeFrom(args, 'path', 'dir', 'directory')
@@ -131,6 +128,9 @@ export function fsEditArgsPresent(toolArgs: unknown) {
   const hasEdits = isFilled(args.edits)
   return { ok: hasLegacy || hasEdits, hasLegacy, hasEdits, oldString, newString }
 }
+
+/** As the call names it, under the catalog's keys; '' for a call that writes no text file. */
+export const writtenFileOf = (name: string, args: ToolArgs = {}): string => textOf(args[factsOf(name).writes ?? ''])
 
 /** Whether a call waits for the others that change something. */
 export function isMutatingAgentTool(toolName: unknown): boolean {

@@ -2,7 +2,7 @@
 // everything else that changes something alone. A look at a page that the same round changes keeps its place.
 
 import { normalize } from 'node:path'
-import { messageOf, textOf } from '../../foundation/base/unknown-value.ts'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { LoopDelegate, ToolResultInput } from '../../foundation/core-client/core-protocol.ts'
 import {
   type AbortSignalLike,
@@ -12,7 +12,7 @@ import {
 } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { withoutSecrets } from '../../foundation/messages/secret-arguments.ts'
 import { factsOf } from '../catalog/tool-catalog.ts'
-import { isMutatingAgentTool, normalizeAgentToolName, type ToolArgs } from '../catalog/tool-names.ts'
+import { isMutatingAgentTool, normalizeAgentToolName, type ToolArgs, writtenFileOf } from '../catalog/tool-names.ts'
 import type { LoopPhaseListener } from './loop-runner.ts'
 
 /** A failed call answers with a record that says so; what is thrown reaches the model as an error text. */
@@ -34,7 +34,7 @@ const namesOf = (calls: BatchCall[]) => calls.map(({ name }) => name)
 
 /** Equal for two spellings of one path; a write without a path has a key of its own. */
 function mutationFileKey({ id, meant: { name, args } }: BatchCall): string {
-  const path = textOf(args[factsOf(name).writes ?? ''])
+  const path = writtenFileOf(name, args)
   if (!path.trim()) return `__missing_${id || 'file'}`
   return normalize(path).replaceAll('\\', '/').toLowerCase()
 }

@@ -17,12 +17,9 @@ import {
   type SandboxDecision,
 } from '../../gateway/sandbox/sandbox-policy.ts'
 import { isUnder } from '../../gateway/sandbox/shell/places.ts'
-import {
-  ALIVE_SENSE_TOOLS,
-  ALIVE_WAKE_WRITE_TOOL_NAMES,
-  isAliveWakeToolAllowed,
-  isAliveYieldTool,
-} from '../catalog/alive-tool-tiers.ts'
+import { ALIVE_SENSE_TOOLS, isAliveWakeToolAllowed, isAliveYieldTool } from '../catalog/alive-tool-tiers.ts'
+import { factsOf } from '../catalog/tool-catalog.ts'
+import { writtenFileOf } from '../catalog/tool-names.ts'
 import { getActiveAgentLoopCount } from '../run/loop-runner.ts'
 import {
   callContext,
@@ -73,7 +70,7 @@ export const readOnlyScope: ToolGateHook = {
       )
     const root = resolve(rootText)
     if (tool === 'computer') return checkWakeHands(call, refuse)
-    const isWrite = ALIVE_WAKE_WRITE_TOOL_NAMES.includes(tool)
+    const isWrite = Boolean(factsOf(tool).writes)
     if (!isWrite && tool !== 'host_exec') return
     // The first write would make the folder, wherever a slip of the pen has put it.
     if (!existsSync(root))
@@ -133,7 +130,7 @@ function checkWakeHands(call: ToolCall, refuse: Refuse) {
 }
 
 async function checkWakeWrite(call: ToolCall, root: string, budget: WakeBudget | null, refuse: Refuse) {
-  const given = textOf(call.args.filePath)
+  const given = writtenFileOf(call.name, call.args)
   const target = await placeWithin(root, given)
   if (!target || target.isRoot)
     return refuse(

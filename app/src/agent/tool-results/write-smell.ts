@@ -1,13 +1,10 @@
 // Hints for the model about a file that it has just written: versions kept in file names, swallowed exceptions, credentials
 // in source, one constant in several files. They inform and never block.
 
-import { isFilled } from '../../foundation/base/unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
 import { collectFileEdits } from '../../services/files/fs-edit.ts'
-import type { ToolArgs } from '../catalog/tool-names.ts'
+import { type ToolArgs, writtenFileOf } from '../catalog/tool-names.ts'
 
-/** The tools whose arguments hold both the path and the written text. */
-const CONTENT_WRITE_TOOLS: ReadonlySet<string> = new Set(['fs_write_file', 'fs_edit'])
 /** Runs that are remembered at the same time. */
 const TRACKER_MAX_RUNS = 64
 const MAX_FAMILY_NAMES = 6
@@ -159,11 +156,10 @@ export function extractConstantAssignments(text: string): { name: string; value:
 
 export async function collectWriteSmellHints(input: WriteSmellInput): Promise<string[]> {
   const { toolName, args, result, runKey = '', limits, readDirNames } = input
-  if (!CONTENT_WRITE_TOOLS.has(toolName)) return []
+  const path = writtenFileOf(toolName, args).trim()
+  if (!path) return []
   const answer = (typeof result === 'object' && result) || {}
   if (('error' in answer && answer.error) || ('ok' in answer && answer.ok === false)) return []
-  const path = writtenPath(args)
-  if (!path) return []
 
   const tracker = trackerOf(runKey)
   const created = wasCreated(answer)
@@ -171,19 +167,14 @@ export async function collectWriteSmellHints(input: WriteSmellInput): Promise<st
   const siblings = readDirNames && created !== false ? await siblingsOf(tracker, path, readDirNames) : null
   // No waiting from here on: parallel writes of the run share the tracker.
   const hints = [familyHint(tracker, path, siblings, created)]
-  const text = writtenText(toolName, args)
+  const text = writtenText(args)
   if (text) hints.push(swallowedHint(text), secretHint(text), ...constantHints(tracker, path, text))
   const found = hints.filter(Boolean)
   return found.length ? capHints(found, limits) : []
 }
 
-function writtenPath({ filePath, path, file, filename }: ToolArgs): string {
-  const given = [filePath, path, file, filename].find(isFilled)
-  return typeof given === 'string' ? given.trim() : ''
-}
-
-function writtenText(toolName: string, args: ToolArgs): string {
-  if (toolName === 'fs_write_file') return typeof args.content === 'string' ? args.content : ''
+function writtenText(args: ToolArgs): string {
+  if (typeof args.content === 'string') return args.content
   const collected = collectFileEdits(args)
   return collected.ok ? collected.edits.map(({ newText }) => newText).join('\n') : ''
 }

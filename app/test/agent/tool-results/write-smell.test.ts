@@ -102,7 +102,7 @@ test('one constant in several files names the first, also when an edit brings it
   expect(await write('a.py', text + text)).toEqual([])
   const hint = expect.stringMatching(/^常量 HOST = "box" 已在本轮写入的 a\.py 中出现过：/)
   expect(await write('b.py', text)).toEqual([hint])
-  const edit = { toolName: 'fs_edit', args: { path: 'c.py', edits: [{ oldText: 'x', newText: text }] } }
+  const edit = { toolName: 'fs_edit', args: { filePath: 'c.py', edits: [{ oldText: 'x', newText: text }] } }
   expect(await write('', '', edit)).toEqual([hint])
 })
 

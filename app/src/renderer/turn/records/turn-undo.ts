@@ -2,7 +2,8 @@
 // main process keeps the records and does all the file work.
 
 import { factsOf } from '../../../agent/catalog/tool-catalog.ts'
-import { fieldsOf, trimmedString } from '../../../foundation/base/unknown-value.ts'
+import { writtenFileOf } from '../../../agent/catalog/tool-names.ts'
+import { fieldsOf } from '../../../foundation/base/unknown-value.ts'
 import type { TraceTool } from '../../../foundation/messages/run-events.ts'
 import { isRemoteWorkspacePath, parseWorkspaceInput } from '../../../foundation/workspace/target.ts'
 import type { GatewayResult } from '../../../gateway/methods.ts'
@@ -105,9 +106,7 @@ export function clearSessionUndo(sessionId: string) {
 type BatchTool = Pick<TraceTool, 'name' | 'toolArgs'>
 
 function extractUndoTouchPathsFromTools(tools: readonly BatchTool[]) {
-  const touchPaths = tools
-    .map(({ name, toolArgs }) => trimmedString(toolArgs?.[factsOf(name).writes ?? '']))
-    .filter(Boolean)
+  const touchPaths = tools.map(({ name, toolArgs }) => writtenFileOf(name, toolArgs).trim()).filter(Boolean)
   return { touchPaths, fullSnapshot: tools.some(({ name }) => factsOf(name).runsCommand) }
 }
 
