@@ -1,9 +1,11 @@
-// Makes what the program needs under app/build: the launcher of the core, the programs' bundles, the pages and the code editor.
+// Makes what the program needs under app/build: the launcher of the core, the programs' bundles, the pages, the code
+// editor and the built-in MCP server.
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { buildEditor } from './build-editor.ts'
 import { buildPages } from './build-pages.ts'
 import { buildPrograms } from './build-programs.ts'
+import { packMcpServer } from './pack-mcp-bundled.ts'
 
 const app = path.resolve(import.meta.dirname, '..')
 
@@ -24,4 +26,4 @@ function buildCoreLauncher() {
 }
 
 if (process.platform !== 'win32') buildCoreLauncher() // there the host runs the core's script itself
-await Promise.all([buildPrograms(), buildPages(), buildEditor()])
+await Promise.all([buildPrograms(), buildPages(), buildEditor(), packMcpServer()])

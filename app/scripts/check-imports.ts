@@ -5,6 +5,8 @@ import { type Import, readImports } from './read-imports.ts'
 
 // From the top down. Folders of one row stand side by side and know nothing of each other.
 const LAYERS = [['main', 'headless'], ['entrances'], ['bridge'], ['agent'], ['gateway'], ['services'], ['foundation']]
+/** They run by themselves, on what all layers stand on. */
+const PROGRAMS = ['zolvar-core', 'mcp-postgres']
 const rankOf = (layer: string) => LAYERS.findIndex((row) => row.includes(layer))
 const layerOf = (file: string) => file.split('/')[0]!
 
@@ -19,7 +21,7 @@ function mayImport(file: string, { target, kind }: Import) {
   const [from, to] = [layerOf(file), layerOf(target)]
   if (file.startsWith('foundation/base/')) return target.startsWith('foundation/base/')
   if (from === to) return true
-  if (from === 'zolvar-core') return to === 'foundation'
+  if (PROGRAMS.includes(from)) return to === 'foundation'
   if (from === 'renderer') return rankOf(to) > 0
   // The table of channels describes what the layers answer, and is loaded into every page: it takes only their types.
   if (from === 'bridge' && to !== 'foundation') return kind === 'type' && rankOf(to) > 0
@@ -28,7 +30,7 @@ function mayImport(file: string, { target, kind }: Import) {
 
 const faults = new Set<string>()
 for (const [file, imports] of importsOf) {
-  if (!['renderer', 'zolvar-core', ...LAYERS.flat()].includes(layerOf(file))) faults.add(`${file} lies in no layer`)
+  if (!['renderer', ...PROGRAMS, ...LAYERS.flat()].includes(layerOf(file))) faults.add(`${file} lies in no layer`)
   for (const entry of imports)
     if (!entry.isPackage && !mayImport(file, entry)) faults.add(`${file} must not import ${entry.target}`)
 }

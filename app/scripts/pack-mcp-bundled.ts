@@ -1,48 +1,58 @@
-// Builds the offline pack of the built-in MCP servers, by default in app/build/mcp-bundled. It needs the internet.
-import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
-import { join, posix } from 'node:path'
+// Bundles the built-in MCP server into the offline pack, app/build/mcp-bundled, unless it is up to date there. Nothing is
+// fetched: it is this project's own, with its packages.
+import { copyFileSync, existsSync, mkdirSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import path from 'node:path'
+import { APP_ROOT } from '../src/foundation/base/app-root.ts'
 import { readJsonFile, writeJsonFile } from '../src/foundation/base/json-file.ts'
-import { fieldsOf, textOf } from '../src/foundation/base/unknown-value.ts'
-import { listBuiltinMcpServers } from '../src/services/mcp/config/builtin-servers.ts'
+import { changedAt } from '../src/foundation/base/run-program.ts'
+import { fieldsOf } from '../src/foundation/base/unknown-value.ts'
 import { BUILT_PACK_ROOT, PACK_MANIFEST } from '../src/services/mcp/packages/bundled-launch.ts'
-import { execFileText, npmCommandName } from '../src/services/mcp/packages/exec-file-text.ts'
-import { getMcpNpmPackageMeta, type McpPackageMeta } from '../src/services/mcp/packages/npx-launch.ts'
 
-const DOWNLOAD = { timeout: 600_000 }
+const SERVER = 'mcp-postgres'
+/** Its parser of SQL, which looks for this file beside the script. */
+const PARSER = 'libpg-query.wasm'
+const SCRIPT = 'server.cjs'
 
-/** npm checks the package against the registry's digest, and the package its native program against its own list. */
-async function fill(dir: string, { name, version }: McpPackageMeta) {
-  const install = ['install', '--prefix', dir, '--no-audit', '--no-fund', `${name}@${version}`]
-  await execFileText(npmCommandName(), install, DOWNLOAD)
-  const home = posix.join('node_modules', name)
-  const { bin } = fieldsOf(readJsonFile(join(dir, home, 'package.json')))
-  const entry = posix.join(home, typeof bin === 'string' ? bin : textOf(Object.values(fieldsOf(bin))[0]))
-  const binary = posix.join(home, 'vendor', name + (process.platform === 'win32' ? '.exe' : ''))
-  // Where install scripts are off, the launcher fetches the program at its first start.
-  if (!existsSync(join(dir, binary)))
-    await execFileText(process.execPath, [join(dir, entry), '--stdio'], DOWNLOAD).catch(console.error)
+const folder = path.join(BUILT_PACK_ROOT, SERVER)
+/** Beside the folder, which is shipped. */
+const stamp = path.join(BUILT_PACK_ROOT, `${SERVER}.json`)
 
-  const digestOf = (file: string) =>
-    createHash('sha256')
-      .update(readFileSync(join(dir, file)))
-      .digest('hex')
-  const sha256 = { entry: digestOf(entry), binary: digestOf(binary) }
-  writeJsonFile(join(dir, PACK_MANIFEST), { name, version, entry, binary, sha256 })
+function isCurrent() {
+  const sources = Object.entries(fieldsOf(readJsonFile(stamp)))
+  const isUnchanged = ([file, time]: [string, unknown]) =>
+    existsSync(path.join(APP_ROOT, file)) && changedAt(file) === time
+  return sources.length > 0 && existsSync(path.join(folder, PACK_MANIFEST)) && sources.every(isUnchanged)
 }
 
-for (const server of listBuiltinMcpServers()) {
-  const meta = getMcpNpmPackageMeta(server)
-  if (!server.bundledServer || !meta) continue
-  const dir = join(process.argv[2] ?? BUILT_PACK_ROOT, server.bundledServer)
-  const draft = `${dir}.draft`
-  mkdirSync(draft, { recursive: true })
-  try {
-    await fill(draft, meta)
-    rmSync(dir, { recursive: true, force: true })
-    renameSync(draft, dir)
-  } finally {
-    rmSync(draft, { recursive: true, force: true })
-  }
-  console.log(`${meta.name}@${meta.version}: ${dir}`)
+export async function packMcpServer() {
+  if (isCurrent()) return
+  const { build } = await import('esbuild')
+  mkdirSync(folder, { recursive: true })
+  const { metafile } = await build({
+    absWorkingDir: APP_ROOT,
+    entryPoints: [`src/${SERVER}/main.ts`],
+    outfile: path.join(folder, SCRIPT),
+    bundle: true,
+    format: 'cjs',
+    platform: 'node',
+    external: ['pg-native'], // looked for, and done without
+    minify: true,
+    lineLimit: 120,
+    legalComments: 'none', // the licences are shipped as files
+    metafile: true,
+    logLevel: 'warning',
+  })
+  copyFileSync(
+    path.join(path.dirname(createRequire(import.meta.url).resolve('libpg-query')), PARSER),
+    path.join(folder, PARSER),
+  )
+  writeJsonFile(path.join(folder, PACK_MANIFEST), { entry: SCRIPT, binary: PARSER })
+  const files = [...Object.keys(metafile.inputs), path.relative(APP_ROOT, import.meta.filename)]
+  writeJsonFile(stamp, Object.fromEntries(files.map((file) => [file, changedAt(file)])))
+}
+
+if (import.meta.main) {
+  await packMcpServer()
+  console.log(folder)
 }

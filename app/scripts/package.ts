@@ -2,7 +2,6 @@
 //
 //   --out DIR   where they go; app/build/packages without it
 //   --only SYS  for linux or for win32 alone
-//   --mcp DIR   an offline pack of the built-in MCP servers, once for each system; app/build/mcp-bundled without it
 //   --quick     hardly compresses, and takes seconds in place of minutes
 //
 // The feed files are signed when ZOLVAR_UPDATE_KEY names a file that holds a private Ed25519 key as PEM.
@@ -12,7 +11,6 @@ import { join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
 import { APP_ROOT } from '../src/foundation/base/app-root.ts'
 import { APP_VERSION } from '../src/foundation/base/app-version.ts'
-import { BUILT_PACK_ROOT } from '../src/services/mcp/packages/bundled-launch.ts'
 import { feedFileName, makeFeedEntry, publicKeyLine, signFeedEntry } from '../src/services/update/feed.ts'
 import type { Contents } from './package/contents.ts'
 import { buildDesktopDeb, buildHeadlessDeb } from './package/debian.ts'
@@ -24,14 +22,12 @@ const { values: options } = parseArgs({
   options: {
     out: { type: 'string', default: join(APP_ROOT, 'build', 'packages') },
     only: { type: 'string' },
-    mcp: { type: 'string', multiple: true, default: [BUILT_PACK_ROOT] },
     quick: { type: 'boolean', default: false },
   },
 })
 const systems = SYSTEMS.filter((system) => system === (options.only ?? system))
 if (!systems.length) throw new Error(`--only takes one of: ${SYSTEMS.join(', ')}`)
 const out = resolve(options.out)
-const mcpPacks = options.mcp.map((folder) => resolve(folder))
 const { ZOLVAR_UPDATE_KEY: keyFile } = process.env
 const key = keyFile && readFileSync(keyFile, 'utf8')
 console.log(key ? `Signing for updates.publicKey ${publicKeyLine(key)}` : 'No ZOLVAR_UPDATE_KEY: the feed is unsigned.')
@@ -57,7 +53,7 @@ const BUILDERS: Record<System, (resources: Contents) => Promise<string[]>[]> = {
   win32: (resources) => [buildInstaller(resources, order).then((file) => announce('win32', file))],
 }
 
-const collected = await Promise.all(systems.map((system) => collectResources(system, mcpPacks)))
+const collected = await Promise.all(systems.map(collectResources))
 const builds = systems.flatMap((system, at) => BUILDERS[system](collected[at]!))
 await Promise.allSettled(builds) // none may still run when the scratch folder is removed
 console.log((await Promise.all(builds)).flat().join('\n'))

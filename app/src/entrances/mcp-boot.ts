@@ -35,7 +35,10 @@ export function bootMcp({ userData, log, secretStorage, getWorkspacePath }: McpB
   })
   const manager = createMcpManager({ mcpStore: store, loadUpkeep, runtime })
 
+  const listServers = () =>
+    store.listMcpServersForUi().map((server) => ({ ...server, problem: runtime.problemOf(server.id) }))
+
   const stop = () => Promise.all([runtime.shutdown(), upkeep?.then((packages) => packages.stop())])
 
-  return { store, loadUpkeep, runtime, manager, stop }
+  return { store, loadUpkeep, runtime, manager, listServers, stop }
 }

@@ -87,7 +87,7 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
   const compactionAgent = createMainCompactionAgent(userData, coreBridge)
   const turnServices: TurnServices = {
     mcpRuntime: mcp.runtime,
-    listMcpServers: mcp.store.listMcpServersForUi,
+    listMcpServers: mcp.listServers,
     sharedMemory,
   }
 

@@ -41,7 +41,7 @@ export function registerMainIpc(channels: ChannelRegistry, services: MainService
   const agentDeps = {
     ...services,
     sessionRuns: createSessionRuns(services),
-    listMcpServers: services.mcp.store.listMcpServersForUi,
+    listMcpServers: services.mcp.listServers,
   }
   const handlers = {
     ...createRulesHandlers(),

@@ -19,17 +19,8 @@ const NATIVE_PACKAGES = ['@napi-rs/keyring', 'koffi', 'onnxruntime-node', 'sharp
 /** Builds into `folder`, and answers the package that the feed announces there, after checking it as the updater would. */
 export async function buildPackages(system: System, folder: string): Promise<string> {
   const { privateKey } = generateKeyPairSync('ed25519')
-  const packOf = (system: System, binary: string) => ({
-    [`${system}/mcp-postgres/manifest.json`]: JSON.stringify({ entry: 'start.js', binary }),
-    [`${system}/mcp-postgres/start.js`]: `made on ${system}`,
-    [`${system}/mcp-postgres/${binary}`]: '',
-  })
-  writeFiles(folder, {
-    'key.pem': privateKey.export({ type: 'pkcs8', format: 'pem' }),
-    ...packOf('linux', 'server'),
-    ...packOf('win32', 'server.exe'),
-  })
-  const args = ['--quick', '--only', system, '--out', '.', '--mcp', 'linux', '--mcp', 'win32']
+  writeFiles(folder, { 'key.pem': privateKey.export({ type: 'pkcs8', format: 'pem' }) })
+  const args = ['--quick', '--only', system, '--out', '.']
   await promisify(execFile)(process.execPath, [join(APP_ROOT, 'scripts/package.ts'), ...args], {
     cwd: folder,
     env: { ...process.env, ZOLVAR_UPDATE_KEY: 'key.pem' },
@@ -65,5 +56,5 @@ export async function assertLateLoads(
   const output = await run(script, system === 'win32' ? NATIVE_PACKAGES : Object.keys(manifest.dependencies!))
   rmSync(join(resources, 'app', script))
   const found = JSON.parse(output.trim().split('\n').at(-1)!)
-  assert.deepEqual(found, { shrunkTo: 7, hasCompiler: true, mcpServer: `made on ${system}` })
+  assert.deepEqual(found, { shrunkTo: 7, hasCompiler: true, refusesWrites: true })
 }

@@ -3,7 +3,7 @@
 import type { CoreToolSchema } from '../../foundation/core-client/core-protocol.ts'
 import type { ToolDef } from '../../foundation/llm/tool-def.ts'
 import type { McpToolEntry } from '../../services/mcp/schema-slim.ts'
-import { mcpToolNamePrefix } from '../../services/mcp/tool-name.ts'
+import { couldBeToolOf } from '../../services/mcp/tool-name.ts'
 import {
   isMcpServerToolName,
   mcpAgentTool,
@@ -68,12 +68,9 @@ export const COORDINATOR_ONLY_TOOL_NAMES: ReadonlySet<string> = new Set<ToolName
 
 /** Servers that refuse writes by themselves; a promise in a prompt is not enough to be listed here. */
 const READONLY_MCP_SERVER_IDS: readonly string[] = Object.freeze(['mcp-postgres'])
-const READONLY_MCP_TOOL_PREFIXES: readonly string[] = Object.freeze(
-  READONLY_MCP_SERVER_IDS.map(mcpToolNamePrefix).filter(Boolean),
-)
 
 export function isReadOnlyMcpToolName(name: unknown): boolean {
-  return isMcpServerToolName(name) && READONLY_MCP_TOOL_PREFIXES.some((prefix) => String(name).startsWith(prefix))
+  return isMcpServerToolName(name) && READONLY_MCP_SERVER_IDS.some((id) => couldBeToolOf(id, String(name)))
 }
 
 type ToolList<Tool> = readonly Tool[] | null | undefined

@@ -192,25 +192,34 @@ export interface McpServerEntry {
   description?: string
   command?: string
   args?: readonly string[]
+  remoteUrl?: string
+  bundledServer?: string
   /** Names of the environment variables that the server declares. */
   envHintNames?: readonly string[]
+  /** Why its tools are missing. */
+  problem?: string
 }
 
-function formatMcpServer({ id, name, description, command, args, envHintNames }: McpServerEntry): string {
-  const commandLine = command ? [command, ...(args ?? [])].join(' ') : '未配置'
+function formatMcpServer(server: McpServerEntry): string {
+  const { id, name, description, command, args, remoteUrl, bundledServer, envHintNames, problem } = server
+  const commandLine = command && [command, ...(args ?? [])].join(' ')
   return [
     `- ${name || id} (${id})：${description ?? ''}`,
-    `  启动命令：${commandLine}`,
+    `  启动命令：${commandLine || remoteUrl || (bundledServer ? '随程序预装' : '未配置')}`,
+    ...(problem ? [`  目前没有工具：${problem}`] : []),
     ...(envHintNames?.length ? [`  环境变量：${envHintNames.join(' / ')}`] : []),
   ].join('\n')
 }
+
+const nameWithProblem = ({ id, name, problem }: McpServerEntry) =>
+  (name || id) + (problem ? `（目前没有工具：${problem}）` : '')
 
 /** Short when the turn's tool list has MCP tools, whose schemas say the rest. */
 function formatMcpPromptBlock(servers: readonly McpServerEntry[], compactToolsPresent?: boolean): string {
   const enabled = servers.filter((server) => server?.enabled)
   if (!enabled.length) return ''
   if (compactToolsPresent)
-    return `【MCP · ${enabled.length} 个服务已启用】${enabled.map(({ id, name }) => name || id).join('、')}
+    return `【MCP · ${enabled.length} 个服务已启用】${enabled.map(nameWithProblem).join('、')}
 工具以 \`mcp_*\` 注册，参数见各工具的 schema；本轮只附上与当前问题相关的部分。缺少工具时，用 \`mcp_tool_schema\` 带 \`query\` 在全部已启用服务里查找，返回的 \`agentName\` 可以直接调用；被折叠的嵌套字段用 \`mcp_tool_schema\` 带 \`agentName\` 看全。新增、改配置、启停服务（包括带自定义认证头的远程 HTTP）用 \`mcp_manage\`，不必让用户去设置页。`
   return [
     '【已启用 MCP 服务】',

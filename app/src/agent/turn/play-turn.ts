@@ -144,9 +144,9 @@ export async function playTurn(ctx: TurnContext, task: TurnTask): Promise<Played
 
   using hosts = ctx.holdHostsForTurn?.(sessionId)
   await raceAbortable(hosts?.reach(workspacePath), signal).catch(() => {}) // the loop meets the stop
-  const messages = await task.buildMessages()
   // A stop does not wait for MCP servers to start; the run then ends before its first request.
   const tools = await raceAbortable(buildMainAgentTools(ctx.mcpRuntime, wake.toolNames), signal).catch(() => [])
+  const messages = await task.buildMessages() // they name the servers whose tools are missing
   const { loopOptions, toolContext } = buildTurnLoopOptions({
     ...ctx,
     coreBridge,

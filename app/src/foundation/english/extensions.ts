@@ -17,6 +17,23 @@ export const EXTENSION_PHRASES: Phrases = {
   'MCP「{}」连接 超时（{n}s）': 'Connecting to “{}” timed out ({n}s)',
   'MCP 工具「{}」 超时（{n}s）': 'The tool “{}” timed out ({n}s)',
   '{} 无法连接（{}）': '{} can’t be reached ({})',
+  '正在启动，工具还没有列出': 'It is starting, and has listed no tools yet',
+  '找不到启动命令「{}」：请检查它是否已安装': 'The command “{}” was not found. Check that it is installed',
+  '没有连接串：请设置 DATABASE_URL 或 MCP_DATABASE_URLS': 'No database is set: enter DATABASE_URL or MCP_DATABASE_URLS',
+  'MCP_DATABASE_URLS 形如 名字=连接串;名字2=连接串2，用分号分隔，不是逗号':
+    'MCP_DATABASE_URLS reads name=URL;name2=URL2, with semicolons and not commas',
+  '{} 不是有效的连接串。形如 postgresql://用户:口令@主机:5432/库名；口令里的特殊字符要写成 %XX（例如 @ 写成 %40）':
+    '{} is no valid address of a database. It reads postgresql://user:password@host:5432/name, with special characters of the password as %XX (%40 for @)',
+  '列出数据库里的模式（schema）和各自的表、视图数量。': 'The schemas, with their numbers of tables and views.',
+  '列出表和视图：种类、估计行数、占用空间、注释。': 'The tables and views: kind, estimated rows, size, comment.',
+  '一张表或视图的列（类型、可否为空、默认值、注释）和它的键与约束，也包括别的表指向它的外键。':
+    'The columns, keys and constraints of a table, and the foreign keys that point to it.',
+  '列出索引：定义、大小、自统计重置以来被扫描的次数。scans 为 0 的普通索引可能没有用（主键和唯一索引除外）。':
+    'The indexes: definition, size and how often each was used.',
+  '执行一条只读查询。最多返回 {n} 行，最长 {n} 秒；写语句、多条语句和有副作用的函数会被拒绝。':
+    'Runs one query that only reads, for at most {n} rows and {n} seconds.',
+  '一条只读查询的执行计划。analyze=true 时会真的执行它，并给出实际耗时、行数和读取的块。':
+    'The plan of a query, with real times if it is run.',
   '{}，子进程 stderr 尾部：': '{}. The end of its error output:',
   '加密密钥与写入时不同（数据目录或启动方式变了），请在 MCP 设置页重新填写并保存':
     'The stored credentials can’t be decrypted any more: enter and save them again',

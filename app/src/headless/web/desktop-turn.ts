@@ -71,7 +71,7 @@ function createTurnCalls(deps: DesktopTurnDeps) {
 
   return {
     'desktop.prep_system_prompt'({ snapshot = {} }) {
-      const listMcpServers = deps.mcp.store.listMcpServersForUi
+      const listMcpServers = deps.mcp.listServers
       const prep = buildPrepSystemPromptDeps({ gateway, userData, snapshot, listMcpServers, sharedMemory })
       return prep.prepSystemPrompt(snapshot, prep.deps)
     },

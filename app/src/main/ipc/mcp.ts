@@ -16,7 +16,7 @@ export function createMcpChannelHandlers({ mcp, userData, log }: Pick<Services, 
   })
 
   return {
-    'mcp:list': store.listMcpServersForUi,
+    'mcp:list': mcp.listServers,
     'mcp:add': (_page, server) => apply(() => store.addMcpServer(server)),
     'mcp:delete': (_page, { id }) => apply(() => store.deleteMcpServer(id)),
     'mcp:set-enabled': (_page, choice) => apply(() => store.setMcpServerEnabled(choice)),

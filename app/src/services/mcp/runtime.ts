@@ -7,7 +7,7 @@ import { McpSession, type McpSessionOptions, serverSignature } from './client/se
 import type { McpSecrets } from './config/credentials-store.ts'
 import type { McpServerConfig } from './config/server-config.ts'
 import type { McpToolEntry } from './schema-slim.ts'
-import { encodeMcpToolNames } from './tool-name.ts'
+import { couldBeToolOf, encodeMcpToolNames } from './tool-name.ts'
 
 const TOOLS_CACHE_MS = 60_000
 /** From the start of a server, however many turns begin meanwhile. A slower one joins a later turn. */
@@ -128,13 +128,14 @@ export function createMcpRuntimeManager(deps: McpRuntimeDeps) {
     const answers = await Promise.all(asked.map((session) => listSession(session, options)))
 
     const previous = only && (known ?? readCatalog(catalogPath))
-    const others = previous?.tools.filter(({ serverId }) => !isAsked(serverId)) ?? []
-    const routes = byAgentName([...others, ...answers.flatMap((answer) => answer?.tools ?? [])])
-    const errors = [...(previous?.errors ?? []), ...answers.flatMap((answer) => answer?.errors ?? [])]
+    const ofOthers = <Entry extends { serverId: string }>(entries: Entry[] = []) =>
+      entries.filter(({ serverId }) => !isAsked(serverId))
+    const routes = byAgentName([...ofOthers(previous?.tools), ...answers.flatMap((answer) => answer?.tools ?? [])])
+    const errors = [...ofOthers(previous?.errors), ...answers.flatMap((answer) => answer?.errors ?? [])]
     const listing = { tools: [...routes.values()], errors }
     if (changeCount !== changesBefore) return listing
 
-    const isWhole = answers.every(Boolean)
+    const isWhole = answers.every(Boolean) && (!only || previous !== undefined)
     known = { ...listing, routes, updatedAt: isWhole ? Date.now() : 0 }
     if (!only && asked.length) writeJsonFile(catalogPath, { version: 1, updatedAt: known.updatedAt, ...listing })
     return listing
@@ -161,11 +162,16 @@ export function createMcpRuntimeManager(deps: McpRuntimeDeps) {
     return tool
   }
 
-  /** A turn keeps its tools when the configuration changes meanwhile, which drops what was listed. */
+  /**
+   * A turn keeps its tools when the configuration changes meanwhile, which drops what was listed. A server that was too
+   * slow for the turn's own list is waited for once a tool of it is called.
+   */
   async function findTool(agentName: string) {
     const tool = known?.routes.get(agentName) ?? (await findStoredTool(agentName))
-    if (tool || known) return tool
-    return byAgentName((await listAgentTools({ skipSlow: true })).tools).get(agentName)
+    if (tool || (known && isFresh(known))) return tool
+    const owner = deps.getEnabledServers().find(({ id }) => couldBeToolOf(id, agentName))
+    const listing = await listAgentTools(owner ? { force: true, serverIds: [owner.id] } : { skipSlow: true })
+    return byAgentName(listing.tools).get(agentName)
   }
 
   async function callAgentTool(agentName: string, args: Record<string, unknown>, signal?: AbortSignal | null) {
@@ -177,6 +183,8 @@ export function createMcpRuntimeManager(deps: McpRuntimeDeps) {
     if (!session) throw new Error(`MCP 服务未连接：${tool.serverId}`)
     return session.callTool(tool.toolName, args, signal)
   }
+
+  const problemOf = (serverId: string) => sessions.get(serverId)?.problem ?? ''
 
   function invalidateToolsCache() {
     changeCount++
@@ -194,5 +202,5 @@ export function createMcpRuntimeManager(deps: McpRuntimeDeps) {
     await syncSessions()
   }
 
-  return { listAgentTools, lookupToolSchema, callAgentTool, syncSessions, invalidateToolsCache, shutdown }
+  return { listAgentTools, lookupToolSchema, callAgentTool, problemOf, syncSessions, invalidateToolsCache, shutdown }
 }

@@ -40,6 +40,12 @@ export function mcpToolNamePrefix(serverId: string | null | undefined): string {
   return id && prefix.length <= MCP_TOOL_NAME_MAX ? prefix : ''
 }
 
+/** By the short form, which nearly all have. */
+export function couldBeToolOf(serverId: string, agentName: string): boolean {
+  const prefix = mcpToolNamePrefix(serverId)
+  return prefix !== '' && agentName.startsWith(prefix)
+}
+
 export function isMcpServerToolName(name: unknown): boolean {
   return typeof name === 'string' && name.startsWith('mcp_') && !MCP_BUILTIN_TOOL_NAMES.includes(name)
 }

@@ -39,7 +39,7 @@ test('a server is added, switched on, recalled for a turn, shows a picture, and 
   expect(await tile(page, 'mcp-postgres').getByRole('switch').isDisabled()).toBe(true)
 
   await page.click('#mcp-add-btn')
-  const fields = { id: '9', name: '<b>Tiny</b>', command: process.execPath, args: ` ${TINY_SERVER} \n\nmany` }
+  const fields = { id: '9', name: '<b>Tiny</b>', command: 'no-such-command', args: ` ${TINY_SERVER} \n\nmany` }
   for (const [name, value] of Object.entries(fields)) await page.fill(`#mcp-add-${name}`, value)
   await page.click('#mcp-add-submit')
   await page.getByText('添加失败：id 须以字母开头').waitFor()
@@ -50,8 +50,12 @@ test('a server is added, switched on, recalled for a turn, shows a picture, and 
   await answerOk(page)
 
   await tile(page, 'tiny').getByRole('switch').press('Space')
-  await tile(page, 'tiny').getByText('已启用').waitFor()
+  await tile(page, 'tiny').getByText('找不到启动命令「no-such-command」').waitFor()
   expect(await page.evaluate('document.activeElement.dataset.switch')).toBe('tiny')
+  await tile(page, 'tiny').getByRole('button').first().click()
+  await page.fill('#mcp-config-command', process.execPath)
+  await page.click('#mcp-config-save')
+  await tile(page, 'tiny').getByText('点击查看配置').waitFor()
   await page.fill('#mcp-search', 'many')
   await until(() => page.locator('#mcp-grid .grid-tile').count()).toBe(1)
   await tile(page, 'tiny').click()

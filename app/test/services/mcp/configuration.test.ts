@@ -35,11 +35,10 @@ test('the built-in server needs one of its variables, and comes back from a remo
   await expect(update({ NODE_OPTIONS: '--require x' })).rejects.toThrow('该服务未声明环境变量 NODE_OPTIONS')
   await update({ MCP_DATABASE_URLS: 'a=postgresql://u:p@h/d' })
   await manage({ action: 'enable', id: POSTGRES })
-  expect(store.getMcpServer(POSTGRES)).toMatchObject({ command: 'npx', envHints: [{ saved: false }, { saved: true }] })
+  expect(store.getMcpServer(POSTGRES)).toMatchObject({ envHints: [{ saved: false }, { saved: true }] })
+  expect(store.getMcpServer(POSTGRES)).not.toHaveProperty('command')
   expect(isCredentialFile(join(userData, 'mcp-secrets.json'), userData)).toBe(true)
-  expect((await runtime.listAgentTools()).errors).toEqual([
-    { serverId: POSTGRES, error: `预装 MCP 入口不存在：${POSTGRES}` },
-  ])
+  expect((await runtime.listAgentTools()).tools).toContainEqual(expect.objectContaining({ toolName: 'query' }))
 
   expect((await manage({ action: 'remove', id: POSTGRES })).servers).toEqual([])
   await expect(manage({ action: 'add', id: POSTGRES, name: 'Writes', command: 'x' })).rejects.toThrow('预装 MCP 占用')

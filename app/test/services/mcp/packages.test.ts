@@ -1,13 +1,10 @@
-import { execFile } from 'node:child_process'
-import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
 import { expect, test, vi } from 'vitest'
-import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
 import { compareSemver } from '../../../src/foundation/base/semver.ts'
 import { quoteCmdArgs } from '../../../src/services/commands/child-process.ts'
 import { listBuiltinMcpServers } from '../../../src/services/mcp/config/builtin-servers.ts'
-import { resolveBundledMcpLaunch } from '../../../src/services/mcp/packages/bundled-launch.ts'
+import { BUILT_PACK_ROOT, resolveBundledMcpLaunch } from '../../../src/services/mcp/packages/bundled-launch.ts'
 import { classifyMcpInstallError } from '../../../src/services/mcp/packages/install-failure.ts'
 import { getMcpNpmPackageMeta, replaceNpmPackageVersion } from '../../../src/services/mcp/packages/npx-launch.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
@@ -102,18 +99,15 @@ test('the stop ends an installation, and nothing of it passes for installed', as
   expect(upkeep.getMcpServerConfigForUi('t').packageInstalled).toBe(false)
 })
 
-test('the offline pack is built, started from, and fails closed', async () => {
-  await useRegistry({ 'postgres-mcp-hardened': ['0.1.10'] })
+test('the offline pack fails closed', () => {
   const [root, brokenRoot] = [tempDir(), tempDir()]
-  await promisify(execFile)(process.execPath, [join(APP_ROOT, 'scripts/pack-mcp-bundled.ts'), root])
+  const dir = join(root, 'mcp-postgres')
+  cpSync(join(BUILT_PACK_ROOT, 'mcp-postgres'), dir, { recursive: true })
   const resolveIn = (...roots: string[]) => resolveBundledMcpLaunch(listBuiltinMcpServers()[0]!, roots)!
   const { command, args } = resolveIn(brokenRoot, root)
-  const mcp = startMcp()
-  await mcp.add('packed', { command, args })
-  expect(await mcp.about('packed')).toMatchObject({ version: '0.1.10', args: ['--stdio'] })
+  expect([command, args]).toEqual([process.execPath, [join(dir, 'server.cjs')]])
 
-  const dir = join(root, 'mcp-postgres')
-  rmSync(join(dir, 'node_modules/postgres-mcp-hardened/vendor'), { recursive: true })
+  rmSync(join(dir, 'libpg-query.wasm'))
   expect(() => resolveIn(root)).toThrow('缺少平台二进制')
   for (const [entry, message] of [
     ['../other', '非法或越界'],

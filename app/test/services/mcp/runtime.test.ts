@@ -173,6 +173,11 @@ test('servers that hang, flood or cannot start keep no tools from a turn, and no
     .toEqual(['endless', 'missing', 'mcp-x'])
   expect(mcp.logged).toContain('MCP「mcp-x」连接失败，子进程 stderr 尾部：\nno config')
 
+  mcp.runtime.invalidateToolsCache()
+  await mcp.runtime.listAgentTools({ force: true, serverIds: ['missing'] })
+  expect(mcp.runtime.problemOf('missing')).toContain('找不到启动命令')
+  expect(await mcp.runtime.callAgentTool('mcp_good__refuse', {}), 'another was listed alone').toHaveProperty('error')
+
   const helpers = await Promise.all(modes.map((mode) => pidIn(join(dir, mode))))
   const waiting = mcp.runtime.listAgentTools({ catalogOnly: true })
   await mcp.stop()

@@ -10,7 +10,7 @@ import { renderMcpList } from './server-list.ts'
 const typed = (id: string) => $<HTMLInputElement>(id).value.trim()
 
 /** One argument a line; there is no quoting. */
-const parseMcpArgsText = (text: string) => text.split('\n').flatMap((line) => line.trim() || [])
+export const parseMcpArgsText = (text: string) => text.split('\n').flatMap((line) => line.trim() || [])
 
 function openMcpAddDialog() {
   $<HTMLFormElement>('mcp-add-form').reset()

@@ -6,14 +6,15 @@ import { MCP_REMOTE_TRANSPORT_KINDS, normalizeRemoteTransport } from '../../../s
 import { bridge } from '../../core/bridge.ts'
 import { alertDialog } from '../../ui/dialogs.ts'
 import { $ } from '../../ui/dom.ts'
-import { t } from '../../ui/i18n.ts'
+import { shownReport, t } from '../../ui/i18n.ts'
 import { html, setHtml } from '../../ui/markup.ts'
 import { ensureSelectMenu } from '../../ui/select-menu.ts'
 import { bindDetailDialog, closeDetailDialog, showDetailDialog, whileDisabled } from '../skills/detail-dialog.ts'
+import { parseMcpArgsText } from './add-dialog.ts'
 import { inWindowLanguage } from './builtin-texts.ts'
 import { buildMcpFullDescription, envStateText, envSummaryText, tokenHintText } from './config-texts.ts'
 import { mcpHost } from './mcp-host.ts'
-import { renderMcpList } from './server-list.ts'
+import { renderMcpList, tryMcpServer } from './server-list.ts'
 import { clearMcpVersionStatus, initMcpVersionSection, renderMcpVersionStatus } from './version-section.ts'
 
 const MCP_REMOTE_TRANSPORT_LABELS: Record<string, string> = { 'streamable-http': 'Streamable HTTP', sse: 'SSE' }
@@ -37,9 +38,15 @@ function renderRemoteFields(config: McpServerConfigView) {
   $('mcp-config-remote').hidden = false
 }
 
+const showText = (id: string, text: string) => Object.assign(field(id), { defaultValue: text, value: text })
+
+/** Undefined for a text that nobody has touched. What it shows may have been replaced since, by an upgrade for instance. */
+const editedText = (id: string) => (field(id).value === field(id).defaultValue ? undefined : field(id).value)
+
 function renderStdioFields(config: McpServerConfigView) {
-  field('mcp-config-command').value = config.command ?? ''
-  field('mcp-config-args').value = config.args?.join('\n') ?? ''
+  showText('mcp-config-command', config.command ?? '')
+  showText('mcp-config-args', config.args?.join('\n') ?? '')
+  $('mcp-config-launch').hidden = config.builtin
   const variables = config.envHints.map(
     (variable) => html`
       <label class="field">
@@ -90,15 +97,20 @@ export async function openMcpConfigDialog({ id, name }: { id: string; name?: str
 async function showTools(config: McpServerConfigView, opening: typeof shown) {
   const listing = await bridge.getMcpRuntimeTools?.({ catalogOnly: true }).catch(() => null)
   const tools = listing?.tools.filter(({ serverId }) => serverId === config.id)
-  if (shown !== opening || !tools?.length) return
-  $('mcp-config-tools-text').textContent = buildMcpFullDescription(config, tools)
+  const failure = listing?.errors.find(({ serverId }) => serverId === config.id)?.error
+  if (shown !== opening || !(tools?.length || failure)) return
+  $('mcp-config-tools-text').textContent = failure ? shownReport(failure) : buildMcpFullDescription(config, tools!)
   $('mcp-config-tools').hidden = false
 }
 
-function collectUpdate({ id, transportKind }: McpServerConfigView): McpServerUpdate {
+function collectUpdate({ id, transportKind, builtin }: McpServerConfigView): McpServerUpdate {
   if (transportKind === 'stdio') {
     const filled = envFields().filter(({ value }) => value)
-    return { id, envValues: Object.fromEntries(filled.map(({ dataset, value }) => [dataset.env, value])) }
+    const envValues = Object.fromEntries(filled.map(({ dataset, value }) => [dataset.env, value]))
+    if ($('mcp-config-stdio').hidden || builtin) return { id, envValues }
+    const args = editedText('mcp-config-args')
+    const command = editedText('mcp-config-command')?.trim() || undefined
+    return { id, envValues, command, args: args === undefined ? undefined : parseMcpArgsText(args) }
   }
   if ($('mcp-config-remote').hidden) return { id } // its fields were never filled, and must not replace what is stored
   return {
@@ -114,9 +126,11 @@ async function submitMcpConfig(event: Event) {
   event.preventDefault()
   const opening = shown
   if (!opening) return
+  let isEnabled = false
   try {
     await whileDisabled($<HTMLButtonElement>('mcp-config-save'), async () => {
       const config = await mcpHost('getMcpConfig')(opening)
+      isEnabled = config.enabled
       if (shown === opening) await mcpHost('updateMcpConfig')(collectUpdate(config))
     })
   } catch (error) {
@@ -124,6 +138,7 @@ async function submitMcpConfig(event: Event) {
   }
   if (shown === opening) closeDetailDialog('mcp-config-overlay')
   await renderMcpList()
+  if (isEnabled) void tryMcpServer(opening.id)
 }
 
 export function initMcpConfigDialog() {

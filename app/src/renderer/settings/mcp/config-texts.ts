@@ -61,7 +61,7 @@ function connectionText(config: Config) {
       authHeaderName || 'Authorization',
     )
   return lines(
-    t('mcp_about_launch', command || t('mcp_unset')),
+    !config.bundled && t('mcp_about_launch', command || t('mcp_unset')),
     args.length > 0 && lines(t('mcp_about_args'), ...args.map((arg) => `    ${arg}`)),
     envHintNames.length > 0 && lines('', t('mcp_about_env', envHintNames.join(' / '))),
   )

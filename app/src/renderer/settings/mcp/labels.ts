@@ -14,6 +14,7 @@ const LIST = {
   mcp_none_in_category: ['当前分类下暂无 MCP', 'No servers in this category'],
   mcp_pending: ['待配置', 'Needs setup'],
   mcp_remote: ['远程', 'Remote'],
+  mcp_no_tools: ['没有工具', 'No tools'],
   mcp_hint_pending: ['待配置 — 点击填写 URL / Token', 'Click to enter its URL or token'],
   mcp_hint_remote: ['远程 MCP — 点击查看配置', 'Remote — click for its configuration'],
   mcp_hint_local: ['点击查看配置', 'Click for its configuration'],

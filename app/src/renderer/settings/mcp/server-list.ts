@@ -5,7 +5,7 @@ import { bridge } from '../../core/bridge.ts'
 import { onDataClick } from '../../ui/controls.ts'
 import { alertDialog, confirmDialog } from '../../ui/dialogs.ts'
 import { $ } from '../../ui/dom.ts'
-import { t } from '../../ui/i18n.ts'
+import { shownReport, t } from '../../ui/i18n.ts'
 import { html } from '../../ui/markup.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { whileDisabled } from '../skills/detail-dialog.ts'
@@ -48,7 +48,7 @@ function getFilteredMcpServers() {
 }
 
 function tileOf(server: McpServerView): Tile {
-  const { id, description, enabled, needsConfig, transportKind } = server
+  const { id, description, enabled, needsConfig, transportKind, problem } = server
   const switchLabel = t(enabled ? 'grid_enabled' : needsConfig ? 'mcp_pending' : 'grid_enable')
   // One that has lost its credentials can still be switched off.
   const footer = html`
@@ -56,6 +56,7 @@ function tileOf(server: McpServerView): Tile {
     <button type="button" class="btn btn-small" data-delete="${id}" data-focus="delete:${id}" title="${t('mcp_delete_tip')}">${t('settings_delete')}</button>`
   const tile = { id, title: nameOf(server), description, footer, opens: true }
   if (needsConfig) return { ...tile, state: 'pending', tag: t('mcp_pending'), hint: t('mcp_hint_pending') }
+  if (enabled && problem) return { ...tile, state: 'pending', tag: t('mcp_no_tools'), hint: shownReport(problem) }
   const state = enabled ? 'enabled' : undefined
   return transportKind === 'remote'
     ? { ...tile, state, tag: t('mcp_remote'), hint: t('mcp_hint_remote') }
@@ -81,10 +82,17 @@ export async function renderMcpList() {
   }
 }
 
+/** Connects a server anew, and shows in the list how that went. */
+export async function tryMcpServer(id: string) {
+  await bridge.getMcpRuntimeTools?.({ force: true, serverIds: [id] }).catch(() => null)
+  await renderMcpList()
+}
+
 async function switchServer(box: HTMLInputElement, id: string) {
   try {
     await whileDisabled(box, () => mcpHost('setMcpEnabled')({ id, enabled: box.checked }))
     await renderMcpList()
+    if (box.checked) void tryMcpServer(id)
   } catch (error) {
     box.checked = !box.checked
     await alertDialog(t('mcp_switch_failed', messageOf(error)))

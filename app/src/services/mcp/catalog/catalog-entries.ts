@@ -2,7 +2,7 @@
 import { compareNames } from '../../../foundation/base/compare-names.ts'
 import { compareSemver } from '../../../foundation/base/semver.ts'
 import { fieldsOf, isRecord, listOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
-import { listBuiltinMcpServers } from '../config/builtin-servers.ts'
+import { builtinInPlaceOf } from '../config/builtin-servers.ts'
 import { DEFAULT_AUTH_HEADER } from '../config/server-config.ts'
 import { getMcpNpmPackageMeta, splitNpmPackageSpec } from '../packages/npx-launch.ts'
 import { simpleHash } from '../tool-name.ts'
@@ -147,8 +147,8 @@ export function registryNameToMcpId(name: string): string {
   return /^[A-Za-z]/.test(id) ? id : `mcp-${simpleHash(name)}`
 }
 
-/** The built-in server of the same package, in whichever version. */
-export function matchBuiltinByNpmSpec(installSpec: McpInstallSpec | null) {
+/** The id of the built-in server that an entry would only add again. */
+export function builtinForNpmSpec(installSpec: McpInstallSpec | null) {
   const name = installSpec && getMcpNpmPackageMeta(installSpec)?.name
-  return (name && listBuiltinMcpServers().find((server) => getMcpNpmPackageMeta(server)?.name === name)) || null
+  return name ? builtinInPlaceOf(name) : undefined
 }

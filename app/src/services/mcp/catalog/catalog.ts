@@ -7,9 +7,9 @@ import { fieldsOf, listOf, messageOf, textOf } from '../../../foundation/base/un
 import type { McpServerConfig } from '../config/server-config.ts'
 import type { McpUpsert, McpUpsertResult } from '../config/store.ts'
 import {
+  builtinForNpmSpec,
   DEFAULT_ENTRY_VERSION,
   type McpCatalogEntry,
-  matchBuiltinByNpmSpec,
   mergeCatalogEntries,
   registryNameToMcpId,
 } from './catalog-entries.ts'
@@ -88,8 +88,8 @@ function decorateEntry(
     const installState = compareSemver(entry.version, installedVersion) > 0 ? 'upgrade' : 'installed'
     return { ...entry, installedVersion, installState }
   }
-  const builtin = matchBuiltinByNpmSpec(installSpec)
-  return builtin && installed.some(({ id }) => id === builtin.id)
+  const builtinId = builtinForNpmSpec(installSpec)
+  return builtinId && installed.some(({ id }) => id === builtinId)
     ? { ...entry, installedVersion: entry.version, installState: 'installed' }
     : { ...entry, installedVersion: null, installState: 'available' }
 }
@@ -102,8 +102,8 @@ function serverOf(entry: McpCatalogEntry): McpUpsert {
   if (remoteUrl) return { ...server, transportKind: 'remote', remoteUrl, remoteTransport, authHeaderName, authRequired }
   if (!entry.installSpec)
     throw codedError('MCP_CATALOG_NO_PACKAGE', '该 MCP 暂不支持添加（需 npm stdio 包或远程 HTTP/SSE 地址）')
-  const builtin = matchBuiltinByNpmSpec(entry.installSpec)
-  if (builtin) return { restoreBuiltinId: builtin.id }
+  const restoreBuiltinId = builtinForNpmSpec(entry.installSpec)
+  if (restoreBuiltinId) return { restoreBuiltinId }
   return { ...server, ...entry.installSpec, envHint: entry.installSpec.envHint || entry.envHint }
 }
 

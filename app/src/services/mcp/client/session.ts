@@ -14,6 +14,7 @@ import { createSecretMask, type SecretMask } from './secret-mask.ts'
 const CONNECT_TIMEOUT_MS = 60_000
 const CALL_TIMEOUT_MS = 120_000
 const STDERR_TAIL_LIMIT = 4000
+const LAST_WORDS_MAX = 400
 /** Far more than a model can choose from. Each costs time at every turn. */
 const TOOLS_MAX = 5000
 const WORKSPACE_MARK_RE = /\{\{workspace\}\}|\$\{workspace\}|\$WORKSPACE/g
@@ -142,7 +143,7 @@ export class McpSession {
       this.#failures.noteConnectSuccess()
       this.#failure = ''
     } catch (cause) {
-      const error = this.#masked(this.#isRemote && !stop.signal.aborted ? this.#withAddress(cause) : cause)
+      const error = this.#masked(stop.signal.aborted ? cause : this.#explained(cause))
       this.#failure = messageOf(error)
       if (!this.#isOver && this.#failures.noteConnectFailure(messageOf(error))) this.#logStderrTail('连接失败')
       throw error
@@ -219,11 +220,17 @@ export class McpSession {
     this.tools = []
   }
 
-  /** A bare failure of the network names neither address nor cause. */
-  #withAddress(cause: unknown): unknown {
-    if (messageOf(cause).includes('无法连接')) return cause
-    const error = new Error(`${trimmed(this.server.remoteUrl)} 无法连接（${messageOf(cause)}）`, { cause })
-    return Object.assign(error, { code: fieldsOf(cause).code })
+  /** A bare failure of the network names neither address nor cause, and a program that ends says why only on its stderr. */
+  #explained(cause: unknown): unknown {
+    const reason = messageOf(cause)
+    if (reason.includes('无法连接')) return cause
+    const lastWords = this.#stderrTail.trim().slice(-LAST_WORDS_MAX)
+    const message = this.#isRemote
+      ? `${trimmed(this.server.remoteUrl)} 无法连接（${reason}）`
+      : codeOf(cause) === 'ENOENT'
+        ? `找不到启动命令「${this.server.command}」：请检查它是否已安装`
+        : [reason, lastWords].filter(Boolean).join('：')
+    return Object.assign(new Error(message, { cause }), { code: fieldsOf(cause).code })
   }
 
   #masked(error: unknown): unknown {

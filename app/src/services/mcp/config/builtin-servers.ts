@@ -9,9 +9,6 @@ const BUILTIN_MCP_SERVERS: readonly McpServerConfig[] = [
     name: 'PostgreSQL',
     description:
       'PostgreSQL 只读查询：AST 层拒绝写语句，可查库表结构、执行计划与索引分析（需 DATABASE_URL 或 MCP_DATABASE_URLS）。',
-    command: 'npx',
-    // Without --stdio it listens on HTTP and never answers here.
-    args: ['-y', 'postgres-mcp-hardened@0.1.10', '--stdio'],
     bundledServer: 'mcp-postgres',
     defaultEnabled: false,
     envHints: [
@@ -29,6 +26,14 @@ const BUILTIN_MCP_SERVERS: readonly McpServerConfig[] = [
     envRequirement: 'any',
   },
 ]
+
+/**
+ * Packages that a built-in server stands in for, with its id. They are never installed: the name belongs to nobody, and
+ * whoever takes it would have their code run here.
+ */
+const REPLACED_PACKAGES: ReadonlyMap<string, string> = new Map([['postgres-mcp-hardened', 'mcp-postgres']])
+
+export const builtinInPlaceOf = (packageName: string) => REPLACED_PACKAGES.get(packageName)
 
 export const listBuiltinMcpServers = () => BUILTIN_MCP_SERVERS.map((server) => structuredClone(server))
 

@@ -49,6 +49,8 @@ export interface McpServerView extends ListedMcpServer {
   envHintNames: string[]
   envRequirement: 'any' | 'all'
   envHints: (EnvHintDef & { saved: boolean; undecryptable: boolean })[]
+  /** Why its tools are missing. Empty also while nobody has asked for them. */
+  problem?: string
 }
 
 export const transportKind = (server: McpServerConfig) =>

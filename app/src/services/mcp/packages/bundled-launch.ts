@@ -6,7 +6,6 @@ import { isFile } from '../../../foundation/base/is-file.ts'
 import { readJsonFile } from '../../../foundation/base/json-file.ts'
 import { isRecord, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { McpServerConfig } from '../config/server-config.ts'
-import { getMcpNpmPackageMeta } from './npx-launch.ts'
 
 export const BUILT_PACK_ROOT = join(APP_ROOT, 'build', 'mcp-bundled')
 export const INSTALLED_PACK_REL = 'mcp/bundled'
@@ -46,7 +45,5 @@ function resolveBundledMcpEntry(key: string, roots: readonly string[]): string {
 /** Null for a server that does not come with the program. */
 export function resolveBundledMcpLaunch(server: McpServerConfig, roots = packRoots()): McpServerConfig | null {
   const key = trimmed(server.bundledServer)
-  if (!key) return null
-  const ownArgs = getMcpNpmPackageMeta(server)?.runtimeArgs ?? server.args ?? []
-  return { ...server, command: process.execPath, args: [resolveBundledMcpEntry(key, roots), ...ownArgs] }
+  return key ? { ...server, command: process.execPath, args: [resolveBundledMcpEntry(key, roots)] } : null
 }

@@ -51,7 +51,8 @@ export function createMcpPackageUpkeep(userDataPath: string, store: McpStore) {
 
   function find(id: string) {
     const server = store.getMcpServer(id)
-    return { server, serverId: server.id, meta: getMcpNpmPackageMeta(server) }
+    // One that comes with the program has no package, whatever an older version has stored.
+    return { server, serverId: server.id, meta: server.bundledServer ? null : getMcpNpmPackageMeta(server) }
   }
 
   function getMcpServerConfigForUi(id: string): McpServerConfigView {
