@@ -8,19 +8,13 @@ import type { CoreCalls } from './core-calls.ts'
 import type { RpcHandlerContext } from './handler-context.ts'
 import type { CallWriteCheck } from './sandbox/call-write-check.ts'
 import type { GatewaySandbox } from './sandbox/gateway-roots.ts'
-import type { HostPermissions } from './sandbox/host-permissions.ts'
 import type { PermissionGates } from './sandbox/permission-gates.ts'
-import type { listSidecarDirAt, readSidecarFileAt } from './sidecar-files.ts'
 
 /** Pure functions are not in here: they are imported from their own modules. */
 export interface CallDeps extends UndoCapture, CallScopeFunctions, CallWriteCheck, CoreCalls, PermissionGates {
   ctx: RpcHandlerContext
-  perms: HostPermissions
   /** As the session of the call may use it. */
   sandbox: GatewaySandbox
   turnUndo: TurnUndo
-  defaultCwd: string | null
   readAllowedTextFile: AllowedFileRead
-  readSidecarFileAt: typeof readSidecarFileAt
-  listSidecarDirAt: typeof listSidecarDirAt
 }

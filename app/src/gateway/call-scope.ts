@@ -50,16 +50,17 @@ export function createCallScope(context: RpcHandlerContext) {
   function cwdForCall(): string | null {
     const target = resolveCallWorkspaceTarget()
     if (target) return target.kind === 'ssh' ? normalizeRemotePath(target.remotePath) : target.path
-    return (getActiveCallSessionId() && context.unboundSessionCwd) || context.defaultCwd
+    return context.getDefaultCwd()
   }
 
   function resolveSshManager(): SshSession | null {
     const target = resolveCallWorkspaceTarget()
-    if (target?.kind !== 'ssh') return context.ssh
+    const shown = context.getSsh()
+    if (target?.kind !== 'ssh') return shown
     const manager = context.getSshManagerForTarget(target)
     if (manager) return manager
     // The default one follows the window, which may show another host.
-    return context.ssh && isSameSshTarget(context.ssh.status(), target) ? context.ssh : null
+    return shown && isSameSshTarget(shown.status(), target) ? shown : null
   }
 
   function isSshConnectedForCall(): boolean {
@@ -106,7 +107,7 @@ export function createCallScope(context: RpcHandlerContext) {
     return decideFsTarget(rawPath, {
       // A path marked as one of this machine works while the SSH connection is down.
       remote: isLocalPathRef(rawPath) ? null : getRemoteFs(),
-      defaultCwd: context.defaultCwd,
+      defaultCwd: context.getDefaultCwd(),
       sessionCwd: cwdForCall(),
     })
   }

@@ -12,13 +12,13 @@ const MISSING_FILE = /os error [23]|找不到|no such file|not found/i
 type Fields<M extends CoreMethod> = { [K in keyof CoreParams<M>]?: CoreParams<M>[K] | null }
 export type CoreCalls = ReturnType<typeof createCoreCalls>
 
-export function createCoreCalls(rustCore: CoreBridge | null) {
+export function createCoreCalls(getCore: () => CoreBridge | null) {
   async function requireRustCore<M extends CoreMethod>(
     method: M,
     params: Fields<M>,
     timeoutMs?: number,
   ): Promise<CoreResult<M>> {
-    const core = requireReady(rustCore)
+    const core = requireReady(getCore())
     try {
       return await core.invoke(method, params as CoreParams<M>, timeoutMs)
     } catch (error) {
@@ -33,12 +33,13 @@ export function createCoreCalls(rustCore: CoreBridge | null) {
     params: Fields<M>,
     timeoutMs?: number,
   ): Promise<CoreResult<M> | null> {
-    if (!rustCore?.isReady()) {
+    const core = getCore()
+    if (!core?.isReady()) {
       console.warn('[zolvar:core]', 'RUST_CORE_UNAVAILABLE', method)
       return null
     }
     try {
-      return await rustCore.invoke(method, params as CoreParams<M>, timeoutMs)
+      return await core.invoke(method, params as CoreParams<M>, timeoutMs)
     } catch (error) {
       const { code, message } = describe(error)
       if (method !== 'fs.read_file' || !MISSING_FILE.test(message)) console.warn('[zolvar:core]', code, method, message)

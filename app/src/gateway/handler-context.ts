@@ -14,27 +14,29 @@ import type {
 import type { PortForwardManager } from '../services/ssh/port-forwards.ts'
 import type { SshSession } from '../services/ssh/ssh-session-manager.ts'
 import type { TurnUndo } from '../services/undo/turn-undo.ts'
-import type { IndexMemory } from './index/index-access.ts'
 import type { GatewaySandbox } from './sandbox/gateway-roots.ts'
 import type { HostPermissions } from './sandbox/host-permissions.ts'
 
-/** What the gateway hands over each time it builds the table. A service that this program does not run is null. */
+/**
+ * Handed over once. Whatever may change while the program runs is a function: what a method keeps of its answer is old
+ * with the next session, binding or permission. A service that this program does not run is null.
+ */
 export interface RpcHandlerContext {
-  allowedReadRoots: string[]
-  writableRoots: string[]
-  permissions: HostPermissions
-  sandbox: GatewaySandbox
-  /** A folder of this machine. */
-  defaultCwd: string | null
-  /** Where a session without a workspace works: never in the folder of another session. */
-  unboundSessionCwd?: string | null
   userDataPath: string
-  rustCore: CoreBridge | null
-  ssh: SshSession | null
-  browser?: BrowserService | null
-  portForwardManager?: PortForwardManager | null
-  computer?: ComputerService | null
+  sandbox: GatewaySandbox
   turnUndo: TurnUndo
+  getPermissions(): HostPermissions
+  /** With the folders of all sessions. */
+  getReadRoots(): string[]
+  getWritableRoots(): string[]
+  /** A folder of this machine for calls that have none: never that of another session. */
+  getDefaultCwd(): string | null
+  getCore(): CoreBridge | null
+  /** The session that follows the workspace in effect. */
+  getSsh(): SshSession | null
+  getBrowser(): BrowserService | null
+  getComputer(): ComputerService | null
+  getPortForwards(): PortForwardManager | null
   setSessionWorkspaceContext(sessionId: string, workspacePath: string | null): void
   getWorkspaceTarget(): WorkspaceTarget | null
   getSessionWorkspaceTarget(sessionId: string): WorkspaceTarget | null
@@ -42,14 +44,14 @@ export interface RpcHandlerContext {
   isSshTargetConnected?(target: WorkspaceTarget): boolean
   getRemoteAgentInfo?(scope: { target: WorkspaceTarget | null; sessionId: string | null }): RemoteAgentInfo | null
   getRemoteAgentClient: GetRemoteAgentClient
-  healRemoteAgentTransport?: ((options: { reason?: string }) => Promise<RemoteAgentHealResult>) | null
+  /** Null where nobody can. */
+  healRemoteAgentTransport(options: { reason?: string }): Promise<RemoteAgentHealResult> | null
   /** Of this machine. */
   lspDiagnostics?: LspDiagnosticsService | null
   /** Of the machine that a workspace lies on. */
   lspDiagnosticsOf?(target: WorkspaceTarget | null): LspDiagnosticsService | null
   /** On every machine. */
   forgetDiagnostics?(): void
-  indexMemory: IndexMemory
   graphIncremental?: IncrementalScheduler | null
   codebaseIncremental?: IncrementalScheduler | null
 }

@@ -37,7 +37,6 @@ import { createTurnUndoService, type TurnUndo } from '../services/undo/turn-undo
 import { type GatewayEndpoint, resolveLocalGatewayEndpoint } from './endpoint.ts'
 import type { RpcHandlerContext } from './handler-context.ts'
 import type { RpcHandlers } from './handler-deps.ts'
-import { createIndexMemory } from './index/index-access.ts'
 import {
   type GatewayMethod,
   type GatewayParams,
@@ -90,7 +89,6 @@ export interface WorkspaceView {
 }
 
 type Workspace = string | WorkspaceTarget | null | undefined
-type HandlerTable = ReturnType<typeof createRpcHandlers>
 
 export class LocalGateway extends GatewayRoots {
   readonly endpoint: GatewayEndpoint
@@ -107,9 +105,11 @@ export class LocalGateway extends GatewayRoots {
   private readonly workspacePath: string
   private readonly listener: GatewaySocketServer
   private readonly watches: WorkspaceWatches
-  private readonly indexMemory = createIndexMemory()
   private readonly eventSinks = new Set<(payload: GatewayEvent) => void>()
-  private table: HandlerTable | null = null
+  private readonly table: ReturnType<typeof createRpcHandlers>
+  private isStopped = false
+  /** Kept between changes, because some calls ask once for each of many files. */
+  private roots: { readable: string[]; writable: string[] } | null = null
   private getRemoteAgentInfo: RemoteAgentInfoProvider = () => null
   private getLeasedSessionIds: () => string[] = () => []
   private remoteDisconnectGuard: ((kind: string) => boolean) | null = null
@@ -140,6 +140,7 @@ export class LocalGateway extends GatewayRoots {
       getRustCore: () => this.rustCore,
       publish: (event, data) => this.broadcastEvent(event, data),
     })
+    this.table = createRpcHandlers(this._handlerContext())
     this.invokeRpc = this.invokeRpc.bind(this) // it is handed around as a plain function
     this.listener = createSocketServer({
       endpoint: this.endpoint,
@@ -154,22 +155,18 @@ export class LocalGateway extends GatewayRoots {
 
   setSshConnectionPool(pool: GatewaySshPool) {
     this.sshPool = pool
-    this._refreshHandlers()
   }
 
   setPortForwardManager(manager: PortForwardManager) {
     this.portForwardManager = manager
-    this._refreshHandlers()
   }
 
   setRemoteAgentInfoProvider(provider: RemoteAgentInfoProvider) {
     this.getRemoteAgentInfo = provider
-    this._refreshHandlers()
   }
 
   setHealRemoteAgentTransport(heal: RemoteAgentHealer) {
     this.healRemoteAgentTransport = heal
-    this._refreshHandlers()
   }
 
   setLeasedSessionIdsProvider(provider: () => string[]) {
@@ -183,17 +180,14 @@ export class LocalGateway extends GatewayRoots {
 
   setSshManager(ssh: GatewaySsh) {
     this.ssh = ssh
-    this._refreshHandlers()
   }
 
   setBrowser(browser: BrowserService) {
     this.browser = browser
-    this._refreshHandlers()
   }
 
   setComputer(computer: ComputerService) {
     this.computer = computer
-    this._refreshHandlers()
   }
 
   setRustCore(rustCore: CoreBridge | null) {
@@ -279,7 +273,7 @@ export class LocalGateway extends GatewayRoots {
     const id = trimmed(sessionId)
     if (!id || this.sessionWorkspaceTargets.has(id)) return
     try {
-      const read = this._currentTable().handlers['memory.session_get']
+      const read = this.table.handlers['memory.session_get']
       const row = (await read?.({ sessionId: id })) as { workspacePath?: string | null } | null | undefined
       // The session may have been bound while its row was read.
       if (row?.workspacePath && !this.sessionWorkspaceTargets.has(id))
@@ -457,7 +451,7 @@ export class LocalGateway extends GatewayRoots {
     const settings = loadModelSettings(this.userDataPath)
     return {
       data_dir: this.userDataPath,
-      workspace_roots: this._collectReadRoots(),
+      workspace_roots: this._currentRoots().readable,
       embedding: buildEmbeddingCoreConfig(settings, { userData: this.userDataPath }),
       llm: {
         baseUrl: settings.baseUrl ?? '',
@@ -471,52 +465,42 @@ export class LocalGateway extends GatewayRoots {
 
   /** Gives the index core of a connected SSH host the same embedding settings. */
   async syncRemoteIndexCoreConfig(): Promise<unknown> {
-    if (!this.table) return { ok: false, reason: 'handlers_missing' }
     return this.table.handlers['index.remote_sync_configure']()
   }
 
   // ---- Calls ---------------------------------------------------------------------------------------------------
 
-  /** Null before the first table is built and after `stop`. */
+  /** Null after `stop`. */
   get handlers(): RpcHandlers | null {
-    return this.table?.handlers ?? null
+    return this.isStopped ? null : this.table.handlers
   }
 
-  /** For whoever has time before the first call: the first building takes longer than all later ones. */
-  prepare() {
-    this._currentTable()
-  }
-
-  _currentTable(): HandlerTable {
-    if (!this.table) this._refreshHandlers()
-    return this.table!
-  }
-
-  /** The new table serves later calls; one that runs keeps the table that it started with. */
+  /** After each change of what a call may reach. */
   _refreshHandlers() {
-    this.table = createRpcHandlers(this._handlerContext())
+    this.roots = null
     void this._syncRustCoreConfig()
   }
 
-  /** Values are those of this moment; the functions look up the state when they are called. */
+  _currentRoots() {
+    this.roots ??= { readable: this._collectReadRoots(), writable: this._collectWritableRoots() }
+    return this.roots
+  }
+
   _handlerContext(): RpcHandlerContext {
-    const defaultWorkspace = zolvarDefaultWorkspaceDir()
     return {
-      allowedReadRoots: this._collectReadRoots(),
-      writableRoots: this._collectWritableRoots(),
-      permissions: this.permissions,
-      sandbox: this.sandbox,
-      defaultCwd: this._currentLocalRoot() ?? defaultWorkspace,
-      unboundSessionCwd: (!this.activeSessionId && this.workspaceRoot) || defaultWorkspace,
       userDataPath: this.userDataPath,
-      rustCore: this.rustCore,
-      ssh: this.ssh,
-      browser: this.browser,
-      portForwardManager: this.portForwardManager,
-      computer: this.computer,
+      sandbox: this.sandbox,
       turnUndo: this.turnUndo,
-      indexMemory: this.indexMemory,
       ...this.watches.services,
+      getPermissions: () => this.getPermissions(),
+      getReadRoots: () => this._currentRoots().readable,
+      getWritableRoots: () => this._currentRoots().writable,
+      getDefaultCwd: () => (!this.activeSessionId && this.workspaceRoot) || zolvarDefaultWorkspaceDir(),
+      getCore: () => this.rustCore,
+      getSsh: () => this.ssh,
+      getBrowser: () => this.browser,
+      getComputer: () => this.computer,
+      getPortForwards: () => this.portForwardManager,
       setSessionWorkspaceContext: (sessionId, path) => this.setSessionWorkspaceContext(sessionId, path),
       getWorkspaceTarget: () => this.getEffectiveWorkspaceTarget(),
       getSessionWorkspaceTarget: (sessionId) => this.getSessionWorkspaceTarget(sessionId),
@@ -524,7 +508,7 @@ export class LocalGateway extends GatewayRoots {
       isSshTargetConnected: (target) => this._sshConnectedForTarget(target),
       getRemoteAgentInfo: (scope) => this.getRemoteAgentInfo(scope),
       getRemoteAgentClient,
-      healRemoteAgentTransport: this.healRemoteAgentTransport,
+      healRemoteAgentTransport: (options) => this.healRemoteAgentTransport?.(options) ?? null,
     }
   }
 
@@ -534,7 +518,7 @@ export class LocalGateway extends GatewayRoots {
     params: GatewayParams<M>,
     { timeoutMs }: InvokeOptions = {},
   ): Promise<GatewayResult<M>> {
-    const { handlers, runWithCallContext } = this._currentTable()
+    const { handlers, runWithCallContext } = this.table
     const handler = handlers[method] as ((params: object) => Promise<GatewayResult<M>>) | undefined
     if (!handler) throw codedError('UNKNOWN_METHOD', `未知 RPC: ${method}`)
     const given = params && typeof params === 'object' ? params : {}
@@ -561,7 +545,7 @@ export class LocalGateway extends GatewayRoots {
       port: isTcp ? endpoint.port : null,
       url: isTcp ? `ws://${endpoint.host}:${endpoint.port}` : null,
       /** Calls in this process don't depend on the listener. */
-      rpcReady: this.table !== null,
+      rpcReady: !this.isStopped,
       listening: this.listener.isListening(),
       token: this.listener.getToken(),
       permissions: this.getPermissions(),
@@ -571,6 +555,7 @@ export class LocalGateway extends GatewayRoots {
 
   start() {
     if (this.listener.isOpen()) return
+    this.isStopped = false
     mkdirSync(resolve(this.readableDir), { recursive: true })
     this._loadWorkspaceFromDisk()
     this._refreshHandlers()
@@ -582,7 +567,7 @@ export class LocalGateway extends GatewayRoots {
   async stop(): Promise<void> {
     this.listener.stop()
     this.eventSinks.clear()
-    this.table = null
+    this.isStopped = true
     this.watches.stop()
     await this.turnUndo.flush()
   }

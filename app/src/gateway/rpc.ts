@@ -1,6 +1,5 @@
 // The gateway's handler table: what every namespace of methods is built from, and how the namespaces are joined.
 
-import { resolve } from 'node:path'
 import { createUndoCapture } from '../services/undo/undo-capture.ts'
 import { createAllowedFileRead } from './allowed-file-read.ts'
 import type { CallDeps } from './call-deps.ts'
@@ -33,41 +32,22 @@ import { createWorkspaceHandlers } from './handlers/workspace.ts'
 import { createIndexAccess } from './index/index-access.ts'
 import { createCallWriteCheck, createSessionSandbox } from './sandbox/call-write-check.ts'
 import { createPermissionGates } from './sandbox/permission-gates.ts'
-import { listSidecarDirAt, readSidecarFileAt } from './sidecar-files.ts'
 
-/**
- * Builds a table. The gateway does so whenever something changes that the table has captured, so this makes closures
- * and touches no file. A call sees a scope only if it was entered through the runner of the same table.
- */
+/** A call sees a scope only if it was entered through the runner that comes with the handlers. */
 export function createRpcHandlers(context: RpcHandlerContext) {
   const scope = createCallScope(context)
   const sandbox = createSessionSandbox(context.sandbox, context, scope)
   const ctx = { ...context, sandbox }
-  const writeCheck = createCallWriteCheck({
-    roots: context.allowedReadRoots.map((root) => resolve(root)),
-    writable: context.writableRoots.map((root) => resolve(root)),
-    sandbox,
-    scope,
-  })
+  const shared = { ...scope, ...createCallWriteCheck(ctx, scope) }
   const deps: CallDeps = {
     ctx,
-    perms: context.permissions,
     sandbox,
-    turnUndo: context.turnUndo,
-    defaultCwd: context.defaultCwd,
-    ...scope,
-    ...writeCheck,
-    ...createCoreCalls(context.rustCore),
+    turnUndo: ctx.turnUndo,
+    ...shared,
+    ...createCoreCalls(ctx.getCore),
     ...createPermissionGates(ctx),
-    readAllowedTextFile: createAllowedFileRead({ ...scope, ...writeCheck }),
-    readSidecarFileAt,
-    listSidecarDirAt,
-    ...createUndoCapture({
-      ...scope,
-      ...writeCheck,
-      turnUndo: context.turnUndo,
-      defaultCwd: context.defaultCwd,
-    }),
+    readAllowedTextFile: createAllowedFileRead(shared),
+    ...createUndoCapture({ ...shared, turnUndo: ctx.turnUndo }),
   }
   return {
     handlers: createExtractedHandlers({ ...deps, ...createIndexAccess(deps) }),

@@ -54,7 +54,6 @@ export async function assembleServices(options: HeadlessServiceOptions) {
     agentService.setExecutor(executor.executor)
     agentService.setCanceller(executor.canceller)
 
-    gateway.prepare()
     // All of the above was done while the core started; what follows needs it.
     const [isTaken] = await Promise.all([isEndpointListening(gateway.endpoint), core?.started])
     gateway.setWorkspace(workspacePath) // it is stored, which a boot that failed must not do

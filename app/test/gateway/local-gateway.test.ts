@@ -36,14 +36,16 @@ test('a session works in its own workspace or in none, never in the one that ano
   const empty = { kind: 'local', workspacePath: null, displayPath: '', sshConnected: false, activeSessionId: 's1' }
   expect(gateway.setActiveSession(' s1 ')).toEqual(empty)
   expect(gateway._collectReadRoots()).not.toContain(a)
-  expect(gateway._handlerContext().defaultCwd).toBe(join(home, '.zolvar/workspace'))
+  const folderOf = async (call = {}) => (await gateway.invokeRpc('artifact.list_files', call)).base
+  expect(await folderOf()).toBe(join(home, '.zolvar/workspace'))
 
   gateway.setSessionWorkspaceContext('s1', a)
   gateway.setSessionWorkspaceContext('s2', b)
   expect(gateway.getWorkspace('s2').workspacePath).toBe(b)
   expect(gateway.getWorkspace('s3').workspacePath, 'the window answers for an unknown session').toBe(a)
   expect(gateway.getSessionWorkspacePath('s3')).toBeNull()
-  expect(gateway._handlerContext()).toMatchObject({ defaultCwd: a, unboundSessionCwd: join(home, '.zolvar/workspace') })
+  expect(await folderOf()).toBe(a)
+  expect(await folderOf({ sessionId: 's3' })).toBe(join(home, '.zolvar/workspace'))
   expect(gateway.writableRootsForMode().workspace).toEqual([a, join(home, '.zolvar/workspace'), a, b])
   const seen = await gateway.invokeRpc('permissions.sandbox_state', { sessionId: 's2' })
   expect(seen['workspaceRoots']).toEqual([join(home, '.zolvar/workspace'), b])

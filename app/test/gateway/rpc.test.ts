@@ -87,12 +87,13 @@ test('each gate names the first thing that is missing', () => {
     ['assertOsControlEnabled', {}, {}, 'COMPUTER_UNAVAILABLE'],
     ['assertOsControlEnabled', {}, allowed, null],
   ] as const) {
-    const context = {
-      ...createContext(),
-      ...services,
+    const { browser, computer }: Partial<typeof allowed> = services
+    const context = handlerContext({
+      getBrowser: () => browser ?? null,
+      getComputer: () => computer ?? null,
       permissions: { ...DEFAULTS, ...permissions } as HostPermissions,
-    }
-    const run = () => createPermissionGates(context)[gate](context)
+    })
+    const run = () => createPermissionGates(context)[gate]()
     if (code) expect(run).toThrow(expect.objectContaining({ code }))
     else expect(run).not.toThrow()
   }

@@ -5,6 +5,7 @@ import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
 import { createLocalScanIo, scanRecentArtifactFiles } from '../../services/files/artifact-scan.ts'
 import type { ReadWindow } from '../../services/files/remote-fs.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
+import { readSidecarFileAt } from '../sidecar-files.ts'
 
 export interface ScanWindow {
   /** Only files modified since then; 0 lists all. */
@@ -18,7 +19,6 @@ export function createArtifactHandlers({
   getRemoteFs,
   readRootsForCall,
   readAllowedTextFile,
-  readSidecarFileAt,
   sidecarReadOpts,
 }: RpcHandlerDeps) {
   function listAllowedArtifactFiles(dirPath: string | undefined, limit: number | undefined, window: ScanWindow) {

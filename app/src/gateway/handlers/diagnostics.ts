@@ -53,7 +53,7 @@ const NO_SERVICE = { ok: false, error: 'LSP 未启用' } as const
 const NO_WORKSPACE = { ok: false, error: '未设置工作区' } as const
 
 export function createDiagnosticsHandlers(deps: RpcHandlerDeps) {
-  const { ctx, perms, cwdForCall, readRootsForCall, assertFsReadEnabled } = deps
+  const { ctx, cwdForCall, readRootsForCall, assertFsReadEnabled } = deps
   const serviceOfCall = () => ctx.lspDiagnosticsOf?.(deps.resolveCallWorkspaceTarget())
   const isOnHost = () => deps.resolveCallWorkspaceTarget()?.kind === 'ssh'
   /** Looked up for each command: the connection may be a new one. */
@@ -85,7 +85,7 @@ export function createDiagnosticsHandlers(deps: RpcHandlerDeps) {
   function whyNoHostShell() {
     if (!deps.isSshConnectedForCall()) return 'ssh_not_connected'
     if (!deps.resolveSshManager()) return 'ssh_unavailable'
-    return perms.shellExec ? null : 'shell_exec_disabled'
+    return ctx.getPermissions().shellExec ? null : 'shell_exec_disabled'
   }
 
   return {

@@ -23,6 +23,7 @@ import type { UndoPlace } from '../../services/undo/undo-capture.ts'
 import type { FsTarget } from '../call-scope.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import { assertNoCredentialFile, isCredentialFile } from '../sandbox/credential-files.ts'
+import { listSidecarDirAt, readSidecarFileAt } from '../sidecar-files.ts'
 
 const REMOTE_INDEX_NOTIFY_TIMEOUT_MS = 8000
 
@@ -60,7 +61,7 @@ type InOrder = <T>(fileKey: () => string | Promise<string>, change: () => Promis
 const waitForTurn: InOrder = async (fileKey, change) => inFileOrder(await fileKey(), change)
 
 export function createFsHandlers(deps: RpcHandlerDeps) {
-  const { ctx, perms, resolveFsTarget, cwdForCall, readRootsForCall, writeRootsForCall } = deps
+  const { ctx, resolveFsTarget, cwdForCall, readRootsForCall, writeRootsForCall } = deps
   const { assertFsReadEnabled, assertFsWriteEnabled, assertSandboxWritable } = deps
   const { invokeRustCore, readAllowedTextFile, sidecarReadOpts } = deps
 
@@ -83,7 +84,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     try {
       // This machine keeps such files whatever the workspace is.
       const kept = resolveHostSidecarLocalPath(filePath, sidecarReadOpts())
-      if (kept) return await deps.readSidecarFileAt(kept, encoding, window)
+      if (kept) return await readSidecarFileAt(kept, encoding, window)
       const target = resolveFsTarget(filePath)
       if (target.remote)
         return await onHost(filePath, target.remote, (remote) => remote.readFile(target.path, encoding, window))
@@ -241,7 +242,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 
   function refreshDiagnosticsOnHost(path: string) {
     const lspDiagnostics = ctx.lspDiagnosticsOf?.(deps.resolveCallWorkspaceTarget())
-    if (!lspDiagnostics || !perms.shellExec || !deps.isSshConnectedForCall()) return
+    if (!lspDiagnostics || !ctx.getPermissions().shellExec || !deps.isSshConnectedForCall()) return
     inBackground(() => {
       const ssh = deps.requireSshForCall()
       return lspDiagnostics.scheduleFileDiagnosticsRefresh(cwdForCall() ?? '/', path, (command, cwd, timeoutMs) =>
@@ -291,7 +292,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     async 'fs.list_dir'({ dirPath }: { dirPath?: string }): Promise<DirEntry[]> {
       assertFsReadEnabled()
       const kept = resolveHostSidecarLocalPath(dirPath, sidecarReadOpts())
-      if (kept) return deps.listSidecarDirAt(kept)
+      if (kept) return listSidecarDirAt(kept)
       const target = resolveFsTarget(dirPath)
       if (target.remote) return onHost(dirPath, target.remote, (remote) => remote.listDir(target.path))
       return listLocalFolder(readablePath(target))

@@ -109,11 +109,11 @@ const remoteWorkDir = (path: string, remoteFs: RemoteFs) =>
   path.trim() ? remoteFs.resolve(path, remoteFs.root) : remoteFs.root
 
 export function createHostHandlers(deps: RpcHandlerDeps) {
-  const { ctx, perms } = deps
+  const { ctx } = deps
 
   function assertShellEnabled() {
-    deps.assertHostEnabled(ctx)
-    if (!perms.shellExec) throw codedError('SHELL_DISABLED', 'Shell 执行未授权')
+    deps.assertHostEnabled()
+    if (!ctx.getPermissions().shellExec) throw codedError('SHELL_DISABLED', 'Shell 执行未授权')
   }
 
   const sessionOf = (sessionId?: string | null) => sessionId || deps.getActiveCallSessionId()
@@ -170,7 +170,7 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
 
   function localWorkDir(path: string, askedForThisMachine: boolean): string | null {
     // The folder of an SSH workspace is none of this machine's.
-    const base = worksOnHost() ? deps.defaultCwd : deps.cwdForCall()
+    const base = worksOnHost() ? ctx.getDefaultCwd() : deps.cwdForCall()
     if (!path.trim()) return base
     if (askedForThisMachine && process.platform === 'win32' && isForeignPosixPath(path))
       throw codedError('LOCAL_PATH_WRONG_DIALECT', `本机是 Windows，local 执行时不能给 POSIX 路径「${path}」`, {
@@ -337,7 +337,7 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
   async function print(filePath: unknown) {
     const { remote, path, base } = deps.resolveFsTarget(filePath)
     if (remote) return printFromHost(remote, path)
-    const absolute = normalizeFilePathInput(path, base ?? deps.defaultCwd)
+    const absolute = normalizeFilePathInput(path, base)
     return printImage(assertAllowedPath(absolute, deps.readRootsForCall()))
   }
 
@@ -404,12 +404,12 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
     },
 
     'host.open_url': async ({ url }: { url: string }) => {
-      deps.assertHostEnabled(ctx)
+      deps.assertHostEnabled()
       return openExternalUrl(url)
     },
 
     'host.print_image': async ({ filePath }: { filePath: string }) => {
-      deps.assertHostEnabled(ctx)
+      deps.assertHostEnabled()
       return print(filePath)
     },
   } satisfies RpcHandlers

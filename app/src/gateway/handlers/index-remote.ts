@@ -44,11 +44,11 @@ export function createIndexRemoteHandlers(deps: RpcHandlerDeps) {
         maxConfigureRetries: maxConfigureRetries >= 0 ? maxConfigureRetries : CONFIGURE_ATTEMPTS,
       }
       const first = await waitOnce(context, wait)
-      if (first.ok || !ctx.healRemoteAgentTransport || !isRemoteAgentHealableError(first)) return first
+      if (first.ok || !isRemoteAgentHealableError(first)) return first
+      const healing = ctx.healRemoteAgentTransport({ reason: 'prep_wait_ready' })
+      if (!healing) return first
 
-      const heal = await ctx
-        .healRemoteAgentTransport({ reason: 'prep_wait_ready' })
-        .catch((error) => ({ ok: false as const, error: messageOf(error) }))
+      const heal = await healing.catch((error) => ({ ok: false as const, error: messageOf(error) }))
       if (!heal.ok) return { ...first, healAttempted: true, heal }
       const second = await waitOnce(context, {
         timeoutMs: Math.min(wait.timeoutMs, AFTER_HEAL.timeoutMs),

@@ -14,7 +14,7 @@ export interface GitDiffParams {
 }
 
 export function createLspWorkspaceHandlers(deps: RpcHandlerDeps) {
-  const { defaultCwd, resolveCallWorkspaceTarget, cwdForCall, requireSshForCall, readRootsForCall } = deps
+  const { resolveCallWorkspaceTarget, cwdForCall, requireSshForCall, readRootsForCall } = deps
 
   return {
     async 'workspace.git_diff'({ workspaceRoot, files, maxChars, maxFiles }: GitDiffParams) {
@@ -30,7 +30,7 @@ export function createLspWorkspaceHandlers(deps: RpcHandlerDeps) {
           sshExec: async (command, cwd, timeoutMs) => requireSshForCall().exec(command, cwd, timeoutMs),
         })
       }
-      const folder = workspaceRoot?.trim() || cwdForCall() || defaultCwd
+      const folder = workspaceRoot?.trim() || cwdForCall()
       if (!folder) return { ok: false, error: '未设置工作区', text: '' }
       const root = assertAllowedPath(resolve(folder), readRootsForCall())
       const paths = focus.flatMap((file) => {

@@ -114,7 +114,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
       const answer = await requireRustCore('memory.session_delete', { sessionId })
       ctx.setSessionWorkspaceContext(sessionId, null) // else its folder would stay writable
       // Without an id it would be the partition that all sessions share. The user does not wait for a browser's end.
-      if (sessionId) void ctx.browser?.removeSession(sessionId)
+      if (sessionId) void ctx.getBrowser()?.removeSession(sessionId)
       return answer
     },
 

@@ -1,9 +1,9 @@
 // The methods that report the permission flags and the sandbox in force, as the settings page and the model see them.
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 
-export function createPermissionsHandlers({ perms, sandbox, getActiveCallSessionId, getRemoteFs }: RpcHandlerDeps) {
+export function createPermissionsHandlers({ ctx, sandbox, getActiveCallSessionId, getRemoteFs }: RpcHandlerDeps) {
   return {
-    'permissions.get': async () => ({ ...perms }),
+    'permissions.get': async () => ctx.getPermissions(),
 
     /** The roots that really take effect, for the session of the call. */
     'permissions.sandbox_state': async () => {

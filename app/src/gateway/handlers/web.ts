@@ -8,20 +8,18 @@ type WebFetchParams = Omit<WebFetchOptions, 'cookiesFor'> & { url?: unknown }
 type WebSearchParams = Omit<WebSearchOptions, 'cookiesFor'> & { query?: unknown }
 
 export function createWebHandlers({ ctx, assertWebFetchEnabled }: RpcHandlerDeps) {
-  const cookiesFor = ctx.browser?.sharedCookies
-
   return {
     'web.fetch': async ({ url, ...options }: WebFetchParams) => {
       assertWebFetchEnabled()
       if (typeof url !== 'string' || !url) throw codedError('INVALID_URL', 'url 必填')
       const { webFetch } = await import('../../services/web/web-fetch.ts')
-      return webFetch(url, { ...options, cookiesFor })
+      return webFetch(url, { ...options, cookiesFor: ctx.getBrowser()?.sharedCookies })
     },
     'web.search': async ({ query, ...options }: WebSearchParams) => {
       assertWebFetchEnabled()
       if (typeof query !== 'string' || !query) throw codedError('INVALID_QUERY', 'query 必填')
       const { webSearch } = await import('../../services/web/web-search.ts')
-      return webSearch(query, { ...options, cookiesFor })
+      return webSearch(query, { ...options, cookiesFor: ctx.getBrowser()?.sharedCookies })
     },
   } satisfies RpcHandlers
 }

@@ -10,6 +10,7 @@ import {
   type PathCandidate,
   rankPathCandidates,
 } from '../../foundation/workspace/path-candidates.ts'
+import { workspacePathForSession } from '../../foundation/workspace/target.ts'
 import type { RemoteFs } from '../../services/files/remote-fs.ts'
 import type { GlobResult } from '../../services/files/search.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
@@ -50,12 +51,16 @@ type WorkspaceHandlerDeps = Pick<
 
 export function createWorkspaceHandlers(deps: WorkspaceHandlerDeps) {
   const { getRemoteFs, globViaRemoteExec, resolveCallWorkspaceTarget, isSshConnectedForCall } = deps
-  /** When each path was last looked for, by session. */
+  /** When each path was last looked for, by session and workspace. */
   const lastAccepted = new Map<string, number>()
 
   function isReentrant(inputPath: string, now: number): boolean {
     for (const [key, at] of lastAccepted) if (now - at > DEDUPE_WINDOW_MS) lastAccepted.delete(key)
-    const key = JSON.stringify([deps.getActiveCallSessionId(), inputPath])
+    const key = JSON.stringify([
+      deps.getActiveCallSessionId(),
+      workspacePathForSession(resolveCallWorkspaceTarget()),
+      inputPath,
+    ])
     const last = lastAccepted.get(key)
     if (last !== undefined && now - last < DEDUPE_WINDOW_MS) return true
     lastAccepted.set(key, now)

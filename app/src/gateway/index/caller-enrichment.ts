@@ -45,8 +45,10 @@ export interface EnrichmentJob {
 
 export type CallerEnrichment = ReturnType<typeof createCallerEnrichment>
 
-export function createCallerEnrichment(deps: CallDeps & IndexContexts, jobs: Map<string, EnrichmentJob>) {
+export function createCallerEnrichment(deps: CallDeps & IndexContexts) {
   const { ctx, invokeIndexCore, fetchIndexStatus } = deps
+  /** By root. */
+  const jobs = new Map<string, EnrichmentJob>()
 
   async function findHere(
     root: string,

@@ -50,8 +50,10 @@ export type IndexJobsDeps = IndexContexts &
   Pick<RemoteIndexCore, 'syncRemoteIndexCoreConfig'> &
   Pick<CallerEnrichment, 'scheduleGraphLspEnrich'> & { userDataPath: string }
 
-export function createIndexJobs(deps: IndexJobsDeps, jobs: Map<string, IndexJob>) {
+export function createIndexJobs(deps: IndexJobsDeps) {
   const { invokeIndexCore, fetchIndexStatus } = deps
+  /** By kind and root. */
+  const jobs = new Map<string, IndexJob>()
 
   function attachIndexJob(key: string, promise: Promise<IndexStatus>): IndexJob {
     const job = { settled: false, promise }

@@ -62,7 +62,7 @@ async function execRemoteGrepForCallers(
   }
   const mode = 'ssh_rg'
   if (!isSshConnectedForCall()) return { ok: false, error: 'remote_exec_unavailable', mode }
-  if (!ctx.permissions.shellExec) return { ok: false, error: 'shell_exec_disabled', mode }
+  if (!ctx.getPermissions().shellExec) return { ok: false, error: 'shell_exec_disabled', mode }
   try {
     return {
       ...(await requireSshForCall().exec(command, cwd, timeoutMs)),

@@ -8,7 +8,11 @@ import { buildEmbeddingCoreConfig } from '../../foundation/settings/embedding-co
 import { loadModelSettings } from '../../foundation/settings/model-settings.ts'
 import { remoteAgentInfoKey, remoteIndexCacheKey } from '../../foundation/workspace/target.ts'
 import { resolveIndexRoot } from '../../services/remote/index-root.ts'
-import { isChannelDownError, type RemoteAgentInfo } from '../../services/remote/remote-agent-client.ts'
+import {
+  isChannelDownError,
+  type RemoteAgentInfo,
+  setRemoteAgentInvalidateListener,
+} from '../../services/remote/remote-agent-client.ts'
 import type { CallDeps } from '../call-deps.ts'
 import type { RemoteCodebaseContext } from './index-context.ts'
 
@@ -39,10 +43,12 @@ export interface ReadinessWait {
   maxConfigureRetries: number
 }
 
-export type ReadyCache = Map<string, { readyUntil: number; ping: RemoteCorePing }>
 export type RemoteIndexCore = ReturnType<typeof createRemoteIndexCore>
 
-export function createRemoteIndexCore({ ctx, getRemoteAgentInfo }: CallDeps, ready: ReadyCache) {
+export function createRemoteIndexCore({ ctx, getRemoteAgentInfo }: CallDeps) {
+  const ready = new Map<string, { readyUntil: number; ping: RemoteCorePing }>()
+  setRemoteAgentInvalidateListener(() => ready.clear())
+
   function requireAgent(): RemoteAgentInfo {
     const info = getRemoteAgentInfo()
     if (info) return info

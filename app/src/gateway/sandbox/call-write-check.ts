@@ -19,14 +19,6 @@ export interface RemoteSandboxScope {
   homeDir: string
 }
 
-export interface CallWriteCheckDeps {
-  /** The table's read roots and writable roots, absolute. */
-  roots: string[]
-  writable: string[]
-  sandbox: GatewaySandbox
-  scope: CallScopeFunctions
-}
-
 /**
  * The gateway's sandbox knows the folders of all sessions. To the call of one session the folders of the others are
  * outside the workspace, like any other place.
@@ -72,7 +64,10 @@ export function createSessionSandbox(
 
 export type CallWriteCheck = ReturnType<typeof createCallWriteCheck>
 
-export function createCallWriteCheck({ roots, writable, sandbox, scope }: CallWriteCheckDeps) {
+export function createCallWriteCheck(
+  { getReadRoots, getWritableRoots, sandbox }: RpcHandlerContext,
+  scope: CallScopeFunctions,
+) {
   const { getActiveCallSessionId, resolveCallWorkspaceTarget, requireSshForCall } = scope
 
   function ownFolder(): string[] {
@@ -80,11 +75,11 @@ export function createCallWriteCheck({ roots, writable, sandbox, scope }: CallWr
     return target?.kind === 'local' ? [resolve(target.path)] : []
   }
 
-  const readRootsForCall = () => [...new Set([...roots, ...writable, ...ownFolder()])]
+  const readRootsForCall = () => [...new Set([...getReadRoots(), ...getWritableRoots(), ...ownFolder()])]
 
   /** With what the user approved for the session, which the path test would refuse otherwise. */
   const writeRootsForCall = () => [
-    ...new Set([...writable, ...ownFolder(), ...sandbox.grantedWriteRoots(getActiveCallSessionId())]),
+    ...new Set([...getWritableRoots(), ...ownFolder(), ...sandbox.grantedWriteRoots(getActiveCallSessionId())]),
   ]
 
   function remoteSandboxScope(): RemoteSandboxScope | null {

@@ -5,42 +5,43 @@ import type { RpcHandlerContext } from '../handler-context.ts'
 export type PermissionGates = ReturnType<typeof createPermissionGates>
 
 export function createPermissionGates(ctx: RpcHandlerContext) {
-  const { permissions } = ctx
-
-  function assertHostEnabled({ permissions }: RpcHandlerContext) {
-    if (!permissions.hostControl) throw codedError('HOST_DISABLED', '本机控制未启用')
+  function assertHostEnabled() {
+    if (!ctx.getPermissions().hostControl) throw codedError('HOST_DISABLED', '本机控制未启用')
   }
 
   function assertFsReadEnabled() {
-    if (!permissions.hostControl || !permissions.fsRead) throw codedError('FS_READ_DISABLED', '文件读取未授权')
+    const { hostControl, fsRead } = ctx.getPermissions()
+    if (!hostControl || !fsRead) throw codedError('FS_READ_DISABLED', '文件读取未授权')
   }
 
   function assertFsWriteEnabled() {
-    assertHostEnabled(ctx)
-    if (!permissions.fsWrite) throw codedError('FS_WRITE_DISABLED', '文件写入未授权')
+    assertHostEnabled()
+    if (!ctx.getPermissions().fsWrite) throw codedError('FS_WRITE_DISABLED', '文件写入未授权')
   }
 
   /** The web does not depend on the control of this machine. */
   function assertWebFetchEnabled() {
-    if (permissions.webFetch === false) throw codedError('WEB_FETCH_DISABLED', '联网抓取未授权')
+    if (ctx.getPermissions().webFetch === false) throw codedError('WEB_FETCH_DISABLED', '联网抓取未授权')
   }
 
   function assertBrowserEnabled() {
-    assertHostEnabled(ctx)
-    if (permissions.browserAutomation === false) throw codedError('BROWSER_DISABLED', '浏览器自动化未授权')
-    if (!ctx.browser) throw codedError('BROWSER_UNAVAILABLE', '浏览器服务未初始化')
-    return ctx.browser
+    assertHostEnabled()
+    if (ctx.getPermissions().browserAutomation === false) throw codedError('BROWSER_DISABLED', '浏览器自动化未授权')
+    const browser = ctx.getBrowser()
+    if (!browser) throw codedError('BROWSER_UNAVAILABLE', '浏览器服务未初始化')
+    return browser
   }
 
   function assertOsControlEnabled() {
-    assertHostEnabled(ctx)
-    if (!permissions.osControl)
+    assertHostEnabled()
+    if (!ctx.getPermissions().osControl)
       throw codedError('OS_CONTROL_DISABLED', '电脑控制未启用：请在 设置 → 权限 打开「启用电脑控制」', {
         retryable: false,
         suggestedFix: '不要重试；告知用户到设置页开启电脑控制后再继续。',
       })
-    if (!ctx.computer) throw codedError('COMPUTER_UNAVAILABLE', '电脑控制服务未初始化')
-    return ctx.computer
+    const computer = ctx.getComputer()
+    if (!computer) throw codedError('COMPUTER_UNAVAILABLE', '电脑控制服务未初始化')
+    return computer
   }
 
   return {

@@ -42,15 +42,11 @@ const CHECKPOINT_READS = 8
 const CLOCK_SLACK_MS = 1000
 const HOST_DATA_FOLDER = '.zolvar'
 
-/** The step before each turn's first command. It outlives the handlers, which are made anew when a setting changes. */
-const firstCommands = new WeakMap<TurnUndoRecord, Promise<void>>()
-
 type Workspace = Pick<RestorePlan, 'workspaceKind' | 'workspaceRoot' | 'runWorkspaceRoot'>
 
 /** Each function answers for the gateway call that it runs in. */
 export interface UndoCaptureDeps {
   turnUndo: TurnUndo
-  defaultCwd: string | null
   workspaceRootForUndo(): string | null
   getActiveRunWorkspaceRoot(): string | null
   cwdForCall(): string | null
@@ -113,7 +109,9 @@ const isGone = (error: unknown) =>
   isPathMissingError(error) || (error as NodeJS.ErrnoException | null)?.code === 'ENOTDIR'
 
 export function createUndoCapture(deps: UndoCaptureDeps) {
-  const { turnUndo, cwdForCall, defaultCwd, writeRootsForCall, getRemoteFs } = deps
+  const { turnUndo, cwdForCall, writeRootsForCall, getRemoteFs } = deps
+  /** The step before each turn's first command. */
+  const firstCommands = new WeakMap<TurnUndoRecord, Promise<void>>()
 
   const openGitTarget = (workspace: Workspace) =>
     gitTargetForWorkspace(workspace, {
@@ -123,8 +121,7 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
 
   /** A turn on an SSH host may have written files of this machine too. */
   function openUndoDisk({ workspaceKind, workspaceRoot }: Workspace, remote = workspaceKind === 'ssh'): UndoDisk {
-    if (!remote)
-      return createLocalDisk((workspaceKind === 'local' && workspaceRoot) || cwdForCall() || defaultCwd || '')
+    if (!remote) return createLocalDisk((workspaceKind === 'local' && workspaceRoot) || cwdForCall() || '')
     const host = getRemoteFs()
     if (!host) throw codedError('REMOTE_NOT_CONNECTED', '远程工作区未连接，无法撤回文件')
     return createHostDisk(workspaceRoot || host.root, deps.requireSshForCall)
@@ -196,7 +193,7 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
   /** Undo keys are exact names: nothing is trimmed or unquoted as in what a model writes. */
   function localPathOf(key: string, workspaceRoot?: string | null): string {
     if (key.startsWith(LOCAL_PATH_PREFIX)) return resolve(key.slice(LOCAL_PATH_PREFIX.length))
-    return resolve(workspaceRoot || cwdForCall() || defaultCwd || '', key)
+    return resolve(workspaceRoot || cwdForCall() || '', key)
   }
 
   /** `isExact`: the usual road to the host takes the name as it is, without trimming or unquoting it. */

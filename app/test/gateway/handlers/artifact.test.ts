@@ -16,8 +16,7 @@ function openGateway(remote: boolean) {
   const session = folderHost('/', join(dir, 'home'))
   const { handlers, runWithCallContext } = createRpcHandlers(
     handlerContext({
-      allowedReadRoots: [root],
-      writableRoots: [root],
+      readRoots: [root],
       permissions: { ...DEFAULTS, hostControl: false, fsRead: false },
       defaultCwd: root,
       userDataPath: join(dir, 'data'),

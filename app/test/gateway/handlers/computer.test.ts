@@ -66,6 +66,10 @@ test.skipIf(!sshAvailable || !xvfbAvailable)('an X program on a host is seen and
 
   const events = xvfb.start('xev', '-geometry', '600x400+700+400')
   await until(events).toContain('Expose')
+  // What the agent saw counts whatever the user does meanwhile.
+  gateway.setActiveSession('another')
+  gateway.setSessionWorkspaceContext('another', tempDir())
+  gateway.setPermissions({ webFetch: false })
   expect(await act('click', { coordinate: [784, 441], modifiers: ['ctrl'] })).toMatchObject({
     applied: true,
     changed: true,
@@ -87,5 +91,13 @@ test.skipIf(!sshAvailable || !xvfbAvailable)('an X program on a host is seen and
   await expect(act('list_windows')).rejects.toMatchObject({ code: 'REMOTE_SCREEN_ACTION_UNSUPPORTED' })
   expect(existsSync(join(server.home, 'owned'))).toBe(false)
   expect(questions).toBe(1)
+
+  // The desktop of the host is started anew.
+  await act('screenshot')
+  using restarted = await startXvfb('800x600')
+  writeFileSync(join(server.home, '.bash_profile'), `export DISPLAY=${restarted.display}`)
+  xvfb[Symbol.dispose]()
+  await until(() => act('screenshot').catch(({ code }) => code)).toBe('REMOTE_SCREEN_CAPTURE_FAILED')
+  expect(await act('screenshot')).toMatchObject({ screen: { width: 800 } })
   await until(() => readdirSync('/tmp').filter((name) => name.includes(`_${server.port}_s.png`))).toEqual([])
 })

@@ -4,15 +4,13 @@ import { expect, test } from 'vitest'
 import { parseWorkspaceInput } from '../../../src/foundation/workspace/target.ts'
 import { createAllowedFileRead } from '../../../src/gateway/allowed-file-read.ts'
 import { createCallScope } from '../../../src/gateway/call-scope.ts'
-import type { RpcHandlerContext } from '../../../src/gateway/handler-context.ts'
 import type { RpcHandlerDeps } from '../../../src/gateway/handler-deps.ts'
 import { createFsHandlers } from '../../../src/gateway/handlers/fs.ts'
 import { DEFAULTS } from '../../../src/gateway/sandbox/host-permissions.ts'
 import { createPermissionGates } from '../../../src/gateway/sandbox/permission-gates.ts'
-import { listSidecarDirAt, readSidecarFileAt } from '../../../src/gateway/sidecar-files.ts'
 import type { SshSession } from '../../../src/services/ssh/ssh-session-manager.ts'
 import type { UndoWrite } from '../../../src/services/undo/undo-capture.ts'
-import { handlerContext } from '../../fixtures/agent/handler-context.ts'
+import { type HandlerContextFacts, handlerContext } from '../../fixtures/agent/handler-context.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { folderHost } from '../../fixtures/ssh/folder-host.ts'
@@ -21,7 +19,7 @@ type Place = 'here' | 'on a host'
 const places: Place[] = ['here', 'on a host']
 
 /** A workspace in a folder, worked on directly or as the folder of an SSH host. */
-function openWorkspace(place: Place, more: Partial<RpcHandlerContext> = {}, ssh: Partial<SshSession> = {}) {
+function openWorkspace(place: Place, more: HandlerContextFacts = {}, ssh: Partial<SshSession> = {}) {
   const dir = tempDir()
   const root = join(dir, 'ws')
   mkdirSync(root)
@@ -42,7 +40,6 @@ function openWorkspace(place: Place, more: Partial<RpcHandlerContext> = {}, ssh:
   const deps = {
     ...scope,
     ctx: context,
-    perms: context.permissions,
     readRootsForCall,
     writeRootsForCall: readRootsForCall,
     ...createPermissionGates(context),
@@ -52,8 +49,6 @@ function openWorkspace(place: Place, more: Partial<RpcHandlerContext> = {}, ssh:
     },
     invokeRustCore: async () => null,
     readAllowedTextFile: createAllowedFileRead({ ...scope, readRootsForCall }),
-    readSidecarFileAt,
-    listSidecarDirAt,
     locateUndoWrite: async (_ids: object, filePath: string, remote: boolean) => ({ filePath, remote }),
     captureUndoWrite: (write: UndoWrite) => void captured.push(write),
   } as unknown as RpcHandlerDeps
@@ -216,7 +211,7 @@ test('a write is told to whoever keeps an index or diagnostics', async () => {
     codebaseIncremental: tell('codebase'),
     lspDiagnostics,
     lspDiagnosticsOf: () => lspDiagnostics,
-  } as unknown as Partial<RpcHandlerContext>
+  } as unknown as HandlerContextFacts
 
   const here = openWorkspace('here', services)
   const path = join(here.root, 'a.ts')

@@ -78,6 +78,10 @@ test('what can not be resolved says why', async () => {
   scope.sessionId = 'other'
   expect(await code('/x/none.c')).toBe('NOT_FOUND')
   scope.sessionId = 's'
+  const { workspace } = scope
+  scope.workspace = 'ssh://ann@box/srv'
+  expect(await code('/x/none.c'), 'bound to another folder').toBe('NOT_FOUND')
+  scope.workspace = workspace
   vi.advanceTimersByTime(2001)
   expect(await code('/x/none.c'), 'a refused call starts no new wait').toBe('NOT_FOUND')
   expect(await code('/..')).toBe('NOT_FOUND')

@@ -5,6 +5,7 @@ import { createCallScope } from '../../../src/gateway/call-scope.ts'
 import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { createCallWriteCheck } from '../../../src/gateway/sandbox/call-write-check.ts'
 import { decideLocalCommand } from '../../../src/gateway/sandbox/command-check.ts'
+import { handlerContext } from '../../fixtures/agent/handler-context.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 
 /** `write` tells which places the user was asked about. */
@@ -184,9 +185,8 @@ test('a refusal carries its code and mode; full access asks nothing', async () =
 })
 
 test('nothing is written on a host that the call does not work on', async () => {
-  const { gateway } = createWriter()
-  const scope = createCallScope(gateway._handlerContext())
-  const check = createCallWriteCheck({ roots: [], writable: [], sandbox: gateway.sandbox, scope })
+  const context = handlerContext()
+  const check = createCallWriteCheck(context, createCallScope(context))
   await expect(check.assertSandboxWritable('/tmp/x', 'fs.mkdir', { remote: true })).rejects.toMatchObject({
     code: 'SSH_NOT_CONNECTED',
     message: 'SSH 未连接，无法校验远端写入',

@@ -22,7 +22,7 @@ interface Artifact {
 }
 
 export function createBrowserArtifacts(deps: RpcHandlerDeps) {
-  const { resolveFsTarget, defaultCwd, assertSandboxWritable } = deps
+  const { resolveFsTarget, assertSandboxWritable } = deps
 
   async function writeOnHost(remote: RemoteFs, name: string, { content, encoding }: Artifact) {
     await assertSandboxWritable(remote.resolve(name), SANDBOX_LABEL, { remote: true })
@@ -38,7 +38,7 @@ export function createBrowserArtifacts(deps: RpcHandlerDeps) {
   async function writeAt(filePath: string, artifact: Artifact) {
     const { remote, path, base } = resolveFsTarget(filePath)
     if (remote) return writeOnHost(remote, ensureExtension(path, artifact.ext), artifact)
-    const absPath = ensureExtension(normalizeFilePathInput(path, base ?? defaultCwd), artifact.ext)
+    const absPath = ensureExtension(normalizeFilePathInput(path, base), artifact.ext)
     await assertSandboxWritable(absPath, SANDBOX_LABEL) // first: a folder that the user approves becomes a root
     return writeHere(assertAllowedPath(absPath, deps.writeRootsForCall()), artifact)
   }
@@ -61,7 +61,7 @@ export function createBrowserArtifacts(deps: RpcHandlerDeps) {
     if (remote) return { remote, path: remote.resolve(path) }
     return {
       remote,
-      path: assertAllowedPath(normalizeFilePathInput(path, base ?? defaultCwd), deps.readRootsForCall()),
+      path: assertAllowedPath(normalizeFilePathInput(path, base), deps.readRootsForCall()),
     }
   }
 

@@ -19,7 +19,7 @@ type WithFile<Params> = Params & { filePath?: unknown }
 const png = (content: string, prefix: string) => ({ content, encoding: 'base64', ext: 'png', prefix }) as const
 
 export function createBrowserHandlers(deps: RpcHandlerDeps) {
-  const { ctx, assertBrowserEnabled, readRootsForCall, defaultCwd } = deps
+  const { ctx, assertBrowserEnabled, readRootsForCall } = deps
   const { writeArtifact, resolveArtifactPath, readArtifactIfExists } = createBrowserArtifacts(deps)
   const { rewriteForRemotePreview, augmentPreviewFailure } = createRemotePreview(deps)
 
@@ -43,7 +43,7 @@ export function createBrowserHandlers(deps: RpcHandlerDeps) {
   }
 
   async function resolveUrl(browser: BrowserService, { url, sessionId }: { url?: unknown; sessionId?: unknown }) {
-    const place = { allowedRoots: readRootsForCall(), defaultCwd: deps.cwdForCall() ?? defaultCwd }
+    const place = { allowedRoots: readRootsForCall(), defaultCwd: deps.cwdForCall() }
     const resolved = await resolveBrowserNavigateUrl(url, place)
     if (!resolved.startsWith('file:')) return resolved
     assertNoCredentialFile(pathOfFileUrl(resolved), ctx.userDataPath)
@@ -59,7 +59,7 @@ export function createBrowserHandlers(deps: RpcHandlerDeps) {
         suggestedFix:
           '本机文件用 local: 绝对路径（例 local:C:\\Users\\me\\a.pdf）—— 相对路径在 SSH 会话里有歧义，无法判断你要的是本机的还是远端的。要上传远端文件：先用 host_exec（local=true 时在本机）把它取到本机。',
       })
-    const absPath = assertAllowedPath(normalizeFilePathInput(path, base ?? defaultCwd), readRootsForCall())
+    const absPath = assertAllowedPath(normalizeFilePathInput(path, base), readRootsForCall())
     assertNoCredentialFile(absPath, ctx.userDataPath)
     return absPath
   }

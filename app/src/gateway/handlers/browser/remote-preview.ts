@@ -36,12 +36,11 @@ function describePreviewProbe({ ok, status, error }: HttpProbeResult): string {
 }
 
 export function createRemotePreview({ ctx, resolveCallWorkspaceTarget, resolveSshManager }: RpcHandlerDeps) {
-  const forwards = ctx.portForwardManager
-
   /** Never fails: without a forward the address stays as it is. */
   async function rewriteForRemotePreview(url: string): Promise<RemotePreview> {
     const wanted = parseRemotePreviewTarget(url)
     const workspace = resolveCallWorkspaceTarget()
+    const forwards = ctx.getPortForwards()
     if (!forwards || !wanted || workspace?.kind !== 'ssh') return { url }
     const ssh = resolveSshManager()
     if (!ssh?.status().connected) {
@@ -64,6 +63,7 @@ export function createRemotePreview({ ctx, resolveCallWorkspaceTarget, resolveSs
 
   /** The browser's own message can't tell whether the forward or the service behind it has failed. */
   async function augmentPreviewFailure(error: unknown, { forward }: RemotePreview): Promise<unknown> {
+    const forwards = ctx.getPortForwards()
     if (!forward || !forwards) return error
     const { id, remoteHost, remotePort, localHost, localPort, reused } = forward
     const probe = await forwards.probeHttp({ host: localHost, port: localPort })

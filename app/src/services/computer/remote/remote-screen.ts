@@ -153,9 +153,14 @@ export function createRemoteScreen() {
     if (!problem) knownCaps = caps // the model is told to install what is missing, and to call again
     if (problem?.fatal) throw computerError(problem.code, problem.message, problem.suggestedFix)
     const visit = { call, host, caps }
-    if (call.action === 'screenshot') return screenshot(visit)
-    if (call.action === 'wait') return wait(visit)
-    return call.action === 'wait_until' ? waitUntil(visit) : act(visit)
+    try {
+      if (call.action === 'screenshot') return await screenshot(visit)
+      if (call.action === 'wait') return await wait(visit)
+      return await (call.action === 'wait_until' ? waitUntil(visit) : act(visit))
+    } catch (error) {
+      knownCaps = undefined // the host may have another desktop by now
+      throw error
+    }
   }
 
   return { action }
