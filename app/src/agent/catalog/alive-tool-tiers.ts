@@ -22,10 +22,10 @@ const WRITE_TIER: readonly ToolName[] = [...READ_TIER, 'fs_write_file', 'fs_edit
 const EXEC_TIER: readonly ToolName[] = [...WRITE_TIER, 'host_exec', 'web_search', 'web_fetch']
 
 /** Sense tool to the switch that it needs. */
-export const ALIVE_SENSE_TOOLS: Readonly<Record<string, string>> = Object.freeze({
-  camera_look: 'eyes',
-  desktop_camera_look: 'eyes',
-})
+export const ALIVE_SENSE_TOOLS: ReadonlyMap<string, string> = new Map<ToolName, string>([
+  ['camera_look', 'eyes'],
+  ['desktop_camera_look', 'eyes'],
+])
 
 /** Tools that take the screen, keyboard and mouse, and so give way while another run is active. */
 export const isAliveYieldTool = (name: string) => name === 'computer' || name.startsWith('browser_')
@@ -50,7 +50,7 @@ export function aliveWakeToolNames(power: unknown, switches?: Readonly<Record<st
   const isOn = (key: string) => switches?.[key] === true
   const names = power === 'exec' ? [...tierNames(power), ...PLAYBACK_TOOL_NAMES] : tierNames(power)
   return names.filter((name) => {
-    const sense = ALIVE_SENSE_TOOLS[name]
+    const sense = ALIVE_SENSE_TOOLS.get(name)
     if (sense) return isOn(sense)
     if (name === 'computer') return isOn('osControl')
     return !isAliveYieldTool(name) || isOn('browserAutomation')

@@ -12,6 +12,7 @@ import type { PeerOutbound } from '../../services/peer/outbound.ts'
 import type { PeerRooms } from '../../services/peer/rooms.ts'
 import type { PetBridge } from '../../services/pet/pet-bridge.ts'
 import type { SkillChange } from '../../services/skills/user-skills.ts'
+import type { ToolName } from '../catalog/tool-catalog.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import type { CreatePlanRequest } from '../plans/plan-from-words.ts'
 import type { PlanRecord, PlanRunResult } from '../plans/plan-record.ts'
@@ -20,7 +21,7 @@ import type { ToolCallContext } from '../tool-calls/tool-call.ts'
 
 /** Expected failures are answers, with `error` and mostly an `errorCode`; the harness shapes them for the model. */
 export type MainToolHandler = (args: ToolArgs, ctx: ToolCallContext) => Promise<unknown>
-export type MainToolHandlers = Record<string, MainToolHandler>
+export type MainToolHandlers = Partial<Record<ToolName, MainToolHandler>>
 
 /** Of the local gateway, what tools use. */
 export type ToolGateway = Pick<LocalGateway, 'invokeRpc' | 'getPermissions' | 'getSandboxMode' | 'sandboxGuard'>

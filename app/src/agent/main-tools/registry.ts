@@ -4,7 +4,7 @@ import { createAgentsMdHandlers } from '../knowledge/map/propose-tool.ts'
 import { createDesktopCameraHandlers } from './desktop-camera-tools.ts'
 import { createAgentModeHandlers } from './fan-out.ts'
 import { createGoalHandlers } from './goal-tools.ts'
-import type { MainToolDeps, MainToolHandlers } from './main-tool.ts'
+import type { MainToolDeps, MainToolHandler } from './main-tool.ts'
 import { createMcpHandlers } from './mcp-tools.ts'
 import { createMemoryHandlers } from './memory-tools.ts'
 import { createPeerHandlers } from './peer-tools.ts'
@@ -17,7 +17,7 @@ import { createSshToolHandlers } from './ssh-tool.ts'
 import { createWorktreeToolHandlers } from './worktree-tool.ts'
 
 /** By exact name and without a prototype: a name that is not here belongs to somebody else. */
-export function createMainToolHandlers(shared: MainToolDeps): Partial<MainToolHandlers> {
+export function createMainToolHandlers(shared: MainToolDeps): Partial<Record<string, MainToolHandler>> {
   return Object.assign(
     Object.create(null),
     createAgentModeHandlers(),

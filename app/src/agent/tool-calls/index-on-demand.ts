@@ -3,10 +3,11 @@
 import type { IndexKind } from '../../gateway/index/index-context.ts'
 import { waitForIndexIdle } from '../../gateway/index/wait-for-idle.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
+import type { ToolName } from '../catalog/tool-catalog.ts'
 import { isMutatingAgentTool } from '../catalog/tool-names.ts'
 import type { ToolCallContext } from './tool-call.ts'
 
-const INDEXES_OF_TOOL = new Map<string, IndexKind[]>([
+const INDEXES_OF_TOOL: ReadonlyMap<string, IndexKind[]> = new Map<ToolName, IndexKind[]>([
   ['codebase_search', ['codebase', 'graph']],
   ['graph', ['graph']],
   ['read_symbol', ['graph']],

@@ -44,7 +44,7 @@ export const readOnlyScope: ToolGateHook = {
     const refuse: Refuse = (errorCode, error) => refuseCall(call, { errorCode, error })
 
     if (!isAliveWakeToolAllowed(tier, tool)) return refuse('READ_ONLY_SCOPE', outsideTierText(tool, tier))
-    const sense = Object.hasOwn(ALIVE_SENSE_TOOLS, tool) ? ALIVE_SENSE_TOOLS[tool] : undefined
+    const sense = ALIVE_SENSE_TOOLS.get(tool)
     if (sense && senses?.[sense] !== true)
       return refuse(
         'SENSE_DISABLED',

@@ -5,6 +5,7 @@ import { fieldsOf, isRecord, trimmedString } from '../../foundation/base/unknown
 import type { ChatMessage } from '../../foundation/core-client/core-protocol.ts'
 import { imageDataUrl, normalizeVisionImageMime } from '../../foundation/llm/outbound-images.ts'
 import { AGENT_LIMITS_DEFAULTS, type AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
+import type { ToolName } from '../catalog/tool-catalog.ts'
 
 export type VisionSource = 'browser' | 'attachment' | 'mcp' | 'computer' | 'camera' | 'desktopCamera'
 
@@ -28,7 +29,7 @@ export interface VisionLimits {
 
 export const DEFAULT_IMAGE_MIME = 'image/png'
 
-const SHOT_SOURCES: ReadonlyMap<string, VisionSource> = new Map([
+const SHOT_SOURCES: ReadonlyMap<string, VisionSource> = new Map<ToolName, VisionSource>([
   ['browser_screenshot', 'browser'],
   ['browser_observe', 'browser'],
   ['computer', 'computer'],

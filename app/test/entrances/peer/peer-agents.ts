@@ -1,6 +1,7 @@
 // Agents in this process that reach each other over loopback. Their turns are the test's to end, and they broadcast nothing.
 import { Socket } from 'node:dgram'
 import { onTestFinished, vi } from 'vitest'
+import type { ToolName } from '../../../src/agent/catalog/tool-catalog.ts'
 import { createPeerHandlers } from '../../../src/agent/main-tools/peer-tools.ts'
 import type { AgentServiceTask } from '../../../src/agent/turn/agent-service-task.ts'
 import { AgentService } from '../../../src/entrances/agent-service.ts'
@@ -48,7 +49,7 @@ export async function startNetwork() {
       service,
       tasks,
       rpc: gateway.invokeRpc,
-      tool: (name: string, args: Record<string, unknown>, sessionId = '') => tools[name]!(args, { sessionId }),
+      tool: (name: ToolName, args: Record<string, unknown>, sessionId = '') => tools[name]!(args, { sessionId }),
       seen: <Kind extends PeerEvent['kind']>(kind: Kind) =>
         events.filter((event): event is PeerEvent & { kind: Kind } => event.kind === kind),
       async stored() {

@@ -1,12 +1,23 @@
 // Which calls of a wake turn the user can read about afterwards: what it looked at, changed or fetched.
+import type { ToolName } from '../../../agent/catalog/tool-catalog.ts'
 import { normalizeAgentToolName, type ToolArgs } from '../../../agent/catalog/tool-names.ts'
 import { fieldsOf, isFilled, textOf } from '../../../foundation/base/unknown-value.ts'
 import type { Happening } from '../events.ts'
 
-const CAMERA_TOOL_NAMES = new Set(['camera_look', 'desktop_camera_look'])
-const ACTION_TOOL_NAMES = new Set(['fs_write_file', 'fs_edit', 'host_exec', 'web_search', 'web_fetch'])
+const CAMERA_TOOL_NAMES: ReadonlySet<string> = new Set<ToolName>(['camera_look', 'desktop_camera_look'])
+const ACTION_TOOL_NAMES: ReadonlySet<string> = new Set<ToolName>([
+  'fs_write_file',
+  'fs_edit',
+  'host_exec',
+  'web_search',
+  'web_fetch',
+])
 /** Not every click and scroll: they would flood the log. */
-const ACTION_PLAYBACK_TOOL_NAMES = new Set(['browser_navigate', 'browser_evaluate', 'computer'])
+const ACTION_PLAYBACK_TOOL_NAMES: ReadonlySet<string> = new Set<ToolName>([
+  'browser_navigate',
+  'browser_evaluate',
+  'computer',
+])
 
 /** Never what was written: it may be the user's code. */
 function targetOf(tool: string, { command, filePath, url, query, action }: ToolArgs) {
