@@ -18,7 +18,7 @@ import { tryAutoReconnectSsh } from '../../services/ssh/auto-reconnect.ts'
 import type { SshConnectionPool } from '../../services/ssh/ssh-connection-pool.ts'
 import type { SshCredentialsStore } from '../../services/ssh/ssh-logins.ts'
 import type { LocalGateway } from '../local-gateway.ts'
-import { ensureSessionWorktree } from '../worktree/session-worktree.ts'
+import { ensureSessionWorktree, isWorktreeOf } from '../worktree/session-worktree.ts'
 
 export interface SessionRemoteTransportDeps {
   gateway: LocalGateway
@@ -43,7 +43,7 @@ export interface TurnHosts extends Disposable {
 
 export type SessionRemoteTransport = ReturnType<typeof createSessionRemoteTransport>
 
-/** Commands of one connection run one after another, so quick switching must not pile up the same checks. */
+/** Quick switching must not pile up the same checks. */
 const VIEW_ENSURE_DEDUPE_MS = 60_000
 
 export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
@@ -153,7 +153,10 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
     if (turnHolds.delete(hold)) release(hold)
   }
 
-  /** Such a turn works in the folder that it was given, for nobody is there to apply a worktree. */
+  /**
+   * Such a turn works in the folder that it was given, for nobody is there to apply a worktree. Where that is the
+   * session's own, it is made sure of: the clean-up of another computer may have removed it.
+   */
   function holdHostsForTurn(sessionId: string): TurnHosts {
     const own = new Map<string, { hold: Hold; taken: Promise<void> }>()
     let hasEnded = false
@@ -161,6 +164,7 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
     async function take(hold: Hold) {
       turnHolds.set(hold, sessionId)
       if (!(await connect(hold.target)) || !turnHolds.has(hold)) return
+      if (isWorktreeOf(sessionId, hold.target)) await withSessionWorktree(sessionId, hold.target)
       // Until the daemon answers, the tools go over SFTP.
       ensureDaemon(hold.target).catch((error) => log(`session remote lease gateway: ${messageOf(error)}`))
       await acquire(hold)

@@ -8,6 +8,7 @@ import {
   ensureRemoteWorktree,
   noSessionPrune,
   pruneRemoteWorktrees,
+  remoteWorktreePath,
   type SessionPrune,
 } from '../../services/worktree/remote/remote-worktree.ts'
 import type { GatewayCaller } from '../methods.ts'
@@ -15,6 +16,9 @@ import { bindSessionWorkspace } from '../session-workspace-bind.ts'
 
 const SESSION_WORKTREE_KEEP_DAYS = 7
 const SESSIONS_QUERY_LIMIT = 100
+
+export const isWorktreeOf = (sessionId: string, { remotePath }: SshTarget) =>
+  normalizeRemotePath(remotePath) === remoteWorktreePath(repoRemotePathOf(remotePath), sessionId)
 
 export interface SessionOnHost {
   gateway: GatewayCaller
@@ -58,7 +62,7 @@ async function listRecentSessions(gateway: GatewayCaller) {
   return both?.every(Array.isArray) ? both.flat() : null
 }
 
-/** Decided by the sessions' activity, never by the times of files: a session may only read for days. */
+/** By the sessions of this computer. What others have used lately stays as well. */
 export function sessionKeysToKeep(
   sessions: readonly { id: string; updatedAt: number }[],
   idsInUse: readonly string[],
@@ -78,7 +82,7 @@ async function pruneStaleSessionWorktrees(session: SessionOnHost & { repoPath: s
       return noSessionPrune('SESSIONS_UNAVAILABLE')
     }
     const keepKeys = sessionKeysToKeep(sessions, [sessionId, ...(listLeasedSessionIds?.() ?? [])])
-    const result = await pruneRemoteWorktrees(ssh, { repoPath, keepKeys })
+    const result = await pruneRemoteWorktrees(ssh, { repoPath, keepKeys, idleDays: SESSION_WORKTREE_KEEP_DAYS })
     const { ok, reason, pruned, keptDirty } = result
     if (!ok) log(`session worktree: 回收跳过（${reason}）`)
     if (pruned.length) log(`session worktree: 回收 ${pruned.length} 份过期 worktree（${pruned.join(', ')}）`)

@@ -1,7 +1,8 @@
 // The life of one copy of a repository, here or on a host: made, reset, archived on its branch, removed.
+import { hostname } from 'node:os'
 import { type LegacyStatusItem, parsePorcelainStatus } from '../git/git-status.ts'
 import { askCopy, type Copy } from './copy-script.ts'
-import { copyFolderOf, isSessionKey, WORKTREES_DIR } from './layout.ts'
+import { copyFolderOf, isSessionKey, USED_NOTE, WORKTREES_DIR } from './layout.ts'
 
 /** Here nobody waits for a connection, and a large checkout may take its time. */
 const LOCAL_TIMEOUT_MS = 3_600_000
@@ -21,11 +22,13 @@ const FORGET = `forget() { quietly git worktree remove --force --force "$PWD/$wt
 
 // Below the top of a repository a copy would hold other files under the workspace's names.
 const ENSURE = `${FORGET}
-  base_ref=$1 checkout=$2
-  shift 2
+  base_ref=$1 checkout=$2 user=$3
+  shift 3
+  note_use() { [ -z "$user" ] || echo "$user" > "\${wt%/*}/${USED_NOTE}"; }
   place=$(git rev-parse --is-inside-work-tree --show-prefix 2> /dev/null) || answer WT_NOT_GIT
   [ "$place" = true ] || answer WT_NOT_TOP
   if [ $state = stray ] && quietly rmdir "$wt"; then state=missing; fi
+  [ $state = missing ] || note_use
   [ $state != live ] || answer WT_REUSED "$(cat "$admin/zolvar-base" 2> /dev/null)"
   [ $state = missing ] || answer $state
 
@@ -45,6 +48,7 @@ const ENSURE = `${FORGET}
   if [ $# -gt 0 ] && [ ! -h "$wt/.zolvar" ] && [ ! -h "$wt/.zolvar/.gitignore" ] && [ ! -e "$wt/.zolvar/.gitignore" ]; then
     mkdir -p "$wt/.zolvar" && printf '%s\\n' "$@" > "$wt/.zolvar/.gitignore"
   fi
+  note_use
   answer WT_CREATED "$base"`
 
 // The worker may stand on a branch of the user's, which must not move.
@@ -143,6 +147,7 @@ const REMOVE = `${ARCHIVE_STEP}
   mkdir -p "$run"
   forget
   for trash in "$run"/.removed-*; do quietly rm -rf "$trash" || { chmod -R u+w "$trash" && rm -rf "$trash"; }; done
+  [ "$(ls "$run")" ] || rm -f "$run/${USED_NOTE}"
   quietly rmdir "$run" || true
   [ -z "$drop_branch" ] || [ "$saved" ] || quietly git branch -D "$branch" || true
   say removed; cat "$folder/pending"`
@@ -165,7 +170,8 @@ export type EnsureOutcome =
  */
 export async function ensureCopy(copy: Copy, baseRef: string, { empty = false } = {}): Promise<EnsureOutcome> {
   const isOfSession = isSessionKey(copy.runId)
-  const args = [baseRef, empty ? '--no-checkout' : '--checkout', ...(isOfSession ? SESSION_FILES : [])]
+  const user = copy.repo.kind === 'ssh' ? hostname() : ''
+  const args = [baseRef, empty ? '--no-checkout' : '--checkout', user, ...(isOfSession ? SESSION_FILES : [])]
   const ask = () => askCopy(copy, ENSURE, args, timeLimitOf(copy))
   let [outcome, detail = ''] = await ask()
   if (outcome === 'stray' && isOfSession) outcome = 'WT_REUSED'

@@ -8,6 +8,8 @@ export const AGENT_BRANCH_PREFIX = 'zolvar/agent-'
 /** The one role of a session's copy. */
 export const SESSION_ROLE = 'main'
 const SESSION_KEY_PREFIX = 'sess-'
+/** In a run's folder on a host, which many computers may use: its time is that of the last use, its text names the user. */
+export const USED_NOTE = '.used'
 
 /** A session's copy is the role "main" of a run that is named by the session's key. */
 export interface CopyId {

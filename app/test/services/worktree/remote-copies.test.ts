@@ -1,8 +1,8 @@
-import { existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ensureSessionWorktree, sessionKeysToKeep } from '../../../src/gateway/worktree/session-worktree.ts'
-import { remoteWorktreeKey } from '../../../src/services/worktree/layout.ts'
+import { remoteWorktreeKey, USED_NOTE } from '../../../src/services/worktree/layout.ts'
 import type { WorktreeHost } from '../../../src/services/worktree/remote/host-repo.ts'
 import {
   archiveRunWorktrees,
@@ -137,11 +137,14 @@ test('a merge that could not be taken back is not called rolled back', async () 
 testSsh('old runs are archived and removed; protected runs and sessions stay', async () => {
   await using server = await startSshServer()
   const { host, repoPath, wtPath, git, role } = await repoOnHost(server)
-  for (const [age, runId] of ['current', 'old', 'new'].entries())
-    utimesSync(join((await role(runId, 'A', `echo ${runId} > a.txt`)).path, '..'), 1000 + age, 1000 + age)
+  for (const [age, runId] of ['current', 'elsewhere', 'old', 'new'].entries()) {
+    const folder = join((await role(runId, 'A', `echo ${runId} > a.txt`)).path, '..')
+    if (runId !== 'elsewhere') utimesSync(join(folder, USED_NOTE), 1000, 1000)
+    utimesSync(folder, 1000 + age, 1000 + age)
+  }
   expect(await pruneRunWorktreeRoots(host, { repoPath, keep: 1, protectRunIds: ['current'] })).toEqual({
     ok: true,
-    runs: ['new', 'old', 'current'],
+    runs: ['new', 'old', 'elsewhere', 'current'],
     removed: ['old'],
     blocked: [],
   })
@@ -152,7 +155,11 @@ testSsh('a session moves into its copy, and a new copy makes room among those of
   await using server = await startSshServer()
   const { host, repoPath, git } = await repoOnHost(server)
   const copyOf = (sessionId: string) => remoteWorktreePath(repoPath, sessionId)
-  for (const sessionId of ['dirty', 'leased', 'recent']) await ensureRemoteWorktree(host, { repoPath, sessionId })
+  const others = ['dirty', 'leased', 'recent', 'elsewhere', 'unnoted']
+  for (const sessionId of others) await ensureRemoteWorktree(host, { repoPath, sessionId })
+  const noteOf = (sessionId: string) => join(copyOf(sessionId), '..', USED_NOTE)
+  for (const sessionId of ['s', 'dirty', 'leased', 'recent']) utimesSync(noteOf(sessionId), 1000, 1000)
+  rmSync(noteOf('unnoted')) // made by an earlier version
   runScript(copyOf('dirty'), 'touch new')
   runScript(copyOf('s'), 'git checkout -q --detach; echo own > a.txt; git commit -qam own')
 
@@ -180,8 +187,9 @@ testSsh('a session moves into its copy, and a new copy makes room among those of
   sessions = [{ id: 'recent', updatedAt: Date.now() }]
   await enter('second', repoPath)
   await logged('1 份有未提交改动')
-  const left = ['s', 'first', 'dirty', 'leased', 'recent', 'second'].filter((id) => existsSync(copyOf(id)))
-  expect(left).toEqual(['dirty', 'leased', 'recent', 'second'])
+  const left = ['s', 'first', ...others, 'second'].filter((id) => existsSync(copyOf(id)))
+  expect(left).toEqual(['first', ...others, 'second'])
+  expect(existsSync(noteOf('unnoted'))).toBe(true)
   expect(git('show', `${remoteWorktreeBranch('s')}:a.txt`)).toBe('own')
 
   runScript(repoPath, 'mkdir sub')

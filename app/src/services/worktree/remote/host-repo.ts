@@ -5,7 +5,7 @@ import { createGitTarget } from '../../git/git-target.ts'
 import type { SshSession } from '../../ssh/ssh-session-manager.ts'
 import { type EnsureOutcome, ensureCopy } from '../agent-copy.ts'
 import { askRepo, type Copy } from '../copy-script.ts'
-import { type CopyId, copyFolderOf, idProblem, locateCopy, WORKTREES_DIR } from '../layout.ts'
+import { type CopyId, copyFolderOf, idProblem, locateCopy, USED_NOTE, WORKTREES_DIR } from '../layout.ts'
 
 export type WorktreeHost = Pick<SshSession, 'exec'>
 
@@ -60,3 +60,17 @@ export async function listHostFolders(repo: Copy['repo'], folder: string, order:
   const [outcome, ...names] = await askRepo(repo, FOLDERS, args, { timeoutMs: LIST_TIMEOUT_MS })
   return outcome === 'listed' ? names.filter((name) => !idProblem(name)) : null
 }
+
+// A copy of an earlier version has no note: for us its last use is now.
+const IDLE = `
+  days=$1
+  shift
+  for run; do
+    note=${WORKTREES_DIR}/$run/${USED_NOTE}
+    [ -e "$note" ] || : > "$note"
+    [ "$(find "$note" -mtime "-$days")" ] || say "$run"
+  done`
+
+/** Those of the runs' and sessions' folders that no computer has used for so long. */
+export const listIdle = async (repo: Copy['repo'], names: readonly string[], days: number) =>
+  names.length ? askRepo(repo, IDLE, [String(days), ...names], { timeoutMs: LIST_TIMEOUT_MS }) : []

@@ -10,6 +10,7 @@ import {
   hostCopyPath,
   hostRepo,
   listHostFolders,
+  listIdle,
   type WorktreeHost,
   withDetail,
 } from './host-repo.ts'
@@ -185,10 +186,18 @@ export interface RunPrune {
   error?: string
 }
 
-/** Keeps the newest `keep` runs beside the protected ones. The others are archived; sessions' copies are not looked at. */
+/**
+ * Keeps the newest `keep` runs beside the protected ones and those that another computer may be at work on. The others
+ * are archived; sessions' copies are not looked at.
+ */
 export async function pruneRunWorktreeRoots(
   host: WorktreeHost,
-  { repoPath, keep, protectRunIds = [] }: { repoPath: string; keep: number; protectRunIds?: readonly string[] },
+  {
+    repoPath,
+    keep,
+    protectRunIds = [],
+    idleDays = 1,
+  }: { repoPath: string; keep: number; protectRunIds?: readonly string[]; idleDays?: number },
 ): Promise<RunPrune> {
   const repo = hostRepo(host, repoPath)
   const folders = await listHostFolders(repo, WORKTREES_DIR, 'newest-first').catch(() => null)
@@ -197,7 +206,7 @@ export async function pruneRunWorktreeRoots(
   if (!folders) return { ...report, ok: false, error: '列出副本目录失败' }
 
   const stale = runs.filter((runId) => !protectRunIds.includes(runId)).slice(Math.max(0, Math.floor(keep) || 0))
-  for (const runId of stale) {
+  for (const runId of await listIdle(repo, stale, idleDays)) {
     const copies = await listRunCopies(host, { repoPath, runId })
     // The removal of a copy that is not there takes the empty folder of its run along.
     let isGone =

@@ -1,7 +1,15 @@
 // The copy in which a session works on an SSH host, so that sessions never write into each other's files.
 import { type EnsureFailure, removeCopy } from '../agent-copy.ts'
 import { branchOf, isSessionKey, remoteWorktreeKey, SESSION_ROLE, WORKTREES_DIR } from '../layout.ts'
-import { ensureHostCopy, hostCopyPath, hostRepo, listHostFolders, type WorktreeHost, withDetail } from './host-repo.ts'
+import {
+  ensureHostCopy,
+  hostCopyPath,
+  hostRepo,
+  listHostFolders,
+  listIdle,
+  type WorktreeHost,
+  withDetail,
+} from './host-repo.ts'
 
 const ENSURE_HINTS: Record<EnsureFailure, string> = {
   WT_NOT_GIT: '远端工作目录不是 git 仓库，无法创建 worktree',
@@ -49,15 +57,19 @@ export const noSessionPrune = (reason: SessionPrune['reason']): SessionPrune => 
   keptDirty: [],
 })
 
-/** Removes the copies of all other sessions, unless they hold uncommitted changes. No branch is deleted. */
+/**
+ * Removes the copies of all other sessions that no computer has used for so long, unless they hold uncommitted changes.
+ * No branch is deleted.
+ */
 export async function pruneRemoteWorktrees(
   host: WorktreeHost,
-  { repoPath, keepKeys }: { repoPath: string; keepKeys: readonly string[] },
+  { repoPath, keepKeys, idleDays }: { repoPath: string; keepKeys: readonly string[]; idleDays: number },
 ): Promise<SessionPrune> {
   const repo = hostRepo(host, repoPath)
   const folders = await listHostFolders(repo, WORKTREES_DIR, 'by-name')
   const report = noSessionPrune(folders ? '' : 'WT_NOT_GIT')
-  for (const key of folders?.filter((name) => isSessionKey(name) && !keepKeys.includes(name)) ?? []) {
+  const others = folders?.filter((name) => isSessionKey(name) && !keepKeys.includes(name)) ?? []
+  for (const key of await listIdle(repo, others, idleDays)) {
     // One that can't be looked into stays like one with changes.
     const removal = await removeCopy({ repo, runId: key, roleId: SESSION_ROLE }).catch(() => null)
     report[removal?.removed ? 'pruned' : 'keptDirty'].push(key)

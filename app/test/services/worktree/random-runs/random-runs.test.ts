@@ -170,7 +170,11 @@ testSsh.for(seedsOf(process.env.WORKTREE_SSH_SEEDS ?? '1'))(
     for (const copy of copiesOf(repoPath))
       if (story.choose(2)) runScript(copy, `[ -f .git ] || exit 0\n${story.accident()}`)
     await story.leavesUserAlone('a merge after accidents', merge, MERGE_TARGETS)
-    await story.leavesUserAlone('the prune of runs', () => pruneRunWorktreeRoots(host, { repoPath, keep: 0 }))
-    await story.leavesUserAlone('the prune of sessions', () => pruneRemoteWorktrees(host, { repoPath, keepKeys: [] }))
+    await story.leavesUserAlone('the prune of runs', () =>
+      pruneRunWorktreeRoots(host, { repoPath, keep: 0, idleDays: 0 }),
+    )
+    await story.leavesUserAlone('the prune of sessions', () =>
+      pruneRemoteWorktrees(host, { repoPath, keepKeys: [], idleDays: 0 }),
+    )
   },
 )
