@@ -1,6 +1,7 @@
 // The language servers in use: one for each root and server key, until nobody has asked for it for five minutes.
 import { getServerSpec, type ServerKey } from './language-registry.ts'
 import { LspClient } from './lsp-client.ts'
+import { isUnderRoot } from './paths.ts'
 
 const IDLE_SHUTDOWN_MS = 300_000
 
@@ -39,6 +40,11 @@ export function createClientPool({ userDataPath, log }: ClientPoolDeps) {
     return client
   }
 
+  function noteFileChange(path: string) {
+    for (const { client } of clients.values())
+      if (!client.closed && isUnderRoot(path, client.workspaceRoot)) client.noteFileChange(path)
+  }
+
   function listClients() {
     return [...clients.values()].map(({ client: { workspaceRoot, serverKey, spec, initialized } }) => ({
       workspaceRoot,
@@ -52,5 +58,5 @@ export function createClientPool({ userDataPath, log }: ClientPoolDeps) {
     await Promise.all([...clients.keys()].map(shutdownClientKey))
   }
 
-  return { getClient, findClient, listClients, shutdown }
+  return { getClient, findClient, noteFileChange, listClients, shutdown }
 }

@@ -1,5 +1,6 @@
 // The client of one language server for one root: the handshake, open documents, the wait for their diagnostics, and
 // navigation requests. It starts its server at the first request, and once that has ended it stays closed.
+import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fieldsOf, listOf, textOf } from '../../foundation/base/unknown-value.ts'
@@ -27,8 +28,11 @@ const CONFIGURATION_MAX_MS = 2000
 const MAX_CALL_HIERARCHY_ITEMS = 4
 const LOG_LINES_PER_MINUTE = 200
 
+/** "Created" makes a server look for imports anew, so it is also said of a file that it has not heard of. */
+const FileChange = { created: 1, changed: 2, deleted: 3 } as const
+
 const CAPABILITIES = {
-  workspace: { configuration: true, symbol: {} },
+  workspace: { configuration: true, symbol: {}, didChangeWatchedFiles: { dynamicRegistration: false } },
   textDocument: {
     publishDiagnostics: { relatedInformation: true },
     synchronization: { dynamicRegistration: true, willSave: false, didSave: false },
@@ -92,6 +96,8 @@ export class LspClient {
   private readonly userDataPath: string
   private readonly log: (line: string) => void
   private readonly openDocuments = new Map<string, OpenDocument>()
+  /** Files that the server has heard of. */
+  private readonly toldFiles = new Set<string>()
   private connection?: ServerConnection
   private initPromise?: Promise<ServerConnection>
   private lastConfigurationAt = -Infinity
@@ -120,6 +126,20 @@ export class LspClient {
     if (document.waits.size) return
     this.openDocuments.delete(fileKey(absPath))
     this.connection?.notify('textDocument/didClose', { textDocument: { uri: document.uri } })
+  }
+
+  /** Servers leave it to their client to watch the folders. One that is still starting reads them by itself. */
+  noteFileChange(absPath: string) {
+    if (!this.initialized) return
+    const key = fileKey(absPath)
+    const type = !existsSync(absPath)
+      ? FileChange.deleted
+      : this.toldFiles.has(key)
+        ? FileChange.changed
+        : FileChange.created
+    if (type === FileChange.deleted) this.toldFiles.delete(key)
+    else this.toldFiles.add(key)
+    this.connection?.notify('workspace/didChangeWatchedFiles', { changes: [{ uri: fileUriFromAbs(absPath), type }] })
   }
 
   // ---- Navigation. The answers are the server's own. ---------------------------------------------------------------

@@ -103,6 +103,15 @@ test('an error is listed once whoever finds it, and goes the moment it is mended
   })
 })
 
+test('an import is found once its module is written, by a tool or by a command', async () => {
+  const { root, write, errorsIn } = openProject({ 'main.py': 'import helper, package.deep\n' })
+  const MISSING = 'main.py reportMissingImports'
+  expect(await errorsIn('main.py')).toEqual([MISSING, MISSING])
+  await write('helper.py', '')
+  writeFiles(root, { 'package/deep.py': '' })
+  await waitFor(async () => expect(await errorsIn('main.py')).toEqual([]))
+})
+
 test('checkers stand in for a missing server, and one that fails keeps what it found', async () => {
   const missing = { command: '/no/such/server', shell: false }
   const { root, problems, write, errorsIn, scan } = openProject(

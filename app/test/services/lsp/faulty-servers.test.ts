@@ -91,6 +91,22 @@ test('a caller that waits for less than a hung server takes is answered with wha
   expect(answer.skipped).toMatchObject([{ file: join(root, 'a.c'), error: 'diagnostics timeout' }])
 })
 
+test('a server that never answered is asked again, but not waited for until it has', async () => {
+  const script = `until [ -e ready ]; do sleep 0.05; done; exec "$@"`
+  const { root, check, service } = startService({
+    command: 'sh',
+    args: ['-c', script, 'sh', FAULTY.command, ...FAULTY.args],
+    shell: false,
+  })
+  writeFiles(root, { 'a.c': 'garbage' })
+  const ask = (waitMs: number) => service.getAgentDiagnosticsContext({ root, files: ['a.c'], waitMs })
+  for (const waitMs of [300, 2 * WAIT_LIMIT_MS])
+    expect((await ask(waitMs)).skipped).toMatchObject([{ error: 'diagnostics timeout' }])
+  writeFiles(root, { ready: '' })
+  await waitFor(async () => expect((await ask(WAIT_LIMIT_MS)).items[0]?.diagnostics).toEqual(FOUND))
+  expect((await check('well again')).skipped).toEqual([])
+})
+
 test('a clean file is not checked again until something in the watched workspace changes', async () => {
   const { root, userDataPath, service } = startService()
   useLanguageServers(userDataPath, { python: FAULTY }, { cacheTtlMs: 1 })

@@ -3,6 +3,7 @@ import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import { compareByErrors } from '../checkers/findings.ts'
 import { REMOTE_ENGINES, type SshExec } from '../checkers/remote-checkers.ts'
 import { filterByMinSeverity, firstOf, type LspDiagnostic, limitDiags } from '../diagnostic.ts'
+import { languageOfPath } from '../language-registry.ts'
 import { type LspSettings, limitsOf, type RequestLimits } from '../lsp-settings.ts'
 import { absolutePath, fileKey, relativeTo } from '../paths.ts'
 import type { DiagnosticsStore } from './diagnostics-store.ts'
@@ -86,6 +87,8 @@ const checkFailed = (file: string, error: string): DiagnosisSkip => ({ file, rea
 
 export function createDiagnosticsRequests(deps: DiagnosticsRequestsDeps) {
   const { store, local, remote, live, refresher, watch, scans, loadSettings } = deps
+  /** Servers that kept a caller waiting in vain, by workspace. Nobody waits for them again before they have answered. */
+  const unheard = new Set<string>()
 
   /** The files asked for, the changed ones, and the editor's with findings; without any, the store's own. */
   function candidatesOf({ root, files = [], gitDirtyFiles = [], listedOnly }: DiagnosticsRequest, minSeverity: string) {
@@ -112,7 +115,15 @@ export function createDiagnosticsRequests(deps: DiagnosticsRequestsDeps) {
     const skipped: DiagnosisSkip[] = []
     const skippedEngines = new Set<string>()
 
+    const serverOf = (file: string) => `${root}::${languageOfPath(file)?.serverKey}`
+
     async function refresh(file: string) {
+      await refreshNow(file)
+      if (!store.uncheckedFiles(root).some((failed) => fileKey(failed.file) === fileKey(file)))
+        unheard.delete(serverOf(file))
+    }
+
+    async function refreshNow(file: string) {
       const due = await watch.dueRefresh(root, file, sshExec)
       if (sshExec) {
         const result = due ?? (isStale(file) ? await refresher.refreshFileDiagnostics(root, file, sshExec) : null)
@@ -130,14 +141,23 @@ export function createDiagnosticsRequests(deps: DiagnosticsRequestsDeps) {
       if ('skipped' in outcome) skipped.push(outcome.skipped)
     }
 
-    async function refreshAll() {
-      for (const file of left) {
+    let awaited: string | undefined
+    async function refreshAll(files: string[]) {
+      for (const file of files) {
+        awaited = file
         await refresh(file)
         left.delete(file)
       }
+      awaited = undefined
     }
 
-    await withTimeout(refreshAll(), request.waitMs, { mode: 'null' })
+    const { later = [], now = [] } = Object.groupBy(left, (file) =>
+      request.waitMs && unheard.has(serverOf(file)) ? 'later' : 'now',
+    )
+    const heard = refreshAll(now)
+    await withTimeout(heard, request.waitMs, { mode: 'null' })
+    if (awaited) unheard.add(serverOf(awaited))
+    heard.then(() => refreshAll(later)).catch(() => {}) // what comes of it is for the next request
     const failed = store.uncheckedFiles(root).filter(({ file }) => asked.has(fileKey(file)) && !left.has(file))
     return {
       unfinished: new Set([...left].map(fileKey)),

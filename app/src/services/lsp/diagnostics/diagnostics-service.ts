@@ -54,6 +54,7 @@ export function createLspDiagnosticsService(deps: LspDiagnosticsDeps) {
 
   /** What the store holds of the file stays until it is diagnosed again. */
   function invalidateCacheForPath(file: string) {
+    clients.noteFileChange(file)
     local.forgetFile(file)
     live.forgetFile(file)
     scans.noteChange(file)

@@ -1,10 +1,12 @@
 // Follows the changes of a workspace, so that its diagnostics are fresh before anybody asks: by a watch of the folder
 // here, by asking git on an SSH host.
+import { extname } from 'node:path'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { shellQuoteSingle } from '../../../foundation/workspace/remote-path.ts'
 import { workspaceStoreKey } from '../../../foundation/workspace/target.ts'
 import { watchTree } from '../../files/tree-watch.ts'
 import type { SshExec } from '../checkers/remote-checkers.ts'
+import { languageOfPath } from '../language-registry.ts'
 import type { LspSettings } from '../lsp-settings.ts'
 import { absolutePath, relativeTo } from '../paths.ts'
 import type { DiagnosticsStore } from './diagnostics-store.ts'
@@ -27,7 +29,11 @@ const SSH_LOOKED_FOR_MAX = 300
 const WATCH_IGNORE_DIRS: ReadonlySet<string> = new Set(
   '.git node_modules dist build .next coverage .venv venv __pycache__ .zolvar'.split(' '),
 )
+/** Changed files that are checked by themselves, before anybody asks. */
 const WATCH_EXT_RE = /\.(?:[jt]sx?|[cm]js|vue|py|json|md|s?css|less|html|ya?ml)$/i
+/** What a change of may alter the findings in other files. */
+const isSource = (path: string) =>
+  WATCH_EXT_RE.test(path) || languageOfPath(path) !== null || /\.(?:pyi|[cm]ts|mod|sum|work|toml)$/i.test(path)
 
 export interface WatchStatus {
   active: boolean
@@ -84,12 +90,11 @@ export function createDiagnosticsWatch(deps: DiagnosticsWatchDeps) {
     return watchTree(root, {
       ignoredDirs: WATCH_IGNORE_DIRS,
       onFile(file) {
-        if (!WATCH_EXT_RE.test(file)) return
-        onFileChanged(file)
-        queue.add(file)
+        if (isSource(file)) onFileChanged(file)
+        if (WATCH_EXT_RE.test(file)) queue.add(file)
       },
       onRemoved(path) {
-        if (WATCH_EXT_RE.test(path)) onFileChanged(path)
+        if (isSource(path) || !extname(path)) onFileChanged(path) // a folder went with all that was in it
         if (store.removePath(root, path)) notifyStoreUpdated(root)
       },
       onError: (error) => log(`[diagnostics] watch error ${root}: ${messageOf(error)}`),
@@ -184,7 +189,7 @@ export function createDiagnosticsWatch(deps: DiagnosticsWatchDeps) {
     stopWorkspaceDiagnosticsWatch,
     scheduleFileDiagnosticsRefresh,
     dueRefresh,
-    isWatched: (root: string, file: string) => getWatchStatus(root).active && WATCH_EXT_RE.test(file),
+    isWatched: (root: string, file: string) => getWatchStatus(root).active && isSource(file),
     getWatchStatus,
     stopAll,
   }
