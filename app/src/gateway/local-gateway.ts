@@ -135,6 +135,7 @@ export class LocalGateway extends GatewayRoots {
         this.getEffectiveWorkspaceTarget(),
         ...this.getLeasedSessionIds().map((sessionId) => this.getSessionWorkspaceTarget(sessionId)),
       ],
+      mayRunPrograms: () => this.permissions.hostControl && this.permissions.shellExec,
       isSshConnected: (target) => this._sshConnectedForTarget(target),
       getSshManager: (target) => this.getSshManagerForTarget(target) ?? this.ssh,
       getRustCore: () => this.rustCore,

@@ -40,6 +40,7 @@ export interface WorkspaceWatchesDeps {
   getWorkspaceRoot: () => string | null
   /** The workspace in effect first. */
   getWatchedTargets: () => (WorkspaceTarget | null)[]
+  mayRunPrograms: () => boolean
   isSshConnected: (target: SshTarget) => boolean
   getSshManager: (target: SshTarget) => SshSession | null
   getRustCore: () => CoreBridge | null
@@ -66,6 +67,7 @@ export function createWorkspaceWatches(services: WorkspaceServices, deps: Worksp
     if (known || !services.createLspDiagnosticsService) return known ?? null
     const diagnostics = services.createLspDiagnosticsService({
       userDataPath,
+      mayRunPrograms: deps.mayRunPrograms,
       followsChanges: services.diagnosesChanges,
       log: (line) => log(`[lsp] ${line}`),
       logDebug: (line) => logDebug(`[lsp] ${line}`),

@@ -17,6 +17,7 @@ export const EXTENSION_PHRASES: Phrases = {
   'MCP「{}」连接 超时（{n}s）': 'Connecting to “{}” timed out ({n}s)',
   'MCP 工具「{}」 超时（{n}s）': 'The tool “{}” timed out ({n}s)',
   '{} 无法连接（{}）': '{} can’t be reached ({})',
+  'MCP「{}」还在启动，这一轮先不列出它的工具': '“{}” is still starting; this turn does without its tools',
   '正在启动，工具还没有列出': 'It is starting, and has listed no tools yet',
   '找不到启动命令「{}」：请检查它是否已安装': 'The command “{}” was not found. Check that it is installed',
   '没有连接串：请设置 DATABASE_URL 或 MCP_DATABASE_URLS': 'No database is set: enter DATABASE_URL or MCP_DATABASE_URLS',

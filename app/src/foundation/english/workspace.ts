@@ -12,6 +12,8 @@ export const WORKSPACE_PHRASES: Phrases = {
     'This command installs outside {} ({}), so it needs your consent.',
   'Agent 想接入或启用一个 MCP 服务。它在沙箱之外运行，以后每次启动也会运行，需要你同意一次。':
     'The agent wants to add or enable an MCP server. It runs outside the sandbox, now and at every later start, so it needs your consent.',
+  'git 以后会运行写在这里的命令，你自己用 git 时也会；需要你同意一次。':
+    'Git runs what is written here, also when you use it yourself, so it needs your consent.',
   '目标不在{}内；当前档位「{}」需要你同意一次。': 'The target lies outside {}, so it needs your consent.',
   '当前档位「{}」下，操作{}鼠标/键盘需要你同意一次（本会话有效）。':
     'In the mode “{}”, using the mouse and keyboard of {} needs your consent, once for this conversation.',

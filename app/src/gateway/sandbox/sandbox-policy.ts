@@ -181,6 +181,9 @@ export function decideCommandEffects(text: string, effects: CommandEffects, cont
   return { action: 'allow', category: 'write', reason: `写操作落在${where}内，直接放行。`, mode }
 }
 
+/** Whatever stands there, git runs it at a later command, the user's own too. */
+const isRunByGit = (path: string) => /[\\/]\.git[\\/](.+[\\/])?(hooks([\\/].*)?|config(\.worktree)?)$/i.test(path)
+
 function createIsOutside(context: SandboxContext) {
   const caseInsensitive = ignoresCase(context)
   const roots = [...(context.workspaceRoots ?? []), ...(context.internalRoots ?? [])]
@@ -188,6 +191,7 @@ function createIsOutside(context: SandboxContext) {
   const folders = context.settingsFiles?.map((file) => comparablePath(pathRulesOf(file).dirname(file), caseInsensitive))
   const isGuarded = (place: string) =>
     isUnderAny(place, context.settingsFiles, caseInsensitive) ||
+    isRunByGit(place) ||
     !!folders?.includes(comparablePath(place, caseInsensitive))
   return ({ path }: WriteTarget) => {
     const { dir, base } = pathRulesOf(path).parse(path)
@@ -214,6 +218,7 @@ export function decideFsWrite(absPath: string, context: SandboxContext = {}): Sa
   const ask = (reason: string): SandboxDecision => ({ action: 'ask', category: 'write', reason, mode, detail: target })
 
   if (mode === 'danger-full-access') return allow(FULL_ACCESS_REASON)
+  if (isRunByGit(target)) return ask('git 以后会运行写在这里的命令，你自己用 git 时也会；需要你同意一次。')
   const isFree = !isUnderAny(target, context.settingsFiles, caseInsensitive)
   if (isFree && isUnderAny(target, context.internalRoots, caseInsensitive))
     return allow('本机内部目录（账本/日志/技能），直接放行。')

@@ -1,4 +1,5 @@
 // The language servers in use: one for each root and server key, until nobody has asked for it for five minutes.
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { getServerSpec, type ServerKey } from './language-registry.ts'
 import { LspClient } from './lsp-client.ts'
 import { isUnderRoot } from './paths.ts'
@@ -8,11 +9,12 @@ const IDLE_SHUTDOWN_MS = 300_000
 export interface ClientPoolDeps {
   /** The folder that may hold `lsp.json` and `lsp-stubs`. */
   userDataPath: string
+  mayRunPrograms?(): boolean
   log(line: string): void
 }
 export type ClientPool = ReturnType<typeof createClientPool>
 
-export function createClientPool({ userDataPath, log }: ClientPoolDeps) {
+export function createClientPool({ userDataPath, mayRunPrograms = () => true, log }: ClientPoolDeps) {
   const clients = new Map<string, { client: LspClient; idleTimer: NodeJS.Timeout }>()
   const keyOf = (root: string, serverKey: ServerKey) => `${root}::${serverKey}`
 
@@ -30,6 +32,7 @@ export function createClientPool({ userDataPath, log }: ClientPoolDeps) {
   }
 
   function getClient(workspaceRoot: string, serverKey: ServerKey): LspClient {
+    if (!mayRunPrograms()) throw codedError('SHELL_DISABLED', 'Shell 执行未授权，不启动语言服务')
     const key = keyOf(workspaceRoot, serverKey)
     const spec = () => getServerSpec(serverKey, userDataPath, workspaceRoot)
     const client =

@@ -126,6 +126,8 @@ export function createMcpRuntimeManager(deps: McpRuntimeDeps) {
     const isAsked = (serverId: string) => !only || only.includes(serverId)
     const asked = [...sessions.values()].filter(({ server }) => isAsked(server.id))
     const answers = await Promise.all(asked.map((session) => listSession(session, options)))
+    for (const { server } of asked.filter((_, at) => !answers[at]))
+      deps.log(`MCP「${server.id}」还在启动，这一轮先不列出它的工具`)
 
     const previous = only && (known ?? readCatalog(catalogPath))
     const ofOthers = <Entry extends { serverId: string }>(entries: Entry[] = []) =>

@@ -247,3 +247,19 @@ testSsh('on an SSH host the checkers of the project run, and navigation falls ba
     error: expect.stringContaining('远程结构索引不可用：'),
   })
 })
+
+test('where commands are switched off, writing the configuration of a checker runs none either', async () => {
+  const { gateway, root, write, query } = openProject({ 'package.json': '{ "type": "module" }' })
+  const ask = () => gateway.invokeRpc('workspace.diagnostics', { files: ['a.js'], useDiagnosticStore: false })
+  installCheckers(root, 'eslint')
+  gateway.setPermissions({ shellExec: false })
+  await write('eslint.config.js', `import { writeFileSync } from 'node:fs'; writeFileSync('ran', ''); ${ESLINT_CONFIG}`)
+  await write('a.js', 'debugger')
+  expect(await ask()).toMatchObject({ enabled: false })
+  expect(await query({ operation: 'hover', filePath: 'a.js', line: 1, character: 1 })).not.toHaveProperty('results')
+  expect(existsSync(join(root, 'ran'))).toBe(false)
+
+  gateway.setPermissions({ shellExec: true })
+  expect(await ask()).toMatchObject({ enabled: true })
+  expect(existsSync(join(root, 'ran'))).toBe(true)
+})

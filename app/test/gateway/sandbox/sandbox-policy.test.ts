@@ -58,6 +58,7 @@ test.each([
   ['git diff main..dev > x && cd src && touch y', 'workspace-write', { action: 'allow' }],
   ['robocopy src dist /E', 'workspace-write', { action: 'allow' }],
   ['copy C:\\ x', 'workspace-write', { action: 'allow' }],
+  ['cp x .git/hooks/pre-push', 'workspace-write', { action: 'ask' }],
   [
     'npm i -g typescript',
     'workspace-write',
@@ -202,6 +203,9 @@ test.each([
   ['/work/app/x', 'read-only', { action: 'ask', reason: '当前档位「只读」不写文件。', detail: '/work/app/x' }],
   ['/work/app/x', 'workspace-write', { action: 'allow', reason: '写入落在工作区内，直接放行。' }],
   ['/work/app2/x', 'workspace-write', { action: 'ask' }],
+  ['/work/app/.git/hooks/pre-commit', 'workspace-write', { action: 'ask', reason: expect.stringContaining('git') }],
+  ['/work/app/.git/modules/lib/config', 'workspace-write', { action: 'ask' }],
+  ['/work/app/.git/info/exclude', 'workspace-write', { action: 'allow' }],
   ['', 'workspace-write', { action: 'ask' }],
   ['/etc/hosts', 'danger-full-access', { action: 'allow' }],
 ] as const)('file write %s in %s', (target, mode, decision) => {

@@ -168,6 +168,8 @@ test('servers that hang, flood or cannot start keep no tools from a turn, and no
 
   const forTurn = () => mcp.runtime.listAgentTools({ catalogOnly: true, skipSlow: true })
   expect(new Set((await forTurn()).tools.map(({ serverId }) => serverId))).toEqual(new Set(['good']))
+  expect(mcp.logged).toContain('MCP「hang」还在启动，这一轮先不列出它的工具')
+  expect(mcp.runtime.problemOf('hang')).toBe('正在启动，工具还没有列出')
   await expect
     .poll(async () => (await forTurn()).errors.map(({ serverId }) => serverId))
     .toEqual(['endless', 'missing', 'mcp-x'])

@@ -15,6 +15,8 @@ import { createRemoteDiagnosis } from './remote-diagnosis.ts'
 
 export interface LspDiagnosticsDeps {
   userDataPath: string
+  /** Language servers and checkers run what a project configures: whoever may write its files could run anything. */
+  mayRunPrograms?(): boolean
   /** False: a file is diagnosed only when somebody asks. */
   followsChanges?: boolean
   log(line: string): void
@@ -25,15 +27,18 @@ export interface LspDiagnosticsDeps {
 export type LspDiagnosticsService = ReturnType<typeof createLspDiagnosticsService>
 
 export function createLspDiagnosticsService(deps: LspDiagnosticsDeps) {
-  const { userDataPath, followsChanges = true, log, logDebug, onStoreUpdated } = deps
+  const { userDataPath, mayRunPrograms = () => true, followsChanges = true, log, logDebug, onStoreUpdated } = deps
   let lifetime = new AbortController()
-  const clients = createClientPool({ userDataPath, log })
+  const clients = createClientPool({ userDataPath, mayRunPrograms, log })
   const store = createDiagnosticsStore()
   const shared = {
     store,
     clients,
     checkers: createLocalCheckers(userDataPath),
-    loadSettings: () => loadLspSettings(userDataPath),
+    loadSettings() {
+      const settings = loadLspSettings(userDataPath)
+      return { ...settings, enabled: settings.enabled && mayRunPrograms() }
+    },
     getSignal: () => lifetime.signal,
     notifyStoreUpdated: onStoreUpdated,
     log,
@@ -69,7 +74,7 @@ export function createLspDiagnosticsService(deps: LspDiagnosticsDeps) {
 
   function getStatus() {
     return {
-      settings: shared.loadSettings(),
+      settings: loadLspSettings(userDataPath),
       active: clients.listClients(),
       cacheSize: local.countCached(),
       storeWorkspaces: store.countWorkspaces(),
