@@ -28,7 +28,7 @@ export const PACKAGE_RUNNER_ARGS = {
 /** Where a Python project keeps its tools. */
 export const PYTHON_ENVIRONMENTS = ['.venv', 'venv']
 
-/** Without files, for the whole project. tsc always checks all of it, and prettier takes one file. */
+/** Without files, for the whole project. tsc always checks all of it. */
 export function checkerCall(engine: RemoteEngine, files: string[] = []): CheckerCall {
   const targets = files.length ? files : ['.']
   switch (engine) {
@@ -40,7 +40,7 @@ export function checkerCall(engine: RemoteEngine, files: string[] = []): Checker
       // A project may have set `fix = true`, and a check must not write.
       return { args: ['check', ...targets, '--no-fix', '--output-format', 'json'], read: parseRuffJsonOutput }
     case 'prettier':
-      if (files[0]) return { args: ['--check', files[0]], read: prettierCheckReader(files[0]) }
-      return { args: ['--list-different', '.'], read: parsePrettierListOutput }
+      if (files.length === 1) return { args: ['--check', files[0]!], read: prettierCheckReader(files[0]!) }
+      return { args: ['--list-different', ...targets], read: parsePrettierListOutput }
   }
 }

@@ -25,6 +25,7 @@ export interface CheckerFailure {
   detail: string
   /** Null when the command did not come to its end. */
   exitCode: number | null
+  timedOut?: true
 }
 
 export interface CheckerFindings {

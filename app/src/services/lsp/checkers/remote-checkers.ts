@@ -1,5 +1,5 @@
 // The checker runs on an SSH host, and the probe that tells which checkers a project there is set up for.
-import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import { shellQuoteSingle } from '../../../foundation/workspace/remote-path.ts'
 import { checkerCall, PACKAGE_RUNNER_ARGS, PYTHON_ENVIRONMENTS } from './checker-calls.ts'
 import {
@@ -8,7 +8,6 @@ import {
   type CheckerRun,
   checkerFailure,
   type RemoteEngine,
-  type ReportedDiagnostic,
   targetArgument,
 } from './findings.ts'
 
@@ -68,7 +67,12 @@ function programOf(engine: RemoteEngine): string {
   return `env PATH=${PYTHON_ENVIRONMENTS.map((dir) => `${dir}/bin`).join(':')}:"$PATH" ruff`
 }
 
-async function runCommand(engine: RemoteEngine, targets: string[], project: RemoteProject): Promise<CheckerRun> {
+/** One command for all the files; without any, for the whole project. Never fails. */
+export async function runRemoteChecker(
+  engine: RemoteEngine,
+  targets: string[],
+  project: RemoteProject,
+): Promise<CheckerRun> {
   const { sshExec, root, timeoutMs } = project
   const files = targets.map((target) => targetArgument(target, root))
   const { args, read } = checkerCall(engine, files)
@@ -78,30 +82,6 @@ async function runCommand(engine: RemoteEngine, targets: string[], project: Remo
     const records = read(output)
     return records ? { ok: true, projectRoot: root, records } : checkerFailure(DID_NOT_RUN[engine](output.code), output)
   } catch (error) {
-    return checkerFailure(messageOf(error))
+    return { ...checkerFailure(messageOf(error)), ...(codeOf(error) === 'SSH_EXEC_TIMEOUT' && { timedOut: true }) }
   }
-}
-
-/** Never fails. */
-export const runRemoteProjectScan = (engine: RemoteEngine, project: RemoteProject) => runCommand(engine, [], project)
-
-/** One command for all the files; for prettier, whose exit code is its answer, one for each. Never fails. */
-export async function runRemoteBatch(
-  engine: RemoteEngine,
-  targets: string[],
-  project: RemoteProject,
-): Promise<CheckerRun> {
-  if (engine !== 'prettier') return runCommand(engine, targets, project)
-  const records: ReportedDiagnostic[] = []
-  const failures: CheckerFailure[] = []
-  for (const target of targets) {
-    const run = await runCommand(engine, [target], project)
-    if (run.ok) records.push(...run.records)
-    else if (run.exitCode === null) return run
-    else failures.push(run)
-    if (!run.ok && isMissingCommand(run)) break
-  }
-  const [first] = failures
-  if (!first) return { ok: true, projectRoot: project.root, records }
-  return { ...first, error: `prettier 在 ${failures.length} 个文件上执行失败（退出码 ${first.exitCode}）` }
 }

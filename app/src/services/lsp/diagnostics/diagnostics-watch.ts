@@ -16,15 +16,18 @@ import { createRefreshQueue, type RefreshQueue } from './refresh-queue.ts'
 const SSH_DIRTY_POLL_MS = 25_000
 const POLL_TIMEOUT_MS = 20_000
 // With -z git doesn't escape Chinese names; --relative, because the workspace may be a folder inside the repository.
-const DIRTY_FILES_COMMAND = [
-  'git diff --name-only -z --relative --diff-filter=d HEAD',
-  'git diff --name-only -z --relative --diff-filter=d --cached',
-  'git ls-files -z --others --exclude-standard',
-]
-  .map((command) => `${command} 2>/dev/null`)
-  .join('; ')
+// Each file is named with its size and the time of its last change.
+const DIRTY_FILES_COMMAND = `
+stamps() { if stat -c %s / >/dev/null 2>&1; then stat -c '%.6Z %s %n' -- "$@"; else stat -f '%Fc %z %N' -- "$@"; fi; }
+export -f stamps
+{
+  git diff --name-only -z --relative --diff-filter=d HEAD
+  git diff --name-only -z --relative --diff-filter=d --cached
+  git ls-files -z --others --exclude-standard
+} 2>/dev/null | xargs -0 bash -c 'stamps "$@" 2>/dev/null' bash
+printf '\\0'`
 /** As many as fit into one command. */
-const SSH_LOOKED_FOR_MAX = 300
+const SSH_FILES_MAX = 300
 
 const WATCH_IGNORE_DIRS: ReadonlySet<string> = new Set(
   '.git node_modules dist build .next coverage .venv venv __pycache__ .zolvar'.split(' '),
@@ -69,6 +72,8 @@ export type DiagnosticsWatch = ReturnType<typeof createDiagnosticsWatch>
 const missingFilesCommand = (files: string[]) =>
   `for file in ${files.map(shellQuoteSingle).join(' ')}; do [ -e "$file" ] || printf '%s\\0' "$file"; done`
 
+const pathOfStamp = (line: string) => line.split(' ').slice(2).join(' ')
+
 const isWatchableRelativePath = (path: string) =>
   WATCH_EXT_RE.test(path) && !path.split('/').some((name) => WATCH_IGNORE_DIRS.has(name))
 
@@ -101,22 +106,29 @@ export function createDiagnosticsWatch(deps: DiagnosticsWatchDeps) {
     }).close
   }
 
-  /** The pause begins when a poll has ended: a connection runs one command at a time, and polls must not pile up. */
+  /** The pause begins when a poll and its check have ended, so that they never pile up. */
   function followOnHost(bucket: WatchBucket) {
-    const { root, queue } = bucket
+    const { root } = bucket
+    let checked = ''
     let timer: NodeJS.Timeout | undefined = setTimeout(poll).unref()
     async function poll() {
       const known = [...store.snapshot(root), ...store.uncheckedFiles(root)].map(({ file }) => file)
-      const command = `${DIRTY_FILES_COMMAND}; ${missingFilesCommand(known.slice(0, SSH_LOOKED_FOR_MAX))}`
+      const command = `${DIRTY_FILES_COMMAND}\n${missingFilesCommand(known.slice(0, SSH_FILES_MAX))}`
       const answer = loadSettings().enabled
         ? await bucket.sshExec?.(command, root, POLL_TIMEOUT_MS).catch(() => null)
         : null
       if (!timer) return
-      const { changed = [], missing = [] } = Object.groupBy(answer?.stdout.split('\0') ?? [], (path) =>
-        path.startsWith('/') ? 'missing' : 'changed',
-      )
-      for (const path of changed.filter(isWatchableRelativePath)) queue.add(absolutePath(path, root))
-      if (missing.filter((file) => store.removePath(root, file)).length) notifyStoreUpdated(root)
+      const [changed = '', ...missing] = answer?.stdout.split('\0') ?? []
+      const stamps = [...new Set(changed.split('\n'))].filter((line) => isWatchableRelativePath(pathOfStamp(line)))
+      if (missing.filter((file) => file && store.removePath(root, file)).length) notifyStoreUpdated(root)
+      // One change may mend or break another file, so all are checked, and none before something changes.
+      if (answer && bucket.sshExec && stamps.join('\n') !== checked) {
+        const newest = stamps.toSorted().slice(-SSH_FILES_MAX)
+        const files = newest.map((line) => absolutePath(pathOfStamp(line), root))
+        const isDone = await refresher.refreshOnHost(root, files, bucket.sshExec).catch(() => false)
+        if (isDone) checked = stamps.join('\n')
+        if (!timer) return
+      }
       timer = setTimeout(poll, SSH_DIRTY_POLL_MS).unref()
     }
     return () => {

@@ -60,11 +60,13 @@ export function createFileRefresh(deps: FileRefreshDeps) {
     if (!isFile(file)) store.removePath(root, file) // it may have gone meanwhile
   }
 
+  const checkOnHost = (root: string, files: string[], sshExec: SshExec, settings: LspSettings) =>
+    remote.checkFiles(files, { sshExec, root, timeoutMs: settings.timeoutMs }, settings, 'watch')
+
   async function refresh(root: string, file: string, sshExec?: SshExec): Promise<RefreshResult> {
     const settings = loadSettings()
     if (!settings.enabled) return { count: 0, skippedEngines: [] }
-    const onHost =
-      sshExec && (await remote.checkFiles([file], { sshExec, root, timeoutMs: settings.timeoutMs }, settings, 'watch'))
+    const onHost = sshExec && (await checkOnHost(root, [file], sshExec, settings))
     if (!onHost) await refreshHere(root, file, settings)
     notifyStoreUpdated(root)
     return { count: store.itemOf(root, file)?.diagnostics.length ?? 0, skippedEngines: onHost?.skippedEngines ?? [] }
@@ -89,6 +91,12 @@ export function createFileRefresh(deps: FileRefreshDeps) {
 
   return {
     refreshFileDiagnostics,
+    /** False when the connection was lost on the way. */
+    async refreshOnHost(root: string, files: string[], sshExec: SshExec): Promise<boolean> {
+      const { failures } = await checkOnHost(root, files, sshExec, loadSettings())
+      notifyStoreUpdated(root)
+      return failures.every(({ exitCode, blocked, timedOut }) => exitCode !== null || blocked || timedOut)
+    },
     runningRefresh: (root: string, file: string) => refreshes.get(keyOf(root, file))?.result,
     countRefreshing: (root: string) =>
       [...refreshes.keys()].filter((key) => key.startsWith(`${workspaceStoreKey(root)}|`)).length,

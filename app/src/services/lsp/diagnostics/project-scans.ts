@@ -3,7 +3,7 @@ import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { workspaceStoreKey } from '../../../foundation/workspace/target.ts'
 import { type CheckerFindings, type CheckerRun, groupByFile, type ScanEngine } from '../checkers/findings.ts'
 import type { LocalCheckers } from '../checkers/local-checkers.ts'
-import { runRemoteProjectScan, type SshExec } from '../checkers/remote-checkers.ts'
+import { runRemoteChecker, type SshExec } from '../checkers/remote-checkers.ts'
 import { type LspSettings, limitsOf, type RequestLimits } from '../lsp-settings.ts'
 import { fileKey } from '../paths.ts'
 import { isSetUpFor } from '../project-roots.ts'
@@ -147,8 +147,8 @@ export function createProjectScans(deps: ProjectScansDeps) {
       return { ok: false, error: `远程项目探测失败：${probe.error}`, failures, ...NOTHING_FOUND }
     }
     const runs = []
-    // One by one, so that the agent's own commands get their turn on the connection.
-    for (const engine of enginesSetUp(probe)) runs.push({ engine, ...(await runRemoteProjectScan(engine, project)) })
+    for (const engine of enginesSetUp(probe))
+      runs.push({ engine, ...(await remote.inTurn(root, () => runRemoteChecker(engine, [], project))) })
     return storeRuns(root, runs, limits)
   }
 

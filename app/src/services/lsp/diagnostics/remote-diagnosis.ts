@@ -1,5 +1,6 @@
 // Diagnoses files of an SSH workspace, with the checkers that its project is set up for. It remembers that set-up, and
 // which checkers fail on the host, so that neither costs a command for every file.
+import { createKeyedQueue } from '../../../foundation/base/keyed-queue.ts'
 import { workspaceStoreKey } from '../../../foundation/workspace/target.ts'
 import {
   CHECKED_FILES,
@@ -15,14 +16,14 @@ import {
   REMOTE_ENGINES,
   type RemoteProbe,
   type RemoteProject,
-  runRemoteBatch,
+  runRemoteChecker,
 } from '../checkers/remote-checkers.ts'
 import type { DiagnosticLimits } from '../diagnostic.ts'
 import type { DiagnosticsStore } from './diagnostics-store.ts'
 
 const REMOTE_PROJECT_CAPS_TTL_MS = 300_000
-/** `structural`: the tool is not on the host. `transient`: it ran and failed. */
-const REMOTE_ENGINE_BLOCK_MS = { structural: 600_000, transient: 60_000 }
+/** `structural`: the tool is not on the host. `transient`: it ran and failed. `slow`: it was given up. */
+const REMOTE_ENGINE_BLOCK_MS = { structural: 600_000, transient: 60_000, slow: 300_000 }
 const REMOTE_ENGINE_MISSING_RE =
   /command not found|not recognized as an internal|could not determine executable|cannot find module|no such file or directory|ENOENT/i
 
@@ -69,6 +70,9 @@ const detailOf = ({ detail }: CheckerFailure) => (detail ? ` detail=${detail}` :
 export function createRemoteDiagnosis({ store, log }: RemoteDiagnosisDeps) {
   const verdicts = new Map<string, RemoteEngineVerdict>()
   const probes = new Map<string, RemoteProbe & { at: number }>()
+  const inOrder = createKeyedQueue()
+  /** For each project the check that waits for its turn. */
+  const waiting = new Map<string, { files: Set<string>; outcome: ReturnType<typeof checkNow> }>()
   const verdictKey = (root: string, engine: RemoteEngine) => `${workspaceStoreKey(root)}|${engine}`
 
   async function getRemoteProjectEngines(project: RemoteProject, { fresh = false } = {}): Promise<RemoteProbe> {
@@ -81,12 +85,12 @@ export function createRemoteDiagnosis({ store, log }: RemoteDiagnosisDeps) {
     return probe
   }
 
-  /** A lost connection or a time-out says nothing about the checker. */
+  /** A lost connection says nothing about the checker. */
   function blockAfter(failure: CheckerFailure, engine: RemoteEngine, root: string) {
-    const { error, detail, exitCode } = failure
+    const { error, detail, exitCode, timedOut } = failure
     const isMissing = isMissingCommand(failure) || REMOTE_ENGINE_MISSING_RE.test(`${error} ${detail}`)
-    if (!isMissing && exitCode === null) return
-    const kind = isMissing ? 'structural' : 'transient'
+    if (!isMissing && !timedOut && exitCode === null) return
+    const kind = isMissing ? 'structural' : timedOut ? 'slow' : 'transient'
     const pauseMs = REMOTE_ENGINE_BLOCK_MS[kind]
     verdicts.set(verdictKey(root, engine), { until: Date.now() + pauseMs, kind, reason: error, skipped: 0 })
     log(
@@ -106,13 +110,31 @@ export function createRemoteDiagnosis({ store, log }: RemoteDiagnosisDeps) {
       return { ...checkerFailure(`引擎近期不可用，本轮跳过（${verdict.reason}）`), blocked: true }
     }
     verdicts.delete(verdictKey(project.root, engine))
-    const run = await runRemoteBatch(engine, targets, project)
+    const run = await runRemoteChecker(engine, targets, project)
     if (!run.ok) blockAfter(run, engine, project.root)
     return run
   }
 
+  /** A checker loads the whole project, whatever it is asked about. */
+  const inTurn = <T>(root: string, check: () => Promise<T>) => inOrder(workspaceStoreKey(root), check)
+
+  /** Whoever asks while a check is running shares the next one. */
+  function checkFiles(files: string[], project: RemoteProject, limits: DiagnosticLimits, source: string) {
+    const key = workspaceStoreKey(project.root)
+    const next = waiting.getOrInsertComputed(key, () => {
+      const files = new Set<string>()
+      const outcome = inTurn(project.root, async () => {
+        waiting.delete(key)
+        return checkNow([...files], project, limits, source)
+      })
+      return { files, outcome }
+    })
+    for (const file of files) next.files.add(file)
+    return next.outcome
+  }
+
   /** Only a checker that ran writes to the store: one that failed never turns earlier findings into a clean file. */
-  async function checkFiles(files: string[], project: RemoteProject, limits: DiagnosticLimits, source: string) {
+  async function checkNow(files: string[], project: RemoteProject, limits: DiagnosticLimits, source: string) {
     const { root } = project
     const probe = await getRemoteProjectEngines(project)
     if (!probe.ok) {
@@ -156,5 +178,5 @@ export function createRemoteDiagnosis({ store, log }: RemoteDiagnosisDeps) {
     }
   }
 
-  return { getRemoteProjectEngines, checkFiles, clearRemoteEngineVerdicts, getStatus }
+  return { getRemoteProjectEngines, inTurn, checkFiles, clearRemoteEngineVerdicts, getStatus }
 }
