@@ -4,6 +4,7 @@ import { once } from 'node:events'
 import type { LoopPhaseListener } from '../agent/run/loop-runner.ts'
 import type { MainTurnContext } from '../agent/turn/main-turn.ts'
 import { codedError } from '../foundation/base/coded-error.ts'
+import { endingSignals } from '../foundation/base/ending-signals.ts'
 import { stackOf } from '../foundation/base/unknown-value.ts'
 import { parseHttpStatus } from '../foundation/llm/llm-reconnect-retry.ts'
 import type { GatewayCaller } from '../gateway/methods.ts'
@@ -86,8 +87,6 @@ type CommandOptions = CliOptions & Pick<BootOptions, 'coreChild'>
 type Turns = typeof import('../agent/turn/main-turn.ts')
 type Body = (boot: HeadlessBoot, turns: Turns, signal: AbortSignal) => Promise<number>
 
-const ENDING_SIGNALS = ['SIGINT', 'SIGTERM'] as const // SIGHUP stays as it is, or `nohup` would have no effect
-
 /**
  * Boots, runs the body and stops, whatever happens. A signal first ends the turn and its commands, which the system would
  * leave running, and then the process in the system's usual way.
@@ -97,12 +96,13 @@ async function withServices(opts: CommandOptions, log: HeadlessLogger, body: Bod
   const [boot, turns] = await Promise.all([bootHeadless({ ...opts, log }), import('../agent/turn/main-turn.ts')])
   const ending = new AbortController()
   const end = (signal: NodeJS.Signals) => ending.abort(signal)
-  for (const signal of ENDING_SIGNALS) process.once(signal, end)
+  const signals = endingSignals()
+  for (const signal of signals) process.once(signal, end)
   try {
     return await body(boot, turns, ending.signal)
   } finally {
     await boot.stop()
-    for (const signal of ENDING_SIGNALS) process.off(signal, end)
+    for (const signal of signals) process.off(signal, end)
     if (ending.signal.aborted) process.kill(process.pid, ending.signal.reason)
   }
 }
@@ -190,8 +190,8 @@ function run(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
 function repl(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
   return withServices(opts, log, async (boot, turns, signal) => {
     const { gateway, workspacePath } = boot
-    const { createInterface } = await import('node:readline')
-    const reader = createInterface({ input: process.stdin, output: stdout, prompt: PROMPT })
+    const { createLineReader, textOfLine } = await import('./terminal-input.ts')
+    const reader = createLineReader(PROMPT)
     const lines = reader[Symbol.asyncIterator]() // made now, or the lines that come before the loop are lost
     let turn: AbortController | null = null
     let leaving = false
@@ -209,7 +209,10 @@ function repl(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
       replyStream.write('\n') // the reader would wipe the line that the cursor is in
       if (atEnd)
         stdout.write(PROMPT) // the end of a piped input is read before its last lines are played
-      else reader.prompt()
+      else {
+        Object.assign(reader, { prevRows: 0 }) // else a long line that was begun during the answer wipes the end of it
+        reader.prompt(true)
+      }
     }
 
     // The reader owns the terminal: an interrupt that nobody handles here would only pause the input.
@@ -251,7 +254,7 @@ function repl(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
       log.info(`会话：${sessionId}（/exit 退出；跑动中 Ctrl-C 中止本轮，空闲时 Ctrl-C 退出）`)
       ask()
       for await (const line of lines) {
-        const text = line.trim()
+        const text = textOfLine(line)
         if (leaving || text === '/exit' || text === '/quit') break
         if (text === '/new') {
           sessionId = await ensureSession(gateway, { workspacePath })
@@ -272,7 +275,7 @@ function repl(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
 
 async function serve(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
   // Heard from the start: the socket answers before all has started, and whoever reaches it may end the service.
-  const told = Promise.race([once(process, 'SIGINT'), once(process, 'SIGTERM')])
+  const told = Promise.race(endingSignals().map((signal) => once(process, signal)))
   const boot = await bootHeadless({ ...opts, log })
   log.info(`headless 已就绪（pid ${process.pid}）`)
   if (!opts.web && !opts.plans)

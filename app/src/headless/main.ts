@@ -2,6 +2,7 @@
 
 import { resolve } from 'node:path'
 import { APP_VERSION } from '../foundation/base/app-version.ts'
+import { takeLauncherNotes } from '../foundation/base/ending-signals.ts'
 import { messageOf, stackOf } from '../foundation/base/unknown-value.ts'
 import type { CoreChild } from '../foundation/core-client/core-process.ts'
 import { parseCliArgs, USAGE } from './cli-args.ts'
@@ -56,7 +57,7 @@ export async function main(argv: readonly string[], coreChild?: CoreChild | null
 export async function start(argv: readonly string[], coreChild?: CoreChild | null) {
   reserveStdout()
   process.stderr.on('error', () => {}) // nobody reads the log any more
-  delete process.env['NODE_COMPILE_CACHE'] // it is this program's, not that of the commands that the agent runs
+  takeLauncherNotes()
   try {
     const code = await main(argv, coreChild)
     process.exitCode = code

@@ -1,4 +1,5 @@
 // The entry of the desktop program. It loads little, so that the browser and the core start while the rest is loaded.
+import { endingSignals, takeLauncherNotes } from '../foundation/base/ending-signals.ts'
 import { stackOf } from '../foundation/base/unknown-value.ts'
 import { configure } from '../foundation/home/user-data-dir.ts'
 import { createShell } from '../services/shell/create-shell.ts'
@@ -8,7 +9,7 @@ import { createQuitSequence } from './quit.ts'
 import { claimSingleInstance } from './single-instance.ts'
 import { MAIN_WINDOW_SIZE } from './window-size.ts'
 
-delete process.env['NODE_COMPILE_CACHE'] // it is this program's, not that of the commands that the agent runs
+takeLauncherNotes()
 const userData = configure()
 const log = openMainLog(userData)
 log.info('应用启动中...')
@@ -28,7 +29,7 @@ if ((await claimSingleInstance({ userData, log, onSecondLaunch })) === 'duplicat
 }
 
 const quit = createQuitSequence(log)
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => quit.begin())
+for (const signal of endingSignals()) process.on(signal, () => quit.begin())
 process.on('unhandledRejection', (reason) => log.error(`Unhandled rejection: ${stackOf(reason)}`))
 process.on('uncaughtException', (error) => log.error(`Uncaught exception: ${stackOf(error)}`))
 

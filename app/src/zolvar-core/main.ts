@@ -46,5 +46,5 @@ process.stdin.on('end', end) // the host is gone
 process.stdout.on('error', end)
 process.stderr.on('error', () => {}) // nobody reads the log any more
 process.on('SIGTERM', end)
-// A Ctrl+C in the terminal reaches the whole process group; the host decides what it stops.
-process.on('SIGINT', () => {})
+// A Ctrl+C in the terminal, and its end, reach the whole process group; the host decides what they stop.
+for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {})

@@ -234,14 +234,27 @@ test('serve answers on its socket until it is told to end', async ({ expect }) =
 
 const LONG_COMMAND = call('host_exec', { command: 'echo $$ > pid; trap "" TERM; while :; do sleep 0.2; done' })
 
-test('an interrupt ends the turn with its commands, and then the process as usual', async ({ expect }) => {
-  const user = await startUser([{ toolCalls: [LONG_COMMAND, LONG_COMMAND] }, { text: 'too late' }])
-  const { child, ended } = user.start(['run', 'wait'])
-  const pid = await pidIn(user.file('pid'))
-  child.kill('SIGINT')
-  expect(await ended).toMatchObject({ out: '\n', code: 'SIGINT' })
-  expect(isPidAlive(pid)).toBe(false)
-  expect(user.service.requests).toHaveLength(1)
+test.for<NodeJS.Signals>(['SIGINT', 'SIGHUP'])(
+  '%s ends the turn with its commands, and then the process as usual',
+  async (signal, { expect }) => {
+    const user = await startUser([{ toolCalls: [LONG_COMMAND, LONG_COMMAND] }, { text: 'too late' }])
+    const { child, ended } = user.start(['run', 'wait'])
+    const pid = await pidIn(user.file('pid'))
+    child.kill(signal)
+    expect(await ended).toMatchObject({ out: '\n', code: signal })
+    expect(isPidAlive(pid)).toBe(false)
+    expect(user.service.requests).toHaveLength(1)
+  },
+)
+
+test('with nohup the end of the terminal changes nothing', async ({ expect }) => {
+  const command = 'echo $$ > pid; until [ -e go ]; do sleep 0.05; done'
+  const user = await startUser([{ toolCalls: [call('host_exec', { command })] }, { text: 'done' }])
+  const { child, ended } = user.start(['run', 'wait'], {}, ['nohup', PROGRAM])
+  await pidIn(user.file('pid'))
+  child.kill('SIGHUP')
+  writeFileSync(user.file('go'), '')
+  expect(await ended).toMatchObject({ out: 'done\n', code: 0 })
 })
 
 test('a chat: from a pipe, and in a terminal where Ctrl-C ends a turn and then the program', async ({ expect }) => {
@@ -258,12 +271,15 @@ test('a chat: from a pipe, and in a terminal where Ctrl-C ends a turn and then t
   await shown(/› /)
   terminal.child.stdin.write('third\r')
   const pid = await pidIn(user.file('pid'))
+  terminal.child.stdin.write('begun ')
   terminal.child.stdin.write('\x03')
-  await shown(/正在中止本轮.*› /s)
+  await shown(/正在中止本轮.*› begun /s)
   expect(isPidAlive(pid)).toBe(false)
-  terminal.child.stdin.write('fourth\r')
+  terminal.child.stdin.write('early, \x1b[200~pasted\rin two lines\x1b[201~\r')
   await shown(/三\r\n.*› /s)
-  expect(JSON.stringify(user.service.requests[3]!.body.messages)).toContain('（任务已由用户中止）')
+  const messages = JSON.stringify(user.service.requests[3]!.body.messages)
+  expect(messages).toContain('（任务已由用户中止）')
+  expect(messages).toContain('begun early, pasted\\nin two lines')
   terminal.child.stdin.write('\x03')
   expect((await terminal.ended).code).toBe(0)
 })

@@ -1,0 +1,17 @@
+// Which signals end this program, and what its launcher has noted for it in the environment.
+
+let outlivesTerminal = false
+
+/** Called once, at the start: the notes are this program's, not those of the commands that the agent runs. */
+export function takeLauncherNotes() {
+  // The runtime forgets which signals it was to ignore, so the launcher tells when it was started with `nohup`.
+  outlivesTerminal = Boolean(process.env['ZOLVAR_NOHUP'])
+  if (outlivesTerminal) process.on('SIGHUP', () => {})
+  for (const name of ['NODE_COMPILE_CACHE', 'ZOLVAR_NOHUP']) delete process.env[name]
+}
+
+export const endingSignals = (): NodeJS.Signals[] => [
+  'SIGINT',
+  'SIGTERM',
+  ...(outlivesTerminal ? [] : ['SIGHUP' as const]),
+]
