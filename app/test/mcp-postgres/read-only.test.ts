@@ -86,6 +86,9 @@ test.runIf(postgresAvailable)('a database is read, and nothing in it or around i
   expect(await call('explain_query', { sql: 'SELECT 1', analyze: true })).toEqual(rows('["Result  (cost='))
   const exact = `SELECT v, 12345678901234567890 AS n, 1.50 AS n, 't'::bool, null, 'a;b' FROM victim; -- the end`
   expect(await call('query', { sql: exact })).toEqual(rows('[{"a": 1},12345678901234567890,1.50,true,null,"a;b"]'))
+  expect(await call('query', { sql: "SELECT 'it''s s3cret'" }), 'data like the password').toEqual(
+    rows(`["it's s3cret"]`),
+  )
   const limits = `SELECT current_setting('transaction_read_only'), current_setting('statement_timeout'), random() < 2`
   expect(await call('query', { sql: limits })).toEqual(rows('["on","30s",true]'))
   expect(await call('query', { sql: 'SELECT generate_series(1, 9000)' })).toEqual(rows('[500]\n]}\n（只给出前 500 行'))

@@ -3,6 +3,7 @@
 import { fieldsOf, isGiven, isRecord, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import type { JsonSchema } from '../../foundation/llm/tool-def.ts'
 import { validateShellCommand } from '../../gateway/sandbox/shell-policy.ts'
+import { JSON_TYPES } from '../../services/mcp/schema-slim.ts'
 import { isMcpServerToolName } from '../../services/mcp/tool-name.ts'
 import { isRemoteTransport, MCP_MANAGE_ACTIONS } from '../../services/mcp/vocabulary.ts'
 import { numericReading, validateComputerArgs } from './computer-args.ts'
@@ -221,8 +222,6 @@ export function validateToolArgs(
   if (isMcpServerToolName(name)) return validateMcpInputArgs(name, args, options.mcpSchema)
   return TOOL_RULES.get(name)?.(args, name) ?? { ok: true }
 }
-
-const JSON_TYPES = new Set(['string', 'number', 'boolean', 'array', 'object', 'null'])
 
 function jsonSchemaTypeOk(value: unknown, type: unknown): boolean {
   if (Array.isArray(type)) return type.length === 0 || type.some((entry) => jsonSchemaTypeOk(value, entry))

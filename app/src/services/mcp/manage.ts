@@ -127,7 +127,8 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
       ...listOf(given.args ?? server?.args),
       isUpgrade ? `@${textOf(version) || 'latest'}` : '',
     ]
-    return `${id}: ${words.map(textOf).filter(Boolean).map(quoted).join(' ')}`
+    const line = words.map(textOf).filter(Boolean).map(quoted).join(' ')
+    return [id, line].filter(Boolean).join(': ')
   }
 
   function add(request: McpToolRequest) {

@@ -28,10 +28,32 @@ const ITEMS_DEPTH_MAX = 2
 const fold = (value: unknown) => (typeof value === 'string' ? value : '').replace(/\s+/g, ' ').trim()
 const isFilledList = (value: unknown): value is string[] => Array.isArray(value) && value.length > 0
 
+export const JSON_TYPES: ReadonlySet<unknown> = new Set([
+  'string',
+  'number',
+  'integer',
+  'boolean',
+  'array',
+  'object',
+  'null',
+])
+
+/** Model services refuse a whole request for one word that is no type, or one required field that is not described. */
+function typeOf({ type }: Record<string, unknown>) {
+  const known = (Array.isArray(type) ? type : [type]).filter((word) => JSON_TYPES.has(word)) as string[]
+  return Array.isArray(type) && known.length ? known : known[0]
+}
+
+function requiredOf({ required, properties }: Record<string, unknown>) {
+  const known = isFilledList(required) ? required.filter((name) => Object.hasOwn(fieldsOf(properties), name)) : []
+  return known.length ? { required: known } : {}
+}
+
 function slimProperty(raw: unknown, depth: number): JsonSchema {
   if (!isRecord(raw)) return { type: 'string' }
   const slim: JsonSchema = {}
-  if (raw.type !== undefined) slim.type = raw.type as string | string[]
+  const type = typeOf(raw)
+  if (type) slim.type = type
   if (raw.description) slim.description = fold(raw.description).slice(0, PROPERTY_DESCRIPTION_MAX)
   if (isFilledList(raw.enum) && raw.enum.length <= ENUM_MAX) slim.enum = raw.enum
   if (raw.type === 'array' && raw.items && depth < ITEMS_DEPTH_MAX) {
@@ -39,7 +61,7 @@ function slimProperty(raw: unknown, depth: number): JsonSchema {
   } else if (raw.type === 'object' || isRecord(raw.properties)) {
     if (depth === 0) {
       slim.properties = slimProperties(raw.properties, depth + 1)
-      if (isFilledList(raw.required)) slim.required = [...raw.required]
+      Object.assign(slim, requiredOf(raw))
     } else {
       slim.type ??= 'object'
       slim.description = `${slim.description || '对象'}（嵌套字段见 mcp_tool_schema）`
@@ -54,14 +76,10 @@ function slimProperties(raw: unknown, depth: number): Record<string, JsonSchema>
 
 export function slimMcpInputSchema(schema: unknown): JsonSchema {
   const raw = fieldsOf(schema)
-  if (raw.type && raw.type !== 'object' && !raw.properties) {
-    const description = typeof raw.description === 'string' ? raw.description : ''
-    return { type: raw.type as string | string[], description: description.slice(0, PROPERTY_DESCRIPTION_MAX) }
-  }
   return {
     type: 'object',
     properties: slimProperties(raw.properties, 0),
-    ...(isFilledList(raw.required) ? { required: [...raw.required] } : {}),
+    ...requiredOf(raw),
     ...(raw.additionalProperties === false ? { additionalProperties: false } : {}),
   }
 }

@@ -156,8 +156,7 @@ test('the agent starts no server that the user has not allowed, letter for lette
     ['update', { env: { KEY: 'secret' } }, 't: KEY=*** sh -c "echo $a"'],
     ['update', { url: 'https://a.test/' }, 't: https://a.test/ sh -c "echo $a"'],
     ['upgrade_package', {}, 't: sh -c "echo $a" @latest'],
-    ['install_package', { id: POSTGRES }, expect.stringMatching(`^${POSTGRES}: `)],
-    ['enable', { id: POSTGRES }, expect.stringMatching(`^${POSTGRES}: `)],
+    ['install_package', { id: POSTGRES }, POSTGRES],
   ] as const) {
     expect(await manage(action, fields)).toMatchObject({ errorCode: 'SANDBOX_DECLINED' })
     expect(asked.at(-1)).toEqual(launch)

@@ -66,6 +66,16 @@ test('the model sees a small schema, the same from the page and the main process
     },
   })
   expect(mcpCandidate(item)).toMatchObject({ id: item.agentName, description: mcpToolDescription(item), source: 'mcp' })
+  const flawed = {
+    type: 'string',
+    properties: { a: { type: 'int' }, b: { type: ['text', 'null'] } },
+    required: ['a', 'c'],
+  }
+  expect(mcpAgentTool({ ...item, inputSchema: flawed })?.function.parameters, 'no service refuses it').toEqual({
+    type: 'object',
+    properties: { a: {}, b: { type: ['null'] } },
+    required: ['a'],
+  })
   expect(mcpAgentTool({ ...item, inputSchema: undefined })?.function.description).toContain(
     '（无列出参数时用 mcp_tool_schema）',
   )

@@ -78,7 +78,10 @@ export class McpSession {
     this.#secrets = secrets
     this.#options = options
     const inherited = getEnvHintNames(server).map((name) => textOf(process.env[name]))
-    this.#mask = createSecretMask([secrets.token, ...Object.values(secrets.env), ...inherited])
+    // Our own server repeats no secret; and a password such as "postgres" stands in many a table.
+    this.#mask = createSecretMask(
+      server.bundledServer ? [] : [secrets.token, ...Object.values(secrets.env), ...inherited],
+    )
     this.#failures = createFailureStreak((line) => this.#log(line))
   }
 
