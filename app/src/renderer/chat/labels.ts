@@ -101,7 +101,7 @@ export const CHAT_LABELS = {
   approval_category_write: ['写文件', 'write access'],
   approval_category_network: ['联网', 'network access'],
   approval_category_read: ['读取', 'read access'],
-  approval_category_dangerous: ['高危操作', 'high-risk access'],
+  approval_category_dangerous: ['高危', 'high-risk access'],
   approval_category_os_control: ['电脑控制', 'control of the computer'],
   approval_category_other: ['越界', 'access outside the sandbox'],
   approval_mode: ['当前档位：%s', 'Mode: %s'],
