@@ -5,14 +5,13 @@ import type { LoopPhaseListener } from '../agent/run/loop-runner.ts'
 import type { MainTurnContext } from '../agent/turn/main-turn.ts'
 import { codedError } from '../foundation/base/coded-error.ts'
 import { endingSignals } from '../foundation/base/ending-signals.ts'
-import { stackOf } from '../foundation/base/unknown-value.ts'
 import { parseHttpStatus } from '../foundation/llm/llm-reconnect-retry.ts'
 import type { GatewayCaller } from '../gateway/methods.ts'
 import { type BootOptions, bootHeadless, type HeadlessBoot } from './boot.ts'
 import type { CliOptions } from './cli-args.ts'
 import type { HeadlessLogger } from './log.ts'
-import { adviceToCheck, describeSettingsFile, explainModelFailure } from './model-advice.ts'
-import { replyStream, stdout } from './output.ts'
+import { adviceToCheck, explainModelFailure } from './model-advice.ts'
+import { logStream, replyStream, reportFailure, stdout } from './output.ts'
 
 export const EXIT_OK = 0
 export const EXIT_FAILED = 2
@@ -119,11 +118,14 @@ async function playTurn(
   { text, ...turn }: TerminalTurn,
 ) {
   const { userData, workspacePath } = boot
+  let hasAnswered = false
   const onPhase: LoopPhaseListener = (...event) => {
     turn.onPhase?.(...event)
     const [phase, data] = event
-    if (phase === 'llm_reconnect_wait' && data.attempt === 1 && !parseHttpStatus(data.error))
-      process.stderr.write(`${data.error}。${adviceToCheck(userData, 'baseUrl')}\n`)
+    hasAnswered ||= DELTA_PHASES.has(phase) || phase === 'llm_response'
+    if (phase !== 'llm_reconnect_wait' || data.attempt !== 1) return
+    const advice = hasAnswered || parseHttpStatus(data.error) ? '' : `${adviceToCheck(userData, 'baseUrl')}。`
+    logStream.write(`${data.error}。${advice}正在自动重试…\n`)
   }
   try {
     return await turns.runMainTurn({
@@ -137,18 +139,18 @@ async function playTurn(
       onPhase,
     })
   } catch (error) {
-    throw explainModelFailure(error, userData)
+    replyStream.end()
+    throw explainModelFailure(error, userData, route, hasAnswered)
   }
 }
 
 /** Reads settings only, so that an incomplete configuration costs no session. */
-async function requireModel({ userData }: HeadlessBoot, opts: CliOptions, log: HeadlessLogger) {
+async function requireModel({ userData }: HeadlessBoot, { route, model }: CliOptions) {
   const { resolveTurnModel } = await import('../agent/turn/turn-model.ts')
   try {
-    resolveTurnModel({ userData, route: opts.route, model: opts.model })
+    resolveTurnModel({ userData, route, model })
   } catch (error) {
-    log.warn(describeSettingsFile(userData))
-    throw error
+    throw explainModelFailure(error, userData, route)
   }
 }
 
@@ -159,7 +161,7 @@ const writeEvent = (event: object) => void stdout.write(`${JSON.stringify(event)
 function run(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
   const { text, json, sessionId: wanted } = opts
   return withServices(opts, log, async (boot, turns, signal) => {
-    await requireModel(boot, opts, log)
+    await requireModel(boot, opts)
     const title = text.slice(0, RUN_TITLE_CHARS)
     const sessionId = await ensureSession(boot.gateway, { sessionId: wanted, workspacePath: boot.workspacePath, title })
     const sink = json
@@ -240,16 +242,14 @@ function repl(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
         if (!aborted) sink.complete(content)
         else await boot.stopCommands(sessionId)
       } catch (error) {
-        const { userSafe, message } = error as { userSafe?: boolean; message: string }
-        process.stderr.write(`\n${userSafe ? message : '执行失败，请查看日志'}\n`)
-        if (!userSafe) log.error(stackOf(error))
+        reportFailure(error, log)
       } finally {
         turn = null
       }
     }
 
     try {
-      await requireModel(boot, opts, log)
+      await requireModel(boot, opts)
       let sessionId = await ensureSession(gateway, { sessionId: opts.sessionId, workspacePath })
       log.info(`会话：${sessionId}（/exit 退出；跑动中 Ctrl-C 中止本轮，空闲时 Ctrl-C 退出）`)
       ask()

@@ -3,12 +3,12 @@
 import { resolve } from 'node:path'
 import { APP_VERSION } from '../foundation/base/app-version.ts'
 import { takeLauncherNotes } from '../foundation/base/ending-signals.ts'
-import { messageOf, stackOf } from '../foundation/base/unknown-value.ts'
+import { codeOf, messageOf } from '../foundation/base/unknown-value.ts'
 import type { CoreChild } from '../foundation/core-client/core-process.ts'
 import { parseCliArgs, USAGE } from './cli-args.ts'
 import { EXIT_CONFIG, EXIT_FAILED, EXIT_OK, SERVICE_COMMANDS } from './commands.ts'
 import { createLogger } from './log.ts'
-import { logStream, reserveStdout, stdout, stdoutFailure } from './output.ts'
+import { logStream, reportFailure, reserveStdout, stdout, stdoutFailure } from './output.ts'
 
 export { createTerminalSink, ensureSession } from './commands.ts'
 export { EXIT_CONFIG, EXIT_FAILED, EXIT_OK }
@@ -33,7 +33,7 @@ async function generateKey(out: string): Promise<number> {
 export async function main(argv: readonly string[], coreChild?: CoreChild | null): Promise<number> {
   const parsed = parseCliArgs(argv)
   if (!parsed.ok) {
-    process.stderr.write(`${parsed.error}\n\n${USAGE}`)
+    process.stderr.write(`${USAGE}\n${parsed.error}\n`) // last, where it is seen
     return EXIT_FAILED
   }
   if (!parsed.opts) {
@@ -46,10 +46,8 @@ export async function main(argv: readonly string[], coreChild?: CoreChild | null
   try {
     return await SERVICE_COMMANDS[opts.command]({ ...opts, coreChild }, log)
   } catch (error) {
-    const { userSafe, message, code } = error as { userSafe?: boolean; message?: string; code?: unknown }
-    if (userSafe) process.stderr.write(`${message}\n`)
-    else log.error(stackOf(error))
-    return CONFIG_CODES.has(code) ? EXIT_CONFIG : EXIT_FAILED
+    reportFailure(error, log)
+    return CONFIG_CODES.has(codeOf(error)) ? EXIT_CONFIG : EXIT_FAILED
   }
 }
 

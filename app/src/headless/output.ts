@@ -1,5 +1,8 @@
 // Standard output belongs to the program's results: replies, events and what a command was asked for.
 
+import { codeOf, fieldsOf, messageOf, stackOf } from '../foundation/base/unknown-value.ts'
+import type { HeadlessLogger } from './log.ts'
+
 /** The true standard output, also after `reserveStdout`. */
 export const stdout: NodeJS.WriteStream = process.stdout
 
@@ -24,13 +27,28 @@ export const replyStream = {
     replyIsOpen = !text.endsWith('\n')
     return stdout.write(text)
   },
+  /** Ends a line that was begun. */
+  end() {
+    if (replyIsOpen) replyStream.write('\n')
+  },
 }
 
 /** Standard error. Where a terminal shows both, no log line goes on in the middle of a reply's line. */
 export const logStream = {
   write(text: string) {
     const isShared = stdout.isTTY && process.stderr.isTTY
-    if (isShared && replyIsOpen) replyStream.write('\n')
+    if (isShared) replyStream.end()
     return process.stderr.write(text)
   },
+}
+
+const DISK_FULL = /ENOSPC|EDQUOT|database or disk is full/
+
+/** One line for what somebody can mend. Only a fault of the program's own shows where it happened. */
+export function reportFailure(error: unknown, log: HeadlessLogger) {
+  const message = messageOf(error)
+  if (DISK_FULL.test(`${codeOf(error)} ${message}`)) logStream.write(`磁盘空间不足，请腾出空间后重试：${message}\n`)
+  else if (fieldsOf(error).userSafe || /^(?!ERR_)./.test(codeOf(error))) logStream.write(`${message}\n`)
+  else return log.error(stackOf(error))
+  log.debug(stackOf(error))
 }

@@ -166,24 +166,42 @@ test('the exit code tells what was wrong, in words that fit', async ({ expect })
   writeFileSync(join(garbled.userData, 'model-settings.json'), '{ apiKey')
   writeFileSync(join(garbled.userData, 'ledger.sqlite'), 'no database')
   const coreless = await startUser()
+  const locked = await startUser([], { apiKey: 'zolvar-secret:AAAA' })
+  const supplied = await startUser([], { baseUrl: '', modelSuppliers: [{ id: 'deep' }] })
   const cases: [typeof silent, string[], Record<string, string>, number, RegExp][] = [
-    [keyless, ['run', 'x'], {}, 3, /model-settings\.json。内容示例.*^未配置 API Key，请在「模型设置」里填写$/ms],
-    [modelless, ['run', 'x'], {}, 3, /没有可用的默认模型/],
-    [garbled, ['run', 'x'], {}, 3, /model-settings\.json（不是有效的 JSON）。/],
+    [
+      keyless,
+      ['run', 'x', '--log-level', 'error'],
+      {},
+      3,
+      /^模型设置文件 \S+\/model-settings\.json 里缺少 apiKey。内容示例/,
+    ],
+    [modelless, ['run', 'x'], {}, 3, /model-settings\.json 里缺少 textModel。/],
+    [locked, ['run', 'x'], {}, 3, /API Key 已加密，而 ZOLVAR_SECRET_KEY_FILE 没有设置/],
+    [
+      locked,
+      ['run', 'x'],
+      { ZOLVAR_SECRET_KEY_FILE: '/dev/null' },
+      3,
+      /ZOLVAR_SECRET_KEY_FILE 指向的 \/dev\/null 读不到，或不是/,
+    ],
+    [supplied, ['run', 'x', '--route', 'depe'], {}, 3, /没有供应商 depe，请检查 --route。可用的有：deep$/m],
+    [garbled, ['run', 'x'], {}, 3, /model-settings\.json 不是有效的 JSON（第 1 行第 3 列）。/],
     [garbled, ['self-test'], {}, 2, /会话账本打不开（\S+\/ledger\.sqlite）/],
     [silent, ['run', 'x'], { ZOLVAR_CORE: '0' }, 3, /zolvar-core 未就绪/],
     [coreless, ['run', 'x'], { ZOLVAR_CORE_BIN: '/bin/false' }, 2, /zolvar-core/],
     [silent, ['run', 'x'], {}, 2, /模型未返回任何正文/],
-    [silent, ['run', 'x', '--session', 'nobody'], {}, 2, /会话不存在：nobody/],
+    [silent, ['run', 'x', '--session', 'nobody'], {}, 2, /^会话不存在：nobody$/m],
     [silent, ['run', 'x', '--workspace', '/dev/null'], {}, 2, /^无法使用文件夹 \/dev\/null（EEXIST.*请用 --workspace/m],
     [silent, ['serve', '--web', '--host', '192.0.2.1'], {}, 2, /Web 界面启动失败（192\.0\.2\.1:17331 无法监听）/],
-    [silent, ['fly'], {}, 2, /^未知命令：fly\n\nzolvar-headless ——/],
+    [silent, ['fly'], {}, 2, /^zolvar-headless ——.*\n\n未知命令：fly\n$/s],
   ]
   await Promise.all(
     cases.map(async ([user, args, env, code, words]) => {
       const result = await user.run(args, { env })
       expect(result, args.join(' ')).toMatchObject({ out: expect.stringMatching(/^\n?$/), code })
       expect(result.log).toMatch(words)
+      expect(result.log, 'no stack').not.toMatch(/\n\s+at /)
     }),
   )
   expect(existsSync(join(coreless.userData, 'workspace.json')), 'a workspace stored by a failed start').toBe(false)
@@ -309,6 +327,18 @@ test.for<[string, ModelScript, (baseUrl: string) => object, RegExp]>([
   child.stderr.on('data', (piece) => (log += piece))
   await expect.poll(() => log.split('\n').find((line) => advice.test(line))).toContain(file)
   expect(log).not.toMatch(/sk-secret-1|\n\s+at /)
+})
+
+test('a cut answer is set apart from its error, which does not blame the settings', async ({ expect }) => {
+  const { userData, run } = await startUser([
+    { text: '一半', drop: true },
+    { text: '另一半', drop: true },
+  ])
+  saveAgentLimitsToDisk(userData, { llmReconnectMaxWaitMs: 1 })
+  const { out, log } = await run(['run', 'hello', '--log-level', 'error'])
+  expect(out).toMatch(/半\n$/)
+  expect(log).toMatch(/模型接口/)
+  expect(log).not.toContain('baseUrl')
 })
 
 test('a turn reads a web page through the proxy of its environment, and no local address', async ({ expect }) => {

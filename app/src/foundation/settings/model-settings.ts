@@ -87,6 +87,18 @@ function protectKeys(settings: StoredSettings, before: StoredSettings): StoredSe
   })
 }
 
+/** Whether the file has keys that this process can't decrypt: it reads them as empty. */
+export function hasUnreadableKeys(userData: string): boolean {
+  let found = false
+  const stored = readJsonFile(join(userData, MODEL_SETTINGS_FILE))
+  if (isRecord(stored))
+    mapKeys(stored, (key) => {
+      found ||= key !== '' && !openKey(key).key
+      return key
+    })
+  return found
+}
+
 export function loadModelSettings(userData: string | null | undefined): ModelSettings {
   const file = userData && join(userData, MODEL_SETTINGS_FILE)
   const stored = file ? readJsonFile(file, null, parseKeepingModelOrder) : null
