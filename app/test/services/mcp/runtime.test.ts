@@ -35,6 +35,10 @@ test.for(['stdio', 'sse', 'streamable-http'])('the reference server over %s', as
   await mcp.add('ref', child ? remote : { command: process.execPath, args: [REFERENCE_SERVER, 'stdio'] })
 
   expect(await mcp.call('mcp_ref__echo', { message: '你好' })).toEqual({ ok: true, content: 'Echo: 你好' })
+  expect(await mcp.call('mcp_ref__echo', { message: '' }), 'an empty text is one').toEqual({
+    ok: true,
+    content: 'Echo: ',
+  })
   expect(await mcp.call('mcp_ref__echo')).toMatchObject({ errorCode: 'MISSING_ARG' })
   expect(await mcp.call('mcp_ref__get-tiny-image')).toEqual({
     ok: true,

@@ -13,7 +13,7 @@ export type FailureStreak = ReturnType<typeof createFailureStreak>
 /** Each line is handed to `log` without the server's name. */
 export function createFailureStreak(log: (line: string) => void) {
   let streak: { count: number; since: number; retryNotBefore: number; message: string } | undefined
-  let logged: { at: number; message: string; suppressed: number } | undefined
+  let logged: { at: number; kind: string; suppressed: number } | undefined
 
   function throwIfBackingOff() {
     const retryAfterMs = (streak?.retryNotBefore ?? 0) - Date.now()
@@ -25,12 +25,13 @@ export function createFailureStreak(log: (line: string) => void) {
     const now = Date.now()
     const count = (streak?.count ?? 0) + 1
     streak = { count, since: streak?.since ?? now, retryNotBefore: now + reconnectBackoffMs(count), message }
-    if (logged?.message === message && now - logged.at < CONNECT_FAILURE_LOG_INTERVAL_MS) {
+    const kind = message.replace(/\d+/g, '') // what a program prints may hold the time
+    if (logged?.kind === kind && now - logged.at < CONNECT_FAILURE_LOG_INTERVAL_MS) {
       logged.suppressed++
       return false
     }
     log(`连接失败：${message}${logged?.suppressed ? `；另有 ${logged.suppressed} 次同类失败未重复记录` : ''}`)
-    logged = { at: now, message, suppressed: 0 }
+    logged = { at: now, kind, suppressed: 0 }
     return true
   }
 

@@ -227,7 +227,7 @@ export class McpSession {
   #explained(cause: unknown): unknown {
     const reason = messageOf(cause)
     if (reason.includes('无法连接')) return cause
-    const lastWords = this.#stderrTail.trim().slice(-LAST_WORDS_MAX)
+    const lastWords = this.#mask.inText(this.#stderrTail).trim().slice(-LAST_WORDS_MAX)
     const message = this.#isRemote
       ? `${trimmed(this.server.remoteUrl)} 无法连接（${reason}）`
       : codeOf(cause) === 'ENOENT'
