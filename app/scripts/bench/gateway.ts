@@ -6,7 +6,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { readFile, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { LocalGateway } from '../../src/gateway/local-gateway.ts'
+import { createLocalGateway } from '../../src/gateway/local-gateway.ts'
 import { invokeByName } from '../../src/gateway/methods.ts'
 import { startRealCore } from '../../test/fixtures/agent/real-core.ts'
 import type { BenchRow } from '../bench.ts'
@@ -28,10 +28,10 @@ async function inWorkspace<T>(run: (workspace: Workspace) => Promise<T>): Promis
   const cwd = mkdtempSync(join(tmpdir(), 'zolvar-bench-'))
   const file = join(cwd, 'file.ts')
   writeFileSync(file, TEXT)
-  const gateway = new LocalGateway({ userDataPath: core.dataDir, readableDir: join(core.dataDir, 'readable') })
+  const gateway = createLocalGateway({ userDataPath: core.dataDir, readableDir: join(core.dataDir, 'readable') })
   gateway.setRustCore(core.bridge)
   gateway.setSessionWorkspaceContext(SESSION, cwd)
-  await gateway._syncRustCoreConfig()
+  await gateway.syncCoreConfig()
   try {
     const call = (method: string, params: object) => invokeByName(gateway, method, { ...params, sessionId: SESSION })
     return await run({ file, cwd, call })

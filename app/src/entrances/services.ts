@@ -20,7 +20,7 @@ import type { RequestingPage } from '../foundation/llm/llm-ipc.ts'
 import type { Log } from '../foundation/logs/log.ts'
 import { getAgentLimits } from '../foundation/settings/agent-limits.ts'
 import { setModelSettingsEncryptor } from '../foundation/settings/model-settings.ts'
-import { type GatewayOptions, LocalGateway } from '../gateway/local-gateway.ts'
+import { createLocalGateway, type GatewayOptions } from '../gateway/local-gateway.ts'
 import type { WorkspaceServices } from '../gateway/workspace-watches.ts'
 import { killActiveShellChildren } from '../services/commands/process-handles.ts'
 import { createEmbeddingClient, setEmbeddingCoreBridge } from '../services/index/embedding-client.ts'
@@ -56,7 +56,7 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
   mkdirSync(readableDir, { recursive: true })
   prepareAgentHome(userData, log)
 
-  const gateway = new LocalGateway({
+  const gateway = createLocalGateway({
     userDataPath: userData,
     readableDir,
     rustCore: coreBridge,

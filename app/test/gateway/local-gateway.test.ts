@@ -3,8 +3,9 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { CoreBridge } from '../../src/foundation/core-client/core-bridge.ts'
 import type { CoreConfig } from '../../src/foundation/core-client/core-protocol.ts'
-import { type GatewayOptions, type GatewaySsh, LocalGateway } from '../../src/gateway/local-gateway.ts'
+import { createLocalGateway, type GatewayOptions } from '../../src/gateway/local-gateway.ts'
 import { invokeByName } from '../../src/gateway/methods.ts'
+import type { GatewaySsh } from '../../src/gateway/ssh/workspace-ssh.ts'
 import type { LspDiagnosticsService } from '../../src/services/lsp/diagnostics/diagnostics-service.ts'
 import { createPortForwardManager } from '../../src/services/ssh/port-forwards.ts'
 import { startRealCore } from '../fixtures/agent/real-core.ts'
@@ -16,7 +17,7 @@ function createGateway(options: Partial<GatewayOptions> = {}) {
   for (const name of ['a', 'b']) mkdirSync(join(dir, name))
   const userDataPath = options.userDataPath ?? join(home, 'data')
   const log: string[] = []
-  const gateway = new LocalGateway({
+  const gateway = createLocalGateway({
     userDataPath,
     readableDir: join(userDataPath, 'gateway-readable'),
     log: (line) => log.push(line),
@@ -29,13 +30,18 @@ const host = (remotePath: string, port = 22) => `ssh://ann@box${port === 22 ? ''
 
 test('a session works in its own workspace or in none, never in the one that another shows', async () => {
   const { gateway, home, a, b } = createGateway()
+  let readable: string[] | undefined = []
+  const configure = async ({ workspace_roots }: CoreConfig) => void (readable = workspace_roots)
+  gateway.setRustCore({ isReady: () => false, configure } as unknown as CoreBridge)
   gateway.setWorkspace(a)
   expect(gateway.getWorkspace()).toMatchObject({ kind: 'local', workspacePath: a, displayPath: a })
-  expect(gateway._collectReadRoots()).toContain(a)
+  await gateway.syncCoreConfig()
+  expect(readable).toContain(a)
 
   const empty = { kind: 'local', workspacePath: null, displayPath: '', sshConnected: false, activeSessionId: 's1' }
   expect(gateway.setActiveSession(' s1 ')).toEqual(empty)
-  expect(gateway._collectReadRoots()).not.toContain(a)
+  await gateway.syncCoreConfig()
+  expect(readable).not.toContain(a)
   const folderOf = async (call = {}) => (await gateway.invokeRpc('artifact.list_files', call)).base
   expect(await folderOf()).toBe(join(home, '.zolvar/workspace'))
 
@@ -46,7 +52,7 @@ test('a session works in its own workspace or in none, never in the one that ano
   expect(gateway.getSessionWorkspacePath('s3')).toBeNull()
   expect(await folderOf()).toBe(a)
   expect(await folderOf({ sessionId: 's3' })).toBe(join(home, '.zolvar/workspace'))
-  expect(gateway.writableRootsForMode().workspace).toEqual([a, join(home, '.zolvar/workspace'), a, b])
+  expect(gateway.sandbox.context().workspaceRoots).toEqual([a, join(home, '.zolvar/workspace'), a, b])
   const seen = await gateway.invokeRpc('permissions.sandbox_state', { sessionId: 's2' })
   expect(seen['workspaceRoots']).toEqual([join(home, '.zolvar/workspace'), b])
   expect(seen['writableRoots']).not.toContain(a)
@@ -63,12 +69,16 @@ test('the global workspace survives a restart if its folder does', () => {
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ kind: 'local', workspacePath: first.a })
   const restart = () => {
     const { gateway, log } = createGateway({ userDataPath: first.userDataPath })
-    gateway._loadWorkspaceFromDisk()
+    gateway.start()
+    void gateway.stop()
     return { path: gateway.getWorkspace().workspacePath, log }
   }
   expect(restart().path).toBe(first.a)
   rmSync(first.a, { recursive: true })
-  expect(restart()).toMatchObject({ path: null, log: [`全局工作空间目录已不存在，重置为默认: ${first.a}`] })
+  expect(restart()).toMatchObject({
+    path: null,
+    log: expect.arrayContaining([`全局工作空间目录已不存在，重置为默认: ${first.a}`]),
+  })
   expect(existsSync(file)).toBe(false)
   first.gateway.setWorkspace(host('/srv/app'))
   expect(restart().path).toBe(host('/srv/app'))
@@ -78,7 +88,8 @@ test('an SSH workspace keeps its worktree, its forwards and its host as long as 
   const calls: string[] = []
   const status = { connected: true, host: 'box', port: 22, username: 'ann' }
   const ssh = { status: () => status, disconnect: async () => void calls.push('disconnect') } as unknown as GatewaySsh
-  const { gateway, a } = createGateway({ ssh })
+  const { gateway, a } = createGateway()
+  gateway.setSshManager(ssh)
   const forwards = createPortForwardManager({ log: () => {} })
   gateway.setPortForwardManager({ ...forwards, removeAll: async () => void calls.push('forwards') })
   const worktree = host('/srv/app/.zolvar/worktrees/s1/main')
@@ -117,10 +128,9 @@ test('an SSH workspace keeps its worktree, its forwards and its host as long as 
 test('a call is bound to the stored workspace of its session, and fails as its handler does', async () => {
   await using core = await startRealCore()
   const { gateway, a } = createGateway({ rustCore: core.bridge, userDataPath: core.dataDir })
-  await gateway._syncRustCoreConfig()
+  await gateway.syncCoreConfig()
   const { invokeRpc } = gateway
   const { id } = (await invokeRpc('memory.session_create', { title: 't', workspacePath: a })) as { id: string }
-  gateway.sessionWorkspaceTargets.clear() // as after a restart
   expect(await invokeRpc('permissions.sandbox_state', { sessionId: id })).toMatchObject({ sessionId: id })
   expect(gateway.getSessionWorkspacePath(id)).toBe(a)
 
@@ -158,11 +168,11 @@ test('the core gets one configuration at a time, and the last one is the current
   expect(sent).toHaveLength(1)
   expect(sent[0]).toMatchObject({ data_dir: gateway.userDataPath, llm: { textModel: expect.any(String) } })
 
-  const done = gateway._syncRustCoreConfig()
+  const done = gateway.syncCoreConfig()
   settle[0]!()
   await expect.poll(() => sent.length).toBe(2)
   expect(sent[1]!.workspace_roots).toEqual(expect.arrayContaining([a, b]))
-  gateway._refreshHandlers() // changes nothing, so nothing is sent again
+  gateway.setSessionWorkspaceContext('s2', b) // changes nothing, so nothing is sent again
   settle[1]!()
   await done
   expect(sent).toHaveLength(2)
@@ -177,9 +187,9 @@ test('a stricter mode takes back what was approved', () => {
     [{ sandboxMode: 'workspace-write' }, 'workspace-write', false],
   ] as const
   for (const [change, mode, kept] of modes) {
-    gateway.sandboxApprovals.grant('s1', 'write')
+    gateway.sandbox.approvals.grant('s1', 'write')
     expect(gateway.setPermissions(change).sandboxMode).toBe(mode)
-    expect(gateway.sandboxApprovals.grantedFor('s1', 'write')).toBe(kept)
+    expect(gateway.sandbox.approvals.grantedFor('s1', 'write')).toBe(kept)
   }
   expect(log).toContain('SANDBOX_GRANTS_CLEARED danger-full-access -> workspace-write')
   expect(gateway.getSandboxState()).toMatchObject({ mode: 'workspace-write', grants: [] })

@@ -9,13 +9,13 @@ import {
   isEndpointListening,
   webSocketUrlForEndpoint,
 } from '../../src/gateway/endpoint.ts'
-import { LocalGateway } from '../../src/gateway/local-gateway.ts'
+import { createLocalGateway } from '../../src/gateway/local-gateway.ts'
 import { tempHome } from '../fixtures/files/temp-dir.ts'
 import { freePort } from '../fixtures/network/listen.ts'
 
 function startGateway(userDataPath: string) {
   const log: string[] = []
-  const gateway = new LocalGateway({
+  const gateway = createLocalGateway({
     userDataPath,
     readableDir: join(userDataPath, 'readable'),
     log: (line) => log.push(line),

@@ -3,7 +3,7 @@ import { localTimeZone } from '../../foundation/base/local-time-zone.ts'
 import type { describeAgentHome } from '../../foundation/home/agent-home.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { AGENT_LIMITS_DEFAULTS, type AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
-import type { WorkspaceView } from '../../gateway/local-gateway.ts'
+import type { WorkspaceView } from '../../gateway/workspaces.ts'
 import { formatCapabilityBlock, type PermissionSnapshot, type SandboxFacts } from '../catalog/capabilities.ts'
 import { joinPromptChunks, type SystemPromptPack } from './system-prompt-pack.ts'
 

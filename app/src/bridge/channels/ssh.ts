@@ -1,8 +1,8 @@
 // Connecting to SSH hosts, looking around on them, port forwards, remembered logins and the agent daemon there.
 
-import type { WorkspaceView } from '../../gateway/local-gateway.ts'
 import type { SshActions } from '../../gateway/ssh/ssh-actions.ts'
 import type { SshReconnected } from '../../gateway/ssh/ssh-reconnect.ts'
+import type { WorkspaceView } from '../../gateway/workspaces.ts'
 import type { RemoteDeployProgress } from '../../services/remote/deploy/deploy-pack.ts'
 import type { RemoteAgentWireInfo } from '../../services/remote/remote-agent-client.ts'
 import type { RemoteGatewayStatus } from '../../services/remote/remote-gateway-manager.ts'

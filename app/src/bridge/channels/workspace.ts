@@ -1,5 +1,5 @@
 // Which workspace the program works in, and which session the window shows.
-import type { WorkspaceView } from '../../gateway/local-gateway.ts'
+import type { WorkspaceView } from '../../gateway/workspaces.ts'
 import { DESKTOP_ONLY, request, shaped } from '../channel.ts'
 
 export interface ActiveSessionRequest {

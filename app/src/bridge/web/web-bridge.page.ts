@@ -2,7 +2,7 @@
 // so that the page leaves out what only a desktop can do.
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { fieldsOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
-import type { WorkspaceView } from '../../gateway/local-gateway.ts'
+import type { WorkspaceView } from '../../gateway/workspaces.ts'
 import type { PackageCheck } from '../../services/update/apt-check.ts'
 import type { AnyRow, OffWeb, OnWeb, Shaped } from '../channel.ts'
 import type { ServerDirListing } from '../channels/workspace.ts'

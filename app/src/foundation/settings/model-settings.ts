@@ -146,7 +146,7 @@ interface SpeechSettings {
 export interface ApplyModelSettingsOptions {
   userData: string
   settings?: unknown
-  gateway: { _syncRustCoreConfig(): unknown }
+  gateway: { syncCoreConfig(): unknown }
   mobileBridge?: { broadcast?(event: { type: 'settings.speech'; at: number } & SpeechSettings): void } | null
   agentService?: { getSpeechSettings?(): SpeechSettings | null | undefined } | null
   log?: (line: string) => void
@@ -184,6 +184,6 @@ export function applyModelSettings(options: ApplyModelSettingsOptions): ApplyMod
     }
   }
   // Not awaited: the gateway reports its own failures, and goes on to the index of an SSH host.
-  void gateway._syncRustCoreConfig()
+  void gateway.syncCoreConfig()
   return saved ? { ok: true, saved: true, settings: loadModelSettings(userData) } : { ok: true, saved: false }
 }

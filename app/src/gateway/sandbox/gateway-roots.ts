@@ -28,8 +28,8 @@ import {
 } from '../../foundation/home/user-data-dir.ts'
 import { zolvarMdPath } from '../../foundation/home/zolvar-md.ts'
 import { REMOTE_SHARED_TMP_ROOT } from '../../foundation/workspace/path-policy.ts'
-import type { WorkspaceTarget } from '../../foundation/workspace/target.ts'
 import { KNOWN_HOSTS_FILE } from '../../services/ssh/host-keys.ts'
+import type { Workspaces } from '../workspaces.ts'
 import { CREDENTIAL_FILES } from './credential-files.ts'
 import {
   type HostPermissions,
@@ -39,7 +39,7 @@ import {
   stripDerivedPermissions,
   withSandboxMode,
 } from './host-permissions.ts'
-import { createSandboxApprovals, type SandboxApprovalChannel, type SandboxApprovals } from './sandbox-approvals.ts'
+import type { SandboxApprovals } from './sandbox-approvals.ts'
 import { SANDBOX_MODES } from './sandbox-modes.ts'
 import {
   normalizeSandboxMode,
@@ -88,7 +88,12 @@ export interface GatewayRootsOptions {
   permissions?: Partial<HostPermissions> | null
   /** For this process only; never stored by the construction. */
   sandboxModeOverride?: string | null
-  requestSandboxApproval?: SandboxApprovalChannel | null
+}
+
+export interface GatewayRootsDeps {
+  workspaces: Pick<Workspaces, 'getShownSession' | 'getShownFolder' | 'getBoundFolders'>
+  approvals: SandboxApprovals
+  onChange: () => void
 }
 
 /**
@@ -117,118 +122,81 @@ export const settingsFilesIn = (userData: string) =>
 
 const missingRootsLogged = new Set<string>()
 
-export abstract class GatewayRoots {
-  readonly userDataPath: string
-  readonly readableDir: string
-  readonly extraReadRoots: string[]
-  readonly log: (line: string) => void
-  readonly permissionsPath: string
-  permissions: HostPermissions
-  readonly sandboxApprovals: SandboxApprovals
-  readonly sandbox: GatewaySandbox
+export type GatewayRoots = ReturnType<typeof createGatewayRoots>
 
-  /** The session that the window shows. */
-  activeSessionId: string | null = null
-  readonly sessionWorkspaceTargets = new Map<string, WorkspaceTarget>()
-  /** The global workspace when it is a folder of this machine. */
-  workspaceRoot: string | null = null
+export function createGatewayRoots(
+  { userDataPath, readableDir, extraReadRoots = [], log = () => {}, ...options }: GatewayRootsOptions,
+  { workspaces, approvals, onChange }: GatewayRootsDeps,
+) {
+  const permissionsPath = resolve(userDataPath, PERMISSIONS_FILE)
+  const stored = options.permissions ?? loadPermissions(permissionsPath)
+  let permissions = options.sandboxModeOverride
+    ? withSandboxMode(stored, options.sandboxModeOverride)
+    : normalizePermissions(stored)
+  /** Kept between changes, because some calls ask once for each of many files. */
+  let roots: { readable: string[]; writable: string[] } | null = null
 
-  constructor(options: GatewayRootsOptions) {
-    this.userDataPath = options.userDataPath
-    this.readableDir = options.readableDir
-    this.extraReadRoots = options.extraReadRoots ?? []
-    this.log = options.log ?? (() => {})
-    this.permissionsPath = resolve(options.userDataPath, PERMISSIONS_FILE)
-    const stored = options.permissions ?? loadPermissions(this.permissionsPath)
-    this.permissions = options.sandboxModeOverride
-      ? withSandboxMode(stored, options.sandboxModeOverride)
-      : normalizePermissions(stored)
-    this.sandboxApprovals = createSandboxApprovals({ request: options.requestSandboxApproval, log: this.log })
-    this.sandbox = {
-      context: (context) => this.sandboxContext(context),
-      guard: (decision, action) => this.sandboxGuard(decision, action),
-      approvals: this.sandboxApprovals,
-      // A call without a session is asked about in the name of the one that the window shows.
-      grantedWriteRoots: (sessionId) => this.sandboxApprovals.grantedPathsFor(sessionId || this.activeSessionId),
-      addWriteRoot: (sessionId, path) => this.sandboxApprovals.rememberPath(sessionId || this.activeSessionId, path),
-      writableRoots: () => this._collectWritableRoots(),
-    }
+  function currentRoots() {
+    roots ??= { readable: collectReadRoots(), writable: collectWritableRoots() }
+    return roots
   }
 
-  abstract getEffectiveWorkspaceTarget(): WorkspaceTarget | null
-  abstract _refreshHandlers(): void
-
-  /** The folder in effect; the global one counts only while no session is shown. */
-  _currentLocalRoot(): string | null {
-    const target = this.getEffectiveWorkspaceTarget()
-    if (target?.kind === 'local') return target.path
-    return this.activeSessionId ? null : this.workspaceRoot
-  }
-
-  _boundLocalRoots(): string[] {
-    return [...this.sessionWorkspaceTargets.values()].flatMap((target) => (target.kind === 'local' ? target.path : []))
-  }
-
-  _collectReadRoots(): string[] {
-    if (this.permissions.unrestrictedPaths === true) return uniqueResolvedRoots(localVolumeRoots())
+  function collectReadRoots(): string[] {
+    if (permissions.unrestrictedPaths === true) return uniqueResolvedRoots(localVolumeRoots())
     return uniqueResolvedRoots([
-      this.readableDir,
-      this.userDataPath,
+      readableDir,
+      userDataPath,
       zolvarHome(),
       zolvarSkillsDir(),
       zolvarDefaultWorkspaceDir(),
       zolvarUserHome(),
       systemTempDir(),
-      ...this.extraReadRoots,
-      this._currentLocalRoot(),
-      ...this._boundLocalRoots(), // tasks of sessions in the background read there
-    ]).filter((root) => this._keepExistingReadRoot(root))
+      ...extraReadRoots,
+      workspaces.getShownFolder(),
+      ...workspaces.getBoundFolders(), // tasks of sessions in the background read there
+    ]).filter(keepExistingReadRoot)
   }
 
   /** The core refuses a whole list for one missing root. */
-  _keepExistingReadRoot(root: string): boolean {
+  function keepExistingReadRoot(root: string): boolean {
     if (existsSync(root)) return true
     const key = process.platform === 'win32' ? root.toLowerCase() : root
     if (!missingRootsLogged.has(key)) {
       missingRootsLogged.add(key)
-      this.log(`工作区目录不存在，已跳过: ${root}（可在界面重新选择工作区）`)
+      log(`工作区目录不存在，已跳过: ${root}（可在界面重新选择工作区）`)
     }
     return false
   }
 
   /** The one place that says what each mode may write. */
-  writableRootsForMode(): { internal: string[]; workspace: string[] } {
-    switch (this.getSandboxMode()) {
+  function writableRootsForMode(): { internal: string[]; workspace: string[] } {
+    switch (getSandboxMode()) {
       case 'danger-full-access':
         return { internal: localVolumeRoots(), workspace: [] }
       case 'read-only':
-        return { internal: this._internalWriteRoots(), workspace: [] }
+        return { internal: internalWriteRoots(), workspace: [] }
       default:
-        return { internal: [...this._internalWriteRoots(), systemTempDir()], workspace: this._workspaceWriteRoots() }
+        return { internal: [...internalWriteRoots(), systemTempDir()], workspace: workspaceWriteRoots() }
     }
   }
 
-  _collectWritableRoots(): string[] {
-    const { internal, workspace } = this.writableRootsForMode()
+  function collectWritableRoots(): string[] {
+    const { internal, workspace } = writableRootsForMode()
     return uniqueResolvedRoots([...internal, ...workspace])
   }
 
   /** Not the whole agent home: it contains the default workspace, which the mode governs. */
-  _internalWriteRoots(): string[] {
-    return [this.userDataPath, this.readableDir, zolvarSkillsDir(), zolvarMemoryDir(), zolvarMdPath()]
+  const internalWriteRoots = () => [userDataPath, readableDir, zolvarSkillsDir(), zolvarMemoryDir(), zolvarMdPath()]
+
+  function workspaceWriteRoots(): string[] {
+    const shown = workspaces.getShownFolder()
+    return [...(shown ? [shown] : []), zolvarDefaultWorkspaceDir(), ...workspaces.getBoundFolders()]
   }
 
-  _workspaceWriteRoots(): string[] {
-    const current = this._currentLocalRoot()
-    return [...(current ? [current] : []), zolvarDefaultWorkspaceDir(), ...this._boundLocalRoots()]
-  }
+  const getSandboxMode = (): SandboxMode => normalizeSandboxMode(permissions.sandboxMode)
 
-  getSandboxMode(): SandboxMode {
-    return normalizeSandboxMode(this.permissions.sandboxMode)
-  }
-
-  sandboxContext({ cwd, remote }: SandboxContextOptions = {}): SandboxContext {
-    const mode = this.getSandboxMode()
+  function sandboxContext({ cwd, remote }: SandboxContextOptions = {}): SandboxContext {
+    const mode = getSandboxMode()
     if (remote) {
       const workspaceRoot = remote.workspaceRoot || '/'
       return {
@@ -242,78 +210,94 @@ export abstract class GatewayRoots {
     }
     return {
       mode,
-      workspaceRoots: this._workspaceWriteRoots(),
-      internalRoots: this.writableRootsForMode().internal,
-      settingsFiles: settingsFilesIn(this.userDataPath),
+      workspaceRoots: workspaceWriteRoots(),
+      internalRoots: writableRootsForMode().internal,
+      settingsFiles: settingsFilesIn(userDataPath),
       ...(cwd && { cwd }),
       homeDir: zolvarUserHome(),
     }
   }
 
+  /** A call without a session is asked about in the name of the one that the window shows. */
+  const askedFor = (sessionId: string | null | undefined) => sessionId || workspaces.getShownSession()
+
   /** The one entry through which a decision is enforced. Null: go ahead. */
-  async sandboxGuard(
+  async function sandboxGuard(
     decision: SandboxDecision | null | undefined,
     { tool = '', sessionId, path, remote }: SandboxGuardOptions = {},
   ): Promise<SandboxRefusal | null> {
     if (!decision || decision.action === 'allow') return null
     const { mode, category } = decision
     if (decision.action === 'deny') {
-      this.log(`SANDBOX_DENY tool=${tool} mode=${mode} detail=${(decision.detail ?? '').slice(0, 160)}`)
+      log(`SANDBOX_DENY tool=${tool} mode=${mode} detail=${(decision.detail ?? '').slice(0, 160)}`)
       return sandboxErrorFor(decision)
     }
-    const { granted, reason, noChannel, expired } = await this.sandboxApprovals.ask(decision, {
-      sessionId: sessionId || this.activeSessionId,
+    const { granted, reason, noChannel, expired } = await approvals.ask(decision, {
+      sessionId: askedFor(sessionId),
       tool,
       path,
       remote: remote === true,
     })
     if (granted) {
-      this.log(`SANDBOX_APPROVED tool=${tool} mode=${mode} category=${category}`)
+      log(`SANDBOX_APPROVED tool=${tool} mode=${mode} category=${category}`)
       return null
     }
     const marks = (noChannel ? ' noChannel=1' : '') + (expired ? ' expired=1' : '')
-    this.log(`SANDBOX_DECLINED tool=${tool} mode=${mode} category=${category} reason=${reason}${marks}`)
+    log(`SANDBOX_DECLINED tool=${tool} mode=${mode} category=${category} reason=${reason}${marks}`)
     return sandboxErrorFor(decision, { declined: !noChannel && !expired, noChannel, expired })
   }
 
-  getPermissions(): HostPermissions {
-    return { ...this.permissions }
-  }
+  const getPermissions = (): HostPermissions => ({ ...permissions })
 
-  setPermissions(next: Partial<HostPermissions> | null | undefined): HostPermissions {
+  function setPermissions(next: Partial<HostPermissions> | null | undefined): HostPermissions {
     const incoming = next && typeof next === 'object' ? next : {}
     // A stored `unrestrictedPaths` would read as a new wish to open everything.
-    const merged = { ...stripDerivedPermissions(this.permissions), ...incoming }
-    const before = this.getSandboxMode()
+    const merged = { ...stripDerivedPermissions(permissions), ...incoming }
+    const before = getSandboxMode()
     const record = incoming.unrestrictedPaths === true ? merged : withSandboxMode(merged, merged.sandboxMode)
-    this.permissions = savePermissions(this.permissionsPath, record)
-    const after = this.getSandboxMode()
+    permissions = savePermissions(permissionsPath, record)
+    const after = getSandboxMode()
     if (SANDBOX_MODES.indexOf(after) < SANDBOX_MODES.indexOf(before)) {
-      this.sandboxApprovals.clearAll()
-      this.log(`SANDBOX_GRANTS_CLEARED ${before} -> ${after}`)
+      approvals.clearAll()
+      log(`SANDBOX_GRANTS_CLEARED ${before} -> ${after}`)
     }
-    this._refreshHandlers()
-    return this.getPermissions()
+    onChange()
+    return getPermissions()
   }
 
-  getSandboxState() {
-    const mode = this.getSandboxMode()
+  function getSandboxState() {
+    const mode = getSandboxMode()
     return {
       mode,
       meta: SANDBOX_MODE_META[mode],
-      writableRoots: this._collectWritableRoots(),
-      grants: this.sandboxApprovals.snapshot(),
+      writableRoots: collectWritableRoots(),
+      grants: approvals.snapshot(),
     }
   }
 
-  /** Without a channel every question is refused. */
-  setSandboxApprovalChannel(channel: SandboxApprovalChannel | null | undefined) {
-    this.sandboxApprovals.setRequest(channel)
+  const sandbox: GatewaySandbox = {
+    context: sandboxContext,
+    guard: sandboxGuard,
+    approvals,
+    grantedWriteRoots: (sessionId) => approvals.grantedPathsFor(askedFor(sessionId)),
+    addWriteRoot: (sessionId, path) => approvals.rememberPath(askedFor(sessionId), path),
+    writableRoots: collectWritableRoots,
   }
 
-  /** For an answer that comes after the question has run out: it counts for the agent's next attempt. */
-  applyLateSandboxApproval(requestId: string, decision: { granted?: unknown } | null | undefined) {
-    return this.sandboxApprovals.resolveLater(requestId, decision?.granted === true)
+  return {
+    sandbox,
+    getReadRoots: () => currentRoots().readable,
+    getWritableRoots: () => currentRoots().writable,
+    /** After each change of a workspace or a permission. */
+    forgetRoots() {
+      roots = null
+    },
+    writableRootsForMode,
+    getSandboxMode,
+    sandboxGuard,
+    getPermissions,
+    setPermissions,
+    getSandboxState,
   }
 }
 

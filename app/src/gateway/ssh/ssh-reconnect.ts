@@ -11,7 +11,8 @@ import {
 } from '../../services/remote/remote-agent-client.ts'
 import { wireInfo } from '../../services/remote/remote-gateway-manager.ts'
 import { type AutoReconnectDeps, type ReconnectResult, tryAutoReconnectSsh } from '../../services/ssh/auto-reconnect.ts'
-import type { LocalGateway, WorkspaceView } from '../local-gateway.ts'
+import type { LocalGateway } from '../local-gateway.ts'
+import type { WorkspaceView } from '../workspaces.ts'
 import type { RemoteGatewayRuntime } from './remote-gateway-runtime.ts'
 import type { SessionRemoteTransport } from './session-remote-transport.ts'
 

@@ -20,7 +20,10 @@ export function createTerminalHandlers(services: MainServices) {
   /** Never that of the viewed session: during a switch it is still the one that the user is leaving. */
   async function resolveTerminalWorkspace(sessionId: string) {
     await gateway.hydrateSessionWorkspaceContext(sessionId)
-    return gateway.getSessionWorkspaceTarget(sessionId) ?? (gateway.activeSessionId ? null : gateway.workspaceTarget)
+    return (
+      gateway.getSessionWorkspaceTarget(sessionId) ??
+      (gateway.activeSessionId ? null : gateway.getEffectiveWorkspaceTarget())
+    )
   }
 
   function attach({ sessionId, meta }: TerminalEntry) {

@@ -6,8 +6,8 @@ import type { WORKSPACE_CHANNELS } from '../../bridge/channels/workspace.ts'
 import { fieldsOf, messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { ensureAgentHomeDirs } from '../../foundation/home/agent-home.ts'
 import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
-import type { WorkspaceView } from '../../gateway/local-gateway.ts'
 import { bindSessionWorkspace } from '../../gateway/session-workspace-bind.ts'
+import type { WorkspaceView } from '../../gateway/workspaces.ts'
 import type { MainServices } from '../main-services.ts'
 
 export function createWorkspaceHandlers({

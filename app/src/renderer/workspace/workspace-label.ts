@@ -1,6 +1,6 @@
 // The composer's label of the workspace that the view shows.
 
-import type { WorkspaceView } from '../../gateway/local-gateway.ts'
+import type { WorkspaceView } from '../../gateway/workspaces.ts'
 import { emitPageEvent } from '../core/page-events.ts'
 import { touchAgentsMdForWorkspace } from '../knowledge/map-upkeep.ts'
 import { updateSshPanelVisibility } from '../panes/ssh/ssh-pane.ts'

@@ -134,7 +134,7 @@ export interface TurnUndoOptions {
   maxStack?: () => number
 }
 
-interface TurnIds {
+export interface TurnIds {
   sessionId?: string | null
   /** The active turn when absent. */
   turnId?: string | null
@@ -149,7 +149,7 @@ export interface TurnBegin extends TurnIds {
   startedAt?: number
 }
 
-interface CapturedWrite extends TurnIds {
+export interface CapturedWrite extends TurnIds {
   filePath: string
   /** Null only for a path that did not exist. */
   beforeText?: string | null
@@ -161,7 +161,7 @@ interface CapturedWrite extends TurnIds {
   workspaceRoot?: string | null
 }
 
-interface BatchCheckpoint extends TurnIds {
+export interface BatchCheckpoint extends TurnIds {
   round?: number
   merged?: number
   touchedPaths?: readonly string[]
@@ -172,7 +172,7 @@ interface BatchCheckpoint extends TurnIds {
   toolBatch?: ToolBatch
 }
 
-interface TurnOutcome extends TurnIds {
+export interface TurnOutcome extends TurnIds {
   gitEnd?: TurnEnd | null
   /** The known paths that are not as the turn found them. Absent when nobody saw its end. */
   changedPaths?: string[]

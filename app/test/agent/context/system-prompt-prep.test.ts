@@ -41,7 +41,7 @@ test('a turn recalls what the ledger, the workspace and the home know of it', as
     hasContinueCheckpoint: true,
     turnDataChunks: ['【页面】'],
   }
-  const prep = buildPrepSystemPromptDeps({ ...turnServices(gateway), snapshot })
+  const prep = buildPrepSystemPromptDeps({ ...turnServices(gateway, core.bridge), snapshot })
   const { stable, turnRide, memoryAudit, indexAudit } = await prep.prepSystemPrompt(snapshot, prep.deps)
 
   expect(headersOf(turnRide)).toEqual([

@@ -3,14 +3,14 @@
 import { expect, test } from 'vitest'
 import type { CapabilityRequestMessage } from '../../../src/agent/main-tools/main-tool.ts'
 import { createSelfHandlers } from '../../../src/agent/main-tools/self-tools.ts'
-import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { toolServices } from '../../fixtures/agent/turn-services.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 
 function openTools(notifyCapabilityRequest?: (request: CapabilityRequestMessage) => void) {
   tempHome()
   const userDataPath = tempDir()
-  const gateway = new LocalGateway({ userDataPath, readableDir: tempDir(), log: () => {} })
+  const gateway = createLocalGateway({ userDataPath, readableDir: tempDir(), log: () => {} })
   return { gateway, tools: createSelfHandlers({ ...toolServices(gateway), notifyCapabilityRequest }) }
 }
 

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-main.ts'
 import { abortRun, clearRunAbortController, getRunAbortSignal } from '../../../src/foundation/core-client/run-cancel.ts'
-import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { fakeGateway } from '../../fixtures/agent/fake-gateway.ts'
 import { idleGateway, toolServices } from '../../fixtures/agent/turn-services.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
@@ -27,7 +27,7 @@ test('a run writes, reads and runs commands in its workspace through the real ga
   const userDataPath = join(tempHome(), 'data')
   const workspacePath = tempDir()
   const readableDir = join(userDataPath, 'readable')
-  const gateway = new LocalGateway({ userDataPath, readableDir, log: () => {} })
+  const gateway = createLocalGateway({ userDataPath, readableDir, log: () => {} })
   const { executeAgentTool } = createMainToolBridge(toolServices(gateway))
   const ctx = { workspacePath, sessionId: 's1' }
 

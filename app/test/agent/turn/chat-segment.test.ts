@@ -30,7 +30,7 @@ async function openSegments(script: ModelScript, settingsFor = (_baseUrl: string
   const { id: sessionId } = await gateway.invokeRpc('memory.session_create', { workspacePath })
   const logged: string[] = []
   const deps = {
-    ...turnServices(gateway),
+    ...turnServices(gateway, bridge),
     log: { warn: (line: string) => logged.push(line) },
   }
   const runs = createSessionRuns(deps)

@@ -6,7 +6,8 @@ import { buildTurnSnapshot } from '../../../src/agent/turn/main-turn.ts'
 import { resolveTurnModel } from '../../../src/agent/turn/turn-model.ts'
 import type { CoreBridge } from '../../../src/foundation/core-client/core-bridge.ts'
 import type { TraceRow } from '../../../src/foundation/core-client/core-protocol.ts'
-import { type GatewaySshPool, LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
+import type { GatewaySshPool } from '../../../src/gateway/ssh/workspace-ssh.ts'
 import { startSession } from '../../fixtures/agent/turn-session.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 
@@ -128,7 +129,7 @@ test('a model that is declared to take no authentication needs no key', async ()
 test('the prompt speaks of the workspace of the turn, whatever a window shows', async () => {
   tempHome()
   const [shown, own] = [tempDir(), tempDir()]
-  const gateway = new LocalGateway({ userDataPath: join(tempDir(), 'data'), readableDir: shown })
+  const gateway = createLocalGateway({ userDataPath: join(tempDir(), 'data'), readableDir: shown })
   gateway.setSshConnectionPool({
     isConnected: (target) => target.kind === 'ssh' && target.host === 'up',
     findConnectedEndpoint: () => null,

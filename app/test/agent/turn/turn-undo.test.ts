@@ -5,7 +5,7 @@ import { isMutatingAgentTool } from '../../../src/agent/catalog/tool-names.ts'
 import { runRustAgentLoop } from '../../../src/agent/run/loop-runner.ts'
 import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-main.ts'
 import { buildSshUri } from '../../../src/foundation/workspace/target.ts'
-import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { createLocalGateway, type LocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { invokeByName } from '../../../src/gateway/methods.ts'
 import { SHELL_UNCOVERED_WARNING } from '../../../src/services/undo/rollback-report.ts'
 import { type ScriptedCall, startModelService } from '../../fixtures/agent/model-service.ts'
@@ -130,7 +130,7 @@ function openLocal(make: (dir: string) => void) {
   make(dir)
   const root = join(dir, 'ws')
   function start() {
-    const gateway = new LocalGateway({ userDataPath, readableDir: join(userDataPath, 'readable'), log: () => {} })
+    const gateway = createLocalGateway({ userDataPath, readableDir: join(userDataPath, 'readable'), log: () => {} })
     onTestFinished(() => gateway.turnUndo.flush())
     gateway.setPermissions({ sandboxMode: 'danger-full-access' })
     gateway.setSessionWorkspaceContext('s', root)

@@ -125,7 +125,7 @@ test('a process without encryption neither writes a new key in plain nor loses a
   const lines: string[] = []
   const result = applyModelSettings({
     userData: dir,
-    gateway: { _syncRustCoreConfig() {} },
+    gateway: { syncCoreConfig() {} },
     settings: { apiKey: 'sk-new' },
     log: (line) => lines.push(line),
   })
@@ -173,7 +173,7 @@ test('applied settings reach the file, the phones and the gateway in this order'
   const speech = { model: 'w', language: 'zh', ttsReady: false, ttsModel: '', ttsAutoRead: false }
   const services = {
     gateway: {
-      _syncRustCoreConfig: () => steps.push('core'),
+      syncCoreConfig: () => steps.push('core'),
     },
     mobileBridge: {
       broadcast: (event: { type: string }) => void steps.push(event.type, loadModelSettings(dir).system),

@@ -6,7 +6,7 @@ import { expect, test } from 'vitest'
 import { abortRun, ensureRunAbortController } from '../../../src/foundation/core-client/run-cancel.ts'
 import { workspacePathForSession } from '../../../src/foundation/workspace/target.ts'
 import type { ComputerActionParams } from '../../../src/gateway/handlers/computer.ts'
-import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { createComputerService } from '../../../src/services/computer/computer-service.ts'
 import { startXvfb, xvfbAvailable } from '../../fixtures/desktop/xvfb.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
@@ -17,7 +17,7 @@ import { until } from '../../fixtures/waiting.ts'
 const computer = createComputerService({ log() {} })
 
 test('nothing reaches the service without the permission and, for input, the approval', async () => {
-  const gateway = new LocalGateway({ userDataPath: tempDir(), readableDir: tempDir(), log() {} })
+  const gateway = createLocalGateway({ userDataPath: tempDir(), readableDir: tempDir(), log() {} })
   gateway.setComputer(computer)
   const codeOf = (params: ComputerActionParams) =>
     gateway.invokeRpc('computer.action', { sessionId: 's', ...params }).catch((error) => error.code)

@@ -5,7 +5,7 @@ import { chmodSync, existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs'
 import { basename, join, relative } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { LspQueryParams } from '../../../src/gateway/handlers/lsp-query.ts'
-import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { createLocalGateway, type LocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { createLspDiagnosticsService } from '../../../src/services/lsp/diagnostics/diagnostics-service.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
@@ -29,7 +29,7 @@ function openProject(files: Record<string, string>, servers?: object) {
   writeFiles(root, files)
   useLanguageServers(userDataPath, servers)
   const readableDir = join(userDataPath, 'readable')
-  const gateway = new LocalGateway({ userDataPath, readableDir, log: () => {}, createLspDiagnosticsService })
+  const gateway = createLocalGateway({ userDataPath, readableDir, log: () => {}, createLspDiagnosticsService })
   onTestFinished(() => gateway.stop())
   gateway.setWorkspace(root)
   return { gateway, root, ...stepsOf(gateway, root) }

@@ -2,10 +2,12 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { clearRunAbortController, ensureRunAbortController } from '../../../src/foundation/core-client/run-cancel.ts'
+import { zolvarDefaultWorkspaceDir } from '../../../src/foundation/home/agent-home.ts'
 import type { ExecParams, ExecResult } from '../../../src/gateway/handlers/host.ts'
-import { type GatewaySshPool, LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { invokeByName } from '../../../src/gateway/methods.ts'
 import type { HostPermissions } from '../../../src/gateway/sandbox/host-permissions.ts'
+import type { GatewaySshPool } from '../../../src/gateway/ssh/workspace-ssh.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 import { isRunning, pidIn } from '../../fixtures/processes.ts'
 import { losableHost } from '../../fixtures/ssh/losable-host.ts'
@@ -21,7 +23,7 @@ function openGateway(permissions: Partial<HostPermissions> = {}) {
   const home = tempHome()
   mkdirSync(join(home, '.zolvar/workspace'), { recursive: true })
   const userDataPath = join(home, 'data')
-  const gateway = new LocalGateway({ userDataPath, readableDir: join(userDataPath, 'readable'), permissions })
+  const gateway = createLocalGateway({ userDataPath, readableDir: join(userDataPath, 'readable'), permissions })
   const ssh = losableHost()
   gateway.setSshConnectionPool({
     isConnected: () => ssh.connected,
@@ -84,7 +86,7 @@ test.each(['here', 'there'])('a stop of the run ends a command that is waited fo
 })
 
 test('a lost connection leaves the outcome open, and this machine in reach', async () => {
-  const { ssh, call, exec } = openGateway()
+  const { gateway, ssh, call, exec } = openGateway()
   const { exec: execOnHost } = ssh
   ssh.exec = async (...args) => {
     const started = await execOnHost(...args)
@@ -94,7 +96,11 @@ test('a lost connection leaves the outcome open, and this machine in reach', asy
   const lost = await exec('there', 'sleep 600', { waitMs: 20_000 })
   expect(lost).toMatchObject({ code: null, remote: true, stillRunning: true, errorCode: 'PROC_STATUS_UNKNOWN' })
   await expect(exec('there', 'true')).rejects.toMatchObject({ code: 'SSH_NOT_CONNECTED' })
-  expect(await exec('there', 'echo here', { local: 'YES' })).toMatchObject({ code: 0, stdout: 'here' })
+  gateway.setActiveSession('here')
+  expect(await exec('there', 'pwd', { local: 'YES' }), 'not in the folder that the window shows').toMatchObject({
+    code: 0,
+    stdout: zolvarDefaultWorkspaceDir(),
+  })
   expect(await call('host.proc_settled', { sessionId: 'there' })).toMatchObject({ ok: true, count: 0 })
   ssh.connected = true
   ssh.exec = execOnHost

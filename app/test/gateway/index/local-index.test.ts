@@ -4,7 +4,7 @@ import { appendFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { MODEL_SETTINGS_FILE } from '../../../src/foundation/settings/model-api-config.ts'
-import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { INDEX_UPKEEP } from '../../../src/gateway/workspace-watches.ts'
 import { createLspDiagnosticsService } from '../../../src/services/lsp/diagnostics/diagnostics-service.ts'
 import { startRealCore } from '../../fixtures/agent/real-core.ts'
@@ -23,10 +23,16 @@ async function openWorkspace(services: object = {}) {
   writeFiles(root, FILES)
   const { bridge, dataDir, stop } = await startRealCore()
   const readableDir = join(dataDir, 'readable')
-  const gateway = new LocalGateway({ userDataPath: dataDir, readableDir, log: () => {}, rustCore: bridge, ...services })
+  const gateway = createLocalGateway({
+    userDataPath: dataDir,
+    readableDir,
+    log: () => {},
+    rustCore: bridge,
+    ...services,
+  })
   onTestFinished(() => gateway.stop().then(stop))
   gateway.setWorkspace(root)
-  await gateway._syncRustCoreConfig()
+  await gateway.syncCoreConfig()
   return { root, dataDir, gateway, call: gateway.invokeRpc }
 }
 

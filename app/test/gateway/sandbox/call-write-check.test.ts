@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:f
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createCallScope } from '../../../src/gateway/call-scope.ts'
-import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { createCallWriteCheck } from '../../../src/gateway/sandbox/call-write-check.ts'
 import { decideLocalCommand } from '../../../src/gateway/sandbox/command-check.ts'
 import { handlerContext } from '../../fixtures/agent/handler-context.ts'
@@ -15,7 +15,7 @@ function createWriter({ mode = 'workspace-write', answer = async () => true } = 
   for (const name of ['a', 'b', 'out', 'else', 'tmp']) mkdirSync(join(dir, name))
   vi.stubEnv('TMPDIR', join(dir, 'tmp')) // the sandbox leaves the system's temporary folder open
   const asked: string[] = []
-  const gateway = new LocalGateway({
+  const gateway = createLocalGateway({
     userDataPath: join(home, 'data'),
     readableDir: join(home, 'data', 'gateway-readable'),
     sandboxModeOverride: mode,

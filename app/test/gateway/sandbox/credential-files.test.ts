@@ -2,7 +2,7 @@ import { symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createSecretStorage } from '../../../src/foundation/home/secret-storage.ts'
-import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { invokeByName } from '../../../src/gateway/methods.ts'
 import { tempHome } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
@@ -33,7 +33,7 @@ function openHome() {
   symlinkSync('../dotfiles/logins.json', join(home, 'data/ssh-profiles.json'))
   symlinkSync('../data', join(home, 'project/link'))
   const userDataPath = join(home, 'data')
-  const gateway = new LocalGateway({
+  const gateway = createLocalGateway({
     userDataPath,
     readableDir: userDataPath,
     sandboxModeOverride: 'danger-full-access',

@@ -6,7 +6,7 @@ import { expect, onTestFinished, vi } from 'vitest'
 import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.ts'
 import { runMainTurn } from '../../../src/agent/turn/main-turn.ts'
 import { buildSshUri } from '../../../src/foundation/workspace/target.ts'
-import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { bootWorkspaceRemoteRuntime } from '../../../src/main/workspace-remote-runtime.ts'
 import { startModelService } from '../../fixtures/agent/model-service.ts'
 import { startRealCore } from '../../fixtures/agent/real-core.ts'
@@ -25,7 +25,7 @@ async function bootDesktop(host: RemoteHost) {
   Object.assign(process, { resourcesPath })
   const core = await startRealCore()
   const userData = core.dataDir
-  const gateway = new LocalGateway({
+  const gateway = createLocalGateway({
     userDataPath: userData,
     readableDir: join(userData, 'readable'),
     rustCore: core.bridge,
@@ -161,7 +161,7 @@ testSsh('a lease keeps its host through a disconnect and a long restart, until i
 
 testSsh('a turn without a window connects its host, holds it to its end, and works in the folder itself', async () => {
   await using host = await startRemoteHost()
-  const { gateway, userData, sessionRemoteTransport: transport, ssh, trust } = await bootDesktop(host)
+  const { gateway, userData, coreBridge, sessionRemoteTransport: transport, ssh, trust } = await bootDesktop(host)
   const target = { ...host.targetOf('app'), host: 'box' }
   const { root } = gitRepo({ 'a.txt': 'a' }, target.remotePath)
   await trust()
@@ -174,7 +174,7 @@ testSsh('a turn without a window connects its host, holds it to its end, and wor
   writeFileSync(join(userData, 'model-settings.json'), JSON.stringify(settings))
   const workspacePath = buildSshUri(target)
   const { id: sessionId } = await gateway.invokeRpc('memory.session_create', { workspacePath })
-  const turn = { ...turnServices(gateway), sessionId, workspacePath, userText: 'go' }
+  const turn = { ...turnServices(gateway, coreBridge), sessionId, workspacePath, userText: 'go' }
   await runMainTurn(turn)
   expect(model.requests[1]!.body.messages.at(-1)!.content, 'nothing else connects it').toContain('SSH_NOT_CONNECTED')
 

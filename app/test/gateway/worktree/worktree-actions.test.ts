@@ -4,7 +4,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.ts'
-import { LocalGateway } from '../../../src/gateway/local-gateway.ts'
+import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { createSessionCopyActions } from '../../../src/gateway/worktree/session-copy-actions.ts'
 import { createWorktreeActions } from '../../../src/gateway/worktree/worktree-actions.ts'
 import { holdRun } from '../../../src/services/worktree/local/run-folders.ts'
@@ -16,7 +16,7 @@ import { workIn } from '../../services/worktree/worktree-steps.ts'
 
 function startIn(workspace: string) {
   const userDataPath = join(tempHome(), 'data')
-  const gateway = new LocalGateway({ userDataPath, readableDir: join(userDataPath, 'readable'), log: () => {} })
+  const gateway = createLocalGateway({ userDataPath, readableDir: join(userDataPath, 'readable'), log: () => {} })
   onTestFinished(() => gateway.turnUndo.flush())
   gateway.setSessionWorkspaceContext('s', workspace)
   const actions = createWorktreeActions(gateway)

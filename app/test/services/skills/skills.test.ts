@@ -136,7 +136,11 @@ test('of more skills than a prompt lists, the enabled ones that fit the request 
   setSkillEnabled(userData, 'builtin:user:switched-off', false)
 
   const snapshot = { userQuery: '导出 invoice' }
-  const { prepSystemPrompt, deps } = buildPrepSystemPromptDeps({ ...turnServices(gateway), userData, snapshot })
+  const { prepSystemPrompt, deps } = buildPrepSystemPromptDeps({
+    ...turnServices(gateway, core.bridge),
+    userData,
+    snapshot,
+  })
   const { turnRide } = await prepSystemPrompt(snapshot, deps)
   expect(turnRide.match(/(?<=【相关技能 · 索引 · |### 技能：).*/g)).toEqual(['关键词召回】', 'invoices'])
 })

@@ -1,7 +1,7 @@
 // The pane of the SSH host that the viewed workspace lies on. It exists only for such a workspace, and no timer draws it.
 
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
-import type { WorkspaceView } from '../../../gateway/local-gateway.ts'
+import type { WorkspaceView } from '../../../gateway/workspaces.ts'
 import { bridge } from '../../core/bridge.ts'
 import { onPageEvent } from '../../core/page-events.ts'
 import { consumePendingSshTabRequest, getSidePanelTab, railButtonOf, setSidePanelTab } from '../../frame/side-panel.ts'

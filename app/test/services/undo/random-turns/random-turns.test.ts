@@ -4,7 +4,7 @@ import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { buildSshUri } from '../../../../src/foundation/workspace/target.ts'
-import { LocalGateway } from '../../../../src/gateway/local-gateway.ts'
+import { createLocalGateway, type LocalGateway } from '../../../../src/gateway/local-gateway.ts'
 import { invokeByName } from '../../../../src/gateway/methods.ts'
 import { runScript } from '../../../fixtures/files/git-repo.ts'
 import { lookAtFolder } from '../../../fixtures/files/look-at-folder.ts'
@@ -89,7 +89,7 @@ async function play(seed: number, startProgram: StartProgram) {
 
 test.for(seedsOf(process.env['UNDO_SEEDS'] ?? '1-10,405,442,806'))('a random turn is taken back: seed %i', (seed) =>
   play(seed, async (userDataPath, root) => {
-    const gateway = new LocalGateway({ userDataPath, readableDir: join(userDataPath, 'readable'), log: () => {} })
+    const gateway = createLocalGateway({ userDataPath, readableDir: join(userDataPath, 'readable'), log: () => {} })
     onTestFinished(() => gateway.turnUndo.flush())
     return { gateway, workspace: root }
   }),

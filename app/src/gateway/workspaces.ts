@@ -1,0 +1,225 @@
+// Where the agent works: the global workspace, that of each session, and the session that the window shows.
+
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { codedError } from '../foundation/base/coded-error.ts'
+import { writeJsonFile } from '../foundation/base/json-file.ts'
+import { messageOf, trimmed } from '../foundation/base/unknown-value.ts'
+import {
+  formatWorkspaceDisplay,
+  isSameSshTarget,
+  normalizeRemotePath,
+  parseWorkspaceInput,
+  projectWorkspacePath,
+  type SshTarget,
+  stripWorktreeSuffix,
+  targetFromDisk,
+  targetToDisk,
+  type WorkspaceTarget,
+  workspacePathForSession,
+} from '../foundation/workspace/target.ts'
+import type { PortForwardManager } from '../services/ssh/port-forwards.ts'
+import type { SandboxApprovals } from './sandbox/sandbox-approvals.ts'
+import type { WorkspaceSsh } from './ssh/workspace-ssh.ts'
+import type { WorkspaceWatches } from './workspace-watches.ts'
+
+export interface WorkspaceView {
+  kind: 'local' | 'ssh'
+  workspacePath: string | null
+  /** The project that the workspace belongs to; routing keeps the worktree. */
+  displayPath: string
+  sshConnected: boolean
+  activeSessionId: string | null
+  ssh?: Omit<SshTarget, 'kind'>
+}
+
+export type WorkspaceInput = string | WorkspaceTarget | null | undefined
+
+export interface WorkspacesDeps {
+  userDataPath: string
+  log: (line: string) => void
+  ssh: WorkspaceSsh
+  watches: Pick<WorkspaceWatches, 'sync' | 'notifyWorkspaceOpened'>
+  approvals: Pick<SandboxApprovals, 'clearSession'>
+  getPortForwards: () => PortForwardManager | null
+  /** What a call may reach is another now. */
+  onChange: () => void
+}
+
+export type Workspaces = ReturnType<typeof createWorkspaces>
+
+export function createWorkspaces(deps: WorkspacesDeps) {
+  const { log, ssh, watches, onChange } = deps
+  const file = join(deps.userDataPath, 'workspace.json')
+  const bindings = new Map<string, WorkspaceTarget>()
+  let shownSession: string | null = null
+  let global: WorkspaceTarget | null = null
+
+  const localPathOf = (target: WorkspaceTarget | null) => (target?.kind === 'local' ? target.path : null)
+
+  // ---- Reading -------------------------------------------------------------------------------------------------
+
+  const getSessionTarget = (sessionId: string | null | undefined) => bindings.get(trimmed(sessionId)) ?? null
+
+  /** What the window shows. The global workspace never stands in for a session that has none. */
+  const getEffectiveTarget = () => (shownSession ? getSessionTarget(shownSession) : global)
+
+  const getTarget = (sessionId?: string | null) => getSessionTarget(sessionId) ?? getEffectiveTarget()
+
+  function getView(sessionId?: string | null): WorkspaceView {
+    const target = getTarget(sessionId)
+    const activeSessionId = shownSession
+    if (!target) return { kind: 'local', workspacePath: null, displayPath: '', sshConnected: false, activeSessionId }
+    const workspacePath = workspacePathForSession(target)
+    if (target.kind === 'local') {
+      const displayPath = projectWorkspacePath(target.path) || target.path
+      return { kind: 'local', workspacePath, displayPath, sshConnected: false, activeSessionId }
+    }
+    const { host, port, username, remotePath } = target
+    const sshConnected = ssh.isConnected(target)
+    const project = { ...target, remotePath: projectWorkspacePath(normalizeRemotePath(remotePath)) }
+    return {
+      kind: 'ssh',
+      workspacePath,
+      displayPath: formatWorkspaceDisplay(project, { connected: sshConnected }),
+      sshConnected,
+      activeSessionId,
+      ssh: { host, port, username, remotePath },
+    }
+  }
+
+  // ---- Sessions ------------------------------------------------------------------------------------------------
+
+  /** The only writer of the bindings. */
+  function store(sessionId: string, target: WorkspaceTarget | null) {
+    if (!target) bindings.delete(sessionId)
+    else if (!isRepositoryOfWorktree(target, getSessionTarget(sessionId))) bindings.set(sessionId, { ...target })
+  }
+
+  /** Binds a session to a workspace, or to none. */
+  function bind(sessionId: string | null | undefined, workspace?: WorkspaceInput) {
+    const id = trimmed(sessionId)
+    if (!id) return
+    store(id, workspace ? parseWorkspaceInput(workspace) : null)
+    onChange()
+    if (id === shownSession) watches.sync()
+  }
+
+  /** The caller has loaded the session's binding. */
+  function show(sessionId: string | null | undefined): WorkspaceView {
+    const previous = shownSession
+    shownSession = trimmed(sessionId) || null
+    if (previous && previous !== shownSession) deps.approvals.clearSession(previous) // another task
+    onChange()
+    watches.sync()
+    announce(getEffectiveTarget())
+    return getView()
+  }
+
+  // ---- The global workspace --------------------------------------------------------------------------------------
+
+  function announce(target: WorkspaceTarget | null) {
+    if (target?.kind === 'local') watches.notifyWorkspaceOpened(target.path)
+  }
+
+  /** With it that of the session that the window shows. */
+  function set(input?: WorkspaceInput): WorkspaceView {
+    const target = input ? parseWorkspaceInput(input) : null
+    if (target?.kind === 'local') ssh.leaveHost()
+    setGlobal(target?.kind === 'ssh' ? ssh.asConnected(target) : target, {
+      mirror: !!input, // without an input the session keeps its workspace
+    })
+    announce(target)
+    return getView()
+  }
+
+  function setLocal(path?: string | null): WorkspaceView {
+    if (!path) ssh.leaveHost()
+    return set(path)
+  }
+
+  /** Moves to another folder of the SSH host that is connected. */
+  function setRemote(remotePath = '/'): WorkspaceView {
+    const endpoint = ssh.findEndpoint(global)
+    if (!endpoint?.host || !endpoint.username) throw codedError('SSH_NOT_CONNECTED', 'SSH 未连接')
+    const { host, port, username } = endpoint
+    const target = { kind: 'ssh' as const, host, port: Number(port) || 22, username }
+    setGlobal({ ...target, remotePath: normalizeRemotePath(remotePath) }, { mirror: true })
+    return getView()
+  }
+
+  function setGlobal(target: WorkspaceTarget | null, { mirror }: { mirror: boolean }) {
+    dropPortForwards(target)
+    global = target
+    if (target) writeJsonFile(file, targetToDisk(target))
+    else deleteFile()
+    if (mirror && shownSession) store(shownSession, target)
+    onChange()
+    watches.sync()
+  }
+
+  /** Forwards serve previews of the current remote workspace; another folder of the host keeps them. */
+  function dropPortForwards(next: WorkspaceTarget | null) {
+    const forwards = deps.getPortForwards()
+    if (!forwards || global?.kind !== 'ssh') return
+    if (next?.kind === 'ssh' && isSameSshTarget(next, global)) return
+    queueMicrotask(async () => {
+      try {
+        await forwards.removeAll()
+      } catch (error) {
+        log(`port forward cleanup: ${messageOf(error)}`)
+      }
+    })
+  }
+
+  function deleteFile() {
+    try {
+      rmSync(file, { force: true })
+    } catch {
+      // a file that stays is read again at the next start
+    }
+  }
+
+  function load() {
+    let target: WorkspaceTarget | null
+    try {
+      target = targetFromDisk(JSON.parse(readFileSync(file, 'utf8')))
+    } catch {
+      return // no global workspace yet, or an unreadable file
+    }
+    if (target?.kind === 'local' && !existsSync(target.path)) {
+      log(`全局工作空间目录已不存在，重置为默认: ${target.path}`)
+      deleteFile()
+      target = null
+    }
+    global = target
+  }
+
+  return {
+    getShownSession: () => shownSession,
+    isBound: (sessionId: string) => bindings.has(sessionId),
+    getSessionTarget,
+    getEffectiveTarget,
+    getTarget,
+    getView,
+    /** Of this machine, where there is one. */
+    getGlobalFolder: () => localPathOf(global),
+    getShownFolder: () => localPathOf(getEffectiveTarget()),
+    getBoundFolders: () => [...bindings.values()].flatMap((target) => localPathOf(target) ?? []),
+    bind,
+    show,
+    set,
+    setLocal,
+    setRemote,
+    load,
+  }
+}
+
+/** A session that works in its own worktree on a host keeps it when the repository of that worktree is written back. */
+function isRepositoryOfWorktree(next: WorkspaceTarget, current: WorkspaceTarget | null): boolean {
+  if (next.kind !== 'ssh' || current?.kind !== 'ssh' || !isSameSshTarget(next, current)) return false
+  const repositoryOf = (path: string) => normalizeRemotePath(stripWorktreeSuffix(normalizeRemotePath(path)))
+  const here = normalizeRemotePath(current.remotePath)
+  const there = normalizeRemotePath(next.remotePath)
+  return here !== there && repositoryOf(here) === there && repositoryOf(there) === there
+}
