@@ -3,8 +3,7 @@
 import type { IndexKind } from '../../gateway/index/index-context.ts'
 import { waitForIndexIdle } from '../../gateway/index/wait-for-idle.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
-import type { ToolName } from '../catalog/tool-catalog.ts'
-import { isMutatingAgentTool } from '../catalog/tool-names.ts'
+import { factsOf, type ToolName } from '../catalog/tool-catalog.ts'
 import type { ToolCallContext } from './tool-call.ts'
 
 const INDEXES_OF_TOOL: ReadonlyMap<string, IndexKind[]> = new Map<ToolName, IndexKind[]>([
@@ -28,7 +27,8 @@ export function createIndexOnDemand(gateway: GatewayCaller) {
   }
 
   return async function prepareIndexesFor(tool: string, { sessionId, workspacePath, worktreePath }: ToolCallContext) {
-    if (isMutatingAgentTool(tool)) updates.clear()
+    const { changes, runsCommand } = factsOf(tool)
+    if (changes === 'computer' || runsCommand) updates.clear()
     const runWorkspaceRoot = workspacePath || worktreePath
     if (!runWorkspaceRoot) return
     const updateOnce = (kind: IndexKind) =>
