@@ -89,8 +89,8 @@ test('a run: pieces cut anywhere, several tool calls, and the results in the nex
       fullThought: '先想一想',
       visibleContent: '我来看看😀',
       tools: [
-        { name: 'look', args: { path: '甲' }, result: { found: 1 } },
-        { name: 'look', args: { path: '乙' }, result: { found: 1 } },
+        { id: 'call_0_0', name: 'look', args: { path: '甲' }, result: { found: 1 } },
+        { id: 'call_0_1', name: 'look', args: { path: '乙' }, result: { found: 1 } },
       ],
     },
   ])

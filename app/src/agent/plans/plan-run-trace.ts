@@ -1,16 +1,9 @@
 // Folds the phases of a loop that no page drives into the rows and the streamed answer that live views show.
-import { fieldsOf, isGiven, isRecord } from '../../foundation/base/unknown-value.ts'
-import type { TraceEntry, TraceTool } from '../../foundation/messages/run-events.ts'
+import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import { stripToolCallMarkup } from '../catalog/tool-call-fallback.ts'
 import type { LoopPhaseListener, LoopPhases } from '../run/loop-runner.ts'
 import { LIVE_THOUGHT_CHARS } from '../subagents/live-loop-trace.ts'
-import { compactDiffForTrace } from '../tool-results/compact-diff.ts'
-
-const RESULT_KEYS = [
-  ...['ok', 'error', 'errorCode', 'suggestedFix', 'path', 'diff', 'replacements', 'rowCount', 'truncated'],
-  ...['code', 'exitCode', 'stdout', 'stderr', 'message', 'content'],
-]
-const RESULT_STRING_CAP = 1200
+import { pendingToolRow, withToolOutcome } from '../tool-results/tool-row.ts'
 
 export interface RunProgress {
   trace: TraceEntry[]
@@ -20,16 +13,6 @@ export interface RunProgress {
 export interface PlanRunTraceOptions {
   phaseLabel: string
   onUpdate(progress: RunProgress): void
-}
-
-/** Every update carries all rows, so no row holds a whole result. */
-function compactToolResult(result: unknown): unknown {
-  if (!isRecord(result)) return result
-  const compact = (key: string, value: unknown) => {
-    if (typeof value === 'string') return value.slice(0, RESULT_STRING_CAP)
-    return key === 'diff' ? compactDiffForTrace(value) : value
-  }
-  return Object.fromEntries(RESULT_KEYS.flatMap((key) => (key in result ? [[key, compact(key, result[key])]] : [])))
 }
 
 export function createPlanRunTrace({ phaseLabel, onUpdate }: PlanRunTraceOptions) {
@@ -66,25 +49,13 @@ export function createPlanRunTrace({ phaseLabel, onUpdate }: PlanRunTraceOptions
 
   function onToolBatch({ delegates }: LoopPhases['delegate_start']) {
     const row = currentRow()
-    for (const { id, name, arguments: given } of delegates) {
-      const args = fieldsOf(given)
-      if (!id || !row.tools.some((tool) => tool.id === id))
-        row.tools.push({ id, name: name || 'tool', args, toolArgs: args, pending: true })
-    }
+    row.tools = delegates.map(pendingToolRow)
     if (row.placeholder) Object.assign(row, { thought: '', placeholder: false })
   }
 
-  function findTool({ id, name }: LoopPhases['delegate_result']) {
-    const { tools } = currentRow()
-    return tools.find((tool) => id && tool.id === id) ?? tools.find((tool) => tool.pending && tool.name === name)
-  }
-
-  function settleTool(tool: TraceTool, { arguments: given, result, error }: LoopPhases['delegate_result']) {
-    const { path } = fieldsOf(result)
-    const args = { ...(!!path && { filePath: path }), ...tool.args, ...given }
-    Object.assign(tool, { pending: false, args, toolArgs: args })
-    if (isGiven(result)) tool.result = compactToolResult(result)
-    if (error) tool.error = error
+  function onToolResult(event: LoopPhases['delegate_result']) {
+    const row = currentRow()
+    row.tools = withToolOutcome(row.tools, event)
   }
 
   const snapshot = (): TraceEntry[] =>
@@ -101,11 +72,8 @@ export function createPlanRunTrace({ phaseLabel, onUpdate }: PlanRunTraceOptions
     else if (phase === 'llm_response') {
       if (data.toolCalls > 0) streamContent = '' // it was the narration of a tool round, not the answer
     } else if (phase === 'delegate_start' && data.delegates.length) onToolBatch(data)
-    else if (phase === 'delegate_result') {
-      const tool = findTool(data)
-      if (!tool) return
-      settleTool(tool, data)
-    } else if (phase === 'llm_reconnect_wait')
+    else if (phase === 'delegate_result') onToolResult(data)
+    else if (phase === 'llm_reconnect_wait')
       showStatus(`连接中断，${Math.max(1, Math.round(data.waitMs / 1000))}s 后自动重试…`)
     else if (phase !== 'compacted') return
     onUpdate({ trace: snapshot(), streamContent })

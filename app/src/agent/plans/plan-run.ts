@@ -10,7 +10,6 @@ import {
   completionHistoryHelpers,
   loadRecentTurnMessages,
 } from '../context/session-transcript.ts'
-import { mapLoopToolToUi } from '../subagents/isolated-card.ts'
 import { playTurn, type TurnContext } from '../turn/play-turn.ts'
 import { CORE_BUILD_COMMAND, resolveTurnModel } from '../turn/turn-model.ts'
 import { buildPlanSystemMessage } from './plan-prompt.ts'
@@ -49,7 +48,7 @@ async function buildPlanMessages(ctx: PlanRunContext, plan: PlanRecord) {
 function summarizeTrace(trace: readonly TraceEntry[]): string {
   const lineOf = ({ fullThought, thought, tools }: TraceEntry) => {
     const thinking = (fullThought || thought).trim().slice(0, DIGEST_THOUGHT_CHARS)
-    const calls = tools.map((tool) => `${tool.name}${mapLoopToolToUi(tool).failed ? '✗' : '✓'}`).join(', ')
+    const calls = tools.map(({ name, failed }) => `${name}${failed ? '✗' : '✓'}`).join(', ')
     return [thinking && `思考: ${thinking}`, calls && `工具: ${calls}`].filter(Boolean).join(' · ')
   }
   return trace.slice(-DIGEST_ROUNDS).map(lineOf).filter(Boolean).join('\n')

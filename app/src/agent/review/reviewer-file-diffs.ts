@@ -1,5 +1,6 @@
 // The reviewer's evidence: one entry for each file that a turn's tools named, with the longest diff found for it.
-import { fieldsOf, isRecord, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { trimmed } from '../../foundation/base/unknown-value.ts'
+import type { TraceToolDiff } from '../../foundation/messages/run-events.ts'
 import { type Trace, traceToolsOf } from '../turn/turn-delivery.ts'
 
 const REVIEWER_MAX_FILES = 12
@@ -13,9 +14,9 @@ export interface ReviewerFileEntry {
   diff: string
 }
 
-function compactReviewerDiffSnippet(diff: Record<string, unknown>): string {
-  const before = textOf(diff.beforeSnippet || diff.beforeText)
-  const after = textOf(diff.afterSnippet || diff.afterText)
+function compactReviewerDiffSnippet(diff: TraceToolDiff): string {
+  const before = diff.beforeSnippet || diff.beforeText
+  const after = diff.afterSnippet || diff.afterText
   const text = [
     diff.created && !before && '(new file)',
     before && `--- before\n${before}`,
@@ -32,17 +33,15 @@ function compactReviewerDiffSnippet(diff: Record<string, unknown>): string {
 export function collectReviewerFileDiffs(trace: Trace): ReviewerFileEntry[] {
   const entries = new Map<string, ReviewerFileEntry>()
   for (const tool of traceToolsOf(trace)) {
-    const args = fieldsOf(tool.toolArgs ?? tool.args)
-    const path = trimmed(args.filePath || args.path || args.file)
+    const { toolArgs = {}, diff } = tool
+    const path = trimmed(toolArgs.filePath || toolArgs.path || toolArgs.file)
     if (!path) continue
     const entry = entries.get(path) ?? { path, added: 0, removed: 0, created: false, diff: '' }
     entries.set(path, entry)
-    const result = fieldsOf(tool.result)
-    const diff: unknown = tool.diff ?? result.diff ?? result.unifiedDiff
-    if (!isRecord(diff)) continue
-    entry.added = Number(diff.added) || entry.added
-    entry.removed = Number(diff.removed) || entry.removed
-    entry.created ||= diff.created === true
+    if (!diff) continue
+    entry.added = diff.added || entry.added
+    entry.removed = diff.removed || entry.removed
+    entry.created ||= diff.created
     const snippet = compactReviewerDiffSnippet(diff)
     if (snippet.length >= entry.diff.length) entry.diff = snippet
   }

@@ -12,7 +12,6 @@ import type {
   LlmUsage,
   LoopDelegate,
   RunAnswer,
-  RunDone,
   RunStartParams,
   ToolResultInput,
 } from '../../foundation/core-client/core-protocol.ts'
@@ -151,7 +150,7 @@ export interface LoopPhases {
     result?: unknown
     error?: string
   }
-  done: RunDone
+  done: LoopResult
   synthesis_start: { runId: string; trace: TraceEntry[] }
   synthesis_delta: { runId: string; content: string }
   synthesis_done: { runId: string; content?: string; failed?: boolean; trace: TraceEntry[] }
@@ -286,8 +285,9 @@ async function playRounds(run: Run): Promise<LoopResult> {
     const { phase, message } = (answer ?? {}) as { phase?: string; message?: string }
     throw new Error(message || `agent.run 未知阶段: ${phase || 'null'}`)
   }
-  run.emit('done', { ...answer, runId: answer.runId || run.runId })
-  return answer
+  const result = { ...answer, runId: answer.runId || run.runId, trace: run.trace.rowsOf(answer.trace) }
+  run.emit('done', result)
+  return result
 }
 
 const delegatesOf = (answer: RunAnswer | null) =>

@@ -14,6 +14,7 @@ import {
 } from '../../foundation/settings/thinking-effort.ts'
 import type { AgentLoopOptions, LoopPhaseListener, StartParams } from './loop-runner.ts'
 import { createRunStallWatchdog } from './run-stall-watchdog.ts'
+import { createRunTrace } from './run-trace.ts'
 
 export function resolveChatUrl(baseUrl: string | null | undefined): string {
   const url = resolveLlmEndpoint(baseUrl, 'chat')
@@ -44,7 +45,11 @@ export function setUpRun(options: AgentLoopOptions, log: (line: string) => void)
   const { llm, settings, userData, contextTierId } = options
   const limits = getAgentLimits(userData, contextTierId)
   const watchdog = createRunStallWatchdog({ warnMs: limits.runStallWarnMs, abortMs: limits.runStallAbortMs })
-  const emit: LoopPhaseListener = (...event) => options.onPhase?.(...event)
+  const trace = createRunTrace()
+  const emit: LoopPhaseListener = (...event) => {
+    trace.follow(...event)
+    options.onPhase?.(...event)
+  }
 
   const runId = `run-${Date.now()}-${randomSuffix(8)}`
   const sessionId = trimmed(options.sessionId || llm.sessionId)
@@ -91,6 +96,7 @@ export function setUpRun(options: AgentLoopOptions, log: (line: string) => void)
     transport,
     contentChannel,
     watchdog,
+    trace,
     emit,
     log,
   }

@@ -1,13 +1,11 @@
 // Folds the phases of one inner loop into its card while it runs.
-import { fieldsOf } from '../../foundation/base/unknown-value.ts'
-import type { LoopDelegate } from '../../foundation/core-client/core-protocol.ts'
-import type { CardRound, IsolatedCard, TraceTool } from '../../foundation/messages/run-events.ts'
+import type { CardRound, IsolatedCard } from '../../foundation/messages/run-events.ts'
 import { stripToolCallMarkup } from '../catalog/tool-call-fallback.ts'
 import type { LoopPhaseListener, LoopPhases, LoopResult } from '../run/loop-runner.ts'
 import { createProgressFlush } from '../run/progress-flush.ts'
 import { noteSubagentActivity } from '../tool-calls/subagent-activity.ts'
-import { compactDiffForTrace } from '../tool-results/compact-diff.ts'
-import { buildIsolatedCard, type CardMeta, finishIsolatedCard, mapLoopToolToUi } from './isolated-card.ts'
+import { pendingToolRow, withToolOutcome } from '../tool-results/tool-row.ts'
+import { buildIsolatedCard, type CardMeta, finishIsolatedCard } from './isolated-card.ts'
 
 export const LIVE_THOUGHT_CHARS = 2000
 /** Every token reaches the tracker, and every frame copies the whole card. */
@@ -15,20 +13,6 @@ const LIVE_TRACE_MIN_INTERVAL_MS = 120
 const LIVE_ANSWER_CHARS = 800
 
 export type CardListener = (card: IsolatedCard, streamContent: string) => void
-
-function mapPendingDelegateTool({ id, name, arguments: args }: LoopDelegate): TraceTool {
-  return { id, ...mapLoopToolToUi({ name, args }), summary: '', pending: true, startedAt: Date.now() }
-}
-
-function settledTool(
-  tool: TraceTool,
-  { name, arguments: args, result, error }: LoopPhases['delegate_result'],
-): TraceTool {
-  const endedAt = Date.now()
-  const diff = compactDiffForTrace(fieldsOf(result).diff)
-  const times = { endedAt, ms: endedAt - (tool.startedAt ?? endedAt) }
-  return { ...tool, ...mapLoopToolToUi({ name, args, result, error }), ...times, ...(diff && { diff }) }
-}
 
 function createLiveLoopTraceTracker(meta: CardMeta, onUpdate: CardListener) {
   const rounds: CardRound[] = []
@@ -81,14 +65,14 @@ function createLiveLoopTraceTracker(meta: CardMeta, onUpdate: CardListener) {
   function onToolBatch({ delegates }: LoopPhases['delegate_start']) {
     if (!delegates.length) return
     const row = getRound()
-    row.tools = delegates.map(mapPendingDelegateTool)
+    row.tools = delegates.map(pendingToolRow)
     if (row.placeholder) Object.assign(row, { thought: '', placeholder: false })
     sendNow()
   }
 
   function onToolResult(event: LoopPhases['delegate_result']) {
     const row = getRound()
-    row.tools = row.tools.map((tool) => (tool.id === event.id ? settledTool(tool, event) : tool))
+    row.tools = withToolOutcome(row.tools, event)
     sendNow()
   }
 

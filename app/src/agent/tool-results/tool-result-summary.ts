@@ -343,6 +343,24 @@ export function summarizeToolResult(name: string, result?: unknown, error?: unkn
   )
 }
 
+/** Unmet expectations come back as a count, without an error: a page that misses them is no failure of the tool. */
+export function unmetExpectation({ failed, results, error }: Fields): string {
+  const missed = count(failed)
+  const failure = listOf(results)
+    .map(fieldsOf)
+    .find(({ pass }) => pass === false)
+  if (!missed) return trimmed(error)
+  if (!failure) return `未通过 ${missed} 条断言`
+  const { id, kind, expected, actual } = failure
+  return [
+    trimmed(id || kind),
+    isGiven(expected) && `期望 ${textOf(expected)}`,
+    isGiven(actual) && `实际 ${textOf(actual)}`,
+  ]
+    .filter(Boolean)
+    .join('，')
+}
+
 function failureSummary(error: unknown, { errorCode, suggestedFix }: Fields): string {
   const code = textOf(errorCode)
   return `失败：${code && `[${code}] `}${head(error, 120)}${after(' · ', suggestedFix)}`

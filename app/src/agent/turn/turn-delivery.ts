@@ -1,6 +1,6 @@
 // What a finished turn delivers: when the model's text is an answer, what stands in for one, and what may be stored.
 import { oneLine, trimmed } from '../../foundation/base/unknown-value.ts'
-import type { TraceEntry } from '../../foundation/messages/run-events.ts'
+import { type CardRound, isIsolatedCardEntry, type TraceEntry } from '../../foundation/messages/run-events.ts'
 
 /** Opens reasoning that is shown in place of an answer. Shown only: it never reaches the ledger. */
 export const TURN_REASONING_FALLBACK_LABEL = '（以下为模型思考，本轮未成文）'
@@ -53,8 +53,16 @@ export const phaseRow = (phase: string, thought: string): TraceEntry => ({
   tools: [],
 })
 
-export const traceToolsOf = (trace?: Trace) => rowsOf(trace).flatMap(({ tools }) => tools ?? [])
-export const countTraceTools = (trace?: Trace) => traceToolsOf(trace).length
+/** Every round of a turn, also those inside the cards of its sub-agents and workers. */
+export const traceRoundsOf = (trace?: Trace) =>
+  rowsOf(trace).flatMap((row): CardRound[] => (isIsolatedCardEntry(row) ? row.rounds : [row]))
+
+/** Every tool call of a turn, whoever made it. */
+export const traceToolsOf = (trace?: Trace) => traceRoundsOf(trace).flatMap(({ tools }) => tools ?? [])
+
+/** The calls that the turn's own loop made: only they count against its limit. */
+const ownToolsOf = (trace: Trace) => rowsOf(trace).flatMap(({ tools }) => tools ?? [])
+export const countTraceTools = (trace?: Trace) => ownToolsOf(trace).length
 
 export function toolCallMarkupIndex(text?: string | null): number {
   return String(text ?? '').search(TOOL_CALL_MARKUP_RE)
@@ -157,7 +165,7 @@ export function emptyTurnFailureMessage(toolCount?: unknown): string {
 
 /** The model's mid-turn request to split the work. Only real calls count, never a text that mentions the tool. */
 export function findFanOutRequest(trace?: Trace): FanOutRequest | null {
-  const call = traceToolsOf(trace).find((tool) => trimmed(tool?.name) === FAN_OUT_TOOL_NAME)
+  const call = ownToolsOf(trace).find((tool) => trimmed(tool?.name) === FAN_OUT_TOOL_NAME)
   if (!call) return null
   const args: Record<string, unknown> = call.toolArgs ?? call.args ?? {}
   return {

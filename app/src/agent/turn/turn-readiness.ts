@@ -1,7 +1,7 @@
 // Whether a finished turn is really finished, judged by evidence alone: page errors, failed expectations, diagnostics of
 // written files, failed checks. The verdict is a hint for the user and never holds a reply back.
 
-import { fieldsOf, isGiven, listOf, oneLine, trimmedString } from '../../foundation/base/unknown-value.ts'
+import { fieldsOf, listOf, oneLine, trimmedString } from '../../foundation/base/unknown-value.ts'
 import type { TraceTool } from '../../foundation/messages/run-events.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
@@ -25,9 +25,6 @@ const LABEL_MAX_CHARS = 120
 const SUMMARY_MAX_CHARS = 160
 const URL_MAX_CHARS = 100
 const JOURNAL_SAMPLES = 5
-
-/** As a trace has them; older rows name their command beside the arguments. */
-export type ToolRecord = Partial<TraceTool> & { command?: string }
 
 export interface BrowserExpectation {
   used: boolean
@@ -97,58 +94,16 @@ const sampleText = (value: unknown) => oneLine(value).slice(0, MAX_ERROR_SAMPLE_
 
 // ---- What the trace says -----------------------------------------------------------------------------------------
 
-const argsOf = (tool: ToolRecord) => fieldsOf(tool.toolArgs ?? tool.args)
-const commandOf = (tool: ToolRecord) => oneLine(argsOf(tool).command ?? tool.command)
+const commandOf = ({ toolArgs }: TraceTool) => oneLine(toolArgs?.command)
 
-/** Never read out of an output text, which may well speak of exit codes. */
-function structuredExitCode(tool: ToolRecord): number | null {
-  const { code, exitCode } = fieldsOf(tool.result)
-  const value = code ?? exitCode
-  return value !== null && value !== undefined && Number.isFinite(Number(value)) ? Number(value) : null
-}
+export const toolFailed = ({ name, failed, exitCode }: TraceTool) =>
+  failed === true || (name === 'host_exec' && !!exitCode)
 
-export function toolFailed(tool: ToolRecord, name = trimmedString(tool.name)): boolean {
-  const result = fieldsOf(tool.result)
-  if (trimmedString(tool.error) || tool.failed === true || result.ok === false || trimmedString(result.error))
-    return true
-  return name === 'host_exec' && !!structuredExitCode(tool)
-}
+const isValidationTool = (tool: TraceTool) =>
+  tool.name === 'host_exec' ? hostExecLooksValidation(tool.toolArgs) : VALIDATION_TOOL_NAMES.has(tool.name)
 
-function isValidationTool(tool: ToolRecord, name: string): boolean {
-  if (name === 'host_exec') return hostExecLooksValidation({ ...argsOf(tool), command: commandOf(tool) })
-  return VALIDATION_TOOL_NAMES.has(name)
-}
-
-function toolFilePath(tool: ToolRecord): string {
-  const args = argsOf(tool)
-  const { path, filePath } = fieldsOf(tool.result)
-  return [...PATH_ARGS.map((key) => args[key]), path, filePath].map(trimmedString).find(Boolean) ?? ''
-}
-
-function firstFailedAssertion(result: Fields, count: number): string {
-  const results = listOf(result.results).map(fieldsOf)
-  const failure = results.find(({ pass }) => pass === false)
-  if (!failure) return `未通过 ${count} 条断言`
-  const { id, kind, expected, actual } = failure
-  return [
-    String(id || kind || '').trim(),
-    isGiven(expected) && `期望 ${String(expected)}`,
-    isGiven(actual) && `实际 ${String(actual)}`,
-  ]
-    .filter(Boolean)
-    .join('，')
-}
-
-/** Unmet expectations come back as a count, without an error: a page that misses them is no failure of the tool. */
-function readExpectation(tool: ToolRecord): BrowserExpectation {
-  const result = fieldsOf(tool.result)
-  const failedCount = Number(result.failed ?? 0) || 0
-  const problem =
-    failedCount > 0
-      ? firstFailedAssertion(result, failedCount)
-      : trimmedString(result.error) || trimmedString(tool.error)
-  return { used: true, lastFailed: failedCount > 0 || !!problem, lastSummary: problem.slice(0, SUMMARY_MAX_CHARS) }
-}
+const toolFilePath = ({ toolArgs = {} }: TraceTool) =>
+  PATH_ARGS.map((key) => trimmedString(toolArgs[key])).find(Boolean) ?? ''
 
 export function collectEvidence(trace?: Trace): ReadinessEvidence {
   const writeTools = new Set<string>()
@@ -159,19 +114,19 @@ export function collectEvidence(trace?: Trace): ReadinessEvidence {
   let expectation: BrowserExpectation = { used: false, lastFailed: false, lastSummary: '' }
 
   for (const tool of traceToolsOf(trace)) {
-    const name = trimmedString(tool?.name)
-    if (!name) continue
-    const failed = toolFailed(tool, name)
+    const { name, unmet = '', exitCode = null } = tool
+    const failed = toolFailed(tool)
     const { changes, writes } = factsOf(name)
     if (changes === 'computer') writeTools.add(name)
     // What a failed call left unchanged has old errors, not this turn's.
     if (writes && !failed) filePaths.add(toolFilePath(tool))
     if (name.startsWith('browser_')) browserToolUsed = true
-    if (name === 'browser_expect') expectation = readExpectation(tool)
-    if (isValidationTool(tool, name)) {
+    if (name === 'browser_expect')
+      expectation = { used: true, lastFailed: !!unmet, lastSummary: unmet.slice(0, SUMMARY_MAX_CHARS) }
+    if (isValidationTool(tool)) {
       const command = name === 'host_exec' ? commandOf(tool) : ''
       const label = command.slice(0, LABEL_MAX_CHARS) || name
-      validations.set(command ? `${name}:${command}` : name, { label, failed, exitCode: structuredExitCode(tool) })
+      validations.set(command ? `${name}:${command}` : name, { label, failed, exitCode })
     }
   }
   filePaths.delete('')

@@ -1,7 +1,7 @@
 // Writes the answer of a turn that called tools, thought, and then ended without a text for the user: one model call
 // without tools, from the task and what the tools reported. The model's reasoning never goes into it.
 
-import { trimmedString } from '../../foundation/base/unknown-value.ts'
+import { trimmed } from '../../foundation/base/unknown-value.ts'
 import type { ChatMessage, CoreEvent } from '../../foundation/core-client/core-protocol.ts'
 import {
   completeOnce,
@@ -11,7 +11,6 @@ import {
 } from '../../foundation/llm/llm-complete.ts'
 import { createAbortError, isAbortError } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
-import { summarizeToolResult } from '../tool-results/tool-result-summary.ts'
 import {
   deliverableAnswer,
   needsAssistantReplySynthesis,
@@ -92,16 +91,8 @@ export function extractLastUserMessageText(messages?: readonly ChatMessage[] | n
 export function buildTraceFactsDigest(trace?: Trace): string {
   const lines: string[] = []
   for (const tool of traceToolsOf(trace)) {
-    if (!tool || typeof tool !== 'object') continue
-    const name = trimmedString(tool.name) || 'tool'
-    const fact =
-      trimmedString(tool.summary) ||
-      trimmedString(tool.error) ||
-      trimmedString(tool.argsBrief) ||
-      // The core's own rows have the bare result only.
-      (tool.result !== undefined && summarizeToolResult(name, tool.result).trim()) ||
-      '已执行'
-    lines.push(`- 工具 ${name}: ${fact.slice(0, FACT_MAX_CHARS)}`)
+    const fact = trimmed(tool.summary) || trimmed(tool.argsBrief) || '已执行'
+    lines.push(`- 工具 ${tool.name}: ${fact.slice(0, FACT_MAX_CHARS)}`)
   }
   return lines.join('\n').slice(0, DIGEST_MAX_CHARS)
 }

@@ -155,6 +155,8 @@ export interface FoldFact {
 }
 
 export interface CoreTraceTool {
+  /** That of the call, which no other call of the run has. */
+  id: string
   name: string
   args: Record<string, unknown>
   result?: unknown

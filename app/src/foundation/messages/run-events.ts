@@ -44,12 +44,12 @@ export interface TraceToolDiff {
   textTrimmed?: boolean
 }
 
-/** One tool call. The core's own rows have only a name, arguments and an outcome. */
+/** One tool call. */
 export interface TraceTool {
+  /** That of the call, which no other call of its run has. Missing in rows that earlier versions stored. */
   id?: string
   name: string
-  args?: Record<string, unknown>
-  /** The arguments for display, with `filePath` filled in. */
+  /** With `filePath` filled in. */
   toolArgs?: Record<string, unknown>
   argsBrief?: string
   /** Empty while the call is pending. */
@@ -60,14 +60,24 @@ export interface TraceTool {
   suggestedFix?: string
   imagePaths?: string[]
   diff?: TraceToolDiff
-  result?: unknown
-  error?: string
-  /** Some stored rows name their file only here. */
-  filePath?: string
-  path?: string
+  /** Of a command that has ended. */
+  exitCode?: number
+  /** The end of what a command has printed. */
+  output?: string
+  /** Where all of a long output lies. */
+  outputFile?: string
+  /** What a check of a page found wrong, or why it could not check. */
+  unmet?: string
   startedAt?: number
   endedAt?: number
   ms?: number
+
+  // What follows stands only in rows that earlier versions stored.
+  args?: Record<string, unknown>
+  result?: unknown
+  error?: string
+  filePath?: string
+  path?: string
 }
 
 /** One round of the model, or a row with a `phase` of its own. */

@@ -14,7 +14,6 @@ import { invalidateSessionMessageCache } from '../sessions/message-cache.ts'
 import { shownReport, t } from '../ui/i18n.ts'
 import { replyPreviewText, showTrayBalloon } from '../ui/toast.ts'
 import { registerActiveAgentBackendCancel } from './abort.ts'
-import { mapRustAgentTrace } from './loop/core-trace.ts'
 import { saveAssistantTraceRecord } from './records/run-records.ts'
 
 const TRACE_SAVE_WAIT_MS = 1500
@@ -139,7 +138,7 @@ function handlePlanPhase(event: AgentRunEvent) {
   }
   const run = follow(planId, event.runId ?? '', event.sessionId ?? '')
   if (event.trace) {
-    run.trace = mapRustAgentTrace(event.trace)
+    run.trace = event.trace
     updateSessionRunProgress(run.sessionId, run.trace, event.streamContent, { runId: run.runId })
   } else dispatchAgentRunEvent(run.sessionId, event)
   listeners.onChange()

@@ -54,6 +54,8 @@ interface Run {
   toolCalls: number
   /** Calls whose results the next request brings. */
   pending: PendingCall[]
+  /** Of all calls so far. */
+  callIds: Set<string>
   trace: CoreTraceRow[]
   lastText: string
   /** The service's own count of the transcript up to this position. */
@@ -210,9 +212,8 @@ export function createRuns({ emit, callHost }: RunsDeps) {
     }
   }
 
-  /** Calls as the transcript keeps them, with ids that tell them apart. */
-  function readCalls(answer: ModelAnswer): PendingCall[] {
-    const ids = new Set<string>()
+  /** Calls as the transcript keeps them, with ids that tell them apart: some services count anew in every answer. */
+  function readCalls({ callIds: ids }: Run, answer: ModelAnswer): PendingCall[] {
     return answer.toolCalls.map(({ id: givenId, name, arguments: text, ...signature }) => {
       const id = givenId && !ids.has(givenId) ? givenId : `call_${crypto.randomUUID().replaceAll('-', '')}`
       ids.add(id)
@@ -230,12 +231,12 @@ export function createRuns({ emit, callHost }: RunsDeps) {
         function: { name, arguments: shown === args && text ? text : JSON.stringify(shown) },
         ...signature,
       }
-      return { call, args: args ?? {}, traceTool: { name, args: shown }, ...(refusal && { refusal }) }
+      return { call, args: args ?? {}, traceTool: { id, name, args: shown }, ...(refusal && { refusal }) }
     })
   }
 
   function record(run: Run, answer: ModelAnswer): void {
-    run.pending = readCalls(answer)
+    run.pending = readCalls(run, answer)
     run.lastText = answer.content
     const message: ChatMessage = { role: 'assistant', content: answer.content }
     if (answer.reasoning) message.reasoning_content = answer.reasoning
@@ -319,6 +320,7 @@ export function createRuns({ emit, callHost }: RunsDeps) {
       rounds: 0,
       toolCalls: 0,
       pending: [],
+      callIds: new Set(),
       trace: [],
       lastText: '',
       observed: null,

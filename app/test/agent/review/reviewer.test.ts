@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest'
 import { collectReviewerFileDiffs } from '../../../src/agent/review/reviewer-file-diffs.ts'
 import { extractReviewerJson } from '../../../src/agent/review/reviewer-json.ts'
+import { toolRow } from '../../fixtures/agent/trace-tool.ts'
 
 test.each([
   ['a fence', '```JSON\n{"accepted":true}\n```', { accepted: true }],
@@ -19,8 +20,8 @@ test.each([
 })
 
 test('a file has its longest diff, and files that were only read leave room for it', () => {
-  const reads = Array.from({ length: 12 }, (_, at) => ({ name: 'fs_read_file', args: { filePath: `read${at}` } }))
-  const edit = (diff: object) => ({ name: 'fs_edit', args: { filePath: 'a' }, result: { diff } })
+  const reads = Array.from({ length: 12 }, (_, at) => toolRow('fs_read_file', { filePath: `read${at}` }))
+  const edit = (diff: object) => toolRow('fs_edit', { filePath: 'a' }, { result: { diff } })
   const tools = [
     ...reads,
     edit({ added: 2, beforeText: 'old', afterText: 'newer' }),

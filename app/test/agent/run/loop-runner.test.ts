@@ -99,7 +99,7 @@ test('a run reports its rounds in order, gives the tools’ results back, and le
     ...{ runId, round: 1, toolCalls: 0, model: 'm-2', content: '好了', reasoning: '', persistRound: true },
     usage: { prompt_tokens: 9, completion_tokens: 2, odd: { field: 1 } },
   })
-  expect(result.trace![0]!.tools[0]!.result).toMatch(/^x{14000}\n…（工具结果已截断，原文 20000 字符）$/)
+  expect(result.messages?.at(-3)?.content).toMatch(/^x{14000}\n…（工具结果已截断，原文 20000 字符）$/)
   expect(turn.service.requests[1]!.body.messages.at(-1)).toMatchObject({ role: 'tool', content: '{"files":2}' })
   expect(turn.dataOf('delegate_result').find(({ name }) => name === 'grep')!.result).toHaveLength(20_000)
 
@@ -120,6 +120,27 @@ test('a run reports its rounds in order, gives the tools’ results back, and le
     '工具执行: grep, glob',
     expect.stringMatching(/run\.end run=run-\d+-[0-9a-z]{8} .* reason=completed rounds=2 tools=2 durationMs=\d+$/),
   ])
+})
+
+test('each call keeps its own outcome in the trace, beside a malformed one and under an id that comes again', async () => {
+  const edit = (filePath: string) => ({ ...call('fs_edit', { filePath }), id: 'same' })
+  const big = 'x'.repeat(20_000)
+  const turn = await startTurn([
+    { toolCalls: [{ name: 'host_exec', args: '{"command": "npm' }, call('host_exec', { command: 'npm test' })] },
+    { toolCalls: [edit('a')] },
+    { toolCalls: [edit('b')] },
+    { text: 'done' },
+  ])
+  const { trace = [] } = await turn.run({
+    delegateTool: async (name, { filePath }) =>
+      name === 'host_exec'
+        ? { code: 1, stdout: 'one\n2 failed' }
+        : { path: filePath, diff: { afterText: filePath + big } },
+  })
+  const [[broken, tests] = [], ...edits] = trace.map(({ tools }) => tools)
+  expect(broken).toMatchObject({ name: 'host_exec', failed: true, summary: expect.stringContaining('完整的 JSON') })
+  expect(tests).toMatchObject({ argsBrief: 'npm test', exitCode: 1, output: 'one\n2 failed' })
+  expect(edits.map(([tool]) => tool?.diff?.afterText)).toEqual([`a${big}`, `b${big}`])
 })
 
 test('turn undo hears of a batch before its first tool runs, and of none that only reads', async () => {

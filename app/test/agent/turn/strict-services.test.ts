@@ -83,7 +83,7 @@ test.each([
   const { turn, service } = await startSession(script)
   const { content, trace } = await turn()
   expect(content).toBe('144')
-  expect(trace[0]?.tools, 'the command ran once').toMatchObject([{ result: { stdout: '1' } }])
+  expect(trace[0]?.tools, 'the command ran once').toMatchObject([{ output: '1' }])
   expect(service.requests).toHaveLength(requests)
 })
 
@@ -146,5 +146,5 @@ test('two turns begin with the same bytes, an answer that was cut off is told, a
 test('an alias of the shell waits for the write before it', async () => {
   const write = { name: 'fs_write_file', args: { filePath: 's.sh', content: 'echo 144' } }
   const { turn } = await startSession([{ toolCalls: [write, { name: 'bash', args: { command: 'sh s.sh' } }] }, answer])
-  expect((await turn()).trace[0]?.tools[1]).toMatchObject({ result: { stdout: '144' } })
+  expect((await turn()).trace[0]?.tools[1]).toMatchObject({ output: '144' })
 })

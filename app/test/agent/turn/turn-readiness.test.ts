@@ -3,19 +3,17 @@ import {
   collectEvidence,
   evaluateReadiness,
   evaluateTurnReadiness,
-  type ToolRecord,
   type TurnReadinessOptions,
   toolFailed,
 } from '../../../src/agent/turn/turn-readiness.ts'
-import type { TraceEntry } from '../../../src/foundation/messages/run-events.ts'
+import type { TraceEntry, TraceTool } from '../../../src/foundation/messages/run-events.ts'
 import { fakeGateway } from '../../fixtures/agent/fake-gateway.ts'
+import { toolRow } from '../../fixtures/agent/trace-tool.ts'
 
-const traceOf = (...tools: ToolRecord[]) => [{ round: 1, thought: '', fullThought: '', tools }] as TraceEntry[]
-const run = (command: string, result: object, verify?: boolean): ToolRecord => {
-  return { name: 'host_exec', args: { command, verify }, result }
-}
-const edit = (filePath: string, result: object = { ok: true }) => ({ name: 'fs_edit', args: { filePath }, result })
-const expectPage = (result: object): ToolRecord => ({ name: 'browser_expect', result })
+const traceOf = (...tools: TraceTool[]): TraceEntry[] => [{ round: 1, thought: '', fullThought: '', tools }]
+const run = (command: string, result: object, verify?: boolean) => toolRow('host_exec', { command, verify }, { result })
+const edit = (filePath: string, result: object = { ok: true }) => toolRow('fs_edit', { filePath }, { result })
+const expectPage = (result: object) => toolRow('browser_expect', {}, { result })
 const unmet = {
   ok: false,
   failed: 2,
@@ -26,7 +24,7 @@ const unmet = {
 }
 
 test('the trace alone decides by the last result of each command', () => {
-  const cases: [why: string, tools: ToolRecord[], reason: string | null, note: string][] = [
+  const cases: [why: string, tools: TraceTool[], reason: string | null, note: string][] = [
     ['fixed', [run('make test', { code: 1 }, true), run('make  test', { code: 0 }, true)], null, ''],
     [
       'another command passed',
@@ -38,7 +36,7 @@ test('the trace alone decides by the last result of each command', () => {
     ['no word of a test, but a check', [run('./go', { code: 2 }, true)], 'validation_failed', '（./go exit 2）'],
     [
       'a goal check has no code',
-      [edit('a'), { name: 'goal_check', result: { ok: false } }],
+      [edit('a'), toolRow('goal_check', {}, { result: { ok: false } })],
       'validation_failed',
       '（goal_check）',
     ],

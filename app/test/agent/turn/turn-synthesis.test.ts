@@ -16,6 +16,7 @@ import type { ChatMessage } from '../../../src/foundation/core-client/core-proto
 import type { TraceEntry } from '../../../src/foundation/messages/run-events.ts'
 import { startModelService } from '../../fixtures/agent/model-service.ts'
 import { startRealCore } from '../../fixtures/agent/real-core.ts'
+import { toolRow } from '../../fixtures/agent/trace-tool.ts'
 
 const trace: TraceEntry[] = [
   {
@@ -24,7 +25,7 @@ const trace: TraceEntry[] = [
     fullThought: 'a private thought',
     tools: [
       { name: 'grep', summary: '3 处命中' },
-      { name: 'fs_edit', error: 'no such file' },
+      { name: 'fs_edit', summary: 'no such file' },
     ],
   },
 ]
@@ -113,7 +114,7 @@ test('what streamed in before a failure is kept as the answer', async () => {
 
 test('facts come from results where a row has nothing else, and one row tells of the synthesis', () => {
   expect(extractLastUserMessageText(messages)).toBe('fix the lamp')
-  const bare = [{ ...trace[0]!, tools: [{ name: 'fs_read_file', args: {}, result: { error: 'gone' } }] }]
+  const bare = [{ ...trace[0]!, tools: [toolRow('fs_read_file', {}, { result: { error: 'gone' } })] }]
   const [, user] = buildAgentSynthesisBody({ trace: bare })['messages'] as ChatMessage[]
   expect(user!.content).toMatch(/^【Agent 执行过程摘要】\n- 工具 fs_read_file: .*gone/)
   const twice = upsertSynthesisTraceRound(upsertSynthesisTraceRound(trace, { streaming: true }), { failed: true })

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { compactDiffForTrace } from '../../../src/agent/tool-results/compact-diff.ts'
+import { formatToolArgsBrief } from '../../../src/agent/tool-results/tool-brief.ts'
 import type { TraceEntry, TraceTool } from '../../../src/foundation/messages/run-events.ts'
 import {
   formatAgentsMdSideBySideDiffHtml,
@@ -12,7 +13,7 @@ import {
   resolveToolDiffBody,
 } from '../../../src/renderer/trace/tools/file-changes.ts'
 import { buildThinkingInlineDiffHtml } from '../../../src/renderer/trace/tools/inline-diff.ts'
-import { formatToolArgsBrief, pathsMatch } from '../../../src/renderer/trace/tools/tool-args.ts'
+import { pathsMatch } from '../../../src/renderer/trace/tools/tool-args.ts'
 
 const round = (...tools: TraceTool[]): TraceEntry => ({ round: 1, thought: '', fullThought: '', tools })
 const diffOf = (fields: object) => compactDiffForTrace(fields)!

@@ -1,13 +1,14 @@
 // Condenses what a finished run did into plain text, and decides whether it is worth a consolidation. It goes by
 // structure only: no words are looked for in a conversation or in a tool's output.
 
-import { fieldsOf, trimmed } from '../../../foundation/base/unknown-value.ts'
+import { trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
 import type { AgentLimits } from '../../../foundation/settings/agent-limits-schema.ts'
 import type { ApiConfig } from '../../../foundation/settings/model-api-config.ts'
 import { factsOf } from '../../catalog/tool-catalog.ts'
 import { normalizeAgentToolName } from '../../catalog/tool-names.ts'
 import { compactPlainText } from '../../context/recall.ts'
+import { traceToolsOf } from '../../turn/turn-delivery.ts'
 import { toolFailed } from '../../turn/turn-readiness.ts'
 
 const MAX_CHANGED_FILES = 14
@@ -33,7 +34,7 @@ export interface FinishedRun {
 export type KnowledgeSignals = ReturnType<typeof collectKnowledgeSignals>
 
 export function collectKnowledgeSignals({ result, opts }: FinishedRun, limits: AgentLimits) {
-  const tools = (result.trace ?? []).flatMap((entry) => entry.tools ?? []).filter(({ pending }) => !pending)
+  const tools = traceToolsOf(result.trace).filter(({ pending }) => !pending)
   const succeeded = tools
     .map((tool) => ({ ...tool, name: normalizeAgentToolName(tool.name, tool.toolArgs).name.toLowerCase() }))
     .filter((tool) => !toolFailed(tool))
@@ -72,12 +73,7 @@ const listed = <Item>(items: readonly Item[], most: number, lineOf: (item: Item,
   items.slice(0, most).map(lineOf).join('\n')
 
 /** Never guessed from a summary: a file may be missing from the list, but none is invented. */
-function toolPathOf(tool: TraceTool): string {
-  const [args, result] = [fieldsOf(tool.toolArgs ?? tool.args), fieldsOf(tool.result)]
-  return (
-    [args.filePath, args.path, tool.filePath, tool.path, result.path, result.filePath].map(trimmed).find(Boolean) ?? ''
-  )
-}
+const toolPathOf = ({ toolArgs }: TraceTool) => trimmed(toolArgs?.filePath || toolArgs?.path)
 
 /** Any work counts; a mere conversation only when both sides said something. */
 export function shouldRunKnowledgeMaintenance(signals: KnowledgeSignals, limits: AgentLimits): boolean {

@@ -1,5 +1,6 @@
 // Which files an answer shows in place: those that its text names, and those that its tools produced.
 
+import { traceToolsOf } from '../../../agent/turn/turn-delivery.ts'
 import { withSlashes } from '../../../foundation/base/slashes.ts'
 import { fieldsOf, listOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
@@ -61,7 +62,7 @@ export function traceToolMediaPaths(tool: TraceTool): string[] {
 /** The last few media of a turn, and how many came before them. */
 export function answerMediaPathsForTrace(trace: readonly TraceEntry[]) {
   const found = new Map<string, string>()
-  for (const path of trace.values().flatMap(({ tools }) => tools.flatMap(traceToolMediaPaths))) {
+  for (const path of traceToolsOf(trace).values().flatMap(traceToolMediaPaths)) {
     const key = withSlashes(path).toLowerCase()
     if (!found.has(key)) found.set(key, path)
     if (found.size === ANSWER_FIGURE_SCAN_MAX) break

@@ -1,5 +1,6 @@
 // What a turn's tools did, in words: the line about its edits, and the reply of a turn that wrote none.
 
+import { traceToolsOf } from '../../../agent/turn/turn-delivery.ts'
 import { oneLine } from '../../../foundation/base/unknown-value.ts'
 import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
 import { countsInSummary } from '../../trace/tools/file-changes.ts'
@@ -15,7 +16,7 @@ const SOURCE_TEXT_RE = /\/\*|^(?:#|import |<!DOCTYPE|<html[\s>])/i
 /** Counts edits, not files: two edits of one file count twice. */
 export function buildTraceFileChangeSummary(trace: readonly TraceEntry[]) {
   const total = { edits: 0, added: 0, removed: 0 }
-  for (const { name, summary } of trace.flatMap(({ tools }) => tools)) {
+  for (const { name, summary } of traceToolsOf(trace)) {
     const counts = isEditToolName(name) && countsInSummary(summary)
     if (!counts) continue
     total.edits++
@@ -42,7 +43,7 @@ export function shortenToolSummaryForReply(name: string, summary = '') {
 }
 
 export function buildToolTraceFallbackReply(trace: readonly TraceEntry[]) {
-  const tools = trace.flatMap((row) => row.tools)
+  const tools = traceToolsOf(trace)
   if (!tools.length) return ''
   const lines = new Map<string, string>()
   for (const tool of tools) {

@@ -1,4 +1,5 @@
-// The one-line brief of a tool call, and the way back from a trace row to the arguments and the file of its call.
+// The way back from a trace row to the arguments and the file of its call.
+import type { ToolArgs } from '../../../agent/catalog/tool-names.ts'
 import {
   fieldsOf,
   isGiven,
@@ -10,74 +11,12 @@ import {
 import type { TraceTool } from '../../../foundation/messages/run-events.ts'
 import { isLocalPathRef } from '../../../foundation/workspace/host-local.ts'
 
-export type ToolArgs = Record<string, unknown>
-
 const EDIT_TOOL_NAMES = new Set(['fs_write_file', 'fs.write_file', 'write_file', 'fs_edit', 'fs.edit_file'])
-const BRIEF_CHARS = 120
-const JSON_BRIEF_CHARS = 80
 const MAX_PATH_CHARS = 480
 
 export const isEditToolName = (name: string) => EDIT_TOOL_NAMES.has(name.toLowerCase())
 
 export const isShellToolName = (name: string) => /^host_exec$|shell|terminal/i.test(name)
-
-// ---- Briefs ------------------------------------------------------------------------------------------------------
-
-const firstText = (...values: unknown[]) => textOf(values.find(Boolean))
-const behind = (sign: string, value: unknown) => (value ? sign + textOf(value) : '')
-const cut = (value: unknown, chars = BRIEF_CHARS) => textOf(value).slice(0, chars)
-const fileOf = (args: ToolArgs) => firstText(args.filePath, args.file_path, args.path)
-const pointOf = (value: unknown) => Array.isArray(value) && `(${textOf(value[0])}, ${textOf(value[1])})`
-
-function webSearchBrief({ query, site, page, engine, fetchTop }: ToolArgs): string {
-  return [
-    textOf(query),
-    behind(' site:', site),
-    Number(textOf(page)) > 1 ? ` p${page}` : '',
-    engine ? ` [${textOf(engine)}]` : '',
-    Number(textOf(fetchTop)) > 0 ? ` +${fetchTop}篇` : '',
-  ].join('')
-}
-
-function computerBrief({ action, coordinate, to, text, key, direction }: ToolArgs): string {
-  const detail = firstText(cut(text, 40), key, direction)
-  return (textOf(action) + behind(' ', pointOf(coordinate)) + behind('→', pointOf(to)) + behind(' ', detail)).trim()
-}
-
-export function formatToolArgsBrief(name: string, args: ToolArgs): string {
-  switch (name) {
-    case 'host_exec':
-      return cut(args.command, 100)
-    case 'fs_read_file':
-    case 'fs_write_file':
-    case 'fs_edit':
-    case 'fs_list_dir':
-      return firstText(args.filePath, args.dirPath)
-    case 'read_symbol':
-      return cut((firstText(args.name, args.symbol, args.query) + behind(' @ ', fileOf(args))).trim())
-    case 'grep':
-    case 'glob':
-      return cut(args.pattern)
-    case 'lsp':
-      return cut(`${textOf(args.operation)} ${fileOf(args)}:${textOf(args.line)}`.trim())
-    case 'host_open_url':
-      return textOf(args.url)
-    case 'web_fetch':
-      return cut(args.url)
-    case 'web_search':
-      return cut(webSearchBrief(args))
-    case 'codebase_search':
-      return cut(args.query)
-    case 'host_print_image':
-      return textOf(args.filePath)
-    case 'computer':
-      return cut(computerBrief(args))
-    default: {
-      const json = JSON.stringify(args)
-      return json.length > JSON_BRIEF_CHARS ? `${cut(json, JSON_BRIEF_CHARS)}…` : json
-    }
-  }
-}
 
 // ---- Paths -------------------------------------------------------------------------------------------------------
 

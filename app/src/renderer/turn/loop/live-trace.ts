@@ -2,6 +2,7 @@
 // Rows are sealed and replaced, never changed: a finished round is not copied, compared or drawn a second time.
 
 import { createProgressFlush } from '../../../agent/run/progress-flush.ts'
+import { withToolOutcome } from '../../../agent/tool-results/tool-row.ts'
 import {
   type IsolatedCard,
   sealTraceRow,
@@ -109,11 +110,8 @@ export function createLiveTrace(prefix: readonly TraceEntry[], onProgress: Segme
     return liveIndex - 1
   }
 
-  function finishTool(id: string, name: string, finish: (tool: TraceTool) => TraceTool) {
-    const tools = (liveIndex > prefix.length && rows[liveIndex - 1]?.tools) || []
-    const waiting = tools.filter(({ pending }) => pending)
-    const tool = waiting.find((row) => id && row.id === id) ?? waiting.find((row) => row.name === name)
-    if (tool) patchRow(liveIndex - 1, { tools: tools.with(tools.indexOf(tool), finish(tool)) })
+  function finishTool(event: Parameters<typeof withToolOutcome>[1]) {
+    patchRow(liveIndex - 1, { tools: withToolOutcome(rows[liveIndex - 1]?.tools ?? [], event) })
   }
 
   function setLiveNote(liveNote: string) {

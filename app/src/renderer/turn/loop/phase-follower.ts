@@ -3,6 +3,7 @@
 import { stripToolCallMarkup } from '../../../agent/catalog/tool-call-fallback.ts'
 import { isMutatingAgentTool, normalizeAgentToolName } from '../../../agent/catalog/tool-names.ts'
 import type { LoopPhase } from '../../../agent/run/loop-runner.ts'
+import { pendingToolRow } from '../../../agent/tool-results/tool-row.ts'
 import type { PagePhases } from '../../../agent/turn/chat-turn.ts'
 import { upsertSynthesisTraceRound } from '../../../agent/turn/turn-delivery.ts'
 import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
@@ -19,7 +20,6 @@ import { describeTokenChange, tellOfCompaction } from '../prepare/compaction-pre
 import { captureTurnBatchCheckpoint } from '../records/turn-undo.ts'
 import type { SegmentOptions } from '../turn-state.ts'
 import { maybeShowLlmReconnectToast, remainingMinutes, waitSeconds } from './connection-toasts.ts'
-import { finishedToolRow, pendingToolRow } from './core-trace.ts'
 import type { LiveTrace } from './live-trace.ts'
 import { createLlmWaitTimer, formatLlmWaitLabel } from './wait-note.ts'
 
@@ -94,14 +94,14 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
   }
 
   function onToolBatch({ delegates }: PagePhases['delegate_start']) {
-    const tools = delegates.map((call) => ({ id: call.id, ...pendingToolRow(call.name, call.arguments) }))
+    const tools = delegates.map(pendingToolRow)
     captureCheckpoint(live.freezeLiveWithTools(tools), tools).catch(console.warn)
   }
 
   function onToolResult(event: PagePhases['delegate_result']) {
     const { name } = normalizeAgentToolName(event.name, event.arguments)
     noteBrowserToolUse(name, sessionId)
-    live.finishTool(event.id, name, (tool) => finishedToolRow(tool, event))
+    live.finishTool(event)
     maybeShowProposeToolPreview(name, event.result)
   }
 

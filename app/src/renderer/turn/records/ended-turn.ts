@@ -1,14 +1,10 @@
 // What a turn leaves in the view and the ledger when it ends, so that no later visit takes it for one still running.
 
 import { persistableAssistantText } from '../../../agent/context/session-transcript.ts'
+import { stoppedToolRow } from '../../../agent/tool-results/tool-row.ts'
 import { reasoningTextFromTrace, stripTraceUiOnlyFields } from '../../../agent/turn/turn-delivery.ts'
 import { packMessageMeta } from '../../../foundation/messages/message-meta.ts'
-import {
-  type CardRound,
-  isIsolatedCardEntry,
-  type TraceEntry,
-  type TraceTool,
-} from '../../../foundation/messages/run-events.ts'
+import { type CardRound, isIsolatedCardEntry, type TraceEntry } from '../../../foundation/messages/run-events.ts'
 import { renderChatFromMessages } from '../../chat/render-chat.ts'
 import { scheduleHistoryListRefresh } from '../../chat/run-dispatch.ts'
 import type { ViewMessage, ViewMessageMeta } from '../../sessions/chat-state.ts'
@@ -41,13 +37,8 @@ function stoppedRound<Row extends CardRound>(row: Row): Row {
   return {
     ...row,
     thought: (!row.placeholder && (row.fullThought?.trim() || row.thought?.trim())) || STOPPED_THOUGHT,
-    tools: (row.tools ?? []).map(stoppedTool),
+    tools: (row.tools ?? []).map(stoppedToolRow),
   }
-}
-
-function stoppedTool(tool: TraceTool): TraceTool {
-  if (!tool.pending) return tool
-  return { ...tool, pending: false, summary: !tool.summary || tool.summary === '执行中…' ? '已停止' : tool.summary }
 }
 
 export function buildAssistantMessage(

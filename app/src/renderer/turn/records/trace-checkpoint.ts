@@ -1,7 +1,8 @@
 // Saves the trace of a running turn now and then, so that a crash leaves its progress in the ledger. Traces grow to
 // megabytes and the ledger takes one write at a time: hence the throttle, and only the changed tail is sent.
 
-import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
+import { traceToolsOf } from '../../../agent/turn/turn-delivery.ts'
+import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
 import type { SessionActiveRun } from '../../sessions/chat-state.ts'
 import { liveRunOf } from '../turn-failure.ts'
 import type { SendTurnState } from '../turn-state.ts'
@@ -79,16 +80,18 @@ function firstUnsavedRow(trace: TraceEntry[], cursor: Checkpoints['cursor']) {
   return tracePrefixFingerprint(trace, cursor.count - 1) === cursor.fingerprint ? cursor.count - 1 : 0
 }
 
-const countPending = ({ tools }: TraceEntry) => tools.filter((tool) => tool.pending).length
-const sumOver = (rows: TraceEntry[], of: (row: TraceEntry) => number) => rows.reduce((sum, row) => sum + of(row), 0)
+const countPending = (tools: readonly TraceTool[]) => tools.filter(({ pending }) => pending).length
 
 /** Changes with a new round, a new tool and a tool that finished; never with text. */
 function buildTraceCheckpointSignature(trace: TraceEntry[]) {
-  return `${trace.length}:${sumOver(trace, ({ tools }) => tools.length)}:${sumOver(trace, countPending)}`
+  const tools = traceToolsOf(trace)
+  return `${trace.length}:${tools.length}:${countPending(tools)}`
 }
 
 function tracePrefixFingerprint(trace: TraceEntry[], count: number) {
-  const weigh = (row: TraceEntry) =>
-    7 * (row.fullThought || row.thought).length + 17 * row.tools.length + 101 * countPending(row)
-  return 31 * count + sumOver(trace.slice(0, count), weigh)
+  const weigh = (row: TraceEntry) => {
+    const tools = traceToolsOf([row])
+    return 7 * (row.fullThought || row.thought).length + 17 * tools.length + 101 * countPending(tools)
+  }
+  return trace.slice(0, count).reduce((sum, row) => sum + weigh(row), 31 * count)
 }

@@ -94,8 +94,7 @@ test('a continued segment keeps each narration, diff and checkpoint with its own
   const later = await tell('llm_request', { model: 'm' })
   expect(agentRunEventFromTrace('s', later.trace).trace?.[1]).toBe(finished)
 
-  const capped = results.with(2, { preview: '…' } as never)
-  const calls = capped.map((result) => ({ name: 'fs_write_file', args: {}, result }))
+  const calls = results.map((_result, at) => ({ id: String(at + 1), name: 'fs_write_file' }))
   reply.resolve({ content: '', hitRoundLimit: true, trace: [coreRow(1, calls)], messages: [question] })
   const result = await outcome
   expect(result).toMatchObject({ content: '(空响应)', toolCallsUsed: 3, tokenUsage: { totalTokens: 7 } })

@@ -1,5 +1,6 @@
 // Console lines that tell where the changes of the viewed session's plan are read from, and why it shows none.
 
+import { traceToolsOf } from '../../../../agent/turn/turn-delivery.ts'
 import { fieldsOf } from '../../../../foundation/base/unknown-value.ts'
 import type { TraceEntry } from '../../../../foundation/messages/run-events.ts'
 import {
@@ -54,7 +55,7 @@ export const logPlanWorktreeMode = () => logPlanTraceDiffState('mode')
 export function logPlanTraceWrites(trace: readonly TraceEntry[]) {
   const isHeldBack = shouldSuppressPlanTraceDiff()
   if (!isHeldBack && !shouldPlanUseTraceDiffFallback()) return
-  const writes = trace.flatMap(({ tools }) => tools).filter(({ name, failed }) => isEditToolName(name) && !failed)
+  const writes = traceToolsOf(trace).filter(({ name, failed }) => isEditToolName(name) && !failed)
   const writeTools = writes.length
   if (!writeTools) return
   if (isHeldBack) return logPlanTraceDiffState('suppressed', { writeTools })

@@ -1,0 +1,71 @@
+// A tool call as a row of a trace: while it runs, and with what it came to. Every round of every run holds such rows.
+
+import { fieldsOf, isFilled, listOf, textOf, trimmed, trimmedString } from '../../foundation/base/unknown-value.ts'
+import type { LoopDelegate } from '../../foundation/core-client/core-protocol.ts'
+import type { TraceTool } from '../../foundation/messages/run-events.ts'
+import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
+import { normalizeAgentToolName } from '../catalog/tool-names.ts'
+import { compactDiffForTrace } from './compact-diff.ts'
+import { formatToolArgsBrief } from './tool-brief.ts'
+import { summarizeToolResult, unmetExpectation } from './tool-result-summary.ts'
+
+const MAX_IMAGE_PATHS = 8
+
+/** As a tool answers; `error` is set when it threw. */
+export interface ToolOutcome {
+  result?: unknown
+  error?: string
+}
+
+/** The end of what a command has printed. More than that lies in a file. */
+function printedBy({ stdout, stderr, preview }: Record<string, unknown>): string {
+  const printed = [stdout, stderr].map(textOf).filter(Boolean).join('\n') || textOf(preview)
+  return printed.trimEnd().slice(-AGENT_LIMITS_DEFAULTS.toolSpillCharThreshold).toWellFormed()
+}
+
+export function pendingToolRow({ id, name: called, arguments: given }: LoopDelegate): TraceTool {
+  const { name, args } = normalizeAgentToolName(called || 'tool', given)
+  const argsBrief = formatToolArgsBrief(name, args)
+  return { id, name, argsBrief, toolArgs: args, summary: '', pending: true, failed: false, startedAt: Date.now() }
+}
+
+/** A row never holds the result itself: it can be large, and a trace crosses to the window many times while it grows. */
+export function finishedToolRow(tool: TraceTool, { result, error }: ToolOutcome): TraceTool {
+  const outcome = fieldsOf(result)
+  const { toolArgs = {}, startedAt = 0 } = tool
+  const filePath = toolArgs.filePath || trimmed(outcome.path)
+  const errorCode = textOf(outcome.errorCode) || (error ? 'EXCEPTION' : '')
+  const suggestedFix = textOf(outcome.suggestedFix)
+  const imagePaths = listOf(outcome.imagePaths).filter((path): path is string => trimmedString(path) !== '')
+  const diff = compactDiffForTrace(outcome.diff)
+  const exitCode = outcome.code ?? outcome.exitCode
+  const unmet = tool.name === 'browser_expect' ? error || unmetExpectation(outcome) : ''
+  const output = tool.name === 'host_exec' && printedBy(outcome)
+  const endedAt = Date.now()
+  return {
+    ...tool,
+    toolArgs: filePath ? { ...toolArgs, filePath } : toolArgs,
+    summary: error ? `错误: ${error}` : summarizeToolResult(tool.name, result),
+    pending: false,
+    failed: Boolean(error || outcome.error || outcome.ok === false),
+    ...(errorCode && { errorCode }),
+    ...(suggestedFix && { suggestedFix }),
+    ...(imagePaths.length > 0 && { imagePaths: imagePaths.slice(0, MAX_IMAGE_PATHS) }),
+    ...(diff && { diff }),
+    ...(typeof exitCode === 'number' && { exitCode }),
+    ...(output && { output }),
+    ...(isFilled(outcome.outputFile) && { outputFile: textOf(outcome.outputFile) }),
+    ...(unmet && { unmet }),
+    ...(startedAt > 0 && { endedAt, ms: endedAt - startedAt }),
+  }
+}
+
+/** The rows of a round after one of its calls has answered. */
+export const withToolOutcome = (tools: readonly TraceTool[], { id, ...outcome }: ToolOutcome & { id: string }) =>
+  tools.map((tool) => (tool.id === id ? finishedToolRow(tool, outcome) : tool))
+
+/** Of a run that has ended: what was still running was cut off with it. */
+export function stoppedToolRow(tool: TraceTool): TraceTool {
+  if (!tool.pending) return tool
+  return { ...tool, pending: false, summary: !tool.summary || tool.summary === '执行中…' ? '已停止' : tool.summary }
+}
