@@ -68,7 +68,7 @@ export async function runExclusive<T>(
         `runningMs=${Date.now() - startedAt} pending=${queue.pending} — 已放行后续写类工具（原调用继续执行、未终止）`,
     )
   }, limitMs)
-  watchdog.unref?.() // in a page a timer is a number
+  watchdog.unref()
   try {
     return await fn()
   } finally {

@@ -1,4 +1,5 @@
 // One list of the peers that are online, from everything that has seen them: announcements, handshakes, connections.
+import { compareNames } from '../../foundation/base/compare-names.ts'
 import { isStaticPeerId } from './client.ts'
 import type { TrustStatus } from './store.ts'
 import { addressOf, type PeerClaim, type PeerIdentityFrame } from './wire.ts'
@@ -24,8 +25,6 @@ export interface OwnView {
   claimsOf(peerId: string): PeerClaim[]
   trustStatus(peerId: string): TrustStatus | ''
 }
-
-const compareNames = (a: string, b: string) => a.localeCompare(b, 'zh')
 
 /** Who was seen last at an address has it; an entry that was listed by hand only waits for somebody to be seen there. */
 function mergeByAddress(sightings: readonly Sighting[]) {

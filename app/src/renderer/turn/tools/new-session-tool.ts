@@ -1,10 +1,10 @@
 // The tool `session_new`: opens a new chat, binds its workspace and may hand it a first task.
 
+import type { ToolArgs } from '../../../agent/catalog/tool-names.ts'
 import { isGiven, messageOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import { createNewSession } from '../../sessions/new-session.ts'
 import { resolveSessionWorkspacePath } from '../../sessions/session-workspace.ts'
-import type { ToolArgs } from '../../trace/tools/tool-args.ts'
 import { sendMessage } from '../send-message.ts'
 
 /** A send that has not failed by then counts as dispatched: its turn may run for minutes. */

@@ -1,5 +1,6 @@
 // The tool `session_set_workspace`: moves the session that runs it to another workspace, with its history.
 
+import type { ToolArgs } from '../../../agent/catalog/tool-names.ts'
 import { trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { ChangeReceipt } from '../../../foundation/home/change-receipt.ts'
 import {
@@ -12,7 +13,6 @@ import {
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { fetchSessionsList } from '../../sessions/list/session-list.ts'
 import { activeViewSessionWorkspacePath, bindCurrentSessionWorkspace } from '../../sessions/session-workspace.ts'
-import type { ToolArgs } from '../../trace/tools/tool-args.ts'
 import type { WorkspaceSwitchResult } from '../../workspace/local-switch.ts'
 import { applyLocalWorkspacePath } from '../../workspace/local-switch.ts'
 
