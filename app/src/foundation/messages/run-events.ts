@@ -30,9 +30,12 @@ export interface AgentPrepStep {
   detail?: string
 }
 
-export interface TraceToolDiff {
+export interface LineCounts {
   added: number
   removed: number
+}
+
+export interface TraceToolDiff extends LineCounts {
   created: boolean
   textTruncated: boolean
   beforeSnippet?: string
@@ -42,6 +45,8 @@ export interface TraceToolDiff {
   afterText?: string
   /** The texts were emptied for display. */
   textTrimmed?: boolean
+  /** Then also: what the edit adds to all that its turn changes in the file. The fix of a new line adds nothing. */
+  share?: LineCounts
 }
 
 /** One tool call. */

@@ -1,7 +1,29 @@
 // The short form of a stored trace that a replayed conversation shows until the user opens a round.
-import { isRecord } from '../base/unknown-value.ts'
+import { fieldsOf, isRecord } from '../base/unknown-value.ts'
+import type { LineCounts, TraceTool } from './run-events.ts'
 
 type Fields = Record<string, unknown>
+type CountLines = (beforeText: string | null, afterText: string) => LineCounts
+
+export interface DisplayShape {
+  thoughtHeadChars?: unknown
+  /** Counts what repeated edits of a file come to, for which their texts are needed. */
+  countLines?: CountLines
+}
+
+/** Answers the share of each edit in what the turn has changed in its file so far; nothing for a first edit. */
+function createShares(countLines: CountLines) {
+  const files = new Map<unknown, { before: string | null; total: LineCounts }>()
+  return ({ toolArgs, failed, diff }: TraceTool): LineCounts | undefined => {
+    const path = toolArgs?.filePath
+    if (!path || failed || diff?.afterText === undefined) return undefined
+    const file = files.get(path)
+    const before = file ? file.before : diff.created ? null : (diff.beforeText ?? null)
+    const total = file ? countLines(before, diff.afterText) : diff
+    files.set(path, { before, total })
+    return file && { added: total.added - file.total.added, removed: total.removed - file.total.removed }
+  }
+}
 
 /** Without results and arguments; a diff keeps its counts, and its emptied texts as keys by which it is shown. */
 export function trimToolForDisplay<T>(tool: T): { tool: T; trimmed: boolean } {
@@ -31,11 +53,12 @@ export function trimToolForDisplay<T>(tool: T): { tool: T; trimmed: boolean } {
 }
 
 /** The given row stays as it is. Whoever stores a trace again or judges by it needs the full row. */
-export function shapeTraceForDisplay<T>(row: T, { thoughtHeadChars }: { thoughtHeadChars?: unknown } = {}): T {
+export function shapeTraceForDisplay<T>(row: T, { thoughtHeadChars, countLines }: DisplayShape = {}): T {
   if (!isRecord(row) || !Array.isArray(row.trace) || !row.trace.length) return row
   const headChars = Math.max(0, Math.floor(Number(thoughtHeadChars)) || 0)
   let truncatedThoughts = 0
   let trimmedFields = 0
+  const shareOf = countLines && createShares(countLines)
 
   const trace = row.trace.map((entry: unknown) => {
     if (!isRecord(entry)) return entry
@@ -45,7 +68,8 @@ export function shapeTraceForDisplay<T>(row: T, { thoughtHeadChars }: { thoughtH
       shown.tools = entry.tools.map((stored: unknown) => {
         const { tool, trimmed } = trimToolForDisplay(stored)
         if (trimmed) trimmedFields++
-        return tool
+        const share = shareOf?.(stored as TraceTool)
+        return share && isRecord(tool) ? { ...tool, diff: { ...fieldsOf(tool.diff), share } } : tool
       })
     const { fullThought } = entry
     if (headChars > 0 && typeof fullThought === 'string' && fullThought.length > headChars) {

@@ -3,6 +3,7 @@
 import type { CoreParams } from '../../foundation/core-client/core-protocol.ts'
 import { shapeTraceForDisplay } from '../../foundation/messages/trace-display.ts'
 import { getAgentLimit } from '../../foundation/settings/agent-limits.ts'
+import { computeLineDiffStats } from '../../services/files/line-diff.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 
 export interface TraceShape {
@@ -19,6 +20,7 @@ export function createAgentHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDep
   function shaped<T>(row: T): T {
     return shapeTraceForDisplay(row, {
       thoughtHeadChars: getAgentLimit('traceDisplayThoughtHeadChars', ctx.userDataPath),
+      countLines: computeLineDiffStats,
     })
   }
 

@@ -61,7 +61,7 @@ function appendReply(row: ViewMessage, index: number) {
   const cached = storedRunId ? peekStoredTrace(storedRunId) : null
   const error = content.startsWith(FAILED_REPLY_START)
   const bubble = appendBubble('assistant', content, { trace, ...cached, error, ...offers, skipScroll: true })
-  trackArtifactsFromStoredTrace(cached?.trace ?? trace, row.created_at)
+  trackArtifactsFromStoredTrace(cached?.trace ?? trace, { storedAt: row.created_at, traceRunId: storedRunId })
   if (!storedRunId) return
   bubble.dataset.traceRunId = storedRunId
   if (!cached) void hydrateAssistantTraceFromStore(bubble, storedRunId, { content, ...offers })

@@ -56,7 +56,7 @@ export async function hydrateAssistantTraceFromStore(
     const replay = replayOf(await readAgentTraceRecord(runId, { shape: replayTraceShape() }))
     if (!replay?.trace.length || !bubble.isConnected) return
     renderAssistantBubbleContent(bubble, { ...reply, ...replay })
-    trackArtifactsFromStoredTrace(replay.trace)
+    trackArtifactsFromStoredTrace(replay.trace, { traceRunId: runId })
   } catch (error) {
     console.warn('加载思考过程失败:', error)
   } finally {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { shapeTraceForDisplay, trimToolForDisplay } from '../../../src/foundation/messages/trace-display.ts'
+import { computeLineDiffStats } from '../../../src/services/files/line-diff.ts'
 
 const diff = { added: 1, beforeText: '', afterText: '' }
 
@@ -43,4 +44,20 @@ test('thoughts keep their head, cards of sub-agents keep everything', () => {
   expect(shapeTraceForDisplay(row).trace[1]).toEqual({ fullThought: 'abcde', tools: [{}] })
   const empty = { trace: [] }
   expect(shapeTraceForDisplay(empty)).toBe(empty)
+})
+
+test('an edit of a file that was edited before tells what it adds to the change of the turn', () => {
+  const edit = (beforeText: string, afterText: string, added: number, removed: number) => ({
+    name: 'fs_edit',
+    toolArgs: { filePath: 'a' },
+    diff: { added, removed, created: false, textTruncated: false, beforeText, afterText },
+  })
+  const row = (...tools: object[]) => ({ round: 1, thought: '', fullThought: '', tools })
+  const trace = [row(edit('a', 'a\nw + h', 1, 0)), row({ name: 'grep' }, edit('a\nw + h', 'a\nw * h', 1, 1))]
+  const shown = shapeTraceForDisplay({ trace }, { countLines: computeLineDiffStats })
+  expect(shown.trace.flatMap(({ tools }) => tools)).toMatchObject([
+    { diff: expect.not.objectContaining({ share: expect.anything() }) },
+    { name: 'grep' },
+    { diff: { added: 1, removed: 1, share: { added: 0, removed: 0 } } },
+  ])
 })

@@ -1,21 +1,20 @@
 import { expect, test } from 'vitest'
 import { compactDiffForTrace } from '../../../src/agent/tool-results/compact-diff.ts'
 import { formatToolArgsBrief } from '../../../src/agent/tool-results/tool-brief.ts'
-import type { TraceEntry, TraceTool } from '../../../src/foundation/messages/run-events.ts'
+import type { TraceTool } from '../../../src/foundation/messages/run-events.ts'
 import {
   formatAgentsMdSideBySideDiffHtml,
   formatInlineUnifiedDiffHtml,
 } from '../../../src/renderer/trace/tools/diff-markup.ts'
 import {
   canonicalArtifactPathFromTool,
-  collectTraceEntryFileChanges,
-  resolveArtifactDiffFromTrace,
+  collectFileChanges,
+  mergeEditDiffs,
   resolveToolDiffBody,
 } from '../../../src/renderer/trace/tools/file-changes.ts'
 import { buildThinkingInlineDiffHtml } from '../../../src/renderer/trace/tools/inline-diff.ts'
 import { pathsMatch } from '../../../src/renderer/trace/tools/tool-args.ts'
 
-const round = (...tools: TraceTool[]): TraceEntry => ({ round: 1, thought: '', fullThought: '', tools })
 const diffOf = (fields: object) => compactDiffForTrace(fields)!
 const edit = (filePath: string, fields: Partial<TraceTool> = {}) => ({
   name: 'fs_edit',
@@ -59,25 +58,32 @@ test.each<[string, Omit<TraceTool, 'name'>, string]>([
   expect(canonicalArtifactPathFromTool({ name: 'fs_write_file', ...fields })).toBe(path),
 )
 
-test('a file stands where it was first edited, with the counts of its last good edit', () => {
-  const changes = collectTraceEntryFileChanges(
-    round(
-      edit('src/a.ts', { summary: 'a.ts · +1 -1' }),
-      edit('b.ts', { pending: true }),
-      edit('SRC/A.ts', { diff: diffOf({ added: 4, removed: 2 }) }),
-      edit('src/a.ts', { summary: '+9 -9', failed: true }),
-    ),
-  )
+test('a file stands where it was first edited, with the counts of all its good edits', () => {
+  const changes = collectFileChanges([
+    edit('src/a.ts', { summary: 'a.ts · +1 -1' }),
+    edit('b.ts', { pending: true }),
+    edit('SRC/A.ts', { diff: diffOf({ added: 4, removed: 2 }) }),
+    edit('src/a.ts', { summary: '+9 -9', failed: true }),
+  ])
   expect(changes).toEqual([
-    { path: 'SRC/A.ts', name: 'A.ts', added: 4, removed: 2, pending: false },
+    { path: 'SRC/A.ts', name: 'A.ts', added: 5, removed: 3, pending: false },
     { path: 'b.ts', name: 'b.ts', added: null, removed: null, pending: true },
   ])
 })
 
-test('a diff is taken from the newest edit that has one, else made from what was written', () => {
-  const to = (afterText: string) => edit('a.ts', { diff: diffOf({ beforeText: 'old', afterText }) })
-  const trace = [round(to('one')), round(to('two'), to('three')), round(edit('a.ts'))]
-  expect(resolveArtifactDiffFromTrace('/work/a.ts', trace)).toMatchObject({ afterText: 'three', added: 1, removed: 1 })
+test('the edits of a file come to its text before the first against that after the last', () => {
+  const [added, fixed] = [diffOf({ beforeText: 'a', afterText: 'a\nw + h' }), diffOf({ afterText: 'a\nw * h' })]
+  expect(
+    mergeEditDiffs([
+      { ...added, added: 1 },
+      { ...fixed, added: 1, removed: 1 },
+    ]),
+  ).toEqual({
+    ...{ created: false, beforeText: 'a', afterText: 'a\nw * h' },
+    ...{ added: 1, removed: 0 },
+  })
+  const part = (afterSnippet: string) => ({ ...diffOf({ textTruncated: true, afterSnippet }), added: 2 })
+  expect(mergeEditDiffs([part('one'), part('two')])).toMatchObject({ added: 4, afterSnippet: 'one\n…\ntwo' })
   const written = resolveToolDiffBody({ name: 'fs_write_file', toolArgs: { content: '{"content":"hi\\n"}' } })
   expect(written).toMatchObject({ afterText: 'hi\n', created: true, added: 1, removed: 0 })
 })

@@ -3,8 +3,7 @@
 import { traceToolsOf } from '../../../agent/turn/turn-delivery.ts'
 import { oneLine } from '../../../foundation/base/unknown-value.ts'
 import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
-import { countsInSummary } from '../../trace/tools/file-changes.ts'
-import { isEditToolName } from '../../trace/tools/tool-args.ts'
+import { collectFileChanges } from '../../trace/tools/file-changes.ts'
 import { t } from '../../ui/i18n.ts'
 
 const REPLY_LINES = 5
@@ -13,17 +12,11 @@ const SAME_LINE_CHARS = 80
 const UNREADABLE_RE = /[^ -~\u4E00-\u9FFF]/g
 const SOURCE_TEXT_RE = /\/\*|^(?:#|import |<!DOCTYPE|<html[\s>])/i
 
-/** Counts edits, not files: two edits of one file count twice. */
+/** Of the turn's own edits: those of a plan's workers wait for the user's review. */
 export function buildTraceFileChangeSummary(trace: readonly TraceEntry[]) {
-  const total = { edits: 0, added: 0, removed: 0 }
-  for (const { name, summary } of traceToolsOf(trace)) {
-    const counts = isEditToolName(name) && countsInSummary(summary)
-    if (!counts) continue
-    total.edits++
-    total.added += counts.added
-    total.removed += counts.removed
-  }
-  return total.edits ? t('chat_file_changes', total.edits, total.added, total.removed) : ''
+  const changes = collectFileChanges(trace.flatMap(({ tools }) => tools)).filter(({ added }) => added !== null)
+  const sum = (side: 'added' | 'removed') => changes.reduce((total, change) => total + (change[side] ?? 0), 0)
+  return changes.length ? t('chat_file_changes', changes.length, sum('added'), sum('removed')) : ''
 }
 
 /** What stands for a command's output that is garbled, or is a file's source. Null for output that can be quoted. */

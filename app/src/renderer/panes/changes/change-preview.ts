@@ -1,16 +1,14 @@
 // The diff of the file that is selected in the changes pane.
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { hasDiffTexts } from '../../trace/tools/trace-diff.ts'
 import { $ } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
-import type { ArtifactDiff } from '../files/store/session-artifacts.ts'
+import type { SessionArtifact } from '../files/store/session-artifacts.ts'
 import { isMissingArtifactReadError, readArtifactFileRpc } from '../files/view/read-file.ts'
-import { hasDiffTexts, mergeSessionArtifactDiff } from './change-texts.ts'
+import { readArtifactDiff } from './change-texts.ts'
 import { renderChangesPaneDiffPreview, showDiffNote } from './diff-view.ts'
 
-export interface PreviewedChange {
-  path: string
-  diff: ArtifactDiff | null
-}
+type PreviewedChange = Pick<SessionArtifact, 'path' | 'diff' | 'edits'>
 
 let previewed: PreviewedChange | null = null
 
@@ -29,8 +27,9 @@ export function clearSessionChangePreview() {
 }
 
 /** A file whose text was not kept is compared as it is now with nothing. */
-async function readDiff({ path, diff }: PreviewedChange) {
-  const merged = await mergeSessionArtifactDiff(path, diff)
+async function readDiff(change: PreviewedChange) {
+  const { path, diff } = change
+  const merged = await readArtifactDiff(change)
   if (merged || !(diff?.added || diff?.removed)) return merged
   return { created: true, afterText: (await readArtifactFileRpc(path)).data }
 }

@@ -1,12 +1,12 @@
 // The list of the files that the agent changed in the viewed session. While the files stay the same it is patched.
 
 import { withSlashes } from '../../../foundation/base/slashes.ts'
+import type { LineCounts } from '../../../foundation/messages/run-events.ts'
 import { onPageEvent } from '../../core/page-events.ts'
 import { isPaneVisible } from '../../frame/side-panel.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { resolveSessionWorkspacePathSync } from '../../sessions/session-workspace.ts'
 import { placeChildren } from '../../trace/elements.ts'
-import type { LineCounts } from '../../trace/tools/file-changes.ts'
 import { lastPathSegment } from '../../trace/tools/tool-args.ts'
 import { bindArrowKeys } from '../../ui/arrow-keys.ts'
 import { $, setLineText } from '../../ui/dom.ts'
@@ -87,7 +87,7 @@ function selectRow(selected: HTMLElement) {
     row.ariaCurrent = String(row.classList.toggle('active', row === selected))
     if (!holdsFocus) row.tabIndex = row === selected ? 0 : -1
   }
-  void showSessionChangePreview({ path, diff: findSessionArtifact(path)?.diff ?? null }, () => {
+  void showSessionChangePreview({ ...(findSessionArtifact(path) ?? { diff: null }), path }, () => {
     selected.classList.add('is-missing')
     selected.title = t('changes_deleted_tooltip', path)
   })

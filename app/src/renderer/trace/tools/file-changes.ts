@@ -1,6 +1,6 @@
 // What an edit row tells of its file: the path, the texts and the counts. Live, stored and old rows keep them in different places.
 import { fieldsOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
-import type { TraceEntry, TraceTool, TraceToolDiff } from '../../../foundation/messages/run-events.ts'
+import type { LineCounts, TraceTool, TraceToolDiff } from '../../../foundation/messages/run-events.ts'
 import { isLocalPathRef } from '../../../foundation/workspace/host-local.ts'
 import { computeLineDiffStats } from '../../../services/files/line-diff.ts'
 import {
@@ -11,15 +11,12 @@ import {
   lastPathSegment,
   normWritePath,
   parseWriteToolContentArg,
-  pathsMatch,
   resolveToolArgsFromTrace,
 } from './tool-args.ts'
 import { pickDiffDisplayText, toolDiffHasBody } from './trace-diff.ts'
 
-export interface LineCounts {
-  added: number
-  removed: number
-}
+/** Some rows tell only their counts. */
+export type EditDiff = LineCounts & Partial<TraceToolDiff>
 
 export interface TraceFileChange {
   path: string
@@ -88,39 +85,42 @@ export function resolveToolDiffBody(tool: TraceTool): TraceToolDiff | null {
   }
 }
 
-function resolveToolDiffStats(tool: TraceTool): LineCounts | null {
-  const told = countsOf(tool.diff) ?? countsInSummary(tool.summary)
-  if (told) return told
-  const before = pickDiffDisplayText(tool.diff, 'before')
-  const after = pickDiffDisplayText(tool.diff, 'after')
-  if (before || after) return computeLineDiffStats(before, after)
-  const content = isEditToolName(tool.name) && writtenContent(tool)
-  return content ? computeLineDiffStats('', content) : null
+/** Null when the row gives no way to count. */
+export function diffOfEdit(tool: TraceTool): EditDiff | null {
+  const body = resolveToolDiffBody(tool)
+  return toolDiffHasBody(body) ? body : (countsOf(tool.diff) ?? countsInSummary(tool.summary))
 }
 
-function editsOf({ tools }: TraceEntry) {
-  return tools
+const sumOf = (edits: readonly EditDiff[], side: keyof LineCounts) =>
+  edits.reduce((sum, edit) => sum + (edit.share ?? edit)[side], 0)
+
+/** What the edits of one file come to: its text before the first against that after the last. */
+export function mergeEditDiffs(edits: readonly EditDiff[]): EditDiff | null {
+  const [first, last] = [edits[0], edits.at(-1)]
+  if (!first || !last || edits.length === 1) return first ?? null
+  const created = first.created === true
+  const counts = { created, added: sumOf(edits, 'added'), removed: sumOf(edits, 'removed') }
+  if (edits.some(({ textTrimmed }) => textTrimmed))
+    return { ...counts, beforeText: '', afterText: '', textTrimmed: true }
+
+  const [beforeText, afterText] = [created ? '' : first.beforeText, last.afterText]
+  if (beforeText !== undefined && afterText !== undefined && !edits.some(({ textTruncated }) => textTruncated))
+    return { created, beforeText, afterText, ...computeLineDiffStats(created ? null : beforeText, afterText) }
+  // Of a large file there are only the changed places.
+  const placesOf = (side: 'before' | 'after') =>
+    edits.flatMap((edit) => pickDiffDisplayText(edit, side) || []).join('\n…\n') || undefined
+  return { ...counts, textTruncated: true, beforeSnippet: placesOf('before'), afterSnippet: placesOf('after') }
+}
+
+/** Where a file was first edited, with what all its edits come to. */
+export function collectFileChanges(tools: readonly TraceTool[]): TraceFileChange[] {
+  const edits = tools
     .filter(({ name, failed }) => isEditToolName(name) && !failed)
     .map((tool) => ({ tool, path: canonicalArtifactPathFromTool(tool) }))
     .filter(({ path }) => path)
-}
-
-/** That of the file's newest edit which has one. */
-export function resolveArtifactDiffFromTrace(filePath: string, trace: readonly TraceEntry[]): TraceToolDiff | null {
-  for (const entry of trace.toReversed())
-    for (const { tool, path } of editsOf(entry).toReversed()) {
-      const diff = pathsMatch(path, filePath) && resolveToolDiffBody(tool)
-      if (diff) return diff
-    }
-  return null
-}
-
-/** A file that was edited twice stands where it first appeared, with the counts of the later edit. */
-export function collectTraceEntryFileChanges(entry: TraceEntry): TraceFileChange[] {
-  const changes = new Map<string, TraceFileChange>()
-  for (const { tool, path } of editsOf(entry)) {
-    const counts = resolveToolDiffStats(tool) ?? { added: null, removed: null }
-    changes.set(normWritePath(path), { path, name: lastPathSegment(path), ...counts, pending: Boolean(tool.pending) })
-  }
-  return [...changes.values()]
+  return [...Map.groupBy(edits, ({ path }) => normWritePath(path)).values()].map((ofFile) => {
+    const { path, tool } = ofFile.at(-1)!
+    const { added = null, removed = null } = mergeEditDiffs(ofFile.flatMap((edit) => diffOfEdit(edit.tool) ?? [])) ?? {}
+    return { path, name: lastPathSegment(path), added, removed, pending: Boolean(tool.pending) }
+  })
 }

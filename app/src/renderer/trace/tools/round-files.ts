@@ -2,7 +2,7 @@
 import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
 import { html, setHtml } from '../../ui/markup.ts'
 import { newElement } from '../elements.ts'
-import { collectTraceEntryFileChanges, type TraceFileChange } from './file-changes.ts'
+import { collectFileChanges, type TraceFileChange } from './file-changes.ts'
 
 function fileHtml({ path, name, added, removed, pending }: TraceFileChange) {
   const counts =
@@ -18,8 +18,7 @@ export function createRoundFiles() {
 
   /** The list, or nothing for a round that changed no file. */
   function draw(entry: TraceEntry) {
-    if (entry.tools !== drawnTools && entry.tools.length)
-      setHtml(list, collectTraceEntryFileChanges(entry).map(fileHtml))
+    if (entry.tools !== drawnTools && entry.tools.length) setHtml(list, collectFileChanges(entry.tools).map(fileHtml))
     drawnTools = entry.tools
     return entry.tools.length > 0 && list.firstChild !== null && list
   }

@@ -8,6 +8,10 @@ export function toolDiffHasBody(diff: Partial<TraceToolDiff> | null | undefined)
   return Boolean(diff.created) || [diff.beforeText, diff.afterText, diff.beforeSnippet, diff.afterSnippet].some(isGiven)
 }
 
+/** False also for a diff of a replayed trace, whose texts lie in the store. */
+export const hasDiffTexts = (diff: Partial<TraceToolDiff> | null | undefined) =>
+  toolDiffHasBody(diff) && !diff?.textTrimmed
+
 export function pickDiffDisplayText(diff: Partial<TraceToolDiff> | undefined, side: 'before' | 'after'): string {
   if (side === 'after') return diff?.afterText ?? diff?.afterSnippet ?? ''
   return diff?.beforeText ?? (diff?.created ? '' : (diff?.beforeSnippet ?? ''))

@@ -63,7 +63,7 @@ test("a background run fills its own session's record, mapped into its own works
 
   expect(getArtifactBucket('far')).toMatchObject({
     sessionArtifacts: [
-      { path: '/home/dev/proj/a.md', diff: { added: 3, removed: 1, afterText: 'one' } },
+      { path: '/home/dev/proj/a.md', diff: { added: 4, afterSnippet: 'one' } },
       { path: '/home/dev/proj/shot.PNG', diff: null },
       { path: 'local:/etc/own.md' },
     ],
@@ -72,12 +72,13 @@ test("a background run fills its own session's record, mapped into its own works
   expect(getArtifactBucket().sessionArtifacts).toEqual([])
 })
 
-test('a session keeps its last 200 files, and an older report does not replace a newer one', () => {
+test('a session keeps its last 200 files, each with all its edits in whatever order they are read', () => {
   const sessionId = 'busy'
   for (let at = 0; at <= 200; at++) trackArtifact(`/w/${at}.md`, { sessionId, ts: 10, diff: { added: 1, removed: 0 } })
-  trackArtifact('/w/1.md', { sessionId, ts: 5, diff: { added: 9, removed: 9 } })
+  for (const ts of [5, 10]) trackArtifact('/w/1.md', { sessionId, ts, diff: { added: ts === 5 ? 9 : 1, removed: 0 } })
   const rows = getArtifactBucket(sessionId).sessionArtifacts
-  expect([rows.length, rows[0]]).toEqual([200, { path: '/w/1.md', ts: 10, diff: { added: 1, removed: 0 } }])
+  expect(rows).toHaveLength(200)
+  expect(rows[0]).toMatchObject({ path: '/w/1.md', ts: 10, diff: { added: 10, removed: 0 } })
   expect(getContextFilePathsForAgent(sessionId)).toEqual(Array.from({ length: 12 }, (_, at) => `/w/${200 - at}.md`))
 })
 

@@ -1,5 +1,5 @@
 // The counts of added and removed lines beside a file's name, in the files, changes and products panes.
-import type { LineCounts } from '../../../trace/tools/file-changes.ts'
+import type { LineCounts } from '../../../../foundation/messages/run-events.ts'
 import { html, insertHtml } from '../../../ui/markup.ts'
 import { findLastRoundChange } from '../store/session-artifacts.ts'
 

@@ -1,7 +1,7 @@
 // The files pane's list: the way up, the files that are being written, and the rows of the browsed folder.
 
+import type { LineCounts } from '../../../../foundation/messages/run-events.ts'
 import { isPaneVisible } from '../../../frame/side-panel.ts'
-import type { LineCounts } from '../../../trace/tools/file-changes.ts'
 import { lastPathSegment, normWritePath } from '../../../trace/tools/tool-args.ts'
 import { $ } from '../../../ui/dom.ts'
 import { t } from '../../../ui/i18n.ts'

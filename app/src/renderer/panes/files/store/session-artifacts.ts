@@ -1,22 +1,29 @@
 // Per session: the files that the agent wrote or showed, the changes of its last round, and the selected file.
 // It lives as long as the page. The durable source is the stored traces, which are read again with the chat.
-import type { TraceToolDiff } from '../../../../foundation/messages/run-events.ts'
 import { currentSessionId } from '../../../sessions/chat-state.ts'
 import { resolveSessionWorkspacePathSync } from '../../../sessions/session-workspace.ts'
-import type { LineCounts, TraceFileChange } from '../../../trace/tools/file-changes.ts'
-import { toolDiffHasBody } from '../../../trace/tools/trace-diff.ts'
+import { type EditDiff, mergeEditDiffs, type TraceFileChange } from '../../../trace/tools/file-changes.ts'
+import { hasDiffTexts } from '../../../trace/tools/trace-diff.ts'
 import { artifactPathsMatch, resolveArtifactPathInWorkspace, workspacePlaceOf } from '../workspace-mapping.ts'
 
 const SESSION_ARTIFACTS_MAX = 200
 
-/** Some rows tell only their counts. */
-export type ArtifactDiff = LineCounts & Partial<TraceToolDiff>
+interface ArtifactEdit {
+  /** When it was made: no two edits of a file have the same. */
+  ts: number
+  diff: EditDiff
+  /** Fetches the texts that a replayed trace came without. */
+  readWhole?(): Promise<EditDiff | null>
+}
 
 export interface SessionArtifact {
   path: string
   /** When it was last written or shown. */
   ts: number
-  diff: ArtifactDiff | null
+  /** What all its edits come to. */
+  diff: EditDiff | null
+  /** From the oldest to the newest. */
+  edits?: readonly ArtifactEdit[]
 }
 
 export interface ArtifactBucket {
@@ -90,29 +97,29 @@ export function setSelectedArtifactContentMtime(mtimeMs: number) {
 
 const placeOfSession = (sessionId: string) => workspacePlaceOf(resolveSessionWorkspacePathSync(sessionId))
 
-/** A later report may lack the texts or the counts that an earlier one had. */
-function mergeDiffs(older: ArtifactDiff | null, newer: ArtifactDiff | null) {
-  if (!older || !newer) return newer ?? older
-  if (!toolDiffHasBody(newer))
-    return toolDiffHasBody(older) ? { ...older, added: newer.added, removed: newer.removed } : newer
-  return newer.added || newer.removed ? newer : { ...newer, added: older.added, removed: older.removed }
+/** An edit is reported live and again from the store, where it may lack its texts. Stored traces arrive in any order. */
+function withEdit(edits: readonly ArtifactEdit[], edit: ArtifactEdit) {
+  const known = edits.find(({ ts }) => ts === edit.ts)
+  if (known && hasDiffTexts(known.diff)) return edits
+  return [...edits.filter((other) => other !== known), edit].sort((a, b) => a.ts - b.ts)
 }
 
 export interface TrackOptions {
   sessionId: string
   ts: number
-  diff?: ArtifactDiff | null
+  diff?: EditDiff | null
+  readWhole?: ArtifactEdit['readWhole']
 }
 
 /** A path that can't be opened in the session's workspace is not recorded. */
-export function trackArtifact(filePath: string, { sessionId, ts, diff = null }: TrackOptions) {
+export function trackArtifact(filePath: string, { sessionId, ts, diff, readWhole }: TrackOptions) {
   const place = placeOfSession(sessionId)
   const { ok, path } = resolveArtifactPathInWorkspace(filePath, place)
   if (!ok) return
   const rows = getArtifactBucket(sessionId).sessionArtifacts
   const known = rows.find((row) => artifactPathsMatch(row.path, path, place))
-  if (known && known.ts > ts) return // stored traces arrive in any order
-  const row = { path, ts, diff: mergeDiffs(known?.diff ?? null, diff) }
+  const edits = diff ? withEdit(known?.edits ?? [], { ts, diff, readWhole }) : (known?.edits ?? [])
+  const row = { path, ts: Math.max(ts, known?.ts ?? 0), diff: mergeEditDiffs(edits.map((edit) => edit.diff)), edits }
   const changed = known ? rows.with(rows.indexOf(known), row) : [...rows, row]
   changeBucket(sessionId, { sessionArtifacts: changed.slice(-SESSION_ARTIFACTS_MAX) })
 }

@@ -3,13 +3,9 @@
 import type { TraceEntry, TraceTool } from '../../../../foundation/messages/run-events.ts'
 import { previewedImagePaths } from '../../../chat/answer/media-paths.ts'
 import { currentSessionId } from '../../../sessions/chat-state.ts'
-import {
-  collectTraceEntryFileChanges,
-  countsInSummary,
-  resolveToolDiffBody,
-} from '../../../trace/tools/file-changes.ts'
+import { collectFileChanges, diffOfEdit } from '../../../trace/tools/file-changes.ts'
 import { isEditToolName } from '../../../trace/tools/tool-args.ts'
-import { toolDiffHasBody } from '../../../trace/tools/trace-diff.ts'
+import { upgradeAgentTraceRecord } from '../../../turn/records/trace-read-cache.ts'
 import { expireProductsScan } from '../../artifacts/products-scan.ts'
 import { logPlanTraceWrites } from '../../changes/plan/diff-log.ts'
 import { shouldSuppressPlanTraceDiff } from '../../changes/plan/pending-row.ts'
@@ -19,6 +15,7 @@ import {
   forgetSessionArtifacts,
   removeSessionArtifact,
   setLastRoundFileChanges,
+  type TrackOptions,
   trackArtifact,
 } from './session-artifacts.ts'
 import { artifactPathFromTool, isDeleteToolName } from './tool-paths.ts'
@@ -32,35 +29,55 @@ function isUnread(row: TraceEntry | TraceTool) {
   return true
 }
 
-function diffOfWrite(tool: TraceTool) {
-  const body = resolveToolDiffBody(tool)
-  return toolDiffHasBody(body) ? body : (tool.diff ?? countsInSummary(tool.summary))
-}
-
 /** A write counts once it has succeeded. Until then it is a pending change of the last round. */
-function trackTool(tool: TraceTool, sessionId: string, ts: number) {
+function trackTool(tool: TraceTool, place: Omit<TrackOptions, 'diff'>) {
   if (tool.failed || tool.pending) return
   const path = artifactPathFromTool(tool)
-  if (isDeleteToolName(tool.name)) removeSessionArtifact(path, { sessionId, ts })
-  else if (isEditToolName(tool.name)) trackArtifact(path, { sessionId, ts, diff: diffOfWrite(tool) })
-  else for (const image of previewedImagePaths(tool)) trackArtifact(image, { sessionId, ts })
+  if (isDeleteToolName(tool.name)) removeSessionArtifact(path, place)
+  else if (isEditToolName(tool.name)) trackArtifact(path, { ...place, diff: diffOfEdit(tool) })
+  else for (const image of previewedImagePaths(tool)) trackArtifact(image, place)
+}
+
+interface TraceSource {
+  sessionId: string
+  traceRunId?: string
+  timeOf(entry: TraceEntry): number
 }
 
 /** Answers the tool rows that were new. */
-function readTrace(trace: readonly TraceEntry[], sessionId: string, timeOf: (entry: TraceEntry) => number) {
+function readTrace(trace: readonly TraceEntry[], { sessionId, traceRunId = '', timeOf }: TraceSource) {
+  function trackNew(entry: TraceEntry, at: number, tool: TraceTool, toolAt: number) {
+    // Old rows have no time of their own. A part of a millisecond keeps the order of what ended together.
+    const ts = tool.endedAt ? tool.endedAt + toolAt / 1000 : timeOf(entry) + (at + toolAt / 1000) / trace.length
+    async function readWhole() {
+      const whole = (await upgradeAgentTraceRecord(traceRunId))?.trace[at]?.tools[toolAt]
+      return whole ? diffOfEdit(whole) : null
+    }
+    trackTool(tool, { sessionId, ts, ...(traceRunId && { readWhole }) })
+  }
+
   return trace.flatMap((entry, at) => {
     if (!isUnread(entry)) return []
-    const tools = entry.tools.filter(isUnread)
-    // The rounds of a finished turn are read at one instant; a part of a millisecond keeps their order.
-    for (const tool of tools) trackTool(tool, sessionId, timeOf(entry) + at / trace.length)
-    return tools
+    return entry.tools.filter((tool, toolAt) => {
+      const isNew = isUnread(tool)
+      if (isNew) trackNew(entry, at, tool, toolAt)
+      return isNew
+    })
   })
 }
 
-/** For a trace of the viewed session's history. Its files keep the time of their round. */
-export function trackArtifactsFromStoredTrace(trace: readonly TraceEntry[], storedAt = Date.now()) {
-  if (readTrace(trace, currentSessionId, ({ endedAt }) => endedAt ?? storedAt).length)
-    scheduleArtifactsUiRefresh('light')
+interface StoredTraceOptions {
+  storedAt?: number
+  traceRunId?: string
+}
+
+/** For a trace of the viewed session's history. Its files keep the time of their calls. */
+export function trackArtifactsFromStoredTrace(
+  trace: readonly TraceEntry[],
+  { storedAt = Date.now(), traceRunId }: StoredTraceOptions = {},
+) {
+  const source = { sessionId: currentSessionId, traceRunId, timeOf: ({ endedAt }: TraceEntry) => endedAt ?? storedAt }
+  if (readTrace(trace, source).length) scheduleArtifactsUiRefresh('light')
 }
 
 /** At each update of a run. */
@@ -68,11 +85,11 @@ export function trackArtifactsFromTrace(trace: readonly TraceEntry[], { sessionI
   const isViewed = sessionId === currentSessionId
   if (isViewed) logPlanTraceWrites(trace)
   if (isViewed && shouldSuppressPlanTraceDiff()) return
-  const tools = readTrace(trace, sessionId, Date.now)
+  const tools = readTrace(trace, { sessionId, timeOf: Date.now })
   if (!tools.length) return
   // While its tools run, a round is already followed by the empty row of the next one.
   const round = trace.findLast((entry) => entry.tools.length)!
-  setLastRoundFileChanges(collectTraceEntryFileChanges(round), sessionId)
+  setLastRoundFileChanges(collectFileChanges(round.tools), sessionId)
   followArtifactEditorOnWrite(tools, sessionId)
   if (isViewed) scheduleArtifactsUiRefresh(tools.every(({ pending }) => pending) ? 'light' : 'full')
 }
