@@ -38,16 +38,17 @@ export function finishedToolRow(tool: TraceTool, { result, error }: ToolOutcome)
   const suggestedFix = textOf(outcome.suggestedFix)
   const imagePaths = listOf(outcome.imagePaths).filter((path): path is string => trimmedString(path) !== '')
   const diff = compactDiffForTrace(outcome.diff)
+  const isCommand = tool.name === 'host_exec'
   const exitCode = outcome.code ?? outcome.exitCode
   const unmet = tool.name === 'browser_expect' ? error || unmetExpectation(outcome) : ''
-  const output = tool.name === 'host_exec' && printedBy(outcome)
+  const output = isCommand && printedBy(outcome)
   const endedAt = Date.now()
   return {
     ...tool,
     toolArgs: filePath ? { ...toolArgs, filePath } : toolArgs,
     summary: error ? `错误: ${error}` : summarizeToolResult(tool.name, result),
     pending: false,
-    failed: Boolean(error || outcome.error || outcome.ok === false),
+    failed: Boolean(error || outcome.error || outcome.ok === false || (isCommand && exitCode)),
     ...(errorCode && { errorCode }),
     ...(suggestedFix && { suggestedFix }),
     ...(imagePaths.length > 0 && { imagePaths: imagePaths.slice(0, MAX_IMAGE_PATHS) }),

@@ -96,9 +96,6 @@ const sampleText = (value: unknown) => oneLine(value).slice(0, MAX_ERROR_SAMPLE_
 
 const commandOf = ({ toolArgs }: TraceTool) => oneLine(toolArgs?.command)
 
-export const toolFailed = ({ name, failed, exitCode }: TraceTool) =>
-  failed === true || (name === 'host_exec' && !!exitCode)
-
 const isValidationTool = (tool: TraceTool) =>
   tool.name === 'host_exec' ? hostExecLooksValidation(tool.toolArgs) : VALIDATION_TOOL_NAMES.has(tool.name)
 
@@ -114,8 +111,7 @@ export function collectEvidence(trace?: Trace): ReadinessEvidence {
   let expectation: BrowserExpectation = { used: false, lastFailed: false, lastSummary: '' }
 
   for (const tool of traceToolsOf(trace)) {
-    const { name, unmet = '', exitCode = null } = tool
-    const failed = toolFailed(tool)
+    const { name, failed = false, unmet = '', exitCode = null } = tool
     const { changes, writes } = factsOf(name)
     if (changes === 'computer') writeTools.add(name)
     // What a failed call left unchanged has old errors, not this turn's.

@@ -63,6 +63,9 @@ export const STEP_PHRASES: Phrases = {
   完成: 'Done',
   失败: 'Failed',
   错误: 'Error',
+  '工具调用缺少名称，没有执行': 'the call named no tool, so nothing was run',
+  '工具参数不是完整的 JSON 对象，没有执行。请重新调用并给出完整参数；内容很长时分几次写':
+    'the arguments of the call were incomplete, so it was not run',
   '[{}] {}': '[{}] {}',
   '第 {n} 处 oldText 在文件中未找到。{}': 'The text of edit {n} is not in the file',
   '第 {n} 处 oldText 匹配 {n} 处。{}': 'The text of edit {n} is in the file {n} times',

@@ -67,7 +67,7 @@ export interface TraceTool {
   diff?: TraceToolDiff
   /** Of a command that has ended. */
   exitCode?: number
-  /** The end of what a command has printed. */
+  /** The end of what a command has printed. Emptied for display when it is long. */
   output?: string
   /** Where all of a long output lies. */
   outputFile?: string

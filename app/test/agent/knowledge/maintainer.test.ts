@@ -74,7 +74,7 @@ test('what a run taught goes where its scope and kind allow', async () => {
     { name: 'write_file', toolArgs: { filePath: 'a.ts' } },
     { name: 'fs_edit', toolArgs: { filePath: 'failed.ts' }, failed: true },
     { name: 'host_exec', argsBrief: 'make', summary: 'built' },
-    { name: 'host_exec', argsBrief: 'make test', exitCode: 2 },
+    { name: 'host_exec', argsBrief: 'make test', failed: true },
     { name: 'grep', pending: true },
   )
   expect(finish({ trace })).toEqual({ ok: true, queued: 1 })

@@ -38,6 +38,8 @@ test.each<[tool: string, result: unknown, summary: string]>([
   ['host_exec', { code: 0, stdout: 'y'.repeat(101) }, `${'y'.repeat(100)}…`],
   ['host_exec', { code: 0, stdout: 'true\n' }, 'exit 0 · true'],
   ['host_exec', { exitCode: 1 }, 'exit 1'],
+  ['host_exec', { code: 1, stdout: `${'ok\n'.repeat(40)}2 {failed}\n` }, `exit 1 · … ${'ok\n'.repeat(23)}2 {failed}`],
+  ['host_exec', { code: 0, preview: 'all\nkept' }, 'all\nkept'],
   ['host_exec', {}, '命令成功（无输出）'],
   ['host_exec', { detached: true, pid: 123 }, '已后台启动（PID 123）'],
   ['host_exec', { detached: true, pid: 123, handle: 'l-1' }, '已后台启动（l-1）'],

@@ -4,7 +4,6 @@ import {
   evaluateReadiness,
   evaluateTurnReadiness,
   type TurnReadinessOptions,
-  toolFailed,
 } from '../../../src/agent/turn/turn-readiness.ts'
 import type { TraceEntry, TraceTool } from '../../../src/foundation/messages/run-events.ts'
 import { fakeGateway } from '../../fixtures/agent/fake-gateway.ts'
@@ -52,7 +51,7 @@ test('the trace alone decides by the last result of each command', () => {
   }
   expect(evaluateReadiness(collectEvidence(traceOf({ name: 'grep' })))).toMatchObject({ ok: true, skipped: true })
   expect(evaluateReadiness(collectEvidence(traceOf({ name: 'computer' }))).skipped).toBe(false)
-  expect(toolFailed(run('x', { code: 0, ok: false }))).toBe(true)
+  expect(run('x', { code: 0, ok: false }).failed).toBe(true)
   expect(collectEvidence(traceOf(edit('a'), edit('b', { error: 'x' }), edit('a'))).filePaths).toEqual(['a'])
 })
 

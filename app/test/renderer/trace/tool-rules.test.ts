@@ -12,7 +12,7 @@ import {
   mergeEditDiffs,
   resolveToolDiffBody,
 } from '../../../src/renderer/trace/tools/file-changes.ts'
-import { buildThinkingInlineDiffHtml } from '../../../src/renderer/trace/tools/inline-diff.ts'
+import { buildThinkingInlineDiffHtml } from '../../../src/renderer/trace/tools/inline-fold.ts'
 import { pathsMatch } from '../../../src/renderer/trace/tools/tool-args.ts'
 
 const diffOf = (fields: object) => compactDiffForTrace(fields)!

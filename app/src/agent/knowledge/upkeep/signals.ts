@@ -9,7 +9,6 @@ import { factsOf } from '../../catalog/tool-catalog.ts'
 import { normalizeAgentToolName } from '../../catalog/tool-names.ts'
 import { compactPlainText } from '../../context/recall.ts'
 import { traceToolsOf } from '../../turn/turn-delivery.ts'
-import { toolFailed } from '../../turn/turn-readiness.ts'
 
 const MAX_CHANGED_FILES = 14
 const MAX_COMMANDS = 10
@@ -37,7 +36,7 @@ export function collectKnowledgeSignals({ result, opts }: FinishedRun, limits: A
   const tools = traceToolsOf(result.trace).filter(({ pending }) => !pending)
   const succeeded = tools
     .map((tool) => ({ ...tool, name: normalizeAgentToolName(tool.name, tool.toolArgs).name.toLowerCase() }))
-    .filter((tool) => !toolFailed(tool))
+    .filter(({ failed }) => !failed)
   const written = Map.groupBy(
     succeeded.filter((tool) => factsOf(tool.name).writes && toolPathOf(tool)),
     toolPathOf,

@@ -6,7 +6,7 @@ import { newElement, placeChildren } from '../elements.ts'
 import { tracePrefs } from '../trace-prefs.ts'
 import { requestTraceUpgrade, type TraceView } from '../trace-view.ts'
 import { appendInlineHtmlPreview } from './html-preview.ts'
-import { createInlineDiff } from './inline-diff.ts'
+import { createInlineDiff, createInlineOutput } from './inline-fold.ts'
 import { isEditToolName } from './tool-args.ts'
 import { toolDiffHasBody } from './trace-diff.ts'
 
@@ -33,10 +33,13 @@ export function createToolList(entryIndex: number | null) {
     const line = newElement('li', hasFailed(tool) ? 'msg-thinking-tool-failed' : '', lineText(tool))
     const readWhole = () =>
       view && entryIndex !== null
-        ? requestTraceUpgrade(view)?.then((trace) => trace[entryIndex]?.tools[toolIndex]?.diff)
+        ? requestTraceUpgrade(view)?.then((trace) => trace[entryIndex]?.tools[toolIndex])
         : undefined
-    if (tool.diff && isEditToolName(tool.name) && toolDiffHasBody(tool.diff))
-      line.append(createInlineDiff(tool.diff, { open: tracePrefs.expandEdit && !roundComplete, readWhole }))
+    const { diff, output } = tool
+    if (diff && isEditToolName(tool.name) && toolDiffHasBody(diff))
+      line.append(createInlineDiff(tool, diff, { open: tracePrefs.expandEdit && !roundComplete, readWhole }))
+    if (output !== undefined && !tool.summary?.endsWith(output || ' '))
+      line.append(createInlineOutput(tool, { readWhole }))
     return line
   }
 
