@@ -55,13 +55,13 @@ function appendQuestion(row: ViewMessage, index: number) {
 }
 
 function appendReply(row: ViewMessage, index: number) {
-  const { content, trace, storedRunId } = readReply(row)
+  const { content, storedRunId, ...own } = readReply(row)
   const isPaused = index === messages.length - 1 && hasAgentContinueCheckpoint()
   const offers = { ...resolveCheckpointRestoreForAssistant(index), hitRoundLimit: isPaused }
   const cached = storedRunId ? peekStoredTrace(storedRunId) : null
   const error = content.startsWith(FAILED_REPLY_START)
-  const bubble = appendBubble('assistant', content, { trace, ...cached, error, ...offers, skipScroll: true })
-  trackArtifactsFromStoredTrace(cached?.trace ?? trace, { storedAt: row.created_at, traceRunId: storedRunId })
+  const bubble = appendBubble('assistant', content, { ...own, ...cached, error, ...offers, skipScroll: true })
+  trackArtifactsFromStoredTrace(cached?.trace ?? own.trace, { storedAt: row.created_at, traceRunId: storedRunId })
   if (!storedRunId) return
   bubble.dataset.traceRunId = storedRunId
   if (!cached) void hydrateAssistantTraceFromStore(bubble, storedRunId, { content, ...offers })

@@ -9,6 +9,7 @@ import type { AssistantBubbleRequest } from '../trace/bubble-content.ts'
 import { renderAssistantBubbleContent } from '../trace/bubble-content.ts'
 import { splitPersistedAssistantTrace } from '../trace/stored-reply.ts'
 import { tracePrefs } from '../trace/trace-prefs.ts'
+import { wasCutShort } from '../turn/records/state-snapshot.ts'
 import type { AgentTraceRecord } from '../turn/records/trace-read-cache.ts'
 import { peekAgentTraceRead, readAgentTraceRecord, readAgentTraceRecords } from '../turn/records/trace-read-cache.ts'
 import { t } from '../ui/i18n.ts'
@@ -22,13 +23,18 @@ export function readReply(row: ViewMessage) {
   const { content: body, meta } = unpackMessageMeta(row.content)
   const inline = splitPersistedAssistantTrace(body)
   const trace: TraceEntry[] = inline.trace?.length ? inline.trace : (row.transientTrace ?? [])
-  return { content: inline.content, trace, storedRunId: trace.length ? undefined : meta?.traceRunId }
+  return {
+    content: inline.content,
+    trace,
+    cutShort: row.cutShort,
+    storedRunId: trace.length ? undefined : meta?.traceRunId,
+  }
 }
 
 export const peekStoredTrace = (runId: string) => replayOf(peekAgentTraceRead(runId, { shape: replayTraceShape() }))
 
 function replayOf(record: AgentTraceRecord | null) {
-  return record && { trace: record.trace, cutShort: record.status === 'stopped' }
+  return record && { trace: record.trace, cutShort: wasCutShort(record.status) }
 }
 
 /** One request for the whole column; the reads of the single bubbles join it. */

@@ -75,6 +75,8 @@ export interface ViewMessage {
   created_at?: number
   /** The thinking of a reply that finished in this view; never stored. */
   transientTrace?: TraceEntry[]
+  /** The reply's turn was stopped or has failed. Known of replies that ended in this view. */
+  cutShort?: boolean
 }
 
 /** Oldest first. Only ever changed in place. */
@@ -111,6 +113,8 @@ export interface SessionActiveRun extends LiveRunState {
   /** Wins over every other source of the session's workspace. */
   workspacePath: string | null
   undoTurnId?: string | null
+  /** Grows while the turn runs. */
+  turnMeta?: ViewMessageMeta
   planRun?: boolean
   stopRequested?: boolean
   /** What stop and failure fall back to. */

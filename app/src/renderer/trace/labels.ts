@@ -4,6 +4,9 @@ import type { Labels } from '../ui/i18n.ts'
 export const TRACE_LABELS = {
   bubble_thinking: ['ZolvarAgent 正在思考…', 'ZolvarAgent is thinking…'],
   thinking_running: ['思考中', 'Thinking'],
+  thinking_command: ['正在运行命令', 'Running a command'],
+  thinking_tools: ['正在使用工具', 'Using tools'],
+  thinking_question: ['等待你的回答', 'Waiting for your answer'],
   thinking_answering: ['生成回答中', 'Writing the answer'],
   thinking_done: ['已完成', 'Done'],
   thinking_stopped: ['已停止', 'Stopped'],

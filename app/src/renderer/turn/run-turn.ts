@@ -60,6 +60,7 @@ function installSendRunShell(turn: SendTurnState, start: RunStart, abortControll
     agentServiceRequestId: turn.agentServiceRequestId,
     abortController,
     undoTurnId: turn.turnMeta.undoTurnId ?? null,
+    turnMeta: turn.turnMeta,
     ensureUserLocalMsgId: turn.ensureUserLocalMsgId,
   }
   sessionActiveRuns.set(sessionId, live)

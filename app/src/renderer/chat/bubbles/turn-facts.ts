@@ -2,7 +2,6 @@
 
 import { trimmed } from '../../../foundation/base/unknown-value.ts'
 import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
-import { getTextModelId } from '../../models/model-lookups.ts'
 import { isCurrentSessionSending, messages, type ViewMessage, type ViewMessageMeta } from '../../sessions/chat-state.ts'
 
 export interface TurnFooterMeta extends ViewMessageMeta {
@@ -23,8 +22,8 @@ const humanizeModelId = (id: string) =>
     .map((piece) => piece.charAt(0).toUpperCase() + piece.slice(1))
     .join(' ')
 
-export const formatModelFooterLabel = (modelId?: string | null) =>
-  humanizeModelId(trimmed(modelId) || trimmed(getTextModelId())) || 'Auto'
+/** Empty for a turn whose model nobody knows any more. */
+export const formatModelFooterLabel = (modelId?: string | null) => humanizeModelId(trimmed(modelId))
 
 export const normalizeTurnFooterMeta = (meta: ViewMessageMeta, row?: ViewMessage): TurnFooterMeta => ({
   ...meta,

@@ -59,7 +59,7 @@ const withdrawButton = (row: ViewMessage) =>
   )
 
 export function buildMsgTurnFooter(row: ViewMessage, meta: TurnFooterMeta) {
-  const facts = [meta.modeLabel, meta.modelLabel, fmtClock(meta.ts)].join(' · ')
+  const facts = [meta.modeLabel, meta.modelLabel, fmtClock(meta.ts)].filter(Boolean).join(' · ')
   const footer = elementOf(html`<div class="msg-turn-footer"><span class="msg-turn-meta">${facts}</span></div>`)
   const actions = footer.appendChild(elementOf(html`<div class="msg-turn-actions"></div>`))
   if (canWithdrawUserTurn(messages.indexOf(row))) actions.append(withdrawButton(row))

@@ -14,8 +14,7 @@ import { STOPPED_THOUGHT } from '../../trace/trace-view.ts'
 import { getSessionContextHelpers } from '../prepare/completion-messages.ts'
 import type { LoopPartialResult, SendTurnState } from '../turn-state.ts'
 import { saveAgentPlanState, saveAgentRunState, saveAssistantTraceRecord, storeViewMessage } from './run-records.ts'
-import type { RunOutcome } from './state-snapshot.ts'
-import { buildAgentStateSnapshot } from './state-snapshot.ts'
+import { buildAgentStateSnapshot, type RunOutcome, wasCutShort } from './state-snapshot.ts'
 
 export interface EndedRun extends RunOutcome {
   sessionId: string
@@ -42,7 +41,7 @@ function stoppedRound<Row extends CardRound>(row: Row): Row {
 }
 
 export function buildAssistantMessage(
-  { runId, reply, trace }: Pick<EndedRun, 'runId' | 'reply' | 'trace'>,
+  { runId, reply, trace, status }: Pick<EndedRun, 'runId' | 'reply' | 'trace' | 'status'>,
   turnMeta: ViewMessageMeta | undefined,
 ): ViewMessage {
   const body = persistableAssistantText(reply, trace, getSessionContextHelpers())
@@ -51,6 +50,7 @@ export function buildAssistantMessage(
     role: 'assistant',
     content: packMessageMeta(body, { ...turnMeta, traceRunId: trace.length ? runId : undefined }),
     transientTrace: trace,
+    cutShort: wasCutShort(status),
     ...(reasoning && { reasoning }),
   }
 }

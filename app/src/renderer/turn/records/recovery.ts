@@ -1,9 +1,10 @@
 // Closes, when its session is opened, a turn that a crash, a reload or a lost connection left running in the ledger.
 
+import { fieldsOf } from '../../../foundation/base/unknown-value.ts'
 import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
 import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
 import { gatewayCall, gwState } from '../../core/gateway.ts'
-import type { ViewMessage } from '../../sessions/chat-state.ts'
+import type { ViewMessage, ViewMessageMeta } from '../../sessions/chat-state.ts'
 import { canMutateViewMessages, isSessionSending, messages } from '../../sessions/chat-state.ts'
 import { hasRealThinking } from '../prepare/checklist.ts'
 import { normalizeStoppedTrace, persistInterruptedAssistant, replyBeingStored } from './ended-turn.ts'
@@ -21,11 +22,9 @@ export async function recoverInterruptedAssistantTurn(sessionId: string, canResu
   // Asked again: meanwhile the user may have sent or switched, or another load may have recovered it.
   if (!run || lastMessageBeforeCut(sessionId) !== last) return
   const question = last.role === 'user' ? last : undefined // the turn of a goal has none, and follows a reply
-  await persistInterruptedAssistant(
-    { sessionId, ...run, reply, status: 'stopped' },
-    question?.meta,
-    question?.id ?? null,
-  )
+  const { turnMeta, ...ended } = run
+  const meta = { ...turnMeta, ...question?.meta }
+  await persistInterruptedAssistant({ sessionId, ...ended, reply, status: 'stopped' }, meta, question?.id ?? null)
 }
 
 function lastMessageBeforeCut(sessionId: string): ViewMessage | undefined {
@@ -45,7 +44,9 @@ async function readCutOffRun(sessionId: string, last: ViewMessage) {
   if (isOfEarlierTurn || unpackMessageMeta(lastReply?.content).meta?.traceRunId === runId) return null
 
   // In full, not in the form for display: it is written back.
-  const trace = (await gatewayCall('agent.trace_get', { runId, sessionId }))?.trace as TraceEntry[] | undefined
+  const record = await gatewayCall('agent.trace_get', { runId, sessionId })
+  const trace = record?.trace as TraceEntry[] | undefined
   if (!trace?.length) return null
-  return { runId, trace: hasRealThinking(trace) ? normalizeStoppedTrace(trace) : [] }
+  const { turnMeta } = fieldsOf(record?.stateSnapshot) as { turnMeta?: ViewMessageMeta }
+  return { runId, turnMeta, trace: hasRealThinking(trace) ? normalizeStoppedTrace(trace) : [] }
 }

@@ -14,6 +14,10 @@ const LISTED_TASKS = 8
 const LISTED_FAILURES = 5
 const TASK_STAGES: Partial<Record<RunStatus, string>> = { stopped: '暂停', failed: '失败' }
 
+/** The run has ended before its answer. */
+export const wasCutShort = (status: string | null) =>
+  status === 'stopped' || status === 'failed' || status === 'interrupted'
+
 interface AgentStateSnapshot {
   taskStage: string
   /** These four tell of a plan; a chat turn has none. */

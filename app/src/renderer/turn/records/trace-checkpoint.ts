@@ -60,6 +60,11 @@ async function saveWaitingCheckpoints(live: SessionActiveRun, state: Checkpoints
     state.waiting = undefined
     const traceFrom = firstUnsavedRow(trace, state.cursor)
     const cursor = { count: trace.length, fingerprint: tracePrefixFingerprint(trace, trace.length - 1) }
+    const { summary, stateSnapshot } = buildAgentStateSnapshot({
+      reply: streamContent || '运行中',
+      trace,
+      status: 'running',
+    })
     const isStored = await saveAssistantTraceRecord({
       runId,
       sessionId,
@@ -67,7 +72,8 @@ async function saveWaitingCheckpoints(live: SessionActiveRun, state: Checkpoints
       trace: trace.slice(traceFrom),
       traceFrom,
       status: 'running',
-      ...buildAgentStateSnapshot({ reply: streamContent || '运行中', trace, status: 'running' }),
+      summary,
+      stateSnapshot: { ...stateSnapshot, turnMeta: live.turnMeta }, // a reply that is recovered has no other source
     })
     state.cursor = isStored ? cursor : undefined
   }
