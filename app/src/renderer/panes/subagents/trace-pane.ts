@@ -5,7 +5,7 @@ import type { SessionActiveRun } from '../../sessions/chat-state.ts'
 import { bindArrowKeys } from '../../ui/arrow-keys.ts'
 import { $ } from '../../ui/dom.ts'
 import { initTraceGraph, renderTraceGraph } from './graph-view.ts'
-import { noteRunTrace, readSubagentPanelSnapshot, selectSubagent } from './run-snapshots.ts'
+import { noteRunTrace, readSubagentPanelSnapshot, selectSubagent, showLatestRun } from './run-snapshots.ts'
 import { highlightSubagentTab, renderSubagentMeta, renderSubagentView } from './subagent-tabs.ts'
 
 const SUBAGENT_PANEL_REFRESH_DEBOUNCE_MS = 200
@@ -24,6 +24,7 @@ function renderSubagentPanel() {
   if (!isPaneVisible('subagents')) return
   const snapshot = readSubagentPanelSnapshot()
   renderSubagentMeta(snapshot)
+  $('trace-pane-latest').hidden = !snapshot.isEarlier
   if (tracePaneMode === 'graph') renderTraceGraph(snapshot)
   else renderSubagentView(snapshot)
 }
@@ -70,6 +71,10 @@ export function onSubagentsPanelHidden() {
 export function initSubagentPaneModes() {
   for (const button of modeButtons())
     button.addEventListener('click', () => setTracePaneMode(button.dataset.mode === 'graph' ? 'graph' : 'subagents'))
+  $('trace-pane-latest').addEventListener('click', () => {
+    showLatestRun()
+    renderSubagentPanel()
+  })
   bindArrowKeys($('trace-pane-modes'))
   bindArrowKeys($('subagent-panel-tabs'))
   initTraceGraph(() => setTracePaneMode('subagents'))
