@@ -34,13 +34,13 @@ function lastUserTextOf(messages: readonly ChatMessage[] = []): string {
 
 export const runUserText = ({ startParams }: ChatTurnRequest) => lastUserTextOf(startParams?.messages)
 
-export async function attachTurnFacts<Result extends Pick<LoopResult, 'trace'>>(
-  result: Result,
-  options: TurnFactsOptions,
-) {
+/** A planner's result has its plan. */
+type JudgedResult = Pick<LoopResult, 'trace'> & { plan?: { planSummary?: string } | null }
+
+export async function attachTurnFacts<Result extends JudgedResult>(result: Result, options: TurnFactsOptions) {
   const { gateway, userData, payload, workspacePath, turnStartedAt, signal } = options
   const { sessionId } = payload
-  const { trace = [] } = result
+  const { trace = [], plan } = result
   const evidenceVerdict = await evaluateTurnReadiness({
     gateway,
     trace,
@@ -52,7 +52,7 @@ export async function attachTurnFacts<Result extends Pick<LoopResult, 'trace'>>(
   const { diagnostics, browser } = evidenceVerdict.evidence
   const review = await runTurnReviewer({
     settings: loadModelSettings(userData),
-    facts: { userTask: runUserText(payload), trace, diagnostics, browser },
+    facts: { userTask: runUserText(payload), trace, diagnostics, browser, planSummary: plan?.planSummary },
     signal,
     log: console.warn,
   })

@@ -99,8 +99,8 @@ const commandOf = ({ toolArgs }: TraceTool) => oneLine(toolArgs?.command)
 const isValidationTool = (tool: TraceTool) =>
   tool.name === 'host_exec' ? hostExecLooksValidation(tool.toolArgs) : VALIDATION_TOOL_NAMES.has(tool.name)
 
-const toolFilePath = ({ toolArgs = {} }: TraceTool) =>
-  PATH_ARGS.map((key) => trimmedString(toolArgs[key])).find(Boolean) ?? ''
+const toolFilePath = ({ path, toolArgs = {} }: TraceTool) =>
+  [path, ...PATH_ARGS.map((key) => toolArgs[key])].map(trimmedString).find(Boolean) ?? ''
 
 export function collectEvidence(trace?: Trace): ReadinessEvidence {
   const writeTools = new Set<string>()

@@ -56,6 +56,8 @@ export interface TraceTool {
   name: string
   /** With `filePath` filled in. */
   toolArgs?: Record<string, unknown>
+  /** Where the file really lies, when it is a copy that waits for the user's review. */
+  path?: string
   argsBrief?: string
   /** Empty while the call is pending. */
   summary?: string
@@ -82,7 +84,6 @@ export interface TraceTool {
   result?: unknown
   error?: string
   filePath?: string
-  path?: string
 }
 
 /** One round of the model, or a row with a `phase` of its own. */

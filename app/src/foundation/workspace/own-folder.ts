@@ -1,5 +1,7 @@
 // The program's own folder inside a workspace.
 
 export const AGENT_METADATA_DIR = '.zolvar'
+/** The copies of a repository in which workers and sessions work. */
+export const WORKTREES_DIR = `${AGENT_METADATA_DIR}/worktrees`
 /** What a file was before the program changed it on its own account. */
 export const BACKUP_DIR = `${AGENT_METADATA_DIR}/backup`

@@ -1,8 +1,10 @@
 // The life of one copy of a repository, here or on a host: made, reset, archived on its branch, removed.
+
 import { hostname } from 'node:os'
+import { WORKTREES_DIR } from '../../foundation/workspace/own-folder.ts'
 import { type LegacyStatusItem, parsePorcelainStatus } from '../git/git-status.ts'
 import { askCopy, type Copy } from './copy-script.ts'
-import { copyFolderOf, isSessionKey, USED_NOTE, WORKTREES_DIR } from './layout.ts'
+import { copyFolderOf, isSessionKey, USED_NOTE } from './layout.ts'
 
 /** Here nobody waits for a connection, and a large checkout may take its time. */
 const LOCAL_TIMEOUT_MS = 3_600_000

@@ -1,7 +1,8 @@
 // What all scripts about the agent's copies begin with, and how they answer.
+import { WORKTREES_DIR } from '../../foundation/workspace/own-folder.ts'
 import { runGitScript } from '../git/git-script.ts'
 import type { GitRunOptions, GitTarget } from '../git/git-target.ts'
-import { branchOf, type CopyId, copyFolderOf, WORKTREES_DIR } from './layout.ts'
+import { branchOf, type CopyId, copyFolderOf } from './layout.ts'
 
 export interface Copy extends CopyId {
   /** The main checkout. */

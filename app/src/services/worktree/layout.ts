@@ -1,8 +1,8 @@
 // Where the agent's copies of a repository lie and what their branches are called, on this machine and on a host.
 import { createHash } from 'node:crypto'
+import { WORKTREES_DIR } from '../../foundation/workspace/own-folder.ts'
 import { stripWorktreeSuffix } from '../../foundation/workspace/target.ts'
 
-export const WORKTREES_DIR = '.zolvar/worktrees'
 /** Only branches that begin so are ever deleted. */
 export const AGENT_BRANCH_PREFIX = 'zolvar/agent-'
 /** The one role of a session's copy. */

@@ -55,6 +55,15 @@ test('the trace alone decides by the last result of each command', () => {
   expect(collectEvidence(traceOf(edit('a'), edit('b', { error: 'x' }), edit('a'))).filePaths).toEqual(['a'])
 })
 
+test('a planner turn is judged by what its workers did, in the copies that they did it in', () => {
+  const copy = '/w/.zolvar/worktrees/run-1/A/a.ts'
+  const rounds = traceOf(edit('a.ts', { path: copy }), run('npm test', { code: 1, stdout: '2 failed' }))
+  const card = { ...traceOf()[0]!, isolated: true, rounds } as TraceEntry
+  const evidence = collectEvidence([card])
+  expect(evidence.filePaths).toEqual([copy])
+  expect(evaluateReadiness(evidence)).toMatchObject({ ok: false, reason: 'validation_failed' })
+})
+
 test('page errors come before diagnostics, diagnostics before commands, and only those of this turn count', async () => {
   const asked: [method: string, params: Record<string, unknown>][] = []
   const answers: Record<string, object> = {

@@ -58,7 +58,11 @@ test('a delivered answer points at the copies of exactly those files that were p
 
 test('a turn without a text is answered by what its tools did', () => {
   const read = (summary: string) => ({ name: 'fs_read_file', summary })
-  const edits = ['+3 -1', '+2  -2'].map((summary) => ({ name: 'fs_edit', summary }))
+  const edits = ['+3 -1', '+2  -2'].map((summary, at) => ({
+    name: 'fs_edit',
+    toolArgs: { filePath: `${at}.ts` },
+    summary,
+  }))
   const trace = traceOf(...['a', 'b', 'c', 'c', '+9 -9'].map(read), ...edits)
   expect(buildToolTraceFallbackReply(trace).split('\n')).toEqual([
     '本轮 Agent 已执行 7 次工具，但未能生成最终文字总结。',

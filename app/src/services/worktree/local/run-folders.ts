@@ -1,11 +1,13 @@
 // The folders of runs on this machine: what lies there, whose turn it is to change them, and which are in use.
+
 import { existsSync, mkdirSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { readJsonFile, writeJsonFile } from '../../../foundation/base/json-file.ts'
 import { createKeyedQueue } from '../../../foundation/base/keyed-queue.ts'
 import { codeOf, fieldsOf } from '../../../foundation/base/unknown-value.ts'
+import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { createGitTarget } from '../../git/git-target.ts'
-import { type CopyId, copyFolderOf, runFolderOf, WORKTREES_DIR } from '../layout.ts'
+import { type CopyId, copyFolderOf, runFolderOf } from '../layout.ts'
 
 const RUN_META_FILE = '.zolvar-run-meta.json'
 /** With the id of the process, for the other programs that work in the same repository. */

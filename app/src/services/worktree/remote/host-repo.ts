@@ -1,11 +1,13 @@
 // A repository on an SSH host, as the operations on its copies reach it.
+
 import { posix } from 'node:path'
+import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { normalizeRemotePath, stripWorktreeSuffix } from '../../../foundation/workspace/target.ts'
 import { createGitTarget } from '../../git/git-target.ts'
 import type { SshSession } from '../../ssh/ssh-session-manager.ts'
 import { type EnsureOutcome, ensureCopy } from '../agent-copy.ts'
 import { askRepo, type Copy } from '../copy-script.ts'
-import { type CopyId, copyFolderOf, idProblem, locateCopy, USED_NOTE, WORKTREES_DIR } from '../layout.ts'
+import { type CopyId, copyFolderOf, idProblem, locateCopy, USED_NOTE } from '../layout.ts'
 
 export type WorktreeHost = Pick<SshSession, 'exec'>
 

@@ -1,8 +1,10 @@
 // The copies of a run's roles on an SSH host. Their work reaches the user by a merge into the session's copy.
+
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { archiveCopy, pendingRefusal, removeCopy, resetCopy } from '../agent-copy.ts'
 import { askCopy, type Copy } from '../copy-script.ts'
-import { branchOf, idProblem, isSessionKey, runFolderOf, WORKTREES_DIR } from '../layout.ts'
+import { branchOf, idProblem, isSessionKey, runFolderOf } from '../layout.ts'
 import { listRunChanges, previewOf, type RunPreview, refusedPreview } from '../run-changes.ts'
 import {
   ensureHostCopy,

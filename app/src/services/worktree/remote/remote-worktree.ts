@@ -1,6 +1,7 @@
 // The copy in which a session works on an SSH host, so that sessions never write into each other's files.
+import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { type EnsureFailure, removeCopy } from '../agent-copy.ts'
-import { branchOf, isSessionKey, remoteWorktreeKey, SESSION_ROLE, WORKTREES_DIR } from '../layout.ts'
+import { branchOf, isSessionKey, remoteWorktreeKey, SESSION_ROLE } from '../layout.ts'
 import {
   ensureHostCopy,
   hostCopyPath,
