@@ -77,11 +77,13 @@ const glob: Row = ({ args, paths }) => ({
 })
 
 const readSymbol: Row = ({ args, paths }) => {
-  const filePath = firstFilled(args, 'filePath', 'file_path', 'path')
+  const asked = firstFilled(args, 'filePath', 'file_path', 'path')
+  const filePath = asked ? paths.resolveReadTarget(asked) : undefined
   return {
     method: 'fs.read_symbol',
     params: {
-      filePath: filePath ? paths.resolveReadTarget(filePath) : undefined,
+      runWorkspaceRoot: paths.searchRootFor(filePath),
+      filePath,
       name: firstFilled(args, 'name', 'symbol', 'query', 'symbolName'),
       line: args.line,
       maxLines: firstFilled(args, 'maxLines', 'max_lines'),

@@ -1,11 +1,10 @@
 // A tool call as a row of a trace: while it runs, and with what it came to. Every round of every run holds such rows.
 
-import { withSlashes } from '../../foundation/base/slashes.ts'
 import { fieldsOf, isFilled, listOf, textOf, trimmedString } from '../../foundation/base/unknown-value.ts'
 import type { LoopDelegate } from '../../foundation/core-client/core-protocol.ts'
 import type { TraceTool } from '../../foundation/messages/run-events.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
-import { WORKTREES_DIR } from '../../foundation/workspace/own-folder.ts'
+import { isInAgentCopy } from '../../foundation/workspace/own-folder.ts'
 import { normalizeAgentToolName } from '../catalog/tool-names.ts'
 import { compactDiffForTrace } from './compact-diff.ts'
 import { formatToolArgsBrief } from './tool-brief.ts'
@@ -52,7 +51,7 @@ export function finishedToolRow(tool: TraceTool, { result, error }: ToolOutcome)
     summary: error ? `错误: ${error}` : summarizeToolResult(tool.name, result),
     pending: false,
     failed: Boolean(error || outcome.error || outcome.ok === false || (isCommand && exitCode)),
-    ...(withSlashes(writtenPath).includes(`/${WORKTREES_DIR}/`) && { path: writtenPath }),
+    ...(isInAgentCopy(writtenPath) && { path: writtenPath }),
     ...(errorCode && { errorCode }),
     ...(suggestedFix && { suggestedFix }),
     ...(imagePaths.length > 0 && { imagePaths: imagePaths.slice(0, MAX_IMAGE_PATHS) }),

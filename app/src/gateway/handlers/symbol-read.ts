@@ -17,7 +17,7 @@ import { assertNoCredentialFile } from '../sandbox/credential-files.ts'
 
 const READ_IN_PIECES = 'read_symbol 无法整读。请改用 fs_read_file 指定 offset/maxBytes 分块读取。'
 const INFERRED_END =
-  '远程无 LSP/结构索引，符号体范围由 grep 命中行 + 缩进推理得到，末尾可能不精确；需要完整定义请 fs_read_file 多读几行。'
+  '无 LSP/结构索引，符号体范围由 grep 命中行 + 缩进推理得到，末尾可能不精确；需要完整定义请 fs_read_file 多读几行。'
 
 export interface ReadSymbolParams {
   filePath?: string
@@ -123,7 +123,7 @@ function excerptOf(symbol: SymbolCandidate, { path, text }: { path: string; text
       'SYMBOL_STALE',
       `符号定位在 ${path}:${startLine}，但文件只有 ${lines.length} 行（索引可能已过期）。请用 grep 重新确认位置。`,
     )
-  const isInferred = source === 'grep-remote'
+  const isInferred = source === 'grep' || source === 'grep-remote'
   // One line beyond the cap tells whether the block goes on.
   const lastLine = Math.min(lines.length, isInferred ? inferBlockEnd(lines, startLine, cap + 1) : symbol.endLine)
   const endLine = Math.max(startLine, Math.min(lastLine, startLine + cap - 1))
@@ -142,7 +142,9 @@ function excerptOf(symbol: SymbolCandidate, { path, text }: { path: string; text
     truncated: endLine < lastLine,
     code,
   }
-  return isInferred ? { ...excerpt, degraded: true, note: INFERRED_END } : excerpt
+  return isInferred
+    ? { ...excerpt, degraded: true, note: (source === 'grep' ? '副本' : '远程') + INFERRED_END }
+    : excerpt
 }
 
 function notFound({ name, line, local }: SymbolRequest) {

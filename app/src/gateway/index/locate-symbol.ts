@@ -1,7 +1,10 @@
-// Where a symbol stands, by the most exact source that knows: a language server, the graph, or on a host a text search.
+// Where a symbol stands, by the most exact source that knows: a language server, the graph, or a text search.
 // A source that fails only leaves its candidates out.
+import { readFile } from 'node:fs/promises'
 import { posix } from 'node:path'
-import { breEscape, DEFLIKE_RE, firstIdentifier, lineOf } from '../../services/files/symbol-text.ts'
+import { isInAgentCopy } from '../../foundation/workspace/own-folder.ts'
+import { grepWorkspace } from '../../services/files/search.ts'
+import { breEscape, DEF_NAME_RE, DEFLIKE_RE, firstIdentifier, lineOf } from '../../services/files/symbol-text.ts'
 import type { LspQueryResult } from '../../services/lsp/navigate-service.ts'
 import { isRemoteAgentUsable } from '../../services/remote/remote-agent-client.ts'
 import type { RpcHandlerDeps } from '../handler-deps.ts'
@@ -20,7 +23,8 @@ export interface SymbolCandidate {
   relPath: string
   startLine: number
   endLine: number
-  source: 'lsp' | 'lsp-remote' | 'graph' | 'grep-remote'
+  /** A text search knows only where a symbol begins. */
+  source: 'lsp' | 'lsp-remote' | 'graph' | 'grep' | 'grep-remote'
 }
 
 export interface SymbolRequest {
@@ -74,18 +78,23 @@ async function fromGraph({ resolveCodebaseContext, invokeIndexCore }: RpcHandler
 }
 
 async function fromTextSearch(deps: RpcHandlerDeps, request: SymbolRequest): Promise<SymbolCandidate[]> {
-  const { line, path } = request
-  const name = request.name || firstIdentifier(lineOf((await deps.getRemoteFs()?.readFile(path))?.data ?? '', line))
+  const { line, path, local } = request
+  const readText = async () =>
+    local ? readFile(local.absPath, 'utf8') : ((await deps.getRemoteFs()?.readFile(path))?.data ?? '')
+  const name = request.name || firstIdentifier(lineOf(await readText(), line))
   if (!name) return []
   const search = { pattern: `\\b${breEscape(name)}\\b`, path: path || undefined, maxResults: GREP_LIMIT }
-  const found = await deps.grepViaRemoteExec(deps.cwdForCall(), search)
-  const isDefinition = ({ text }: { text: string }) => Number(DEFLIKE_RE.test(text))
+  const found = await (local
+    ? grepWorkspace(local.root, { ...search, regex: true })
+    : deps.grepViaRemoteExec(deps.cwdForCall(), search))
+  const isDefinition = ({ text }: { text: string }) =>
+    DEF_NAME_RE.exec(text)?.[2] === name ? 2 : Number(DEFLIKE_RE.test(text))
   const [best] = (found?.ok ? (found.matches ?? []) : []).toSorted(
     (a, b) => isDefinition(b) - isDefinition(a) || a.line - b.line,
   )
-  if (!best) return []
-  const relPath = best.path || path
-  return [{ name, kind: 'symbol(grep)', relPath, startLine: best.line, endLine: best.line, source: 'grep-remote' }]
+  if (!best || (local && isDefinition(best) < 2)) return []
+  const place = { relPath: best.path || path, startLine: best.line, endLine: best.line }
+  return [{ name, kind: 'symbol(grep)', ...place, source: local ? 'grep' : 'grep-remote' }]
 }
 
 /** Sources may name a path from different folders. */
@@ -113,7 +122,8 @@ function choose(candidates: SymbolCandidate[], { name, line, path }: SymbolReque
 export async function locateSymbolForRead(deps: RpcHandlerDeps, request: SymbolRequest) {
   const known = [...(await orNone(fromLanguageServer(deps, request))), ...(await orNone(fromGraph(deps, request)))]
   const chosen = choose(known, request)
-  if (chosen || request.local) return chosen
-  deps.requireSshForCall()
+  // No index has seen what a worker writes into its copy.
+  if (chosen || (request.local && !isInAgentCopy(request.local.root))) return chosen
+  if (!request.local) deps.requireSshForCall()
   return (await orNone(fromTextSearch(deps, request)))[0]
 }

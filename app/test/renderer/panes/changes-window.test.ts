@@ -42,7 +42,7 @@ test('the files of a turn and their diffs, live, after a switch and after a rest
 
   await send(app.page, 'once more')
   await answered(app.page, 'again')
-  await changed(app.page).toEqual(['-<b>aa</b>', '+<b>bb</b>'])
+  await changed(app.page).toEqual(['+<b>bb</b>'])
   const longChanges = ['-line 10;', '+ten', '-line 2900;', '+late']
   await pick(app.page, 'long.txt')
   await changed(app.page).toEqual(longChanges)
@@ -54,11 +54,11 @@ test('the files of a turn and their diffs, live, after a switch and after a rest
   expect(await app.page.textContent('#changes-file-view')).toBe('选择文件查看 diff 摘要')
   await view(app.page, session)
   await showPane(app.page, 'changes')
-  await changed(app.page).toEqual(['-<b>aa</b>', '+<b>bb</b>'])
+  await changed(app.page).toEqual(['+<b>bb</b>'])
 
   await app.restart()
   await showPane(app.page, 'changes')
-  await listed(app.page).toEqual([`${HOSTILE}+1 -1`, 'long.txt+2 -2'])
+  await listed(app.page).toEqual([`${HOSTILE}+1 -0`, 'long.txt+2 -2'])
   await pick(app.page, 'long.txt')
   await changed(app.page).toEqual(longChanges)
 

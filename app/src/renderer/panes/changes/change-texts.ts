@@ -1,8 +1,10 @@
 // Finds the texts of a file's change where the session's record of the file has only its counts.
 
+import { currentSessionId } from '../../sessions/chat-state.ts'
 import { type EditDiff, mergeEditDiffs } from '../../trace/tools/file-changes.ts'
 import { hasDiffTexts, pickDiffDisplayText } from '../../trace/tools/trace-diff.ts'
-import { findSessionArtifact, type SessionArtifact } from '../files/store/session-artifacts.ts'
+import { scheduleArtifactsUiRefresh } from '../files/refresh.ts'
+import { findSessionArtifact, type SessionArtifact, trackArtifact } from '../files/store/session-artifacts.ts'
 import { readPendingFileText } from './plan/review.ts'
 
 /** What all edits of a file come to, with the texts; null when they were not kept. */
@@ -10,6 +12,19 @@ export async function readArtifactDiff({ edits = [] }: Pick<SessionArtifact, 'ed
   const whole = edits.map(async ({ diff, readWhole }) => (!hasDiffTexts(diff) && (await readWhole?.())) || diff)
   const merged = mergeEditDiffs(await Promise.all(whole))
   return merged && hasDiffTexts(merged) ? merged : null
+}
+
+/** The edits of one turn can be counted together without their texts, those of several can not: these are fetched. */
+export async function completeArtifactEdits({ path, edits = [] }: SessionArtifact): Promise<void> {
+  const sessionId = currentSessionId
+  if (!edits.slice(1).some(({ diff }) => diff.textTrimmed && !diff.share)) return
+  let found = false
+  for (const { ts, diff, readWhole } of edits) {
+    const whole = hasDiffTexts(diff) ? null : await readWhole?.()
+    if (whole) trackArtifact(path, { sessionId, ts, diff: whole })
+    found ||= !!whole
+  }
+  if (found) scheduleArtifactsUiRefresh('light')
 }
 
 /** What a plan's worker or the session last wrote to a file that can't be read. */

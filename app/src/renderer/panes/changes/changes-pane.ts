@@ -26,6 +26,7 @@ import {
   forgetSessionChangePreview,
   showSessionChangePreview,
 } from './change-preview.ts'
+import { completeArtifactEdits } from './change-texts.ts'
 import { leavePlanPane, patchPlanPane } from './plan/plan-pane.ts'
 import { initWorktreeReviewToolbar } from './plan/review-toolbar.ts'
 
@@ -141,6 +142,7 @@ function patchSessionChanges(rows: ReturnType<typeof getSessionChangeRows>) {
     writtenKeys = new Set()
     clearSessionChangePreview()
   }
+  for (const row of rows) void completeArtifactEdits(row)
   const written = byKey(rows.map(({ path, diff }) => ({ path, counts: diff })))
   const ofRound = byKey(newestRoundChanges())
   const sameFiles = haveSameKeys(new Set(written.keys()), writtenKeys)
