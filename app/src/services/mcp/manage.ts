@@ -43,6 +43,8 @@ export interface McpServerSummary {
   configured: boolean
   transport: 'remote' | 'stdio'
   url?: string
+  /** Why its tools are missing, if somebody has tried. */
+  problem?: string
 }
 
 export interface McpManageAnswer {
@@ -54,7 +56,7 @@ export interface McpManageAnswer {
 export interface McpManagerDeps {
   mcpStore: McpStore
   loadUpkeep(): Promise<McpPackageUpkeep>
-  runtime: Pick<McpRuntime, 'invalidateToolsCache' | 'syncSessions'>
+  runtime: Pick<McpRuntime, 'invalidateToolsCache' | 'syncSessions' | 'listAgentTools' | 'problemOf'>
 }
 
 interface PackageAnswer {
@@ -96,7 +98,11 @@ const refusal = (errorCode: string, error: string) => ({ ok: false, error, error
 export type McpManager = ReturnType<typeof createMcpManager>
 
 export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDeps) {
-  const summarizeServers = (): McpServerSummary[] => mcpStore.listMcpServersForUi().map(summaryOf)
+  const summarizeServers = (): McpServerSummary[] =>
+    mcpStore.listMcpServersForUi().map((server) => {
+      const problem = runtime.problemOf(server.id)
+      return { ...summaryOf(server), ...(problem && { problem }) }
+    })
   const findServer = (serverId: string) => mcpStore.listMcpServersForUi().find(({ id }) => id === serverId)
 
   /** Makes a change, and has the sessions follow before it answers. */
@@ -207,8 +213,12 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
         return configure(() => add(request))
       case 'update':
         return configure(() => void update(request))
-      case 'enable':
-        return configure(() => void mcpStore.setMcpServerEnabled({ id, enabled: request.enabled !== false }))
+      case 'enable': {
+        await apply(() => mcpStore.setMcpServerEnabled({ id, enabled: request.enabled !== false }))
+        // Whether it starts, the model learns at once.
+        if (request.enabled !== false) await runtime.listAgentTools({ force: true, serverIds: [id], skipSlow: true })
+        return done(NOTES.changed)
+      }
       case 'remove':
         return configure(() => void mcpStore.deleteMcpServer(id))
       case 'restore':

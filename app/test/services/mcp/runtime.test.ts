@@ -168,6 +168,8 @@ test('servers that hang, flood or cannot start keep no tools from a turn, and no
   const modes = ['hang', 'flood', 'endless']
   for (const mode of modes) await mcp.add(mode, tiny(mode, join(dir, mode)))
   await mcp.add('missing', { command: join(dir, 'no-such-program') })
+  const { servers } = await mcp.manage({ action: 'enable', id: 'missing' })
+  expect(servers?.at(-1), 'the agent learns it at once').toMatchObject({ problem: expect.stringContaining('找不到') })
   await mcp.add('mcp-x', { command: process.execPath, args: ['-e', 'console.error("no config")'] })
 
   const forTurn = () => mcp.runtime.listAgentTools({ catalogOnly: true, skipSlow: true })
