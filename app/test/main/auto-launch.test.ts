@@ -36,6 +36,7 @@ test('an installed program registers itself at every start, until the user says 
   writeFileSync(prefs, '{"userOptOut":"true"}')
   expect(start()).toEqual({ available: true, enabled: true, userOptOut: false })
   const registered = readFileSync(entry, 'utf8')
+  expect(registered).toContain('TryExec=/opt/my $app/100%\n') // the entry ends with the package
   expect(registered).toContain(String.raw`Exec="/opt/my \\$app/100%%" "--open-at-login" "--hidden"`)
 
   writeFileSync(entry, '[Desktop Entry]\nExec=old --hidden\n')

@@ -3,6 +3,7 @@
 import { createTraceRunId } from '../../foundation/messages/run-events.ts'
 import { appendBubble } from '../chat/bubbles/bubbles.ts'
 import { cleanupStaleSessionRun } from '../chat/live-run.ts'
+import { showSendNeedsModel } from '../chat/no-model-hint.ts'
 import { renderChatFromMessages } from '../chat/render-chat.ts'
 import type { PendingAttachment } from '../composer/attachments/pending-attachment.ts'
 import { attachmentNeedsVision, resolveComposerModelForSend } from '../composer/model-pick/resolve-model.ts'
@@ -28,7 +29,6 @@ import type { SendTurnState } from './turn-state.ts'
 import { modelMeta, prepareGoalTurn, prepareSendUserTurn, SESSION_LEFT_WHILE_SENDING } from './user-turn.ts'
 
 const SESSION_BUSY = '当前会话已有任务在执行'
-const NO_MODEL_HINT = '尚未配置可用模型，请前往「模型设置」添加自定义模型，或在「供应商」中添加接口并启用模型。'
 
 export interface SendOptions {
   /** Sends run only in the viewed session; naming one refuses the send when the view has moved on. */
@@ -98,7 +98,7 @@ function gateSendMessage(text: string, sessionId: string, fromQueue: boolean) {
   cleanupStaleSessionRun(sessionId)
   const pick = resolveComposerModelForSend(text, { hasImages: attachmentNeedsVision(), sessionId })
   if (!pick.model || !pick.apiConfig.baseUrl) {
-    appendBubble('assistant', NO_MODEL_HINT, { error: true })
+    showSendNeedsModel()
     return { refusal: '尚未配置可用模型' }
   }
   if (startingSends.has(sessionId) || (!fromQueue && isSessionSending(sessionId))) return { refusal: SESSION_BUSY }

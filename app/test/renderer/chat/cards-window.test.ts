@@ -63,9 +63,18 @@ test('the sandbox asks on a card that names the place, and does as it is told', 
   expect(await page.locator('[data-action=withdraw]:visible').count()).toBe(1)
 })
 
-test('an empty chat without a model says so, and leads to the model settings', async () => {
-  const { page } = await startDesktop([], { settings: null })
-  await page.evaluate(`addEventListener('zolvar:open-model-settings', () => { window.asked = true })`)
-  await page.getByRole('button', { name: '尚未配置可用模型' }).click()
-  expect(await page.evaluate('window.asked')).toBe(true)
+test('without a model a chat leads to the settings, also after a refused send, which Enter then repeats', async () => {
+  const { page, model } = await startDesktop([{ text: '你好！' }], { settings: null })
+  await page.fill('#chat-input', '你好')
+  await page.press('#chat-input', 'Enter')
+  await page.locator('#chat-no-model.after-refusal').click()
+  await page.click('#defined-model-add')
+  const fields = { name: 'm', 'base-url': model.baseUrl, 'api-key': 'k' }
+  for (const [id, value] of Object.entries(fields)) await page.fill(`#defined-model-editor-${id}`, value)
+  await page.click('#defined-model-editor-save')
+  await page.locator('#defined-model-list').getByText('m', { exact: true }).waitFor()
+  await page.keyboard.press('Escape')
+  expect(await page.isVisible('#chat-no-model')).toBe(false)
+  await page.keyboard.press('Enter')
+  await answered(page, '你好！')
 })

@@ -30,7 +30,10 @@ export function createAutostart(): LoginItem {
       if (!command) return rmSync(file, { force: true })
       mkdirSync(dirname(file), { recursive: true })
       const exec = command.map(quote).join(' ')
-      atomicWriteFileSync(file, `[Desktop Entry]\nType=Application\nName=Zolvar Agent\nExec=${exec}\n`)
+      // The entry lies in the user's own folder and outlives the package: without its program it has no effect.
+      const program = command[0]!.replaceAll('\\', '\\\\').replaceAll('\n', '\\n')
+      const lines = ['[Desktop Entry]', 'Type=Application', 'Name=Zolvar Agent', `TryExec=${program}`, `Exec=${exec}`]
+      atomicWriteFileSync(file, `${lines.join('\n')}\n`)
     },
   }
 }
