@@ -75,7 +75,8 @@ test('the switch in the settings of an installed program removes and writes its 
   const app = await startDesktop([], { env: { NODE_OPTIONS: `--require ${packaged}` } })
   const entry = join(app.home, '.config/autostart/zolvar-agent.desktop')
   const entryText = () => (existsSync(entry) ? readFileSync(entry, 'utf8') : null)
-  const exec = `Exec="${join(packaged, '../../zolvaragent')}" "--open-at-login" "--hidden"`
+  const program = join(packaged, '../../zolvaragent')
+  const exec = `TryExec=${program}\nExec="${program}" "--open-at-login" "--hidden"`
   const registered = `[Desktop Entry]\nType=Application\nName=Zolvar Agent\n${exec}\n`
   await until(entryText).toBe(registered)
 

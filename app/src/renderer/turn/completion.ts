@@ -71,7 +71,7 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
       meta: { completionGatePassed, completionStatus: status, agentStatus: 'final', readinessReason },
     })
     finishSessionActiveRun(sessionId, runId)
-    const isOnScreen = showAssistantMessage(sessionId, message)
+    const isOnScreen = showAssistantMessage(record, message)
     // The list is not drawn anew: the bubble is complete, and its folds and a selection in it stay as they are.
     completeUserTurnFooter(turn)
     refreshContextProgress()

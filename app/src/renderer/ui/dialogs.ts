@@ -2,7 +2,10 @@
 import { shownReport, t } from './i18n.ts'
 import { elementOf, html } from './markup.ts'
 
-/** A modal `dialog` keeps the focus inside, gives it back afterwards and closes on Escape. */
+/**
+ * A modal `dialog` keeps the focus inside, gives it back afterwards and closes on Escape. The focus starts on the first
+ * button: most questions are about a loss, and an Enter too many must not answer them.
+ */
 function ask(text: string, { cancellable }: { cancellable: boolean }): Promise<boolean> {
   const dialog = elementOf<HTMLDialogElement>(html`
     <dialog class="settings-overlay question-overlay" aria-label="${text}">
@@ -10,7 +13,7 @@ function ask(text: string, { cancellable }: { cancellable: boolean }): Promise<b
         <p class="question-text selectable">${text}</p>
         <div class="question-actions">
           ${cancellable && html`<button type="button" class="btn" data-answer="cancel">${t('cancel')}</button>`}
-          <button type="button" class="btn btn-primary" data-answer="ok" autofocus>${t('ok')}</button>
+          <button type="button" class="btn btn-primary" data-answer="ok">${t('ok')}</button>
         </div>
       </div>
     </dialog>`)

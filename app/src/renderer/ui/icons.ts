@@ -6,6 +6,7 @@ const OUTLINES = {
   box: '<path d="m12 3.5 8 4v9l-8 4-8-4v-9zM4 7.5l8 4 8-4M12 11.5v9"/>',
   branch:
     '<circle cx="7" cy="5.5" r="2"/><circle cx="7" cy="18.5" r="2"/><circle cx="17" cy="8.5" r="2"/><path d="M7 7.5v9M17 10.5c0 3.5-4 3.5-7 4.2-1.7.4-3 1-3 1.8"/>',
+  check: '<path d="m4.5 12.5 5 5L19.5 7"/>',
   changes: '<path d="M5 4h14v16H5zM12 7.5v5M9.5 10h5M9.5 16h5"/>',
   clip: '<path d="m19 11-7.5 7.5a4.5 4.5 0 0 1-6.4-6.4L13 4.3a3 3 0 0 1 4.3 4.3l-7.7 7.7a1.5 1.5 0 0 1-2.2-2.2l7-7"/>',
   clock: '<circle cx="12" cy="12" r="8.5"/><path d="M12 7.5V12l3 2"/>',
@@ -31,6 +32,7 @@ const OUTLINES = {
   peers:
     '<circle cx="12" cy="5.5" r="2.5"/><circle cx="5.5" cy="18" r="2.5"/><circle cx="18.5" cy="18" r="2.5"/><path d="m10.8 7.8-4 8M13.2 7.8l4 8M8 18h8"/>',
   phone: '<path d="M7 3.5h10v17H7zM11 17.5h2"/>',
+  open: '<rect x="5" y="5" width="14" height="14" rx="2"/>',
   plus: '<path d="M12 5v14M5 12h14"/>',
   pulse: '<path d="M3 12h4l3-7 4 14 3-7h4"/>',
   restore: '<path d="M4 8h12v12H4zM8 8V4h12v12h-4"/>',
@@ -46,6 +48,7 @@ const OUTLINES = {
   trace:
     '<circle cx="6" cy="6" r="2"/><circle cx="18" cy="12" r="2"/><circle cx="6" cy="18" r="2"/><path d="M8 6h4c2 0 2 6 4 6M8 18h4c2 0 2-6 4-6"/>',
   undo: '<path d="M8.5 5 4 9.5 8.5 14M4 9.5h10a5 5 0 0 1 0 10h-3"/>',
+  warning: '<path d="M12 4 21 19.5H3zM12 10v4.5M12 17h.01"/>',
   up: '<path d="m15 6-6 6 6 6" stroke-width="2"/>',
 }
 

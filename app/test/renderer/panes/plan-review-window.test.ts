@@ -74,7 +74,7 @@ test('a review follows the running plan, guards the user’s edits, and ends onl
   await page.click('#changes-review-apply')
   await page.getByText('· src/a.ts').waitFor()
   expect(existsSync(join(root, 'b.md'))).toBe(false)
-  await page.keyboard.press('Enter')
+  await page.click('.question [data-answer=ok]')
   await page.waitForSelector('#changes-review-restore:enabled')
   expect([read('src/a.ts'), read('b.md'), read('shared.txt')]).toEqual(['new\n', 'new\n', 'old\n'])
 

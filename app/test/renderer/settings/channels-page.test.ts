@@ -133,7 +133,9 @@ test('a channel is set up, answers its chats in sessions and workspaces of their
   expect(() => execFileSync('grep', ['-rqa', '-D', 'skip', BOT.secret, app.home])).toThrow()
   await openSettings(app.page, 'channels')
   await app.page.click('.channel-row [data-delete]')
-  await app.page.keyboard.press('Enter')
+  await app.page.keyboard.press('Enter') // one too many cancels
+  await app.page.click('.channel-row [data-delete]')
+  await app.page.click('.question [data-answer=ok]')
   await textOf(app.page, '#channels-list').toContain('还没有频道')
   await until(wecom.isSubscribed).toBe(false)
 })

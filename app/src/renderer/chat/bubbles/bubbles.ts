@@ -39,9 +39,17 @@ function appendToChat(element: HTMLElement, { skipScroll = false, forceScroll = 
   if (!skipScroll) scrollChatToBottom({ force: forceScroll })
 }
 
+/** Named by who speaks, for those who only hear it. */
+function emptyBubble(role: 'assistant' | 'user') {
+  const speaker = `chat_${role}` as const
+  return elementOf(
+    html`<div class="msg ${role}" role="article" aria-label="${t(speaker)}" data-i18n-aria="${speaker}"></div>`,
+  )
+}
+
 export function appendBubble(role: 'assistant' | 'user', content: string, options: BubbleOptions = {}) {
   const { loading = false, error = false, sessionId, skipScroll, forceScroll, ...shown } = options
-  const bubble = elementOf(html`<div class="msg ${role}"></div>`)
+  const bubble = emptyBubble(role)
   bubble.classList.toggle('loading', loading)
   bubble.classList.toggle('error', error)
   if (sessionId) bubble.dataset.runSessionId = sessionId
@@ -73,7 +81,7 @@ export function appendUserTurn(
   { attachments = [], ...options }: TurnOptions & { attachments?: readonly ChatAttachment[] } = {},
 ) {
   const text = displayContent || t('chat_attachments_only')
-  const bubble = elementOf(html`<div class="msg user"></div>`)
+  const bubble = emptyBubble('user')
   if (attachments.length) {
     setHtml(bubble, html`<div class="msg-user-text">${text}</div>`)
     bubble.append(renderUserAttachments(attachments))

@@ -2,6 +2,7 @@
 import type { GoalPanelView } from '../../../agent/goals/goal-view.ts'
 import { fmtMonthDayClock } from '../../ui/format.ts'
 import { type LabelKey, t } from '../../ui/i18n.ts'
+import { icon } from '../../ui/icons.ts'
 import { type HtmlValue, html } from '../../ui/markup.ts'
 
 const BAR_CELLS = 12
@@ -13,7 +14,12 @@ const NOTE_LABELS: Partial<Record<string, LabelKey>> = {
   error: 'goal_note_error',
   missing: 'goal_note_error',
 }
-const CHECK_MARKS = { passed: '✅', 'not-run': '⚠', failed: '❌', pending: '⬜' }
+const MARKS = {
+  passed: ['check', 'goal_passed'],
+  'not-run': ['warning', 'goal_note_error'],
+  failed: ['close', 'goal_failed'],
+  pending: ['open', 'goal_open'],
+} as const
 
 const statusWord = ({ outcome, status }: GoalPanelView) => t(`goal_status_${outcome ?? status}`)
 const exitText = (exitCode: number | null) => (exitCode === null ? '' : ` exit=${exitCode}`)
@@ -25,8 +31,12 @@ function stateOf(fact: { ok: boolean | null; note: string }) {
   return fact.ok ? 'passed' : NOTE_LABELS[fact.note] ? 'not-run' : 'failed'
 }
 
-const commandRow = (state: string, mark: string, command: string, meta: string) =>
-  html`<div class="goal-row is-${state}"><span class="goal-mark">${mark}</span><code>${command}</code><span class="settings-note">${meta}</span></div>`
+function markOf(state: keyof typeof MARKS, label: LabelKey = MARKS[state][1]) {
+  return html`<span class="goal-mark" role="img" aria-label="${t(label)}">${icon(MARKS[state][0])}</span>`
+}
+
+const commandRow = (state: string, mark: HtmlValue, command: string, meta: string) =>
+  html`<div class="goal-row is-${state}">${mark}<code>${command}</code><span class="settings-note">${meta}</span></div>`
 
 export function goalMetaText(view: GoalPanelView): string {
   if (!view.outcome) return `${statusWord(view)} · ${t('goal_round_of', view.attempt, view.maxAttempts)}`
@@ -44,10 +54,11 @@ function progressText(view: GoalPanelView): string {
 }
 
 function todosHtml({ todos, todosDone, todosTotal, outcome }: GoalPanelView) {
-  const rows = todos.map(
-    ({ text, done }) =>
-      html`<div class="goal-row"><span class="goal-mark">${done ? '✅' : '⬜'}</span><span class="goal-todo">${text}</span></div>`,
-  )
+  const rows = todos.map(({ text, done }) => {
+    const state = done ? 'passed' : 'pending'
+    const mark = markOf(state, done ? 'goal_status_complete' : 'goal_open')
+    return html`<div class="goal-row is-${state}">${mark}<span class="goal-todo">${text}</span></div>`
+  })
   const left = outcome && todosDone < todosTotal && note(t('goal_todos_left', todosTotal - todosDone))
   return todosTotal > 0 && section(t('goal_todos', todosDone, todosTotal), [rows, left])
 }
@@ -56,12 +67,17 @@ function checkHtml(check: GoalPanelView['checks'][number]) {
   const { command, runs, round, exitCode } = check
   const word = NOTE_LABELS[check.note]
   const meta = word ? t('goal_runs_noted', t(word), runs, round) : t('goal_runs', runs, exitText(exitCode), round)
-  return commandRow(stateOf(check), CHECK_MARKS[stateOf(check)], command, runs ? meta : t('goal_never_run'))
+  return commandRow(stateOf(check), markOf(stateOf(check)), command, runs ? meta : t('goal_never_run'))
 }
 
 function factHtml(fact: GoalPanelView['evidence'][number]) {
   const mark = t(fact.ok ? 'goal_passed' : (NOTE_LABELS[fact.note] ?? 'goal_failed')) + exitText(fact.exitCode)
-  return commandRow(stateOf(fact), mark, fact.command, t('goal_round', fact.round))
+  return commandRow(
+    stateOf(fact),
+    html`<span class="goal-mark">${mark}</span>`,
+    fact.command,
+    t('goal_round', fact.round),
+  )
 }
 
 export function goalBodyHtml(view: GoalPanelView) {

@@ -46,6 +46,7 @@ export const GOAL_LABELS = {
   goal_runs: ['跑过 %d 次%s · 最近第 %d 轮', 'Run %d time(s)%s · last in round %d'],
   goal_facts: ['检查事实（代码记录，不可编辑）', 'Results, as the program recorded them'],
   goal_no_facts: ['还没有检查事实（goal_check 会落一条）', 'None yet (each goal_check leaves one)'],
+  goal_open: ['未完成', 'Open'],
   goal_passed: ['通过', 'Passed'],
   goal_failed: ['未通过', 'Failed'],
   goal_note_blocked: ['未执行（沙箱或审批拒绝）', 'Not run (refused by the sandbox or by you)'],

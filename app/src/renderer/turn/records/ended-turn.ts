@@ -11,6 +11,9 @@ import type { ViewMessage, ViewMessageMeta } from '../../sessions/chat-state.ts'
 import { canMutateViewMessages, isSessionBusy, messages } from '../../sessions/chat-state.ts'
 import { invalidateSessionMessageCache } from '../../sessions/message-cache.ts'
 import { STOPPED_THOUGHT } from '../../trace/trace-view.ts'
+import { $ } from '../../ui/dom.ts'
+import { t } from '../../ui/i18n.ts'
+import { replyPreviewText } from '../../ui/toast.ts'
 import { getSessionContextHelpers } from '../prepare/completion-messages.ts'
 import type { LoopPartialResult, SendTurnState } from '../turn-state.ts'
 import { saveAgentPlanState, saveAgentRunState, saveAssistantTraceRecord, storeViewMessage } from './run-records.ts'
@@ -55,8 +58,10 @@ export function buildAssistantMessage(
   }
 }
 
+type EndedReply = Pick<EndedRun, 'sessionId' | 'reply'>
+
 /** False when the view shows another session; this one is then read from the ledger at the next visit. */
-export function showAssistantMessage(sessionId: string, message: ViewMessage): boolean {
+export function showAssistantMessage({ sessionId, reply }: EndedReply, message: ViewMessage): boolean {
   if (!canMutateViewMessages(sessionId)) {
     invalidateSessionMessageCache(sessionId)
     return false
@@ -64,6 +69,7 @@ export function showAssistantMessage(sessionId: string, message: ViewMessage): b
   // A switch back may have read it from the ledger already, and drawn it beside the run's own bubble.
   if (message.id && messages.at(-1)?.id === message.id) renderChatFromMessages({ forceScroll: false })
   else messages.push(message)
+  $('chat-answered').textContent = t('chat_answered', replyPreviewText(reply))
   return true
 }
 
@@ -108,7 +114,7 @@ async function showAndStoreInterruptedReply(
 ): Promise<void> {
   const { sessionId } = run
   const message = buildAssistantMessage(run, turnMeta)
-  const wasShown = showAssistantMessage(sessionId, message)
+  const wasShown = showAssistantMessage(run, message)
   const ended = { ...run, userMessageId: await storedUserId }
   // Both at once: a window that closes right after a stop would else leave a reply without its last thinking.
   const [messageId] = await Promise.all([storeViewMessage(sessionId, message), saveThinking(ended, null)])

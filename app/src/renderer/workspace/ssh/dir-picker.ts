@@ -128,10 +128,11 @@ function onRowClick({ target, detail }: MouseEvent) {
 async function confirmRemoteDir() {
   const button = $<HTMLButtonElement>('remote-dir-confirm')
   const listing = lastListing
+  const typed = pathField().value.trim()
   showError()
   button.disabled = true
   try {
-    await mode.use(remoteDirPath)
+    await mode.use(typed ? mode.typedPath(typed) : remoteDirPath)
     if (listing === lastListing) card().close() // else the user has gone on to pick another folder
   } catch (error) {
     showError(messageOf(error))
