@@ -1,5 +1,5 @@
-// Carries out the tool calls of one model round: reading calls side by side, writes to one file one after another, and
-// everything else that changes something alone. A look at a page that the same round changes keeps its place.
+// Carries out the tool calls of one model round in the order in which the model asked for them. Reads that stand together
+// run side by side, and so do writes to different files; everything else that changes something runs alone.
 
 import { normalize } from 'node:path'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
@@ -28,9 +28,12 @@ interface BatchCall {
   meant: { name: string; args: ToolArgs }
 }
 
-/** What a call sees there goes by what the calls before it have done. */
-const viewOf = ({ meant }: BatchCall) => /^(?:browser|desktop_camera)(?=_)/.exec(meant.name)?.[0]
 const namesOf = (calls: BatchCall[]) => calls.map(({ name }) => name)
+
+function kindOf({ meant: { name } }: BatchCall) {
+  if (!isMutatingAgentTool(name)) return 'reading'
+  return factsOf(name).writes ? 'writing' : 'alone'
+}
 
 /** Equal for two spellings of one path; a write without a path has a key of its own. */
 function mutationFileKey({ id, meant: { name, args } }: BatchCall): string {
@@ -76,8 +79,12 @@ export async function executeDelegateBatch(
     for (const call of group) await runCall(call)
   }
 
+  async function runReads(reads: BatchCall[]): Promise<void> {
+    onPhase?.('delegate_parallel', { runId, count: reads.length, names: namesOf(reads) })
+    await Promise.all(reads.map(runCall))
+  }
+
   async function runFileMutationGroups(writes: BatchCall[]): Promise<void> {
-    if (!writes.length) return
     const groups = [...Map.groupBy(writes, mutationFileKey).values()]
     onPhase?.('delegate_file_parallel', {
       runId,
@@ -89,25 +96,12 @@ export async function executeDelegateBatch(
   }
 
   throwIfAborted(signal)
-  const mustWait = ({ meant }: BatchCall) => isMutatingAgentTool(meant.name)
-  const changedViews = new Set(calls.filter(mustWait).flatMap((call) => viewOf(call) ?? []))
-  const { reading = [], mutating = [] } = Object.groupBy(calls, (call) =>
-    mustWait(call) || changedViews.has(viewOf(call) ?? '') ? 'mutating' : 'reading',
-  )
-  if (reading.length) {
-    onPhase?.('delegate_parallel', { runId, count: reading.length, names: namesOf(reading) })
-    await Promise.all(reading.map(runCall))
+  const carryOut = { reading: runReads, writing: runFileMutationGroups, alone: runInTurn }
+  for (let rest = calls; rest[0]; ) {
+    const kind = kindOf(rest[0])
+    const end = rest.findIndex((call) => kindOf(call) !== kind)
+    await carryOut[kind](rest.slice(0, end < 0 ? undefined : end))
+    rest = end < 0 ? [] : rest.slice(end)
   }
-  let fileWrites: BatchCall[] = []
-  for (const call of mutating) {
-    if (factsOf(call.meant.name).writes) {
-      fileWrites.push(call)
-      continue
-    }
-    await runFileMutationGroups(fileWrites)
-    fileWrites = []
-    await runCall(call)
-  }
-  await runFileMutationGroups(fileWrites)
   return rows
 }

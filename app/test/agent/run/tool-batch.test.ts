@@ -34,26 +34,38 @@ async function run(delegates: LoopDelegate[], execute: ToolExecutor = () => ({ o
   return { rows, steps, phases }
 }
 
-test('reads overlap, writes queue for each file, everything else waits for its turn', async () => {
+test('the order of the model holds: reads that stand together overlap, and so do writes to different files', async () => {
   const { rows, steps, phases } = await run([
     call('edit1', 'fs_edit', 'src/A.ts'),
     call('read1', 'grep'),
+    call('read2', 'mcp_server_tool'),
     call('edit2', 'fs_edit', 'SRC\\a.ts'),
     call('write', 'fs_write_file', './src/b.ts'),
     call('nowhere', 'fs_write_file'),
+    call('edit3', 'fs_edit', 'src/a.ts'),
     call('shell', 'host_exec'),
-    call('read2', 'mcp_server_tool'),
-    call('edit3', 'fs_edit', 'src/c.ts'),
+    call('read3', 'glob'),
   ])
-  expect(steps).toEqual(['read1+read2', 'edit1+write+nowhere', 'edit2', 'shell', 'edit3'])
-  expect(rows.map(({ id }) => id)).toEqual(['edit1', 'read1', 'edit2', 'write', 'nowhere', 'shell', 'read2', 'edit3'])
+  expect(steps).toEqual(['edit1', 'read1+read2', 'edit2+write+nowhere', 'edit3', 'shell', 'read3'])
+  expect(rows.map(({ id }) => id)).toEqual([
+    'edit1',
+    'read1',
+    'read2',
+    'edit2',
+    'write',
+    'nowhere',
+    'edit3',
+    'shell',
+    'read3',
+  ])
   expect(phases.filter(([phase]) => phase !== 'delegate_result')).toEqual([
+    ['delegate_file_parallel', { runId: 'run', files: 1, count: 1, names: ['fs_edit'] }],
     ['delegate_parallel', { runId: 'run', count: 2, names: ['grep', 'mcp_server_tool'] }],
     [
       'delegate_file_parallel',
-      { runId: 'run', files: 3, count: 4, names: ['fs_edit', 'fs_edit', 'fs_write_file', 'fs_write_file'] },
+      { runId: 'run', files: 3, count: 4, names: ['fs_edit', 'fs_write_file', 'fs_write_file', 'fs_edit'] },
     ],
-    ['delegate_file_parallel', { runId: 'run', files: 1, count: 1, names: ['fs_edit'] }],
+    ['delegate_parallel', { runId: 'run', count: 1, names: ['glob'] }],
   ])
   expect((await run([])).phases).toEqual([])
 })
@@ -68,7 +80,7 @@ test('a look at a page or through a camera comes after what was done to it befor
     call('turn', 'desktop_camera_ptz'),
     call('photo', 'desktop_camera_look'),
   ])
-  expect(steps).toEqual(['search+phone', 'tab', 'page', 'close', 'turn', 'photo'])
+  expect(steps).toEqual(['tab', 'page', 'close', 'search+phone', 'turn', 'photo'])
   expect((await run([call('page', 'browser_snapshot'), call('log', 'browser_console')])).steps).toEqual(['page+log'])
 })
 
