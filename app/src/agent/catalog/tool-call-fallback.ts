@@ -1,5 +1,6 @@
 // Recovers tool calls that a model wrote as text markup, and removes such markup from what the user sees.
 
+import { changeOutsideCode } from '../../foundation/base/fenced-text.ts'
 import { isRecord } from '../../foundation/base/unknown-value.ts'
 import { ALL_STATIC_TOOLS } from './tool-catalog.ts'
 import { TOOL_NAME_ALIASES } from './tool-names.ts'
@@ -336,11 +337,14 @@ function stripToolCallMarkupFromNormalized(text: string): string {
   return tidyLineBreaks(kept.replace(OPEN_KEYED_PARAMETER_RE, ''))
 }
 
-/** Called with the whole text so far for every piece that arrives, so text without markup costs next to nothing. */
-export function stripToolCallMarkup(content: unknown): string {
-  const text = String(content ?? '')
-  return text.includes('<') ? stripToolCallMarkupFromNormalized(normalizeToolCallMarkup(text)) : tidyLineBreaks(text)
-}
+const stripProse = (prose: string) =>
+  prose.includes('<') ? stripToolCallMarkupFromNormalized(normalizeToolCallMarkup(prose)) : tidyLineBreaks(prose)
+
+/**
+ * What stands in a code block or span is the answer's own. Called with the whole text so far for every piece that
+ * arrives, so text without markup costs next to nothing.
+ */
+export const stripToolCallMarkup = (content: unknown): string => changeOutsideCode(String(content ?? ''), stripProse)
 
 // ---- A whole response --------------------------------------------------------------------------------------------
 

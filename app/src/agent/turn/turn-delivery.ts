@@ -1,4 +1,5 @@
 // What a finished turn delivers: when the model's text is an answer, what stands in for one, and what may be stored.
+import { withoutCode } from '../../foundation/base/fenced-text.ts'
 import { oneLine, trimmed } from '../../foundation/base/unknown-value.ts'
 import { type CardRound, isIsolatedCardEntry, type TraceEntry } from '../../foundation/messages/run-events.ts'
 
@@ -64,9 +65,8 @@ export const traceToolsOf = (trace?: Trace) => traceRoundsOf(trace).flatMap(({ t
 const ownToolsOf = (trace: Trace) => rowsOf(trace).flatMap(({ tools }) => tools ?? [])
 export const countTraceTools = (trace?: Trace) => ownToolsOf(trace).length
 
-export function toolCallMarkupIndex(text?: string | null): number {
-  return String(text ?? '').search(TOOL_CALL_MARKUP_RE)
-}
+/** -1 for none. An answer that shows such markup in its code was meant so. */
+export const toolCallMarkupIndex = (text?: string | null) => withoutCode(text ?? '').search(TOOL_CALL_MARKUP_RE)
 
 export const replyHasToolCallMarkup = (text?: string | null) => toolCallMarkupIndex(text) >= 0
 

@@ -85,6 +85,12 @@ test.each([
     'a  b',
   ],
   ['spare line breaks, markup or not', '  a\n\n\n\nb\n', 'a\n\nb'],
+  [
+    'nothing in code',
+    'Write `<tool_call>`:\n\n\n\n```xml\n<invoke name="a">\n\n\n\n</invoke>\n```\nor <invoke name="b">`x`',
+    'Write `<tool_call>`:\n\n```xml\n<invoke name="a">\n\n\n\n</invoke>\n```\nor',
+  ],
+  ['nothing in a block that still streams', 'So:\n~~~\n<tool_call>\n\n\n\n{', 'So:\n~~~\n<tool_call>\n\n\n\n{'],
   ['nothing of ordinary tags', '1 < 2 and <b>bold</b>', '1 < 2 and <b>bold</b>'],
 ])('strips %s', (_why, text, expected) => {
   expect(stripToolCallMarkup(text)).toBe(expected)
@@ -92,7 +98,16 @@ test.each([
 
 test('a model that repeats an opening tag for ever does not stall the display', () => {
   const spent = processorTimeOf(() => {
-    for (const tag of ['<tool_call>', '<parameter=a>', '<parameter name="a">', '<function=x>', '<invoke name="a">']) {
+    for (const tag of [
+      '<tool_call>',
+      '<parameter=a>',
+      '<parameter name="a">',
+      '<function=x>',
+      '<invoke name="a">',
+      '`a ',
+      '~~~ ',
+      '\n> ```\n',
+    ]) {
       stripToolCallMarkup(tag.repeat(20_000))
       extractToolCallsFromContent(tag.repeat(20_000))
     }
