@@ -90,6 +90,10 @@ test('a stopped and a failed turn keep their thinking, and the session goes on a
   })
   expect(await answers(page)).toEqual(['已停止生成。'])
   await page.waitForSelector('[data-action=withdraw]')
+  const sessionId = await viewedSession(page)
+  await newChat(page)
+  await view(page, sessionId)
+  expect(await page.locator('.msg-thinking-outer-summary').allInnerTexts()).toEqual(['已停止'])
 
   await send(page, 'go on')
   await until(() => stored(page)).toMatchObject({ status: 'failed', tools: [{ name: 'fs_write_file' }] })
@@ -207,7 +211,10 @@ test('a turn that a reload or a crash cut off is closed at the next visit, with 
   await until(app.processes).toEqual([])
   await app.restart()
   await until(() => answers(app.page)).toEqual([RECOVERED, RECOVERED])
-  expect(await stored(app.page)).toMatchObject({ ...checkpointed, status: 'stopped' })
+  const recovered = await stored(app.page)
+  expect(recovered).toMatchObject({ ...checkpointed, status: 'stopped' })
+  const facts = unpackMessageMeta(recovered.rows.at(-1)?.content).meta
+  expect(facts).toMatchObject({ modelId: 'scripted', undoTurnId: expect.stringMatching(/^turn-/) })
   expect(await replies(app.page).locator('.msg-thinking-outer').count()).toBe(2)
 
   await send(app.page, 'third')
@@ -218,7 +225,7 @@ test('a turn that a reload or a crash cut off is closed at the next visit, with 
 test('a check that failed after a change is noted under the answer, and kept from the model', async () => {
   const { page, model } = await startDesktop([
     writes('a.js'),
-    { toolCalls: [{ name: 'host_exec', args: { command: 'npm test' } }] },
+    { toolCalls: [{ name: 'host_exec', args: { command: 'seq 99; echo "2 failed"; exit 1', verify: true } }] },
     { text: 'All is well.' },
     { text: 'Sorry.' },
   ])
@@ -229,6 +236,12 @@ test('a check that failed after a change is noted under the answer, and kept fro
     status: 'completed',
     texts: ['change it', expect.stringContaining('完成验收')],
   })
+
+  await reload(page)
+  await page.click('.msg-thinking-outer:not(.msg-thinking-hydrating) > summary')
+  expect(await page.locator('.msg-thinking-tool-failed').textContent()).toMatch(/ → exit 1 · .*98\n99\n2 failed/s)
+  await page.click('.msg-thinking-tool-failed summary')
+  await until(() => page.locator('.msg-tool-output').textContent()).toMatch(/^1\n2\n.*\n2 failed$/s)
 
   await send(page, 'is it?')
   expect((await model.received(4)).body.messages[2]?.content).toBe('All is well.')
