@@ -11,7 +11,7 @@ import {
   COORDINATOR_ONLY_TOOL_NAMES,
 } from '../catalog/tool-sets.ts'
 import { SUBAGENT_STATUS_TOOL, SUBAGENT_TOOL } from '../catalog/tools/subagent-tools.ts'
-import { type LoopResult, runRustAgentLoop } from '../run/loop-runner.ts'
+import { type LoopResult, runAgentLoop } from '../run/loop-runner.ts'
 import type { ToolExecutor } from '../run/tool-batch.ts'
 import type { CardMeta } from '../subagents/isolated-card.ts'
 import { runWithLiveCard } from '../subagents/live-loop-trace.ts'
@@ -60,7 +60,7 @@ export async function runToolLoopFromSpec(run: PlannerRun, loop: InnerLoop, meta
   }
 
   return runWithLiveCard(meta, run.trace.upsertIsolatedTrace, (showPhase) =>
-    runRustAgentLoop({
+    runAgentLoop({
       ...run.loopOptions,
       runSource: 'planner',
       startParams: { model: run.model, ...startParams, workspaceRoot: worktreePath ?? workspacePath },

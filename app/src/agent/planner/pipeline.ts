@@ -164,7 +164,7 @@ async function putAway({ runId, coordinator, copies, toolCallsInFlight }: Planne
   if (haveEnded) await copies.worktreeCleanupRun(runId) // else a tool may still write, and the copies stay
 }
 
-export async function runRustPlannerPipeline(deps: PlannerRunDeps, request: PlacedPlannerRequest) {
+export async function runPlannerPipeline(deps: PlannerRunDeps, request: PlacedPlannerRequest) {
   const run = openPlannerRun(deps, request)
   const { coreBridge, signal, runId } = run
   const release = run.copies.holdRun(runId)

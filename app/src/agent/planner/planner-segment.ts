@@ -11,7 +11,7 @@ import { apiConfigOf, noteCoreRunId, type RunRegistration, type SessionRuns } fr
 import { attachTurnFacts } from '../turn/turn-facts.ts'
 import type { AgentRunCoordinator } from './coordinator.ts'
 import { createPlannerMainBridge, type PlannerMainBridgeDeps } from './main-bridge.ts'
-import { runRustPlannerPipeline } from './pipeline.ts'
+import { runPlannerPipeline } from './pipeline.ts'
 import type { PlannerPhase, PlannerPhaseMessage, PlannerRunReply, PlannerRunRequest } from './planner-turn.ts'
 
 export interface PlannerSegmentDeps extends ChatSegmentDeps, PlannerMainBridgeDeps {
@@ -62,9 +62,7 @@ export function createPlannerSegments(deps: PlannerSegmentDeps, runs: SessionRun
       compactionAgent: deps.compactionAgent,
     }
     const copies = createPlannerMainBridge(deps, workspacePath)
-    const result = await runRustPlannerPipeline({ ...deps, ...own, copies }, { ...request, workspacePath }).finally(
-      flush,
-    )
+    const result = await runPlannerPipeline({ ...deps, ...own, copies }, { ...request, workspacePath }).finally(flush)
     if ('plannerFallback' in result) return result // the facts belong to the loop that takes over
 
     const payload = {

@@ -206,7 +206,7 @@ interface Run extends RunSetup {
 }
 
 /** Fails with the cancellation error when the run is stopped, else with what went wrong. */
-export async function runRustAgentLoop(options: AgentLoopOptions): Promise<LoopResult> {
+export async function runAgentLoop(options: AgentLoopOptions): Promise<LoopResult> {
   const setup = setUpRun(options, options.log ?? installedLog ?? console.warn)
   const progress = { rounds: 0, tools: 0, transcript: setup.messages }
   const run: Run = { ...setup, options, progress, output: createRunOutput(setup, () => progress.rounds) }

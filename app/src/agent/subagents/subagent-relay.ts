@@ -1,7 +1,7 @@
 // Runs the sub-agents of a chat turn and reports their cards. They travel apart from the turn's own phases, which would
 // take a child's run id for the parent's.
 import type { IsolatedCard } from '../../foundation/messages/run-events.ts'
-import { type AgentLoopOptions, runRustAgentLoop } from '../run/loop-runner.ts'
+import { type AgentLoopOptions, runAgentLoop } from '../run/loop-runner.ts'
 import type { MainToolBridge } from '../tool-calls/tool-bridge-main.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
 import { runWithLiveCard } from './live-loop-trace.ts'
@@ -54,7 +54,7 @@ export function createSubagentRelay({
   return ({ allowedToolNames, ...request }, meta) => {
     const own = { subagentDepth: 1, allowedToolNames, harnessRunKey: `sub-${meta.subagentId}`, browserVision: false }
     return runWithLiveCard(meta, onUpdate, (onPhase) =>
-      runRustAgentLoop({
+      runAgentLoop({
         ...{ coreBridge, llm, sessionId, settings, userData, contextTierId, signal, onPhase },
         runSource: 'subagent',
         startParams: { ...startParams, ...request },

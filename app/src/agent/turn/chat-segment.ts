@@ -10,7 +10,7 @@ import { loadModelSettings } from '../../foundation/settings/model-settings.ts'
 import type { CompactionAgent } from '../context/compaction-agent.ts'
 import { countGoalTurn } from '../goals/session-goal.ts'
 import type { KnowledgeMaintainer } from '../knowledge/upkeep/maintainer.ts'
-import { type LoopPhaseListener, runRustAgentLoop } from '../run/loop-runner.ts'
+import { type LoopPhaseListener, runAgentLoop } from '../run/loop-runner.ts'
 import { createProgressFlush } from '../run/progress-flush.ts'
 import { maybeGenerateSessionTitle } from '../sessions/session-title.ts'
 import { createSubagentRelay, type SubagentReport } from '../subagents/subagent-relay.ts'
@@ -126,7 +126,7 @@ export function createChatSegments(deps: ChatSegmentDeps, runs: SessionRuns) {
     })
     const phases = createPhaseRelay(run, owner)
     const turnStartedAt = Date.now()
-    const result = await runRustAgentLoop({
+    const result = await runAgentLoop({
       ...loopOptions,
       runSource: 'chat',
       contextAudit: request.contextAudit,

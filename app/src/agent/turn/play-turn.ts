@@ -14,7 +14,7 @@ import type { ToolArgs } from '../catalog/tool-names.ts'
 import { buildMainAgentTools, type McpToolLister } from '../catalog/tool-sets.ts'
 import type { CompactionAgent } from '../context/compaction-agent.ts'
 import type { FinishedRun } from '../knowledge/upkeep/signals.ts'
-import { type LoopPhaseListener, type LoopResult, runRustAgentLoop } from '../run/loop-runner.ts'
+import { type LoopPhaseListener, type LoopResult, runAgentLoop } from '../run/loop-runner.ts'
 import type { ToolExecutor } from '../run/tool-batch.ts'
 import type { MainToolBridge } from '../tool-calls/tool-bridge-main.ts'
 import type { ToolCallContext, WakeBudget, WakeSenses } from '../tool-calls/tool-call.ts'
@@ -164,7 +164,7 @@ export async function playTurn(ctx: TurnContext, task: TurnTask): Promise<Played
 
   let done: LoopResult
   try {
-    done = await runRustAgentLoop({
+    done = await runAgentLoop({
       ...loopOptions,
       runSource: ctx.runSource || 'main',
       onPhase: createPhaseRelay(ctx, call),

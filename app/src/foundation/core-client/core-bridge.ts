@@ -157,7 +157,7 @@ export function createCoreBridge(options: CoreBridgeOptions) {
       call.resolve(result)
       return
     }
-    const message = error.message || 'rust core error'
+    const message = error.message || 'core error'
     // Where this process read the answer says nothing about a failure in the other one.
     call.reject(codedError(error.code || 'RUST_CORE_ERROR', message, { stack: message }))
   }

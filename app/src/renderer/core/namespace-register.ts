@@ -22,7 +22,7 @@ import { loadChatFromGateway } from '../sessions/load-session.ts'
 import { healActiveSessionFromHistory } from '../sessions/new-session.ts'
 import { renderAssistantBubbleContent } from '../trace/bubble-content.ts'
 import { fetchChatCompletion } from '../turn/loop/chat-completion.ts'
-import { chatCompletionWithToolsViaRust } from '../turn/loop/core-loop-client.ts'
+import { runLoopSegment } from '../turn/loop/core-loop-client.ts'
 import { buildAgentTools } from '../turn/prepare/agent-tools.ts'
 import { buildCompletionMessages } from '../turn/prepare/completion-messages.ts'
 import { resumeAgentToolLoop } from '../turn/resume.ts'
@@ -61,7 +61,7 @@ export function publishNamespaces() {
       runAgentCompletion,
       resumeAgentToolLoop,
       fetchChatCompletion,
-      chatCompletionWithToolsViaRust,
+      chatCompletionWithToolsViaRust: runLoopSegment,
       buildAgentTools,
       buildCompletionMessages,
       executeAgentTool,

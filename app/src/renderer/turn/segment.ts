@@ -10,7 +10,7 @@ import { trackArtifactsFromTrace } from '../panes/files/store/trace-artifacts.ts
 import { sessionActiveRuns, setSessionLastTrace } from '../sessions/chat-state.ts'
 import { throwIfAgentAborted, waitForAgentAbortable } from './abort.ts'
 import { requireAgentRuntime } from './loop/agent-runtime.ts'
-import { chatCompletionWithToolsViaRust } from './loop/core-loop-client.ts'
+import { runLoopSegment } from './loop/core-loop-client.ts'
 import { createTraceJoiner } from './loop/trace-segments.ts'
 import { runPlannerPipelineViaMain } from './planner/planner-client.ts'
 import { reprojectContinueFromBody } from './prepare/completion-messages.ts'
@@ -71,7 +71,7 @@ export async function runAgentCompletion(
   }
   const running = planner
     ? runPlannerSegment(fc, planner, baseTrace, options)
-    : chatCompletionWithToolsViaRust(fc.payload, fc.agentTools, options)
+    : runLoopSegment(fc.payload, fc.agentTools, options)
   const result = await waitForAgentAbortable(running, signal)
   trackArtifactsFromTrace(result.trace, { sessionId })
   // A goal that goes on gets a new turn, with a fresh prompt and budget, in place of a pause.
@@ -97,7 +97,7 @@ async function runPlannerSegment(
   const trace = mergeTraceSegments(reply.trace)
   if ('plannerFallback' in reply) {
     fc.agentTools = tools.filter((tool) => tool.function.name !== FAN_OUT_TOOL_NAME)
-    return chatCompletionWithToolsViaRust(payload, fc.agentTools, { ...options, trace })
+    return runLoopSegment(payload, fc.agentTools, { ...options, trace })
   }
   noteComposerSessionUsage(sessionId, reply.tokenUsage)
   return { ...reply, trace, body: payload, toolCallsUsed: countTraceTools(trace), planRun: reply }

@@ -4,7 +4,7 @@ import {
   getActiveAgentLoopCount,
   type LoopPhase,
   type LoopPhases,
-  runRustAgentLoop,
+  runAgentLoop,
 } from '../../../src/agent/run/loop-runner.ts'
 import type { ChatMessage, FoldFact, RequestSnapshotRow } from '../../../src/foundation/core-client/core-protocol.ts'
 import { type ModelScript, type ScriptedAnswer, startModelService } from '../../fixtures/agent/model-service.ts'
@@ -31,7 +31,7 @@ async function startTurn(script: ModelScript) {
   /** Phases, and the line that ends the run. */
   const steps: string[] = []
   const run = ({ startParams, ...more }: Partial<AgentLoopOptions> = {}) =>
-    runRustAgentLoop({
+    runAgentLoop({
       coreBridge: core.bridge,
       llm: { baseUrl: service.baseUrl, apiKey: 'key' },
       startParams: { model: 'm', messages: [user('go')], maxToolCalls: 20, maxRounds: 20, ...startParams },
@@ -229,7 +229,7 @@ test('a stop does not wait for a core that hangs', async () => {
   vi.useFakeTimers()
   const stop = new AbortController()
   const coreBridge = { invoke: () => NEVER } as unknown as AgentLoopOptions['coreBridge']
-  const running = runRustAgentLoop({ coreBridge, llm: { baseUrl: 'http://x' }, log: () => {}, signal: stop.signal })
+  const running = runAgentLoop({ coreBridge, llm: { baseUrl: 'http://x' }, log: () => {}, signal: stop.signal })
   const ended = expect(running).rejects.toThrow('已停止')
   stop.abort()
   await vi.advanceTimersByTimeAsync(3000)
@@ -303,7 +303,7 @@ test('a run without progress is reported, and after a long time cancelled', asyn
     answer.reject(Object.assign(new Error('run 已取消'), { code: 'AGENT_CANCELLED' }))
   })
   const options = { llm: { baseUrl: 'http://x' }, log: (line: string) => void log.push(line) }
-  const running = runRustAgentLoop({ ...options, coreBridge: { invoke } as unknown as AgentLoopOptions['coreBridge'] })
+  const running = runAgentLoop({ ...options, coreBridge: { invoke } as unknown as AgentLoopOptions['coreBridge'] })
   const ended = expect(running).rejects.toThrow('已停止')
   await vi.advanceTimersByTimeAsync(44 * 60_000)
   expect(log.slice(1)).toEqual([expect.stringMatching(/^RUN_STALL run=run-\S+ stage=agent.run.start idleMs=300000 /)])

@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { isMutatingAgentTool } from '../../../src/agent/catalog/tool-names.ts'
-import { runRustAgentLoop } from '../../../src/agent/run/loop-runner.ts'
+import { runAgentLoop } from '../../../src/agent/run/loop-runner.ts'
 import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-main.ts'
 import { buildSshUri } from '../../../src/foundation/workspace/target.ts'
 import { createLocalGateway, type LocalGateway } from '../../../src/gateway/local-gateway.ts'
@@ -38,7 +38,7 @@ async function runTurn(gateway: LocalGateway, workspacePath: string, batches: Sc
   const failures: unknown[] = []
   const checkpoints: Promise<unknown>[] = []
   expect(await undo('turn_begin', { workspaceRoot: workspacePath })).toMatchObject({ ok: true })
-  await runRustAgentLoop({
+  await runAgentLoop({
     coreBridge: core.bridge,
     llm: { baseUrl: service.baseUrl, apiKey: 'key' },
     sessionId: 's',

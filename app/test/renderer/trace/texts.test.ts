@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import type { TraceEntry, TraceTool } from '../../../src/foundation/messages/run-events.ts'
 import {
-  createInitialRustLoopBootSteps,
-  rustBootStepDone,
-  rustBootStepSkip,
-  rustBootStepStart,
+  bootStepDone,
+  bootStepSkip,
+  bootStepStart,
+  createBootSteps,
 } from '../../../src/renderer/trace/rounds/boot-steps.ts'
 import { bootStepText, prepStepText } from '../../../src/renderer/trace/rounds/step-strips.ts'
 import {
@@ -44,16 +44,16 @@ test.each<[Partial<TraceEntry>, string, string]>([
 )
 
 test('a settled start-up step stays as it is, and each state has its wording', () => {
-  const steps = createInitialRustLoopBootSteps()
-  rustBootStepSkip(steps, 'compact_preflight', '未触发')
-  rustBootStepDone(steps, 'compact_preflight', 'too late')
-  rustBootStepStart(steps, 'ipc_start')
-  rustBootStepDone(steps, 'loop_init', '好')
-  rustBootStepStart(steps, 'loop_init')
+  const steps = createBootSteps()
+  bootStepSkip(steps, 'compact_preflight', '未触发')
+  bootStepDone(steps, 'compact_preflight', 'too late')
+  bootStepStart(steps, 'ipc_start')
+  bootStepDone(steps, 'loop_init', '好')
+  bootStepStart(steps, 'loop_init')
   expect(steps.slice(0, 3).map(bootStepText)).toEqual([
     '— 再次压缩上下文（未触发）',
     '… IPC → Main → agent.loop.start…',
-    '✓ Rust loop 初始化 · 好',
+    '✓ 循环初始化 · 好',
   ])
   const states = ['active', 'failed', 'skipped', 'done'] as const
   const texts = states.map((status) => prepStepText({ id: 'i', label: '索引', status, detail: '慢' }))

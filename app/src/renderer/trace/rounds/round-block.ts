@@ -17,7 +17,7 @@ import {
   type TraceView,
 } from '../trace-view.ts'
 import { createRoundSummary } from './round-summary.ts'
-import { renderRustLoopBootPanel } from './step-strips.ts'
+import { renderBootPanel } from './step-strips.ts'
 
 /** The rounds that the user has opened or closed by hand, by their keys. */
 export type RoundChoices = Map<string, boolean>
@@ -93,7 +93,7 @@ export function createRoundBlock(firstEntry: TraceEntry, index: number, firstVie
   function fillBody() {
     const text = wholeThought || visibleThoughtDisplay(entry, isLiveRound(view, index))
     placeChildren(body, [
-      entry.bootSteps && renderRustLoopBootPanel(entry.bootSteps),
+      entry.bootSteps && renderBootPanel(entry.bootSteps),
       lineWith(thought, tracePrefs.showReasoning ? text : ''),
       lineWith(note, view.run === 'streaming' ? shownStep(entry.liveNote ?? '') : ''),
     ])

@@ -6,7 +6,7 @@ import { i18nText, shownStep, t } from '../../ui/i18n.ts'
 import { elementOf, html } from '../../ui/markup.ts'
 import { newElement, placeChildren, setLabel } from '../elements.ts'
 import { TRACE_LABELS } from '../labels.ts'
-import type { RustBootStep } from './boot-steps.ts'
+import type { BootStep } from './boot-steps.ts'
 
 const BOOT_GLYPHS = { pending: '○', active: '…', done: '✓', skipped: '—', failed: '×' }
 
@@ -44,7 +44,7 @@ export function createPrepPanel() {
   return { element, sync: (steps: readonly AgentPrepStep[]) => placeChildren(list, steps.map(drawRow)) }
 }
 
-export function bootStepText({ id, status, detail }: RustBootStep): string {
+export function bootStepText({ id, status, detail }: BootStep): string {
   const head = `${BOOT_GLYPHS[status]} ${i18nText(`boot_${id}`)}${status === 'active' ? '…' : ''}`
   if (!detail || status === 'pending') return head
   return status === 'skipped' ? t('with_remark', head, shownStep(detail)) : `${head} · ${shownStep(detail)}`
@@ -55,15 +55,15 @@ function scrollToActiveStep(row: HTMLElement) {
   row.scrollLeft = active ? active.offsetLeft + active.offsetWidth - row.clientWidth : row.scrollWidth
 }
 
-export function renderRustLoopBootPanel(steps: readonly RustBootStep[]): HTMLElement {
+export function renderBootPanel(steps: readonly BootStep[]): HTMLElement {
   const segments = steps
     .filter(({ optional, status }) => !optional || status !== 'pending')
     .map((step, at) => [
       at > 0 && html`<span aria-hidden="true">·</span>`,
       html`<span class="is-${step.status}">${bootStepText(step)}</span>`,
     ])
-  const row = elementOf(html`<div class="msg-thinking-rust-boot-row">${segments}</div>`)
-  const strip = newElement('div', 'msg-thinking-rust-boot')
+  const row = elementOf(html`<div class="msg-thinking-boot-row">${segments}</div>`)
+  const strip = newElement('div', 'msg-thinking-boot')
   strip.append(newElement('span', '', t('boot_title')), row)
   requestAnimationFrame(() => scrollToActiveStep(row)) // it has no width before it is in the page
   return strip

@@ -14,7 +14,7 @@ import { bridge } from '../../core/bridge.ts'
 import { modelSupportsMultimodalInSettings } from '../../models/model-capabilities.ts'
 import { resolveContextTierId } from '../../models/runtime-settings.ts'
 import { settings } from '../../models/settings-store.ts'
-import { rustBootStepDone, rustBootStepSkip, rustBootStepStart } from '../../trace/rounds/boot-steps.ts'
+import { bootStepDone, bootStepSkip, bootStepStart } from '../../trace/rounds/boot-steps.ts'
 import { cancelActiveAgentBackendsForSession, registerActiveAgentBackendCancel } from '../abort.ts'
 import { buildSegmentContinueMessages, getAgentMaxRounds, getAgentToolCallLimit } from '../continue-state.ts'
 import { sanitizeMessagesForChatApi } from '../prepare/chat-api-messages.ts'
@@ -47,14 +47,14 @@ function describeCompactionSkip(preflight: { skipped?: string; foldError?: strin
 
 async function compactBeforeStart({ body, options, live }: Segment) {
   live.pushPlaceholder('正在启动 Agent 循环…')
-  live.patchRustBootSteps((steps) => rustBootStepStart(steps, 'compact_preflight'))
+  live.patchBootSteps((steps) => bootStepStart(steps, 'compact_preflight'))
   const preflight = await applyContextCompaction(body, { sessionId: options.sessionId })
   throwIfAborted(options.signal)
-  live.patchRustBootSteps((steps) => {
-    if (preflight.compacted) rustBootStepDone(steps, 'compact_preflight', '已压缩')
-    else rustBootStepSkip(steps, 'compact_preflight', preflight.skipped ? describeCompactionSkip(preflight) : '未触发')
-    rustBootStepStart(steps, 'ipc_start')
-    rustBootStepStart(steps, 'loop_init')
+  live.patchBootSteps((steps) => {
+    if (preflight.compacted) bootStepDone(steps, 'compact_preflight', '已压缩')
+    else bootStepSkip(steps, 'compact_preflight', preflight.skipped ? describeCompactionSkip(preflight) : '未触发')
+    bootStepStart(steps, 'ipc_start')
+    bootStepStart(steps, 'loop_init')
   })
 }
 
@@ -130,7 +130,7 @@ function segmentFailure(segment: Segment, caught: unknown): Error & SegmentFailu
   return Object.assign(error, { trace }, resumable)
 }
 
-export async function chatCompletionWithToolsViaRust(
+export async function runLoopSegment(
   payload: ChatBody,
   tools: CoreToolSchema[],
   options: SegmentOptions,

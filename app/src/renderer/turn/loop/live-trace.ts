@@ -10,7 +10,7 @@ import {
   type TraceTool,
 } from '../../../foundation/messages/run-events.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
-import { cloneRustBootSteps, createInitialRustLoopBootSteps, type RustBootStep } from '../../trace/rounds/boot-steps.ts'
+import { type BootStep, cloneBootSteps, createBootSteps } from '../../trace/rounds/boot-steps.ts'
 import { TRACE_DESKTOP_THOUGHT_CHARS } from '../../ui/display-constants.ts'
 import type { SegmentProgress } from '../turn-state.ts'
 import { withOwnCardId } from './trace-segments.ts'
@@ -42,7 +42,7 @@ export function createLiveTrace(prefix: readonly TraceEntry[], onProgress: Segme
   let liveIndex = rows.length
   let content = ''
   let roundStartedAt = 0
-  let bootSteps: RustBootStep[] | null = createInitialRustLoopBootSteps()
+  let bootSteps: BootStep[] | null = createBootSteps()
 
   /** By sub-agent, in the order in which they first reported. */
   const cards = new Map<string, TraceEntry>()
@@ -83,7 +83,7 @@ export function createLiveTrace(prefix: readonly TraceEntry[], onProgress: Segme
       fullThought,
       tools: [],
       ...(roundStartedAt > 0 && { startedAt: roundStartedAt }),
-      ...(bootSteps && { bootSteps: cloneRustBootSteps(bootSteps) }),
+      ...(bootSteps && { bootSteps: cloneBootSteps(bootSteps) }),
       ...fields,
     })
   }
@@ -118,15 +118,15 @@ export function createLiveTrace(prefix: readonly TraceEntry[], onProgress: Segme
     if (liveNote !== (rows[liveIndex]?.liveNote ?? '')) patchLive({ liveNote })
   }
 
-  function patchRustBootSteps(move: (steps: RustBootStep[]) => void) {
+  function patchBootSteps(move: (steps: BootStep[]) => void) {
     if (!bootSteps) return
     move(bootSteps)
-    patchLive({ bootSteps: cloneRustBootSteps(bootSteps) })
+    patchLive({ bootSteps: cloneBootSteps(bootSteps) })
     progress.flushNow()
   }
 
   /** The strip never comes back in the same run. */
-  function finishRustBootDisplay() {
+  function finishBootDisplay() {
     if (!bootSteps) return
     bootSteps = null
     const live = rows[liveIndex]
@@ -167,8 +167,8 @@ export function createLiveTrace(prefix: readonly TraceEntry[], onProgress: Segme
     freezeLiveWithTools,
     finishTool,
     setLiveNote,
-    patchRustBootSteps,
-    finishRustBootDisplay,
+    patchBootSteps,
+    finishBootDisplay,
     setContent,
     showCard,
     replaceRows,

@@ -12,7 +12,7 @@ import type { TraceTool } from '../../../foundation/messages/run-events.ts'
 import { settleAssistantBubbleAfterLoop, unsettleAssistantBubble } from '../../chat/live-run.ts'
 import { maybeShowProposeToolPreview } from '../../knowledge/map-upkeep.ts'
 import { noteComposerSessionUsage } from '../../panes/context/session-usage.ts'
-import { rustBootStepDone, rustBootStepSkip } from '../../trace/rounds/boot-steps.ts'
+import { bootStepDone, bootStepSkip } from '../../trace/rounds/boot-steps.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { noteBrowserToolUse } from '../prepare/browser-task.ts'
@@ -39,19 +39,19 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
   let following = true
 
   function onRequest({ model }: PagePhases['llm_request']) {
-    live.patchRustBootSteps((steps) => {
-      rustBootStepSkip(steps, 'compact_loop', '无需压缩')
-      rustBootStepDone(steps, 'loop_init')
-      rustBootStepDone(steps, 'llm_handoff')
+    live.patchBootSteps((steps) => {
+      bootStepSkip(steps, 'compact_loop', '无需压缩')
+      bootStepDone(steps, 'loop_init')
+      bootStepDone(steps, 'llm_handoff')
     })
-    live.finishRustBootDisplay()
+    live.finishBootDisplay()
     live.beginRound(formatLlmWaitLabel(run.hasImages ? 'vision' : 'text', model || bodyModel))
     waitTimer.start('已请求模型，等待首字')
   }
 
   function onDelta({ reasoning, content, contentChannel, hasToolCalls }: PagePhases['llm_delta']) {
     waitTimer.noteText()
-    live.finishRustBootDisplay()
+    live.finishBootDisplay()
     const text = stripToolCallMarkup(content)
     const thinksInContent = contentChannel === 'reasoning'
     const narrates = Boolean(reasoning && hasToolCalls)
@@ -78,7 +78,7 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
   }
 
   function onCompacted(counts: PagePhases['compacted']) {
-    live.patchRustBootSteps((steps) => rustBootStepDone(steps, 'compact_loop', describeTokenChange(counts)))
+    live.patchBootSteps((steps) => bootStepDone(steps, 'compact_loop', describeTokenChange(counts)))
     tellOfCompaction(counts, sessionId, t('turn_history_summarized'))
   }
 
@@ -139,9 +139,9 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
 
   const handlers: PhaseHandlers = {
     start: () =>
-      live.patchRustBootSteps((steps) => {
-        rustBootStepDone(steps, 'ipc_start')
-        rustBootStepDone(steps, 'loop_init')
+      live.patchBootSteps((steps) => {
+        bootStepDone(steps, 'ipc_start')
+        bootStepDone(steps, 'loop_init')
       }),
     llm_request: onRequest,
     llm_delta: onDelta,

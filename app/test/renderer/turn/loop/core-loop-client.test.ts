@@ -5,7 +5,7 @@ import type { LoopPhase } from '../../../../src/agent/run/loop-runner.ts'
 import type { ChatTurnRequest } from '../../../../src/agent/turn/chat-turn.ts'
 import { codedError } from '../../../../src/foundation/base/coded-error.ts'
 import { agentRunEventFromTrace, type TraceEntry } from '../../../../src/foundation/messages/run-events.ts'
-import { chatCompletionWithToolsViaRust } from '../../../../src/renderer/turn/loop/core-loop-client.ts'
+import { runLoopSegment } from '../../../../src/renderer/turn/loop/core-loop-client.ts'
 import type { SegmentOptions } from '../../../../src/renderer/turn/turn-state.ts'
 
 const host = vi.hoisted(() => ({
@@ -35,7 +35,7 @@ async function startSegment(options: Partial<SegmentOptions> = {}) {
   host.onAgentRustLoopPhase.mockReset().mockReturnValue(unsubscribe)
   const shown = { trace: [] as TraceEntry[], text: '' }
   const stop = new AbortController()
-  const outcome = chatCompletionWithToolsViaRust({ model: 'm', messages: [question] }, [], {
+  const outcome = runLoopSegment({ model: 'm', messages: [question] }, [], {
     sessionId: 's',
     runId: 'run',
     undoTurnId: 'turn',
