@@ -84,8 +84,9 @@ export const PLAN_RUNTIME_TOOL_NAMES: readonly string[] = ALL_STATIC_TOOLS.filte
 /** What a chat channel's turns add; there the main process carries the tool out. */
 export const CHANNEL_RUNTIME_TOOL_NAMES: readonly ToolName[] = ['session_set_workspace']
 
-/** Nothing is known of tools without a record, such as those of MCP servers. */
-export const factsOf = (name: string): ToolFacts => getToolByName(BROWSER_TOOL_FORMS.get(name) ?? name)?.facts ?? {}
+/** Of tools without a record, such as those of MCP servers, nothing is known: they count as reading. */
+export const factsOf = (name: string): ToolFacts =>
+  getToolByName(BROWSER_TOOL_FORMS.get(name) ?? name)?.facts ?? { changes: 'nothing' }
 
 export const toolsOfSection = (section: ToolSection): ToolDef[] =>
   ALL_KNOWN_TOOLS.filter(({ facts }) => facts.offered === section)

@@ -37,16 +37,14 @@ export type ToolPermission = 'hostControl' | 'fsWrite' | 'camera' | 'desktopCame
 export interface ToolFacts {
   /** Where a window's turn offers it. */
   offered?: ToolSection
-  /** Turns without a window offer it too. */
-  withoutWindow?: true
   /**
-   * What a call changes, if anything. On the `computer`: files, settings, plans, devices. Of the `agent`: only what agents
-   * work with, such as a page of their browser or a goal. Such calls wait for each other; all others run side by side,
-   * also those that change something `apart`, which no other call meets or must wait for.
+   * What a call changes. On the `computer`: files, settings, plans, devices. Of the `agent`: only what agents work with,
+   * such as a page of their browser or a goal. Such calls wait for each other; all others run side by side, also those that
+   * change something `apart`, which no other call meets or must wait for.
    */
-  changes?: 'computer' | 'agent' | 'apart'
+  changes: 'nothing' | 'computer' | 'agent' | 'apart'
   /** The argument that names the text file which a call writes. */
-  writes?: string
+  writes?: 'filePath'
   /** It runs a shell command, which may change any file. */
   runsCommand?: true
   /** The switch that must be on before it runs. Most tools name none, since the gateway's methods check theirs. */
@@ -55,6 +53,8 @@ export interface ToolFacts {
   isLong?: true
   /** Only the window's page can carry it out. */
   runsIn?: 'page'
+  /** Turns without a window offer it too. */
+  withoutWindow?: true
 }
 
 export interface Tool<Name extends string = string> extends ToolDef {

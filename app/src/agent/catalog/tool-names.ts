@@ -134,8 +134,8 @@ export const writtenFileOf = (name: string, args: ToolArgs = {}): string => text
 
 /** Whether a call waits for the others that change something. */
 export function isMutatingAgentTool(toolName: unknown): boolean {
-  const { changes = 'apart' } = factsOf(textOf(toolName))
-  return changes !== 'apart'
+  const { changes } = factsOf(textOf(toolName))
+  return changes === 'computer' || changes === 'agent'
 }
 
 function hostExecCommand(args: unknown): string {

@@ -80,7 +80,7 @@ test('a turn without a window gets runtime, peer and MCP tools; an explicit list
 
 test('who may only look is offered nothing that changes something', () => {
   for (const name of [...EXPLORE_TOOL_NAMES, ...aliveWakeToolNames('read', { eyes: true })])
-    expect(catalog.factsOf(name), name).not.toHaveProperty('changes')
+    expect(catalog.factsOf(name).changes, name).toBe('nothing')
 })
 
 test('workers keep their part of a list', () => {

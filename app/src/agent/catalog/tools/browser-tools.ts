@@ -14,10 +14,10 @@ import {
   tool,
 } from './params.ts'
 
-const looks = { offered: 'browser' } as const
+const looks = { offered: 'browser', changes: 'nothing' } as const
 const acts = { offered: 'browser', changes: 'agent' } as const
 /** Acceptance, debugging, credential and export tools: of use only during real browser work. */
-const advanced = { offered: 'browserAdvanced' } as const
+const advanced = { offered: 'browserAdvanced', changes: 'nothing' } as const
 const advancedActs = { offered: 'browserAdvanced', changes: 'agent' } as const
 const advancedSaves = { offered: 'browserAdvanced', changes: 'computer' } as const
 

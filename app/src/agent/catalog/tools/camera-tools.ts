@@ -3,7 +3,7 @@ import { number, string, tool } from './params.ts'
 
 export const CAMERA_TOOL = tool(
   'camera_look',
-  { offered: 'camera', permission: 'camera' },
+  { offered: 'camera', changes: 'nothing', permission: 'camera' },
   [
     '用用户的手机摄像头拍一张现实世界的照片，照片作为视觉输入附到下一次模型请求，之后你就能直接看到。',
     '只有它能看到现实世界：屏幕上的东西用 computer 或浏览器截图看；桌上的物品、用户本人、房间和现场用它看。',
@@ -17,7 +17,7 @@ export const CAMERA_TOOL = tool(
 
 export const DESKTOP_CAMERA_TOOL = tool(
   'desktop_camera_look',
-  { offered: 'desktopCamera', permission: 'desktopCamera' },
+  { offered: 'desktopCamera', changes: 'nothing', permission: 'desktopCamera' },
   [
     '从接在这台电脑上的摄像头（如 OBSBOT Tiny 2 或其它 USB 摄像头）抓一帧现实画面，作为视觉输入附到下一次模型请求。',
     '和 camera_look 的区别：那个是手机（要用户连上，可以指向别处）；这个是电脑上固定的摄像头（不需要手机）。',
@@ -30,7 +30,7 @@ export const DESKTOP_CAMERA_TOOL = tool(
 
 export const DESKTOP_CAMERA_PTZ_TOOL = tool(
   'desktop_camera_ptz',
-  { offered: 'desktopCamera', permission: 'desktopCamera', changes: 'computer' },
+  { offered: 'desktopCamera', changes: 'computer', permission: 'desktopCamera' },
   [
     '转动接在这台电脑上的云台摄像头（如 OBSBOT Tiny 2），或读取它当前的朝向。',
     '和 desktop_camera_look 的分工：那个负责拍，这个只改朝向。想看那边，就先调用它再调用 desktop_camera_look；只转不拍，你什么也看不到。',

@@ -3,7 +3,7 @@ import { boolean, given, number, string, tool, when } from './params.ts'
 
 export const CODEBASE_TOOL = tool(
   'codebase_search',
-  { offered: 'codeSearch' },
+  { offered: 'codeSearch', changes: 'nothing' },
   '在代码索引里做语义 + 关键词检索，适合找某段逻辑在哪里、找相似实现。精确字符串、符号名、报错文本用 grep；按文件名模式列路径用 glob。',
   {
     query: string('要检索的代码、函数、模块或问题关键词'),
@@ -15,7 +15,7 @@ export const CODEBASE_TOOL = tool(
 
 export const GREP_TOOL = tool(
   'grep',
-  { offered: 'reading' },
+  { offered: 'reading', changes: 'nothing' },
   [
     '在工作空间里按字面字符串或正则搜索文件内容，返回命中行（path:line）。',
     '用于精确的标识符、报错文本、import 路径；不要用 host_exec 去跑 rg 或 findstr。',
@@ -42,7 +42,7 @@ export const GREP_TOOL = tool(
 
 export const GLOB_TOOL = tool(
   'glob',
-  { offered: 'reading' },
+  { offered: 'reading', changes: 'nothing' },
   '按 glob 模式列出工作空间里的文件路径（不含内容）。找某个文件名或某类扩展名用它，不要用 fs_list_dir 逐层递归。列本机文件：写 local: 前缀加绝对模式，例 local:C:\\Users\\me\\logs\\**\\*.log。',
   {
     pattern: string('如 **/*.ts、src/**/*.js、*.md'),
@@ -53,7 +53,7 @@ export const GLOB_TOOL = tool(
 
 export const READ_SYMBOL_TOOL = tool(
   'read_symbol',
-  { offered: 'reading' },
+  { offered: 'reading', changes: 'nothing' },
   [
     '读取一个代码符号的正文，返回带行号的文本和路径，可直接用于 fs_edit。',
     'filePath + name = 读该文件里的这个符号；filePath + line = 读包含该行的最内层符号；只给 name = 在整个代码库里找同名符号。',
@@ -76,7 +76,7 @@ export const READ_SYMBOL_TOOL = tool(
 
 export const LSP_TOOL = tool(
   'lsp',
-  { offered: 'reading' },
+  { offered: 'reading', changes: 'nothing' },
   [
     '语言服务器导航，支持 TS、JS、TSX、Python、Rust、Go、C、C++、CUDA；Rust 和 Go 需要本机装有 rust-analyzer / gopls，C 和 C++ 需要 clangd。',
     'C/C++（含 Unreal Engine 5 项目）要精确跳转，项目得有 compile_commands.json（Unreal 项目在 Intermediate/ 下）；没有它，clangd 只能按文本猜。',
@@ -119,7 +119,7 @@ export const LSP_TOOL = tool(
 
 export const GRAPH_TOOL = tool(
   'graph',
-  { offered: 'graph' },
+  { offered: 'graph', changes: 'nothing' },
   [
     '查询结构索引（JS、TS、Python、Go、Rust）。用 operation 选动作，同一类查询不要换工具名。',
     'find_symbol：按符号名（query）。',

@@ -8,7 +8,7 @@ const numbers = (description: string) => array({ type: 'number' }, description)
 
 export const COMPUTER_TOOL = tool(
   'computer',
-  { offered: 'computer', permission: 'osControl', changes: 'computer' },
+  { offered: 'computer', changes: 'computer', permission: 'osControl' },
   [
     `看屏幕并操作鼠标、键盘和窗口。action 取值：${COMPUTER_ACTIONS_TEXT}。`,
     '每个动作执行后都会自动附上新的截图（作为视觉输入），不用再单独截一次。先 screenshot 看画面，再按截图里的像素位置传 coordinate。',

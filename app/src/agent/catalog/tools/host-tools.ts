@@ -24,7 +24,7 @@ export const HOST_TOOLS = [
   ),
   tool(
     'host_exec',
-    { offered: 'commands', withoutWindow: true, changes: 'computer', runsCommand: true },
+    { offered: 'commands', changes: 'computer', runsCommand: true, withoutWindow: true },
     [
       '在本机执行 shell 命令，工作目录默认是当前工作空间。要进子目录用 cwd 参数，不要写 cd xxx &&。',
       'Windows 下是 cmd.exe：分号 ; 不是命令分隔符（只有 & && || 是），所以 python -c "a; b" 可以直接写；确实需要多行代码时才写临时 .py 文件。',
@@ -81,7 +81,7 @@ export const HOST_TOOLS = [
   ),
   tool(
     'fs_read_file',
-    { offered: 'reading', withoutWindow: true },
+    { offered: 'reading', changes: 'nothing', withoutWindow: true },
     '读取工作空间、~/.zolvar/workspace 或允许目录内的文件，默认按 utf8 读文本。改已有文件之前先读它，再用 fs_edit 改。' +
       '要重新看一张图片（例如前面消息里标着「[附件图 …]」的路径），设 encoding=base64：图片会作为视觉输入附到下一次模型请求，不会返回 base64 文本。' +
       '想让用户在回答里看到一张图（包括你用脚本生成并保存的图），也用本工具读它一次：能看图时，它会一并显示在最终回答里，用户不用自己去找文件。' +
@@ -98,7 +98,7 @@ export const HOST_TOOLS = [
   ),
   tool(
     'fs_edit',
-    { offered: 'writing', withoutWindow: true, changes: 'computer', writes: 'filePath' },
+    { offered: 'writing', changes: 'computer', writes: 'filePath', withoutWindow: true },
     [
       '对已有文本文件做字面替换，优先于 fs_write_file。',
       'oldString / oldText 从最近一次 fs_read_file 的原文复制，必须与调用时的文件内容一致（每一项都对原文件匹配，不会接着前一项的改动往下匹配）。',
@@ -126,7 +126,7 @@ export const HOST_TOOLS = [
   ),
   tool(
     'fs_write_file',
-    { offered: 'writing', withoutWindow: true, changes: 'computer', writes: 'filePath' },
+    { offered: 'writing', changes: 'computer', writes: 'filePath', withoutWindow: true },
     '写入整个文件。只用于新建文件，或改动太大、无法用 fs_edit 的唯一替换完成时整份覆盖；改已有源码优先用 fs_edit。' +
       LOCAL_PATH_HINT,
     { filePath: FILE_PATH, content: string('写入内容') },
@@ -134,7 +134,7 @@ export const HOST_TOOLS = [
   ),
   tool(
     'fs_list_dir',
-    { offered: 'reading', withoutWindow: true },
+    { offered: 'reading', changes: 'nothing', withoutWindow: true },
     '列出目录内容。' + LOCAL_PATH_HINT,
     { dirPath: string('目录绝对路径') },
     { required: ['dirPath'] },

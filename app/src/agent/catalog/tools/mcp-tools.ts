@@ -4,7 +4,7 @@ import { array, boolean, object, string, tool } from './params.ts'
 
 export const MCP_TOOL_SCHEMA_TOOL = tool(
   'mcp_tool_schema',
-  { withoutWindow: true },
+  { changes: 'nothing', withoutWindow: true },
   [
     '查 MCP 工具，两种用法：agentName 填已知的工具名，返回它完整的 JSON Schema（嵌套字段被折叠时用）；query 填你要做的事，在所有已启用的 MCP 服务里检索工具，并返回命中工具的 schema。',
     '检索返回的 agentName 可以立刻当工具名调用，不必等它出现在工具列表里。',
@@ -18,7 +18,7 @@ export const MCP_TOOL_SCHEMA_TOOL = tool(
 
 export const MCP_MANAGE_TOOL = tool(
   'mcp_manage',
-  { offered: 'mcp', withoutWindow: true, changes: 'computer' },
+  { offered: 'mcp', changes: 'computer', withoutWindow: true },
   [
     '管理 MCP 服务本身（安装、修改、启停、删除），不是调用它们的工具。',
     '动作：list 看现有服务及是否启用；add 新增；update 改 URL、命令、token 或环境变量；enable 启用或停用；remove 删除自定义服务；restore 找回被移除的预装服务；request_credential 让窗口弹出该服务的凭据输入框（用户亲自填写，你拿不到明文）；check_update 查该服务的包有没有新版本；install_package 把包装到本机，离线也能用；upgrade_package 升级到指定或最新版本；repair_env 打开环境修复（缺 VS Build Tools 等）。',

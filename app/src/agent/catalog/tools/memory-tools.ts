@@ -3,7 +3,7 @@ import { array, boolean, number, string, tool } from './params.ts'
 
 const MEMORY_RECALL_TOOL = tool(
   'memory_recall',
-  { offered: 'memory' },
+  { offered: 'memory', changes: 'nothing' },
   [
     '按需检索长期记忆（项目级和用户级），返回带 id 的条目。',
     '每轮自动注入的只有最相关的几条；需要回忆更多细节，或确认以前定过什么时用它。',
@@ -36,7 +36,7 @@ export const MEMORY_TOOLS = [MEMORY_RECALL_TOOL, MEMORY_FORGET_TOOL]
 
 export const SESSION_RECALL_TOOL = tool(
   'session_recall',
-  {},
+  { changes: 'nothing' },
   [
     '按字面匹配检索以前会话的原始对话，返回摘录和所在会话的 id。',
     '用来找提炼后的记忆里没有的细节，例如上次那个报错是怎么处理的、之前定的是哪个方案。',

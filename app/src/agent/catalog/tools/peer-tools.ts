@@ -4,7 +4,7 @@ import { boolean, number, string, tool } from './params.ts'
 export const PEER_TOOLS = [
   tool(
     'peer_list',
-    { offered: 'peers' },
+    { offered: 'peers', changes: 'nothing' },
     [
       '列出内网里在线的其它 Agent（同一局域网、已配对），包括各自的名字、自报的工作身份、地址、是否和你在同一个项目，以及它们声明的文件 / 任务租约；还有本机自己的身份（me）和当前开着的**房间**（rooms，含 roomId）。',
       '开始新工作之前先看一眼：有人正在改同一个文件时，先发消息商量，不要硬改。',

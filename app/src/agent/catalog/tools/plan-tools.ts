@@ -54,7 +54,7 @@ export const PLAN_TOOLS = [
   ),
   tool(
     'plan_list',
-    { offered: 'plans' },
+    { offered: 'plans', changes: 'nothing' },
     '列出所有已保存的计划（定时型和目标型）。目标型还会给出已跑轮数、声明的检查、最近一次检查事实，以及是否已经收口（outcome）。',
     {},
   ),

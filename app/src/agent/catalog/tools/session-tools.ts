@@ -3,7 +3,7 @@ import { array, boolean, object, string, tool } from './params.ts'
 
 export const CLARIFY_TOOL = tool(
   'agent_clarify',
-  { offered: 'questions', runsIn: 'page' },
+  { offered: 'questions', changes: 'nothing', runsIn: 'page' },
   [
     '思考或执行中信息不清楚、存在几种互斥的理解，或必须由用户确认时调用。',
     '选项会以选择表的形式显示在对话里。',
@@ -32,7 +32,7 @@ export const CLARIFY_TOOL = tool(
 
 export const SESSION_TOOL = tool(
   'session_new',
-  { offered: 'sessions', runsIn: 'page', changes: 'agent' },
+  { offered: 'sessions', changes: 'agent', runsIn: 'page' },
   [
     '新建一个对话，并把它的工作空间设为指定目录；可以同时把第一个任务发进去。',
     '什么时候用：用户要求「新开一个对话做这件事」「到某个目录去继续」「给这个项目单独开一个对话」；或者当前对话被别的任务占着，需要干净的开始（新对话会为那个目录重新加载 AGENTS.md、记忆和索引）。',
@@ -52,7 +52,7 @@ export const SESSION_TOOL = tool(
 
 export const SESSION_WORKSPACE_TOOL = tool(
   'session_set_workspace',
-  { offered: 'sessions', runsIn: 'page', changes: 'agent' },
+  { offered: 'sessions', changes: 'agent', runsIn: 'page' },
   [
     '把**当前对话**的工作空间切到指定目录；不新建对话，消息和历史都留在本会话。',
     '什么时候用：用户说「切到某个项目」「在某个目录里做」「换一下工作空间」，也就是在本会话里换项目。',
@@ -70,7 +70,7 @@ export const SESSION_WORKSPACE_TOOL = tool(
 
 export const FAN_OUT_TOOL = tool(
   'fan_out',
-  { offered: 'fanOut' },
+  { offered: 'fanOut', changes: 'nothing' },
   [
     '把事情交给多个子 Agent 并行去做，每个在自己的 worktree 副本里工作；它们的改动之后在「变更」面板里逐文件合并。',
     '执行到一半发现剩下的工作是**两件以上互相独立、各自要改文件或跑命令的活**，并行明显更省时间时调用。',

@@ -5,7 +5,7 @@ const SKILL_DIR = string('技能目录绝对路径（技能列表里显示的那
 
 export const SKILL_CREATE_TOOL = tool(
   'skill_create',
-  { offered: 'skills', permission: 'hostControl', changes: 'computer' },
+  { offered: 'skills', changes: 'computer', permission: 'hostControl' },
   '在用户主目录的 ~/.zolvar/skills 下新建一个技能（写入 SKILL.md）。创建后告诉用户到「技能列表」里启用它。',
   {
     name: string('技能显示名称（英文文件夹名会自动派生）'),
@@ -17,7 +17,7 @@ export const SKILL_CREATE_TOOL = tool(
 
 export const SKILL_DELETE_TOOL = tool(
   'skill_delete',
-  { offered: 'skills', permission: 'hostControl', changes: 'computer' },
+  { offered: 'skills', changes: 'computer', permission: 'hostControl' },
   [
     '删除一个技能目录（用户自建的，或工作空间里的）；预装的内置技能和技能根目录不能删。',
     '只在用户明确要删时使用；删之前先确认这个目录确实是用户说的那个技能（可以用 fs_read_file 读它的 SKILL.md）。',
@@ -28,7 +28,7 @@ export const SKILL_DELETE_TOOL = tool(
 
 export const SKILL_UPDATE_TOOL = tool(
   'skill_update',
-  { offered: 'skills', permission: 'hostControl', changes: 'computer' },
+  { offered: 'skills', changes: 'computer', permission: 'hostControl' },
   [
     '修改已有技能的 SKILL.md，目录名和启用状态都不变。给了什么就改什么：name、description、content（正文）。',
     '什么时候用：用户说「把这个技能的第 3 步改一下」「加一条注意事项」。**不要**删了重建：createUserSkill 总会新建目录（同名会变成 name-1），重建会丢掉启用状态，还会在技能列表里堆出副本。',

@@ -3,7 +3,7 @@ import { array, string, tool } from './params.ts'
 
 export const SUBAGENT_TOOL = tool(
   'subagent',
-  { offered: 'subagents', isLong: true },
+  { offered: 'subagents', changes: 'nothing', isLong: true },
   [
     '派出一个只读的调研子 Agent，并行查清一个边界明确的问题（读文件、搜索、查符号、上网）。',
     '要摸清几个互相独立的模块或几处事实来源时，一次发出多个调用，比自己逐个读快得多。',
@@ -25,7 +25,7 @@ export const SUBAGENT_TOOL = tool(
 
 export const SUBAGENT_STATUS_TOOL = tool(
   'subagent_status',
-  { offered: 'self' },
+  { offered: 'self', changes: 'nothing' },
   [
     '查看本次运行派出的子 Agent：哪些还能用 continueFrom 追问（附 subagentId 和各自接到的任务）、已派出多少、正在跑多少、上限是多少。',
     '用 continueFrom 追问之前，先调用它取准确的 id；凭记忆猜的 id 会得到 SUBAGENT_FOLLOWUP_NOT_FOUND。',

@@ -4,14 +4,14 @@ import { number, string, tool } from './params.ts'
 export const WEB_TOOLS = [
   tool(
     'web_fetch',
-    { offered: 'web', withoutWindow: true },
+    { offered: 'web', changes: 'nothing', withoutWindow: true },
     '用 GET 抓取 http/https 网页或接口的正文。HTML 会提取主要文本（去掉导航、页脚、广告）；内网地址和 localhost 会被拒绝。用于读给定的 URL、核实搜索结果、收集政策/文档/攻略。不要编造内容。',
     { url: string('完整 http/https URL'), maxChars: number('返回最大字符数，默认 12000') },
     { required: ['url'] },
   ),
   tool(
     'web_search',
-    { offered: 'web', withoutWindow: true },
+    { offered: 'web', changes: 'nothing', withoutWindow: true },
     [
       '搜索网页，返回结构化结果（标题、URL、摘要）。',
       '默认引擎 bing（国内可直连，最稳定），中英文查询都直接用它。',

@@ -3,7 +3,7 @@ import { array, boolean, given, number, string, tool, when } from './params.ts'
 
 export const WORKTREE_TOOL = tool(
   'worktree',
-  { offered: 'worktrees', permission: 'fsWrite', changes: 'computer' },
+  { offered: 'worktrees', changes: 'computer', permission: 'fsWrite' },
   [
     'Git worktree（副本）管理：在单独的分支和目录里干活，再预览改动、写回主工作区。',
     '动作：list 列出现有副本；create 为一次运行新建副本（runId 相同的副本属于同一次运行）；list_runs 看以前各次运行的副本和占用情况；preview_run 看某次运行改了什么；apply_run 把某次运行的改动写回主工作区；cleanup_run 清理某次运行（可以先存档）；prune 删除过期分支；remove 删除单个副本。',
