@@ -43,7 +43,7 @@ export interface ToolFacts {
    * change something `apart`, which no other call meets or must wait for.
    */
   changes: 'nothing' | 'computer' | 'agent' | 'apart'
-  /** The argument that names the text file which a call writes. */
+  /** The argument that names the text file which a call writes. The traces of all versions hold it under this name. */
   writes?: 'filePath'
   /** It runs a shell command, which may change any file. */
   runsCommand?: true

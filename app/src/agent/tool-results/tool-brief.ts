@@ -1,6 +1,7 @@
 // The arguments of a tool call in one short line, for the rows of a trace.
 import { textOf } from '../../foundation/base/unknown-value.ts'
-import type { ToolArgs } from '../catalog/tool-names.ts'
+import { factsOf } from '../catalog/tool-catalog.ts'
+import { type ToolArgs, writtenFileOf } from '../catalog/tool-names.ts'
 
 const BRIEF_CHARS = 120
 const JSON_BRIEF_CHARS = 80
@@ -27,14 +28,14 @@ function computerBrief({ action, coordinate, to, text, key, direction }: ToolArg
 }
 
 export function formatToolArgsBrief(name: string, args: ToolArgs): string {
+  if (factsOf(name).writes) return writtenFileOf(name, args)
   switch (name) {
     case 'host_exec':
       return cut(args.command, 100)
     case 'fs_read_file':
-    case 'fs_write_file':
-    case 'fs_edit':
+      return textOf(args.filePath)
     case 'fs_list_dir':
-      return firstText(args.filePath, args.dirPath)
+      return textOf(args.dirPath)
     case 'read_symbol':
       return cut((firstText(args.name, args.symbol, args.query) + behind(' @ ', fileOf(args))).trim())
     case 'grep':

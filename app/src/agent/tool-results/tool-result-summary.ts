@@ -1,6 +1,7 @@
 // One line that says what a tool call came to, for the rows of the thinking area. The same wherever a result is shown.
 import { clipped } from '../../foundation/base/clipped.ts'
 import { fieldsOf, isGiven, isRecord, listOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { factsOf } from '../catalog/tool-catalog.ts'
 
 type Fields = Readonly<Record<string, unknown>>
 /** Null when the result lacks what the line would tell. */
@@ -37,12 +38,11 @@ const writeSummary: Summary = ({ path, diff, replacements }, name) => {
   return `${fileName(path)} · ${done}${lines}${places}`
 }
 
-/** These come before the general line for whatever has printed something. */
-const FILE_SUMMARIES: ReadonlyMap<string, Summary> = new Map<string, Summary>([
-  ['fs_write_file', writeSummary],
-  ['fs_edit', writeSummary],
-  ['fs_list_dir', ({ entries }) => (isGiven(entries) ? `${listOf(entries).length} 项` : null)],
-])
+/** It comes before the general line for whatever has printed something. */
+const fileSummary: Summary = (result, name) => {
+  if (factsOf(name).writes) return writeSummary(result, name)
+  return name === 'fs_list_dir' && isGiven(result.entries) ? `${listOf(result.entries).length} 项` : null
+}
 
 const printedSummary: Summary = ({ stdout, exitCode }) => {
   if (!isGiven(stdout)) return null
@@ -335,12 +335,7 @@ export function summarizeToolResult(name: string, result?: unknown, error?: unkn
   if (!isRecord(fields)) return DONE
   if (fields.error) return failureSummary(fields.error, fields)
   if (name === 'host_exec') return summarizeHostExecResult(fields)
-  return (
-    FILE_SUMMARIES.get(name)?.(fields, name) ??
-    printedSummary(fields, name) ??
-    OTHER_SUMMARIES.get(name)?.(fields, name) ??
-    DONE
-  )
+  return fileSummary(fields, name) ?? printedSummary(fields, name) ?? OTHER_SUMMARIES.get(name)?.(fields, name) ?? DONE
 }
 
 /** Unmet expectations come back as a count, without an error: a page that misses them is no failure of the tool. */

@@ -1,17 +1,12 @@
 // Which calls of a wake turn the user can read about afterwards: what it looked at, changed or fetched.
-import type { ToolName } from '../../../agent/catalog/tool-catalog.ts'
+import { factsOf, type ToolName } from '../../../agent/catalog/tool-catalog.ts'
 import { normalizeAgentToolName, type ToolArgs } from '../../../agent/catalog/tool-names.ts'
 import { fieldsOf, isFilled, textOf } from '../../../foundation/base/unknown-value.ts'
 import type { Happening } from '../events.ts'
 
 const CAMERA_TOOL_NAMES: ReadonlySet<string> = new Set<ToolName>(['camera_look', 'desktop_camera_look'])
-const ACTION_TOOL_NAMES: ReadonlySet<string> = new Set<ToolName>([
-  'fs_write_file',
-  'fs_edit',
-  'host_exec',
-  'web_search',
-  'web_fetch',
-])
+/** Besides the writing of files. */
+const ACTION_TOOL_NAMES: ReadonlySet<string> = new Set<ToolName>(['host_exec', 'web_search', 'web_fetch'])
 /** Not every click and scroll: they would flood the log. */
 const ACTION_PLAYBACK_TOOL_NAMES: ReadonlySet<string> = new Set<ToolName>([
   'browser_navigate',
@@ -33,7 +28,7 @@ export function deedOf(calledAs: string, given: ToolArgs, result: unknown): Happ
     const size = { width: Number(fields.width) || undefined, height: Number(fields.height) || undefined }
     return { kind: 'EYE', tool, ok: fields.ok === true, device: textOf(fields.device) || undefined, ...size, errorCode }
   }
-  if (!ACTION_TOOL_NAMES.has(tool) && !ACTION_PLAYBACK_TOOL_NAMES.has(tool)) return null
+  if (!factsOf(tool).writes && !ACTION_TOOL_NAMES.has(tool) && !ACTION_PLAYBACK_TOOL_NAMES.has(tool)) return null
   const ok = typeof fields.ok === 'boolean' ? fields.ok : !fields.error
   return { kind: 'ACTION', tool, ok, target: targetOf(tool, args) || undefined, errorCode }
 }

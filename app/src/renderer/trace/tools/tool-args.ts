@@ -1,4 +1,5 @@
 // The way back from a trace row to the arguments and the file of its call.
+import { factsOf } from '../../../agent/catalog/tool-catalog.ts'
 import type { ToolArgs } from '../../../agent/catalog/tool-names.ts'
 import {
   fieldsOf,
@@ -11,10 +12,14 @@ import {
 import type { TraceTool } from '../../../foundation/messages/run-events.ts'
 import { isLocalPathRef } from '../../../foundation/workspace/host-local.ts'
 
-const EDIT_TOOL_NAMES = new Set(['fs_write_file', 'fs.write_file', 'write_file', 'fs_edit', 'fs.edit_file'])
+/** In rows of earlier versions. */
+const FORMER_EDIT_NAMES = new Set(['fs.write_file', 'write_file', 'fs.edit_file'])
 const MAX_PATH_CHARS = 480
 
-export const isEditToolName = (name: string) => EDIT_TOOL_NAMES.has(name.toLowerCase())
+export function isEditToolName(called: string): boolean {
+  const name = called.toLowerCase()
+  return Boolean(factsOf(name).writes) || FORMER_EDIT_NAMES.has(name)
+}
 
 export const isShellToolName = (name: string) => /^host_exec$|shell|terminal/i.test(name)
 
