@@ -5,7 +5,7 @@ import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries, readProjectMemory } from '../knowledge/project-memory.ts'
-import type { ToolCallContext } from '../tool-calls/tool-call.ts'
+import { type ToolCallContext, workspaceOf } from '../tool-calls/tool-call.ts'
 import type { MainToolHandlers } from './main-tool.ts'
 
 const SESSION_RECALL_MAX = 20
@@ -19,8 +19,6 @@ const FOLDED_SNIPPET_FACTOR = 3
 
 const queryRequired = { error: 'query 必填' }
 const nothingFound = (note: string) => ({ ok: true, total: 0, results: [], note })
-
-const workspaceRootOf = ({ workspacePath, worktreePath }: ToolCallContext) => workspacePath || worktreePath || ''
 
 function countOf(args: ToolArgs, fallback: number, max: number): number {
   const given = trimmed(args.limit) === '' ? Number.NaN : Number(args.limit)
@@ -39,7 +37,7 @@ export function createMemoryHandlers({ gateway, userDataPath }: { gateway: Gatew
     const limits = getAgentLimits(userDataPath, ctx.contextTierId)
     const limit = countOf(args, limits.sessionRecallLimit, SESSION_RECALL_MAX)
     const isSessionOnly = args.scope === 'session'
-    const place = isSessionOnly ? { sessionId: ctx.sessionId } : { workspacePath: workspaceRootOf(ctx) }
+    const place = isSessionOnly ? { sessionId: ctx.sessionId } : { workspacePath: workspaceOf(ctx) }
     if (!isSessionOnly && !place.workspacePath)
       return nothingFound('当前会话没有绑定工作空间，无法跨会话检索；可改用 scope=session 只看本会话')
     // Without either the search would go through the conversations of every workspace.
@@ -109,7 +107,7 @@ export function createMemoryHandlers({ gateway, userDataPath }: { gateway: Gatew
     if (!query) return queryRequired
     const limits = getAgentLimits(userDataPath, ctx.contextTierId)
     const limit = countOf(args, limits.memoryToolRecallLimit, MEMORY_RECALL_MAX)
-    const root = workspaceRootOf(ctx)
+    const root = workspaceOf(ctx)
     const [entries, recalled] = await Promise.all([
       args.scope !== 'global' && root ? projectEntries(query, root) : [],
       args.scope !== 'project' ? gateway.invokeRpc('memory.long_recall', { query, scope: 'global', limit }) : null,

@@ -3,12 +3,12 @@
 import { messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { changeReceipt, fingerprintText } from '../../foundation/home/change-receipt.ts'
 import { createUserSkill, deleteUserSkill, updateUserSkill } from '../../services/skills/user-skills.ts'
-import type { ToolCallContext } from '../tool-calls/tool-call.ts'
+import { type ToolCallContext, workspaceOf } from '../tool-calls/tool-call.ts'
 import type { MainToolDeps, MainToolHandlers } from './main-tool.ts'
 import { refusal } from './refusal.ts'
 
 export function createSkillsHandlers({ userDataPath: userData, onSkillsChanged }: MainToolDeps): MainToolHandlers {
-  const placeOf = (ctx: ToolCallContext) => ({ userData, workspacePath: ctx.workspacePath || ctx.worktreePath })
+  const placeOf = (ctx: ToolCallContext) => ({ userData, workspacePath: workspaceOf(ctx) })
 
   const receiptOfWrite = (
     { dir, skillPath }: { dir: string; skillPath: string },

@@ -8,7 +8,7 @@ import { type GatewayCaller, type GatewayMethod, invokeByName } from '../../gate
 import { applyPatchUnsupported } from '../catalog/tool-args.ts'
 import { fsEditArgsPresent, normalizeAgentToolName, type ToolArgs } from '../catalog/tool-names.ts'
 import { BROWSER_ROWS } from './browser-calls.ts'
-import { type CallParts, type Delegation, firstFilled, pick, type Row } from './delegation.ts'
+import { type Delegation, firstFilled, pick, type Row } from './delegation.ts'
 import type { ToolCallContext } from './tool-call.ts'
 import { createCallPaths, deny, findMainWorkspacePathInCommand, findMainWorkspaceWrite } from './worker-write-scope.ts'
 
@@ -162,8 +162,6 @@ const computer: Row = ({ args, ctx: { runId, contextTierId } }) => {
 
 // ---- Code index ------------------------------------------------------------------------------------------------------
 
-const indexRoot = ({ args, ctx }: CallParts) => args.workspaceRoot || ctx.workspacePath || ctx.worktreePath
-
 /** The methods of the operations, with what they take. A call for one fact must not start to build an index. */
 const GRAPH_METHODS: Readonly<Record<string, readonly [method: GatewayMethod, keys: string[], fixed?: ToolArgs]>> = {
   module_deps: ['graph.module_deps', ['path', 'depth'], { autoIndex: false }],
@@ -174,11 +172,11 @@ const GRAPH_METHODS: Readonly<Record<string, readonly [method: GatewayMethod, ke
   lsp_callers: ['graph.lsp_resolve', ['path', 'name', 'symbolId', 'persist']],
 }
 
-const queryGraph: Row = (call) => {
-  const operation = trimmed(firstFilled(call.args, 'operation', 'op'))
+const queryGraph: Row = ({ args, paths }) => {
+  const operation = trimmed(firstFilled(args, 'operation', 'op'))
   if (!Object.hasOwn(GRAPH_METHODS, operation)) return fail(`未知 graph.operation: ${operation || '(空)'}`)
   const [method, keys, fixed] = GRAPH_METHODS[operation]!
-  return { method, params: { ...pick(call.args, keys), workspaceRoot: indexRoot(call), ...fixed } }
+  return { method, params: { ...pick(args, keys), workspaceRoot: paths.indexRootFor(args.workspaceRoot), ...fixed } }
 }
 
 // ---- All tools -------------------------------------------------------------------------------------------------------
@@ -225,9 +223,9 @@ const ROWS: ReadonlyMap<string, Row> = new Map<string, Row>([
   ],
   [
     'codebase_search',
-    (call) => ({
+    ({ args, paths }) => ({
       method: 'codebase.search',
-      params: { ...pick(call.args, ['query', 'limit']), workspaceRoot: indexRoot(call) },
+      params: { ...pick(args, ['query', 'limit']), workspaceRoot: paths.indexRootFor(args.workspaceRoot) },
     }),
   ],
   ['graph', queryGraph],

@@ -4,7 +4,7 @@ import type { IndexKind } from '../../gateway/index/index-context.ts'
 import { waitForIndexIdle } from '../../gateway/index/wait-for-idle.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
 import { factsOf, type ToolName } from '../catalog/tool-catalog.ts'
-import type { ToolCallContext } from './tool-call.ts'
+import { type ToolCallContext, workspaceOf } from './tool-call.ts'
 
 const INDEXES_OF_TOOL: ReadonlyMap<string, IndexKind[]> = new Map<ToolName, IndexKind[]>([
   ['codebase_search', ['codebase', 'graph']],
@@ -26,10 +26,11 @@ export function createIndexOnDemand(gateway: GatewayCaller) {
     await waitForIndexIdle(async () => gateway.invokeRpc(isGraph ? 'graph.status' : 'codebase.status', scope))
   }
 
-  return async function prepareIndexesFor(tool: string, { sessionId, workspacePath, worktreePath }: ToolCallContext) {
+  return async function prepareIndexesFor(tool: string, ctx: ToolCallContext) {
     const { changes, runsCommand } = factsOf(tool)
     if (changes === 'computer' || runsCommand) updates.clear()
-    const runWorkspaceRoot = workspacePath || worktreePath
+    const { sessionId } = ctx
+    const runWorkspaceRoot = workspaceOf(ctx)
     if (!runWorkspaceRoot) return
     const updateOnce = (kind: IndexKind) =>
       updates.getOrInsertComputed(`${kind}:${runWorkspaceRoot}`, () => update(kind, { sessionId, runWorkspaceRoot }))

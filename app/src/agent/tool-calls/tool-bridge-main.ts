@@ -28,7 +28,7 @@ import { createIndexOnDemand } from './index-on-demand.ts'
 import { runExclusive } from './mutate-queue.ts'
 import { isRendererOnlyTool, requestToolFromRenderer } from './renderer-tool-delegate.ts'
 import type { ToolCall } from './tool-call.ts'
-import { createToolCall, type ToolCallContext, type ToolGateHook } from './tool-call.ts'
+import { createToolCall, type ToolCallContext, type ToolGateHook, workspaceOf } from './tool-call.ts'
 import { clearToolHarnessSession, getToolHarnessSession } from './tool-harness.ts'
 import { confirmWorkspaceBinding } from './workspace-consent.ts'
 
@@ -66,7 +66,7 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
 
     const harness = getToolHarnessSession({
       ...ctx,
-      workspacePath: ctx.workspacePath || ctx.worktreePath,
+      workspacePath: workspaceOf(ctx),
       userDataPath,
     })
     const toolCtx = executorContext(ctx)
@@ -147,7 +147,7 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
 
   /** The names beside a written file; null when they can't be had in time. */
   async function readSiblingNames(filePath: string, ctx: ToolCallContext): Promise<string[] | null> {
-    const root = ctx.workspacePath || ctx.worktreePath || ''
+    const root = workspaceOf(ctx)
     const dir = relDirOf(filePath, root)
     const pattern = relDirGlobPattern(filePath, root)
     if (dir === null || pattern === null) return null

@@ -42,6 +42,9 @@ export interface ToolCallContext {
   harnessRunKey?: string
 }
 
+/** The workspace that a call works for. What a worker sees of it in its own copy, `createCallPaths` says. */
+export const workspaceOf = ({ workspacePath, worktreePath }: ToolCallContext) => workspacePath || worktreePath || ''
+
 export interface WakeSenses {
   eyes?: boolean
   cameraDevice?: string

@@ -22,7 +22,7 @@ import {
 import { effectsIn } from '../../gateway/sandbox/sandbox-policy.ts'
 import { isUnder, isWindowsPath } from '../../gateway/sandbox/shell/places.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
-import type { ToolCallContext } from './tool-call.ts'
+import { type ToolCallContext, workspaceOf } from './tool-call.ts'
 
 /** A tool's answer when a path is refused. Nothing has run. */
 export interface WorkerScopeDenial {
@@ -201,7 +201,12 @@ const LEADING_RE = /^(?:\.?[\\/])/
 
 export type CallPaths = ReturnType<typeof createCallPaths>
 
-export function createCallPaths({ workspacePath, worktreePath, sessionId }: ToolCallContext) {
+/**
+ * Says for every tool which checkout it sees: files and commands those of the worker's copy, the index that of the
+ * workspace. The gateway works where the call declares it.
+ */
+export function createCallPaths(ctx: ToolCallContext) {
+  const { workspacePath, worktreePath, sessionId } = ctx
   const workspace = textOf(workspacePath)
   const scope = createWorkerWriteScope(workspace, worktreePath)
   const base = scope?.root ?? (textOf(worktreePath) || workspace)
@@ -266,6 +271,9 @@ export function createCallPaths({ workspacePath, worktreePath, sessionId }: Tool
     return scope.root
   }
 
+  /** A copy has no index of its own. */
+  const indexRootFor = (asked: unknown) => asked || workspaceOf(ctx)
+
   function withRunWorkspace(params: ToolArgs): ToolArgs {
     const runWorkspaceRoot = params.runWorkspaceRoot ?? declaredRootFor(params)
     return {
@@ -283,6 +291,7 @@ export function createCallPaths({ workspacePath, worktreePath, sessionId }: Tool
     writeFileArg,
     resolveExecCwd,
     searchRootFor,
+    indexRootFor,
     withRunWorkspace,
   }
 }

@@ -6,7 +6,7 @@ import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { isLocalPathRef } from '../../foundation/workspace/host-local.ts'
 import { decodeWithSharp, encodeWithinBudget } from '../../services/files/image-codec.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
-import type { ToolCallContext } from '../tool-calls/tool-call.ts'
+import { type ToolCallContext, workspaceOf } from '../tool-calls/tool-call.ts'
 import {
   extractShot,
   isCameraShot,
@@ -42,7 +42,7 @@ export function callVisionOf(ctx: ToolCallContext): CallVision | null {
   const { runId, userDataPath } = ctx
   if (ctx.browserVision !== true || !runId) return null
   const limits = getAgentLimits(userDataPath, ctx.contextTierId)
-  const workspacePath = ctx.workspacePath || ctx.worktreePath
+  const workspacePath = workspaceOf(ctx)
   return { runId, limits: resolveVisionLimits(limits), store: { workspacePath, userDataPath, limits } }
 }
 

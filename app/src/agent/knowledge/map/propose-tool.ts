@@ -7,7 +7,7 @@ import type { GatewayCaller } from '../../../gateway/methods.ts'
 import { inFileOrder } from '../../../services/files/file-order.ts'
 import type { ToolArgs } from '../../catalog/tool-names.ts'
 import type { MainToolDeps, MainToolHandlers } from '../../main-tools/main-tool.ts'
-import type { ToolCallContext } from '../../tool-calls/tool-call.ts'
+import { type ToolCallContext, workspaceOf } from '../../tool-calls/tool-call.ts'
 import { workspaceFiles } from '../workspace-files.ts'
 import { AGENTS_MD_PATH, withThousands } from './agents-md.ts'
 import { readAgentsMdPrefs } from './prefs.ts'
@@ -52,7 +52,7 @@ export async function executeAgentsMdProposeMain(
   userDataPath: string,
 ): Promise<ProposeResult> {
   const [section, content, reason] = [trimmed(args.section), trimmed(args.content), trimmed(args.reason)]
-  const workspacePath = ctx.workspacePath || ctx.worktreePath
+  const workspacePath = workspaceOf(ctx)
   const prefs = readAgentsMdPrefs(userDataPath)
   if (!section || !content) return refusal('MISSING_ARG', 'section 与 content 必填')
   if (!EDITABLE_SECTION_IDS.includes(section))
