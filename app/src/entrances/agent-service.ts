@@ -10,6 +10,7 @@ import type {
   AgentServiceTaskRejection,
   AgentServiceTaskReport,
 } from '../agent/turn/agent-service-task.ts'
+import { claimSessionTurn } from '../agent/turn/session-turns.ts'
 import { codedError } from '../foundation/base/coded-error.ts'
 import { randomSuffix } from '../foundation/base/random-suffix.ts'
 import { oneLine, trimmed } from '../foundation/base/unknown-value.ts'
@@ -39,6 +40,8 @@ export interface AgentServiceTaskInput {
   workspacePath?: string
   title?: string
   source?: string
+  /** The peer. */
+  senderName?: string
 }
 
 export interface AgentServiceRequest extends AgentServiceTask {
@@ -46,6 +49,9 @@ export interface AgentServiceRequest extends AgentServiceTask {
   preview: string
   streamContent: string
   trace: TraceEntry[]
+  /** Its place among the turns of the session. */
+  place?: Disposable
+  isHandedOver?: boolean
 }
 
 export interface AgentServiceEvent {
@@ -120,9 +126,18 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
     const requestId = `mobile-${createdAt.toString(36)}-${randomSuffix()}`
     const task = { requestId, sessionId, text, source: input.source || 'mobile', createdAt }
     const preview = oneLine(text).slice(0, PREVIEW_MAX_CHARS)
-    this.#active.set(requestId, { ...task, status: 'queued', preview, streamContent: '', trace: [] })
+    const request: AgentServiceRequest = { ...task, status: 'queued', preview, streamContent: '', trace: [] }
+    this.#active.set(requestId, request)
     this.#emitEvent('task.queued', task, { preview })
-    execute(task)
+    request.place = claimSessionTurn(sessionId, {
+      asker: { kind: task.source === 'peer' ? 'peer' : 'phone', name: input.senderName },
+      group: requestId,
+      start() {
+        request.isHandedOver = true
+        execute(task)
+      },
+    })
+    if (!this.#active.has(requestId)) request.place[Symbol.dispose]() // it was refused at once
     return { ok: true as const, requestId, sessionId }
   }
 
@@ -148,6 +163,10 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
   stopTask({ requestId, sessionId, reason }: { requestId?: string; sessionId?: string; reason?: string }) {
     const request = requestId ? this.#active.get(requestId) : this.#firstOf(sessionId)
     if (!request) return { ok: false, error: '任务未运行' }
+    if (!request.isHandedOver) {
+      this.completeTask({ requestId: request.requestId, status: 'stopped' })
+      return { ok: true }
+    }
     if (!this.#canceller) return { ok: false, error: NO_EXECUTOR }
     this.#canceller({ requestId: request.requestId, sessionId: request.sessionId, reason: reason || '手机端停止' })
     request.status = 'stopping'
@@ -169,7 +188,7 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
 
   rejectTask(report: AgentServiceTaskRejection) {
     this.#emitEvent('task.failed', report, { error: report.error || '任务被拒绝', refused: true })
-    this.#active.delete(report.requestId)
+    this.#forget(report.requestId)
   }
 
   /** Progress without text or without a trace keeps the last one in view. */
@@ -188,6 +207,11 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
     const trace = report.trace ?? this.#active.get(requestId)?.trace ?? []
     const type = status === 'failed' || status === 'stopped' ? (`task.${status}` as const) : 'task.completed'
     this.#emitEvent(type, report, { runId: runId || null, summary, error, trace })
+    this.#forget(requestId)
+  }
+
+  #forget(requestId: string) {
+    this.#active.get(requestId)?.place?.[Symbol.dispose]()
     this.#active.delete(requestId)
   }
 

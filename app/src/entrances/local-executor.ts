@@ -12,7 +12,7 @@ const SUMMARY_CHARS = 400
 /** Paths and other details stay in the log. */
 const FAILED = '执行失败，请查看服务端日志'
 
-export interface LocalExecutorDeps extends Pick<Services, 'gateway' | 'turnContext' | 'stopCommands'> {
+export interface LocalExecutorDeps extends Pick<Services, 'gateway' | 'turnContext'> {
   agentService: Pick<AgentService, 'acceptTask' | 'progressTask' | 'completeTask'>
   /** For a session that has none. */
   workspacePath: string
@@ -49,13 +49,13 @@ export function createLocalExecutor(deps: LocalExecutorDeps) {
         sessionId,
         workspacePath: await resolveSessionWorkspace(gateway, sessionId, deps.workspacePath),
         userText: text,
+        turnGroup: requestId,
         runSource: 'headless',
         model,
         route,
         signal,
         onPhase: live.handlePhase,
       })
-      if (aborted) await deps.stopCommands(sessionId)
       flush()
       const summary = content.slice(0, SUMMARY_CHARS)
       agentService.completeTask({ ...task, status: aborted ? 'stopped' : 'completed', summary, trace, runId })

@@ -40,7 +40,7 @@ export interface ServiceOptions {
 
 type TurnServices = Pick<
   MainTurnContext,
-  'mcpRuntime' | 'listMcpServers' | 'sharedMemory' | 'afterAgentRun' | 'holdHostsForTurn'
+  'mcpRuntime' | 'listMcpServers' | 'sharedMemory' | 'afterAgentRun' | 'holdHostsForTurn' | 'onTurnEvent'
 >
 
 export type Services = ReturnType<typeof createServices>
@@ -128,8 +128,6 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
       compactionAgent,
       toolBridge: createToolBridge(),
     }),
-    /** Ends the commands that a session's tools are still waiting for. */
-    stopCommands: (sessionId: string) => killActiveShellChildren({ sessionId }),
     /** Never fails: each service is stopped even when another would not. */
     stop: () => (stopping ??= stopInOrder()),
   }

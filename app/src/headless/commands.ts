@@ -240,7 +240,6 @@ function repl(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
           sink,
         })
         if (!aborted) sink.complete(content)
-        else await boot.stopCommands(sessionId)
       } catch (error) {
         reportFailure(error, log)
       } finally {

@@ -82,6 +82,7 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   void migrateDesktopSkills(userData, common.gateway.getWorkspace().workspacePath ?? '', log)
   const knowledge = startKnowledgeMaintainer(common, frame)
   common.turnServices.afterAgentRun = knowledge.afterAgentRun
+  common.turnServices.onTurnEvent = (event) => frame.windowTray.sendRendererEvent('agent:background-turn', event)
   quit.onStep('knowledge', knowledge.stopSchedule)
   const plans = startPlans(common, frame)
   quit.onStep('plans', plans.stop)

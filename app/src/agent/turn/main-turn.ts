@@ -3,7 +3,8 @@
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { ChatContentPart } from '../../foundation/core-client/core-protocol.ts'
 import { type AttachmentReference, packMessageMeta } from '../../foundation/messages/message-meta.ts'
-import type { TraceEntry } from '../../foundation/messages/run-events.ts'
+import { type AgentRunEvent, createTraceRunId, type TraceEntry } from '../../foundation/messages/run-events.ts'
+import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { LocalGateway } from '../../gateway/local-gateway.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
@@ -17,11 +18,15 @@ import {
   loadRecentTurnMessages,
 } from '../context/session-transcript.ts'
 import { buildPrepSystemPromptDeps } from '../context/system-prompt-prep-main.ts'
+import type { LoopPhaseListener } from '../run/loop-runner.ts'
 import { playTurn, type TurnContext } from './play-turn.ts'
+import { type TurnAsker, takeSessionTurn } from './session-turns.ts'
 import { storeAnswer } from './stored-answer.ts'
 import { assertCoreReady, resolveTurnModel, userError } from './turn-model.ts'
+import { createTurnReport } from './turn-report.ts'
 
 const ABORTED_NOTE = '（任务已中止）'
+const PHASE_LABEL = '执行任务'
 
 export interface MainTurnContext extends TurnContext {
   listMcpServers(): readonly McpServerEntry[]
@@ -39,6 +44,13 @@ export interface MainTurnContext extends TurnContext {
   sessionTitle?: string
   model?: string
   abortedNote?: string
+
+  /** The user at this machine when absent. */
+  asker?: TurnAsker
+  /** The task that the turn carries out, which holds the session already. */
+  turnGroup?: string
+  /** In a program with a window. */
+  onTurnEvent?(event: AgentRunEvent): void
 }
 
 export interface MainTurnResult {
@@ -135,25 +147,51 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
   if (!userText) throw userError('消息内容为空', 'EMPTY_TEXT')
   const turnModel = resolveTurnModel({ userData, route, model })
 
+  const stop = new AbortController()
+  const signal = AbortSignal.any([stop.signal, ...(ctx.signal ? [ctx.signal] : [])])
+  const { asker = { kind: 'user' }, turnGroup: group } = ctx
+  using place = await takeSessionTurn(sessionId, { asker, group, signal, stop: () => stop.abort() }).catch(() => null)
+  const abortedText = ctx.abortedNote || ABORTED_NOTE
+  const aborted = { sessionId, content: abortedText, trace: [], runId: null, aborted: true }
+  if (!place) return aborted // nothing of it has begun
+
   const asked = { trigger: ctx.triggerMeta, attachments: ctx.ledgerAttachments }
   const content = packMessageMeta(userText, asked, { role: 'user' })
   const stored = await gateway.invokeRpc('memory.message_append', { sessionId, role: 'user', content })
   const userMessageId = stored?.localMsgId
 
-  const buildMessages = () => buildTurnMessages(ctx, userText, userMessageId)
-  const played = await playTurn(ctx, { turnModel, userText, buildMessages })
-  if (!played) {
-    const text = ctx.abortedNote || ABORTED_NOTE
-    // When the whole program ends, the core is gone before its turns are.
-    await storeAnswer(gateway, { sessionId, text }).catch((error) =>
-      console.warn(`[turn] 中止留痕落库失败（这一轮仍按中止收尾）：${messageOf(error)}`),
-    )
-    return { sessionId, content: text, trace: [], runId: null, aborted: true }
+  const traceRunId = createTraceRunId()
+  const report = createTurnReport({
+    runId: traceRunId,
+    getSessionId: () => sessionId,
+    phaseLabel: PHASE_LABEL,
+    minIntervalMs: getAgentLimits(userData).agentProgressFlushMs,
+    onEvent: (event) => ctx.onTurnEvent?.(event),
+  })
+  const onPhase: LoopPhaseListener = (...event) => {
+    report.onPhase(...event)
+    ctx.onPhase?.(...event)
   }
-
-  const { reply, ...facts } = played
-  await storeAnswer(gateway, { sessionId, userMessageId, text: reply, trace: played.trace })
-  const title = ctx.sessionTitle?.trim()
-  await gateway.invokeRpc('memory.touch_session', { sessionId, ...(title && { title }) })
-  return { sessionId, content: reply, aborted: false, ...facts }
+  report.begin()
+  try {
+    const buildMessages = () => buildTurnMessages(ctx, userText, userMessageId)
+    const played = await playTurn({ ...ctx, signal, onPhase }, { turnModel, userText, buildMessages })
+    if (!played) {
+      // When the whole program ends, the core is gone before its turns are.
+      await storeAnswer(gateway, { sessionId, text: abortedText }).catch((error) =>
+        console.warn(`[turn] 中止留痕落库失败（这一轮仍按中止收尾）：${messageOf(error)}`),
+      )
+      report.end('stopped', { streamContent: abortedText, stopped: true })
+      return aborted
+    }
+    const { reply, ...facts } = played
+    await storeAnswer(gateway, { sessionId, userMessageId, text: reply, trace: played.trace, traceRunId })
+    const title = ctx.sessionTitle?.trim()
+    await gateway.invokeRpc('memory.touch_session', { sessionId, ...(title && { title }) })
+    report.end('done', { streamContent: reply })
+    return { sessionId, content: reply, aborted: false, ...facts }
+  } catch (error) {
+    report.end('error', { error: messageOf(error) })
+    throw error
+  }
 }

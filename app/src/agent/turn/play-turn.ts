@@ -9,6 +9,7 @@ import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import { resolveModelFacts } from '../../foundation/settings/context-tier.ts'
 import type { LocalGateway } from '../../gateway/local-gateway.ts'
 import type { TurnHosts } from '../../gateway/ssh/session-remote-transport.ts'
+import { killActiveShellChildren } from '../../services/commands/process-handles.ts'
 import { aliveWakeToolNames } from '../catalog/alive-tool-tiers.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { buildMainAgentTools, type McpToolLister } from '../catalog/tool-sets.ts'
@@ -172,8 +173,9 @@ export async function playTurn(ctx: TurnContext, task: TurnTask): Promise<Played
       delegateTool: createToolRelay(ctx, call, hosts),
     })
   } catch (error) {
-    if (isAbortError(error)) return null
-    throw error
+    if (!isAbortError(error)) throw error
+    await killActiveShellChildren({ sessionId }) // also those that the model had put into the background
+    return null
   } finally {
     signal?.removeEventListener('abort', endCommands)
     clearRunAbortController(call.runId)

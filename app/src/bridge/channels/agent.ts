@@ -21,6 +21,8 @@ import type {
   SubagentTraceMessage,
 } from '../../agent/turn/chat-turn.ts'
 import type { WirePhaseMessage } from '../../agent/turn/phase-wire.ts'
+import type { PageTurnRequest } from '../../agent/turn/session-turns.ts'
+import type { AgentRunEvent } from '../../foundation/messages/run-events.ts'
 import { DESKTOP_ONLY, push, request, send, shaped } from '../channel.ts'
 
 type PreparedSystemPrompt = Awaited<ReturnType<typeof prepSystemPrompt>>
@@ -45,6 +47,12 @@ export const AGENT_CHANNELS = {
   onAgentRustLoopPhase: push<WirePhaseMessage>()('agent:rust-loop-phase', { web: 'phase' }),
   onAgentSubagentTrace: push<SubagentTraceMessage>()('agent:subagent-trace', { web: { event: 'subagent-trace' } }),
   onAgentSessionTitle: push<SessionTitleMessage>()('agent:session-title', { web: { event: 'session-title' } }),
+  /** False when another turn has the session: the message then waits in the composer's queue. */
+  agentBeginTurn: request<PageTurnRequest, boolean>()('agent:begin-turn', { web: { call: 'desktop.begin_turn' } }),
+  agentEndTurn: request<{ turnId: string }, void>()('agent:end-turn', { web: { call: 'desktop.end_turn' } }),
+  /** A turn that no page drives, such as that of a chat channel. */
+  onBackgroundTurn: push<AgentRunEvent>()('agent:background-turn', DESKTOP_ONLY),
+  agentStopBackgroundTurn: request<{ sessionId: string }, boolean>()('agent:stop-background-turn', DESKTOP_ONLY),
   agentRetryTool: request<RetryToolRequest, unknown>()('agent:retry-tool', DESKTOP_ONLY),
   sessionHandoffGenerate: request<{ sessionId: string }, SessionHandoff>()('session:handoff-generate', DESKTOP_ONLY),
 

@@ -91,6 +91,7 @@ export async function runChannelTurn(deps: ChannelTurnDeps, message: ChannelTurn
       triggerMeta: { kind: 'channel', channelId, channelName: channel.name, at: new Date().toISOString() },
       extraTools: toolsByNames(CHANNEL_RUNTIME_TOOL_NAMES),
       preTool,
+      asker: { kind: 'channel', name: channel.name, sender: message.sender },
       runSource: 'channel',
       signal,
       sink,

@@ -56,8 +56,9 @@ export function createAutomaticTurns(
   }
 
   async function submit(request: PeerTurnRequest) {
-    const { letter: text, sessionId } = request
-    const { requestId } = await agentService.submitTask({ text, sessionId, source: 'peer' })
+    const { letter: text, sessionId, env } = request
+    const senderName = env.from.name || env.from.peerId
+    const { requestId } = await agentService.submitTask({ text, sessionId, source: 'peer', senderName })
     const earlierStored = Promise.all(turnsIn(sessionId).map(({ stored }) => stored.promise))
     pendingTurns.set(requestId, { ...request, text: '', stored: Promise.withResolvers(), earlierStored })
     return requestId

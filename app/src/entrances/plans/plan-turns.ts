@@ -3,18 +3,13 @@ import { renderEvidenceBlock } from '../../agent/goals/goal-blocks.ts'
 import { decideContinuation } from '../../agent/goals/goal-judgement.ts'
 import type { PlanRecord, PlanRunResult } from '../../agent/plans/plan-record.ts'
 import { type PlayedPlan, runPlanAgentLoop } from '../../agent/plans/plan-run.ts'
-import { createPlanRunTrace, type RunProgress } from '../../agent/plans/plan-run-trace.ts'
 import { assistantReplyText, type PlanSessions, type PlanTurnFacts } from '../../agent/plans/plan-session.ts'
 import type { PlansStore } from '../../agent/plans/plans-store.ts'
-import { createProgressFlush } from '../../agent/run/progress-flush.ts'
+import { takeSessionTurn } from '../../agent/turn/session-turns.ts'
+import { createTurnReport, type TurnReport } from '../../agent/turn/turn-report.ts'
 import type { RunningPlan } from '../../bridge/channels/plans.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
-import {
-  type AgentRunEvent,
-  type AgentRunEventInput,
-  type AgentRunEventType,
-  createAgentRunEvent,
-} from '../../foundation/messages/run-events.ts'
+import type { AgentRunEvent } from '../../foundation/messages/run-events.ts'
 import { type AgentLimits, getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import type { Services } from '../services.ts'
 
@@ -29,8 +24,11 @@ export interface PlanTurnDeps extends Pick<Services, 'userData' | 'log' | 'gatew
 
 interface Run extends RunningPlan {
   controller: AbortController
+  /** While it has its session to itself. */
+  place?: Disposable
 }
 
+const STOPPED_WHILE_WAITING = { ok: false, aborted: true, error: '已停止', summary: '已停止' }
 const STOPPED_BY_USER = { cont: false, stop: 'stopped' } as const
 
 const seconds = (ms: number) => Math.round(ms / 1000)
@@ -44,8 +42,13 @@ export function createPlanTurns(deps: PlanTurnDeps) {
     try {
       if (given.runState) await writeInterruption(given) // of a process that died while this one ran
       const plan = await sessions.ensurePlanSession(given)
-      const turn = await sessions.writeUserTurn(plan, limits)
       run.sessionId = plan.deliver.sessionId
+      run.place = await takeSessionTurn(run.sessionId, {
+        asker: { kind: 'plan', name: plan.name },
+        signal: run.controller.signal,
+        stop: () => run.controller.abort(),
+      })
+      const turn = await sessions.writeUserTurn(plan, limits)
       plansStore.beginRun(plan.id, { runId: run.runId, sessionId: run.sessionId })
       return turn
     } catch (error) {
@@ -54,22 +57,20 @@ export function createPlanTurns(deps: PlanTurnDeps) {
     }
   }
 
-  function createEventSender({ id: planId, name: planName }: PlanRecord, run: Run) {
-    const { runId, startedAt } = run
-    return (type: AgentRunEventType, fields?: AgentRunEventInput) => {
-      const meta = { planId, planName, startedAt }
-      deps.onEvent(createAgentRunEvent(type, { runId, sessionId: run.sessionId || null, meta, ...fields }))
-    }
-  }
-
   /** Announces the run and follows it to its result. */
-  async function play(plan: PlanRecord, run: Run, limits: AgentLimits): Promise<PlayedPlan & PlanTurnFacts> {
-    const send = createEventSender(plan, run)
-    const minIntervalMs = limits.agentProgressFlushMs
-    const progress = createProgressFlush<RunProgress>({ minIntervalMs, flush: (fields) => send('trace', fields) })
+  async function play(
+    plan: PlanRecord,
+    run: Run,
+    report: TurnReport,
+    limits: AgentLimits,
+  ): Promise<PlayedPlan & PlanTurnFacts> {
     try {
       const turn = await openTurn(plan, run, limits)
-      send('run_start')
+      if (!run.place && run.controller.signal.aborted) {
+        run.sessionId = '' // nothing of it stands there
+        return { result: STOPPED_WHILE_WAITING }
+      }
+      report.begin()
       if (plan.trigger === 'goal') plansStore.beginAttempt(plan.id)
       // Without its user turn the model would take the session's last question for its task.
       if (!turn) throw new Error('计划会话未就绪：Main 未能在运行前准备计划专用会话')
@@ -79,15 +80,13 @@ export function createPlanTurns(deps: PlanTurnDeps) {
         sessionId: run.sessionId,
         workspacePath: plan.workspace || gateway.getWorkspace().workspacePath || '',
         signal: run.controller.signal,
-        onPhase: createPlanRunTrace({ phaseLabel: '执行计划', onUpdate: progress.push }).handlePhase,
+        onPhase: report.onPhase,
       }
       const played = await runPlanAgentLoop(context, plan)
       if (played.result.ok) log.info(`计划 Agent 完成: ${plan.name} · session ${run.sessionId}`)
       return { ...played, userMessageId: turn.userMessageId }
     } catch (error) {
       return { result: { ok: false, error: messageOf(error) } }
-    } finally {
-      progress.flushNow()
     }
   }
 
@@ -105,8 +104,14 @@ export function createPlanTurns(deps: PlanTurnDeps) {
   }
 
   /** The window loads the session on the last event, so the answer is stored before it. */
-  async function closeTurn(plan: PlanRecord, run: Run, played: PlayedPlan & PlanTurnFacts, limits: AgentLimits) {
-    const { sessionId, runId } = run
+  async function closeTurn(
+    plan: PlanRecord,
+    run: Run,
+    report: TurnReport,
+    played: PlayedPlan & PlanTurnFacts,
+    limits: AgentLimits,
+  ) {
+    const { sessionId, runId, place } = run
     const { result: ended, ...turn } = played
     const goal = plan.trigger === 'goal' ? (plansStore.get(plan.id) ?? plan) : null
     const result = { ...ended, ...(sessionId && { sessionId }), ...(goal && { outcome: goal.outcome }) }
@@ -127,7 +132,8 @@ export function createPlanTurns(deps: PlanTurnDeps) {
     } finally {
       const { ok, aborted: stopped, summary, error } = result
       const fields = { streamContent: text, summary, error, stopped }
-      createEventSender(plan, run)(stopped ? 'stopped' : ok ? 'done' : 'error', fields)
+      place?.[Symbol.dispose]()
+      report.end(stopped ? 'stopped' : ok ? 'done' : 'error', fields)
     }
     return result
   }
@@ -138,11 +144,19 @@ export function createPlanTurns(deps: PlanTurnDeps) {
     const startedAt = Date.now()
     const runId = `plan-${plan.id}-${startedAt.toString(36)}`
     const controller = new AbortController()
-    const run = { planId: plan.id, runId, sessionId: plan.deliver.sessionId, startedAt, controller }
+    const run: Run = { planId: plan.id, runId, sessionId: plan.deliver.sessionId, startedAt, controller }
+    const report = createTurnReport({
+      runId,
+      getSessionId: () => run.sessionId,
+      meta: { planId: plan.id, planName: plan.name, startedAt },
+      phaseLabel: '执行计划',
+      minIntervalMs: limits.agentProgressFlushMs,
+      onEvent: deps.onEvent,
+    })
     runningPlans.set(plan.id, run)
-    const played = await play(plan, run, limits).finally(() => runningPlans.delete(plan.id))
+    const played = await play(plan, run, report, limits).finally(() => runningPlans.delete(plan.id))
     if (deps.isEnding()) return played.result // nothing can be written any more; the next start closes the turn
-    const result = await closeTurn(plan, run, played, limits)
+    const result = await closeTurn(plan, run, report, played, limits)
     await finishPlanRun(plan, result)
     log.info(`计划结束: ${plan.name} ${result.aborted ? 'stopped' : result.ok ? 'ok' : result.error}`)
     return result
@@ -160,7 +174,7 @@ export function createPlanTurns(deps: PlanTurnDeps) {
   async function finishPlanRun(plan: PlanRecord, result: PlanRunResult) {
     try {
       if (!result.aborted) plansStore.updateRunResult(plan.id, result)
-      if (!result.sessionId)
+      if (!result.sessionId && !result.aborted)
         await deliverPlanResult(plan, result).catch((error) => log.warn(`计划投递会话失败: ${messageOf(error)}`))
       deps.onFinished(plansStore.get(plan.id) ?? plan, result)
     } catch (error) {

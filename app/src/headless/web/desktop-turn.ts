@@ -5,6 +5,7 @@ import { createSharedMemoryActions } from '../../agent/knowledge/shared-memory-a
 import { createChatSegments } from '../../agent/turn/chat-segment.ts'
 import type { ChatTurnCancel, ChatTurnRequest, RunPlace } from '../../agent/turn/chat-turn.ts'
 import { apiConfigOf, createSessionRuns } from '../../agent/turn/session-runs.ts'
+import { beginPageTurn, endPageTurn } from '../../agent/turn/session-turns.ts'
 import type { WebHandlers } from '../../bridge/channel.ts'
 import type { CHANNELS } from '../../bridge/channels.ts'
 import { CHECK_UPDATE_CALL, LIST_DIRS_CALL } from '../../bridge/web/web-protocol.ts'
@@ -77,6 +78,8 @@ function createTurnCalls(deps: DesktopTurnDeps) {
     },
     'desktop.loop_run': ({ payload }, caller) => runTurn({ ...payload }, caller),
     'desktop.loop_cancel': stopTurn,
+    'desktop.begin_turn': (request, { gone }) => beginPageTurn(request, gone),
+    'desktop.end_turn': endPageTurn,
   } satisfies Partial<Calls>
 }
 

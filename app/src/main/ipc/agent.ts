@@ -9,6 +9,7 @@ import { describeIndexInjections, summarizeTelemetry } from '../../agent/tool-ca
 import { type ChatSegmentDeps, createChatSegments } from '../../agent/turn/chat-segment.ts'
 import { createPhaseShortener } from '../../agent/turn/phase-wire.ts'
 import type { SessionRuns } from '../../agent/turn/session-runs.ts'
+import { beginPageTurn, endPageTurn, stopSessionTurn } from '../../agent/turn/session-turns.ts'
 import type { Handlers } from '../../bridge/channel.ts'
 import type { AGENT_CHANNELS } from '../../bridge/channels/agent.ts'
 import type { AgentService } from '../../entrances/agent-service.ts'
@@ -70,6 +71,9 @@ export function createAgentHandlers(deps: AgentIpcDeps) {
       })
     },
     'agent:rust-loop-cancel': (_page, request) => sessionRuns.cancel(request),
+    'agent:begin-turn': (page, request) => beginPageTurn(request, page.gone),
+    'agent:end-turn': (_page, request) => endPageTurn(request),
+    'agent:stop-background-turn': (_page, { sessionId }) => stopSessionTurn(sessionId),
     'agent:retry-tool': (page, request) => segments.retryTool(request, createToolBridge(page)),
     'session:handoff-generate': (_page, request) => generateSessionHandoff({ userData, gateway }, request),
 

@@ -21,7 +21,7 @@ const lastPushes = new WeakMap<SessionActiveRun, Push>()
 const unended = new Set<string>()
 let isPhonePaired = false
 
-const isMirrored = (live: SessionActiveRun) => live.agentServiceRequestId || (isPhonePaired && !live.planRun)
+const isMirrored = (live: SessionActiveRun) => live.agentServiceRequestId || (isPhonePaired && !live.inBackground)
 
 /** Changes whenever the last row shows something else. */
 function mobileTraceStructureSig(trace: readonly TraceEntry[]) {

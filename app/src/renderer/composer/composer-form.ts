@@ -52,7 +52,9 @@ async function send(text: string, content: ComposerContent) {
   const sessionId = currentSessionId
   try {
     const sent = await sendMessage(text, { attachments: cloneAttachmentSnapshot(content.attachments) })
-    if (!sent) restoreRefusedContent(sessionId, content)
+    if (sent) return
+    if (sessionId === currentSessionId && isSessionBusy(sessionId)) enqueueComposerMessage(text, content.attachments)
+    else restoreRefusedContent(sessionId, content)
   } catch (error) {
     handleComposerSendError(error)
     restoreRefusedContent(sessionId, content)

@@ -108,14 +108,14 @@ export interface SessionActiveRun extends LiveRunState {
   placeholderEl: HTMLElement | null
   /** The task of the agent service that the run serves; empty for the user's own sends. */
   agentServiceRequestId: string
-  /** Null for a plan run, which is stopped through the plan service. */
+  /** Null for a run of the main process, which is stopped there. */
   abortController: AbortController | null
   /** Wins over every other source of the session's workspace. */
   workspacePath: string | null
   undoTurnId?: string | null
   /** Grows while the turn runs. */
   turnMeta?: ViewMessageMeta
-  planRun?: boolean
+  inBackground?: boolean
   stopRequested?: boolean
   /** What stop and failure fall back to. */
   lastDisplayedTrace?: TraceEntry[]

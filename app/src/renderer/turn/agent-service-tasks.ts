@@ -1,17 +1,19 @@
 // Tasks that the agent service hands to the window: each is refused, or sent as an ordinary turn and its end reported.
 
 import type { AgentServiceTask, AgentServiceTaskCancel } from '../../agent/turn/agent-service-task.ts'
+import { createKeyedQueue } from '../../foundation/base/keyed-queue.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { reconcileSessionLiveRunUi } from '../chat/live-run.ts'
 import { initTaskMirror, pushAgentServiceCompletion } from '../chat/task-mirror.ts'
 import { bridge } from '../core/bridge.ts'
-import { currentSessionId, sessionActiveRuns } from '../sessions/chat-state.ts'
+import { currentSessionId, sessionActiveRuns, startingSends } from '../sessions/chat-state.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
 import { refreshHistoryList } from '../sessions/list/session-list.ts'
 import { loadChatFromGateway } from '../sessions/load-session.ts'
 import { createNewSession } from '../sessions/new-session.ts'
 import { applySessionWorkspace, resolveSessionWorkspacePath } from '../sessions/session-workspace.ts'
 import { switchSession } from '../sessions/switch-session.ts'
+import { initBackgroundRuns } from './background-runs.ts'
 import { getAgentContinueState } from './continue-state.ts'
 import { giveUpPausedTurn } from './pauses.ts'
 import { sendMessage } from './send-message.ts'
@@ -19,15 +21,27 @@ import { stopAgentRun } from './stop.ts'
 import type { TurnEndReport } from './turn-state.ts'
 
 const SESSION_BUSY = '该会话已有任务在执行'
+const STARTING_POLL_MS = 40
 
 /** The request ids of the tasks that this page is working on. */
 const inHand = new Set<string>()
 
+/** A turn begins in the viewed session, so the next task's comes into view once the one before is under way. */
+const inOrder = createKeyedQueue()
+
 export function initAgentLoopUI(): void {
   initTaskMirror()
+  initBackgroundRuns()
   bridge.onAgentServiceSubmitTask?.((task) => {
     inHand.add(task.requestId)
-    void handleAgentServiceSubmitTask(task).finally(() => inHand.delete(task.requestId))
+    void inOrder('', async () => {
+      const opened = Promise.withResolvers<void>()
+      void handleAgentServiceSubmitTask(task, opened.resolve).finally(() => {
+        inHand.delete(task.requestId)
+        opened.resolve()
+      })
+      await opened.promise
+    })
   })
   bridge.onAgentServiceCancelTask?.(cancelTask)
 }
@@ -39,16 +53,18 @@ function cancelTask({ requestId, sessionId }: AgentServiceTaskCancel) {
   else if (!inHand.has(requestId)) bridge.agentServiceTaskCompleted?.({ requestId, sessionId, status: 'stopped' })
 }
 
-async function handleAgentServiceSubmitTask(task: AgentServiceTask) {
+async function handleAgentServiceSubmitTask(task: AgentServiceTask, onOpened: () => void) {
   const { requestId, text } = task
   if (!text.trim()) return rejectAgentServiceTask(requestId, undefined, '任务内容为空')
   if (sessionActiveRuns.has(task.sessionId)) return rejectAgentServiceTask(requestId, task.sessionId, SESSION_BUSY)
   try {
     const sessionId = await openAgentServiceSession(task.sessionId)
+    // A message of the user's that came later is just about to learn that it has to wait.
+    while (startingSends.has(sessionId)) await new Promise((resolve) => setTimeout(resolve, STARTING_POLL_MS))
     if (sessionActiveRuns.has(sessionId)) return rejectAgentServiceTask(requestId, sessionId, SESSION_BUSY)
     bridge.agentServiceTaskAccepted?.({ requestId, sessionId })
     // What the person at the window has attached and not yet sent is no part of the task.
-    await sendMessage(text, { sessionId, agentServiceRequestId: requestId, attachments: [] })
+    await sendMessage(text, { sessionId, agentServiceRequestId: requestId, attachments: [], onOpened })
   } catch (error) {
     rejectAgentServiceTask(requestId, task.sessionId || currentSessionId, messageOf(error))
   }

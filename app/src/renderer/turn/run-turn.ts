@@ -7,6 +7,7 @@ import { attachLiveRunBubble, finishSessionActiveRun } from '../chat/live-run.ts
 import { stopTtsPlayback } from '../chat/read-aloud/read-aloud.ts'
 import { scheduleHistoryListRefresh } from '../chat/run-dispatch.ts'
 import { canFlushComposerQueueSession } from '../composer/queue/queue-flush.ts'
+import { bridge } from '../core/bridge.ts'
 import { peerLinkForSession } from '../panes/bot/peer-state.ts'
 import { autoCloseBrowserAfterAgentRun } from '../panes/browser/pane-opening.ts'
 import { refreshContextProgress, resetActiveRunContextUiState } from '../panes/context/context-estimate.ts'
@@ -94,7 +95,9 @@ export async function runPausedTurn({ turn, fc, partialResult, workspacePath }: 
   if (!turn.placeholder.isConnected) attachLiveRunBubble(turn.runSessionId, { force: true })
   turn.placeholder = live.placeholderEl ?? turn.placeholder
   emitAgentRunEvent(turn.runSessionId, 'trace', { runId: turn.agentRunId, trace, streamContent: content })
-  await waitForAgentAbortable(takeSessionRemoteLease(turn.runSessionId, workspacePath), signal).catch(() => {}) // the segment ends a stopped turn
+  const place = { sessionId: turn.runSessionId, turnId: turn.agentRunId, waits: true }
+  const ready = Promise.all([bridge.agentBeginTurn?.(place), takeSessionRemoteLease(place.sessionId, workspacePath)])
+  await waitForAgentAbortable(ready, signal).catch(() => {}) // the segment ends a stopped turn
   await runSegmentToItsEnd(turn, fc, { signal, continueFrom: partialResult })
 }
 
@@ -124,6 +127,7 @@ async function offerToResumePlan({ runSessionId: sessionId }: SendTurnState) {
 }
 
 function finalizeSendAgentRun({ runSessionId: sessionId, agentRunId }: SendTurnState) {
+  void bridge.agentEndTurn?.({ turnId: agentRunId })
   autoCloseBrowserAfterAgentRun(sessionId)
   finishSessionActiveRun(sessionId, agentRunId)
   scheduleHistoryListRefresh()

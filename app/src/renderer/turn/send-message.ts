@@ -7,6 +7,7 @@ import { showSendNeedsModel } from '../chat/no-model-hint.ts'
 import { renderChatFromMessages } from '../chat/render-chat.ts'
 import type { PendingAttachment } from '../composer/attachments/pending-attachment.ts'
 import { attachmentNeedsVision, resolveComposerModelForSend } from '../composer/model-pick/resolve-model.ts'
+import { bridge } from '../core/bridge.ts'
 import { sendPeerSessionText } from '../panes/bot/peer-chat.ts'
 import { peerLinkForSession } from '../panes/bot/peer-state.ts'
 import {
@@ -43,6 +44,8 @@ export interface SendOptions {
   goalTurn?: { recallQuery: string }
   /** The planner run that the turn takes up again, in place of a new task. */
   resumeFromRunId?: string
+  /** The turn is under way, and another session may come into view. */
+  onOpened?(): void
 }
 
 /** False when nothing was started. True whatever became of the turn: completed, paused, stopped or failed. */
@@ -56,17 +59,20 @@ export async function sendMessage(text: string, options: SendOptions = {}): Prom
   const abortController = new AbortController()
   startingSends.set(sessionId, abortController)
   syncComposerForActiveSession()
+  const agentRunId = createTraceRunId()
   let sent: Awaited<ReturnType<typeof openTurn>> | undefined
   try {
-    sent = await openTurn(text, sessionId, options)
+    sent = await openTurn(text, sessionId, agentRunId, options)
   } finally {
     startingSends.delete(sessionId)
-    if (!sent || 'refusal' in sent) syncComposerForActiveSession()
+    if (!sent || 'refusal' in sent) {
+      void bridge.agentEndTurn?.({ turnId: agentRunId })
+      syncComposerForActiveSession()
+    }
   }
   if ('refusal' in sent) return refuse(sent.refusal)
 
   const { userMessage, prepared, storedId } = sent
-  const agentRunId = createTraceRunId()
   const turn: SendTurnState = {
     runSessionId: sessionId,
     agentRunId,
@@ -79,7 +85,9 @@ export async function sendMessage(text: string, options: SendOptions = {}): Prom
     ensureUserLocalMsgId: () => storedId,
     notifyAgentServiceDone: createTaskEndReporter(agentServiceRequestId, sessionId, agentRunId),
   }
-  await runNewTurn(turn, sent, abortController)
+  const running = runNewTurn(turn, sent, abortController)
+  options.onOpened?.()
+  await running
   return true
 
   function refuse(reason: string) {
@@ -110,9 +118,11 @@ function gateSendMessage(text: string, sessionId: string, fromQueue: boolean) {
 }
 
 /** Closes what the session's last turn has left open, then shows and stores the user's side of the new one. */
-async function openTurn(text: string, sessionId: string, { attachments, fromQueue = false, goalTurn }: SendOptions) {
+async function openTurn(text: string, sessionId: string, turnId: string, options: SendOptions) {
+  const { attachments, fromQueue = false, goalTurn, agentServiceRequestId: taskId } = options
   await giveUpPausedTurn(sessionId)
   await closeStaleAgentRunForSession(sessionId)
+  if ((await bridge.agentBeginTurn?.({ sessionId, turnId, taskId })) === false) return { refusal: SESSION_BUSY }
   if (sessionId !== currentSessionId) return { refusal: SESSION_LEFT_WHILE_SENDING }
   isolateViewMessagesForSend(sessionId)
   if (goalTurn) return prepareGoalTurn()

@@ -117,12 +117,14 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
   await page.locator('.msg-thinking-outer-summary').last().click()
   await page.locator('.msg-thinking-tools > li', { hasText: 'gone' }).waitFor()
 
-  // A run that ends while the chat is at work shows there once that turn is over.
+  // A run that is due while the chat is at work waits for the end of that turn.
   const chat = Promise.withResolvers<void>()
   script.push({ text: '在聊', holdEnd: chat.promise }, { text: '又该喝水了' })
   await send(page, '聊聊')
   await page.waitForSelector('#chat-list .msg.assistant.loading:has-text("在聊")')
-  await page.evaluate(`zolvia.plansRunNow('${water.id}')`)
+  await page.evaluate(`void zolvia.plansRunNow('${water.id}')`)
+  await until(() => page.evaluate(`zolvia.plansList().then((plans) => plans.some(({ running }) => running))`)).toBe(true)
+  expect(script).toHaveLength(1)
   chat.resolve()
   await answered(page, '在聊')
   await answered(page, '又该喝水了')

@@ -76,6 +76,7 @@ export async function runWakeTurn(host: AliveHost, wake: Wake): Promise<string |
     runSource: 'alive',
     triggerMeta: { kind: 'alive', trigger: 'internal' },
     internal: true,
+    asker: { kind: 'alive' },
     signal,
     toolScope: toolScopeOf(host, wake),
     extraTools: ownTools.filter(({ isOffered }) => isOffered).map(({ schema }) => schema),

@@ -12,6 +12,7 @@ import {
   parseFrame,
   pingFrame,
   pushFrame,
+  senderOf,
   streamFrame,
   subscribeFrame,
   type WecomCredentials,
@@ -42,6 +43,7 @@ export interface ReplyHandle {
 
 export interface InboundMessage {
   conversationKey: string
+  sender: string
   text: string
   attachments: ChannelAttachment[]
   reply: ReplyHandle
@@ -132,7 +134,11 @@ export function startWecomChannelClient(options: WecomClientOptions) {
   function takeMessage({ reqId, body }: InboundFrame) {
     if (!isNewRequest(reqId) || !isNewMessage(textOf(body.msgid)))
       return log(`[channels] ${channelId} 忽略重投回调 req_id=${reqId}（同一条消息只跑一轮）`)
-    const message = { ...normalizeInboundBody(body), conversationKey: conversationKeyOf(body, reqId) }
+    const message = {
+      ...normalizeInboundBody(body),
+      conversationKey: conversationKeyOf(body, reqId),
+      sender: senderOf(body),
+    }
     tellOwner('onMessage', () => options.onMessage({ ...message, reply: replyHandleFor(reqId) }))
   }
 

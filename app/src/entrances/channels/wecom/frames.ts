@@ -95,8 +95,11 @@ export function normalizeInboundBody(body: Record<string, unknown>) {
   return { text: texts.filter(Boolean).join('\n'), attachments: attachments.filter(({ url }) => url) }
 }
 
+export const senderOf = ({ from }: Record<string, unknown>) => trimmed(fieldsOf(from).userid)
+
 /** A message that names neither chat nor sender gets a conversation of its own, and never joins somebody's. */
-export function conversationKeyOf({ chatid, chattype, from }: Record<string, unknown>, reqId: string) {
-  const userId = trimmed(fieldsOf(from).userid)
+export function conversationKeyOf(body: Record<string, unknown>, reqId: string) {
+  const { chatid, chattype } = body
+  const userId = senderOf(body)
   return trimmed(chatid) || (userId ? `${trimmed(chattype) || 'single'}:${userId}` : `unknown:${reqId || 'anon'}`)
 }

@@ -1,0 +1,131 @@
+// One session runs one turn at a time, wherever its messages come from. Later ones wait here, in the order of their coming.
+
+import { createAbortError } from '../../foundation/llm/llm-reconnect-retry.ts'
+
+/** Who a turn works for. The user is told, also when the turn asks for consent. */
+export interface TurnAsker {
+  kind: 'user' | 'phone' | 'peer' | 'channel' | 'plan' | 'alive'
+  /** The channel, the peer or the plan. */
+  name?: string
+  /** The person in the channel's chat. */
+  sender?: string
+}
+
+export interface TurnClaim {
+  asker: TurnAsker
+  /** Turns of one group don't wait for each other: a task's, or those of pages, which settle that among themselves. */
+  group?: string
+  /** Once, when nothing of the session is in its way any more: at once, if that is now. */
+  start(): void
+  /** The user's stop. */
+  stop?(): void
+}
+
+interface Turn extends TurnClaim {
+  isRunning: boolean
+}
+
+const turnsBySession = new Map<string, Turn[]>()
+
+function startWhoMay(turns: Turn[]) {
+  for (const turn of turns) {
+    const isFirst = turn === turns[0] || (turn.group !== undefined && turn.group === turns[0]!.group)
+    if (!isFirst) return
+    if (turn.isRunning) continue
+    turn.isRunning = true
+    turn.start()
+  }
+}
+
+/** Dispose of the answer to end the turn, whether it has begun or not. */
+export function claimSessionTurn(sessionId: string, claim: TurnClaim): Disposable {
+  const turn: Turn = { ...claim, isRunning: false }
+  const turns = turnsBySession.get(sessionId) ?? []
+  turnsBySession.set(sessionId, turns)
+  turns.push(turn)
+  startWhoMay(turns)
+  return {
+    [Symbol.dispose]() {
+      const at = turns.indexOf(turn)
+      if (at < 0) return
+      turns.splice(at, 1)
+      if (turns.length) startWhoMay(turns)
+      else turnsBySession.delete(sessionId)
+    },
+  }
+}
+
+/** Waits for the session. Rejects when the turn is stopped first. */
+export async function takeSessionTurn(
+  sessionId: string,
+  { signal, ...claim }: Omit<TurnClaim, 'start'> & { signal?: AbortSignal | null },
+): Promise<Disposable> {
+  const { promise: started, resolve, reject } = Promise.withResolvers<void>()
+  const onAbort = () => reject(createAbortError())
+  signal?.addEventListener('abort', onAbort)
+  const turn = claimSessionTurn(sessionId, { ...claim, start: resolve })
+  try {
+    if (signal?.aborted) onAbort()
+    await started
+    return turn
+  } catch (error) {
+    turn[Symbol.dispose]()
+    throw error
+  } finally {
+    signal?.removeEventListener('abort', onAbort)
+  }
+}
+
+const runningTurn = (sessionId: string) => turnsBySession.get(sessionId)?.find(({ isRunning }) => isRunning)
+
+export const isSessionTurnRunning = (sessionId: string) => runningTurn(sessionId) !== undefined
+
+export const askerOf = (sessionId: string): TurnAsker | undefined => runningTurn(sessionId)?.asker
+
+/** False when no turn of the session can be stopped from here. */
+export function stopSessionTurn(sessionId: string): boolean {
+  const turn = runningTurn(sessionId)
+  turn?.stop?.()
+  return turn?.stop !== undefined
+}
+
+// ---- Turns of pages ------------------------------------------------------------------------------------------------
+
+export interface PageTurnRequest {
+  sessionId: string
+  /** Names the turn when it ends. */
+  turnId: string
+  /** The task that the page carries out. */
+  taskId?: string
+  /** A turn that goes on after a pause waits for the session; a new message goes back into the page's queue. */
+  waits?: boolean
+}
+
+const pageTurns = new Map<string, Disposable>()
+
+/** False when another turn has the session. The page's own turns are its affair; when it goes away, they have ended. */
+export async function beginPageTurn({ sessionId, turnId, taskId, waits }: PageTurnRequest, gone: AbortSignal) {
+  const claim = { asker: { kind: 'user' }, group: taskId || 'page' } as const
+  let isFree = false
+  let turn = claimSessionTurn(sessionId, { ...claim, start: () => (isFree = true) })
+  if (!isFree) {
+    turn[Symbol.dispose]()
+    if (!waits) return false
+    turn = await takeSessionTurn(sessionId, { ...claim, signal: gone })
+  }
+  const end = () => endPageTurn({ turnId })
+  gone.addEventListener('abort', end)
+  pageTurns.set(turnId, {
+    [Symbol.dispose]() {
+      gone.removeEventListener('abort', end)
+      turn[Symbol.dispose]()
+    },
+  })
+  if (gone.aborted) end()
+  return true
+}
+
+export function endPageTurn({ turnId }: Pick<PageTurnRequest, 'turnId'>) {
+  pageTurns.get(turnId)?.[Symbol.dispose]()
+  pageTurns.delete(turnId)
+}

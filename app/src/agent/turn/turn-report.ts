@@ -1,0 +1,41 @@
+// Tells the window of a turn that no page drives: that it has begun, how it goes on, and how it has ended.
+
+import {
+  type AgentRunEvent,
+  type AgentRunEventInput,
+  type AgentRunEventType,
+  createAgentRunEvent,
+} from '../../foundation/messages/run-events.ts'
+import { createPlanRunTrace, type RunProgress } from '../plans/plan-run-trace.ts'
+import type { LoopPhaseListener } from '../run/loop-runner.ts'
+import { createProgressFlush } from '../run/progress-flush.ts'
+
+export interface TurnReportOptions {
+  runId: string
+  /** Asked at each event. */
+  getSessionId(): string
+  meta?: object
+  phaseLabel: string
+  minIntervalMs: number
+  onEvent(event: AgentRunEvent): void
+}
+
+export type TurnReport = ReturnType<typeof createTurnReport>
+
+export function createTurnReport({ runId, getSessionId, meta, phaseLabel, minIntervalMs, onEvent }: TurnReportOptions) {
+  function send(type: AgentRunEventType, fields?: AgentRunEventInput) {
+    onEvent(createAgentRunEvent(type, { runId, sessionId: getSessionId() || null, meta, ...fields }))
+  }
+  const progress = createProgressFlush<RunProgress>({ minIntervalMs, flush: (fields) => send('trace', fields) })
+  const onPhase: LoopPhaseListener = createPlanRunTrace({ phaseLabel, onUpdate: progress.push }).handlePhase
+
+  return {
+    onPhase,
+    begin: () => send('run_start'),
+    /** Once the answer is stored, for the window then reads the session anew. */
+    end(type: 'done' | 'error' | 'stopped', fields?: AgentRunEventInput) {
+      progress.flushNow()
+      send(type, fields)
+    },
+  }
+}
