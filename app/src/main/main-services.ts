@@ -2,6 +2,7 @@
 
 import type { KnowledgeMaintainer } from '../agent/knowledge/upkeep/maintainer.ts'
 import { requestSandboxApproval, setLateSandboxApprovalHandler } from '../agent/tool-calls/renderer-tool-delegate.ts'
+import { askerOf } from '../agent/turn/session-turns.ts'
 import { AgentService } from '../entrances/agent-service.ts'
 import { bootChannelsRuntime, type Channels } from '../entrances/channels/boot.ts'
 import type { MobileBridge } from '../entrances/mobile/mobile-bridge.ts'
@@ -125,7 +126,9 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
 
 function joinToWindow({ gateway, agentService, mobileBridge, peer, windowTray, getMainWindow }: MainServices) {
   gateway.onEvent((event) => windowTray.sendRendererEvent('gateway:event', event))
-  gateway.setSandboxApprovalChannel((request) => requestSandboxApproval(getMainWindow()?.page, request))
+  gateway.setSandboxApprovalChannel((request) =>
+    requestSandboxApproval(getMainWindow()?.page, { ...request, asker: askerOf(request.sessionId ?? '') }),
+  )
   setLateSandboxApprovalHandler((requestId, decision) => gateway.applyLateSandboxApproval(requestId, decision))
   mobileBridge.onPresence = (anyPaired) => windowTray.sendRendererEvent('mobile:paired', anyPaired)
   peer?.onEvent((event) => windowTray.sendRendererEvent('peer:event', event))

@@ -8,6 +8,7 @@ import type { RequestChannelRegistry, RequestingPage } from '../../foundation/ll
 import type { SandboxApprovalRequest } from '../../gateway/sandbox/sandbox-approvals.ts'
 import { factsOf } from '../catalog/tool-catalog.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
+import type { TurnAsker } from '../turn/session-turns.ts'
 
 const ANSWER_TIMEOUT_MS = 120_000
 
@@ -65,6 +66,11 @@ function completeTool({ requestId, result, error }: ToolDelegateResult) {
 
 // ---- Questions of the sandbox ---------------------------------------------------------------------------------------
 
+export interface SandboxQuestion extends SandboxApprovalRequest {
+  /** Absent when no turn asks. */
+  asker?: TurnAsker
+}
+
 export interface SandboxDecisionAnswer {
   granted?: unknown
   reason?: string
@@ -102,7 +108,7 @@ export function setLateSandboxApprovalHandler(handler: LateSandboxApprovalHandle
 /** Never rejects: whatever goes wrong is a refusal. After the time-out the card stays, and its answer comes late. */
 export async function requestSandboxApproval(
   windowPage: RequestingPage | null | undefined,
-  payload: Partial<SandboxApprovalRequest>,
+  payload: Partial<SandboxQuestion>,
   timeoutMs = ANSWER_TIMEOUT_MS,
 ): Promise<SandboxDecisionAnswer> {
   if (!windowPage || windowPage.isDestroyed()) return { granted: false, reason: '没有可用的窗口，默认拒绝' }

@@ -3,16 +3,17 @@ import type { CapabilityRequestMessage } from '../../agent/main-tools/main-tool.
 import type {
   ApprovalDelivery,
   SandboxApprovalResult,
+  SandboxQuestion,
   ToolDelegateRequest,
   ToolDelegateResult,
 } from '../../agent/tool-calls/renderer-tool-delegate.ts'
-import type { SandboxApprovalRequest } from '../../gateway/sandbox/sandbox-approvals.ts'
+
 import { push, request } from '../channel.ts'
 
 export const DELEGATE_CHANNELS = {
   onAgentMainToolDelegate: push<ToolDelegateRequest>()('agent:main-tool-delegate'),
   agentMainToolDelegateResult: request<ToolDelegateResult, { ok: boolean }>()('agent:main-tool-delegate-result'),
   onCapabilityRequest: push<CapabilityRequestMessage>()('agent:capability-request'),
-  onSandboxApproval: push<SandboxApprovalRequest>()('agent:sandbox-approval'),
+  onSandboxApproval: push<SandboxQuestion>()('agent:sandbox-approval'),
   sandboxApprovalResult: request<SandboxApprovalResult, ApprovalDelivery>()('agent:sandbox-approval-result'),
 }

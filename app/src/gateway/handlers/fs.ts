@@ -14,7 +14,13 @@ import { sshTargetKey } from '../../foundation/workspace/target.ts'
 import { decodeWriteData, type ExactContent, encodeExactly } from '../../services/files/file-content.ts'
 import { inFileOrder } from '../../services/files/file-order.ts'
 import { replaceFileContent } from '../../services/files/file-replace.ts'
-import { type EditArgs, normalizeEditArgs, runEditFile, toEditableText } from '../../services/files/fs-edit.ts'
+import {
+  describeEdits,
+  type EditArgs,
+  normalizeEditArgs,
+  runEditFile,
+  toEditableText,
+} from '../../services/files/fs-edit.ts'
 import { summarizeLineDiff, type WriteDiffSummary } from '../../services/files/line-diff.ts'
 import type { FileStat, ReadWindow, RemoteFs, RemoteWriteResult } from '../../services/files/remote-fs.ts'
 import { isRemoteAgentUsable } from '../../services/remote/remote-agent-client.ts'
@@ -114,7 +120,12 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 
   // ---- Writing -------------------------------------------------------------------------------------------------
 
-  async function writeFileOfCall(params: WriteParams, inOrder: InOrder): Promise<LocalWriteResult | RemoteWriteResult> {
+  /** `act` is what the user is shown of the change, when asked. */
+  async function writeFileOfCall(
+    params: WriteParams,
+    inOrder: InOrder,
+    act = params.encoding === 'base64' ? undefined : params.data,
+  ): Promise<LocalWriteResult | RemoteWriteResult> {
     assertFsWriteEnabled()
     const { data, encoding } = params
     if (encoding !== 'base64' && typeof data !== 'string')
@@ -122,14 +133,16 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     if (data === undefined || data === null) throw codedError('FS_WRITE_INVALID_DATA', 'fs.write_file 缺少 data')
     const write = { ...params, data: String(data) }
     const target = resolveFsTarget(params.filePath)
-    return target.remote ? writeOnHost(target.remote, target.path, write, inOrder) : writeHere(target, write, inOrder)
+    return target.remote
+      ? writeOnHost(target.remote, target.path, write, inOrder, act)
+      : writeHere(target, write, inOrder, act)
   }
 
-  async function writeHere(target: FsTarget, params: WriteParams & { data: string }, inOrder: InOrder) {
+  async function writeHere(target: FsTarget, params: WriteParams & { data: string }, inOrder: InOrder, act?: string) {
     const { data, encoding } = params
     const absPath = normalizeFilePathInput(target.path, target.base)
     // First the sandbox: a folder that the user approves becomes one of the roots.
-    await assertSandboxWritable(absPath, 'fs.write_file')
+    await assertSandboxWritable(absPath, 'fs.write_file', { act })
     const path = assertAllowedPath(absPath, writeRootsForCall())
     const { before, place } = await inOrder(
       () => localFileKey(path),
@@ -161,11 +174,12 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     filePath: string,
     params: WriteParams & { data: string },
     inOrder: InOrder,
+    act?: string,
   ) {
     const { data, encoding } = params
     const isText = encoding !== 'base64'
     const absPath = remote.resolve(filePath)
-    await assertSandboxWritable(absPath, 'fs.write_file', { remote: true })
+    await assertSandboxWritable(absPath, 'fs.write_file', { remote: true, act })
     const { before, place, written } = await inOrder(
       () => hostFileKey(absPath),
       async () => {
@@ -268,6 +282,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
             writeFileOfCall(
               { filePath, data, encoding: 'utf8', undoSessionId, undoTurnId, undoBeforeText },
               (_fileKey, change) => change(), // its turn has come with the edit's
+              describeEdits(params),
             ),
         })
       const key = await fileKey(normalizeEditArgs(params).filePath)

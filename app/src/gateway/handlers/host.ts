@@ -149,7 +149,13 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
     const decision = await (remote
       ? decideRemoteCommand(command, { ...context, remote }, deps.requireSshForCall())
       : decideLocalCommand(command, context))
-    await guardOrThrow(sandbox, decision, { tool: 'host_exec', sessionId, path: decision.path ?? '', remote })
+    await guardOrThrow(sandbox, decision, {
+      tool: 'host_exec',
+      sessionId,
+      path: decision.path ?? '',
+      remote,
+      act: command,
+    })
   }
 
   async function execHere(

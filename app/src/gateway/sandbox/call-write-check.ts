@@ -93,12 +93,16 @@ export function createCallWriteCheck(
     }
   }
 
-  /** Every handler that writes a file calls this first. It may wait for the user. */
-  async function assertSandboxWritable(absPath: string, tool: string, { remote }: { remote?: boolean } = {}) {
+  /** Every handler that writes a file calls this first. It may wait for the user, who is shown `act`. */
+  async function assertSandboxWritable(
+    absPath: string,
+    tool: string,
+    { remote, act }: { remote?: boolean; act?: string } = {},
+  ) {
     if (remote === true) {
       const there = remoteSandboxScope()
       if (!there) throw refusal('SSH_NOT_CONNECTED', 'SSH 未连接，无法校验远端写入')
-      return enforce(sandbox, absPath, tool, sandbox.context({ remote: there, cwd: there.workspaceRoot }))
+      return enforce(sandbox, absPath, tool, sandbox.context({ remote: there, cwd: there.workspaceRoot }), act)
     }
 
     // A link in the workspace may lead out of it, and the workspace itself may be a link.
@@ -108,7 +112,7 @@ export function createCallWriteCheck(
     // A real path lies in a root as written only if no part of that root is a link: the roots are resolved for the
     // rest alone.
     while (decideFsWrite(place, context).action !== 'allow') {
-      await enforce(sandbox, place, tool, await withRealRoots(context))
+      await enforce(sandbox, place, tool, await withRealRoots(context), act)
       // The link may have been turned elsewhere while the user was asked.
       const now = await resolveRealPath(absPath)
       if (now === place) break
@@ -117,11 +121,12 @@ export function createCallWriteCheck(
     admitWrittenPath(sandbox, absPath)
   }
 
-  async function enforce(sandbox: GatewaySandbox, path: string, tool: string, context: SandboxContext) {
+  async function enforce(sandbox: GatewaySandbox, path: string, tool: string, context: SandboxContext, act?: string) {
     const refused = await sandbox.guard(decideFsWrite(path, context), {
       tool,
       sessionId: getActiveCallSessionId(),
       path,
+      act,
       remote: context.remote === true,
     })
     if (refused) throw refusal(refused.errorCode, refused.error, { sandboxMode: refused.sandboxMode })

@@ -63,6 +63,8 @@ export interface SandboxGuardOptions {
   /** Its directory becomes writable for the session when the user approves. */
   path?: string | null
   remote?: boolean
+  /** The command, or what would be written: the user sees it. */
+  act?: string
 }
 
 /** The sandbox as the handlers see it. */
@@ -224,7 +226,7 @@ export function createGatewayRoots(
   /** The one entry through which a decision is enforced. Null: go ahead. */
   async function sandboxGuard(
     decision: SandboxDecision | null | undefined,
-    { tool = '', sessionId, path, remote }: SandboxGuardOptions = {},
+    { tool = '', sessionId, path, remote, act }: SandboxGuardOptions = {},
   ): Promise<SandboxRefusal | null> {
     if (!decision || decision.action === 'allow') return null
     const { mode, category } = decision
@@ -237,6 +239,7 @@ export function createGatewayRoots(
       tool,
       path,
       remote: remote === true,
+      act,
     })
     if (granted) {
       log(`SANDBOX_APPROVED tool=${tool} mode=${mode} category=${category}`)

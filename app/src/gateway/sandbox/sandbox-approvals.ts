@@ -7,6 +7,7 @@ const APPROVAL_TIMEOUT_MS = 120_000
 const MAX_AUDIT_ENTRIES = 200
 /** So many places of one command the user is shown, and so many an approval is remembered for. */
 const MAX_SHOWN_PLACES = 5
+const MAX_ACT_CHARS = 20_000
 const ANYWHERE = '-' // no session, or no place
 const WAIT_ENDED = 'APPROVAL_WAIT_ENDED'
 
@@ -20,6 +21,10 @@ export interface SandboxApprovalRequest {
   tool: string
   /** The absolute path that the approval is for; a late answer needs it too. */
   path: string
+  /** The command, or what would be written. */
+  act?: string
+  /** The folders in which an approval holds for everything of the category. */
+  covers: string[]
   sessionId?: string
 }
 export type SandboxApprovalAnswer =
@@ -34,6 +39,7 @@ interface SandboxAskContext {
   tool?: string
   /** The path is on the SSH host. */
   remote?: boolean
+  act?: string
 }
 
 interface SandboxApprovalOutcome {
@@ -147,7 +153,7 @@ export function createSandboxApprovals({
   /** Never rejects: whatever goes wrong is a refusal. */
   async function ask(
     decision: Partial<SandboxDecision>,
-    { sessionId, path, tool = '', remote }: SandboxAskContext = {},
+    { sessionId, path, tool = '', remote, act }: SandboxAskContext = {},
   ): Promise<SandboxApprovalOutcome> {
     const trimmed = String(sessionId ?? '').trim()
     const session = sessionKey(trimmed)
@@ -192,6 +198,8 @@ export function createSandboxApprovals({
       detail: places.length > 1 ? listPlaces(shown, open.length) : (decision.detail ?? ''),
       tool,
       path: firstPath,
+      covers: named ? [] : [...new Set(shown.map(({ scope }) => scope))].filter((scope) => scope !== ANYWHERE),
+      ...(act && { act: act.slice(0, MAX_ACT_CHARS) }),
       ...(trimmed && { sessionId: trimmed }),
     }
     log(`SANDBOX_ASK request=${requestId} category=${category} mode=${mode} session=${session} scope=${scope}`)

@@ -100,6 +100,13 @@ export const CHAT_LABELS = {
   chat_clarify_chosen: ['已选择：%s', 'Chosen: %s'],
 
   // The sandbox's question
+  approval_title_command: ['Agent 想运行一条命令', 'The agent asks to run a command'],
+  approval_asker_user: ['由你的对话「%s」发起', 'Asked in your conversation “%s”'],
+  approval_asker_phone: ['由你的手机发起 · 对话「%s」', 'Asked from your phone, in the conversation “%s”'],
+  approval_asker_peer: ['由另一台机器的 Agent「%s」发起', 'Asked by another machine’s agent, “%s”'],
+  approval_asker_plan: ['由定时任务「%s」发起', 'Asked by the scheduled task “%s”'],
+  approval_asker_channel: ['由聊天频道「%s」里的 %s 发起', 'Asked in the chat channel “%s” by %s'],
+  approval_asker_alive: ['由心跳发起（没有人在场）', 'Asked by the heartbeat, with nobody present'],
   approval_title: ['Agent 想执行一次%s操作', 'The agent asks for %s'],
   approval_category_write: ['写文件', 'write access'],
   approval_category_network: ['联网', 'network access'],
@@ -113,10 +120,18 @@ export const CHAT_LABELS = {
   approval_mode_full_access: ['完全放开', 'full access'],
   approval_tool: ['工具：%s', 'Tool: %s'],
   approval_cut: ['后面还有 %d 个字符未显示', '%d more characters are not shown'],
-  approval_path: ['授权位置：', 'Granted for: '],
+  approval_path: ['涉及：', 'Concerns: '],
+  approval_covers: [
+    '点「允许」后 2 小时内，这个对话在下列文件夹及其子文件夹里的所有「%s」操作都不再询问：',
+    'If you allow it, this conversation may for 2 hours go on with %s, without asking, anywhere in: ',
+  ],
+  approval_covers_kind: [
+    '点「允许」后 2 小时内，这个对话的同类「%s」操作不再询问。',
+    'If you allow it, this conversation may for 2 hours go on with %s of this kind without asking.',
+  ],
   approval_note: [
-    '允许后，本会话内对该位置的同类「%s」操作不再询问；拒绝则本次操作不执行。如果你回来得晚（超过 2 分钟），这次执行已经结束 —— 但点「允许」仍会记住本会话对该位置的授权。',
-    'If you allow it, this conversation will not ask again for %s at this place; if you deny it, the step is not run. After 2 minutes the step is over, but allowing is still remembered for this conversation.',
+    '拒绝则本次操作不执行。超过 2 分钟后这次执行已经结束，但你的「允许」仍然算数。',
+    'If you deny it, the step is not run. After 2 minutes the step is over, but your approval still counts.',
   ],
   approval_allow: ['允许（本会话）', 'Allow for this conversation'],
   approval_deny: ['拒绝', 'Deny'],

@@ -88,6 +88,14 @@ export function collectFileEdits(args: EditArgs): { ok: true; filePath: unknown;
   })
 }
 
+/** As the user reads them. */
+export function describeEdits(args: EditArgs): string {
+  const collected = collectFileEdits(args)
+  if (!collected.ok) return ''
+  const marked = (sign: string, text: string) => text.replace(/^/gm, `${sign} `)
+  return collected.edits.map(({ oldText, newText }) => `${marked('-', oldText)}\n${marked('+', newText)}`).join('\n\n')
+}
+
 function parseEditsField(field: unknown): EditItem[] | RefusedEdit {
   let value = field
   if (typeof field === 'string' && field) {

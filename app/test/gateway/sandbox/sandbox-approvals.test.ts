@@ -45,6 +45,7 @@ test('one approval covers a session, a category and a folder for two hours', asy
     detail: '',
     tool: 'fs.write_file',
     path: '/home/u/notes/a.md',
+    covers: ['/home/u/notes'],
     sessionId: 's1',
   })
   for (const [sessionId, path, decision, remembered, why] of [

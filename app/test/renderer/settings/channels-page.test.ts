@@ -8,7 +8,7 @@ import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { startInternet } from '../../fixtures/network/internet.ts'
 import { BOT, encryptMedia, MEDIA_KEY, startWecomService, textFrom } from '../../fixtures/servers/wecom-service.ts'
 import { until } from '../../fixtures/waiting.ts'
-import { textOfRequest, viewedSession } from '../sessions/session-steps.ts'
+import { answered, send, textOfRequest, viewedSession } from '../sessions/session-steps.ts'
 import { openSettings, textOf } from './settings-steps.ts'
 
 const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
@@ -119,6 +119,35 @@ test('a channel is set up, answers its chats in sessions and workspaces of their
   await textOf(page, '#channels-push-hint').toBe('已推送（服务端已受理）')
   await until(() => page.locator('.history-row', { hasText: '[企业微信] 研发群' }).count()).toBe(2)
   expect([await viewedSession(page), await page.locator('#chat-list .msg').count()]).toEqual([shown, 0])
+
+  // The window shows a chat's turn like its own: whose wish a question is, the mark, the queue and the stop button.
+  await page.keyboard.press('Escape')
+  await page.evaluate(`zolvia.setPermissions({ sandboxMode: 'read-only' })`)
+  const photos = join(app.home, 'photos')
+  mkdirSync(photos)
+  const turn = Promise.withResolvers<void>()
+  script.push(call('host_exec', { command: `rm -rf ${photos}` }), { text: 'kept them', holdEnd: turn.promise })
+  wecom.message('delete', textFrom('eve', 'delete the photos'))
+  const card = page.getByRole('alertdialog', { name: 'Agent 想运行一条命令' })
+  expect(await card.innerText()).toMatch(
+    /由聊天频道「研发群-.*」里的 eve 发起.*rm -rf \S+photos.*不再询问： \S+ 拒绝/s,
+  )
+  await card.getByRole('button', { name: '拒绝' }).click()
+  const folder = page.locator('.history-folder-group:has(.history-row.thinking)')
+  await folder.locator('.history-folder-toggle').click()
+  await folder.locator('.history-row.thinking .history-item-main').click()
+  await page.waitForSelector('#chat-list .msg.assistant.loading:has-text("kept them")')
+  await send(page, 'and from here?')
+  await page.locator('.composer-queue-item', { hasText: 'and from here?' }).waitFor()
+  script.push({ text: 'now you' })
+  turn.resolve()
+  await answered(page, 'now you')
+  expect([wecom.answerTo('delete'), existsSync(photos)]).toEqual(['kept them', true])
+  script.push({ text: 'on and on', holdEnd: new Promise(() => {}) })
+  wecom.message('long', textFrom('eve', 'tell me more'))
+  await page.waitForSelector('#chat-list .msg.assistant.loading:has-text("on and on")')
+  await page.click('#composer-send-btn')
+  await until(() => wecom.answerTo('long')).toBe('（频道任务已中止）')
 
   // A quit closes the stream of a running turn; after the start the conversation goes on.
   script.push({ holdStart: new Promise(() => {}) })

@@ -123,7 +123,9 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
   await send(page, '聊聊')
   await page.waitForSelector('#chat-list .msg.assistant.loading:has-text("在聊")')
   await page.evaluate(`void zolvia.plansRunNow('${water.id}')`)
-  await until(() => page.evaluate(`zolvia.plansList().then((plans) => plans.some(({ running }) => running))`)).toBe(true)
+  await until(() => page.evaluate(`zolvia.plansList().then((plans) => plans.some(({ running }) => running))`)).toBe(
+    true,
+  )
   expect(script).toHaveLength(1)
   chat.resolve()
   await answered(page, '在聊')

@@ -1,16 +1,22 @@
 // The cards by which the sandbox asks for consent. A card outlives the wait for it: a late "allow" is still remembered.
 
-import type { ApprovalDelivery, SandboxDecisionAnswer } from '../../../agent/tool-calls/renderer-tool-delegate.ts'
+import type {
+  ApprovalDelivery,
+  SandboxDecisionAnswer,
+  SandboxQuestion,
+} from '../../../agent/tool-calls/renderer-tool-delegate.ts'
+import type { TurnAsker } from '../../../agent/turn/session-turns.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
-import type { SandboxApprovalRequest } from '../../../gateway/sandbox/sandbox-approvals.ts'
 import { bridge } from '../../core/bridge.ts'
-import { chatList } from '../../sessions/chat-state.ts'
+import { gatewayCall } from '../../core/gateway.ts'
+import { chatList, currentSessionId } from '../../sessions/chat-state.ts'
+import { sessionListTitle } from '../../sessions/list/session-title.ts'
 import { $ } from '../../ui/dom.ts'
 import { type LabelKey, shownReport, t } from '../../ui/i18n.ts'
 import { elementOf, html } from '../../ui/markup.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 
-const DETAIL_MAX_CHARS = 600
+const DETAIL_MAX_CHARS = 4000
 const FEEDBACK_MS = 6000
 
 const SANDBOX_CATEGORY_LABEL = new Map<string, LabelKey>([
@@ -34,24 +40,41 @@ function labelIn(table: Map<string, LabelKey>, name: string) {
   return key && t(key)
 }
 
-function buildSandboxApprovalCard(request: Partial<SandboxApprovalRequest>) {
-  const { tool, reason, detail = '', path } = request
+/** Also over another conversation the user must see whose wish this is. */
+function askerText({ kind, name = '', sender = '' }: TurnAsker, conversation: string) {
+  if (kind === 'user') return conversation && t('approval_asker_user', conversation)
+  if (kind === 'channel') return t('approval_asker_channel', name, sender || '?')
+  return t(`approval_asker_${kind}`, kind === 'phone' ? conversation : name)
+}
+
+function buildSandboxApprovalCard(request: Partial<SandboxQuestion>, conversation: string) {
+  const { tool, reason, path, covers = [], asker = { kind: 'user' } } = request
+  const detail = request.act || request.detail || ''
   const mode = request.mode || 'workspace-write'
   const category = request.category || 'write'
   const categoryLabel = labelIn(SANDBOX_CATEGORY_LABEL, category)
-  const title = t('approval_title', categoryLabel ?? t('approval_category_other'))
+  const isCommand = tool === 'host_exec'
+  const title = isCommand
+    ? t('approval_title_command')
+    : t('approval_title', categoryLabel ?? t('approval_category_other'))
+  const who = askerText(asker, conversation)
   const facts = [t('approval_mode', labelIn(SANDBOX_MODE_LABEL, mode) ?? mode), tool && t('approval_tool', tool)]
   // Nobody should allow a command believing that they have seen all of it.
   const cut = detail.length - DETAIL_MAX_CHARS
   return elementOf(html`<section class="sandbox-approval-card" role="alertdialog" aria-label="${title}">
     <h3 class="sandbox-approval-title">${title}</h3>
+    ${who && html`<p class="sandbox-approval-asker">${who}</p>`}
     <p class="sandbox-approval-meta">${facts.filter(Boolean).join(' · ')}</p>
     ${reason && html`<p class="sandbox-approval-reason">${shownReport(reason)}</p>`}
     ${detail && html`<pre class="sandbox-approval-detail">${detail.slice(0, DETAIL_MAX_CHARS)}${cut > 0 && '…'}</pre>`}
     ${cut > 0 && html`<p class="sandbox-approval-cut">${t('approval_cut', cut)}</p>`}
     ${path && html`<p class="sandbox-approval-path">${t('approval_path')}<code>${path}</code></p>`}
     <div class="sandbox-approval-foot">
-      <p class="sandbox-approval-note">${t('approval_note', categoryLabel ?? category)}</p>
+      <p class="sandbox-approval-note">
+        ${t(covers.length ? 'approval_covers' : 'approval_covers_kind', categoryLabel ?? category)}
+        ${covers.map((folder) => html`<code>${folder}</code> `)}
+        ${t('approval_note')}
+      </p>
       <div class="sandbox-approval-actions">
         <button type="button" class="btn" data-decision="deny">${t('approval_deny')}</button>
         <button type="button" class="btn btn-primary" data-decision="allow">${t('approval_allow')}</button>
@@ -61,9 +84,9 @@ function buildSandboxApprovalCard(request: Partial<SandboxApprovalRequest>) {
 }
 
 /** Shows one card until a button of it is pressed. It does not take the focus: the user may be typing. */
-function askSandboxApproval(request: Partial<SandboxApprovalRequest>) {
+function askSandboxApproval(request: Partial<SandboxQuestion>, conversation: string) {
   const host = sandboxApprovalHost()
-  const card = host.appendChild(buildSandboxApprovalCard(request))
+  const card = host.appendChild(buildSandboxApprovalCard(request, conversation))
   host.hidden = false
   return new Promise<boolean>((resolve) => {
     for (const button of card.querySelectorAll('button'))
@@ -83,8 +106,15 @@ function reportLateAnswer({ delivered, ok, granted, reason }: ApprovalDelivery) 
   else toast('approval_expired', reason || t('approval_expired_body'), 'warn')
 }
 
-async function showSandboxApproval(request: SandboxApprovalRequest) {
-  const granted = await askSandboxApproval(request)
+/** Empty for the one in view, and for a question of none. */
+async function otherConversation({ sessionId, asker }: SandboxQuestion): Promise<string> {
+  if (!sessionId || (sessionId === currentSessionId && asker?.kind !== 'phone')) return ''
+  const row = await gatewayCall('memory.session_get', { sessionId }).catch(() => null)
+  return row ? sessionListTitle(row) : ''
+}
+
+async function showSandboxApproval(request: SandboxQuestion) {
+  const granted = await askSandboxApproval(request, await otherConversation(request))
   const decision: SandboxDecisionAnswer = granted ? { granted } : { granted, reason: '用户拒绝' }
   try {
     const delivery = await bridge.sandboxApprovalResult?.({ requestId: request.requestId, decision })
