@@ -286,7 +286,7 @@ test('a turn that ends while another session is in view stays out of that one', 
   await until(() => answers(page)).toEqual(['For the first.'])
 })
 
-test('a task of the agent service runs in the window, and hears of its refusal, its stop and its end', async () => {
+test('tasks of the agent service run in the window, each when its session is free, and hear of their stop and end', async () => {
   const server = createServer()
   onTestFinished(() => void server.close())
   const connected = once(server, 'connection') as Promise<[Socket]>
@@ -294,7 +294,10 @@ test('a task of the agent service runs in the window, and hears of its refusal, 
     AGENT_SERVICE_TAP_PORT: String(await listen(server)),
     NODE_OPTIONS: `--import ${new URL('../../fixtures/desktop/agent-service-tap.ts', import.meta.url)}`,
   }
-  const { page, model } = await startDesktop([{ holdStart: NEVER }, { text: 'Task done.' }], { env })
+  const { page, model } = await startDesktop(
+    [{ holdStart: NEVER }, { text: 'Task done.' }, { text: 'Done.' }, { text: 'Done.' }],
+    { env },
+  )
   const [socket] = await connected
   const events: AgentServiceEvent[] = []
   createInterface({ input: socket }).on('line', (line) => events.push(JSON.parse(line)))
@@ -306,16 +309,15 @@ test('a task of the agent service runs in the window, and hears of its refusal, 
   await model.received(1)
   const sessionId = await viewedSession(page)
   expect(sessionId).not.toBe(before)
-  ask({ submit: { text: 'too early', sessionId } })
-  await until(ends).toHaveLength(1)
+  ask({ submit: { text: 'a little early', sessionId } })
   ask({ stop: { sessionId } })
-  await until(ends).toHaveLength(2)
-  ask({ submit: { text: 'again', sessionId } })
   await answered(page, 'Task done.')
   await until(ends).toMatchObject([
-    { type: 'task.failed', sessionId, error: '该会话已有任务在执行' },
     { type: 'task.stopped', sessionId },
     { type: 'task.completed', sessionId, summary: 'Task done.' },
   ])
-  expect((await stored(page)).texts).toEqual(['from the phone', '已停止生成。', 'again', 'Task done.'])
+  expect((await stored(page)).texts).toEqual(['from the phone', '已停止生成。', 'a little early', 'Task done.'])
+
+  for (const text of ['one', 'and another at once']) ask({ submit: { text } })
+  await until(() => ends().map(({ summary }) => summary)).toEqual(['已停止生成。', 'Task done.', 'Done.', 'Done.'])
 })
