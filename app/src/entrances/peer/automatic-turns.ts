@@ -3,9 +3,9 @@
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { PeerHost } from '../../services/peer/events.ts'
-import type { PeerOutbound } from '../../services/peer/outbound.ts'
+import type { OwedReplies } from '../../services/peer/owed-replies.ts'
 import type { InboundPeer } from '../../services/peer/server.ts'
-import type { PeerEnvelope } from '../../services/peer/wire.ts'
+import { newMessageId, type PeerEnvelope } from '../../services/peer/wire.ts'
 import type { AgentService, AgentServiceEvent } from '../agent-service.ts'
 
 /** Stands first in the reply, so that half an answer does not pass for a whole one. */
@@ -27,6 +27,7 @@ interface PeerTurnRequest {
 }
 
 interface PendingPeerTurn extends PeerTurnRequest {
+  replyId: string
   text: string
   /** Settles once its letter is in the session. */
   stored: PromiseWithResolvers<void>
@@ -37,8 +38,8 @@ export type TaskIntake = Pick<AgentService, 'submitTask' | 'on'>
 export type AutomaticTurns = ReturnType<typeof createAutomaticTurns>
 
 export function createAutomaticTurns(
-  { limits, emit, log }: PeerHost,
-  { agentService, exchange }: { agentService: TaskIntake } & Pick<PeerOutbound, 'exchange'>,
+  { limits, log }: PeerHost,
+  { agentService, replies }: { agentService: TaskIntake; replies: OwedReplies },
 ) {
   const turnBudget = new Map<string, number[]>()
   const pendingTurns = new Map<string, PendingPeerTurn>()
@@ -60,7 +61,11 @@ export function createAutomaticTurns(
     const senderName = env.from.name || env.from.peerId
     const { requestId } = await agentService.submitTask({ text, sessionId, source: 'peer', senderName })
     const earlierStored = Promise.all(turnsIn(sessionId).map(({ stored }) => stored.promise))
-    pendingTurns.set(requestId, { ...request, text: '', stored: Promise.withResolvers(), earlierStored })
+    const replyId = newMessageId()
+    pendingTurns.set(requestId, { ...request, replyId, text: '', stored: Promise.withResolvers(), earlierStored })
+    const { peerId, host, port } = request.peer
+    const way = { peerId, host, port, inReplyTo: env.id, fromSessionId: sessionId, toSessionId: env.from.sessionId }
+    replies.owe({ id: replyId, ...way, hops: env.hops + 1 })
     return requestId
   }
 
@@ -82,24 +87,18 @@ export function createAutomaticTurns(
     await (event.refused ? keepLetter(turn) : sendReply(turn, event))
   }
 
-  async function keepLetter({ earlierStored, onRefused, stored }: PendingPeerTurn) {
+  async function keepLetter({ replyId, earlierStored, onRefused, stored }: PendingPeerTurn) {
+    replies.forgive(replyId)
     await withTimeout(earlierStored, ORDER_WAIT_MS, { mode: 'null' })
     await onRefused().finally(stored.resolve)
   }
 
-  async function sendReply({ peer, env, sessionId, text }: PendingPeerTurn, end: AgentServiceEvent) {
+  async function sendReply({ replyId, text }: PendingPeerTurn, end: AgentServiceEvent) {
     const note = BROKEN_OFF[end.type]
     const reply = (note ? `${note}\n\n${text}` : text || end.summary || '').trim()
-    if (!reply) return log(`peer turn ${end.requestId} finished with empty reply; nothing to send back`)
-    const { ok, error = null } = await exchange(peer, {
-      type: 'reply',
-      text: reply.slice(0, limits().peerMaxMessageChars),
-      inReplyTo: env.id,
-      fromSessionId: sessionId,
-      toSessionId: env.from.sessionId,
-      hops: env.hops + 1,
-    })
-    emit({ kind: 'reply-sent', peerId: peer.peerId, ok, error, sessionId })
+    if (reply) return replies.pay(replyId, reply.slice(0, limits().peerMaxMessageChars))
+    replies.forgive(replyId)
+    log(`peer turn ${end.requestId} finished with empty reply; nothing to send back`)
   }
 
   /** How far the chain of messages has come that a turn of this session is answering; 0 when no peer has started it. */

@@ -9,6 +9,7 @@ import { createPeerDiscovery, type PeerDiscovery } from '../../services/peer/dis
 import type { PeerEvent, PeerHost, PeerStatus } from '../../services/peer/events.ts'
 import { createPeerLeases, type PeerLeases } from '../../services/peer/leases.ts'
 import { createPeerOutbound } from '../../services/peer/outbound.ts'
+import { createOwedReplies } from '../../services/peer/owed-replies.ts'
 import { listPeers, type PeerListEntry } from '../../services/peer/peer-list.ts'
 import { createPeerRooms } from '../../services/peer/rooms.ts'
 import { createPeerServer, type PeerServer } from '../../services/peer/server.ts'
@@ -48,7 +49,8 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
   const leases: PeerLeases = createPeerLeases(host, outbound.exchange, (path) => workspaceInfo(path || undefined).key)
   const sessions = createPeerSessions(host, deps.rpc)
   const rooms = createPeerRooms(host, { ...sessions, ...outbound, workspaceKey: () => workspaceInfo().key })
-  const turns = createAutomaticTurns(host, { ...deps, ...outbound })
+  const replies = createOwedReplies(host, outbound.exchange)
+  const turns = createAutomaticTurns(host, { ...deps, replies })
   const { trust, onEnvelope } = createPeerInbound(host, { sessions, turns, leases, outbound })
   const server: PeerServer = createPeerServer({
     introduce,
@@ -127,6 +129,7 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
     await server.start(limits().peerPortBase, limits().peerPortTryCount)
     beginDiscovery()
     leases.startPruneTimer()
+    replies.start()
     emit({ kind: 'started', status: status() })
   }
 
@@ -134,6 +137,7 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
     discovery?.stop()
     discovery = undefined
     leases.stopPruneTimer()
+    replies.stop()
     server.stop()
     turns.forgetTurns()
     trust.clearPending()

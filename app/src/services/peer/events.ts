@@ -48,7 +48,8 @@ export type PeerEvent =
   | ({ kind: 'inbound'; peerName: string; text: string; roomId: string | null; at: number } & InSession)
   | ({ kind: 'inbound-stored'; roomId: string | null; reason: StoredReason } & InSession)
   | ({ kind: 'reply-stored'; text: string } & InSession)
-  | ({ kind: 'reply-sent'; ok: boolean; error: string | null } & InSession)
+  /** `again`: it was not taken, and will be sent until it is. */
+  | ({ kind: 'reply-sent'; ok: boolean; error: string | null; again: boolean } & InSession)
   | { kind: 'sent'; peer: string; ok: boolean; error: string | null; sessionId: string; roomId: string | null }
   | { kind: 'trust-request'; peerId: string; peerName: string; host: string; preview: string; count: number }
   | { kind: 'trust-auto'; peerId: string; name: string }

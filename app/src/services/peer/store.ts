@@ -16,8 +16,25 @@ const FILE_NAMES = {
   peers: 'static-peers.json',
   settings: 'settings.json',
   rooms: 'rooms.json',
+  replies: 'owed-replies.json',
 }
 const UNTITLED_ROOM = '未命名任务'
+
+export interface OwedReply {
+  /** Of its envelope, so that a peer that has it already takes it only once. */
+  id: string
+  peerId: string
+  host: string
+  port: number
+  text: string
+  inReplyTo: string
+  fromSessionId: string
+  toSessionId: string
+  hops: number
+  since: number
+  /** It could not be delivered yet, and the user has been told. */
+  failed?: boolean
+}
 
 export interface PeerIdentity extends PeerIdentityFrame {
   createdAt: number
@@ -133,6 +150,8 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
     .flatMap(roomFrom)
     .sort((a, b) => b.createdAt - a.createdAt)
 
+  let owedReplies = listOf(read('replies').replies) as OwedReply[]
+
   function changeIdentity(change: Partial<PeerIdentity>) {
     identity = { ...identity, ...change }
     keep('identity', identity)
@@ -224,6 +243,11 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
     roomById,
     createRoom,
     closeRoom,
+    owedReplies: (): readonly OwedReply[] => owedReplies,
+    setOwedReplies(replies: OwedReply[]) {
+      owedReplies = replies
+      keep('replies', { replies })
+    },
     staticPeers: () => staticPeersFrom(read('peers').peers),
     setStaticPeers,
     settings,

@@ -93,6 +93,28 @@ test('a turn answers who asked, and says when it broke off; a refused one keeps 
   expect(bob.status().chatSessions).toEqual([expect.not.stringContaining(deleted!)])
 })
 
+test('an answer waits for who asked, and a turn that the end of its program cut off says so', async () => {
+  const startAgent = await startNetwork()
+  const [ann, bob] = [await startAgent('ann'), await startAgent('bob', { peerDiscoveryIntervalMs: 200 })]
+  await acquaint(ann, bob)
+  const ask = async (text: string) => {
+    await ann.sendToPeer({ peer: 'bob', text })
+    await until(() => bob.tasks).toHaveLength(1)
+    return bob.tasks.pop()!
+  }
+  const task = await ask('a long question')
+  await ann.setEnabled(false)
+  bob.service.completeTask({ ...task, summary: 'at last' })
+  await until(() => bob.seen('reply-sent')).toMatchObject([{ ok: false, again: true }])
+  await ann.setEnabled(true)
+  await until(ann.stored).toContain('【bob 的回复】\n\nat last')
+
+  await ask('and this?')
+  await bob.setEnabled(false)
+  await bob.setEnabled(true)
+  await until(async () => (await ann.stored()).at(-1)).toContain('对方的程序在回答途中退出了')
+})
+
 test.for([
   [{ peerMaxHops: 4 }, 3, 'hops_exhausted'],
   [{ peerMaxHops: 10, peerTurnBudgetPerHour: 2 }, 4, 'budget_exhausted'],

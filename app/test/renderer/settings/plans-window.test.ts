@@ -42,6 +42,10 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
     return document.elementFromPoint(x + 9, y + 9) === field
   }
   expect(await page.locator('#automation-objective').evaluate(isUncovered)).toBe(true)
+  await page.click('[data-schedule=interval]')
+  await page.fill('#automation-interval', '1')
+  await page.press('#automation-interval', 'Tab')
+  expect(await page.inputValue('#automation-interval')).toBe('5')
   await page.click('[data-schedule=periodic]')
   await page.fill('#automation-name', '周报')
   await pick('unit', '每周')

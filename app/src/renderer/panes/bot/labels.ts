@@ -130,6 +130,20 @@ export const PEER_LABELS = {
     '当前会话已绑定对端：%s（在这里发的内容会直接发给它）',
     'This conversation is bound to %s (what you type here goes straight to it)',
   ],
+  peer_gone_waiting: [
+    '%s 离线了，还没有回答。它的程序再次运行后会把答复（或中断说明）送来。',
+    '%s has gone offline without an answer. It will send the answer, or say that it broke off, once it runs again.',
+  ],
+  peer_reply_waits: ['答复还没有送到 %s', 'Your agent’s answer has not reached %s yet'],
+  peer_reply_waits_body: [
+    '对方不在线；一天内会一直重试。',
+    'That machine is offline; the answer is sent again for a day.',
+  ],
+  peer_reply_lost: ['答复没有送到 %s', 'Your agent’s answer did not reach %s'],
+  peer_reply_lost_body: [
+    '不再重试；答复留在本机的会话里。',
+    'It is not sent again, and stays in the conversation here.',
+  ],
   peer_sent_waiting: ['已发给 %s，等对方回复…', 'Sent to %s, waiting for its reply…'],
   peer_note_undelivered: ['未送达：%s', 'Not delivered: %s'],
   peer_toast_undelivered: ['未送达', 'Not delivered'],

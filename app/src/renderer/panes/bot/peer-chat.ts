@@ -35,6 +35,12 @@ function peerShowNote(sessionId: string, text: string) {
   scrollChatToBottom({ force: true })
 }
 
+/** Whoever waits for an answer is told why none comes. */
+export function notePeerGone(peerId: string) {
+  for (const sessionId of unanswered)
+    if (peerLinkForSession(sessionId) === peerId) peerShowNote(sessionId, t('peer_gone_waiting', peerNameForId(peerId)))
+}
+
 export function showStoredPeerMessage(sessionId: string) {
   unanswered.delete(sessionId)
   if (isSessionBusy(sessionId))

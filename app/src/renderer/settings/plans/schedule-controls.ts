@@ -112,6 +112,7 @@ export function bindAutomationScheduleInputs() {
     document.querySelector('[data-schedule-panel]:enabled')!.scrollIntoView({ block: 'nearest' })
   })
   for (const name of ['time', 'interval', 'once']) input(name).addEventListener('input', markScheduleChanged)
+  input('interval').addEventListener('change', followMenus) // the number that is stored
   const bindLimit = (name: string, excluded: string) =>
     input(name).addEventListener('input', () => {
       if (input(name).value) input(excluded).value = ''
