@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { RpcHandlerContext } from '../../../src/gateway/handler-context.ts'
 import { createMemoryHandlers } from '../../../src/gateway/handlers/memory.ts'
+import { handlerContext } from '../../fixtures/agent/handler-context.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 type Call = [method: string, params: object, timeoutMs?: number]
@@ -13,7 +14,7 @@ function setUp(answer: unknown = {}) {
   const setSessionWorkspaceContext: RpcHandlerContext['setSessionWorkspaceContext'] = (...binding) =>
     void bindings.push(binding)
   const handlers = createMemoryHandlers({
-    ctx: { setSessionWorkspaceContext } as RpcHandlerContext,
+    ctx: handlerContext({ setSessionWorkspaceContext }),
     async requireRustCore(...call) {
       sent.push(call)
       if (answer instanceof Error) throw answer
