@@ -12,12 +12,12 @@ import { installDependencies, REPOSITORY, type System } from './dependencies.ts'
 
 export const ENTRIES = { desktop: 'main/main-entry.ts', headless: 'headless/launch.ts', core: 'zolvar-core/main.ts' }
 
-/** Tells the program that it is installed. */
-const PRELOAD = 'installed.cjs'
+/** Tells `run-program.ts` that it is installed, and any other script that loads it first. */
+const INSTALLED_MARK = 'installed.cjs'
 
 /** What every launcher hands the runtime. `at` spells a path below `resources` as one word of its language. */
 export function runtimeArguments(at: (path: string) => string, entry: string): string[] {
-  return ['--preserve-symlinks', '--require', at(PRELOAD), at('app/src/foundation/base/run-program.ts'), entry]
+  return ['--preserve-symlinks', at('app/src/foundation/base/run-program.ts'), entry]
 }
 
 const BUILT_FOLDERS = ['renderer', 'phone', 'injected']
@@ -85,7 +85,7 @@ function licences(): Contents {
 export async function collectResources(system: System): Promise<Contents> {
   const modules = join(await installDependencies(system), 'node_modules')
   return new Map([
-    [PRELOAD, { data: 'process.resourcesPath = __dirname\n' }],
+    [INSTALLED_MARK, { data: 'process.resourcesPath = __dirname\n' }],
     ...moved('app', applicationFiles()),
     ...moved('app/node_modules', filesIn(modules, unusedOn(system))),
     ...moved(REMOTE_PACK_DIR_NAME, filesIn(join(APP_ROOT, 'build', REMOTE_PACK_DIR_NAME))),

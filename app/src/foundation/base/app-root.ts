@@ -6,7 +6,7 @@ export const APP_ROOT = resolve(import.meta.dirname, '../../..')
 /** Of the installed desktop's launcher, without the ending that it has on Windows. */
 export const EXECUTABLE_NAME = 'zolvaragent'
 
-/** Null in a run from the sources: only the launchers of a package set it. */
+/** Null in a run from the sources: only what a package starts has it. */
 export const resourcesDir = () => ('resourcesPath' in process ? String(process.resourcesPath) : null)
 
 /** What starts the installed desktop, with no argument needed. */

@@ -38,6 +38,10 @@ export const programOf = (entry: string) => currentBundleOf(entry) ?? resolve(ap
 export const importProgram = <Program>(entry: string): Promise<Program> => import(pathToFileURL(programOf(entry)).href)
 
 if (import.meta.main) {
+  // Nothing is loaded for this: the runtime looks for packages around the working folder, which may be closed to the user.
+  const resources = resolve(app, '..')
+  if (statSync(`${resources}/installed.cjs`, { throwIfNoEntry: false }))
+    Object.assign(process, { resourcesPath: resources })
   process.argv.splice(1, 2, programOf(process.argv[2]!))
   process.getBuiltinModule('node:module').runMain()
 }
