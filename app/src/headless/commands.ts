@@ -1,10 +1,9 @@
 // The commands that work with the booted services: one turn, a chat in the terminal, a service that stays up, a self-test.
 
-import { once } from 'node:events'
 import type { LoopPhaseListener } from '../agent/run/loop-runner.ts'
 import type { MainTurnContext } from '../agent/turn/main-turn.ts'
 import { codedError } from '../foundation/base/coded-error.ts'
-import { endingSignals } from '../foundation/base/ending-signals.ts'
+import { onEndingSignal } from '../foundation/base/ending-signals.ts'
 import { parseHttpStatus } from '../foundation/llm/llm-reconnect-retry.ts'
 import type { GatewayCaller } from '../gateway/methods.ts'
 import { type BootOptions, bootHeadless, type HeadlessBoot } from './boot.ts'
@@ -94,14 +93,12 @@ async function withServices(opts: CommandOptions, log: HeadlessLogger, body: Bod
   // The boot comes first: it starts the core, which needs its time.
   const [boot, turns] = await Promise.all([bootHeadless({ ...opts, log }), import('../agent/turn/main-turn.ts')])
   const ending = new AbortController()
-  const end = (signal: NodeJS.Signals) => ending.abort(signal)
-  const signals = endingSignals()
-  for (const signal of signals) process.once(signal, end)
+  const stopListening = onEndingSignal((signal) => ending.abort(signal))
   try {
     return await body(boot, turns, ending.signal)
   } finally {
     await boot.stop()
-    for (const signal of signals) process.off(signal, end)
+    stopListening()
     if (ending.signal.aborted) process.kill(process.pid, ending.signal.reason)
   }
 }
@@ -274,12 +271,13 @@ function repl(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
 
 async function serve(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
   // Heard from the start: the socket answers before all has started, and whoever reaches it may end the service.
-  const told = Promise.race(endingSignals().map((signal) => once(process, signal)))
+  const told = Promise.withResolvers<unknown>()
+  onEndingSignal(told.resolve)
   const boot = await bootHeadless({ ...opts, log })
   log.info(`headless 已就绪（pid ${process.pid}）`)
   if (!opts.web && !opts.plans)
     log.info('当前只提供本地 Gateway 与工具面；要交互请加 --web（浏览器）或 --plans（定时任务）')
-  await told
+  await told.promise
   log.info('收到退出信号，正在关闭…')
   await boot.stop()
   return EXIT_OK

@@ -51,6 +51,7 @@ export function createLineReader(prompt: string) {
   const markPastes = (isOn: boolean) => void stdout.write(PASTE_MODE + (isOn ? 'h' : 'l'))
   markPastes(true)
   reader.on('close', () => markPastes(false))
+  stdin.on('error', () => input.end()) // the terminal is gone
   // Back from the shell, which has set the terminal up anew.
   reader.on('SIGCONT', () => {
     markPastes(true)

@@ -13,7 +13,7 @@ import { type ModelScript, type ScriptedAnswer, startModelService } from '../fix
 import { withoutPeers } from '../fixtures/desktop/without-peers.ts'
 import { tempDir } from '../fixtures/files/temp-dir.ts'
 import { startInternet } from '../fixtures/network/internet.ts'
-import { pidIn } from '../fixtures/processes.ts'
+import { isRunning, pidIn } from '../fixtures/processes.ts'
 import { withoutLanguageServers } from '../fixtures/servers/language-servers.ts'
 import { TINY_SERVER } from '../fixtures/servers/mcp-programs.ts'
 import { waitFor } from '../fixtures/waiting.ts'
@@ -264,6 +264,16 @@ test.for<NodeJS.Signals>(['SIGINT', 'SIGHUP'])(
     expect(user.service.requests).toHaveLength(1)
   },
 )
+
+test('a closed terminal ends the chat with its command', async ({ expect }) => {
+  const user = await startUser([{ toolCalls: [LONG_COMMAND] }])
+  const terminal = user.start([], {}, ['script', '-qec', `${PROGRAM} repl --log-level error`, '/dev/null'])
+  await new Promise((shown) => terminal.child.stdout.once('data', shown))
+  terminal.child.stdin.write('wait\r')
+  const pid = await pidIn(user.file('pid'))
+  terminal.child.kill('SIGKILL')
+  await waitFor(() => expect(isRunning(pid)).toBe(false))
+})
 
 test('with nohup the end of the terminal changes nothing', async ({ expect }) => {
   const command = 'echo $$ > pid; until [ -e go ]; do sleep 0.05; done'

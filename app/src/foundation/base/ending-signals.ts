@@ -15,3 +15,18 @@ export const endingSignals = (): NodeJS.Signals[] => [
   'SIGTERM',
   ...(outlivesTerminal ? [] : ['SIGHUP' as const]),
 ]
+
+/**
+ * Calls back once; a second signal ends the process as usual. Not so the end of the terminal, of which the system and the
+ * shell each tell. Returns how to stop listening.
+ */
+export function onEndingSignal(end: (signal: NodeJS.Signals) => void) {
+  const signals = endingSignals()
+  const ignore = () => {}
+  for (const signal of signals) process.once(signal, end)
+  process.on('SIGHUP', ignore)
+  return () => {
+    for (const signal of signals) process.off(signal, end)
+    process.off('SIGHUP', ignore)
+  }
+}
