@@ -8,6 +8,7 @@ import { bootPeerRuntime } from '../entrances/peer/boot.ts'
 import { createServices } from '../entrances/services.ts'
 import { withTimeout } from '../foundation/base/with-timeout.ts'
 import { hasDesktopKey, openDesktopSecrets } from '../foundation/home/desktop-secrets.ts'
+import { onFileMistake } from '../foundation/home/hand-written-file.ts'
 import { createSecretStorage } from '../foundation/home/secret-storage.ts'
 import { describeLocalGatewayEndpoint, isEndpointListening } from '../gateway/endpoint.ts'
 import { type BootOptions, UNAVAILABLE_CAPABILITIES } from './boot.ts'
@@ -31,6 +32,8 @@ export async function assembleServices(options: HeadlessServiceOptions) {
       : createSecretStorage({ keyFile, log: log.warn })
   if (!secretStorage.isEncryptionAvailable())
     log.warn('未配置 ZOLVAR_SECRET_KEY_FILE：MCP / SSH / 频道凭据将无法保存（不会回退明文）')
+
+  onFileMistake(log.warn)
 
   // It grows with what has started, so that a boot that fails leaves nothing behind either.
   let stop = async () => core?.bridge.stop()

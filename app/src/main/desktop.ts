@@ -5,6 +5,7 @@ import { installedExecutable } from '../foundation/base/app-root.ts'
 import { messageOf } from '../foundation/base/unknown-value.ts'
 import { withTimeout } from '../foundation/base/with-timeout.ts'
 import { getDeployConfig } from '../foundation/home/deploy-config.ts'
+import { onFileMistake } from '../foundation/home/hand-written-file.ts'
 import { setLlmUsageRecorder } from '../foundation/llm/llm-complete.ts'
 import { cleanLogs } from '../foundation/logs/log-sources.ts'
 import type { Shell } from '../services/shell/shell.ts'
@@ -103,6 +104,10 @@ function createDesktopFrame({ userData, log, shell, quit }: DesktopOptions) {
     getComputerId,
     getTray: windowTray.getTray,
     showMainWindow: windowTray.showMainWindow,
+  })
+  onFileMistake((mistake) => {
+    log.warn(mistake)
+    void trayNotify.notifyUpdateTray('配置文件有误', mistake)
   })
   return { config, activityStats, monitor, rendererFreeze, autoLaunch, windowTray, trayNotify, getMainWindow }
 }

@@ -1,8 +1,10 @@
 // What a plan is: a stored task with its trigger, and the result of one run of it.
 import { randomBytes } from 'node:crypto'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { localTimeZone } from '../../foundation/base/local-time-zone.ts'
 import { fieldsOf, isGiven, listOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import {
+  assertRunnableChecks,
   type GoalHolder,
   type GoalOutcome,
   normalizeBudget,
@@ -116,6 +118,13 @@ export function normalizePlan(raw: unknown): PlanRecord {
     lastRunOk: isGiven(plan.lastRunOk) ? Boolean(plan.lastRunOk) : null,
     lastRunSummary: textOf(plan.lastRunSummary).slice(0, SUMMARY_MAX_CHARS),
   }
+}
+
+export function assertStorable(plan: PlanRecord) {
+  if (plan.trigger === 'schedule' && !plan.rrule && !plan.onceAt)
+    throw codedError('INVALID_SCHEDULE', 'rrule 或 onceAt 至少填一项（空闲/目标触发计划除外）')
+  if (!plan.prompt) throw codedError('INVALID_PROMPT', 'prompt 必填')
+  assertRunnableChecks(plan.goal)
 }
 
 /** A plan's id as the name of a file: it may have come from outside. */

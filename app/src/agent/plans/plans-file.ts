@@ -5,10 +5,24 @@ import { join } from 'node:path'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
 import { withFileLock } from '../../foundation/base/file-lock.ts'
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
+import { noteFileMistake } from '../../foundation/home/hand-written-file.ts'
 import { PLANS_FILE } from '../../foundation/home/user-data-dir.ts'
-import { normalizePlan, type PlanRecord } from './plan-record.ts'
+import { assertStorable, normalizePlan, type PlanRecord } from './plan-record.ts'
+
+const FREQUENCY = /\bFREQ\s*=\s*(?:SECOND|MINUTE|HOUR|WEEK|MONTH|YEAR|DAI)LY\b/i
 
 export const planLockPath = (userData: string, name: string) => join(userData, 'plans-locks', name)
+
+/** Of a plan that was written by hand. */
+function mistakeIn(plan: PlanRecord): string {
+  try {
+    assertStorable(plan)
+  } catch (error) {
+    return messageOf(error)
+  }
+  const isKnownRule = !plan.rrule || FREQUENCY.test(plan.rrule)
+  return isKnownRule ? '' : `rrule「${plan.rrule}」缺少 FREQ，例 FREQ=DAILY;BYHOUR=9;BYMINUTE=0`
+}
 
 export function openPlansFile(userData: string, onDamage: (message: string) => void) {
   const path = join(userData, PLANS_FILE)
@@ -25,7 +39,12 @@ export function openPlansFile(userData: string, onDamage: (message: string) => v
   function parse(): PlanRecord[] {
     const stored = fieldsOf(JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, ''))).plans
     if (!Array.isArray(stored)) throw new Error('plans 不是列表')
-    return stored.map(normalizePlan)
+    return stored.map((raw, at) => {
+      const plan = normalizePlan(raw)
+      const mistake = mistakeIn(plan)
+      if (mistake) noteFileMistake(path, `「plans[${at}]」不会执行：${mistake}`)
+      return plan
+    })
   }
 
   function keepAside(reason: unknown) {

@@ -2,8 +2,8 @@
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { fieldsOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
-import { advanceAttempt, assertRunnableChecks, nowIso } from '../goals/goal-record.ts'
-import { normalizePlan, type PlanRecord, type PlanRunResult, type PlanRunState } from './plan-record.ts'
+import { advanceAttempt, nowIso } from '../goals/goal-record.ts'
+import { assertStorable, normalizePlan, type PlanRecord, type PlanRunResult, type PlanRunState } from './plan-record.ts'
 import { openPlansFile } from './plans-file.ts'
 import { assertRuns, nextRun } from './recurrence.ts'
 import { parseRruleParts } from './rule-text.ts'
@@ -19,13 +19,6 @@ function alignCountLimitedStart(plan: PlanRecord): PlanRecord {
   const uncounted = plan.rrule.replace(/(^|;)\s*COUNT\s*=[^;]*/i, '')
   const first = isCountLimited(plan) && nextRun({ ...plan, rrule: uncounted, enabled: true })
   return first ? { ...plan, dtstart: new Date(first).toISOString() } : plan
-}
-
-function assertStorable(plan: PlanRecord) {
-  if (plan.trigger === 'schedule' && !plan.rrule && !plan.onceAt)
-    throw codedError('INVALID_SCHEDULE', 'rrule 或 onceAt 至少填一项（空闲/目标触发计划除外）')
-  if (!plan.prompt) throw codedError('INVALID_PROMPT', 'prompt 必填')
-  assertRunnableChecks(plan.goal)
 }
 
 /** Only runs write these: the copy from which a caller has made its change may be older than the last one. */

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { writeJsonFile } from '../../../src/foundation/base/json-file.ts'
 import { BUILTIN_DEFAULTS, getDeployConfig } from '../../../src/foundation/home/deploy-config.ts'
+import { onFileMistake } from '../../../src/foundation/home/hand-written-file.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 
 test('later layers win, and the record is read once', () => {
@@ -28,4 +29,19 @@ test('later layers win, and the record is read once', () => {
   writeFileSync(userFile, 'no JSON')
   writeJsonFile(localFile, { monitor: null, updates: 'off' })
   expect(read()).toMatchObject({ monitor: { serverUrl: 'http://env' }, updates: {} })
+
+  // Whoever wrote the file is told what was wrong, once.
+  const mistakes: string[] = []
+  onFileMistake((mistake) => mistakes.push(mistake))
+  writeFileSync(userFile, '{\n  "monitor": {}\n  "updates": {} }')
+  writeJsonFile(localFile, { monitor: { url: 'http://x' }, updates: { primaryUrl: 5 } })
+  for (let reads = 0; reads < 2; reads++) read()
+  expect(mistakes).toEqual([
+    `${localFile}：「more」不起作用；可用的是 monitor、updates`,
+    expect.stringMatching(/deploy\.json：没有生效：.*JSON/),
+    `${localFile}：「updates」应为对象`,
+    expect.stringMatching(/deploy\.json：没有生效：.*\(line 3 column 3\)$/),
+    `${localFile}：「monitor.url」不起作用；可用的是 serverUrl`,
+    `${localFile}：「updates.primaryUrl」应为文本`,
+  ])
 })

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { atomicWriteFileSync } from '../../../foundation/base/atomic-file.ts'
 import { readJsonFile } from '../../../foundation/base/json-file.ts'
 import { fieldsOf, isRecord, listOf, textOf } from '../../../foundation/base/unknown-value.ts'
+import { type FileForm, readHandWrittenFile } from '../../../foundation/home/hand-written-file.ts'
 import { damagedCopyPath } from '../../../foundation/home/secret-store.ts'
 import { MCP_SERVERS_FILE } from '../../../foundation/home/user-data-dir.ts'
 import type { McpServerConfig } from './server-config.ts'
@@ -21,6 +22,8 @@ export interface McpStoreDocument {
   overrides: Map<string, McpServerOverride>
 }
 
+const FORM: FileForm = { version: '数字', enabled: '对象', custom: '列表', removed: '列表', overrides: '对象' }
+
 const entriesOf = <T>(raw: unknown, read: (value: unknown) => T) =>
   new Map(Object.entries(fieldsOf(raw)).map(([id, value]) => [id, read(value)]))
 
@@ -31,7 +34,9 @@ function fieldsOfServer(raw: unknown): McpServerOverride {
 }
 
 export function loadMcpStore(userDataPath: string): McpStoreDocument {
-  const { enabled, custom, removed, overrides } = fieldsOf(readJsonFile(join(userDataPath, MCP_SERVERS_FILE)))
+  const { enabled, custom, removed, overrides } = fieldsOf(
+    readHandWrittenFile(join(userDataPath, MCP_SERVERS_FILE), FORM),
+  )
   return {
     enabled: entriesOf(enabled, (value) => value !== false),
     custom: listOf(custom)
