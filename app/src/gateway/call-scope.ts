@@ -4,7 +4,7 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { resolve } from 'node:path'
 import { codedError } from '../foundation/base/coded-error.ts'
 import { trimmed } from '../foundation/base/unknown-value.ts'
-import { decideFsTarget, type FileTarget, isLocalPathRef } from '../foundation/workspace/host-local.ts'
+import { decideFsTarget, type FileTarget, isLocalFlag, isLocalPathRef } from '../foundation/workspace/host-local.ts'
 import type { CallScope } from '../foundation/workspace/target.ts'
 import {
   isSameSshTarget,
@@ -67,6 +67,14 @@ export function createCallScope(context: RpcHandlerContext) {
     const target = resolveCallWorkspaceTarget()
     if (target?.kind !== 'ssh') return false
     return context.isSshTargetConnected?.(target) ?? resolveSshManager()?.status().connected === true
+  }
+
+  /** Not for a call that names this machine: it works while the host is away. */
+  async function awaitHostOfCall(params: object) {
+    const target = resolveCallWorkspaceTarget()
+    const { local, ...given }: { local?: unknown } = params
+    if (target?.kind !== 'ssh' || isLocalFlag(local) || Object.values(given).some(isLocalPathRef)) return
+    await context.awaitHost(target)
   }
 
   /** Throws SSH_NOT_CONNECTED. */
@@ -133,6 +141,7 @@ export function createCallScope(context: RpcHandlerContext) {
     cwdForCall,
     resolveSshManager,
     isSshConnectedForCall,
+    awaitHostOfCall,
     requireSshForCall,
     currentSshWorkspaceRoot,
     getRemoteAgentInfo,

@@ -1,7 +1,7 @@
 // What the gateway hands to its methods.
 
 import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
-import type { WorkspaceTarget } from '../foundation/workspace/target.ts'
+import type { SshTarget, WorkspaceTarget } from '../foundation/workspace/target.ts'
 import type { BrowserService } from '../services/browser/browser-service.ts'
 import type { ComputerService } from '../services/computer/computer-service.ts'
 import type { IncrementalScheduler } from '../services/index/incremental-scheduler.ts'
@@ -42,6 +42,8 @@ export interface RpcHandlerContext {
   getSessionWorkspaceTarget(sessionId: string): WorkspaceTarget | null
   getSshManagerForTarget(target: WorkspaceTarget): SshSession | null
   isSshTargetConnected?(target: WorkspaceTarget): boolean
+  /** Waits for a host whose line has just dropped. */
+  awaitHost(target: SshTarget): Promise<void>
   getRemoteAgentInfo?(scope: { target: WorkspaceTarget | null; sessionId: string | null }): RemoteAgentInfo | null
   getRemoteAgentClient: GetRemoteAgentClient
   /** Null where nobody can. */

@@ -35,6 +35,9 @@ import { createWorkspaces } from './workspaces.ts'
 type RemoteAgentInfoProvider = NonNullable<RpcHandlerContext['getRemoteAgentInfo']>
 type RemoteAgentHealer = RpcHandlerContext['healRemoteAgentTransport']
 
+/** The methods that work on the host of an SSH workspace. */
+const USES_HOST = /^(?:artifact|computer|fs|host|lsp|scm|undo)\./
+
 export interface GatewayOptions extends GatewayRootsOptions, WorkspaceServices {
   /** For frequent lines of little interest. */
   logDebug?: (line: string) => void
@@ -62,6 +65,7 @@ export function createLocalGateway(options: GatewayOptions) {
   let portForwards: PortForwardManager | null = null
   let getRemoteAgentInfo: RemoteAgentInfoProvider = () => null
   let healRemoteAgentTransport: RemoteAgentHealer = () => null
+  let awaitHost: RpcHandlerContext['awaitHost'] = async () => {}
   let getLeasedSessionIds = (): string[] => []
 
   const turnUndo = createTurnUndoService({
@@ -98,7 +102,7 @@ export function createLocalGateway(options: GatewayOptions) {
     onChange: onReachChanged,
   })
   const roots = createGatewayRoots(options, { workspaces, approvals, onChange: onReachChanged })
-  const { handlers, runWithCallContext } = createRpcHandlers({
+  const { handlers, runWithCallContext, awaitHostOfCall } = createRpcHandlers({
     userDataPath,
     sandbox: roots.sandbox,
     turnUndo,
@@ -117,6 +121,7 @@ export function createLocalGateway(options: GatewayOptions) {
     getSessionWorkspaceTarget: workspaces.getSessionTarget,
     getSshManagerForTarget: ssh.getManager,
     isSshTargetConnected: ssh.isConnected,
+    awaitHost: (target) => awaitHost(target),
     getRemoteAgentInfo: (scope) => getRemoteAgentInfo(scope),
     getRemoteAgentClient,
     healRemoteAgentTransport: (request) => healRemoteAgentTransport(request),
@@ -179,7 +184,10 @@ export function createLocalGateway(options: GatewayOptions) {
     const { sessionId, runWorkspaceRoot } = given as Partial<CallScope>
     const id = trimmed(sessionId)
     if (id && !workspaces.isBound(id)) await hydrateSessionWorkspaceContext(id)
-    const result = runWithCallContext({ sessionId, runWorkspaceRoot }, () => handler(given))
+    const result = runWithCallContext({ sessionId, runWorkspaceRoot }, async () => {
+      if (USES_HOST.test(method)) await awaitHostOfCall(given)
+      return handler(given)
+    })
     return withTimeout(result, timeoutMs, {
       message: `RPC 超时: ${method} (>${timeoutMs}ms)`,
       code: 'RPC_TIMEOUT',
@@ -293,6 +301,9 @@ export function createLocalGateway(options: GatewayOptions) {
     },
     setRemoteAgentInfoProvider(provider: RemoteAgentInfoProvider) {
       getRemoteAgentInfo = provider
+    },
+    setHostWait(wait: RpcHandlerContext['awaitHost']) {
+      awaitHost = wait
     },
     setHealRemoteAgentTransport(heal: RemoteAgentHealer) {
       healRemoteAgentTransport = heal

@@ -52,6 +52,7 @@ export function createRpcHandlers(context: RpcHandlerContext) {
   return {
     handlers: createExtractedHandlers({ ...deps, ...createIndexAccess(deps) }),
     runWithCallContext: scope.runWithCallContext,
+    awaitHostOfCall: scope.awaitHostOfCall,
   }
 }
 

@@ -72,6 +72,7 @@ export function bootWorkspaceRemoteRuntime(
   gateway.setPortForwardManager(portForwardManager)
   gateway.setRemoteAgentInfoProvider(transport.getRemoteAgentInfoForScope)
   gateway.setHealRemoteAgentTransport(sshReconnect.healRemoteAgentTransport)
+  gateway.setHostWait(sshReconnect.awaitHost)
   gateway.setLeasedSessionIdsProvider(transport.getLeasedSessionIds)
   gateway.setRemoteDisconnectGuard(transport.anyRemoteLeaseHeld)
   try {

@@ -11,6 +11,7 @@ import {
 } from '../../services/remote/remote-agent-client.ts'
 import { wireInfo } from '../../services/remote/remote-gateway-manager.ts'
 import { type AutoReconnectDeps, type ReconnectResult, tryAutoReconnectSsh } from '../../services/ssh/auto-reconnect.ts'
+import type { SshConnectionPool } from '../../services/ssh/ssh-connection-pool.ts'
 import type { LocalGateway } from '../local-gateway.ts'
 import type { WorkspaceView } from '../workspaces.ts'
 import type { RemoteGatewayRuntime } from './remote-gateway-runtime.ts'
@@ -21,7 +22,8 @@ export interface SshReconnected {
   remoteGateway: RemoteAgentWireInfo | null
 }
 
-export interface SshReconnectDeps extends Omit<AutoReconnectDeps, 'log'> {
+export interface SshReconnectDeps extends Pick<AutoReconnectDeps, 'credentialsStore'> {
+  sshPool: Pick<SshConnectionPool, 'probe' | 'isConnected' | 'isExpectedBack' | 'connect'>
   gateway: Pick<LocalGateway, 'activeSessionId' | 'getWorkspace' | 'syncRemoteIndexCoreConfig'>
   transport: Pick<SessionRemoteTransport, 'getLeasedTargets' | 'ensureRemoteGatewayForTarget'>
   runtime: RemoteGatewayRuntime
@@ -41,8 +43,12 @@ const RECONNECT_DELAY_MS = 2500
 const SUPPRESS_MS = 10_000
 const SETTLE_MS = 350
 const BATCH_SIZE = 2
-/** A host that restarts is away for longer than the first pause. */
-const RETRY_DELAYS_MS = [2500, 5000, 10_000, 15_000, 30_000, 30_000, 30_000, 60_000]
+/** A host that restarts is away for longer than the first pause. The last one is repeated until the host is back. */
+const RETRY_DELAYS_MS = [2500, 5000, 10_000, 15_000, 30_000]
+/** Between the tries while a call waits. */
+const CALL_PAUSE_MS = 1000
+/** By now the connection may stand again for a call that was waiting, but not what else hangs on it. */
+const CLOSED = 'connection_closed'
 /** A refused login is never tried again: that locks accounts. */
 const HOST_IS_AWAY = [
   'SSH_CONN_REFUSED',
@@ -60,7 +66,7 @@ export function createSshReconnect({ gateway, transport, runtime, onReconnected,
 
   async function tryReconnectSshTarget({ target, sessionId }: SshReconnectEntry, reason: string) {
     const result = await tryAutoReconnectSsh(target, { ...ssh, log: log.info })
-    if (hasReconnected(result)) {
+    if (isBack(result, reason)) {
       log.info(`SSH auto reconnect OK (${reason}): ${target.username}@${target.host}`)
       await transport
         .ensureRemoteGatewayForTarget(target, sessionId)
@@ -107,7 +113,8 @@ export function createSshReconnect({ gateway, transport, runtime, onReconnected,
     const results = await mapWithConcurrency(entries, BATCH_SIZE, (entry) =>
       tryReconnectSshTarget(entry, reason).catch((error) => void failures.push(error)),
     )
-    if (results.some(hasReconnected) && runtime.getShownSshTarget()) await afterSshReconnectSuccess()
+    if (results.some((result) => isBack(result, reason)) && runtime.getShownSshTarget())
+      await afterSshReconnectSuccess()
     return failures
   }
 
@@ -116,9 +123,19 @@ export function createSshReconnect({ gateway, transport, runtime, onReconnected,
     const failures = await reconnectActiveAndLeasedSsh(reason)
     for (const error of failures) log.warn(`SSH 自动重连失败: ${messageOf(error)}`)
     const mayComeBack = failures.length > 0 && failures.every((error) => HOST_IS_AWAY.includes(codeOf(error)))
-    if (!mayComeBack || !nextDelay || disposed || startedAt < suppressedUntil) return
+    if (!mayComeBack || disposed || startedAt < suppressedUntil) return
     clearTimeout(retryTimer)
-    retryTimer = setTimeout(() => runPass(reason, laterDelays), nextDelay)
+    retryTimer = setTimeout(() => runPass(reason, laterDelays.length ? laterDelays : [nextDelay!]), nextDelay)
+  }
+
+  /** For a call that needs a host whose line may have dropped. Whether it is back the call finds out itself. */
+  async function awaitHost(target: SshTarget) {
+    await ssh.sshPool.probe(target)
+    while (!disposed && ssh.sshPool.isExpectedBack(target)) {
+      const error = await tryAutoReconnectSsh(target, { ...ssh, log: log.info }).then(() => null, Object)
+      if (!HOST_IS_AWAY.includes(codeOf(error))) return
+      await sleep(CALL_PAUSE_MS)
+    }
   }
 
   /** Only a failure of the SSH connection itself is thrown. */
@@ -163,6 +180,7 @@ export function createSshReconnect({ gateway, transport, runtime, onReconnected,
   }
 
   return {
+    awaitHost,
     tryReconnectCurrentSshWorkspace,
     healRemoteAgentTransport,
 
@@ -190,4 +208,6 @@ export function createSshReconnect({ gateway, transport, runtime, onReconnected,
   }
 }
 
+const isBack = (result: ReconnectResult | undefined, reason: string) =>
+  hasReconnected(result) || (reason === CLOSED && result?.ok === true)
 const hasReconnected = (result: ReconnectResult | undefined) => !!result?.ok && !!result.reconnected

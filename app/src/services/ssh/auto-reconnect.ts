@@ -7,7 +7,7 @@ import type { SshConnectionPool } from './ssh-connection-pool.ts'
 import type { SshCredentialsStore } from './ssh-logins.ts'
 
 export interface AutoReconnectDeps {
-  sshPool: Pick<SshConnectionPool, 'isConnected' | 'connect'>
+  sshPool: Pick<SshConnectionPool, 'probe' | 'isConnected' | 'connect'>
   credentialsStore: SshCredentialsStore
   log(line: string): void
 }
@@ -21,6 +21,7 @@ export async function tryAutoReconnectSsh(
   target: SshTarget,
   { sshPool, credentialsStore, log }: AutoReconnectDeps,
 ): Promise<ReconnectResult> {
+  await sshPool.probe(target)
   if (sshPool.isConnected(target)) return { ok: true, already: true }
   let payload: SshConnectPayload
   try {

@@ -188,6 +188,9 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
     },
 
     connect,
+    /** A connection that no longer answers is dropped, and counts as lost. */
+    probe: async (target: Target) => findEntry(target)?.manager.probe(),
+    isExpectedBack: (target: Target) => findEntry(target)?.manager.isExpectedBack() ?? false,
     /** Connected or not. */
     getManagerForTarget: (target: Target) => findEntry(target)?.manager ?? null,
     getConnectedManager,

@@ -59,13 +59,16 @@ export interface SshShellHandle {
 export interface SshCommandsDeps {
   /** Throws SSH_NOT_CONNECTED. */
   requireConnection: () => SshConnection
+  /** Completes at once unless the connection has just been lost. */
+  whenBack: () => Promise<void>
   log: (line: string) => void
 }
 
 const MAX_TRIES = 4
 const RETRY_STEP_MS = 250
 const RETRY_MAX_MS = 2000
-const CHANNEL_REFUSED = /channel open failure/i
+/** What the library says when it got no channel, from the host or because the line was cut. */
+const NOT_SENT = /channel open failure|no response from server/i
 const STOP_WAIT_MS = 5000
 const GREETING_MAX_CHARS = 2000
 
@@ -131,7 +134,7 @@ interface RunningCommand {
   leave(): void
 }
 
-export function createSshCommands({ requireConnection, log }: SshCommandsDeps) {
+export function createSshCommands({ requireConnection, whenBack, log }: SshCommandsDeps) {
   // Several servers refuse channels that are opened at the same moment.
   let opening: Promise<unknown> = Promise.resolve()
   const running = new Set<Promise<unknown>>()
@@ -164,8 +167,10 @@ export function createSshCommands({ requireConnection, log }: SshCommandsDeps) {
     const stop = async () => givenUp.reject(hostStopFailure(await command.end()))
     signal?.addEventListener('abort', stop)
     if (signal?.aborted) void stop()
+    // However a command ends that is being stopped, it was stopped.
+    const ended = command.ended.finally(() => signal?.aborted && givenUp.promise)
     try {
-      return await Promise.race([command.ended, givenUp.promise])
+      return await Promise.race([ended, givenUp.promise])
     } finally {
       clearTimeout(timer)
       signal?.removeEventListener('abort', stop)
@@ -179,14 +184,18 @@ export function createSshCommands({ requireConnection, log }: SshCommandsDeps) {
     return opened
   }
 
-  /** A host without room has some again when one of our commands has ended. */
+  /**
+   * A host without room has some again when one of our commands has ended. A connection that is lost refuses in the same
+   * way: nothing has been sent by then.
+   */
   async function openWithRetries(line: string, timeoutMs: number, signal?: AbortSignal | null) {
     for (let tries = 1; ; tries++) {
+      await whenBack()
       if (signal?.aborted) throw shellStopFailure()
       try {
         return await open(line, timeoutMs)
       } catch (error) {
-        if (!CHANNEL_REFUSED.test(messageOf(error)) || (tries >= MAX_TRIES && !running.size)) throw error
+        if (!NOT_SENT.test(messageOf(error)) || (tries >= MAX_TRIES && !running.size)) throw error
         await Promise.race([sleep(Math.min(tries * RETRY_STEP_MS, RETRY_MAX_MS)), ...running])
       }
     }
@@ -202,7 +211,7 @@ export function createSshCommands({ requireConnection, log }: SshCommandsDeps) {
       }, timeoutMs)
       client.exec(line, (error, channel) => {
         clearTimeout(timer)
-        if (error) return reject(error)
+        if (error) return reject(NOT_SENT.test(error.message) ? error : unknownStatusFailure(NO_OUTPUT, error))
         // The events of a short command may follow at once, so nothing is awaited before this.
         const command = follow(channel)
         if (isLate) void command.end().then(command.leave)
@@ -237,13 +246,7 @@ export function createSshCommands({ requireConnection, log }: SshCommandsDeps) {
     if (end.settledBy === 'exit') log('ssh exec: 已按 exit-status 收尾（后台进程仍持有输出管道，未等 channel close）')
     if (code !== null && out.hasBegun()) return { code, ...end }
     if (code !== null) throw notBegunFailure(err.greeting() || out.greeting())
-    // A cut connection or a signal: half the output must not pass for a success.
-    throw codedError('SSH_EXEC_UNKNOWN_STATUS', '远程命令通道已关闭，但没有收到 exit-status（无法判断是否执行成功）', {
-      ...end,
-      retryable: false,
-      suggestedFix:
-        '结果未知，不代表没执行：先去远端确认实际状态（文件在不在 / 进程跑没跑 / 输出有没有副作用），再决定是否需要重跑。',
-    })
+    throw unknownStatusFailure(end)
   }
 
   return {
@@ -301,6 +304,19 @@ export function hostStopFailure(hasEnded: boolean): Error {
   return Object.assign(shellStopFailure(), {
     message: '已停止等待，但主机没有确认命令已结束：它可能仍在运行',
     suggestedFix: '先在主机上确认该命令的进程是否还在（ps），需要时结束它；不要原样重跑。',
+  })
+}
+
+const NO_OUTPUT = { settledBy: 'close', stdout: '', stderr: '', truncated: false } as const
+
+/** A cut connection or a signal: half the output must not pass for a success. */
+function unknownStatusFailure(end: Omit<SshExecResult, 'code'>, cause?: Error): Error {
+  return codedError('SSH_EXEC_UNKNOWN_STATUS', '远程命令通道已关闭，但没有收到 exit-status（无法判断是否执行成功）', {
+    ...end,
+    ...(cause && { cause }),
+    retryable: false,
+    suggestedFix:
+      '结果未知，不代表没执行：先去远端确认实际状态（文件在不在 / 进程跑没跑 / 输出有没有副作用），再决定是否需要重跑。',
   })
 }
 

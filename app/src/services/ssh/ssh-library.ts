@@ -11,6 +11,8 @@ export function sshLibrary(): typeof Ssh2 {
   return library
 }
 
+const GREETING_MAX_BYTES = 64 * 1024
+
 interface FileChannel {
   server: boolean
   push(data: Buffer | null): unknown
@@ -23,12 +25,12 @@ interface FileChannel {
 function skipGreetingsOfFileChannels() {
   const channel: FileChannel = require('ssh2/lib/protocol/SFTP.js').SFTP.prototype
   const { push } = channel
-  const begun = new WeakSet<FileChannel>()
+  const greetingLeft = new WeakMap<FileChannel, number>()
   channel.push = function (data) {
-    if (!data || this.server || begun.has(this)) return push.call(this, data)
+    const left = greetingLeft.get(this) ?? GREETING_MAX_BYTES
+    if (!data || this.server || left <= 0) return push.call(this, data)
     const start = data.indexOf(0)
-    if (start < 0) return true
-    begun.add(this)
-    return push.call(this, data.subarray(start))
+    greetingLeft.set(this, start < 0 ? left - data.length : 0)
+    return start < 0 || push.call(this, data.subarray(start))
   }
 }

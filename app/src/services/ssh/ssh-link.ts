@@ -19,6 +19,8 @@ export interface SshLink {
   /** The TCP socket, or the channel through the last jump host. */
   transport: Duplex
   closed: boolean
+  /** When the other side was last heard of: while it answers, seldom longer ago than the interval of its keep-alives. */
+  heardAt: number
 }
 
 export interface OpenLinkOptions {
@@ -33,6 +35,7 @@ export interface OpenLinkOptions {
 /** For every step of connecting: a host may accept a request and never answer. */
 const STEP_TIMEOUT_MS = 20_000
 const KEEPALIVE_INTERVAL_MS = 10_000
+const SILENCE_MS = 1.5 * KEEPALIVE_INTERVAL_MS
 const KEEPALIVE_MAX_UNANSWERED = 3
 const CLOSE_WAIT_MS = 1000
 
@@ -49,6 +52,7 @@ export async function openLink(spec: EndpointSettings, { transport, verifyHost, 
     client,
     transport: transport ?? connect({ host: hostname, port, noDelay: true }),
     closed: false,
+    heardAt: Date.now(),
   }
   let refusal: Error | null = null
   let acceptedKey: Buffer | null = null
@@ -87,6 +91,7 @@ export async function openLink(spec: EndpointSettings, { transport, verifyHost, 
         hostVerifier: checkHostKey,
         authHandler: createOrderedAuthHandler(username, plan, state) as never, // the types know no "stop" answer
       })
+      link.transport.on('data', () => (link.heardAt = Date.now()))
     })
     return link
   } catch (error) {
@@ -159,6 +164,9 @@ export async function closeLink(link: SshLink): Promise<void> {
   }
   dropLink(link)
 }
+
+/** While this computer slept nobody asked for an answer, and the line may have been cut long ago. */
+export const isSilent = ({ heardAt }: SshLink) => Date.now() - heardAt > SILENCE_MS
 
 export function dropLink({ transport }: SshLink) {
   try {

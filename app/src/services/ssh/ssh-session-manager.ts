@@ -1,13 +1,15 @@
 // One SSH session to one endpoint: connecting through jump hosts, its state, and its end. What runs over it is in
 // ssh-exec.ts and ssh-sftp.ts.
 
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Client, SFTPWrapper } from 'ssh2'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
+import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import { createHostKeyCheck, type HostKeyTrust } from './host-keys.ts'
 import { type EndpointSettings, hopSpec, type SshAuthMethod, type SshJumpHop } from './ssh-auth.ts'
 import { createSshCommands } from './ssh-exec.ts'
-import { closeLink, dropLink, forwardSocket, linkStep, openLink, type SshLink } from './ssh-link.ts'
+import { closeLink, dropLink, forwardSocket, isSilent, linkStep, openLink, type SshLink } from './ssh-link.ts'
 import { createSftpOperations } from './ssh-sftp.ts'
 
 export type { SshExecResult } from './ssh-exec.ts'
@@ -86,6 +88,10 @@ export type SshSession = Pick<
 > &
   Partial<Pick<SshSessionManager, 'primeHomeDir'>> & { assertConnected(): unknown }
 
+/** Longer than the pauses before the first tries to connect again. */
+const BACK_WAIT_MS = 20_000
+const PROBE_TIMEOUT_MS = 4000
+
 interface Attempt {
   /** Attempts with the same intent are one. */
   intent: string
@@ -98,6 +104,8 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
   const verifyHost = createHostKeyCheck({ userDataPath, log })
   let current: (SshConnection & { links: SshLink[] }) | null = null
   let attempt: Attempt | null = null
+  /** When the connection ended by itself; 0 after somebody has closed it. */
+  let lostAt = 0
   /** Everything that is being closed. */
   let closing: Promise<unknown> = Promise.resolve()
 
@@ -105,12 +113,29 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
     if (!current) throw codedError('SSH_NOT_CONNECTED', 'SSH 未连接，请在工作空间菜单中连接远程主机')
     return current
   }
-  const commands = createSshCommands({ requireConnection, log })
+  const commands = createSshCommands({ requireConnection, whenBack, log })
   const files = createSftpOperations({ requireConnection, getConnection: () => current, exec: commands.exec })
 
   function status(): SshStatus {
     if (current) return { connected: true, ...current.identity }
     return { connected: false, host: null, hostname: null, port: 22, username: null, authType: null, viaJump: [] }
+  }
+
+  /** A line that has just dropped is mostly back within seconds. */
+  const isExpectedBack = () => !current && Date.now() - lostAt < BACK_WAIT_MS
+
+  async function whenBack() {
+    while (isExpectedBack()) await sleep(100)
+  }
+
+  /** Drops a connection that only looks whole. */
+  async function probe() {
+    const link = current?.links.at(-1)
+    if (!link || !isSilent(link)) return
+    const gone = new Promise<void>((resolve) => link.client.once('close', resolve))
+    if (await withTimeout(files.resolvePath('.'), PROBE_TIMEOUT_MS, { mode: 'null' })) return
+    dropLink(link)
+    await gone
   }
 
   // ---- Connecting ----------------------------------------------------------------------------------------------
@@ -189,6 +214,7 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
     link.client.on('close', () => {
       if (current !== own) return // it was closed on request
       current = null
+      lostAt = Date.now()
       close(links)
       try {
         onClose?.()
@@ -221,6 +247,7 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
   /** Completes when the connection is gone, and with it an attempt that was running. Never fails. */
   async function disconnect(): Promise<void> {
     const running = attempt?.outcome
+    lostAt = 0
     cancelAttempt()
     tearDown()
     await running?.catch(() => {}) // it closes what it has made
@@ -230,6 +257,8 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
   return {
     connect,
     disconnect,
+    probe,
+    isExpectedBack,
     status,
     browse: files.browse,
     resolveHomeDir: files.resolveHomeDir,

@@ -125,10 +125,12 @@ export function createSftpOperations({ requireConnection, getConnection, exec }:
     }
   }
 
+  const resolvePath = (path: string) => request<string>((sftp, done) => sftp.realpath(path, done))
+
   async function resolveHomeDir(): Promise<string> {
     requireConnection()
     const questions = [
-      () => request<string>((sftp, done) => sftp.realpath('.', done)),
+      () => resolvePath('.'),
       async () => (await exec('echo $HOME', null, 5000, { loginFiles: false })).stdout,
     ]
     for (const ask of questions) {
@@ -166,6 +168,7 @@ export function createSftpOperations({ requireConnection, getConnection, exec }:
 
   return {
     browse,
+    resolvePath,
     resolveHomeDir,
     primeHomeDir,
     /** Empty while it is not known; never "/". */

@@ -141,6 +141,23 @@ testSsh('a lease keeps its host through a disconnect and a long restart, until i
   })
   gateway.setWorkspace(target)
 
+  const exec = (command: string) => gateway.invokeRpc('host.exec', { command, ...scope })
+  const aboutToRun = exec('echo first')
+  host.dropConnections()
+  // It had not begun, or nobody knows.
+  expect(['first\n', 'SSH_EXEC_UNKNOWN_STATUS']).toContain(
+    await aboutToRun.then(
+      ({ stdout }) => stdout,
+      ({ code, message }) => code ?? message,
+    ),
+  )
+  expect(await exec('echo during the reconnect')).toMatchObject({ code: 0 })
+  // After the computer has slept, a line that was cut meanwhile looks whole.
+  host.freezeConnections()
+  vi.setSystemTime(Date.now() + 60_000)
+  expect(await exec('echo after a sleep')).toMatchObject({ code: 0 })
+  vi.useRealTimers()
+
   await host.halt()
   await until(() => lines.join('\n')).toContain('SSH 自动重连失败')
   await host.restart()
