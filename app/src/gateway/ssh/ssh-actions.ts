@@ -91,7 +91,7 @@ export function createSshActions(deps: SshActionsDeps) {
   function rememberOrForget(login: SshConnectPayload): string {
     try {
       if (!login.remember) credentialsStore.clearProfile(login.host, login.port, login.username)
-      else if (login.password || login.passphrase) credentialsStore.saveProfile(login)
+      else if (login.password || login.authType === 'key') credentialsStore.saveProfile(login)
       return ''
     } catch (error) {
       log.warn(`[ssh] 保存登录信息失败（连接本身已成功）: ${messageOf(error)}`)

@@ -1,5 +1,6 @@
 // The host keys that the user trusts: one pinned key for each address and port, whatever alias leads there.
 
+import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
 import { codedError } from '../../foundation/base/coded-error.ts'
@@ -29,6 +30,14 @@ function normalizeFingerprint(value: unknown): string {
     .replace(/^SHA256:/i, '')
     .replaceAll(':', '')
     .toLowerCase()
+}
+
+/** As every SSH tool shows it. What is pinned is the whole key, or its digest. */
+function shownFingerprint(pinned: string): string {
+  if (!/^([\da-f]{2})+$/.test(pinned)) return pinned
+  const bytes = Buffer.from(pinned, 'hex')
+  const digest = bytes.length > 32 ? createHash('sha256').update(bytes).digest() : bytes
+  return `SHA256:${digest.toString('base64').replace(/=+$/, '')}`
 }
 
 export function createHostKeyCheck({ userDataPath, log }: HostKeyCheckDeps) {
@@ -64,10 +73,10 @@ export function createHostKeyCheck({ userDataPath, log }: HostKeyCheckDeps) {
         reported = { entry, fingerprint }
         const error = saved
           ? codedError('SSH_HOST_KEY_MISMATCH', 'SSH 主机密钥已变更，请确认服务器身份后重连', {
-              savedFingerprint: saved,
+              savedFingerprint: shownFingerprint(saved),
             })
           : codedError('SSH_HOST_KEY_UNKNOWN', '首次连接该 SSH 主机，请确认主机指纹')
-        return Object.assign(error, { fingerprint, host: hostname, port })
+        return Object.assign(error, { fingerprint: shownFingerprint(fingerprint), host: hostname, port })
       }
       reported = null
     }

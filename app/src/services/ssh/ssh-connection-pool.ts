@@ -88,7 +88,7 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
       }
     }
     touch(entry)
-    await evictIfOverCap()
+    await evictIfOverCap(entry)
     return manager
   }
 
@@ -117,11 +117,14 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
     }
   }
 
-  async function evictIfOverCap() {
+  /** Never the newest: whoever has just connected it holds it next. */
+  async function evictIfOverCap(newest: Entry) {
     const connected = [...entries.values()].filter(({ manager }) => isConnectedManager(manager))
     let over = connected.length - maxConnections
     if (over <= 0) return
-    for (const entry of connected.filter(isFree).sort((a, b) => a.lastUsedAt - b.lastUsedAt)) {
+    for (const entry of connected
+      .filter((it) => it !== newest && isFree(it))
+      .sort((a, b) => a.lastUsedAt - b.lastUsedAt)) {
       if (over > 0 && (await evict(entry, 'over-cap'))) over--
     }
   }

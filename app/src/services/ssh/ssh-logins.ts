@@ -131,18 +131,19 @@ export function createSshCredentialsStore({ encryptor, userDataPath, log }: SshC
     /** Saves what the user asked to remember of a login; without such a wish it does nothing. */
     saveProfile(login: SshLoginToSave): void {
       if (!login.remember) return
-      if (!store.canEncrypt()) throw codedError('CREDENTIALS_ENCRYPT_UNAVAILABLE', ENCRYPT_UNAVAILABLE)
       const isKey = login.authType === 'key'
+      const privateKeyPath = isKey ? trimmed(login.privateKeyPath) : ''
       const secret = isKey ? login.passphrase : login.password
-      if (!secret) throw codedError('CREDENTIALS_EMPTY', '无有效凭据可保存')
+      if (!secret && !privateKeyPath) throw codedError('CREDENTIALS_EMPTY', '无有效凭据可保存')
+      if (secret && !store.canEncrypt()) throw codedError('CREDENTIALS_ENCRYPT_UNAVAILABLE', ENCRYPT_UNAVAILABLE)
       const row: SshProfileRow = {
         host: trimmed(login.host),
         port: portOf(login.port),
         username: trimmed(login.username),
         authType: isKey ? 'key' : 'password',
         remember: true,
-        privateKeyPath: isKey ? trimmed(login.privateKeyPath) : '',
-        secretEnc: store.encryptSecret(secret),
+        privateKeyPath,
+        secretEnc: secret ? store.encryptSecret(secret) : '',
         updatedAt: Date.now(),
       }
       store.writeJson({ ...readRows(), [profileKey(row.host, row.port, row.username)]: row })

@@ -75,7 +75,7 @@ testSsh('a folder on a server is worked in as one of this machine', async () => 
   await page.fill('#ssh-host', 'box')
   await page.click('#ssh-connect-submit')
   await page.getByText(`${host.username}@127.0.0.1:${host.port}`).waitFor()
-  expect(await page.textContent('#ssh-key-fingerprint')).toMatch(/^(\w\w:)+\w\w$/)
+  expect(await page.textContent('#ssh-key-fingerprint')).toMatch(/^SHA256:[\w+/]{43}$/)
   await page.getByRole('button', { name: '信任并连接' }).click()
   await until(() => page.inputValue('#remote-dir-path')).toBe(host.home)
   await page.fill('#remote-dir-path', '/no/such')

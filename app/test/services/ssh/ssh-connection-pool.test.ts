@@ -80,7 +80,7 @@ test('over the cap the endpoint that was used least recently goes, but never one
   }
   expect(hosts()).toEqual(['a', 'c'])
   pool.holdEndpoint(targetOf('c'))
-  expect(await pool.connect(targetOf('d'), wish('d'))).toMatchObject({ connected: false })
+  expect(await pool.connect(targetOf('d'), wish('d'))).toMatchObject({ connected: true })
   await pool.acquire(targetOf('e'), wish('e'))
   expect(hosts()).toEqual(['a', 'c', 'e'])
 })

@@ -49,6 +49,10 @@ test('a login that is remembered is found again, and its secret is never in plai
   expect(readFileSync(file, 'utf8')).toBe(before)
   store.clearProfile('web', 22, 'alice')
   expect(store.getProfile('web', 22, 'alice')).toBeNull()
+
+  const keyOnly = openStore({ available: false }).store // there is no secret to encrypt
+  keyOnly.saveProfile({ ...alice, authType: 'key', password: undefined, privateKeyPath: '/k' })
+  expect(keyOnly.loadConnectSecrets('web', 22, 'alice')).toMatchObject({ privateKeyPath: '/k', passphrase: '' })
 })
 
 test('rows of other hands: no wish to remember, missing fields, a kind nobody knows', () => {

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
@@ -27,6 +28,9 @@ testSsh('a host key is pinned once the user accepts it, and a changed one stops 
   const userDataPath = tempDir()
   const pinned = () => JSON.parse(readFileSync(join(userDataPath, 'ssh-known-hosts.json'), 'utf8'))
   const entry = `127.0.0.1:${server.port}`
+  const keyFile = join(server.dir, 'host.pub')
+  const keyInHex = () => Buffer.from(readFileSync(keyFile, 'utf8').split(' ')[1]!, 'base64').toString('hex')
+  const shownByTools = () => execFileSync('ssh-keygen', ['-lf', keyFile], { encoding: 'utf8' }).split(' ')[1]
   const first = session({ userDataPath })
   const unknown = await failureOf(first.connect(server.login))
   expect(unknown).toMatchObject({ code: 'SSH_HOST_KEY_UNKNOWN', host: '127.0.0.1', port: server.port })
@@ -36,11 +40,11 @@ testSsh('a host key is pinned once the user accepts it, and a changed one stops 
   expect(await failureOf(session({ userDataPath }).connect(trusting))).toMatchObject({ code: 'SSH_HOST_KEY_UNKNOWN' })
   await server.changeHostKey()
   const other = await failureOf(first.connect(trusting))
-  expect(other).toMatchObject({ code: 'SSH_HOST_KEY_UNKNOWN' })
+  expect(other).toMatchObject({ code: 'SSH_HOST_KEY_UNKNOWN', fingerprint: shownByTools() })
   await first.connect(trusting)
-  expect(pinned()).toEqual({ [entry]: other.fingerprint })
+  expect(pinned()).toEqual({ [entry]: keyInHex() })
 
-  writeFileSync(join(userDataPath, 'ssh-known-hosts.json'), JSON.stringify({ [entry]: withColons(other.fingerprint) }))
+  writeFileSync(join(userDataPath, 'ssh-known-hosts.json'), JSON.stringify({ [entry]: withColons(keyInHex()) }))
   const second = session({ userDataPath })
   await second.connect({ ...server.login, host: 'alias' })
   expect(second.status()).toMatchObject({ connected: true, host: 'alias', hostname: '127.0.0.1', port: server.port })
@@ -50,7 +54,7 @@ testSsh('a host key is pinned once the user accepts it, and a changed one stops 
   expect(changed).toMatchObject({ code: 'SSH_HOST_KEY_MISMATCH', savedFingerprint: other.fingerprint })
   // The user's word counts also while a reconnect is under way.
   await Promise.all([failureOf(second.connect(server.login)), second.connect(trusting)])
-  expect(pinned()).toEqual({ [entry]: changed.fingerprint })
+  expect(pinned()).toEqual({ [entry]: keyInHex() })
 })
 
 const withColons = (hex: string) => hex.toUpperCase().match(/../g)!.join(':')

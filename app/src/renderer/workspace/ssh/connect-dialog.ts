@@ -76,6 +76,7 @@ async function connect(request: SshConnectRequest) {
     showSshProgress(32, t('ssh_step_connected'))
     await finishSshConnectFlow(request)
   } catch (error) {
+    resetSshHostKeyConfirm() // what was wrong is to be mended in the form
     showSshConnectError(messageOf(error))
     hideSshProgress()
   } finally {

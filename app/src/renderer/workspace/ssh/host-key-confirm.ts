@@ -7,16 +7,6 @@ import type { SshConnectRequest } from './saved-login.ts'
 /** It holds the login's secrets, and is kept no longer than the question stands. */
 export let pendingHostKey: { request: SshConnectRequest; isChanged: boolean } | null = null
 
-function formatSshFingerprint(fingerprint = '') {
-  const digits = fingerprint
-    .trim()
-    .replace(/^SHA256:/i, '')
-    .replaceAll(':', '')
-    .toLowerCase()
-  if (!digits) return t('ssh_fingerprint_unknown')
-  return digits.length > 32 ? digits.replace(/..(?=.)/g, '$&:') : digits
-}
-
 function showBlock(shown: boolean) {
   $('ssh-host-key').hidden = !shown
   $('ssh-connect-form').classList.toggle('awaits-host-key', shown)
@@ -29,9 +19,9 @@ export function showSshHostKeyConfirm(question: HostKeyQuestion, request: SshCon
   $('ssh-host-key-target').textContent = `${username}@${host}:${port}`
   $('ssh-host-key-hint').textContent = t(isChanged ? 'ssh_key_changed' : 'ssh_key_unknown')
   $('ssh-saved-key-row').hidden = !isChanged
-  $('ssh-saved-key').textContent = formatSshFingerprint(question.savedFingerprint)
+  $('ssh-saved-key').textContent = question.savedFingerprint ?? ''
   $('ssh-key-label').textContent = t(isChanged ? 'ssh_fingerprint_current' : 'ssh_fingerprint')
-  $('ssh-key-fingerprint').textContent = formatSshFingerprint(question.fingerprint)
+  $('ssh-key-fingerprint').textContent = question.fingerprint
   $('ssh-host-key').classList.toggle('is-changed', isChanged)
   showBlock(true)
   $('ssh-trust-back').focus() // an Enter that is still held must not trust a key

@@ -61,7 +61,6 @@ export const SSH_DIALOG_LABELS = {
   ssh_fingerprint: ['主机指纹', 'Host fingerprint'],
   ssh_fingerprint_saved: ['已保存指纹', 'Saved fingerprint'],
   ssh_fingerprint_current: ['当前指纹', 'Present fingerprint'],
-  ssh_fingerprint_unknown: ['(未知)', '(unknown)'],
   ssh_trust: ['信任并连接', 'Trust and connect'],
   ssh_trust_changed: ['确认并更新指纹', 'Confirm and replace the fingerprint'],
   ssh_trust_back: ['返回', 'Back'],

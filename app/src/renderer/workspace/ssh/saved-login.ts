@@ -37,8 +37,8 @@ export function clearLoginSecrets() {
 function hintOf({ storeCorrupt, remember, canEncrypt, hasSecret, authType }: SshProfileReply): LabelKey | null {
   if (storeCorrupt) return 'ssh_saved_corrupt'
   if (remember && !canEncrypt) return 'ssh_saved_no_encryption'
-  if (!remember || !hasSecret) return null
-  return authType === 'key' ? 'ssh_saved_key' : 'ssh_saved_password'
+  if (remember && authType === 'key') return 'ssh_saved_key'
+  return remember && hasSecret ? 'ssh_saved_password' : null
 }
 
 let lastLookup = 0
