@@ -46,6 +46,9 @@ export const REMOTE_PHRASES: Phrases = {
   '远程命令通道已关闭，但没有收到 exit-status（无法判断是否执行成功）{}':
     'The connection closed before the remote command reported its end; it may have run',
   远程命令超时: 'The remote command timed out',
+  '已停止等待，但主机没有确认命令已结束：它可能仍在运行':
+    'Stopped waiting, but the host has not confirmed that the command ended: it may still run',
+  '主机没有执行命令：登录 shell 提前结束了{}': 'The host did not run the command: its login shell ended early{}',
 
   'Remote Agent 未就绪，请连接 SSH 并等待远程 Agent 启动':
     'The remote agent is not ready. Connect, and wait for it to start',

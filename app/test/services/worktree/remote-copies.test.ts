@@ -125,6 +125,7 @@ test.for([
   async ([, code, ...story]) => {
     const { answer, before, after } = await applyAfter(...story)
     expect(answer).toMatchObject({ ok: false, code, files: code === 'CONFLICT' ? [{ code: 'U', path: 'a.txt' }] : [] })
+    if (code === 'CONFLICT') expect(answer.error).toMatch(/：a\.txt$/)
     expect(after).toEqual(before)
   },
 )

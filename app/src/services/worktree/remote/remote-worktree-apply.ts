@@ -114,6 +114,8 @@ export async function applyRemoteWorktree(
 
   const [baseBranch = '', commit = ''] = said
   const merge = await mergeBranchInto(copy.repo, branchOf(copy), message)
-  const files = merge.kind === 'conflict' ? merge.paths.map((path) => ({ code: 'U', path })) : []
-  return { ...answer(MERGE_CODES[merge.kind], 'detail' in merge ? merge.detail : ''), baseBranch, commit, files }
+  const paths = merge.kind === 'conflict' ? merge.paths : []
+  const detail = 'detail' in merge ? merge.detail : paths.join('\n')
+  const files = paths.map((path) => ({ code: 'U', path }))
+  return { ...answer(MERGE_CODES[merge.kind], detail), baseBranch, commit, files }
 }
