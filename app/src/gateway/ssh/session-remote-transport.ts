@@ -3,6 +3,7 @@
 
 import { createKeyedQueue } from '../../foundation/base/keyed-queue.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import {
   buildSshUri,
   isSameSshTarget,
@@ -45,6 +46,7 @@ export type SessionRemoteTransport = ReturnType<typeof createSessionRemoteTransp
 
 /** Quick switching must not pile up the same checks. */
 const VIEW_ENSURE_DEDUPE_MS = 60_000
+const DAEMON_WAIT_MS = 5000
 
 export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
   const { gateway, sshPool, remoteGatewayPool, log } = deps
@@ -110,14 +112,16 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
     sessionLeases.delete(sessionId)
   }
 
-  /** Without a daemon the session's tools go over SFTP. */
+  /** Without a daemon the session's tools go over SFTP. Its first deployment may take minutes. */
   async function takeLease(sessionId: string, target: SshTarget): Promise<string> {
     if (!isSameSshTarget(sessionLeases.get(sessionId)?.target, target)) releaseLease(sessionId)
     await connect(target)
     const lease = sessionLeases.getOrInsert(sessionId, { target, acquired: false })
     await acquire(lease)
     lease.target = await withSessionWorktree(sessionId, target)
-    await ensureDaemon(lease.target).catch((error) => log(`session remote lease gateway: ${messageOf(error)}`))
+    const started = ensureDaemon(lease.target)
+    started.catch((error) => log(`session remote lease gateway: ${messageOf(error)}`))
+    await withTimeout(started, DAEMON_WAIT_MS, { mode: 'null' })
     return buildSshUri(lease.target)
   }
 

@@ -6,7 +6,7 @@ import { normalizeRemotePath, type SshTarget, sshTargetKey } from '../../foundat
 import { openAgentChannel, probeAgentSocket } from './deploy/agent-channel.ts'
 import { type AgentHost, agentPathsOn, REMOTE_LOG_DISPLAY_PATH, withEndpointDeployLock } from './deploy/agent-host.ts'
 import { startAgentDaemon, stopAgentDaemon } from './deploy/daemon-control.ts'
-import { deployPack, type PackContext, resolveAgentRuntime } from './deploy/deploy-pack.ts'
+import { deployPack, giveUpPack, type PackContext, resolveAgentRuntime } from './deploy/deploy-pack.ts'
 import { RUNTIME_NAME } from './pack/pack-layout.ts'
 import { type RemoteAgentInfo, type RemoteAgentWireInfo, remoteAgentKey } from './remote-agent-client.ts'
 
@@ -164,8 +164,9 @@ interface Run extends EnsureContext {
   log(line: string): void
 }
 
-/** Files that were removed or changed under a marker that still vouches for them. */
-const DAMAGE_CODES = ['REMOTE_GATEWAY_PACK_INCOMPLETE', 'REMOTE_GATEWAY_SMOKE_FAILED']
+/** The pack does not run on the host, or its files were changed under a marker that still vouches for them. */
+const UNFIT_CODES = ['REMOTE_RUNTIME_FAILED', 'REMOTE_GATEWAY_SMOKE_FAILED']
+const DAMAGE_CODES = ['REMOTE_GATEWAY_PACK_INCOMPLETE', ...UNFIT_CODES]
 
 /** Answers the socket. Starting is under the lock too: a second workspace would stop the daemon that the first is starting. */
 async function bringUp(run: Run): Promise<string> {
@@ -178,13 +179,21 @@ async function bringUp(run: Run): Promise<string> {
     try {
       return await serveFrom(deployed, run)
     } catch (error) {
-      if (codeOf(error) === 'REMOTE_RUNTIME_FAILED') log(`内置 ${RUNTIME_NAME} 校验失败，强制重新注入…`)
-      else if (!deployed.uploaded && DAMAGE_CODES.includes(codeOf(error))) log(`${messageOf(error)}，强制重新注入…`)
-      else throw error
+      if (deployed.uploaded || !DAMAGE_CODES.includes(codeOf(error))) throw await noteUnfit(error, deployed, run)
+      log(`${messageOf(error)}，强制重新注入…`)
     }
     onProgress({ phase: 'upload', percent: 10, message: '重新注入…' })
-    return serveFrom(await deployPack(sshManager, { ...run, force: true }), run)
+    const anew = await deployPack(sshManager, { ...run, force: true })
+    return serveFrom(anew, run).catch(async (error) => {
+      throw await noteUnfit(error, anew, run)
+    })
   })
+}
+
+/** What fails right after it was sent would fail again. Answers the failure. */
+async function noteUnfit(error: unknown, { uploaded }: { uploaded: boolean }, run: Run): Promise<unknown> {
+  if (uploaded && UNFIT_CODES.includes(codeOf(error))) await giveUpPack(run.sshManager, run).catch(() => {})
+  return error
 }
 
 async function serveFrom(deployed: Awaited<ReturnType<typeof deployPack>>, run: Run): Promise<string> {

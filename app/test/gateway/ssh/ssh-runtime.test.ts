@@ -132,7 +132,7 @@ testSsh('a lease keeps its host through a disconnect and a long restart, until i
   ])
   expect(transport.getLeasedSessionIds()).toEqual([])
   expect(await transport.setSessionRemoteLease('b', true, target)).toBe(scope.runWorkspaceRoot)
-  expect(servedBy()).toBe(target.remotePath)
+  await until(servedBy).toBe(target.remotePath)
   gateway.setWorkspace(tempDir())
   expect(await sshReconnect.healRemoteAgentTransport({})).toEqual({
     ok: false,

@@ -80,7 +80,7 @@ testSsh('a killed daemon and a damaged pack are mended by the call that misses t
     [() => {}, '无响应'],
     [() => rmSync(inPack('services/files/search.ts')), '缺少 services/files/search.ts'],
     [() => writeFileSync(inPack('services/files/search.ts'), 'export ('), '模块加载失败'],
-    [() => writeFileSync(inPack('bin/node'), ''), '校验失败'],
+    [() => writeFileSync(inPack('bin/node'), ''), '未就绪'],
   ] as const) {
     damage()
     process.kill(host.daemons()[0]!, 'SIGKILL')
@@ -135,6 +135,18 @@ testSsh('a deployment that fails says why, and leaves the former pack whole', as
   expect(installed()[0]).toEqual(before[0])
   expect(existsSync(join(host.agentDir, 'current/news'))).toBe(true)
   await works()
+})
+
+testSsh('a host that can’t run the agent is sent it once', async () => {
+  await using host = await startRemoteHost()
+  const packRoot = makeLightPack(tempDir())
+  writeFileSync(join(packRoot, 'bin/node'), '#!/bin/sh\nexit 1\n'.padEnd(600_000, '#'), { mode: 0o755 })
+  const { log, pool, ensure } = await openDesktop(host, packRoot)
+  for (const _ of ['first', 'asked again by the user']) {
+    await expect(ensure()).rejects.toMatchObject({ code: 'REMOTE_RUNTIME_FAILED' })
+    pool.forgetFailures()
+  }
+  expect(log.filter((line) => line.includes('正在注入'))).toHaveLength(1)
 })
 
 testSsh('two desktops deploy at once, and one works on when the other quits', async () => {

@@ -33,6 +33,7 @@ import {
   runTogether,
   type ScriptResult,
 } from './agent-host.ts'
+import { sendFile } from './send-file.ts'
 
 export interface RemoteDeployProgress {
   phase: 'prepare' | 'upload' | 'verify' | 'extract' | 'link' | 'runtime' | 'start' | 'done' | 'error'
@@ -81,6 +82,9 @@ const stagingNameOf = oncePerHost(async () => STAGING_PREFIX + randomSuffix(12))
 const mib = (bytes: number) => (bytes / 1024 / 1024).toFixed(1)
 const shortHash = (hash: string) => hash.slice(0, 8)
 
+/** Of the pack that has failed on this host: nobody sends it there again. */
+const UNFIT = 'unfit'
+
 /** The caller holds the endpoint's deploy lock. `uploaded`: the host has new content now. */
 export async function deployPack(host: AgentHost, options: DeployOptions) {
   const { packRoot, onProgress, force } = options
@@ -91,6 +95,8 @@ export async function deployPack(host: AgentHost, options: DeployOptions) {
   const deployment = { ...options, ...places, host, manifest, marker }
 
   const found = force ? null : await lookAtInstalled(deployment, current)
+  if (found?.unfit.stdout.trim() === contentHash)
+    throw runtimeFailure(`这台主机运行不了这个版本，已不再上传。修好主机后删除 ${root}/${UNFIT} 再试`)
   const isThere = found && !needsUpload(deployment, parseRemotePackMarker(found.marker.stdout))
   const uploaded = !isThere && (await install(deployment))
   if (isThere) onProgress({ phase: 'upload', percent: 82, message: '已存在，跳过上传' })
@@ -116,11 +122,12 @@ function reasonToUpload(found: PackMarker, wanted: PackMarker): string | null {
 }
 
 /** All that a host which has the pack already needs to be asked. */
-async function lookAtInstalled({ host, versionDir }: Deployment, current: string) {
+async function lookAtInstalled({ host, root, versionDir }: Deployment, current: string) {
   const scripts = {
     marker: [`cat ${quote(`${versionDir}/${REMOTE_PACK_MARKER_REL}`)}`],
     link: [`[ -L ${quote(current)} ] && [ ${quote(current)} -ef ${quote(versionDir)} ]`],
     runtime: runtimeCheckLines(`${versionDir}/${REMOTE_PACK_RUNTIME_REL}`),
+    unfit: [`cat ${quote(`${root}/${UNFIT}`)}`],
   }
   try {
     return await runTogether(host, scripts, RUNTIME_CHECK_TIMEOUT_MS)
@@ -207,23 +214,19 @@ async function upload({ host, staging, onProgress }: Deployment, archive: string
   }
 
   const sftp = host.getSftp()
-  const sent = Promise.withResolvers<void>()
-  // After a cut the library waits for the host to close the file.
-  const cut = () => sent.reject(new Error('SSH 连接已关闭'))
-  sftp.once('close', cut)
+  const cut = Promise.withResolvers<never>()
+  const onCut = () => cut.reject(new Error('SSH 连接已关闭'))
+  sftp.once('close', onCut)
   report(0)
   try {
-    sftp.fastPut(archive, `${staging}/${ARCHIVE}`, { step: report }, (error) =>
-      error ? sent.reject(error) : sent.resolve(),
-    )
-    await sent.promise
+    await Promise.race([sendFile(sftp, archive, `${staging}/${ARCHIVE}`, report), cut.promise])
   } catch (cause) {
     throw codedError('REMOTE_GATEWAY_UPLOAD_FAILED', `远程 Agent 上传失败 (${ARCHIVE}): ${messageOf(cause)}`, {
       cause,
       detail: await describeDisk(host, staging),
     })
   } finally {
-    sftp.off('close', cut)
+    sftp.off('close', onCut)
   }
 }
 
@@ -312,12 +315,24 @@ export async function resolveAgentRuntime(
   const runtime = `${(await agentPathsOn(host)).current}/${REMOTE_PACK_RUNTIME_REL}`
   const result = earlierCheck ?? (await runLines(host, runtimeCheckLines(runtime), RUNTIME_CHECK_TIMEOUT_MS))
   const version = result.stdout.trim()
-  if (!/^v\d/i.test(version))
-    throw codedError(
-      'REMOTE_RUNTIME_FAILED',
-      `内置 ${RUNTIME_NAME} 未就绪（将自动注入到 ~/.zolvar/remote-agent/）。若仍失败，请确认服务器为 linux-x64 且磁盘空间充足。`,
-      { detail: outputOf(result).slice(0, 800) },
-    )
+  if (!/^v\d/i.test(version)) throw runtimeFailure(outputOf(result).slice(0, 800))
   log(`使用注入的 ${RUNTIME_NAME} 运行时 ${version}`)
   return runtime
+}
+
+const runtimeFailure = (detail: string) =>
+  codedError(
+    'REMOTE_RUNTIME_FAILED',
+    `内置 ${RUNTIME_NAME} 未就绪（将自动注入到 ~/.zolvar/remote-agent/）。若仍失败，请确认服务器为 linux-x64 且磁盘空间充足。`,
+    { detail },
+  )
+
+/** Takes the pack away from a host that can't run it. Whoever has mended the host removes the note. */
+export async function giveUpPack(host: AgentHost, { packRoot, appVersion }: PackContext) {
+  const [contentHash, { root }] = await Promise.all([computePackContentHash(packRoot), agentPathsOn(host)])
+  const lines = [
+    `printf %s ${contentHash} > ${quote(`${root}/${UNFIT}`)}`,
+    `rm -rf ${quote(`${root}/${appVersion || 'dev'}`)}`,
+  ]
+  await runLines(host, lines, 20_000)
 }
