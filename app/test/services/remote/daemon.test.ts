@@ -7,10 +7,11 @@ import { connect } from 'node:net'
 import { basename, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { WebSocket } from 'ws'
+import { RemoteIndexCoreHost } from '../../../src/services/remote/daemon/remote-index-core.ts'
 import { selectStaleCoreHolders } from '../../../src/services/remote/daemon/stale-holders.ts'
 import { REMOTE_PACK_ENTRY_REL } from '../../../src/services/remote/pack/pack-layout.ts'
 import { getRemoteAgentClient, invalidateRemoteAgentClient } from '../../../src/services/remote/remote-agent-client.ts'
-import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { isRunning } from '../../fixtures/processes.ts'
 import { useLanguageServers } from '../../fixtures/servers/language-servers.ts'
@@ -155,6 +156,18 @@ test('the packed core indexes the project, follows writes, comes back when kille
   await start()
   await expect(call('codebase.status')).rejects.toMatchObject({ code: 'CORE_START_FAILED' })
   expect(await call('index.ping')).toMatchObject({ hasCore: false, lastError: expect.stringContaining('已退出') })
+})
+
+test('a core that nobody needs rests until the next call', async () => {
+  const { pack, root } = placeDaemon()
+  tempHome()
+  const lines: string[] = []
+  const core = new RemoteIndexCoreHost({ root, packRoot: pack, log: (line) => lines.push(line), idleMs: 200 })
+  onTestFinished(() => core.stop())
+  await core.invoke('codebase.index', {})
+  await until(() => lines.join()).toContain('空闲')
+  expect([core.isReady(), core.isInUse()]).toEqual([false, true])
+  expect(JSON.stringify(await core.invoke('codebase.search', { query: 'tax_rate' }))).toContain('src/tax.py')
 })
 
 test('of those who hold an index database only an orphaned core is ended', () => {

@@ -1,4 +1,4 @@
-// Brings the indexes of one root up to date shortly after its files have changed. It never starts a core or a first build.
+// Brings the indexes of one root up to date shortly after its files have changed. It never starts a first core or a first build.
 import { join } from 'node:path'
 import { fieldsOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import { isAllowedPath } from '../../../foundation/workspace/path-policy.ts'
@@ -7,7 +7,7 @@ import type { RemoteIndexCoreHost } from './remote-index-core.ts'
 
 export interface IndexIncrementsDeps {
   root: string
-  core: Pick<RemoteIndexCoreHost, 'isReady' | 'invoke'>
+  core: Pick<RemoteIndexCoreHost, 'isInUse' | 'invoke'>
   /** Throws for a path that is not allowed. */
   resolvePath(input: string): string
   log(line: string): void
@@ -33,7 +33,7 @@ export function createIndexIncrements({ root, core, resolvePath, log }: IndexInc
   const timers = new Map<IndexKind, NodeJS.Timeout>()
 
   function schedule(kind: IndexKind, reason: string, busyCount = 0) {
-    if (!core.isReady()) return
+    if (!core.isInUse()) return
     const skip = (error: unknown) => log(`remote ${kind} incremental skipped: ${messageOf(error)}`)
     const run = () => update(kind, reason, busyCount).catch(skip)
     clearTimeout(timers.get(kind))
@@ -65,7 +65,7 @@ export function createIndexIncrements({ root, core, resolvePath, log }: IndexInc
 
   function refusalOf({ filePath, encoding, op }: ChangeNotice): string | undefined {
     if (op === 'write' && encoding && encoding !== 'utf8') return 'non_utf8'
-    return (filePath && refusalOfPath(filePath)) || (core.isReady() ? undefined : 'core_not_ready')
+    return (filePath && refusalOfPath(filePath)) || (core.isInUse() ? undefined : 'core_not_ready')
   }
 
   return {

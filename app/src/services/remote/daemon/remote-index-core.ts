@@ -7,7 +7,7 @@ import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { createKeyedQueue } from '../../../foundation/base/keyed-queue.ts'
-import { codeOf, messageOf, trimmed } from '../../../foundation/base/unknown-value.ts'
+import { codeOf, fieldsOf, messageOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { type CoreBridge, createCoreBridge } from '../../../foundation/core-client/core-bridge.ts'
 import { REMOTE_PACK_CORE_REL } from '../../../foundation/core-client/core-bridge-path.ts'
 import type { CoreConfig, CoreEmbeddingConfig } from '../../../foundation/core-client/core-protocol.ts'
@@ -38,6 +38,8 @@ export type IndexParams = { workspaceRoot?: string; [field: string]: unknown }
 
 const START_PING_TIMEOUT_MS = 30_000
 const STATUS_RETRY_BACKOFF_MS = 300
+/** Each conversation has a core of its own, which takes 60 MB and more. */
+const IDLE_MS = 10 * 60_000
 const MIN_BINARY_BYTES = 500 * 1024
 const CORE_IS_DEAD = /已停止|已退出|not running|未启动/i
 const TIMED_OUT = /超时|timeout/i
@@ -60,8 +62,15 @@ export class RemoteIndexCoreHost {
   private starting: Promise<void> | null = null
   private starts = 0
   private lastStartError = ''
+  private readonly idleMs: number
+  private idleTimer: NodeJS.Timeout | undefined
+  private runningCalls = 0
+  /** Set while the core is away because nobody needed it. */
+  private resting: Promise<void> | null = null
 
-  constructor({ root, packRoot, log }: { root: string; packRoot: string; log: (line: string) => void }) {
+  constructor(options: { root: string; packRoot: string; log: (line: string) => void; idleMs?: number }) {
+    const { root, packRoot, log, idleMs = IDLE_MS } = options
+    this.idleMs = idleMs
     this.workspaceRoot = root
     this.indexDbPath = workspaceIndexDbPath(root)
     this.binaryPath = join(packRoot, REMOTE_PACK_CORE_REL)
@@ -79,9 +88,43 @@ export class RemoteIndexCoreHost {
     return !this.starting && this.bridge.isReady()
   }
 
+  /** It runs, or is going to with the next call. */
+  isInUse() {
+    return this.isReady() || this.resting !== null
+  }
+
   /** At once, whatever the queue still holds. */
   stop() {
+    clearTimeout(this.idleTimer)
     void this.bridge.stop()
+  }
+
+  private async whileInUse<T>(task: () => Promise<T>): Promise<T> {
+    clearTimeout(this.idleTimer)
+    this.runningCalls++
+    try {
+      return await task()
+    } finally {
+      if (!--this.runningCalls) this.restLater()
+    }
+  }
+
+  private restLater() {
+    clearTimeout(this.idleTimer)
+    this.idleTimer = setTimeout(() => this.rest(), this.idleMs).unref()
+  }
+
+  private async rest() {
+    const isBuilding = (method: 'codebase.status' | 'graph.status') =>
+      this.bridge.invoke(method, { workspaceRoot: this.workspaceRoot }).then(
+        (status) => fieldsOf(status).indexing === true,
+        () => false,
+      )
+    const builds = await Promise.all([isBuilding('codebase.status'), isBuilding('graph.status')])
+    if (this.runningCalls || !this.isReady()) return
+    if (builds.includes(true)) return this.restLater()
+    this.resting = this.bridge.stop()
+    this.log('remote index: 空闲，已停止，下次使用时再启动')
   }
 
   /** Never starts the core. */
@@ -98,17 +141,18 @@ export class RemoteIndexCoreHost {
   }
 
   applyConfigure({ embedding }: { embedding?: CoreEmbeddingConfig }) {
-    return this.exclusively(async () => {
+    const configure = async () => {
       this.embedding = embedding ?? this.embedding
       if (!this.hasBinary()) return { ok: false, reason: 'binary_missing' }
       await this.ensureStarted()
       return this.bridge.configure(this.buildCoreConfigurePayload())
-    })
+    }
+    return this.whileInUse(() => this.exclusively(configure))
   }
 
   invoke(method: IndexMethod, params: IndexParams): Promise<unknown> {
     const run = () => this.invokeWithRetry(method, params)
-    return isFast(method) ? run() : this.exclusively(run)
+    return this.whileInUse(() => (isFast(method) ? run() : this.exclusively(run)))
   }
 
   private exclusively<T>(task: () => Promise<T>) {
@@ -163,6 +207,8 @@ export class RemoteIndexCoreHost {
       throw codedError('REMOTE_INDEX_CORE_MISSING', this.lastStartError)
     }
     this.starts++
+    await this.resting
+    this.resting = null
     await mkdir(dirname(this.indexDbPath), { recursive: true })
     try {
       await killStaleIndexHolders(this.indexDbPath, this.log)
