@@ -40,7 +40,7 @@ export async function assembleServices(options: HeadlessServiceOptions) {
   try {
     const gatewayOptions = {
       sandboxModeOverride: options.sandbox || null, // nobody can be asked here, so what it would ask about is refused
-      diagnosesChanges: false, // nothing here shows diagnostics or puts them into a prompt
+      diagnosesChanges: Boolean(options.web), // else nothing shows diagnostics or puts them into a prompt
     }
     const services = createServices({ userData, log, secretStorage, coreBridge: core?.bridge ?? null, gatewayOptions })
     const { gateway } = services

@@ -6,6 +6,7 @@ import { normalizeFilePathInput } from '../../foundation/workspace/host-local.ts
 import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
 import type { GrepOptions } from '../../services/files/search.ts'
 import {
+  asWholeName,
   breEscape,
   DEF_KEYWORD_BRE,
   DEF_NAME_RE,
@@ -133,7 +134,7 @@ export function createLspQueryHandlers(deps: RpcHandlerDeps) {
 
   async function grepLocations(params: LspQueryParams): Promise<LspQueryAnswer | null> {
     const name = params.query || (await nameAt(params))
-    const hits = name ? await grep({ pattern: String.raw`\b${breEscape(name)}\b`, maxResults: MAX_LOCATIONS }) : []
+    const hits = name ? await grep({ pattern: asWholeName(name, breEscape(name)), maxResults: MAX_LOCATIONS }) : []
     if (!hits.length) return null
     const definitions = DEFINITION_OPERATIONS.includes(params.operation ?? '')
       ? hits.filter(({ text }) => DEFLIKE_RE.test(text))

@@ -4,7 +4,14 @@ import { readFile } from 'node:fs/promises'
 import { posix } from 'node:path'
 import { isInAgentCopy } from '../../foundation/workspace/own-folder.ts'
 import { grepWorkspace } from '../../services/files/search.ts'
-import { breEscape, DEF_NAME_RE, DEFLIKE_RE, firstIdentifier, lineOf } from '../../services/files/symbol-text.ts'
+import {
+  asWholeName,
+  breEscape,
+  DEF_NAME_RE,
+  DEFLIKE_RE,
+  firstIdentifier,
+  lineOf,
+} from '../../services/files/symbol-text.ts'
 import type { LspQueryResult } from '../../services/lsp/navigate-service.ts'
 import { isRemoteAgentUsable } from '../../services/remote/remote-agent-client.ts'
 import type { RpcHandlerDeps } from '../handler-deps.ts'
@@ -83,7 +90,7 @@ async function fromTextSearch(deps: RpcHandlerDeps, request: SymbolRequest): Pro
     local ? readFile(local.absPath, 'utf8') : ((await deps.getRemoteFs()?.readFile(path))?.data ?? '')
   const name = request.name || firstIdentifier(lineOf(await readText(), line))
   if (!name) return []
-  const search = { pattern: `\\b${breEscape(name)}\\b`, path: path || undefined, maxResults: GREP_LIMIT }
+  const search = { pattern: asWholeName(name, breEscape(name)), path: path || undefined, maxResults: GREP_LIMIT }
   const found = await (local
     ? grepWorkspace(local.root, { ...search, regex: true })
     : deps.grepViaRemoteExec(deps.cwdForCall(), search))

@@ -4,6 +4,7 @@ import type { CallerSite, CodeSymbol } from '../../foundation/core-client/core-p
 import { escapeRegex } from '../../foundation/workspace/path-patterns.ts'
 import { shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
 import { isGraphSourcePath } from '../../foundation/workspace/source-files.ts'
+import { asWholeName } from '../../services/files/symbol-text.ts'
 import { isChannelDownError } from '../../services/remote/remote-agent-client.ts'
 import type { CallDeps } from '../call-deps.ts'
 import type { FoundCallers } from './caller-enrichment.ts'
@@ -27,7 +28,7 @@ function searchScript(name: string): string {
   const globs = [...LEFT_OUT.map((folder) => `!${folder}/**`), '!*.min.js'].map(
     (glob) => `-g ${shellQuoteSingle(glob)}`,
   )
-  const pattern = shellQuoteSingle(`\\b${escapeRegex(name)}\\s*\\(`)
+  const pattern = shellQuoteSingle(`${asWholeName(name, escapeRegex(name))}\\s*\\(`)
   const excludes = ['.git', ...LEFT_OUT].map((folder) => `--exclude-dir=${folder}`)
   return [
     'if command -v rg >/dev/null 2>&1',

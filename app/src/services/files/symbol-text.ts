@@ -36,6 +36,10 @@ export const DEF_KEYWORD_BRE = String.raw`\(${DEF_KEYWORDS.join('\\|')}\)[[:spac
 /** Yields the keyword and the name. */
 export const DEF_NAME_RE = new RegExp(String.raw`\b(${DEF_KEYWORDS.join('|')})\s+([A-Za-z_$][\w$]*)`)
 
+/** For a search: `escaped` is the name as a pattern. No word begins or ends at a "$". */
+export const asWholeName = (name: string, escaped: string) =>
+  `${/^\w/.test(name) ? '\\b' : ''}${escaped}${/\w$/.test(name) ? '\\b' : ''}`
+
 const WORD_RE = /[\w$]+/g
 
 export const breEscape = (text: string) => text.replace(/[.*^$[\]\\]/g, '\\$&')

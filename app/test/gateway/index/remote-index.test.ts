@@ -129,13 +129,18 @@ test('callers that the graph of the host does not know are searched there, and w
 
 test('without an agent on the host, a symbol is found by a text search and its end by its braces', async () => {
   const root = tempDir()
-  writeFiles(root, { 'a.js': 'load()\n', 'b.js': '\nfunction load() {\n  if (a) {}\n}\nafter()\n' })
+  writeFiles(root, {
+    'a.js': 'load()\n',
+    'b.js': '\nfunction load() {\n  if (a) {}\n}\nafter()\n',
+    'c.js': 'function $load$() {}\n',
+  })
   await using server = await startSshServer()
   const { gateway, target } = await startSshGateway(server, tempDir(), root)
   gateway.setWorkspace(target)
   const definition = { path: 'b.js', startLine: 2, endLine: 4, source: 'grep-remote', degraded: true }
   expect(await gateway.invokeRpc('fs.read_symbol', { name: 'load' })).toMatchObject(definition)
   expect(await gateway.invokeRpc('fs.read_symbol', { filePath: `${root}/b.js`, line: 2 })).toMatchObject(definition)
+  expect(await gateway.invokeRpc('fs.read_symbol', { name: '$load$' })).toMatchObject({ path: 'c.js' })
   expect(await gateway.invokeRpc('fs.read_symbol', { name: 'l.ad' })).toMatchObject({ errorCode: 'SYMBOL_NOT_FOUND' })
   await expect(gateway.invokeRpc('graph.status', {})).rejects.toMatchObject({ code: 'REMOTE_AGENT_UNAVAILABLE' })
 })
