@@ -11,7 +11,7 @@ import { lookAtFolder } from '../../../fixtures/files/look-at-folder.ts'
 import { tempDir, tempHome } from '../../../fixtures/files/temp-dir.ts'
 import { seedsOf } from '../../../fixtures/seeds.ts'
 import { startSshGateway } from '../../../fixtures/ssh/ssh-gateway.ts'
-import { startSshServer, testSsh } from '../../../fixtures/ssh/ssh-server.ts'
+import { LOGIN_SHELLS, startSshServer, testSsh } from '../../../fixtures/ssh/ssh-server.ts'
 import { judge, type Outcome, takeMoment } from './judge.ts'
 import { makeUpStory, type Step } from './story.ts'
 
@@ -97,7 +97,7 @@ test.for(seedsOf(process.env['UNDO_SEEDS'] ?? '1-10,405,442,806'))('a random tur
 
 for (const seed of seedsOf(process.env['UNDO_SSH_SEEDS'] ?? '13-14'))
   testSsh(`a random turn on an SSH host is taken back: seed ${seed}`, async () => {
-    await using server = await startSshServer()
+    await using server = await startSshServer({ loginShell: LOGIN_SHELLS[seed % LOGIN_SHELLS.length] })
     await play(seed, async (userDataPath, root) => {
       const { gateway, target } = await startSshGateway(server, userDataPath, root)
       return { gateway, workspace: buildSshUri(target) }

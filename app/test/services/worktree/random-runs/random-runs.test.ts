@@ -1,10 +1,11 @@
 // WORKTREE_SEEDS=1-500 and WORKTREE_SSH_SEEDS=1-100 play other stories than the few that run with every test.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import { remoteWorktreeKey } from '../../../../src/services/worktree/layout.ts'
 import { applyRunWorktreeChanges } from '../../../../src/services/worktree/local/apply-back.ts'
 import { restoreApplyBackup } from '../../../../src/services/worktree/local/apply-backup.ts'
 import { enforceWorktreeCleanupPolicy, sweepRunArtifacts } from '../../../../src/services/worktree/local/retention.ts'
@@ -26,7 +27,7 @@ import { applyRemoteWorktree } from '../../../../src/services/worktree/remote/re
 import { runScript } from '../../../fixtures/files/git-repo.ts'
 import { tempDir } from '../../../fixtures/files/temp-dir.ts'
 import { seedsOf } from '../../../fixtures/seeds.ts'
-import { startSshServer, testSsh } from '../../../fixtures/ssh/ssh-server.ts'
+import { LOGIN_SHELLS, startSshServer, testSsh } from '../../../fixtures/ssh/ssh-server.ts'
 import { connectHost } from '../worktree-steps.ts'
 import { copiesOf, userFiles, userState, watchWork, workIn } from './judge.ts'
 import { createStoryteller } from './story.ts'
@@ -136,10 +137,27 @@ test.for(seedsOf(process.env.WORKTREE_SEEDS ?? '1-2'))(
 testSsh.for(seedsOf(process.env.WORKTREE_SSH_SEEDS ?? '1'))(
   'no stop, merge, apply, cut connection or clean-up loses work on a host: story %i',
   async (seed) => {
-    await using server = await startSshServer()
+    await using server = await startSshServer({ loginShell: LOGIN_SHELLS[seed % LOGIN_SHELLS.length] })
     let host = await connectHost(server)
     const story = beginStory(seed)
     const repoPath = story.root
+
+    const elsewhere = { repoPath, sessionId: 'elsewhere' }
+    const keepKeys = [remoteWorktreeKey(elsewhere.sessionId)]
+    /** Meanwhile another computer opens the project, and clears away what it takes for old. */
+    async function besideAnother<T>(step: () => Promise<T>): Promise<T> {
+      const other = await connectHost(server)
+      const inUse = copiesOf(repoPath)
+      const [result] = await Promise.all([
+        step(),
+        ensureRemoteWorktree(other, elsewhere).then(() =>
+          pruneRemoteWorktrees(other, { repoPath, keepKeys, idleDays: 7 }),
+        ),
+        pruneRunWorktreeRoots(other, { repoPath, keep: 0 }),
+      ])
+      expect(inUse.filter((copy) => copy.includes('/sess-') && !existsSync(copy))).toEqual([])
+      return result
+    }
     const run = { repoPath, runId }
     const session = { repoPath, sessionId: 's' }
     const wtPath = remoteWorktreePath(repoPath, 's')
@@ -151,10 +169,11 @@ testSsh.for(seedsOf(process.env.WORKTREE_SSH_SEEDS ?? '1'))(
     expect(await ensureRemoteWorktree(host, session)).toMatchObject({ ok: true })
     await start()
     story.work()
-    await stopAndResume(story, stop, start)
-    await story.leavesUserAlone('the merge of the roles', merge, MERGE_TARGETS)
+    await besideAnother(() => stopAndResume(story, stop, start))
+    await story.leavesUserAlone('the merge of the roles', () => besideAnother(merge), MERGE_TARGETS)
     const before = userState(repoPath)
-    if (!(await story.losesNothing('an apply', apply)).ok) expect(userState(repoPath)).toEqual(before)
+    if (!(await story.losesNothing('an apply', () => besideAnother(apply))).ok)
+      expect(userState(repoPath)).toEqual(before)
 
     await start()
     story.work()
