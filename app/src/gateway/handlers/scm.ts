@@ -1,7 +1,7 @@
 // The source control pane's methods. Each works on the repository of its own call, here or on an SSH host.
 
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
+import { normalizeRemotePath, sshTargetKey } from '../../foundation/workspace/target.ts'
 import { createGitTarget, type GitTarget } from '../../services/git/git-target.ts'
 import {
   type DiscardEntry,
@@ -15,6 +15,8 @@ import {
 import { getScmCommitDiff, getScmCommitFiles, getScmLog } from '../../services/git/scm-log.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 
+const TOP_KNOWN_MS = 60_000
+
 export function createScmHandlers({
   assertFsReadEnabled,
   assertFsWriteEnabled,
@@ -22,6 +24,9 @@ export function createScmHandlers({
   isSshConnectedForCall,
   requireSshForCall,
 }: RpcHandlerDeps) {
+  /** The tops of repositories on hosts, by workspace. */
+  const tops = new Map<string, { top: string; until: number }>()
+
   function resolveGitTarget(): GitTarget | null {
     const workspace = resolveCallWorkspaceTarget()
     if (!workspace) return null
@@ -35,18 +40,42 @@ export function createScmHandlers({
     })
   }
 
-  async function withGit<T>(operate: (target: GitTarget) => Promise<T>): Promise<T> {
+  function requireGitTarget(): GitTarget {
     const target = resolveGitTarget()
     if (!target) throw codedError('SCM_NO_WORKSPACE', '当前工作区不可用：未选择工作区，或 SSH 未连接')
-    // The workspace may be a folder inside the repository, and a commit takes what is staged anywhere in it.
+    return target
+  }
+
+  /** The workspace may be a folder inside the repository, and a commit takes what is staged anywhere in it. */
+  async function findTop(target: GitTarget): Promise<string | null> {
     const { ok, stdout } = await target.run(['rev-parse', '--show-toplevel'])
-    return operate(ok ? target.atRoot(stdout.replace(/\r?\n$/, '')) : target)
+    return ok ? stdout.replace(/\r?\n$/, '') : null
+  }
+
+  async function withGit<T>(operate: (target: GitTarget) => Promise<T>): Promise<T> {
+    const target = requireGitTarget()
+    const top = await findTop(target)
+    return operate(top ? target.atRoot(top) : target)
+  }
+
+  /** The pane asks often, and on a host each question is a round trip. */
+  async function status() {
+    const target = requireGitTarget()
+    const place = `${sshTargetKey(resolveCallWorkspaceTarget())}|${target.root}`
+    const known = target.kind === 'ssh' && tops.get(place)
+    if (known && Date.now() < known.until) {
+      const answer = await getScmStatus(target.atRoot(known.top), { isTop: true }).catch(() => null)
+      if (answer) return answer
+    }
+    const top = await findTop(target)
+    if (top) tops.set(place, { top, until: Date.now() + TOP_KNOWN_MS })
+    return top ? getScmStatus(target.atRoot(top), { isTop: true }) : getScmStatus(target)
   }
 
   return {
     async 'scm.status'() {
       assertFsReadEnabled()
-      return withGit(getScmStatus)
+      return status()
     },
 
     async 'scm.file_diff'({ path, group, status, origPath }: Parameters<typeof getScmFileDiff>[1]) {

@@ -193,7 +193,7 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
 
   // ---- The window ----------------------------------------------------------------------------------------------
 
-  /** Waits for the connection at most: a command of another session may keep the host busy for minutes. */
+  /** Waits for the connection at most: the first deployment of the agent may take minutes. */
   async function applySessionRemoteTransport(sessionId: string) {
     const shown = gateway.getWorkspaceTarget(sessionId)
     const target = shown?.kind === 'ssh' ? shown : null

@@ -104,7 +104,7 @@ export function createRemoteSearch({ isSshConnectedForCall, requireSshForCall }:
     const matches = countOnly ? [] : parseClassicGrepLines(stdout, limit, context)
     matches.sort((a, b) => comparePaths(a.path, b.path)) // the program searches several files at a time
     const counts = countOnly ? [...stdout.matchAll(/:(\d+)[^\S\n]*$/gm)].map(([, number]) => Number(number)) : []
-    // A login shell may print lines of its own, so it is what was found that counts.
+    // Beside what was found, a complaint about one folder counts for little.
     if (matches.length + counts.length === 0 && ((code ?? 2) > 1 || COMMAND_ERROR.test(stderr))) {
       const detail = stderr.trim().slice(0, 300) || '无 stderr'
       return failure(

@@ -38,6 +38,8 @@ export interface GitWorkingStatus extends GitBranch {
 export interface StatusOptions {
   untrackedMode?: 'normal' | 'all'
   withIgnored?: boolean
+  /** The target's root is known to be the top of its repository. */
+  isTop?: boolean
 }
 
 export interface LegacyStatusItem {
@@ -65,12 +67,12 @@ const noBranch = (): GitBranch => ({
 /** Below the top folder of a repository, only what lies under the root counts. */
 export async function readGitStatus(
   target: GitTarget,
-  { untrackedMode = 'all', withIgnored }: StatusOptions = {},
+  { untrackedMode = 'all', withIgnored, isTop }: StatusOptions = {},
 ): Promise<GitWorkingStatus> {
   const args = ['status', '--porcelain', '-z', '--branch', UNTRACKED_MODE_ARGS[untrackedMode]]
   const [result, place] = await Promise.all([
     target.run([...args, ...(withIgnored ? ['--ignored=matching'] : []), '--', '.'], { partial: true }),
-    target.run(['rev-parse', '--show-prefix']),
+    isTop ? { ok: true, stdout: '' } : target.run(['rev-parse', '--show-prefix']),
   ])
   if (!place.ok) return { ok: true, isRepo: false, ...noBranch(), entries: [] }
   if (!result.ok) throw new Error(gitFailure(result, 'git status 失败'))

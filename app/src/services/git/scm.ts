@@ -154,8 +154,8 @@ export function compareSides(before: SideText, after: SideText, patch: SideText)
 
 // ---- Status ------------------------------------------------------------------------------------------------------
 
-export async function getScmStatus(target: GitTarget): Promise<ScmStatus> {
-  const { entries, truncated, ...status } = await readGitStatus(target)
+export async function getScmStatus(target: GitTarget, options?: { isTop?: boolean }): Promise<ScmStatus> {
+  const { entries, truncated, ...status } = await readGitStatus(target, options)
   const groups = buildScmRows(entries)
   const count = async (rows: ScmRow[], ...args: string[]) => {
     if (!rows.length) return

@@ -36,7 +36,7 @@ function updateSshPanelInfo(view: WorkspaceView | null) {
   setTextIfChanged($('ssh-panel-folder'), ssh?.remotePath ?? '—')
 }
 
-/** Commands of one connection run one after another: however many ask during a pass, they get one more. */
+/** However many ask during a pass, they get one more. */
 function refreshRemoteBlocks(linked: boolean) {
   isRefreshOwed = refreshing !== null
   refreshing ??= Promise.allSettled(REMOTE_BLOCKS.map((refresh) => refresh(linked))).then(() => {
