@@ -100,13 +100,14 @@ const LISTEN = `exec 3<&0 </dev/null
 exec 3<&-`
 
 /**
- * The text is on no command line, or a command that ends processes by their names would begin with itself. The
- * parentheses keep an `exit` from running the account's logout file, which may print too.
+ * The text is on no command line, or a command that ends processes by their names would begin with itself. A bash that
+ * takes itself for the first shell of a connection reads `.bashrc`, also one that the command starts. The parentheses
+ * keep an `exit` from running the account's logout file, which may print too.
  */
 function commandLine(command: string, loginFiles: boolean): string {
   const script = `${SAY_BEGIN}; ${SAY_BEGIN} >&2\n(\n${command}\n)`
   return shellLine(`${LISTEN}
-export ZOLVAR_COMMAND=${shellQuoteSingle(script)}
+export SHLVL=2 ZOLVAR_COMMAND=${shellQuoteSingle(script)}
 exec bash ${loginFiles ? '-lc' : '-c'} 'eval "unset ZOLVAR_COMMAND; $ZOLVAR_COMMAND"'`)
 }
 
