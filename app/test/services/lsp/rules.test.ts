@@ -73,6 +73,13 @@ test.for<[string, formats.OutputReader, number, string, string[] | null]>([
     'npm warn x/y\n说 明.md\nword',
     ['说 明.md:1:1 warning prettier/format File is not formatted according to Prettier'],
   ],
+  [
+    'prettier list beside a broken file',
+    formats.parsePrettierListOutput,
+    2,
+    'b.ts\n[error] a.ts: SyntaxError: Expression expected. (1:11)\n[error] > 1 | const a = ;',
+    ['b.ts:1:1 warning prettier/format File is not formatted according to Prettier'],
+  ],
   ['prettier not fetched', formats.parsePrettierListOutput, 1, NPM_FAILURE, null],
   ['prettier check not fetched', formats.prettierCheckReader('a.md'), 1, NPM_FAILURE, null],
   ['prettier check of a broken file', formats.prettierCheckReader('a.ts'), 2, '[error] a.ts: SyntaxError', null],

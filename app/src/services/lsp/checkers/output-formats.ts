@@ -122,6 +122,9 @@ export const parseGoVetOutput: OutputReader = (output) =>
     output,
   )
 
+/** One file that prettier can't read, or that has gone, says nothing about the others. */
+const BLAMES_A_FILE = /^\[error\] (?:No files matching|.+: SyntaxError)/m
+
 const unformatted = (file: string) =>
   recordOf('prettier', {
     file,
@@ -138,7 +141,9 @@ function looksLikePrettierListedPath(line: string): boolean {
 /** Of `--list-different`. Prettier exits with 1 for unformatted files, and so does a package runner that has failed. */
 export const parsePrettierListOutput: OutputReader = (output) => {
   const listed = linesOf(output).map((line) => line.replace(/^\[warn\]\s+/i, ''))
-  return output.code > 1 ? null : unlessFailed(listed.filter(looksLikePrettierListedPath).map(unformatted), output)
+  const records = listed.filter(looksLikePrettierListedPath).map(unformatted)
+  if (BLAMES_A_FILE.test(joinedOutput(output))) return records
+  return output.code > 1 ? null : unlessFailed(records, output)
 }
 
 /** Of `--check` for this one file. */

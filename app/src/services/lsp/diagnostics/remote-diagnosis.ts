@@ -119,7 +119,7 @@ export function createRemoteDiagnosis({ store, log }: RemoteDiagnosisDeps) {
   const inTurn = <T>(root: string, check: () => Promise<T>) => inOrder(workspaceStoreKey(root), check)
 
   /** Whoever asks while a check is running shares the next one. */
-  function checkFiles(files: string[], project: RemoteProject, limits: DiagnosticLimits, source: string) {
+  async function checkFiles(files: string[], project: RemoteProject, limits: DiagnosticLimits, source: string) {
     const key = workspaceStoreKey(project.root)
     const next = waiting.getOrInsertComputed(key, () => {
       const files = new Set<string>()
@@ -130,7 +130,14 @@ export function createRemoteDiagnosis({ store, log }: RemoteDiagnosisDeps) {
       return { files, outcome }
     })
     for (const file of files) next.files.add(file)
-    return next.outcome
+    const { failures, skippedEngines, error } = await next.outcome
+    const concerns = (engine: string) =>
+      files.some((file) => REMOTE_ENGINES.some((it) => it === engine && takesRemoteFile(it, file)))
+    return {
+      error,
+      failures: failures.filter(({ engine }) => engine === 'probe' || concerns(engine)),
+      skippedEngines: skippedEngines.filter(concerns),
+    }
   }
 
   /** Only a checker that ran writes to the store: one that failed never turns earlier findings into a clean file. */
