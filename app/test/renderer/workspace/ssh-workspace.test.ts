@@ -9,6 +9,7 @@ import { acting, PLANNER_ANSWER, plannerModel, writeCall } from '../../fixtures/
 import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { startXvfb } from '../../fixtures/desktop/xvfb.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
+import { isRunning, pidIn } from '../../fixtures/processes.ts'
 import { startRemoteHost } from '../../fixtures/ssh/remote-host.ts'
 import { testSsh } from '../../fixtures/ssh/ssh-server.ts'
 import { until } from '../../fixtures/waiting.ts'
@@ -148,6 +149,14 @@ testSsh('a folder on a server is worked in as one of this machine', async () => 
   await until(() => page.innerText('[data-side-pane=changes]')).toContain('a.txt')
   await until(() => ['a.txt', 'b.txt'].map((name) => existsSync(join(worktree, name)))).toEqual([true, true])
   await page.click('#side-tab-ssh')
+
+  // A stop ends the command on the host, and the next turn begins at once.
+  answers.push({ toolCalls: [{ name: 'host_exec', args: { command: 'echo $$ > stopped.pid; sleep 300' } }] })
+  await send(page, '部署')
+  const command = await pidIn(join(worktree, 'stopped.pid'))
+  await page.click('#composer-send-btn.stopping')
+  await until(() => isRunning(command)).toBe(false)
+  await turn('再看一下', { name: 'host_exec', args: { command: 'rm stopped.pid' } })
 
   // The server dies in the middle of a turn and comes back.
   const isBack = Promise.withResolvers<void>()
