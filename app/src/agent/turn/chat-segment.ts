@@ -4,6 +4,7 @@ import { randomSuffix } from '../../foundation/base/random-suffix.ts'
 import { fieldsOf } from '../../foundation/base/unknown-value.ts'
 import type { CoreBridge } from '../../foundation/core-client/core-bridge.ts'
 import { clearRunAbortController, getRunAbortSignal } from '../../foundation/core-client/run-cancel.ts'
+import { trimToolForDisplay } from '../../foundation/messages/trace-display.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { resolveContextTierIdFromSettings } from '../../foundation/settings/context-tier.ts'
 import { loadModelSettings } from '../../foundation/settings/model-settings.ts'
@@ -56,6 +57,12 @@ const abortedReply = (): ChatTurnReply => ({
   trace: [],
   hitRoundLimit: false,
   messages: [],
+})
+
+/** The page has seen every call as it came and went, so what a row holds of files and outputs need not travel again. */
+const withoutTexts = ({ trace = [], ...reply }: ChatTurnReply): ChatTurnReply => ({
+  ...reply,
+  trace: trace.map((row) => ({ ...row, tools: row.tools.map((tool) => trimToolForDisplay(tool).tool) })),
 })
 
 function withoutTranscript(data: object) {
@@ -149,7 +156,7 @@ export function createChatSegments(deps: ChatSegmentDeps, runs: SessionRuns) {
         (title) => title && owner.onTitle({ sessionId, title }),
       )
     }
-    return reply
+    return withoutTexts(reply)
   }
 
   async function run(request: ChatTurnRequest, owner: SegmentOwner): Promise<ChatTurnReply> {
