@@ -69,12 +69,12 @@ function buildSandboxApprovalCard(request: Partial<SandboxQuestion>, conversatio
     ${detail && html`<pre class="sandbox-approval-detail">${detail.slice(0, DETAIL_MAX_CHARS)}${cut > 0 && '…'}</pre>`}
     ${cut > 0 && html`<p class="sandbox-approval-cut">${t('approval_cut', cut)}</p>`}
     ${path && html`<p class="sandbox-approval-path">${t('approval_path')}<code>${path}</code></p>`}
+    <p class="sandbox-approval-path">
+      ${t(covers.length ? 'approval_covers' : 'approval_covers_kind', categoryLabel ?? category)}
+      ${covers.map((folder) => html`<code>${folder}</code> `)}
+    </p>
     <div class="sandbox-approval-foot">
-      <p class="sandbox-approval-note">
-        ${t(covers.length ? 'approval_covers' : 'approval_covers_kind', categoryLabel ?? category)}
-        ${covers.map((folder) => html`<code>${folder}</code> `)}
-        ${t('approval_note')}
-      </p>
+      <p class="sandbox-approval-note">${t('approval_note')}</p>
       <div class="sandbox-approval-actions">
         <button type="button" class="btn" data-decision="deny">${t('approval_deny')}</button>
         <button type="button" class="btn btn-primary" data-decision="allow">${t('approval_allow')}</button>
