@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -217,9 +217,14 @@ test('a turn that a reload or a crash cut off is closed at the next visit, with 
   expect(facts).toMatchObject({ modelId: 'scripted', undoTurnId: expect.stringMatching(/^turn-/) })
   expect(await replies(app.page).locator('.msg-thinking-outer').count()).toBe(2)
 
+  // It can still be taken back, with its file.
+  await app.page.locator('.msg-turn').last().hover()
+  await app.page.locator('[data-action=withdraw]').last().click()
+  await until(() => readdirSync(app.workspace)).not.toContain('b.txt')
+  await until(() => questions(app.page)).toEqual(['first'])
   await send(app.page, 'third')
   await answered(app.page, 'Still here.')
-  expect((await stored(app.page)).texts).toEqual(['first', RECOVERED, 'second', RECOVERED, 'third', 'Still here.'])
+  expect((await stored(app.page)).texts).toEqual(['first', RECOVERED, 'third', 'Still here.'])
 })
 
 test('a check that failed after a change is noted under the answer, and kept from the model', async () => {
