@@ -4,9 +4,11 @@ import { execFile } from 'node:child_process'
 import { access, lstat, open, readlink, unlink } from 'node:fs/promises'
 import path from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
 import { encodeExactly } from '../files/file-content.ts'
 import type { SshExecResult } from '../ssh/ssh-session-manager.ts'
+import { WITHOUT_FOREIGN_PROGRAMS, withoutForeignPrograms } from './foreign-programs.ts'
 
 /** The largest file that a snapshot for undo keeps. */
 export const WORKTREE_SNAPSHOT_MAX_BYTES = 4 * 1024 * 1024
@@ -45,6 +47,10 @@ const PLAIN_ARGS = PLAIN_CONFIG.flatMap((setting) => ['-c', setting])
 // the status keeps nobody from committing.
 const PLAIN_ENV = { GIT_LITERAL_PATHSPECS: '1', GIT_OPTIONAL_LOCKS: '0' }
 
+/** Git would look for changes inside each submodule, by the submodule's own configuration. */
+const withoutInnerStatus = ([command = '', ...args]: readonly string[]) =>
+  command === 'status' || command === 'diff' ? [command, '--ignore-submodules=dirty', ...args] : [command, ...args]
+
 /** For every command that prints a patch. */
 export const PATCH_ARGS = [
   '--no-color',
@@ -59,8 +65,10 @@ export interface GitRunOptions {
   timeoutMs?: number
   /** The beginning of a long output is enough; otherwise a cut output is a failure. */
   partial?: boolean
-  /** For a commit that the user asked for: hooks and signing run as configured. */
+  /** For a commit that the user asked for: hooks, signing and filters run as configured. */
   hooks?: boolean
+  /** For files that the user stages or restores: they pass the filters of the repository. */
+  filters?: boolean
 }
 
 export interface GitRunResult {
@@ -163,16 +171,21 @@ function createLocalGitTarget(folder: string): GitTransport {
   const root = path.resolve(folder)
   const at = (rel: string) => path.join(root, rel)
 
-  function run(args: readonly string[], { timeoutMs, partial = false, hooks = false }: GitRunOptions = {}) {
+  async function run(args: readonly string[], options: GitRunOptions = {}): Promise<GitRunResult> {
+    const { timeoutMs, partial = false, hooks = false, filters = hooks } = options
+    const env = gitEnvironment(hooks)
+    const without = filters ? null : await withoutForeignPrograms(root, env).catch(messageOf)
+    if (typeof without === 'string') return { ok: false, code: 1, stdout: '', stderr: without }
+    const words = hooks ? args : [...PLAIN_ARGS, ...(without?.args ?? []), ...withoutInnerStatus(args)]
     const settings = {
       cwd: root,
-      env: gitEnvironment(hooks),
+      env: { ...env, ...without?.env },
       maxBuffer: GIT_MAX_BUFFER,
       timeout: clampTimeout(timeoutMs),
       windowsHide: true,
     }
     return new Promise<GitRunResult>((resolve) => {
-      const git = execFile('git', hooks ? args : [...PLAIN_ARGS, ...args], settings, (error, stdout, stderr) => {
+      const git = execFile('git', words, settings, (error, stdout, stderr) => {
         if (!error) return resolve({ ok: true, code: 0, stdout, stderr })
         if (partial && (error.code as unknown) === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER')
           return resolve({ ok: true, code: 0, stdout, stderr, truncated: true })
@@ -233,10 +246,12 @@ function createSshGitTarget({ root: folder, sshExec }: { root: string; sshExec: 
   const root = folder.replaceAll('\\', '/').replace(/\/+$/, '') || '/'
   const plainEnv = Object.entries(PLAIN_ENV).map((pair) => pair.join('='))
 
-  async function run(args: readonly string[], { timeoutMs, partial, hooks }: GitRunOptions = {}) {
-    const words = ['git', ...(hooks ? args : [...PLAIN_ARGS, ...args]).map(shellQuoteSingle)]
-    let line = (hooks ? words : [...plainEnv, ...words]).join(' ')
+  async function run(args: readonly string[], options: GitRunOptions = {}) {
+    const { timeoutMs, partial, hooks, filters = hooks } = options
+    const words = (hooks ? args : [...PLAIN_ARGS, ...withoutInnerStatus(args)]).map(shellQuoteSingle)
+    let line = [...(hooks ? [] : plainEnv), 'git', ...(filters ? [] : ['"$@"']), ...words].join(' ')
     if (partial) line = `set -o pipefail && ${line} | head -c ${REMOTE_OUTPUT_MAX_BYTES}`
+    if (!filters) line = WITHOUT_FOREIGN_PROGRAMS + line
     try {
       const { code, stdout, stderr, truncated } = await sshExec(line, root, clampTimeout(timeoutMs))
       if (partial && Buffer.byteLength(stdout) >= REMOTE_OUTPUT_MAX_BYTES)

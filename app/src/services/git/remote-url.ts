@@ -1,14 +1,7 @@
 // The remote of a repository, read from its files: what makes a project the same one in another folder.
-import { readFileSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import path from 'node:path'
-
-function readText(file: string): string {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch {
-    return '' // an unreadable file counts as absent
-  }
-}
+import { plainTextOrEmpty } from '../../foundation/base/plain-file.ts'
 
 /** The git directory with the configuration, for a linked worktree that of its main repository. Empty: no repository. */
 export function findGitDir(workspacePath: string): string {
@@ -19,10 +12,10 @@ export function findGitDir(workspacePath: string): string {
   } catch {
     return '' // absent, or not to be examined
   }
-  const target = /^gitdir:(.*)$/m.exec(readText(dotGit))?.[1]?.trim()
+  const target = /^gitdir:(.*)$/m.exec(plainTextOrEmpty(dotGit))?.[1]?.trim()
   if (!target) return ''
   const gitDir = path.resolve(workspacePath, target)
-  return path.resolve(gitDir, readText(path.join(gitDir, 'commondir')).trim())
+  return path.resolve(gitDir, plainTextOrEmpty(path.join(gitDir, 'commondir')).trim())
 }
 
 /** Host and path alone, so that every way of writing one remote gives the same text. */
@@ -42,7 +35,7 @@ export function normalizeRemoteUrl(url: string): string {
 export function readGitRemoteUrl(workspacePath: string): string {
   const gitDir = findGitDir(workspacePath)
   let inRemote = false
-  for (const line of gitDir ? readText(path.join(gitDir, 'config')).split(/\r?\n/) : []) {
+  for (const line of gitDir ? plainTextOrEmpty(path.join(gitDir, 'config')).split(/\r?\n/) : []) {
     if (line.trimStart().startsWith('[')) inRemote = /^\s*\[remote ".*"\]\s*$/.test(line)
     const url = inRemote && /^\s*url\s*=\s*(.*)$/.exec(line)?.[1]
     if (typeof url === 'string') return normalizeRemoteUrl(url)

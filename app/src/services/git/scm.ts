@@ -4,6 +4,7 @@ import { type GitBranch, type GitStatusEntry, isConflictEntry, readGitStatus } f
 import {
   batchPaths,
   exactGitRelPath,
+  type GitRunOptions,
   type GitRunResult,
   type GitTarget,
   gitFailure,
@@ -244,9 +245,14 @@ const normalizePathList = (paths: unknown): string[] =>
   Array.isArray(paths) ? [...new Set(paths.map(exactGitRelPath).filter(Boolean))] : []
 
 /** Answers the first failure, or null. */
-async function runOnPaths(target: GitTarget, args: string[], paths: string[]): Promise<GitRunResult | null> {
+async function runOnPaths(
+  target: GitTarget,
+  args: string[],
+  paths: string[],
+  options?: GitRunOptions,
+): Promise<GitRunResult | null> {
   for (const batch of batchPaths(paths)) {
-    const result = await target.run([...args, '--', ...batch])
+    const result = await target.run([...args, '--', ...batch], options)
     if (!result.ok) return result
   }
   return null
@@ -255,7 +261,7 @@ async function runOnPaths(target: GitTarget, args: string[], paths: string[]): P
 export async function scmStage(target: GitTarget, given: unknown): Promise<ScmPathsResult> {
   const paths = normalizePathList(given)
   if (!paths.length) return { ok: false, error: '未选择文件' }
-  const failure = await runOnPaths(target, ['add', '-A'], paths)
+  const failure = await runOnPaths(target, ['add', '-A'], paths, { filters: true })
   return failure ? { ok: false, error: gitFailure(failure, 'git add 失败'), paths } : { ok: true, paths }
 }
 
@@ -311,7 +317,7 @@ const hasStagedChanges = async (target: GitTarget, path: string) =>
   (await requireOutput(target, ['diff', '--cached', '--name-only', '-z', '--', path])) !== ''
 
 async function restoreStaged(target: GitTarget, path: string): Promise<DiscardOutcome> {
-  const restore = await target.run(['checkout', '--', path])
+  const restore = await target.run(['checkout', '--', path], { filters: true })
   if (!restore.ok) return { path, ok: false, action: 'restore', error: gitFailure(restore, '还原失败') }
   return { path, ok: true, action: 'restored' }
 }
@@ -341,8 +347,8 @@ async function discardOneEntry(
   const error = await unstage(target, names)
   if (error) return { path, ok: false, action: 'unstage', error }
   if (toRestore !== path && mayDelete) await target.removeFile(path)
-  let restore = await target.run(['restore', '--source=HEAD', '--worktree', '--', toRestore])
-  if (!restore.ok) restore = await target.run(['checkout', 'HEAD', '--', toRestore]) // git before 2.23
+  let restore = await target.run(['restore', '--source=HEAD', '--worktree', '--', toRestore], { filters: true })
+  if (!restore.ok) restore = await target.run(['checkout', 'HEAD', '--', toRestore], { filters: true }) // git before 2.23
   if (!restore.ok) return { path, ok: false, action: 'restore', error: gitFailure(restore, '还原失败') }
   return { path, ok: true, action: 'restored' }
 }

@@ -13,7 +13,7 @@ const KEEP = `
   head=$1 staged=$2
   shift 2
   if [ $# -gt 0 ]; then printf '%s\\0' "$@"
-  else git diff --relative --no-renames --name-only -z --diff-filter=a; git diff --cached --relative --no-renames --name-only -z
+  else git diff --ignore-submodules=dirty --relative --no-renames --name-only -z --diff-filter=a; git diff --cached --relative --no-renames --name-only -z
   fi > "$folder/names"
   keep_index() { own commit-tree "$@" -m 'start of a turn' "$(own write-tree --missing-ok)"; }
 

@@ -1,6 +1,7 @@
-import { existsSync, readFileSync, symlinkSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
+import { readGitStatus } from '../../../src/services/git/git-status.ts'
 import {
   batchPaths,
   createGitTarget,
@@ -9,6 +10,7 @@ import {
   type GitTarget,
   normalizeGitRelPath,
 } from '../../../src/services/git/git-target.ts'
+import { captureTurnStartTree } from '../../../src/services/git/turn-start-tree.ts'
 import { gitRepo, useTrickyGitConfig } from '../../fixtures/files/git-repo.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { shellHost } from '../../fixtures/ssh/shell-host.ts'
@@ -54,6 +56,56 @@ describe.each(Object.entries(places))('%s', (_, targetAt) => {
       expect(read.truncated && long.startsWith(read.text.slice(0, -1)) && read.text.length).toBe(68_267)
     }
     await expect(target.readText('missing')).rejects.toMatchObject({ code: 'ENOENT' })
+  })
+
+  test('looking into a repository runs no program that it names; staging passes the filters', async () => {
+    const { ran } = useTrickyGitConfig('[filter "own"]\n\tclean = tr a-z A-Z\n')
+    const evil = (name: string) => `echo ${name} >> '${ran}'; cat`
+    const inner = gitRepo({ 'a.txt': 'old\n', '.gitattributes': '* filter=inner' })
+    const repo = gitRepo({ 'a.txt': 'old\n', 'b.txt': 'old\n' })
+    repo.git('submodule', 'add', '-q', inner.root, 'sub')
+    repo.write('.gitattributes', 'a.txt filter=evil\nb.txt filter=own\n')
+    repo.git('add', '.')
+    repo.git('commit', '-qm', 'all')
+    for (const [name, value] of [
+      ['filter.evil.clean', evil('clean')],
+      ['filter.evil.process', evil('process')],
+      ['filter.evil.required', 'true'],
+    ])
+      repo.git('config', name!, value!)
+    repo.git('-C', 'sub', 'config', 'filter.inner.clean', evil('inner'))
+    for (const file of ['a.txt', 'b.txt', 'sub/a.txt']) repo.write(file, 'new\n')
+    const target = targetAt(repo.root)
+    for (const args of [
+      ['status', '--porcelain'],
+      ['diff', '--name-only'],
+      ['add', 'b.txt'],
+    ])
+      expect(await target.run(args), args[0]).toMatchObject({ ok: true })
+    expect(repo.git('show', ':b.txt'), 'by the user’s own filter').toBe('NEW')
+    const [head, { entries }] = [repo.git('rev-parse', 'HEAD').trim(), await readGitStatus(target)]
+    expect(await captureTurnStartTree(target, { head, entries })).toMatch(/^[0-9a-f]{40}$/)
+    expect(existsSync(ran)).toBe(false)
+
+    await target.run(['add', 'a.txt'], { filters: true })
+    expect(readFileSync(ran, 'utf8')).toContain('process')
+
+    // Git would fetch what a partial clone lacks, through a program of the repository's choice.
+    const lacking = gitRepo({ 'd/a.txt': '' })
+    const tree = lacking.git('rev-parse', 'HEAD^{tree}').trim()
+    rmSync(path.join(lacking.root, '.git/objects', tree.slice(0, 2), tree.slice(2)))
+    for (const [name, value] of [
+      ['core.repositoryformatversion', '1'],
+      ['extensions.partialClone', 'origin'],
+      ['remote.origin.url', lacking.root],
+      ['remote.origin.promisor', 'true'],
+      ['remote.origin.uploadpack', evil('uploadpack')],
+    ])
+      lacking.git('config', name!, value!)
+    expect(await targetAt(lacking.root).run(['status'])).toMatchObject({ ok: false })
+    lacking.git('config', 'filter.a=b.clean', evil('odd'))
+    expect((await targetAt(lacking.root).run(['log'])).stderr).toContain('.git/config')
+    expect(readFileSync(ran, 'utf8')).not.toMatch(/uploadpack|odd/)
   })
 
   test('failures are answers', async () => {
