@@ -11,6 +11,7 @@ import { tokensMatch } from '../../foundation/base/same-secret.ts'
 import { fieldsOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { MOBILE_TOKEN_FILE } from '../../foundation/home/user-data-dir.ts'
 import type { PhoneRequestOptions } from '../../services/cameras/phone-camera.ts'
+import { limitConnections } from '../../services/net/connection-limit.ts'
 import { lanHosts } from '../../services/net/lan-addresses.ts'
 import { awaitLogin, keptToken } from '../../services/net/socket-login.ts'
 import type { AgentService } from '../agent-service.ts'
@@ -98,6 +99,7 @@ export class MobileBridge {
     const server = process
       .getBuiltinModule('node:http')
       .createServer({ keepAlive: true, keepAliveInitialDelay: KEEP_ALIVE_MS })
+    limitConnections(server)
     server.on('request', (request, response) => {
       if (!this.extraHttp?.(request, response)) void answerPhoneSite(request, response, this.port)
     })

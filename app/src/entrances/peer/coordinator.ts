@@ -44,7 +44,8 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
   const host: PeerHost = { store, limits, isStarted, peers, emit, log }
 
   const getTimeoutMs = () => limits().peerSendTimeoutMs
-  const client = createPeerClient({ introduce, getPort: () => server.port(), getTimeoutMs })
+  const isTrusted = (peerId: string) => store.trustStatus(peerId) === 'allow'
+  const client = createPeerClient({ introduce, isTrusted, getPort: () => server.port(), getTimeoutMs })
   const outbound = createPeerOutbound(host, client, (peerId, claims) => leases.setPeerClaims(peerId, claims))
   const leases: PeerLeases = createPeerLeases(host, outbound.exchange, (path) => workspaceInfo(path || undefined).key)
   const sessions = createPeerSessions(host, deps.rpc)
@@ -54,7 +55,7 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
   const { trust, onEnvelope } = createPeerInbound(host, { sessions, turns, leases, outbound })
   const server: PeerServer = createPeerServer({
     introduce,
-    isTrusted: (peerId) => store.trustStatus(peerId) === 'allow',
+    isTrusted,
     envelopeLimits: () => ({ maxTextChars: limits().peerMaxMessageChars, maxTtlMs: limits().peerClaimTtlMs }),
     onEnvelope,
     log,

@@ -43,6 +43,8 @@ export interface Delivery {
 
 export interface PeerClientDeps {
   introduce(): Introduction
+  /** Absent: nobody is. */
+  isTrusted?(peerId: string): boolean
   getPort(): number
   /** For the handshake, and again for the acknowledgement. */
   getTimeoutMs(): number
@@ -54,7 +56,7 @@ export type PeerClient = ReturnType<typeof createPeerClient>
 export const staticPeerId = (peer: PeerTarget) => STATIC_ID_PREFIX + addressOf(peer)
 export const isStaticPeerId = (peerId: string) => peerId.startsWith(STATIC_ID_PREFIX)
 
-export function createPeerClient({ introduce, getPort, getTimeoutMs }: PeerClientDeps) {
+export function createPeerClient({ introduce, isTrusted, getPort, getTimeoutMs }: PeerClientDeps) {
   function converse(link: WebSocket, target: PeerTarget, env: PeerEnvelope, onMet?: (peerId: string) => void) {
     const { promise, resolve } = Promise.withResolvers<Delivery>()
     let peer: AnsweringPeer | undefined
@@ -76,7 +78,8 @@ export function createPeerClient({ introduce, getPort, getTimeoutMs }: PeerClien
       settle({ ok: false, error: cut(error, MAX_ERROR_CHARS) || 'PEER_REJECTED', data: fieldsOf(data) })
     }
 
-    link.on('open', () => link.send(JSON.stringify(createHello(introduce(), getPort()))))
+    const isFriend = isTrusted?.(target.peerId ?? '') === true
+    link.on('open', () => link.send(JSON.stringify(createHello(introduce(), getPort(), isFriend))))
     link.on('error', (error) => fail(codeOf(error) || 'WS_ERROR'))
     link.on('close', () => fail('CLOSED'))
     link.on('message', (data) => {

@@ -1,6 +1,7 @@
 // Finds the other agents of the subnet by UDP broadcast. Being found grants nothing.
 import { createSocket, type RemoteInfo, type Socket } from 'node:dgram'
 import { hostname } from 'node:os'
+import { createAllowance } from '../net/allowance.ts'
 import { subnetBroadcastAddresses } from '../net/lan-addresses.ts'
 import { staticPeerId } from './client.ts'
 import type { Sighting } from './peer-list.ts'
@@ -20,6 +21,9 @@ const SECOND_ANNOUNCEMENT_MS = 300
 const LONGEST_SWEEP_MS = 30_000
 /** Anybody can announce any number of ids. Who is listed already stays so. */
 const MAX_ENTRIES = 256
+/** Of one address, which may have several agents. */
+const MAX_PACKETS = 60
+const PACKET_WINDOW_MS = 10_000
 
 export interface PeerDiscoveryDeps {
   introduce(): Introduction
@@ -39,6 +43,7 @@ export function createPeerDiscovery(deps: PeerDiscoveryDeps) {
   const { discoveryPort, intervalMs, onChange } = deps
   const ttlMs = Math.max(deps.ttlMs, 2 * intervalMs)
   const table = new Map<string, Sighting>()
+  const senders = createAllowance(MAX_PACKETS, PACKET_WINDOW_MS)
   let self = deps.introduce()
   let socket: Socket | undefined
   let isBound = false
@@ -67,6 +72,7 @@ export function createPeerDiscovery(deps: PeerDiscoveryDeps) {
   }
 
   function receive(datagram: Buffer, { address: host }: RemoteInfo) {
+    if (!senders.take(host)) return
     const packet = parseFrame(String(datagram))
     if (packet?.t !== 'announce' && packet?.t !== 'here') return
     const identity = normalizeIdentity(packet)

@@ -1,8 +1,9 @@
 // Advisory leases on files and tasks. They block no write, and a peer that does not answer in time has no objection.
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
-import type { Delivery, PeerTarget } from './client.ts'
+import { type Delivery, isStaticPeerId, type PeerTarget } from './client.ts'
 import type { PeerHost } from './events.ts'
+import { decisionAbout } from './trust.ts'
 import {
   type EnvelopeInput,
   MAX_CLAIMS_PER_PEER,
@@ -49,7 +50,9 @@ export function createPeerLeases(
 
   const leaseOf = (fields: object | null, { peerId, name }: { peerId: string; name: string }) =>
     normalizeClaim({ ...fields, peerId, peerName: name }, limits().peerClaimTtlMs)
-  const targets = () => (isStarted() ? peers().filter(({ port }) => port) : [])
+  /** A lease names a file and says what is done with it: that is for machines that the user has let in or listed. */
+  const mayHear = (peerId: string) => isStaticPeerId(peerId) || decisionAbout(store, peerId) === 'allow'
+  const targets = () => (isStarted() ? peers().filter(({ port, peerId }) => port && mayHear(peerId)) : [])
   const ownClaimList = () => [...own.values()].filter(isLive)
   const claimsOf = (peerId: string) => declared.get(peerId)?.claims.filter(isLive) ?? []
   const announceChange = () => emit({ kind: 'claims-changed', claims: allClaims() })

@@ -3,8 +3,10 @@ import { once } from 'node:events'
 import type { IncomingMessage, Server, ServerResponse } from 'node:http'
 import type { Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
-import type { WebSocket } from 'ws'
+import type { RawData, WebSocket } from 'ws'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { createAllowance } from '../net/allowance.ts'
+import { limitConnections } from '../net/connection-limit.ts'
 import {
   createHelloOk,
   cut,
@@ -27,9 +29,9 @@ import {
 } from './wire.ts'
 
 const AUTH_TIMEOUT_MS = 15_000
-const MAX_CONNECTIONS = 128
-/** So that one machine can't shut the others out. */
-const MAX_CONNECTIONS_PER_HOST = 32
+/** What one address may ask while the user has not allowed it. */
+const STRANGER_CALLS = 120
+const STRANGER_WINDOW_MS = 10_000
 /** Answers that a client leaves unread. */
 const MAX_BACKLOG_BYTES = 256 * 1024
 
@@ -55,11 +57,13 @@ const pathOf = (request: IncomingMessage) => request.url?.split('?')[0]
 
 export function createPeerServer({ introduce, isTrusted, envelopeLimits, onEnvelope, log }: PeerServerDeps) {
   const links = new Map<WebSocket, InboundPeer | null>()
-  const sockets = new Map<Socket, string | undefined>()
+  const sockets = new Set<Socket>()
+  const strangers = createAllowance(STRANGER_CALLS, STRANGER_WINDOW_MS)
   let server: Server | undefined
   let boundPort = 0
 
   function answerHttp(request: IncomingMessage, response: ServerResponse) {
+    if (!strangers.take(request.socket.remoteAddress ?? '')) return request.socket.destroy()
     if (pathOf(request) !== '/api/peer/info')
       return response.writeHead(404, { 'Content-Type': 'text/plain; charset=utf-8' }).end('not found')
     const { peerId, name, workspace } = introduce()
@@ -69,10 +73,8 @@ export function createPeerServer({ introduce, isTrusted, envelopeLimits, onEnvel
   }
 
   function admit(socket: Socket) {
-    const host = socket.remoteAddress
-    if ([...sockets.values()].filter((other) => other === host).length >= MAX_CONNECTIONS_PER_HOST)
-      return void socket.destroy()
-    sockets.set(socket, host)
+    if (strangers.isSpent(socket.remoteAddress ?? '')) return void socket.destroy()
+    sockets.add(socket)
     socket.setTimeout(AUTH_TIMEOUT_MS).once('close', () => sockets.delete(socket))
   }
 
@@ -93,7 +95,7 @@ export function createPeerServer({ introduce, isTrusted, envelopeLimits, onEnvel
     const deadline = setTimeout(() => links.get(link) || link.close(4001, 'auth timeout'), AUTH_TIMEOUT_MS).unref()
     link.on('error', (error) => log(`peer client ws error: ${error.message}`))
     link.on('ping', () => dropIfClogged(link))
-    link.on('message', (data) => void receive(link, host, parseFrame(String(data))))
+    link.on('message', (data) => void receive(link, host, data))
     link.on('close', () => {
       clearTimeout(deadline)
       links.delete(link)
@@ -109,11 +111,13 @@ export function createPeerServer({ introduce, isTrusted, envelopeLimits, onEnvel
     if (link.readyState === link.OPEN) link.send(JSON.stringify(frame))
   }
 
-  async function receive(link: WebSocket, host: string, frame: Record<string, unknown> | null) {
+  async function receive(link: WebSocket, host: string, data: RawData) {
     if (link.readyState !== link.OPEN) return
+    const peer = links.get(link)
+    if (!isTrusted(peer?.peerId ?? '') && !strangers.take(host)) return link.terminate()
+    const frame = parseFrame(String(data))
     const refuse = (error: string, id?: unknown) =>
       send(link, { t: 'ack', id: cut(id, MAX_ID_LEN) || null, ok: false, error })
-    const peer = links.get(link)
     if (!frame) return refuse('BAD_JSON')
     if (frame.t === 'hello') return peer ? undefined : greet(link, host, frame)
     if (!peer) return refuse('NOT_AUTHED', frame.id)
@@ -150,7 +154,7 @@ export function createPeerServer({ introduce, isTrusted, envelopeLimits, onEnvel
     const lastPort = portBase + portTryCount - 1
     for (let port = portBase; port <= lastPort; port++) {
       const attempt = createServer(answerHttp).on('connection', admit).on('upgrade', upgrade)
-      attempt.maxConnections = MAX_CONNECTIONS
+      limitConnections(attempt)
       try {
         await once(attempt.listen(port, '0.0.0.0'), 'listening')
       } catch {
@@ -167,7 +171,7 @@ export function createPeerServer({ introduce, isTrusted, envelopeLimits, onEnvel
 
   function stop() {
     for (const link of links.keys()) link.close(1001, 'server stop')
-    for (const socket of sockets.keys()) socket.destroySoon()
+    for (const socket of sockets) socket.destroySoon()
     links.clear()
     server?.close()
     server = undefined

@@ -9,6 +9,7 @@ import type { PeerEnvelope } from './wire.ts'
 const PENDING_MAX = 5
 /** Anybody can make up any number of ids. Further peers are refused, and told that nothing is held. */
 const PENDING_PEERS_MAX = 32
+const PENDING_PEERS_OF_HOST_MAX = 8
 const PREVIEW_CHARS = 200
 
 interface Held {
@@ -45,15 +46,22 @@ export function createPeerTrust(
     return decision
   }
 
+  function hasRoomFor({ host }: InboundPeer) {
+    const waiting = [...pendingInbound.values()]
+    const ofHost = waiting.filter(([first]) => first?.peer.host === host)
+    return waiting.length < PENDING_PEERS_MAX && ofHost.length < PENDING_PEERS_OF_HOST_MAX
+  }
+
   /** Whether the envelope is held now. */
   function bufferUntrusted(peer: InboundPeer, env: PeerEnvelope) {
     const earlier = pendingInbound.get(peer.peerId)
-    if (!earlier && pendingInbound.size >= PENDING_PEERS_MAX) return false
+    if (!earlier && !hasRoomFor(peer)) return false
     if (earlier?.some((held) => held.env.id === env.id)) return true
     const held = [...(earlier ?? []), { peer, env, at: Date.now() }].slice(-PENDING_MAX)
     pendingInbound.set(peer.peerId, held)
     const { peerId, name, host, preview, count } = summaryOf(held)
-    emit({ kind: 'trust-request', peerId, peerName: name, host, preview, count })
+    // From then on nothing is new to the user: a stranger that never stops is asked about once.
+    if (earlier?.length !== PENDING_MAX) emit({ kind: 'trust-request', peerId, peerName: name, host, preview, count })
     return true
   }
 

@@ -163,15 +163,17 @@ export function normalizeIntroduction(given: Partial<Record<keyof Introduction, 
 }
 
 /** `port` is that of the sender's own server: the way back. */
-export function createHello(self: Introduction, port: number) {
-  return { t: 'hello' as const, v: PROTO_VERSION, ...normalizeIntroduction(self), port, at: Date.now() }
+export function createHello(self: Introduction, port: number, trusted: boolean) {
+  return { t: 'hello' as const, v: PROTO_VERSION, ...introductionTo(self, trusted), port, at: Date.now() }
+}
+
+export function createHelloOk(self: Introduction, trusted: boolean) {
+  return { t: 'hello_ok' as const, v: PROTO_VERSION, ...introductionTo(self, trusted), trusted, at: Date.now() }
 }
 
 /** Who is not trusted does not learn which files this machine is changing. */
-export function createHelloOk(self: Introduction, trusted: boolean) {
-  const shown = normalizeIntroduction({ ...self, claims: trusted ? self.claims : [] })
-  return { t: 'hello_ok' as const, v: PROTO_VERSION, ...shown, trusted, at: Date.now() }
-}
+const introductionTo = (self: Introduction, trusted: boolean) =>
+  normalizeIntroduction({ ...self, claims: trusted ? self.claims : [] })
 
 export type EnvelopeInput = Pick<PeerEnvelope, 'type'> &
   Partial<Pick<PeerEnvelope, 'id' | 'text' | 'hops' | 'inReplyTo' | 'claim' | 'roomId'>> & {

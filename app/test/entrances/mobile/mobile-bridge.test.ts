@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import { get } from 'node:http'
+import { connect, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { AgentService } from '../../../src/entrances/agent-service.ts'
@@ -83,6 +84,15 @@ test('serves the page and nothing beside it', async () => {
     const [response] = await once(get({ host, port: bridge.port, path, headers }), 'response')
     expect([response.resume().statusCode, response.headers['content-type']], path).toEqual([status, type])
   }
+})
+
+test('one machine can take only so many connections, each of which holds a file handle', async () => {
+  const { bridge, host } = createBridge()
+  await bridge.start()
+  const sockets = Array.from({ length: 100 }, () => connect(bridge.port, host).on('error', () => {}))
+  onTestFinished(() => sockets.forEach((socket) => void socket.destroy()))
+  const isEnded = (socket: Socket) => socket.closed || socket.readableEnded || socket.destroyed
+  await expect.poll(() => sockets.filter((socket) => !isEnded(socket.resume())).length).toBe(64)
 })
 
 test('without the token nothing is read, heard or done', async () => {

@@ -25,12 +25,12 @@ test('what a stranger sends is held until the user decides, and only so much of 
 
   for (const text of ['1', '2', '3', '4', '5', '6', '6'])
     expect(await say('eve', text)).toMatchObject({ error: 'NOT_TRUSTED', data: { decision: 'ask', pending: true } })
-  expect(bob.seen('trust-request').map(({ count }) => count)).toEqual([1, 2, 3, 4, 5, 5])
+  expect(bob.seen('trust-request').map(({ count }) => count)).toEqual([1, 2, 3, 4, 5])
   expect(await bob.rpc('memory.sessions_list', {})).toEqual([])
 
-  for (let stranger = 0; stranger < 31; stranger++) await say(`stranger${stranger}`, 'hi')
-  expect((await say('late', 'hi')).data).toEqual({ decision: 'ask', pending: false })
-  expect(bob.status().pendingTrust).toHaveLength(32)
+  for (let stranger = 0; stranger < 7; stranger++) await say(`stranger${stranger}`, 'hi')
+  expect((await say('late', 'hi')).data, 'of one address').toEqual({ decision: 'ask', pending: false })
+  expect(bob.status().pendingTrust).toHaveLength(8)
 
   expect(await bob.trustPeer('eve', 'allow')).toBe(5)
   expect((await say('eve', '6')).data).toEqual({ duplicate: true })
@@ -201,6 +201,10 @@ test('leases exclude until they are released or expire, whatever a silent peer d
     diagnostics: { holders: [{ peerName: 'bob', key: 'a.ts' }] },
   })
   expect(JSON.stringify([refusal, await ann.tool('peer_list', {})])).not.toContain('private words')
+
+  // Now that she knows who he is, a machine that she has not let in learns no more of what she does.
+  expect(await ann.claim({ ...file, key: 'secret.ts' })).toMatchObject({ ok: true })
+  expect(JSON.stringify(bob.status().claims)).not.toContain('secret')
 
   await acquaint(ann, bob)
   expect(await ann.tool('peer_list', {})).toMatchObject({ total: 1, peers: [{ claims: [{ note: 'private words' }] }] })

@@ -98,10 +98,11 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
   await row('bob').getByRole('button', { name: '发消息' }).click()
   await until(() => page.innerText('#peer-session-row')).toContain('当前会话已绑定对端：bob')
   await send(page, 'say hello')
-  await until(() => page.innerText('#peer-trust-overlay[open]')).toMatch(
+  await until(() => page.innerText('#peer-trust-overlay:popover-open')).toMatch(
     /bob 想与你的 agent 互通。\s*bob answers hello/,
   )
-  await page.keyboard.press('Escape')
+  expect(await page.evaluate(() => document.activeElement?.id), 'she can go on typing').toBe('chat-input')
+  await page.click('#peer-trust-close')
   await showPane()
   await until(() => row('bob').innerText()).toContain('待确认 1 条')
   expect(await chat()).toContain('已发给 bob，等对方回复…')

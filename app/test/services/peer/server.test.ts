@@ -78,6 +78,15 @@ test('every frame gets its answer, and a connection speaks only for the peer of 
   expect(await closed).toBe(1001)
 })
 
+test('a stranger that never stops is cut off, and so are its next connections', async () => {
+  const { bound } = await startServer(await freePort())
+  const { link, ask, closed } = await dial(bound)
+  await ask({ t: 'hello', peerId: 'eve' })
+  for (let count = 0; count < 200; count++) link.send('{}')
+  expect(await closed).toBe(1006)
+  await expect(fetch(`http://127.0.0.1:${bound}/api/peer/info`)).rejects.toThrow()
+})
+
 test('it takes a free port, tells who listens, and lets no web page in', async () => {
   const { bound } = await startServer(await freePort())
   expect((await startServer(bound, 1)).bound).toBe(0)

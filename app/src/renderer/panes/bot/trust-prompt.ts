@@ -1,4 +1,5 @@
-// Asks the user about each machine that writes for the first time, one after another, wherever the user is.
+// Asks the user once about each machine that writes for the first time, one after another, wherever the user is. The
+// question never takes the focus: a stranger could make typing impossible with it.
 
 import type { PendingTrustItem } from '../../../services/peer/events.ts'
 import type { TrustStatus } from '../../../services/peer/store.ts'
@@ -13,32 +14,36 @@ import { peerLastStatus } from './peer-state.ts'
 
 type PeerTrustRequest = Pick<PendingTrustItem, 'peerId' | 'name' | 'preview'>
 
-/** The dialog shows the first. */
+/** The card shows the first. */
 const peerTrustQueue = new Map<string, PeerTrustRequest>()
+const asked = new Set<string>()
 
-const dialog = () => $<HTMLDialogElement>('peer-trust-overlay')
+const card = () => $('peer-trust-overlay')
 const peerTrustCurrent = () => peerTrustQueue.values().next().value
 
 function renderPeerTrustPrompt() {
   const request = peerTrustCurrent()
-  if (!request) return dialog().close()
+  if (!request) return card().hidePopover()
   $('peer-trust-lead').textContent = t('peer_trust_lead', request.name || request.peerId)
   $('peer-trust-preview').textContent = request.preview
   $('peer-trust-preview').hidden = !request.preview
   $('peer-trust-auto-turn').hidden = peerLastStatus?.autoTurn === false // it is on unless the user has switched it off
-  if (!dialog().open) dialog().showModal()
+  card().showPopover()
 }
 
 export function enqueuePeerTrustRequest(request: PeerTrustRequest) {
   const queued = peerTrustQueue.get(request.peerId)
+  if (!queued && asked.has(request.peerId)) return
+  asked.add(request.peerId)
   peerTrustQueue.set(request.peerId, { ...request, preview: request.preview || queued?.preview || '' })
   if (!queued) renderPeerTrustPrompt()
 }
 
 function dropRequest(peerId: string) {
+  const hadFocus = card().contains(document.activeElement)
   peerTrustQueue.delete(peerId)
   renderPeerTrustPrompt()
-  $('peer-trust-close').focus() // a key that is pressed once too often must not allow the next machine
+  if (hadFocus) $('peer-trust-close').focus() // a key that is pressed once too often must not allow the next machine
 }
 
 /** The machine stays at the top of the list, and can be decided there. */
@@ -62,6 +67,7 @@ export async function decidePeerTrust(peerId: string, decision: TrustStatus) {
 export async function clearPeerTrust(peerId: string) {
   const answer = await answerOf(bridge.peerUntrust(peerId))
   if (!answer.ok) return showFailure('peer_toast_revoke_failed', reasonOf(answer))
+  asked.delete(peerId)
   await refreshPeerPanel()
   showAgentToast(t('peer_toast_revoked'), t('peer_toast_revoked_hint'))
 }
@@ -73,12 +79,11 @@ export function initPeerTrustPrompt() {
       if (request && clicks < 2) void decidePeerTrust(request.peerId, decision) // a double click decides about one machine
     })
   $('peer-trust-close').addEventListener('click', dismissPeerTrustPrompt)
-  dialog().addEventListener('keydown', (event) => {
+  card().addEventListener('keydown', (event) => {
     event.stopPropagation() // Escape closes nothing else, and stops no turn
     if (event.key !== 'Escape') return
     event.preventDefault()
     dismissPeerTrustPrompt()
   })
-  dialog().addEventListener('cancel', () => setTimeout(dismissPeerTrustPrompt)) // the focus had left its buttons
   onPageEvent('zolvar:language-change', renderPeerTrustPrompt)
 }

@@ -1,0 +1,26 @@
+// How often each address on the network may call on this machine, so that one that never stops can't keep it busy.
+
+/** Addresses can be made up too. */
+const MAX_ADDRESSES = 4096
+
+export function createAllowance(maxCalls: number, windowMs: number) {
+  const calls = new Map<string, number>()
+  let windowEnd = 0
+
+  function callsOf(address: string) {
+    if (Date.now() >= windowEnd) calls.clear()
+    return calls.get(address) ?? (calls.size < MAX_ADDRESSES ? 0 : maxCalls)
+  }
+
+  return {
+    isSpent: (address: string) => callsOf(address) >= maxCalls,
+    /** False when the address has had its share of this window. */
+    take(address: string) {
+      const count = callsOf(address)
+      if (count >= maxCalls) return false
+      if (!calls.size) windowEnd = Date.now() + windowMs
+      calls.set(address, count + 1)
+      return true
+    },
+  }
+}
