@@ -1,6 +1,5 @@
 // Finds the part of a page that is its content, and gives its text.
 import { HTMLElement, type Node, parse, TextNode } from 'node-html-parser'
-import { oneLine } from '../../foundation/base/unknown-value.ts'
 import { collapseWhitespace } from './text.ts'
 
 const words = (list: string) => list.trim().split(/\s+/)
@@ -87,41 +86,98 @@ const isSemantic = (element: HTMLElement) =>
 
 const minimumLengthOf = (element: HTMLElement) => (isSemantic(element) ? 1 : MIN_GUESSED_CHARS)
 
-function rawTextOf(node: Node, shieldCode = (code: string) => code): string {
-  if (node instanceof TextNode) return node.text
-  if (!(node instanceof HTMLElement) || SILENT_TAGS.has(tagOf(node))) return ''
-  const inner = node.childNodes.map((child) => rawTextOf(child, shieldCode)).join('')
-  if (tagOf(node) === 'pre') return `\n${shieldCode(inner)}\n`
-  return BLOCK_TAGS.has(tagOf(node)) ? `\n${inner}\n` : inner
+/** These two, which are no characters of any text, stand for the blanks of code, which keeps its indentation. */
+const shieldCode = (code: string) => code.replaceAll(' ', '\uFDD0').replaceAll('\t', '\uFDD1')
+const unshieldCode = (text: string) => text.replaceAll('\uFDD0', ' ').replaceAll('\uFDD1', '\t')
+
+/** `visit` is told where the text of an element begins, and called again where it ends. */
+function rawTextOf(
+  node: Node,
+  codeText: (code: string) => string,
+  visit?: (element: HTMLElement, at: number) => (end: number) => void,
+): string {
+  const pieces: string[] = []
+  let length = 0
+  const add = (piece: string) => {
+    pieces.push(piece)
+    length += piece.length
+  }
+  function walk(node: Node, isCode: boolean) {
+    if (node instanceof TextNode) return add(isCode ? codeText(node.text) : node.text)
+    if (!(node instanceof HTMLElement) || SILENT_TAGS.has(tagOf(node))) return
+    const leave = visit?.(node, length)
+    const isPre = tagOf(node) === 'pre'
+    const edge = isPre || BLOCK_TAGS.has(tagOf(node)) ? '\n' : ''
+    add(edge)
+    for (const child of node.childNodes) walk(child, isCode || isPre)
+    add(edge)
+    leave?.(length)
+  }
+  walk(node, false)
+  return pieces.join('')
 }
 
-/** Code keeps its indentation: these two, which are no characters of any text, stand for its blanks meanwhile. */
-function blockTextOf(node: Node): string {
-  const text = rawTextOf(node, (code) => code.replaceAll(' ', '\uFDD0').replaceAll('\t', '\uFDD1'))
-  return collapseWhitespace(text).replaceAll('\uFDD0', ' ').replaceAll('\uFDD1', '\t').trimEnd()
+const blockTextOf = (node: Node) => unshieldCode(collapseWhitespace(rawTextOf(node, shieldCode))).trimEnd()
+
+interface Range {
+  start: number
+  end: number
+  /** Its links are those from here to there in the page's order. */
+  firstLink: number
+  lastLink: number
 }
 
-const textLength = (node: Node) => oneLine(rawTextOf(node)).length
-
-function scoreOf(candidate: HTMLElement): number {
-  const length = textLength(candidate)
-  if (length < minimumLengthOf(candidate)) return 0
-  const inLinks = candidate.querySelectorAll('a').reduce((sum, link) => sum + textLength(link), 0)
-  return (length - inLinks) * (isSemantic(candidate) ? SEMANTIC_BONUS : 1)
-}
-
+/** Reads the page once, however deep the candidates lie in each other. */
 function pickContainer(root: HTMLElement): HTMLElement | undefined {
-  const candidates = new Set<HTMLElement>()
+  const candidates = new Map<HTMLElement, Range | null>()
   for (const selector of MAIN_SELECTORS) {
-    for (const element of root.querySelectorAll(selector)) candidates.add(element)
+    for (const element of root.querySelectorAll(selector)) candidates.set(element, null)
     if (candidates.size >= ENOUGH_CANDIDATES) break
   }
+  if (!candidates.size) return undefined
+
+  const links: Range[] = []
+  function visit(element: HTMLElement, start: number) {
+    const range = { start, end: start, firstLink: links.length, lastLink: 0 }
+    if (tagOf(element) === 'a') links.push(range)
+    if (candidates.has(element)) candidates.set(element, range)
+    return (end: number) => void Object.assign(range, { end, lastLink: links.length })
+  }
+  const text = rawTextOf(root, (code) => code, visit)
+  const lengthOf = lengthsOnOneLine(text)
+  const linkTotals = [0]
+  for (const link of links) linkTotals.push(linkTotals.at(-1)! + lengthOf(link))
+
   let best: { element?: HTMLElement; score: number } = { score: 0 }
-  for (const element of candidates) {
-    const score = scoreOf(element)
+  for (const [element, range] of candidates) {
+    const length = range ? lengthOf(range) : 0
+    if (!range || length < minimumLengthOf(element)) continue
+    const ownLink = tagOf(element) === 'a' ? 1 : 0
+    const inLinks = linkTotals[range.lastLink]! - linkTotals[range.firstLink + ownLink]!
+    const score = (length - inLinks) * (isSemantic(element) ? SEMANTIC_BONUS : 1)
     if (score > best.score) best = { element, score }
   }
   return best.element
+}
+
+/** Answers how long a part of the text is with single blanks, and none at its ends. */
+function lengthsOnOneLine(text: string) {
+  /** Before each place: the letters, and the gaps that have begun. */
+  const letters = new Uint32Array(text.length + 1)
+  const gaps = new Uint32Array(text.length + 1)
+  for (let at = 0, isGap = false; at < text.length; at++) {
+    const wasGap = isGap
+    isGap = /\s/.test(text[at]!)
+    letters[at + 1] = letters[at]! + (isGap ? 0 : 1)
+    gaps[at + 1] = gaps[at]! + (isGap && !wasGap ? 1 : 0)
+  }
+  const stepAt = (counts: Uint32Array, at: number) => counts[at + 1]! - counts[at]!
+  return ({ start, end }: Pick<Range, 'start' | 'end'>) => {
+    const inside = letters[end]! - letters[start]!
+    if (!inside) return 0
+    const endsInGap = 1 - stepAt(letters, end - 1)
+    return inside + gaps[end]! - gaps[start]! - stepAt(gaps, start) - endsInGap
+  }
 }
 
 function isNoise(element: HTMLElement): boolean {

@@ -1,6 +1,8 @@
 // A GET request to the internet in which every address passes the guard, also that of each redirect.
+import type { Dispatcher } from 'undici'
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { assertSafeUrl } from './url-guard.ts'
+import { codeOf } from '../../foundation/base/unknown-value.ts'
+import { assertSafeUrl, lookupPublic } from './url-guard.ts'
 
 const MAX_REDIRECTS = 5
 const PROXY_VARIABLES = ['https_proxy', 'HTTPS_PROXY', 'http_proxy', 'HTTP_PROXY']
@@ -29,7 +31,7 @@ export async function guardedFetch(
 ): Promise<GuardedResponse> {
   let url = assertSafeUrl(rawUrl)
   for (let redirects = 0; ; redirects++) {
-    const { status, headers, body } = await getByProxy(url, {
+    const { status, headers, body } = await getGuarded(url, {
       signal,
       headers: await headersFor?.(url),
       redirect: 'manual',
@@ -49,14 +51,30 @@ interface GetOptions {
   redirect: 'manual'
 }
 
-let proxyAgent: import('undici').EnvHttpProxyAgent | undefined
+const hasProxy = () => PROXY_VARIABLES.some((name) => process.env[name])
+
+let proxyAgent: Dispatcher | undefined
+let guardedAgent: Dispatcher | undefined
 
 /** Through the proxy that the environment names, if any. It guards nothing. */
 export async function getByProxy(url: string, options: GetOptions) {
-  if (!PROXY_VARIABLES.some((name) => process.env[name])) return fetch(url, options)
+  if (!hasProxy()) return fetch(url, options)
   const undici = await import('undici')
   proxyAgent ??= new undici.EnvHttpProxyAgent({ proxyTunnel: false }) // many proxies open tunnels only for https
   return undici.fetch(url, { ...options, dispatcher: proxyAgent })
+}
+
+/** A proxy resolves the names itself, so there the text of the address has to do. */
+async function getGuarded(url: string, options: GetOptions) {
+  if (hasProxy()) return getByProxy(url, options)
+  const undici = await import('undici')
+  guardedAgent ??= new undici.Agent({ connect: { lookup: lookupPublic } })
+  try {
+    return await undici.fetch(url, { ...options, dispatcher: guardedAgent })
+  } catch (error) {
+    const { cause } = Object(error)
+    throw codeOf(cause) === 'URL_NOT_ALLOWED' ? cause : error
+  }
 }
 
 async function readUpTo(body: AsyncIterable<Uint8Array> | null, maxBytes: number) {

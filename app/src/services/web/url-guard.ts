@@ -1,4 +1,6 @@
-// Which addresses the program may request on another's word. It judges the text of an address and looks no name up.
+// Which addresses the program may request on another's word: by their text, and by what their names resolve to.
+import dns from 'node:dns'
+import { isIPv6, type LookupFunction } from 'node:net'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 
@@ -27,6 +29,19 @@ export function safeUrlOrNull(rawUrl: unknown, base?: string): string | null {
   } catch {
     return null // the caller only asks whether
   }
+}
+
+const isPublic = ({ address }: dns.LookupAddress) =>
+  safeUrlOrNull(`http://${isIPv6(address) ? `[${address}]` : address}/`) !== null
+
+/** In place of the system's own look-up: a connection that is made with it leads to no inner address. */
+export const lookupPublic: LookupFunction = (host, options, done) => {
+  dns.lookup(host, { ...options, all: true }, (error, found) => {
+    const allowed = error ? [] : found.filter(isPublic)
+    const [first] = allowed
+    if (!first) return done(error ?? notAllowed(`不允许访问内网地址（${host}）`), '')
+    options.all ? done(null, allowed) : done(null, first.address, first.family)
+  })
 }
 
 /** A dot at the end names the same host. */

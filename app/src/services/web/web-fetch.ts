@@ -1,8 +1,9 @@
 // Turns one web address into text for the model.
 import { clipped } from '../../foundation/base/clipped.ts'
-import { type ExtractedContent, extractMainContent, isNestedTooDeep } from './extract.ts'
+import type { PageText } from './page-text.ts'
+import { readPage } from './read-page.ts'
 import { createCache } from './result-cache.ts'
-import { clampMaxChars, htmlToText } from './text.ts'
+import { clampMaxChars } from './text.ts'
 import { type RequestOptions, request, sessionOf, type WebResponse } from './transport.ts'
 
 export interface WebFetchOptions extends RequestOptions {
@@ -10,11 +11,6 @@ export interface WebFetchOptions extends RequestOptions {
   /** 'plain' gives the text of the whole page. */
   mode?: unknown
   skipCache?: boolean
-}
-
-export interface PageText extends Partial<Pick<ExtractedContent, 'title' | 'matched'>> {
-  mode: ExtractedContent['mode'] | 'raw'
-  text: string
 }
 
 export type FetchedPage = Omit<WebResponse, 'body'> & PageText & { cached: boolean; truncated: boolean; length: number }
@@ -45,7 +41,7 @@ export async function webFetch(rawUrl: string, options: WebFetchOptions = {}): P
   const { body, ...facts } = response
   const where = { url, status, contentType: facts.contentType }
   if (status >= 400) return failed(where, statusFailure(status))
-  const content = pageTextOf(response, isPlain)
+  const content = await readPage({ ...response, isPlain })
   if (!content) return failed(where, contentTypeFailure(facts.contentType))
 
   const text = clipped(content.text, maxChars)
@@ -53,14 +49,6 @@ export async function webFetch(rawUrl: string, options: WebFetchOptions = {}): P
   const page = { ...facts, cached: false, ...content, text, truncated, length: text.length }
   if (!facts.truncatedBody) fetchCache.set(key, page)
   return page
-}
-
-/** Null for what is no text. */
-function pageTextOf({ body, contentType }: WebResponse, isPlain: boolean): PageText | null {
-  const isHtml = contentType ? /html/i.test(contentType) : /^\s*<(!doctype|html)/i.test(body.slice(0, 200))
-  if (isHtml && (isPlain || isNestedTooDeep(body))) return { mode: 'plain', text: htmlToText(body) }
-  if (isHtml) return extractMainContent(body)
-  return !contentType || /json|text|xml|javascript|csv/i.test(contentType) ? { mode: 'raw', text: body } : null
 }
 
 const failed = (where: { url: string; status: number }, failure: WebFailure): WebFetchResult => ({

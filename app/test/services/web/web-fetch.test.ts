@@ -1,6 +1,9 @@
-import { expect, test, vi } from 'vitest'
+import dns from 'node:dns'
+import { isIPv6 } from 'node:net'
+import { expect, type Mock, test, vi } from 'vitest'
 import { extractMainContent } from '../../../src/services/web/extract.ts'
 import { htmlToText } from '../../../src/services/web/text.ts'
+import { lookupPublic } from '../../../src/services/web/url-guard.ts'
 import { webFetch } from '../../../src/services/web/web-fetch.ts'
 import { startInternet } from '../../fixtures/network/internet.ts'
 
@@ -65,6 +68,22 @@ test('every hop passes the guard, and gets only its own cookies', async () => {
   expect(requests.map(({ url }) => url.pathname)).not.toContain('/admin')
 })
 
+test('a name that leads to an inner address is refused, and the others connect to just what was judged', async () => {
+  for (const name of ['http_proxy', 'https_proxy', 'HTTP_PROXY', 'HTTPS_PROXY']) vi.stubEnv(name, '')
+  const inner = ['127.0.0.1', '10.1.2.3', '::1', '::ffff:192.168.0.1', 'fd00::1'].map((address) => ({
+    address,
+    family: isIPv6(address) ? 6 : 4,
+  }))
+  const found = vi.spyOn(dns, 'lookup') as unknown as Mock
+  found.mockImplementation((_host, _options, done) => done(null, inner))
+  expect(await webFetch('http://rebound.example/')).toMatchObject({ errorCode: 'URL_NOT_ALLOWED', retryable: false })
+
+  found.mockImplementation((_host, _options, done) => done(null, [...inner, { address: '192.0.2.1', family: 4 }]))
+  const answer = vi.fn()
+  lookupPublic('mixed.example', { all: true }, answer)
+  expect(answer).toHaveBeenCalledWith(null, [{ address: '192.0.2.1', family: 4 }])
+})
+
 const GBK_CHINA = Buffer.from([0xd6, 0xd0])
 
 test.for([
@@ -82,6 +101,23 @@ test.for([
 ] as const)('an answer %i of type "%s"', async ([status, type, body, result]) => {
   await startInternet((_, response) => response.writeHead(status, type ? { 'content-type': type } : {}).end(body))
   expect(await webFetch('https://example.com/', { skipCache: true })).toMatchObject(result)
+})
+
+test('a page that is made to be slow is read all the same, and holds nothing up', async () => {
+  const nested = `<title>T</title>${'<div class="content">'.repeat(900)}${'word '.repeat(100_000)}`
+  const bodies = [`${nested}${'</div>'.repeat(900)}`, `<article>${'<p>x'.repeat(700_000)}`]
+  await startInternet(({ pathname }, response) =>
+    response.writeHead(200, { 'content-type': 'text/html' }).end(bodies[Number(pathname.slice(1))]),
+  )
+  let turns = 0
+  const clock = setInterval(() => turns++, 1)
+  for (const page of [0, 1]) {
+    turns = 0
+    const read = await webFetch(`http://slow.example/${page}`)
+    expect(read).toMatchObject({ ok: true, text: expect.stringMatching(/^(word|x\s+x)/) })
+    expect(turns, 'while it was read').toBeGreaterThan(5)
+  }
+  clearInterval(clock)
 })
 
 test('an endless body is cut, a silent one and a broken one fail', async () => {
