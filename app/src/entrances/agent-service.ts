@@ -2,6 +2,7 @@
 // program, and tells its listeners how they go. It also answers the phone's reads, so that the phone never holds a key.
 
 import { EventEmitter } from 'node:events'
+import { isKnownWorkspace } from '../agent/tool-calls/workspace-consent.ts'
 import type {
   AgentServiceTask,
   AgentServiceTaskCancel,
@@ -77,9 +78,8 @@ export interface TraceQuery {
   messageId?: number
 }
 
-export type TranscriptionInput = Partial<
-  Record<'audioBase64' | 'mimeType' | 'filename' | 'model' | 'language' | 'baseUrl' | 'apiKey', string>
->
+/** No address: the answer of any machine that this one reaches would go back to whoever asks. */
+export type TranscriptionInput = Partial<Record<'audioBase64' | 'mimeType' | 'filename' | 'model' | 'language', string>>
 
 const limitOf = (given: unknown, byDefault: number, max: number) =>
   typeof given === 'number' && Number.isFinite(given) ? Math.min(max, Math.max(1, Math.floor(given))) : byDefault
@@ -145,7 +145,11 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
   async #settleSession(input: AgentServiceTaskInput): Promise<string> {
     const gateway = this.#gateway
     const declared = trimmed(input.workspacePath)
-    const workspacePath = declared || gateway.getWorkspace().workspacePath || null
+    const shown = gateway.getWorkspace().workspacePath
+    const workspacePath = declared || shown || null
+    // The agent may write in a workspace unasked, and nobody at this machine sees which one is meant.
+    if (declared && declared !== shown && !(await isKnownWorkspace(gateway, declared)))
+      throw codedError('WORKSPACE_UNKNOWN', `这个目录还没有在电脑上用过，请先在电脑端打开它：${declared}`)
     const sessionId = trimmed(input.sessionId)
     if (!sessionId) {
       const created = await gateway.invokeRpc('memory.session_create', { title: input.title, workspacePath })
@@ -289,16 +293,14 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
     const audioBase64 = trimmed(input.audioBase64)
     if (!audioBase64) throw codedError('MISSING_AUDIO', 'audioBase64 必填')
     const config = resolveSpeechApiConfig(loadModelSettings(this.#userDataPath))
-    const ownUrl = trimmed(input.baseUrl)
-    const baseUrl = ownUrl || config.baseUrl
-    if (!baseUrl) throw codedError('MISSING_BASE_URL', '未配置 API Base URL（请在电脑端模型设置中填写）')
+    if (!config.baseUrl) throw codedError('MISSING_BASE_URL', '未配置 API Base URL（请在电脑端模型设置中填写）')
     return this.#gateway.invokeRpc('speech.transcribe', {
-      ...(!ownUrl && requestOptionsFrom(config)),
+      ...requestOptionsFrom(config),
       audioBase64,
       mimeType: input.mimeType,
       filename: input.filename,
-      baseUrl,
-      apiKey: trimmed(input.apiKey) || (ownUrl ? '' : config.apiKey), // the stored key goes only to the stored address
+      baseUrl: config.baseUrl,
+      apiKey: config.apiKey,
       model: trimmed(input.model) || config.model,
       language: trimmed(input.language ?? config.language),
     })

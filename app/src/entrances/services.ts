@@ -8,6 +8,7 @@ import { setLoopRunnerLog } from '../agent/run/loop-runner.ts'
 import { setMutateQueueLog } from '../agent/tool-calls/mutate-queue.ts'
 import { createMainToolBridge } from '../agent/tool-calls/tool-bridge-main.ts'
 import type { MainTurnContext } from '../agent/turn/main-turn.ts'
+import { restrictAccess } from '../foundation/base/restrict-access.ts'
 import { messageOf } from '../foundation/base/unknown-value.ts'
 import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
 import { ensureAgentHomeDirs } from '../foundation/home/agent-home.ts'
@@ -47,6 +48,7 @@ export type Services = ReturnType<typeof createServices>
 
 /** The caller starts the gateway, once it has given it what only its own program has. */
 export function createServices({ userData, log, secretStorage, coreBridge, gatewayOptions }: ServiceOptions) {
+  restrictAccess(userData, 0o700) // it holds every conversation, and the gateway's socket
   setLoopRunnerLog(log.warn)
   setMutateQueueLog(log.warn)
   setModelSettingsEncryptor(secretStorage) // before anything that reads the model settings

@@ -1,9 +1,9 @@
 // The address of the gateway's private endpoint. Listeners and clients both take it from here.
 
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { connect, type Socket } from 'node:net'
-import { dirname, join, resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import { restrictAccess } from '../foundation/base/restrict-access.ts'
 
 const SOCKET_FILE = 'gateway.sock'
@@ -86,14 +86,7 @@ export function removeStaleUnixSocket(endpoint: GatewayEndpoint): boolean {
   }
 }
 
-/** The folder's mode keeps others from replacing the socket; the socket's own mode only governs who may connect. */
-export function prepareSocketDir(endpoint: GatewayEndpoint) {
-  if (endpoint.transport !== 'unix') return
-  const dir = dirname(endpoint.path)
-  mkdirSync(dir, { recursive: true, mode: 0o700 })
-  restrictAccess(dir, 0o700)
-}
-
+/** The mode of its folder, the data directory, keeps others from replacing it. */
 export function restrictSocketFile(endpoint: GatewayEndpoint) {
   if (endpoint.transport === 'unix') restrictAccess(endpoint.path, 0o600)
 }

@@ -20,7 +20,6 @@ import {
   describeLocalGatewayEndpoint,
   type GatewayEndpoint,
   isEndpointListening,
-  prepareSocketDir,
   removeStaleUnixSocket,
   restrictSocketFile,
 } from './endpoint.ts'
@@ -85,7 +84,6 @@ export function createSocketServer({ endpoint, userDataPath, log, getHandlers, i
     } else if (endpoint.transport === 'pipe') {
       listener.listen(endpoint.path, () => log(`local gateway ${where} (private pipe)`))
     } else {
-      prepareSocketDir(endpoint)
       void listenUnix(listener, endpoint.path)
     }
   }

@@ -1,5 +1,6 @@
 // Standard output belongs to the program's results: replies, events and what a command was asked for.
 
+import { printable } from '../foundation/base/printable.ts'
 import { codeOf, fieldsOf, messageOf, stackOf } from '../foundation/base/unknown-value.ts'
 import type { HeadlessLogger } from './log.ts'
 
@@ -25,7 +26,7 @@ let replyIsOpen = false
 export const replyStream = {
   write(text: string) {
     replyIsOpen = !text.endsWith('\n')
-    return stdout.write(text)
+    return stdout.write(stdout.isTTY ? printable(text) : text)
   },
   /** Ends a line that was begun. */
   end() {
@@ -38,7 +39,7 @@ export const logStream = {
   write(text: string) {
     const isShared = stdout.isTTY && process.stderr.isTTY
     if (isShared) replyStream.end()
-    return process.stderr.write(text)
+    return process.stderr.write(printable(text))
   },
 }
 

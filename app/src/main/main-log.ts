@@ -1,5 +1,6 @@
 // The desktop program's log: a file in the data directory, and standard error for what went wrong.
 import { join } from 'node:path'
+import { printable } from '../foundation/base/printable.ts'
 import type { Log } from '../foundation/logs/log.ts'
 import { getRotatingLog } from '../foundation/logs/rotating-log.ts'
 
@@ -15,7 +16,7 @@ export function openMainLog(userData: string): MainLog {
   process.stderr.on('error', () => {}) // the terminal may be gone; the file has the line
 
   const writer = (level: 'error' | 'warn' | 'info') => (message: string) => {
-    const line = `[${localTime(new Date())}] [${level}] ${message}\n`
+    const line = `[${localTime(new Date())}] [${level}] ${printable(message)}\n`
     file?.write(line)
     if (level !== 'info') process.stderr.write(line)
   }

@@ -29,7 +29,11 @@ test('a task is pinned to its session’s workspace, and one that cannot run is 
   gateway.setWorkspace(later)
   await service.submitTask({ text: 'go', sessionId })
   expect(await gateway.invokeRpc('memory.session_get', { sessionId })).toMatchObject({ workspacePath: shown })
-  await service.submitTask({ text: 'go', sessionId, workspacePath: declared })
+  const toFolder = () => service.submitTask({ text: 'go', sessionId, workspacePath: declared })
+  await expect(toFolder()).rejects.toMatchObject({ code: 'WORKSPACE_UNKNOWN' })
+  const { id } = await gateway.invokeRpc('memory.session_create', { workspacePath: declared })
+  await gateway.invokeRpc('memory.message_append', { sessionId: id, role: 'user', content: 'hi' })
+  await toFolder()
   expect(await gateway.invokeRpc('memory.session_get', { sessionId })).toMatchObject({ workspacePath: declared })
 })
 

@@ -180,7 +180,11 @@ test('the core gets one configuration at a time, and the last one is the current
 
 test('a stricter mode takes back what was approved', () => {
   const { gateway, log, userDataPath } = createGateway({ sandboxModeOverride: 'read-only' })
-  expect(existsSync(join(userDataPath, 'host-permissions.json'))).toBe(false)
+  const file = join(userDataPath, 'host-permissions.json')
+  expect(existsSync(file)).toBe(false)
+  // Another permission neither ends nor stores a mode that holds for this run.
+  expect(gateway.setPermissions({ camera: true })).toMatchObject({ camera: true, sandboxMode: 'read-only' })
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ camera: true, sandboxMode: 'workspace-write' })
   const modes = [
     [{ unrestrictedPaths: true, sandboxMode: 'read-only' }, 'danger-full-access', true],
     [{ fsRead: false }, 'danger-full-access', true],

@@ -28,7 +28,7 @@ export function openPlansFile(userData: string, onDamage: (message: string) => v
   const path = join(userData, PLANS_FILE)
   let plans: PlanRecord[] = []
   let knownStamp = ''
-  /** The file is damaged and could not be moved: a write would destroy it. */
+  /** The file can't be read, or is damaged and could not be moved: a write would destroy it. */
   let damage: unknown
 
   function stamp() {
@@ -36,8 +36,8 @@ export function openPlansFile(userData: string, onDamage: (message: string) => v
     return stats ? `${stats.ino}:${stats.mtimeMs}:${stats.size}` : ''
   }
 
-  function parse(): PlanRecord[] {
-    const stored = fieldsOf(JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, ''))).plans
+  function parse(text: string): PlanRecord[] {
+    const stored = fieldsOf(JSON.parse(text.replace(/^\uFEFF/, ''))).plans
     if (!Array.isArray(stored)) throw new Error('plans 不是列表')
     return stored.map((raw, at) => {
       const plan = normalizePlan(raw)
@@ -61,11 +61,18 @@ export function openPlansFile(userData: string, onDamage: (message: string) => v
   function read(): readonly PlanRecord[] {
     const seen = stamp()
     if (seen === knownStamp) return plans
+    let text: string
+    try {
+      text = seen && readFileSync(path, 'utf8')
+    } catch (error) {
+      damage = error // it may be sound, and is tried again at the next read
+      return plans
+    }
     knownStamp = seen
     damage = undefined
     plans = []
     try {
-      if (seen) plans = parse()
+      if (seen) plans = parse(text)
     } catch (error) {
       keepAside(error)
     }

@@ -17,7 +17,7 @@ function namedWorkspace(tool: string, args: ToolArgs) {
 }
 
 /** Letter for letter: on most systems a folder that differs in case is another one. */
-async function isKnownWorkspace(gateway: GatewayCaller, path: string) {
+export async function isKnownWorkspace(gateway: GatewayCaller, path: string) {
   const rows = await gateway.invokeRpc('memory.sessions_list', { limit: KNOWN_WORKSPACE_LIMIT }).catch(() => [])
   return rows.some((row) => row.workspacePath === path || row.workspaceProjectPath === path)
 }

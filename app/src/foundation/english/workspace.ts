@@ -48,6 +48,11 @@ export const WORKSPACE_PHRASES: Phrases = {
   '当前对话有远程任务正在运行，等它结束再切本地目录':
     'A remote task is running in this conversation; switch to a local folder when it has ended',
   目录不存在或无法访问: 'The folder does not exist or can’t be read',
+  '这个目录还没有在电脑上用过，请先在电脑端打开它：{}':
+    'This folder has never been opened on the computer; open it there first: {}',
+  '仓库的 .git/config 里有无法停用的程序设置（名称含“=”），已拒绝在其中运行 git':
+    'The repository’s .git/config names a program that can’t be switched off (its name has an “=”), so git was not run there',
+  '不是普通文件，或文件过大：{}': 'Not a regular file, or too large: {}',
   文件不存在或无法读取: 'The file does not exist or can’t be read',
   不是普通文件: 'Not a regular file',
   文件超过可读取大小上限: 'The file is too large to read',

@@ -1,9 +1,9 @@
 // The model settings file: the protection of its keys, and what follows when it changes.
 
-import { existsSync, readFileSync, realpathSync } from 'node:fs'
+import { realpathSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicCopyFileSync, atomicWriteFileSync } from '../base/atomic-file.ts'
-import { readJsonFile } from '../base/json-file.ts'
+import { isDamagedRecord, readJsonFile } from '../base/json-file.ts'
 import { isRecord, messageOf } from '../base/unknown-value.ts'
 import { createSecretStore, damagedCopyPath, type SecretEncryptor } from '../home/secret-store.ts'
 import { MODEL_SETTINGS_FILE, type ModelSettings } from './model-api-config.ts'
@@ -129,8 +129,7 @@ export function saveModelSettings(userData: string, settings: unknown) {
   const file = join(userData, MODEL_SETTINGS_FILE)
   const before = readJsonFile(file)
   // A slip in a file edited by hand must not cost the keys in it.
-  if (!isRecord(before) && existsSync(file) && readFileSync(file, 'utf8').trim())
-    atomicCopyFileSync(damagedCopyPath(file), file)
+  if (isDamagedRecord(file)) atomicCopyFileSync(damagedCopyPath(file), file)
   const normal = normalizeModelSettings(settings)
   writeSettings(file, protectKeys({ ...normal }, isRecord(before) ? before : {}))
 }

@@ -88,7 +88,7 @@ export interface GatewayRootsOptions {
   log?: (line: string) => void
   /** Instead of the stored record. */
   permissions?: Partial<HostPermissions> | null
-  /** For this process only; never stored by the construction. */
+  /** For this process only; never stored. */
   sandboxModeOverride?: string | null
 }
 
@@ -131,12 +131,16 @@ export function createGatewayRoots(
   { workspaces, approvals, onChange }: GatewayRootsDeps,
 ) {
   const permissionsPath = resolve(userDataPath, PERMISSIONS_FILE)
-  const stored = options.permissions ?? loadPermissions(permissionsPath)
-  let permissions = options.sandboxModeOverride
-    ? withSandboxMode(stored, options.sandboxModeOverride)
-    : normalizePermissions(stored)
+  let stored = normalizePermissions(options.permissions ?? loadPermissions(permissionsPath))
+  /** Until the user chooses a mode. */
+  let modeOverride = options.sandboxModeOverride
+  let permissions = permissionsInForce()
   /** Kept between changes, because some calls ask once for each of many files. */
   let roots: { readable: string[]; writable: string[] } | null = null
+
+  function permissionsInForce() {
+    return modeOverride ? withSandboxMode(stored, modeOverride) : stored
+  }
 
   function currentRoots() {
     roots ??= { readable: collectReadRoots(), writable: collectWritableRoots() }
@@ -255,10 +259,12 @@ export function createGatewayRoots(
   function setPermissions(next: Partial<HostPermissions> | null | undefined): HostPermissions {
     const incoming = next && typeof next === 'object' ? next : {}
     // A stored `unrestrictedPaths` would read as a new wish to open everything.
-    const merged = { ...stripDerivedPermissions(permissions), ...incoming }
+    const merged = { ...stripDerivedPermissions(stored), ...incoming }
     const before = getSandboxMode()
     const record = incoming.unrestrictedPaths === true ? merged : withSandboxMode(merged, merged.sandboxMode)
-    permissions = savePermissions(permissionsPath, record)
+    stored = savePermissions(permissionsPath, record)
+    if (incoming.sandboxMode || incoming.unrestrictedPaths === true) modeOverride = null
+    permissions = permissionsInForce()
     const after = getSandboxMode()
     if (SANDBOX_MODES.indexOf(after) < SANDBOX_MODES.indexOf(before)) {
       approvals.clearAll()

@@ -1,8 +1,9 @@
 // Navigation through language servers: definitions, references, hover and symbols, as small records with paths relative
 // to the workspace and places counted from 1. A failure is an answer with a code, so that callers can try other means.
 
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import { readPlainText } from '../../foundation/base/plain-file.ts'
 import { withSlashes } from '../../foundation/base/slashes.ts'
 import { fieldsOf, isGiven, listOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
@@ -95,7 +96,7 @@ export async function queryLspPosition(query: LspQuery, clients: Clients): Promi
   const { languageId, serverKey } = language
   let text: string
   try {
-    text = await readFile(absPath, 'utf8')
+    text = readPlainText(absPath)
   } catch (error) {
     return lspFailure('LSP_READ_FAILED', messageOf(error))
   }

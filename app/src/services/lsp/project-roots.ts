@@ -1,9 +1,9 @@
 // Which tools a folder is set up for, and which project a file belongs to, both by marker files.
 
-import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isFile } from '../../foundation/base/is-file.ts'
 import { readJsonFile } from '../../foundation/base/json-file.ts'
+import { plainTextOrEmpty } from '../../foundation/base/plain-file.ts'
 import { fieldsOf } from '../../foundation/base/unknown-value.ts'
 import type { ScanEngine } from './checkers/findings.ts'
 import type { ServerKey } from './language-registry.ts'
@@ -36,11 +36,7 @@ const MARKERS: Record<ScanEngine, { files: string[]; also?(folder: string): bool
 }
 
 function pyprojectHas(folder: string, header: string): boolean {
-  try {
-    return readFileSync(join(folder, 'pyproject.toml'), 'utf8').toLowerCase().includes(header)
-  } catch {
-    return false
-  }
+  return plainTextOrEmpty(join(folder, 'pyproject.toml')).toLowerCase().includes(header)
 }
 
 function manifestHas(folder: string, field: string, packages: string[]): boolean {

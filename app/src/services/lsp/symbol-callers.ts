@@ -1,6 +1,6 @@
 // Who in a workspace calls a symbol: by a language server's call hierarchy, and where that gives nothing, by references.
-import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import { readPlainText } from '../../foundation/base/plain-file.ts'
 import { fieldsOf, messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { indexOfIdentifier, lineOf } from '../files/symbol-text.ts'
 import type { ClientPool } from './client-pool.ts'
@@ -62,7 +62,7 @@ export async function resolveSymbolCallers(
     site.line === line && fileKey(resolve(root, site.callerPath)) === fileKey(absPath)
 
   try {
-    const text = await readFile(absPath, 'utf8')
+    const text = readPlainText(absPath)
     const lineText = lineOf(text, line)
     const character = [indexOfIdentifier(lineText, name), lineText.indexOf(name)].find((index) => index >= 0) ?? 0
     const timeoutMs = query.timeoutMs || DEFAULT_RESOLVE_TIMEOUT_MS

@@ -1,9 +1,9 @@
 // The file `mcp.json`. People edit it by hand, so whatever it holds is read without a failure.
 
-import { existsSync, renameSync } from 'node:fs'
+import { renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../../../foundation/base/atomic-file.ts'
-import { readJsonFile } from '../../../foundation/base/json-file.ts'
+import { isDamagedRecord } from '../../../foundation/base/json-file.ts'
 import { fieldsOf, isRecord, listOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { type FileForm, readHandWrittenFile } from '../../../foundation/home/hand-written-file.ts'
 import { damagedCopyPath } from '../../../foundation/home/secret-store.ts'
@@ -50,7 +50,7 @@ export function loadMcpStore(userDataPath: string): McpStoreDocument {
 export function saveMcpStore(userDataPath: string, { enabled, custom, removed, overrides }: McpStoreDocument) {
   const path = join(userDataPath, MCP_SERVERS_FILE)
   // One stray comma must not cost the user all servers.
-  if (existsSync(path) && !isRecord(readJsonFile(path))) renameSync(path, damagedCopyPath(path))
+  if (isDamagedRecord(path)) renameSync(path, damagedCopyPath(path))
   const stored = {
     version: 1,
     enabled: Object.fromEntries(enabled),

@@ -1,7 +1,7 @@
 // Which files of the root an import means. What lies outside, such as a package, means none.
 import { join as joinNative, posix } from 'node:path'
+import { plainTextOrEmpty } from '../../../foundation/base/plain-file.ts'
 import { languageOf, type SourceLanguage } from '../../../foundation/workspace/source-files.ts'
-import { textIn } from './walk.ts'
 
 const { basename, dirname, join } = posix
 
@@ -73,7 +73,8 @@ export function createImportResolver(root: string, files: ReadonlyMap<string, un
   }
 
   const go: Resolver = (specifier, from) => {
-    const moduleIn = (folder: string) => /^module\s+(\S+)/m.exec(textIn(joinNative(root, folder, 'go.mod')))?.[1] ?? ''
+    const moduleIn = (folder: string) =>
+      /^module\s+(\S+)/m.exec(plainTextOrEmpty(joinNative(root, folder, 'go.mod')))?.[1] ?? ''
     for (const folder of upwards(dirname(from))) {
       const module = goModules.getOrInsertComputed(folder, moduleIn)
       if (module && `${specifier}/`.startsWith(`${module}/`))

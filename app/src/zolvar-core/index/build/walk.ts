@@ -1,8 +1,9 @@
 // Finds the files of a root that an index covers: not what git ignores, nor dependencies, build output or secrets.
 // Links are not followed: they may lead in a circle, or out of the workspace.
-import { type Dirent, existsSync, lstatSync, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs'
+import { type Dirent, existsSync, lstatSync, readdirSync, realpathSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, relative, resolve, sep } from 'node:path'
+import { plainTextOrEmpty } from '../../../foundation/base/plain-file.ts'
 import { type GitignoreRule, isGitIgnored, parseGitignoreLines } from '../../../foundation/workspace/path-patterns.ts'
 import { isGraphSourcePath, shouldSkipDir, shouldSkipFile } from '../../../foundation/workspace/source-files.ts'
 import type { IndexKind } from '../database.ts'
@@ -129,24 +130,17 @@ function rulesFromAbove(root: string): { prefix: string; rules: GitignoreRule[] 
 
 /** A worktree has a file in the place of `.git`, which leads to the repository. */
 function commonGitDir(top: string): string {
-  const linked = /^gitdir: (.+)$/m.exec(textIn(join(top, '.git')))?.[1]
-  return linked ? resolve(top, linked, textIn(resolve(top, linked, 'commondir')).trim()) : join(top, '.git')
+  const linked = /^gitdir: (.+)$/m.exec(plainTextOrEmpty(join(top, '.git')))?.[1]
+  return linked ? resolve(top, linked, plainTextOrEmpty(resolve(top, linked, 'commondir')).trim()) : join(top, '.git')
 }
 
 function userExcludesFile(): string {
-  const named = /^\s*excludesfile\s*=\s*"?([^"\r\n]+)/im.exec(textIn(join(homedir(), '.gitconfig')))?.[1]?.trim()
+  const named = /^\s*excludesfile\s*=\s*"?([^"\r\n]+)/im
+    .exec(plainTextOrEmpty(join(homedir(), '.gitconfig')))?.[1]
+    ?.trim()
   return (
     named?.replace(/^~/, homedir()) ?? join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'git/ignore')
   )
 }
 
-const rulesIn = (file: string, baseRel: string) => parseGitignoreLines(textIn(file), baseRel)
-
-/** Empty for what is missing or no plain file: a repository may bring a link to a device. */
-export function textIn(file: string): string {
-  try {
-    return statSync(file).isFile() ? readFileSync(file, 'utf8') : ''
-  } catch {
-    return ''
-  }
-}
+const rulesIn = (file: string, baseRel: string) => parseGitignoreLines(plainTextOrEmpty(file), baseRel)
