@@ -8,7 +8,7 @@ import type { ClientChannel } from 'ssh2'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
-import { inFolder, shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
+import { inFolder } from '../../foundation/workspace/remote-path.ts'
 import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
 import {
   attachExecSettlement,
@@ -74,16 +74,15 @@ const GREETING_MAX_CHARS = 2000
 
 // ---- What the host is sent ---------------------------------------------------------------------------------------
 
-/**
- * One command line that every login shell passes on unchanged, whatever its rules are: of the characters that some shell
- * reads in its own way between single quotes, none is left.
- */
-function shellLine(program: string): string {
-  const word = program.replaceAll('%', '%%').replace(/[\0-\x1f\x7f\\'!]/g, (character) => {
+/** For `printf`. Of the characters that some shell reads in its own way between single quotes, none is left. */
+const encode = (text: string) =>
+  text.replaceAll('%', '%%').replace(/[\0-\x1f\x7f\\'!]/g, (character) => {
     return `\\${character.charCodeAt(0).toString(8).padStart(3, '0')}`
   })
-  return `exec /bin/sh -c 'eval "$(printf "$1")"' sh '${word}'`
-}
+
+/** One command line that every login shell passes on unchanged, whatever its rules are. */
+const shellLine = (program: string, command = '') =>
+  `exec /bin/sh -c 'eval "$(printf "$1")"' sh '${encode(program)}' '${encode(command)}'`
 
 /** Printed before the command on both streams: what the start-up files say comes before it. */
 const BEGIN = '\x02zolvar\x02'
@@ -106,9 +105,11 @@ exec 3<&-`
  */
 function commandLine(command: string, loginFiles: boolean): string {
   const script = `${SAY_BEGIN}; ${SAY_BEGIN} >&2\n(\n${command}\n)`
-  return shellLine(`${LISTEN}
-export SHLVL=2 ZOLVAR_COMMAND=${shellQuoteSingle(script)}
-exec bash ${loginFiles ? '-lc' : '-c'} 'eval "unset ZOLVAR_COMMAND; $ZOLVAR_COMMAND"'`)
+  const program = `${LISTEN}
+ZOLVAR_COMMAND=$(printf "$2") SHLVL=2
+export ZOLVAR_COMMAND SHLVL
+exec bash ${loginFiles ? '-lc' : '-c'} 'eval "unset ZOLVAR_COMMAND; $ZOLVAR_COMMAND"'`
+  return shellLine(program, script)
 }
 
 /** What a stream brings after the beginning of the command. */

@@ -162,6 +162,7 @@ testSsh.for(LOGIN_SHELLS)(
         stdout: `${folder}\n`,
         stderr: `a\\nb|it's|!!|完|${'长'.repeat(20_000)}|`,
       })
+    expect(await ssh.exec(`echo ${"'a' ".repeat(8000)} | wc -w`)).toMatchObject({ stdout: '8000\n' })
     expect(await ssh.exec('setsid bash -c "echo inner"')).toMatchObject({ stdout: 'inner\n', stderr: '' })
     expect(await ssh.exec('rm -rf build; echo ran', `${folder}/gone`)).toMatchObject({ code: 2, stdout: '' })
   },
