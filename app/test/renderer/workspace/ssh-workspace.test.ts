@@ -1,6 +1,6 @@
 // A workspace on a real SSH host, from the first connect on, with the real pack.
 import { execFileSync } from 'node:child_process'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished } from 'vitest'
 import type { ScriptedAnswer, ScriptedCall } from '../../fixtures/agent/model-service.ts'
@@ -77,7 +77,11 @@ testSsh('a folder on a server is worked in as one of this machine', async () => 
   await page.click('#ssh-connect-submit')
   await page.getByText(`${host.username}@127.0.0.1:${host.port}`).waitFor()
   expect(await page.textContent('#ssh-key-fingerprint')).toMatch(/^SHA256:[\w+/]{43}$/)
+  renameSync(host.authorizedKeys, `${host.authorizedKeys}.away`)
   await page.getByRole('button', { name: '信任并连接' }).click()
+  await page.getByText('SSH 登录被服务器拒绝').waitFor()
+  renameSync(`${host.authorizedKeys}.away`, host.authorizedKeys)
+  await page.click('#ssh-connect-submit') // the fields are there again, and the key is known by now
   await until(() => page.inputValue('#remote-dir-path')).toBe(host.home)
   await page.fill('#remote-dir-path', '/no/such')
   await page.press('#remote-dir-path', 'Enter')
