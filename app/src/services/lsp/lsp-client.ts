@@ -26,6 +26,7 @@ const CONFIGURATION_QUIET_MS = 150
 const CONFIGURATION_POLL_MS = 50
 const CONFIGURATION_MAX_MS = 2000
 const MAX_CALL_HIERARCHY_ITEMS = 4
+const MISSING_IMPORT_RE = /^reportMissing(?:Imports|ModuleSource)$/
 const LOG_LINES_PER_MINUTE = 200
 
 /** "Created" makes a server look for imports anew, so it is also said of a file that it has not heard of. */
@@ -98,9 +99,12 @@ export class LspClient {
   private readonly openDocuments = new Map<string, OpenDocument>()
   /** Files that the server has heard of. */
   private readonly toldFiles = new Set<string>()
+  /** Files with an import that the Python server did not find. */
+  private readonly unresolvedFiles = new Set<string>()
   private connection?: ServerConnection
   private initPromise?: Promise<ServerConnection>
   private lastConfigurationAt = -Infinity
+  private tellsVersions = false
 
   constructor({ spec, workspaceRoot, serverKey, userDataPath, log }: LspClientOptions) {
     this.spec = spec
@@ -248,8 +252,11 @@ export class LspClient {
     if (method === 'window/logMessage' && message) this.log(`[lsp log] ${textOf(message).slice(0, 200)}`)
     const path = method === 'textDocument/publishDiagnostics' && pathOfUri(uri)
     const document = path && this.openDocuments.get(fileKey(path))
-    // Some servers say 0 for "no version".
-    if (!document || (typeof version === 'number' && version > 0 && version !== document.version)) return
+    if (!document) return
+    const hasVersion = typeof version === 'number' && version > 0 // some servers say 0 for "no version"
+    // Without one, a server that tells them speaks of the document that an earlier check has closed.
+    if (hasVersion ? version !== document.version : this.tellsVersions) return
+    this.tellsVersions ||= hasVersion
     document.diagnostics = listOf(diagnostics).map(normalizeDiagnostic)
     if (document.diagnostics.length) this.log(`[lsp] diag ${document.diagnostics.length} 条 ← ${fileKey(path)}`)
     for (const wait of document.waits) wait.onPublished()
@@ -285,16 +292,26 @@ export class LspClient {
     // The server watches over an open document by itself, and would not even answer.
     if (!keep && open && this.mayStaySilent(open) && open.cleanText === request.text && open.text === request.text)
       return []
+    this.lookForImportsAnew(request.absPath)
     const document = this.sendDocument(server, request, keep)
     const isBrief = !keep && this.mayStaySilent(document) // a turn may be waiting for it
     try {
       const timeoutMs = Math.min(request.timeoutMs, isBrief ? STILL_CLEAN_MS : LONGEST_TIMER_MS)
       const diagnostics = await this.waitForDiagnostics(server, document, timeoutMs)
       document.cleanText = diagnostics.length ? undefined : request.text
+      if (diagnostics.some(({ code }) => MISSING_IMPORT_RE.test(code)))
+        this.unresolvedFiles.add(fileKey(request.absPath))
       return diagnostics
     } finally {
       if (!document.isKept) this.closeDocument(request.absPath)
     }
+  }
+
+  /** The package may be installed by now, in a folder that nobody watches. */
+  private lookForImportsAnew(absPath: string) {
+    if (!this.unresolvedFiles.delete(fileKey(absPath))) return
+    this.toldFiles.delete(fileKey(absPath))
+    this.noteFileChange(absPath)
   }
 
   /** The TypeScript server publishes nothing for a document that was clean and still is. */
