@@ -26,7 +26,7 @@ const FORGET = `forget() { quietly git worktree remove --force --force "$PWD/$wt
 const ENSURE = `${FORGET}
   base_ref=$1 checkout=$2 user=$3
   shift 3
-  note_use() { [ -z "$user" ] || echo "$user" > "\${wt%/*}/${USED_NOTE}"; }
+  note_use() { [ -z "$user" ] || echo "$user" > "\${wt%/*}/${USED_NOTE}" || true; }
   place=$(git rev-parse --is-inside-work-tree --show-prefix 2> /dev/null) || answer WT_NOT_GIT
   [ "$place" = true ] || answer WT_NOT_TOP
   if [ $state = stray ] && quietly rmdir "$wt"; then state=missing; fi
