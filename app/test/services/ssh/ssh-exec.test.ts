@@ -148,7 +148,7 @@ describe.skipIf(!sshAvailable)('commands on an SSH host', () => {
 
 testSsh.for(LOGIN_SHELLS)(
   '%s as the login shell passes every command on as it is, and its greetings stay out',
-  async (loginShell) => {
+  async (loginShell, context) => {
     await using server = await startSshServer({ loginShell })
     const ssh = createSshSessionManager()
     onTestFinished(() => ssh.disconnect())
@@ -165,6 +165,12 @@ testSsh.for(LOGIN_SHELLS)(
     expect(await ssh.exec(`echo ${"'a' ".repeat(8000)} | wc -w`)).toMatchObject({ stdout: '8000\n' })
     expect(await ssh.exec('setsid bash -c "echo inner"')).toMatchObject({ stdout: 'inner\n', stderr: '' })
     expect(await ssh.exec('rm -rf build; echo ran', `${folder}/gone`)).toMatchObject({ code: 2, stdout: '' })
+
+    let screen = ''
+    const shell = await openShell(context, ssh, { cwd: folder, cols: 300, onData: (text) => void (screen += text) })
+    shell.write(`printf '<%s>' "$PWD"\n`)
+    await waitUntil(() => screen.includes(`<${folder}>`))
+    shell.kill()
   },
 )
 
