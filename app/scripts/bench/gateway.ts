@@ -29,7 +29,7 @@ async function inWorkspace<T>(run: (workspace: Workspace) => Promise<T>): Promis
   const file = join(cwd, 'file.ts')
   writeFileSync(file, TEXT)
   const gateway = createLocalGateway({ userDataPath: core.dataDir, readableDir: join(core.dataDir, 'readable') })
-  gateway.setRustCore(core.bridge)
+  gateway.setCore(core.bridge)
   gateway.setSessionWorkspaceContext(SESSION, cwd)
   await gateway.syncCoreConfig()
   try {

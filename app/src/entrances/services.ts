@@ -61,7 +61,7 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
   const gateway = createLocalGateway({
     userDataPath: userData,
     readableDir,
-    rustCore: coreBridge,
+    coreBridge,
     log: log.info,
     logDebug: log.debug,
     createLspDiagnosticsService,

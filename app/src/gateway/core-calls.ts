@@ -13,7 +13,7 @@ type Fields<M extends CoreMethod> = { [K in keyof CoreParams<M>]?: CoreParams<M>
 export type CoreCalls = ReturnType<typeof createCoreCalls>
 
 export function createCoreCalls(getCore: () => CoreBridge | null) {
-  async function requireRustCore<M extends CoreMethod>(
+  async function requireCore<M extends CoreMethod>(
     method: M,
     params: Fields<M>,
     timeoutMs?: number,
@@ -28,7 +28,7 @@ export function createCoreCalls(getCore: () => CoreBridge | null) {
   }
 
   /** Null on any failure: the caller has another way. */
-  async function invokeRustCore<M extends CoreMethod>(
+  async function invokeCore<M extends CoreMethod>(
     method: M,
     params: Fields<M>,
     timeoutMs?: number,
@@ -47,7 +47,7 @@ export function createCoreCalls(getCore: () => CoreBridge | null) {
     }
   }
 
-  return { requireRustCore, invokeRustCore }
+  return { requireCore, invokeCore }
 }
 
 function describe(error: unknown): { code: string; message: string } {

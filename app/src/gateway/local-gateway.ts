@@ -42,7 +42,7 @@ export interface GatewayOptions extends GatewayRootsOptions, WorkspaceServices {
   /** For frequent lines of little interest. */
   logDebug?: (line: string) => void
   requestSandboxApproval?: SandboxApprovalChannel | null
-  rustCore?: CoreBridge | null
+  coreBridge?: CoreBridge | null
 }
 
 export interface GatewayEvent {
@@ -57,7 +57,7 @@ export function createLocalGateway(options: GatewayOptions) {
   const endpoint = resolveLocalGatewayEndpoint({ userDataPath })
   const eventSinks = new Set<(payload: GatewayEvent) => void>()
   let isStopped = false
-  let core = options.rustCore ?? null
+  let core = options.coreBridge ?? null
 
   // What only the desktop has.
   let browser: BrowserService | null = null
@@ -89,7 +89,7 @@ export function createLocalGateway(options: GatewayOptions) {
     },
     isSshConnected: ssh.isConnected,
     getSshManager: (target) => ssh.getManager(target) ?? ssh.getFollowing(),
-    getRustCore: () => core,
+    getCore: () => core,
     publish: broadcastEvent,
   })
   const workspaces = createWorkspaces({
@@ -287,7 +287,7 @@ export function createLocalGateway(options: GatewayOptions) {
     /** Resolves when the core has the current settings. */
     syncCoreConfig,
     syncRemoteIndexCoreConfig,
-    setRustCore(bridge: CoreBridge | null) {
+    setCore(bridge: CoreBridge | null) {
       core = bridge
       void syncCoreConfig()
     },

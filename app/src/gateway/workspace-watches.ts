@@ -43,7 +43,7 @@ export interface WorkspaceWatchesDeps {
   mayRunPrograms: () => boolean
   isSshConnected: (target: SshTarget) => boolean
   getSshManager: (target: SshTarget) => SshSession | null
-  getRustCore: () => CoreBridge | null
+  getCore: () => CoreBridge | null
   publish: (event: string, data: object) => void
 }
 export type WorkspaceWatches = ReturnType<typeof createWorkspaceWatches>
@@ -85,8 +85,8 @@ export function createWorkspaceWatches(services: WorkspaceServices, deps: Worksp
     log,
     getWorkspaceRoot,
     watchOf: (root) => indexWatcher?.watchOf(root) ?? null,
-    async invokeRustCore(method, params, timeoutMs) {
-      const core = deps.getRustCore()
+    async invokeCore(method, params, timeoutMs) {
+      const core = deps.getCore()
       if (!core?.isReady()) return null
       return core.invoke(method, params, timeoutMs).catch(() => null)
     },

@@ -49,13 +49,13 @@ export async function awaitCore(core: StartingCore | null, deps: CoreWatchDeps):
 }
 
 /** A core that ends is started again only at the user's word: one that keeps crashing would else do so for ever. */
-export function watchCore(core: CoreBridge, deps: CoreWatchDeps & { gateway: Pick<LocalGateway, 'setRustCore'> }) {
+export function watchCore(core: CoreBridge, deps: CoreWatchDeps & { gateway: Pick<LocalGateway, 'setCore'> }) {
   async function offerRestart(reason: string) {
     const choice = await tell(deps, TEXTS.ended, reason, [TEXTS.restart, TEXTS.close])
     if (choice !== 0 || deps.quit.hasBegun()) return
     try {
       await core.start()
-      deps.gateway.setRustCore(core) // sends it its configuration
+      deps.gateway.setCore(core) // sends it its configuration
     } catch (error) {
       await offerRestart(messageOf(error))
     }

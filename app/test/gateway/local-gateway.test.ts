@@ -32,7 +32,7 @@ test('a session works in its own workspace or in none, never in the one that ano
   const { gateway, home, a, b } = createGateway()
   let readable: string[] | undefined = []
   const configure = async ({ workspace_roots }: CoreConfig) => void (readable = workspace_roots)
-  gateway.setRustCore({ isReady: () => false, configure } as unknown as CoreBridge)
+  gateway.setCore({ isReady: () => false, configure } as unknown as CoreBridge)
   gateway.setWorkspace(a)
   expect(gateway.getWorkspace()).toMatchObject({ kind: 'local', workspacePath: a, displayPath: a })
   await gateway.syncCoreConfig()
@@ -127,7 +127,7 @@ test('an SSH workspace keeps its worktree, its forwards and its host as long as 
 
 test('a call is bound to the stored workspace of its session, and fails as its handler does', async () => {
   await using core = await startRealCore()
-  const { gateway, a } = createGateway({ rustCore: core.bridge, userDataPath: core.dataDir })
+  const { gateway, a } = createGateway({ coreBridge: core.bridge, userDataPath: core.dataDir })
   await gateway.syncCoreConfig()
   const { invokeRpc } = gateway
   const { id } = (await invokeRpc('memory.session_create', { title: 't', workspacePath: a })) as { id: string }
@@ -143,7 +143,7 @@ test('a call is bound to the stored workspace of its session, and fails as its h
     code: 'REMOTE_TARGET_UNRESOLVED',
     retryable: false,
   })
-  gateway.setRustCore({
+  gateway.setCore({
     isReady: () => true,
     configure: async () => ({}),
     invoke: () => new Promise(() => {}),
@@ -162,7 +162,7 @@ test('the core gets one configuration at a time, and the last one is the current
     return new Promise<void>((done) => settle.push(done))
   }
   const { gateway, a, b } = createGateway()
-  gateway.setRustCore({ isReady: () => false, configure } as unknown as CoreBridge)
+  gateway.setCore({ isReady: () => false, configure } as unknown as CoreBridge)
   gateway.setSessionWorkspaceContext('s1', a)
   gateway.setSessionWorkspaceContext('s2', b)
   expect(sent).toHaveLength(1)

@@ -35,8 +35,8 @@ export function resolveZolvarCoreBinary(): string | null {
   return candidates.find(isFile) ?? null
 }
 
-export function isRustCoreEnabled(): boolean {
+export function isCoreEnabled(): boolean {
   return process.env.ZOLVAR_CORE !== '0' && resolveZolvarCoreBinary() !== null
 }
 
-export const findCore = () => (isRustCoreEnabled() ? resolveZolvarCoreBinary() : null)
+export const findCore = () => (isCoreEnabled() ? resolveZolvarCoreBinary() : null)

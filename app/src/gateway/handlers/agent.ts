@@ -16,7 +16,7 @@ function only<T extends object, K extends keyof T>(params: T, ...fields: K[]) {
   return Object.fromEntries(fields.map((field) => [field, params[field]])) as Pick<T, K>
 }
 
-export function createAgentHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDeps, 'requireRustCore' | 'ctx'>) {
+export function createAgentHandlers({ requireCore, ctx }: Pick<RpcHandlerDeps, 'requireCore' | 'ctx'>) {
   function shaped<T>(row: T): T {
     return shapeTraceForDisplay(row, {
       thoughtHeadChars: getAgentLimit('traceDisplayThoughtHeadChars', ctx.userDataPath),
@@ -26,13 +26,13 @@ export function createAgentHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDep
 
   return {
     'agent.run_upsert': async (params: CoreParams<'agent.run_upsert'>) =>
-      requireRustCore(
+      requireCore(
         'agent.run_upsert',
         only(params, 'id', 'sessionId', 'userMessageId', 'assistantMessageId', 'status', 'summary', 'stateSnapshot'),
       ),
 
     'agent.plan_save': async (params: CoreParams<'agent.plan_save'>) =>
-      requireRustCore(
+      requireCore(
         'agent.plan_save',
         only(
           params,
@@ -50,13 +50,13 @@ export function createAgentHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDep
       ),
 
     'agent.steps_save': async (params: CoreParams<'agent.steps_save'>) =>
-      requireRustCore('agent.steps_save', only(params, 'planId', 'runId', 'sessionId', 'steps', 'status')),
+      requireCore('agent.steps_save', only(params, 'planId', 'runId', 'sessionId', 'steps', 'status')),
 
     'agent.state_get': async ({ sessionId }: { sessionId?: string }) =>
-      requireRustCore('agent.state_get', { sessionId: String(sessionId ?? '') }),
+      requireCore('agent.state_get', { sessionId: String(sessionId ?? '') }),
 
     'agent.trace_save': async (params: CoreParams<'agent.trace_save'>) =>
-      requireRustCore(
+      requireCore(
         'agent.trace_save',
         only(
           params,
@@ -74,12 +74,12 @@ export function createAgentHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDep
       ),
 
     'agent.trace_get': async ({ runId, messageId, shape }: CoreParams<'agent.trace_get'> & TraceShape) => {
-      const row = await requireRustCore('agent.trace_get', { runId, messageId })
+      const row = await requireCore('agent.trace_get', { runId, messageId })
       return shape === 'display' ? shaped(row) : row
     },
 
     'agent.traces_get': async ({ runIds, shape }: CoreParams<'agent.traces_get'> & TraceShape) => {
-      const answer = await requireRustCore('agent.traces_get', { runIds })
+      const answer = await requireCore('agent.traces_get', { runIds })
       if (shape !== 'display') return answer
       const rows = Object.entries(answer?.rows ?? {}).map(([runId, row]) => [runId, shaped(row)] as const)
       return { ...answer, rows: Object.fromEntries(rows) }

@@ -69,7 +69,7 @@ const waitForTurn: InOrder = async (fileKey, change) => inFileOrder(await fileKe
 export function createFsHandlers(deps: RpcHandlerDeps) {
   const { ctx, resolveFsTarget, cwdForCall, readRootsForCall, writeRootsForCall } = deps
   const { assertFsReadEnabled, assertFsWriteEnabled, assertSandboxWritable } = deps
-  const { invokeRustCore, readAllowedTextFile, sidecarReadOpts } = deps
+  const { invokeCore, readAllowedTextFile, sidecarReadOpts } = deps
 
   const readablePath = ({ path, base }: FsTarget) =>
     assertAllowedPath(normalizeFilePathInput(path, base), readRootsForCall())
@@ -77,7 +77,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
   // ---- Reading -------------------------------------------------------------------------------------------------
 
   async function readThroughCore(path: string, encoding?: string, window?: ReadWindow) {
-    const read = await invokeRustCore('fs.read_file', { filePath: path, encoding, ...window })
+    const read = await invokeCore('fs.read_file', { filePath: path, encoding, ...window })
     return read ?? readAllowedTextFile(path, encoding, window)
   }
 
@@ -106,7 +106,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 
   /** Never an empty list for want of a folder: the agent would take it that nothing was made and make it again. */
   async function listLocalFolder(path: string): Promise<DirEntry[]> {
-    const rows = await invokeRustCore('fs.list_dir', { dirPath: path })
+    const rows = await invokeCore('fs.list_dir', { dirPath: path })
     if (rows?.length) return rows
     const refuse = (message: string, cause?: unknown) =>
       codedError('FS_LIST_FAILED', `${message}: ${path}`, { cause, path })

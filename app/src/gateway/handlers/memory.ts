@@ -47,13 +47,13 @@ function handoffWithProjectWorkspace(answer: HandoffRow | null): HandoffRow | nu
   return { ...answer, workspacePath: projectWorkspacePath(workspacePath) || workspacePath || null }
 }
 
-export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDeps, 'requireRustCore' | 'ctx'>) {
+export function createMemoryHandlers({ requireCore, ctx }: Pick<RpcHandlerDeps, 'requireCore' | 'ctx'>) {
   async function resolveProjectScope(workspacePath: unknown) {
     const given = trimmed(workspacePath)
     if (!given) return { scope: '', projectId: 0, rootPath: '', aliased: false }
     const root = projectWorkspacePath(given) || given
     const gitOrigin = readGitRemoteUrl(root) || null
-    const found = await requireRustCore('memory.project_resolve', { path: root, gitOrigin })
+    const found = await requireCore('memory.project_resolve', { path: root, gitOrigin })
     return {
       scope: textOf(found?.scope),
       projectId: Number(found?.projectId) || 0,
@@ -66,17 +66,17 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     // ---- Sessions ----
 
     'memory.session_create': async ({ title, workspacePath }: Params<'memory.session_create'>) =>
-      requireRustCore('memory.session_create', {
+      requireCore('memory.session_create', {
         title: textOrLeftOut(title),
         workspacePath: normalizeWorkspacePath(workspacePath),
       }),
 
     'memory.session_get': async ({ sessionId }: Params<'memory.session_get'>) =>
-      (await requireRustCore('memory.session_get', { sessionId: textOf(sessionId) })) ?? null,
+      (await requireCore('memory.session_get', { sessionId: textOf(sessionId) })) ?? null,
 
     /** The project path groups sessions: each may work in a worktree of its own. */
     'memory.sessions_list': async ({ limit, archived }: Params<'memory.sessions_list'>) => {
-      const rows = await requireRustCore('memory.sessions_list', {
+      const rows = await requireCore('memory.sessions_list', {
         limit: bounded(limit, 1, 100, 40),
         archived: !!archived,
       })
@@ -85,7 +85,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     },
 
     'memory.touch_session': async ({ sessionId, title }: Params<'memory.touch_session'>) => {
-      const answer = await requireRustCore('memory.touch_session', { sessionId: textOf(sessionId), title })
+      const answer = await requireCore('memory.touch_session', { sessionId: textOf(sessionId), title })
       return { ...answer, ok: true }
     },
 
@@ -94,24 +94,24 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
       if (!sessionId) throw codedError('INVALID_PARAMS', 'sessionId 必填')
       if (!title) throw codedError('INVALID_CONTENT', 'title 必填')
       if (!source) throw codedError('INVALID_PARAMS', 'source 必填（ai / user）')
-      return requireRustCore('memory.session_set_title', { sessionId, title, source: source as TitleSource })
+      return requireCore('memory.session_set_title', { sessionId, title, source: source as TitleSource })
     },
 
     /** The stored row and the gateway's own binding change together. */
     'memory.session_workspace_set': async (params: Params<'memory.session_workspace_set'>) => {
       const sessionId = textOf(params.sessionId)
       const workspacePath = normalizeWorkspacePath(params.workspacePath)
-      const answer = await requireRustCore('memory.session_workspace_set', { sessionId, workspacePath })
+      const answer = await requireCore('memory.session_workspace_set', { sessionId, workspacePath })
       ctx.setSessionWorkspaceContext(sessionId, workspacePath ?? '')
       return answer
     },
 
     'memory.session_archive': async ({ sessionId, archived }: Params<'memory.session_archive'>) =>
-      requireRustCore('memory.session_archive', { sessionId: textOf(sessionId), archived: archived !== false }),
+      requireCore('memory.session_archive', { sessionId: textOf(sessionId), archived: archived !== false }),
 
     'memory.session_delete': async (params: Params<'memory.session_delete'>) => {
       const sessionId = trimmed(params.sessionId)
-      const answer = await requireRustCore('memory.session_delete', { sessionId })
+      const answer = await requireCore('memory.session_delete', { sessionId })
       ctx.setSessionWorkspaceContext(sessionId, null) // else its folder would stay writable
       // Without an id it would be the partition that all sessions share. The user does not wait for a browser's end.
       if (sessionId) void ctx.getBrowser()?.removeSession(sessionId)
@@ -119,37 +119,37 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     },
 
     'memory.session_goal_get': async ({ sessionId }: Params<'memory.session_goal_get'>) =>
-      requireRustCore('memory.session_goal_get', { sessionId: textOf(sessionId) }),
+      requireCore('memory.session_goal_get', { sessionId: textOf(sessionId) }),
 
     'memory.session_goal_put': async ({ sessionId, goalJson }: Params<'memory.session_goal_put'>) =>
-      requireRustCore('memory.session_goal_put', { sessionId: textOf(sessionId), goalJson: textOrNull(goalJson) }),
+      requireCore('memory.session_goal_put', { sessionId: textOf(sessionId), goalJson: textOrNull(goalJson) }),
 
     // ---- Handoffs ----
 
     'memory.handoff_save': async ({ sessionId, title, payload }: Params<'memory.handoff_save'>) => {
       if (typeof payload !== 'string' || !payload.trim()) throw codedError('INVALID_CONTENT', 'payload 必填')
-      return requireRustCore('memory.handoff_save', { sessionId: textOf(sessionId), title: textOf(title), payload })
+      return requireCore('memory.handoff_save', { sessionId: textOf(sessionId), title: textOf(title), payload })
     },
 
     'memory.handoff_get': async ({ sessionId }: Params<'memory.handoff_get'>) =>
-      handoffWithProjectWorkspace(await requireRustCore('memory.handoff_get', { sessionId: textOf(sessionId) })),
+      handoffWithProjectWorkspace(await requireCore('memory.handoff_get', { sessionId: textOf(sessionId) })),
 
     'memory.handoff_latest': async ({ excludeSessionId }: Params<'memory.handoff_latest'>) =>
       handoffWithProjectWorkspace(
-        await requireRustCore('memory.handoff_latest', { excludeSessionId: textOrNull(excludeSessionId) }),
+        await requireCore('memory.handoff_latest', { excludeSessionId: textOrNull(excludeSessionId) }),
       ),
 
     'memory.handoff_take': async (params: Params<'memory.handoff_take'>) => {
       const sessionId = trimmed(params.sessionId)
       if (!sessionId) throw codedError('INVALID_PARAMS', 'sessionId 必填')
-      return handoffWithProjectWorkspace(await requireRustCore('memory.handoff_take', { sessionId }))
+      return handoffWithProjectWorkspace(await requireCore('memory.handoff_take', { sessionId }))
     },
 
     // ---- Messages ----
 
     'memory.message_append': async ({ sessionId, role, content, reasoning }: Params<'memory.message_append'>) => {
       if (!MESSAGE_ROLES.includes(role)) throw codedError('INVALID_ROLE', '非法 role')
-      const answer = await requireRustCore('memory.message_append', {
+      const answer = await requireCore('memory.message_append', {
         sessionId: textOf(sessionId),
         role,
         content: requireContent(content),
@@ -159,11 +159,11 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     },
 
     'memory.messages_recent': async ({ sessionId, limit }: Params<'memory.messages_recent'>) =>
-      requireRustCore('memory.messages_recent', { sessionId: textOf(sessionId), limit: bounded(limit, 1, 500, 50) }),
+      requireCore('memory.messages_recent', { sessionId: textOf(sessionId), limit: bounded(limit, 1, 500, 50) }),
 
     'memory.messages_older': async ({ sessionId, beforeId, limit }: Params<'memory.messages_older'>) => {
       if (!Number.isFinite(beforeId)) throw codedError('INVALID_PARAMS', 'beforeId 必填')
-      return requireRustCore('memory.messages_older', {
+      return requireCore('memory.messages_older', {
         sessionId: textOf(sessionId),
         beforeId,
         limit: bounded(limit, 1, 500, 100),
@@ -176,7 +176,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
       removeCount,
     }: Params<'memory.messages_delete_turn'>) => {
       const ids = Array.isArray(messageId) ? messageId.filter(Number.isFinite) : []
-      return requireRustCore('memory.messages_delete_turn', {
+      return requireCore('memory.messages_delete_turn', {
         sessionId: textOf(sessionId),
         messageId: ids,
         removeCount: ids.length ? undefined : removeCount,
@@ -184,7 +184,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     },
 
     'memory.messages_search': async ({ limit, snippetChars, ...search }: Params<'memory.messages_search'>) =>
-      requireRustCore(
+      requireCore(
         'memory.messages_search',
         {
           ...searchIn(search),
@@ -194,16 +194,16 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
         SEARCH_MS,
       ),
 
-    'memory.sessions_with_messages': async () => requireRustCore('memory.sessions_with_messages', {}),
+    'memory.sessions_with_messages': async () => requireCore('memory.sessions_with_messages', {}),
 
     'memory.messages_after': async ({ afterId, limit }: Params<'memory.messages_after'>) =>
-      requireRustCore('memory.messages_after', { afterId, limit }),
+      requireCore('memory.messages_after', { afterId, limit }),
 
     // ---- Long memories ----
 
     'memory.long_add': async (params: Params<'memory.long_add'>) => {
       const { kind, scope, importance, expiresAt, metadata } = params
-      return requireRustCore(
+      return requireCore(
         'memory.long_add',
         {
           content: requireContent(params.content),
@@ -221,7 +221,7 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
 
     'memory.long_add_many': async ({ items, source, scope, sessionId }: Params<'memory.long_add_many'>) => {
       if (!Array.isArray(items) || !items.length) return { ok: true, results: [] }
-      return requireRustCore(
+      return requireCore(
         'memory.long_add_many',
         {
           items: items.map((item) => ({
@@ -239,43 +239,43 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     },
 
     'memory.long_recent': async ({ limit, scope }: Params<'memory.long_recent'>) =>
-      requireRustCore('memory.long_recent', { limit: bounded(limit, 1, 100, 20), scope: textOrLeftOut(scope) }),
+      requireCore('memory.long_recent', { limit: bounded(limit, 1, 100, 20), scope: textOrLeftOut(scope) }),
 
     'memory.long_recall': async ({ query, limit, scope }: Params<'memory.long_recall'>) =>
-      requireRustCore(
+      requireCore(
         'memory.long_recall',
         { query: trimmed(query), limit: bounded(limit, 1, 50, 12), scope },
         EMBEDDING_MS,
       ),
 
     'memory.session_memories': async ({ sessionId, limit }: Params<'memory.long_by_session'>) =>
-      requireRustCore('memory.long_by_session', { sessionId: textOf(sessionId), limit: bounded(limit, 1, 200, 50) }),
+      requireCore('memory.long_by_session', { sessionId: textOf(sessionId), limit: bounded(limit, 1, 200, 50) }),
 
     'memory.session_memories_forget': async ({ sessionId }: Params<'memory.long_forget_session'>) =>
-      requireRustCore('memory.long_forget_session', { sessionId: textOf(sessionId) }),
+      requireCore('memory.long_forget_session', { sessionId: textOf(sessionId) }),
 
     'memory.long_keyword_search': async ({ query, limit }: Params<'memory.long_keyword_search'>) =>
-      requireRustCore('memory.long_keyword_search', { query: textOf(query), limit }),
+      requireCore('memory.long_keyword_search', { query: textOf(query), limit }),
 
     'memory.long_reindex': async ({ limit }: Params<'memory.long_reindex'>) =>
-      requireRustCore('memory.long_reindex', { limit }, REINDEX_MS),
+      requireCore('memory.long_reindex', { limit }, REINDEX_MS),
 
-    'memory.long_vector_status': async () => requireRustCore('memory.long_vector_status', {}),
+    'memory.long_vector_status': async () => requireCore('memory.long_vector_status', {}),
 
     'memory.long_status_set': async ({ memoryId, status }: Params<'memory.long_status_set'>) =>
-      requireRustCore('memory.long_status_set', { memoryId, status }),
+      requireCore('memory.long_status_set', { memoryId, status }),
 
     'memory.long_decay': async ({ staleDays, archiveDays }: Params<'memory.long_decay'>) =>
-      requireRustCore('memory.long_decay', { staleDays, archiveDays }),
+      requireCore('memory.long_decay', { staleDays, archiveDays }),
 
     'memory.long_memories_after': async ({ afterId, limit }: Params<'memory.long_memories_after'>) =>
-      requireRustCore('memory.long_memories_after', { afterId, limit }),
+      requireCore('memory.long_memories_after', { afterId, limit }),
 
     'memory.consolidation_job_create': async ({ scope, reason }: Params<'memory.consolidation_job_create'>) =>
-      requireRustCore('memory.consolidation_job_create', { scope, reason }),
+      requireCore('memory.consolidation_job_create', { scope, reason }),
 
     'memory.consolidation_job_finish': async ({ jobId, status, error }: Params<'memory.consolidation_job_finish'>) =>
-      requireRustCore('memory.consolidation_job_finish', { jobId, status, error }),
+      requireCore('memory.consolidation_job_finish', { jobId, status, error }),
 
     // ---- Projects ----
 
@@ -284,14 +284,14 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     'memory.project_recall': async ({ workspacePath, query, limit }: InProject & Params<'memory.long_recall'>) => {
       const { scope } = await resolveProjectScope(workspacePath)
       if (!scope) return { ok: true, mode: 'recent', results: [] }
-      return requireRustCore('memory.long_recall', { query: textOf(query), limit, scope }, PROJECT_RECALL_MS)
+      return requireCore('memory.long_recall', { query: textOf(query), limit, scope }, PROJECT_RECALL_MS)
     },
 
     'memory.project_add': async (params: InProject & Params<'memory.long_add'>) => {
       const { scope } = await resolveProjectScope(params.workspacePath)
       if (!scope) throw codedError('INVALID_WORKSPACE', 'workspacePath 必填')
       const { kind, importance, metadata } = params
-      const added = await requireRustCore(
+      const added = await requireCore(
         'memory.long_add',
         {
           content: requireContent(params.content),
@@ -308,21 +308,21 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
     },
 
     'memory.project_list': async ({ limit }: Params<'memory.project_list'>) =>
-      requireRustCore('memory.project_list', { limit }),
+      requireCore('memory.project_list', { limit }),
 
     'memory.project_alias_add': async ({ projectId, path }: Params<'memory.project_alias_add'>) =>
-      requireRustCore('memory.project_alias_add', { projectId, path }),
+      requireCore('memory.project_alias_add', { projectId, path }),
 
     // ---- Compaction archives and request snapshots ----
 
     'memory.compaction_archive': async (params: Params<'memory.compaction_archive'>) =>
-      requireRustCore('memory.compaction_archive', params),
+      requireCore('memory.compaction_archive', params),
 
     'memory.compaction_recent': async ({ sessionId, limit }: Params<'memory.compaction_recent'>) =>
-      requireRustCore('memory.compaction_recent', { sessionId: textOf(sessionId), limit }),
+      requireCore('memory.compaction_recent', { sessionId: textOf(sessionId), limit }),
 
     'memory.compaction_folded': async ({ limit, snippetChars, ...search }: Params<'memory.compaction_folded'>) =>
-      requireRustCore(
+      requireCore(
         'memory.compaction_folded',
         {
           ...searchIn(search),
@@ -333,9 +333,9 @@ export function createMemoryHandlers({ requireRustCore, ctx }: Pick<RpcHandlerDe
       ),
 
     'memory.request_snapshot_recent': async ({ sessionId, limit }: Params<'memory.request_snapshot_recent'>) =>
-      requireRustCore('memory.request_snapshot_recent', { sessionId: textOf(sessionId), limit }),
+      requireCore('memory.request_snapshot_recent', { sessionId: textOf(sessionId), limit }),
 
     'memory.request_snapshot_get': async ({ id }: Params<'memory.request_snapshot_get'>) =>
-      requireRustCore('memory.request_snapshot_get', { id: Number(id) }),
+      requireCore('memory.request_snapshot_get', { id: Number(id) }),
   } satisfies RpcHandlers
 }

@@ -23,7 +23,7 @@ export type CodebaseContext = { kind: 'local'; rootKey: string } | RemoteCodebas
 export type IndexContexts = ReturnType<typeof createIndexContexts>
 
 export function createIndexContexts(
-  { resolveCallWorkspaceTarget, isSshConnectedForCall, cwdForCall, readRootsForCall, requireRustCore }: CallDeps,
+  { resolveCallWorkspaceTarget, isSshConnectedForCall, cwdForCall, readRootsForCall, requireCore }: CallDeps,
   invokeRemote: (
     context: RemoteCodebaseContext,
     method: IndexMethod,
@@ -65,7 +65,7 @@ export function createIndexContexts(
     timeoutMs?: number,
   ): Promise<CoreResult<M>> {
     if (context.kind === 'remote') return invokeRemote(context, method, params, timeoutMs) as Promise<CoreResult<M>>
-    return requireRustCore(method, { ...params, workspaceRoot: context.rootKey } as CoreParams<M>, timeoutMs)
+    return requireCore(method, { ...params, workspaceRoot: context.rootKey } as CoreParams<M>, timeoutMs)
   }
 
   const fetchIndexStatus = <Kind extends IndexKind>(context: CodebaseContext, kind: Kind) =>

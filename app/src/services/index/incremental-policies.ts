@@ -13,7 +13,7 @@ const usually = (why: string): IncrementalVerdict => ({ action: 'skip', why, isU
 
 export function createCodebaseIncrementalScheduler(deps: SchedulerDeps) {
   async function decide(workspaceRoot: string): Promise<IncrementalVerdict> {
-    const status = await deps.invokeRustCore('codebase.status', { workspaceRoot }, CODEBASE_STATUS_TIMEOUT_MS)
+    const status = await deps.invokeCore('codebase.status', { workspaceRoot }, CODEBASE_STATUS_TIMEOUT_MS)
     if (!status) return { action: 'skip', why: 'skipped: status unavailable', isUsual: false }
     if (!status.indexed)
       return usually(
@@ -41,9 +41,9 @@ export function createCodebaseIncrementalScheduler(deps: SchedulerDeps) {
 
 export function createGraphIncrementalScheduler(deps: SchedulerDeps) {
   async function decide(workspaceRoot: string): Promise<IncrementalVerdict> {
-    const snippets = await deps.invokeRustCore('codebase.status', { workspaceRoot }, CODEBASE_STATUS_TIMEOUT_MS)
+    const snippets = await deps.invokeCore('codebase.status', { workspaceRoot }, CODEBASE_STATUS_TIMEOUT_MS)
     if (snippets?.indexing) return { action: 'retry', delayMs: CODEBASE_BUSY_RETRY_MS }
-    const status = await deps.invokeRustCore('graph.status', { workspaceRoot }, GRAPH_STATUS_TIMEOUT_MS)
+    const status = await deps.invokeCore('graph.status', { workspaceRoot }, GRAPH_STATUS_TIMEOUT_MS)
     // Also during the first build, which may have passed the file already.
     if (status?.indexing) return { action: 'retry', delayMs: RETRY_DELAY_MS }
     if (!status?.indexed) return usually(`idle: 尚未建立结构索引，增量不代建（${workspaceRoot}）`)

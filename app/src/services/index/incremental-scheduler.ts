@@ -21,7 +21,7 @@ export interface SchedulerDeps {
   /** The watch that has reported every change below the root since it began, if there is one. */
   watchOf: (root: string) => object | null
   /** Null when the core is missing, not ready or fails. */
-  invokeRustCore: <M extends IndexMethod>(
+  invokeCore: <M extends IndexMethod>(
     method: M,
     params: CoreParams<M>,
     timeoutMs?: number,
@@ -89,7 +89,7 @@ export function createIncrementalScheduler(policy: IncrementalPolicy, deps: Sche
       vectors: verdict.vectors,
       changedPaths: isAll ? [...paths] : undefined,
     }
-    const answer = await deps.invokeRustCore(verdict.method, params)
+    const answer = await deps.invokeCore(verdict.method, params)
     if (!answer?.started) reported.delete(root)
     log(answer ? `started (${reason}) root=${root}` : 'skipped: start returned empty')
   }

@@ -134,7 +134,7 @@ test('the prompt speaks of the workspace of the turn, whatever a window shows', 
     isConnected: (target) => target.kind === 'ssh' && target.host === 'up',
     findConnectedEndpoint: () => null,
   } as GatewaySshPool)
-  gateway.setRustCore({
+  gateway.setCore({
     isReady: () => true,
     configure: async () => ({}),
     invoke: async (_: string, { workspaceRoot }: { workspaceRoot: string }) => ({

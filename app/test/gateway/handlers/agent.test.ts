@@ -9,7 +9,7 @@ test('a trace comes back whole, or in its short form when it is only shown', asy
   const sent: [string, object][] = []
   const handlers = createAgentHandlers({
     ctx: { userDataPath: tempDir() } as RpcHandlerContext,
-    async requireRustCore(method, params) {
+    async requireCore(method, params) {
       sent.push([method, params])
       return (method === 'agent.traces_get' ? { rows: { r: row } } : row) as never
     },

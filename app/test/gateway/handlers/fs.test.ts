@@ -47,7 +47,7 @@ function openWorkspace(place: Place, more: HandlerContextFacts = {}, ssh: Partia
       asked.push(path)
       if (path.includes('secret')) throw Object.assign(new Error('no'), { code: 'SANDBOX_DECLINED' })
     },
-    invokeRustCore: async () => null,
+    invokeCore: async () => null,
     readAllowedTextFile: createAllowedFileRead({ ...scope, readRootsForCall }),
     locateUndoWrite: async (_ids: object, filePath: string, remote: boolean) => ({ filePath, remote }),
     captureUndoWrite: (write: UndoWrite) => void captured.push(write),

@@ -15,7 +15,7 @@ function setUp(answer: unknown = {}) {
     void bindings.push(binding)
   const handlers = createMemoryHandlers({
     ctx: handlerContext({ setSessionWorkspaceContext }),
-    async requireRustCore(...call) {
+    async requireCore(...call) {
       sent.push(call)
       if (answer instanceof Error) throw answer
       return answer as never

@@ -27,7 +27,7 @@ async function openWorkspace(services: object = {}) {
     userDataPath: dataDir,
     readableDir,
     log: () => {},
-    rustCore: bridge,
+    coreBridge: bridge,
     ...services,
   })
   onTestFinished(() => gateway.stop().then(stop))

@@ -28,7 +28,7 @@ async function bootDesktop(host: RemoteHost) {
   const gateway = createLocalGateway({
     userDataPath: userData,
     readableDir: join(userData, 'readable'),
-    rustCore: core.bridge,
+    coreBridge: core.bridge,
   })
   const lines: string[] = []
   const note = (line: string) => void lines.push(line)

@@ -28,7 +28,7 @@ function setUp(settings: object = { codebaseAutoIncremental: true }) {
     log: (line: string) => void log.push(line),
     getWorkspaceRoot: () => root,
     watchOf: () => core.watch,
-    async invokeRustCore(method: string, params: { changedPaths?: string[] }) {
+    async invokeCore(method: string, params: { changedPaths?: string[] }) {
       if (!method.endsWith('.start')) return status
       started.push(method.split('.')[0]!)
       core.changedPaths.push(params.changedPaths ?? 'all')
