@@ -4,13 +4,13 @@ import { existsSync, readFileSync } from 'node:fs'
 import { isOutOfHandles } from '../base/json-file.ts'
 import { isRecord, messageOf } from '../base/unknown-value.ts'
 
-/** What a field may be, for the sentence that names it. */
+/** What a field may be, and what is said of one that is not. */
 const FORMS = {
-  对象: isRecord,
-  列表: Array.isArray,
-  数字: Number.isFinite,
-  文本: (value: unknown) => typeof value === 'string' || value === null,
-}
+  对象: ['应为对象', isRecord],
+  列表: ['应为列表', Array.isArray],
+  数字: ['应为数字', Number.isFinite],
+  文本: ['应为文本', (value: unknown) => typeof value === 'string' || value === null],
+} as const
 
 /** By the name of each field: its form, or its own fields. */
 export interface FileForm {
@@ -42,7 +42,8 @@ function checkForm(path: string, value: Record<string, unknown>, form: FileForm,
     const wanted = form[field]
     if (wanted === undefined) noteFileMistake(path, `「${place}」不起作用；可用的是 ${Object.keys(form).join('、')}`)
     else if (typeof wanted === 'string') {
-      if (!FORMS[wanted](given)) noteFileMistake(path, `「${place}」应为${wanted}`)
+      const [mistake, fits] = FORMS[wanted]
+      if (!fits(given)) noteFileMistake(path, `「${place}」${mistake}`)
     } else if (isRecord(given)) checkForm(path, given, wanted, `${place}.`)
     else if (given !== null) noteFileMistake(path, `「${place}」应为对象`)
   }
