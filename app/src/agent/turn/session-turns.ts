@@ -28,10 +28,9 @@ interface Turn extends TurnClaim {
 const turnsBySession = new Map<string, Turn[]>()
 
 function startWhoMay(turns: Turn[]) {
-  for (const turn of turns) {
-    const isFirst = turn === turns[0] || (turn.group !== undefined && turn.group === turns[0]!.group)
-    if (!isFirst) return
-    if (turn.isRunning) continue
+  const [first] = turns
+  for (const turn of [...turns]) {
+    if (turn.isRunning || (turn !== first && (!turn.group || turn.group !== first?.group))) continue
     turn.isRunning = true
     turn.start()
   }

@@ -50,11 +50,14 @@ function restoreRefusedContent(sessionId: string, { text, attachments }: Compose
 
 async function send(text: string, content: ComposerContent) {
   const sessionId = currentSessionId
+  let isTaken = false
+  const onTaken = () => (isTaken = true)
   try {
-    const sent = await sendMessage(text, { attachments: cloneAttachmentSnapshot(content.attachments) })
+    const sent = await sendMessage(text, { attachments: cloneAttachmentSnapshot(content.attachments), onTaken })
     if (sent) return
-    if (sessionId === currentSessionId && isSessionBusy(sessionId)) enqueueComposerMessage(text, content.attachments)
-    else restoreRefusedContent(sessionId, content)
+    if (!isTaken || sessionId !== currentSessionId) return restoreRefusedContent(sessionId, content)
+    enqueueComposerMessage(text, content.attachments)
+    syncComposerForActiveSession()
   } catch (error) {
     handleComposerSendError(error)
     restoreRefusedContent(sessionId, content)

@@ -6,7 +6,7 @@ import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { reconcileSessionLiveRunUi } from '../chat/live-run.ts'
 import { initTaskMirror, pushAgentServiceCompletion } from '../chat/task-mirror.ts'
 import { bridge } from '../core/bridge.ts'
-import { currentSessionId, sessionActiveRuns, startingSends } from '../sessions/chat-state.ts'
+import { currentSessionId, isSessionBusy, sessionActiveRuns } from '../sessions/chat-state.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
 import { refreshHistoryList } from '../sessions/list/session-list.ts'
 import { loadChatFromGateway } from '../sessions/load-session.ts'
@@ -21,7 +21,8 @@ import { stopAgentRun } from './stop.ts'
 import type { TurnEndReport } from './turn-state.ts'
 
 const SESSION_BUSY = '该会话已有任务在执行'
-const STARTING_POLL_MS = 40
+const IDLE_WAIT_MS = 30_000
+const IDLE_POLL_MS = 40
 
 /** The request ids of the tasks that this page is working on. */
 const inHand = new Set<string>()
@@ -53,15 +54,21 @@ function cancelTask({ requestId, sessionId }: AgentServiceTaskCancel) {
   else if (!inHand.has(requestId)) bridge.agentServiceTaskCompleted?.({ requestId, sessionId, status: 'stopped' })
 }
 
+/** The session is the task's by now: what still goes on there is closing, or about to learn that it has to wait. */
+async function untilIdle(sessionId: string): Promise<boolean> {
+  const deadline = Date.now() + IDLE_WAIT_MS
+  while (isSessionBusy(sessionId) && Date.now() < deadline)
+    await new Promise((resolve) => setTimeout(resolve, IDLE_POLL_MS))
+  return !isSessionBusy(sessionId)
+}
+
 async function handleAgentServiceSubmitTask(task: AgentServiceTask, onOpened: () => void) {
   const { requestId, text } = task
   if (!text.trim()) return rejectAgentServiceTask(requestId, undefined, '任务内容为空')
-  if (sessionActiveRuns.has(task.sessionId)) return rejectAgentServiceTask(requestId, task.sessionId, SESSION_BUSY)
   try {
+    await untilIdle(task.sessionId)
     const sessionId = await openAgentServiceSession(task.sessionId)
-    // A message of the user's that came later is just about to learn that it has to wait.
-    while (startingSends.has(sessionId)) await new Promise((resolve) => setTimeout(resolve, STARTING_POLL_MS))
-    if (sessionActiveRuns.has(sessionId)) return rejectAgentServiceTask(requestId, sessionId, SESSION_BUSY)
+    if (!(await untilIdle(sessionId))) return rejectAgentServiceTask(requestId, sessionId, SESSION_BUSY)
     bridge.agentServiceTaskAccepted?.({ requestId, sessionId })
     // What the person at the window has attached and not yet sent is no part of the task.
     await sendMessage(text, { sessionId, agentServiceRequestId: requestId, attachments: [], onOpened })

@@ -33,6 +33,7 @@ import { tryDetectResumeCheckpoint } from './planner/resume-checkpoint.ts'
 import type { PreparedTurn } from './prepare/prepare-turn.ts'
 import { prepareTurn } from './prepare/prepare-turn.ts'
 import { takeSessionRemoteLease } from './remote-lease.ts'
+import { releaseTurn, reserveTurn } from './reserve-turn.ts'
 import type { RunOptions } from './segment.ts'
 import { runAgentCompletion } from './segment.ts'
 import { sendMessage } from './send-message.ts'
@@ -127,7 +128,7 @@ async function offerToResumePlan({ runSessionId: sessionId }: SendTurnState) {
 }
 
 function finalizeSendAgentRun({ runSessionId: sessionId, agentRunId }: SendTurnState) {
-  void bridge.agentEndTurn?.({ turnId: agentRunId })
+  releaseTurn(agentRunId)
   autoCloseBrowserAfterAgentRun(sessionId)
   finishSessionActiveRun(sessionId, agentRunId)
   scheduleHistoryListRefresh()
@@ -141,9 +142,15 @@ function finalizeSendAgentRun({ runSessionId: sessionId, agentRunId }: SendTurnS
 /** A session that was left waits, and so does a goal that was paused or cleared since its last turn was judged. */
 export async function startGoalTurn(sessionId: string) {
   if (peerLinkForSession(sessionId)) return // any turn there may reach another machine: only the user starts one
-  const goal = await sessionGoalPanelView(sessionId)
-  if (goal?.status !== 'active' || goal.outcome || sessionId !== currentSessionId || isSessionBusy(sessionId)) return
-  if (canFlushComposerQueueSession(sessionId)) return // the user's next message goes first, and its turn judges the goal
-  const goalTurn = { recallQuery: goal.objective }
-  await sendMessage('', { sessionId, goalTurn }).catch((error) => console.warn('goal turn failed', error))
+  const turnId = await reserveTurn(sessionId)
+  try {
+    if (canFlushComposerQueueSession(sessionId)) return // the user's next message goes first, and its turn judges the goal
+    const goal = await sessionGoalPanelView(sessionId)
+    if (goal?.status !== 'active' || goal.outcome || sessionId !== currentSessionId || isSessionBusy(sessionId)) return
+    await sendMessage('', { sessionId, turnId, goalTurn: { recallQuery: goal.objective } })
+  } catch (error) {
+    console.warn('goal turn failed', error)
+  } finally {
+    releaseTurn(turnId)
+  }
 }

@@ -25,6 +25,7 @@ import { createTaskEndReporter, rejectAgentServiceTask } from './agent-service-t
 import { AGENT_RUNTIME_UNAVAILABLE, isZolvarCoreReady } from './loop/agent-runtime.ts'
 import { giveUpPausedTurn } from './pauses.ts'
 import { closeStaleAgentRunForSession } from './records/run-records.ts'
+import { releaseTurn } from './reserve-turn.ts'
 import { runNewTurn } from './run-turn.ts'
 import type { SendTurnState } from './turn-state.ts'
 import { modelMeta, prepareGoalTurn, prepareSendUserTurn, SESSION_LEFT_WHILE_SENDING } from './user-turn.ts'
@@ -44,8 +45,12 @@ export interface SendOptions {
   goalTurn?: { recallQuery: string }
   /** The planner run that the turn takes up again, in place of a new task. */
   resumeFromRunId?: string
+  /** The run that was reserved for it. */
+  turnId?: string
   /** The turn is under way, and another session may come into view. */
   onOpened?(): void
+  /** Refused, for a turn that this page does not know of yet has the session. */
+  onTaken?(): void
 }
 
 /** False when nothing was started. True whatever became of the turn: completed, paused, stopped or failed. */
@@ -59,14 +64,14 @@ export async function sendMessage(text: string, options: SendOptions = {}): Prom
   const abortController = new AbortController()
   startingSends.set(sessionId, abortController)
   syncComposerForActiveSession()
-  const agentRunId = createTraceRunId()
+  const agentRunId = options.turnId ?? createTraceRunId()
   let sent: Awaited<ReturnType<typeof openTurn>> | undefined
   try {
     sent = await openTurn(text, sessionId, agentRunId, options)
   } finally {
     startingSends.delete(sessionId)
     if (!sent || 'refusal' in sent) {
-      void bridge.agentEndTurn?.({ turnId: agentRunId })
+      releaseTurn(agentRunId)
       syncComposerForActiveSession()
     }
   }
@@ -122,7 +127,10 @@ async function openTurn(text: string, sessionId: string, turnId: string, options
   const { attachments, fromQueue = false, goalTurn, agentServiceRequestId: taskId } = options
   await giveUpPausedTurn(sessionId)
   await closeStaleAgentRunForSession(sessionId)
-  if ((await bridge.agentBeginTurn?.({ sessionId, turnId, taskId })) === false) return { refusal: SESSION_BUSY }
+  if (!options.turnId && (await bridge.agentBeginTurn?.({ sessionId, turnId, taskId })) === false) {
+    options.onTaken?.()
+    return { refusal: SESSION_BUSY }
+  }
   if (sessionId !== currentSessionId) return { refusal: SESSION_LEFT_WHILE_SENDING }
   isolateViewMessagesForSend(sessionId)
   if (goalTurn) return prepareGoalTurn()

@@ -300,7 +300,7 @@ test('tasks of the agent service run in the window, each when its session is fre
     NODE_OPTIONS: `--import ${new URL('../../fixtures/desktop/agent-service-tap.ts', import.meta.url)}`,
   }
   const { page, model } = await startDesktop(
-    [{ holdStart: NEVER }, { text: 'Task done.' }, { text: 'Done.' }, { text: 'Done.' }],
+    (_request, index) => [{ holdStart: NEVER }, { text: 'Task done.' }][index] ?? { text: 'Done.' },
     { env },
   )
   const [socket] = await connected
@@ -325,4 +325,17 @@ test('tasks of the agent service run in the window, each when its session is fre
 
   for (const text of ['one', 'and another at once']) ask({ submit: { text } })
   await until(() => ends().map(({ summary }) => summary)).toEqual(['已停止生成。', 'Task done.', 'Done.', 'Done.'])
+
+  // Through all doors of one session at once: each is answered before the next is asked.
+  const shared = await newChat(page)
+  await page.evaluate(`zolvia.plansSave({ name: 'p', prompt: 'go', trigger: 'idle', sessionId: '${shared}' })
+    .then(({ plan }) => void zolvia.plansRunNow(plan.id))`)
+  for (const text of ['by phone', 'by phone again']) ask({ submit: { text, sessionId: shared } })
+  for (const text of ['here', 'here again']) await send(page, text)
+  const asked = async () => (await stored(page)).texts.filter((_text, at) => at % 2 === 0)
+  await until(async () => (await stored(page)).texts.filter((text) => text === 'Done.')).toHaveLength(5)
+  expect((await asked()).toSorted()).toEqual([
+    expect.stringContaining('计划'),
+    ...['by phone', 'by phone again', 'here', 'here again'],
+  ])
 })

@@ -9,6 +9,7 @@ import {
   shouldAutoFlushComposerQueue,
 } from '../../sessions/composer-sync.ts'
 import { isSessionSwitchInFlight } from '../../sessions/switch-session.ts'
+import { releaseTurn, reserveTurn } from '../../turn/reserve-turn.ts'
 import { sendMessage } from '../../turn/send-message.ts'
 import { stopAgentRun } from '../../turn/stop.ts'
 import type { LabelKey } from '../../ui/i18n.ts'
@@ -50,8 +51,8 @@ export const canFlushComposerQueueSession = (sessionId: string) =>
   shouldAutoFlushComposerQueue(sessionId)
 
 /** Answers after the whole turn; false when none was started. */
-const sendItem = (sessionId: string, { text, attachments }: ComposerQueueItem) =>
-  sendMessage(text, { fromQueue: true, attachments: cloneAttachmentSnapshot(attachments), sessionId })
+const sendItem = (sessionId: string, { text, attachments }: ComposerQueueItem, turnId?: string) =>
+  sendMessage(text, { fromQueue: true, attachments: cloneAttachmentSnapshot(attachments), sessionId, turnId })
 
 const showSendFailure = (error: unknown) =>
   showAgentToast(t('queue_send_failed'), messageOf(error), { variant: 'error' })
@@ -64,13 +65,22 @@ function refuse(reason: LabelKey): false {
 async function sendHead(sessionId: string) {
   // The answer before is in view when the next turn begins.
   await ensureChatScrollAfterLayout()
+  const turnId = await reserveTurn(sessionId)
+  try {
+    await sendReserved(sessionId, turnId)
+  } finally {
+    releaseTurn(turnId)
+  }
+}
+
+async function sendReserved(sessionId: string, turnId: string) {
   const [item] = getComposerQueue(sessionId)
   if (!item || !canFlushComposerQueueSession(sessionId)) return
   // Out of the storage too: after a kill in mid-turn the message must not run a second time.
   takeComposerQueueItem(sessionId, 0)
   let failure: unknown
   try {
-    if (await sendItem(sessionId, item)) return resetSoftFailures(sessionId)
+    if (await sendItem(sessionId, item, turnId)) return resetSoftFailures(sessionId)
   } catch (error) {
     console.error('composer queue flush', error)
     failure = error
