@@ -77,8 +77,6 @@ export async function takeSessionTurn(
 
 const runningTurn = (sessionId: string) => turnsBySession.get(sessionId)?.find(({ isRunning }) => isRunning)
 
-export const isSessionTurnRunning = (sessionId: string) => runningTurn(sessionId) !== undefined
-
 export const askerOf = (sessionId: string): TurnAsker | undefined => runningTurn(sessionId)?.asker
 
 /** False when no turn of the session can be stopped from here. */
