@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { codedError } from '../foundation/base/coded-error.ts'
 import { writeJsonFile } from '../foundation/base/json-file.ts'
 import { messageOf, trimmed } from '../foundation/base/unknown-value.ts'
+import { WORKSPACE_FILE } from '../foundation/home/user-data-dir.ts'
 import {
   formatWorkspaceDisplay,
   isSameSshTarget,
@@ -50,7 +51,7 @@ export type Workspaces = ReturnType<typeof createWorkspaces>
 
 export function createWorkspaces(deps: WorkspacesDeps) {
   const { log, ssh, watches, onChange } = deps
-  const file = join(deps.userDataPath, 'workspace.json')
+  const file = join(deps.userDataPath, WORKSPACE_FILE)
   const bindings = new Map<string, WorkspaceTarget>()
   let shownSession: string | null = null
   let global: WorkspaceTarget | null = null

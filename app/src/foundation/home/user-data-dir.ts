@@ -22,6 +22,11 @@ export const ALIVE_STATE_FILE = `${ALIVE_DIR_NAME}/state.json`
 export const PEER_DIR = 'peer'
 export const UPDATES_DIR = 'updates'
 export const WORKPLACE_MONITOR_FILE = 'workplace-monitor.json'
+/** The folder that sessions without one of their own work in. */
+export const WORKSPACE_FILE = 'workspace.json'
+/** Every conversation, with its workspace. */
+export const LEDGER_FILE = 'ledger.sqlite'
+export const UNDO_DIR = 'undo-sessions'
 const LEGACY_USER_DATA_DIR = 'tess-moor-agent'
 export const MIGRATION_MARKER = '.migrated-from-tess-moor-agent'
 

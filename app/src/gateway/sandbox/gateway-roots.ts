@@ -16,6 +16,7 @@ import {
   ALIVE_SETTINGS_FILE,
   ALIVE_STATE_FILE,
   BROWSER_PROFILE_DIR,
+  LEDGER_FILE,
   LSP_SERVERS_FILE,
   LSP_STUBS_DIR,
   MCP_PACKAGES_DIR,
@@ -23,8 +24,10 @@ import {
   PEER_DIR,
   PERMISSIONS_FILE,
   PLANS_FILE,
+  UNDO_DIR,
   UPDATES_DIR,
   WORKPLACE_MONITOR_FILE,
+  WORKSPACE_FILE,
 } from '../../foundation/home/user-data-dir.ts'
 import { zolvarMdPath } from '../../foundation/home/zolvar-md.ts'
 import { REMOTE_SHARED_TMP_ROOT } from '../../foundation/workspace/path-policy.ts'
@@ -99,8 +102,8 @@ export interface GatewayRootsDeps {
 }
 
 /**
- * Files and folders that say what the agent may do, who may call it, which programs start outside the sandbox, and to
- * whom its data and the user's passwords go.
+ * Files and folders that say what the agent may do and where, who may call it, which programs start outside the sandbox,
+ * what a rollback writes, and to whom its data and the user's passwords go.
  */
 const SETTINGS_FILES = [
   ...CREDENTIAL_FILES,
@@ -117,6 +120,9 @@ const SETTINGS_FILES = [
   WORKPLACE_MONITOR_FILE,
   BROWSER_PROFILE_DIR,
   UPDATES_DIR,
+  WORKSPACE_FILE,
+  ...['', '-wal', '-shm', '-journal'].map((ending) => LEDGER_FILE + ending),
+  UNDO_DIR,
 ]
 
 export const settingsFilesIn = (userData: string) =>

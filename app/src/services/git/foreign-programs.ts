@@ -81,7 +81,8 @@ const ownOnly = `GIT_DIR=${NO_REPOSITORY.GIT_DIR}`
 
 /** The same for a shell on a host: afterwards `"$@"` holds the arguments. */
 export const WITHOUT_FOREIGN_PROGRAMS = `set --
-if ${list} | grep -vE ${shellQuoteSingle(HARMLESS)} | grep -qvxF "$(${ownOnly} ${list})"; then
+if suspects=$(${list} | grep -vE ${shellQuoteSingle(HARMLESS)}) &&
+  printf '%s\\n' "$suspects" | grep -qvxF "$(${ownOnly} ${list})"; then
   export GIT_ALLOW_PROTOCOL=
   while IFS= read -r name; do
     case $name in *=*) echo ${shellQuoteSingle(UNUSABLE_NAME)} >&2; exit 1 ;; esac

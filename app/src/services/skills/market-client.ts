@@ -33,6 +33,7 @@ async function getJson(path: string, timeoutMs: number, refused: string) {
   const response = await guardedFetch(marketUrl() + path, {
     signal: AbortSignal.timeout(timeoutMs),
     headersFor: () => HEADERS,
+    userHost: marketHost(),
   })
   const { bytes, isCut } = await response.read(ANSWER_MAX_BYTES)
   if (response.status >= 300) throw new Error(`${refused} HTTP ${response.status}`)

@@ -6,11 +6,11 @@ import { join } from 'node:path'
 import { retryWhileInUse } from '../../foundation/base/file-in-use.ts'
 import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { isRecord } from '../../foundation/base/unknown-value.ts'
+import { UNDO_DIR } from '../../foundation/home/user-data-dir.ts'
 import { enforceContentBudget } from './content-budget.ts'
 import type { SessionUndoState, TurnUndoRecord, UndoBatch, UndoFileEntry, UndoFiles } from './turn-undo.ts'
 import { OWNER_ONLY } from './undo-disk.ts'
 
-const STORE_DIR = 'undo-sessions'
 const BLOB_DIR_SUFFIX = '.blobs'
 const ASIDE_DIR_SUFFIX = '.aside'
 const REF_HEX_LEN = 32
@@ -62,7 +62,7 @@ interface SessionWrites {
 }
 
 export function createTurnUndoStore(userDataPath: string) {
-  const dir = join(userDataPath, STORE_DIR)
+  const dir = join(userDataPath, UNDO_DIR)
   const sessions = new Map<string, SessionWrites>()
 
   function writesOf(id: string): SessionWrites {
@@ -190,7 +190,7 @@ export function createTurnUndoStore(userDataPath: string) {
 
 /** With forward slashes, since an SSH host has such a folder too. */
 export const asideFolderOf = (dataFolder: string, id: string) =>
-  `${dataFolder}/${STORE_DIR}/${fileNameOf(id)}${ASIDE_DIR_SUFFIX}`
+  `${dataFolder}/${UNDO_DIR}/${fileNameOf(id)}${ASIDE_DIR_SUFFIX}`
 
 const fileNameOf = (id: string) => id.replace(/[^A-Za-z0-9._-]+/g, '_').slice(0, NAME_MAX_CHARS)
 const versionOf = (info?: Stats) => (info ? `${info.ino}:${info.size}:${info.mtimeMs}` : '')

@@ -12,6 +12,8 @@ export interface GuardedFetchOptions {
   signal: AbortSignal
   /** Asked for each hop, so that what belongs to one host does not follow a redirect to another. */
   headersFor?(url: string): Record<string, string> | Promise<Record<string, string>>
+  /** Named by the user's own settings: it may lie in the local network. */
+  userHost?: string
 }
 
 export interface GuardedResponse {
@@ -27,11 +29,12 @@ export interface GuardedResponse {
 /** Throws the guard's refusals, TOO_MANY_REDIRECTS, REDIRECT_NO_LOCATION, and whatever the connection does. */
 export async function guardedFetch(
   rawUrl: string,
-  { signal, headersFor }: GuardedFetchOptions,
+  { signal, headersFor, userHost }: GuardedFetchOptions,
 ): Promise<GuardedResponse> {
   let url = assertSafeUrl(rawUrl)
   for (let redirects = 0; ; redirects++) {
-    const { status, headers, body } = await getGuarded(url, {
+    const get = new URL(url).host === userHost ? getByProxy : getGuarded
+    const { status, headers, body } = await get(url, {
       signal,
       headers: await headersFor?.(url),
       redirect: 'manual',

@@ -1,6 +1,7 @@
 // The session ledger: one database in the data directory, which any number of cores may use at the same time.
 import path from 'node:path'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { LEDGER_FILE } from '../../foundation/home/user-data-dir.ts'
 import { ARCHIVES_SCHEMA, createArchives } from './archives.ts'
 import { openDatabase } from './database.ts'
 import { createMemories, MEMORIES_SCHEMA, MEMORY_TEXTS_SCHEMA } from './memories.ts'
@@ -39,7 +40,7 @@ function openLedger(file: string) {
 export type Store = ReturnType<typeof openStore>
 
 export function openStore(dataDir: string) {
-  const db = openLedger(path.join(dataDir, 'ledger.sqlite'))
+  const db = openLedger(path.join(dataDir, LEDGER_FILE))
   const sessions = createSessions(db)
   const archives = createArchives(db)
   return {
