@@ -1,7 +1,7 @@
 // The one way to git: a repository in a folder of this machine or of an SSH host, and the files beside it.
 
 import { execFile } from 'node:child_process'
-import { access, lstat, open, readlink, unlink } from 'node:fs/promises'
+import { access, lstat, open, readdir, readlink, unlink } from 'node:fs/promises'
 import path from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
@@ -111,6 +111,8 @@ interface GitTransport {
   /** Missing files are no failure. */
   removeFile(...rels: string[]): Promise<{ ok: true }>
   pathExists(rel: string): Promise<boolean>
+  /** What git would delete to write a file there: a folder with files in it, or a file in place of a folder above. */
+  findInTheWay(rel: string): Promise<string>
 }
 
 export interface GitTarget extends GitTransport {
@@ -142,6 +144,9 @@ export function createGitTarget(options: GitTargetOptions): GitTarget {
 
 /** Empty without a commit. */
 export const readHead = (target: GitTarget) => target.textOrEmpty(['rev-parse', '--verify', '-q', 'HEAD'])
+
+/** Outermost first. */
+const foldersOf = (rel: string) => rel.split('/').flatMap((_, i, names) => (i ? [names.slice(0, i).join('/')] : []))
 
 const clampTimeout = (timeoutMs?: number) => Math.max(GIT_MIN_TIMEOUT_MS, timeoutMs || GIT_DEFAULT_TIMEOUT_MS)
 
@@ -236,6 +241,15 @@ function createLocalGitTarget(folder: string): GitTransport {
         () => true,
         () => false,
       ),
+    async findInTheWay(rel) {
+      for (const folder of foldersOf(rel)) {
+        const info = await lstat(at(folder)).catch(() => null)
+        if (!info) return ''
+        if (!info.isDirectory()) return folder
+      }
+      const info = await lstat(at(rel)).catch(() => null)
+      return info?.isDirectory() && (await readdir(at(rel))).length ? rel : ''
+    },
   }
 }
 
@@ -296,6 +310,18 @@ function createSshGitTarget({ root: folder, sshExec }: { root: string; sshExec: 
       )
       if (code !== 0) throw new Error(normalizeGitText(stderr) || '远程删除文件失败')
       return { ok: true }
+    },
+    async findInTheWay(rel) {
+      const script = `
+        for folder in ${foldersOf(rel).map(shellQuoteSingle).join(' ')}; do
+          [ -e "$folder" ] || [ -h "$folder" ] || exit 0
+          if [ ! -d "$folder" ] || [ -h "$folder" ]; then printf %s "$folder"; exit 0; fi
+        done
+        path=${shellQuoteSingle(rel)}
+        if [ -d "$path" ] && [ ! -h "$path" ] && [ "$(ls -A -- "$path")" ]; then printf %s "$path"; fi`
+      const { code, stdout, stderr } = await sshExec(script, root, REMOTE_FILE_TIMEOUT_MS)
+      if (code !== 0) throw new Error(normalizeGitText(stderr) || '远程读取失败')
+      return stdout
     },
     pathExists: async (rel) =>
       (await sshExec(`test -e ${shellQuoteSingle(rel)}`, root, REMOTE_FILE_TIMEOUT_MS)).code === 0,
