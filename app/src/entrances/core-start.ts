@@ -9,6 +9,8 @@ export interface StartingCore {
   binaryPath: string
   /** Fails when it does not come up. */
   started: Promise<void>
+  /** Fails when the ledger can't be opened. */
+  opened: Promise<unknown>
 }
 
 /** Null when the core is switched off or not found. */
@@ -19,6 +21,7 @@ export function startCore(userData: string, log: (line: string) => void, child?:
   const started = bridge.start()
   started.catch(() => {}) // whoever waits for the start meets the failure
   // The ledger opens at once; the gateway sends the rest of the configuration.
-  bridge.configure({ data_dir: userData }).catch(() => {})
-  return { bridge, binaryPath, started } satisfies StartingCore
+  const opened = bridge.configure({ data_dir: userData })
+  opened.catch(() => {}) // the same
+  return { bridge, binaryPath, started, opened } satisfies StartingCore
 }

@@ -2,7 +2,9 @@
 import type { StartingCore } from '../entrances/core-start.ts'
 import { messageOf } from '../foundation/base/unknown-value.ts'
 import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
+import { reportInEnglish } from '../foundation/english/in-english.ts'
 import type { Log } from '../foundation/logs/log.ts'
+import { describeDamagedSettings } from '../foundation/settings/model-settings.ts'
 import type { LocalGateway } from '../gateway/local-gateway.ts'
 import type { AppWindow, BoxText } from '../services/shell/shell.ts'
 import type { QuitSequence } from './quit.ts'
@@ -14,6 +16,8 @@ const TEXTS = {
     'Run npm start again, or check ZOLVAR_CORE and ZOLVAR_CORE_BIN.',
   ],
   failed: ['zolvar-core 启动失败', 'zolvar-core did not start'],
+  unopened: ['会话账本打不开', 'The store of conversations can’t be opened'],
+  settings: ['模型设置读不出来', 'The model settings can’t be read'],
   ended: ['zolvar-core 已退出', 'zolvar-core has ended'],
   consequence: [
     '对话与历史记录暂不可用，其余功能不受影响。',
@@ -39,6 +43,7 @@ export async function awaitCore(core: StartingCore | null, deps: CoreWatchDeps):
   try {
     await core.started
     deps.log.info(`zolvar-core 已启动: ${core.binaryPath}`)
+    core.opened.catch((error) => tell(deps, TEXTS.unopened, messageOf(error), [TEXTS.understood]))
     return core.bridge
   } catch (error) {
     if (deps.quit.hasBegun()) return null
@@ -63,11 +68,23 @@ export function watchCore(core: CoreBridge, deps: CoreWatchDeps & { gateway: Pic
   core.onExit((lastWords) => void offerRestart(lastWords))
 }
 
-async function tell({ quit, getMainWindow }: CoreWatchDeps, text: BoxText, reason: BoxText, buttons: BoxText[]) {
+/** The program goes on with the standard settings, as if no model had ever been set up. */
+export function tellOfDamagedSettings(userData: string, deps: CoreWatchDeps) {
+  const damage = describeDamagedSettings(userData)
+  if (damage) void tell(deps, TEXTS.settings, damage, [TEXTS.understood], ['', ''])
+}
+
+async function tell(
+  { quit, getMainWindow }: CoreWatchDeps,
+  text: BoxText,
+  reason: BoxText,
+  buttons: BoxText[],
+  consequence: readonly [string, string] = TEXTS.consequence,
+) {
   const window = getMainWindow()
   if (!window || quit.hasBegun()) return undefined // Ctrl-C reaches the core too
   if (window.state.loading) await new Promise<void>((resolve) => window.on('loaded', resolve))
-  const [chinese, english] = typeof reason === 'string' ? [reason, reason] : reason
-  const detail = [`${TEXTS.consequence[0]}\n\n${chinese}`, `${TEXTS.consequence[1]}\n\n${english}`] as const
-  return window.ask({ title: 'Zolvar Agent', text, detail, buttons, cancel: buttons.length - 1 })
+  const reasons = typeof reason === 'string' ? [reason, reportInEnglish(reason)] : reason
+  const [chinese = '', english = ''] = reasons.map((words, i) => [consequence[i], words].filter(Boolean).join('\n\n'))
+  return window.ask({ title: 'Zolvar Agent', text, detail: [chinese, english], buttons, cancel: buttons.length - 1 })
 }

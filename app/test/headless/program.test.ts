@@ -187,7 +187,7 @@ test('the exit code tells what was wrong, in words that fit', async ({ expect })
     ],
     [supplied, ['run', 'x', '--route', 'depe'], {}, 3, /没有供应商 depe，请检查 --route。可用的有：deep$/m],
     [garbled, ['run', 'x'], {}, 3, /model-settings\.json 不是有效的 JSON（第 1 行第 3 列）。/],
-    [garbled, ['self-test'], {}, 2, /会话账本打不开（\S+\/ledger\.sqlite）/],
+    [garbled, ['self-test'], {}, 2, /会话账本打不开（\S+\/ledger\.sqlite）.*副本在 \S+\.corrupt-/],
     [silent, ['run', 'x'], { ZOLVAR_CORE: '0' }, 3, /zolvar-core 未就绪/],
     [coreless, ['run', 'x'], { ZOLVAR_CORE_BIN: '/bin/false' }, 2, /zolvar-core/],
     [silent, ['run', 'x'], {}, 2, /模型未返回任何正文/],

@@ -11,6 +11,11 @@ const SQLITE_BUSY = 5
 /** The lower byte of an error code tells its kind. */
 export const isSqliteBusy = (error: unknown) => (Number(fieldsOf(error).errcode) & 0xff) === SQLITE_BUSY
 
+const SQLITE_CORRUPT = 11
+const SQLITE_NOTADB = 26
+export const isSqliteDamage = (error: unknown) =>
+  [SQLITE_CORRUPT, SQLITE_NOTADB].includes(Number(fieldsOf(error).errcode) & 0xff)
+
 /** Its release, or null when somebody else still holds it after `waitMs`. The wait blocks. */
 export function tryFileLock(path: string, waitMs = 0): (() => void) | null {
   mkdirSync(dirname(path), { recursive: true })

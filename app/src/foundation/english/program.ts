@@ -80,6 +80,13 @@ export const PROGRAM_PHRASES: Phrases = {
   'zolvar-core 已退出': 'zolvar-core has ended',
   'zolvar-core 超时': 'zolvar-core timed out',
   会话账本打不开: 'The store of conversations can’t be opened',
+  '文件已损坏，副本在 {}': 'The file is damaged; a copy lies in {}',
+  '请退出程序，用备份换下 ledger.sqlite；没有备份就把它移走，重新启动后从空的历史开始':
+    'Quit the program and put a backup of ledger.sqlite in its place. Without one move it away: the next start begins an empty history',
+  '模型设置文件读不出来，不是有效的 JSON': 'The file of the model settings is no valid JSON',
+  '它的副本在 {}': 'A copy lies in {}',
+  '请修好这个文件后重新启动，或在「模型设置」里重新填写':
+    'Mend the file and restart, or fill in the model settings anew',
   '{} 由更新的版本写成，请升级后再打开': '{} was written by a newer version; update the program first',
   会话不存在: 'The conversation no longer exists',
   未启动: 'Not running',

@@ -4,9 +4,9 @@ import { chmodSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../base/atomic-file.ts'
 import { codedError } from '../base/coded-error.ts'
-import { fileStamp } from '../base/file-stamp.ts'
 import { readJsonFile } from '../base/json-file.ts'
 import { isRecord, messageOf } from '../base/unknown-value.ts'
+import { damagedCopyPath } from './damaged-file.ts'
 
 /** The desktop shell's encryption of small secrets, or the headless program's key file. */
 export interface SecretEncryptor {
@@ -35,9 +35,6 @@ export interface SecretStoreHealth {
 }
 
 const PRIVATE = 0o600
-
-/** Where a damaged file is kept for a rescue by hand. */
-export const damagedCopyPath = (file: string) => `${file}.corrupt-${fileStamp()}`
 
 export function createSecretStore({
   userDataPath = '',

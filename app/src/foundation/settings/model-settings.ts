@@ -2,10 +2,11 @@
 
 import { realpathSync } from 'node:fs'
 import { join } from 'node:path'
-import { atomicCopyFileSync, atomicWriteFileSync } from '../base/atomic-file.ts'
+import { atomicWriteFileSync } from '../base/atomic-file.ts'
 import { isDamagedRecord, readJsonFile } from '../base/json-file.ts'
 import { isRecord, messageOf } from '../base/unknown-value.ts'
-import { createSecretStore, damagedCopyPath, type SecretEncryptor } from '../home/secret-store.ts'
+import { keepDamagedCopy } from '../home/damaged-file.ts'
+import { createSecretStore, type SecretEncryptor } from '../home/secret-store.ts'
 import { MODEL_SETTINGS_FILE, type ModelSettings } from './model-api-config.ts'
 import { inModelOrder, parseKeepingModelOrder } from './model-order.ts'
 import { normalizeModelSettings } from './model-settings-defaults.ts'
@@ -121,6 +122,13 @@ function protectHandWrittenKeys(file: string, opened: StoredSettings, stored: St
   }
 }
 
+/** What to tell the user, and a copy that outlives the next save. Empty when the file is sound or missing. */
+export function describeDamagedSettings(userData: string): string {
+  const file = join(userData, MODEL_SETTINGS_FILE)
+  if (!isDamagedRecord(file)) return ''
+  return `模型设置文件读不出来，不是有效的 JSON：${file}。它的副本在 ${keepDamagedCopy(file)}。请修好这个文件后重新启动，或在「模型设置」里重新填写`
+}
+
 function writeSettings(file: string, settings: StoredSettings) {
   atomicWriteFileSync(file, JSON.stringify(settings, inModelOrder, 2), { mode: 0o600 })
 }
@@ -128,8 +136,7 @@ function writeSettings(file: string, settings: StoredSettings) {
 export function saveModelSettings(userData: string, settings: unknown) {
   const file = join(userData, MODEL_SETTINGS_FILE)
   const before = readJsonFile(file)
-  // A slip in a file edited by hand must not cost the keys in it.
-  if (isDamagedRecord(file)) atomicCopyFileSync(damagedCopyPath(file), file)
+  describeDamagedSettings(userData) // a slip in a file edited by hand must not cost the keys in it
   const normal = normalizeModelSettings(settings)
   writeSettings(file, protectKeys({ ...normal }, isRecord(before) ? before : {}))
 }

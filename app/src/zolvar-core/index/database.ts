@@ -1,6 +1,5 @@
 // The index of one workspace root: its tables, and the record of each kind's last build.
 // The snippet index ("codebase") and the structure graph are built apart, so each has rows of its own in `files`.
-import { fieldsOf } from '../../foundation/base/unknown-value.ts'
 import type { SkippedFiles } from '../../foundation/core-client/core-protocol.ts'
 import { type Database, openDatabase } from '../store/database.ts'
 
@@ -128,11 +127,5 @@ export function readState(db: Database, kind: IndexKind): BuildState {
 
 /** Names are looked up by this, so that `parse_url` answers for `parseURL` too. */
 export const keyOfName = (name: string) => name.toLowerCase().replace(/[\s_#-]/g, '') || name
-
-const SQLITE_CORRUPT = 11
-const SQLITE_NOTADB = 26
-
-export const isDamage = (error: unknown) =>
-  [SQLITE_CORRUPT, SQLITE_NOTADB].includes(Number(fieldsOf(error).errcode) & 0xff)
 
 export const filesOfIndex = (file: string) => [file, `${file}-wal`, `${file}-shm`]

@@ -3,12 +3,13 @@ import { hash } from 'node:crypto'
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { isSqliteDamage } from '../../foundation/base/file-lock.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { CoreConfig } from '../../foundation/core-client/core-protocol.ts'
 import { embeddingPlanOf } from '../embedding-plan.ts'
 import { createThread } from '../threads/thread.ts'
 import type { BuilderOwner } from './build/builder.ts'
-import { filesOfIndex, type IndexKind, isDamage, NEVER_BUILT, readState, withIndex } from './database.ts'
+import { filesOfIndex, type IndexKind, NEVER_BUILT, readState, withIndex } from './database.ts'
 import { isHeldByAnother } from './lock.ts'
 import type { LiveState } from './status.ts'
 
@@ -60,7 +61,7 @@ export function createIndexes({ getConfig, embed, log }: IndexDeps) {
     try {
       return existsSync(file) ? withIndex(file, (db) => readState(db, kind)) : NEVER_BUILT
     } catch (error) {
-      if (isDamage(error) && replaceDamaged(root, error)) return NEVER_BUILT
+      if (isSqliteDamage(error) && replaceDamaged(root, error)) return NEVER_BUILT
       return { ...NEVER_BUILT, lastError: `索引库打不开：${messageOf(error)}` }
     }
   }
@@ -88,7 +89,7 @@ export function createIndexes({ getConfig, embed, log }: IndexDeps) {
       await builder.call('build', target, { force, vectors, plan: plan() })
     }
     const fail = (error: unknown) => {
-      if (!(isDamage(error) && replaceDamaged(root, error))) failures.set(key, messageOf(error))
+      if (!(isSqliteDamage(error) && replaceDamaged(root, error))) failures.set(key, messageOf(error))
     }
     failures.delete(key)
     return builds.getOrInsertComputed(key, () => ({
@@ -130,7 +131,7 @@ export function createIndexes({ getConfig, embed, log }: IndexDeps) {
     try {
       return await question(fileOf(root))
     } catch (error) {
-      if (!isDamage(error)) throw error
+      if (!isSqliteDamage(error)) throw error
       const next = replaceDamaged(root, error) ? '正在重建' : '请稍后在「索引」面板重建'
       throw codedError('INDEX_DAMAGED', `索引库已损坏，${next}；先用 grep 直接查`)
     }

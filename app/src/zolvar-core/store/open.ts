@@ -1,6 +1,8 @@
 // The session ledger: one database in the data directory, which any number of cores may use at the same time.
 import path from 'node:path'
+import { isSqliteDamage } from '../../foundation/base/file-lock.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { keepDamagedCopy } from '../../foundation/home/damaged-file.ts'
 import { LEDGER_FILE } from '../../foundation/home/user-data-dir.ts'
 import { ARCHIVES_SCHEMA, createArchives } from './archives.ts'
 import { openDatabase } from './database.ts'
@@ -33,7 +35,10 @@ function openLedger(file: string) {
   try {
     return openDatabase(file, MIGRATIONS)
   } catch (error) {
-    throw new Error(`会话账本打不开（${file}）：${messageOf(error)}`, { cause: error })
+    const advice = isSqliteDamage(error)
+      ? `。文件已损坏，副本在 ${keepDamagedCopy(file)}。请退出程序，用备份换下 ledger.sqlite；没有备份就把它移走，重新启动后从空的历史开始`
+      : ''
+    throw new Error(`会话账本打不开（${file}）：${messageOf(error)}${advice}`, { cause: error })
   }
 }
 

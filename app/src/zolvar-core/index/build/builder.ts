@@ -1,11 +1,12 @@
 // The one thread that writes to indexes.
 import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { isSqliteDamage } from '../../../foundation/base/file-lock.ts'
 import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { CoreParams } from '../../../foundation/core-client/core-protocol.ts'
 import type { EmbeddingPlan } from '../../embedding-plan.ts'
 import type { CallOf } from '../../threads/link.ts'
-import { filesOfIndex, isDamage, openIndex, readState, withIndex } from '../database.ts'
+import { filesOfIndex, openIndex, readState, withIndex } from '../database.ts'
 import { HEARTBEAT_MS, isHeldByAnother } from '../lock.ts'
 import { type BuildTarget, updateFiles } from './build.ts'
 import { type BuildRecord, createBuildRecord } from './build-record.ts'
@@ -34,7 +35,7 @@ export function createBuilder(callOwner: CallOf<BuilderOwner>) {
       await fillVectors(db, record, plan, (texts) => callOwner('embed', plan.signature, texts))
       return ''
     } catch (error) {
-      if (isDamage(error)) throw error
+      if (isSqliteDamage(error)) throw error
       return `片段已建，向量未建完：${messageOf(error)}`
     }
   }
@@ -101,7 +102,7 @@ function renewLock(record: BuildRecord) {
 }
 
 function describeFailure(error: unknown, root: string): string {
-  if (isDamage(error)) throw error
+  if (isSqliteDamage(error)) throw error
   return codeOf(error) === 'ENOENT' && !existsSync(root) ? `工作区目录不存在：${root}` : messageOf(error)
 }
 
