@@ -102,7 +102,7 @@ export function createLocalGateway(options: GatewayOptions) {
     onChange: onReachChanged,
   })
   const roots = createGatewayRoots(options, { workspaces, approvals, onChange: onReachChanged })
-  const { handlers, runWithCallContext, awaitHostOfCall } = createRpcHandlers({
+  const { handlers, runWithCallContext, awaitHostOfCall, runAsCommandOfTurn } = createRpcHandlers({
     userDataPath,
     sandbox: roots.sandbox,
     turnUndo,
@@ -236,6 +236,9 @@ export function createLocalGateway(options: GatewayOptions) {
     endpoint,
     turnUndo,
     invokeRpc,
+    /** For a tool that is none of the gateway's and may change any file: taking the turn back then looks for its work. */
+    runAsCommandOfTurn: <T>(sessionId: string | undefined, run: () => Promise<T>): Promise<T> =>
+      runWithCallContext({ sessionId }, () => runAsCommandOfTurn(sessionId ?? null, true, run)),
     getInfo,
     start,
     stop,

@@ -53,6 +53,7 @@ export function createRpcHandlers(context: RpcHandlerContext) {
     handlers: createExtractedHandlers({ ...deps, ...createIndexAccess(deps) }),
     runWithCallContext: scope.runWithCallContext,
     awaitHostOfCall: scope.awaitHostOfCall,
+    runAsCommandOfTurn: deps.runAsCommandOfTurn,
   }
 }
 

@@ -24,7 +24,10 @@ export type MainToolHandler = (args: ToolArgs, ctx: ToolCallContext) => Promise<
 export type MainToolHandlers = Partial<Record<ToolName, MainToolHandler>>
 
 /** Of the local gateway, what tools use. */
-export type ToolGateway = Pick<LocalGateway, 'invokeRpc' | 'getPermissions' | 'getSandboxMode' | 'sandboxGuard'>
+export type ToolGateway = Pick<
+  LocalGateway,
+  'invokeRpc' | 'getPermissions' | 'getSandboxMode' | 'sandboxGuard' | 'runAsCommandOfTurn'
+>
 
 /** Of the coordinator, what the tools use. */
 export interface ToolPeers

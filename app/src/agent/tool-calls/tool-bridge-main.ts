@@ -117,7 +117,8 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
     await prepareIndexesFor?.(name, ctx)
     const handler = mainTools[name]
     if (handler) return handler(args, ctx)
-    if (isMcpServerToolName(name)) return services.mcpRuntime.callAgentTool(name, args, ctx.signal)
+    if (isMcpServerToolName(name))
+      return gateway.runAsCommandOfTurn(ctx.sessionId, () => services.mcpRuntime.callAgentTool(name, args, ctx.signal))
     return delegateAgentToolViaGateway(gateway, name, args, ctx)
   }
 

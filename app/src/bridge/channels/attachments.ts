@@ -1,4 +1,4 @@
-// The page's road into the attachment library, to the clipboard's image and to the system's viewer.
+// The page's road into the attachment library, to the clipboard's image and to the system's viewers.
 import type { PinResult, StagedAttachment } from '../../services/files/attachments.ts'
 import { type IpcReply, request, shaped } from '../channel.ts'
 
@@ -25,4 +25,6 @@ export const ATTACHMENT_CHANNELS = {
     request<{ filePath: string }, IpcReply<{ path: string }>>()('media:open-path'),
     (filePath: string) => ({ filePath }),
   ),
+  /** A folder of what taking a turn back has moved. */
+  openSetAside: shaped(request<{ folder: string }, IpcReply>()('undo:open-aside'), (folder: string) => ({ folder })),
 }

@@ -100,6 +100,13 @@ export const WORKSPACE_PHRASES: Phrases = {
     'HEAD has moved since this turn, so all commits stay. The changes were undone in the files only: check and commit them yourself',
   '本轮开始后 HEAD 变过，为了不丢掉别的提交，分支和提交都保持不动，请在仓库里自行处理':
     'HEAD has moved since this turn began. So that no other commit is lost, branches and commits stay as they are',
+  '上一次撤回没有做完（程序中途退出），当时移走的内容在 {}':
+    'An earlier attempt was cut by the end of the program; what it moved lies in {}',
+  '这些文件不是本轮写的（由你或别的对话改动），保持现状':
+    'These were not written by this turn (but by you or another conversation), and stay as they are',
+  '「{}」占着这个文件的位置，还原会把它删掉：请先移走它':
+    '“{}” stands where this file belongs, and restoring would delete it: move it away first',
+  '「{}」现在是另一个文件：请先移走它': '“{}” is another file by now: move it away first',
   '本轮改过 stash 列表，它没有被还原': 'This turn changed the stash, which was not restored',
   '这些内容无法确认只是本轮的改动，没有删除，已移到 {}':
     'These may not be this turn’s work alone, so they were moved to {}',

@@ -9,11 +9,10 @@ import { listDir } from '../../foundation/core-client/fs.ts'
 import { resolveHostSidecarLocalPath } from '../../foundation/home/host-sidecar.ts'
 import { ABSOLUTE_READ_MAX_BYTES } from '../../foundation/settings/read-limits.ts'
 import { annotateLocalPathMiss, normalizeFilePathInput } from '../../foundation/workspace/host-local.ts'
-import { assertAllowedPath, isPathMissingError, resolveRealPath } from '../../foundation/workspace/path-policy.ts'
-import { sshTargetKey } from '../../foundation/workspace/target.ts'
+import { assertAllowedPath, isPathMissingError } from '../../foundation/workspace/path-policy.ts'
 import { decodeWriteData, type ExactContent, encodeExactly } from '../../services/files/file-content.ts'
-import { inFileOrder } from '../../services/files/file-order.ts'
-import { replaceFileContent } from '../../services/files/file-replace.ts'
+import { fileKeyHere, fileKeyOnHost, inFileOrder } from '../../services/files/file-order.ts'
+import { fileState, replaceFileContent, whileFileIsQuiet } from '../../services/files/file-replace.ts'
 import {
   describeEdits,
   type EditArgs,
@@ -49,8 +48,9 @@ export interface WriteParams {
   /** The turn whose record gets what stood in the file before. */
   undoSessionId?: string
   undoTurnId?: string
-  /** The file's text, when the caller has just read it. */
+  /** The file's text, when the caller has just read it, and its `fileState` before that. */
   undoBeforeText?: string
+  stateRead?: string
 }
 
 export interface LocalWriteResult {
@@ -145,15 +145,17 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     await assertSandboxWritable(absPath, 'fs.write_file', { act })
     const path = assertAllowedPath(absPath, writeRootsForCall())
     const { before, place } = await inOrder(
-      () => localFileKey(path),
-      async () => {
-        const before = await contentBefore(params, () => readHere(path))
-        if (!before) await mkdir(dirname(path), { recursive: true })
-        const place = await deps.locateUndoWrite(params, path, false)
-        await replaceFileContent(path, decodeWriteData(data, encoding))
-        return { before, place }
-      },
+      () => fileKeyHere(path),
+      () => (params.undoBeforeText === undefined ? whileFileIsQuiet(readAndWrite) : readAndWrite()),
     )
+    async function readAndWrite() {
+      const state = fileState(path)
+      const before = await contentBefore(params, () => readHere(path))
+      if (!before) await mkdir(dirname(path), { recursive: true })
+      const place = await deps.locateUndoWrite(params, path, false)
+      await replaceFileContent(path, decodeWriteData(data, encoding), params.stateRead ?? state)
+      return { before, place }
+    }
 
     const cwd = cwdForCall()
     const indexRoot = !target.explicitLocal && cwd ? resolve(cwd) : undefined
@@ -233,13 +235,13 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     })
   }
 
-  const hostFileKey = (absPath: string) => `${sshTargetKey(deps.resolveCallWorkspaceTarget())}:${absPath}`
+  const hostFileKey = (absPath: string) => fileKeyOnHost(deps.resolveCallWorkspaceTarget(), absPath)
 
   /** What an edit holds from its read to its write. Null: the path is refused, as the read is going to say. */
   async function fileKey(filePath: unknown): Promise<string | null> {
     try {
       const { remote, path, base } = resolveFsTarget(filePath)
-      return remote ? hostFileKey(remote.resolve(path)) : await localFileKey(normalizeFilePathInput(path, base))
+      return remote ? hostFileKey(remote.resolve(path)) : await fileKeyHere(normalizeFilePathInput(path, base))
     } catch {
       return null
     }
@@ -273,20 +275,24 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     async 'fs.edit_file'(params: EditParams) {
       assertFsWriteEnabled()
       const { undoSessionId, undoTurnId } = params
+      let stateRead: string | undefined
       const edit = () =>
         runEditFile(params, {
-          // The way to the core and back takes longer than the rest of an edit.
-          readUtf8: async (filePath, maxBytes) =>
-            toEditableText(await readFileOfCall({ filePath, encoding: 'base64', maxBytes }, readAllowedTextFile)),
+          readUtf8: async (filePath, maxBytes) => {
+            const { remote, path, base } = resolveFsTarget(filePath)
+            if (!remote) stateRead = fileState(normalizeFilePathInput(path, base))
+            // The way to the core and back takes longer than the rest of an edit.
+            return toEditableText(await readFileOfCall({ filePath, encoding: 'base64', maxBytes }, readAllowedTextFile))
+          },
           writeUtf8: (filePath, data, { undoBeforeText }) =>
             writeFileOfCall(
-              { filePath, data, encoding: 'utf8', undoSessionId, undoTurnId, undoBeforeText },
+              { filePath, data, encoding: 'utf8', undoSessionId, undoTurnId, undoBeforeText, stateRead },
               (_fileKey, change) => change(), // its turn has come with the edit's
               describeEdits(params),
             ),
         })
       const key = await fileKey(normalizeEditArgs(params).filePath)
-      return key ? inFileOrder(key, edit) : edit()
+      return key ? inFileOrder(key, () => whileFileIsQuiet(edit)) : edit()
     },
 
     async 'fs.mkdir'({ dirPath }: { dirPath?: string }) {
@@ -341,12 +347,6 @@ async function onHost<T>(rawPath: unknown, remote: RemoteFs, work: (remote: Remo
 function textOf<Absent extends null | undefined>(content: ExactContent | Absent): string | Absent {
   if (!content) return content
   return content.encoding === 'base64' ? Buffer.from(content.text, 'base64').toString('utf8') : content.text
-}
-
-/** One file has one key, also behind links. */
-async function localFileKey(path: string): Promise<string> {
-  const real = await resolveRealPath(path).catch(() => path)
-  return `local:${process.platform === 'win32' ? real.toLowerCase() : real}`
 }
 
 async function readHere(path: string): Promise<Buffer | null> {

@@ -100,6 +100,8 @@ export interface ReportQuery {
   limit?: unknown
 }
 
+const USES_GIT = /\bgit\b/i
+
 /** What a remote wait looks at once, so that a lost connection is noticed soon. */
 const REMOTE_WAIT_SLICE_MS = 5000
 
@@ -135,7 +137,7 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
     const sessionId = sessionOf(params.sessionId)
     await guardShell(command, cwd, sessionId, remoteFs !== null)
     const allowed = { ...params, cwd, sessionId }
-    return deps.runAsCommandOfTurn(sessionId, async () => {
+    return deps.runAsCommandOfTurn(sessionId, USES_GIT.test(command), async () => {
       if (signal?.aborted) throw shellStopFailure() // the user may have taken a while to answer
       return remoteFs ? execOnHost(allowed, signal) : execHere(allowed, signal)
     })

@@ -1,15 +1,16 @@
 // The one door to turn undo: a record for each turn, a checkpoint for each tool batch, and the way back.
 
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { createKeyedQueue } from '../../foundation/base/keyed-queue.ts'
 import { messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
-import { shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
 import {
   captureGitWorkingBaseline,
   captureRemoteGitWorkingBaseline,
   mergeBaselineFilesInto,
 } from '../../services/git/turn-baseline.ts'
 import { captureTurnEnd } from '../../services/git/turn-end.ts'
+import { headAndBranchOf } from '../../services/git/turn-refs.ts'
 import { createHostDisk } from '../../services/undo/host-disk.ts'
 import { describeRollback } from '../../services/undo/rollback-report.ts'
 import { type RollbackOutcome, rollbackWithGit } from '../../services/undo/rollback-run.ts'
@@ -20,6 +21,7 @@ import {
   type TurnBegin,
   type TurnUndoRecord,
 } from '../../services/undo/turn-undo.ts'
+import type { AsideFolders } from '../../services/undo/undo-capture.ts'
 import { undoRelativeKey } from '../../services/undo/undo-disk.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 
@@ -41,8 +43,16 @@ export interface BatchParams extends TurnParams {
   fullSnapshot?: boolean
 }
 
+type WorkspaceOfTurn = Pick<RestorePlan, 'workspaceKind' | 'workspaceRoot'>
+
+/** Its end was seen, no command ran, and the record has all that its tools wrote over. */
+const isKnownWhole = ({ shellMutated, endSeen, snapshotDropped }: TurnRollbackPlan) =>
+  !shellMutated && endSeen && !snapshotDropped
+
 export function createUndoHandlers(deps: RpcHandlerDeps) {
   const { turnUndo, getRemoteFs, isSshConnectedForCall, requireSshForCall, workspaceRootForUndo } = deps
+
+  const inRollbackOrder = createKeyedQueue()
 
   // ---- Captures ------------------------------------------------------------------------------------------------
 
@@ -112,23 +122,35 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
   }
 
   async function captureOutcome(record: TurnUndoRecord) {
-    const changedPaths = await deps.listChangedUndoPaths(record)
+    const heldPaths = await deps.listChangedUndoPaths(record)
     const turn = gitTurnOf(record)
     const target = turn && deps.openGitTarget(record)
-    if (!target) return { changedPaths }
+    if (!target) return { changedPaths: heldPaths }
     const disk = deps.openUndoDisk(record)
-    const options = { heldPaths: changedPaths, wasAtWork: await deps.readWorkTimes(record, disk) }
-    return { changedPaths, gitEnd: await captureTurnEnd(target, disk, turn, options).catch(() => null) }
+    const gitEnd = await captureTurnEnd(target, disk, turn, {
+      heldPaths,
+      ownPaths: new Set(record.writes?.map(({ path }) => path)),
+      writtenByOthers: turnUndo.writesOfOthers(record),
+      wasAtWork: await deps.readWorkTimes(record, disk),
+    }).catch(() => null)
+    // After the last command that uses git, only somebody else can have moved HEAD.
+    if (gitEnd && record.headSeen && headAndBranchOf(gitEnd.refs) !== record.headSeen) record.hasForeignCommits = true
+    return { changedPaths: heldPaths.filter((path) => !gitEnd?.foreign.includes(path)), gitEnd }
   }
 
   // ---- The way back --------------------------------------------------------------------------------------------
 
-  async function rollbackBySnapshots(plan: RestorePlan): Promise<RollbackOutcome> {
-    return { files: await deps.restoreUndoFilesConcurrent(plan, plan.restore), lost: plan.lost, unsure: [], git: null }
+  async function rollbackBySnapshots(plan: RestorePlan, folders: AsideFolders): Promise<RollbackOutcome> {
+    const files = await deps.restoreUndoFilesConcurrent(plan, plan.restore, folders)
+    return { files, lost: plan.lost, unsure: [], foreign: [], git: null }
   }
 
-  async function rollbackFiles(plan: TurnRollbackPlan, turnId: string): Promise<RollbackOutcome> {
-    if (!plan.git) return rollbackBySnapshots(plan)
+  async function rollbackFiles(
+    plan: TurnRollbackPlan,
+    turnId: string,
+    folders: AsideFolders,
+  ): Promise<RollbackOutcome> {
+    if (!plan.git || isKnownWhole(plan)) return rollbackBySnapshots(plan, folders)
     try {
       const target = deps.openGitTarget(plan)
       if (!target) throw new Error('拿不到该回合的工作区根，无法按回合开始树撤回')
@@ -136,34 +158,33 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
         target,
         disk: deps.openUndoDisk(plan),
         commitRevertMessage: `revert: 撤回本轮改动（${turnId}）`,
-        restoreFiles: (items, share) => deps.restoreUndoFilesConcurrent(plan, items, share),
+        restoreFiles: (items, share) => deps.restoreUndoFilesConcurrent(plan, items, folders, share),
+        asideFolder: plan.workspaceKind === 'ssh' ? folders.onHost : folders.here,
       })
     } catch (error) {
-      const outcome = await rollbackBySnapshots(plan)
+      const outcome = await rollbackBySnapshots(plan, folders)
       outcome.files.errors.unshift({ path: '', error: messageOf(error) })
       return outcome
     }
   }
 
-  async function rollbackTurn(plan: TurnRollbackPlan, { sessionId, turnId }: TurnParams) {
-    const outcome = await rollbackFiles(plan, trimmed(turnId))
-    const result = { strategy: plan.strategy, files: plan.files, ...describeRollback(plan, outcome) }
+  async function rollbackTurn(plan: TurnRollbackPlan, ids: TurnParams) {
+    const folders = await deps.openAsideFolders(plan)
+    const cut = await turnUndo.beginRollback(ids, folders)
+    const outcome = await rollbackFiles(plan, trimmed(ids.turnId), folders).finally(() =>
+      turnUndo.endRollback(ids, folders),
+    )
+    const result = { strategy: plan.strategy, files: plan.files, ...describeRollback(plan, outcome, cut) }
     // A committed rollback can't be repeated.
     if (result.errors.length) return { ok: false, ...result, committed: false }
-    const commit = turnUndo.commitRollback({ sessionId, turnId })
+    const commit = turnUndo.commitRollback(ids)
     if (!commit.ok) return { ok: false, ...result, errors: [{ path: '', error: commit.error }], committed: false }
     return { ok: true, ...result, committed: true }
   }
 
-  /** What a host that can't be reached now has set aside stays there. */
-  async function clearAsideOnHosts(records: TurnUndoRecord[]) {
-    const onHosts = records.filter(({ workspaceKind }) => workspaceKind === 'ssh')
-    for (const record of new Map(onHosts.map((record) => [record.runWorkspaceRoot, record])).values()) {
-      const clear = async () =>
-        requireSshForCall().exec(`rm -rf -- ${shellQuoteSingle(await deps.undoAsideFolder(record, true))}`)
-      await deps.runWithCallContext(deps.undoRestoreCallContext(record, record.sessionId), clear).catch(() => {})
-    }
-  }
+  /** One after the other in a workspace. */
+  const inWorkspaceOrder = <T>({ workspaceKind, workspaceRoot }: WorkspaceOfTurn, run: () => Promise<T>) =>
+    inRollbackOrder(`${workspaceKind}:${workspaceRoot}`, run)
 
   return {
     async 'undo.turn_begin'({ sessionId, turnId, ...begin }: TurnBegin) {
@@ -172,6 +193,9 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
       // Without a root git could never put the files back.
       const workspaceRoot = begin.workspaceRoot || runWorkspaceRoot
       const remoteRoot = workspaceKind === 'ssh' && normalizeUndoWorkspaceRoot(workspaceKind, workspaceRoot)
+      // A turn never begins on files that another one is just getting back.
+      const place = { workspaceKind, workspaceRoot: normalizeUndoWorkspaceRoot(workspaceKind, workspaceRoot) }
+      await inWorkspaceOrder(place, async () => {})
       const ofHost = remoteRoot ? await takeRemoteBaseline(remoteRoot) : null
       return turnUndo.beginTurn({
         sessionId,
@@ -185,13 +209,17 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
 
     async 'undo.turn_finalize'({ sessionId, turnId }: TurnParams) {
       const record = turnUndo.getRecord(sessionId, turnId)
-      // After a crash, or once another turn has begun, the files no longer show how this one ended.
+      // After a crash, or once another turn has begun, the files no longer show how this one ended. And what tools have
+      // written is known without a look at them.
+      const isRunning = record && record === turnUndo.runningRecord(sessionId)
       const outcome =
-        record && record === turnUndo.runningRecord(sessionId)
-          ? await deps.runWithCallContext(deps.undoRestoreCallContext(record, sessionId), () =>
-              withTimeout(captureOutcome(record), TURN_END_TIMEOUT_MS, { mode: 'null' }).catch(() => null),
-            )
-          : null
+        isRunning && !record.shellMutated
+          ? { changedPaths: record.touchedPaths }
+          : isRunning
+            ? await deps.runWithCallContext(deps.undoRestoreCallContext(record, sessionId), () =>
+                withTimeout(captureOutcome(record), TURN_END_TIMEOUT_MS, { mode: 'null' }).catch(() => null),
+              )
+            : null
       return turnUndo.finalizeTurn({ sessionId, turnId, ...outcome })
     },
 
@@ -211,9 +239,9 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
       const plan = turnUndo.planRollbackBatch({ sessionId, turnId, batchId })
       if (!plan.ok) throw codedError('UNDO_FAILED', plan.error || '恢复 checkpoint 失败')
       const outcome = await deps.runWithCallContext(deps.undoRestoreCallContext(plan, sessionId), () =>
-        rollbackBySnapshots(plan),
+        inWorkspaceOrder(plan, async () => rollbackBySnapshots(plan, await deps.openAsideFolders(plan))),
       )
-      const { restored, errors, warning, setAside, leftAlone } = describeRollback(plan, outcome)
+      const { restored, errors, warning, setAside, leftAlone, places } = describeRollback(plan, outcome)
       const { strategy, files } = plan
       const ok = errors.length === 0
       return {
@@ -226,6 +254,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
         warning,
         setAside,
         leftAlone,
+        places,
         committed: false,
       }
     },
@@ -239,7 +268,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
       if (!plan.ok) throw codedError('UNDO_FAILED', plan.error || '撤回失败')
       // The window may show another session by now.
       return deps.runWithCallContext(deps.undoRestoreCallContext(plan, sessionId), () =>
-        rollbackTurn(plan, { sessionId, turnId }),
+        inWorkspaceOrder(plan, () => rollbackTurn(plan, { sessionId, turnId })),
       )
     },
 
@@ -247,11 +276,13 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
       return turnUndo.commitRollback({ sessionId, turnId })
     },
 
+    /** The sessions of which a rollback was cut by the end of the program. Each is answered once. */
+    async 'undo.take_cut'(_: object) {
+      return { sessionIds: await turnUndo.takeCutRollbacks() }
+    },
+
     async 'undo.session_clear'({ sessionId }: TurnParams) {
-      const records = turnUndo.listRecords(sessionId)
-      turnUndo.clearSession(sessionId)
-      await clearAsideOnHosts(records)
-      return { ok: true }
+      return turnUndo.clearSession(sessionId)
     },
   } satisfies RpcHandlers
 }

@@ -16,6 +16,7 @@ import {
   stageAttachment,
   stageAttachmentFiles,
 } from '../../services/files/attachments.ts'
+import { isAsideFolder } from '../../services/undo/undo-store.ts'
 import type { MainServices } from '../main-services.ts'
 
 const RESOLVE_TIMEOUT_MS = 8000
@@ -101,6 +102,14 @@ export function createAttachmentHandlers({ gateway, userData, getMainWindow }: M
       } catch (error) {
         return { ok: false, error: messageOf(error) || '打开失败' }
       }
+    },
+
+    async 'undo:open-aside'(_page, { folder }) {
+      if (!isAsideFolder(userData, folder)) return { ok: false, error: '不是撤回时移走内容的文件夹' }
+      return openPath(folder).then(
+        () => ({ ok: true as const }),
+        (error) => ({ ok: false as const, error: messageOf(error) }),
+      )
     },
 
     async 'clipboard:read-image'() {

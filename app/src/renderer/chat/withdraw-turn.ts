@@ -1,15 +1,25 @@
-// Takes back the last turn: its messages leave the view at once, then the ledger and the files follow in the background.
+// Takes back the last turn: first its files, and once they are as before, its messages in the ledger and in the view.
 
 import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { GatewayResult } from '../../gateway/methods.ts'
-import { setComposerContent } from '../composer/composer-text.ts'
+import { type ComposerContent, readComposerContent, setComposerContent } from '../composer/composer-text.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
 import { invalidateWorkspaceArtifacts } from '../panes/files/lifecycle.ts'
 import { forgetTracedArtifacts } from '../panes/files/store/trace-artifacts.ts'
 import type { ViewMessage } from '../sessions/chat-state.ts'
-import { canMutateViewMessages, currentSessionId, messages } from '../sessions/chat-state.ts'
+import {
+  canMutateViewMessages,
+  currentSessionId,
+  isSessionBusy,
+  messages,
+  withdrawingSessions,
+} from '../sessions/chat-state.ts'
+import { getSessionComposerDraft, setSessionComposerDraft } from '../sessions/composer-drafts.ts'
+import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
 import { refreshHistoryList } from '../sessions/list/session-list.ts'
-import { updateSessionMessageCache } from '../sessions/message-cache.ts'
+import { loadChatFromGateway } from '../sessions/load-session.ts'
+import { invalidateSessionMessageCache, updateSessionMessageCache } from '../sessions/message-cache.ts'
 import { resolveSessionWorkspacePathSync } from '../sessions/session-workspace.ts'
 import { clearAgentContinueState, getAgentContinueState } from '../turn/continue-state.ts'
 import { tryDetectResumeCheckpoint } from '../turn/planner/resume-checkpoint.ts'
@@ -22,51 +32,86 @@ import { showAgentToast } from '../ui/toast.ts'
 import { canWithdrawUserTurn, resolveUserFooterMeta, undoTurnIdOf } from './bubbles/turn-facts.ts'
 import { focusChatInput } from './focus-input.ts'
 import { renderChatFromMessagesYielding } from './render-chat.ts'
+import { showSetAside } from './set-aside-notice.ts'
 
 const LONG_TOAST_MS = 8000
 const REASON_LABELS: Partial<Record<string, LabelKey>> = {
   'not-latest': 'withdraw_not_latest',
   'not-finalized': 'withdraw_not_finalized',
-  'already-rolled-back': 'withdraw_already_done',
   disabled: 'withdraw_disabled',
 }
 
 export async function withdrawUserTurn(msgIndex: number) {
   const sessionId = currentSessionId
   const question = messages[msgIndex]
-  if (!question || !canMutateViewMessages(sessionId) || !canWithdrawUserTurn(msgIndex)) return
+  if (!question || isSessionBusy(sessionId) || !canMutateViewMessages(sessionId) || !canWithdrawUserTurn(msgIndex))
+    return
   const { inputText, attachments = [] } = resolveUserFooterMeta(question, msgIndex)
-  const removed = messages.splice(msgIndex) // with every reply: a turn that was paused has two, a goal adds its own
+  const removed = messages.slice(msgIndex) // with every reply: a turn that was paused has two, a goal adds its own
   const pausedTurn = getAgentContinueState(sessionId)?.turn
-  clearAgentContinueState(sessionId)
-  updateSessionMessageCache(sessionId, messages)
 
-  setComposerContent({
-    text: inputText || question.displayContent || '',
-    attachments: attachments.map((reference) => ({ originalName: '', path: '', size: 0, ...reference })),
-  })
-  forgetTracedArtifacts(sessionId)
-  void renderChatFromMessagesYielding()
-  focusChatInput()
-
-  await replyBeingStored(sessionId) // right after a stop the reply has no id yet, and would stay behind
-  await deleteFromLedger(sessionId, removed)
-  void refreshHistoryList()
-  void tryDetectResumeCheckpoint(sessionId)
+  withdrawingSessions.add(sessionId)
+  syncComposerForActiveSession()
   try {
-    await restoreFiles(sessionId, undoTurnIdsOf(removed, pausedTurn))
+    await replyBeingStored(sessionId) // right after a stop the reply has no id yet, and would stay behind
+    // The messages tell of the files: they go only once the files are back, and the button with them.
+    const undoTurnIds = undoTurnIdsOf(removed, pausedTurn)
+    const hasWorked = undoTurnIds.length > 0 || removed.some(hasTrace)
+    if (hasWorked && !(await restoreFiles(sessionId, undoTurnIds))) return
+    clearAgentContinueState(sessionId)
+    await deleteFromLedger(sessionId, removed)
+    forgetTracedArtifacts(sessionId)
+    removeFromView(sessionId, removed)
+    putBackIntoComposer(sessionId, {
+      text: inputText || question.displayContent || '',
+      attachments: attachments.map((reference) => ({ originalName: '', path: '', size: 0, ...reference })),
+    })
+    void refreshHistoryList()
+    void tryDetectResumeCheckpoint(sessionId)
   } catch (error) {
-    console.error('withdraw background restore failed', error)
+    console.error('withdraw failed', error)
     showAgentToast(t('withdraw_restore_failed'), messageOf(error), { variant: 'error' })
+  } finally {
+    withdrawingSessions.delete(sessionId)
+    syncComposerForActiveSession()
   }
 }
 
+/** At the start of the page: a rollback that the end of the program has cut is finished by taking the turn back again. */
+export async function tellOfCutRollbacks() {
+  const { sessionIds } = await gatewayCall('undo.take_cut', {})
+  for (const sessionId of sessionIds) {
+    const session = await gatewayCall('memory.session_get', { sessionId })
+    if (session) await alertDialog(t('withdraw_cut', session.title || sessionId))
+  }
+}
+
+/** The user may view another session by now. */
+function removeFromView(sessionId: string, removed: readonly ViewMessage[]) {
+  if (!canMutateViewMessages(sessionId)) return invalidateSessionMessageCache(sessionId)
+  const at = messages.indexOf(removed[0]!)
+  if (at < 0) return void loadChatFromGateway(null, sessionId, { forceRefresh: true })
+  messages.splice(at, removed.length)
+  updateSessionMessageCache(sessionId, messages)
+  void renderChatFromMessagesYielding()
+}
+
+/** Before what the user has typed since. */
+function putBackIntoComposer(sessionId: string, { text, attachments }: ComposerContent) {
+  const join = (draft: string) => [text, draft].filter((part) => part.trim()).join('\n\n')
+  if (sessionId !== currentSessionId)
+    return setSessionComposerDraft(sessionId, join(getSessionComposerDraft(sessionId)))
+  const draft = readComposerContent()
+  setComposerContent({ text: join(draft.text), attachments: [...attachments, ...draft.attachments] })
+  focusChatInput()
+}
+
+/** What was never stored has no id, and nothing of the ledger goes in its place. */
 async function deleteFromLedger(sessionId: string, removed: readonly ViewMessage[]) {
-  if (!gwState.authed) return
   const messageId = removed.flatMap(({ localMsgId, id }) => localMsgId || id || [])
-  const removeCount = messageId.length ? undefined : removed.length
+  if (!gwState.authed || !messageId.length) return
   try {
-    const { deleted } = await gatewayCall('memory.messages_delete_turn', { sessionId, messageId, removeCount })
+    const { deleted } = await gatewayCall('memory.messages_delete_turn', { sessionId, messageId })
     if (!deleted) showAgentToast(t('withdraw_not_stored'), t('withdraw_none_deleted'), { variant: 'error' })
   } catch (error) {
     console.error(error)
@@ -79,42 +124,47 @@ function reportFilesKept(reason = '') {
   showAgentToast(t('withdraw_files_kept'), body, { variant: 'info', duration: LONG_TOAST_MS })
 }
 
+/** Otherwise the turn has failed before it could do anything. */
+const hasTrace = ({ transientTrace, content }: ViewMessage) =>
+  Boolean(transientTrace?.length || unpackMessageMeta(content).meta?.traceRunId)
+
 /** The newest first, for only the newest can be taken back. */
 function undoTurnIdsOf(removed: readonly ViewMessage[], pausedTurn?: SendTurnState) {
   const ids = [...removed.map(undoTurnIdOf), pausedTurn?.turnMeta.undoTurnId]
   return [...new Set(ids.reverse())].filter((id) => id !== undefined)
 }
 
-async function restoreFiles(sessionId: string, undoTurnIds: readonly string[]) {
-  if (!undoTurnIds.length) return reportFilesKept()
-  const fail = (reason: string) => showAgentToast(t('withdraw_restore_failed'), reason, { variant: 'error' })
+/** Whether the files are as before the turn. */
+async function restoreFiles(sessionId: string, undoTurnIds: readonly string[]): Promise<boolean> {
   const rollbacks: GatewayResult<'undo.rollback'>[] = []
+  let failure = ''
+  let refusal = undoTurnIds.length ? '' : 'no-record'
+  showAgentToast(t('withdraw_restoring'), t('withdraw_restoring_body'), { variant: 'info', duration: 4000 })
   for (const undoTurnId of undoTurnIds) {
     const { canRollbackFiles, reason } = await prepareTurnForWithdraw(undoTurnId, sessionId)
-    if (!canRollbackFiles) {
-      reportFilesKept(reason)
-      break
+    if (reason === 'already-rolled-back') continue // by an attempt that failed later
+    if (!canRollbackFiles) refusal = reason
+    else {
+      const result = await rollbackTurnFiles(undoTurnId, sessionId, resolveSessionWorkspacePathSync(sessionId))
+      if (!('error' in result)) rollbacks.push(result)
+      if (!result.ok) failure = 'error' in result ? result.error : result.errors[0]?.error || t('withdraw_some_failed')
     }
-    if (!rollbacks.length)
-      showAgentToast(t('withdraw_restoring'), t('withdraw_restoring_body'), { variant: 'info', duration: 4000 })
-    const result = await rollbackTurnFiles(undoTurnId, sessionId, resolveSessionWorkspacePathSync(sessionId))
-    if (!('error' in result)) rollbacks.push(result)
-    if (!result.ok) {
-      fail('error' in result ? result.error : result.errors[0]?.error || t('withdraw_some_failed'))
-      break
-    }
+    if (refusal || failure) break
   }
   if (sessionId === currentSessionId) invalidateWorkspaceArtifacts()
-  await reportRollbacks(rollbacks)
+  if (refusal) reportFilesKept(refusal)
+  if (failure) showAgentToast(t('withdraw_restore_failed'), t('withdraw_try_again', failure), { variant: 'error' })
+  reportRollbacks(rollbacks)
+  return !refusal && !failure
 }
 
-async function reportRollbacks(rollbacks: readonly GatewayResult<'undo.rollback'>[]) {
+function reportRollbacks(rollbacks: readonly GatewayResult<'undo.rollback'>[]) {
   const restored = rollbacks.reduce((sum, rollback) => sum + (rollback.ok ? rollback.restored : 0), 0)
   if (restored) showAgentToast(t('withdraw_restored'), t('withdraw_restored_body', restored), { variant: 'success' })
-  for (const { notice, warning, setAside } of rollbacks) {
+  for (const { notice, warning, places, remarks } of rollbacks) {
     if (notice) showAgentToast(t('withdraw_commits_reverted'), notice, { variant: 'success', duration: LONG_TOAST_MS })
     // A toast is cut short and goes by, and the user needs the place.
-    if (setAside.length) await alertDialog(warning)
+    if (places.length) void showSetAside(places, remarks)
     else if (warning) showAgentToast(t('withdraw_partly'), warning, { variant: 'info', duration: LONG_TOAST_MS })
   }
 }

@@ -1,5 +1,6 @@
 // From a connected gateway to a conversation on screen, with the bar above the composer following along.
 
+import { tellOfCutRollbacks } from '../chat/withdraw-turn.ts'
 import { restorePendingWorktreeRowFromState } from '../panes/changes/plan/review-actions.ts'
 import { preloadMonacoEditor } from '../panes/files/editor/preload.ts'
 import { ensureDefaultWorkspaceEditor } from '../panes/files/open-file.ts'
@@ -45,4 +46,5 @@ export async function runStartup() {
     finishComposerPrepProgress()
   }
   preloadMonacoEditor()
+  await tellOfCutRollbacks()
 }

@@ -138,7 +138,11 @@ export function isSessionSending(sessionId: string) {
 /** Sends that were admitted and have no live run yet. A stop aborts the controller, which their run then takes over. */
 export const startingSends = new Map<string, AbortController>()
 
-export const isSessionBusy = (sessionId: string) => startingSends.has(sessionId) || isSessionSending(sessionId)
+/** Sessions of which a turn is being taken back. What the user sends meanwhile waits in the queue. */
+export const withdrawingSessions = new Set<string>()
+
+export const isSessionBusy = (sessionId: string) =>
+  startingSends.has(sessionId) || withdrawingSessions.has(sessionId) || isSessionSending(sessionId)
 
 export const isCurrentSessionSending = () => isSessionSending(currentSessionId)
 

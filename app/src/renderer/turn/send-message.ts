@@ -16,6 +16,7 @@ import {
   messagesBelongToSession,
   replaceMessageWindow,
   startingSends,
+  withdrawingSessions,
 } from '../sessions/chat-state.ts'
 import { getPendingAttachments } from '../sessions/composer-drafts.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
@@ -114,7 +115,8 @@ function gateSendMessage(text: string, sessionId: string, fromQueue: boolean) {
     showSendNeedsModel()
     return { refusal: '尚未配置可用模型' }
   }
-  if (startingSends.has(sessionId) || (!fromQueue && isSessionSending(sessionId))) return { refusal: SESSION_BUSY }
+  const isBusy = startingSends.has(sessionId) || withdrawingSessions.has(sessionId)
+  if (isBusy || (!fromQueue && isSessionSending(sessionId))) return { refusal: SESSION_BUSY }
   if (!isZolvarCoreReady()) {
     appendBubble('assistant', AGENT_RUNTIME_UNAVAILABLE, { error: true })
     return { refusal: 'Agent 不可用' }

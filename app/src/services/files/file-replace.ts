@@ -1,33 +1,60 @@
 // Gives a file of the user new content, so that a kill or a full disk leaves the old content or the new, and the file
 // stays what it was: behind its links, with its mode and its owner.
-import { constants, type Stats } from 'node:fs'
+import { constants, type Stats, statSync } from 'node:fs'
 import { access, type FileHandle, open, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { temporaryFileName } from '../../foundation/base/atomic-file.ts'
-import { fieldsOf } from '../../foundation/base/unknown-value.ts'
+import { codedError } from '../../foundation/base/coded-error.ts'
+import { codeOf, fieldsOf } from '../../foundation/base/unknown-value.ts'
 import { resolveRealPath } from '../../foundation/workspace/path-policy.ts'
 
 /** The folder can't be written, the owner can't be given, or the file is mounted or held open by another program. */
 const CANNOT_BE_SWAPPED: readonly unknown[] = ['EACCES', 'EPERM', 'EROFS', 'EBUSY', 'EXDEV', 'EINVAL', 'ENOTSUP']
 
-/** The folder must exist. */
-export async function replaceFileContent(path: string, bytes: Uint8Array): Promise<void> {
+const FILE_CHANGED = 'FILE_CHANGED_MEANWHILE'
+const QUIET_ATTEMPTS = 5
+
+/** Equal for as long as nobody writes the file or puts another one there. */
+export function fileState(path: string): string {
+  const info = statSync(path, { throwIfNoEntry: false })
+  return info ? `${info.ino}:${info.size}:${info.mtimeMs}` : ''
+}
+
+/** Reads and writes again when the user has saved the file in between. */
+export async function whileFileIsQuiet<T>(readAndWrite: () => Promise<T>): Promise<T> {
+  for (let attempt = 1; ; attempt++)
+    try {
+      return await readAndWrite()
+    } catch (error) {
+      if (codeOf(error) !== FILE_CHANGED || attempt === QUIET_ATTEMPTS) throw error
+    }
+}
+
+/** The folder must exist. Given the `fileState` that the new content is based on, it refuses any other. */
+export async function replaceFileContent(path: string, bytes: Uint8Array, state?: string): Promise<void> {
+  const checkState = () => {
+    if (state !== undefined && fileState(path) !== state)
+      throw codedError(FILE_CHANGED, `文件正被别的程序改写，没有覆盖它：${path}。请重新读取后再试`)
+  }
   const real = await resolveRealPath(path)
   // A rename would get past a file that is protected against writing.
   const [old] = await Promise.all([stat(real), access(real, constants.W_OK)]).catch((error) => {
     if (error.code === 'ENOENT') return []
     throw error
   })
-  if (old && (old.nlink > 1 || !old.isFile())) return writeInPlace(real, bytes, old)
+  if (old && (old.nlink > 1 || !old.isFile())) {
+    checkState()
+    return writeInPlace(real, bytes, old)
+  }
   try {
-    await swapIn(real, bytes, old)
+    await swapIn(real, bytes, old, checkState)
   } catch (error) {
     if (!old || !CANNOT_BE_SWAPPED.includes(fieldsOf(error).code)) throw error
     await writeInPlace(real, bytes, old)
   }
 }
 
-async function swapIn(path: string, bytes: Uint8Array, old: Stats | undefined) {
+async function swapIn(path: string, bytes: Uint8Array, old: Stats | undefined, checkState: () => void) {
   const temporary = join(dirname(path), temporaryFileName())
   try {
     {
@@ -38,6 +65,7 @@ async function swapIn(path: string, bytes: Uint8Array, old: Stats | undefined) {
         await file.chmod(old.mode)
       }
     }
+    checkState()
     await rename(temporary, path)
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {}) // the first error tells what went wrong

@@ -1,5 +1,6 @@
 // How the working tree, the index or a commit differs from a tree.
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { runGitScript } from './git-script.ts'
 import { batchPaths, exactGitRelPath, GIT_ROLLBACK_TIMEOUT_MS, type GitTarget, gitFailure } from './git-target.ts'
 
 export interface NameStatusEntry {
@@ -31,7 +32,8 @@ function pairsOf(output: string): [head: string, path: string][] {
 }
 
 async function diff(target: GitTarget, tree: string, options: string[], other: string[] = []): Promise<string> {
-  const args = ['diff', '--no-renames', '--relative', '-z', ...options, tree, ...other, '--']
+  const trees = [tree, ...other].filter(Boolean)
+  const args = ['diff', '--no-renames', '--relative', '-z', ...options, ...trees, '--']
   const result = await target.run(args, { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
   if (!result.ok) throw codedError('UNDO_GIT_DIFF_FAILED', gitFailure(result, `git diff 失败（${tree}）`))
   return result.stdout
@@ -40,6 +42,24 @@ async function diff(target: GitTarget, tree: string, options: string[], other: s
 /** Tracked files under the target's root that differ from the tree now. A submodule has changes of its own. */
 export async function listChangedSinceTree(target: GitTarget, treeSha: string): Promise<NameStatusEntry[]> {
   return parseNameStatus(await diff(target, treeSha, ['--name-status', '--ignore-submodules=all']))
+}
+
+const TIPS_SEARCHED = 30
+const LIST_KEPT = `
+  for tip in $(git for-each-ref --count=${TIPS_SEARCHED} --sort=-committerdate --format='%(objectname)' refs/heads refs/remotes refs/stash) HEAD; do
+    git ls-tree -r "$tip" -- "$@" 2> /dev/null || true
+  done | cut -f 1 | cut -d ' ' -f 3 | sort -u`
+
+/** The ids of all that a branch, HEAD or the stash has at these paths. */
+export async function listKeptContents(target: GitTarget, paths: readonly string[]): Promise<string[]> {
+  const ids = await Promise.all(batchPaths(paths).map((some) => runGitScript(target, LIST_KEPT, some)))
+  return ids.flatMap((text) => text.split('\n').filter(Boolean))
+}
+
+/** Files that are not as the index has them. */
+export async function listUnstaged(target: GitTarget): Promise<string[]> {
+  const output = await diff(target, '', ['--name-status', '--ignore-submodules=all'])
+  return parseNameStatus(output).map(({ path }) => path)
 }
 
 /** What the commit, or else the index, has in place of what the tree has. */

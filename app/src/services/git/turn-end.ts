@@ -19,6 +19,7 @@ export interface GitTurn {
   /** By the clock of the workspace's disk. */
   startedAt: number
   shellMutated: boolean
+  hasForeignCommits: boolean
 }
 
 export interface TurnEnd {
@@ -32,8 +33,8 @@ export interface TurnEnd {
   created: string[]
   /** Changed, but too many to list, or not known to be new. */
   unlisted: string[]
-  /** The content of the files that were written while the turn was at work; one that was moved to its place has none. */
-  made: { path: string; id: string }[]
+  /** Last written by somebody else. */
+  foreign: string[]
   /** Where the index differs from that of the start. */
   staged: GitEntry[]
 }
@@ -74,7 +75,11 @@ export function pathsBesideTree({ gitUntrackedAtStart, gitStart, gitTracked }: G
 export interface TurnEndOptions {
   /** They have changed too, and the record holds their former content. */
   heldPaths: readonly string[]
-  /** Whether a command or a tool was at work at that time of the disk's clock. */
+  /** What the turn's tools have written. */
+  ownPaths: ReadonlySet<string>
+  /** What the tools of other conversations wrote last, by path. */
+  writtenByOthers: ReadonlyMap<string, string>
+  /** Whether a command was at work at that time of the disk's clock. */
   wasAtWork(time: number): boolean
 }
 
@@ -82,7 +87,7 @@ export async function captureTurnEnd(
   target: GitTarget,
   disk: UndoDisk,
   turn: GitTurn,
-  { heldPaths, wasAtWork }: TurnEndOptions,
+  options: TurnEndOptions,
 ): Promise<TurnEnd> {
   const { gitStart, gitTracked, startedAt } = turn
   const { workingTree, stagedTree } = await readTreesOf(target, turn)
@@ -99,7 +104,7 @@ export async function captureTurnEnd(
   const isOpen = (path: string) => !beside.covers(path)
   const added = differing.filter(({ status }) => status === 'A').map(({ path }) => path)
   const ofTree = new Set(differing.filter(({ status }) => status !== 'A').map(({ path }) => path))
-  const changed = [...new Set([...ofTree, ...facts.keys()])].filter(isOpen)
+  const differs = [...new Set([...ofTree, ...facts.keys()])].filter(isOpen)
   const repositories = staged.filter(({ mode }) => mode === SUBMODULE_MODE).map(({ path }) => `${path}/`)
   const appeared = [...new Set([...added, ...untracked.paths, ...repositories])].filter(
     (path) => isOpen(path) && !ofTree.has(path),
@@ -108,12 +113,13 @@ export async function captureTurnEnd(
   const inhabited = new Set([...beside.listed, ...ofTree].flatMap(foldersAbove))
   for (const { path, wasSubmodule } of staged) if (wasSubmodule) inhabited.add(path)
   const isNew = (path: string) => beside.isComplete && !(isFolder(path) && inhabited.has(withoutEndSlash(path)))
-  const created = appeared.filter(isNew)
+  const foreign = await listForeign(disk, [...differs, ...appeared.filter(isNew)], startedAt, options)
+  const isOwn = (path: string) => !foreign.has(path) && isReadable(path)
+  const [changed, created] = [differs.filter(isOwn), appeared.filter((path) => isNew(path) && isOwn(path))]
   const unsure = [...appeared.filter((path) => !isNew(path)), ...untracked.unopened.filter(isOpen)]
 
-  const [unlisted, made, asNow] = await Promise.all([
+  const [unlisted, asNow] = await Promise.all([
     listChangedSince(disk, unsure, startedAt),
-    listMade(disk, [...changed, ...heldPaths], created, { startedAt, wasAtWork }),
     disk.look(changed.filter((path) => !facts.has(path))),
   ])
   function factsOf(path: string): Partial<FileFacts> {
@@ -122,12 +128,12 @@ export async function captureTurnEnd(
   }
   return {
     refs,
-    begun: underWay.filter(({ since }) => since >= startedAt),
+    begun: underWay.filter(({ since }) => since >= startedAt && options.wasAtWork(since)),
     stashChanged: Boolean(gitStart?.refs.hasStash) && stashChangedAt >= startedAt,
     changed: changed.map((path) => ({ path, ...factsOf(path) })),
     created,
-    unlisted,
-    made,
+    unlisted: [...unlisted, ...[...differs, ...appeared].filter((path) => !isReadable(path))],
+    foreign: [...foreign],
     staged,
   }
 }
@@ -152,17 +158,27 @@ async function listUntrackedAndIgnored(target: GitTarget, turn: GitTurn) {
   return { paths: both.flatMap(({ paths }) => paths), unopened: both.flatMap(({ unopened }) => unopened) }
 }
 
-async function listMade(
+/** Git gives names as bytes. What is no text can't be asked for, so it is only told. */
+const isReadable = (path: string) => !path.includes('\uFFFD')
+
+/** What somebody else wrote last: another conversation's tool, or anybody while no command of the turn was at work. */
+async function listForeign(
   disk: UndoDisk,
-  former: string[],
-  created: string[],
-  { startedAt, wasAtWork }: Pick<GitTurn, 'startedAt'> & Pick<TurnEndOptions, 'wasAtWork'>,
-) {
-  const { found } = await survey(disk, [...former, ...created.filter((path) => !isFolder(path))])
-  const isNew = new Set(created)
-  const fresh = [...found].filter(
-    ([path, { writtenAt, bornAt }]) =>
-      writtenAt >= startedAt && wasAtWork(writtenAt) && (bornAt >= startedAt || !isNew.has(path)),
+  paths: string[],
+  startedAt: number,
+  { heldPaths, ownPaths, writtenByOthers, wasAtWork }: TurnEndOptions,
+): Promise<Set<string>> {
+  const asked = [...new Set([...paths, ...heldPaths])].filter((path) => !ownPaths.has(path))
+  const { found } = await survey(disk, asked.map(withoutEndSlash))
+  const ofTools = await identify(disk, new Map([...found].filter(([path]) => writtenByOthers.has(path))))
+  return new Set(
+    asked.filter((path) => {
+      const it = found.get(withoutEndSlash(path))
+      if (!it) return false
+      return (
+        (it.writtenAt >= startedAt && !wasAtWork(it.writtenAt)) ||
+        (ofTools.has(path) && ofTools.get(path)?.id === writtenByOthers.get(path))
+      )
+    }),
   )
-  return [...(await identify(disk, new Map(fresh)))].map(([path, { id }]) => ({ path, id }))
 }

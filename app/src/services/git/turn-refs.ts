@@ -31,6 +31,8 @@ export interface RefsRollback {
   headMoved: boolean
   /** The user has committed, changed the branch or begun a merge since: then no ref is touched. */
   hasLaterWork: boolean
+  /** Somebody else did so during the turn, which comes to the same. */
+  hasForeignCommits: boolean
   /** Branches that the turn made, moved or deleted, and that stay so; `commit` is where they stood, if anywhere. */
   branchesLeft: BranchTip[]
 }
@@ -57,6 +59,17 @@ export async function readRefs(target: GitTarget): Promise<TurnRefs> {
   }
 }
 
+/** Where HEAD stands and through which branch, as one text. */
+export const headAndBranchOf = ({ head, branch }: TurnRefs) => `${head} ${branch && HEADS + branch}`.trim()
+
+/** The same at the cost of one quick command. */
+export async function readHeadAndBranch(target: GitTarget): Promise<string> {
+  const [head = '', ref = ''] = (await target.textOrThrow(['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD'])).split(
+    '\n',
+  )
+  return ref === 'HEAD' ? head : `${head} ${ref}`
+}
+
 /** `stashChangedAt` is endless when the last entry has gone. */
 export async function lookIntoGitFolder(target: GitTarget, disk: UndoDisk) {
   const names = [`logs/${STASH}`, ...OPERATION_FILES.map(([name]) => name)]
@@ -74,6 +87,7 @@ export interface RefsOfTurn {
   start: TurnRefs
   end: TurnRefs
   startedAt: number
+  hasForeignCommits: boolean
   /** What the turn has begun and not finished. */
   begun: OperationUnderWay[]
   message: string
@@ -83,14 +97,14 @@ const tipOf = ({ branches }: TurnRefs, name: string) => branches.find((branch) =
 
 /** Touches neither files nor index. Only the branch on which the turn began is ever moved back. */
 export async function takeBackRefs(target: GitTarget, disk: UndoDisk, turn: RefsOfTurn): Promise<RefsRollback> {
-  const { start, end, startedAt, begun, message } = turn
+  const { start, end, startedAt, hasForeignCommits, begun, message } = turn
   const [before, { underWay }] = await Promise.all([readRefs(target), lookIntoGitFolder(target, disk)])
   const isOfTurn = ({ command, since }: OperationUnderWay) =>
     begun.some((other) => other.command === command && other.since === since)
   const hasLaterWork = hasMovedSince(turn, before) || underWay.some((one) => one.since >= startedAt && !isOfTurn(one))
 
   let committed: CommittedTurnReport | null = null
-  if (!hasLaterWork) {
+  if (!hasLaterWork && !hasForeignCommits) {
     for (const { command } of underWay.filter(isOfTurn)) await target.run([command, '--quit'])
     const older = { commits: start.branches.map(({ commit }) => commit), until: startedAt }
     if (before.branch === start.branch || (await switchBack(target, start, before)))
@@ -109,6 +123,7 @@ export async function takeBackRefs(target: GitTarget, disk: UndoDisk, turn: Refs
     committed,
     headMoved: now.head !== start.head || now.branch !== start.branch,
     hasLaterWork,
+    hasForeignCommits,
     branchesLeft: moved
       .filter((name) => !elsewhere.some(({ branch }) => branch === name))
       .map((name) => ({ name, commit: tipOf(start, name) })),

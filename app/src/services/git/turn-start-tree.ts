@@ -47,10 +47,18 @@ const STAGE = `
   for line; do printf '%s\\t%s\\0' "\${line%%:*}" "$GIT_PREFIX\${line#*:}"; done | own update-index -z --index-info
   own write-tree --missing-ok`
 
+// In git's own folder they are on the disk of the working tree, and nobody watches them.
 const CHECK_OUT = `
-  own read-tree "$1"
+  if [ "$1" ]; then own read-tree "$1"; else cp "$(git rev-parse --git-path index)" "$folder/index"; fi
   shift
-  own checkout-index -- "$@"`
+  place=$(mktemp -d "$(git rev-parse --absolute-git-dir)/zolvar-undo.XXXXXX")
+  own checkout-index --prefix="$place/" -- "$@" || { rm -rf "$place"; exit 1; }
+  if [ "$GIT_PREFIX" ]; then
+    mv "$place/\${GIT_PREFIX%/}" "$place.in"
+    rm -rf "$place"
+    place=$place.in
+  fi
+  printf %s "$place/"`
 
 /**
  * Changes neither files nor index nor refs. Empty when it fails, as in the middle of a merge: HEAD in its place would let
@@ -93,7 +101,10 @@ export async function readStagedTree(target: GitTarget, head: string, staged: re
   return (await runGitScript(target, STAGE, [head, ...staged.map(lineOf)])).trim()
 }
 
-/** Leaves the index as it is, and refuses a path where something stands. */
-export async function checkOutFromTree(target: GitTarget, tree: string, paths: readonly string[]) {
-  await runGitScript(target, CHECK_OUT, [tree, ...paths], { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
+/**
+ * Touches neither files nor index. Answers the folder in which the files lie then, each under its path. Without a tree they
+ * are as the index has them.
+ */
+export async function checkOutBeside(target: GitTarget, tree: string, paths: readonly string[]): Promise<string> {
+  return runGitScript(target, CHECK_OUT, [tree, ...paths], { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
 }

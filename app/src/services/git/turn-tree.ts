@@ -19,11 +19,19 @@ import {
   type SshExec,
   WORKTREE_SNAPSHOT_MAX_BYTES,
 } from './git-target.ts'
-import { type GitEntry, listChangedSinceTree, listOtherEntries, lookUpInTree } from './tree-changes.ts'
+import {
+  type GitEntry,
+  listChangedSinceTree,
+  listKeptContents,
+  listOtherEntries,
+  listUnstaged,
+  lookUpInTree,
+  SUBMODULE_MODE,
+} from './tree-changes.ts'
 import type { GitStart } from './turn-baseline.ts'
 import { type GitTurn, readTreesOf, type TurnEnd } from './turn-end.ts'
 import { type RefsRollback, takeBackRefs } from './turn-refs.ts'
-import { checkOutFromTree } from './turn-start-tree.ts'
+import { checkOutBeside } from './turn-start-tree.ts'
 
 /** What git offers to whoever restores the files. */
 export interface TreeOffer {
@@ -32,7 +40,8 @@ export interface TreeOffer {
   tracked: ReadonlySet<string>
   /** The ids of contents in commits that stay. */
   kept: string[]
-  checkOut(paths: string[]): Promise<void>
+  /** Answers where each file waits. */
+  checkOut(paths: string[]): Promise<Map<string, string>>
 }
 
 export interface TreeRollbackOptions<Files> {
@@ -40,7 +49,11 @@ export interface TreeRollbackOptions<Files> {
   end: TurnEnd
   commitRevertMessage: string
   askedPaths: readonly string[]
+  /** Of what the turn's tools have written. */
+  ownIds: readonly string[]
   restore(offer: TreeOffer): Promise<Files>
+  /** Takes files of which the index has the only copy. */
+  setStagedAside(folder: string, paths: readonly string[]): Promise<void>
 }
 
 export interface TreeRollbackResult extends RefsRollback {
@@ -67,15 +80,15 @@ export function gitTargetForWorkspace(
 }
 
 /** Goes on after a failure, and says in the end what still differs. Throws only before any file has changed. */
-export async function rollbackToTree<Files>(
+export async function rollbackToTree<Files extends { safeIds: readonly string[] }>(
   target: GitTarget,
   disk: UndoDisk,
-  { turn, end, commitRevertMessage: message, askedPaths, restore }: TreeRollbackOptions<Files>,
+  { turn, end, commitRevertMessage: message, askedPaths, ownIds, restore, setStagedAside }: TreeRollbackOptions<Files>,
 ): Promise<TreeRollbackResult & { files: Files }> {
   const { gitStart, startedAt } = turn
   const { workingTree, stagedTree } = await readTreesOf(target, turn)
   const listDiffering = async () => new Set((await listChangedSinceTree(target, workingTree)).map(({ path }) => path))
-  const differing = await listDiffering()
+  const [differing, unstaged] = await Promise.all([listDiffering(), listUnstaged(target)])
   const inTree = await lookUpInTree(target, workingTree, [...end.changed.map(({ path }) => path), ...askedPaths])
 
   const refs = await takeBackRefs(target, disk, {
@@ -83,35 +96,49 @@ export async function rollbackToTree<Files>(
     end: end.refs,
     begun: end.begun,
     startedAt,
+    hasForeignCommits: turn.hasForeignCommits,
     message,
   })
   const errors = errorsOf(refs)
-  const headStays = refs.headMoved && !errors.length
-  const kept = headStays ? (await listOtherEntries(target, workingTree, 'HEAD')).map(({ id }) => id) : []
+  // Another attempt may still take commits off a branch.
+  const paths = errors.length ? [] : [...end.changed.map(({ path }) => path), ...end.created]
+  const kept = await listKeptContents(target, paths)
+  // Who has committed a change wants to keep it.
+  const inHead = turn.hasForeignCommits ? await listOtherEntries(target, workingTree, 'HEAD') : []
+  const committed = new Map(inHead.map(({ path, id }) => [path, id]))
 
   const treeFiles = await describeTreeFiles(target, end, inTree)
   const checkedOut: string[] = []
   const inexact: string[] = []
+  const places: string[] = []
   const files = await restore({
     steps: [
-      ...treeFiles.values().map((file) => stepTo(file, differing.has(file.path))),
-      ...end.created.map((path) => ({ path: withoutEndSlash(path), wanted: null, isFolder: path.endsWith('/') })),
+      ...treeFiles
+        .values()
+        .map((file) => ({ ...stepTo(file, differing.has(file.path)), committedId: committed.get(file.path) })),
+      ...end.created.map((created) => {
+        const path = withoutEndSlash(created)
+        return { path, wanted: null, isFolder: path !== created, committedId: committed.get(path) }
+      }),
     ],
     tracked: new Set(inTree.keys()),
     kept,
     async checkOut(paths) {
-      // After a failure some of them are asked for again, and may have come already.
-      const there = await disk.look(paths)
-      const missing = paths.filter((path) => !there.has(path))
-      const wanted = paths.flatMap((path) => treeFiles.get(path) ?? [])
-      await checkOutFromTree(target, workingTree, missing)
-      inexact.push(...(await restoreFacts(disk, wanted)))
+      const folder = await checkOutBeside(target, workingTree, paths)
+      places.push(folder)
+      const waiting = new Map(paths.map((path) => [path, `${folder}${path}`]))
+      inexact.push(...(await restoreFacts(disk, waiting, treeFiles)))
       checkedOut.push(...paths)
+      return waiting
     },
   })
+  for (const folder of places) await disk.discard(folder)
 
   try {
-    const ofUser = await restoreIndex(target, disk, { stagedTree, gitStart, end, kept, headMoved: refs.headMoved })
+    const ofUser = await restoreIndex(target, disk, {
+      ...{ stagedTree, gitStart, end, kept, headMoved: refs.headMoved },
+      ...{ unstaged: new Set(unstaged), safe: new Set([...kept, ...files.safeIds, ...ownIds]), setStagedAside },
+    })
     const still = await listDiffering()
     // Git compares only what its index names.
     const uncovered = checkedOut.filter((path) => still.has(path) && !ofUser.has(path))
@@ -174,14 +201,19 @@ function stepTo({ path, id, kind, mode, size }: TreeFile, differs: boolean): Res
 }
 
 /** Git writes permissions and line ends as it is configured to. Answers the files whose line ends can't be told. */
-async function restoreFacts(disk: UndoDisk, files: TreeFile[]): Promise<string[]> {
-  const found = await disk.look(files.map(({ path }) => path))
+async function restoreFacts(
+  disk: UndoDisk,
+  waiting: ReadonlyMap<string, string>,
+  files: ReadonlyMap<string, TreeFile>,
+) {
+  const found = await disk.look([...waiting.values()])
   const inexact: string[] = []
-  for (const { path, mode, size } of files) {
-    const now = found.get(path)
+  for (const [path, from] of waiting) {
+    const now = found.get(from)
+    const { mode, size } = files.get(path) ?? {}
     if (now?.kind !== 'file') continue
-    if (size !== undefined && size !== now.size && !(await turnLineEnds(disk, path, now, size))) inexact.push(path)
-    if (mode !== undefined && differInPermissions(mode, now.mode)) await disk.setMode(path, mode)
+    if (size !== undefined && size !== now.size && !(await turnLineEnds(disk, from, now, size))) inexact.push(path)
+    if (mode !== undefined && differInPermissions(mode, now.mode)) await disk.setMode(from, mode)
   }
   return inexact
 }
@@ -204,23 +236,39 @@ interface IndexRollback {
   end: TurnEnd
   kept: string[]
   headMoved: boolean
+  /** Of these the index may have the only copy. */
+  unstaged: ReadonlySet<string>
+  /** The ids of contents that are also somewhere else. */
+  safe: ReadonlySet<string>
+  setStagedAside: TreeRollbackOptions<never>['setStagedAside']
 }
 
 /** Answers the paths that stay as they are, since the index may hold the only copy of what the user has staged since. */
 async function restoreIndex(
   target: GitTarget,
   disk: UndoDisk,
-  { stagedTree, gitStart, end, kept, headMoved }: IndexRollback,
+  { stagedTree, gitStart, end, kept, headMoved, unstaged, safe, setStagedAside }: IndexRollback,
 ) {
   const ofTurn = new Set([...end.changed.map(({ path }) => path), ...end.created.map(withoutEndSlash)])
   // With commits that stay, the whole index of the start would stage the reverse of what they hold of the user's.
-  if (!headMoved) for (const { path } of end.staged) ofTurn.add(path)
-  const known = new Set([...kept, ...[...end.staged, ...end.made].map(({ id }) => id)])
+  if (!headMoved) for (const { path } of end.staged) if (!end.foreign.includes(path)) ofTurn.add(path)
+  const known = new Set([...kept, ...end.staged.map(({ id }) => id)])
   const entries = await listOtherEntries(target, stagedTree)
-  const toReset = entries.filter(({ path, id }) => ofTurn.has(path) && (known.has(id) || /^0+$/.test(id)))
+  const toReset = entries.filter(({ path, id }) => ofTurn.has(path) && (known.has(id) || isNothing(id)))
+  // Somebody else may have staged them while the turn was at work.
+  const onlyStaged = toReset.filter(
+    ({ path, id, mode }) => unstaged.has(path) && !isNothing(id) && !safe.has(id) && mode !== SUBMODULE_MODE,
+  )
+  for (const some of batchPaths(onlyStaged.map(({ path }) => path))) {
+    const folder = await checkOutBeside(target, '', some)
+    await setStagedAside(folder, some)
+    await disk.discard(folder)
+  }
   for (const some of batchPaths(toReset.map(({ path }) => path)))
     await target.textOrThrow(['reset', '-q', stagedTree, '--', ...some], { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
   const intents = [...(await disk.look(gitStart.intents)).keys()]
   for (const some of batchPaths(intents)) await target.run(['add', '--intent-to-add', '--force', '--', ...some])
   return new Set(entries.map(({ path }) => path)).difference(new Set(toReset.map(({ path }) => path)))
 }
+
+const isNothing = (id: string) => /^0+$/.test(id)

@@ -1,24 +1,31 @@
 // The files of an SSH host for turn undo. Bytes travel over SFTP; all else is asked of the shell, many paths at a time.
 import { posix } from 'node:path'
+import { temporaryFileName } from '../../foundation/base/atomic-file.ts'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { shellQuoteSingle as quote } from '../../foundation/workspace/remote-path.ts'
 import { batchPaths } from '../git/git-target.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
 import {
   contentId,
-  differInPermissions,
   type Found,
+  isSameState,
   kindOf,
   PERMISSION_BITS,
+  type Swap,
+  type SwapResult,
   type UndoDisk,
   undoRelativeKey,
 } from './undo-disk.ts'
 
 const TIMEOUT_MS = 60_000
+/** Each has six words. */
+const SWAPS_AT_ONCE = 40
+const COMMAND_CHARS = 24_000
 
 // No path holds two slashes in a row, so they begin the line of a file whatever its name is.
 const LOOK = `
-  if stat -c %s / > /dev/null 2>&1; then stat -c '//%f %s %h %d:%i %.6Z %.6Y %.6W %n' -- / "$@"
-  else stat -f '//%Xp %z %l %d:%i %Fc %Fm %FB %N' -- / "$@"
+  if stat -c %s / > /dev/null 2>&1; then stat -c '//%f %u %s %h %d:%i %.6Z %.6Y %n' -- / "$@"
+  else stat -f '//%Xp %u %z %l %d:%i %.6Fc %.6Fm %N' -- / "$@"
   fi 2> /dev/null || true`
 const LINK_TARGETS = `for path; do readlink -n -- "$path"; printf '\\0'; done`
 const CHANGED_FOLDERS = (seconds: number) => `
@@ -29,9 +36,49 @@ const REAL_PATHS = `
   for path; do { readlink -nm -- "$path" || readlink -nf -- "$path" || printf %s "$path"; } 2> /dev/null; printf '\\0'; done`
 const REMOVE_EMPTY_FOLDER = `
   if [ -z "$(find "$1" ! -type d | head -n 1)" ]; then find "$1" -depth -exec rmdir {} + && echo removed; fi`
+const COPY = `
+  folder=$1 && shift && umask 077 || exit
+  while [ $# -gt 0 ]; do mkdir -p "$folder/\${2%/*}" && cp -pPR -- "$1" "$folder/$2" && shift 2 || exit; done`
+
+/** For each folder: where its files go, how many they are, and the files. */
 const MOVE = `
-  cd "$1" && folder=$2 && shift 2 && umask 077 || exit
-  for path; do to="$folder/$path"; mkdir -p "\${to%/*}" && mv -- "$path" "$to" || exit; done`
+  umask 077
+  while [ $# -gt 0 ]; do
+    to=$1 count=$2
+    shift 2
+    mkdir -p "$to" && mv -- "\${@:1:count}" "$to/" || failed=1
+    shift "$count"
+  done
+  [ -z "$failed" ]`
+
+/*
+ * For each swap: the path, its state as it was seen, what comes there, with which permissions, and where its content is to
+ * be kept, by a link if the file has no other names. A link keeps also what a program that has it open writes yet.
+ */
+const SWAP = `
+  if stat -c %s / > /dev/null 2>&1; then state() { stat -c '%d:%i %s %.6Y %u' -- "$1" 2> /dev/null; }
+  else state() { stat -f '%d:%i %z %.6Fm %u' -- "$1" 2> /dev/null; }
+  fi
+  me=$(id -u)
+  swap() {
+    path=$1 was=$2 from=$3 mode=$4 kept=$5 link=$6
+    [ "$(state "$path")" = "$was" ] || return 9
+    if [ "$was" ] && [ "\${was##* }" != "$me" ] && [ -f "$path" ]; then echo '文件属于另一个用户'; return 1; fi
+    [ -d "\${path%/*}" ] || mkdir -p "\${path%/*}" || return 1
+    [ -z "$mode" ] || chmod "$mode" "$from" || return 1
+    if [ "$kept" ]; then
+      [ -d "\${kept%/*}" ] || (umask 077 && mkdir -p "\${kept%/*}") || return 1
+      if [ "$link" ] && ln -- "$path" "$kept" 2> /dev/null; then [ -h "$path" ] || [ "$path" -ef "$kept" ] || { rm -f -- "$kept"; return 9; }
+      else cp -pP -- "$path" "$kept" || return 1
+      fi
+    fi
+    mv -f -- "$from" "$path"
+  }
+  while [ $# -gt 0 ]; do
+    problem=$(swap "$1" "$2" "$3" "$4" "$5" "$6" 2>&1) && problem= || { [ $? = 9 ] && problem=changed || problem="failed \${problem}"; }
+    printf '%s\\0' "$problem"
+    shift 6
+  done`
 
 /** `ssh` is asked each time: the connection may be a new one. */
 export function createHostDisk(root: string, ssh: () => SshSession): UndoDisk {
@@ -78,8 +125,80 @@ export function createHostDisk(root: string, ssh: () => SshSession): UndoDisk {
 
   const read = async (path: string, maxBytes: number) => (await ssh().sftpReadFile(at(path), maxBytes, 0)).buf
 
-  async function setMode(path: string, mode: number) {
-    await run(`chmod ${(mode & PERMISSION_BITS).toString(8)} "$1"`, [at(path)])
+  const octal = (mode: number) => (mode & PERMISSION_BITS).toString(8)
+  const placeIn = (folder: string, path: string) => `${folder}/${path.replace(/^\/+/, '')}`
+
+  /** As the script reads it. */
+  const stateOf = ({ inode, size, writtenAt, owner }: Found) =>
+    `${inode} ${size} ${(writtenAt / 1000).toFixed(6)} ${owner}`
+
+  /** As they are now, whatever they hold: so nothing has to be looked at. */
+  async function moveAway(swaps: readonly Swap[]): Promise<SwapResult> {
+    const groups = Map.groupBy(swaps, ({ path, keptIn = '' }) => posix.dirname(placeIn(keptIn, path)))
+    const batches = [...groups].flatMap(([to, some]) =>
+      batchPaths(some.map(({ path }) => at(path))).map((files) => [to, files] as const),
+    )
+    let room = 0
+    const commands: string[][] = []
+    for (const [to, files] of batches) {
+      const words = [to, String(files.length), ...files]
+      const length = words.join(' ').length
+      if (length > room) {
+        commands.push([])
+        room = COMMAND_CHARS
+      }
+      room -= length
+      commands.at(-1)!.push(...words)
+    }
+    let hasFailed = false
+    for (const command of commands) await run(MOVE, command).catch(() => (hasFailed = true))
+    if (!hasFailed) return { changed: [], errors: [] }
+    const kept = await look(swaps.map(({ path, keptIn = '' }) => placeIn(keptIn, path)))
+    const left = swaps.filter(({ path, keptIn = '' }) => !kept.has(placeIn(keptIn, path))).map(({ path }) => path)
+    const there = await look(left)
+    return {
+      changed: left.filter((path) => !there.has(path)),
+      errors: left.filter((path) => there.has(path)).map((path) => ({ path, error: '远程文件移动失败' })),
+    }
+  }
+
+  async function removeKnown(swaps: readonly Swap[]): Promise<SwapResult> {
+    const now = await look(swaps.map(({ path }) => path))
+    const changed = swaps.filter(({ path, found }) => !isSameState(now.get(path), found)).map(({ path }) => path)
+    const same = swaps.map(({ path }) => path).filter((path) => !changed.includes(path))
+    const errors: SwapResult['errors'] = []
+    for (const some of batchPaths(same))
+      await run('rm -f -- "$@"', some.map(at)).catch((error) =>
+        errors.push(...some.map((path) => ({ path, error: messageOf(error) }))),
+      )
+    return { changed, errors }
+  }
+
+  async function putInPlace(swaps: readonly Swap[]): Promise<SwapResult> {
+    const result: SwapResult = { changed: [], errors: [] }
+    for (let first = 0; first < swaps.length; first += SWAPS_AT_ONCE) {
+      const some = swaps.slice(first, first + SWAPS_AT_ONCE)
+      const words = some.flatMap(({ path, from = '', mode, found, keptIn }) => [
+        ...[at(path), found ? stateOf(found) : '', from],
+        ...[
+          mode === undefined ? '' : octal(mode),
+          keptIn ? placeIn(keptIn, path) : '',
+          found?.names === 1 ? 'link' : '',
+        ],
+      ])
+      for (const [i, problem] of (await run(SWAP, words)).split('\0', some.length).entries()) {
+        const { path } = some[i]!
+        if (problem === 'changed') result.changed.push(path)
+        else if (problem)
+          result.errors.push({ path, error: problem.replace(/^failed /, '').trim() || '远程文件操作失败' })
+      }
+    }
+    return result
+  }
+
+  async function writeNew(full: string, bytes: Buffer) {
+    await run('umask 077; : > "$1"', [full])
+    await ssh().sftpWriteFile(full, bytes)
   }
 
   return {
@@ -97,36 +216,63 @@ export function createHostDisk(root: string, ssh: () => SshSession): UndoDisk {
       return undoRelativeKey(realPath, realRoot)
     },
     read,
-    async write(path, bytes, mode) {
-      await ssh().sftpMkdirp(posix.dirname(at(path)))
-      if (mode !== undefined) await run('umask 077; : >> "$1"', [at(path)])
-      await ssh().sftpWriteFile(at(path), bytes)
-      if (mode !== undefined && differInPermissions((await ssh().sftpStat(at(path))).mode, mode))
-        await setMode(path, mode)
+    write: (path, bytes) => ssh().sftpWriteFile(at(path), bytes),
+    async writeBeside(path, bytes) {
+      const folder = posix.dirname(at(path))
+      await ssh().sftpMkdirp(folder)
+      const beside = posix.join(folder, temporaryFileName())
+      await writeNew(beside, bytes).catch(async (error) => {
+        await run('rm -f -- "$1"', [beside]).catch(() => {}) // the first error tells what went wrong
+        throw error
+      })
+      return beside
     },
-    setMode,
-    async remove(paths) {
-      for (const some of batchPaths(paths.map(at))) await run('rm -f -- "$@"', some)
+    async setMode(path, mode) {
+      await run(`chmod ${octal(mode)} "$1"`, [at(path)])
+    },
+    async swap(swaps) {
+      const arriving = swaps.filter(({ from }) => from)
+      const leaving = swaps.filter(({ from }) => !from)
+      const results = [
+        await removeKnown(leaving.filter(({ keptIn }) => !keptIn)),
+        await moveAway(leaving.filter(({ keptIn }) => keptIn)),
+        await putInPlace(arriving),
+      ]
+      return {
+        changed: results.flatMap(({ changed }) => changed),
+        errors: results.flatMap(({ errors }) => errors),
+      }
+    },
+    async copyInto(folder, paths, from = root) {
+      const pairs = (some: string[]) => some.flatMap((path) => [posix.resolve('/', from, path), path])
+      for (const some of batchPaths(paths)) await run(COPY, [folder, ...pairs(some)])
+    },
+    async writeInto(folder, path, bytes) {
+      const place = placeIn(folder, path)
+      await run('umask 077; mkdir -p "$1"', [posix.dirname(place)])
+      await writeNew(place, bytes)
     },
     removeEmptyFolder: async (path) => Boolean(await run(REMOVE_EMPTY_FOLDER, [at(path)])),
-    async moveInto(folder, paths) {
-      for (const some of batchPaths(paths)) await run(MOVE, [root, folder, ...some])
-    },
+    discard: (path) =>
+      run('rm -rf -- "$1"', [at(path)]).then(
+        () => {},
+        () => {}, // it is in nobody's way
+      ),
   }
 }
 
 function parseStat(line: string): [path: string, found: Found] {
-  const [rawMode = '', size, names, inode = '', changed, written, born, ...name] = line.split(' ')
+  const [rawMode = '', owner, size, names, inode = '', changed, written, ...name] = line.split(' ')
   const mode = Number.parseInt(rawMode, 16)
   const found = {
     kind: kindOf(mode),
     mode,
+    owner: Number(owner),
     size: Number(size),
     inode,
     names: Number(names),
     changedAt: Number(changed) * 1000,
     writtenAt: Number(written) * 1000,
-    bornAt: (Number(born) || Number(written)) * 1000,
   }
   return [name.join(' '), found]
 }

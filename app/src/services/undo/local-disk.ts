@@ -1,16 +1,36 @@
 // The files of this machine for turn undo.
-import { chmod, cp, lstat, mkdir, readdir, readFile, readlink, rename, rm, rmdir, writeFile } from 'node:fs/promises'
+import { type BigIntStats, lstatSync, renameSync, rmSync } from 'node:fs'
+import {
+  chmod,
+  cp,
+  link,
+  lstat,
+  mkdir,
+  readdir,
+  readFile,
+  readlink,
+  rename,
+  rm,
+  rmdir,
+  writeFile,
+} from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
+import { temporaryFileName } from '../../foundation/base/atomic-file.ts'
+import { retryWhileInUse } from '../../foundation/base/file-in-use.ts'
 import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.ts'
-import { fieldsOf } from '../../foundation/base/unknown-value.ts'
+import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { resolveRealPath } from '../../foundation/workspace/path-policy.ts'
+import { replaceFileContent } from '../files/file-replace.ts'
 import {
   contentId,
   differInPermissions,
   type Found,
+  isSameState,
   kindOf,
   OWNER_ONLY,
   PERMISSION_BITS,
+  type Swap,
+  type SwapResult,
   type UndoDisk,
   undoRelativeKey,
 } from './undo-disk.ts'
@@ -39,44 +59,68 @@ export function createLocalDisk(root: string): UndoDisk {
     },
     resolveLinks: async (path) => undoRelativeKey(await resolveRealPath(at(path)), await resolveRealPath(root)),
     read: (path) => readFile(at(path)),
-    async write(path, bytes, mode) {
+    write: (path, bytes) => replaceFileContent(at(path), bytes),
+    async writeBeside(path, bytes) {
       await mkdir(dirname(at(path)), { recursive: true })
-      await writeFile(at(path), bytes, { mode: mode === undefined ? undefined : OWNER_ONLY })
-      if (mode !== undefined) await setMode(at(path), mode)
+      const beside = join(dirname(at(path)), temporaryFileName())
+      await writeFile(beside, bytes, { mode: OWNER_ONLY, flag: 'wx' }).catch(async (error) => {
+        await rm(beside, { force: true })
+        throw error
+      })
+      return beside
     },
     setMode: (path, mode) => setMode(at(path), mode),
-    async remove(paths) {
-      for (const path of paths) await rm(at(path), { force: true })
+    async swap(swaps) {
+      const result: SwapResult = { changed: [], errors: [] }
+      for (const swap of swaps)
+        await swapHere(at(swap.path), swap).then(
+          (isDone) => isDone || result.changed.push(swap.path),
+          (error) => result.errors.push({ path: swap.path, error: messageOf(error) }),
+        )
+      return result
+    },
+    async copyInto(folder, paths, from = root) {
+      for (const path of paths) await copyTo(resolve(from, path), placeIn(folder, path))
+    },
+    async writeInto(folder, path, bytes) {
+      await mkdir(dirname(placeIn(folder, path)), { recursive: true, mode: OWNER_ONLY })
+      await writeFile(placeIn(folder, path), bytes)
     },
     removeEmptyFolder: (path) => removeEmptyFolder(at(path)),
-    async moveInto(folder, paths) {
-      for (const path of paths) await move(at(path), join(folder, path.replace(/^([a-z]):\//i, '$1/')))
-    },
+    discard: (path) => rm(at(path), { recursive: true, force: true }).catch(() => {}), // it is in nobody's way
   }
 }
+
+const placeIn = (folder: string, path: string) => join(folder, path.replace(/^([a-z]):\//i, '$1/'))
 
 async function collect<T>(paths: readonly string[], read: (path: string) => Promise<T | undefined>) {
   const values = await mapWithConcurrency(paths, AT_ONCE, read)
   return new Map(paths.flatMap((path, i) => (values[i] === undefined ? [] : [[path, values[i]] as const])))
 }
 
-async function lookAt(path: string): Promise<Found | undefined> {
-  try {
-    const { mode, size, dev, ino, nlink, ctimeNs, mtimeNs, birthtimeNs } = await lstat(path, { bigint: true })
-    const inMs = (ns: bigint) => Number(ns / 1000n) / 1000
-    return {
-      kind: kindOf(Number(mode)),
-      mode: Number(mode),
-      size: Number(size),
-      inode: `${dev}:${ino}`,
-      names: Number(nlink),
-      changedAt: inMs(ctimeNs),
-      writtenAt: inMs(mtimeNs),
-      bornAt: inMs(birthtimeNs || mtimeNs),
-    }
-  } catch (error) {
-    if (NO_SUCH_PATH.includes(fieldsOf(error).code)) return undefined
-    throw error
+const lookAt = (path: string) => lstat(path, { bigint: true }).then(foundOf, ignoreMissing)
+
+function lookAtNow(path: string) {
+  const info = lstatSync(path, { bigint: true, throwIfNoEntry: false })
+  return info && foundOf(info)
+}
+
+function ignoreMissing(error: unknown) {
+  if (NO_SUCH_PATH.includes(fieldsOf(error).code)) return undefined
+  throw error
+}
+
+function foundOf({ mode, uid, size, dev, ino, nlink, ctimeNs, mtimeNs }: BigIntStats): Found {
+  const inMs = (ns: bigint) => Number(ns / 1000n) / 1000
+  return {
+    kind: kindOf(Number(mode)),
+    mode: Number(mode),
+    owner: Number(uid),
+    size: Number(size),
+    inode: `${dev}:${ino}`,
+    names: Number(nlink),
+    changedAt: inMs(ctimeNs),
+    writtenAt: inMs(mtimeNs),
   }
 }
 
@@ -102,13 +146,53 @@ async function removeEmptyFolder(folder: string): Promise<boolean> {
   return true
 }
 
+/** False when something else than `found` stands there by now. */
+async function swapHere(path: string, { path: name, from, mode, found, keptIn }: Swap): Promise<boolean> {
+  const kept = keptIn && placeIn(keptIn, name)
+  if (kept && !from) return isSameState(await lookAt(path), found) && move(path, kept).then(() => true)
+  if (from) {
+    await mkdir(dirname(path), { recursive: true })
+    if (mode !== undefined) await setMode(from, mode)
+  }
+  // Under a second name of its own the copy would go on changing.
+  const mayLink = found?.names === 1 && isSameState(await lookAt(path), found)
+  const isLinked = kept !== undefined && mayLink && (await linkTo(path, kept))
+  if (kept && !isLinked) await copyTo(path, kept).catch(ignoreMissing)
+
+  // From here on nothing waits, so that no save of the user falls in between.
+  const now = lookAtNow(path)
+  const isKnown = isLinked ? now?.inode === lookAtNow(kept)?.inode : isSameState(now, found)
+  if (!isKnown) {
+    if (kept) rmSync(kept, { force: true })
+    return false
+  }
+  if (!from) rmSync(path)
+  else if (now?.kind === 'file' && now.owner !== lookAtNow(from)?.owner) throw new Error('文件属于另一个用户')
+  else retryWhileInUse(() => renameSync(from, path))
+  return true
+}
+
+/** False where the two lie on different disks, or on one that knows no such names. */
+async function linkTo(path: string, other: string): Promise<boolean> {
+  await mkdir(dirname(other), { recursive: true, mode: OWNER_ONLY })
+  return link(path, other).then(
+    () => true,
+    () => false,
+  )
+}
+
+async function copyTo(path: string, other: string) {
+  await mkdir(dirname(other), { recursive: true, mode: OWNER_ONLY })
+  await cp(path, other, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true })
+}
+
 async function move(from: string, to: string) {
   await mkdir(dirname(to), { recursive: true, mode: OWNER_ONLY })
   try {
     await rename(from, to)
   } catch (error) {
     if (fieldsOf(error).code !== 'EXDEV') throw error
-    await cp(from, to, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true })
+    await copyTo(from, to)
     await rm(from, { recursive: true })
   }
 }

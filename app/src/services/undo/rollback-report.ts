@@ -3,6 +3,7 @@ import type { CommittedTurnReport } from '../git/committed-turn-undo.ts'
 import type { BranchTip } from '../git/turn-refs.ts'
 import type { RollbackOutcome } from './rollback-run.ts'
 import type { BatchRollbackPlan, TurnRollbackPlan } from './turn-rollback.ts'
+import type { AsideFolders } from './undo-capture.ts'
 
 export const SHELL_UNCOVERED_WARNING =
   '本轮有 shell 命令（host_exec）改过文件，撤回快照逐文件记不到它们，只能靠回合开始时的 git 树撤回。这次工作区不是 git 仓库（或拿不到回合开始树），这些改动没有还原。'
@@ -14,6 +15,7 @@ const SNAPSHOT_DROPPED_WARNING =
   '该回合的部分「改前内容」已按体积预算丢弃：已跟踪文件按回合开始树还原了，但未跟踪文件的原文无法还原（已被修改的会保持现状）。'
 const HEAD_STAYS_WARNING = '本轮开始后 HEAD 变过，为了不丢掉别的提交，分支和提交都保持不动，请在仓库里自行处理。'
 const FACTS_MISSING_WARNING = '命令执行前没能记下文件的权限和换行符：它们以及子模块里的改动可能没有还原。'
+const CUT_ROLLBACK = (folders: string) => `上一次撤回没有做完（程序中途退出），当时移走的内容在 ${folders}。`
 const STASH_WARNING = '本轮改过 stash 列表，它没有被还原。'
 
 const SHA_SHOWN = 8
@@ -22,21 +24,29 @@ const PATHS_SHOWN = 20
 
 const shortSha = (sha: string) => sha.slice(0, SHA_SHOWN)
 
-export function describeRollback(plan: TurnRollbackPlan | BatchRollbackPlan, outcome: RollbackOutcome) {
+/** `cut` are the rollbacks of the same turn that the end of the program has cut before. */
+export function describeRollback(
+  plan: TurnRollbackPlan | BatchRollbackPlan,
+  outcome: RollbackOutcome,
+  cut: readonly AsideFolders[] = [],
+) {
   const { files, git } = outcome
   const whole = 'git' in plan && plan.git ? plan : null
   const lost = [...new Set(outcome.lost)]
   const unsure = [...new Set([...outcome.unsure, ...files.leftAlone]).difference(new Set(lost))]
+  const foreign = outcome.foreign.filter((path) => !lost.includes(path))
   const uncovered = git?.uncovered ?? []
   const commits = describeCommittedTurn(git?.committed)
-  const warnings = [
-    ...files.setAside.map(({ folder, paths }) =>
-      list(`这些内容无法确认只是本轮的改动，没有删除，已移到 ${folder}`, paths),
-    ),
+  const setAside = files.setAside.map(({ folder, paths }) =>
+    list(`这些内容无法确认只是本轮的改动，没有删除，已移到 ${folder}`, paths),
+  )
+  const remarks = [
+    cut.length > 0 && CUT_ROLLBACK(cut.flatMap(({ here, onHost }) => [here, onHost].filter(Boolean)).join('、')),
     !whole && plan.shellMutated && SHELL_UNCOVERED_WARNING,
     whole?.snapshotDropped && SNAPSHOT_DROPPED_WARNING,
     list('这些文件没有可用的改前内容，保持现状', lost),
     list('这些路径无法安全撤回，保持现状', unsure),
+    list('这些文件不是本轮写的（由你或别的对话改动），保持现状', foreign),
     list('这些文件已按 git 里的内容还原，换行符可能与原来不同', git?.inexact ?? []),
     git && whole?.shellMutated && !whole.git?.gitTracked && FACTS_MISSING_WARNING,
     describeHead(outcome),
@@ -53,8 +63,11 @@ export function describeRollback(plan: TurnRollbackPlan | BatchRollbackPlan, out
     ],
     uncovered,
     setAside: files.setAside.flatMap(({ paths }) => paths),
-    leftAlone: [...lost, ...unsure],
-    warning: warnings.filter(Boolean).join(' '),
+    leftAlone: [...lost, ...unsure, ...foreign],
+    places: files.setAside,
+    warning: [...setAside, ...remarks].filter(Boolean).join(' '),
+    /** The warning without what has been set aside, which `places` tells. */
+    remarks: remarks.filter(Boolean).join(' '),
     notice: commits.notice,
     committedTurn: git?.committed ?? null,
   }
@@ -69,6 +82,7 @@ const describeBranch = ({ name, commit }: BranchTip) => (commit ? `${name}（原
 
 function describeHead({ git, headMoved = git?.headMoved }: RollbackOutcome): string {
   if (!headMoved) return ''
+  if (git?.hasForeignCommits) return HEAD_STAYS_WARNING
   if (git?.hasLaterWork) return LATER_COMMITS_WARNING
   return git?.committed?.skipped === 'not-ancestor' ? HEAD_MOVED_WARNING : HEAD_STAYS_WARNING
 }
@@ -76,11 +90,13 @@ function describeHead({ git, headMoved = git?.headMoved }: RollbackOutcome): str
 /** What the user is told of commits that the turn made. */
 function describeCommittedTurn(report: CommittedTurnReport | null | undefined) {
   if (!report) return { notice: '', warning: '' }
-  const { skipped, reset, commits, branch, headAtStart, integrations } = report
+  const { skipped, reset, commits, branch, headAtStart, headNow, integrations } = report
   const notices: string[] = []
   if (reset && commits.length) {
     const where = branch ? `「${branch}」分支` : '当前分支'
-    notices.push(`本轮提交过 ${commits.length} 个提交，已从${where}退回到 ${shortSha(headAtStart)}`)
+    notices.push(
+      `本轮提交过 ${commits.length} 个提交，已从${where}退回到 ${shortSha(headAtStart)}（原在 ${shortSha(headNow)}）`,
+    )
   }
   const reverts = integrations.filter(({ ok, noop }) => ok && !noop)
   for (const { branch, path, commit } of reverts)

@@ -4,6 +4,7 @@ import { posix } from 'node:path'
 import { readGitStatus } from '../git/git-status.ts'
 import type { GitTarget } from '../git/git-target.ts'
 import { listChangedSinceTree } from '../git/tree-changes.ts'
+import type { GitStart } from '../git/turn-baseline.ts'
 import { type GitTurn, pathsBesideTree, readTreesOf, type TurnEnd } from '../git/turn-end.ts'
 import { readChangedFacts } from '../git/turn-file-facts.ts'
 import { readRefs } from '../git/turn-refs.ts'
@@ -17,6 +18,8 @@ export interface GitRollbackDeps {
   disk: UndoDisk
   commitRevertMessage: string
   restoreFiles(items: UndoRestoreItem[], share?: TreeShare): Promise<FilesRestored>
+  /** On the disk of the workspace. */
+  asideFolder: string
 }
 
 export interface RollbackOutcome {
@@ -25,6 +28,8 @@ export interface RollbackOutcome {
   lost: string[]
   /** Changed, and nobody knows whether by the turn. */
   unsure: string[]
+  /** Changed by somebody else while the turn was at work. */
+  foreign: string[]
   /** Null where git had no part. */
   git: TreeRollbackResult | null
   /** For a turn in a repository whose end is not known. */
@@ -41,25 +46,40 @@ export async function rollbackWithGit(
   deps: GitRollbackDeps,
 ): Promise<RollbackOutcome> {
   const { target, disk, commitRevertMessage, restoreFiles } = deps
-  const [end, gitStart] = [plan.gitEnd, turn.gitStart]
+  const { gitStart } = turn
+  const end = plan.gitEnd ?? (gitStart && !plan.shellMutated ? endOfWrites(plan, gitStart) : null)
   const held = new Set(plan.held)
   const notHeld = pathsBesideTree(turn).listed.filter((path) => !held.has(path))
   const lost = plan.shellMutated || plan.snapshotDropped ? await listChangedSince(disk, notHeld, turn.startedAt) : []
   if (!end || !gitStart) return rollbackWithoutEnd(plan, turn, deps, lost)
 
+  const stagedAside: FilesRestored['setAside'] = []
   const { files, ...git } = await rollbackToTree(target, disk, {
     turn: { ...turn, gitStart },
     end,
     commitRevertMessage,
     askedPaths: plan.restore.filter((item) => item.afterCommand && isInWorkspace(item)).map(({ path }) => path),
+    ownIds: plan.writes.map(({ id }) => id),
     restore(offer) {
       const { items, steps, unknown } = shareOut(plan, turn, offer)
       lost.push(...unknown)
-      return restoreFiles(items, { ...offer, steps, made: lost.length ? [] : provenByEnd(plan, end) })
+      return restoreFiles(items, { ...offer, steps })
+    },
+    async setStagedAside(from, paths) {
+      const folder = `${deps.asideFolder}/staged`
+      await disk.copyInto(folder, paths, from)
+      stagedAside.push({ folder, paths: [...paths], remote: disk.isRemote })
     },
   })
-  return { files, lost, unsure: end.unlisted, git }
+  files.setAside.push(...stagedAside)
+  return { files, lost, unsure: end.unlisted, foreign: end.foreign, git }
 }
+
+/** Without a command the turn has changed nothing but what its tools wrote, and git is asked only for lost contents. */
+const endOfWrites = ({ lost, writes }: TurnRollbackPlan, { refs }: GitStart): TurnEnd => ({
+  ...{ refs, begun: [], stashChanged: false, created: [], unlisted: [], foreign: [], staged: [] },
+  changed: lost.filter((path) => writes.some((write) => write.path === path)).map((path) => ({ path })),
+})
 
 /** The record is exact to the byte and comes first; but what a tool met after a command may be that command's work. */
 function shareOut(plan: TurnRollbackPlan, turn: GitTurn, { steps, tracked }: TreeOffer) {
@@ -78,16 +98,6 @@ function shareOut(plan: TurnRollbackPlan, turn: GitTurn, { steps, tracked }: Tre
   const early = plan.writes.filter(({ path, afterCommand }) => !afterCommand && plan.held.includes(path))
   const ofRecord = new Set([...items, ...early].map(({ path }) => path))
   return { items, steps: steps.filter(({ path }) => !ofRecord.has(path)), unknown }
-}
-
-/** What is still as the turn left it is the turn's own, unless a command may have brought it from somewhere else. */
-function provenByEnd({ shellMutated, git, files, writes }: TurnRollbackPlan, end: TurnEnd): TurnEnd['made'] {
-  if (!shellMutated)
-    return end.made.filter(({ path }) => files.includes(path) && !writes.some((write) => write.path === path))
-  const hasLostBranch = git?.gitStart?.refs.branches.some(
-    ({ name }) => !end.refs.branches.some((other) => other.name === name),
-  )
-  return end.stashChanged || hasLostBranch || end.unlisted.length ? [] : end.made
 }
 
 /** Only what the tools wrote is taken back. Every other change may be the user's, and is named. */
@@ -125,6 +135,7 @@ async function rollbackWithoutEnd(
     files,
     lost: [...lost, ...plan.lost],
     unsure: [...changed.filter((path) => !covers(path) && !restored.has(path)), ...doubtful],
+    foreign: [],
     git: null,
     headMoved: refs.head !== turn.gitHead || refs.branch !== (turn.gitStart?.refs.branch ?? refs.branch),
   }

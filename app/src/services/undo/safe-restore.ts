@@ -3,10 +3,21 @@ import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.t
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { batchPaths } from '../git/git-target.ts'
 import type { ToolWrite } from './turn-undo.ts'
-import { differInPermissions, foldersAbove, type Identified, identify, survey, type UndoDisk } from './undo-disk.ts'
+import {
+  differInPermissions,
+  foldersAbove,
+  type Identified,
+  identify,
+  type Swap,
+  survey,
+  type UndoDisk,
+} from './undo-disk.ts'
 
 const RESTORES_AT_ONCE = 6
-const OWNER_WRITES = 0o200
+/** Of a file whose permissions nobody knows. */
+const USUAL_MODE = 0o644
+/** A program that goes on writing a file keeps it. */
+const ATTEMPTS = 3
 
 export interface RestoreError {
   /** Empty for what belongs to no path. */
@@ -24,13 +35,13 @@ export interface RestoreStep {
   isFolder?: boolean
   /** Nobody knows whether the turn has changed it. */
   isUnsure?: boolean
+  /** Somebody else has committed this content, and it stays. */
+  committedId?: string
 }
 
-/** Everything that shows bytes to be the turn's own work, or to be safe elsewhere. */
+/** Everything that shows bytes to be the turn's own work, or to be safe elsewhere. That they are new is no proof. */
 export interface Proof {
   written: ReadonlyMap<string, ToolWrite>
-  /** What the turn left, where it was written in the turn and not moved there. */
-  made: ReadonlyMap<string, string>
   /** The ids of contents that a commit or the record keeps. */
   kept: ReadonlySet<string>
 }
@@ -38,15 +49,24 @@ export interface Proof {
 export interface RestoreOptions {
   proof: Proof
   asideFolder: string
-  /** Brings back what git has. Never overwrites. */
-  checkOut?: (paths: string[]) => Promise<void>
+  /** Puts what git has of these paths somewhere on the same disk, and answers where each lies. */
+  checkOut?: (paths: string[]) => Promise<Map<string, string>>
+  /** Keeps the tools of other conversations away from the files meanwhile. */
+  inOrder<T>(paths: readonly string[], change: () => Promise<T>): Promise<T>
+}
+
+export interface SetAside {
+  folder: string
+  paths: string[]
 }
 
 export interface RestoreReport {
   restored: string[]
-  setAside: string[]
+  setAside: SetAside[]
   leftAlone: string[]
   errors: RestoreError[]
+  /** The contents that were found, all of which are safe now. */
+  safeIds: string[]
 }
 
 /** A step whose path is taken by something else than what is wanted. */
@@ -58,35 +78,136 @@ interface Occupied extends RestoreStep {
 export async function restoreSafely(
   disk: UndoDisk,
   steps: readonly RestoreStep[],
-  { proof, asideFolder, checkOut }: RestoreOptions,
+  options: RestoreOptions,
+  attempt = 1,
 ): Promise<RestoreReport> {
-  const surveyed = await survey(disk, pathsOf(steps))
-  const found = await identify(disk, surveyed.found)
-  const { done, due, leftAlone } = sortSteps(withOldestContent(steps, found, proof), found, surveyed.blockers)
+  const { proof, checkOut, inOrder } = options
+  const folder = `${options.asideFolder}/files${attempt > 1 ? `-${attempt}` : ''}`
+  const { found: seen, blockers } = await survey(disk, pathsOf(steps))
+  const found = await identify(disk, seen)
+  const { done, due, leftAlone } = sortSteps(withOldestContent(steps, found, proof), found, blockers)
   const occupied = due.flatMap((step) => (found.has(step.path) ? { ...step, found: found.get(step.path)! } : []))
-  const isExpendable = judgeBy(proof, [...done, ...due], leftAlone.length === 0)
-  const toRemove = occupied.filter((step) => isExpendable(step) && !staysInPlace(step, proof))
-  const precious = occupied.filter((step) => !isExpendable(step))
-  const ofGit = due.filter(({ wanted }) => wanted && !wanted.bytes)
-
   const work = createWork()
-  await work.inBatches(toRemove, disk.remove)
-  const setAside = await setAsideAll(disk, precious, asideFolder, work)
-  if (checkOut) await work.inBatches(ofGit, checkOut)
-  await work.oneByOne(due, async ({ path, wanted }) => {
-    if (wanted?.bytes) await disk.write(path, wanted.bytes, wanted.mode ?? modeOf(found.get(path)))
-  })
-  await work.oneByOne(done, async ({ path, wanted }) => {
+  const setAside: string[] = []
+  /** Somebody has written them meanwhile. */
+  const changed = new Set<string>()
+  const isOpen = (path: string) => !work.isHeldUp(path) && ![...foldersAbove(path), path].some((at) => changed.has(at))
+
+  const isExpendable = judgeBy(proof, [...done, ...due])
+  const isInTheWay = ({ wanted, found: { kind } }: Occupied) => !wanted || kind === 'folder' || kind === 'other'
+  const standing = new Map(occupied.filter((step) => !isInTheWay(step)).map((step) => [step.path, step]))
+
+  /** Answers what the disk has refused. */
+  async function swap(swaps: readonly Swap[]): Promise<RestoreError[]> {
+    const open = swaps.filter(({ path }) => isOpen(path))
+    if (!open.length) return []
+    const result = await inOrder(pathsOf(open), () => disk.swap(open))
+    for (const path of result.changed) changed.add(path)
+    const undone = new Set([...result.changed, ...pathsOf(result.errors)])
+    for (const { path, keptIn } of open) if (keptIn && !undone.has(path)) setAside.push(path)
+    return result.errors
+  }
+  function failAll(errors: RestoreError[]) {
+    for (const { path, error } of errors) work.fail(path, error)
+  }
+
+  const toClear = occupied.filter(isInTheWay)
+  failAll(await swap(toClear.filter(isExpendable).map(({ path, found }) => ({ path, found }))))
+  const precious = toClear.filter((step) => !isExpendable(step))
+  const toMove = await withoutEmptyFolders(disk, precious, work)
+  failAll(await swap(toMove.map(({ path, found }) => ({ path, found, keptIn: folder }))))
+
+  function arrivalOf({ path, wanted }: RestoreStep, from: string): Swap {
+    const there = standing.get(path)
+    const keptIn = there && !isExpendable(there) ? folder : undefined
+    const mode = wanted?.mode ?? modeOf(found.get(path)) ?? (wanted?.bytes && USUAL_MODE)
+    return { path, from, mode, found: there?.found, keptIn }
+  }
+  const arrivals = due.filter(({ path, wanted }) => wanted && isOpen(path))
+  await work.oneByOne(
+    arrivals.filter(({ wanted }) => wanted?.bytes),
+    async (step) => {
+      const there = standing.get(step.path)
+      if (there && hasOwnNames(there, proof)) return writeOver(there)
+      const isFile = there?.found.kind === 'file'
+      const from = await disk.writeBeside(step.path, step.wanted!.bytes!).catch((error) => {
+        if (!isFile) throw error
+        return null // the folder may be protected, and the file not
+      })
+      const [refusal] = from ? await swap([arrivalOf(step, from)]) : []
+      if (from && (refusal || changed.has(step.path))) await disk.discard(from)
+      if (isFile && (refusal || !from)) await writeOver(there)
+      else if (refusal) throw new Error(refusal.error)
+    },
+  )
+  if (checkOut)
+    await work.inBatches(
+      arrivals.filter(({ wanted }) => !wanted?.bytes),
+      async (some) => {
+        const waiting = await checkOut(some)
+        failAll(
+          await swap(
+            arrivals.flatMap((step) => (waiting.get(step.path) ? [arrivalOf(step, waiting.get(step.path)!)] : [])),
+          ),
+        )
+      },
+    )
+  await work.oneByOne(done, setModeBack)
+
+  /** In place the file keeps its owner and its other names. */
+  async function writeOver(step: Occupied) {
+    await inOrder([step.path], async () => {
+      if (!isExpendable(step)) {
+        await disk.copyInto(folder, [step.path])
+        setAside.push(step.path)
+      }
+      await disk.write(step.path, step.wanted!.bytes!)
+      await setModeBack(step)
+    })
+  }
+  async function setModeBack({ path, wanted }: RestoreStep) {
     const mode = modeOf(found.get(path))
     if (mode && wanted?.mode && differInPermissions(mode, wanted.mode)) await disk.setMode(path, wanted.mode)
-  })
+  }
 
+  const again = steps.filter(({ path }) => !work.isHeldUp(path) && !isOpen(path))
   const behindFailures = pathsOf(due).filter((path) => work.isHeldUp(path) && !work.hasFailed(path))
-  const restored = pathsOf([...done, ...due]).filter((path) => !work.isHeldUp(path))
-  return { restored, setAside, leftAlone: [...leftAlone, ...behindFailures], errors: work.errors }
+  const report: RestoreReport = {
+    restored: pathsOf([...done, ...due]).filter(isOpen),
+    setAside: setAside.length ? [{ folder, paths: setAside }] : [],
+    leftAlone: [...leftAlone, ...behindFailures],
+    errors: work.errors,
+    safeIds: [...found.values()].map(({ id }) => id),
+  }
+  if (!again.length) return report
+  if (attempt === ATTEMPTS) return { ...report, leftAlone: [...report.leftAlone, ...pathsOf(again)] }
+  const rest = await restoreSafely(disk, again, options, attempt + 1)
+  return {
+    restored: [...report.restored, ...rest.restored],
+    setAside: [...report.setAside, ...rest.setAside],
+    leftAlone: [...report.leftAlone, ...rest.leftAlone],
+    errors: [...report.errors, ...rest.errors],
+    safeIds: [...report.safeIds, ...rest.safeIds],
+  }
 }
 
-const pathsOf = (steps: readonly RestoreStep[]) => steps.map(({ path }) => path)
+/** Texts that the turn's tools have written over. Each version of a file gets a folder of its own. */
+export async function setTextsAside(
+  disk: UndoDisk,
+  texts: readonly { path: string; bytes: Buffer }[],
+  folder: string,
+): Promise<SetAside[]> {
+  const places: SetAside[] = []
+  for (const { path, bytes } of texts) {
+    let place = places.find(({ paths }) => !paths.includes(path))
+    if (!place) places.push((place = { folder: `${folder}/overwritten-${places.length + 1}`, paths: [] }))
+    await disk.writeInto(place.folder, path, bytes)
+    place.paths.push(path)
+  }
+  return places
+}
+
+const pathsOf = (steps: readonly { path: string }[]) => steps.map(({ path }) => path)
 const modeOf = (found?: Identified) => (found?.kind === 'file' ? found.mode : undefined)
 
 // ---- Deciding ----------------------------------------------------------------------------------------------------
@@ -103,9 +224,10 @@ function sortSteps(
   }
   const open = steps.filter((step) => !isDone(step))
   const toRemove = new Set(pathsOf(open.filter(({ wanted, isUnsure }) => !wanted && !isUnsure)))
-  const canBeDone = ({ path, isUnsure }: RestoreStep) => {
+  const canBeDone = ({ path, isUnsure, committedId }: RestoreStep) => {
     const blocker = blockers.get(path)
-    return !isUnsure && (blocker === undefined || toRemove.has(blocker))
+    const isCommitted = committedId !== undefined && found.get(path)?.id === committedId
+    return !isUnsure && !isCommitted && (blocker === undefined || toRemove.has(blocker))
   }
   return {
     done: steps.filter((step) => isDone(step) && !step.isUnsure),
@@ -114,22 +236,17 @@ function sortSteps(
   }
 }
 
-/** While something of the turn's start does not come back, whatever a command wrote may be its only copy. */
-function judgeBy({ written, made, kept }: Proof, coming: readonly RestoreStep[], isAllComing: boolean) {
+function judgeBy({ written, kept }: Proof, coming: readonly RestoreStep[]) {
   const safe = new Set([...kept, ...coming.flatMap(({ wanted }) => wanted?.id ?? [])])
-  return ({ path, found: { id } }: Occupied): boolean => {
-    if (!id) return false
-    const write = written.get(path)
-    if (write?.id === id && (write.replaced === null || safe.has(write.replaced))) return true
-    return safe.has(id) || (isAllComing && made.get(path) === id)
+  return ({ path, found: { kind, size, id } }: Occupied): boolean => {
+    if (kind === 'file' && size === 0) return true // nobody loses anything
+    return Boolean(id) && (written.get(path)?.id === id || safe.has(id))
   }
 }
 
-/** In place a file keeps its owner and its other names; but a command may have linked another file to its path. */
-function staysInPlace({ path, wanted, found }: Occupied, { written }: Proof): boolean {
-  const isItself = found.names === 1 || written.get(path)?.inode === found.inode
-  return Boolean(wanted?.bytes && found.kind === 'file' && found.mode & OWNER_WRITES && isItself)
-}
+/** It then keeps them. But a command may have linked another file to its path. */
+const hasOwnNames = ({ path, wanted, found }: Occupied, { written }: Proof) =>
+  Boolean(wanted?.bytes) && found.kind === 'file' && found.names > 1 && written.get(path)?.inode === found.inode
 
 /** A file that the tools wrote under several names gets one content, the first and so the oldest. */
 function withOldestContent(steps: readonly RestoreStep[], found: ReadonlyMap<string, Identified>, { written }: Proof) {
@@ -144,16 +261,16 @@ function withOldestContent(steps: readonly RestoreStep[], found: ReadonlyMap<str
 
 // ---- Doing -------------------------------------------------------------------------------------------------------
 
-/** Answers what has been moved. A folder goes whole, unless no file is left in it. */
-async function setAsideAll(disk: UndoDisk, precious: readonly Occupied[], folder: string, work: Work) {
-  const paths = new Set(pathsOf(precious))
-  await work.oneByOne(precious, async ({ path, found }) => {
+/** What is left of them to be set aside. A folder goes whole, unless no file is left in it. */
+async function withoutEmptyFolders(disk: UndoDisk, steps: readonly Occupied[], work: Work): Promise<Occupied[]> {
+  const paths = new Set(pathsOf(steps))
+  await work.oneByOne(steps, async ({ path, found }) => {
     if (found.kind === 'folder' && (await disk.removeEmptyFolder(path))) paths.delete(path)
   })
-  const outermost = precious.filter(({ path }) => paths.has(path) && !foldersAbove(path).some((up) => paths.has(up)))
-  // After a failure some are asked for again that have gone already.
-  await work.inBatches(outermost, async (some) => disk.moveInto(folder, [...(await disk.look(some)).keys()]))
-  return pathsOf(outermost).filter((path) => !work.isHeldUp(path))
+  const outermost = steps.filter(({ path }) => paths.has(path) && !foldersAbove(path).some((up) => paths.has(up)))
+  // A folder shows another time once something in it has gone.
+  const now = await disk.look(pathsOf(outermost.filter(({ found }) => found.kind === 'folder')))
+  return outermost.map((step) => ({ ...step, found: { ...step.found, ...now.get(step.path) } }))
 }
 
 type Work = ReturnType<typeof createWork>
@@ -185,6 +302,7 @@ function createWork() {
 
   return {
     errors,
+    fail,
     isHeldUp,
     hasFailed: (path: string) => failed.has(path),
     inBatches: (steps: readonly RestoreStep[], run: (some: string[]) => Promise<unknown>) =>

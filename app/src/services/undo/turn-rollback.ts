@@ -2,7 +2,14 @@
 
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import type { GitTurn, TurnEnd } from '../git/turn-end.ts'
-import type { SessionUndoState, ToolWrite, TurnUndoRecord, UndoFileEntry, UndoStrategy } from './turn-undo.ts'
+import type {
+  OverwrittenText,
+  SessionUndoState,
+  ToolWrite,
+  TurnUndoRecord,
+  UndoFileEntry,
+  UndoStrategy,
+} from './turn-undo.ts'
 
 /** One path to restore. */
 export interface UndoRestoreItem extends Pick<ToolWrite, 'afterCommand' | 'foundChanged'> {
@@ -35,6 +42,8 @@ export interface RestorePlan {
   /** Their former content is lost, so they stay as they are. */
   lost: string[]
   writes: ToolWrite[]
+  /** For the rollback to set aside. */
+  overwritten: (OverwrittenText & { remote: boolean })[]
   /** Contents that the record goes on keeping, so that a file which holds one may be overwritten. */
   stillHeld: UndoFileEntry[]
 }
@@ -43,6 +52,7 @@ export interface TurnRollbackPlan extends RestorePlan {
   /** With it git can put back every file that it tracks, whatever changed it. */
   git: GitTurn | null
   gitEnd: TurnEnd | null
+  endSeen: boolean
   /** The paths of which the record holds what they were at the turn's start. */
   held: string[]
   /** Contents were dropped for their size. */
@@ -89,10 +99,16 @@ export function createTurnRollback({ currentState, saveNow }: TurnRollbackDeps) 
     if (!record || reasonAgainst(state, record)) return refuse('只能按倒序撤回最近一轮')
     const git = gitTurnOf(record)
     if (record.contentDropped && !git) return refuse('该回合的改前内容已按体积预算丢弃，无法整轮撤回')
-    const { files, touchedPaths, endSeen, writes, contentDropped } = record
-    const paths = touchedPaths?.filter((path) => path && path in files) ?? Object.keys(files)
-    const plan = planRestore(record, paths, (path) => files[path])
+    const { files, touchedPaths, endSeen, writes, contentDropped, shellMutated, overwritten = [] } = record
     const written = new Map(writes?.map((write) => [write.path, write]))
+    // Without a command the turn has changed nothing but what its tools wrote.
+    const isOfTurn = (path: string) => shellMutated || !writes || written.has(path) || files[path]?.contentDropped
+    const touched = touchedPaths ?? Object.keys(files)
+    const plan = planRestore(
+      record,
+      touched.filter((path) => path && path in files && isOfTurn(path)),
+      (path) => files[path],
+    )
     for (const item of plan.restore) {
       const write = written.get(item.path)
       if (write?.afterCommand) Object.assign(item, { afterCommand: true, foundChanged: write.foundChanged })
@@ -100,9 +116,11 @@ export function createTurnRollback({ currentState, saveNow }: TurnRollbackDeps) 
     }
     return {
       ...plan,
+      overwritten: overwritten.map((text) => ({ ...text, remote: text.remote ?? record.workspaceKind === 'ssh' })),
       lost: contentDropped ? (touchedPaths ?? []) : plan.lost,
       git,
       gitEnd: record.gitEnd ?? null,
+      endSeen: Boolean(endSeen),
       held: Object.keys(files).filter((path) => !files[path]?.contentDropped && !written.get(path)?.foundChanged),
       snapshotDropped: Boolean(contentDropped),
     }
@@ -146,9 +164,13 @@ export function createTurnRollback({ currentState, saveNow }: TurnRollbackDeps) 
 /** Null for a turn without a tree of its start. */
 export function gitTurnOf(record: TurnUndoRecord): GitTurn | null {
   const { strategy, gitHead, gitStashSha, gitUntrackedAtStart, gitStart, gitTracked, shellMutated } = record
+  const hasForeignCommits = Boolean(record.hasForeignCommits)
   if (strategy !== 'git' || !gitStashSha) return null
   const startedAt = record.startedAt ?? record.createdAt
-  return { gitHead, gitStashSha, gitUntrackedAtStart, gitStart, gitTracked, shellMutated, startedAt }
+  return {
+    ...{ gitHead, gitStashSha, gitUntrackedAtStart, gitStart, gitTracked },
+    ...{ shellMutated, hasForeignCommits, startedAt },
+  }
 }
 
 function reasonAgainst(state: SessionUndoState, record: TurnUndoRecord | undefined): CannotRollBackReason | '' {
@@ -188,6 +210,7 @@ function planRestore(
     restore,
     lost,
     writes,
+    overwritten: [],
     stillHeld: [],
   }
 }

@@ -13,6 +13,7 @@ import type { TurnEnd } from '../git/turn-end.ts'
 import type { TrackedFiles } from '../git/turn-file-facts.ts'
 import { createLocalDisk } from './local-disk.ts'
 import { createTurnRollback } from './turn-rollback.ts'
+import type { AsideFolders } from './undo-capture.ts'
 import { contentId, type Found, survey, undoRelativeKey } from './undo-disk.ts'
 import { asideFolderOf, createTurnUndoStore } from './undo-store.ts'
 
@@ -53,16 +54,18 @@ export interface UndoBatch {
 /** What the file tools did to one path. Contents are named by their `contentId`. */
 export interface ToolWrite {
   path: string
-  /** What they wrote last; empty when somebody else has written in between. */
+  /** What they wrote last. */
   id: string
-  /** What their first write replaced, of which an edit keeps a part. Null: no file. */
-  replaced: string | null
   /** Of a file that had other names too. */
   inode?: string
   /** A command ran before the record learnt of the path. */
   afterCommand?: boolean
   /** And the file was not as the turn had found it, or not there. */
   foundChanged?: boolean
+}
+
+export interface OverwrittenText extends UndoFileEntry {
+  path: string
 }
 
 /** The tool batch under way. */
@@ -101,7 +104,9 @@ export interface TurnUndoRecord {
   endSeen?: boolean
   /** Absent in older records. */
   writes?: ToolWrite[]
-  /** A shell command ran, whose changes are not captured path by path. */
+  /** Texts that the tools found and wrote over, and that were neither theirs nor as the turn had found them. */
+  overwritten?: OverwrittenText[]
+  /** A shell command or a foreign tool ran, whose changes are not captured path by path. */
   shellMutated: boolean
   /** What each known path held before the turn first changed it. */
   files: UndoFiles
@@ -109,8 +114,14 @@ export interface TurnUndoRecord {
   batches: UndoBatch[]
   batchSeq?: number
   toolBatch?: ToolBatch
-  /** When its commands ran, and its writes since the first of them, by this machine's clock. Not stored. */
+  /** When its commands ran, by this machine's clock. Not stored. */
   atWork?: { from: number; to: number }[]
+  /** Where HEAD stood after its last command that uses git. Not stored. */
+  headSeen?: string
+  /** Somebody else has committed or changed the branch. */
+  hasForeignCommits?: boolean
+  /** The rollbacks that have begun and not ended; but for the newest they were cut. What they set aside lies there. */
+  rollbacksBegun?: AsideFolders[]
   rolledBack: boolean
   createdAt: number
   finalized: boolean
@@ -183,6 +194,7 @@ export type TurnUndo = ReturnType<typeof createTurnUndoService>
 const copyFiles = (files: UndoFiles = {}): UndoFiles => Object.assign(Object.create(null), files)
 
 const NO_GIT_STATE = { gitUntrackedAtStart: null, gitStart: undefined, gitTracked: undefined, gitEnd: undefined }
+const NO_CONTENTS = { batches: [], writes: [], overwritten: undefined }
 
 export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOptions = {}) {
   const store = userDataPath ? createTurnUndoStore(userDataPath) : null
@@ -307,10 +319,8 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
       ...(found && { mode: found.mode }),
     }
     noteWriteInBatch(record, key, entry)
-    record.atWork?.push({ from: Date.now(), to: Date.now() })
-    noteToolWrite(record, key, entry, { found, written })
     const existed = key in record.files
-    if (!existed) record.files[key] = entry
+    noteToolWrite(record, key, entry, { found, written })
     markTouchedPaths(record, [key])
     store?.scheduleSave(record.sessionId, state)
     return existed ? { ok: true, skipped: true, existed } : { ok: true, captured: true, path: key }
@@ -323,6 +333,16 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
   function beginToolBatch(ids: TurnIds) {
     const open = openRecord(ids)
     if (open) nextToolBatch(open.record)
+  }
+
+  /** By path, what the tools of other conversations wrote last in the same workspace. */
+  function writesOfOthers({ sessionId, workspaceKind, workspaceRoot }: TurnUndoRecord): Map<string, string> {
+    const isThere = (record: TurnUndoRecord) =>
+      record.workspaceKind === workspaceKind && record.workspaceRoot === workspaceRoot
+    const records = [...states].flatMap(([id, state]) => (id === sessionId ? [] : [...state.records.values()]))
+    return new Map(
+      records.filter(isThere).flatMap(({ writes = [] }) => writes.map(({ path, id }) => [path, id] as const)),
+    )
   }
 
   /** The turn that the session is in, as far as this process has run it. */
@@ -423,7 +443,10 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
       // The files of an SSH workspace are not on this machine: there a missing one would mean nothing.
       const entry = record.workspaceKind === 'ssh' ? null : readEntryNow(absolute)
       if (written) notePlanWrite(record, key, entry)
-      else if (entry) record.files[key] ??= entry
+      else if (entry) {
+        if (key in record.files) keepUnknownText(record, key, entry)
+        record.files[key] ??= entry
+      }
       markTouchedPaths(record, [key])
       captured++
     }
@@ -459,7 +482,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     for (const turnId of stack.splice(0, Math.max(stack.length - depth, 0))) records.delete(turnId)
     // Of a turn that was taken back only that is still asked, and on which host it has set files aside.
     for (const record of records.values())
-      if (record.rolledBack) Object.assign(record, { ...NO_GIT_STATE, files: copyFiles(), batches: [], writes: [] })
+      if (record.rolledBack) Object.assign(record, { ...NO_GIT_STATE, ...NO_CONTENTS, files: copyFiles() })
   }
 
   function clearSession(sessionId: unknown) {
@@ -469,8 +492,27 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     return { ok: true }
   }
 
-  /** Where a session's rollbacks keep what they set aside on this machine, until the session is cleared. */
+  /** Where a session's rollbacks keep what they set aside on this machine. It outlives the session. */
   const asideFolder = (sessionId: string) => asideFolderOf(userDataPath ?? tmpdir(), sessionId.trim())
+
+  /** Before anything changes, so that a rollback that is cut is told of. Answers those that were cut before. */
+  async function beginRollback({ sessionId, turnId }: TurnIds, folders: AsideFolders): Promise<AsideFolders[]> {
+    const [state, record] = [stateOf(sessionId), getRecord(sessionId, turnId)]
+    const cut = record?.rollbacksBegun ?? []
+    if (!state || !record) return cut
+    record.rollbacksBegun = [...cut, folders]
+    await store?.writeSessionNow(record.sessionId, state)
+    await store?.markRollback(record.sessionId)
+    return cut
+  }
+
+  async function endRollback({ sessionId, turnId }: TurnIds, folders: AsideFolders) {
+    const [state, record] = [stateOf(sessionId), getRecord(sessionId, turnId)]
+    if (!state || !record) return
+    record.rollbacksBegun = record.rollbacksBegun?.filter((begun) => begun !== folders)
+    saveNow(record.sessionId, state)
+    await store?.unmarkRollback(record.sessionId)
+  }
 
   /** Before the program ends: a turn can then be taken back after the next start. */
   async function flush() {
@@ -481,6 +523,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     beginTurn,
     captureWrite,
     beginToolBatch,
+    writesOfOthers,
     runningRecord,
     noteCommand,
     openBatchCheckpoint,
@@ -490,6 +533,9 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     finalizeTurn,
     clearSession,
     asideFolder,
+    beginRollback,
+    endRollback,
+    takeCutRollbacks: async () => (await store?.takeRollbackMarks()) ?? [],
     flush,
     getRecord,
     listRecords: (sessionId: unknown) => [...(stateOf(sessionId)?.records.values() ?? [])],
@@ -518,10 +564,13 @@ function notePlanWrite({ files, writes }: TurnUndoRecord, path: string, now: Und
   const id = idOfEntry(now) ?? ''
   const earlier = writes?.find((write) => write.path === path)
   if (earlier) earlier.id = id
-  else writes?.push({ path, id, replaced: idOfEntry(before), afterCommand: false, foundChanged: false })
+  else writes?.push({ path, id, afterCommand: false, foundChanged: false })
 }
 
-/** Before the entry goes into the record. */
+/**
+ * Until a command has run, whatever a first write finds is the user's, and is what the path goes back to. Later it may be
+ * that command's work.
+ */
 function noteToolWrite(
   record: TurnUndoRecord,
   path: string,
@@ -529,16 +578,32 @@ function noteToolWrite(
   { found, written }: Pick<CapturedWrite, 'found' | 'written'>,
 ) {
   const id = written ? contentId(written) : ''
-  const replaced = idOfEntry(entry)
   const earlier = record.writes?.find((write) => write.path === path)
+  if (earlier || record.shellMutated) keepUnknownText(record, path, entry)
   if (earlier) {
-    earlier.id = earlier.id === replaced ? id : ''
+    earlier.id = id
     return
   }
-  const afterCommand = record.shellMutated && !(path in record.files)
+  const held = record.files[path]
+  const afterCommand = record.shellMutated && !held
   const foundChanged = afterCommand && !(found && found.changedAt < (record.startedAt ?? 0))
   const inode = found && found.names > 1 ? found.inode : undefined
-  record.writes?.push({ path, id, replaced, inode, afterCommand, foundChanged })
+  record.writes?.push({ path, id, inode, afterCommand, foundChanged })
+  if (held && (record.shellMutated || isSameText(held, entry))) return
+  record.files[path] = entry
+  for (const { files } of record.batches) if (held && files[path] === held) files[path] = entry
+}
+
+const isSameText = (one: UndoFileEntry, other: UndoFileEntry) =>
+  one.before === other.before && one.encoding === other.encoding
+
+/** What a tool writes over is nowhere else: a rollback sets it aside. */
+function keepUnknownText(record: TurnUndoRecord, path: string, entry: UndoFileEntry) {
+  const id = idOfEntry(entry)
+  const held = record.files[path]
+  const isOwn = record.writes?.some((write) => write.path === path && write.id === id)
+  if (id === null || isOwn || (held && idOfEntry(held) === id)) return
+  record.overwritten = [...(record.overwritten ?? []), { ...entry, path }]
 }
 
 // ---- Checkpoints -------------------------------------------------------------------------------------------------
@@ -569,7 +634,7 @@ function noteWriteInBatch({ toolBatch, batches }: TurnUndoRecord, key: string, e
   // The first checkpoint was complete before the run.
   if (!checkpoint || runsShell || checkpoint === batches[0]) return
   const held = checkpoint.files[key]
-  if (held && (held.before !== entry.before || held.encoding !== entry.encoding)) checkpoint.files[key] = entry
+  if (held && !isSameText(held, entry)) checkpoint.files[key] = entry
 }
 
 /** Answers how many checkpoints the merged one stands for. The older content of a path wins. */

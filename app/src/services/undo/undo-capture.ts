@@ -13,17 +13,25 @@ import {
   isPathMissingError,
   resolveRealPath,
 } from '../../foundation/workspace/path-policy.ts'
-import { type CallScope, isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
+import { type CallScope, isRemoteWorkspacePath, type WorkspaceTarget } from '../../foundation/workspace/target.ts'
 import { decodeWriteData, encodeExactly } from '../files/file-content.ts'
+import { fileKeyHere, fileKeyOnHost, inOrderOfFiles } from '../files/file-order.ts'
 import type { RemoteFs } from '../files/remote-fs.ts'
-import { WORKTREE_SNAPSHOT_MAX_BYTES } from '../git/git-target.ts'
-import type { TurnEnd } from '../git/turn-end.ts'
+import { type GitTarget, WORKTREE_SNAPSHOT_MAX_BYTES } from '../git/git-target.ts'
 import { noteTrackedFiles } from '../git/turn-file-facts.ts'
+import { headAndBranchOf, readHeadAndBranch } from '../git/turn-refs.ts'
 import { gitTargetForWorkspace } from '../git/turn-tree.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
 import { createHostDisk } from './host-disk.ts'
 import { createLocalDisk } from './local-disk.ts'
-import { type RestoreError, type RestoreOptions, type RestoreStep, restoreSafely } from './safe-restore.ts'
+import {
+  type RestoreOptions,
+  type RestoreReport,
+  type RestoreStep,
+  restoreSafely,
+  type SetAside,
+  setTextsAside,
+} from './safe-restore.ts'
 import type { RestorePlan, UndoRestoreItem } from './turn-rollback.ts'
 import { idOfEntry, type TurnUndo, type TurnUndoRecord, type UndoFileEntry, type UndoFiles } from './turn-undo.ts'
 import {
@@ -38,8 +46,10 @@ import {
 import { asideFolderOf } from './undo-store.ts'
 
 const CHECKPOINT_READS = 8
-/** A host's answer takes its time, and some disks count in whole seconds. */
-const CLOCK_SLACK_MS = 1000
+/** A host's answer takes its time. */
+const HOST_CLOCK_SLACK_MS = 1000
+/** The system notes times a little late. */
+const CLOCK_SLACK_MS = 20
 const HOST_DATA_FOLDER = '.zolvar'
 
 type Workspace = Pick<RestorePlan, 'workspaceKind' | 'workspaceRoot' | 'runWorkspaceRoot'>
@@ -54,6 +64,7 @@ export interface UndoCaptureDeps {
   assertSandboxWritable(absPath: string, tool: string, options?: { remote?: boolean }): Promise<void>
   getRemoteFs(): RemoteFs | null
   requireSshForCall(): SshSession
+  resolveCallWorkspaceTarget(): WorkspaceTarget | null
 }
 
 export interface UndoIds {
@@ -79,16 +90,15 @@ export interface UndoWrite extends UndoIds, UndoPlace {
 /** What git adds to the items of a plan. */
 export interface TreeShare extends Pick<RestoreOptions, 'checkOut'> {
   steps: RestoreStep[]
-  made: TurnEnd['made']
   kept: string[]
 }
 
-export interface FilesRestored {
+/** The folders of one rollback, by machine, for what it sets aside. */
+export type AsideFolders = Record<'here' | 'onHost', string>
+
+export interface FilesRestored extends Pick<RestoreReport, 'errors' | 'leftAlone' | 'safeIds'> {
   restored: number
-  errors: RestoreError[]
-  /** One place for each machine. */
-  setAside: { folder: string; paths: string[] }[]
-  leftAlone: string[]
+  setAside: (SetAside & { remote: boolean })[]
 }
 
 interface CheckpointOptions {
@@ -157,26 +167,42 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     return firstCommands.getOrInsertComputed(record, prepare)
   }
 
-  /** The session's turn learns of the command, also when no checkpoint is asked for it. */
-  async function runAsCommandOfTurn<T>(sessionId: string | null, run: () => Promise<T>): Promise<T> {
+  /**
+   * Runs what may change any file and any branch. The session's turn learns of it, also when no checkpoint is asked for.
+   * `usesGit`: only then can a commit that appears meanwhile be the turn's.
+   */
+  async function runAsCommandOfTurn<T>(sessionId: string | null, usesGit: boolean, run: () => Promise<T>): Promise<T> {
     const record = turnUndo.runningRecord(sessionId)
     if (!record) return run()
     await prepareUndoForCommand(record)
+    const target = usesGit && record.gitStart ? openGitTarget(record) : null
+    if (target) await noteForeignCommits(record, target)
     const span = { from: Date.now(), to: Number.POSITIVE_INFINITY }
     record.atWork = [...(record.atWork ?? []), span]
     try {
       return await run()
     } finally {
       span.to = Date.now()
+      if (target) record.headSeen = await readHeadAndBranch(target).catch(() => record.headSeen)
     }
   }
 
-  /** While the model thinks or the turn is paused, whoever writes a file is somebody else. */
+  /** HEAD has moved since the turn last had to do with git: that was somebody else. */
+  async function noteForeignCommits(record: TurnUndoRecord, target: GitTarget) {
+    const seen = record.headSeen ?? headAndBranchOf(record.gitStart!.refs)
+    const now = await readHeadAndBranch(target).catch(() => seen)
+    if (now !== seen) record.hasForeignCommits = true
+  }
+
+  /**
+   * Whether a command was at work at that time of the disk's clock. It proves no author: others may have written at the
+   * same time. But what was last written at another time is not the turn's.
+   */
   async function readWorkTimes({ atWork }: TurnUndoRecord, disk: UndoDisk): Promise<(time: number) => boolean> {
     if (!atWork) return () => true
-    const ahead = (await disk.now()) - Date.now()
-    return (time) =>
-      atWork.some(({ from, to }) => time - ahead > from - CLOCK_SLACK_MS && time - ahead < to + CLOCK_SLACK_MS)
+    const ahead = disk.isRemote ? (await disk.now()) - Date.now() : 0
+    const slack = disk.isRemote ? HOST_CLOCK_SLACK_MS : CLOCK_SLACK_MS
+    return (time) => atWork.some(({ from, to }) => time - ahead > from - slack && time - ahead < to + slack)
   }
 
   /** Never fails, since the write has happened. */
@@ -308,9 +334,10 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
   async function restoreUndoFilesConcurrent(
     plan: RestorePlan,
     items: readonly UndoRestoreItem[],
+    folders: AsideFolders,
     share?: TreeShare,
   ): Promise<FilesRestored> {
-    const result: FilesRestored = { restored: 0, errors: [], setAside: [], leftAlone: [] }
+    const result: FilesRestored = { restored: 0, errors: [], setAside: [], leftAlone: [], safeIds: [] }
     const allowed: UndoRestoreItem[] = []
     for (const item of items)
       await assertItemAllowed(item).then(
@@ -324,20 +351,30 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     for (const remote of [true, false]) {
       const ofGit = remote === (plan.workspaceKind === 'ssh') ? share : undefined
       const steps = [...allowed.filter((item) => item.remote === remote).map(stepOf), ...(ofGit?.steps ?? [])]
-      if (!steps.length) continue
+      const texts = plan.overwritten.filter((text) => text.remote === remote)
+      if (!steps.length && !texts.length) continue
       try {
-        const made = new Map(result.errors.length ? [] : ofGit?.made.map(({ path, id }) => [path, id]))
-        const folder = `${await undoAsideFolder(plan, remote)}/${fileStamp()}`
-        const options = { proof: { written, made, kept }, asideFolder: folder, checkOut: ofGit?.checkOut }
-        const { restored, errors, setAside, leftAlone } = await restoreSafely(
-          openUndoDisk(plan, remote),
-          steps,
-          options,
-        )
-        result.restored += restored.length
-        result.errors.push(...errors)
-        result.leftAlone.push(...leftAlone)
-        if (setAside.length) result.setAside.push({ folder, paths: setAside })
+        const disk = openUndoDisk(plan, remote)
+        const asideFolder = folders[remote ? 'onHost' : 'here']
+        const report = await restoreSafely(disk, steps, {
+          proof: { written, kept },
+          asideFolder,
+          checkOut: ofGit?.checkOut,
+          inOrder: (paths, change) => inOrderOnDisk(disk, paths, change),
+        })
+        const safe = new Set([...kept, ...report.safeIds, ...steps.map(({ wanted }) => wanted?.id)])
+        const lost = texts
+          .map(({ path, before, encoding }) => ({
+            path: diskPathOf(path),
+            bytes: decodeWriteData(before ?? '', encoding),
+          }))
+          .filter(({ bytes }) => !safe.has(contentId(bytes)))
+        const setAside = [...report.setAside, ...(await setTextsAside(disk, lost, asideFolder))]
+        result.restored += report.restored.length
+        result.errors.push(...report.errors)
+        result.leftAlone.push(...report.leftAlone)
+        result.safeIds.push(...report.safeIds)
+        result.setAside.push(...setAside.map((aside) => ({ ...aside, remote })))
       } catch (error) {
         for (const { path } of steps) result.errors.push({ path, error: messageOf(error) })
       }
@@ -345,15 +382,27 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     return result
   }
 
+  async function inOrderOnDisk<T>(disk: UndoDisk, paths: readonly string[], change: () => Promise<T>): Promise<T> {
+    const full = paths.map(disk.fullPath)
+    const target = deps.resolveCallWorkspaceTarget()
+    const keys = disk.isRemote
+      ? full.map((path) => fileKeyOnHost(target, path))
+      : await Promise.all(full.map(fileKeyHere))
+    return inOrderOfFiles(keys, change)
+  }
+
   /** On the machine that has the files, so that they are moved and never travel. */
-  async function undoAsideFolder(
-    { sessionId, workspaceRoot }: Pick<RestorePlan, 'sessionId' | 'workspaceRoot'>,
-    remote: boolean,
-  ) {
-    if (!remote) return turnUndo.asideFolder(sessionId)
+  async function openAsideFolders({
+    sessionId,
+    workspaceKind,
+    workspaceRoot,
+  }: Pick<RestorePlan, 'sessionId' | 'workspaceKind' | 'workspaceRoot'>): Promise<AsideFolders> {
+    const name = fileStamp()
+    const here = `${turnUndo.asideFolder(sessionId)}/${name}`
+    if (workspaceKind !== 'ssh') return { here, onHost: '' }
     const ssh = deps.requireSshForCall()
     const home = ssh.getHomeDir() || (await ssh.primeHomeDir?.()) || workspaceRoot || '/'
-    return asideFolderOf(posix.join(home, HOST_DATA_FOLDER), sessionId)
+    return { here, onHost: `${asideFolderOf(posix.join(home, HOST_DATA_FOLDER), sessionId)}/${name}` }
   }
 
   async function assertItemAllowed({ path: key, remote, workspaceRoot }: UndoRestoreItem) {
@@ -401,7 +450,7 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     captureUndoCheckpointSnapshot,
     listChangedUndoPaths,
     restoreUndoFilesConcurrent,
-    undoAsideFolder,
+    openAsideFolders,
     undoRestoreCallContext,
   }
 }

@@ -8,15 +8,34 @@ export interface Found {
   kind: 'file' | 'link' | 'folder' | 'other'
   /** With the type, as the system gives it. */
   mode: number
+  /** The user's number. */
+  owner: number
   size: number
   /** Equal for all names of one file. */
   inode: string
   names: number
   /** Moves with every change, also of the name or the permissions. Like all times here, by the disk's own clock. */
   changedAt: number
-  /** These two stay when the file is moved. */
+  /** Stays when the file is moved. */
   writtenAt: number
-  bornAt: number
+}
+
+/** A path gets another content, or is emptied, in one step: nobody ever finds the file missing or cut. */
+export interface Swap {
+  path: string
+  /** What is to stand there, under its full path on the same disk. Absent: nothing. */
+  from?: string
+  mode?: number
+  /** What the decision was made about. Whatever else stands there by now is left alone. */
+  found?: Found
+  /** The folder of which its content is to be found afterwards. */
+  keptIn?: string
+}
+
+export interface SwapResult {
+  /** Somebody has written them meanwhile. */
+  changed: string[]
+  errors: { path: string; error: string }[]
 }
 
 export interface Identified extends Found {
@@ -38,14 +57,20 @@ export interface UndoDisk {
   /** Where a write to the path lands, relative where that is in the workspace. */
   resolveLinks(path: string): Promise<string>
   read(path: string, maxBytes: number): Promise<Buffer>
-  /** In place where there is a file. A new one is private until it gets its `mode`, if one is given. */
-  write(path: string, bytes: Buffer, mode?: number): Promise<void>
+  /** Keeps the other names and the owner of a file that is there. */
+  write(path: string, bytes: Buffer): Promise<void>
+  /** Puts a private file beside the path, for a swap. Answers its full path. */
+  writeBeside(path: string, bytes: Buffer): Promise<string>
   setMode(path: string, mode: number): Promise<void>
-  remove(paths: readonly string[]): Promise<void>
+  swap(swaps: readonly Swap[]): Promise<SwapResult>
+  /** Leaves the files where they are, in the workspace or `from` another folder, and copies under their own paths. */
+  copyInto(folder: string, paths: readonly string[], from?: string): Promise<void>
+  /** Makes a file in a folder that only its owner can enter. */
+  writeInto(folder: string, path: string, bytes: Buffer): Promise<void>
   /** False, and nothing is lost, when there is a file anywhere in it. */
   removeEmptyFolder(path: string): Promise<boolean>
-  /** Each under its own path in the folder, which only its owner can enter. */
-  moveInto(folder: string, paths: readonly string[]): Promise<void>
+  /** With all that is in it. Never fails. */
+  discard(path: string): Promise<void>
 }
 
 export const PERMISSION_BITS = 0o7777
@@ -101,6 +126,10 @@ export async function survey(disk: UndoDisk, paths: readonly string[]) {
   }
   return { found, blockers }
 }
+
+/** Equal for as long as nobody writes the file or puts another one there. */
+export const isSameState = (one: Found | undefined, other: Found | undefined) =>
+  one?.inode === other?.inode && one?.size === other?.size && one?.writtenAt === other?.writtenAt
 
 export async function identify(disk: UndoDisk, found: ReadonlyMap<string, Found>): Promise<Map<string, Identified>> {
   const hasBytes = ({ kind }: Found) => kind === 'file' || kind === 'link'

@@ -1,8 +1,8 @@
 // The undo records of each session on disk: one small metadata file, and each content once in a file named by its hash.
 import { createHash } from 'node:crypto'
 import { readFileSync, renameSync, type Stats, statSync } from 'node:fs'
-import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { join, relative, resolve, sep } from 'node:path'
 import { retryWhileInUse } from '../../foundation/base/file-in-use.ts'
 import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { isRecord } from '../../foundation/base/unknown-value.ts'
@@ -13,6 +13,7 @@ import { OWNER_ONLY } from './undo-disk.ts'
 
 const BLOB_DIR_SUFFIX = '.blobs'
 const ASIDE_DIR_SUFFIX = '.aside'
+const ROLLBACK_MARK_SUFFIX = '.rollback'
 const REF_HEX_LEN = 32
 const STORE_VERSION = 2
 const SAVE_DEBOUNCE_MS = 400
@@ -34,8 +35,10 @@ type StoredFiles = Record<string, StoredEntry>
 interface StoredBatch extends Omit<UndoBatch, 'files'> {
   files: StoredFiles
 }
-interface StoredRecord extends Omit<TurnUndoRecord, 'files' | 'batches' | 'batchSeq' | 'toolBatch' | 'atWork'> {
+type NotStored = 'files' | 'batches' | 'batchSeq' | 'toolBatch' | 'atWork' | 'headSeen' | 'overwritten'
+interface StoredRecord extends Omit<TurnUndoRecord, NotStored> {
   files: StoredFiles
+  overwritten?: (StoredEntry & { path: string })[]
   batches?: StoredBatch[]
 }
 interface StoredSession {
@@ -175,9 +178,9 @@ export function createTurnUndoStore(userDataPath: string) {
       // In the queue, so that the files of a session that begins anew are not taken for the old ones.
       await enqueue(writes, async () => {
         await rm(metaFile(id), { force: true })
+        await unmarkRollback(id)
         writes.version = ''
         await rm(blobDir(id), { recursive: true, force: true }).catch(() => {}) // nothing refers to them any more
-        await rm(asideFolderOf(userDataPath, id), { recursive: true, force: true })
       })
     } finally {
       writes.deletions--
@@ -185,12 +188,42 @@ export function createTurnUndoStore(userDataPath: string) {
     }
   }
 
-  return { loadSessionSync, isChangedElsewhere, writeSessionNow, scheduleSave, flush, deleteSession }
+  /** A file for as long as a rollback of the session is under way. */
+  const rollbackMark = (id: string) => join(dir, fileNameOf(id) + ROLLBACK_MARK_SUFFIX)
+
+  const markRollback = (id: string) => writeFile(rollbackMark(id), id)
+  const unmarkRollback = (id: string) => rm(rollbackMark(id), { force: true }).catch(() => {}) // then it is told once too often
+
+  /** The sessions whose rollback was cut, since they were last asked for. */
+  async function takeRollbackMarks(): Promise<string[]> {
+    const names = await readdir(dir).catch(() => [])
+    const marks = names.filter((name) => name.endsWith(ROLLBACK_MARK_SUFFIX)).map((name) => join(dir, name))
+    const ids = await Promise.all(marks.map((mark) => readFile(mark, 'utf8').catch(() => '')))
+    await Promise.all(marks.map((mark) => rm(mark, { force: true }).catch(() => {}))) // then it is told once more
+    return ids.filter(Boolean)
+  }
+
+  return {
+    markRollback,
+    unmarkRollback,
+    takeRollbackMarks,
+    loadSessionSync,
+    isChangedElsewhere,
+    writeSessionNow,
+    scheduleSave,
+    flush,
+    deleteSession,
+  }
 }
 
 /** With forward slashes, since an SSH host has such a folder too. */
 export const asideFolderOf = (dataFolder: string, id: string) =>
   `${dataFolder}/${UNDO_DIR}/${fileNameOf(id)}${ASIDE_DIR_SUFFIX}`
+
+export function isAsideFolder(dataFolder: string, path: string): boolean {
+  const [session = '', ...below] = relative(join(dataFolder, STORE_DIR), resolve(path)).split(sep)
+  return session.endsWith(ASIDE_DIR_SUFFIX) && below.length > 0
+}
 
 const fileNameOf = (id: string) => id.replace(/[^A-Za-z0-9._-]+/g, '_').slice(0, NAME_MAX_CHARS)
 const versionOf = (info?: Stats) => (info ? `${info.ino}:${info.size}:${info.mtimeMs}` : '')
@@ -238,24 +271,27 @@ function serializeSessionState({ activeTurnId, stack, records }: SessionUndoStat
     return ref
   }
 
+  const storedEntry = ({ before, encoding, remote, mode, contentDropped }: UndoFileEntry): StoredEntry => ({
+    encoding,
+    ...(remote !== undefined && { remote }),
+    ...(mode !== undefined && { mode }),
+    ...(contentDropped && { contentDropped }),
+    beforeRef: before === null ? null : refTo(before),
+  })
+
   function storedFiles(files: UndoFiles): StoredFiles {
     const stored = emptyMap<StoredEntry>()
-    for (const [key, { before, encoding, remote, mode, contentDropped }] of Object.entries(files))
-      stored[key] = {
-        encoding,
-        ...(remote !== undefined && { remote }),
-        ...(mode !== undefined && { mode }),
-        ...(contentDropped && { contentDropped }),
-        beforeRef: before === null ? null : refTo(before),
-      }
+    for (const [key, entry] of Object.entries(files)) stored[key] = storedEntry(entry)
     return stored
   }
 
-  function storedRecord({ files, contentDropped, touchedPaths, batches, ...record }: TurnUndoRecord): StoredRecord {
-    const { batchSeq: _, toolBatch: __, atWork: ___, ...fields } = record
+  function storedRecord(record: TurnUndoRecord): StoredRecord {
+    const { files, contentDropped, touchedPaths, batches, overwritten, ...others } = record
+    const { batchSeq: _, toolBatch: __, atWork: ___, headSeen: ____, ...fields } = others
     return {
       ...fields,
       files: storedFiles(files),
+      ...(overwritten && { overwritten: overwritten.map((text) => ({ ...storedEntry(text), path: text.path })) }),
       ...(contentDropped && { contentDropped }),
       ...(touchedPaths && { touchedPaths }),
       batches: batches.map(({ id, round, createdAt, mergedCount, contentDropped, files }) => ({
@@ -337,6 +373,11 @@ function deserializeSessionState(
       ...(stored.endSeen && { endSeen: true, gitEnd: stored.gitEnd }),
       ...(typeof stored.startedAt === 'number' && { startedAt: stored.startedAt }),
       ...(Array.isArray(stored.writes) && { writes: stored.writes }),
+      ...(Array.isArray(stored.overwritten) && {
+        overwritten: stored.overwritten.map((text) => ({ ...hydrateEntry(text), path: String(text.path) })),
+      }),
+      ...(stored.hasForeignCommits && { hasForeignCommits: true }),
+      ...(Array.isArray(stored.rollbacksBegun) && { rollbacksBegun: stored.rollbacksBegun }),
       shellMutated: Boolean(stored.shellMutated),
       files: hydrateFiles(stored.files),
       batches: Array.isArray(stored.batches) ? stored.batches.filter(isRecordOf<StoredBatch>).map(hydrateBatch) : [],

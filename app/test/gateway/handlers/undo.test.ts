@@ -112,12 +112,17 @@ test.each(repositories)(
     put('made/by command.txt', 'x')
     git('add', 'a.txt', 'made')
     git('commit', '-qm', 'the agent commits')
+    const committed = git('rev-parse', 'HEAD')
     await first.call('undo.turn_finalize')
     await first.gateway.turnUndo.flush()
 
     const result = await start().rollback()
-    expect(result).toMatchObject({ ok: true, strategy: 'git', errors: [], warning: '', committed: true })
-    expect(result.notice).toBe(`本轮提交过 1 个提交，已从「main」分支退回到 ${head.slice(0, 8)}`)
+    expect(result).toMatchObject({ ok: true, strategy: 'git', errors: [], leftAlone: [], committed: true })
+    // What a command has made, and what a tool has written over after it.
+    expect(result.setAside.toSorted()).toEqual(['a.txt', 'made/by command.txt', 'same.txt'])
+    expect(result.notice).toBe(
+      `本轮提交过 1 个提交，已从「main」分支退回到 ${head.slice(0, 8)}（原在 ${committed.slice(0, 8)}）`,
+    )
     expect(look()).toEqual(before)
     expect(git('rev-parse', 'HEAD')).toBe(head)
     expect(git('status', '--porcelain')).toBe('?? mine.txt\n')
@@ -153,7 +158,7 @@ test.each(repositories)('a name is taken letter by letter: %s', async (place) =>
   expect(look()).toEqual(before)
   for (const name of names) put(name, 'by a command')
   await call('undo.turn_finalize')
-  expect(await rollback()).toMatchObject({ ok: true, warning: '' })
+  expect(await rollback()).toMatchObject({ ok: true, errors: [], setAside: expect.arrayContaining(names) })
   expect(look()).toEqual(before)
 })
 
@@ -193,9 +198,10 @@ test('a commit that went into another branch is reverted there, and one that can
   commit('a.txt')
   const release = join(dir, 'release')
   git('worktree', 'add', '-q', '-b', 'release', release)
-  const { begin, write, call } = start()
+  const { begin, write, checkpoint, call } = start()
   const runTurn = async (turnId: string, ...commit: string[]) => {
     await begin(turnId)
+    await checkpoint({ turnId, fullSnapshot: true })
     await write('a.txt', `${turnId}\n`, { undoTurnId: turnId })
     git('commit', '-qa', ...commit)
     if (turnId === 'merged') git('-C', release, 'merge', '-q', '--no-ff', '-m', 'merge', 'main')
@@ -207,7 +213,7 @@ test('a commit that went into another branch is reverted there, and one that can
   expect(merged).toMatchObject({ ok: true, errors: [], warning: '', committed: true })
   const revert = git('-C', release, 'rev-parse', 'HEAD').slice(0, 8)
   expect(merged.notice.split('；')).toEqual([
-    `本轮提交过 1 个提交，已从「main」分支退回到 ${git('rev-parse', 'HEAD').slice(0, 8)}`,
+    `本轮提交过 1 个提交，已从「main」分支退回到 ${git('rev-parse', 'HEAD').slice(0, 8)}（原在 ${git('rev-parse', '@{1}').slice(0, 8)}）`,
     `已在「release」（${release}）上用 ${revert} revert 掉本轮提交`,
     '已构建/部署出去的产物不会一起回退：要让页面跟着变，需要重新构建并重启对应服务',
   ])
@@ -275,6 +281,7 @@ const FEATURE =
 const LATER = { later: 'echo user >> b.txt; echo user > mine.txt', stays: ['b.txt', 'mine.txt'] }
 const MANY = (folder: string, count: number) =>
   `mkdir -p ${folder}; for i in {1001..${1000 + count}}; do echo $i > ${folder}/$i; done`
+const numbered = (folder: string, count: number) => Array.from({ length: count }, (_, i) => `${folder}/${1001 + i}`)
 const lastPhotos = (folder: string) => Array.from({ length: 11 }, (_, i) => `${folder}/${1120 + i}`)
 
 const cases: Record<string, Case> = {
@@ -289,7 +296,11 @@ const cases: Record<string, Case> = {
     turn: [': > .venv/.gitignore; git add -A'],
     leftAlone: ['.venv/.gitignore'],
   },
-  'the user had added a name only': { setUp: 'git add -N u.txt', turn: ['echo x >> a.txt', 'git add -A'] },
+  'the user had added a name only': {
+    setUp: 'git add -N u.txt',
+    turn: ['echo x >> a.txt', 'git add -A'],
+    setAside: ['a.txt'],
+  },
   'an ignored file is moved': { turn: ['mv .env .env.bak'], setAside: ['.env.bak'], leftAlone: ['.env'] },
   'an ignored file is copied and removed': {
     turn: ['cat .env > copy; rm .env'],
@@ -324,11 +335,13 @@ const cases: Record<string, Case> = {
   'a merge ends in a conflict': {
     setUp: `${FEATURE}; echo main >> a.txt; git commit -qam main`,
     turn: ['git merge feature || true'],
+    setAside: ['a.txt'],
     ...LATER,
   },
   'the stash comes back with a conflict': {
     setUp: 'echo stashed >> a.txt; git stash -q; echo main >> a.txt; git commit -qam main',
     turn: ['git stash pop || true'],
+    setAside: ['a.txt'],
     ...LATER,
   },
   'the stash comes back and is dropped': {
@@ -337,7 +350,7 @@ const cases: Record<string, Case> = {
     setAside: ['a.txt'],
     warning: 'stash',
   },
-  'over 2,000 entries are dirty in the end': { turn: [MANY('app', 2001)], ...LATER },
+  'over 2,000 entries are dirty in the end': { turn: [MANY('app', 2001)], ...LATER, setAside: numbered('app', 2001) },
   'over 5,000 files are new': { turn: [MANY('out', 5001)], leftAlone: ['out/'] },
   'the user goes on in files that git does not have': {
     turn: [{ write: 'u.txt' }, { write: 'new.txt' }, 'echo x > made.txt'],
@@ -350,7 +363,7 @@ const cases: Record<string, Case> = {
     later: 'echo user >> u.txt; echo user >> new.txt',
     setAside: ['new.txt', 'u.txt'],
   },
-  'an untracked file becomes a link': { turn: ['ln -sf b.txt u.txt'] },
+  'an untracked file becomes a link': { turn: ['ln -sf b.txt u.txt'], setAside: ['u.txt'] },
   'a tool writes through a dangling link': { setUp: 'ln -s nowhere link', turn: [{ write: 'link' }] },
   'a tool writes through a tracked link to an ignored file': {
     setUp: 'ln -s .env link; git add link; git commit -qm link',
@@ -370,19 +383,23 @@ const cases: Record<string, Case> = {
   'git would write other line ends': {
     setUp: 'git config core.autocrlf true',
     turn: [{ write: 'a.txt' }, 'echo x >> b.txt; rm app/main.js; git add -u'],
+    setAside: ['b.txt'],
   },
   'git keeps other line ends': {
     setUp:
       "echo '* text=auto' > .gitattributes; printf 'a\\r\\n' > a.txt; git add a.txt .gitattributes; git commit -qm dos",
     turn: ['echo x > a.txt'],
+    setAside: ['a.txt'],
   },
   'tracked files are private': {
     setUp: 'chmod 600 a.txt b.txt app/*',
     turn: [{ write: 'a.txt' }, 'echo x >> b.txt; rm app/*'],
+    setAside: ['b.txt'],
   },
   'git does not watch permissions': {
     setUp: 'git config core.filemode false; chmod 755 a.txt b.txt',
     turn: ['echo x >> a.txt; rm b.txt'],
+    setAside: ['a.txt'],
   },
   'repositories are made in subfolders': {
     turn: ['git clone -q . clone; git init -q fresh'],
@@ -431,7 +448,8 @@ describe.each(repositories)('nothing is lost in %s', (place) => {
     const result = await rollback()
     expect(result).toMatchObject({ ok: true, errors: [], leftAlone })
     expect(result.setAside.toSorted()).toEqual(setAside)
-    for (const text of [...setAside, ...leftAlone, warning ?? '']) expect(result.warning).toContain(text)
+    const named = setAside.length > 20 ? [`等 ${setAside.length} 个`] : setAside
+    for (const text of [...named, ...leftAlone, warning ?? '']) expect(result.warning).toContain(text)
     if (!setAside.length && !leftAlone.length && !warning) expect(result.warning).toBe('')
     expect(lookAside(result)).toEqual(onlyWhere(found, isIn(setAside)))
     const isKept = isIn([...leftAlone, ...stays])
@@ -441,7 +459,7 @@ describe.each(repositories)('nothing is lost in %s', (place) => {
 })
 
 test.each(places)(
-  'after a crash only what the tools wrote is taken back, and what is set aside goes with the session: %s',
+  'after a crash only what the tools wrote is taken back, and what is set aside outlives the session: %s',
   async (place) => {
     const { root, put, get, commit, start } = openWorkspace(place)
     writeFiles(root, { 'a.txt': 'start\n', 'b.txt': 'start\n' })
@@ -461,7 +479,7 @@ test.each(places)(
     expect(lookAside(result)).toEqual({ 'a.txt': '644 by the user' })
     await call('undo.session_clear')
     await gateway.turnUndo.flush()
-    expect(() => lookAside(result)).toThrow('ENOENT')
+    expect(lookAside(result)).toEqual({ 'a.txt': '644 by the user' })
   },
 )
 
@@ -476,7 +494,7 @@ test('what the user writes while a turn waits is not taken for the work of its c
   const inAMinute = new Date(Date.now() + 60_000)
   utimesSync(join(root, 'mine.txt'), inAMinute, inAMinute)
   await call('undo.turn_finalize')
-  expect(await rollback()).toMatchObject({ ok: true, restored: 2, setAside: ['mine.txt'] })
+  expect(await rollback()).toMatchObject({ ok: true, restored: 1, setAside: ['made.txt'], leftAlone: ['mine.txt'] })
 })
 
 test('a command is told of although its checkpoint has failed', async () => {

@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -338,4 +338,51 @@ test('tasks of the agent service run in the window, each when its session is fre
     expect.stringContaining('计划'),
     ...['by phone', 'by phone again', 'here', 'here again'],
   ])
+})
+
+test('messages go only once the files are back, also after a crash, and what others wrote is shown where it lies', async () => {
+  const app = await startDesktop([
+    writes('a.txt'),
+    { text: 'Written.' },
+    writes('b.txt'),
+    { text: 'half', holdEnd: NEVER },
+  ])
+  const withdraw = async () => {
+    await app.page.locator('.msg-turn').last().hover()
+    await app.page.locator('[data-action=withdraw]').last().click()
+  }
+  const notice = () => app.page.locator('.question-report')
+  const read = (name: string) => readFileSync(join(app.workspace, name), 'utf8')
+  await send(app.page, 'write')
+  await answered(app.page, 'Written.')
+  const sessionId = await viewedSession(app.page)
+  writeFileSync(join(app.workspace, 'a.txt'), 'mine\n')
+
+  const asideFolder = join(app.userData, 'undo-sessions', `${sessionId}.aside`)
+  writeFileSync(asideFolder, 'nothing can be set aside there')
+  await withdraw()
+  await until(() => toasts(app.page)).toContain('文件恢复失败')
+  expect([await questions(app.page), read('a.txt')]).toEqual([['write'], 'mine\n'])
+  rmSync(asideFolder)
+  await withdraw()
+  await until(() => notice().innerText()).toContain('a.txt')
+  const place = await notice().locator('code').innerText()
+  expect(readFileSync(join(place, 'a.txt'), 'utf8')).toBe('mine\n')
+  expect(existsSync(join(app.workspace, 'a.txt'))).toBe(false)
+  await until(() => questions(app.page)).toEqual([])
+  expect(await app.page.inputValue('#chat-input')).toBe('write')
+  await app.page.keyboard.press('Escape')
+
+  await send(app.page, 'more')
+  await until(() => answers(app.page)).toEqual(['half'])
+  await app.kill()
+  writeFileSync(join(app.userData, 'undo-sessions', 'cut.rollback'), sessionId) // as an undo that was cut leaves it
+  await app.restart()
+  await until(() => app.page.locator('dialog[open] .question-text').innerText()).toContain('的撤回在程序退出时中断')
+  await app.page.keyboard.press('Escape')
+  await until(() => answers(app.page)).toEqual([RECOVERED])
+  expect(read('b.txt')).toBe('hello\n')
+  await withdraw()
+  await until(() => questions(app.page)).toEqual([])
+  expect(existsSync(join(app.workspace, 'b.txt'))).toBe(false)
 })

@@ -68,7 +68,7 @@ describe.each(['local', 'ssh'] as const)('%s', (place) => {
        echo new > $'line\\nbreak'; echo new > ./-rf; mkdir -p deep/er; echo new > deep/er/x; git add deep mine
        mkdir -p .zolvar/terminals; echo log > .zolvar/terminals/1`,
     )
-    expect(await rollBack()).toMatchObject({ errors: [], uncovered: [], warning: '', committedTurn: null })
+    expect(await rollBack()).toMatchObject({ errors: [], uncovered: [], leftAlone: [], committedTurn: null })
     const after = look(repo)
     delete after.files['.zolvar/terminals/1']
     expect(after).toEqual(before)
@@ -81,7 +81,7 @@ describe.each(['local', 'ssh'] as const)('%s', (place) => {
     const { record, rollBack } = await beginTurn(path.join(repo.root, 'app'), place)
     expect(Object.keys(record.files)).toEqual(['a.txt'])
     runScript(repo.root, 'echo 2 > top.txt; echo 2 > app/a.txt; echo 2 > app/new.txt; echo 2 > new.txt')
-    expect(await rollBack()).toMatchObject({ restored: 2, errors: [], warning: '' })
+    expect(await rollBack()).toMatchObject({ restored: 2, errors: [], setAside: ['new.txt', 'a.txt'], leftAlone: [] })
     expect(existsSync(path.join(repo.root, 'app/new.txt'))).toBe(false)
     expect(runScript(repo.root, 'cat app/a.txt top.txt new.txt')).toBe('mine\n2\n2\n')
   })
@@ -175,7 +175,7 @@ test('what a new ignore file hides is removed with it', async () => {
   const { rollBack } = await beginTurn(repo.root)
   repo.write('.gitignore', 'node_modules\n')
   repo.write('node_modules/x/index.js')
-  expect(await rollBack()).toMatchObject({ errors: [], warning: '' })
+  expect(await rollBack()).toMatchObject({ errors: [], setAside: ['.gitignore', 'node_modules/x/index.js'] })
   expect(lookAtFolder(repo.root)).toEqual({ a: '644 1' })
 })
 

@@ -12,17 +12,18 @@ export interface Outcome {
   leftAlone?: string[]
 }
 
+const linesIn = (text: string) => text.match(/<\w+-\w+>/g) ?? []
 const marksIn = (text: string) => text.match(/<user-\w+>/g) ?? []
 
 /** Git can't bring such a file back where it converts line ends. */
 const hasBothLineEnds = (text = '') => text.includes('\r\n') && /[^\r]\n/.test(text)
 
 /** One process for all of it: starting programs is what the stories spend their time on. */
-const ASK_GIT = `[ -e .git ] || exit 0
+const ASK_GIT = `git rev-parse --git-dir > /dev/null 2>&1 || exit 0
   git -c core.quotePath=false ls-files --stage -v; echo @@@@
   git rev-parse HEAD --symbolic-full-name HEAD; echo @@@@
   git for-each-ref --format='%(objectname) %(refname:short)' refs/heads; echo @@@@
-  { git log --all -m -p --text; git diff --cached --text; } | grep -ao '<user-[a-z0-9]*>' || true`
+  { git log --all -m -p --text; git diff --cached --text; } | grep -ao '<[a-z]*-[a-z0-9]*>' || true`
 
 export function takeMoment(root: string) {
   const answer = execFileSync('sh', ['-ec', ASK_GIT], { cwd: root, encoding: 'utf8' })
@@ -32,10 +33,90 @@ export function takeMoment(root: string) {
     index,
     head,
     branches: branches.split('\n').filter(Boolean),
-    /** The user's lines in commits that a branch, HEAD or the stash leads to, and in the index. */
-    keptByGit: new Set(marksIn(kept)),
+    /** The lines in commits that a branch, HEAD or the stash leads to, and in the index. */
+    keptByGit: new Set(linesIn(kept)),
     hasConflict: /^\w \d+ \w+ [123]\t/m.test(index),
   }
+}
+
+/** Where the user is told to look for what was set aside, and what lies there. */
+function lookAside({ warning, setAside = [], leftAlone = [] }: Outcome) {
+  const places = [...warning.matchAll(/已移到 (\/\S+?)：/g)].map((match) => match[1]!)
+  const found = places.map(lookAtFolder)
+  const aside: Record<string, string> = Object.assign({}, ...found)
+  const lists = [...warning.matchAll(/：([^：]+?)( 等 \d+ 个)?。/g)]
+  const named = lists.flatMap((match) => match[1]!.split('、'))
+  if (lists.some((match) => match[2])) named.push(...setAside, ...leftAlone)
+  const isNamed = (path: string) => named.some((name) => `${path}/`.startsWith(name.replace(/\/?$/, '/')))
+  const unnamed = Object.keys(aside).filter((path) => !isNamed(path))
+  return {
+    aside,
+    texts: found.flatMap((files) => Object.values(files)),
+    isNamed,
+    faults: unnamed.map((path) => `${path} is set aside without a word`),
+  }
+}
+
+export const linesAtPath = (moments: readonly Moment[], path: string) =>
+  moments.flatMap(({ files }) => linesIn(files[path] ?? ''))
+
+export interface LineAt {
+  line: string
+  path: string
+}
+
+/**
+ * Follows every line of everybody while several are at work. Who destroys a line by a command has destroyed it; what a
+ * tool of a conversation writes over has to be there again once that conversation is taken back.
+ */
+export function followLines(root: string) {
+  const look = (): LineAt[] =>
+    Object.entries(lookAtFolder(root)).flatMap(([path, text]) => linesIn(text).map((line) => ({ line, path })))
+  const owed = new Map<string, Set<string>>()
+  let present = look()
+
+  return {
+    /** `writes` are those of the tools; `added` are the lines that were surely written. */
+    goOn(writes: { who: string; path: string }[], isDestructive: boolean, added: LineAt[]) {
+      const now = look()
+      const isThere = new Set(now.map(({ line }) => line))
+      const gone = isDestructive ? [] : [...present, ...added].filter(({ line }) => !isThere.has(line))
+      for (const { who, path } of writes) {
+        const lines = gone.filter((one) => one.path === path).map(({ line }) => line)
+        owed.set(who, (owed.get(who) ?? new Set()).union(new Set(lines)))
+      }
+      present = now
+    },
+    judge({ before, after, outcomes, forgiven, added }: JointCase): string[] {
+      const told = outcomes.map(({ outcome }) => lookAside(outcome))
+      const aside = told.flatMap(({ texts }) => texts.flatMap(linesIn))
+      const there = new Set([...Object.values(after.files).flatMap(linesIn), ...after.keptByGit, ...aside])
+      const expected = new Set([
+        ...Object.values(before.files).flatMap(linesIn),
+        ...before.keptByGit,
+        ...outcomes.flatMap(({ who }) => [...(owed.get(who) ?? [])]),
+        ...added.map(({ line }) => line),
+      ])
+      const isTakenBack = (line: string) => outcomes.some(({ who }) => line.startsWith(`<${who}-`))
+      return [
+        ...outcomes.filter(({ outcome }) => !outcome.ok).map(({ who }) => `the rollback of ${who} failed`),
+        ...told.flatMap(({ faults }) => faults),
+        ...[...expected]
+          .filter((line) => !there.has(line) && !forgiven.includes(line) && !isTakenBack(line))
+          .map((line) => `${line} is lost`),
+      ]
+    },
+  }
+}
+
+interface JointCase {
+  before: Moment
+  after: Moment
+  outcomes: { who: string; outcome: Outcome }[]
+  /** Written over while the turn was taken back, by a conversation that goes on. */
+  forgiven: string[]
+  /** Surely written meanwhile. */
+  added: LineAt[]
 }
 
 export interface Case {
@@ -52,18 +133,12 @@ export interface Case {
 export function judge({ moments, outcome, byCommands, isKilled, hasLaterWork }: Case): string[] {
   const [start, end, later, after] = moments
   const { warning } = outcome
-  const faults = outcome.ok ? [] : ['the rollback failed']
+  const { aside, texts, isNamed, faults } = lookAside(outcome)
+  if (!outcome.ok) faults.push('the rollback failed')
 
-  const places = [...warning.matchAll(/已移到 (\/\S+?)：/g)].map((match) => match[1]!)
-  const aside: Record<string, string> = Object.assign({}, ...places.map(lookAtFolder))
-  const lists = [...warning.matchAll(/：([^：]+?)( 等 \d+ 个)?。/g)]
-  const named = lists.flatMap((match) => match[1]!.split('、'))
-  if (lists.some((match) => match[2])) named.push(...(outcome.setAside ?? []), ...(outcome.leftAlone ?? []))
-  const isNamed = (path: string) => named.some((name) => `${path}/`.startsWith(name.replace(/\/?$/, '/')))
-  for (const path of Object.keys(aside)) if (!isNamed(path)) faults.push(`${path} is set aside without a word`)
-
-  const stillThere = new Set([...Object.values(after.files), ...Object.values(aside)].flatMap(marksIn))
-  const beforeRollback = new Set([...Object.values(later.files).flatMap(marksIn), ...later.keptByGit])
+  const stillThere = new Set([...Object.values(after.files), ...texts].flatMap(marksIn))
+  const ofUser = [...later.keptByGit].flatMap(marksIn)
+  const beforeRollback = new Set([...Object.values(later.files).flatMap(marksIn), ...ofUser])
   for (const mark of beforeRollback)
     if (!stillThere.has(mark) && !after.keptByGit.has(mark) && !isOnlyOfTurnCommits(mark))
       faults.push(`${mark} is lost`)

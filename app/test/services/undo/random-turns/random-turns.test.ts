@@ -1,5 +1,5 @@
 // UNDO_SEEDS=1-1000 and UNDO_SSH_SEEDS=1-50 play other stories than the few that run with every test.
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -12,8 +12,8 @@ import { tempDir, tempHome } from '../../../fixtures/files/temp-dir.ts'
 import { seedsOf } from '../../../fixtures/seeds.ts'
 import { startSshGateway } from '../../../fixtures/ssh/ssh-gateway.ts'
 import { LOGIN_SHELLS, startSshServer, testSsh } from '../../../fixtures/ssh/ssh-server.ts'
-import { judge, type Outcome, takeMoment } from './judge.ts'
-import { makeUpStory, type Step } from './story.ts'
+import { followLines, judge, type LineAt, linesAtPath, type Outcome, takeMoment } from './judge.ts'
+import { type Act, makeUpStory, type Step } from './story.ts'
 
 type StartProgram = (userDataPath: string, root: string) => Promise<{ gateway: LocalGateway; workspace: string }>
 
@@ -23,6 +23,12 @@ function readOrNothing(path: string): Buffer {
   } catch {
     return Buffer.alloc(0)
   }
+}
+
+/** What a harmless act adds, and where. */
+function linesOf({ step }: Act): LineAt[] {
+  const [, line = '', path = ''] = ('command' in step && /(<\w+-\w+>).*?>>? '([^']+)'/.exec(step.command)) || []
+  return [{ line, path }]
 }
 
 async function play(seed: number, startProgram: StartProgram) {
@@ -35,21 +41,27 @@ async function play(seed: number, startProgram: StartProgram) {
   async function open() {
     const { gateway, workspace } = await startProgram(userDataPath, root)
     gateway.setPermissions({ sandboxMode: 'danger-full-access' })
-    gateway.setSessionWorkspaceContext('s', workspace)
-    const ids = { sessionId: 's', turnId: 't', undoSessionId: 's', undoTurnId: 't', runWorkspaceRoot: workspace }
-    const call = (method: string, params = {}) => invokeByName(gateway, method, { ...ids, ...params })
+    for (const sessionId of ['turn', 'other']) gateway.setSessionWorkspaceContext(sessionId, workspace)
+    const call = (method: string, params = {}, sessionId = 'turn') => {
+      const ids = { sessionId, turnId: 't', undoSessionId: sessionId, undoTurnId: 't', runWorkspaceRoot: workspace }
+      return invokeByName(gateway, method, { ...ids, ...params })
+    }
     return { call, workspace, flush: () => gateway.turnUndo.flush() }
   }
   let program = await open()
 
   const byCommands = new Set<string>()
-  /** Like a model, the turn goes on after a step that has failed. */
-  async function take(step: Step) {
-    const checkpoint = program.call('undo.capture_batch', { fullSnapshot: 'command' in step }).catch(() => {})
+  /** Like a model, the turn goes on after a step that has failed. Answers whether this one has. */
+  async function take(step: Step, who = 'turn'): Promise<boolean> {
+    if (who === 'user') return runAsUser('command' in step ? step.command : '')
+    const checkpoint = program.call('undo.capture_batch', { fullSnapshot: 'command' in step }, who).catch(() => {})
+    let isDone = true
     if ('command' in step) {
-      const before = lookAtFolder(root)
-      await program.call('host.exec', { command: step.command, cwd: root })
-      const after = lookAtFolder(root)
+      const watch = (): Record<string, string> => (story.company ? {} : lookAtFolder(root))
+      const before = watch()
+      const { code } = (await program.call('host.exec', { command: step.command, cwd: root }, who)) as { code: number }
+      isDone = code === 0
+      const after = watch()
       byCommands.add('')
       for (const path in { ...before, ...after }) if (before[path] !== after[path]) byCommands.add(path)
     } else {
@@ -58,22 +70,60 @@ async function play(seed: number, startProgram: StartProgram) {
       const content = bytes.includes(0)
         ? { data: bytes.toString('base64'), encoding: 'base64' }
         : { data: String(bytes) }
-      await program.call('fs.write_file', { filePath, ...content }).catch(() => {})
+      await program.call('fs.write_file', { filePath, ...content }, who).catch(() => {
+        isDone = false
+      })
     }
     await checkpoint
+    return isDone
+  }
+  const runAsUser = (script: string) =>
+    new Promise<boolean>((resolve) => {
+      spawn('bash', ['-c', script], { cwd: root, stdio: 'ignore' }).once('exit', (code) => resolve(code === 0))
+    })
+  /** Answers the lines that were surely written. */
+  async function act(acts: readonly Act[]): Promise<LineAt[]> {
+    const done = await Promise.all(acts.map(({ step, who }) => take(step, who)))
+    return acts.flatMap((one, i) => (done[i] && one.isHarmless ? linesOf(one) : []))
   }
 
   const start = takeMoment(root)
-  await program.call('undo.turn_begin', { workspaceRoot: program.workspace })
-  for (const step of story.turn) await take(step)
-  if (!story.isKilled) await program.call('undo.turn_finalize')
+  const conversations = story.company ? ['turn', 'other'] : ['turn']
+  for (const who of conversations) await program.call('undo.turn_begin', { workspaceRoot: program.workspace }, who)
+  const lines = story.company && followLines(root)
+  for (const [i, step] of story.turn.entries()) {
+    const { acts = [], atOnce = false } = story.company?.[i] ?? {}
+    const ofTurn: Act = { who: 'turn', step, isHarmless: false }
+    for (const some of atOnce ? [[ofTurn, ...acts]] : [[ofTurn], ...acts.map((one) => [one])]) {
+      const added = await act(some)
+      const isDestructive = some.some(({ step, isHarmless }) => 'command' in step && !isHarmless)
+      const writes = some.flatMap(({ who, step }) => ('write' in step ? [{ who, path: step.write }] : []))
+      lines?.goOn(writes, isDestructive, added)
+    }
+  }
+  if (!story.isKilled) for (const who of conversations) await program.call('undo.turn_finalize', {}, who)
   const end = takeMoment(root)
   if (story.later) spawnSync('bash', ['-c', story.later], { cwd: root })
   const later = story.later ? takeMoment(root) : end
   if (story.isKilled || story.restarts) {
     await program.flush()
     program = await open()
-    await program.call('undo.turn_finalize')
+    for (const who of conversations) await program.call('undo.turn_finalize', {}, who)
+  }
+  const { setUp: _, ...told } = story
+  if (lines) {
+    const takeBack = async (who: string) => ({
+      who,
+      outcome: (await program.call('undo.rollback', {}, who)) as Outcome,
+    })
+    const [outcome, added] = await Promise.all([takeBack('turn'), act(story.meanwhile)])
+    const outcomes = story.undoesOther ? [outcome, await takeBack('other')] : [outcome]
+    // What a tool writes over while the turn is taken back is in the record of that tool's conversation.
+    const overwritten = story.meanwhile.flatMap(({ step }) => ('write' in step ? [step.write] : []))
+    const forgiven = story.undoesOther ? [] : overwritten.flatMap((path) => linesAtPath([start, end, later], path))
+    const faults = lines.judge({ before: later, after: takeMoment(root), outcomes, forgiven, added })
+    expect(faults, JSON.stringify({ ...told, outcomes })).toEqual([])
+    return
   }
   const outcome = (await program.call('undo.rollback')) as Outcome
   const faults = judge({
@@ -83,7 +133,6 @@ async function play(seed: number, startProgram: StartProgram) {
     isKilled: story.isKilled,
     hasLaterWork: Boolean(story.later),
   })
-  const { setUp: _, ...told } = story
   expect(faults, JSON.stringify({ ...told, outcome })).toEqual([])
 }
 

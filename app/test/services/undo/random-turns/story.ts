@@ -1,18 +1,34 @@
-// Makes up a workspace, a turn in it and what the user does afterwards, all from one seed. Every line that is written
-// carries a mark of its own, by which it can be found again.
+// Makes up a workspace, a turn in it, who else is at work meanwhile and what the user does afterwards, all from one seed.
+// Every line that is written carries a mark of its own, by which it can be found again.
 import { dirname } from 'node:path'
 
 /** A tool writes the file anew or adds a line to what it read; everything else is a shell command. */
 export type Step = { write: string; line: string; append: boolean } | { command: string }
 
+/** Beside the turn, another conversation and the user are at work in the same files. */
+export interface Act {
+  who: 'turn' | 'user' | 'other'
+  step: Step
+  /** It only adds lines, so whoever loses one has to answer for it. */
+  isHarmless: boolean
+}
+
 export interface Story {
   isRepository: boolean
+  /** The repository begins above the workspace. */
+  isInSubfolder: boolean
   setUp: string
   turn: Step[]
   later: string
   /** The program is killed in the turn, which is closed only when the user takes it back. */
   isKilled: boolean
   restarts: boolean
+  /** With each step of the turn; null when it is alone. */
+  company: { acts: Act[]; atOnce: boolean }[] | null
+  /** While the turn is taken back. */
+  meanwhile: Act[]
+  /** The other conversation is taken back too. */
+  undoesOther: boolean
 }
 
 const TRACKED = [
@@ -65,7 +81,7 @@ export function makeUpStory(seed: number): Story {
     "printf '.env\\nbuild/\\n' > .gitignore",
   ]
   const history = [
-    `git init -q -b main --template=; mkdir .git/info; printf '[user]\\nname=t\\nemail=t@t\\n[maintenance]\\nauto=no\\n' >> .git/config`,
+    `[ -e .git/info ] || { git init -q -b main --template=; mkdir .git/info; }; printf '[user]\\nname=t\\nemail=t@t\\n[maintenance]\\nauto=no\\n' >> .git/config`,
     perhaps(0.15, 'git config core.autocrlf true'),
     perhaps(0.15, 'git config core.autocrlf input'),
     perhaps(0.15, "echo '* text=auto' > .gitattributes"),
@@ -150,12 +166,37 @@ export function makeUpStory(seed: number): Story {
   const turn = some(7, step)
   const written = turn.flatMap((step) => ('write' in step ? [step.write] : []))
   const later = [...some(4, userStep), ...written.map((path) => perhaps(0.3, add('user', path)))]
+  const alone = { later: chance(0.6) ? later.join('\n') : '', isKilled: chance(0.06), restarts: chance(0.3) }
+
+  const isInSubfolder = isRepository && chance(0.25)
+  const inFolder = (script: string) => (isInSubfolder ? script.replace(/(?<![\w/.-])\.git\//g, '../.git/') : script)
+  const past = isInSubfolder
+    ? ['git init -q -b main --template= ..; mkdir .git/info', ...history.filter((part) => !part.includes('submodule'))]
+    : history
+  const setUp = isRepository ? [...files, ...past, ...others, ...index] : [...files, ...others]
+
+  const otherUsesCommands = chance(0.5)
+  const usersSave = (who: string) => pick([() => add(who, file()), () => put(who, `${who}-${marks}.txt`)])()
+  function act(isHarmless: boolean): Act {
+    const who = pick(['user', 'other'] as const)
+    if (who === 'other' && !otherUsesCommands)
+      return { who, isHarmless: false, step: { write: file(), line: `${mark(who)}\n`, append: chance(0.5) } }
+    if (isHarmless) return { who, isHarmless, step: { command: usersSave(who) } }
+    const commits = () => pick(['git add -A; git commit -qm own', 'git commit -qam own', 'git add -A'])
+    const changes = () => (who === 'user' ? userStep() : pick(fileCommands(who))())
+    return { who, isHarmless, step: { command: inFolder(isRepository && chance(0.3) ? commits() : changes()) } }
+  }
+  const acts = () => some(2, () => act(chance(0.6)))
+  const company = chance(0.5) ? turn.map(() => ({ acts: chance(0.7) ? acts() : [], atOnce: chance(0.5) })) : null
+
   return {
     isRepository,
-    setUp: (isRepository ? [...files, ...history, ...others, ...index] : [...files, ...others]).join('\n'),
-    turn,
-    later: chance(0.6) ? later.join('\n') : '',
-    isKilled: chance(0.06),
-    restarts: chance(0.3),
+    isInSubfolder,
+    setUp: setUp.map(inFolder).join('\n'),
+    turn: turn.map((step) => ('command' in step ? { command: inFolder(step.command) } : step)),
+    ...alone,
+    company,
+    meanwhile: company && chance(0.5) ? some(3, () => act(true)) : [],
+    undoesOther: chance(0.4),
   }
 }
