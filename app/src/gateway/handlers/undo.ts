@@ -259,6 +259,11 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
       }
     },
 
+    async 'undo.open_turn'({ sessionId }: TurnParams) {
+      const newest = turnUndo.listRecords(sessionId).at(-1)
+      return { turnId: newest?.finalized === false ? newest.turnId : undefined }
+    },
+
     async 'undo.can_rollback'({ sessionId, turnId }: TurnParams) {
       return { ok: true, ...turnUndo.describeCanRollback(sessionId, turnId) }
     },

@@ -16,7 +16,8 @@ const ASIDE_DIR_SUFFIX = '.aside'
 const ROLLBACK_MARK_SUFFIX = '.rollback'
 const REF_HEX_LEN = 32
 const STORE_VERSION = 2
-const SAVE_DEBOUNCE_MS = 400
+/** What a tool has written in this time before a crash can't be taken back. */
+const SAVE_AFTER_MS = 50
 
 const NAME_MAX_CHARS = 120
 const REF = new RegExp(`^[0-9a-f]{${REF_HEX_LEN}}$`)
@@ -149,11 +150,11 @@ export function createTurnUndoStore(userDataPath: string) {
     const id = sessionId.trim()
     if (!id) return
     const writes = writesOf(id)
-    forgetTimer(writes)
+    if (writes.timer) return // the state is written as it is by then
     writes.saveLater = () => {
       writeSessionNow(id, state).catch(() => {}) // the next save writes everything again
     }
-    writes.timer = setTimeout(writes.saveLater, SAVE_DEBOUNCE_MS)
+    writes.timer = setTimeout(writes.saveLater, SAVE_AFTER_MS)
   }
 
   function forgetTimer(writes: SessionWrites) {

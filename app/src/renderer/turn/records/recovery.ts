@@ -8,6 +8,7 @@ import type { ViewMessage, ViewMessageMeta } from '../../sessions/chat-state.ts'
 import { canMutateViewMessages, isSessionSending, messages } from '../../sessions/chat-state.ts'
 import { hasRealThinking } from '../prepare/checklist.ts'
 import { normalizeStoppedTrace, persistInterruptedAssistant, replyBeingStored } from './ended-turn.ts'
+import { openUndoTurnId } from './turn-undo.ts'
 
 const RECOVERY_REPLY = '上一轮没有收尾（程序重启 / 连接断开 / 运行被中断），以下为已保存的思考过程。'
 const RESUMABLE_REPLY =
@@ -17,13 +18,16 @@ const RESUMABLE_REPLY =
 export async function recoverInterruptedAssistantTurn(sessionId: string, canResume: Promise<boolean>): Promise<void> {
   const last = lastMessageBeforeCut(sessionId)
   if (!last) return
-  const run = await readCutOffRun(sessionId, last).catch(() => null)
+  const [run, undoTurnId] = await Promise.all([
+    readCutOffRun(sessionId, last).catch(() => null),
+    openUndoTurnId(sessionId), // the run's facts may have been stored before they named it
+  ])
   const reply = (await canResume) ? RESUMABLE_REPLY : RECOVERY_REPLY
   // Asked again: meanwhile the user may have sent or switched, or another load may have recovered it.
   if (!run || lastMessageBeforeCut(sessionId) !== last) return
   const question = last.role === 'user' ? last : undefined // the turn of a goal has none, and follows a reply
   const { turnMeta, ...ended } = run
-  const meta = { ...turnMeta, ...question?.meta }
+  const meta = { undoTurnId, ...turnMeta, ...question?.meta }
   await persistInterruptedAssistant({ sessionId, ...ended, reply, status: 'stopped' }, meta, question?.id ?? null)
 }
 

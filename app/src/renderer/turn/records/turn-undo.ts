@@ -67,6 +67,12 @@ export async function beginTurnUndo({ sessionId, workspacePath }: TurnUndoStart)
   }
 }
 
+/** Of the turn that a crash has left open. */
+export async function openUndoTurnId(sessionId: string): Promise<string | undefined> {
+  const open = await gatewayCall('undo.open_turn', { sessionId }).catch(() => null)
+  return open?.turnId
+}
+
 export async function finalizeTurnUndo(turnId: string, sessionId = currentSessionId) {
   if (!gwState.authed) return
   forgetTurn(sessionId, turnId)
