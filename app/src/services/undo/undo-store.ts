@@ -222,7 +222,7 @@ export const asideFolderOf = (dataFolder: string, id: string) =>
   `${dataFolder}/${UNDO_DIR}/${fileNameOf(id)}${ASIDE_DIR_SUFFIX}`
 
 export function isAsideFolder(dataFolder: string, path: string): boolean {
-  const [session = '', ...below] = relative(join(dataFolder, STORE_DIR), resolve(path)).split(sep)
+  const [session = '', ...below] = relative(join(dataFolder, UNDO_DIR), resolve(path)).split(sep)
   return session.endsWith(ASIDE_DIR_SUFFIX) && below.length > 0
 }
 
