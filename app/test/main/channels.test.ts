@@ -51,15 +51,13 @@ test('gateway calls, workspaces and session bindings', async () => {
   expect(await bridge.setActiveSessionWorkspace({ sessionId: kept.sessionId })).toMatchObject({
     activeSessionId: kept.sessionId,
     workspacePath: kept.workspacePath,
-    clearedMissingWorkspace: false,
   })
-  expect(await bridge.setActiveSessionWorkspace({ sessionId: lost.sessionId })).toMatchObject({
-    workspacePath: null,
-    clearedMissingWorkspace: true,
-  })
-  expect(await rpc('memory.session_get', { sessionId: lost.sessionId })).toMatchObject({
-    data: { workspacePath: null },
-  })
+  // The folder may be on a drive that is to be mounted again.
+  const { sessionId, workspacePath } = lost
+  expect(await bridge.setActiveSessionWorkspace({ sessionId })).toMatchObject({ workspacePath })
+  expect(await rpc('memory.session_get', { sessionId })).toMatchObject({ data: { workspacePath } })
+  await expect(bridge.setLocalWorkspace(workspacePath)).rejects.toThrow(`找不到工作空间文件夹 ${workspacePath}`)
+  expect(await bridge.getWorkspace()).toMatchObject({ workspacePath })
   expect(await bridge.setLocalWorkspace(app.project)).toMatchObject({ workspacePath: app.project })
 })
 

@@ -17,6 +17,7 @@ const TITLE_REPLY_TEXT_MAX = 1200
 const TITLE_TOKENS_MAX = 64
 const SHORTEST_ASKED_CHARS = 8
 const SHORTEST_CUT_CHARS = 4
+const WIDE_CHAR_RE = /[\u1100-\u115f\u2e80-\uffdc\u{1f300}-\u{3ffff}]/u
 
 const SYSTEM_TEXT = `你是会话标题生成器：读用户的需求（和本轮答复节选），给出一个让人一眼认出这段对话的短标题。
 要求：
@@ -73,13 +74,23 @@ function buildSessionTitleBody({ model, userText, replyText, maxChars }: Session
 
 /** Empty when nothing of the answer can serve. */
 function cleanGeneratedTitle(answer: string, maxChars: number): string {
-  return oneLine(answer.split('\n').find((line) => line.trim()))
+  const title = oneLine(answer.split('\n').find((line) => line.trim()))
     .replace(/^(?:标题|title)[:：]\s*/i, '')
     .replace(/^[「『“”‘’《【[("']+|[」』“”‘’》】\])"']+$/g, '')
     .trim()
     .replace(/[。．.,，;；:：、\s]+$/, '')
-    .slice(0, Math.max(SHORTEST_CUT_CHARS, maxChars))
-    .replace(/[\ud800-\udbff]$/, '') // half of a character that the cut went through
+  return cutToWidth(title, Math.max(SHORTEST_CUT_CHARS, maxChars))
+}
+
+/** The limit counts Chinese characters, and two of any other script take the room of one. */
+function cutToWidth(text: string, maxWidth: number): string {
+  const chars = [...text]
+  let room = maxWidth
+  const kept = chars.findIndex((char) => (room -= WIDE_CHAR_RE.test(char) ? 1 : 0.5) < 0)
+  if (kept < 0) return text
+  const cut = chars.slice(0, kept).join('')
+  const isInWord = /^[\p{L}\p{N}]$/u.test(chars[kept]!) && !WIDE_CHAR_RE.test(chars[kept]!)
+  return ((isInWord && /^(.*\S)\s+\S*$/u.exec(cut)?.[1]) || cut).trimEnd()
 }
 
 /** The stored title, or null when there is no new one. Never rejects. */

@@ -7,6 +7,7 @@ import { abortRun, clearRunAbortController, ensureRunAbortController } from '../
 import { isAbortError, raceAbortable } from '../../foundation/llm/llm-reconnect-retry.ts'
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import { resolveModelFacts } from '../../foundation/settings/context-tier.ts'
+import { requireWorkspaceFolder } from '../../foundation/workspace/workspace-folder.ts'
 import type { LocalGateway } from '../../gateway/local-gateway.ts'
 import type { TurnHosts } from '../../gateway/ssh/session-remote-transport.ts'
 import { killActiveShellChildren } from '../../services/commands/process-handles.ts'
@@ -141,6 +142,7 @@ export async function playTurn(ctx: TurnContext, task: TurnTask): Promise<Played
   const { coreBridge, sessionId, workspacePath = '', signal, route } = ctx
   const { settings, apiCfg: apiConfig, llmModel: model, contextTierId } = task.turnModel
   assertCoreReady(coreBridge)
+  await requireWorkspaceFolder(workspacePath)
   const wake = readWakeScope(ctx.toolScope)
 
   using hosts = ctx.holdHostsForTurn?.(sessionId)

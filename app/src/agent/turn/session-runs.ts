@@ -16,6 +16,7 @@ import { isAbortError } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
 import type { ApiConfig, ModelSettings } from '../../foundation/settings/model-api-config.ts'
+import { requireWorkspaceFolder } from '../../foundation/workspace/workspace-folder.ts'
 import type { LocalGateway } from '../../gateway/local-gateway.ts'
 import { killActiveShellChildren } from '../../services/commands/process-handles.ts'
 import { abortSidecarRun } from '../run/loop-runner.ts'
@@ -77,7 +78,7 @@ export function createSessionRuns({ userData, gateway, coreBridge, log }: Sessio
   }
 
   /** A session never falls back to the folder that the window happens to show: another session may be working there. */
-  async function resolveRunWorkspacePath(place: RunPlace): Promise<string> {
+  async function findRunWorkspacePath(place: RunPlace): Promise<string> {
     const { sessionId, runWorkspaceRoot, workspaceRoot, workspacePath, startParams } = place
     const named = runWorkspaceRoot || workspaceRoot || workspacePath || startParams?.workspaceRoot
     if (named) return named
@@ -87,6 +88,12 @@ export function createSessionRuns({ userData, gateway, coreBridge, log }: Sessio
     }
     await gateway.hydrateSessionWorkspaceContext(sessionId)
     return gateway.getSessionWorkspacePath(sessionId) ?? ''
+  }
+
+  async function resolveRunWorkspacePath(place: RunPlace): Promise<string> {
+    const path = await findRunWorkspacePath(place)
+    await requireWorkspaceFolder(path)
+    return path
   }
 
   /** Listens on the run's own signal, which the stop button and a newer run of the session both reach. */

@@ -13,8 +13,8 @@ export interface TurnAsker {
 
 export interface TurnClaim {
   asker: TurnAsker
-  /** Turns of one group don't wait for each other: a task's, or those of pages, which settle that among themselves. */
-  group?: string
+  /** Turns of one group don't wait for each other: a task's, or those of a page, which settles that by itself. */
+  group?: string | AbortSignal
   /** Once, when nothing of the session is in its way any more: at once, if that is now. */
   start(): void
   /** The user's stop. */
@@ -102,7 +102,7 @@ const pageTurns = new Map<string, Disposable>()
 
 /** False when another turn has the session. The page's own turns are its affair; when it goes away, they have ended. */
 export async function beginPageTurn({ sessionId, turnId, taskId, waits }: PageTurnRequest, gone: AbortSignal) {
-  const claim = { asker: { kind: 'user' }, group: taskId || 'page' } as const
+  const claim = { asker: { kind: 'user' }, group: taskId || gone } as const
   let isFree = false
   let turn = claimSessionTurn(sessionId, { ...claim, start: () => (isFree = true) })
   if (!isFree) {

@@ -11,10 +11,7 @@ export interface ActiveSessionRequest {
   skipRemoteTransport?: boolean
 }
 
-type ActiveSessionReply = (WorkspaceView | { ok: true; bindOnly: true; sessionId: string | null }) & {
-  /** The session's folder is gone, and so is its binding now. */
-  clearedMissingWorkspace: boolean
-}
+type ActiveSessionReply = WorkspaceView | { ok: true; bindOnly: true; sessionId: string | null }
 
 export interface ServerDirListing {
   path: string

@@ -15,9 +15,9 @@ export const reportInEnglish = createTranslator(...REPORT_TABLES)
 /** The rows of a thinking area, which also quote failures. */
 export const stepInEnglish = createTranslator(STEP_PHRASES, ...REPORT_TABLES)
 
-const STAND_IN_RE = /^(?:调用失败：|执行失败：|本轮 Agent 已执行)/
+const STAND_IN_RE = /^(?:调用失败：|执行失败：|上一轮没有).*|(?<=^|\n\n)本轮 Agent 已执行.*/s
 const CLOSING_LINE_RE = /(?<=^|\n)(?:(?:——)?（.*）|已停止生成。|上一轮没有收尾.*|> ⚠️ \*\*完成验收.*)$/
 
 /** A stored reply is the model's own text, unless the program has written one in its place, or closed it with a note. */
 export const replyInEnglish = (reply: string) =>
-  STAND_IN_RE.test(reply) ? stepInEnglish(reply) : reply.replace(CLOSING_LINE_RE, reportInEnglish)
+  reply.replace(STAND_IN_RE, stepInEnglish).replace(CLOSING_LINE_RE, reportInEnglish)

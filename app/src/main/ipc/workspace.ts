@@ -1,12 +1,11 @@
 // Sets the global workspace, and binds and switches the session that the window shows.
 
-import { statSync } from 'node:fs'
 import type { Handlers } from '../../bridge/channel.ts'
 import type { WORKSPACE_CHANNELS } from '../../bridge/channels/workspace.ts'
-import { fieldsOf, messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { ensureAgentHomeDirs } from '../../foundation/home/agent-home.ts'
 import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
-import { bindSessionWorkspace } from '../../gateway/session-workspace-bind.ts'
+import { requireWorkspaceFolder } from '../../foundation/workspace/workspace-folder.ts'
 import type { WorkspaceView } from '../../gateway/workspaces.ts'
 import type { MainServices } from '../main-services.ts'
 
@@ -48,23 +47,10 @@ export function createWorkspaceHandlers({
     }
   }
 
-  /** True when the folder is gone. Its row is cleared too, or the next start would bind it again. */
-  async function bindOrClear(sessionId: string, workspacePath: string | null): Promise<boolean> {
-    if (!workspacePath || !isMissingFolder(workspacePath)) {
-      gateway.setSessionWorkspaceContext(sessionId, workspacePath)
-      return false
-    }
-    try {
-      await bindSessionWorkspace(gateway, sessionId, null)
-    } catch (error) {
-      log.info(`session_workspace_set null: ${messageOf(error)}`)
-    }
-    return true
-  }
-
   return {
     'workspace:get': () => gateway.getWorkspace(),
     async 'workspace:set'(_page, path) {
+      await requireWorkspaceFolder(path)
       setWorkspace(() => gateway.setWorkspace(path))
       if (isRemoteWorkspacePath(path))
         await sshReconnect
@@ -72,17 +58,21 @@ export function createWorkspaceHandlers({
           .catch((error) => log.info(`SSH auto reconnect skipped on workspace_set: ${messageOf(error)}`))
       return gateway.getWorkspace()
     },
-    'workspace:set-local': (_page, { path }) => setWorkspace(() => gateway.setLocalWorkspace(path)),
+    async 'workspace:set-local'(_page, { path }) {
+      await requireWorkspaceFolder(path)
+      return setWorkspace(() => gateway.setLocalWorkspace(path))
+    },
 
     async 'workspace:set-active-session'(_page, request) {
       const sessionId = trimmed(request.sessionId) || null
       const thisSwitch = request.bindOnly ? 0 : ++lastSwitch
-      let clearedMissingWorkspace = false
+      if (request.bindOnly) await requireWorkspaceFolder(request.workspacePath)
       if (sessionId) {
         const path = request.workspacePath === undefined ? await boundWorkspacePath(sessionId) : request.workspacePath
-        if (path !== undefined) clearedMissingWorkspace = await bindOrClear(sessionId, path)
+        // A session that is shown keeps a folder that is away, on a drive to be mounted, say: its next turn tells the user.
+        if (path !== undefined) gateway.setSessionWorkspaceContext(sessionId, path)
       }
-      if (request.bindOnly) return { ok: true, bindOnly: true, sessionId, clearedMissingWorkspace }
+      if (request.bindOnly) return { ok: true, bindOnly: true, sessionId }
       // A switch that had to read a row must not undo a later one that had not.
       const isLatest = thisSwitch === lastSwitch
       if (isLatest) gateway.setActiveSession(sessionId)
@@ -91,19 +81,7 @@ export function createWorkspaceHandlers({
         await sessionRemoteTransport
           .applySessionRemoteTransport(sessionId)
           .catch((error) => log.info(`applySessionRemoteTransport: ${messageOf(error)}`))
-      return { ...gateway.getWorkspace(sessionId), clearedMissingWorkspace }
+      return gateway.getWorkspace(sessionId)
     },
   } satisfies Handlers<typeof WORKSPACE_CHANNELS>
-}
-
-/** A folder that merely can't be looked at now keeps its sessions. */
-function isMissingFolder(path: string): boolean {
-  if (/^ssh:/i.test(path)) return false
-  try {
-    statSync(path)
-    return false
-  } catch (error) {
-    const { code } = fieldsOf(error)
-    return code === 'ENOENT' || code === 'ENOTDIR'
-  }
 }

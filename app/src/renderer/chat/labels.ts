@@ -97,6 +97,7 @@ export const CHAT_LABELS = {
   chat_clarify_description: ['说明', 'Description'],
   chat_clarify_placeholder: ['补充说明或手动输入…', 'Add a note, or type your own answer…'],
   chat_clarify_submit: ['确认选择', 'Confirm'],
+  chat_clarify_unanswered: ['没有等到回答，Agent 已自行继续', 'Not answered in time; the agent has gone on by itself'],
   chat_clarify_chosen: ['已选择：%s', 'Chosen: %s'],
 
   // The sandbox's question

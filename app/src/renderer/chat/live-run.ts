@@ -20,7 +20,7 @@ import { finishAgentPrepPhase } from '../turn/prepare/checklist.ts'
 import { releaseSessionRemoteLease } from '../turn/remote-lease.ts'
 import { appendBubble } from './bubbles/bubbles.ts'
 import { checkpointRestoreOf } from './bubbles/turn-facts.ts'
-import { showOpenClarifyCards } from './cards/clarify-card.ts'
+import { closeUnansweredCards, showOpenClarifyCards } from './cards/clarify-card.ts'
 import { followChatStreamGrowth } from './scroll/follow.ts'
 import { scrollChatToBottom, scrollChatToBottomNow } from './scroll/pin.ts'
 import { startChatFollowSettle } from './scroll/settle.ts'
@@ -180,6 +180,7 @@ export function finishSessionActiveRun(sessionId: string, runId?: string | null)
   const live = sessionActiveRuns.get(sessionId)
   if (live?.runId && live.runId !== runId) return
   sessionActiveRuns.delete(sessionId)
+  closeUnansweredCards(sessionId)
   releaseSessionRemoteLease(sessionId)
   if (live) scheduleSubagentPanelRefresh(sessionId, live)
   resetActiveRunContextUiState(sessionId)

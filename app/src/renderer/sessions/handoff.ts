@@ -14,13 +14,13 @@ import { createNewSession } from './new-session.ts'
 
 const DONE_SHOWN_MS = 2000
 
-/** New session → the session whose handoff its first message carries. */
+/** New session → the session whose handoff its messages carry until one is answered. */
 const pendingHandoffBySession = new Map<string, string>()
 
-export function consumePendingSessionHandoff(sessionId: string): string | undefined {
-  const fromSessionId = pendingHandoffBySession.get(sessionId)
+export const pendingSessionHandoff = (sessionId: string) => pendingHandoffBySession.get(sessionId)
+
+export function settleSessionHandoff(sessionId: string) {
   pendingHandoffBySession.delete(sessionId)
-  return fromSessionId
 }
 
 export async function generateHandoffForSession(sessionId: string, button: HTMLButtonElement) {

@@ -2,6 +2,7 @@
 
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { focusChatInput } from '../chat/focus-input.ts'
+import { interruptTurn } from '../composer/queue/queue-flush.ts'
 import { invalidateComposerQueueSession } from '../composer/queue/send-queue.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
 import { cleanupSessionArtifacts } from '../panes/files/store/session-artifacts.ts'
@@ -32,8 +33,9 @@ export async function archiveSession(sessionId: string, archived: boolean) {
   }
 }
 
-/** Fails, with the page untouched, when the ledger does not delete the session. */
+/** Fails, with the page untouched, when the session's turn can't be stopped or the ledger does not delete it. */
 export async function purgeSessionRecords(sessionId: string) {
+  if (!(await interruptTurn(sessionId))) throw new Error(t('queue_stop_timed_out'))
   await gatewayCall('memory.session_delete', { sessionId })
   invalidateSessionMessageCache(sessionId)
   invalidateComposerQueueSession(sessionId)

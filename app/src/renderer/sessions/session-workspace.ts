@@ -68,12 +68,11 @@ export async function bindCurrentSessionWorkspace(
 ): Promise<boolean> {
   if (!gwState.authed) return false
   try {
+    await bridge.setActiveSessionWorkspace?.({ sessionId, workspacePath, bindOnly }) // refuses a folder that is not there
     await gatewayCall('memory.session_workspace_set', { sessionId, workspacePath })
     rememberSessionWorkspacePath(sessionId, workspacePath)
-    const answer = await bridge.setActiveSessionWorkspace?.({ sessionId, workspacePath, bindOnly })
-    if (answer?.clearedMissingWorkspace) rememberSessionWorkspacePath(sessionId, null)
     void refreshHistoryList()
-    return !answer?.clearedMissingWorkspace
+    return true
   } catch (error) {
     console.error('绑定会话工作空间失败:', error)
     return false
@@ -99,10 +98,6 @@ export async function applySessionWorkspace(
     const unchanged = path === activeViewSessionWorkspacePath
     const request = { sessionId, workspacePath: path, bindOnly: false, skipRemoteTransport: unchanged }
     const answer = await bridge.setActiveSessionWorkspace?.(request)
-    if (answer?.clearedMissingWorkspace) {
-      rememberSessionWorkspacePath(sessionId, null)
-      void refreshHistoryList()
-    }
     if (!isActiveSessionSwitch(switchGen)) return
     // The main process knows the form to show (a worktree as its project) and whether an SSH host is connected.
     updateWorkspaceLabel(answer && 'kind' in answer ? answer : plainWorkspaceView(path), sessionId)

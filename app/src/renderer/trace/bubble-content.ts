@@ -45,7 +45,12 @@ function renderStreaming({ bubble, streamContent }: TraceView, area: HTMLElement
     !!area &&
     streamContent !== '' &&
     (childOf(bubble, '.msg-answer-pending') ?? newElement('div', 'msg-answer msg-answer-pending'))
-  replaceParts(bubble, [area, childOf(bubble, '.agent-clarify-card'), waiting, pending])
+  replaceParts(bubble, [
+    area,
+    ...bubble.querySelectorAll<HTMLElement>(':scope > .agent-clarify-card'),
+    waiting,
+    pending,
+  ])
   if (waiting) setLabel(waiting, 'bubble_thinking')
   if (pending) setStreamingAnswerText(pending, streamContent)
   scheduleStreamingChatFollow()

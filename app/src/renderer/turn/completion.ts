@@ -10,12 +10,13 @@ import { openWorktreeReviewAfterPlan } from '../panes/changes/plan/review-action
 import { refreshContextProgress } from '../panes/context/context-estimate.ts'
 import { currentSessionId } from '../sessions/chat-state.ts'
 import { holdComposerQueueFlush, releaseComposerQueueFlush } from '../sessions/composer-sync.ts'
+import { settleSessionHandoff } from '../sessions/handoff.ts'
 import { normalizeAssistantReplyForStorage } from '../trace/stored-reply.ts'
 import { tracePrefs } from '../trace/trace-prefs.ts'
 import { t } from '../ui/i18n.ts'
 import { replyPreviewText, showTrayBalloon } from '../ui/toast.ts'
 import { emitAgentRunEvent } from './emit-run-event.ts'
-import { buildAssistantMessage, saveEndedRun, showAssistantMessage } from './records/ended-turn.ts'
+import { buildAssistantMessage, saveEndedRun, showAssistantMessage, withAccount } from './records/ended-turn.ts'
 import { storeViewMessage } from './records/run-records.ts'
 import { buildAgentStateSnapshot, compactPlainText } from './records/state-snapshot.ts'
 import { closeTraceCheckpoints } from './records/trace-checkpoint.ts'
@@ -34,8 +35,9 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
   const readinessReason = readiness?.ok === false ? readiness.reason : null
   // Any other failed check only adds its note.
   const completionGatePassed = readinessReason !== 'reviewer_validation_failed'
-  const status = completionGatePassed ? 'completed' : 'blocked'
-  const content = applyReadinessNote(normalizeAssistantReplyForStorage(result.content, result.trace), readiness)
+  const status = completionGatePassed && !result.overflowStopped ? 'completed' : 'blocked'
+  const text = normalizeAssistantReplyForStorage(result.content, result.trace)
+  const content = applyReadinessNote(result.overflowStopped ? withAccount(text, result.trace) : text, readiness)
 
   holdComposerQueueFlush(sessionId)
   try {
@@ -70,6 +72,7 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
       requestId: turn.agentServiceRequestId || null,
       meta: { completionGatePassed, completionStatus: status, agentStatus: 'final', readinessReason },
     })
+    settleSessionHandoff(sessionId)
     finishSessionActiveRun(sessionId, runId)
     const isOnScreen = showAssistantMessage(record, message)
     // The list is not drawn anew: the bubble is complete, and its folds and a selection in it stay as they are.

@@ -4,7 +4,7 @@ import type { ChatMessage } from '../../foundation/core-client/core-protocol.ts'
 import { messageContentText } from '../../foundation/messages/message-text.ts'
 import { dismissAgentContinueRows } from '../chat/bubbles/continue-row.ts'
 import { getModelRuntimeValues } from '../models/tier-values.ts'
-import { currentSessionId } from '../sessions/chat-state.ts'
+import { canMutateViewMessages, currentSessionId, isSessionBusy, messages } from '../sessions/chat-state.ts'
 import { clearPendingResumeCheckpoint, getPendingResumeCheckpoint } from './planner/resume-checkpoint.ts'
 import type { AgentContinueState } from './turn-state.ts'
 
@@ -15,9 +15,18 @@ const continueStates = new Map<string, AgentContinueState>()
 
 export const getAgentContinueState = (sessionId = currentSessionId) => continueStates.get(sessionId)
 
+/** The note under a reply whose turn has paused at its budget ends so. */
+export const BUDGET_PAUSE_END = '，已在断点处停下；点「继续」或直接回车接着跑。'
+
+/** After a reload only the stored reply tells of the pause, and the turn goes on as a new one. */
+const isPausedByRecord = (sessionId: string) =>
+  canMutateViewMessages(sessionId) &&
+  !isSessionBusy(sessionId) &&
+  messages.at(-1)?.content.endsWith(`${BUDGET_PAUSE_END}）`) === true
+
 /** A paused turn, or a planner run that was cut off. */
 export const hasAgentContinueCheckpoint = (sessionId = currentSessionId) =>
-  continueStates.has(sessionId) || getPendingResumeCheckpoint(sessionId) !== undefined
+  continueStates.has(sessionId) || getPendingResumeCheckpoint(sessionId) !== undefined || isPausedByRecord(sessionId)
 
 export function setAgentContinueState(state: AgentContinueState): void {
   continueStates.set(state.turn.runSessionId, state)

@@ -9,6 +9,7 @@ import { canMutateViewMessages, messages } from '../sessions/chat-state.ts'
 import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import {
+  BUDGET_PAUSE_END,
   clearAgentContinueState,
   getAgentContinueState,
   getAgentMaxRounds,
@@ -17,7 +18,7 @@ import {
 } from './continue-state.ts'
 import { setPendingResumeCheckpoint } from './planner/resume-checkpoint.ts'
 import { hasRealThinking } from './prepare/checklist.ts'
-import { normalizeStoppedTrace, persistEndedTurn, persistNetworkPausedTurn } from './records/ended-turn.ts'
+import { normalizeStoppedTrace, persistEndedTurn, persistNetworkPausedTurn, withAccount } from './records/ended-turn.ts'
 import { closeTraceCheckpoints } from './records/trace-checkpoint.ts'
 import { liveRunOf, STOPPED_REPLY } from './turn-failure.ts'
 import type {
@@ -43,13 +44,14 @@ export async function pauseAgentForToolLimit(
   const maxToolCalls = getAgentToolCallLimit(sessionId)
   const maxRounds = getAgentMaxRounds(sessionId)
   const limits = `工具 ${Math.min(toolCallsUsed, maxToolCalls)}/${maxToolCalls}，最多 ${maxRounds} 轮`
-  const note = `本段预算用完（${limits}），已在断点处停下；点「继续」或直接回车接着跑。`
+  const note = `本段预算用完（${limits}）${BUDGET_PAUSE_END}`
   const content = normalizeDeliverableText(result.content)
 
   // Stored before the row is offered: the run that goes on has the same id, and this one's end must not remove it.
   closeTraceCheckpoints(turn)
   const answer = isReasoningFallbackText(content) ? '' : content // never stored, and the note would go with it
-  await persistEndedTurn(turn, 'stopped', answer ? `${answer}\n\n——（${note}）` : `（${note}）`, trace)
+  const told = withAccount(answer, trace)
+  await persistEndedTurn(turn, 'stopped', told ? `${told}\n\n——（${note}）` : `（${note}）`, trace)
   const limitInfo = { toolCallsUsed, maxToolCalls, maxRounds }
   if (result.planRun) await offerToResume(turn, result.planRun.runId, { ...result, content })
   else offerToContinue({ turn, fc, partialResult: { ...result, content }, reason: 'tool_limit', limitInfo })

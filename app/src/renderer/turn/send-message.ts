@@ -127,12 +127,13 @@ function gateSendMessage(text: string, sessionId: string, fromQueue: boolean) {
 /** Closes what the session's last turn has left open, then shows and stores the user's side of the new one. */
 async function openTurn(text: string, sessionId: string, turnId: string, options: SendOptions) {
   const { attachments, fromQueue = false, goalTurn, agentServiceRequestId: taskId } = options
-  await giveUpPausedTurn(sessionId)
-  await closeStaleAgentRunForSession(sessionId)
+  // First of all: the run that the ledger lists may be another window's.
   if (!options.turnId && (await bridge.agentBeginTurn?.({ sessionId, turnId, taskId })) === false) {
     options.onTaken?.()
     return { refusal: SESSION_BUSY }
   }
+  await giveUpPausedTurn(sessionId)
+  await closeStaleAgentRunForSession(sessionId)
   if (sessionId !== currentSessionId) return { refusal: SESSION_LEFT_WHILE_SENDING }
   isolateViewMessagesForSend(sessionId)
   if (goalTurn) return prepareGoalTurn()

@@ -28,15 +28,23 @@ export async function handleSendAgentError(turn: SendTurnState, error: unknown):
   const { runSessionId: sessionId, agentRunId: ownerRunId } = turn
   const live = liveRunOf(turn)
   const stopped = isUserAbortError(error)
-  const content = stopped ? STOPPED_REPLY : FAILED_REPLY_START + formatAgentApiError(error)
+  // Then the answer is complete, and only its check has ended.
+  const answer = live?.loopReturned ? live.streamContent : ''
+  const content = answer || (stopped ? STOPPED_REPLY : FAILED_REPLY_START + formatAgentApiError(error))
   const trace = resolveEndedDisplayTrace(error, live)
   if (live) finishAgentPrepPhase(sessionId)
   if (live && stopped) pauseComposerQueueAfterUserStop(sessionId)
   closeTraceCheckpoints(turn)
 
   // The reply takes its place in the view and the ledger at once: the next message may follow at any moment.
-  finalizeAssistantBubble(sessionId, turn.placeholder, { content, trace, stopped, error: !stopped, ownerRunId })
-  const stored = persistEndedTurn(turn, stopped ? 'stopped' : 'failed', content, trace)
+  finalizeAssistantBubble(sessionId, turn.placeholder, {
+    content,
+    trace,
+    stopped,
+    error: !stopped && !answer,
+    ownerRunId,
+  })
+  const stored = persistEndedTurn(turn, answer ? 'completed' : stopped ? 'stopped' : 'failed', content, trace)
   if (stopped) syncComposerForActiveSession()
   await Promise.all([stored, finalizeUndoForUserTurn(turn)])
   completeUserTurnFooter(turn)

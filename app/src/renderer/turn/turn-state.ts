@@ -35,6 +35,8 @@ export type PlanRun = Pick<PlannerRunResult, 'runId' | 'plan' | 'results' | 'rev
 export interface SegmentResult extends LoopPartialResult {
   /** The segment used up its rounds or tool calls; `body` then ends with the message that asks to go on. */
   hitRoundLimit: boolean
+  /** The context was full before the work was done. */
+  overflowStopped?: boolean
   /** Over the whole trace, earlier segments included. */
   toolCallsUsed: number
   readiness?: (Pick<ReadinessVerdict, 'ok' | 'note' | 'surfaceToUser'> & { reason: string | null }) | null

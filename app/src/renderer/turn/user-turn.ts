@@ -8,6 +8,7 @@ import { appendBubble, appendUserTurn } from '../chat/bubbles/bubbles.ts'
 import { formatModelFooterLabel } from '../chat/bubbles/turn-facts.ts'
 import { finalizeUserTurnFooter, findUserTurnElement } from '../chat/bubbles/turn-footer.ts'
 import { focusChatInput } from '../chat/focus-input.ts'
+import { renderChatFromMessages } from '../chat/render-chat.ts'
 import { scheduleHistoryListRefresh } from '../chat/run-dispatch.ts'
 import { renderAttachmentChips } from '../composer/attachments/attachment-chips.ts'
 import type { PreparedUserContent } from '../composer/attachments/outgoing-content.ts'
@@ -74,7 +75,7 @@ export async function prepareSendUserTurn(
     focusChatInput()
     return abandon(messageOf(error) || '附件处理失败')
   }
-  if (sessionId !== currentSessionId) {
+  if (!canMutateViewMessages(sessionId)) {
     invalidateSessionMessageCache(sessionId)
     return abandon(SESSION_LEFT_WHILE_SENDING)
   }
@@ -83,6 +84,7 @@ export async function prepareSendUserTurn(
   const content = packMessageMeta(prepared.textForStorage || text, meta, { role: 'user' })
   const userMessage: ViewMessage = { role: 'user', content, displayContent, meta, created_at: Date.now() }
   messages.push(userMessage)
+  if (!userTurn.isConnected) renderChatFromMessages() // the view has left the session meanwhile, and come back
   const storedId = storeUserMessage(sessionId, userMessage)
   return { userMessage, prepared, historyMessages: cloneHistoryMessages(messages), storedId }
 }

@@ -1,5 +1,7 @@
 // The one flow that moves the viewed session to a local folder, or back to the default workspace.
 
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import type { WorkspaceView } from '../../gateway/workspaces.ts'
 import { bridge } from '../core/bridge.ts'
 import { invalidateWorkspaceArtifacts } from '../panes/files/lifecycle.ts'
 import { ensureDefaultWorkspaceEditor } from '../panes/files/open-file.ts'
@@ -20,13 +22,18 @@ async function showNewWorkspace(sessionId: string, workspacePath: string | null)
   if (workspacePath) void ensureDefaultWorkspaceEditor()
 }
 
-/** Null stands for the default workspace. Rejects when the main process does. */
+/** Null stands for the default workspace. A folder that is not there changes nothing. */
 export async function applyLocalWorkspacePath(dir: string | null): Promise<WorkspaceSwitchResult> {
   if (currentSessionHasActiveRemoteRun())
     return { ok: false, error: '当前对话有远程任务正在运行，等它结束再切本地目录' }
   const sessionId = currentSessionId
   const target = dir?.trim() || null
-  const view = await bridge.setLocalWorkspace(target)
+  let view: WorkspaceView
+  try {
+    view = await bridge.setLocalWorkspace(target)
+  } catch (error) {
+    return { ok: false, error: messageOf(error) }
+  }
   // Without a target the answer may still name the folder that the session is about to leave.
   const workspacePath = target && (view.workspacePath ?? target)
   const bound = await bindCurrentSessionWorkspace(sessionId, workspacePath)

@@ -10,10 +10,11 @@ import { SESSION_TITLE } from '../../fixtures/desktop/desktop.ts'
 import { MODEL_NAME, pageReady } from '../../fixtures/desktop/desktop-program.ts'
 import { skipWithoutBrowser } from '../../fixtures/desktop/needs-browser.ts'
 import { startWebServer } from '../../fixtures/desktop/web-server.ts'
+import { ledger } from '../../fixtures/desktop/window-ledger.ts'
 import { listen } from '../../fixtures/network/listen.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { until } from '../../fixtures/waiting.ts'
-import { answered, send, textOfRequest } from '../../renderer/sessions/session-steps.ts'
+import { answered, send, textOfRequest, viewedSession } from '../../renderer/sessions/session-steps.ts'
 
 const write = (filePath: string) => ({ toolCalls: [{ name: 'fs_write_file', args: { filePath, content: 'new' } }] })
 
@@ -101,6 +102,21 @@ test('from no model to a turn and its undo, in a folder of the server; no page o
   await page.click('#help-close')
   await send(page, '说下去')
   await page.getByText('说到一半').waitFor()
+  const sessionId = await viewedSession(page)
+  await until(() => ledger(page, 'agent.state_get', { sessionId })).toMatchObject({ status: 'running' })
+
+  // A second tab takes the running turn neither for one that was cut off, nor the session from it.
+  const tab = await context.newPage()
+  await tab.goto(`${server.origin}/app/`)
+  await pageReady(tab)
+  await tab.getByText('说下去').last().waitFor()
+  await send(tab, '我也来')
+  await tab.locator('.composer-queue-item', { hasText: '我也来' }).waitFor()
+  expect(await tab.innerText('#chat-list')).not.toContain('上一轮没有收尾')
+  expect(await ledger(page, 'agent.state_get', { sessionId })).toMatchObject({ status: 'running' })
+  await tab.close()
+  expect(await page.locator('.msg.assistant.loading').count()).toBe(1)
+
   await server.quit()
   await page.waitForSelector('.history-list-stale-hint')
   await page.waitForSelector('.history-row.active:not(.thinking)')

@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { ScriptedCall } from '../../fixtures/agent/model-service.ts'
@@ -59,6 +59,13 @@ test('the model moves its session to a known project, and to an unknown folder o
   await card.getByText(unknown).first().waitFor()
   await card.getByRole('button', { name: '允许' }).click()
   await allowed
+  expect([await bound(), await label()]).toEqual([unknown, unknown])
+
+  const noFolder = join(home, 'file')
+  writeFileSync(noFolder, '')
+  const refusedFile = move(noFolder)
+  await card.getByRole('button', { name: '允许' }).click()
+  expect(await refusedFile).toContain(`找不到工作空间文件夹 ${noFolder}`)
   expect([await bound(), await label()]).toEqual([unknown, unknown])
 
   // From the background only the session's own binding changes.

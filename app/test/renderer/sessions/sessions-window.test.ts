@@ -1,4 +1,4 @@
-import { existsSync, globSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, globSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
@@ -232,6 +232,52 @@ test('a folder is picked for the session, and a withdrawn turn gives its attachm
   expect(await page.inputValue('#chat-input')).toBe('看附件')
   await page.press('#chat-input', 'Enter')
   expect(textOfRequest(await model.received(2)).match(/attached words/g)).toHaveLength(1)
+})
+
+test('a folder that is away keeps its session, files stay with theirs, and a session goes with its running turn', async () => {
+  const write = { toolCalls: [{ name: 'fs_write_file', args: { filePath: 'a.txt', content: 'new' } }] }
+  const { page, project, home, model } = await startDesktop([
+    write,
+    { text: '写好了' },
+    { holdStart: new Promise(() => {}) },
+  ])
+  await started(page)
+  const elsewhere = await seedSession(page, 'elsewhere', { workspacePath: project })
+  const sessionId = await seedSession(page, 'drive', { workspacePath: project })
+  const away = `${project}-away`
+  renameSync(project, away)
+  await reload(page)
+  await view(page, sessionId)
+  await send(page, '写')
+  await answered(page, `找不到工作空间文件夹 ${project}`)
+  expect([existsSync(project), model.requests]).toEqual([false, []])
+  renameSync(away, project)
+  await send(page, '再写')
+  await answered(page, '写好了')
+  expect(readFileSync(join(project, 'a.txt'), 'utf8')).toBe('new')
+
+  // The files are chosen here, and copied while another session is in view.
+  writeFileSync(join(home, 'note.txt'), 'attached words')
+  const chooser = page.waitForEvent('filechooser')
+  await page.click('#btn-upload-file')
+  const dialog = await chooser
+  await view(page, elsewhere)
+  await dialog.setFiles(join(home, 'note.txt'))
+  const chips = () => page.locator('.attachment-name').allInnerTexts()
+  await view(page, sessionId)
+  await until(chips).toEqual(['note.txt'])
+  await view(page, elsewhere)
+  expect(await chips()).toEqual([])
+
+  await view(page, sessionId)
+  await send(page, '慢慢来')
+  const running = await model.received(3)
+  await rowOf(page, sessionId).hover()
+  await rowOf(page, sessionId).getByText('×').click()
+  await page.getByRole('button', { name: '确定' }).click()
+  await running.hungUp
+  await until(() => viewedSession(page)).toBe(elsewhere)
+  expect(await ledger(page, 'memory.messages_recent', { sessionId })).toEqual([])
 })
 
 test('a ledger that fails loses neither the view nor the list, and a retry goes on', async () => {

@@ -8,18 +8,28 @@ import { until } from '../../fixtures/waiting.ts'
 import { answered, questions, send, textOfRequest, viewedSession } from '../sessions/session-steps.ts'
 import { answers, NEVER, replies, stored, toasts, writes } from './turn-steps.ts'
 
-test('a turn that the reviewer refuses is shown with the reason and stored as blocked', async () => {
+test('a turn that the reviewer refuses is stored as blocked, and a stop during the review leaves the answer', async () => {
   const verdict = { accepted: false, reason: '文件内容不对', missing: ['第二行'], nextAction: '补上' }
-  const reviewer = await startModelService([{ text: JSON.stringify(verdict) }])
+  const reviewer = await startModelService([{ text: JSON.stringify(verdict) }, { holdStart: NEVER }])
   onTestFinished(reviewer.close)
-  const { page } = await startDesktop([writes('a.txt'), { text: 'All done.' }], {
-    settings: { reviewerEnabled: true, reviewerModel: 'judge', reviewerBaseUrl: reviewer.baseUrl },
-  })
+  const { page } = await startDesktop(
+    [writes('a.txt'), { text: 'All done.' }, writes('b.txt'), { text: 'The whole answer.' }],
+    {
+      settings: { reviewerEnabled: true, reviewerModel: 'judge', reviewerBaseUrl: reviewer.baseUrl },
+    },
+  )
   await send(page, 'write two lines')
   await answered(page, '文件内容不对')
   expect(textOfRequest(await reviewer.received(1))).toContain('write two lines')
   expect(await answers(page)).toEqual([expect.stringMatching(/^All done\..*完成验收.*文件内容不对/s)])
   expect(await stored(page)).toMatchObject({ status: 'blocked', tools: [{ name: 'fs_write_file' }] })
+
+  await send(page, 'once more')
+  await reviewer.received(2)
+  await page.click('#composer-send-btn.stopping')
+  await until(() => stored(page)).toMatchObject({ status: 'completed', tools: [{ name: 'fs_write_file' }] })
+  expect((await stored(page)).texts.at(-1)).toBe('The whole answer.')
+  expect((await answers(page)).at(-1)).toBe('The whole answer.')
 })
 
 test('a second message in the same instant is queued, and a stop in that instant is not lost', async () => {

@@ -22,7 +22,9 @@ import {
 } from '../sessions/session-steps.ts'
 import { answers, call, NEVER, replies, stored, toasts, writes } from './turn-steps.ts'
 
-const RECOVERED = '上一轮没有收尾（程序重启 / 连接断开 / 运行被中断），以下为已保存的思考过程。'
+const RECOVERED = expect.stringMatching(
+  /^上一轮没有收尾（程序重启 \/ 连接断开 \/ 运行被中断），以下为已保存的思考过程。.*fs_write_file/s,
+)
 
 const withRuntime = (values: object): DesktopOptions => ({
   prepare: ({ userData }) => writeFileSync(join(userData, RUNTIME_BY_TIER_FILE), JSON.stringify({ default: values })),
@@ -97,8 +99,8 @@ test('a stopped and a failed turn keep their thinking, and the session goes on a
 
   await send(page, 'go on')
   await until(() => stored(page)).toMatchObject({ status: 'failed', tools: [{ name: 'fs_write_file' }] })
-  const failure = expect.stringMatching(/^调用失败：.*no such thing/s)
-  expect(await page.locator('.msg.assistant.error > .msg-answer').innerText()).toEqual(failure)
+  const failure = expect.stringMatching(/^调用失败：.*no such thing.*fs_write_file：b.txt/s)
+  expect(await page.locator('.msg.assistant.error > .msg-answer').innerText()).toMatch(/^调用失败：.*no such thing/)
 
   await send(page, 'once more')
   await answered(page, 'Done after all.')
@@ -113,9 +115,10 @@ test('a stopped and a failed turn keep their thinking, and the session goes on a
   )
 })
 
-test('a turn pauses at its round limit, and goes on from there in the same bubble', async () => {
+test('a turn pauses at its round limit, and goes on from there, also after a reload', async () => {
   const ROUNDS = 15
-  const isContinued = (request: { body: object }) => JSON.stringify(request.body).includes('本段工具轮次已达上限')
+  const isContinued = (request: { body: object }) =>
+    /本段工具轮次已达上限|继续上次任务/.test(JSON.stringify(request.body))
   const { page, model } = await startDesktop(
     (request, index) => (isContinued(request) ? { text: 'All written.' } : writes(`f${index}.txt`)),
     withRuntime({ agentMaxRounds: ROUNDS }),
@@ -141,6 +144,13 @@ test('a turn pauses at its round limit, and goes on from there in the same bubbl
   await page.hover('.msg-turn')
   await page.click('[data-action=withdraw]')
   await until(() => stored(page)).toMatchObject({ texts: [] })
+
+  await send(page, 'write more')
+  await page.waitForSelector('.msg-continue-row')
+  await reload(page)
+  await page.click('.msg-continue-row button')
+  await answered(page, 'All written.')
+  expect(textOfRequest(model.requests.at(-1)!), 'the model knows what it has done').toMatch(/fs_write_file：f\d+\.txt/)
 })
 
 test('a turn that loses the network waits, and goes on when the user says so', async () => {
@@ -195,9 +205,10 @@ test('a question and an answer that could not be stored are shown, and the user 
   await until(() => answers(page)).toEqual(['Kept nowhere.'])
 })
 
-test('a turn that a reload or a crash cut off is closed at the next visit, with its thinking', async () => {
+test('a turn that a reload or a crash cut off is closed at the next visit, and nothing is sent after it unasked', async () => {
   const hangs = { holdStart: NEVER }
-  const app = await startDesktop([writes('a.txt'), hangs, writes('b.txt'), hangs, { text: 'Still here.' }])
+  const answersLater = [{ text: 'Still here.' }, { text: 'Committed.' }]
+  const app = await startDesktop([writes('a.txt'), hangs, writes('b.txt'), hangs, ...answersLater])
   const checkpointed = { status: 'running', tools: [{ name: 'fs_write_file' }] }
   await send(app.page, 'first')
   await until(() => stored(app.page)).toMatchObject(checkpointed)
@@ -207,6 +218,8 @@ test('a turn that a reload or a crash cut off is closed at the next visit, with 
 
   await send(app.page, 'second')
   await until(() => stored(app.page)).toMatchObject(checkpointed)
+  await send(app.page, 'now commit')
+  await app.page.waitForSelector('.composer-queue-item')
   await app.kill()
   await until(app.processes).toEqual([])
   await app.restart()
@@ -217,14 +230,19 @@ test('a turn that a reload or a crash cut off is closed at the next visit, with 
   expect(facts).toMatchObject({ modelId: 'scripted', undoTurnId: expect.stringMatching(/^turn-/) })
   expect(await replies(app.page).locator('.msg-thinking-outer').count()).toBe(2)
 
+  await app.page.waitForSelector('#composer-queue.is-paused')
+  expect(app.model.requests).toHaveLength(4)
+
   // It can still be taken back, with its file.
   await app.page.locator('.msg-turn').last().hover()
   await app.page.locator('[data-action=withdraw]').last().click()
   await until(() => readdirSync(app.workspace)).not.toContain('b.txt')
   await until(() => questions(app.page)).toEqual(['first'])
   await send(app.page, 'third')
-  await answered(app.page, 'Still here.')
-  expect((await stored(app.page)).texts).toEqual(['first', RECOVERED, 'third', 'Still here.'])
+  await answered(app.page, 'Committed.')
+  expect(textOfRequest(app.model.requests[4]!), 'the model knows what it has done').toContain('fs_write_file：a.txt')
+  const later = ['third', 'Still here.', 'now commit', 'Committed.']
+  expect((await stored(app.page)).texts).toEqual(['first', RECOVERED, ...later])
 })
 
 test('a check that failed after a change is noted under the answer, and kept from the model', async () => {

@@ -115,13 +115,18 @@ function scheduleClarifyCardDismiss(card: HTMLElement) {
   }, CLARIFY_DISMISS_MS)
 }
 
-function showAnswered(card: HTMLElement, answer: ClarifyAnswer) {
+function closeCard(card: HTMLElement, outcome: string) {
+  openCards.delete(card)
   const question = card.querySelector('.agent-clarify-question')!
-  question.textContent = buildClarifySelectionSummary(answer)
+  question.textContent = outcome
   question.parentElement!.replaceChildren(question)
   card.classList.add('agent-clarify-done')
   scheduleClarifyCardDismiss(card)
-  focusChatInput()
+}
+
+/** The model has gone on without an answer, which would reach nobody now. */
+export function closeUnansweredCards(sessionId: string) {
+  for (const [card, owner] of openCards) if (owner === sessionId) closeCard(card, t('chat_clarify_unanswered'))
 }
 
 /** After a switch or a rebuild, the turn would otherwise wait for a card that nobody sees. */
@@ -133,8 +138,8 @@ export function showOpenClarifyCards(sessionId: string, bubble: Element) {
 export function showClarifyInBubble(bubble: Element | null, args: Record<string, unknown>, sessionId: string) {
   const { promise, resolve, reject } = Promise.withResolvers<ClarifyAnswer>()
   const card = buildClarifyCard(args, (answer) => {
-    openCards.delete(card)
-    showAnswered(card, answer)
+    closeCard(card, buildClarifySelectionSummary(answer))
+    focusChatInput()
     resolve(answer)
   })
   function stop() {

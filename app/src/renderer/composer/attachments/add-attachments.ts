@@ -42,21 +42,22 @@ export async function loadMissingPreviews() {
   if (missing.some(({ previewUrl }) => previewUrl)) renderAttachmentChips()
 }
 
-export async function addAttachmentsFromPaths(paths: string[]) {
+/** The session is the one that was in view when the user chose them: copying takes its time. */
+export async function addAttachmentsFromPaths(paths: string[], sessionId: string) {
   if (!paths.length || !bridge.stageFiles) return
-  for (const staged of await bridge.stageFiles(paths, { sessionId: currentSessionId })) {
+  for (const staged of await bridge.stageFiles(paths, { sessionId })) {
     await loadAttachmentPreview(staged)
-    getPendingAttachments().push(staged)
+    getPendingAttachments(sessionId).push(staged)
   }
   renderAttachmentChips()
 }
 
-export async function addAttachmentFromBase64(name: string, data: string, mime: string) {
+export async function addAttachmentFromBase64(name: string, data: string, mime: string, sessionId: string) {
   const base64 = normalizeBase64(data)
   if (!base64) throw new Error(t('attach_empty_data'))
-  const staged = await bridge.stageBase64?.({ name, base64, mime, sessionId: currentSessionId })
+  const staged = await bridge.stageBase64?.({ name, base64, mime, sessionId })
   const inMemory = { originalName: name, path: '', size: Math.ceil((base64.length * 3) / 4), mime }
-  getPendingAttachments().push({
+  getPendingAttachments(sessionId).push({
     ...(staged ?? inMemory),
     _pasteBase64: base64,
     previewUrl: mime.startsWith('image/') ? imageDataUrl(mime, base64) : null,
@@ -70,8 +71,9 @@ export function initAttachButton() {
   button.hidden = !pickFiles || !stageFiles
   if (!pickFiles) return
   button.addEventListener('click', async () => {
+    const sessionId = currentSessionId
     try {
-      await addAttachmentsFromPaths(await pickFiles())
+      await addAttachmentsFromPaths(await pickFiles(), sessionId)
     } catch (error) {
       showAttachmentFailure(t('attach_failed'), error)
     }

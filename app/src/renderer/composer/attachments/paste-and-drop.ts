@@ -3,7 +3,7 @@
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { appendBubble } from '../../chat/bubbles/bubbles.ts'
 import { bridge } from '../../core/bridge.ts'
-import { composerBox } from '../../sessions/chat-state.ts'
+import { composerBox, currentSessionId } from '../../sessions/chat-state.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { insertComposerQuotedText, insertTextAtCursor } from '../composer-text.ts'
@@ -16,7 +16,7 @@ const BASE64_URL_RE = /^data:(image\/[^;,]+);base64,/i
 const ABSOLUTE_PATH_RE = /^(?:[a-z]:\\|\/|\\\\).*$/i
 
 /** Adds what was pasted, and answers the name of the picture, or null when there was none. */
-type PasteTaker = () => Promise<string | null>
+type PasteTaker = (sessionId: string) => Promise<string | null>
 
 const pasteName = (ending = 'png') => `paste-${Date.now()}.${ending}`
 
@@ -35,21 +35,22 @@ function imageFileOf({ files }: DataTransfer) {
   return ofType('image/png') ?? ofType('image/jpeg') ?? images[0]
 }
 
-async function takeImageFile(file: File) {
+async function takeImageFile(file: File, sessionId: string) {
   const isGeneric = !file.name || /^image\.\w+$/i.test(file.name)
   const ending = /^image\/(\w+)/.exec(file.type)?.[1]?.replace('jpeg', 'jpg')
-  await addAttachmentFromBase64(isGeneric ? pasteName(ending) : file.name, await readAsDataUrl(file), file.type)
+  const name = isGeneric ? pasteName(ending) : file.name
+  await addAttachmentFromBase64(name, await readAsDataUrl(file), file.type, sessionId)
   return file.name
 }
 
-async function takeEncodedImage(name: string, data: string, mime: string) {
-  await addAttachmentFromBase64(name, data, mime)
+async function takeEncodedImage(name: string, data: string, mime: string, sessionId: string) {
+  await addAttachmentFromBase64(name, data, mime, sessionId)
   return name
 }
 
-async function takeImagePath(path: string) {
+async function takeImagePath(path: string, sessionId: string) {
   try {
-    await addAttachmentsFromPaths([path])
+    await addAttachmentsFromPaths([path], sessionId)
     return path
   } catch (error) {
     // A path of another machine, say: the user still gets what they pasted.
@@ -58,9 +59,10 @@ async function takeImagePath(path: string) {
   }
 }
 
-async function takeNativeImage(text: string) {
+async function takeNativeImage(text: string, sessionId: string) {
   const image = await bridge.readClipboardImage?.()
-  if (image?.base64) return takeEncodedImage(image.name || pasteName(), image.base64, image.mime || 'image/png')
+  if (image?.base64)
+    return takeEncodedImage(image.name || pasteName(), image.base64, image.mime || 'image/png', sessionId)
   if (!text) throw new Error(t('paste_no_image'))
   insertTextAtCursor(text)
   return null
@@ -78,13 +80,15 @@ function shouldProbeNativeClipboard(clipboard: DataTransfer | null): boolean {
 /** None for ordinary text. It must decide at once: after a wait the input has pasted by itself. */
 function pasteTakerOf(clipboard: DataTransfer | null): PasteTaker | undefined {
   const file = clipboard && imageFileOf(clipboard)
-  if (file) return () => takeImageFile(file)
+  if (file) return (sessionId) => takeImageFile(file, sessionId)
   const url = HTML_IMAGE_RE.exec(clipboard?.getData('text/html') ?? '')?.[1] ?? ''
   const mime = BASE64_URL_RE.exec(url)?.[1]
-  if (mime) return () => takeEncodedImage(pasteName(), url, mime)
+  if (mime) return (sessionId) => takeEncodedImage(pasteName(), url, mime, sessionId)
   const text = clipboard?.getData('text/plain').trim() ?? ''
-  if (bridge.stageFiles && ABSOLUTE_PATH_RE.test(text) && IMAGE_ATTACH_RE.test(text)) return () => takeImagePath(text)
-  if (bridge.readClipboardImage && shouldProbeNativeClipboard(clipboard)) return () => takeNativeImage(text)
+  if (bridge.stageFiles && ABSOLUTE_PATH_RE.test(text) && IMAGE_ATTACH_RE.test(text))
+    return (sessionId) => takeImagePath(text, sessionId)
+  if (bridge.readClipboardImage && shouldProbeNativeClipboard(clipboard))
+    return (sessionId) => takeNativeImage(text, sessionId)
   return undefined
 }
 
@@ -94,33 +98,34 @@ async function handleComposerPaste(event: ClipboardEvent) {
   event.preventDefault()
   event.stopImmediatePropagation()
   try {
-    const name = await take()
+    const name = await take(currentSessionId)
     if (name !== null) showAgentToast(t('paste_added'), name.slice(0, TOAST_NAME_CHARS) || t('paste_image'))
   } catch (error) {
     showAttachmentFailure(t('paste_failed'), error)
   }
 }
 
-async function addDroppedBytes(file: File) {
+async function addDroppedBytes(file: File, sessionId: string) {
   const attachment = { originalName: file.name, mime: file.type }
   const isImage = isImageAttachment(attachment)
   const name = file.name || (isImage ? 'drop.png' : 'file.bin')
   const mime = file.type || (isImage ? guessImageMime(attachment) : 'application/octet-stream')
-  await addAttachmentFromBase64(name, await readAsDataUrl(file), mime)
+  await addAttachmentFromBase64(name, await readAsDataUrl(file), mime, sessionId)
 }
 
 async function handleComposerDrop(event: DragEvent) {
   event.preventDefault()
   const files = [...(event.dataTransfer?.files ?? [])]
   if (!files.length) return insertComposerQuotedText(event.dataTransfer?.getData('text/plain').trim() ?? '')
+  const sessionId = currentSessionId
   try {
     const paths: string[] = []
     for (const file of files) {
       const path = bridge.getPathForFile(file)
       if (path) paths.push(path)
-      else await addDroppedBytes(file)
+      else await addDroppedBytes(file, sessionId)
     }
-    await addAttachmentsFromPaths(paths)
+    await addAttachmentsFromPaths(paths, sessionId)
   } catch (error) {
     appendBubble('assistant', t('drop_failed', messageOf(error)), { error: true })
   }

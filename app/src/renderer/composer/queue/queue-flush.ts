@@ -102,8 +102,8 @@ export async function flushComposerQueue(sessionId = currentSessionId) {
 
 export function sendNextComposerQueueItem(sessionId = currentSessionId) {
   if (isSessionBusy(sessionId)) return void refuse('queue_still_running')
-  clearComposerQueuePause(sessionId)
-  void flushComposerQueue(sessionId)
+  const [next] = getComposerQueue(sessionId)
+  if (next) void sendComposerQueueItemNow(sessionId, next.id)
 }
 
 export function pauseComposerQueueAfterUserStop(sessionId = currentSessionId): boolean {
@@ -112,8 +112,8 @@ export function pauseComposerQueueAfterUserStop(sessionId = currentSessionId): b
 
 const isBusy = (sessionId: string) => isSessionBusy(sessionId) || flushing.has(sessionId)
 
-/** False when the turn has not ended in time. */
-async function interruptTurn(sessionId: string): Promise<boolean> {
+/** False when the turn has not ended in time. Its queue neither pauses nor goes on. */
+export async function interruptTurn(sessionId: string): Promise<boolean> {
   interruptedSessionId = sessionId
   try {
     if (isSessionBusy(sessionId)) void stopAgentRun(sessionId)

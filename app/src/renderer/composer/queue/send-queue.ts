@@ -84,10 +84,11 @@ export function loadComposerQueues() {
   }
   // Items of older versions have just got their ids.
   if (queues.size) storeQueues()
-  for (const [sessionId, stored] of Object.entries(fieldsOf(readStoredJson('composerQueuePause')))) {
-    const { reason, at } = fieldsOf(stored)
-    if (queues.has(sessionId))
-      pauses.set(sessionId, { reason: reason === 'soft_fail' ? reason : 'user_stop', at: Number(at) || Date.now() })
+  // A queue waits for a turn, which has ended with its page. What follows on half-finished work is the user's to say.
+  const stored = fieldsOf(readStoredJson('composerQueuePause'))
+  for (const sessionId of queues.keys()) {
+    const { reason, at } = fieldsOf(stored[sessionId])
+    pauses.set(sessionId, { reason: reason === 'soft_fail' ? reason : 'user_stop', at: Number(at) || Date.now() })
   }
 }
 

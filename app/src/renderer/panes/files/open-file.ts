@@ -20,7 +20,7 @@ import {
   type WorkspacePlace,
 } from './workspace-mapping.ts'
 
-const DEFAULT_EDITOR_REL_CANDIDATES = ['.zolvar/AGENTS.md', 'AGENTS.md', 'README.md', 'readme.md', 'package.json']
+const DEFAULT_EDITOR_REL_CANDIDATES = ['AGENTS.md', 'README.md', 'readme.md', 'package.json']
 const WARMED_FILES = 8
 const CODE_FILE_EXT_RE = /\.(?:tsx?|jsx?|[mc]js|vue|py|go|rs|java|cs|cpp|c|h|md|json|ya?ml)$/i
 

@@ -9,6 +9,7 @@ import { upsertSynthesisTraceRound } from '../../../agent/turn/turn-delivery.ts'
 import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { addUsageStats, extractUsageStats, type UsageStats } from '../../../foundation/llm/llm-usage-stats.ts'
 import type { TraceTool } from '../../../foundation/messages/run-events.ts'
+import { closeUnansweredCards } from '../../chat/cards/clarify-card.ts'
 import { settleAssistantBubbleAfterLoop, unsettleAssistantBubble } from '../../chat/live-run.ts'
 import { maybeShowProposeToolPreview } from '../../knowledge/map-upkeep.ts'
 import { noteComposerSessionUsage } from '../../panes/context/session-usage.ts'
@@ -39,6 +40,7 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
   let following = true
 
   function onRequest({ model }: PagePhases['llm_request']) {
+    closeUnansweredCards(sessionId)
     live.patchBootSteps((steps) => {
       bootStepSkip(steps, 'compact_loop', '无需压缩')
       bootStepDone(steps, 'loop_init')

@@ -5,6 +5,7 @@ import { stoppedToolRow } from '../../../agent/tool-results/tool-row.ts'
 import { reasoningTextFromTrace, stripTraceUiOnlyFields } from '../../../agent/turn/turn-delivery.ts'
 import { packMessageMeta } from '../../../foundation/messages/message-meta.ts'
 import { type CardRound, isIsolatedCardEntry, type TraceEntry } from '../../../foundation/messages/run-events.ts'
+import { buildToolTraceFallbackReply } from '../../chat/bubbles/tool-summary-reply.ts'
 import { renderChatFromMessages } from '../../chat/render-chat.ts'
 import { scheduleHistoryListRefresh } from '../../chat/run-dispatch.ts'
 import type { ViewMessage, ViewMessageMeta } from '../../sessions/chat-state.ts'
@@ -43,11 +44,18 @@ function stoppedRound<Row extends CardRound>(row: Row): Row {
   }
 }
 
+/** With what the turn has done: the next one gets no more of it than its text, and would do the work again. */
+export function withAccount(text: string, trace: readonly TraceEntry[]): string {
+  const account = buildToolTraceFallbackReply(trace)
+  return text.includes(account) ? text : [text, account].filter(Boolean).join('\n\n')
+}
+
 export function buildAssistantMessage(
   { runId, reply, trace, status }: Pick<EndedRun, 'runId' | 'reply' | 'trace' | 'status'>,
   turnMeta: ViewMessageMeta | undefined,
 ): ViewMessage {
-  const body = persistableAssistantText(reply, trace, getSessionContextHelpers())
+  const text = persistableAssistantText(reply, trace, getSessionContextHelpers())
+  const body = wasCutShort(status) ? withAccount(text, trace) : text
   const reasoning = reasoningTextFromTrace(trace)
   return {
     role: 'assistant',
@@ -131,7 +139,7 @@ async function showAndStoreInterruptedReply(
 
 export function persistEndedTurn(
   turn: SendTurnState,
-  status: 'stopped' | 'failed',
+  status: 'completed' | 'stopped' | 'failed',
   reply: string,
   trace: TraceEntry[],
 ) {

@@ -2,11 +2,13 @@
 
 import { fieldsOf } from '../../../foundation/base/unknown-value.ts'
 import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
-import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
+import { createTraceRunId, type TraceEntry } from '../../../foundation/messages/run-events.ts'
+import { bridge } from '../../core/bridge.ts'
 import { gatewayCall, gwState } from '../../core/gateway.ts'
 import type { ViewMessage, ViewMessageMeta } from '../../sessions/chat-state.ts'
 import { canMutateViewMessages, isSessionSending, messages } from '../../sessions/chat-state.ts'
 import { hasRealThinking } from '../prepare/checklist.ts'
+import { releaseTurn } from '../reserve-turn.ts'
 import { normalizeStoppedTrace, persistInterruptedAssistant, replyBeingStored } from './ended-turn.ts'
 import { openUndoTurnId } from './turn-undo.ts'
 
@@ -18,6 +20,17 @@ const RESUMABLE_REPLY =
 export async function recoverInterruptedAssistantTurn(sessionId: string, canResume: Promise<boolean>): Promise<void> {
   const last = lastMessageBeforeCut(sessionId)
   if (!last) return
+  // It takes the session like a turn: one that another window or the main process runs there was not cut off.
+  const turnId = createTraceRunId()
+  if ((await bridge.agentBeginTurn?.({ sessionId, turnId }).catch(() => false)) === false) return
+  try {
+    await closeCutOffTurn(sessionId, last, canResume)
+  } finally {
+    releaseTurn(turnId)
+  }
+}
+
+async function closeCutOffTurn(sessionId: string, last: ViewMessage, canResume: Promise<boolean>) {
   const [run, undoTurnId] = await Promise.all([
     readCutOffRun(sessionId, last).catch(() => null),
     openUndoTurnId(sessionId), // the run's facts may have been stored before they named it

@@ -4,7 +4,8 @@ import type { ToolArgs } from '../../../agent/catalog/tool-names.ts'
 import { isGiven, messageOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import { createNewSession } from '../../sessions/new-session.ts'
-import { resolveSessionWorkspacePath } from '../../sessions/session-workspace.ts'
+import { bindCurrentSessionWorkspace, resolveSessionWorkspacePath } from '../../sessions/session-workspace.ts'
+import { applyLocalWorkspacePath } from '../../workspace/local-switch.ts'
 import { sendMessage } from '../send-message.ts'
 
 /** A send that has not failed by then counts as dispatched: its turn may run for minutes. */
@@ -31,12 +32,12 @@ export async function createSessionFromTool(args: ToolArgs) {
         '新建对话失败：会话 id 没有变化。常见原因是 workspacePath 无法识别（远端须写成 ssh://user@host/path）或工作空间不可用',
     }
 
-  // The main process drops the binding of a folder that does not exist.
-  const workspacePath = asked ? await resolveSessionWorkspacePath(sessionId) : null
-  if (asked && !workspacePath) {
+  if (asked && !(await bindCurrentSessionWorkspace(sessionId, asked, { bindOnly: true }))) {
+    await applyLocalWorkspacePath(null)
     const warning = `已新建对话，但工作空间 ${asked} 不存在或不可用，未挂上；确认路径后可用工作空间选择器重设`
-    return { ok: true, sessionId, workspacePath, warning }
+    return { ok: true, sessionId, workspacePath: null, warning }
   }
+  const workspacePath = asked ? await resolveSessionWorkspacePath(sessionId) : null
   const prompt = trimmed(args.prompt)
   const warning = prompt ? await dispatchPrompt(prompt, sessionId) : undefined
   return { ok: true, sessionId, workspacePath, dispatched: Boolean(prompt) && !warning, warning }

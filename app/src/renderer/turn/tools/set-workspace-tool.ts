@@ -48,7 +48,9 @@ async function resolveTarget(wanted: string): Promise<{ path: string | null } | 
 
 async function bindInBackground(sessionId: string, path: string | null): Promise<WorkspaceSwitchResult> {
   const bound = await bindCurrentSessionWorkspace(sessionId, path)
-  return bound ? { ok: true, workspacePath: path ?? '' } : { ok: false, error: '切换失败' }
+  return bound
+    ? { ok: true, workspacePath: path ?? '' }
+    : { ok: false, error: `未切换：无法使用文件夹 ${path ?? DEFAULT_WORKSPACE}` }
 }
 
 export async function applySessionWorkspaceFromTool({ workspace }: ToolArgs, sessionId: string) {
