@@ -6,7 +6,7 @@ import { updateComposerQueueUi } from '../composer/queue/queue-strip.ts'
 import { isComposerQueuePaused } from '../composer/queue/send-queue.ts'
 import { setComposerSendingState } from '../composer/sending-state.ts'
 import { renderPeerSessionRow } from '../panes/bot/peer-chat.ts'
-import { hasAgentContinueCheckpoint } from '../turn/continue-state.ts'
+import { hasPausedRun } from '../turn/continue-state.ts'
 import { currentSessionId, isSessionBusy } from './chat-state.ts'
 import { isSessionSwitchInFlight } from './switch-session.ts'
 
@@ -29,7 +29,7 @@ export function shouldAutoFlushComposerQueue(sessionId = currentSessionId): bool
     !isComposerQueueFlushHeld(sessionId) &&
     !isComposerQueuePaused(sessionId) &&
     !isSessionBusy(sessionId) &&
-    !hasAgentContinueCheckpoint(sessionId)
+    !hasPausedRun(sessionId)
   )
 }
 

@@ -25,8 +25,11 @@ const isPausedByRecord = (sessionId: string) =>
   messages.at(-1)?.content.endsWith(`${BUDGET_PAUSE_END}）`) === true
 
 /** A paused turn, or a planner run that was cut off. */
+export const hasPausedRun = (sessionId: string) =>
+  continueStates.has(sessionId) || getPendingResumeCheckpoint(sessionId) !== undefined
+
 export const hasAgentContinueCheckpoint = (sessionId = currentSessionId) =>
-  continueStates.has(sessionId) || getPendingResumeCheckpoint(sessionId) !== undefined || isPausedByRecord(sessionId)
+  hasPausedRun(sessionId) || isPausedByRecord(sessionId)
 
 export function setAgentContinueState(state: AgentContinueState): void {
   continueStates.set(state.turn.runSessionId, state)

@@ -272,11 +272,11 @@ test('a folder that is away keeps its session, files stay with theirs, and a ses
   await view(page, sessionId)
   await send(page, '慢慢来')
   const running = await model.received(3)
-  await rowOf(page, sessionId).hover()
-  await rowOf(page, sessionId).getByText('×').click()
+  await page.locator('.history-folder').first().hover()
+  await page.locator('.history-folder-remove').first().click()
   await page.getByRole('button', { name: '确定' }).click()
   await running.hungUp
-  await until(() => viewedSession(page)).toBe(elsewhere)
+  await until(() => rowOf(page, sessionId).count()).toBe(0)
   expect(await ledger(page, 'memory.messages_recent', { sessionId })).toEqual([])
 })
 

@@ -9,6 +9,7 @@ import {
   shouldAutoFlushComposerQueue,
 } from '../../sessions/composer-sync.ts'
 import { isSessionSwitchInFlight } from '../../sessions/switch-session.ts'
+import { giveUpPausedTurn } from '../../turn/pauses.ts'
 import { releaseTurn, reserveTurn } from '../../turn/reserve-turn.ts'
 import { sendMessage } from '../../turn/send-message.ts'
 import { stopAgentRun } from '../../turn/stop.ts'
@@ -100,10 +101,11 @@ export async function flushComposerQueue(sessionId = currentSessionId) {
   }
 }
 
-export function sendNextComposerQueueItem(sessionId = currentSessionId) {
+export async function sendNextComposerQueueItem(sessionId = currentSessionId) {
   if (isSessionBusy(sessionId)) return void refuse('queue_still_running')
-  const [next] = getComposerQueue(sessionId)
-  if (next) void sendComposerQueueItemNow(sessionId, next.id)
+  await giveUpPausedTurn(sessionId) // it would hold the queue
+  clearComposerQueuePause(sessionId)
+  void flushComposerQueue(sessionId)
 }
 
 export function pauseComposerQueueAfterUserStop(sessionId = currentSessionId): boolean {

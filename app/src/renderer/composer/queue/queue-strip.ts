@@ -106,7 +106,7 @@ export function initComposerQueueUI() {
     focusChatInput()
   })
   $('composer-queue-send-next').addEventListener('click', () => {
-    sendNextComposerQueueItem()
+    void sendNextComposerQueueItem()
     focusChatInput()
   })
   $('composer-queue-edit-save').addEventListener('click', commitEditComposerQueueItem)
