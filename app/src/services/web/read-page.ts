@@ -15,6 +15,7 @@ export async function readPage(source: PageSource): Promise<PageText | null> {
     workerData: source,
     resourceLimits: { maxOldGenerationSizeMb: THREAD_HEAP_MB },
   })
+  thread.on('error', () => {}) // one that comes after the time-out would end the program
   try {
     const [text] = await once(thread, 'message', { signal: AbortSignal.timeout(READ_TIMEOUT_MS) })
     return text
