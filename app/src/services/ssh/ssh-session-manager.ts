@@ -130,11 +130,12 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
 
   /** Drops a connection that only looks whole. */
   async function probe() {
-    const link = current?.links.at(-1)
+    const { links = [] } = current ?? {}
+    const link = links.at(-1)
     if (!link || !isSilent(link)) return
     const gone = new Promise<void>((resolve) => link.client.once('close', resolve))
     if (await withTimeout(files.resolvePath('.'), PROBE_TIMEOUT_MS, { mode: 'null' })) return
-    dropLink(link)
+    dropLink(links[0]!) // the others run through it, and would wait for its answer
     await gone
   }
 

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { SshJumpHop } from '../../../src/services/ssh/ssh-auth.ts'
 import {
   createSshSessionManager,
@@ -66,6 +66,8 @@ testSsh('two jump hosts lead to the target, each with a key of its own to accept
   const userDataPath = tempDir()
   const manager = session({ userDataPath })
   const request = { ...target.login, jumps: [hopTo(near), hopTo(far)] }
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval'] }) // no keep-alive tells that a line is dead
+  onTestFinished(() => void vi.useRealTimers())
   const asked: number[] = []
   for (let failure = await failureOf(manager.connect(request)); failure; ) {
     expect(failure).toMatchObject({ code: 'SSH_HOST_KEY_UNKNOWN' })
@@ -77,7 +79,14 @@ testSsh('two jump hosts lead to the target, each with a key of its own to accept
   const { stdout } = await manager.exec('echo $SSH_CONNECTION', null, 0, { loginFiles: false })
   expect(stdout.trim()).toMatch(new RegExp(` ${target.port}$`))
 
-  // A jump host that dies takes the connection with it.
+  // After the computer has slept, a jump host that no longer answers is not waited for.
+  near.freezeConnections()
+  vi.setSystemTime(Date.now() + 60_000)
+  await manager.probe()
+  vi.useRealTimers()
+  expect(manager.status().connected).toBe(false)
+
+  // One that dies takes the connection with it.
   const closed = Promise.withResolvers<void>()
   const second = session({ userDataPath, onClose: closed.resolve })
   await second.connect(request)
