@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import dns from 'node:dns'
+import { expect, type Mock, test, vi } from 'vitest'
 import { McpCatalog } from '../../../src/services/mcp/catalog/catalog.ts'
 import { normalizeRegistryItem, registryNameToMcpId } from '../../../src/services/mcp/catalog/catalog-entries.ts'
 import { DEFAULT_REGISTRY_URL } from '../../../src/services/mcp/catalog/registry-address.ts'
@@ -109,4 +110,15 @@ test('other catalogs are fetched whole and searched here; one that fails costs o
   expect(errors.map(({ message }) => message)).toEqual(['目录 JSON 过大', '目录请求失败 HTTP 404', '不允许访问内网 IP'])
   expect(await catalog.listEntries({ search: 'weather' })).toMatchObject({ loadedCount: 1, searchRemote: false })
   expect(catalog.setSources([])).toEqual({ urls: [DEFAULT_REGISTRY_URL] })
+})
+
+test('a catalog of the user may lie in the local network', async () => {
+  for (const name of ['http_proxy', 'https_proxy', 'HTTP_PROXY', 'HTTPS_PROXY']) vi.stubEnv(name, '')
+  const found = vi.spyOn(dns, 'lookup') as unknown as Mock
+  const here = { address: '127.0.0.1', family: 4 }
+  found.mockImplementation((_host, { all }, done) => (all ? done(null, [here]) : done(null, here.address, here.family)))
+  const { catalog } = openCatalog()
+  catalog.setSources(['https://catalog.corp.example/'])
+  const { errors } = await catalog.listEntries()
+  expect(errors).toMatchObject([{ message: expect.not.stringContaining('内网') }]) // nobody answers there
 })

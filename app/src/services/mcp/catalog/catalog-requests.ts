@@ -13,7 +13,11 @@ const HEADERS = { Accept: 'application/json', 'User-Agent': 'ZolvarAgent/McpCata
 
 async function fetchJson(url: string, maxBytes: number) {
   const signal = AbortSignal.timeout(CATALOG_FETCH_TIMEOUT_MS)
-  const { status, read } = await guardedFetch(url, { signal, headersFor: () => HEADERS })
+  const { status, read } = await guardedFetch(url, {
+    signal,
+    headersFor: () => HEADERS,
+    userHost: URL.parse(url)?.host,
+  })
   const { bytes, isCut } = await read(maxBytes)
   if (status < 200 || status > 299) throw new Error(`目录请求失败 HTTP ${status}`)
   if (isCut) throw new Error('目录 JSON 过大')
