@@ -104,8 +104,8 @@ export const WORKSPACE_PHRASES: Phrases = {
     'HEAD has moved since this turn began. So that no other commit is lost, branches and commits stay as they are',
   '上一次撤回没有做完（程序中途退出），当时移走的内容在 {}':
     'An earlier attempt was cut by the end of the program; what it moved lies in {}',
-  '这些文件不是本轮写的（由你或别的对话改动），保持现状':
-    'These were not written by this turn (but by you or another conversation), and stay as they are',
+  '这些文件不是本轮写的（由你、别的对话或后台程序改动），保持现状':
+    'These were not written by this turn (but by you, another conversation or a program in the background), and stay as they are',
   '「{}」占着这个文件的位置，还原会把它删掉：请先移走它':
     '“{}” stands where this file belongs, and restoring would delete it: move it away first',
   '「{}」现在是另一个文件：请先移走它': '“{}” is another file by now: move it away first',

@@ -5,7 +5,7 @@ import { basename, dirname, join, posix, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { fileStamp } from '../../foundation/base/file-stamp.ts'
 import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.ts'
-import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { LOCAL_PATH_PREFIX } from '../../foundation/workspace/host-local.ts'
 import {
   assertAllowedPath,
@@ -179,10 +179,14 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     if (target) await noteForeignCommits(record, target)
     const span = { from: Date.now(), to: Number.POSITIVE_INFINITY }
     record.atWork = [...(record.atWork ?? []), span]
+    let goesOn = false
     try {
-      return await run()
+      const answer = await run()
+      // In the background, where it may write until the turn ends.
+      goesOn = fieldsOf(answer).stillRunning === true
+      return answer
     } finally {
-      span.to = Date.now()
+      if (!goesOn) span.to = Date.now()
       if (target) record.headSeen = await readHeadAndBranch(target).catch(() => record.headSeen)
     }
   }

@@ -13,6 +13,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, test } from 'vitest'
 import {
   HEAD_MOVED_WARNING,
@@ -24,6 +25,7 @@ import { runScript } from '../../fixtures/files/git-repo.ts'
 import { lookAtFolder } from '../../fixtures/files/look-at-folder.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
+import { waitUntil } from '../../fixtures/waiting.ts'
 
 type Place = 'a folder' | 'a repository' | 'a folder on a host' | 'a repository on a host'
 const places: Place[] = ['a folder', 'a repository', 'a folder on a host', 'a repository on a host']
@@ -495,6 +497,22 @@ test('what the user writes while a turn waits is not taken for the work of its c
   utimesSync(join(root, 'mine.txt'), inAMinute, inAMinute)
   await call('undo.turn_finalize')
   expect(await rollback()).toMatchObject({ ok: true, restored: 1, setAside: ['made.txt'], leftAlone: ['mine.txt'] })
+})
+
+test.each(repositories)('a command that takes long is still at work in the background: %s', async (place) => {
+  const { root, put, get, commit, start } = openWorkspace(place)
+  commit('kept.txt')
+  const { gateway, begin, call, rollback } = start()
+  gateway.setPermissions({ shellExec: true })
+  await begin()
+  const command = 'until [ -e ../go ]; do sleep 0.1; done; echo new > kept.txt; echo x > made.txt; echo > ../done'
+  expect(await call('host.exec', { command, waitMs: 1 })).toMatchObject({ stillRunning: true })
+  await sleep(1500) // more than the clock of a host may be off
+  put('../go', '')
+  await waitUntil(() => existsSync(join(root, '../done')))
+  await call('undo.turn_finalize')
+  expect(await rollback()).toMatchObject({ ok: true, leftAlone: [] })
+  expect([get('kept.txt'), existsSync(join(root, 'made.txt'))]).toEqual(['start\n', false])
 })
 
 test('a command is told of although its checkpoint has failed', async () => {
