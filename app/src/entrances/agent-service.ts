@@ -195,6 +195,13 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
     this.#forget(report.requestId)
   }
 
+  /** Whoever carried the task out has gone, and will not report its end. */
+  abandonTask(requestId: string) {
+    const status = this.#active.get(requestId)?.status
+    if (status === 'queued') this.rejectTask({ requestId, error: NO_EXECUTOR })
+    else if (status) this.completeTask({ requestId, status: 'failed', error: NO_EXECUTOR })
+  }
+
   /** Progress without text or without a trace keeps the last one in view. */
   progressTask(report: AgentServiceTaskProgress) {
     const request = this.#active.get(report.requestId)

@@ -134,6 +134,10 @@ function joinToWindow({ gateway, agentService, mobileBridge, peer, windowTray, g
   setLateSandboxApprovalHandler((requestId, decision) => gateway.applyLateSandboxApproval(requestId, decision))
   mobileBridge.onPresence = (anyPaired) => windowTray.sendRendererEvent('mobile:paired', anyPaired)
   peer?.onEvent((event) => windowTray.sendRendererEvent('peer:event', event))
-  agentService.setExecutor((task) => windowTray.sendRendererAgentService('agent-service:submit-task', task))
+  agentService.setExecutor((task) =>
+    windowTray.sendRendererAgentService('agent-service:submit-task', task, () =>
+      agentService.abandonTask(task.requestId),
+    ),
+  )
   agentService.setCanceller((cancel) => windowTray.sendRendererAgentService('agent-service:cancel-task', cancel))
 }

@@ -110,14 +110,21 @@ export function createWindowTray(deps: WindowTrayDeps) {
   }
 
   /** For what must reach a page: creates the window when there is none, and waits for its page. */
-  function sendRendererAgentService<C extends keyof PushedEvents>(channel: C, payload: PushedEvents[C]) {
+  function sendRendererAgentService<C extends keyof PushedEvents>(
+    channel: C,
+    payload: PushedEvents[C],
+    onPageGone?: () => void,
+  ) {
     const window = mainWindow ?? createWindow()
-    if (!window.state.loading) return sendRendererEvent(channel, payload)
+    function send() {
+      if (onPageGone) window.page?.gone.addEventListener('abort', onPageGone)
+      sendRendererEvent(channel, payload)
+    }
+    if (!window.state.loading) return send()
     const off = window.on('loaded', () => {
       off()
-      sendRendererEvent(channel, payload)
+      send()
     })
-    return true
   }
 
   function pushMaxState() {

@@ -28,9 +28,9 @@ interface Turn extends TurnClaim {
 const turnsBySession = new Map<string, Turn[]>()
 
 function startWhoMay(turns: Turn[]) {
-  const [first] = turns
+  const leader = turns.find(({ isRunning }) => isRunning) ?? turns[0] // one that came later may outlast the first of its group
   for (const turn of [...turns]) {
-    if (turn.isRunning || (turn !== first && (!turn.group || turn.group !== first?.group))) continue
+    if (turn.isRunning || (turn !== leader && (!turn.group || turn.group !== leader?.group))) continue
     turn.isRunning = true
     turn.start()
   }
@@ -98,31 +98,31 @@ export interface PageTurnRequest {
   waits?: boolean
 }
 
-const pageTurns = new Map<string, Disposable>()
+/** Each ends the turn, also one that still waits. */
+const pageTurns = new Map<string, () => void>()
 
-/** False when another turn has the session. The page's own turns are its affair; when it goes away, they have ended. */
-export async function beginPageTurn({ sessionId, turnId, taskId, waits }: PageTurnRequest, gone: AbortSignal) {
-  const claim = { asker: { kind: 'user' }, group: taskId || gone } as const
-  let isFree = false
-  let turn = claimSessionTurn(sessionId, { ...claim, start: () => (isFree = true) })
-  if (!isFree) {
-    turn[Symbol.dispose]()
-    if (!waits) return false
-    turn = await takeSessionTurn(sessionId, { ...claim, signal: gone })
-  }
-  const end = () => endPageTurn({ turnId })
-  gone.addEventListener('abort', end)
-  pageTurns.set(turnId, {
-    [Symbol.dispose]() {
-      gone.removeEventListener('abort', end)
-      turn[Symbol.dispose]()
+/** False when it has not begun: another turn has the session. The page's own turns are its affair, and end when it goes away. */
+export function beginPageTurn({ sessionId, turnId, taskId, waits }: PageTurnRequest, gone: AbortSignal) {
+  const { promise: hasBegun, resolve } = Promise.withResolvers<boolean>()
+  let isRunning = false
+  const turn = claimSessionTurn(sessionId, {
+    asker: { kind: 'user' },
+    group: taskId || gone,
+    start() {
+      isRunning = true
+      resolve(true)
     },
   })
-  if (gone.aborted) end()
-  return true
+  function end() {
+    gone.removeEventListener('abort', end)
+    pageTurns.delete(turnId)
+    turn[Symbol.dispose]()
+    resolve(false)
+  }
+  pageTurns.set(turnId, end)
+  gone.addEventListener('abort', end)
+  if (gone.aborted || !(isRunning || waits)) end()
+  return hasBegun
 }
 
-export function endPageTurn({ turnId }: Pick<PageTurnRequest, 'turnId'>) {
-  pageTurns.get(turnId)?.[Symbol.dispose]()
-  pageTurns.delete(turnId)
-}
+export const endPageTurn = ({ turnId }: Pick<PageTurnRequest, 'turnId'>) => pageTurns.get(turnId)?.()

@@ -59,6 +59,7 @@ export async function withdrawUserTurn(msgIndex: number) {
     const hasWorked = undoTurnIds.length > 0 || removed.some(hasTrace)
     if (hasWorked && !(await restoreFiles(sessionId, undoTurnIds))) return
     clearAgentContinueState(sessionId)
+    pausedTurn?.notifyAgentServiceDone({ status: 'stopped', trace: [] })
     await deleteFromLedger(sessionId, removed)
     forgetTracedArtifacts(sessionId)
     removeFromView(sessionId, removed)

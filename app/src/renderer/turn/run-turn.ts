@@ -96,7 +96,9 @@ export async function runPausedTurn({ turn, fc, partialResult, workspacePath }: 
   if (!turn.placeholder.isConnected) attachLiveRunBubble(turn.runSessionId, { force: true })
   turn.placeholder = live.placeholderEl ?? turn.placeholder
   emitAgentRunEvent(turn.runSessionId, 'trace', { runId: turn.agentRunId, trace, streamContent: content })
-  const place = { sessionId: turn.runSessionId, turnId: turn.agentRunId, waits: true }
+  // A task that waited with its turn still has the session.
+  const taskId = turn.agentServiceRequestId
+  const place = { sessionId: turn.runSessionId, turnId: turn.agentRunId, taskId, waits: true }
   const ready = Promise.all([bridge.agentBeginTurn?.(place), takeSessionRemoteLease(place.sessionId, workspacePath)])
   await waitForAgentAbortable(ready, signal).catch(() => {}) // the segment ends a stopped turn
   await runSegmentToItsEnd(turn, fc, { signal, continueFrom: partialResult })

@@ -7,6 +7,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { AgentServiceEvent } from '../../../src/entrances/agent-service.ts'
 import { unpackMessageMeta } from '../../../src/foundation/messages/message-meta.ts'
 import { RUNTIME_BY_TIER_FILE } from '../../../src/foundation/settings/model-runtime-by-tier.ts'
+import type { ScriptedAnswer } from '../../fixtures/agent/model-service.ts'
 import { type DesktopOptions, startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { listen } from '../../fixtures/network/listen.ts'
 import { until } from '../../fixtures/waiting.ts'
@@ -317,10 +318,8 @@ test('tasks of the agent service run in the window, each when its session is fre
     AGENT_SERVICE_TAP_PORT: String(await listen(server)),
     NODE_OPTIONS: `--import ${new URL('../../fixtures/desktop/agent-service-tap.ts', import.meta.url)}`,
   }
-  const { page, model } = await startDesktop(
-    (_request, index) => [{ holdStart: NEVER }, { text: 'Task done.' }][index] ?? { text: 'Done.' },
-    { env },
-  )
+  const script: ScriptedAnswer[] = [{ holdStart: NEVER }, { text: 'Task done.' }]
+  const { page, model } = await startDesktop(() => script.shift() ?? { text: 'Done.' }, { env })
   const [socket] = await connected
   const events: AgentServiceEvent[] = []
   createInterface({ input: socket }).on('line', (line) => events.push(JSON.parse(line)))
@@ -356,6 +355,28 @@ test('tasks of the agent service run in the window, each when its session is fre
     expect.stringContaining('计划'),
     ...['by phone', 'by phone again', 'here', 'here again'],
   ])
+
+  // A task that has lost its model, or its page, keeps nobody out of the session.
+  const lost = [writes('a.txt'), { text: 'half', drop: true }]
+  const submit = (text: string) => ask({ submit: { text, sessionId: shared } })
+  script.push(...lost, { text: 'Back again.' }, ...lost, { text: 'Instead.' }, ...lost, { text: 'All is well.' })
+  submit('lost')
+  await page.click('.msg-continue-row button')
+  await answered(page, 'Back again.')
+  submit('lost again')
+  await page.waitForSelector('.msg-continue-row')
+  await send(page, 'something else')
+  await answered(page, 'Instead.')
+  submit('lost with its page')
+  await page.waitForSelector('.msg-continue-row')
+  await reload(page)
+  await until(() => ends().slice(-3)).toMatchObject([
+    { type: 'task.completed', summary: 'Back again.' },
+    { type: 'task.stopped' },
+    { type: 'task.failed', error: '任务执行器未连接' },
+  ])
+  await send(page, 'after all')
+  await answered(page, 'All is well.')
 })
 
 test('messages go only once the files are back, also after a crash, and what others wrote is shown where it lies', async () => {
