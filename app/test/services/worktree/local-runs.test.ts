@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, utimesSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import {
@@ -47,19 +56,20 @@ test('a copy is made once, keeps its base while HEAD moves on, and shows nowhere
 })
 
 test('checkouts run side by side, a sweep waits for them, and one that fails leaves no copy', async () => {
-  const { root, git } = gitRepo({ 'a.txt': 'a', '.gitattributes': 'a.txt filter=meet' })
+  const { root } = gitRepo({ 'a.txt': 'a', '.gitattributes': 'a.txt filter=meet' })
   const met = tempDir()
-  const waitForBoth = `for i in $(seq 600); do [ -e ${met}/A ] && [ -e ${met}/B ] && exec cat; sleep 0.1; done; exit 1`
-  git('config', 'filter.meet.smudge', `touch ${met}/$(basename "$PWD"); ${waitForBoth}`)
-  git('config', 'filter.meet.clean', 'cat')
-  git('config', 'filter.meet.required', 'true')
+  const smudge = join(met, 'smudge')
+  const runs = (script: string) => writeFileSync(smudge, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  runs(`touch ${met}/$(basename "$PWD")
+    for i in $(seq 600); do [ -e ${met}/A ] && [ -e ${met}/B ] && exec cat; sleep 0.1; done; exit 1`)
+  useTrickyGitConfig(`[filter "meet"]\n\tsmudge = ${smudge}\n\tclean = cat\n\trequired = true\n`)
   const create = (roleId: string) => createAgentWorktree(root, { runId: 'r', roleId })
   expect(await Promise.all([create('A'), create('B'), sweepRunArtifacts(root)])).toMatchObject([
     { ok: true },
     { ok: true },
     { removedRuns: [] },
   ])
-  git('config', 'filter.meet.smudge', 'false')
+  runs('exit 1')
   await expect(create('C')).rejects.toThrow('meet')
   expect([existsSync(join(root, '.zolvar/worktrees/r/C')), await changeIdsOf(root, 'r')]).toEqual([false, []])
 })
