@@ -45,9 +45,10 @@ test('checkpoints are throttled, and send only the tail behind what the ledger i
   const { live, offer } = startRun()
   expect(await offer(0, 'a')).toBe('0: a')
   expect(await offer(1000, 'a b')).toBe('')
-  expect(await offer(1600, 'a b c')).toBe('0: a b c')
-  expect(await offer(29_000, 'a b cc')).toBe('') // only text grew
-  expect(await offer(1000, 'a b ccc')).toBe('2: ccc')
+  expect(await offer(1600, 'a b c')).toBe('0: a b') // which nothing may have followed for long
+  expect(await offer(29_000, 'a b cc')).toBe('1: b c')
+  expect(await offer(2000, 'a b ccc')).toBe('') // only text grew
+  expect(await offer(2000, 'a b cccc')).toBe('2: cccc')
   expect(await offer(3000, 'retried b c d')).toBe('0: retried b c d')
   expect(await offer(3000, 'retried b')).toBe('0: retried b')
 

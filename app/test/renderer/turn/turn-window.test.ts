@@ -27,6 +27,9 @@ const RECOVERED = expect.stringMatching(
   /^上一轮没有收尾（程序重启 \/ 连接断开 \/ 运行被中断），以下为已保存的思考过程。.*fs_write_file/s,
 )
 
+/** What a crash leaves in the ledger of a turn that has written a file. */
+const checkpointed = { status: 'running', tools: [{ name: 'fs_write_file' }] }
+
 const withRuntime = (values: object): DesktopOptions => ({
   prepare: ({ userData }) => writeFileSync(join(userData, RUNTIME_BY_TIER_FILE), JSON.stringify({ default: values })),
 })
@@ -210,7 +213,6 @@ test('a turn that a reload or a crash cut off is closed at the next visit, and n
   const hangs = { holdStart: NEVER }
   const answersLater = [{ text: 'Still here.' }, { text: 'Committed.' }]
   const app = await startDesktop([writes('a.txt'), hangs, writes('b.txt'), hangs, ...answersLater])
-  const checkpointed = { status: 'running', tools: [{ name: 'fs_write_file' }] }
   await send(app.page, 'first')
   await until(() => stored(app.page)).toMatchObject(checkpointed)
   await reload(app.page)
@@ -414,6 +416,7 @@ test('messages go only once the files are back, also after a crash, and what oth
 
   await send(app.page, 'more')
   await until(() => answers(app.page)).toEqual(['half'])
+  await until(() => stored(app.page)).toMatchObject(checkpointed)
   await app.kill()
   writeFileSync(join(app.userData, 'undo-sessions', 'cut.rollback'), sessionId) // as an undo that was cut leaves it
   await app.restart()

@@ -25,6 +25,8 @@ interface Checkpoints {
   acceptedAt: number
   signature: string
   isSaving: boolean
+  /** The turn may stay as it is for long, so what comes within the interval is looked at again after it. */
+  later?: ReturnType<typeof setTimeout>
   /** The newest request that came during a save. */
   waiting?: TraceCheckpointRequest
   /** What the ledger holds: `count` rows, of which all but the last had this fingerprint. */
@@ -38,7 +40,12 @@ export function maybeSaveRunningTraceCheckpoint(live: SessionActiveRun, request:
   const state = checkpointsByRun.get(live) ?? { acceptedAt: 0, signature: '', isSaving: false }
   checkpointsByRun.set(live, state)
   const elapsed = Date.now() - state.acceptedAt
-  if (elapsed < TRACE_CHECKPOINT_INTERVAL_MS) return
+  clearTimeout(state.later)
+  if (elapsed < TRACE_CHECKPOINT_INTERVAL_MS) {
+    const again = () => maybeSaveRunningTraceCheckpoint(live, request)
+    state.later = setTimeout(again, TRACE_CHECKPOINT_INTERVAL_MS - elapsed)
+    return
+  }
   const signature = buildTraceCheckpointSignature(request.trace)
   if (signature === state.signature && elapsed < TRACE_CHECKPOINT_FORCE_MS) return
 
