@@ -118,6 +118,8 @@ testSsh('a folder on a server is worked in as one of this machine', async () => 
   await page.click('[data-action=withdraw]')
   await until(() => [taxIn(worktree), existsSync(join(worktree, 'made.log'))]).toEqual([TAX, false])
   await until(() => page.inputValue('#chat-input')).toContain('税率')
+  await until(() => page.locator('.question-report').innerText()).toContain('made.log') // nobody can prove who wrote it
+  await page.keyboard.press('Escape')
 
   // The host's screen reaches the model as a picture.
   const [shot] = await turn('看看屏幕', { name: 'computer', args: { action: 'screenshot', target: 'remote' } })
