@@ -24,6 +24,7 @@ import { resolveSessionWorkspacePathSync } from '../sessions/session-workspace.t
 import { clearAgentContinueState, getAgentContinueState } from '../turn/continue-state.ts'
 import { tryDetectResumeCheckpoint } from '../turn/planner/resume-checkpoint.ts'
 import { replyBeingStored } from '../turn/records/ended-turn.ts'
+import { closeStaleAgentRunForSession } from '../turn/records/run-records.ts'
 import { prepareTurnForWithdraw, rollbackTurnFiles } from '../turn/records/turn-undo.ts'
 import type { SendTurnState } from '../turn/turn-state.ts'
 import { alertDialog } from '../ui/dialogs.ts'
@@ -60,6 +61,7 @@ export async function withdrawUserTurn(msgIndex: number) {
     if (hasWorked && !(await restoreFiles(sessionId, undoTurnIds))) return
     clearAgentContinueState(sessionId)
     pausedTurn?.notifyAgentServiceDone({ status: 'stopped', trace: [] })
+    await closeStaleAgentRunForSession(sessionId) // or the next visit would take what is gone for cut off
     await deleteFromLedger(sessionId, removed)
     forgetTracedArtifacts(sessionId)
     removeFromView(sessionId, removed)

@@ -72,6 +72,8 @@ const SWAP = `
       else cp -pP -- "$path" "$kept" || return 1
       fi
     fi
+    # A link to a folder would take the file into that folder.
+    [ ! -h "$path" ] || rm -f -- "$path" || return 1
     mv -f -- "$from" "$path"
   }
   while [ $# -gt 0 ]; do

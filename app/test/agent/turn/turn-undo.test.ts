@@ -69,6 +69,9 @@ interface Rollback {
   notice: string
   warning: string
 }
+/** Nobody can prove that what commands have made is the turn's own, and the commit that had it is gone. */
+const SET_ASIDE = expect.stringMatching(/^这些内容无法确认只是本轮的改动，没有删除，已移到 .*out\/o/)
+
 /** After a restart, for which the first gateway's memory is gone. */
 const rollBack = (gateway: LocalGateway, runWorkspaceRoot: string) =>
   gateway.invokeRpc('undo.rollback', { sessionId: 's', turnId: 't', runWorkspaceRoot }) as Promise<Rollback>
@@ -119,8 +122,8 @@ test.for([
   await runTurn(start(), root, changes)
   expect(lookAt(root).git).not.toBe(before.git)
   const result = await rollBack(start(), root)
-  expect(result).toMatchObject({ ok: true, errors: [], warning: '' })
-  expect(result.notice).toMatch(/^本轮提交过 1 个提交，已从「(main|side)」分支退回到 [0-9a-f]{8}$/)
+  expect(result).toMatchObject({ ok: true, errors: [], warning: SET_ASIDE })
+  expect(result.notice).toMatch(/^本轮提交过 1 个提交，已从「(main|side)」分支退回到 [0-9a-f]{8}（原在 [0-9a-f]{8}）$/)
   expect(lookAt(root)).toEqual(before)
 })
 
@@ -166,7 +169,7 @@ testSsh('an agent’s turn on an SSH host is taken back after a restart', async 
 
   await runTurn(...(await start()), changes)
   expect(lookAt(root).git).not.toBe(before.git)
-  expect(await rollBack(...(await start()))).toMatchObject({ ok: true, errors: [], warning: '' })
+  expect(await rollBack(...(await start()))).toMatchObject({ ok: true, errors: [], warning: SET_ASIDE })
   expect(lookAt(root)).toEqual(before)
 })
 

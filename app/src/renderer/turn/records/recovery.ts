@@ -6,7 +6,7 @@ import { createTraceRunId, type TraceEntry } from '../../../foundation/messages/
 import { bridge } from '../../core/bridge.ts'
 import { gatewayCall, gwState } from '../../core/gateway.ts'
 import type { ViewMessage, ViewMessageMeta } from '../../sessions/chat-state.ts'
-import { canMutateViewMessages, isSessionSending, messages } from '../../sessions/chat-state.ts'
+import { canMutateViewMessages, isSessionSending, messages, withdrawingSessions } from '../../sessions/chat-state.ts'
 import { hasRealThinking } from '../prepare/checklist.ts'
 import { releaseTurn } from '../reserve-turn.ts'
 import { normalizeStoppedTrace, persistInterruptedAssistant, replyBeingStored } from './ended-turn.ts'
@@ -46,7 +46,7 @@ async function closeCutOffTurn(sessionId: string, last: ViewMessage, canResume: 
 
 function lastMessageBeforeCut(sessionId: string): ViewMessage | undefined {
   if (!gwState.authed || isSessionSending(sessionId) || !canMutateViewMessages(sessionId)) return undefined
-  if (replyBeingStored(sessionId) !== undefined) return undefined
+  if (withdrawingSessions.has(sessionId) || replyBeingStored(sessionId) !== undefined) return undefined
   const last = messages.at(-1)
   // The main process closes the turn of a plan, which may still be running.
   return last?.meta?.trigger?.planId || last?.meta?.planId ? undefined : last
