@@ -76,12 +76,14 @@ for (const seed of SEEDS)
     const sessionOf = new Map<string, string>()
     /** Refused or withdrawn, and so back in the composer; or on its way when the page was reloaded. */
     const excused = new Set<string>()
+    /** What is taken back stands before what the user has typed since. */
+    const excuse = (text: string) => marksIn(text).forEach((mark) => void excused.add(mark))
     const story: string[] = []
     onTestFailed(() => console.error(story.join(' ')))
 
     async function say(text: string) {
       const { sessionId, before } = await submit(page, text)
-      excused.add(before)
+      excuse(before)
       if (text) sessionOf.set(text, sessionId)
     }
     const acts = {
@@ -93,9 +95,9 @@ for (const seed of SEEDS)
       switch: () => press(page, '.history-item-main', choose([0, 1, 2, 3])),
       newChat: () => press(page, '#chat-new'),
       async withdraw() {
-        excused.add(await page.inputValue('#chat-input'))
+        excuse(await page.inputValue('#chat-input'))
         await press(page, '[data-action=withdraw]')
-        excused.add(await page.inputValue('#chat-input'))
+        excuse(await page.inputValue('#chat-input'))
       },
       async reload() {
         const askedSoFar = new Set(model.requests.flatMap((request) => marksIn(textOfRequest(request))))
@@ -125,7 +127,7 @@ for (const seed of SEEDS)
     }
 
     await letSessionComeToRest(page)
-    excused.add(await page.inputValue('#chat-input'))
+    excuse(await page.inputValue('#chat-input'))
     const kept: string[] = []
     for (const sessionId of new Set(sessionOf.values())) {
       if (!(await rowOf(page, sessionId).count())) {
@@ -135,7 +137,7 @@ for (const seed of SEEDS)
       await view(page, sessionId)
       await until(() => viewedSession(page)).toBe(sessionId)
       await letSessionComeToRest(page)
-      excused.add(await page.inputValue('#chat-input'))
+      excuse(await page.inputValue('#chat-input'))
 
       const { rows, texts } = await stored(page)
       story.push(`\n${sessionId}: ${texts.map((text) => text.slice(0, 12).trim()).join(' | ')}`)
