@@ -89,8 +89,7 @@ test('a phone follows, sends and stops the turns of the desktop, also across a l
 
   await phone.send('And the last')
   await shows('.msg-answer-pending', 'Lost in a reload')
-  await reload(app.page)
-  await page.tap('#stop')
+  await reload(app.page) // which ends the task: the phone has nothing left to stop
   await shows('#send')
 })
 
