@@ -1,6 +1,7 @@
 // The reviewer's evidence: one entry for each file that a turn's tools named, with the longest diff found for it.
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import type { TraceToolDiff } from '../../foundation/messages/run-events.ts'
+import { textWithout } from '../../services/files/changed-lines.ts'
 import { type Trace, traceToolsOf } from '../turn/turn-delivery.ts'
 
 const REVIEWER_MAX_FILES = 12
@@ -15,8 +16,9 @@ export interface ReviewerFileEntry {
 }
 
 function compactReviewerDiffSnippet(diff: TraceToolDiff): string {
-  const before = diff.beforeSnippet || diff.beforeText
-  const after = diff.afterSnippet || diff.afterText
+  const { lines = [] } = diff
+  const before = diff.beforeSnippet || diff.beforeText || textWithout('+', lines)
+  const after = diff.afterSnippet || diff.afterText || textWithout('-', lines)
   const text = [
     diff.created && !before && '(new file)',
     before && `--- before\n${before}`,

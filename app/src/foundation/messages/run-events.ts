@@ -35,19 +35,29 @@ export interface LineCounts {
   removed: number
 }
 
+/** Lines with their sign in front: ' ', '-' or '+'. A number stands for so many unchanged ones that are left out. */
+export type ChangedLines = readonly (string | number)[]
+
 export interface TraceToolDiff extends LineCounts {
   created: boolean
   textTruncated: boolean
   beforeSnippet?: string
   afterSnippet?: string
-  /** The whole texts; a text above the cap is left out, never cut. */
+  /** The whole texts while the turn runs; a text above the cap is left out, never cut. */
   beforeText?: string
   afterText?: string
+  /** In their place once the trace is stored. */
+  lines?: ChangedLines
+  /** Then also: what somebody else changed in the file after the turn's edit before this one. */
+  since?: ChangedLines
   /** The texts were emptied for display. */
   textTrimmed?: boolean
   /** Then also: what the edit adds to all that its turn changes in the file. The fix of a new line adds nothing. */
   share?: LineCounts
 }
+
+/** Some rows tell only their counts. */
+export type EditDiff = LineCounts & Partial<TraceToolDiff>
 
 /** One tool call. */
 export interface TraceTool {

@@ -1,30 +1,29 @@
 // The short form of a stored trace that a replayed conversation shows until the user opens a round.
 import { fieldsOf, isRecord, textOf } from '../base/unknown-value.ts'
-import type { LineCounts, TraceTool } from './run-events.ts'
+import type { EditDiff, LineCounts, TraceTool } from './run-events.ts'
 
 /** A summary says as much. */
 const SHORT_OUTPUT_CHARS = 100
 
 type Fields = Record<string, unknown>
-type CountLines = (beforeText: string | null, afterText: string) => LineCounts
+type MergeEdits = (edits: readonly EditDiff[]) => EditDiff | null
 
 export interface DisplayShape {
   thoughtHeadChars?: unknown
-  /** Counts what repeated edits of a file come to, for which their texts are needed. */
-  countLines?: CountLines
+  /** Tells what repeated edits of a file come to, for which their texts are needed. */
+  mergeEdits?: MergeEdits
 }
 
 /** Answers the share of each edit in what the turn has changed in its file so far; nothing for a first edit. */
-function createShares(countLines: CountLines) {
-  const files = new Map<unknown, { before: string | null; total: LineCounts }>()
+function createShares(mergeEdits: MergeEdits) {
+  const files = new Map<unknown, EditDiff>()
   return ({ toolArgs, failed, diff }: TraceTool): LineCounts | undefined => {
     const path = toolArgs?.filePath
-    if (!path || failed || diff?.afterText === undefined) return undefined
-    const file = files.get(path)
-    const before = file ? file.before : diff.created ? null : (diff.beforeText ?? null)
-    const total = file ? countLines(before, diff.afterText) : diff
-    files.set(path, { before, total })
-    return file && { added: total.added - file.total.added, removed: total.removed - file.total.removed }
+    if (!path || failed || !diff || (diff.lines ?? diff.afterText) === undefined) return undefined
+    const known = files.get(path)
+    const total = (known && mergeEdits([known, diff])) ?? diff
+    files.set(path, total)
+    return known && { added: total.added - known.added, removed: total.removed - known.removed }
   }
 }
 
@@ -52,8 +51,9 @@ export function trimToolForDisplay<T>(tool: T): { tool: T; trimmed: boolean } {
 
   const { diff } = shown
   if (isRecord(diff) && !diff.textTrimmed) {
-    if (diff.beforeText || diff.afterText) {
-      shown.diff = { ...diff, beforeText: '', afterText: '', textTrimmed: true }
+    const { lines, since: _since, ...rest } = diff
+    if (lines || diff.beforeText || diff.afterText) {
+      shown.diff = { ...rest, beforeText: '', afterText: '', textTrimmed: true }
       trimmed = true
     } else if ('beforeText' in diff || 'afterText' in diff) shown.diff = { ...diff }
   }
@@ -61,12 +61,12 @@ export function trimToolForDisplay<T>(tool: T): { tool: T; trimmed: boolean } {
 }
 
 /** The given row stays as it is. Whoever stores a trace again or judges by it needs the full row. */
-export function shapeTraceForDisplay<T>(row: T, { thoughtHeadChars, countLines }: DisplayShape = {}): T {
+export function shapeTraceForDisplay<T>(row: T, { thoughtHeadChars, mergeEdits }: DisplayShape = {}): T {
   if (!isRecord(row) || !Array.isArray(row.trace) || !row.trace.length) return row
   const headChars = Math.max(0, Math.floor(Number(thoughtHeadChars)) || 0)
   let truncatedThoughts = 0
   let trimmedFields = 0
-  const shareOf = countLines && createShares(countLines)
+  const shareOf = mergeEdits && createShares(mergeEdits)
 
   const trace = row.trace.map((entry: unknown) => {
     if (!isRecord(entry)) return entry

@@ -3,7 +3,7 @@
 import type { CoreParams } from '../../foundation/core-client/core-protocol.ts'
 import { shapeTraceForDisplay } from '../../foundation/messages/trace-display.ts'
 import { getAgentLimit } from '../../foundation/settings/agent-limits.ts'
-import { computeLineDiffStats } from '../../services/files/line-diff.ts'
+import { mergeEditDiffs, withChangedLines } from '../../services/files/changed-lines.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 
 export interface TraceShape {
@@ -20,7 +20,7 @@ export function createAgentHandlers({ requireCore, ctx }: Pick<RpcHandlerDeps, '
   function shaped<T>(row: T): T {
     return shapeTraceForDisplay(row, {
       thoughtHeadChars: getAgentLimit('traceDisplayThoughtHeadChars', ctx.userDataPath),
-      countLines: computeLineDiffStats,
+      mergeEdits: mergeEditDiffs,
     })
   }
 
@@ -59,7 +59,7 @@ export function createAgentHandlers({ requireCore, ctx }: Pick<RpcHandlerDeps, '
       requireCore(
         'agent.trace_save',
         only(
-          params,
+          { ...params, trace: withChangedLines(params.trace) },
           'runId',
           'sessionId',
           'messageId',

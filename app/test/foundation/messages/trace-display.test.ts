@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { shapeTraceForDisplay, trimToolForDisplay } from '../../../src/foundation/messages/trace-display.ts'
-import { computeLineDiffStats } from '../../../src/services/files/line-diff.ts'
+import { mergeEditDiffs, withChangedLines } from '../../../src/services/files/changed-lines.ts'
 
 const diff = { added: 1, beforeText: '', afterText: '' }
 
@@ -54,10 +54,12 @@ test('an edit of a file that was edited before tells what it adds to the change 
   })
   const row = (...tools: object[]) => ({ round: 1, thought: '', fullThought: '', tools })
   const trace = [row(edit('a', 'a\nw + h', 1, 0)), row({ name: 'grep' }, edit('a\nw + h', 'a\nw * h', 1, 1))]
-  const shown = shapeTraceForDisplay({ trace }, { countLines: computeLineDiffStats })
-  expect(shown.trace.flatMap(({ tools }) => tools)).toMatchObject([
-    { diff: expect.not.objectContaining({ share: expect.anything() }) },
-    { name: 'grep' },
-    { diff: { added: 1, removed: 1, share: { added: 0, removed: 0 } } },
-  ])
+  for (const stored of [trace, withChangedLines(trace)]) {
+    const shown = shapeTraceForDisplay({ trace: stored }, { mergeEdits: mergeEditDiffs })
+    expect(shown.trace.flatMap(({ tools }) => tools)).toMatchObject([
+      { diff: expect.not.objectContaining({ share: expect.anything() }) },
+      { name: 'grep' },
+      { diff: { added: 1, removed: 1, share: { added: 0, removed: 0 }, textTrimmed: true } },
+    ])
+  }
 })

@@ -9,11 +9,11 @@ import {
 import {
   canonicalArtifactPathFromTool,
   collectFileChanges,
-  mergeEditDiffs,
   resolveToolDiffBody,
 } from '../../../src/renderer/trace/tools/file-changes.ts'
 import { buildThinkingInlineDiffHtml } from '../../../src/renderer/trace/tools/inline-fold.ts'
 import { pathsMatch } from '../../../src/renderer/trace/tools/tool-args.ts'
+import { mergeEditDiffs } from '../../../src/services/files/changed-lines.ts'
 
 const diffOf = (fields: object) => compactDiffForTrace(fields)!
 const edit = (filePath: string, fields: Partial<TraceTool> = {}) => ({
@@ -85,7 +85,7 @@ test('the edits of a file come to its text before the first against that after t
     ...{ added: 1, removed: 0 },
   })
   const part = (afterSnippet: string) => ({ ...diffOf({ textTruncated: true, afterSnippet }), added: 2 })
-  expect(mergeEditDiffs([part('one'), part('two')])).toMatchObject({ added: 4, afterSnippet: 'one\n…\ntwo' })
+  expect(mergeEditDiffs([part('one'), part('two')])).toMatchObject({ added: 4, lines: ['-', '+one', 0, '-', '+two'] })
   const written = resolveToolDiffBody({ name: 'fs_write_file', toolArgs: { content: '{"content":"hi\\n"}' } })
   expect(written).toMatchObject({ afterText: 'hi\n', created: true, added: 1, removed: 0 })
 })

@@ -1,7 +1,8 @@
 // Finds the texts of a file's change where the session's record of the file has only its counts.
 
+import type { EditDiff } from '../../../foundation/messages/run-events.ts'
+import { mergeEditDiffs, textWithout } from '../../../services/files/changed-lines.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
-import { type EditDiff, mergeEditDiffs } from '../../trace/tools/file-changes.ts'
 import { hasDiffTexts, pickDiffDisplayText } from '../../trace/tools/trace-diff.ts'
 import { scheduleArtifactsUiRefresh } from '../files/refresh.ts'
 import { findSessionArtifact, type SessionArtifact, trackArtifact } from '../files/store/session-artifacts.ts'
@@ -32,8 +33,7 @@ export async function readFallbackArtifactText(path: string) {
   const pending = await readPendingFileText(path)
   if (pending) return { ...pending, source: 'worktree' as const }
   const diff = await readArtifactDiff(findSessionArtifact(path) ?? {})
-  const text = pickDiffDisplayText(diff ?? undefined, 'after')
-  return text
-    ? { text, source: 'trace' as const, truncated: diff?.afterText !== text || diff.textTruncated === true }
-    : null
+  const text = diff?.lines ? textWithout('-', diff.lines) : pickDiffDisplayText(diff ?? undefined, 'after')
+  const isWhole = diff?.lines ? diff.lines.every((line) => typeof line === 'string') : diff?.afterText === text
+  return text ? { text, source: 'trace' as const, truncated: !isWhole || diff?.textTruncated === true } : null
 }

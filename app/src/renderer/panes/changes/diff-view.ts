@@ -1,7 +1,8 @@
 // Draws one file's change in the side panel: as a unified diff, or as the whole text before and after.
 import type { TraceToolDiff } from '../../../foundation/messages/run-events.ts'
+import { changedLinesOf } from '../../../services/files/changed-lines.ts'
 import { buildLineDiffOps, type LineDiffOp } from '../../../services/files/line-diff.ts'
-import { diffNoteHtml, formatInlineUnifiedDiffHtml } from '../../trace/tools/diff-markup.ts'
+import { changedLinesHtml, diffNoteHtml } from '../../trace/tools/diff-markup.ts'
 import { pickDiffDisplayText } from '../../trace/tools/trace-diff.ts'
 import { t } from '../../ui/i18n.ts'
 import { inLazyBlocks } from '../../ui/lazy-blocks.ts'
@@ -17,22 +18,13 @@ export interface FileChange {
   diff: Partial<TraceToolDiff>
 }
 
-interface Drawing {
-  path: string
-  before: string
-  after: string
-}
-
-const drawings = new WeakMap<Element, Drawing>()
+const drawings = new WeakMap<Element, { path: string; text: string }>()
 
 /** A line of text in place of a diff. */
 export function showDiffNote(view: HTMLElement, text: string) {
   drawings.delete(view)
   setHtml(view, text && emptyLineHtml(text))
 }
-
-const unifiedHtml = ({ before, after }: Drawing) =>
-  html`<div class="changes-unified-diff changes-diff-pre agent-scroll">${formatInlineUnifiedDiffHtml(before, after)}</div>`
 
 /** The start and the end of a long text stay. Null stands where its middle was. */
 function trimDiffPreview(lines: readonly LineDiffOp[]): (LineDiffOp | null)[] {
@@ -65,7 +57,7 @@ function sideHtml(side: 'before' | 'after', text: string, lines: readonly LineDi
   return html`<section class="diff-side"><h3 data-i18n="${label}">${t(label)}</h3><div class="diff-side-text">${body}</div></section>`
 }
 
-function sidesHtml({ before, after }: Drawing): Html {
+function sidesHtml(before: string, after: string): Html {
   const ops = buildLineDiffOps(before || null, after)
   const without = (other: LineDiffOp['type']) => ops.filter(({ type }) => type !== other)
   return html`<div class="diff-sides">${sideHtml('before', before, without('add'))}${sideHtml('after', after, without('del'))}</div>`
@@ -87,16 +79,18 @@ function revealFirstChange(view: HTMLElement) {
 
 /** The same change again leaves the view alone, with its selection; a newer change of the same file keeps the place. */
 export function renderChangesPaneDiffPreview(view: HTMLElement, { path, diff }: FileChange) {
-  const drawing = { path, before: pickDiffDisplayText(diff, 'before'), after: pickDiffDisplayText(diff, 'after') }
-  const drawn = drawings.get(view)
-  if (drawn?.path === path && drawn.before === drawing.before && drawn.after === drawing.after) return
-  drawings.set(view, drawing)
   const isUnified = view.id === 'changes-file-view'
+  const lines = (isUnified && changedLinesOf(diff)) || []
+  const [before, after] = [pickDiffDisplayText(diff, 'before'), pickDiffDisplayText(diff, 'after')]
+  const text = isUnified ? lines.join('\n') : `${before}\0${after}`
+  const drawn = drawings.get(view)
+  if (drawn?.path === path && drawn.text === text) return
+  drawings.set(view, { path, text })
   const cutNote = diff.textTruncated && diffNoteHtml(t('diff_only_fragments'))
-  setHtml(
-    view,
-    html`<div class="artifacts-diff-shell">${cutNote}${isUnified ? unifiedHtml(drawing) : sidesHtml(drawing)}</div>`,
-  )
+  const body = isUnified
+    ? html`<div class="changes-unified-diff changes-diff-pre agent-scroll">${changedLinesHtml(lines)}</div>`
+    : sidesHtml(before, after)
+  setHtml(view, html`<div class="artifacts-diff-shell">${cutNote}${body}</div>`)
   if (!isUnified) revealFirstChange(view)
   else if (drawn?.path !== path) view.scrollTop = 0
 }

@@ -1,7 +1,8 @@
 // What an edit row tells of its file: the path, the texts and the counts. Live, stored and old rows keep them in different places.
 import { fieldsOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
-import type { LineCounts, TraceTool, TraceToolDiff } from '../../../foundation/messages/run-events.ts'
+import type { EditDiff, LineCounts, TraceTool, TraceToolDiff } from '../../../foundation/messages/run-events.ts'
 import { isLocalPathRef } from '../../../foundation/workspace/host-local.ts'
+import { mergeEditDiffs } from '../../../services/files/changed-lines.ts'
 import { computeLineDiffStats } from '../../../services/files/line-diff.ts'
 import {
   barePath,
@@ -14,9 +15,6 @@ import {
   resolveToolArgsFromTrace,
 } from './tool-args.ts'
 import { pickDiffDisplayText, toolDiffHasBody } from './trace-diff.ts'
-
-/** Some rows tell only their counts. */
-export type EditDiff = LineCounts & Partial<TraceToolDiff>
 
 export interface TraceFileChange {
   path: string
@@ -72,6 +70,7 @@ export function resolveToolDiffBody(tool: TraceTool): TraceToolDiff | null {
   if (!isEditToolName(tool.name)) return null
   const reported: Partial<TraceToolDiff> = fieldsOf(fieldsOf(tool.result).diff)
   const diff = { ...reported, ...tool.diff, ...countsOf(reported) }
+  if (diff.lines) return diff as TraceToolDiff
   const before = pickDiffDisplayText(diff, 'before')
   const after = pickDiffDisplayText(diff, 'after') || writtenContent(tool)
   if (!after && !toolDiffHasBody(diff)) return null
@@ -89,27 +88,6 @@ export function resolveToolDiffBody(tool: TraceTool): TraceToolDiff | null {
 export function diffOfEdit(tool: TraceTool): EditDiff | null {
   const body = resolveToolDiffBody(tool)
   return toolDiffHasBody(body) ? body : (countsOf(tool.diff) ?? countsInSummary(tool.summary))
-}
-
-const sumOf = (edits: readonly EditDiff[], side: keyof LineCounts) =>
-  edits.reduce((sum, edit) => sum + (edit.share ?? edit)[side], 0)
-
-/** What the edits of one file come to: its text before the first against that after the last. */
-export function mergeEditDiffs(edits: readonly EditDiff[]): EditDiff | null {
-  const [first, last] = [edits[0], edits.at(-1)]
-  if (!first || !last || edits.length === 1) return first ?? null
-  const created = first.created === true
-  const counts = { created, added: sumOf(edits, 'added'), removed: sumOf(edits, 'removed') }
-  if (edits.some(({ textTrimmed }) => textTrimmed))
-    return { ...counts, beforeText: '', afterText: '', textTrimmed: true }
-
-  const [beforeText, afterText] = [created ? '' : first.beforeText, last.afterText]
-  if (beforeText !== undefined && afterText !== undefined && !edits.some(({ textTruncated }) => textTruncated))
-    return { created, beforeText, afterText, ...computeLineDiffStats(created ? null : beforeText, afterText) }
-  // Of a large file there are only the changed places.
-  const placesOf = (side: 'before' | 'after') =>
-    edits.flatMap((edit) => pickDiffDisplayText(edit, side) || []).join('\n…\n') || undefined
-  return { ...counts, textTruncated: true, beforeSnippet: placesOf('before'), afterSnippet: placesOf('after') }
 }
 
 /** Where a file was first edited, with what all its edits come to. */

@@ -1,11 +1,12 @@
 // What is folded into a tool line: the diff of an edit, the output of a command. It is drawn when it is first opened.
 import type { TraceTool, TraceToolDiff } from '../../../foundation/messages/run-events.ts'
+import { changedLinesOf } from '../../../services/files/changed-lines.ts'
 import { openArtifactFileAtLine } from '../../panes/files/open-file.ts'
 import { t } from '../../ui/i18n.ts'
 import { type Html, html, setHtml } from '../../ui/markup.ts'
 import { createFold, newElement, setLabel } from '../elements.ts'
-import { diffNoteHtml, formatInlineUnifiedDiffHtml } from './diff-markup.ts'
-import { hasDiffTexts, pickDiffDisplayText } from './trace-diff.ts'
+import { changedLinesHtml, diffNoteHtml } from './diff-markup.ts'
+import { hasDiffTexts } from './trace-diff.ts'
 
 interface InlineFoldOptions {
   /** Begins the names of its labels. */
@@ -18,7 +19,7 @@ interface InlineFoldOptions {
 }
 
 export const buildThinkingInlineDiffHtml = (diff: Partial<TraceToolDiff>): Html =>
-  formatInlineUnifiedDiffHtml(pickDiffDisplayText(diff, 'before'), pickDiffDisplayText(diff, 'after'))
+  changedLinesHtml(changedLinesOf(diff) ?? [])
 
 function createInlineFold(tool: TraceTool, { kind, open = false, draw, readWhole }: InlineFoldOptions) {
   const body = newElement('div', 'msg-tool-inline-diff-body')

@@ -5,7 +5,10 @@ import type { TraceToolDiff } from '../../../foundation/messages/run-events.ts'
 /** An empty text counts: that is how a replayed row says that there is one to fetch. */
 export function toolDiffHasBody(diff: Partial<TraceToolDiff> | null | undefined): boolean {
   if (!diff) return false
-  return Boolean(diff.created) || [diff.beforeText, diff.afterText, diff.beforeSnippet, diff.afterSnippet].some(isGiven)
+  return (
+    Boolean(diff.created) ||
+    [diff.lines, diff.beforeText, diff.afterText, diff.beforeSnippet, diff.afterSnippet].some(isGiven)
+  )
 }
 
 /** False also for a diff of a replayed trace, whose texts lie in the store. */

@@ -63,7 +63,7 @@ test("a background run fills its own session's record, mapped into its own works
 
   expect(getArtifactBucket('far')).toMatchObject({
     sessionArtifacts: [
-      { path: '/home/dev/proj/a.md', diff: { added: 4, afterSnippet: 'one' } },
+      { path: '/home/dev/proj/a.md', diff: { added: 4, lines: ['+one'] } },
       { path: '/home/dev/proj/shot.PNG', diff: null },
       { path: 'local:/etc/own.md' },
     ],

@@ -1,8 +1,10 @@
 // Per session: the files that the agent wrote or showed, the changes of its last round, and the selected file.
 // It lives as long as the page. The durable source is the stored traces, which are read again with the chat.
+import type { EditDiff } from '../../../../foundation/messages/run-events.ts'
+import { mergeEditDiffs } from '../../../../services/files/changed-lines.ts'
 import { currentSessionId } from '../../../sessions/chat-state.ts'
 import { resolveSessionWorkspacePathSync } from '../../../sessions/session-workspace.ts'
-import { type EditDiff, mergeEditDiffs, type TraceFileChange } from '../../../trace/tools/file-changes.ts'
+import type { TraceFileChange } from '../../../trace/tools/file-changes.ts'
 import { hasDiffTexts } from '../../../trace/tools/trace-diff.ts'
 import { artifactPathsMatch, resolveArtifactPathInWorkspace, workspacePlaceOf } from '../workspace-mapping.ts'
 
