@@ -15,10 +15,8 @@ const FILE_CHANGED = 'FILE_CHANGED_MEANWHILE'
 const QUIET_ATTEMPTS = 5
 
 /** Equal for as long as nobody writes the file or puts another one there. */
-export function fileState(path: string): string {
-  const info = statSync(path, { throwIfNoEntry: false })
-  return info ? `${info.ino}:${info.size}:${info.mtimeMs}` : ''
-}
+export const fileStateOf = (info?: Stats) => (info ? `${info.ino}:${info.size}:${info.mtimeMs}` : '')
+export const fileState = (path: string) => fileStateOf(statSync(path, { throwIfNoEntry: false }))
 
 /** Reads and writes again when the user has saved the file in between. */
 export async function whileFileIsQuiet<T>(readAndWrite: () => Promise<T>): Promise<T> {

@@ -1,10 +1,10 @@
 // Programs that a repository's own configuration names. A folder may come from anybody, so looking into it must not run
 // them. What the user has configured for all repositories stays, and so do the filters of two well-known tools.
 import { execFile } from 'node:child_process'
-import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
+import { fileState } from '../files/file-replace.ts'
 import { findGitDir } from './remote-url.ts'
 
 /** Filters of files, and all that runs when git fetches a missing object of a partial clone by itself. */
@@ -45,8 +45,7 @@ export function withoutForeignPrograms(root: string, env: NodeJS.ProcessEnv): Pr
 
 function configStamp(root: string) {
   const gitDir = findGitDir(root)
-  const facts = gitDir && statSync(join(gitDir, 'config'), { throwIfNoEntry: false })
-  return facts ? `${facts.ino}:${facts.mtimeMs}:${facts.size}` : ''
+  return gitDir ? fileState(join(gitDir, 'config')) : ''
 }
 
 async function lookUp(root: string, env: NodeJS.ProcessEnv): Promise<WithoutPrograms> {

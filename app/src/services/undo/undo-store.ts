@@ -1,12 +1,13 @@
 // The undo records of each session on disk: one small metadata file, and each content once in a file named by its hash.
 import { createHash } from 'node:crypto'
-import { readFileSync, renameSync, type Stats, statSync } from 'node:fs'
+import { readFileSync, renameSync, type Stats } from 'node:fs'
 import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join, relative, resolve, sep } from 'node:path'
 import { retryWhileInUse } from '../../foundation/base/file-in-use.ts'
 import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { isRecord } from '../../foundation/base/unknown-value.ts'
 import { UNDO_DIR } from '../../foundation/home/user-data-dir.ts'
+import { fileState, fileStateOf } from '../files/file-replace.ts'
 import { enforceContentBudget } from './content-budget.ts'
 import type { SessionUndoState, TurnUndoRecord, UndoBatch, UndoFileEntry, UndoFiles } from './turn-undo.ts'
 import { OWNER_ONLY } from './undo-disk.ts'
@@ -87,7 +88,7 @@ export function createTurnUndoStore(userDataPath: string) {
     if (!id) return null
     const writes = writesOf(id)
     if (writes.deletions) return null // the files are about to go
-    writes.version = versionOf(statSync(metaFile(id), { throwIfNoEntry: false }))
+    writes.version = fileState(metaFile(id))
     const stored = readJsonFile(metaFile(id))
     if (!isRecord(stored)) return null
     const blobs = new Map<string, string | null>()
@@ -107,7 +108,7 @@ export function createTurnUndoStore(userDataPath: string) {
     const id = sessionId.trim()
     const writes = sessions.get(id)
     if (!writes || writes.queued || writes.timer) return false
-    return versionOf(statSync(metaFile(id), { throwIfNoEntry: false })) !== writes.version
+    return fileState(metaFile(id)) !== writes.version
   }
 
   function enqueue<T>(writes: SessionWrites, work: () => Promise<T>): Promise<T> {
@@ -141,7 +142,7 @@ export function createTurnUndoStore(userDataPath: string) {
     if (missing.length) await mkdir(blobs, { recursive: true, mode: OWNER_ONLY })
     for (const [text, ref] of missing) await replaceFile(join(blobs, ref), text)
     await replaceFile(metaFile(id), JSON.stringify(stored), (info) => {
-      writes.version = versionOf(info)
+      writes.version = fileStateOf(info)
     })
     for (const name of present) if (!needed.has(name)) await rm(join(blobs, name), { force: true }).catch(() => {}) // the next save tries again
   }
@@ -227,7 +228,6 @@ export function isAsideFolder(dataFolder: string, path: string): boolean {
 }
 
 const fileNameOf = (id: string) => id.replace(/[^A-Za-z0-9._-]+/g, '_').slice(0, NAME_MAX_CHARS)
-const versionOf = (info?: Stats) => (info ? `${info.ino}:${info.size}:${info.mtimeMs}` : '')
 const refOf = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, REF_HEX_LEN)
 
 async function replaceFile(path: string, text: string, onReplace?: (info: Stats) => void) {
