@@ -6,6 +6,8 @@ import { createMethods } from './methods.ts'
 
 /** The host kills the core 5 s after asking it to end. */
 const LAST_REQUESTS_MS = 3000
+/** The host may have been told to end by the same signal, and has its last words stored before it hangs up. */
+const LAST_WORDS_MS = 4000
 
 const log = (line: string) => void process.stderr.write(`${line}\n`)
 
@@ -45,6 +47,6 @@ process.stdin.on('data', createLineSplitter(receive))
 process.stdin.on('end', end) // the host is gone
 process.stdout.on('error', end)
 process.stderr.on('error', () => {}) // nobody reads the log any more
-process.on('SIGTERM', end)
+process.on('SIGTERM', () => setTimeout(end, LAST_WORDS_MS))
 // A Ctrl+C in the terminal, and its end, reach the whole process group; the host decides what they stop.
 for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {})
