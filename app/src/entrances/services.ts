@@ -8,6 +8,7 @@ import { setLoopRunnerLog } from '../agent/run/loop-runner.ts'
 import { setMutateQueueLog } from '../agent/tool-calls/mutate-queue.ts'
 import { createMainToolBridge } from '../agent/tool-calls/tool-bridge-main.ts'
 import type { MainTurnContext } from '../agent/turn/main-turn.ts'
+import { shareSessionsOf } from '../agent/turn/session-turns.ts'
 import { restrictAccess } from '../foundation/base/restrict-access.ts'
 import { messageOf } from '../foundation/base/unknown-value.ts'
 import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
@@ -51,6 +52,7 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
   restrictAccess(userData, 0o700) // it holds every conversation, and the gateway's socket
   setLoopRunnerLog(log.warn)
   setMutateQueueLog(log.warn)
+  shareSessionsOf(userData)
   setModelSettingsEncryptor(secretStorage) // before anything that reads the model settings
 
   // Before the gateway, which leaves out roots that don't exist.

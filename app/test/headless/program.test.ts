@@ -158,6 +158,22 @@ test('events for scripts, and a session that goes on', async ({ expect }) => {
   for (const words of ['答案是什么？', '四十二', '确定吗？']) expect(asked).toContain(words)
 })
 
+test('two programs take turns in one session, and a killed one leaves it free', async ({ expect }) => {
+  const user = await startUser([{ text: 'one' }, { text: 'begun', holdEnd: new Promise(() => {}) }, { text: 'three' }])
+  const { out } = await user.run(['run', '--json', 'first'])
+  const { sessionId } = JSON.parse(out.trimEnd().split('\n').at(-1)!)
+  const killed = user.start(['run', 'second', '--session', sessionId])
+  await user.service.received(2)
+  const waiting = user.start(['run', 'third', '--session', sessionId])
+  await new Promise<void>((said) => {
+    waiting.child.stderr.on('data', (text) => String(text).includes('会话正由另一个程序运行') && said())
+  })
+  expect(user.service.requests).toHaveLength(2)
+  killed.child.kill('SIGKILL')
+  expect(await waiting.ended).toMatchObject({ out: 'three\n', code: 0 })
+  expect(JSON.stringify(user.service.requests[2]!.body.messages)).toContain('second')
+})
+
 test('the exit code tells what was wrong, in words that fit', async ({ expect }) => {
   const keyless = await startUser([], { apiKey: '' })
   const modelless = await startUser([], { textModel: '', route: 'x' })
@@ -252,14 +268,16 @@ test('serve answers on its socket until it is told to end', async ({ expect }) =
 
 const LONG_COMMAND = call('host_exec', { command: 'echo $$ > pid; trap "" TERM; while :; do sleep 0.2; done' })
 
-test.for<NodeJS.Signals>(['SIGINT', 'SIGHUP'])(
-  '%s ends the turn with its commands, and then the process as usual',
+test.for<NodeJS.Signals>(['SIGINT', 'SIGHUP', 'SIGTERM'])(
+  '%s to the whole group ends the turn with its commands, notes that, and then ends the process as usual',
   async (signal, { expect }) => {
     const user = await startUser([{ toolCalls: [LONG_COMMAND, LONG_COMMAND] }, { text: 'too late' }])
-    const { child, ended } = user.start(['run', 'wait'])
+    const { child, ended } = user.start(['run', 'wait'], {}, ['setsid', PROGRAM])
     const pid = await pidIn(user.file('pid'))
-    child.kill(signal)
-    expect(await ended).toMatchObject({ out: '\n', code: signal })
+    process.kill(-child.pid!, signal)
+    const { log, ...end } = await ended
+    expect(end).toEqual({ out: '\n', code: signal })
+    expect(log).not.toContain('落库失败')
     expect(isPidAlive(pid)).toBe(false)
     expect(user.service.requests).toHaveLength(1)
   },

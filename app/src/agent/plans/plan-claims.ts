@@ -1,9 +1,9 @@
 // What keeps a plan from running twice, whichever processes share the data directory and whatever their clocks do.
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
 import { tryFileLock } from '../../foundation/base/file-lock.ts'
+import { fileNameOf } from '../../foundation/base/file-name.ts'
 import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { listOf } from '../../foundation/base/unknown-value.ts'
-import { planFileName } from './plan-record.ts'
 import { planLockPath } from './plans-file.ts'
 import { toWallClock } from './recurrence.ts'
 
@@ -15,14 +15,14 @@ export type PlanClaims = ReturnType<typeof createPlanClaims>
 export function createPlanClaims(userData: string) {
   return {
     /** The sole right to run the plan, until it is released or this process ends. Null while it runs anywhere. */
-    hold: (planId: string) => tryFileLock(planLockPath(userData, `run-${planFileName(planId)}`)),
+    hold: (planId: string) => tryFileLock(planLockPath(userData, `run-${fileNameOf(planId)}`)),
 
     /**
      * For whoever holds the plan; false for an occurrence that has had its run. They are listed one by one: with only the
      * newest, a clock that was once far ahead would silence the plan until then.
      */
     takeOccurrence(planId: string, at: number): boolean {
-      const path = planLockPath(userData, `fired-${planFileName(planId)}.json`)
+      const path = planLockPath(userData, `fired-${fileNameOf(planId)}.json`)
       const fired = listOf(readJsonFile(path))
       const occurrence = toWallClock(at)
       if (fired.includes(occurrence)) return false

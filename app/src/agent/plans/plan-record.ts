@@ -127,10 +127,6 @@ export function assertStorable(plan: PlanRecord) {
   assertRunnableChecks(plan.goal)
 }
 
-/** A plan's id as the name of a file: it may have come from outside. */
-export const planFileName = (planId: string) =>
-  planId.replace(/[^\w-]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`)
-
 /** 2024/1/5 08:03:09 */
 export const planTimeText = (at: Date) => at.toLocaleString('zh-CN', { hourCycle: 'h23' })
 

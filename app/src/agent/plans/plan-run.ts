@@ -1,5 +1,6 @@
 // The agent's work in one run of a plan. The turns of the plan's session are written by the caller.
 import { join } from 'node:path'
+import { fileNameOf } from '../../foundation/base/file-name.ts'
 import { fieldsOf, isGiven } from '../../foundation/base/unknown-value.ts'
 import { getRotatingLog } from '../../foundation/logs/rotating-log.ts'
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
@@ -13,7 +14,7 @@ import {
 import { playTurn, type TurnContext } from '../turn/play-turn.ts'
 import { CORE_BUILD_COMMAND, resolveTurnModel } from '../turn/turn-model.ts'
 import { buildPlanSystemMessage } from './plan-prompt.ts'
-import { type PlanRecord, type PlanRunResult, planFileName, planTimeText } from './plan-record.ts'
+import { type PlanRecord, type PlanRunResult, planTimeText } from './plan-record.ts'
 
 const DIGEST_ROUNDS = 6
 const DIGEST_THOUGHT_CHARS = 200
@@ -60,7 +61,7 @@ function summaryOf(answer: string, trace: readonly TraceEntry[]) {
 }
 
 function appendPlanLog(userData: string, { id, name }: PlanRecord, text: string) {
-  const log = getRotatingLog(join(userData, 'plans-logs', `${planFileName(id)}.md`))
+  const log = getRotatingLog(join(userData, 'plans-logs', `${fileNameOf(id)}.md`))
   log?.write(`\n\n---\n## ${planTimeText(new Date())} · ${name}\n\n${text}`)
 }
 

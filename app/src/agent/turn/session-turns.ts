@@ -1,6 +1,13 @@
 // One session runs one turn at a time, wherever its messages come from. Later ones wait here, in the order of their coming.
+// Other programs on the same data directory have turns too: a lock between the processes settles whose session it is.
 
+import { join } from 'node:path'
+import { tryFileLock } from '../../foundation/base/file-lock.ts'
+import { fileNameOf } from '../../foundation/base/file-name.ts'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { createAbortError } from '../../foundation/llm/llm-reconnect-retry.ts'
+
+const LOCK_POLL_MS = 200
 
 /** Who a turn works for. The user is told, also when the turn asks for consent. */
 export interface TurnAsker {
@@ -25,9 +32,45 @@ interface Turn extends TurnClaim {
   isRunning: boolean
 }
 
-const turnsBySession = new Map<string, Turn[]>()
+interface Session {
+  turns: Turn[]
+  /** While it is this process's. */
+  unlock?: (() => void) | null
+  poll?: NodeJS.Timeout
+}
 
-function startWhoMay(turns: Turn[]) {
+const sessions = new Map<string, Session>()
+let lockFolder: string | undefined
+
+/** Called once, at the start. */
+export function shareSessionsOf(userData: string) {
+  lockFolder = join(userData, 'session-locks')
+}
+
+function lockSession(sessionId: string) {
+  if (!lockFolder) return () => {}
+  try {
+    return tryFileLock(join(lockFolder, fileNameOf(sessionId)))
+  } catch (error) {
+    console.warn(`[turn] 会话锁不可用，按独占处理：${messageOf(error)}`) // on a full disk, say: the turn itself tells the user
+    return () => {}
+  }
+}
+
+function startWhoMay(sessionId: string, session: Session) {
+  const { turns } = session
+  clearTimeout(session.poll)
+  if (!turns.length) {
+    session.unlock?.()
+    sessions.delete(sessionId)
+    return
+  }
+  session.unlock ??= lockSession(sessionId)
+  if (!session.unlock) {
+    if (!session.poll) console.warn(`[turn] 会话正由另一个程序运行，等它结束后继续：${sessionId}`)
+    session.poll = setTimeout(startWhoMay, LOCK_POLL_MS, sessionId, session)
+    return
+  }
   const leader = turns.find(({ isRunning }) => isRunning) ?? turns[0] // one that came later may outlast the first of its group
   for (const turn of [...turns]) {
     if (turn.isRunning || (turn !== leader && (!turn.group || turn.group !== leader?.group))) continue
@@ -39,17 +82,16 @@ function startWhoMay(turns: Turn[]) {
 /** Dispose of the answer to end the turn, whether it has begun or not. */
 export function claimSessionTurn(sessionId: string, claim: TurnClaim): Disposable {
   const turn: Turn = { ...claim, isRunning: false }
-  const turns = turnsBySession.get(sessionId) ?? []
-  turnsBySession.set(sessionId, turns)
+  const session = sessions.getOrInsertComputed(sessionId, (): Session => ({ turns: [] }))
+  const { turns } = session
   turns.push(turn)
-  startWhoMay(turns)
+  startWhoMay(sessionId, session)
   return {
     [Symbol.dispose]() {
       const at = turns.indexOf(turn)
       if (at < 0) return
       turns.splice(at, 1)
-      if (turns.length) startWhoMay(turns)
-      else turnsBySession.delete(sessionId)
+      startWhoMay(sessionId, session)
     },
   }
 }
@@ -75,7 +117,7 @@ export async function takeSessionTurn(
   }
 }
 
-const runningTurn = (sessionId: string) => turnsBySession.get(sessionId)?.find(({ isRunning }) => isRunning)
+const runningTurn = (sessionId: string) => sessions.get(sessionId)?.turns.find(({ isRunning }) => isRunning)
 
 export const askerOf = (sessionId: string): TurnAsker | undefined => runningTurn(sessionId)?.asker
 
