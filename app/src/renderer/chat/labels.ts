@@ -161,7 +161,16 @@ export const CHAT_LABELS = {
     'The stored messages could not be deleted; please try again later',
   ],
   withdraw_files_kept: ['文件未撤回', 'The files were not restored'],
-  withdraw_files_kept_body: ['%s消息和文件改动都保留。', '%s The messages and the changes to files remain.'],
+  withdraw_files_kept_body: ['消息已经撤回，文件改动仍保留。', 'The messages are gone; the changes to files remain.'],
+  withdraw_messages_only: [
+    '没能撤回文件：%s\n\n只撤回消息，让文件保持现状吗？',
+    'The files could not be taken back: %s\n\nTake back only the messages, and leave the files as they are?',
+  ],
+  withdraw_not_now: ['现在不能撤回', 'Not now'],
+  withdraw_session_taken: [
+    '另一个窗口、手机或频道发来的任务正在这个对话里运行，等它结束再撤回。',
+    'A task from another window, a phone or a channel is at work in this conversation. Take the turn back once it has ended.',
+  ],
   withdraw_no_record: [
     '没找到这一轮的撤回记录（更早的会话可能没有）。',
     'This turn has no undo record (older conversations may have none).',
@@ -176,8 +185,8 @@ export const CHAT_LABELS = {
   withdraw_restoring_body: ['撤回已在后台进行，请稍候…', 'This goes on in the background…'],
   withdraw_restore_failed: ['文件恢复失败', 'Could not restore the files'],
   withdraw_try_again: [
-    '%s。消息保留着：排除原因后再点一次撤回。',
-    '%s. The messages stay: remove the cause, then take the turn back again.',
+    '%s。排除原因后可以再点一次撤回。',
+    '%s. You can remove the cause, and then take the turn back again.',
   ],
   withdraw_cut: [
     '「%s」的撤回在程序退出时中断，部分文件还没恢复。打开这个对话，再点一次撤回即可做完。',

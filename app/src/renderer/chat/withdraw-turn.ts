@@ -1,7 +1,9 @@
 // Takes back the last turn: first its files, and once they are as before, its messages in the ledger and in the view.
 
+import { getToolByName } from '../../agent/catalog/tool-catalog.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
+import type { TraceTool } from '../../foundation/messages/run-events.ts'
 import type { GatewayResult } from '../../gateway/methods.ts'
 import { type ComposerContent, readComposerContent, setComposerContent } from '../composer/composer-text.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
@@ -25,10 +27,12 @@ import { clearAgentContinueState, getAgentContinueState } from '../turn/continue
 import { tryDetectResumeCheckpoint } from '../turn/planner/resume-checkpoint.ts'
 import { replyBeingStored } from '../turn/records/ended-turn.ts'
 import { closeStaleAgentRunForSession } from '../turn/records/run-records.ts'
-import { prepareTurnForWithdraw, rollbackTurnFiles } from '../turn/records/turn-undo.ts'
+import { readAgentTraceRecord } from '../turn/records/trace-read-cache.ts'
+import { leaveTurnFiles, prepareTurnForWithdraw, rollbackTurnFiles } from '../turn/records/turn-undo.ts'
+import { releaseTurn, takeIdleSession } from '../turn/reserve-turn.ts'
 import type { SendTurnState } from '../turn/turn-state.ts'
-import { alertDialog } from '../ui/dialogs.ts'
-import { type LabelKey, t } from '../ui/i18n.ts'
+import { alertDialog, confirmDialog } from '../ui/dialogs.ts'
+import { type LabelKey, shownReport, t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import { canWithdrawUserTurn, resolveUserFooterMeta, undoTurnIdOf } from './bubbles/turn-facts.ts'
 import { focusChatInput } from './focus-input.ts'
@@ -53,12 +57,19 @@ export async function withdrawUserTurn(msgIndex: number) {
 
   withdrawingSessions.add(sessionId)
   syncComposerForActiveSession()
+  let place: string | null = null
   try {
+    place = await takeIdleSession(sessionId)
+    if (!place) return showAgentToast(t('withdraw_not_now'), t('withdraw_session_taken'), { variant: 'info' })
     await replyBeingStored(sessionId) // right after a stop the reply has no id yet, and would stay behind
     // The messages tell of the files: they go only once the files are back, and the button with them.
     const undoTurnIds = undoTurnIdsOf(removed, pausedTurn)
     const hasWorked = undoTurnIds.length > 0 || removed.some(hasTrace)
-    if (hasWorked && !(await restoreFiles(sessionId, undoTurnIds))) return
+    const obstacle = hasWorked ? await restoreFiles(sessionId, undoTurnIds) : ''
+    if (obstacle) {
+      if (!(await mayLeaveFiles(removed, obstacle))) return
+      for (const undoTurnId of undoTurnIds) await leaveTurnFiles(undoTurnId, sessionId)
+    }
     clearAgentContinueState(sessionId)
     pausedTurn?.notifyAgentServiceDone({ status: 'stopped', trace: [] })
     await closeStaleAgentRunForSession(sessionId) // or the next visit would take what is gone for cut off
@@ -75,6 +86,7 @@ export async function withdrawUserTurn(msgIndex: number) {
     console.error('withdraw failed', error)
     showAgentToast(t('withdraw_restore_failed'), messageOf(error), { variant: 'error' })
   } finally {
+    if (place) releaseTurn(place)
     withdrawingSessions.delete(sessionId)
     syncComposerForActiveSession()
   }
@@ -122,11 +134,6 @@ async function deleteFromLedger(sessionId: string, removed: readonly ViewMessage
   }
 }
 
-function reportFilesKept(reason = '') {
-  const body = t('withdraw_files_kept_body', t(REASON_LABELS[reason] ?? 'withdraw_no_record'))
-  showAgentToast(t('withdraw_files_kept'), body, { variant: 'info', duration: LONG_TOAST_MS })
-}
-
 /** Otherwise the turn has failed before it could do anything. */
 const hasTrace = ({ transientTrace, content }: ViewMessage) =>
   Boolean(transientTrace?.length || unpackMessageMeta(content).meta?.traceRunId)
@@ -137,37 +144,56 @@ function undoTurnIdsOf(removed: readonly ViewMessage[], pausedTurn?: SendTurnSta
   return [...new Set(ids.reverse())].filter((id) => id !== undefined)
 }
 
-/** Whether the files are as before the turn. */
-async function restoreFiles(sessionId: string, undoTurnIds: readonly string[]): Promise<boolean> {
+/** Whether only the messages go. Nobody is asked about a turn that has changed nothing. */
+async function mayLeaveFiles(removed: readonly ViewMessage[], obstacle: string): Promise<boolean> {
+  const changes = await Promise.all(removed.map(mayHaveChangedFiles))
+  if (!changes.includes(true)) return true
+  if (!(await confirmDialog(t('withdraw_messages_only', obstacle)))) return false
+  showAgentToast(t('withdraw_files_kept'), t('withdraw_files_kept_body'), { variant: 'info', duration: LONG_TOAST_MS })
+  return true
+}
+
+/** So it may when its trace is gone, or it called what the program does not know. */
+async function mayHaveChangedFiles({ transientTrace, content }: ViewMessage): Promise<boolean> {
+  const runId = unpackMessageMeta(content).meta?.traceRunId
+  const stored = !transientTrace?.length && runId ? await readAgentTraceRecord(runId) : { trace: transientTrace ?? [] }
+  const onlyReads = ({ name }: TraceTool) => getToolByName(name)?.facts.changes === 'nothing'
+  return !stored?.trace.every(({ isolated, tools }) => !isolated && tools.every(onlyReads))
+}
+
+/** Answers why the files are not as before the turn; empty when they are. */
+async function restoreFiles(sessionId: string, undoTurnIds: readonly string[]): Promise<string> {
   const rollbacks: GatewayResult<'undo.rollback'>[] = []
-  let failure = ''
-  let refusal = undoTurnIds.length ? '' : 'no-record'
-  showAgentToast(t('withdraw_restoring'), t('withdraw_restoring_body'), { variant: 'info', duration: 4000 })
+  let obstacle = undoTurnIds.length ? '' : t('withdraw_no_record')
   for (const undoTurnId of undoTurnIds) {
     const { canRollbackFiles, reason } = await prepareTurnForWithdraw(undoTurnId, sessionId)
     if (reason === 'already-rolled-back') continue // by an attempt that failed later
-    if (!canRollbackFiles) refusal = reason
+    if (!canRollbackFiles) obstacle = t(REASON_LABELS[reason] ?? 'withdraw_no_record')
     else {
+      showAgentToast(t('withdraw_restoring'), t('withdraw_restoring_body'), { variant: 'info', duration: 4000 })
       const result = await rollbackTurnFiles(undoTurnId, sessionId, resolveSessionWorkspacePathSync(sessionId))
       if (!('error' in result)) rollbacks.push(result)
-      if (!result.ok) failure = 'error' in result ? result.error : result.errors[0]?.error || t('withdraw_some_failed')
+      if (!result.ok) {
+        const failure = 'error' in result ? result.error : result.errors[0]?.error
+        obstacle = t('withdraw_try_again', failure ? shownReport(failure) : t('withdraw_some_failed'))
+      }
     }
-    if (refusal || failure) break
+    if (obstacle) break
   }
   if (sessionId === currentSessionId) invalidateWorkspaceArtifacts()
-  if (refusal) reportFilesKept(refusal)
-  if (failure) showAgentToast(t('withdraw_restore_failed'), t('withdraw_try_again', failure), { variant: 'error' })
-  reportRollbacks(rollbacks)
-  return !refusal && !failure
+  const isRead = reportRollbacks(rollbacks)
+  if (obstacle) await isRead // the question that follows would hide it
+  return obstacle
 }
 
-function reportRollbacks(rollbacks: readonly GatewayResult<'undo.rollback'>[]) {
+/** Settles once the user has closed what has to be read. */
+async function reportRollbacks(rollbacks: readonly GatewayResult<'undo.rollback'>[]) {
   const restored = rollbacks.reduce((sum, rollback) => sum + (rollback.ok ? rollback.restored : 0), 0)
   if (restored) showAgentToast(t('withdraw_restored'), t('withdraw_restored_body', restored), { variant: 'success' })
   for (const { notice, warning, places, remarks } of rollbacks) {
     if (notice) showAgentToast(t('withdraw_commits_reverted'), notice, { variant: 'success', duration: LONG_TOAST_MS })
     // A toast is cut short and goes by, and the user needs the place.
-    if (places.length) void showSetAside(places, remarks)
+    if (places.length) await showSetAside(places, remarks)
     else if (warning) showAgentToast(t('withdraw_partly'), warning, { variant: 'info', duration: LONG_TOAST_MS })
   }
 }

@@ -67,7 +67,8 @@ test('a withdrawal takes back the files of every turn that the goal added to the
   await page.hover('.msg-turn')
   await page.click('[data-action=withdraw]')
   await page.getByText('已恢复 3 个文件').waitFor()
-  expect([written(), await questions(page), await answers(page)]).toEqual([[], [], []])
+  expect(written()).toEqual([])
+  await until(async () => [await questions(page), await answers(page)]).toEqual([[], []])
 })
 
 test('a turn of a goal that a reload cut off is closed with its thinking', async () => {

@@ -44,6 +44,14 @@ const press = (page: Page, selector: string, nth = -1) =>
     found.at(${nth} % found.length)?.click()
   }`)
 
+/** Answers the question whose turn is taken back: a reload may come before its text is in the composer again. */
+const pressWithdraw = (page: Page): Promise<string> =>
+  page.evaluate(`{
+    const button = [...document.querySelectorAll('[data-action=withdraw]')].at(-1)
+    button?.click()
+    button?.closest('.msg-turn').querySelector('.msg.user').innerText ?? ''
+  }`)
+
 const submit = (page: Page, text: string): Promise<{ sessionId: string; before: string }> =>
   page.evaluate(`{
     const input = document.getElementById('chat-input')
@@ -95,9 +103,9 @@ for (const seed of SEEDS)
       switch: () => press(page, '.history-item-main', choose([0, 1, 2, 3])),
       newChat: () => press(page, '#chat-new'),
       async withdraw() {
-        excuse(await page.inputValue('#chat-input'))
-        await press(page, '[data-action=withdraw]')
-        excuse(await page.inputValue('#chat-input'))
+        const question = await pressWithdraw(page)
+        excuse(question)
+        story.push(`(${question})`)
       },
       async reload() {
         const askedSoFar = new Set(model.requests.flatMap((request) => marksIn(textOfRequest(request))))

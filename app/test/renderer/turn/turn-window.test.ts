@@ -387,6 +387,9 @@ test('messages go only once the files are back, also after a crash, and what oth
     { text: 'Written.' },
     writes('b.txt'),
     { text: 'half', holdEnd: NEVER },
+    { text: 'Hello.' },
+    writes('c.txt'),
+    { text: 'Written again.' },
   ])
   const withdraw = async () => {
     await app.page.locator('.msg-turn').last().hover()
@@ -399,10 +402,18 @@ test('messages go only once the files are back, also after a crash, and what oth
   const sessionId = await viewedSession(app.page)
   writeFileSync(join(app.workspace, 'a.txt'), 'mine\n')
 
+  const ofPhone = { sessionId, turnId: 'phone', taskId: 'phone' }
+  await app.page.evaluate(`zolvia.agentBeginTurn(${JSON.stringify(ofPhone)})`)
+  await withdraw()
+  await until(() => toasts(app.page)).toContain('现在不能撤回')
+  await app.page.evaluate(`zolvia.agentEndTurn(${JSON.stringify(ofPhone)})`)
+
+  const question = () => app.page.locator('dialog[open] > .question > .question-text')
   const asideFolder = join(app.userData, 'undo-sessions', `${sessionId}.aside`)
   writeFileSync(asideFolder, 'nothing can be set aside there')
   await withdraw()
-  await until(() => toasts(app.page)).toContain('文件恢复失败')
+  await until(() => question().innerText()).toContain('没能撤回文件')
+  await app.page.keyboard.press('Escape')
   expect([await questions(app.page), read('a.txt')]).toEqual([['write'], 'mine\n'])
   rmSync(asideFolder)
   await withdraw()
@@ -427,4 +438,21 @@ test('messages go only once the files are back, also after a crash, and what oth
   await withdraw()
   await until(() => questions(app.page)).toEqual([])
   expect(existsSync(join(app.workspace, 'b.txt'))).toBe(false)
+
+  // Without a record the files stay, and who has changed some is asked.
+  const loseRecords = () => rmSync(join(app.userData, 'undo-sessions', `${sessionId}.json`))
+  await send(app.page, 'hello')
+  await answered(app.page, 'Hello.')
+  loseRecords()
+  await withdraw()
+  await until(() => questions(app.page)).toEqual([])
+  await send(app.page, 'write again')
+  await answered(app.page, 'Written again.')
+  loseRecords()
+  await withdraw()
+  await until(() => question().innerText()).toContain('没找到这一轮的撤回记录')
+  expect(await questions(app.page)).toEqual(['write again'])
+  await app.page.click('dialog[open] [data-answer=ok]')
+  await until(() => questions(app.page)).toEqual([])
+  expect(read('c.txt')).toBe('hello\n')
 })

@@ -2,13 +2,12 @@
 
 import { fieldsOf } from '../../../foundation/base/unknown-value.ts'
 import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
-import { createTraceRunId, type TraceEntry } from '../../../foundation/messages/run-events.ts'
-import { bridge } from '../../core/bridge.ts'
+import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
 import { gatewayCall, gwState } from '../../core/gateway.ts'
 import type { ViewMessage, ViewMessageMeta } from '../../sessions/chat-state.ts'
 import { canMutateViewMessages, isSessionSending, messages, withdrawingSessions } from '../../sessions/chat-state.ts'
 import { hasRealThinking } from '../prepare/checklist.ts'
-import { releaseTurn } from '../reserve-turn.ts'
+import { releaseTurn, takeIdleSession } from '../reserve-turn.ts'
 import { normalizeStoppedTrace, persistInterruptedAssistant, replyBeingStored } from './ended-turn.ts'
 import { openUndoTurnId } from './turn-undo.ts'
 
@@ -21,8 +20,8 @@ export async function recoverInterruptedAssistantTurn(sessionId: string, canResu
   const last = lastMessageBeforeCut(sessionId)
   if (!last) return
   // It takes the session like a turn: one that another window or the main process runs there was not cut off.
-  const turnId = createTraceRunId()
-  if ((await bridge.agentBeginTurn?.({ sessionId, turnId }).catch(() => false)) === false) return
+  const turnId = await takeIdleSession(sessionId)
+  if (!turnId) return
   try {
     await closeCutOffTurn(sessionId, last, canResume)
   } finally {

@@ -3,7 +3,7 @@
 
 import { factsOf } from '../../../agent/catalog/tool-catalog.ts'
 import { writtenFileOf } from '../../../agent/catalog/tool-names.ts'
-import { fieldsOf } from '../../../foundation/base/unknown-value.ts'
+import { fieldsOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { TraceTool } from '../../../foundation/messages/run-events.ts'
 import { isRemoteWorkspacePath, parseWorkspaceInput } from '../../../foundation/workspace/target.ts'
 import type { GatewayResult } from '../../../gateway/methods.ts'
@@ -11,6 +11,8 @@ import { gatewayCall, gwState } from '../../core/gateway.ts'
 import { clearArtifacts } from '../../panes/files/lifecycle.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { resolveSessionWorkspacePathSync } from '../../sessions/session-workspace.ts'
+import { t } from '../../ui/i18n.ts'
+import { releaseTurn, takeIdleSession } from '../reserve-turn.ts'
 
 const NOT_CONNECTED = '未连接 Gateway'
 const TIMEOUT_WARNING_EVERY_MS = 120_000
@@ -151,16 +153,11 @@ function warnOfSlowCapture(sessionId: string) {
 // ---- The way back ------------------------------------------------------------------------------------------------
 
 async function canRollbackTurn(turnId: string, sessionId: string) {
-  if (!gwState.authed) return { canRollbackFiles: false, reason: 'no-record' }
-  try {
-    const { can, reason } = await gatewayCall('undo.can_rollback', { sessionId, turnId })
-    return { canRollbackFiles: can, reason: reason ?? '' }
-  } catch {
-    return { canRollbackFiles: false, reason: 'gateway' }
-  }
+  const { can, reason } = await gatewayCall('undo.can_rollback', { sessionId, turnId })
+  return { canRollbackFiles: can, reason: reason ?? '' }
 }
 
-/** Only a closed turn can be taken back, so one that is still open is closed first. */
+/** Only a closed turn can be taken back, so one that is still open is closed first. Rejects when nobody can tell. */
 export async function prepareTurnForWithdraw(turnId: string, sessionId: string) {
   const answer = await canRollbackTurn(turnId, sessionId)
   if (answer.canRollbackFiles) return answer
@@ -168,7 +165,7 @@ export async function prepareTurnForWithdraw(turnId: string, sessionId: string) 
   return canRollbackTurn(turnId, sessionId)
 }
 
-/** Rejects when the main process refuses. */
+/** Never fails: a refusal of the main process is an answer. */
 export async function rollbackTurnFiles(
   turnId: string,
   sessionId: string,
@@ -180,9 +177,16 @@ export async function rollbackTurnFiles(
   turnRollbackInflight.add(key)
   try {
     return await gatewayCall('undo.rollback', { sessionId, turnId, runWorkspaceRoot })
+  } catch (error) {
+    return { ok: false, error: messageOf(error) }
   } finally {
     turnRollbackInflight.delete(key)
   }
+}
+
+/** The turn's files stay as they are, and no longer keep the turns before it from being taken back. */
+export async function leaveTurnFiles(turnId: string, sessionId: string) {
+  await gatewayCall('undo.rollback_commit', { sessionId, turnId })
 }
 
 /** The turn's record stays as it is. Rejects when the main process refuses. */
@@ -193,7 +197,13 @@ export async function rollbackToBatchCheckpoint(
   runWorkspaceRoot?: string | null,
 ): Promise<GatewayResult<'undo.rollback_batch'> | UndoRefusal> {
   if (!gwState.authed || !turnId || !batchId) return { ok: false, error: NOT_CONNECTED }
-  const result = await gatewayCall('undo.rollback_batch', { sessionId, turnId, batchId, runWorkspaceRoot })
-  if (result.restored) clearArtifacts(sessionId)
-  return result
+  const place = await takeIdleSession(sessionId)
+  if (!place) return { ok: false, error: t('withdraw_session_taken') }
+  try {
+    const result = await gatewayCall('undo.rollback_batch', { sessionId, turnId, batchId, runWorkspaceRoot })
+    if (result.restored) clearArtifacts(sessionId)
+    return result
+  } finally {
+    releaseTurn(place)
+  }
 }
