@@ -10,8 +10,11 @@ export interface ModelListRequest extends Omit<ModelListOptions, 'concurrency'> 
   apiKey?: string
 }
 
+/** The page's whole copy. With what it had before the edit, only the difference is stored. */
+export type EditedSettings = Partial<ModelSettings> & { editedFrom?: Partial<ModelSettings> }
+
 export const SETTINGS_CHANNELS = {
-  syncModelSettings: request<Partial<ModelSettings>, ApplyModelSettingsResult>()('model:sync-settings', {
+  syncModelSettings: request<EditedSettings, ApplyModelSettingsResult>()('model:sync-settings', {
     web: { call: 'desktop.save_model_settings', as: 'settings' },
   }),
   getModelSettingsFromMain: request<void, ModelSettings>()('model:get-settings', { web: 'page' }),

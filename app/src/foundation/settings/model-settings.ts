@@ -4,12 +4,13 @@ import { realpathSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../base/atomic-file.ts'
 import { isDamagedRecord, readJsonFile } from '../base/json-file.ts'
-import { isRecord, messageOf } from '../base/unknown-value.ts'
+import { fieldsOf, isRecord, messageOf } from '../base/unknown-value.ts'
 import { keepDamagedCopy } from '../home/damaged-file.ts'
 import { createSecretStore, type SecretEncryptor } from '../home/secret-store.ts'
 import { MODEL_SETTINGS_FILE, type ModelSettings } from './model-api-config.ts'
 import { inModelOrder, parseKeepingModelOrder } from './model-order.ts'
 import { normalizeModelSettings } from './model-settings-defaults.ts'
+import { mergeSettingsEdits } from './model-settings-edits.ts'
 
 export type { ModelSettings }
 
@@ -135,10 +136,12 @@ function writeSettings(file: string, settings: StoredSettings) {
 
 export function saveModelSettings(userData: string, settings: unknown) {
   const file = join(userData, MODEL_SETTINGS_FILE)
-  const before = readJsonFile(file)
+  const stored = readJsonFile(file)
   describeDamagedSettings(userData) // a slip in a file edited by hand must not cost the keys in it
-  const normal = normalizeModelSettings(settings)
-  writeSettings(file, protectKeys({ ...normal }, isRecord(before) ? before : {}))
+  const { editedFrom, ...edited } = fieldsOf(settings)
+  const isStale = isRecord(stored) && isRecord(editedFrom)
+  const merged = isStale ? mergeSettingsEdits(editedFrom, edited, { ...loadModelSettings(userData) }) : edited
+  writeSettings(file, protectKeys({ ...normalizeModelSettings(merged) }, isRecord(stored) ? stored : {}))
 }
 
 interface SpeechSettings {

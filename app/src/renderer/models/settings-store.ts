@@ -2,6 +2,7 @@
 // has the file.
 
 import { isRecord, messageOf } from '../../foundation/base/unknown-value.ts'
+import { differingFields } from '../../foundation/settings/model-settings-edits.ts'
 import { refreshComposerBuiltinModels } from '../composer/model-pick/supplier-models.ts'
 import { bridge } from '../core/bridge.ts'
 import { emitPageEvent } from '../core/page-events.ts'
@@ -11,6 +12,11 @@ import { showAgentToast } from '../ui/toast.ts'
 import { normalizeSettings, type PageSettings } from './normalize-settings.ts'
 
 export let settings: PageSettings = normalizeSettings({})
+
+/** What the file has, as far as this page knows. */
+let inStep: PageSettings = settings
+/** One save after the other: each is compared with the one before it. */
+let pushing: Promise<string> = Promise.resolve('')
 
 /** Why the file could not be read. While it is set, a save would put the defaults in place of the user's models. */
 let loadFailure: string | undefined
@@ -26,6 +32,7 @@ export async function loadSettings() {
     const stored = await bridge.getModelSettingsFromMain()
     if (!isRecord(stored)) throw new Error(t('model_settings_no_answer'))
     replaceSettings(stored)
+    inStep = settings
     loadFailure = undefined
   } catch (error) {
     loadFailure = messageOf(error)
@@ -39,7 +46,8 @@ export async function loadSettings() {
  */
 export async function saveSettings(changed: object): Promise<boolean> {
   replaceSettings(changed)
-  const pushed = syncModelSettingsToMain()
+  pushing = pushing.then(syncModelSettingsToMain)
+  const pushed = pushing
   refreshComposerBuiltinModels()
   refreshContextProgress()
   const refusal = await pushed
@@ -47,12 +55,24 @@ export async function saveSettings(changed: object): Promise<boolean> {
   return !refusal
 }
 
+/** Another page may have saved something too. */
+function takeOver(stored: object) {
+  const now = normalizeSettings(stored)
+  if (settings !== inStep || !differingFields(now, settings).length) return
+  replaceSettings(now)
+  inStep = settings
+}
+
 /** The reason of a refusal, or nothing. */
 async function syncModelSettingsToMain(): Promise<string> {
   if (loadFailure !== undefined) return t('model_settings_not_loaded')
   try {
-    const reply = await bridge.syncModelSettings(settings)
-    return reply.ok ? '' : reply.error || t('model_settings_no_answer')
+    const sent = settings
+    const reply = await bridge.syncModelSettings({ ...sent, editedFrom: inStep })
+    if (!reply.ok) return reply.error || t('model_settings_no_answer')
+    inStep = sent
+    if (reply.saved) takeOver(reply.settings)
+    return ''
   } catch (error) {
     return messageOf(error)
   }

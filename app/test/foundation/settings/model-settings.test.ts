@@ -232,3 +232,20 @@ test('models that are named by a number keep their place through loading and sav
   expect(supplierModelIds(loadModelSettings(userData).modelSuppliers?.[0])).toEqual(['big', '360', 'small'])
   expect(readFileSync(file, 'utf8')).not.toContain('modelOrder')
 })
+
+test('a page stores what it has changed, and leaves alone what the file has got since', () => {
+  const rowOf = (id: string, name = id) => ({ id, name, baseUrl: 'http://m', apiKey: '' })
+  const editedFrom = {
+    ttsAutoRead: false,
+    system: 'old',
+    customModels: ['kept', 'changed', 'gone'].map((id) => rowOf(id)),
+  }
+  const now = [rowOf('kept', 'renamed since'), rowOf('changed'), rowOf('added since')]
+  write({ ...editedFrom, system: 'new', customModels: now })
+  const edited = [rowOf('added'), rowOf('changed', 'renamed'), rowOf('kept'), rowOf('gone')]
+  saveModelSettings(dir, { ...editedFrom, ttsAutoRead: true, customModels: edited, editedFrom })
+  const { customModels = [], ...others } = loadModelSettings(dir)
+  expect(others).toMatchObject({ system: 'new', ttsAutoRead: true })
+  expect(others).not.toHaveProperty('editedFrom')
+  expect(customModels.map(({ name }) => name)).toEqual(['added', 'renamed', 'renamed since', 'added since'])
+})

@@ -3,7 +3,7 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { join } from 'node:path'
-import { chromium } from 'playwright-core'
+import { chromium, type Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { findBrowser } from '../../../src/services/shell/browser/find-browser.ts'
 import { SESSION_TITLE } from '../../fixtures/desktop/desktop.ts'
@@ -15,6 +15,7 @@ import { listen } from '../../fixtures/network/listen.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { answered, send, textOfRequest, viewedSession } from '../../renderer/sessions/session-steps.ts'
+import { openSettings } from '../../renderer/settings/settings-steps.ts'
 
 const write = (filePath: string) => ({ toolCalls: [{ name: 'fs_write_file', args: { filePath, content: 'new' } }] })
 
@@ -35,11 +36,15 @@ test('from no model to a turn and its undo, in a folder of the server; no page o
   await pageReady(page)
   expect(page.url()).toBe(`${server.origin}/app/`)
 
+  async function addModel(page: Page, name: string) {
+    await page.click('#defined-model-add')
+    const fields = { name, 'base-url': server.model.baseUrl, 'api-key': 'sk-typed-in' }
+    for (const [id, value] of Object.entries(fields)) await page.fill(`#defined-model-editor-${id}`, value)
+    await page.click('#defined-model-editor-save')
+    await page.locator('#defined-model-list', { hasText: name }).waitFor()
+  }
   await page.click('#chat-no-model')
-  await page.click('#defined-model-add')
-  const fields = { name: MODEL_NAME, 'base-url': server.model.baseUrl, 'api-key': 'sk-typed-in' }
-  for (const [id, value] of Object.entries(fields)) await page.fill(`#defined-model-editor-${id}`, value)
-  await page.click('#defined-model-editor-save')
+  await addModel(page, MODEL_NAME)
   await until(server.log).toContain('浏览器版保存模型设置：saved=true')
   expect(readFileSync(join(server.userData, 'model-settings.json'), 'utf8')).not.toContain('sk-typed-in')
   const desktopOnly = '#settings-min, #win-close, #side-tab-terminal, #side-tab-browser, [data-skills-tab=mcp]'
@@ -114,8 +119,15 @@ test('from no model to a turn and its undo, in a folder of the server; no page o
   await tab.locator('.composer-queue-item', { hasText: '我也来' }).waitFor()
   expect(await tab.innerText('#chat-list')).not.toContain('上一轮没有收尾')
   expect(await ledger(page, 'agent.state_get', { sessionId })).toMatchObject({ status: 'running' })
+  // Nor does this one, which was opened before, write its old settings over the tab's.
+  await openSettings(tab, 'defined')
+  await addModel(tab, 'from-the-tab')
   await tab.close()
   expect(await page.locator('.msg.assistant.loading').count()).toBe(1)
+  await openSettings(page, 'defined')
+  await addModel(page, 'from-the-page')
+  const { customModels } = JSON.parse(readFileSync(join(server.userData, 'model-settings.json'), 'utf8'))
+  expect(customModels).toMatchObject([{ name: MODEL_NAME }, { name: 'from-the-page' }, { name: 'from-the-tab' }])
 
   await server.quit()
   await page.waitForSelector('.history-list-stale-hint')

@@ -21,6 +21,7 @@ import { getActiveRuntimeSettings, getEffectiveInputBudget } from '../../../src/
 import { saveSettings, settings } from '../../../src/renderer/models/settings-store.ts'
 import { resetModelRuntimeValues, setModelRuntimeValues } from '../../../src/renderer/models/tier-values.ts'
 import { currentSessionId, initChatState } from '../../../src/renderer/sessions/chat-state.ts'
+import { until } from '../../fixtures/waiting.ts'
 
 const main = vi.hoisted(() => {
   const zolvia = {
@@ -113,7 +114,7 @@ test("budgets and limits go by the route of Auto's last send, or by the picked m
   expect(getActiveRuntimeSettings({ tierId: 'ctx-128k' }).temperature).toBe(1)
 })
 
-test("only the default tier's values reach the settings file", () => {
+test("only the default tier's values reach the settings file", async () => {
   expect(setModelRuntimeValues({ maxOutputTokens: 100 }, { tierId: 'ctx-64k' }).maxOutputTokens).toBe(1024)
   expect(main.syncRuntimeByTier).toHaveBeenLastCalledWith({
     'ctx-64k': { maxOutputTokens: 1024, maxTokens: 1024 },
@@ -121,7 +122,7 @@ test("only the default tier's values reach the settings file", () => {
   })
   expect(main.syncModelSettings).not.toHaveBeenCalled()
   setModelRuntimeValues({ agentMaxRounds: 20 }, { tierId: 'default' })
-  expect(main.syncModelSettings.mock.lastCall?.[0].agentMaxRounds).toBe(20)
+  await until(() => main.syncModelSettings.mock.lastCall?.[0].agentMaxRounds).toBe(20)
   choose('custom:c')
   expect(resetModelRuntimeValues().contextTierId).toBe('default')
   expect(settings.agentMaxRounds).toBe(500)
