@@ -96,8 +96,10 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
   }
 
   async function ensureDaemon(target: SshTarget): Promise<RemoteAgentInfo | null> {
-    const ssh = sshPool.getConnectedManager(target)
-    return ssh && remoteGatewayPool.ensureForTarget(target, ssh, await deps.buildRemoteGatewayPackContext())
+    if (!sshPool.isConnected(target)) return null
+    const pack = await deps.buildRemoteGatewayPackContext()
+    const ssh = sshPool.getConnectedManager(target) // the user may have disconnected meanwhile
+    return ssh && remoteGatewayPool.ensureForTarget(target, ssh, pack)
   }
 
   /** Null without a connection. Without a session there is no worktree: a repository alone names none. */

@@ -111,11 +111,12 @@ export function createSshActions(deps: SshActionsDeps) {
       if (leaseCount && force !== true)
         return { ok: true as const, kept: true, reason: 'background_lease', leasedSessions, leaseCount }
       transport.dropLeasesForTarget(target)
-      await deps.remoteGatewayPool.stopForEndpoint(target) // while the connection still stands
+      await forwards.removeAll()
+      // A reconnect that is under way must not find the connection, or it starts the host's agent again.
+      const lastWork = () => deps.remoteGatewayPool.stopForEndpoint(target)
+      await pool.disconnectEndpoint(target, { force: true, lastWork })
       invalidateRemoteAgentsForEndpoint(sshTargetKey(target))
     }
-    await forwards.removeAll()
-    await pool.disconnectEndpoint(target, { force: true })
     gateway.broadcastEvent('ssh.connection_changed')
     return { ok: true as const, forced: force === true }
   }

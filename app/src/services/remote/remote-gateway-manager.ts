@@ -43,6 +43,7 @@ export function createRemoteGatewayManager(target: SshTarget, log: (line: string
   /** The deployment in effect, with the context that has last confirmed it. */
   let active: { socketPath: string; context: EnsureContext } | null = null
   let pending: { outcome: Promise<RemoteAgentInfo>; intent: AbortController } | null = null
+  let host: AgentHost | null = null
   let lastFailure = NO_ERROR
   let lastOkAt = 0
 
@@ -69,6 +70,7 @@ export function createRemoteGatewayManager(target: SshTarget, log: (line: string
 
   async function ensure(context: EnsureContext, signal: AbortSignal): Promise<RemoteAgentInfo> {
     const { sshManager, onProgress } = context
+    host = sshManager
     try {
       // Being active proves nothing: the daemon may have been killed.
       const known = active?.socketPath
@@ -133,10 +135,9 @@ export function createRemoteGatewayManager(target: SshTarget, log: (line: string
     /** Null also when its session has been replaced by a new one, which has not confirmed it yet. */
     getInfo: () => (active?.context.sshManager.status().connected ? infoInEffect() : null),
 
-    /** Ends the host's daemon, and gives up a deployment that is under way. Never fails. */
+    /** Ends the host's daemon, whoever has started it, and gives up a deployment that is under way. Never fails. */
     async stop() {
       pending?.intent.abort(codedError(SUPERSEDED, '远端 Agent 部署已被新的连接意图取代'))
-      const host = active?.context.sshManager
       pending = active = null
       if (host?.status().connected) await stopAgentDaemon(host, workspaceRoot)
     },

@@ -156,16 +156,21 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
   }
 
   /** The entry leaves the table first: whoever comes meanwhile gets a session of its own, not one that is ending. */
-  async function drop(entry: Entry): Promise<void> {
+  async function drop(entry: Entry, lastWork?: () => Promise<void>): Promise<void> {
     entry.refCount = 0
     if (entries.get(entry.key) === entry) entries.delete(entry.key)
+    await lastWork?.()
     await entry.manager.disconnect().catch(() => {})
   }
 
-  async function disconnectEndpoint(target: Target, { force }: { force?: boolean } = {}): Promise<void> {
+  /** `lastWork` is done over a connection that nobody else finds any more. */
+  async function disconnectEndpoint(
+    target: Target,
+    { force, lastWork }: { force?: boolean; lastWork?: () => Promise<void> } = {},
+  ): Promise<void> {
     const entry = findEntry(target)
     if (!entry) return
-    if (force === true || entry.refCount === 0) return drop(entry)
+    if (force === true || entry.refCount === 0) return drop(entry, lastWork)
     log(`SSH pool skip disconnect ${entry.key} (refCount=${entry.refCount})`)
   }
 
@@ -203,7 +208,7 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
     disconnectEndpoint,
 
     async disconnectAll(): Promise<void> {
-      await Promise.all([...entries.values()].map(drop))
+      await Promise.all([...entries.values()].map((entry) => drop(entry)))
     },
 
     createFacade,

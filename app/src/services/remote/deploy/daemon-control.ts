@@ -45,11 +45,16 @@ const SOCKET_PAUSES_MS = [...Array<number>(10).fill(40), ...Array<number>(24).fi
 /** A unit file holds its paths unquoted. */
 const FITS_A_UNIT = /^[^\s"'\\%$;]+$/
 
+const starts = new WeakMap<AgentHost, Promise<void>>()
+
 /** Ends whatever is left of a former one first. Completes when the socket answers. */
-export async function startAgentDaemon(
-  host: AgentHost,
-  { workspaceRoot, runtime, required, isNew, signal, log }: DaemonStart,
-) {
+export function startAgentDaemon(host: AgentHost, options: DaemonStart): Promise<void> {
+  const started = startAfresh(host, options).finally(() => starts.delete(host))
+  starts.set(host, started)
+  return started
+}
+
+async function startAfresh(host: AgentHost, { workspaceRoot, runtime, required, isNew, signal, log }: DaemonStart) {
   const launch = { ...(await agentPathsOn(host)), runtime }
   const failure = async (code: string, message: string, output?: string, joint = '\n') => {
     const detail = [output, await readRemoteGatewayLog(host, launch.log)].filter(Boolean).join(joint)
@@ -82,7 +87,7 @@ export async function startAgentDaemon(
     if (!hasLine(start.stdout, 'STARTED'))
       throw await failure('REMOTE_GATEWAY_START_FAILED', '远程 Agent 启动命令失败', outputOf(start), '\n---\n')
   }
-  if (!(await waitAgentSocket(host, launch.socket))) {
+  if (!(await waitAgentSocket(host, launch.socket, signal))) {
     await assertModulesLoad()
     throw await failure('REMOTE_GATEWAY_SOCKET_TIMEOUT', '远程 Agent socket 未就绪')
   }
@@ -117,8 +122,9 @@ async function startBySystemd(host: AgentHost, launch: DaemonLaunch, log: Daemon
   }
 }
 
-async function waitAgentSocket(host: AgentHost, socketPath: string): Promise<boolean> {
+async function waitAgentSocket(host: AgentHost, socketPath: string, signal: AbortSignal): Promise<boolean> {
   for (const pause of SOCKET_PAUSES_MS) {
+    signal.throwIfAborted()
     if (await probeAgentSocket(host, socketPath, PROBE_TIMEOUT_MS)) return true
     host.assertConnected()
     await sleep(pause)
@@ -150,9 +156,10 @@ const stopLines = ({ unit, socket }: AgentPaths, workspaceRoot: string) => [
   ...buildStaleCoreCleanupScript(workspaceIndexDbPath(workspaceRoot)),
 ]
 
-/** Never fails: the connection may be gone, or nothing installed. */
+/** One that is just starting too. Never fails: the connection may be gone, or nothing installed. */
 export async function stopAgentDaemon(host: AgentHost, workspaceRoot: string) {
   try {
+    await starts.get(host)?.catch(() => {})
     await runLines(host, stopLines(await agentPathsOn(host), workspaceRoot), 30_000)
   } catch {
     // what is left of it is cleared before the next start

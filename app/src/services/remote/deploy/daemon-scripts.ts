@@ -85,11 +85,14 @@ export function buildDetachedStartScript(launch: DaemonLaunch, workspaceRoot: st
   ]
 }
 
-/** Defines `daemons`, which prints their numbers. */
+/**
+ * Defines `daemons`, which prints their numbers. A script like this one, on its way to being run, names the socket on its
+ * command line too, but after a quotation mark: that of another desktop must not be taken for a daemon.
+ */
 export const findDaemonsLines = (socket: string) => [
   'daemons() {',
-  `  if command -v pgrep >/dev/null; then pgrep -f -- ${quote(`--socket ${escapeRegex(socket)}`)}`,
-  `  else ps -eo pid=,args= | while read -r pid args; do [[ $args == *${quote(`--socket ${socket}`)}* ]] && echo $pid; done; fi`,
+  `  if command -v pgrep >/dev/null; then pgrep -f -- ${quote(`^[^"]*--socket ${escapeRegex(socket)}`)}`,
+  `  else ps -eo pid=,args= | while read -r pid args; do [[ \${args%%\\"*} == *${quote(`--socket ${socket}`)}* ]] && echo $pid; done; fi`,
   '}',
 ]
 
