@@ -1,6 +1,6 @@
 // Reclaims what lies unused in the default workspace of the agent home: the one folder that no session cleans up.
 
-import type { Dirent } from 'node:fs'
+import type { Dirent, Stats } from 'node:fs'
 import { lstat, readdir, rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { DAY_MS, HOUR_MS } from '../../foundation/base/durations.ts'
@@ -170,22 +170,25 @@ export async function scanWorkspaceEntries(
     const full = join(root, name)
     const status = await lstat(full).catch(() => null)
     if (!status) continue
-    const own = { bytes: status.size, lastActivityMs: status.mtimeMs, protectedByMarker: false }
+    const own = { bytes: status.size, lastActivityMs: lastChangeOf(status), protectedByMarker: false }
     entries.push({
       name,
       full,
       kind: item.isDirectory() ? 'dir' : 'file',
       protectedByName: PROTECTED_NAMES.has(name),
-      ...(item.isDirectory() ? await measure(full, status.mtimeMs) : own),
+      ...(item.isDirectory() ? await measure(full) : own),
     })
   }
   return entries
 }
 
+/** What was downloaded, copied or unpacked keeps the time of its original; the second time is that of its arrival. */
+const lastChangeOf = (status: Stats | null) => Math.max(status?.mtimeMs ?? 0, status?.ctimeMs ?? 0)
+
 /** Size, newest change and project marker of a whole folder. What cannot be read is left out; links are not followed. */
-async function measure(dir: string, ownMtimeMs: number) {
+async function measure(dir: string) {
   let bytes = 0
-  let lastActivityMs = ownMtimeMs
+  let lastActivityMs = 0
   let protectedByMarker = false
   const open = [dir]
   for (let current = open.pop(); current !== undefined; current = open.pop()) {
@@ -197,10 +200,10 @@ async function measure(dir: string, ownMtimeMs: number) {
       const status = await lstat(path).catch(() => null)
       if (!status) continue
       bytes += status.size
-      lastActivityMs = Math.max(lastActivityMs, status.mtimeMs)
+      lastActivityMs = Math.max(lastActivityMs, lastChangeOf(status))
     }
     // A removed child leaves its trace only here.
-    lastActivityMs = Math.max(lastActivityMs, (await lstat(current).catch(() => null))?.mtimeMs ?? 0)
+    lastActivityMs = Math.max(lastActivityMs, lastChangeOf(await lstat(current).catch(() => null)))
   }
   return { bytes, lastActivityMs, protectedByMarker }
 }

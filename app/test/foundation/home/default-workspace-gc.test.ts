@@ -1,5 +1,5 @@
 import { readdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import {
   planReclaim,
@@ -16,48 +16,30 @@ const DAY = 86_400_000
 const MB = 1024 * 1024
 const now = Date.now()
 
-/** Files with their age in days; a folder takes the age of what was written into it. */
-function workspace(files: Record<string, number>) {
-  const root = tempDir()
-  for (const [name, days] of Object.entries(files)) {
-    writeFiles(root, { [name]: 'x' })
-    const time = new Date(now - days * DAY)
-    for (let at = join(root, name); at !== root; at = dirname(at)) utimesSync(at, time, time)
-  }
-  return root
-}
-
 test('reclaims what lies unused and leaves projects alone', async () => {
-  const root = workspace({
-    'old.txt': 40,
-    'package.json': 41,
-    'clips/a/b.mp4': 50,
-    'app/deep/package.json': 60,
-    'README.md': 90,
-    '.zolvar/x': 90,
-    'recent.txt': 5,
-    'emptied/old.txt': 90,
-  })
-  const outside = workspace({ 'kept.txt': 90 })
+  const root = tempDir()
+  const outside = tempDir()
+  const files = ['old.txt', 'package.json', 'clips/a/b.mp4', 'app/deep/package.json', 'README.md', '.zolvar/x']
+  writeFiles(root, Object.fromEntries(files.map((name) => [name, 'x'])))
+  writeFiles(outside, { 'kept.txt': 'x' })
   symlinkSync(outside, join(root, 'clips/link'))
-  utimesSync(join(root, 'clips'), new Date(), new Date(now - 50 * DAY))
-  utimesSync(join(root, 'emptied'), new Date(), new Date(now - DAY)) // a child went yesterday
   symlinkSync(outside, join(root, 'link'))
+  // As a download has it, or an unpacked archive.
+  for (const name of files) utimesSync(join(root, name), 1, 1)
+  expect(await pruneDefaultWorkspace({ root })).toMatchObject({ checked: 6, deleted: 0, totalBytes: 6 })
 
-  const dry = await pruneDefaultWorkspace({ root, now, dryRun: true })
-  expect(dry).toMatchObject({
-    checked: 8,
-    deleted: 0,
-    wouldDelete: ['clips', 'package.json', 'old.txt'],
-    wouldFreeBytes: 3,
-  })
+  const later = now + 40 * DAY
+  const dry = await pruneDefaultWorkspace({ root, now: later, dryRun: true })
+  expect(dry).toMatchObject({ deleted: 0, wouldFreeBytes: 3 })
+  expect(dry.wouldDelete!.sort()).toEqual(['clips', 'old.txt', 'package.json'])
   expect(dry.keptProtected!.sort()).toEqual(['.zolvar', 'README.md', 'app'])
 
+  utimesSync(join(root, 'old.txt'), new Date(), new Date(later - DAY)) // written again yesterday
   const lines: string[] = []
   const log = { info: (line: string) => lines.push(line), warn: (line: string) => lines.push(line) }
-  expect(await pruneDefaultWorkspace({ root, now, log })).toMatchObject({ deleted: 3, deletedBytes: 3, keptBytes: 5 })
-  expect(lines).toEqual(['[zolvar:agent] 默认工作区回收：删除 3 项，释放 0 MB，当前 0 MB（保留 3 项工程/受保护条目）'])
-  expect(readdirSync(root).sort()).toEqual(['.zolvar', 'README.md', 'app', 'emptied', 'link', 'recent.txt'])
+  expect(await pruneDefaultWorkspace({ root, now: later, log })).toMatchObject({ deleted: 2, keptBytes: 4 })
+  expect(lines).toEqual(['[zolvar:agent] 默认工作区回收：删除 2 项，释放 0 MB，当前 0 MB（保留 3 项工程/受保护条目）'])
+  expect(readdirSync(root).sort()).toEqual(['.zolvar', 'README.md', 'app', 'link', 'old.txt'])
   expect(readdirSync(outside)).toEqual(['kept.txt'])
   expect(await pruneDefaultWorkspace({ root: join(root, 'none') })).toMatchObject({ checked: 0, totalBytes: 0 })
   expect(await scanWorkspaceEntries(root, { maxEntries: 2 })).toHaveLength(2)
@@ -89,12 +71,13 @@ test('decides by age, then by capacity, oldest first', () => {
 })
 
 test('runs at once and then at each interval', async () => {
-  const root = workspace({ 'one.txt': 40 })
-  const { stop } = scheduleDefaultWorkspaceGc({ root, limits: { defaultWorkspaceGcIntervalMs: 20 } })
+  const root = tempDir()
+  const write = (name: string) => writeFileSync(join(root, name), Buffer.alloc(2 * MB))
+  write('one.bin')
+  const limits = { defaultWorkspaceGcIntervalMs: 20, defaultWorkspaceMaxMb: 1, defaultWorkspaceGraceHours: 0 }
+  const { stop } = scheduleDefaultWorkspaceGc({ root, limits })
   await waitFor(() => expect(readdirSync(root)).toEqual([]))
-  const path = join(root, 'two.txt')
-  writeFileSync(path, 'x')
-  utimesSync(path, 1, 1)
+  write('two.bin')
   await waitFor(() => expect(readdirSync(root)).toEqual([]))
   stop()
 })
