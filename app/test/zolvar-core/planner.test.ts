@@ -102,6 +102,39 @@ test.each<[string, PlannerStep[], object]>([
   expect(needOf(steps.reduce(advance, startRun(PARAMS)))).toMatchObject(wanted)
 })
 
+test('only a whole attempt can win, and the review sees the winner alone', () => {
+  const changed = (...roles: string[]) => ({
+    ok: true,
+    changes: roles.map((roleId) => ({ repoPath: 'x', kind: 'added', roleId })),
+  })
+  const tried = (id: string, error?: string): PlannerStep => ({
+    step: 'best_of_n_attempt',
+    workerResults: [{ ...row(id, error), output: `${id} again` }],
+    patches: { A: 'first diff', 'A-BN2': 'second diff' },
+    worktreeCtx: changed('A', 'A-BN2', 'B', 'B-BN2'),
+  })
+  const picked = (content: string): PlannerStep => ({ step: 'best_of_n_pick_llm', content })
+  const start = [planned, worked({ worktreeCtx: changed('A', 'B') }), tried('a')]
+  const play = (...steps: PlannerStep[]) => steps.reduce(advance, startRun({ ...PARAMS, bestOfN: 2 }))
+
+  const compared = needOf(play(...start))
+  expect(JSON.stringify(compared)).toMatch(/a done.*first diff.*a again.*second diff/)
+  expect(needOf(play(...start, picked('2'))).phase).toBe('need_best_of_n_pick_llm')
+  expect(play(...start, picked('2'), picked('{"pick": 3}')).plan?.chosen).toMatchObject({ A: { role: 'A' } })
+
+  const judging = play(...start, picked('{"pick": "2", "reason": "shorter"}'), tried('b', 'boom'))
+  expect(judging).toMatchObject({
+    phase: 'need_review_llm',
+    plan: { chosen: { A: { role: 'A-BN2', reason: 'shorter' }, B: { role: 'B' } } },
+    results: [{ output: 'a again' }, { output: 'b done' }],
+    worktreeCtx: { changes: ['A', 'B'].map((roleId) => ({ roleId, conflict: true })) },
+  })
+  expect(needOf([no, worked({ worktreeCtx: changed('A-BN2', 'B') })].reduce(advance, judging)).phase).toBe(
+    'need_review_llm',
+  )
+  expect(play(planned, worked()).phase, 'without copies').toBe('need_review_llm')
+})
+
 test('a run resumes with what has no output, and answers nothing but "cancelled" after a cancel', () => {
   const runs = createPlannerRuns()
   const resume = (...done: string[]) =>

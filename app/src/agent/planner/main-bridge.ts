@@ -4,25 +4,30 @@ import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { WorktreeContext } from '../../foundation/core-client/planner-protocol.ts'
 import { normalizeRemotePath, parseWorkspaceInput } from '../../foundation/workspace/target.ts'
 import type { SshConnectionPool } from '../../services/ssh/ssh-connection-pool.ts'
+import { dropCopy } from '../../services/worktree/agent-copy.ts'
 import { sweepRunArtifacts } from '../../services/worktree/local/retention.ts'
 import { cleanupRunWorktrees } from '../../services/worktree/local/run-cleanup.ts'
-import { holdRun } from '../../services/worktree/local/run-folders.ts'
+import { holdRun, inRepoQueue, repoAt } from '../../services/worktree/local/run-folders.ts'
 import { previewRunWorktreeChanges } from '../../services/worktree/local/run-preview.ts'
 import { createAgentWorktree, resetAgentWorktree } from '../../services/worktree/local/run-worktrees.ts'
-import { repoRemotePathOf, type WorktreeHost } from '../../services/worktree/remote/host-repo.ts'
+import { hostRepo, repoRemotePathOf, type WorktreeHost } from '../../services/worktree/remote/host-repo.ts'
 import * as onHost from '../../services/worktree/remote/remote-run-worktree.ts'
+import { patchOf } from '../../services/worktree/run-changes.ts'
 
 export interface PlannerMainBridgeDeps {
   sshConnectionPool: Pick<SshConnectionPool, 'getConnectedManager'>
 }
 
-/** Only the merge can fail: the run must not pass for done while its work lies where the user does not look. */
+/** The merge, the patch and the drop throw: the run must not go on as if its work lay where the user will look. */
 export interface PlannerMainBridge {
   /** Until its answer is called, no clean-up but the run's own removes the run's copies. */
   holdRun(runId: string): () => void
   worktreeCreate(runId: string, roleId: string): Promise<onHost.Outcome<{ path: string; baseSha: string }>>
   worktreeReset(path: string, baseSha: string): Promise<onHost.Outcome>
   worktreePreviewRun(runId: string): Promise<WorktreeContext>
+  worktreePatch(runId: string, roleId: string): Promise<string>
+  /** With its branch. Fails when the work of the role would still be reviewed or merged. */
+  worktreeDrop(runId: string, roleId: string): Promise<void>
   /** Archives each copy onto its branch before it removes it. */
   worktreeCleanupRun(runId: string): Promise<unknown>
   /** Answers the roles whose work could not be merged into the session's copy. */
@@ -45,6 +50,8 @@ function localCopies(root: string): PlannerMainBridge {
     worktreeCreate: (runId, roleId) => inRepo(() => createAgentWorktree(root, { runId, roleId })),
     worktreeReset: (path, baseSha) => inRepo(() => resetAgentWorktree(root, path, baseSha)),
     worktreePreviewRun: (runId) => inRepo(() => previewRunWorktreeChanges(root, runId)),
+    worktreePatch: (runId, roleId) => patchOf({ repo: repoAt(root), runId, roleId }),
+    worktreeDrop: (runId, roleId) => inRepoQueue(root, () => dropCopy({ repo: repoAt(root), runId, roleId })),
     worktreeCleanupRun: (runId) => inRepo(() => cleanupRunWorktrees(root, runId)),
     worktreeFinalizeRun: async () => [],
     removeLeftovers: () => inRepo(() => sweepRunArtifacts(root)).then(() => ''),
@@ -62,6 +69,8 @@ function remoteCopies(host: WorktreeHost, sessionWtPath: string): PlannerMainBri
     worktreeCreate: (runId, roleId) => onHost.ensureRunWorktree(host, { repoPath, runId, roleId }).catch(failure),
     worktreeReset: (wtPath, baseSha) => onHost.resetRunWorktree(host, { wtPath, baseSha }),
     worktreePreviewRun: (runId) => onHost.previewRunWorktreeChanges(host, { repoPath, runId }),
+    worktreePatch: (runId, roleId) => patchOf({ repo: hostRepo(host, repoPath), runId, roleId }),
+    worktreeDrop: (runId, roleId) => dropCopy({ repo: hostRepo(host, repoPath), runId, roleId }),
     worktreeCleanupRun: (runId) => onHost.archiveRunWorktrees(host, { repoPath, runId }).catch(failure),
     worktreeFinalizeRun: (runId) =>
       onHost.mergeRunWorktrees(host, { repoPath, runId, sessionWtPath }).then(({ failed }) => failed),

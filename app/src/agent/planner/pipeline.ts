@@ -12,7 +12,6 @@ import type { UnmergedRole } from '../../services/worktree/remote/remote-run-wor
 import { stripToolCallMarkup } from '../catalog/tool-call-fallback.ts'
 import { buildExploreTools } from '../catalog/tool-sets.ts'
 import { EMPTY_RESPONSE_MARKER, PLANNER_HANDOFF_PHASE } from '../turn/turn-delivery.ts'
-import { clampPlanContentBestOfN, sanitizePlanBestOfN } from './best-of-n.ts'
 import { runExploreLoop } from './inner-loops.ts'
 import { fetchChatCompletion, fetchReview, fetchSynthesis } from './model-calls.ts'
 import { openPlannerRun, type PlacedPlannerRequest, type PlannerRun, type PlannerRunDeps } from './planner-run.ts'
@@ -56,26 +55,17 @@ async function takeStep(run: PlannerRun, workers: Workers, state: OpenState): Pr
       run.checkpoint.noteExploreNotes(content)
       return { step: 'explore_loop', content, ...(hitRoundLimit && { hitRoundLimit, partialContent: content }) }
     }
-    case 'need_plan_llm': {
-      const { content } = await fetchChatCompletion(run, state.llmBody)
-      return { step: 'plan_llm', content: clampPlanContentBestOfN(content, run.bestOfN) }
-    }
+    case 'need_plan_llm':
+      return { step: 'plan_llm', content: (await fetchChatCompletion(run, state.llmBody)).content }
     case 'need_workers':
     case 'need_retry_workers': {
       const outcome = await workers.runWorkerBatch(state.workerJobs, state.phase === 'need_retry_workers')
       return { step: 'worker_batch', ...outcome, worktreeCtx: await workers.previewChanges() }
     }
-    case 'need_best_of_n_attempt': {
-      const { workerJob, isRetry, worktreeRole } = state
-      return {
-        step: 'best_of_n_attempt',
-        ...(await workers.runWorkerJob(workerJob, { isRetry, worktreeRole, parallel: false })),
-      }
-    }
-    case 'need_best_of_n_pick_llm': {
-      const { content } = await fetchChatCompletion(run, state.llmBody)
-      return { step: 'best_of_n_pick_llm', content, worktreeCtx: await workers.previewChanges() }
-    }
+    case 'need_best_of_n_attempt':
+      return { step: 'best_of_n_attempt', ...(await workers.runAttempt(state.workerJob, state.worktreeRole)) }
+    case 'need_best_of_n_pick_llm':
+      return { step: 'best_of_n_pick_llm', content: (await fetchChatCompletion(run, state.llmBody)).content }
     case 'need_review_llm':
       return { step: 'review_llm', content: await fetchReview(run, state.llmBody) }
     case 'need_synthesize_llm':
@@ -84,12 +74,12 @@ async function takeStep(run: PlannerRun, workers: Workers, state: OpenState): Pr
 }
 
 /** Null for a plan that is worth its copies, its review and its summary. */
-function findFallback({ trace, bestOfN }: PlannerRun, state: PlannerState): PlannerFallback | null {
-  if (!state.plan || workersOf(state.plan).length > 1) return null
-  const reason = `计划只有 1 个执行器（${workersOf(state.plan).join('、')}）：没有可并行写入的独立交付物，改回普通循环继续执行（不建副本、不额外验收汇总）`
-  trace.mergePlannerTrace(state.trace)
+function findFallback({ trace }: PlannerRun, { plan, trace: coreRows }: PlannerState): PlannerFallback | null {
+  if (!plan || workersOf(plan).length > 1) return null
+  const reason = `计划只有 1 个执行器（${workersOf(plan).join('、')}）：没有可并行写入的独立交付物，改回普通循环继续执行（不建副本、不额外验收汇总）`
+  trace.mergePlannerTrace(coreRows)
   trace.appendHostRow('调度 · 放弃并行', reason)
-  return { plannerFallback: { reason, plan: sanitizePlanBestOfN(state.plan, bestOfN) }, trace: trace.list() }
+  return { plannerFallback: { reason, plan }, trace: trace.list() }
 }
 
 function describeMergeFailure({ roleId, conflict, paths, wtPath, branch }: UnmergedRole): string {
@@ -138,11 +128,9 @@ async function stepToTheEnd(run: PlannerRun): Promise<PlannerRunResult | Planner
       coreBridge.invoke('planner.run.continue', { runId: coreRunId, ...step }, STEP_TIMEOUT_MS),
       signal,
     )
-    if (step.step === 'plan_llm' && state.plan) {
-      const fallback = findFallback(run, state)
-      if (fallback) return fallback
-      checkpoint.notePlan(sanitizePlanBestOfN(state.plan, run.bestOfN))
-    }
+    const fallback = findFallback(run, state)
+    if (fallback) return fallback
+    if (state.plan) await workers.followPlan(state.plan)
     trace.mergePlannerTrace(state.trace)
   }
 

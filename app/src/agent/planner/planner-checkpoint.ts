@@ -9,7 +9,10 @@ export function loadPlannerProgress(zolvarHome: string, runId: string | undefine
   const loaded = runId ? loadCheckpoint(zolvarHome, runId) : null
   const data = fieldsOf(loaded?.ok && loaded.data)
   const isWhole = isRecord(data.plan) && Array.isArray(data.plan.subtasks) && Array.isArray(data.completedOutputs)
-  return isWhole ? ({ exploreNotes: '', ...data } as PlannerProgress) : null
+  // An earlier version stored no choice.
+  return isWhole
+    ? ({ exploreNotes: '', ...data, plan: { chosen: {}, ...fieldsOf(data.plan) } } as PlannerProgress)
+    : null
 }
 
 export function createPlannerCheckpoint(
@@ -44,8 +47,10 @@ export function createPlannerCheckpoint(
     get plan() {
       return plan
     },
-    notePlan(made: Plan) {
+    /** With the outputs of the attempts that it has newly chosen. */
+    notePlan(made: Plan, chosenOutputs: PlannerWorkerResult[] = []) {
       plan = made
+      for (const row of chosenOutputs) outputs.set(row.id, row)
       persistPlannerCheckpoint()
     },
     noteExploreNotes(notes: string) {

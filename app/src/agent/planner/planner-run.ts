@@ -3,7 +3,7 @@ import type { CoreBridge } from '../../foundation/core-client/core-bridge.ts'
 import type { LlmUsage } from '../../foundation/core-client/core-protocol.ts'
 import { zolvarHome } from '../../foundation/home/agent-home.ts'
 import { addUsageStats, emptyUsageStats, extractUsageStats } from '../../foundation/llm/llm-usage-stats.ts'
-import { getAgentLimits, resolveAgentLoopSpec } from '../../foundation/settings/agent-limits.ts'
+import { type AgentLimits, getAgentLimits, resolveAgentLoopSpec } from '../../foundation/settings/agent-limits.ts'
 import { loadModelSettings } from '../../foundation/settings/model-settings.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
 import type { CompactionAgent } from '../context/compaction-agent.ts'
@@ -11,7 +11,6 @@ import { createSubagentNamer } from '../subagents/isolated-card.ts'
 import type { MainToolBridge } from '../tool-calls/tool-bridge-main.ts'
 import { buildTurnLoopOptions } from '../turn/loop-options.ts'
 import { apiConfigOf } from '../turn/session-runs.ts'
-import { plannerBestOfNFromLimits } from './best-of-n.ts'
 import type { AgentRunCoordinator } from './coordinator.ts'
 import type { PlannerMainBridge } from './main-bridge.ts'
 import { createPlannerCheckpoint, loadPlannerProgress } from './planner-checkpoint.ts'
@@ -19,6 +18,9 @@ import { createPlannerTrace } from './planner-trace.ts'
 import type { PlannerPhase, PlannerRunRequest } from './planner-turn.ts'
 
 const RUN_NAME_CHARS = 500
+
+/** 0 is off. */
+const plannerBestOfNFromLimits = ({ plannerBestOfN }: AgentLimits) => (plannerBestOfN >= 2 ? plannerBestOfN : 0)
 
 export interface PlannerRunDeps {
   userData: string

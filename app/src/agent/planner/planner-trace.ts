@@ -41,5 +41,8 @@ export function createPlannerTrace(request: PlannerRunRequest, publish: (trace: 
       cards.set(card.subagentId, card)
       publish(list())
     },
+    discardCardsOf(role: string) {
+      for (const [id, card] of cards) if (card.worker === role) cards.set(id, { ...card, discarded: true })
+    },
   }
 }

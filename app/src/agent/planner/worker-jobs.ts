@@ -3,12 +3,15 @@
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { ChatMessage } from '../../foundation/core-client/core-protocol.ts'
 import {
+  type AttemptOutcome,
+  attemptRolesOf,
   type LoopLimit,
   type Plan,
   type PlannerProgress,
   type PlannerSubtask,
   type PlannerWorkerJob,
   type PlannerWorkerResult,
+  roleOfWorker,
   type WorktreeContext,
   workersOf,
 } from '../../foundation/core-client/planner-protocol.ts'
@@ -67,6 +70,9 @@ export function createWorkerJobs(run: PlannerRun) {
   const { runId, request, signal, copies, coordinator, checkpoint, trace } = run
   /** By role. */
   const made = new Map<string, { ok: true; path: string; baseSha: string }>()
+  /** By role, the outputs of the attempts beyond the first: the checkpoint takes only those that are chosen. */
+  const attempts = new Map<string, PlannerWorkerResult[]>()
+  const roleOf = (worker: string) => roleOfWorker(checkpoint.plan!, worker)
   /** Once any worker of the run has a copy, none works without: its writes would pass by the user's review. */
   const hasCopies = () => made.size > 0
 
@@ -76,21 +82,45 @@ export function createWorkerJobs(run: PlannerRun) {
     return copy
   }
 
+  /** After its attempts were compared, or when there is to be no comparison any more. */
+  async function dropRivals(worker: string) {
+    for (const role of attemptRolesOf(worker)) {
+      if (role === roleOf(worker)) continue
+      await copies.worktreeDrop(runId, role)
+      made.delete(role)
+      trace.discardCardsOf(role)
+    }
+  }
+
+  /** The choice is stored before anything goes: a run that is cut off in between finds it, and drops the others then. */
+  async function followPlan(plan: Plan) {
+    const decided = Object.keys(plan.chosen).filter((worker) => !checkpoint.plan?.chosen[worker])
+    checkpoint.notePlan(
+      plan,
+      decided.flatMap((worker) => attempts.get(roleOfWorker(plan, worker)) ?? []),
+    )
+    for (const worker of decided) await dropRivals(worker)
+  }
+
   /** A stop has archived and removed the copies, also those of workers that have nothing left to do. */
   async function restoreCopies({ plan, completedOutputs }: PlannerProgress) {
     const workers = workersOf(plan)
-    const restored = await Promise.all(workers.map(createCopy))
+    const restored = await Promise.all(workers.map((worker) => createCopy(roleOf(worker))))
     // The run would end as done, without that worker's work.
     for (const [at, copy] of restored.entries())
       if (!copy.ok && hasCopies() && completedOutputs.some(({ worker }) => worker === workers[at]))
         throw new Error(`续跑时无法恢复执行器 ${workers[at]} 的副本（它的产出仍在分支上）：${copy.error}`)
+    if (plan.bestOfN && hasCopies())
+      for (const worker of workers) if (plan.chosen[worker] || !run.bestOfN) await dropRivals(worker)
     return completedOutputs.length < plan.subtasks.length ? {} : previewChanges()
   }
 
   /** The probes are the copies of the jobs that start first, so they cost nothing. */
   async function resolveWorkerBatchPlan(jobs: PlannerWorkerJob[]): Promise<WorkerBatchPlan> {
     const limit = Math.max(1, Math.min(run.limits.plannerMaxParallelWorkers, jobs.length))
-    const [probe] = hasCopies() ? [] : await Promise.all(jobs.slice(0, limit).map(({ worker }) => createCopy(worker)))
+    const [probe] = hasCopies()
+      ? []
+      : await Promise.all(jobs.slice(0, limit).map(({ worker }) => createCopy(roleOf(worker))))
     if (!probe || probe.ok || hasCopies()) return { limit, note: '' }
     const where = isRemoteWorkspacePath(request.workspacePath) ? '远端会话' : '本地工作区'
     return { limit: 1, note: `${where}建不出隔离副本（${probe.error || '未知原因'}）：本批串行在主工作区执行` }
@@ -124,14 +154,17 @@ export function createWorkerJobs(run: PlannerRun) {
     checkpoint.forgetOutputs(tasks.map(({ id }) => id))
     const reset = await copies.worktreeReset(copy.path, copy.baseSha)
     if (!reset.ok) throw new Error(`重试前重置 worktree 失败（${role}）：${reset.error || '未知原因'}`)
+    trace.discardCardsOf(role)
     return copy.path
   }
 
   /** Null in a run that is too small to be recorded. */
-  function recordStart({ job, isRetry, worktreePath }: JobState, { id, instruction, ...task }: PlannerSubtask) {
+  function recordStart(state: JobState, { id, instruction, ...task }: PlannerSubtask) {
+    const { job, isRetry, worktreePath, worktreeRole } = state
     if (!shouldUseCoordinatorTaskQueue(checkpoint.plan, run.bestOfN) || coordinator.isRunCancelled(runId)) return null
     const { taskId } = coordinator.enqueueTask(runId, {
       ...task,
+      roleId: worktreeRole ?? job.worker,
       taskId: isRetry ? `${id}-retry` : id,
       instruction: isRetry ? `${instruction}\n\n【重试原因】${job.retryReason ?? ''}` : instruction,
       timeoutMs: TASK_TIMEOUT_MS,
@@ -142,11 +175,11 @@ export function createWorkerJobs(run: PlannerRun) {
   }
 
   async function runSubtask(state: JobState, task: PlannerSubtask): Promise<LoopResult & { subagentId: string }> {
-    const { job, worktreePath, priorSummary, parallel } = state
+    const { job, worktreePath, worktreeRole, priorSummary, parallel } = state
     const { worker } = job
     const toolSet = filterTools(request.tools, task.agentType)
     if (!toolSet.tools.length) throw new Error(`子任务 ${task.id} 无可用工具`)
-    const meta = { ...run.namer.next(task.agentType), worker, label: task.title, parallel }
+    const meta = { ...run.namer.next(task.agentType), worker: worktreeRole ?? worker, label: task.title, parallel }
     const { subagentId } = meta
     trace.upsertIsolatedTrace(
       buildIsolatedCard(meta, [{ round: 1, thought: '准备中…', fullThought: '', placeholder: true, tools: [] }]),
@@ -181,7 +214,7 @@ export function createWorkerJobs(run: PlannerRun) {
       const output = done.content.trim()
       const row = { id: task.id, worker: job.worker, subagentId: done.subagentId, output, error: null }
       workerResults.push(row)
-      checkpoint.noteOutput(row)
+      if (!options.worktreeRole || options.worktreeRole === roleOf(job.worker)) checkpoint.noteOutput(row)
       if (taskId) coordinator.completeTask(runId, taskId, { output: output.slice(0, RECORDED_OUTPUT_CHARS) })
       state.conversation = done.messages ?? []
       state.priorSummary += `[${task.id}] ${output.slice(0, PRIOR_OUTPUT_CHARS)}\n`
@@ -196,7 +229,8 @@ export function createWorkerJobs(run: PlannerRun) {
     // Every wait of a job ends with a stop, but for the making of its copy, which the clean-up must not overtake.
     const settled = await settleAllAbortable(
       jobs,
-      (job) => runWorkerJob(job, { isRetry, parallel: plan.limit > 1, worktreeRole: plan.note ? null : job.worker }),
+      (job) =>
+        runWorkerJob(job, { isRetry, parallel: plan.limit > 1, worktreeRole: plan.note ? null : roleOf(job.worker) }),
       { limit: plan.limit },
     )
     throwIfAborted(signal)
@@ -212,5 +246,22 @@ export function createWorkerJobs(run: PlannerRun) {
     return hasCopies() ? copies.worktreePreviewRun(runId) : {}
   }
 
-  return { restoreCopies, runWorkerBatch, runWorkerJob, previewChanges }
+  async function readPatch(role: string) {
+    const patch = await copies.worktreePatch(runId, role).catch((error) => `读不出改动：${messageOf(error)}`)
+    return [role, patch]
+  }
+
+  /** One more attempt at a worker's job, in a copy of its own. One that fails can't win, and that is all. */
+  async function runAttempt(job: PlannerWorkerJob, worktreeRole: string): Promise<AttemptOutcome> {
+    const options = { isRetry: false, parallel: false, worktreeRole }
+    const { workerResults } = await runWorkerJob(job, options).catch((error) => {
+      throwIfAborted(signal)
+      return { workerResults: failureRows(job, error) }
+    })
+    attempts.set(worktreeRole, workerResults)
+    const patches = Object.fromEntries(await Promise.all([job.worker, worktreeRole].map(readPatch)))
+    return { workerResults, patches, worktreeCtx: await previewChanges() }
+  }
+
+  return { restoreCopies, followPlan, runWorkerBatch, runAttempt, previewChanges }
 }

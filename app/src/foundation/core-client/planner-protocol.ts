@@ -21,7 +21,16 @@ export interface Plan {
   planSummary: string
   todos: string[]
   subtasks: PlannerSubtask[]
+  /** So many attempts has each worker that writes; 0 is one. */
   bestOfN: number
+  /** By worker, once its attempts have been compared. */
+  chosen: Record<string, ChosenAttempt>
+}
+
+export interface ChosenAttempt {
+  /** The role whose copy holds it. The copies of the others are gone. */
+  role: string
+  reason: string
 }
 
 export interface PlannerWorkerJob {
@@ -101,7 +110,7 @@ export type PlannerNeed =
   | { phase: 'need_explore_loop'; loopStart: WorkerLoopSpec }
   | { phase: 'need_plan_llm'; llmBody: PlannerLlmBody }
   | { phase: 'need_workers' | 'need_retry_workers'; workerJobs: PlannerWorkerJob[] }
-  | { phase: 'need_best_of_n_attempt'; workerJob: PlannerWorkerJob; isRetry: boolean; worktreeRole: string }
+  | { phase: 'need_best_of_n_attempt'; workerJob: PlannerWorkerJob; worktreeRole: string }
   | { phase: 'need_best_of_n_pick_llm' | 'need_review_llm' | 'need_synthesize_llm'; llmBody: PlannerLlmBody }
   | {
       phase: 'done'
@@ -125,12 +134,30 @@ export interface LoopLimit {
   partialContent?: string
 }
 
+export interface AttemptOutcome {
+  /** A subtask that was not finished has none, or one with an error. */
+  workerResults: PlannerWorkerResult[]
+  worktreeCtx: WorktreeContext
+  /** By role, of this attempt and of the first. */
+  patches: Record<string, string>
+}
+
 /** What the host has done about a need. */
 export type PlannerStep =
   | ({ step: 'explore_loop'; content: string } & LoopLimit)
   | ({ step: 'worker_batch'; workerResults: PlannerWorkerResult[]; worktreeCtx: WorktreeContext } & LoopLimit)
-  | ({ step: 'best_of_n_attempt'; workerResults: PlannerWorkerResult[] } & LoopLimit)
-  | { step: 'best_of_n_pick_llm'; content: string; worktreeCtx: WorktreeContext }
-  | { step: 'plan_llm' | 'review_llm' | 'synthesize_llm'; content: string }
+  | ({ step: 'best_of_n_attempt' } & AttemptOutcome)
+  | { step: 'plan_llm' | 'best_of_n_pick_llm' | 'review_llm' | 'synthesize_llm'; content: string }
 
-export const workersOf = ({ subtasks }: Plan) => [...new Set(subtasks.map(({ worker }) => worker))]
+export const workersOf = ({ subtasks }: Pick<Plan, 'subtasks'>) => [...new Set(subtasks.map(({ worker }) => worker))]
+
+/** The roles of a worker's attempts, each with a copy of its own. The first is the ordinary work. */
+export const attemptRolesOf = (worker: string) => [worker, `${worker}-BN2`, `${worker}-BN3`]
+
+export function splitRole(role: string) {
+  const [worker = '', attempt = 1] = role.split('-BN')
+  return { worker, attempt: Number(attempt) }
+}
+
+/** Whose copy holds the work of the worker that counts. */
+export const roleOfWorker = ({ chosen }: Plan, worker: string) => chosen[worker]?.role ?? worker

@@ -134,7 +134,7 @@ export interface CardIdentity {
   subagentKind: string
   /** Its number within its run, from 1. */
   subagentIndex: number
-  /** The letter of a planner's worker, or "explore". */
+  /** The role of a planner's worker, whose copy it writes in, or "explore". */
   worker: string
   /** What it is doing; may be empty. */
   label: string
@@ -149,6 +149,8 @@ export interface IsolatedCard extends TraceEntry, CardIdentity {
   runDone?: boolean
   /** It has ended without its answer: failed, stopped, or at its limit. */
   cutShort?: boolean
+  /** Its copy was emptied for a retry, or removed for a better attempt: nothing that it wrote is left. */
+  discarded?: boolean
 }
 
 export const isIsolatedCardEntry = (row: TraceEntry): row is IsolatedCard => row.isolated === true && 'rounds' in row

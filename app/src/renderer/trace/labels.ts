@@ -18,6 +18,8 @@ export const TRACE_LABELS = {
   card_title_explore: ['调研子 Agent #%d', 'Researcher #%d'],
   card_title_shell: ['命令子 Agent #%d', 'Command worker #%d'],
   card_title_build: ['写入子 Agent #%d', 'Worker #%d'],
+  card_attempt: ['第 %d 次', 'attempt %d'],
+  card_discarded: ['未保留', 'Not kept'],
   card_running: ['运行中…', 'Running…'],
   card_done: ['已完成', 'Done'],
   card_cut_short: ['未完成', 'Not finished'],

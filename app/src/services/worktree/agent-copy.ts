@@ -56,8 +56,9 @@ const ENSURE = `${FORGET}
 // The worker may stand on a branch of the user's, which must not move.
 const RESET = `
   [ $state = live ] || answer $state
+  [ "$1" ] || find_base
   cd "$wt"
-  target=$(git rev-parse --verify "$1^{commit}")
+  target=$(git rev-parse --verify "\${1:-$base}^{commit}")
   git symbolic-ref HEAD "refs/heads/$branch"
   git reset -q --hard "$target"
   git clean -qfd
@@ -137,7 +138,7 @@ const REMOVE = `${ARCHIVE_STEP}
   discard=$3 drop_branch=$4 saved=
   : > "$folder/pending"
   if [ $state = live ]; then
-    is_on_branch || drop_branch=
+    [ "$discard" ] || is_on_branch || drop_branch=
     git -C "$wt" status --porcelain -z -unormal --ignore-submodules=none > "$folder/pending" || [ "$discard" ]
   fi
   if [ -z "$discard" ] && [ -s "$folder/pending" ]; then say kept; cat "$folder/pending"; exit 0; fi
@@ -198,7 +199,7 @@ export async function fillCopy(copy: Copy) {
   }
 }
 
-/** Gives up all that the copy holds beyond the commit, except what git ignores. */
+/** Gives up all that the copy holds beyond the commit, or that it began with, except what git ignores. */
 export async function resetCopy(copy: Copy, commit: string): Promise<'reset' | 'missing' | 'broken'> {
   const [outcome] = await askCopy(copy, RESET, [commit], timeLimitOf(copy))
   return outcome === 'reset' || outcome === 'missing' ? outcome : 'broken'
@@ -224,6 +225,15 @@ export async function removeCopy(
   const args = [authorOf(copy), snapshotMessage(copy), ...flags]
   const [outcome, ...status] = await askCopy(copy, REMOVE, args, timeLimitOf(copy))
   return { removed: outcome === 'removed', pending: parsePorcelainStatus(status.join('\0')) }
+}
+
+/** Nothing of it is to be reviewed or merged any more, so a copy whose folder can't be removed is at least emptied. */
+export async function dropCopy(copy: Copy): Promise<void> {
+  try {
+    await removeCopy(copy, { allowDiscardUncommitted: true, deleteBranch: true })
+  } catch (error) {
+    if ((await resetCopy(copy, '')) !== 'reset') throw error
+  }
 }
 
 export const snapshotMessage = ({ runId, roleId }: Copy) => `zolvar(agent): run ${runId} / ${roleId} 产出快照`

@@ -46,6 +46,12 @@ const HELPERS = `
     [ "$admin/../.." -ef "$(git rev-parse --git-common-dir)" ] || return 0
     if [ -f "$admin/index" ]; then state=live; else state=unfinished; fi
   }
+
+  find_base() {
+    head=$(git -C "$wt" rev-parse -q --verify "HEAD^{commit}" || true)
+    base=$(commit_of "$(cat "$admin/zolvar-base" 2> /dev/null || echo -)")
+    [ "$base" ] || base=$(git merge-base HEAD "$head" 2> /dev/null) || base=$head
+  }
 `
 
 /** Runs in the main checkout, and answers the words that the script has said. Throws git's complaint. */

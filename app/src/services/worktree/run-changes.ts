@@ -1,8 +1,8 @@
 // What the roles of a run have changed, each against the commit that it began with, here or on a host.
-import { exactGitRelPath, type GitTarget } from '../git/git-target.ts'
+import { exactGitRelPath, type GitTarget, PATCH_ARGS } from '../git/git-target.ts'
 import { type NameStatusEntry, parseNameStatus } from '../git/tree-changes.ts'
 import { timeLimitOf } from './agent-copy.ts'
-import { askRepo, takeList } from './copy-script.ts'
+import { askCopy, askRepo, type Copy, takeList } from './copy-script.ts'
 import { runFolderOf } from './layout.ts'
 
 export type ChangeKind = 'added' | 'modified' | 'deleted'
@@ -39,9 +39,7 @@ const LIST = `
     [ $state = live ] || continue
     role=\${wt##*/}
     base=$(recorded "$@")
-    [ "$base" ] || base=$(commit_of "$(cat "$admin/zolvar-base" 2> /dev/null || echo -)")
-    head=$(cd "$wt" && commit_of HEAD)
-    [ "$base" ] || base=$(git merge-base HEAD "$head" 2> /dev/null) || base=$head
+    [ "$base" ] || find_base
     say "$role" "$base"
     git -C "$wt" -c diff.autoRefreshIndex=true diff --name-status --no-renames --ignore-submodules=dirty -z "$base" -- || true
     say ''
@@ -92,6 +90,23 @@ export async function listRunChanges(repo: GitTarget, runId: string, bases: Reco
   }
   markConflicts(changes)
   return changes.sort(byPathThenRole)
+}
+
+const PATCH_MAX_BYTES = 100_000
+
+const PATCH = `
+  [ $state = live ] || fail '副本不在了'
+  find_base
+  cd "$wt"
+  cp -p "$admin/index" "$folder/index"
+  own add --intent-to-add .
+  own diff --patch-with-stat --no-renames --ignore-submodules=dirty "$@" "$base" -- > "$folder/patch"
+  say "$(head -c ${PATCH_MAX_BYTES} "$folder/patch")"`
+
+/** All that a copy holds beyond its base, new files included. Of a very long one the beginning, which lists the files. */
+export async function patchOf(copy: Copy): Promise<string> {
+  const [patch = ''] = await askCopy(copy, PATCH, PATCH_ARGS, timeLimitOf(copy))
+  return patch
 }
 
 export const previewOf = (runId: string, changes: WorktreeChange[]): RunPreview => ({

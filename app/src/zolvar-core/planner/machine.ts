@@ -1,6 +1,8 @@
 // The planner as a pure function from a run and the host's step to the next run: survey, plan, work, review, answer.
 import type { ChatMessage } from '../../foundation/core-client/core-protocol.ts'
 import {
+  type AttemptOutcome,
+  attemptRolesOf,
   type Plan,
   type PlannerNeed,
   type PlannerStartParams,
@@ -13,8 +15,9 @@ import {
 } from '../../foundation/core-client/planner-protocol.ts'
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import { invalidParams } from '../params.ts'
-import { exploreMessages, planMessages, reportsOf, reviewMessages, synthesisMessages } from './prompts.ts'
-import { normalizePlan, readPlan, readVerdict, singleTaskPlan, type Verdict } from './replies.ts'
+import { type Contest, candidatesOf, changesThatCount, NO_CONTEST, nextContest } from './attempts.ts'
+import { exploreMessages, pickMessages, planMessages, reportsOf, reviewMessages, synthesisMessages } from './prompts.ts'
+import { normalizePlan, readPick, readPlan, readVerdict, singleTaskPlan, type Verdict } from './replies.ts'
 
 /** The step that answers each state. */
 const AWAITED_STEPS = {
@@ -22,6 +25,8 @@ const AWAITED_STEPS = {
   need_plan_llm: 'plan_llm',
   need_workers: 'worker_batch',
   need_retry_workers: 'worker_batch',
+  need_best_of_n_attempt: 'best_of_n_attempt',
+  need_best_of_n_pick_llm: 'best_of_n_pick_llm',
   need_review_llm: 'review_llm',
   need_synthesize_llm: 'synthesize_llm',
   done: null,
@@ -38,6 +43,7 @@ export interface PlannerRun {
   /** The newest row of each subtask. One without a row is still to do. */
   results: PlannerWorkerResult[]
   worktreeCtx: WorktreeContext
+  contest: Contest
   retriesUsed: number
   /** By worker, of those that do their work over. */
   retryReasons: ReadonlyMap<string, string>
@@ -78,6 +84,7 @@ export function startRun(params: PlannerStartParams): PlannerRun {
     plan: null,
     results: [],
     worktreeCtx: {},
+    contest: NO_CONTEST,
     retriesUsed: 0,
     retryReasons: new Map(),
     review: null,
@@ -86,29 +93,77 @@ export function startRun(params: PlannerStartParams): PlannerRun {
     content: '',
   }
   const saved = params.resumeCheckpoint
-  const plan = normalizePlan(saved?.plan)
-  if (!saved || !plan) return run
+  const read = normalizePlan(saved?.plan)
+  if (!saved || !read) return run
 
+  const { bestOfN, chosen } = saved.plan
+  const plan = { ...read, bestOfN: Math.min(bestOfN, params.bestOfN), chosen }
   const { userText = params.userText, exploreNotes, completedOutputs: results, worktreeCtx = {} } = saved
   const resumed = { ...run, params: { ...params, userText }, plan, exploreNotes, results, worktreeCtx }
   const text = `从断点继续（${results.length}/${plan.subtasks.length} 个子任务已完成）：${describePlan(plan)}`
-  return noted(moved(resumed, openJobs(resumed).length ? 'need_workers' : 'need_review_llm'), '续跑', text)
+  return noted(openJobs(resumed).length ? moved(resumed, 'need_workers') : afterAttempts(resumed, plan), '续跑', text)
 }
 
 function afterPlanning(run: PlannerRun, reply: string): PlannerRun {
   const read = readPlan(reply)
   if (!read && !run.isAskedAgain) return { ...run, isAskedAgain: true }
-  const plan = read ?? singleTaskPlan(run.params.userText)
+  const plan = { ...(read ?? singleTaskPlan(run.params.userText)), bestOfN: run.params.bestOfN }
   const text = read ? describePlan(plan) : '模型没有给出可读的计划，整件事按一个子任务处理'
   return noted(moved(run, 'need_workers', { plan }), '拆解', text)
 }
 
-function afterWork(run: PlannerRun, batch: Extract<PlannerStep, { step: 'worker_batch' }>): PlannerRun {
+const withNewest = (results: PlannerWorkerResult[], newer: PlannerWorkerResult[]) => [
+  ...new Map([...results, ...newer].map((row) => [row.id, row])).values(),
+]
+
+function afterWork(run: PlannerRun, plan: Plan, batch: Extract<PlannerStep, { step: 'worker_batch' }>): PlannerRun {
   const { workerResults, worktreeCtx, hitRoundLimit, partialContent = '' } = batch
-  const results = [...new Map([...run.results, ...workerResults].map((row) => [row.id, row])).values()]
-  if (!hitRoundLimit) return moved(run, 'need_review_llm', { results, worktreeCtx })
-  const cut = moved(run, 'need_synthesize_llm', { results, worktreeCtx, hitRoundLimit, partialContent, review: null })
+  const worked = { ...run, results: withNewest(run.results, workerResults), worktreeCtx }
+  if (!hitRoundLimit) return afterAttempts(worked, plan)
+  const cut = moved(worked, 'need_synthesize_llm', {
+    // On a host the work is merged now, so no other attempt can take its place later.
+    plan: { ...plan, bestOfN: 0 },
+    worktreeCtx: changesThatCount(plan, worktreeCtx),
+    hitRoundLimit,
+    partialContent,
+    review: null,
+  })
   return noted(cut, '预算用完', '有执行器用完了本段预算，先交付已完成的部分')
+}
+
+/** Without copies a second attempt would write over the first. */
+function afterAttempts(run: PlannerRun, plan: Plan): PlannerRun {
+  const { results, worktreeCtx } = run
+  const contest = plan.bestOfN && worktreeCtx.ok ? nextContest(plan, results) : null
+  if (contest) return moved(run, 'need_best_of_n_attempt', { contest })
+  return moved(run, 'need_review_llm', { worktreeCtx: changesThatCount(plan, worktreeCtx) })
+}
+
+function afterAttempt(run: PlannerRun, plan: Plan, outcome: AttemptOutcome): PlannerRun {
+  const { workerResults, worktreeCtx, patches } = outcome
+  const attempts = [...run.contest.attempts, workerResults]
+  const contest = { ...run.contest, attempts, patches: { ...run.contest.patches, ...patches } }
+  const next = moved(run, 'need_best_of_n_attempt', { contest, worktreeCtx })
+  if (attempts.length < plan.bestOfN) return next
+  const [first, second] = candidatesOf(contest)
+  if (second) return moved(next, 'need_best_of_n_pick_llm')
+  return choose(next, plan, first?.number ?? 1, first ? '只有这一次做完了' : '没有一次做完')
+}
+
+function afterPick(run: PlannerRun, plan: Plan, reply: string): PlannerRun {
+  const numbers = candidatesOf(run.contest).map(({ number }) => number)
+  const { number, reason } = readPick(reply) ?? {}
+  if (number && numbers.includes(number)) return choose(run, plan, number, reason || '没有说明理由')
+  return run.isAskedAgain ? choose(run, plan, numbers[0]!, '评选没有给出结论') : { ...run, isAskedAgain: true }
+}
+
+function choose(run: PlannerRun, plan: Plan, number: number, reason: string): PlannerRun {
+  const { worker, attempts } = run.contest
+  const role = attemptRolesOf(worker)[number - 1]!
+  const decided = { ...plan, chosen: { ...plan.chosen, [worker]: { role, reason } } }
+  const results = withNewest(run.results, attempts[number - 1]!)
+  const text = `执行器 ${worker} 做了 ${attempts.length} 次，保留第 ${number} 次：${reason}`
+  return noted(afterAttempts({ ...run, plan: decided, results }, decided), '择优', text)
 }
 
 /** What no reviewer can accept, by worker: a job that failed, and edits of which the copies show nothing. */
@@ -160,18 +215,21 @@ function afterSynthesis(run: PlannerRun, reply: string): PlannerRun {
 }
 
 export function advance(run: PlannerRun, step: PlannerStep): PlannerRun {
+  const { plan } = run
   if (step.step === AWAITED_STEPS[run.phase]) {
     if (step.step === 'explore_loop') return moved(run, 'need_plan_llm', { exploreNotes: step.content })
     if (step.step === 'plan_llm') return afterPlanning(run, step.content)
-    if (step.step === 'worker_batch') return afterWork(run, step)
-    if (step.step === 'review_llm' && run.plan) return afterReview(run, run.plan, step.content)
+    if (step.step === 'worker_batch' && plan) return afterWork(run, plan, step)
+    if (step.step === 'best_of_n_attempt' && plan) return afterAttempt(run, plan, step)
+    if (step.step === 'best_of_n_pick_llm' && plan) return afterPick(run, plan, step.content)
+    if (step.step === 'review_llm' && plan) return afterReview(run, plan, step.content)
     if (step.step === 'synthesize_llm') return afterSynthesis(run, step.content)
   }
   throw invalidParams(`planner 处于 ${run.phase}，不接受步骤 ${step.step}`)
 }
 
 export function needOf(run: PlannerRun): PlannerNeed {
-  const { phase, params, content, hitRoundLimit, results, review } = run
+  const { phase, params, content, hitRoundLimit, results, review, contest } = run
   const { model, temperature, maxOutputTokens, maxToolCalls, maxRounds } = params
   const bodyOf = (messages: ChatMessage[]) => ({ model, messages, temperature, max_tokens: maxOutputTokens })
   switch (phase) {
@@ -182,6 +240,12 @@ export function needOf(run: PlannerRun): PlannerNeed {
     case 'need_workers':
     case 'need_retry_workers':
       return { phase, workerJobs: openJobs(run) }
+    case 'need_best_of_n_attempt': {
+      const { worker, tasks, attempts } = contest
+      return { phase, workerJob: { worker, tasks }, worktreeRole: attemptRolesOf(worker)[attempts.length]! }
+    }
+    case 'need_best_of_n_pick_llm':
+      return { phase, llmBody: bodyOf(pickMessages(run)) }
     case 'need_review_llm':
       return { phase, llmBody: bodyOf(reviewMessages(run)) }
     case 'need_synthesize_llm':

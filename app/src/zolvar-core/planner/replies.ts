@@ -58,7 +58,9 @@ export function normalizePlan(given: unknown): Plan | null {
     planSummary: trimmedString(planSummary) || trimmedString(summary) || titles.join('；'),
     todos: listedTodos.length ? listedTodos : titles,
     subtasks,
-    bestOfN: 0, // nothing would remove the copies of the attempts that lose
+    // Only the user's limits ask for several attempts.
+    bestOfN: 0,
+    chosen: {},
   }
 }
 
@@ -75,7 +77,7 @@ export function singleTaskPlan(userText: string): Plan {
     worker: 'A',
     agentType: 'build',
   }
-  return { planSummary: title, todos: [title], subtasks: [task], bestOfN: 0 }
+  return { planSummary: title, todos: [title], subtasks: [task], bestOfN: 0, chosen: {} }
 }
 
 /** Null when the reply says neither yes nor no. */
@@ -87,4 +89,11 @@ export function readVerdict(reply: string): Verdict | null {
     isRecord(row) ? [workerNameOf(row.worker), trimmedString(row.reason)] : [workerNameOf(row), ''],
   )
   return { accepted: word === 'true', notes: trimmedString(notes), retries: new Map(retries) }
+}
+
+/** Null when the reply names no attempt. */
+export function readPick(reply: string): { number: number; reason: string } | null {
+  const { pick, reason } = findJsonObject(withoutThinking(reply), 'pick') ?? {}
+  const number = Number(trimmed(pick))
+  return number ? { number, reason: trimmedString(reason) } : null
 }

@@ -2,7 +2,6 @@
 import { utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { clampPlanContentBestOfN, plannerBestOfNFromLimits } from '../../../src/agent/planner/best-of-n.ts'
 import {
   deleteCheckpoint,
   listCheckpoints,
@@ -65,13 +64,4 @@ test('checkpoints are listed newest first, damaged ones too, and no id leads out
   expect(() => saveCheckpoint(home, '../outside', {})).toThrow()
   deleteCheckpoint(home, 'broken')
   expect(listCheckpoints(home)).toHaveLength(1)
-})
-
-test('only the limits ask for several attempts', () => {
-  expect([0, 1, 2.7, 5].map((plannerBestOfN) => plannerBestOfNFromLimits({ plannerBestOfN }))).toEqual([0, 0, 2, 3])
-  expect(clampPlanContentBestOfN('so: { "bestOfN": 3 } ', 0)).toBe('so: {"bestOfN":0,"best_of_n":0}')
-  expect([clampPlanContentBestOfN('{ "bestOfN": 3 }', 2), clampPlanContentBestOfN('{ cut', 0)]).toEqual([
-    '{ "bestOfN": 3 }',
-    '{ cut',
-  ])
 })

@@ -4,12 +4,14 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { listCheckpoints, saveCheckpoint } from '../../../src/agent/planner/checkpoint-store.ts'
 import type { PlannerRunReply } from '../../../src/agent/planner/planner-turn.ts'
+import { roleOfWorker } from '../../../src/foundation/core-client/planner-protocol.ts'
 import { hasActiveRuns } from '../../../src/foundation/core-client/run-cancel.ts'
 import { isIsolatedCardEntry } from '../../../src/foundation/messages/run-events.ts'
 import { buildSshUri } from '../../../src/foundation/workspace/target.ts'
+import { listRoleIds } from '../../../src/services/worktree/local/run-folders.ts'
 import { previewRunWorktreeChanges } from '../../../src/services/worktree/local/run-preview.ts'
 import { normalizePlan } from '../../../src/zolvar-core/planner/replies.ts'
-import type { ChatBody, ModelService } from '../../fixtures/agent/model-service.ts'
+import type { ChatBody, ModelScript, ModelService } from '../../fixtures/agent/model-service.ts'
 import { startPlannerHost } from '../../fixtures/agent/planner-host.ts'
 import { acting, PLANNER_ANSWER, plannerModel, planOf, roleOf, writeCall } from '../../fixtures/agent/planner-model.ts'
 import { gitRepo } from '../../fixtures/files/git-repo.ts'
@@ -233,21 +235,25 @@ test.each(SEEDS)('stops at random moments lose no work and never touch the main 
         },
       ],
     ][below(4)]!
+  const picks = Array.from({ length: 3 }, () => ({ text: JSON.stringify({ pick: 1 + below(3), reason: 'best' }) }))
   const roles = plannerModel({
     tasks,
     reviews: below(2) ? [{ accepted: false, retry: ['A'] }] : [],
+    pick: (worker) => picks['ABC'.indexOf(worker)]!,
     work: (turn) => acting(turn, ...callsOf(turn.taskId)),
   })
   let page = new AbortController()
   let stopsLeft = 3
-  await using host = await startPlannerHost(repo.root, (request) => {
+  const plannerBestOfN = [0, 2, 3][seed % 3]!
+  const script: ModelScript = (request) => {
     const answer = roles(request)
     if (roleOf(request.body) === '规划' || !stopsLeft || below(3)) return answer
     stopsLeft--
     const stopped = page
     setTimeout(() => stopped.abort(), below(40))
     return below(2) ? answer : { ...answer, holdStart: never }
-  })
+  }
+  await using host = await startPlannerHost(repo.root, script, { plannerBestOfN })
 
   let reply = await host.run({}, page.signal)
   while ('aborted' in reply) {
@@ -257,10 +263,17 @@ test.each(SEEDS)('stops at random moments lose no work and never touch the main 
       page.signal,
     )
   }
-  const { runId } = delivered(reply)
+  const { runId, plan } = delivered(reply)
+  const roleOfTask = (worker: string) => roleOfWorker(plan!, worker)
   expect(await changesOf(repo.root, runId)).toEqual(
-    expect.arrayContaining(Object.entries(tasks).map(([id, worker]) => `${worker}::${id}.txt`)),
+    expect.arrayContaining(Object.entries(tasks).map(([id, worker]) => `${roleOfTask(worker)}::${id}.txt`)),
   )
+  const copies = [...new Set(Object.values(tasks).map(roleOfTask))].sort()
+  expect(repo.git('branch', '--list', 'zolvar/*', '--format=%(refname:lstrip=3)').split('\n')).toEqual(
+    copies.map((role) => `agent-${runId}-${role}`),
+  )
+  expect(listRoleIds(repo.root, runId).sort()).toEqual(copies)
+  expect(Object.keys(plan!.chosen)).toHaveLength(plannerBestOfN && copies.length)
   expect([repo.git('status', '--porcelain'), readFileSync(join(repo.root, 'kept.txt'), 'utf8')]).toEqual([
     ' M kept.txt',
     'edited by the user\n',

@@ -4,7 +4,6 @@ import { getLanguage } from '../../../ui/i18n.ts'
 
 /** Stored files may hold these. The two caps of diffs count with their default values only; the others not at all. */
 export const LIMITS_NOT_IN_EFFECT: ReadonlySet<string> = new Set<AgentLimitKey>([
-  'plannerBestOfN',
   'synthesisReconnectMaxWaitMs',
   'editorVisibleLines',
   'maxDiffChars',
@@ -60,7 +59,10 @@ const ITEMS_IN_ENGLISH: Record<string, [label: string, hint?: string]> = {
     'The model may split independent work over worktrees; needs a git workspace',
   ],
   plannerMaxParallelWorkers: ['Parallel workers', 'Each takes a git worktree and a model stream'],
-  plannerBestOfN: ['Attempts to choose from', 'The same task several times, at that many times the tokens; 0 is off'],
+  plannerBestOfN: [
+    'Attempts to choose from',
+    'Each worker that writes does its work so many times, one after another, and a model keeps the best. That takes as many times the tokens, and the time. Needs several workers and a git workspace; 0 and 1 are off',
+  ],
   subagentMaxDepth: ['Depth of sub-agents', '1: only the coordinator starts them'],
   subagentMaxConcurrent: ['Sub-agents at a time'],
   subagentMaxPerRun: ['Sub-agents in one turn'],

@@ -3,6 +3,7 @@ import type { Labels } from '../../../ui/i18n.ts'
 
 export const PLAN_REVIEW_LABELS = {
   plan_worker: ['执行器 %s', 'Worker %s'],
+  plan_kept: ['%s（择优：%s）', '%s (the best: %s)'],
   plan_subtask: ['子任务', 'Subtask'],
   plan_expected: ['预计 · %s', 'Expected · %s'],
   plan_preview_meta: ['Plan 规划中 · 预计 %d 个文件', 'Planning · %d file(s) expected'],

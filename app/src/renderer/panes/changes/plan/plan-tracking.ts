@@ -61,7 +61,11 @@ async function refreshPlanWorktreeMode(sessionId: string) {
 /** Before the planner starts, and again whenever it names its run. */
 export function beginPlanWorktreeTracking(runId: string | null, sessionId: string) {
   const isNew = !getPendingWorktreeApply(sessionId)?.live
-  updatePendingRow(sessionId, { live: true, ...(runId && { runId, undoTurnId: getUndoTurnIdForSession(sessionId) }) })
+  updatePendingRow(sessionId, {
+    live: true,
+    ...(isNew && { planPreview: null }),
+    ...(runId && { runId, undoTurnId: getUndoTurnIdForSession(sessionId) }),
+  })
   if (sessionId === currentSessionId) logPlanBegin()
   if (!isNew) return reloadChangesPane()
   forgetLastApply(sessionId)

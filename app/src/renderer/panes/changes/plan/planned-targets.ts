@@ -19,6 +19,8 @@ export interface PlannedChangeTarget {
 export interface PlanPreviewState {
   planSummary: string
   targets: PlannedChangeTarget[]
+  /** Which attempts of the workers were kept, and why. */
+  chosen: Plan['chosen']
 }
 
 function pathsNamedBy({ title, instruction, expectedOutput }: PlannerSubtask): string[] {
@@ -28,7 +30,7 @@ function pathsNamedBy({ title, instruction, expectedOutput }: PlannerSubtask): s
     .filter((path) => path && path.length <= PATH_MAX_CHARS)
 }
 
-export function buildPlanPreviewState({ planSummary, subtasks }: Plan): PlanPreviewState {
+export function buildPlanPreviewState({ planSummary, subtasks, chosen }: Plan): PlanPreviewState {
   const targets = new Map<string, PlannedChangeTarget>()
   for (const subtask of subtasks) {
     const { id, title, worker } = subtask
@@ -36,5 +38,5 @@ export function buildPlanPreviewState({ planSummary, subtasks }: Plan): PlanPrev
     for (const path of pathsNamedBy(subtask))
       if (!targets.has(path)) targets.set(path, { path, subtaskId: id, title: title || id, worker, instruction })
   }
-  return { planSummary: planSummary.trim(), targets: [...targets.values()] }
+  return { planSummary: planSummary.trim(), targets: [...targets.values()], chosen }
 }

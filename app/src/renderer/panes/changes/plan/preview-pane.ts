@@ -6,6 +6,7 @@ import { icon } from '../../../ui/icons.ts'
 import { elementOf, html, setHtml } from '../../../ui/markup.ts'
 import { showDiffNote } from '../diff-view.ts'
 import type { PlannedChangeTarget, PlanPreviewState } from './planned-targets.ts'
+import { workerLabel } from './worker-labels.ts'
 
 let drawn: PlanPreviewState | null = null
 
@@ -14,7 +15,7 @@ export function leavePlanPreviewPane() {
 }
 
 function renderPlanPreviewDetail(
-  { planSummary }: PlanPreviewState,
+  { planSummary, chosen }: PlanPreviewState,
   { title, worker, instruction }: PlannedChangeTarget,
 ) {
   const view = $('changes-file-view')
@@ -22,7 +23,7 @@ function renderPlanPreviewDetail(
   setHtml(
     view,
     html`<div class="changes-plan-detail selectable">
-      <h3>${t('plan_preview_detail', title || t('plan_subtask'))} · ${t('plan_worker', worker)}</h3>
+      <h3>${t('plan_preview_detail', title || t('plan_subtask'))} · ${workerLabel(chosen[worker]?.role ?? worker)}</h3>
       ${planSummary && html`<p>${planSummary}</p>`}
       <p class="changes-plan-instruction">${instruction || t('plan_preview_guess')}</p></div>`,
   )

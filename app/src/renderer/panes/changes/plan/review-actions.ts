@@ -40,7 +40,7 @@ async function closeReview({ runId, sessionId }: ReviewedRun, options?: typeof D
 }
 
 function waitForReview({ sessionId, runId, undoTurnId }: ReviewedRun) {
-  updatePendingRow(sessionId, { runId, undoTurnId, live: false, traceFallbackReason: '', planPreview: null })
+  updatePendingRow(sessionId, { runId, undoTurnId, live: false, traceFallbackReason: '' })
 }
 
 /** False when there is nothing to review. */

@@ -6,6 +6,7 @@ import { shownReport, t } from '../../../ui/i18n.ts'
 import { html, setHtmlIfChanged } from '../../../ui/markup.ts'
 import { renderChangesPaneDiffPreview, showDiffNote } from '../diff-view.ts'
 import { isCutText, readChangeDiff } from './review.ts'
+import { workerLabel } from './worker-labels.ts'
 
 const WORKTREE_DIFF_PAINT_MS = 400
 
@@ -24,7 +25,7 @@ export function clearWorktreeChangePreview() {
 
 function paintMeta(change: WorktreeChange, live: boolean, { added = 0, removed = 0 } = {}) {
   const details = [
-    t('plan_worker', change.roleId),
+    workerLabel(change.roleId),
     kindLabelWorktree(change),
     added + removed > 0 && `+${added} -${removed}`,
     change.conflict && t('review_conflict_long'),

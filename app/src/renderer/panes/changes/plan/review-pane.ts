@@ -14,6 +14,7 @@ import {
   showWorktreeChangePreview,
 } from './review-diff.ts'
 import { syncWorktreeReviewToolbar } from './review-toolbar.ts'
+import { roleLabel } from './worker-labels.ts'
 
 /** By change id. */
 let rows = new Map<string, HTMLElement>()
@@ -57,10 +58,11 @@ function createRow({ changeId, repoPath }: WorktreeChange) {
 
 function paintRow(row: HTMLElement, change: WorktreeChange, isTicked: boolean) {
   const { repoPath, roleId, conflict = false, mainDirty } = change
-  const name = conflict ? `${repoPath} (${roleId})` : repoPath
+  const worker = roleLabel(roleId)
+  const name = conflict ? `${repoPath} (${worker})` : repoPath
   const tags = [
     kindLabelWorktree(change),
-    roleId,
+    worker,
     conflict && t('review_conflict'),
     mainDirty && t('review_main_dirty'),
   ]
