@@ -30,8 +30,8 @@ export interface PlannerMainBridge {
   worktreeDrop(runId: string, roleId: string): Promise<void>
   /** Archives each copy onto its branch before it removes it. */
   worktreeCleanupRun(runId: string): Promise<unknown>
-  /** Answers the roles whose work could not be merged into the session's copy. */
-  worktreeFinalizeRun(runId: string): Promise<onHost.UnmergedRole[]>
+  /** Merges the roles' work into the session's copy, where it has one. */
+  worktreeFinalizeRun(runId: string): Promise<{ merged: { roleId: string }[]; failed: onHost.UnmergedRole[] }>
   /** Of earlier runs, never of one that is held. Answers what kept it from finishing, or ''. */
   removeLeftovers(keep: number): Promise<string>
 }
@@ -53,7 +53,7 @@ function localCopies(root: string): PlannerMainBridge {
     worktreePatch: (runId, roleId) => patchOf({ repo: repoAt(root), runId, roleId }),
     worktreeDrop: (runId, roleId) => inRepoQueue(root, () => dropCopy({ repo: repoAt(root), runId, roleId })),
     worktreeCleanupRun: (runId) => inRepo(() => cleanupRunWorktrees(root, runId)),
-    worktreeFinalizeRun: async () => [],
+    worktreeFinalizeRun: async () => ({ merged: [], failed: [] }),
     removeLeftovers: () => inRepo(() => sweepRunArtifacts(root)).then(() => ''),
   }
 }
@@ -72,8 +72,7 @@ function remoteCopies(host: WorktreeHost, sessionWtPath: string): PlannerMainBri
     worktreePatch: (runId, roleId) => patchOf({ repo: hostRepo(host, repoPath), runId, roleId }),
     worktreeDrop: (runId, roleId) => dropCopy({ repo: hostRepo(host, repoPath), runId, roleId }),
     worktreeCleanupRun: (runId) => onHost.archiveRunWorktrees(host, { repoPath, runId }).catch(failure),
-    worktreeFinalizeRun: (runId) =>
-      onHost.mergeRunWorktrees(host, { repoPath, runId, sessionWtPath }).then(({ failed }) => failed),
+    worktreeFinalizeRun: (runId) => onHost.mergeRunWorktrees(host, { repoPath, runId, sessionWtPath }),
     async removeLeftovers(keep) {
       if (keep <= 0) return ''
       const pruned = await onHost

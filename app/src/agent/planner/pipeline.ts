@@ -92,7 +92,8 @@ function describeMergeFailure({ roleId, conflict, paths, wtPath, branch }: Unmer
 }
 
 async function mergeBack({ copies, runId, trace, warn }: PlannerRun) {
-  const failed = await copies.worktreeFinalizeRun(runId)
+  const { merged, failed } = await copies.worktreeFinalizeRun(runId)
+  for (const { roleId } of merged) trace.markCardsOf(roleId, { inWorkspace: true })
   if (!failed.length) return
   const note = `执行器产出并回会话副本时有冲突（这些改动**没有被覆盖**，副本已保留）：\n${failed.map(describeMergeFailure).join('\n')}`
   warn(note)

@@ -41,8 +41,9 @@ export function createPlannerTrace(request: PlannerRunRequest, publish: (trace: 
       cards.set(card.subagentId, card)
       publish(list())
     },
-    discardCardsOf(role: string) {
-      for (const [id, card] of cards) if (card.worker === role) cards.set(id, { ...card, discarded: true })
+    /** Once it is decided what becomes of the work in the copy of the role. */
+    markCardsOf(role: string, mark: Pick<IsolatedCard, 'discarded' | 'inWorkspace'>) {
+      for (const [id, card] of cards) if (card.worker === role && !card.discarded) cards.set(id, { ...card, ...mark })
     },
   }
 }

@@ -86,9 +86,11 @@ export function createWorkerJobs(run: PlannerRun) {
   async function dropRivals(worker: string) {
     for (const role of attemptRolesOf(worker)) {
       if (role === roleOf(worker)) continue
-      await copies.worktreeDrop(runId, role)
+      await copies.worktreeDrop(runId, role).catch((error) => {
+        throw new Error(`落选的副本 ${role} 删不掉，为免它被一起合并已停下，可点「继续」再试：${messageOf(error)}`)
+      })
       made.delete(role)
-      trace.discardCardsOf(role)
+      trace.markCardsOf(role, { discarded: true })
     }
   }
 
@@ -154,7 +156,7 @@ export function createWorkerJobs(run: PlannerRun) {
     checkpoint.forgetOutputs(tasks.map(({ id }) => id))
     const reset = await copies.worktreeReset(copy.path, copy.baseSha)
     if (!reset.ok) throw new Error(`重试前重置 worktree 失败（${role}）：${reset.error || '未知原因'}`)
-    trace.discardCardsOf(role)
+    trace.markCardsOf(role, { discarded: true })
     return copy.path
   }
 
@@ -179,7 +181,8 @@ export function createWorkerJobs(run: PlannerRun) {
     const { worker } = job
     const toolSet = filterTools(request.tools, task.agentType)
     if (!toolSet.tools.length) throw new Error(`子任务 ${task.id} 无可用工具`)
-    const meta = { ...run.namer.next(task.agentType), worker: worktreeRole ?? worker, label: task.title, parallel }
+    const place = { worker: worktreeRole ?? worker, inWorkspace: !worktreeRole }
+    const meta = { ...run.namer.next(task.agentType), ...place, label: task.title, parallel }
     const { subagentId } = meta
     trace.upsertIsolatedTrace(
       buildIsolatedCard(meta, [{ round: 1, thought: '准备中…', fullThought: '', placeholder: true, tools: [] }]),

@@ -29,12 +29,12 @@ function subagentCardTitle({ subagentKind, subagentIndex, label }: CardMeta): st
 }
 
 export function buildIsolatedCard(meta: CardMeta, rounds: readonly CardRound[]): IsolatedCard {
-  const { subagentId, subagentKind, subagentIndex, worker, label, parallel } = meta
+  const { subagentId, subagentKind, subagentIndex, worker, label, parallel, inWorkspace } = meta
   const { round = 1, thought = '', fullThought = '', placeholder = false } = rounds.at(-1) ?? {}
   const starts = rounds.flatMap(({ startedAt }) => startedAt || [])
   const ends = rounds.flatMap(({ endedAt }) => endedAt || [])
   return {
-    ...{ isolated: true, subagentId, subagentKind, subagentIndex, worker, label, parallel },
+    ...{ isolated: true, subagentId, subagentKind, subagentIndex, worker, label, parallel, inWorkspace },
     ...{ round, phase: subagentCardTitle(meta), thought, fullThought, placeholder, tools: [] },
     ...(starts.length > 0 && { startedAt: Math.min(...starts) }),
     ...(ends.length > 0 && { endedAt: Math.max(...ends) }),

@@ -140,6 +140,8 @@ export interface CardIdentity {
   label: string
   /** It ran beside others. */
   parallel: boolean
+  /** What it wrote is in the workspace, and not in a copy that may still be given up. */
+  inWorkspace?: boolean
 }
 
 /** The row of a whole sub-agent or worker. Its `phase` is its title, its texts are those of its last round. */

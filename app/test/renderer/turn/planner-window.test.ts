@@ -32,11 +32,11 @@ const fanningOut = (body: ChatBody): ScriptedAnswer =>
         ],
       }
 
-async function startInRepository(script: ModelScript, runtime: object = {}) {
+async function startInRepository(script: ModelScript, runtime: object = {}, limits?: object) {
   const app = await startDesktop(script, {
     settings: runtime,
     prepare({ userData, project }) {
-      switchPlannerOn(userData)
+      switchPlannerOn(userData, limits)
       writeFileSync(join(userData, RUNTIME_BY_TIER_FILE), JSON.stringify({ default: runtime }))
       gitRepo({ 'shared.txt': 'old\n' }, project)
     },
@@ -113,21 +113,24 @@ test('sub-agents show as live cards, in their tabs and in the graph, and stay wi
   await textsOf(page, '#subagent-panel-detail-title').toEqual(['调研子 Agent #1 · 快的'])
 })
 
-test('a turn fans out; the user applies some of its work, restores the backup, applies again and takes the turn back', async () => {
+test('a turn fans out and keeps the best attempts; the user applies some, restores the backup, applies again and takes the turn back', async () => {
   const { app, filesAre } = await startInRepository(
     plannerModel({
       tasks: { a: 'A', b: 'B' },
       reviews: [{ accepted: false, notes: 'B 写错了文件', retry: [{ worker: 'B', reason: '应该是 b.txt' }] }],
       other: fanningOut,
+      pick: (worker) => ({ text: `{"pick": ${worker === 'A' ? 3 : 1}, "reason": "${worker} 更简单"}` }),
       work(turn) {
         const own = turn.worker === 'B' && !turn.isRetry ? 'wrong.txt' : `${turn.taskId}.txt`
-        return acting(turn, writeCall(own, 'new\n'), writeCall('shared.txt', `${turn.worker}\n`))
+        return acting(turn, writeCall(own, `${turn.attempt}\n`), writeCall('shared.txt', `${turn.worker}\n`))
       },
     }),
+    {},
+    { plannerBestOfN: 3 },
   )
   const { page } = app
   const untouched = { 'a.txt': null, 'b.txt': null, 'wrong.txt': null, 'shared.txt': 'old\n' }
-  const allChanges = ['A::a.txt', 'B::b.txt', 'A::shared.txt', 'B::shared.txt']
+  const allChanges = ['A-BN3::a.txt', 'B::b.txt', 'A-BN3::shared.txt', 'B::shared.txt']
   async function apply(...wanted: string[]) {
     await changeIds(page).toEqual(allChanges)
     for (const id of allChanges) await page.setChecked(`[data-change-key="${id}"] input`, wanted.includes(id))
@@ -137,18 +140,20 @@ test('a turn fans out; the user applies some of its work, restores the backup, a
 
   await send(page, '把甲和乙都做了')
   await answered(page, PLANNER_ANSWER)
-  await cardStates(page).toEqual(Array(3).fill('已完成 · 2 步'))
-  expect(await page.textContent('.msg-thinking-body')).toMatch(/两件事互不相干.*B 写错了文件.*验收通过/s)
+  const [kept, gone] = ['已完成 · 2 步', '未保留 · 2 步']
+  await cardStates(page).toEqual([gone, gone, kept, gone, kept, gone, gone])
+  expect(await page.textContent('.msg-thinking-body')).toMatch(/两件事互不相干.*A 更简单.*B 写错了文件.*验收通过/s)
   expect(JSON.stringify(app.model.requests.find(({ body }) => roleOf(body) === '规划')?.body)).toContain('1. 甲：做甲')
   await until(() => page.locator('.changes-review-item.is-conflict').count()).toBe(2)
+  await textsOf(page, '.changes-preview-detail').toEqual([expect.stringContaining('第 3 次（择优：A 更简单）')])
   await filesAre(untouched)
 
-  await apply('A::a.txt', 'A::shared.txt')
-  await filesAre({ ...untouched, 'a.txt': 'new\n', 'shared.txt': 'A\n' })
+  await apply('A-BN3::a.txt', 'A-BN3::shared.txt')
+  await filesAre({ ...untouched, 'a.txt': '3\n', 'shared.txt': 'A\n' })
   await page.click('#changes-review-restore')
   await filesAre(untouched)
   await apply('B::b.txt', 'B::shared.txt')
-  await filesAre({ ...untouched, 'b.txt': 'new\n', 'shared.txt': 'B\n' })
+  await filesAre({ ...untouched, 'b.txt': '1\n', 'shared.txt': 'B\n' })
   await page.click('[data-action=withdraw]')
   await filesAre(untouched)
 })

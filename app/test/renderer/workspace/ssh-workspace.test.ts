@@ -1,6 +1,6 @@
 // A workspace on a real SSH host, from the first connect on, with the real pack.
 import { execFileSync } from 'node:child_process'
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished } from 'vitest'
 import type { ScriptedAnswer, ScriptedCall } from '../../fixtures/agent/model-service.ts'
@@ -45,13 +45,14 @@ testSsh('a folder on a server is worked in as one of this machine', async () => 
   const answers: ScriptedAnswer[] = []
   const model = plannerModel({
     tasks: { a: 'A', b: 'B' },
-    work: (task) => acting(task, writeCall(`${task.taskId}.txt`, 'new')),
+    work: (task) => acting(task, writeCall(`${task.taskId}${task.attempt}.txt`, 'new')),
+    pick: (worker) => ({ text: `{"pick": ${worker === 'A' ? 2 : 1}}` }),
     other: ({ stream }) => (stream && answers.shift()) || { text: '{}' },
   })
   const app = await startDesktop(model, {
     prepare({ home, userData }) {
       host.writeSshConfig(home)
-      switchPlannerOn(userData)
+      switchPlannerOn(userData, { plannerBestOfN: 2 })
       letModelSee(userData)
     },
   })
@@ -148,12 +149,13 @@ testSsh('a folder on a server is worked in as one of this machine', async () => 
   await page.click('[data-answer=ok]')
   await until(() => taxIn(repository)).toContain('21')
 
-  // The planner's workers get copies on the host, and their work arrives in the session's.
+  // The planner's workers get copies on the host, and their best work arrives in the session's.
   answers.push({ toolCalls: [{ name: 'fan_out', args: { reason: '两件事互不相干' } }] }, { text: '交给并行执行。' })
   await send(page, '把甲和乙都做了')
   await answered(page, PLANNER_ANSWER)
-  await until(() => page.innerText('[data-side-pane=changes]')).toContain('a.txt')
-  await until(() => ['a.txt', 'b.txt'].map((name) => existsSync(join(worktree, name)))).toEqual([true, true])
+  const written = () => page.innerText('#changes-file-list').then((text) => text.match(/[ab]\d\.txt/g)?.sort())
+  await until(written).toEqual(['a2.txt', 'b1.txt'])
+  expect(readdirSync(worktree).filter((name) => /^[ab]\d/.test(name))).toEqual(['a2.txt', 'b1.txt'])
   await page.click('#side-tab-ssh')
 
   // A stop ends the command on the host, and the next turn begins at once.

@@ -6,16 +6,15 @@ import type {
   PlannerRunRequest,
 } from '../../../agent/planner/planner-turn.ts'
 import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
-import { isIsolatedCardEntry, sealTraceRow, type TraceEntry } from '../../../foundation/messages/run-events.ts'
+import { sealTraceRow, type TraceEntry } from '../../../foundation/messages/run-events.ts'
 import { bridge } from '../../core/bridge.ts'
-import { getPendingWorktreeApply, shouldPlanUseTraceDiffFallback } from '../../panes/changes/plan/pending-row.ts'
+import { getPendingWorktreeApply } from '../../panes/changes/plan/pending-row.ts'
 import {
   abandonPlanWorktreeTracking,
   beginPlanWorktreeTracking,
   schedulePlanWorktreeChangesRefresh,
   syncPlanPreviewFromPlan,
 } from '../../panes/changes/plan/plan-tracking.ts'
-import { trackArtifactsFromTrace } from '../../panes/files/store/trace-artifacts.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { cancelActiveAgentBackendsForSession, registerActiveAgentBackendCancel, throwIfAgentAborted } from '../abort.ts'
 import { createRendererProgressFlush } from '../loop/live-trace.ts'
@@ -35,12 +34,6 @@ function createRowKeeper() {
   }
 }
 
-/** Of workers that had no copies: only their cards tell what they have written. */
-function trackWritesOfCards(trace: TraceEntry[], sessionId: string) {
-  const rounds = trace.filter(isIsolatedCardEntry).flatMap(({ rounds, runDone }) => (runDone ? rounds : []))
-  trackArtifactsFromTrace(rounds, { sessionId })
-}
-
 export async function runPlannerPipelineViaMain(
   request: PlannerRunRequest,
   { sessionId, signal, onProgress }: Pick<SegmentOptions, 'sessionId' | 'signal' | 'onProgress'>,
@@ -55,7 +48,6 @@ export async function runPlannerPipelineViaMain(
     const trace = keepRows(report.trace)
     onProgress(trace, '')
     if (sessionId !== currentSessionId) return
-    if (shouldPlanUseTraceDiffFallback()) trackWritesOfCards(trace, sessionId)
     if (report.plan) syncPlanPreviewFromPlan(report.plan)
     schedulePlanWorktreeChangesRefresh()
   }

@@ -1,6 +1,11 @@
 // Reads a run's trace for the files that its tools wrote, deleted or showed.
 
-import type { TraceEntry, TraceTool } from '../../../../foundation/messages/run-events.ts'
+import {
+  type CardRound,
+  isIsolatedCardEntry,
+  type TraceEntry,
+  type TraceTool,
+} from '../../../../foundation/messages/run-events.ts'
 import { previewedImagePaths } from '../../../chat/answer/media-paths.ts'
 import { currentSessionId } from '../../../sessions/chat-state.ts'
 import { collectFileChanges, diffOfEdit } from '../../../trace/tools/file-changes.ts'
@@ -21,12 +26,20 @@ import {
 import { artifactPathFromTool, isDeleteToolName } from './tool-paths.ts'
 
 /** A trace replaces its rows and never changes them, so each is read once however long the turn gets. */
-let readRows = new WeakSet<TraceEntry | TraceTool>()
+let readRows = new WeakSet<CardRound | TraceTool>()
 
-function isUnread(row: TraceEntry | TraceTool) {
+function isUnread(row: CardRound | TraceTool) {
   if (readRows.has(row)) return false
   readRows.add(row)
   return true
+}
+
+/** With those of workers whose files are in the workspace. A card that still grows has new rows at each update. */
+function rowsInWorkspace(trace: readonly TraceEntry[]): CardRound[] {
+  return trace.flatMap((entry): CardRound[] => {
+    if (!isIsolatedCardEntry(entry)) return [entry]
+    return entry.inWorkspace && entry.runDone ? entry.rounds : []
+  })
 }
 
 /** A write counts once it has succeeded. Until then it is a pending change of the last round. */
@@ -41,22 +54,22 @@ function trackTool(tool: TraceTool, place: Omit<TrackOptions, 'diff'>) {
 interface TraceSource {
   sessionId: string
   traceRunId?: string
-  timeOf(entry: TraceEntry): number
+  timeOf(entry: CardRound): number
 }
 
 /** Answers the tool rows that were new. */
-function readTrace(trace: readonly TraceEntry[], { sessionId, traceRunId = '', timeOf }: TraceSource) {
-  function trackNew(entry: TraceEntry, at: number, tool: TraceTool, toolAt: number) {
+function readRowsOf(rows: CardRound[], { sessionId, traceRunId = '', timeOf }: TraceSource) {
+  function trackNew(entry: CardRound, at: number, tool: TraceTool, toolAt: number) {
     // Old rows have no time of their own. A part of a millisecond keeps the order of what ended together.
-    const ts = tool.endedAt ? tool.endedAt + toolAt / 1000 : timeOf(entry) + (at + toolAt / 1000) / trace.length
+    const ts = tool.endedAt ? tool.endedAt + toolAt / 1000 : timeOf(entry) + (at + toolAt / 1000) / rows.length
     async function readWhole() {
-      const whole = (await upgradeAgentTraceRecord(traceRunId))?.trace[at]?.tools[toolAt]
+      const whole = rowsInWorkspace((await upgradeAgentTraceRecord(traceRunId))?.trace ?? [])[at]?.tools[toolAt]
       return whole ? diffOfEdit(whole) : null
     }
     trackTool(tool, { sessionId, ts, ...(traceRunId && { readWhole }) })
   }
 
-  return trace.flatMap((entry, at) => {
+  return rows.flatMap((entry, at) => {
     if (!isUnread(entry)) return []
     return entry.tools.filter((tool, toolAt) => {
       const isNew = isUnread(tool)
@@ -76,8 +89,8 @@ export function trackArtifactsFromStoredTrace(
   trace: readonly TraceEntry[],
   { storedAt = Date.now(), traceRunId }: StoredTraceOptions = {},
 ) {
-  const source = { sessionId: currentSessionId, traceRunId, timeOf: ({ endedAt }: TraceEntry) => endedAt ?? storedAt }
-  if (readTrace(trace, source).length) scheduleArtifactsUiRefresh('light')
+  const source = { sessionId: currentSessionId, traceRunId, timeOf: ({ endedAt }: CardRound) => endedAt ?? storedAt }
+  if (readRowsOf(rowsInWorkspace(trace), source).length) scheduleArtifactsUiRefresh('light')
 }
 
 /** At each update of a run. */
@@ -85,10 +98,11 @@ export function trackArtifactsFromTrace(trace: readonly TraceEntry[], { sessionI
   const isViewed = sessionId === currentSessionId
   if (isViewed) logPlanTraceWrites(trace)
   if (isViewed && shouldSuppressPlanTraceDiff()) return
-  const tools = readTrace(trace, { sessionId, timeOf: Date.now })
+  const rows = rowsInWorkspace(trace)
+  const tools = readRowsOf(rows, { sessionId, timeOf: Date.now })
   if (!tools.length) return
   // While its tools run, a round is already followed by the empty row of the next one.
-  const round = trace.findLast((entry) => entry.tools.length)!
+  const round = rows.findLast((entry) => entry.tools.length)!
   setLastRoundFileChanges(collectFileChanges(round.tools), sessionId)
   followArtifactEditorOnWrite(tools, sessionId)
   if (isViewed) scheduleArtifactsUiRefresh(tools.every(({ pending }) => pending) ? 'light' : 'full')
