@@ -11,7 +11,7 @@ import { skipWithoutBrowser } from '../fixtures/desktop/needs-browser.ts'
 import { tempDir } from '../fixtures/files/temp-dir.ts'
 import { isRunning, pidIn } from '../fixtures/processes.ts'
 import { until } from '../fixtures/waiting.ts'
-import { send } from '../renderer/sessions/session-steps.ts'
+import { answered, questions, send, textOfRequest, viewedSession } from '../renderer/sessions/session-steps.ts'
 
 const rpc = (app: Desktop, method: string, params: object = {}) =>
   app.page.evaluate((request) => zolvia.gatewayRpc(request), { method, params })
@@ -69,8 +69,11 @@ test('without a tray the close button quits: at once, or after a question when w
   expect(await app.program.ended).toBe(0)
 })
 
-test('a key that the window has saved serves a turn from the command line', async () => {
-  const app = await startDesktop([{ text: 'from the terminal' }])
+test('a key that the window has saved serves a turn from the command line, and the window goes on from there', async () => {
+  const app = await startDesktop([{ text: 'in the window' }, { text: 'from the terminal' }, { text: 'both known' }])
+  await send(app.page, 'first')
+  await answered(app.page, 'in the window')
+  const sessionId = await viewedSession(app.page)
   await app.page.evaluate(async () => {
     const settings = await zolvia.getModelSettingsFromMain()
     const customModels = settings.customModels?.map((model) => ({ ...model, apiKey: 'sk-window' }))
@@ -79,9 +82,16 @@ test('a key that the window has saved serves a turn from the command line', asyn
   expect(readFileSync(join(app.userData, 'model-settings.json'), 'utf8')).not.toContain('sk-window')
 
   const env = { PATH: process.env.PATH, HOME: app.home, ZOLVAR_USER_DATA: app.userData }
-  const command = [join(APP_ROOT, 'src/headless/main.ts'), 'run', '--workspace', app.project, 'hi']
+  const command = [join(APP_ROOT, 'src/headless/main.ts'), 'run', '--session', sessionId, 'second']
   expect((await promisify(execFile)(process.execPath, command, { env })).stdout).toContain('from the terminal')
-  expect(app.model.requests[0]?.headers.authorization).toBe('Bearer sk-window')
+  expect(app.model.requests[1]?.headers.authorization).toBe('Bearer sk-window')
+
+  await send(app.page, 'third')
+  await answered(app.page, 'both known')
+  expect(await questions(app.page)).toMatchObject(
+    ['first', 'second', 'third'].map((text) => expect.stringContaining(text)),
+  )
+  expect(textOfRequest(app.model.requests[2]!)).toContain('from the terminal')
 })
 
 test('the window shows while the core does not answer, and the program can end then', async () => {

@@ -2,8 +2,9 @@
 
 import { focusChatInput, isFocusFree } from '../chat/focus-input.ts'
 import { renderChatFromMessages, renderChatFromMessagesYielding } from '../chat/render-chat.ts'
-import { gwState } from '../core/gateway.ts'
+import { gatewayCall, gwState } from '../core/gateway.ts'
 import { tryDetectResumeCheckpoint } from '../turn/planner/resume-checkpoint.ts'
+import { replyBeingStored } from '../turn/records/ended-turn.ts'
 import { recoverInterruptedAssistantTurn } from '../turn/records/recovery.ts'
 import { cutChatFadeOutShort, isChatLoadingPlaceholder } from './chat-placeholder.ts'
 import {
@@ -107,6 +108,15 @@ async function renderLoadedSessionMessages(switchGen: number | null, sessionId: 
   if (isChatLoadingPlaceholder()) return false
   if (switchGen !== null || isFocusFree()) focusChatInput()
   return true
+}
+
+/** Before a new turn: another program on the same data, or another page, may have had one here since. */
+export async function catchUpWithLedger(sessionId: string) {
+  await replyBeingStored(sessionId) // right after a stop the reply has no id yet
+  const [newest] = await gatewayCall('memory.messages_recent', { sessionId, limit: 1 }).catch(() => [])
+  if (!newest || newest.id === messages.findLast(({ id }) => id)?.id) return
+  invalidateSessionMessageCache(sessionId)
+  await loadChatFromGateway(null, sessionId)
 }
 
 /** After a turn that ran in the main process without the window. */

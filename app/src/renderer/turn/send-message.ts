@@ -20,6 +20,7 @@ import {
 } from '../sessions/chat-state.ts'
 import { getPendingAttachments } from '../sessions/composer-drafts.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
+import { catchUpWithLedger } from '../sessions/load-session.ts'
 import { getSessionMessageCache } from '../sessions/message-cache.ts'
 import { isSessionSwitchInFlight } from '../sessions/switch-session.ts'
 import { createTaskEndReporter, rejectAgentServiceTask } from './agent-service-tasks.ts'
@@ -136,6 +137,7 @@ async function openTurn(text: string, sessionId: string, turnId: string, options
     return { refusal: SESSION_BUSY }
   }
   await giveUpPausedTurn(sessionId)
+  await catchUpWithLedger(sessionId)
   await closeStaleAgentRunForSession(sessionId)
   if (sessionId !== currentSessionId) return { refusal: SESSION_LEFT_WHILE_SENDING }
   isolateViewMessagesForSend(sessionId)
