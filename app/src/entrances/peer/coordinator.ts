@@ -50,7 +50,7 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
   const leases: PeerLeases = createPeerLeases(host, outbound.exchange, (path) => workspaceInfo(path || undefined).key)
   const sessions = createPeerSessions(host, deps.rpc)
   const rooms = createPeerRooms(host, { ...sessions, ...outbound, workspaceKey: () => workspaceInfo().key })
-  const replies = createOwedReplies(host, outbound.exchange)
+  const replies = createOwedReplies(host, outbound.exchangeAnywhere)
   const turns = createAutomaticTurns(host, { ...deps, replies })
   const { trust, onEnvelope } = createPeerInbound(host, { sessions, turns, leases, outbound })
   const server: PeerServer = createPeerServer({

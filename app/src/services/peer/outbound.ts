@@ -37,11 +37,16 @@ export interface PeerSendResult extends Delivery {
 
 export type PeerOutbound = ReturnType<typeof createPeerOutbound>
 
+/** Another machine has the address, or none was given. */
+const NOBODY_THERE: readonly unknown[] = ['PEER_NOT_FOUND', 'BAD_TARGET']
+
+/** A peer that gave no receipt was reached, and may have the text: sending it again would be wrong. */
+const isUnreached = (error = '') => error !== 'ACK_TIMEOUT' && UNREACHABLE.test(error)
+
 function normalizeSendResult(delivery: Delivery, address: string): PeerSendResult {
   const { error: detail } = delivery
   if (!detail) return delivery
-  // A peer that gave no receipt was reached, and may have the text: sending it again would be wrong.
-  const retryable = detail !== 'ACK_TIMEOUT' && UNREACHABLE.test(detail)
+  const retryable = isUnreached(detail)
   const code = retryable ? 'PEER_UNREACHABLE' : detail
   return { ...delivery, error: code, errorCode: code, detail, address, retryable }
 }
@@ -69,6 +74,19 @@ export function createPeerOutbound(
       const { host, port } = target
       learnedPeers.set(peerId, { peerId, name, role, host, port, workspaceKey: workspace.key, at: Date.now() })
       setPeerClaims(peerId, claims)
+    }
+    return delivery
+  }
+
+  /** Several programs of a peer may be running, and it may have moved: where it was seen elsewhere is tried next. */
+  async function exchangeAnywhere(first: PeerTarget, envelope: EnvelopeInput, onMet?: (peerId: string) => void) {
+    const isElsewhere = ({ peerId, host, port }: PeerTarget) =>
+      peerId === first.peerId && port > 0 && (host !== first.host || port !== first.port)
+    const others = peers().filter(isElsewhere)
+    let delivery = await exchange(first, envelope, onMet)
+    for (const other of others.sort((a, b) => b.lastSeenAt - a.lastSeenAt)) {
+      if (!isUnreached(delivery.error) && !NOBODY_THERE.includes(delivery.error)) break
+      delivery = await exchange(other, envelope, onMet)
     }
     return delivery
   }
@@ -104,7 +122,7 @@ export function createPeerOutbound(
     try {
       const envelope = { id, type: 'message', text, fromSessionId: sessionId, hops: hops + 1, roomId } as const
       const address = addressOf(target)
-      const result = normalizeSendResult(await exchange(target, envelope, onMet), address)
+      const result = normalizeSendResult(await exchangeAnywhere(target, envelope, onMet), address)
       const { ok, error = null } = result
       emit({ kind: 'sent', peer: target.name ?? address, ok, error, sessionId, roomId: roomId || null })
       if (!ok || !input.expectReply) return result
@@ -127,5 +145,12 @@ export function createPeerOutbound(
     if (waiting?.peerId === peerId) waiting.settle(text)
   }
 
-  return { exchange, sendToPeer, sendFromSession, resolveReply, learnedList: () => [...learnedPeers.values()] }
+  return {
+    exchange,
+    exchangeAnywhere,
+    sendToPeer,
+    sendFromSession,
+    resolveReply,
+    learnedList: () => [...learnedPeers.values()],
+  }
 }

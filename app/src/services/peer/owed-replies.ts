@@ -12,27 +12,33 @@ const KEEP_MS = DAY_MS
 export type OwedReplies = ReturnType<typeof createOwedReplies>
 
 export function createOwedReplies(
-  { store, limits, peers, emit, log }: PeerHost,
+  { store, limits, emit, log }: PeerHost,
   exchange: (target: PeerTarget, envelope: EnvelopeInput) => Promise<Delivery>,
 ) {
+  let owed: readonly OwedReply[] = []
   /** Their turns go on, or they are on their way. */
   const held = new Set<string>()
+  /** The stored ones are this process's. Those of another program on the same data are its own to send. */
+  let isKeeper = false
+  let release: (() => void) | null = null
   let timer: NodeJS.Timeout | undefined
 
-  const change = (id: string, next?: OwedReply) =>
-    store.setOwedReplies([...store.owedReplies().filter((reply) => reply.id !== id), ...(next ? [next] : [])])
+  function change(id: string, next?: OwedReply) {
+    owed = [...owed.filter((reply) => reply.id !== id), ...(next ? [next] : [])]
+    if (isKeeper) store.keepOwedReplies(owed)
+  }
 
-  /** The peer may have moved since it asked. */
-  const addressOfPeer = ({ peerId, host, port }: OwedReply): PeerTarget => {
-    const seen = peers().find((peer) => peer.peerId === peerId && peer.port)
-    return { peerId, host: seen?.host ?? host, port: seen?.port ?? port }
+  function takeStored() {
+    release = store.holdOwedReplies()
+    isKeeper = release !== null
+    if (isKeeper) owed = [...new Map([...store.owedReplies(), ...owed].map((reply) => [reply.id, reply])).values()]
   }
 
   async function deliver(reply: OwedReply) {
-    const { id, peerId, text, inReplyTo, fromSessionId, toSessionId, hops } = reply
+    const { id, peerId, host, port, text, inReplyTo, fromSessionId, toSessionId, hops } = reply
     held.add(id)
     const envelope = { id, type: 'reply', text, inReplyTo, fromSessionId, toSessionId, hops } as const
-    const { ok, error = null } = await exchange(addressOfPeer(reply), envelope)
+    const { ok, error = null } = await exchange({ peerId, host, port }, envelope) // first to the program that asked, which may wait
     held.delete(id)
     // Who does not let this machine in has refused the answer; everything else may pass.
     const isOver = ok || error === 'NOT_TRUSTED' || Date.now() - reply.since > KEEP_MS
@@ -43,13 +49,10 @@ export function createOwedReplies(
     if (!ok) log(`reply to ${peerId} was not taken (${error})${isOver ? '; given up' : '; it will be sent again'}`)
   }
 
-  const sendWaiting = () =>
-    Promise.all(
-      store
-        .owedReplies()
-        .filter(({ id }) => !held.has(id))
-        .map(deliver),
-    )
+  function sendWaiting() {
+    if (!release) takeStored()
+    return Promise.all(owed.filter(({ id }) => !held.has(id)).map(deliver))
+  }
 
   return {
     /** When the turn that will answer begins. */
@@ -58,9 +61,9 @@ export function createOwedReplies(
       change(reply.id, { ...reply, text: CUT_OFF_REPLY, since: Date.now() })
     },
     async pay(id: string, text: string) {
-      const owed = store.owedReplies().find((reply) => reply.id === id)
-      if (!owed) return
-      const reply = { ...owed, text, since: Date.now() }
+      const asked = owed.find((reply) => reply.id === id)
+      if (!asked) return
+      const reply = { ...asked, text, since: Date.now() }
       change(id, reply)
       await deliver(reply)
     },
@@ -75,6 +78,8 @@ export function createOwedReplies(
     stop() {
       clearInterval(timer)
       held.clear()
+      release?.()
+      release = null
     },
   }
 }

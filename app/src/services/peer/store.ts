@@ -3,9 +3,11 @@
 import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
+import { tryFileLock } from '../../foundation/base/file-lock.ts'
 import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { fieldsOf, isGiven, listOf, messageOf, oneLine, trimmed } from '../../foundation/base/unknown-value.ts'
 import { PEER_DIR } from '../../foundation/home/user-data-dir.ts'
+import { fileState } from '../files/file-replace.ts'
 import { MAX_NAME_LEN, MAX_ROLE_LEN, type PeerIdentityFrame, portOf } from './wire.ts'
 
 const FILE_NAMES = {
@@ -124,7 +126,7 @@ function staticPeersFrom(list: unknown): StaticPeer[] {
     .filter(({ host, port }) => host && port)
 }
 
-/** The settings and the static peers are read at each call, so that an edit by hand counts at once; the rest only now. */
+/** Other programs on the same data directory have a store of their own: what one has changed holds for all. */
 export function createPeerStore(userDataPath: string, log: (line: string) => void) {
   const fileOf = (role: keyof typeof FILE_NAMES) => join(userDataPath, PEER_DIR, FILE_NAMES[role])
   const read = (role: keyof typeof FILE_NAMES) => fieldsOf(readJsonFile(fileOf(role)))
@@ -140,17 +142,37 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
     }
   }
 
+  /** Kept in memory while no other program has written the file. A file that can't be parsed changes nothing. */
+  function shared<Value>(role: keyof typeof FILE_NAMES, parse: (stored: Record<string, unknown>) => Value) {
+    let state = fileState(fileOf(role))
+    let value = parse(read(role))
+    return {
+      get() {
+        const before = state
+        state = fileState(fileOf(role))
+        const stored = state !== before && readJsonFile(fileOf(role))
+        if (stored) value = parse(fieldsOf(stored))
+        return value
+      },
+      set(next: Value, content: object) {
+        value = next
+        keep(role, content)
+        state = fileState(fileOf(role))
+      },
+    }
+  }
+
   const stored = read('identity')
   let identity = identityFrom(stored)
   if (stored.peerId !== identity.peerId || !stored.name || !isGiven(stored.role)) keep('identity', identity)
-  const trust = trustFrom(read('trust'))
-  const links = linksFrom(read('links'))
-  const chats = new Set(idsOf(read('chats').sessions))
-  let rooms = listOf(read('rooms').rooms)
-    .flatMap(roomFrom)
-    .sort((a, b) => b.createdAt - a.createdAt)
-
-  let owedReplies = listOf(read('replies').replies) as OwedReply[]
+  const trust = shared('trust', trustFrom)
+  const links = shared('links', linksFrom)
+  const chats = shared('chats', ({ sessions }) => new Set(idsOf(sessions)))
+  const rooms = shared('rooms', (stored) =>
+    listOf(stored.rooms)
+      .flatMap(roomFrom)
+      .sort((a, b) => b.createdAt - a.createdAt),
+  )
 
   function changeIdentity(change: Partial<PeerIdentity>) {
     identity = { ...identity, ...change }
@@ -159,26 +181,31 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
   }
 
   function setTrust(peerId: string, status: TrustStatus | 'clear', name = '') {
-    if (status === 'clear') trust.delete(peerId)
-    else trust.set(peerId, { name: nameOf(name) || trust.get(peerId)?.name || '', status, at: Date.now() })
-    keep('trust', Object.fromEntries(trust))
+    const entries = trust.get()
+    if (status === 'clear') entries.delete(peerId)
+    else entries.set(peerId, { name: nameOf(name) || entries.get(peerId)?.name || '', status, at: Date.now() })
+    trust.set(entries, Object.fromEntries(entries))
   }
 
+  const keepLinks = (entries: Map<string, string>) => links.set(entries, Object.fromEntries(entries))
+  const keepChats = (sessions: Set<string>) => chats.set(sessions, { sessions: [...sessions] })
+  const keepRooms = (list: PeerRoom[]) => rooms.set(list, { rooms: list })
+
   function linkSession(sessionId: string, peerId: string) {
-    if (!sessionId || !peerId || links.get(sessionId) === peerId) return
-    keep('links', Object.fromEntries(links.set(sessionId, peerId)))
+    if (!sessionId || !peerId || links.get().get(sessionId) === peerId) return
+    keepLinks(links.get().set(sessionId, peerId))
   }
 
   function unlinkSession(sessionId: string) {
-    if (links.delete(sessionId)) keep('links', Object.fromEntries(links))
-    if (chats.delete(sessionId)) keep('chats', { sessions: [...chats] })
+    if (links.get().delete(sessionId)) keepLinks(links.get())
+    if (chats.get().delete(sessionId)) keepChats(chats.get())
   }
 
   function markChatSession(sessionId: string) {
-    if (!chats.has(sessionId)) keep('chats', { sessions: [...chats.add(sessionId)] })
+    if (!chats.get().has(sessionId)) keepChats(chats.get().add(sessionId))
   }
 
-  const roomById = (roomId: string) => rooms.find((room) => room.roomId === roomId.trim())
+  const roomById = (roomId: string) => rooms.get().find((room) => room.roomId === roomId.trim())
 
   /** Beyond `keepMax` the oldest closed rooms go; an open one never does. */
   function createRoom(fields: Pick<PeerRoom, 'roomId' | 'title' | 'projectKey' | 'members'>, keepMax: number) {
@@ -189,10 +216,10 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
       createdAt: Date.now(),
       closedAt: 0,
     }
-    const closedOldestFirst = rooms.filter(({ status }) => status === 'closed').reverse()
-    const dropped = closedOldestFirst.slice(0, Math.max(0, rooms.length + 1 - keepMax))
-    rooms = [room, ...rooms.filter((other) => !dropped.includes(other))]
-    keep('rooms', { rooms })
+    const known = rooms.get()
+    const closedOldestFirst = known.filter(({ status }) => status === 'closed').reverse()
+    const dropped = closedOldestFirst.slice(0, Math.max(0, known.length + 1 - keepMax))
+    keepRooms([room, ...known.filter((other) => !dropped.includes(other))])
     return room
   }
 
@@ -200,7 +227,7 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
     const room = roomById(roomId)
     if (room?.status !== 'open') return room
     Object.assign(room, { status: 'closed', closedAt: Date.now() })
-    keep('rooms', { rooms })
+    keepRooms(rooms.get())
     return room
   }
 
@@ -228,26 +255,26 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
     setName: (name: string) => changeIdentity({ name: nameOf(name) || identity.name }),
     setRole: (role: string) => changeIdentity({ role: roleOf(role) }),
     /** The latest decision first. */
-    trustEntries: () => [...trust].map(([peerId, entry]) => ({ peerId, ...entry })).sort((a, b) => b.at - a.at),
-    trustStatus: (peerId: string) => trust.get(peerId)?.status ?? ('' as const),
+    trustEntries: () => [...trust.get()].map(([peerId, entry]) => ({ peerId, ...entry })).sort((a, b) => b.at - a.at),
+    trustStatus: (peerId: string) => trust.get().get(peerId)?.status ?? ('' as const),
     setTrust,
     /** Of the linked sessions, the chat sessions are those that exist for a peer's sake. */
-    bindings: () => ({ links: Object.fromEntries(links), chatSessions: [...chats] }),
+    bindings: () => ({ links: Object.fromEntries(links.get()), chatSessions: [...chats.get()] }),
     linkSession,
     unlinkSession,
     markChatSession,
-    peerForSession: (sessionId: string) => links.get(sessionId) ?? '',
-    sessionsForPeer: (peerId: string) => [...links.keys()].filter((sessionId) => links.get(sessionId) === peerId),
+    peerForSession: (sessionId: string) => links.get().get(sessionId) ?? '',
+    sessionsForPeer: (peerId: string) =>
+      [...links.get()].flatMap(([sessionId, linked]) => (linked === peerId ? sessionId : [])),
     /** Newest first. */
-    rooms: (): readonly PeerRoom[] => rooms,
+    rooms: (): readonly PeerRoom[] => rooms.get(),
     roomById,
     createRoom,
     closeRoom,
-    owedReplies: (): readonly OwedReply[] => owedReplies,
-    setOwedReplies(replies: OwedReply[]) {
-      owedReplies = replies
-      keep('replies', { replies })
-    },
+    /** The sole right to keep the owed replies, until it is released or this process ends. Null while another has it. */
+    holdOwedReplies: () => tryFileLock(`${fileOf('replies')}.lock`),
+    owedReplies: () => listOf(read('replies').replies) as OwedReply[],
+    keepOwedReplies: (replies: readonly OwedReply[]) => keep('replies', { replies }),
     staticPeers: () => staticPeersFrom(read('peers').peers),
     setStaticPeers,
     settings,

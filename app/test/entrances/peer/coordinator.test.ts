@@ -109,10 +109,22 @@ test('an answer waits for who asked, and a turn that the end of its program cut 
   await ann.setEnabled(true)
   await until(ann.stored).toContain('【bob 的回复】\n\nat last')
 
-  await ask('and this?')
+  const cutOff = await ask('and this?')
   await bob.setEnabled(false)
   await bob.setEnabled(true)
   await until(async () => (await ann.stored()).at(-1)).toContain('对方的程序在回答途中退出了')
+
+  bob.service.completeTask(cutOff)
+
+  // A second program on Bob's data leaves his answers to him, and both heed what the other is told.
+  const last = await ask('still there?')
+  const second = await startAgent('bob', { peerDiscoveryIntervalMs: 50 }, bob.userDataPath)
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  bob.service.completeTask({ ...last, summary: 'still here' })
+  await until(async () => (await ann.stored()).at(-1)).toContain('still here')
+  expect((await ann.stored()).filter((text) => text.includes('回答途中退出了'))).toHaveLength(1)
+  await second.trustPeer(ann.peerId, 'deny')
+  expect((await ann.sendToPeer({ peer: 'bob', text: 'hello?' })).error).toBe('NOT_TRUSTED')
 })
 
 test.for([

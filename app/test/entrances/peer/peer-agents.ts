@@ -19,8 +19,11 @@ export async function startNetwork() {
   vi.spyOn(Socket.prototype, 'send').mockReturnValue()
   const { gateway } = await startCoreGateway()
 
-  return async function startAgent(name: string, changedLimits: Partial<AgentLimits> = {}) {
-    const userDataPath = tempDir()
+  return async function startAgent(
+    name: string,
+    changedLimits: Partial<AgentLimits> = {},
+    userDataPath: string = tempDir(),
+  ) {
     const limits = { ...AGENT_LIMITS_DEFAULTS, peerDiscoveryPort: 0, peerPortBase: await freePort(), ...changedLimits }
     const service = new AgentService({ gateway, userDataPath })
     const tasks: AgentServiceTask[] = []
@@ -43,6 +46,7 @@ export async function startNetwork() {
 
     return {
       ...peer,
+      userDataPath,
       peerId,
       address: { host: '127.0.0.1', port },
       limits,
