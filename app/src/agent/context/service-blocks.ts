@@ -39,8 +39,7 @@ function outputTail({ stdout, stderr }: Partial<SettledJobReport>): string {
     .trim()
 }
 
-function formatSettledJobsBlock(jobs: readonly Partial<SettledJobReport>[] | null | undefined): string {
-  const ended = (jobs ?? []).filter((job) => job?.id).slice(0, SETTLED_JOBS_MAX)
+function formatSettledJobsBlock(ended: readonly Partial<SettledJobReport>[]): string {
   if (!ended.length) return ''
   const lines = ['【后台任务已结束】（下面这些后台/长任务已经跑完；用户很可能还不知道结果，必要时在正文里说清）']
   for (const job of ended) {
@@ -57,15 +56,29 @@ function formatSettledJobsBlock(jobs: readonly Partial<SettledJobReport>[] | nul
   return lines.join('\n')
 }
 
-/** The gateway hands each report out once: what arrives too late is lost. */
-export function fetchSettledJobsBlock(snapshot: SystemPromptPrepSnapshot, invokeRpc: InvokeRpc): Promise<string> {
+/** By session. The gateway hands each report out once, so it stays here until a model has answered a prompt with it. */
+const owedReports = new Map<string, { job: Partial<SettledJobReport>; isTold?: boolean }[]>()
+
+export function fetchSettledJobsBlock({ sessionId }: SystemPromptPrepSnapshot, invokeRpc: InvokeRpc): Promise<string> {
   return blockOrNothing(async () => {
-    const { sessionId } = snapshot
     if (!sessionId) return ''
     const request = { sessionId, tailBytes: SETTLED_JOBS_TAIL_BYTES, limit: SETTLED_JOBS_MAX }
-    const answer = await withTimeout(invokeRpc('host.proc_settled', request), SETTLED_JOBS_TIMEOUT_MS)
-    return formatSettledJobsBlock(answer?.jobs)
+    const taking = invokeRpc('host.proc_settled', request).then((answer) => {
+      const jobs = (answer?.jobs ?? []).filter((job) => job?.id)
+      if (jobs.length) owedReports.set(sessionId, [...(owedReports.get(sessionId) ?? []), ...jobs.map((job) => ({ job }))])
+    })
+    await withTimeout(taking, SETTLED_JOBS_TIMEOUT_MS, { mode: 'null' }) // what comes later is told in the next prompt
+    const told = (owedReports.get(sessionId) ?? []).slice(0, SETTLED_JOBS_MAX)
+    for (const report of told) report.isTold = true
+    return formatSettledJobsBlock(told.map(({ job }) => job))
   })
+}
+
+/** A model has answered the session's newest prompt. */
+export function settleToldJobs(sessionId = '') {
+  const owed = owedReports.get(sessionId)?.filter(({ isTold }) => !isTold)
+  if (owed?.length) owedReports.set(sessionId, owed)
+  else owedReports.delete(sessionId)
 }
 
 // ---- The session's goal ------------------------------------------------------------------------------------------

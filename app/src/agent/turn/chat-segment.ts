@@ -9,6 +9,7 @@ import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { resolveContextTierIdFromSettings } from '../../foundation/settings/context-tier.ts'
 import { loadModelSettings } from '../../foundation/settings/model-settings.ts'
 import type { CompactionAgent } from '../context/compaction-agent.ts'
+import { settleToldJobs } from '../context/service-blocks.ts'
 import { countGoalTurn } from '../goals/session-goal.ts'
 import type { KnowledgeMaintainer } from '../knowledge/upkeep/maintainer.ts'
 import { type LoopPhaseListener, runAgentLoop } from '../run/loop-runner.ts'
@@ -82,6 +83,7 @@ export function createChatSegments(deps: ChatSegmentDeps, runs: SessionRuns) {
     })
     const onPhase: LoopPhaseListener = (phase, data) => {
       if (phase === 'start') noteCoreRunId(run, data.runId)
+      if (phase === 'llm_response') settleToldJobs(run.sessionId)
       const message = { cancelToken: run.token, phase, data: withoutTranscript(data) } as LoopPhaseMessage
       if (phase === 'llm_delta' || phase === 'synthesis_delta') return deltas.push(message)
       deltas.flushNow()

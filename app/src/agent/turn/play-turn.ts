@@ -15,6 +15,7 @@ import { aliveWakeToolNames } from '../catalog/alive-tool-tiers.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { buildMainAgentTools, type McpToolLister } from '../catalog/tool-sets.ts'
 import type { CompactionAgent } from '../context/compaction-agent.ts'
+import { settleToldJobs } from '../context/service-blocks.ts'
 import type { FinishedRun } from '../knowledge/upkeep/signals.ts'
 import { type LoopPhaseListener, type LoopResult, runAgentLoop } from '../run/loop-runner.ts'
 import type { ToolExecutor } from '../run/tool-batch.ts'
@@ -116,6 +117,7 @@ function createPhaseRelay({ onPhase, sink, sessionId }: TurnContext, call: ToolC
       call.runId = data.runId
       ensureRunAbortController(data.runId, sessionId) // from here on the process counts as busy with it
     }
+    if (phase === 'llm_response') settleToldJobs(sessionId)
     onPhase?.(...event)
     if ((phase === 'llm_delta' || phase === 'synthesis_delta') && data.content) sink?.push(data.content)
   }

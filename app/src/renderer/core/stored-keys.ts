@@ -18,6 +18,7 @@ const STORED_KEYS = {
   fontSize: 'zolvia.ui.fontSize.v1',
   historyFolders: 'zolvar.historyFolders.v1',
   language: 'zolvia.ui.language.v1',
+  sessionHandoffs: 'zolvar.session.handoffs.v1',
   sessionViewState: 'zolvar.session.viewState.v1',
   sidePanelTab: 'zolvia.ui.sidePanelTab.v1',
   skillsEnabled: 'zolvia.skills.enabled.v1',

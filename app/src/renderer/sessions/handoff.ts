@@ -1,11 +1,12 @@
 // Handoffs: the stored summary of a session, which one new session can take over once.
 
-import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { fieldsOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import type { HandoffRow } from '../../foundation/core-client/core-protocol.ts'
 import { onComposerSessionActivated } from '../composer/init-composer.ts'
 import { loadComposerModelPickForSession, saveComposerModelPick } from '../composer/model-pick/model-pick.ts'
 import { bridge } from '../core/bridge.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
+import { readStoredJson, writeStored } from '../core/stored-keys.ts'
 import { alertDialog } from '../ui/dialogs.ts'
 import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
@@ -14,13 +15,16 @@ import { createNewSession } from './new-session.ts'
 
 const DONE_SHOWN_MS = 2000
 
-/** New session → the session whose handoff its messages carry until one is answered. */
-const pendingHandoffBySession = new Map<string, string>()
+/** New session → the session whose handoff its messages carry until one is answered, be it after a restart. */
+const pendingHandoffs = () => fieldsOf(readStoredJson('sessionHandoffs'))
 
-export const pendingSessionHandoff = (sessionId: string) => pendingHandoffBySession.get(sessionId)
+const storePendingHandoff = (sessionId: string, from?: string) =>
+  writeStored('sessionHandoffs', JSON.stringify({ ...pendingHandoffs(), [sessionId]: from }))
+
+export const pendingSessionHandoff = (sessionId: string) => textOf(pendingHandoffs()[sessionId])
 
 export function settleSessionHandoff(sessionId: string) {
-  pendingHandoffBySession.delete(sessionId)
+  if (pendingSessionHandoff(sessionId)) storePendingHandoff(sessionId)
 }
 
 export async function generateHandoffForSession(sessionId: string, button: HTMLButtonElement) {
@@ -79,7 +83,7 @@ export async function continueFromHandoff(latest: HandoffRow) {
   }
   saveComposerModelPick(loadComposerModelPickForSession(taken.sessionId), sessionId)
   onComposerSessionActivated(sessionId) // shows that model
-  pendingHandoffBySession.set(sessionId, taken.sessionId)
+  storePendingHandoff(sessionId, taken.sessionId)
   const fromTitle = taken.title.trim()
   showAgentToast(fromTitle ? t('handoff_taken_from', fromTitle) : t('handoff_taken'), t('handoff_taken_body'), {
     variant: 'info',

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { SystemPromptPrepSnapshot } from '../../../src/agent/context/prep-snapshot.ts'
-import type { SkillEntry } from '../../../src/agent/context/service-blocks.ts'
+import { type SkillEntry, settleToldJobs } from '../../../src/agent/context/service-blocks.ts'
 import { type PrepSystemPromptDeps, prepSystemPrompt } from '../../../src/agent/context/system-prompt-prep.ts'
 import { buildPrepSystemPromptDeps } from '../../../src/agent/context/system-prompt-prep-main.ts'
 import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
@@ -157,6 +157,10 @@ test('blocks stand in one order, whatever order their recalls end in', async () 
   ])
   expect(turnRide).toContain('- hostproc-1（npm test，1 小时前启动）已结束，exit 0\n  尾部输出：\n    ok\n')
   expect(turnRide).toContain('- hostproc-2（命令未记录）已结束（退出码未知）\n')
+  const nextPrompt = () => prepSystemPrompt({ sessionId: 's' }, { invokeRpc: answering({}).invokeRpc })
+  expect((await nextPrompt()).turnRide, 'no model has answered yet').toContain('- hostproc-2（')
+  settleToldJobs('s')
+  expect((await nextPrompt()).turnRide).not.toContain('hostproc')
   expect(turnRide).toContain('\n- b.ts +2 -0\n- c.ts\n')
   expect(turnRide, 'the search shows a.ts already').toContain(
     '### b.ts [文件未完，可用 offset 续读]\n```\na text to show\n```\n\n- c.ts\n',

@@ -4,8 +4,9 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { startModelService } from '../../fixtures/agent/model-service.ts'
 import { shownTexts, startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { ledger, seedSession } from '../../fixtures/desktop/window-ledger.ts'
 import { until } from '../../fixtures/waiting.ts'
-import { answered, questions, send, textOfRequest, viewedSession } from '../sessions/session-steps.ts'
+import { answered, questions, send, started, textOfRequest, viewedSession } from '../sessions/session-steps.ts'
 import { answers, NEVER, replies, stored, toasts, writes } from './turn-steps.ts'
 
 test('a turn that the reviewer refuses is stored as blocked, and a stop during the review leaves the answer', async () => {
@@ -71,6 +72,35 @@ test('another message after a loss of the network keeps what the paused turn has
   const whatWasDone = expect.stringContaining('fs_write_file：a.txt')
   expect((await stored(page)).texts).toEqual(['write', whatWasDone, 'something else', 'Very well.'])
   expect(model.requests[2]?.body.messages[2]).toMatchObject({ role: 'assistant', content: whatWasDone })
+})
+
+test('a handoff and the end of a background job are told until a model has answered', async () => {
+  const build = { name: 'host_exec', args: { command: 'echo built', detached: true } }
+  const refused = { status: 400, body: { error: { message: 'bad key' } } }
+  const script = [refused, { toolCalls: [build] }, { text: 'Started.' }, refused, { text: 'Built.' }, { text: 'Later.' }]
+  const app = await startDesktop(script)
+  const from = await seedSession(app.page, 'lamp')
+  await ledger(app.page, 'memory.handoff_save', { sessionId: from, title: 'lamp', payload: 'wick chosen' })
+  await app.page.click('#chat-new')
+  await app.page.click('[data-history-new=continue]')
+  await until(() => toasts(app.page)).toContain('已接手「lamp」')
+  await send(app.page, 'go on')
+  await answered(app.page, '调用失败')
+
+  await app.restart()
+  await started(app.page)
+  for (const [question, answer] of [
+    ['again', 'Started.'],
+    ['and?', '调用失败'],
+    ['and now?', 'Built.'],
+    ['later', 'Later.'],
+  ] as const) {
+    await send(app.page, question)
+    await answered(app.page, answer)
+  }
+  const requestsWith = (text: string) => app.model.requests.map((request) => Number(textOfRequest(request).includes(text)))
+  expect(requestsWith('wick chosen')).toEqual([1, 1, 1, 0, 0, 0])
+  expect(requestsWith('后台任务已结束')).toEqual([0, 0, 0, 1, 1, 0])
 })
 
 test('a picture for a model that cannot see fails the turn by name, and comes back with a withdrawal', async () => {
