@@ -65,7 +65,8 @@ export function fetchSettledJobsBlock({ sessionId }: SystemPromptPrepSnapshot, i
     const request = { sessionId, tailBytes: SETTLED_JOBS_TAIL_BYTES, limit: SETTLED_JOBS_MAX }
     const taking = invokeRpc('host.proc_settled', request).then((answer) => {
       const jobs = (answer?.jobs ?? []).filter((job) => job?.id)
-      if (jobs.length) owedReports.set(sessionId, [...(owedReports.get(sessionId) ?? []), ...jobs.map((job) => ({ job }))])
+      if (jobs.length)
+        owedReports.set(sessionId, [...(owedReports.get(sessionId) ?? []), ...jobs.map((job) => ({ job }))])
     })
     await withTimeout(taking, SETTLED_JOBS_TIMEOUT_MS, { mode: 'null' }) // what comes later is told in the next prompt
     const told = (owedReports.get(sessionId) ?? []).slice(0, SETTLED_JOBS_MAX)

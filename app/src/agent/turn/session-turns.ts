@@ -136,15 +136,31 @@ export interface PageTurnRequest {
   turnId: string
   /** The task that the page carries out. */
   taskId?: string
-  /** A turn that goes on after a pause waits for the session; a new message goes back into the page's queue. */
-  waits?: boolean
+  /**
+   * A new message when absent; it goes back into the page's queue when another turn has the session. A queued one waits,
+   * and so does a paused turn that is taken up again. The last only closes what was cut off.
+   */
+  purpose?: 'queued' | 'resume' | 'recovery'
+}
+
+export interface PageTurnEnd {
+  turnId: string
+  /** The page can take the turn up again. */
+  isPaused?: boolean
 }
 
 /** Each ends the turn, also one that still waits. */
-const pageTurns = new Map<string, () => void>()
+const pageTurns = new Map<string, (isPaused?: boolean) => void>()
 
-/** False when it has not begun: another turn has the session. The page's own turns are its affair, and end when it goes away. */
-export function beginPageTurn({ sessionId, turnId, taskId, waits }: PageTurnRequest, gone: AbortSignal) {
+/** By session. Nobody takes such a turn for cut off while its page is there, but a newer message from another page ends it. */
+const pausedTurns = new Map<string, { turnId: string; page: AbortSignal }>()
+
+/**
+ * False when another turn has the session, or has ended the paused one. The page's own turns are its affair, and end when
+ * it goes away.
+ */
+export function beginPageTurn({ sessionId, turnId, taskId, purpose }: PageTurnRequest, gone: AbortSignal) {
+  if (purpose === 'recovery' && pausedTurns.get(sessionId)?.page.aborted === false) return false
   const { promise: hasBegun, resolve } = Promise.withResolvers<boolean>()
   let isRunning = false
   const turn = claimSessionTurn(sessionId, {
@@ -152,19 +168,23 @@ export function beginPageTurn({ sessionId, turnId, taskId, waits }: PageTurnRequ
     group: taskId || gone,
     start() {
       isRunning = true
-      resolve(true)
+      const paused = pausedTurns.get(sessionId)
+      resolve(purpose !== 'resume' || paused?.turnId === turnId)
+      if (paused?.turnId === turnId || paused?.page !== gone) pausedTurns.delete(sessionId)
     },
   })
-  function end() {
-    gone.removeEventListener('abort', end)
+  function end(isPaused?: boolean) {
+    gone.removeEventListener('abort', onGone)
     pageTurns.delete(turnId)
+    if (isPaused) pausedTurns.set(sessionId, { turnId, page: gone })
     turn[Symbol.dispose]()
     resolve(false)
   }
+  const onGone = () => end()
   pageTurns.set(turnId, end)
-  gone.addEventListener('abort', end)
-  if (gone.aborted || !(isRunning || waits)) end()
+  gone.addEventListener('abort', onGone)
+  if (gone.aborted || !(isRunning || purpose === 'queued' || purpose === 'resume')) end()
   return hasBegun
 }
 
-export const endPageTurn = ({ turnId }: Pick<PageTurnRequest, 'turnId'>) => pageTurns.get(turnId)?.()
+export const endPageTurn = ({ turnId, isPaused }: PageTurnEnd) => pageTurns.get(turnId)?.(isPaused)

@@ -21,7 +21,7 @@ import type {
   SubagentTraceMessage,
 } from '../../agent/turn/chat-turn.ts'
 import type { WirePhaseMessage } from '../../agent/turn/phase-wire.ts'
-import type { PageTurnRequest } from '../../agent/turn/session-turns.ts'
+import type { PageTurnEnd, PageTurnRequest } from '../../agent/turn/session-turns.ts'
 import type { AgentRunEvent } from '../../foundation/messages/run-events.ts'
 import { DESKTOP_ONLY, push, request, send, shaped } from '../channel.ts'
 
@@ -47,9 +47,9 @@ export const AGENT_CHANNELS = {
   onAgentRustLoopPhase: push<WirePhaseMessage>()('agent:rust-loop-phase', { web: 'phase' }),
   onAgentSubagentTrace: push<SubagentTraceMessage>()('agent:subagent-trace', { web: { event: 'subagent-trace' } }),
   onAgentSessionTitle: push<SessionTitleMessage>()('agent:session-title', { web: { event: 'session-title' } }),
-  /** False when another turn has the session: the message then waits in the composer's queue. */
+  /** False when another turn has the session, and the message waits in the composer's queue. */
   agentBeginTurn: request<PageTurnRequest, boolean>()('agent:begin-turn', { web: { call: 'desktop.begin_turn' } }),
-  agentEndTurn: request<{ turnId: string }, void>()('agent:end-turn', { web: { call: 'desktop.end_turn' } }),
+  agentEndTurn: request<PageTurnEnd, void>()('agent:end-turn', { web: { call: 'desktop.end_turn' } }),
   /** A turn that no page drives, such as that of a chat channel. */
   onBackgroundTurn: push<AgentRunEvent>()('agent:background-turn', DESKTOP_ONLY),
   agentStopBackgroundTurn: request<{ sessionId: string }, boolean>()('agent:stop-background-turn', DESKTOP_ONLY),

@@ -13,7 +13,7 @@ import {
   type ViewMessage,
 } from '../sessions/chat-state.ts'
 import { renderChatHistoryEdge } from '../sessions/older-messages.ts'
-import { hasAgentContinueCheckpoint } from '../turn/continue-state.ts'
+import { getUnansweredPause, hasAgentContinueCheckpoint } from '../turn/continue-state.ts'
 import { FAILED_REPLY_START } from '../turn/turn-failure.ts'
 import { revokeAnswerFigureBlobs } from './answer/answer-figures.ts'
 import { keepAnswerSelection } from './answer/answer-selection.ts'
@@ -47,7 +47,8 @@ function appendQuestion(row: ViewMessage, index: number) {
   const { content, meta } = unpackMessageMeta(row.content)
   const text = row.displayContent || meta?.inputText || content
   const footerMeta = resolveUserFooterMeta(row, index)
-  const footer = messages[index + 1]?.role === 'assistant' ? buildMsgTurnFooter(row, footerMeta) : null
+  const hasEnded = index === messages.length - 1 ? getUnansweredPause() : messages[index + 1]?.role === 'assistant'
+  const footer = hasEnded ? buildMsgTurnFooter(row, footerMeta) : null
   const trigger = meta?.trigger
   if (!trigger) return appendUserTurn(text, { attachments: footerMeta.attachments, footer, skipScroll: true })
   const ts = Date.parse(trigger.at ?? '') || row.created_at
@@ -56,7 +57,7 @@ function appendQuestion(row: ViewMessage, index: number) {
 
 function appendReply(row: ViewMessage, index: number) {
   const { content, storedRunId, ...own } = readReply(row)
-  const isPaused = index === messages.length - 1 && hasAgentContinueCheckpoint()
+  const isPaused = index === messages.length - 1 && hasAgentContinueCheckpoint() && !getUnansweredPause()
   const offers = { ...resolveCheckpointRestoreForAssistant(index), hitRoundLimit: isPaused }
   const cached = storedRunId ? peekStoredTrace(storedRunId) : null
   const error = content.startsWith(FAILED_REPLY_START)
@@ -65,6 +66,13 @@ function appendReply(row: ViewMessage, index: number) {
   if (!storedRunId) return
   bubble.dataset.traceRunId = storedRunId
   if (!cached) void hydrateAssistantTraceFromStore(bubble, storedRunId, { content, ...offers })
+}
+
+function appendUnansweredPause() {
+  const paused = getUnansweredPause()
+  if (!paused) return
+  const { content, trace } = paused.partialResult
+  paused.turn.placeholder = appendBubble('assistant', content, { trace, hitRoundLimit: true, skipScroll: true })
 }
 
 /** The one way by which a stored message gets into the page. It never scrolls. */
@@ -82,6 +90,7 @@ function startColumn() {
 }
 
 function finalizeChatRenderAfterMessages(sessionId: string, forceScroll: boolean) {
+  appendUnansweredPause()
   if (isSessionSending(sessionId)) attachLiveRunBubble(sessionId, { force: !resolveRunPlaceholder(sessionId) })
   refreshContextProgress()
   void refreshGoalPanelIfVisible()

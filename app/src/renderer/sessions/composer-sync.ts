@@ -3,7 +3,7 @@
 import { updateLastTurnFloat } from '../chat/scroll/overlays.ts'
 import { flushComposerQueue } from '../composer/queue/queue-flush.ts'
 import { updateComposerQueueUi } from '../composer/queue/queue-strip.ts'
-import { isComposerQueuePaused } from '../composer/queue/send-queue.ts'
+import { getComposerQueue, isComposerQueuePaused } from '../composer/queue/send-queue.ts'
 import { setComposerSendingState } from '../composer/sending-state.ts'
 import { renderPeerSessionRow } from '../panes/bot/peer-chat.ts'
 import { hasPausedRun } from '../turn/continue-state.ts'
@@ -29,7 +29,7 @@ export function shouldAutoFlushComposerQueue(sessionId = currentSessionId): bool
     !isComposerQueueFlushHeld(sessionId) &&
     !isComposerQueuePaused(sessionId) &&
     !isSessionBusy(sessionId) &&
-    !hasPausedRun(sessionId)
+    (!hasPausedRun(sessionId) || getComposerQueue(sessionId).some(({ endsPause }) => endsPause))
   )
 }
 

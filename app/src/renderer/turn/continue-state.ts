@@ -15,6 +15,12 @@ const continueStates = new Map<string, AgentContinueState>()
 
 export const getAgentContinueState = (sessionId = currentSessionId) => continueStates.get(sessionId)
 
+/** A turn that has lost its network has no reply yet. */
+export function getUnansweredPause(sessionId = currentSessionId) {
+  const paused = getAgentContinueState(sessionId)
+  return paused?.reason === 'network' ? paused : undefined
+}
+
 /** The note under a reply whose turn has paused at its budget ends so. */
 export const BUDGET_PAUSE_END = '，已在断点处停下；点「继续」或直接回车接着跑。'
 

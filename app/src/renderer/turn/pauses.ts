@@ -3,9 +3,8 @@
 import { isReasoningFallbackText, normalizeDeliverableText } from '../../agent/turn/turn-delivery.ts'
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { LLM_RECONNECT_EXHAUSTED } from '../../foundation/llm/llm-reconnect-retry.ts'
-import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import { finalizeAssistantBubble } from '../chat/live-run.ts'
-import { canMutateViewMessages, messages } from '../sessions/chat-state.ts'
+import { canMutateViewMessages } from '../sessions/chat-state.ts'
 import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import {
@@ -20,6 +19,7 @@ import { setPendingResumeCheckpoint } from './planner/resume-checkpoint.ts'
 import { hasRealThinking } from './prepare/checklist.ts'
 import { normalizeStoppedTrace, persistEndedTurn, persistNetworkPausedTurn, withAccount } from './records/ended-turn.ts'
 import { closeTraceCheckpoints } from './records/trace-checkpoint.ts'
+import { releaseTurn, takeUpPausedTurn } from './reserve-turn.ts'
 import { liveRunOf, STOPPED_REPLY } from './turn-failure.ts'
 import type {
   AgentContinueState,
@@ -88,22 +88,18 @@ export async function giveUpPausedTurn(sessionId: string): Promise<void> {
   const paused = getAgentContinueState(sessionId)
   clearAgentContinueState(sessionId)
   if (!paused) return
-  const { turn, partialResult } = paused
+  const { turn, partialResult, reason } = paused
   const trace = normalizeStoppedTrace(partialResult.trace)
-  if (canMutateViewMessages(sessionId) && !hasStoredReply(turn))
-    await persistEndedTurn(turn, 'stopped', STOPPED_REPLY, trace)
+  const isOurs = await takeUpPausedTurn(turn)
+  try {
+    if (isOurs && reason === 'network' && canMutateViewMessages(sessionId))
+      await persistEndedTurn(turn, 'stopped', STOPPED_REPLY, trace)
+  } finally {
+    releaseTurn(turn.agentRunId)
+  }
   await finalizeUndoForUserTurn(turn)
   completeUserTurnFooter(turn)
   turn.notifyAgentServiceDone({ status: 'stopped', summary: STOPPED_REPLY, trace })
-}
-
-/** The turn of a goal follows the reply of another run. */
-function hasStoredReply({ userMessage, agentRunId }: SendTurnState) {
-  const last = messages.at(-1)
-  return (
-    last?.role === 'assistant' &&
-    (userMessage !== null || unpackMessageMeta(last.content).meta?.traceRunId === agentRunId)
-  )
 }
 
 function partialResultOfLiveRun(turn: SendTurnState, fc: AgentRunFrame): LoopPartialResult | null {
@@ -126,7 +122,6 @@ async function offerToResume(turn: SendTurnState, planRunId: string, partialResu
   setPendingResumeCheckpoint(planRunId, turn.runSessionId)
   showPausedBubble(turn, partialResult)
   await finalizeUndoForUserTurn(turn)
-  completeUserTurnFooter(turn)
 }
 
 function showPausedBubble(turn: SendTurnState, partialResult: LoopPartialResult) {
@@ -137,4 +132,5 @@ function showPausedBubble(turn: SendTurnState, partialResult: LoopPartialResult)
     hitRoundLimit: true,
     ownerRunId: turn.agentRunId,
   })
+  completeUserTurnFooter(turn)
 }

@@ -3,25 +3,33 @@
 import { createTraceRunId } from '../../foundation/messages/run-events.ts'
 import { bridge } from '../core/bridge.ts'
 import { getAgentContinueState } from './continue-state.ts'
+import type { SendTurnState } from './turn-state.ts'
 
 /** Waits for the turns that came before. The answer names the run that may begin now; it is to be released in any case. */
 export async function reserveTurn(sessionId: string): Promise<string> {
   const turnId = createTraceRunId()
-  await bridge.agentBeginTurn?.({ sessionId, turnId, waits: true })
+  await bridge.agentBeginTurn?.({ sessionId, turnId, purpose: 'queued' })
   return turnId
 }
 
 /**
  * For work on the session's last turn. Null while a turn that another window, a phone or a channel has started is at work
- * there; otherwise the answer is to be released.
+ * there, and for a recovery also while one is paused; otherwise the answer is to be released.
  */
-export async function takeIdleSession(sessionId: string): Promise<string | null> {
+export async function takeIdleSession(sessionId: string, purpose?: 'recovery'): Promise<string | null> {
   const turnId = createTraceRunId()
   // The task of a paused turn still has the session.
   const taskId = getAgentContinueState(sessionId)?.turn.agentServiceRequestId
-  const hasBegun = await bridge.agentBeginTurn?.({ sessionId, turnId, taskId }).catch(() => false)
+  const hasBegun = await bridge.agentBeginTurn?.({ sessionId, turnId, taskId, purpose }).catch(() => false)
   return hasBegun === false ? null : turnId
 }
 
 /** Harmless for a turn that has ended. */
-export const releaseTurn = (turnId: string) => void bridge.agentEndTurn?.({ turnId })
+export const releaseTurn = (turnId: string, isPaused = false) => void bridge.agentEndTurn?.({ turnId, isPaused })
+
+/** For a turn that has paused, to go on with it or to close it. False when a newer message from elsewhere has ended it. */
+export async function takeUpPausedTurn({ runSessionId: sessionId, agentRunId, agentServiceRequestId }: SendTurnState) {
+  // A task that waited with its turn still has the session.
+  const place = { sessionId, turnId: agentRunId, taskId: agentServiceRequestId }
+  return (await bridge.agentBeginTurn?.({ ...place, purpose: 'resume' })) !== false
+}

@@ -7,7 +7,6 @@ import { attachLiveRunBubble, finishSessionActiveRun } from '../chat/live-run.ts
 import { stopTtsPlayback } from '../chat/read-aloud/read-aloud.ts'
 import { scheduleHistoryListRefresh } from '../chat/run-dispatch.ts'
 import { canFlushComposerQueueSession } from '../composer/queue/queue-flush.ts'
-import { bridge } from '../core/bridge.ts'
 import { peerLinkForSession } from '../panes/bot/peer-state.ts'
 import { autoCloseBrowserAfterAgentRun } from '../panes/browser/pane-opening.ts'
 import { refreshContextProgress, resetActiveRunContextUiState } from '../panes/context/context-estimate.ts'
@@ -22,10 +21,13 @@ import {
   sessionActiveRuns,
 } from '../sessions/chat-state.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
-import { loadChatFromGateway } from '../sessions/load-session.ts'
+import { loadChatFromGateway, refreshSessionAfterBackgroundTurn } from '../sessions/load-session.ts'
 import { isSessionCacheDiverged } from '../sessions/message-cache.ts'
+import { t } from '../ui/i18n.ts'
+import { showAgentToast } from '../ui/toast.ts'
 import { waitForAgentAbortable } from './abort.ts'
 import { completeAgentRunAfterSuccess } from './completion.ts'
+import { getAgentContinueState } from './continue-state.ts'
 import { emitAgentRunEvent } from './emit-run-event.ts'
 import { pauseAgentForNetworkDisconnect, pauseAgentForToolLimit } from './pauses.ts'
 import { followFanOut } from './planner/fan-out.ts'
@@ -33,13 +35,13 @@ import { tryDetectResumeCheckpoint } from './planner/resume-checkpoint.ts'
 import type { PreparedTurn } from './prepare/prepare-turn.ts'
 import { prepareTurn } from './prepare/prepare-turn.ts'
 import { takeSessionRemoteLease } from './remote-lease.ts'
-import { releaseTurn, reserveTurn } from './reserve-turn.ts'
+import { releaseTurn, reserveTurn, takeUpPausedTurn } from './reserve-turn.ts'
 import type { RunOptions } from './segment.ts'
 import { runAgentCompletion } from './segment.ts'
 import { sendMessage } from './send-message.ts'
 import { handleSendAgentError } from './turn-failure.ts'
 import type { AgentContinueState, AgentRunFrame, SendTurnState } from './turn-state.ts'
-import type { SentUserTurn } from './user-turn.ts'
+import { completeUserTurnFooter, type SentUserTurn } from './user-turn.ts'
 
 /** What a live run starts from. */
 interface RunStart {
@@ -95,13 +97,21 @@ export async function runPausedTurn({ turn, fc, partialResult, workspacePath }: 
   // After a switch the list was drawn anew, and the run gets another bubble.
   if (!turn.placeholder.isConnected) attachLiveRunBubble(turn.runSessionId, { force: true })
   turn.placeholder = live.placeholderEl ?? turn.placeholder
+  completeUserTurnFooter(turn) // nothing can be taken back while it runs
   emitAgentRunEvent(turn.runSessionId, 'trace', { runId: turn.agentRunId, trace, streamContent: content })
-  // A task that waited with its turn still has the session.
-  const taskId = turn.agentServiceRequestId
-  const place = { sessionId: turn.runSessionId, turnId: turn.agentRunId, taskId, waits: true }
-  const ready = Promise.all([bridge.agentBeginTurn?.(place), takeSessionRemoteLease(place.sessionId, workspacePath)])
-  await waitForAgentAbortable(ready, signal).catch(() => {}) // the segment ends a stopped turn
+  const ready = Promise.all([takeUpPausedTurn(turn), takeSessionRemoteLease(turn.runSessionId, workspacePath)])
+  const [isOurs] = await waitForAgentAbortable(ready, signal).catch(() => [true]) // the segment ends a stopped turn
+  if (!isOurs) return leaveOvertakenTurn(turn)
   await runSegmentToItsEnd(turn, fc, { signal, continueFrom: partialResult })
+}
+
+/** Whoever sent the newer message has closed the turn in the ledger. */
+async function leaveOvertakenTurn(turn: SendTurnState) {
+  const { runSessionId: sessionId } = turn
+  finalizeSendAgentRun(turn)
+  turn.notifyAgentServiceDone({ status: 'stopped', trace: [] })
+  showAgentToast(t('turn_cannot_continue'), t('turn_overtaken'), { variant: 'warn' })
+  await refreshSessionAfterBackgroundTurn(sessionId)
 }
 
 async function runSegmentToItsEnd(turn: SendTurnState, fc: AgentRunFrame, options: RunOptions) {
@@ -130,7 +140,7 @@ async function offerToResumePlan({ runSessionId: sessionId }: SendTurnState) {
 }
 
 function finalizeSendAgentRun({ runSessionId: sessionId, agentRunId }: SendTurnState) {
-  releaseTurn(agentRunId)
+  releaseTurn(agentRunId, getAgentContinueState(sessionId)?.turn.agentRunId === agentRunId)
   autoCloseBrowserAfterAgentRun(sessionId)
   finishSessionActiveRun(sessionId, agentRunId)
   scheduleHistoryListRefresh()

@@ -27,6 +27,7 @@ import { createTaskEndReporter, rejectAgentServiceTask } from './agent-service-t
 import { getAgentContinueState } from './continue-state.ts'
 import { AGENT_RUNTIME_UNAVAILABLE, isZolvarCoreReady } from './loop/agent-runtime.ts'
 import { giveUpPausedTurn } from './pauses.ts'
+import { closeTurnOfOtherWindow } from './records/recovery.ts'
 import { closeStaleAgentRunForSession } from './records/run-records.ts'
 import { releaseTurn } from './reserve-turn.ts'
 import { runNewTurn } from './run-turn.ts'
@@ -138,6 +139,7 @@ async function openTurn(text: string, sessionId: string, turnId: string, options
   }
   await giveUpPausedTurn(sessionId)
   await catchUpWithLedger(sessionId)
+  await closeTurnOfOtherWindow(sessionId)
   await closeStaleAgentRunForSession(sessionId)
   if (sessionId !== currentSessionId) return { refusal: SESSION_LEFT_WHILE_SENDING }
   isolateViewMessagesForSend(sessionId)

@@ -1,6 +1,12 @@
 // Who has a session, and who waits for it.
 import { expect, test } from 'vitest'
-import { askerOf, beginPageTurn, claimSessionTurn, endPageTurn } from '../../../src/agent/turn/session-turns.ts'
+import {
+  askerOf,
+  beginPageTurn,
+  claimSessionTurn,
+  endPageTurn,
+  type PageTurnRequest,
+} from '../../../src/agent/turn/session-turns.ts'
 
 function claim(sessionId: string, name: string, group?: string) {
   const started: string[] = []
@@ -25,11 +31,11 @@ test('a page’s turn that is given up while it waits does not take the session 
   const page = new AbortController()
   const channel = claim('s', 'channel')
   expect(await beginPageTurn({ sessionId: 's', turnId: 'new' }, page.signal)).toBe(false)
-  const paused = beginPageTurn({ sessionId: 's', turnId: 'paused', waits: true }, page.signal)
-  endPageTurn({ turnId: 'paused' })
+  const queued = beginPageTurn({ sessionId: 's', turnId: 'queued', purpose: 'queued' }, page.signal)
+  endPageTurn({ turnId: 'queued' })
   channel.end()
   expect(askerOf('s')).toBeUndefined()
-  expect(await paused).toBe(false)
+  expect(await queued).toBe(false)
 
   expect(await beginPageTurn({ sessionId: 's', turnId: 'next' }, page.signal)).toBe(true)
   const later = claim('s', 'later')
@@ -37,4 +43,31 @@ test('a page’s turn that is given up while it waits does not take the session 
   page.abort()
   expect(later.started).toEqual(['later'])
   later.end()
+})
+
+test('a paused turn is not cut off, and belongs to its page until another one sends something', async () => {
+  const [page, tab] = [new AbortController(), new AbortController()]
+  const begin = (from: AbortController, turnId: string, purpose?: PageTurnRequest['purpose']) =>
+    beginPageTurn({ sessionId: 's', turnId, purpose }, from.signal)
+  async function pause() {
+    expect(await begin(page, 'long')).toBe(true)
+    endPageTurn({ turnId: 'long', isPaused: true })
+  }
+  await pause()
+  for (const visitor of [page, tab]) expect(await begin(visitor, 'visit', 'recovery')).toBe(false)
+  expect(await begin(page, 'newer')).toBe(true)
+  expect(await begin(page, 'long', 'resume'), 'to be closed by its own page').toBe(true)
+  for (const turnId of ['long', 'newer']) endPageTurn({ turnId })
+
+  await pause()
+  expect(await begin(tab, 'other')).toBe(true)
+  endPageTurn({ turnId: 'other' })
+  expect(await begin(page, 'long', 'resume')).toBe(false)
+  endPageTurn({ turnId: 'long' })
+
+  await pause()
+  page.abort()
+  expect(await begin(tab, 'visit', 'recovery')).toBe(true)
+  endPageTurn({ turnId: 'visit' })
+  expect(askerOf('s')).toBeUndefined()
 })

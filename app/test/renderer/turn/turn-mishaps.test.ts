@@ -77,7 +77,14 @@ test('another message after a loss of the network keeps what the paused turn has
 test('a handoff and the end of a background job are told until a model has answered', async () => {
   const build = { name: 'host_exec', args: { command: 'echo built', detached: true } }
   const refused = { status: 400, body: { error: { message: 'bad key' } } }
-  const script = [refused, { toolCalls: [build] }, { text: 'Started.' }, refused, { text: 'Built.' }, { text: 'Later.' }]
+  const script = [
+    refused,
+    { toolCalls: [build] },
+    { text: 'Started.' },
+    refused,
+    { text: 'Built.' },
+    { text: 'Later.' },
+  ]
   const app = await startDesktop(script)
   const from = await seedSession(app.page, 'lamp')
   await ledger(app.page, 'memory.handoff_save', { sessionId: from, title: 'lamp', payload: 'wick chosen' })
@@ -98,7 +105,8 @@ test('a handoff and the end of a background job are told until a model has answe
     await send(app.page, question)
     await answered(app.page, answer)
   }
-  const requestsWith = (text: string) => app.model.requests.map((request) => Number(textOfRequest(request).includes(text)))
+  const requestsWith = (text: string) =>
+    app.model.requests.map((request) => Number(textOfRequest(request).includes(text)))
   expect(requestsWith('wick chosen')).toEqual([1, 1, 1, 0, 0, 0])
   expect(requestsWith('后台任务已结束')).toEqual([0, 0, 0, 1, 1, 0])
 })

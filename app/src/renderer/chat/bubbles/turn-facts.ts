@@ -3,6 +3,7 @@
 import { trimmed } from '../../../foundation/base/unknown-value.ts'
 import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
 import { isCurrentSessionSending, messages, type ViewMessage, type ViewMessageMeta } from '../../sessions/chat-state.ts'
+import { getUnansweredPause } from '../../turn/continue-state.ts'
 
 export interface TurnFooterMeta extends ViewMessageMeta {
   modeLabel: string
@@ -54,7 +55,7 @@ export function resolveUserTurnCopyText(row: ViewMessage, meta?: ViewMessageMeta
 const getLastUserMessageIndex = () => messages.findLastIndex(({ role }) => role === 'user')
 
 function isWithdrawableTurn(index: number, { undoTurnId, undoFinalized, inputText, attachments }: ViewMessageMeta) {
-  const answered = Boolean(replyTo(index))
+  const answered = Boolean(replyTo(index) ?? getUnansweredPause())
   if (undoTurnId) return undoFinalized || answered
   return answered && (inputText !== undefined || Boolean(attachments?.length))
 }

@@ -4,6 +4,7 @@ import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
 import { fieldsOf, isRecord, listOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { readStoredJson, writeStored } from '../../core/stored-keys.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
+import { hasPausedRun } from '../../turn/continue-state.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { ATTACHMENTS_ONLY_TEXT } from '../attachments/outgoing-content.ts'
@@ -27,6 +28,8 @@ export interface ComposerQueueItem extends ComposerContent {
   updatedAt: number
   /** Raised by each change. */
   rev: number
+  /** Queued while a turn was paused already, which it ends like any newer message. */
+  endsPause: boolean
 }
 
 export interface QueuePause {
@@ -57,6 +60,7 @@ function normalizeItem(fields: Record<string, unknown>): ComposerQueueItem {
     enqueuedAt,
     updatedAt: Number(fields.updatedAt) || enqueuedAt,
     rev: Math.max(0, Number(fields.rev) || 0),
+    endsPause: fields.endsPause === true,
   }
 }
 
@@ -103,7 +107,7 @@ function setQueue(sessionId: string, items: readonly ComposerQueueItem[]) {
 }
 
 export function enqueueComposerMessage(text: string, attachments: PendingAttachment[]) {
-  const items = [...getComposerQueue(), normalizeItem({ text, attachments })]
+  const items = [...getComposerQueue(), normalizeItem({ text, attachments, endsPause: hasPausedRun(currentSessionId) })]
   setQueue(currentSessionId, items)
   showAgentToast(t('queue_added'), t('queue_added_body', items.length), { variant: 'info', duration: 3200 })
 }

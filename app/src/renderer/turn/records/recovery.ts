@@ -3,6 +3,7 @@
 import { fieldsOf } from '../../../foundation/base/unknown-value.ts'
 import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
 import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
+import { renderChatFromMessages } from '../../chat/render-chat.ts'
 import { gatewayCall, gwState } from '../../core/gateway.ts'
 import type { ViewMessage, ViewMessageMeta } from '../../sessions/chat-state.ts'
 import { canMutateViewMessages, isSessionSending, messages, withdrawingSessions } from '../../sessions/chat-state.ts'
@@ -20,7 +21,7 @@ export async function recoverInterruptedAssistantTurn(sessionId: string, canResu
   const last = lastMessageBeforeCut(sessionId)
   if (!last) return
   // It takes the session like a turn: one that another window or the main process runs there was not cut off.
-  const turnId = await takeIdleSession(sessionId)
+  const turnId = await takeIdleSession(sessionId, 'recovery')
   if (!turnId) return
   try {
     await closeCutOffTurn(sessionId, last, canResume)
@@ -29,14 +30,21 @@ export async function recoverInterruptedAssistantTurn(sessionId: string, canResu
   }
 }
 
-async function closeCutOffTurn(sessionId: string, last: ViewMessage, canResume: Promise<boolean>) {
-  const [run, undoTurnId] = await Promise.all([
-    readCutOffRun(sessionId, last).catch(() => null),
-    openUndoTurnId(sessionId), // the run's facts may have been stored before they named it
-  ])
+/** Before a new message, which ends a turn that another window has paused. */
+export async function closeTurnOfOtherWindow(sessionId: string): Promise<void> {
+  const last = lastMessageBeforeCut(sessionId)
+  if (!last) return
+  await closeCutOffTurn(sessionId, last, false)
+  if (last !== messages.at(-1)) renderChatFromMessages()
+}
+
+async function closeCutOffTurn(sessionId: string, last: ViewMessage, canResume: Promise<boolean> | false) {
+  const run = await readCutOffRun(sessionId, last).catch(() => null)
+  if (!run) return
+  const undoTurnId = await openUndoTurnId(sessionId) // the run's facts may have been stored before they named it
   const reply = (await canResume) ? RESUMABLE_REPLY : RECOVERY_REPLY
   // Asked again: meanwhile the user may have sent or switched, or another load may have recovered it.
-  if (!run || lastMessageBeforeCut(sessionId) !== last) return
+  if (lastMessageBeforeCut(sessionId) !== last) return
   const question = last.role === 'user' ? last : undefined // the turn of a goal has none, and follows a reply
   const { turnMeta, ...ended } = run
   const meta = { undoTurnId, ...turnMeta, ...question?.meta }
