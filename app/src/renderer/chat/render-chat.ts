@@ -15,6 +15,8 @@ import {
 import { renderChatHistoryEdge } from '../sessions/older-messages.ts'
 import { getUnansweredPause, hasAgentContinueCheckpoint } from '../turn/continue-state.ts'
 import { FAILED_REPLY_START } from '../turn/turn-failure.ts'
+import type { AgentContinueState } from '../turn/turn-state.ts'
+import { userMessageIndexOf } from '../turn/user-turn.ts'
 import { revokeAnswerFigureBlobs } from './answer/answer-figures.ts'
 import { keepAnswerSelection } from './answer/answer-selection.ts'
 import { appendBubble, appendUserTurn } from './bubbles/bubbles.ts'
@@ -47,7 +49,7 @@ function appendQuestion(row: ViewMessage, index: number) {
   const { content, meta } = unpackMessageMeta(row.content)
   const text = row.displayContent || meta?.inputText || content
   const footerMeta = resolveUserFooterMeta(row, index)
-  const hasEnded = index === messages.length - 1 ? getUnansweredPause() : messages[index + 1]?.role === 'assistant'
+  const hasEnded = messages[index + 1]?.role === 'assistant' || isPausedHere(index)
   const footer = hasEnded ? buildMsgTurnFooter(row, footerMeta) : null
   const trigger = meta?.trigger
   if (!trigger) return appendUserTurn(text, { attachments: footerMeta.attachments, footer, skipScroll: true })
@@ -68,11 +70,15 @@ function appendReply(row: ViewMessage, index: number) {
   if (!cached) void hydrateAssistantTraceFromStore(bubble, storedRunId, { content, ...offers })
 }
 
-function appendUnansweredPause() {
-  const paused = getUnansweredPause()
-  if (!paused) return
-  const { content, trace } = paused.partialResult
-  paused.turn.placeholder = appendBubble('assistant', content, { trace, hitRoundLimit: true, skipScroll: true })
+/** Turns of others may have followed it. The turn of a goal has no question, and stands last. */
+function isPausedHere(index: number) {
+  const turn = getUnansweredPause()?.turn
+  return turn !== undefined && index === (turn.userMessage ? userMessageIndexOf(turn) : messages.length - 1)
+}
+
+function appendUnansweredPause({ turn, partialResult }: AgentContinueState) {
+  const { content, trace } = partialResult
+  turn.placeholder = appendBubble('assistant', content, { trace, hitRoundLimit: true, skipScroll: true })
 }
 
 /** The one way by which a stored message gets into the page. It never scrolls. */
@@ -80,6 +86,7 @@ export function appendRenderedMessageAtIndex(index: number) {
   const row = messages[index]
   if (row?.role === 'user') appendQuestion(row, index)
   else if (row) appendReply(row, index)
+  if (isPausedHere(index)) appendUnansweredPause(getUnansweredPause()!)
 }
 
 function startColumn() {
@@ -90,7 +97,6 @@ function startColumn() {
 }
 
 function finalizeChatRenderAfterMessages(sessionId: string, forceScroll: boolean) {
-  appendUnansweredPause()
   if (isSessionSending(sessionId)) attachLiveRunBubble(sessionId, { force: !resolveRunPlaceholder(sessionId) })
   refreshContextProgress()
   void refreshGoalPanelIfVisible()

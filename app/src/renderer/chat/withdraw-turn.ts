@@ -31,6 +31,7 @@ import { readAgentTraceRecord } from '../turn/records/trace-read-cache.ts'
 import { leaveTurnFiles, prepareTurnForWithdraw, rollbackTurnFiles } from '../turn/records/turn-undo.ts'
 import { releaseTurn, takeIdleSession } from '../turn/reserve-turn.ts'
 import type { SendTurnState } from '../turn/turn-state.ts'
+import { userMessageIndexOf } from '../turn/user-turn.ts'
 import { alertDialog, confirmDialog } from '../ui/dialogs.ts'
 import { type LabelKey, shownReport, t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
@@ -53,7 +54,12 @@ export async function withdrawUserTurn(msgIndex: number) {
     return
   const { inputText, attachments = [] } = resolveUserFooterMeta(question, msgIndex)
   const removed = messages.slice(msgIndex) // with every reply: a turn that was paused has two, a goal adds its own
-  const pausedTurn = getAgentContinueState(sessionId)?.turn
+  const paused = getAgentContinueState(sessionId)
+  const isPausedBefore = paused?.turn.userMessage && userMessageIndexOf(paused.turn) < msgIndex
+  const pausedTurn = isPausedBefore ? undefined : paused?.turn
+  const unstored: ViewMessage[] = pausedTurn
+    ? [{ role: 'assistant', content: '', transientTrace: paused?.partialResult.trace }]
+    : []
 
   withdrawingSessions.add(sessionId)
   syncComposerForActiveSession()
@@ -67,12 +73,14 @@ export async function withdrawUserTurn(msgIndex: number) {
     const hasWorked = undoTurnIds.length > 0 || removed.some(hasTrace)
     const obstacle = hasWorked ? await restoreFiles(sessionId, undoTurnIds) : ''
     if (obstacle) {
-      if (!(await mayLeaveFiles(removed, obstacle))) return
+      if (!(await mayLeaveFiles([...removed, ...unstored], obstacle))) return
       for (const undoTurnId of undoTurnIds) await leaveTurnFiles(undoTurnId, sessionId)
     }
-    clearAgentContinueState(sessionId)
-    pausedTurn?.notifyAgentServiceDone({ status: 'stopped', trace: [] })
-    await closeStaleAgentRunForSession(sessionId) // or the next visit would take what is gone for cut off
+    if (pausedTurn || !paused) {
+      clearAgentContinueState(sessionId)
+      pausedTurn?.notifyAgentServiceDone({ status: 'stopped', trace: [] })
+      await closeStaleAgentRunForSession(sessionId) // or the next visit would take what is gone for cut off
+    }
     await deleteFromLedger(sessionId, removed)
     forgetTracedArtifacts(sessionId)
     removeFromView(sessionId, removed)

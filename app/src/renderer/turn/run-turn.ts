@@ -94,8 +94,8 @@ export async function runPausedTurn({ turn, fc, partialResult, workspacePath }: 
   scheduleHistoryListRefresh()
   turn.placeholder.classList.add('loading')
   turn.placeholder.classList.remove('error')
-  // After a switch the list was drawn anew, and the run gets another bubble.
-  if (!turn.placeholder.isConnected) attachLiveRunBubble(turn.runSessionId, { force: true })
+  // After a switch the list was drawn anew, and the run gets another bubble. Its answer comes last.
+  attachLiveRunBubble(turn.runSessionId, { force: !turn.placeholder.isConnected })
   turn.placeholder = live.placeholderEl ?? turn.placeholder
   completeUserTurnFooter(turn) // nothing can be taken back while it runs
   emitAgentRunEvent(turn.runSessionId, 'trace', { runId: turn.agentRunId, trace, streamContent: content })

@@ -122,7 +122,7 @@ function findUserMessageIndex(sessionId: string, own: ViewMessage | null): numbe
   )
 }
 
-const userMessageIndexOf = (turn: SendTurnState) => findUserMessageIndex(turn.runSessionId, turn.userMessage)
+export const userMessageIndexOf = (turn: SendTurnState) => findUserMessageIndex(turn.runSessionId, turn.userMessage)
 
 export const modelMeta = ({ model }: { model: string }): ViewMessageMeta => ({
   modelId: model,

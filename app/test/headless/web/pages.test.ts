@@ -5,6 +5,7 @@ import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
+import { unpackMessageMeta } from '../../../src/foundation/messages/message-meta.ts'
 import { findBrowser } from '../../../src/services/shell/browser/find-browser.ts'
 import { SESSION_TITLE } from '../../fixtures/desktop/desktop.ts'
 import { MODEL_NAME, pageReady } from '../../fixtures/desktop/desktop-program.ts'
@@ -23,7 +24,8 @@ test('from no model to a turn and its undo, in a folder of the server; no page o
   skipWithoutBrowser()
   const script = [write('a.txt'), { text: '写好了' }, write('b.txt'), { text: '又写好了' }, { text: '直接回答' }]
   const unending = { text: '说到一半', holdEnd: new Promise(() => {}) }
-  const server = await startWebServer([...script, unending], { configured: false })
+  const paused = [write('c.txt'), { text: '断了', drop: true }]
+  const server = await startWebServer([...script, ...paused, { text: '换一件' }, unending], { configured: false })
   const browser = await chromium.launch({ executablePath: findBrowser() })
   onTestFinished(() => browser.close())
   const context = await browser.newContext()
@@ -104,20 +106,37 @@ test('from no model to a turn and its undo, in a folder of the server; no page o
     onopen: () => done('open'), onerror: () => done('refused') }))`
   expect(await other.evaluate(knock)).toBe('refused')
 
+  // A second tab does not take a paused turn for one that was cut off; only its newer message ends that turn, once.
   await page.click('#help-close')
+  await send(page, '三写')
+  await page.waitForSelector('.msg-continue-row')
+  const sessionId = await viewedSession(page)
+  const tab = await context.newPage()
+  await tab.goto(`${server.origin}/app/`)
+  await pageReady(tab)
+  const texts = async () => {
+    const rows = await ledger(page, 'memory.messages_recent', { sessionId, limit: 4 })
+    return rows.map(({ content }) => unpackMessageMeta(content).content)
+  }
+  expect((await texts()).at(-1)).toBe('三写')
+  await send(tab, '做别的')
+  await answered(tab, '换一件')
+  await page.click('.msg-continue-row button')
+  await page.getByText('另一个窗口已在此会话中发送了新消息').waitFor()
+  await answered(page, '换一件')
+  expect(await texts()).toEqual(['三写', expect.stringMatching(/^上一轮没有收尾.*c\.txt/s), '做别的', '换一件'])
+
   await send(page, '说下去')
   await page.getByText('说到一半').waitFor()
-  const sessionId = await viewedSession(page)
   await until(() => ledger(page, 'agent.state_get', { sessionId })).toMatchObject({ status: 'running' })
 
   // A second tab takes the running turn neither for one that was cut off, nor the session from it.
-  const tab = await context.newPage()
-  await tab.goto(`${server.origin}/app/`)
+  await tab.reload()
   await pageReady(tab)
   await tab.getByText('说下去').last().waitFor()
   await send(tab, '我也来')
   await tab.locator('.composer-queue-item', { hasText: '我也来' }).waitFor()
-  expect(await tab.innerText('#chat-list')).not.toContain('上一轮没有收尾')
+  expect((await texts()).at(-1)).toBe('说下去')
   expect(await ledger(page, 'agent.state_get', { sessionId })).toMatchObject({ status: 'running' })
   // Nor does this one, which was opened before, write its old settings over the tab's.
   await openSettings(tab, 'defined')

@@ -176,9 +176,14 @@ test('a turn that loses the network waits, and goes on when the user says so', a
   })
 })
 
-test('a paused turn still offers to go on after a visit elsewhere, and no longer once it is taken back', async () => {
+test('a paused turn offers to go on until it is taken back or a newer message ends it, also one that waited', async () => {
   const lost = { text: 'half', drop: true }
-  const { page } = await startDesktop([writes('a.txt'), lost, { text: 'Back again.' }, writes('b.txt'), lost])
+  const planned = Promise.withResolvers<void>()
+  const { page, model } = await startDesktop([
+    ...[writes('a.txt'), lost, { text: 'Back again.' }],
+    ...[writes('b.txt'), lost],
+    ...[writes('c.txt'), lost, { text: 'Planned.', holdEnd: planned.promise }, { text: 'Newer.' }],
+  ])
   const other = await viewedSession(page)
   await call(page, 'memory.message_append', { sessionId: other, role: 'user', content: 'elsewhere' })
   const sessionId = await newChat(page)
@@ -190,15 +195,32 @@ test('a paused turn still offers to go on after a visit elsewhere, and no longer
     await page.waitForSelector('.msg-continue-row')
   }
   await pauseAndReturn('write')
+  expect(await stored(page)).toMatchObject({ status: 'running', texts: ['write'] })
   await page.click('.msg-continue-row button')
   await answered(page, 'Back again.')
-  expect((await stored(page)).status).toBe('completed')
+  expect(await stored(page)).toMatchObject({ status: 'completed', texts: ['write', 'Back again.'] })
 
   await pauseAndReturn('write more')
   await page.locator('.msg-turn').last().hover()
   await page.locator('[data-action=withdraw]').last().click()
   await until(() => questions(page)).toEqual(['write'])
   expect(await page.locator('.msg-continue-row').count()).toBe(0)
+
+  await pauseAndReturn('write on')
+  await page.evaluate(`zolvia.plansSave({ name: 'p', prompt: 'go', trigger: 'idle', sessionId: '${sessionId}' })
+    .then(({ plan }) => void zolvia.plansRunNow(plan.id))`)
+  await page.waitForSelector('#chat-list .msg.assistant.loading:has-text("Planned.")')
+  await send(page, 'something else')
+  await page.waitForSelector('.composer-queue-item')
+  planned.resolve()
+  await answered(page, 'Newer.')
+  expect((await stored(page)).texts.slice(4)).toEqual([
+    'Planned.',
+    expect.stringContaining('fs_write_file：c.txt'),
+    'something else',
+    'Newer.',
+  ])
+  expect(textOfRequest(model.requests.at(-1)!), 'the model knows what was done').toContain('fs_write_file：c.txt')
 })
 
 test('a question and an answer that could not be stored are shown, and the user is told', async () => {
