@@ -1,8 +1,11 @@
 // The agent loops inside a planner run: the survey, its researchers and the workers. Each has its card, and none is
 // continued when it reaches its limit.
+
+import { isRecord } from '../../foundation/base/unknown-value.ts'
 import type { CoreToolSchema } from '../../foundation/core-client/core-protocol.ts'
 import type { AgentType, WorkerLoopSpec } from '../../foundation/core-client/planner-protocol.ts'
 import { clearRunAbortController } from '../../foundation/core-client/run-cancel.ts'
+import { locateCopy } from '../../services/worktree/layout.ts'
 import { normalizeAgentToolName } from '../catalog/tool-names.ts'
 import {
   buildBuildTools,
@@ -29,6 +32,10 @@ export interface InnerLoop extends WorkerLoopSpec {
   coordinate?(executeOther: ToolExecutor): ToolExecutor
 }
 
+/** The index is that of the main checkout. */
+const INDEX_TOOLS: ReadonlySet<string> = new Set(['codebase_search', 'graph'])
+const NAMED_FILES = 40
+
 const TOOL_SETS = { explore: buildExploreTools, shell: buildShellTools, build: buildBuildTools }
 
 /** Without `fan_out`: nobody would take over from a worker that called it and ended its turn. */
@@ -38,6 +45,18 @@ export function filterTools(
 ): Pick<InnerLoop, 'tools' | 'allowedToolNames'> {
   const tools = TOOL_SETS[agentType](allTools).filter((tool) => tool.function.name !== FAN_OUT_TOOL_NAME)
   return { tools, ...(agentType === 'explore' && { allowedToolNames: tools.map((tool) => tool.function.name) }) }
+}
+
+/** A worker would else take the code of the main checkout for that of its copy. */
+async function withFilesOfCopy({ copies, runId }: PlannerRun, worktreePath: string, answer: Promise<unknown>) {
+  const result = await answer
+  const { changes = [] } = await copies.worktreePreviewRun(runId)
+  const role = locateCopy(worktreePath)?.roleId
+  const changed = changes.flatMap(({ repoPath, roleId }) => (roleId === role ? repoPath : []))
+  if (!changed.length || !isRecord(result)) return result
+  const named = changed.slice(0, NAMED_FILES).join('、') + (changed.length > NAMED_FILES ? ' 等' : '')
+  const copyNote = `以上来自主工作区的索引。你的副本里有 ${changed.length} 个文件与它不同，这些文件请用 grep / fs_read_file 读：${named}`
+  return { ...result, copyNote }
 }
 
 export async function runToolLoopFromSpec(run: PlannerRun, loop: InnerLoop, meta: CardMeta): Promise<LoopResult> {
@@ -54,7 +73,9 @@ export async function runToolLoopFromSpec(run: PlannerRun, loop: InnerLoop, meta
       return deny(`工具 ${meant} 没有执行：它只属于协调者，执行器不能用。`)
     const undoTurnId = worktreePath ? undefined : request.undoTurnId
     const context = { ...run.toolContext, workspacePath, worktreePath, runId, taskTier, allowedToolNames, undoTurnId }
-    const call = run.toolBridge.executeAgentTool(name, args, context).finally(() => toolCallsInFlight.delete(call))
+    const answer = run.toolBridge.executeAgentTool(name, args, context)
+    const told = worktreePath && INDEX_TOOLS.has(meant) ? withFilesOfCopy(run, worktreePath, answer) : answer
+    const call = told.finally(() => toolCallsInFlight.delete(call))
     toolCallsInFlight.add(call)
     return call
   }

@@ -3,10 +3,11 @@
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { focusChatInput } from '../chat/focus-input.ts'
 import { interruptTurn } from '../composer/queue/queue-flush.ts'
-import { invalidateComposerQueueSession } from '../composer/queue/send-queue.ts'
+import { invalidateComposerQueueSession, pauseComposerQueue } from '../composer/queue/send-queue.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
 import { cleanupSessionArtifacts } from '../panes/files/store/session-artifacts.ts'
 import { stopTerminalSession } from '../panes/terminal/terminal-sessions.ts'
+import { giveUpPausedTurn } from '../turn/pauses.ts'
 import { clearSessionUndo } from '../turn/records/turn-undo.ts'
 import { confirmDialog } from '../ui/dialogs.ts'
 import { t } from '../ui/i18n.ts'
@@ -24,6 +25,7 @@ import { cleanupSessionViewState } from './view-state.ts'
 export async function archiveSession(sessionId: string, archived: boolean) {
   if (!gwState.authed) return
   try {
+    if (archived) await endTurns(sessionId)
     await gatewayCall('memory.session_archive', { sessionId, archived })
     if (archived && sessionId === currentSessionId) await createNewSession()
     await refreshHistoryList()
@@ -33,9 +35,26 @@ export async function archiveSession(sessionId: string, archived: boolean) {
   }
 }
 
+/** Nothing works on in a session that has no row and no stop button. What is queued waits for the user's return. */
+async function endTurns(sessionId: string) {
+  if (!(await interruptTurn(sessionId))) throw new Error(t('queue_stop_timed_out'))
+  pauseComposerQueue(sessionId, 'user_stop')
+  await giveUpPausedTurn(sessionId)
+}
+
+/** Only the session's agent could still reach them. On a host that is away they go on. */
+async function endBackgroundJobs(sessionId: string) {
+  const listed = await Promise.all(
+    [true, false].map((local) => gatewayCall('host.proc_list', { sessionId, local }).catch(() => ({ processes: [] }))),
+  )
+  const ids = listed.flatMap(({ processes }) => processes.flatMap((job) => (job.sessionId === sessionId ? job.id : [])))
+  await Promise.allSettled([...new Set(ids)].map((id) => gatewayCall('host.proc_kill', { id, sessionId })))
+}
+
 /** Fails, with the page untouched, when the session's turn can't be stopped or the ledger does not delete it. */
 export async function purgeSessionRecords(sessionId: string) {
-  if (!(await interruptTurn(sessionId))) throw new Error(t('queue_stop_timed_out'))
+  await endTurns(sessionId)
+  await endBackgroundJobs(sessionId)
   await gatewayCall('memory.session_delete', { sessionId })
   invalidateSessionMessageCache(sessionId)
   invalidateComposerQueueSession(sessionId)

@@ -100,6 +100,8 @@ test('a worker searches its copy, and finds no way to the main checkout', async 
           { name: 'grep', args: { pattern: 'needle' } },
           { name: 'grep', args: { pattern: 'needle', path: 'src' } },
           { name: 'glob', args: { pattern: 'src/*.txt' } },
+          { name: 'codebase_search', args: { query: 'needle of the user' } },
+          { name: 'graph', args: { operation: 'find_symbol', query: 'lamp' } },
         )
       const commands = [
         'echo x > ../../../../a.txt',
@@ -117,7 +119,10 @@ test('a worker searches its copy, and finds no way to the main checkout', async 
   await host.run()
 
   const found = toolResults(askedAs(host.model, '执行器 A').at(-1)).slice(1)
-  expect(found).toHaveLength(3)
+  expect(found).toHaveLength(5)
+  const fromIndex = found.splice(3)
+  expect(fromIndex[0]).toContain('needle of the user')
+  for (const result of fromIndex) expect(result).toMatch(/你的副本里有 1 个文件与它不同.*src\/new\.txt/)
   for (const result of found) {
     expect(result).toContain('"src/new.txt"')
     expect(result).not.toContain('mine.txt')
