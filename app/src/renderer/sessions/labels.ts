@@ -71,6 +71,10 @@ export const SESSIONS_LABELS = {
     'Your first message carries the handoff, once.',
   ],
 
+  chat_taken: [
+    '此对话正由另一个窗口或其他入口使用，请等它结束',
+    'Another window, a phone or a channel is using this conversation. Wait until it has ended',
+  ],
   archive_chat_failed: ['归档失败', 'Could not archive'],
   restore_chat_failed: ['恢复失败', 'Could not restore'],
   switch_chat_failed: ['切换对话失败', 'Could not switch the conversation'],

@@ -9,6 +9,7 @@ import { cleanupSessionArtifacts } from '../panes/files/store/session-artifacts.
 import { stopTerminalSession } from '../panes/terminal/terminal-sessions.ts'
 import { giveUpPausedTurn } from '../turn/pauses.ts'
 import { clearSessionUndo } from '../turn/records/turn-undo.ts'
+import { releaseTurn, takeIdleSession } from '../turn/reserve-turn.ts'
 import { confirmDialog } from '../ui/dialogs.ts'
 import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
@@ -25,8 +26,8 @@ import { cleanupSessionViewState } from './view-state.ts'
 export async function archiveSession(sessionId: string, archived: boolean) {
   if (!gwState.authed) return
   try {
-    if (archived) await endTurns(sessionId)
-    await gatewayCall('memory.session_archive', { sessionId, archived })
+    const archive = () => gatewayCall('memory.session_archive', { sessionId, archived })
+    await (archived ? atRest(sessionId, archive) : archive())
     if (archived && sessionId === currentSessionId) await createNewSession()
     await refreshHistoryList()
   } catch (error) {
@@ -35,11 +36,14 @@ export async function archiveSession(sessionId: string, archived: boolean) {
   }
 }
 
-/** Nothing works on in a session that has no row and no stop button. What is queued waits for the user's return. */
-async function endTurns(sessionId: string) {
+/** Nothing works on in a session that has no row and no stop button. What is queued there waits for the user's return. */
+async function atRest(sessionId: string, act: () => Promise<unknown>) {
   if (!(await interruptTurn(sessionId))) throw new Error(t('queue_stop_timed_out'))
   pauseComposerQueue(sessionId, 'user_stop')
   await giveUpPausedTurn(sessionId)
+  const place = await takeIdleSession(sessionId)
+  if (!place) throw new Error(t('chat_taken'))
+  await act().finally(() => releaseTurn(place))
 }
 
 /** Only the session's agent could still reach them. On a host that is away they go on. */
@@ -53,9 +57,10 @@ async function endBackgroundJobs(sessionId: string) {
 
 /** Fails, with the page untouched, when the session's turn can't be stopped or the ledger does not delete it. */
 export async function purgeSessionRecords(sessionId: string) {
-  await endTurns(sessionId)
-  await endBackgroundJobs(sessionId)
-  await gatewayCall('memory.session_delete', { sessionId })
+  await atRest(sessionId, async () => {
+    await endBackgroundJobs(sessionId)
+    await gatewayCall('memory.session_delete', { sessionId })
+  })
   invalidateSessionMessageCache(sessionId)
   invalidateComposerQueueSession(sessionId)
   cleanupSessionScopedComposerState(sessionId)

@@ -234,10 +234,11 @@ test('a folder is picked for the session, and a withdrawn turn gives its attachm
   expect(textOfRequest(await model.received(2)).match(/attached words/g)).toHaveLength(1)
 })
 
-test('a folder that is away keeps its session, files stay with theirs, and a session goes with its running turn', async () => {
-  const write = { toolCalls: [{ name: 'fs_write_file', args: { filePath: 'a.txt', content: 'new' } }] }
-  const { page, project, home, model } = await startDesktop([
-    write,
+test('a folder that is away keeps its session, files stay with theirs, and a session goes with all that it runs', async () => {
+  const write = { name: 'fs_write_file', args: { filePath: 'a.txt', content: 'new' } }
+  const serve = { name: 'host_exec', args: { command: 'sleep 4321', detached: true } }
+  const { page, project, home, model, processes } = await startDesktop([
+    { toolCalls: [write, serve] },
     { text: '写好了' },
     { holdStart: new Promise(() => {}) },
   ])
@@ -255,6 +256,8 @@ test('a folder that is away keeps its session, files stay with theirs, and a ses
   await send(page, '再写')
   await answered(page, '写好了')
   expect(readFileSync(join(project, 'a.txt'), 'utf8')).toBe('new')
+  const servers = () => processes().filter(({ command }) => command.startsWith('sleep 4321'))
+  expect(servers()).toHaveLength(1)
 
   // The files are chosen here, and copied while another session is in view.
   writeFileSync(join(home, 'note.txt'), 'attached words')
@@ -278,6 +281,7 @@ test('a folder that is away keeps its session, files stay with theirs, and a ses
   await running.hungUp
   await until(() => rowOf(page, sessionId).count()).toBe(0)
   expect(await ledger(page, 'memory.messages_recent', { sessionId })).toEqual([])
+  expect(servers()).toEqual([])
 })
 
 test('a ledger that fails loses neither the view nor the list, and a retry goes on', async () => {
