@@ -42,6 +42,8 @@ export interface RpcHandlerContext {
   getSessionWorkspaceTarget(sessionId: string): WorkspaceTarget | null
   getSshManagerForTarget(target: WorkspaceTarget): SshSession | null
   isSshTargetConnected?(target: WorkspaceTarget): boolean
+  /** To all windows. */
+  publish(event: string, data: object): void
   /** Waits for a host whose line has just dropped. */
   awaitHost(target: SshTarget): Promise<void>
   getRemoteAgentInfo?(scope: { target: WorkspaceTarget | null; sessionId: string | null }): RemoteAgentInfo | null

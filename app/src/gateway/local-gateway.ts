@@ -121,6 +121,7 @@ export function createLocalGateway(options: GatewayOptions) {
     getSessionWorkspaceTarget: workspaces.getSessionTarget,
     getSshManagerForTarget: ssh.getManager,
     isSshTargetConnected: ssh.isConnected,
+    publish: broadcastEvent,
     awaitHost: (target) => awaitHost(target),
     getRemoteAgentInfo: (scope) => getRemoteAgentInfo(scope),
     getRemoteAgentClient,

@@ -46,6 +46,7 @@ export const REMOTE_PHRASES: Phrases = {
   '远程命令通道已关闭，但没有收到 exit-status（无法判断是否执行成功）{}':
     'The connection closed before the remote command reported its end; it may have run',
   远程命令超时: 'The remote command timed out',
+  '主机在 {}ms 内没有接受命令': 'The host did not take the command within {} ms',
   '已停止等待，但主机没有确认命令已结束：它可能仍在运行':
     'Stopped waiting, but the host has not confirmed that the command ended: it may still run',
   '主机没有执行命令：登录 shell 提前结束了{}': 'The host did not run the command: its login shell ended early{}',
@@ -61,7 +62,7 @@ export const REMOTE_PHRASES: Phrases = {
   '远程 Agent 上传失败 ({}): {}': 'The remote agent could not be uploaded ({}): {}',
   '远程服务器缺少 {}，无法注入远程 Agent': 'The host lacks {}, so the remote agent can’t be installed',
   '远程 Agent 部署包缺失：请先执行 {}（npm start 会自动打包）': 'The remote agent’s package is missing: run {}',
-  '内置 {} 未就绪（将自动注入到 ~/.zolvar/remote-agent/）。若仍失败，请确认服务器为 linux-x64 且磁盘空间充足。':
-    'The bundled {} does not run on the host, which must be linux-x64 and have enough free space.',
+  '内置 {} 未就绪（将自动注入到 ~/.zolvar/remote-agent/）。若仍失败，请确认服务器为 linux-x64 且磁盘与内存充足。':
+    'The bundled {} does not run on the host, which must be linux-x64 and have enough disk space and memory.',
   '远程 zolvar-core 未就绪': 'zolvar-core is not ready on the host',
 }

@@ -6,6 +6,7 @@ import { homedir } from 'node:os'
 import { isAbsolute, join, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { privateTempDir } from '../../foundation/base/private-temp-dir.ts'
+import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { getRunAbortSignal } from '../../foundation/core-client/run-cancel.ts'
 import { ABSOLUTE_READ_MAX_BYTES } from '../../foundation/settings/read-limits.ts'
 import {
@@ -44,7 +45,7 @@ import {
   shellStopFailure,
 } from '../../services/commands/shell-runner.ts'
 import type { RemoteFs } from '../../services/files/remote-fs.ts'
-import { hostStopFailure } from '../../services/ssh/ssh-exec.ts'
+import { hostStopFailure, STOP_UNCONFIRMED } from '../../services/ssh/ssh-exec.ts'
 import type { SshSession } from '../../services/ssh/ssh-session-manager.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import { decideLocalCommand, decideRemoteCommand } from '../sandbox/command-check.ts'
@@ -139,8 +140,15 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
     const allowed = { ...params, cwd, sessionId }
     return deps.runAsCommandOfTurn(sessionId, USES_GIT.test(command), async () => {
       if (signal?.aborted) throw shellStopFailure() // the user may have taken a while to answer
-      return remoteFs ? execOnHost(allowed, signal) : execHere(allowed, signal)
+      return remoteFs ? execOnHost(allowed, signal).catch(tellOfStop) : execHere(allowed, signal)
     })
+
+    /** The run has ended with the stop, so nobody reads what becomes of its commands. */
+    function tellOfStop(error: unknown): never {
+      if (codeOf(error) === STOP_UNCONFIRMED)
+        ctx.publish('host.stop_unconfirmed', { message: messageOf(error), command })
+      throw error
+    }
   }
 
   /** The one way to the sandbox. A command that can't be judged doesn't run. */

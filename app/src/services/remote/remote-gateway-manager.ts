@@ -180,7 +180,8 @@ async function bringUp(run: Run): Promise<string> {
     try {
       return await serveFrom(deployed, run)
     } catch (error) {
-      if (deployed.uploaded || !DAMAGE_CODES.includes(codeOf(error))) throw await noteUnfit(error, deployed, run)
+      const isDamage = DAMAGE_CODES.includes(codeOf(error)) && !isShortOfMemory(error)
+      if (deployed.uploaded || !isDamage) throw await noteUnfit(error, deployed, run)
       log(`${messageOf(error)}，强制重新注入…`)
     }
     onProgress({ phase: 'upload', percent: 10, message: '重新注入…' })
@@ -191,9 +192,13 @@ async function bringUp(run: Run): Promise<string> {
   })
 }
 
+/** As the shell, the system and the runtime say it. That passes, and the pack is whole. */
+const isShortOfMemory = (error: unknown) => /\bkilled\b|memory/i.test(textOf(fieldsOf(error).detail))
+
 /** What fails right after it was sent would fail again. Answers the failure. */
 async function noteUnfit(error: unknown, { uploaded }: { uploaded: boolean }, run: Run): Promise<unknown> {
-  if (uploaded && UNFIT_CODES.includes(codeOf(error))) await giveUpPack(run.sshManager, run).catch(() => {})
+  if (uploaded && UNFIT_CODES.includes(codeOf(error)) && !isShortOfMemory(error))
+    await giveUpPack(run.sshManager, run).catch(() => {})
   return error
 }
 

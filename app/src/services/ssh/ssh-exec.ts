@@ -209,7 +209,7 @@ export function createSshCommands({ requireConnection, whenBack, log }: SshComma
       let isLate = false
       const timer = setTimeout(() => {
         isLate = true
-        reject(timeoutFailure(timeoutMs))
+        reject(notTakenFailure(timeoutMs))
       }, timeoutMs)
       client.exec(line, (error, channel) => {
         clearTimeout(timer)
@@ -300,10 +300,12 @@ function closeQuietly(channel: ClientChannel) {
   }
 }
 
-/** What the model reads when the user has stopped a command on a host. */
+export const STOP_UNCONFIRMED = 'SSH_STOP_UNCONFIRMED'
+
 export function hostStopFailure(hasEnded: boolean): Error {
   if (hasEnded) return shellStopFailure()
   return Object.assign(shellStopFailure(), {
+    code: STOP_UNCONFIRMED,
     message: '已停止等待，但主机没有确认命令已结束：它可能仍在运行',
     suggestedFix: '先在主机上确认该命令的进程是否还在（ps），需要时结束它；不要原样重跑。',
   })
@@ -330,6 +332,13 @@ function timeoutFailure(timeoutMs: number): Error {
       '长任务请给 waitMs（到点转后台不杀进程）或 detached=true；要长输出请缩小范围（head -n / tail -n / -m 条数）。不要在同一条命令上重复重试。',
   })
 }
+
+/** Where the host takes it after all, it is ended at once. */
+const notTakenFailure = (timeoutMs: number) =>
+  codedError('SSH_EXEC_TIMEOUT', `主机在 ${timeoutMs}ms 内没有接受命令`, {
+    retryable: false,
+    suggestedFix: '命令很可能没有执行：主机太忙或线路太慢。先用一条短命令确认主机有响应，再决定是否重跑。',
+  })
 
 const NOT_BEGUN = 'SSH_EXEC_NOT_BEGUN'
 

@@ -166,6 +166,17 @@ testSsh('a folder on a server is worked in as one of this machine', async () => 
   await until(() => isRunning(command)).toBe(false)
   await turn('再看一下', { name: 'host_exec', args: { command: 'rm stopped.pid' } })
 
+  // Over a dead line nobody knows whether it has ended, and the user is told so.
+  answers.push({ toolCalls: [{ name: 'host_exec', args: { command: 'echo $$ > lost.pid; exec sleep 300' } }] })
+  await send(page, '再部署')
+  const lost = await pidIn(join(worktree, 'lost.pid'))
+  host.freezeConnections()
+  await page.click('#composer-send-btn.stopping')
+  await page.locator('.agent-toast', { hasText: /可能仍在运行\s+echo/ }).waitFor()
+  expect(isRunning(lost)).toBe(true)
+  process.kill(lost)
+  host.dropConnections()
+
   // The server dies in the middle of a turn and comes back.
   const isBack = Promise.withResolvers<void>()
   answers.push(

@@ -166,7 +166,8 @@ test('a core that nobody needs rests until the next call', async () => {
   onTestFinished(() => core.stop())
   await core.invoke('codebase.index', {})
   await until(() => lines.join()).toContain('空闲')
-  expect([core.isReady(), core.isInUse()]).toEqual([false, true])
+  await core.applyConfigure({ embedding: { disabled: true } }) // as at each change of the workspace
+  expect([core.isReady(), (await core.ping()).hasCore]).toEqual([false, true])
   expect(JSON.stringify(await core.invoke('codebase.search', { query: 'tax_rate' }))).toContain('src/tax.py')
 })
 

@@ -137,16 +137,26 @@ testSsh('a deployment that fails says why, and leaves the former pack whole', as
   await works()
 })
 
-testSsh('a host that can’t run the agent is sent it once', async () => {
-  await using host = await startRemoteHost()
-  const packRoot = makeLightPack(tempDir())
-  writeFileSync(join(packRoot, 'bin/node'), '#!/bin/sh\nexit 1\n'.padEnd(600_000, '#'), { mode: 0o755 })
-  const { log, pool, ensure } = await openDesktop(host, packRoot)
-  for (const _ of ['first', 'asked again by the user']) {
-    await expect(ensure()).rejects.toMatchObject({ code: 'REMOTE_RUNTIME_FAILED' })
-    pool.forgetFailures()
+testSsh('a host that can’t run the agent is sent it once, and one that lacked memory runs it later', async () => {
+  for (const [end, runsLater] of [
+    ['exit 1', false],
+    ['kill -KILL $$', true],
+  ] as const) {
+    await using host = await startRemoteHost()
+    const packRoot = makeLightPack(tempDir())
+    const runtime = readFileSync(join(packRoot, 'bin/node'))
+    writeFileSync(join(packRoot, 'bin/node'), `#!/bin/sh\n${end}\n`.padEnd(600_000, '#'), { mode: 0o755 })
+    const { log, pool, ensure } = await openDesktop(host, packRoot)
+    for (const _ of ['first', 'asked again by the user']) {
+      await expect(ensure()).rejects.toMatchObject({ code: 'REMOTE_RUNTIME_FAILED' })
+      pool.forgetFailures()
+    }
+    if (runsLater) {
+      writeFileSync(join(host.agentDir, 'current/bin/node'), runtime)
+      expect(await ensure()).toBe(SKIPPED)
+    }
+    expect(log.filter((line) => line.includes('正在注入'))).toHaveLength(1)
   }
-  expect(log.filter((line) => line.includes('正在注入'))).toHaveLength(1)
 })
 
 testSsh('two desktops deploy at once, and one works on when the other quits', async () => {

@@ -186,4 +186,9 @@ testSsh('login files that end the shell, or start another one, are passed over',
     code: 'SSH_EXEC_NOT_BEGUN',
     message: expect.stringContaining('This account is disabled'),
   })
+  server.freezeConnections()
+  expect(await failureOf(ssh.exec('echo ran', null, 1, plain))).toMatchObject({
+    code: 'SSH_EXEC_TIMEOUT',
+    message: '主机在 1000ms 内没有接受命令',
+  })
 })

@@ -32,6 +32,14 @@ export function agentPrepStepStart(sessionId: string, stepId: AgentPrepStepId): 
   changeOpenStep(sessionId, stepId, { status: 'active' })
 }
 
+/** What the host does while a turn waits for it. */
+export function noteRemoteProgress(detail: string): void {
+  for (const [sessionId, { prepSteps }] of sessionActiveRuns) {
+    const isWaiting = prepSteps?.some(({ id, status }) => id === 'remote_core' && status === 'active')
+    if (isWaiting) changeOpenStep(sessionId, 'remote_core', { detail })
+  }
+}
+
 export function agentPrepStepDone(sessionId: string, stepId: AgentPrepStepId): void {
   changeOpenStep(sessionId, stepId, { status: 'done' })
 }
@@ -53,7 +61,11 @@ export function finishAgentPrepPhase(sessionId: string): void {
 export const hasRealThinking = (trace: TraceEntry[] | undefined): trace is TraceEntry[] =>
   !!trace?.length && !isPrepOnlyTrace(trace)
 
-function changeOpenStep(sessionId: string, id: AgentPrepStepId, change: Pick<AgentPrepStep, 'status' | 'detail'>) {
+function changeOpenStep(
+  sessionId: string,
+  id: AgentPrepStepId,
+  change: Partial<Pick<AgentPrepStep, 'status' | 'detail'>>,
+) {
   const steps = sessionActiveRuns.get(sessionId)?.prepSteps
   const open = steps?.find((step) => step.id === id && (step.status === 'pending' || step.status === 'active'))
   if (!steps || !open) return

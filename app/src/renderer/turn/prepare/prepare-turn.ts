@@ -48,10 +48,12 @@ export async function prepareTurn(
   signal: AbortSignal,
 ): Promise<PreparedTurn> {
   const { runSessionId: sessionId, recallQuery } = turn
-  const workspacePath = await waitForAgentAbortable(resolveSendWorkspace(sessionId), signal)
+  const boundPath = await waitForAgentAbortable(resolveSendWorkspace(sessionId), signal)
+  initAgentPrepSteps(sessionId, turn.agentServiceRequestId, isRemoteWorkspacePath(boundPath))
+  agentPrepStepStart(sessionId, 'remote_core') // the lease connects its host, which may take a while
+  const workspacePath = await waitForAgentAbortable(takeSessionRemoteLease(sessionId, boundPath), signal)
   live.workspacePath = workspacePath
 
-  initAgentPrepSteps(sessionId, turn.agentServiceRequestId, isRemoteWorkspacePath(workspacePath))
   agentPrepStepStart(sessionId, 'undo')
   const undoTurnId = await waitForAgentAbortable(beginTurnUndo({ sessionId, workspacePath }), signal)
   live.undoTurnId = undoTurnId
@@ -98,7 +100,7 @@ async function resolveSendWorkspace(sessionId: string): Promise<string | null> {
   const path = resolveSessionWorkspacePathSync(sessionId) ?? (await resolveSessionWorkspacePath(sessionId))
   // The binding of a remote workspace is the main process's to write.
   if (path && !isRemoteWorkspacePath(path)) await bindCurrentSessionWorkspace(sessionId, path, { bindOnly: true })
-  return takeSessionRemoteLease(sessionId, path)
+  return path
 }
 
 function inferTaskTier(query: string, focus: EditorFocus): AgentTaskTierResult | null {

@@ -3,6 +3,7 @@ import type { RemoteDeployProgress } from '../../../services/remote/deploy/deplo
 import { bridge } from '../../core/bridge.ts'
 import { showDeployInSshPanel } from '../../panes/ssh/agent-status.ts'
 import { refreshWorkspaceMenuItems } from '../../panes/ssh/ssh-pane.ts'
+import { noteRemoteProgress } from '../../turn/prepare/checklist.ts'
 import { fmtBar } from '../../ui/format.ts'
 import { getLanguage, t } from '../../ui/i18n.ts'
 
@@ -27,7 +28,10 @@ function setSshDeployProgress(progress: RemoteDeployProgress) {
   if (progress.hidden) hideSshProgress()
   else showSshProgress(progress.percent, hintOf(progress))
   if (progress.phase === 'done' || progress.phase === 'error') void refreshWorkspaceMenuItems()
-  else showDeployInSshPanel(fmtBar(progress.percent), hintOf(progress))
+  else {
+    showDeployInSshPanel(fmtBar(progress.percent), hintOf(progress))
+    noteRemoteProgress(`${progress.percent}% · ${hintOf(progress)}`)
+  }
 }
 
 export function initSshDeployProgress() {

@@ -8,7 +8,11 @@ import { refreshWorkspaceMenuItems } from '../../panes/ssh/ssh-pane.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { refreshHistoryList } from '../../sessions/list/session-list.ts'
 import { resolveSessionWorkspacePath } from '../../sessions/session-workspace.ts'
+import { showAgentToast } from '../../ui/toast.ts'
 import { updateWorkspaceLabel } from '../workspace-label.ts'
+
+/** It says that something may go on, and comes when the user has turned away. */
+const STOP_NOTICE_MS = 30_000
 
 export async function followRemoteWorkspace() {
   const view = await bridge.getWorkspace().catch(() => null)
@@ -29,10 +33,14 @@ async function followReconnect() {
   redrawOpenPane()
 }
 
+const tellOfStop = ({ message, command }: Record<string, unknown>) =>
+  showAgentToast(textOf(message), textOf(command), { variant: 'warn', duration: STOP_NOTICE_MS })
+
 export function initRemoteFollowing() {
   bridge.onGatewaySshReconnected?.(() => void followReconnect())
   bridge.onGatewayEvent(({ event, data }) => {
     if (event === 'ssh.connection_changed') void followRemoteWorkspace()
     if (event === 'session.workspace_changed') void followMovedSession(textOf(fieldsOf(data).sessionId))
+    if (event === 'host.stop_unconfirmed') tellOfStop(fieldsOf(data))
   })
 }

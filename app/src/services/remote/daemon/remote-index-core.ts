@@ -132,7 +132,7 @@ export class RemoteIndexCoreHost {
     await this.starting?.catch(() => {}) // its failure is in the answer
     return {
       ok: true,
-      hasCore: this.isReady(),
+      hasCore: this.isInUse(),
       hasBinary: this.hasBinary(),
       ...(this.lastStartError && { lastError: this.lastStartError }),
       indexDbPath: this.indexDbPath,
@@ -144,6 +144,7 @@ export class RemoteIndexCoreHost {
     const configure = async () => {
       this.embedding = embedding ?? this.embedding
       if (!this.hasBinary()) return { ok: false, reason: 'binary_missing' }
+      if (this.resting !== null) return { ok: true } // the call that wakes it brings these settings
       await this.ensureStarted()
       return this.bridge.configure(this.buildCoreConfigurePayload())
     }

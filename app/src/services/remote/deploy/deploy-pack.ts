@@ -323,7 +323,7 @@ export async function resolveAgentRuntime(
 const runtimeFailure = (detail: string) =>
   codedError(
     'REMOTE_RUNTIME_FAILED',
-    `内置 ${RUNTIME_NAME} 未就绪（将自动注入到 ~/.zolvar/remote-agent/）。若仍失败，请确认服务器为 linux-x64 且磁盘空间充足。`,
+    `内置 ${RUNTIME_NAME} 未就绪（将自动注入到 ~/.zolvar/remote-agent/）。若仍失败，请确认服务器为 linux-x64 且磁盘与内存充足。`,
     { detail },
   )
 
