@@ -1,10 +1,13 @@
 // The index of one workspace root: its tables, and the record of each kind's last build.
 // The snippet index ("codebase") and the structure graph are built apart, so each has rows of its own in `files`.
+import { DatabaseSync } from 'node:sqlite'
+import { codeOf } from '../../foundation/base/unknown-value.ts'
 import type { SkippedFiles } from '../../foundation/core-client/core-protocol.ts'
 import { type Database, openDatabase } from '../store/database.ts'
 
 export type IndexKind = 'codebase' | 'graph'
 
+/** Texts stay in their files: an index holds what leads there, so that it is a fraction of the sources. */
 const SCHEMA = `
   CREATE TABLE builds (kind TEXT PRIMARY KEY, state TEXT NOT NULL) STRICT;
   CREATE TABLE files (
@@ -19,45 +22,36 @@ const SCHEMA = `
     -- its snippets or symbols, and its calls
     itemCount INTEGER NOT NULL,
     callCount INTEGER NOT NULL,
+    -- of its snippets or symbols; the ids of the others come right before it
+    lastItemId INTEGER NOT NULL,
     UNIQUE (kind, path)
   ) STRICT;
+  CREATE INDEX filesByItem ON files (kind, lastItemId);
+  -- no item ever gets the id of an earlier one
+  CREATE TABLE itemIds (kind TEXT PRIMARY KEY, last INTEGER NOT NULL) STRICT;
 
   CREATE TABLE snippets (
-    id INTEGER PRIMARY KEY,
-    fileId INTEGER NOT NULL,
-    startLine INTEGER NOT NULL,
-    endLine INTEGER NOT NULL,
-    textHash INTEGER NOT NULL,
-    names TEXT NOT NULL,
-    text TEXT NOT NULL
+    id INTEGER PRIMARY KEY, startLine INTEGER NOT NULL, endLine INTEGER NOT NULL, textHash INTEGER NOT NULL
   ) STRICT;
-  CREATE INDEX snippetsByFile ON snippets (fileId);
-  CREATE INDEX snippetsByText ON snippets (textHash);
   CREATE VIRTUAL TABLE snippetTerms USING fts5 (
-    names, path, body, content = '', contentless_delete = 1, tokenize = 'porter ascii'
+    terms, content = '', contentless_delete = 1, detail = none, tokenize = 'porter ascii'
   );
   -- of unit length, all of one model; text that stays is never embedded twice
   CREATE TABLE vectors (textHash INTEGER PRIMARY KEY, vector BLOB NOT NULL) STRICT;
 
-  CREATE TABLE symbols (
-    id INTEGER PRIMARY KEY AUTOINCREMENT,
-    fileId INTEGER NOT NULL,
-    key TEXT NOT NULL,
-    name TEXT NOT NULL,
-    qualifiedName TEXT NOT NULL,
-    kind TEXT NOT NULL,
-    startLine INTEGER NOT NULL,
-    endLine INTEGER NOT NULL
-  ) STRICT;
-  CREATE INDEX symbolsByFile ON symbols (fileId, startLine);
-  CREATE INDEX symbolsByKey ON symbols (key);
-  -- as they are written, in a JSON list; edges are what they lead to
-  CREATE TABLE imports (fileId INTEGER PRIMARY KEY, specifiers TEXT NOT NULL) STRICT;
+  -- packed rows: see outlines.ts
+  CREATE TABLE outlines (fileId INTEGER PRIMARY KEY, symbols BLOB NOT NULL, calls BLOB NOT NULL, imports BLOB NOT NULL) STRICT;
+  -- in which files a name is defined, by its key, and in which it is called
+  CREATE VIRTUAL TABLE definedNames USING fts5 (
+    names, content = '', contentless_delete = 1, detail = none, tokenize = 'ascii'
+  );
+  CREATE VIRTUAL TABLE definedKeys USING fts5vocab (definedNames, 'row');
+  CREATE VIRTUAL TABLE calledNames USING fts5 (
+    names, content = '', contentless_delete = 1, detail = none, tokenize = 'ascii'
+  );
+  -- what the imports lead to
   CREATE TABLE edges (fromId INTEGER, toId INTEGER, PRIMARY KEY (fromId, toId)) STRICT, WITHOUT ROWID;
   CREATE INDEX edgesByTarget ON edges (toId);
-  -- Only the called name is kept. Which definition it means is decided when somebody asks, so no change makes it stale.
-  CREATE TABLE calls (fileId INTEGER, name TEXT, sites TEXT NOT NULL, PRIMARY KEY (fileId, name)) STRICT, WITHOUT ROWID;
-  CREATE INDEX callsByName ON calls (name);
   -- what a language server has reported
   CREATE TABLE provenCalls (
     calleeId INTEGER, fileId INTEGER, line INTEGER, callerSymbol TEXT NOT NULL, PRIMARY KEY (calleeId, fileId, line)
@@ -108,7 +102,19 @@ export const NEVER_BUILT: BuildState = {
   vectors: { signature: '', model: '', dims: 0, count: 0, reused: 0, embedded: 0 },
 }
 
-export const openIndex = (file: string) => openDatabase(file, [SCHEMA])
+/** The first form held the texts too. It is made anew. */
+const FORM = 2
+
+export const openIndex = (file: string) => openDatabase(file, [...Array(FORM - 1).fill(''), SCHEMA], FORM)
+
+export const isOldForm = (error: unknown) => codeOf(error) === 'STORE_TOO_OLD'
+
+/** Every form has them. */
+export function storedBuilds(file: string): { kind: IndexKind; state: BuildState }[] {
+  using db = new DatabaseSync(file, { readOnly: true })
+  const rows = db.prepare('SELECT kind, state FROM builds').all() as { kind: IndexKind; state: string }[]
+  return rows.map(({ kind, state }) => ({ kind, state: JSON.parse(state) }))
+}
 
 /** Nobody keeps an index open between two uses, so a damaged one can be replaced. */
 export function withIndex<T>(file: string, use: (db: Database) => T): T {
@@ -125,7 +131,7 @@ export function readState(db: Database, kind: IndexKind): BuildState {
   return row ? JSON.parse(row.state) : NEVER_BUILT
 }
 
-/** Names are looked up by this, so that `parse_url` answers for `parseURL` too. */
-export const keyOfName = (name: string) => name.toLowerCase().replace(/[\s_#-]/g, '') || name
-
 export const filesOfIndex = (file: string) => [file, `${file}-wal`, `${file}-shm`]
+
+/** Where an index of an older form waits until its vectors have been taken over. */
+export const olderIndex = (file: string) => `${file}.old`

@@ -1,6 +1,6 @@
 // The indexes of this core: where each lies, which builds run, and what happens to one that is damaged.
 import { hash } from 'node:crypto'
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { isSqliteDamage } from '../../foundation/base/file-lock.ts'
@@ -9,13 +9,27 @@ import type { CoreConfig } from '../../foundation/core-client/core-protocol.ts'
 import { embeddingPlanOf } from '../embedding-plan.ts'
 import { createThread } from '../threads/thread.ts'
 import type { BuilderOwner } from './build/builder.ts'
-import { filesOfIndex, type IndexKind, NEVER_BUILT, readState, withIndex } from './database.ts'
+import {
+  filesOfIndex,
+  type IndexKind,
+  isOldForm,
+  NEVER_BUILT,
+  olderIndex,
+  readState,
+  storedBuilds,
+  withIndex,
+} from './database.ts'
 import { isHeldByAnother } from './lock.ts'
 import type { LiveState } from './status.ts'
 
 const KINDS = ['codebase', 'graph'] as const
 /** A disk that damages every new index must not keep the core building. */
 const REPLACE_PAUSE_MS = 60_000
+
+/** Answers like that of a root which has none yet. */
+const NO_INDEX = ''
+
+const isUnusable = (error: unknown) => isSqliteDamage(error) || isOldForm(error)
 
 export interface IndexDeps {
   getConfig: () => CoreConfig
@@ -61,7 +75,7 @@ export function createIndexes({ getConfig, embed, log }: IndexDeps) {
     try {
       return existsSync(file) ? withIndex(file, (db) => readState(db, kind)) : NEVER_BUILT
     } catch (error) {
-      if (isSqliteDamage(error) && replaceDamaged(root, error)) return NEVER_BUILT
+      if (isUnusable(error) && replace(root, error)) return NEVER_BUILT
       return { ...NEVER_BUILT, lastError: `索引库打不开：${messageOf(error)}` }
     }
   }
@@ -89,7 +103,7 @@ export function createIndexes({ getConfig, embed, log }: IndexDeps) {
       await builder.call('build', target, { force, vectors, plan: plan() })
     }
     const fail = (error: unknown) => {
-      if (!(isSqliteDamage(error) && replaceDamaged(root, error))) failures.set(key, messageOf(error))
+      if (!(isUnusable(error) && replace(root, error))) failures.set(key, messageOf(error))
     }
     failures.delete(key)
     return builds.getOrInsertComputed(key, () => ({
@@ -107,21 +121,24 @@ export function createIndexes({ getConfig, embed, log }: IndexDeps) {
       .catch((error) => log(`旧索引未清理：${messageOf(error)}`))
   }
 
-  /** All of an index can be made again, so a damaged one is thrown away. False when that was tried a moment ago. */
-  function replaceDamaged(root: string, error: unknown): boolean {
+  /** All of an index can be made again, so one that can't be used is. False when that was tried a moment ago. */
+  function replace(root: string, error: unknown): boolean {
     const file = fileOf(root)
     if (Date.now() - (replacedAt.get(file) ?? 0) < REPLACE_PAUSE_MS) return false
     replacedAt.set(file, Date.now())
-    log(`索引库已损坏，重建 ${root}：${messageOf(error)}`)
-    const replace = () => {
-      for (const part of filesOfIndex(file)) rmSync(part, { force: true })
-      for (const kind of KINDS) void build(root, kind)
+    log(`${isOldForm(error) ? '索引库是旧格式' : '索引库已损坏'}，重建 ${root}：${messageOf(error)}`)
+    const replaceNow = () => {
+      const kinds = isOldForm(error) ? storedBuilds(file).map(({ kind }) => kind) : KINDS
+      for (const [i, part] of filesOfIndex(file).entries())
+        if (!isOldForm(error)) rmSync(part, { force: true })
+        else if (existsSync(part)) renameSync(part, filesOfIndex(olderIndex(file))[i]!)
+      for (const kind of kinds) void build(root, kind)
     }
     const running = KINDS.flatMap((kind) => builds.get(keyOf(root, kind))?.ended ?? [])
-    if (!running.length) replace()
+    if (!running.length) replaceNow()
     else
       Promise.all(running)
-        .then(replace)
+        .then(replaceNow)
         .catch((failure) => log(`索引库未能替换：${messageOf(failure)}`))
     return true
   }
@@ -131,8 +148,10 @@ export function createIndexes({ getConfig, embed, log }: IndexDeps) {
     try {
       return await question(fileOf(root))
     } catch (error) {
-      if (!isSqliteDamage(error)) throw error
-      const next = replaceDamaged(root, error) ? '正在重建' : '请稍后在「索引」面板重建'
+      if (!isUnusable(error)) throw error
+      const isReplaced = replace(root, error)
+      if (isOldForm(error)) return question(NO_INDEX)
+      const next = isReplaced ? '正在重建' : '请稍后在「索引」面板重建'
       throw codedError('INDEX_DAMAGED', `索引库已损坏，${next}；先用 grep 直接查`)
     }
   }

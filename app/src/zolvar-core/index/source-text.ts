@@ -4,6 +4,8 @@ import { closeSync, constants, fstatSync, openSync, readFileSync } from 'node:fs
 import type { SkipReason } from '../../foundation/core-client/core-protocol.ts'
 import { INDEX_FILE_MAX_BYTES } from '../../foundation/settings/read-limits.ts'
 
+/** 96 bits */
+const HASH_LENGTH = 16
 const SNIFF_BYTES = 8000
 const MINIFIED_FROM_BYTES = 2000
 const MINIFIED_LINE_BYTES = 300
@@ -23,7 +25,7 @@ export function readSourceText(path: string): SourceText {
   if (!bytes) return { skipped: 'huge' }
   if (bytes.subarray(0, SNIFF_BYTES).includes(0)) return { skipped: 'binary' }
   if (MINIFIED_NAME.test(path) || (!PROSE_FILE.test(path) && hasOverlongLines(bytes))) return { skipped: 'minified' }
-  return { text: bytes.toString().replace(/^\uFEFF/, ''), hash: hash('sha1', bytes, 'base64') }
+  return { text: bytes.toString().replace(/^\uFEFF/, ''), hash: hash('sha1', bytes, 'base64').slice(0, HASH_LENGTH) }
 }
 
 function readUnlessHuge(path: string): Buffer | null {

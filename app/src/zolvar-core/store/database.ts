@@ -16,7 +16,7 @@ export type Value = string | number | boolean | Uint8Array | null | undefined
 export interface Query<Row> {
   get(...values: (Value | object)[]): Row | undefined
   all(...values: (Value | object)[]): Row[]
-  iterate(...values: (Value | object)[]): IterableIterator<Row>
+  iterate(...values: (Value | object)[]): IteratorObject<Row>
 }
 export interface Write {
   run(...values: (Value | object)[]): { changes: number; lastInsertRowid: number }
@@ -41,8 +41,11 @@ const INCREMENTAL = 2
 /** So many pages go back to the system after a deletion: some 8 MB, in a few milliseconds. */
 const PAGES_GIVEN_BACK = 2000
 
-/** `migrations[n]` brings a file from version n to n + 1: append new ones, never change one that has been released. */
-export function openDatabase(file: string, migrations: readonly string[]) {
+/**
+ * `migrations[n]` brings a file from version n to n + 1: append new ones, never change one that has been released.
+ * Versions before `oldest` have no way to the present one; whoever opens such a file makes it anew.
+ */
+export function openDatabase(file: string, migrations: readonly string[], oldest = 0) {
   mkdirSync(path.dirname(file), { recursive: true })
   const db = new DatabaseSync(file, { timeout: BUSY_TIMEOUT_MS })
 
@@ -77,6 +80,7 @@ export function openDatabase(file: string, migrations: readonly string[]) {
       const from = pragma('user_version') // again: another core may have done it meanwhile
       if (from > migrations.length)
         throw codedError('STORE_TOO_NEW', `${path.basename(file)} 由更新的版本写成，请升级后再打开`)
+      if (from && from < oldest) throw codedError('STORE_TOO_OLD', `${path.basename(file)} 是旧版本的格式`)
       for (const sql of migrations.slice(from)) db.exec(sql)
       db.exec(`PRAGMA user_version = ${migrations.length}`)
     })

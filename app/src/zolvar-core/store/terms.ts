@@ -25,16 +25,18 @@ function partsOf(word: string): string[] {
     .map((part) => part.toLowerCase())
 }
 
-/** The text for a full-text table whose tokenizer is "ascii". */
-export function terms(text: string): string {
-  const found = (text.match(PIECE) ?? []).map((piece) => {
-    if (!isPaired(piece)) return [fold(piece), ...partsOf(piece)].join(' ')
-    const characters = [...piece]
-    // The last character stands alone too: thus a search for one character, as the start of a term, finds every place.
-    return [...pairsOf(characters), characters.at(-1)].join(' ')
-  })
-  return found.join(' ')
+function termsOfPiece(piece: string): string {
+  if (!isPaired(piece)) return [fold(piece), ...partsOf(piece)].join(' ')
+  const characters = [...piece]
+  // The last character stands alone too: thus a search for one character, as the start of a term, finds every place.
+  return [...pairsOf(characters), characters.at(-1)].join(' ')
 }
+
+/** The text for a full-text table whose tokenizer is "ascii". */
+export const terms = (text: string): string => (text.match(PIECE) ?? []).map(termsOfPiece).join(' ')
+
+/** The same for a table that keeps only whether a row holds a term: each word of the text counts once. */
+export const distinctTerms = (text: string): string => Array.from(new Set(text.match(PIECE)), termsOfPiece).join(' ')
 
 /** The distinct terms that a query is made of. */
 export function queryTerms(query: string): string[] {

@@ -1,3 +1,6 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { expect, onTestFinished, test } from 'vitest'
 import { startModelService } from '../../fixtures/agent/model-service.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
@@ -63,4 +66,26 @@ test('only new text is embedded, and a missing, failing or other service costs o
 
   await embedWith(service.baseUrl, 'two')
   expect(await buildVectors(core)).toMatchObject({ vectorsReused: 0, vectorsEmbedded: 2, embeddingStale: false })
+})
+
+test('an index of an older form is made again without an error, and keeps its vectors', async () => {
+  const service = await startModelService()
+  onTestFinished(service.close)
+  const core = await indexFolder(FILES, { baseUrl: service.baseUrl, model: 'one', dimensions: 32 })
+  await buildVectors(core)
+  const folder = join(core.dataDir, 'index')
+  const file = join(folder, readdirSync(folder).find((name) => name.endsWith('.sqlite'))!)
+  const db = new DatabaseSync(file)
+  db.exec('PRAGMA user_version = 1')
+  db.close()
+
+  expect(await core.ask('graph.callers', { name: 'feed' })).toEqual({ sites: [], callGraphBuilt: false })
+  await core.idle('codebase.status')
+  expect(await core.ask('codebase.status')).toMatchObject({ chunkCount: 2, vectorCount: 2, lastError: '' })
+  expect(await core.ask('graph.status')).toMatchObject({ indexed: false }) // it never was
+  expect(await core.ask('codebase.search', { query: 'dog' })).toMatchObject({
+    results: [{ path: 'b.js' }],
+    vectorSearch: true,
+  })
+  expect(readdirSync(folder).filter((name) => name.includes('.old'))).toEqual([])
 })

@@ -6,13 +6,14 @@ import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { CoreParams } from '../../../foundation/core-client/core-protocol.ts'
 import type { EmbeddingPlan } from '../../embedding-plan.ts'
 import type { CallOf } from '../../threads/link.ts'
-import { filesOfIndex, openIndex, readState, withIndex } from '../database.ts'
+import { filesOfIndex, olderIndex, openIndex, storedBuilds, withIndex } from '../database.ts'
 import { HEARTBEAT_MS, isHeldByAnother } from '../lock.ts'
+import { createSymbolReader } from '../outlines.ts'
 import { type BuildTarget, updateFiles } from './build.ts'
 import { type BuildRecord, createBuildRecord } from './build-record.ts'
 import { createFileRows } from './file-rows.ts'
 import { createReaderPool } from './reader-pool.ts'
-import { fillVectors } from './vectors.ts'
+import { fillVectors, takeOverVectors } from './vectors.ts'
 
 export type BuilderOwner = {
   /** Fails when the configuration no longer has this signature. */
@@ -60,6 +61,7 @@ export function createBuilder(callOwner: CallOf<BuilderOwner>) {
         if (!begun) return
         const { record, changedPaths } = begun
         heartbeat = setInterval(() => renewLock(record), HEARTBEAT_MS)
+        if (kind === 'codebase') takeOverVectors(db, record, olderIndex(file))
         const lastError = await updateFiles(db, record, { ...target, changedPaths }, readers).then(
           () => (vectors ? addVectors(db, record, plan) : ''),
           (error) => describeFailure(error, root),
@@ -73,13 +75,15 @@ export function createBuilder(callOwner: CallOf<BuilderOwner>) {
 
     /** A site that is known already, or lies in no file of the graph, is not counted. */
     ingestCallers: (file: string, { calleeSymbolId, calleeName, sites }: CoreParams<'graph.ingest_lsp_callers'>) =>
-      withIndex(file, ({ prepareWrite, transaction }) => {
-        const add = prepareWrite(`
-          INSERT OR IGNORE INTO provenCalls SELECT s.id, f.id, ?, ? FROM symbols s, files f
-          WHERE s.id = ? AND s.name = ? AND f.kind = 'graph' AND f.path = ?`)
+      withIndex(file, (db) => {
+        const add = db.prepareWrite(`
+          INSERT OR IGNORE INTO provenCalls SELECT ?, id, ?, ? FROM files WHERE kind = 'graph' AND path = ?`)
         const addSite = ({ line, callerSymbol = '', callerPath }: (typeof sites)[number]) =>
-          add.run(Math.floor(line), callerSymbol, calleeSymbolId, calleeName, callerPath).changes
-        return { ingested: transaction(() => sites.reduce((count, site) => count + addSite(site), 0)) }
+          add.run(calleeSymbolId, Math.floor(line), callerSymbol, callerPath).changes
+        return db.transaction(() => {
+          const isKnown = createSymbolReader(db).withId(calleeSymbolId)?.name === calleeName
+          return { ingested: isKnown ? sites.reduce((count, site) => count + addSite(site), 0) : 0 }
+        })
       }),
 
     /** Worktrees come and go, and each has an index of its own. */
@@ -108,8 +112,8 @@ function describeFailure(error: unknown, root: string): string {
 
 function hasLostItsRoot(file: string): boolean {
   try {
-    const root = withIndex(file, (db) => readState(db, 'graph').root || readState(db, 'codebase').root)
-    return !!root && !existsSync(root)
+    const [build] = storedBuilds(file)
+    return !!build?.state.root && !existsSync(build.state.root)
   } catch {
     return false // whoever uses it finds out what is wrong
   }

@@ -1,5 +1,6 @@
 // Turns the imports of files into edges between files.
 import type { Database } from '../../store/database.ts'
+import { unpackRows } from '../outlines.ts'
 import type { StoredFile } from './file-rows.ts'
 import { createImportResolver } from './import-targets.ts'
 
@@ -10,7 +11,7 @@ export function linkFiles(
   files: ReadonlyMap<string, StoredFile>,
   changed: readonly string[] | null,
 ): number {
-  const importsOf = prepare<{ specifiers: string }>('SELECT specifiers FROM imports WHERE fileId = ?')
+  const importsOf = prepare<{ imports: Uint8Array }>('SELECT imports FROM outlines WHERE fileId = ?')
   const clear = prepareWrite('DELETE FROM edges WHERE fromId = ?')
   const add = prepareWrite('INSERT INTO edges VALUES (?, ?)')
   const targetsOf = createImportResolver(root, files)
@@ -18,8 +19,8 @@ export function linkFiles(
   for (const path of changed ?? files.keys()) {
     const { id } = files.get(path)!
     if (changed) clear.run(id)
-    const row = importsOf.get(id)
-    if (row) for (const target of targetsOf(path, JSON.parse(row.specifiers))) add.run(id, files.get(target)!.id)
+    const specifiers = unpackRows(importsOf.get(id)?.imports).map(([specifier]) => specifier!)
+    for (const target of targetsOf(path, specifiers)) add.run(id, files.get(target)!.id)
   }
   return prepare<{ count: number }>('SELECT count(*) AS count FROM edges').get()!.count
 }

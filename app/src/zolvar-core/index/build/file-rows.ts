@@ -1,11 +1,8 @@
 // Writes and removes the rows of single files. The caller holds a transaction, so a file is in the index whole or not.
 import type { SkippedFiles, SkipReason } from '../../../foundation/core-client/core-protocol.ts'
 import type { Database } from '../../store/database.ts'
-import { terms } from '../../store/terms.ts'
-import { type IndexKind, keyOfName } from '../database.ts'
-import type { Outline } from './outline.ts'
+import type { IndexKind } from '../database.ts'
 import type { FileContent, FileToRead } from './reader.ts'
-import type { Snippet } from './snippets.ts'
 
 export interface StoredFile {
   id: number
@@ -16,14 +13,14 @@ export interface StoredFile {
 
 const CLEARING: Record<IndexKind, string[]> = {
   codebase: [
-    'DELETE FROM snippetTerms WHERE rowid IN (SELECT id FROM snippets WHERE fileId = ?)',
-    'DELETE FROM snippets WHERE fileId = ?',
+    'DELETE FROM snippetTerms WHERE rowid BETWEEN :firstItemId AND :lastItemId',
+    'DELETE FROM snippets WHERE id BETWEEN :firstItemId AND :lastItemId',
   ],
   graph: [
-    'DELETE FROM provenCalls WHERE fileId = ?1 OR calleeId IN (SELECT id FROM symbols WHERE fileId = ?1)',
-    'DELETE FROM symbols WHERE fileId = ?',
-    'DELETE FROM calls WHERE fileId = ?',
-    'DELETE FROM imports WHERE fileId = ?',
+    'DELETE FROM provenCalls WHERE fileId = :fileId OR calleeId BETWEEN :firstItemId AND :lastItemId',
+    'DELETE FROM definedNames WHERE rowid = :fileId',
+    'DELETE FROM calledNames WHERE rowid = :fileId',
+    'DELETE FROM outlines WHERE fileId = :fileId',
   ],
 }
 
@@ -33,38 +30,28 @@ export function createFileRows({ prepare, prepareWrite }: Database, kind: IndexK
   const storedAt = prepare<StoredFile>(`
     SELECT id, path, stamp, hash FROM files WHERE kind = :kind AND path = :path
     UNION ALL SELECT id, path, stamp, hash FROM files WHERE kind = :kind AND path > :path || '/' AND path < :path || '0'`)
-  const importsOf = prepare<{ specifiers: string }>('SELECT specifiers FROM imports WHERE fileId = ?')
+  const importsOf = prepare<{ imports: Uint8Array }>('SELECT imports FROM outlines WHERE fileId = ?')
+  const itemsOf = prepare<object>(`
+    SELECT id AS fileId, lastItemId - itemCount + 1 AS firstItemId, lastItemId FROM files WHERE id = ?`)
+  const lastItemIdOf = prepare<{ last: number }>('SELECT last FROM itemIds WHERE kind = ?')
+  const keepLastItemId = prepareWrite('INSERT OR REPLACE INTO itemIds VALUES (?, ?)')
   const totals = prepare<{ skipped: SkipReason | ''; files: number; items: number; calls: number }>(`
     SELECT skipped, count(*) AS files, sum(itemCount) AS items, sum(callCount) AS calls
     FROM files WHERE +kind = ? GROUP BY skipped`)
-  const putFile = prepareWrite('INSERT OR REPLACE INTO files VALUES (?, ?, ?, ?, ?, ?, ?, ?)')
+  const putFile = prepareWrite('INSERT OR REPLACE INTO files VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)')
   const setStamp = prepareWrite('UPDATE files SET stamp = ? WHERE id = ?')
   const forgetStamps = prepareWrite(`UPDATE files SET stamp = '', hash = '' WHERE kind = ?`)
   const deleteFile = prepareWrite('DELETE FROM files WHERE id = ?')
   const clearing = CLEARING[kind].map(prepareWrite)
-  const addSnippet = prepareWrite('INSERT INTO snippets VALUES (NULL, ?, ?, ?, ?, ?, ?)')
-  const addTerms = prepareWrite('INSERT INTO snippetTerms (rowid, names, path, body) VALUES (?, ?, ?, ?)')
-  const addSymbol = prepareWrite('INSERT INTO symbols VALUES (NULL, ?, ?, ?, ?, ?, ?, ?)')
-  const addCalls = prepareWrite('INSERT INTO calls VALUES (?, ?, ?)')
-  const addImports = prepareWrite('INSERT INTO imports VALUES (?, ?)')
+  const addSnippet = prepareWrite('INSERT INTO snippets VALUES (?, ?, ?, ?)')
+  const addTerms = prepareWrite('INSERT INTO snippetTerms (rowid, terms) VALUES (?, ?)')
+  const addOutline = prepareWrite('INSERT INTO outlines VALUES (?, ?, ?, ?)')
+  const addDefinedNames = prepareWrite('INSERT INTO definedNames (rowid, names) VALUES (?, ?)')
+  const addCalledNames = prepareWrite('INSERT INTO calledNames (rowid, names) VALUES (?, ?)')
 
   function clear(fileId: number) {
-    for (const statement of clearing) statement.run(fileId)
-  }
-
-  function addSnippets(fileId: number, path: string, snippets: Snippet[]) {
-    const pathTerms = terms(path)
-    for (const { startLine, endLine, textHash, names, text, nameTerms, bodyTerms } of snippets) {
-      const { lastInsertRowid } = addSnippet.run(fileId, startLine, endLine, textHash, names, text)
-      addTerms.run(lastInsertRowid, nameTerms, pathTerms, bodyTerms)
-    }
-  }
-
-  function addOutline(fileId: number, { symbols, calls, imports }: Outline) {
-    for (const { name, qualifiedName, kind, startLine, endLine } of symbols)
-      addSymbol.run(fileId, keyOfName(name), name, qualifiedName, kind, startLine, endLine)
-    for (const [name, places] of calls) addCalls.run(fileId, name, places)
-    if (imports.length) addImports.run(fileId, JSON.stringify(imports))
+    const items = itemsOf.get(fileId)!
+    for (const statement of clearing) statement.run(items)
   }
 
   const byPath = (files: StoredFile[]) => new Map(files.map((file) => [file.path, file]))
@@ -83,18 +70,36 @@ export function createFileRows({ prepare, prepareWrite }: Database, kind: IndexK
         setStamp.run(stamp, id)
         return false
       }
-      const importsBefore = id && importsOf.get(id)?.specifiers
+      const importsBefore = id && importsOf.get(id)?.imports
       if (id) clear(id)
-      const addFile = (...row: [stamp: string, hash: string, skipped: string, items: number, calls: number]) =>
-        putFile.run(id ?? null, kind, path, ...row).lastInsertRowid
-      if (content.type === 'snippets')
-        addSnippets(addFile(stamp, content.hash, '', content.snippets.length, 0), path, content.snippets)
-      else if (content.type === 'outline') {
-        const { outline } = content
-        addOutline(addFile(stamp, content.hash, '', outline.symbols.length, outline.callCount), outline)
-      } else addFile(content.reason === 'unreadable' ? '' : stamp, '', content.reason, 0, 0) // no stamp: try again
-      const imports = content.type === 'outline' && content.outline.imports.length ? content.outline.imports : null
-      return importsBefore !== (imports ? JSON.stringify(imports) : undefined)
+      const addFile = (content: { stamp: string; hash: string; skipped?: string }, items = 0, calls = 0) => {
+        const lastItemId = items && (lastItemIdOf.get(kind)?.last ?? 0) + items
+        if (items) keepLastItemId.run(kind, lastItemId)
+        const { stamp, hash, skipped = '' } = content
+        const values = [id ?? null, kind, path, stamp, hash, skipped, items, calls, lastItemId]
+        return { fileId: putFile.run(...values).lastInsertRowid, firstItemId: lastItemId - items + 1 }
+      }
+      if (content.type === 'skipped') {
+        // without a stamp it is tried again
+        addFile({ stamp: content.reason === 'unreadable' ? '' : stamp, hash: '', skipped: content.reason })
+        return !!importsBefore
+      }
+      const { hash } = content
+      if (content.type === 'snippets') {
+        const { snippets } = content
+        const { firstItemId } = addFile({ stamp, hash }, snippets.length)
+        for (const [i, { startLine, endLine, textHash, terms }] of snippets.entries()) {
+          addSnippet.run(firstItemId + i, startLine, endLine, textHash)
+          addTerms.run(firstItemId + i, terms)
+        }
+        return false
+      }
+      const { symbolCount, callCount, symbols, calls, imports, definedNames, calledNames } = content.outline
+      const { fileId } = addFile({ stamp, hash }, symbolCount, callCount)
+      addOutline.run(fileId, symbols, calls, imports)
+      addDefinedNames.run(fileId, definedNames)
+      addCalledNames.run(fileId, calledNames)
+      return !importsBefore || Buffer.compare(importsBefore, imports) !== 0
     },
 
     remove(id: number) {

@@ -1,8 +1,8 @@
 // What a source file defines, calls and imports, read from its syntax tree.
 import { fileURLToPath } from 'node:url'
 import treeSitter, { type Node, type QueryMatch } from '@vscode/tree-sitter-wasm'
-import type { CodeSymbol } from '../../../foundation/core-client/core-protocol.ts'
 import type { SourceLanguage } from '../../../foundation/workspace/source-files.ts'
+import type { OutlineCall, OutlineSymbol } from '../outlines.ts'
 import { SYNTAX_QUERIES } from './syntax-queries.ts'
 
 const { Language, Parser, Query } = treeSitter
@@ -20,16 +20,9 @@ const KINDS = new Set(
 const HAS_METHODS = new Set(['class', 'struct', 'interface', 'scope'])
 const OWN_RECEIVERS = new Set(['this', 'self', 'Self', 'cls', 'super'])
 
-export type OutlineSymbol = Pick<CodeSymbol, 'name' | 'qualifiedName' | 'kind' | 'startLine' | 'endLine'>
-
-/** The receiver is '' for a plain call, "this" for the caller's own object, "?" for an expression, else its last name. */
-export type CallPlace = [line: number, receiver: string]
-
 export interface Outline {
   symbols: OutlineSymbol[]
-  /** Each called name with its `CallPlace`s as JSON. */
-  calls: [name: string, places: string][]
-  callCount: number
+  calls: OutlineCall[]
   imports: string[]
 }
 
@@ -76,7 +69,7 @@ export async function readOutline(text: string, language: SourceLanguage): Promi
 function outlineOf(matches: QueryMatch[], source: string): Outline {
   const textOf = (node: Node) => source.slice(node.startIndex, node.endIndex)
   const definitions = new Map<string, Definition>()
-  const calls: [name: string, place: CallPlace][] = []
+  const calls: OutlineCall[] = []
   const imports = new Set<string>()
   const originals = new Map<string, string>()
 
@@ -104,7 +97,8 @@ function outlineOf(matches: QueryMatch[], source: string): Outline {
     for (const { name, node } of captures) found[name] = node
     if (found.call) {
       const { name, owner } = splitName(textOf(found.call))
-      calls.push([name, [found.call.startPosition.row + 1, found.receiver ? receiverOf(found.receiver) : owner]])
+      const receiver = found.receiver ? receiverOf(found.receiver) : owner
+      calls.push({ name, line: found.call.startPosition.row + 1, receiver })
     } else if (found.name) addDefinition(found, found.name, patternIndex)
     else if (found.import) {
       const specifier = unquoted(textOf(found.import))
@@ -112,12 +106,12 @@ function outlineOf(matches: QueryMatch[], source: string): Outline {
     } else if (found.alias && found.original) originals.set(textOf(found.alias), textOf(found.original))
   }
 
-  const byName = Map.groupBy(calls, ([name, [, receiver]]) => (!receiver && originals.get(name)) || name)
-  byName.delete('require')
   return {
     symbols: nest([...definitions.values()]),
-    calls: Array.from(byName, ([name, places]) => [name, JSON.stringify(places.map(([, place]) => place))]),
-    callCount: [...byName.values()].reduce((sum, places) => sum + places.length, 0),
+    calls: calls
+      .map((call) => ({ ...call, name: (!call.receiver && originals.get(call.name)) || call.name }))
+      .filter(({ name }) => name !== 'require')
+      .sort((a, b) => a.line - b.line),
     imports: [...imports],
   }
 }

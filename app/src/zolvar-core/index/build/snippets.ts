@@ -1,6 +1,6 @@
 // Cuts a text into snippets that begin where a reader would begin: after a blank line, as far left as possible.
 import { hash } from 'node:crypto'
-import { sliceText, terms } from '../../store/terms.ts'
+import { distinctTerms, sliceText } from '../../store/terms.ts'
 
 const MIN_LINES = 10
 const MAX_LINES = 48
@@ -23,26 +23,44 @@ export interface Snippet {
   startLine: number
   endLine: number
   text: string
-  textHash: number
-  /** One on each line. */
-  names: string
-  nameTerms: string
-  bodyTerms: string
 }
 
+export const linesOf = (text: string): string[] => text.split(text.includes('\r') ? /\r?\n/ : '\n')
+
 export function cutSnippets(text: string): Snippet[] {
-  const lines = text.split(/\r?\n/)
+  const lines = linesOf(text)
   const snippets: Snippet[] = []
   for (let start = 0; start < lines.length; ) {
     if (isBlank(lines[start]!)) start++
     else {
       let end = endOfSnippet(lines, start)
       while (isBlank(lines[end - 1]!)) end--
-      snippets.push(snippetOf(sliceText(lines.slice(start, end).join('\n'), 0, 2 * MAX_CHARS), start + 1, end))
+      snippets.push(snippetAt(lines, start + 1, end))
       start = end
     }
   }
   return snippets
+}
+
+export const snippetAt = (lines: readonly string[], startLine: number, endLine: number): Snippet => ({
+  startLine,
+  endLine,
+  text: sliceText(lines.slice(startLine - 1, endLine).join('\n'), 0, 2 * MAX_CHARS),
+})
+
+export const definedNames = (text: string): string[] =>
+  Array.from(text.matchAll(DEFINED_NAME), (found) => found.slice(1).find(Boolean)!)
+
+/** As many bits as a number holds. */
+export const hashOfText = (text: string) => Number.parseInt(hash('sha1', text).slice(0, 13), 16)
+
+/** What a query for a defined name asks for: the same term, marked. */
+export const DEFINED = '·'
+
+/** Of a text, of its path, and once more those of the names that it defines. */
+export function termsOfSnippet(text: string, pathTerms: string): string {
+  const names = distinctTerms(definedNames(text).join('\n')).replace(/\S+/g, `${DEFINED}$&`)
+  return `${distinctTerms(text)} ${pathTerms} ${names}`
 }
 
 const isBlank = (line: string) => !/\S/.test(line)
@@ -62,10 +80,4 @@ function endOfSnippet(lines: readonly string[], start: number): number {
     if (at - start >= MAX_LINES || chars > MAX_CHARS) return best?.at ?? at
   }
   return lines.length
-}
-
-function snippetOf(text: string, startLine: number, endLine: number): Snippet {
-  const names = Array.from(text.matchAll(DEFINED_NAME), (found) => found.slice(1).find(Boolean)).join('\n')
-  const textHash = Number.parseInt(hash('sha1', text).slice(0, 13), 16) // as many bits as a number holds
-  return { startLine, endLine, text, textHash, names, nameTerms: terms(names), bodyTerms: terms(text) }
 }

@@ -70,7 +70,8 @@ export function walkRoot(root: string, kind: IndexKind, dataDir: string, changed
     if (walked.stamps.size === MAX_FILES) return void walked.beyondLimit++
     try {
       const { size, mtimeMs, ctimeMs } = lstatSync(path)
-      walked.stamps.set(rel, `${size}:${Math.round(mtimeMs * 1000)}:${Math.round(ctimeMs * 1000)}`)
+      const stamp = [size, mtimeMs * 1000, ctimeMs * 1000].map((value) => Math.round(value).toString(36)).join(' ')
+      walked.stamps.set(rel, stamp)
     } catch {
       // gone since the listing
     }

@@ -3,8 +3,7 @@ import { posix } from 'node:path'
 import type { CodeSymbol } from '../../../foundation/core-client/core-protocol.ts'
 import { languageOf } from '../../../foundation/workspace/source-files.ts'
 import type { Database } from '../../store/database.ts'
-import { keyOfName } from '../database.ts'
-import { SELECT_SYMBOLS } from './symbols.ts'
+import type { SymbolReader } from '../outlines.ts'
 
 export const CONFIDENCE = { sameFile: 0.95, imported: 0.9, samePackage: 0.85, onlyOne: 0.7, anyOf: 0.4, unknown: 0.3 }
 /** The object before the dot may be of any type. */
@@ -49,14 +48,17 @@ function groupByForm(all: CodeSymbol[]) {
 }
 
 /** Keeps what it has read: make one for each question. */
-export function createCallJudge({ prepare }: Database) {
-  // A constructor is called by the name of its class.
-  const named = prepare<CodeSymbol>(`${SELECT_SYMBOLS} WHERE s.key = ? AND s.name = ? AND s.kind <> 'constructor'`)
+export function createCallJudge({ prepare }: Database, { withName }: SymbolReader) {
   const imported = prepare<{ path: string }>('SELECT path FROM edges JOIN files ON id = toId WHERE fromId = ?')
   const definitions = new Map<string, CodeSymbol[]>()
   const forms = new Map<string, ReturnType<typeof groupByForm>>()
 
-  const definitionsOf = (name: string) => definitions.getOrInsertComputed(name, () => named.all(keyOfName(name), name))
+  // A constructor is called by the name of its class.
+  const readDefinitions = (name: string) =>
+    withName(name)
+      .filter(({ kind }) => kind !== 'constructor')
+      .toArray()
+  const definitionsOf = (name: string) => definitions.getOrInsertComputed(name, readDefinitions)
 
   /** Judges the calls of one file. */
   function judgeFor(fileId: number, path: string) {

@@ -1,10 +1,10 @@
 // The files and symbols that a project leans on most, as data and as a block for the prompt.
-import type { CodeSymbol, CoreResult, ImportEdge } from '../../../foundation/core-client/core-protocol.ts'
+import type { CoreResult, ImportEdge } from '../../../foundation/core-client/core-protocol.ts'
 import type { Database } from '../../store/database.ts'
 import { readState } from '../database.ts'
+import { calledNameQuery, createSymbolReader } from '../outlines.ts'
 import { fileWeight } from './file-weight.ts'
 import { SELECT_EDGES } from './modules.ts'
-import { SELECT_SYMBOLS } from './symbols.ts'
 
 const NAMES_PER_FILE = 5
 const MAX_CIRCLES = 8
@@ -20,14 +20,14 @@ export function drawRepoMap(db: Database, limit: number): RepoMap {
     .sort((a, b) => (b.importedBy + 1) * fileWeight(b.path) ** 3 - (a.importedBy + 1) * fileWeight(a.path) ** 3)
     .slice(0, limit)
 
-  const symbolsIn = db.prepare<CodeSymbol>(`${SELECT_SYMBOLS} WHERE s.fileId = ?`)
+  const { inFile } = createSymbolReader(db)
   const users = db.prepare<{ count: number }>(`
-    SELECT count(*) AS count FROM edges CROSS JOIN calls ON fileId = fromId AND name = ? WHERE toId = ?`)
+    SELECT count(*) AS count FROM calledNames CROSS JOIN edges ON fromId = rowid AND toId = ?
+    WHERE calledNames MATCH ?`)
   const used = files.map(({ id }) =>
-    symbolsIn
-      .all(id)
+    inFile(id)
       .filter(({ name, qualifiedName }) => name === qualifiedName)
-      .map((symbol) => ({ symbol, users: users.get(symbol.name, id)!.count }))
+      .map((symbol) => ({ symbol, users: users.get(id, calledNameQuery(symbol.name))!.count }))
       .sort((a, b) => b.users - a.users),
   )
   const hubFiles = files.map(({ path, importedBy }, i) => ({

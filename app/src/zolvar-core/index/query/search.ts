@@ -3,11 +3,11 @@ import { join } from 'node:path'
 import type { CodeSymbol, SearchHit } from '../../../foundation/core-client/core-protocol.ts'
 import type { Database } from '../../store/database.ts'
 import { sliceText } from '../../store/terms.ts'
+import { createSnippetTexts, type SnippetText } from '../snippet-texts.ts'
 import { readSourceText } from '../source-text.ts'
-import { createHitRefresher } from './fresh-hits.ts'
 import { symbolsNamed } from './symbols.ts'
-import { nearestTexts, type StoredVectors } from './vector-search.ts'
-import { SELECT_SNIPPETS, type SnippetRow, searchWords } from './word-search.ts'
+import { nearestSnippets, type StoredVectors } from './vector-search.ts'
+import { type RankedSnippet, searchWords } from './word-search.ts'
 
 const DEFINITION_LINES = 48
 const DEFINITION_CHARS = 4800
@@ -26,30 +26,23 @@ export interface Search {
 }
 
 export function searchSnippets(db: Database, { root, query, vector, limit }: Search, getVectors: () => StoredVectors) {
-  const byWords = searchWords(db, query)
-  const withText = db.prepare<SnippetRow>(`${SELECT_SNIPPETS} WHERE s.textHash = ?`)
+  const texts = createSnippetTexts(db, root)
+  const byWords = searchWords(db, texts, query)
   const found = vector
     ? mergeByRank(
         byWords,
-        nearestTexts(getVectors(), vector, BY_VECTOR).flatMap((textHash) => withText.get(textHash) ?? []),
+        nearestSnippets(getVectors(), vector, BY_VECTOR).flatMap((id) => texts.same(id) ?? []),
       )
     : byWords
 
   const definitions = namedSymbols(db, query)
     .slice(0, Math.ceil(limit / 2))
     .flatMap((symbol) => definitionHit(db, root, symbol))
-  const refresh = createHitRefresher(db, root)
   const results = [...definitions]
-  for (const { path, startLine, endLine, snippet, score } of found) {
+  for (const { path, startLine, endLine, text, score } of found) {
     if (results.length === limit) break
-    const hit = refresh({
-      path,
-      startLine,
-      endLine,
-      snippet,
-      score: Math.round((990 * score) / found[0]!.score) / 1000,
-    })
-    if (hit && !results.some((shown) => beginsIn(shown, hit))) results.push(hit)
+    const hit = { path, startLine, endLine, snippet: text, score: Math.round((990 * score) / found[0]!.score) / 1000 }
+    if (!results.some((shown) => beginsIn(shown, hit))) results.push(hit)
   }
   return { results, totalCandidates: Math.max(found.length, results.length) }
 }
@@ -57,11 +50,12 @@ export function searchSnippets(db: Database, { root, query, vector, limit }: Sea
 const beginsIn = ({ path, startLine }: SearchHit, other: SearchHit) =>
   path === other.path && startLine >= other.startLine && startLine <= other.endLine
 
-function mergeByRank(...lists: SnippetRow[][]) {
-  const merged = new Map<number, SnippetRow & { score: number }>()
+function mergeByRank(...lists: SnippetText[][]): RankedSnippet[] {
+  const merged = new Map<string, RankedSnippet>()
   for (const list of lists)
-    for (const [rank, row] of list.entries())
-      merged.getOrInsert(row.id, { ...row, score: 0 }).score += 1 / (RANK_OFFSET + rank)
+    for (const [rank, snippet] of list.entries())
+      merged.getOrInsert(`${snippet.path}:${snippet.startLine}`, { ...snippet, score: 0 }).score +=
+        1 / (RANK_OFFSET + rank)
   return [...merged.values()].sort((a, b) => b.score - a.score)
 }
 

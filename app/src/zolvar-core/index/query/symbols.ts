@@ -2,15 +2,11 @@
 import type { CodeSymbol } from '../../../foundation/core-client/core-protocol.ts'
 import { isGraphSourcePath } from '../../../foundation/workspace/source-files.ts'
 import type { Database } from '../../store/database.ts'
-import { keyOfName } from '../database.ts'
+import { createSymbolReader, keyOfName } from '../outlines.ts'
 import { fileWeight } from './file-weight.ts'
 
 /** So many of one step are ranked. */
 const CANDIDATES = 400
-
-export const SELECT_SYMBOLS = `
-  SELECT s.id, s.name, s.qualifiedName, s.kind, f.path, s.startLine, s.endLine
-  FROM symbols s CROSS JOIN files f ON f.id = s.fileId`
 
 /** A model knows only two kinds to ask for. */
 const KINDS_LIKE: Record<string, string[]> = {
@@ -39,31 +35,34 @@ function ranked(symbols: CodeSymbol[], written: string): CodeSymbol[] {
 }
 
 /** Those of exactly this name, whatever its letter case and underscores. */
-export function symbolsNamed({ prepare }: Database, written: string): CodeSymbol[] {
-  const named = prepare<CodeSymbol>(`${SELECT_SYMBOLS} WHERE s.key = ? LIMIT ${5 * CANDIDATES}`)
+export function symbolsNamed(db: Database, written: string): CodeSymbol[] {
+  const { withKey } = createSymbolReader(db)
+  const named = (name: string) =>
+    withKey(keyOfName(name))
+      .take(5 * CANDIDATES)
+      .toArray()
   const { name, owner } = splitOwner(written)
-  const members = owner ? named.all(keyOfName(name)).filter((symbol) => isMemberOf(symbol, owner)) : []
-  return members.length ? ranked(members, name) : ranked(named.all(keyOfName(written)), written)
+  const members = owner ? named(name).filter((symbol) => isMemberOf(symbol, owner)) : []
+  return members.length ? ranked(members, name) : ranked(named(written), written)
 }
 
 /** The whole name, then its beginning, then any part. The name of a file asks for the symbols in it. */
 export function searchSymbols(db: Database, query: string, kind: string, limit: number): CodeSymbol[] {
+  const { inFile, withKeyFrom, withKeyAround } = createSymbolReader(db)
+  const filesNamed = db.prepare<{ id: number }>(`
+    SELECT id FROM files WHERE kind = 'graph' AND substr('/' || path, -length(:query) - 1) = '/' || :query`)
+  const key = keyOfName(query)
   const kinds = Object.hasOwn(KINDS_LIKE, kind) ? KINDS_LIKE[kind]! : [kind]
-  const values = { key: keyOfName(query), query, kinds: kind ? JSON.stringify(kinds) : null }
-  const select = (ids: string) =>
-    db
-      .prepare<CodeSymbol>(`${SELECT_SYMBOLS} WHERE s.id IN (
-        SELECT id FROM symbols WHERE ${ids} AND (:kinds IS NULL OR kind IN (SELECT value FROM json_each(:kinds)))
-        LIMIT ${CANDIDATES})`)
-      .all(values)
+  const candidates = (symbols: IteratorObject<CodeSymbol>) =>
+    symbols
+      .filter((symbol) => !kind || kinds.includes(symbol.kind))
+      .take(CANDIDATES)
+      .toArray()
   const steps = [
-    () =>
-      isGraphSourcePath(query)
-        ? select(`fileId IN (SELECT id FROM files WHERE substr('/' || path, -length(:query) - 1) = '/' || :query)`)
-        : [],
-    () => symbolsNamed(db, query).filter((symbol) => !kind || kinds.includes(symbol.kind)),
-    () => ranked(select(`key > :key AND key < :key || char(1114111)`), query),
-    () => ranked(select(`id IN (SELECT id FROM symbols INDEXED BY symbolsByKey WHERE instr(key, :key) > 1)`), query),
+    () => (isGraphSourcePath(query) ? candidates(filesNamed.iterate({ query }).flatMap(({ id }) => inFile(id))) : []),
+    () => candidates(symbolsNamed(db, query).values()),
+    () => ranked(candidates(withKeyFrom(key)), query),
+    () => ranked(candidates(withKeyAround(key)), query),
   ]
   const found = new Map<number, CodeSymbol>()
   for (const step of steps) if (found.size < limit) for (const symbol of step()) found.set(symbol.id, symbol)

@@ -8,17 +8,19 @@ const LEAST_LIKENESS = 0.2
 export type StoredVectors = ReturnType<typeof loadVectors>
 
 export function loadVectors({ prepare }: Database, dims: number) {
-  const rows = prepare<{ textHash: number; vector: Uint8Array }>('SELECT textHash, vector FROM vectors').iterate()
-  return Array.from(rows, ({ textHash, vector }) => ({ textHash, vector: blobToVector(vector, dims) ?? [] }))
+  const rows = prepare<{ id: number; vector: Uint8Array }>(
+    'SELECT min(id) AS id, vector FROM snippets JOIN vectors USING (textHash) GROUP BY textHash',
+  ).iterate()
+  return Array.from(rows, ({ id, vector }) => ({ id, vector: blobToVector(vector, dims) ?? [] }))
 }
 
-/** The hashes of the texts, the likest first. */
-export function nearestTexts(stored: StoredVectors, query: number[], count: number): number[] {
+/** The ids of the snippets, the likest first. */
+export function nearestSnippets(stored: StoredVectors, query: number[], count: number): number[] {
   const wanted = unitVector(query)
   return stored
-    .map(({ textHash, vector }) => ({ textHash, value: likeness(wanted, vector) }))
+    .map(({ id, vector }) => ({ id, value: likeness(wanted, vector) }))
     .filter(({ value }) => value >= LEAST_LIKENESS)
     .sort((a, b) => b.value - a.value)
     .slice(0, count)
-    .map(({ textHash }) => textHash)
+    .map(({ id }) => id)
 }
