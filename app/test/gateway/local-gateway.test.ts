@@ -197,6 +197,12 @@ test('a stricter mode takes back what was approved', () => {
   }
   expect(log).toContain('SANDBOX_GRANTS_CLEARED danger-full-access -> workspace-write')
   expect(gateway.getSandboxState()).toMatchObject({ mode: 'workspace-write', grants: [] })
+
+  // So does one that was chosen in another program on the same data, and the next change here keeps it.
+  gateway.sandbox.approvals.grant('s1', 'write')
+  createGateway({ userDataPath }).gateway.setPermissions({ sandboxMode: 'read-only' })
+  expect(gateway.getSandboxState()).toMatchObject({ mode: 'read-only', grants: [] })
+  expect(gateway.setPermissions({ camera: false }).sandboxMode).toBe('read-only')
 })
 
 test('watches follow the workspaces in use', async () => {

@@ -31,6 +31,7 @@ import {
 } from '../../foundation/home/user-data-dir.ts'
 import { zolvarMdPath } from '../../foundation/home/zolvar-md.ts'
 import { REMOTE_SHARED_TMP_ROOT } from '../../foundation/workspace/path-policy.ts'
+import { fileState } from '../../services/files/file-replace.ts'
 import { KNOWN_HOSTS_FILE } from '../../services/ssh/host-keys.ts'
 import type { Workspaces } from '../workspaces.ts'
 import { CREDENTIAL_FILES } from './credential-files.ts'
@@ -138,6 +139,7 @@ export function createGatewayRoots(
 ) {
   const permissionsPath = resolve(userDataPath, PERMISSIONS_FILE)
   let stored = normalizePermissions(options.permissions ?? loadPermissions(permissionsPath))
+  let storedState = fileState(permissionsPath)
   /** Until the user chooses a mode. */
   let modeOverride = options.sandboxModeOverride
   let permissions = permissionsInForce()
@@ -146,6 +148,25 @@ export function createGatewayRoots(
 
   function permissionsInForce() {
     return modeOverride ? withSandboxMode(stored, modeOverride) : stored
+  }
+
+  function adopt(record: HostPermissions) {
+    const before = normalizeSandboxMode(permissions.sandboxMode)
+    stored = record
+    storedState = fileState(permissionsPath)
+    permissions = permissionsInForce()
+    const after = normalizeSandboxMode(permissions.sandboxMode)
+    if (SANDBOX_MODES.indexOf(after) < SANDBOX_MODES.indexOf(before)) {
+      approvals.clearAll()
+      log(`SANDBOX_GRANTS_CLEARED ${before} -> ${after}`)
+    }
+    onChange()
+  }
+
+  /** What the user has changed in another program on the same data holds here too, from the next call on. */
+  function currentPermissions() {
+    if (fileState(permissionsPath) !== storedState) adopt(loadPermissions(permissionsPath))
+    return permissions
   }
 
   function currentRoots() {
@@ -205,7 +226,7 @@ export function createGatewayRoots(
     return [...(shown ? [shown] : []), zolvarDefaultWorkspaceDir(), ...workspaces.getBoundFolders()]
   }
 
-  const getSandboxMode = (): SandboxMode => normalizeSandboxMode(permissions.sandboxMode)
+  const getSandboxMode = (): SandboxMode => normalizeSandboxMode(currentPermissions().sandboxMode)
 
   function sandboxContext({ cwd, remote }: SandboxContextOptions = {}): SandboxContext {
     const mode = getSandboxMode()
@@ -260,23 +281,17 @@ export function createGatewayRoots(
     return sandboxErrorFor(decision, { declined: !noChannel && !expired, noChannel, expired })
   }
 
-  const getPermissions = (): HostPermissions => ({ ...permissions })
+  const getPermissions = (): HostPermissions => ({ ...currentPermissions() })
 
   function setPermissions(next: Partial<HostPermissions> | null | undefined): HostPermissions {
     const incoming = next && typeof next === 'object' ? next : {}
     // A stored `unrestrictedPaths` would read as a new wish to open everything.
+    currentPermissions()
     const merged = { ...stripDerivedPermissions(stored), ...incoming }
-    const before = getSandboxMode()
     const record = incoming.unrestrictedPaths === true ? merged : withSandboxMode(merged, merged.sandboxMode)
-    stored = savePermissions(permissionsPath, record)
+    const saved = savePermissions(permissionsPath, record)
     if (incoming.sandboxMode || incoming.unrestrictedPaths === true) modeOverride = null
-    permissions = permissionsInForce()
-    const after = getSandboxMode()
-    if (SANDBOX_MODES.indexOf(after) < SANDBOX_MODES.indexOf(before)) {
-      approvals.clearAll()
-      log(`SANDBOX_GRANTS_CLEARED ${before} -> ${after}`)
-    }
-    onChange()
+    adopt(saved)
     return getPermissions()
   }
 
