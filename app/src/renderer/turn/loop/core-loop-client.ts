@@ -141,7 +141,7 @@ export async function runLoopSegment(
 
   const cancelToken = newCancelToken()
   const live = createLiveTrace(options.trace ?? [], options.onProgress)
-  const { facts, follow, stop } = createPhaseFollower(live, body.model, options)
+  const { facts, follow, settleCheckpoints, stop } = createPhaseFollower(live, body.model, options)
   const segment: Segment = { body, options, live, facts }
 
   const cancelBackends = () => cancelActiveAgentBackendsForSession(sessionId)
@@ -164,6 +164,8 @@ export async function runLoopSegment(
     const reply = await bridge.agentRustLoopRun(chatTurnRequest(segment, cancelToken))
     throwIfAborted(signal) // a stop wins over an answer that crossed it
     if (reply.aborted) throw toUserAbortError(new Error('已被新消息中断'))
+    await settleCheckpoints()
+    throwIfAborted(signal)
     return segmentResult(segment, reply)
   } catch (error) {
     throw segmentFailure(segment, error)

@@ -7,6 +7,7 @@ import { pendingToolRow } from '../../../agent/tool-results/tool-row.ts'
 import type { PagePhases } from '../../../agent/turn/chat-turn.ts'
 import { upsertSynthesisTraceRound } from '../../../agent/turn/turn-delivery.ts'
 import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
+import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import { addUsageStats, extractUsageStats, type UsageStats } from '../../../foundation/llm/llm-usage-stats.ts'
 import type { TraceTool } from '../../../foundation/messages/run-events.ts'
 import { closeUnansweredCards } from '../../chat/cards/clarify-card.ts'
@@ -31,6 +32,8 @@ export interface RunFacts {
   failedCheckpoint: PagePhases['loop_failed']['checkpoint'] | null
 }
 
+const CHECKPOINT_WAIT_MS = 5000
+
 type PhaseHandlers = { [P in LoopPhase]?: (data: PagePhases[P]) => void }
 
 export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: SegmentOptions) {
@@ -38,6 +41,7 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
   const facts: RunFacts = { coreRunId: null, tokenUsage: addUsageStats(run.tokenUsage), failedCheckpoint: null }
   const waitTimer = createLlmWaitTimer(live.setLiveNote)
   let following = true
+  let capturing: Promise<unknown> = Promise.resolve()
 
   function onRequest({ model }: PagePhases['llm_request']) {
     closeUnansweredCards(sessionId)
@@ -97,7 +101,8 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
 
   function onToolBatch({ delegates }: PagePhases['delegate_start']) {
     const tools = delegates.map(pendingToolRow)
-    captureCheckpoint(live.freezeLiveWithTools(tools), tools).catch(console.warn)
+    const capture = captureCheckpoint(live.freezeLiveWithTools(tools), tools).catch(console.warn)
+    capturing = Promise.all([capturing, capture])
   }
 
   function onToolResult(event: PagePhases['delegate_result']) {
@@ -177,5 +182,8 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
     live.deliverNow()
   }
 
-  return { facts, follow, stop }
+  /** A short turn can end before its checkpoints are known, and would show no way back to them. */
+  const settleCheckpoints = () => withTimeout(capturing, CHECKPOINT_WAIT_MS, { mode: 'null' })
+
+  return { facts, follow, settleCheckpoints, stop }
 }
