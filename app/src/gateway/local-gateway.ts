@@ -239,7 +239,7 @@ export function createLocalGateway(options: GatewayOptions) {
     invokeRpc,
     /** For a tool that is none of the gateway's and may change any file: taking the turn back then looks for its work. */
     runAsCommandOfTurn: <T>(sessionId: string | undefined, run: () => Promise<T>): Promise<T> =>
-      runWithCallContext({ sessionId }, () => runAsCommandOfTurn(sessionId ?? null, true, run)),
+      runWithCallContext({ sessionId }, () => runAsCommandOfTurn(sessionId ?? null, null, run)),
     getInfo,
     start,
     stop,

@@ -101,8 +101,6 @@ export interface ReportQuery {
   limit?: unknown
 }
 
-const USES_GIT = /\bgit\b/i
-
 /** What a remote wait looks at once, so that a lost connection is noticed soon. */
 const REMOTE_WAIT_SLICE_MS = 5000
 
@@ -138,7 +136,7 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
     const sessionId = sessionOf(params.sessionId)
     await guardShell(command, cwd, sessionId, remoteFs !== null)
     const allowed = { ...params, cwd, sessionId }
-    return deps.runAsCommandOfTurn(sessionId, USES_GIT.test(command), async () => {
+    return deps.runAsCommandOfTurn(sessionId, command, async () => {
       if (signal?.aborted) throw shellStopFailure() // the user may have taken a while to answer
       return remoteFs ? execOnHost(allowed, signal).catch(tellOfStop) : execHere(allowed, signal)
     })

@@ -134,7 +134,8 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
       wasAtWork: await deps.readWorkTimes(record, disk),
     }).catch(() => null)
     // After the last command that uses git, only somebody else can have moved HEAD.
-    if (gitEnd && record.headSeen && headAndBranchOf(gitEnd.refs) !== record.headSeen) record.hasForeignCommits = true
+    const { headSeen, gitJobs } = record
+    if (gitEnd && headSeen && !gitJobs && headAndBranchOf(gitEnd.refs) !== headSeen) record.hasForeignCommits = true
     return { changedPaths: heldPaths.filter((path) => !gitEnd?.foreign.includes(path)), gitEnd }
   }
 
@@ -190,8 +191,9 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     async 'undo.turn_begin'({ sessionId, turnId, ...begin }: TurnBegin) {
       const runWorkspaceRoot = begin.runWorkspaceRoot || deps.getActiveRunWorkspaceRoot()
       const workspaceKind = inferUndoWorkspaceKind({ ...begin, runWorkspaceRoot })
-      // Without a root git could never put the files back.
-      const workspaceRoot = begin.workspaceRoot || runWorkspaceRoot
+      // Without a root git could never put the files back. A session without a workspace works in the default folder.
+      const folderHere = deps.resolveCallWorkspaceTarget()?.kind === 'ssh' ? null : workspaceRootForUndo()
+      const workspaceRoot = begin.workspaceRoot || runWorkspaceRoot || folderHere
       const remoteRoot = workspaceKind === 'ssh' && normalizeUndoWorkspaceRoot(workspaceKind, workspaceRoot)
       // A turn never begins on files that another one is just getting back.
       const place = { workspaceKind, workspaceRoot: normalizeUndoWorkspaceRoot(workspaceKind, workspaceRoot) }

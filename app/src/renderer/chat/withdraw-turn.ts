@@ -33,7 +33,7 @@ import { releaseTurn, takeIdleSession } from '../turn/reserve-turn.ts'
 import type { SendTurnState } from '../turn/turn-state.ts'
 import { userMessageIndexOf } from '../turn/user-turn.ts'
 import { alertDialog, confirmDialog } from '../ui/dialogs.ts'
-import { type LabelKey, shownReport, t } from '../ui/i18n.ts'
+import { type LabelKey, t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import { canWithdrawUserTurn, resolveUserFooterMeta, undoTurnIdOf } from './bubbles/turn-facts.ts'
 import { focusChatInput } from './focus-input.ts'
@@ -183,7 +183,7 @@ async function restoreFiles(sessionId: string, undoTurnIds: readonly string[]): 
       if (!('error' in result)) rollbacks.push(result)
       if (!result.ok) {
         const failure = 'error' in result ? result.error : result.errors[0]?.error
-        obstacle = t('withdraw_try_again', failure ? shownReport(failure) : t('withdraw_some_failed'))
+        obstacle = t('withdraw_try_again', failure || t('withdraw_some_failed'))
       }
     }
     if (obstacle) break

@@ -183,6 +183,13 @@ export function registerProcessHandle(info: ProcessHandleInfo): ProcessHandleEnt
   return entry
 }
 
+/** Null for a job that this machine knows nothing of, or not when it ends. */
+export function whenJobEnds(handle: unknown): Promise<void> | null {
+  const { exited, child } = processHandles.get(trimmed(handle)) ?? {}
+  if (exited) return Promise.resolve()
+  return child ? new Promise((resolve) => void child.once('exit', () => resolve())) : null
+}
+
 /** Whether some process has this id. */
 export function isPidAlive(pid: number | null | undefined): boolean {
   if (!positivePid(pid)) return false

@@ -1,5 +1,5 @@
 // The one reading of a working tree's status: what git says of each path, and of the branch.
-import { exactGitRelPath, type GitTarget, gitFailure } from './git-target.ts'
+import { exactGitRelPath, findsNoRepository, type GitRunResult, type GitTarget, gitFailure } from './git-target.ts'
 
 export interface GitBranch {
   /** "HEAD" without a branch; empty when unknown. */
@@ -55,6 +55,8 @@ const UNTRACKED_MODE_ARGS = { normal: '-unormal', all: '-uall' } as const
 /** The path of an untracked folder that is the root. */
 export const ROOT_ITSELF = './'
 
+const NO_PREFIX: GitRunResult = { ok: true, code: 0, stdout: '', stderr: '' }
+
 const noBranch = (): GitBranch => ({
   branch: '',
   upstream: '',
@@ -64,7 +66,7 @@ const noBranch = (): GitBranch => ({
   unborn: false,
 })
 
-/** Below the top folder of a repository, only what lies under the root counts. */
+/** Below the top folder of a repository, only what lies under the root counts. Throws when git can't tell. */
 export async function readGitStatus(
   target: GitTarget,
   { untrackedMode = 'all', withIgnored, isTop }: StatusOptions = {},
@@ -72,9 +74,10 @@ export async function readGitStatus(
   const args = ['status', '--porcelain', '-z', '--branch', UNTRACKED_MODE_ARGS[untrackedMode]]
   const [result, place] = await Promise.all([
     target.run([...args, ...(withIgnored ? ['--ignored=matching'] : []), '--', '.'], { partial: true }),
-    isTop ? { ok: true, stdout: '' } : target.run(['rev-parse', '--show-prefix']),
+    isTop ? NO_PREFIX : target.run(['rev-parse', '--show-prefix']),
   ])
-  if (!place.ok) return { ok: true, isRepo: false, ...noBranch(), entries: [] }
+  if (!place.ok && findsNoRepository(place)) return { ok: true, isRepo: false, ...noBranch(), entries: [] }
+  if (!place.ok) throw new Error(gitFailure(place, 'git rev-parse 失败'))
   if (!result.ok) throw new Error(gitFailure(result, 'git status 失败'))
   const prefix = place.stdout.replace(/\r?\n$/, '')
   const output = result.truncated ? result.stdout.slice(0, result.stdout.lastIndexOf('\0')) : result.stdout

@@ -23,6 +23,8 @@ const TARGET_READ_MAX_BYTES = 200 * 1024
 const REMOTE_READ_TIMEOUT_MS = 20_000
 const REMOTE_FILE_TIMEOUT_MS = 15_000
 const FILE_MISSING_STATUS = 44
+/** As a shell says it. */
+const NOT_INSTALLED_STATUS = 127
 /** An SSH session keeps only the newest characters of longer output. */
 const REMOTE_OUTPUT_MAX_BYTES = 512 * 1024
 /** After git has ended, what a hook has left running may still hold its output. */
@@ -44,12 +46,16 @@ const PLAIN_CONFIG = [
 ]
 const PLAIN_ARGS = PLAIN_CONFIG.flatMap((setting) => ['-c', setting])
 // As variables, since old versions refuse options that they don't know. Paths are names, never patterns, and reading
-// the status keeps nobody from committing.
-const PLAIN_ENV = { GIT_LITERAL_PATHSPECS: '1', GIT_OPTIONAL_LOCKS: '0' }
+// the status keeps nobody from committing. Git's own words are English, for they tell a missing repository from a broken one.
+const PLAIN_ENV = { GIT_LITERAL_PATHSPECS: '1', GIT_OPTIONAL_LOCKS: '0', LANGUAGE: 'en' }
 
 /** Git would look for changes inside each submodule, by the submodule's own configuration. */
 const withoutInnerStatus = ([command = '', ...args]: readonly string[]) =>
   command === 'status' || command === 'diff' ? [command, '--ignore-submodules=dirty', ...args] : [command, ...args]
+
+/** There is no repository, or no git. Any other failure says nothing about the folder. */
+export const findsNoRepository = ({ code, stderr }: GitRunResult) =>
+  /not a git repository/i.test(stderr) || code === NOT_INSTALLED_STATUS
 
 /** For every command that prints a patch. */
 export const PATCH_ARGS = [
@@ -195,6 +201,8 @@ function createLocalGitTarget(folder: string): GitTransport {
         if (partial && (error.code as unknown) === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER')
           return resolve({ ok: true, code: 0, stdout, stderr, truncated: true })
         if (typeof error.code === 'number') return resolve({ ok: false, code: error.code, stdout, stderr })
+        if ((error.code as unknown) === 'ENOENT')
+          return resolve({ ok: false, code: NOT_INSTALLED_STATUS, stdout, stderr: error.message })
         const reason = error.killed ? `git ${args[0]} 未在 ${settings.timeout}ms 内完成` : error.message
         resolve({ ok: false, code: 1, stdout, stderr: stderr || reason })
       })

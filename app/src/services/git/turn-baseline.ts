@@ -1,6 +1,7 @@
 // What a repository looked like when an agent turn began: the contents of changed files, the whole tree, and which
 // files were untracked.
 import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.ts'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
 import { createHostDisk } from '../undo/host-disk.ts'
@@ -102,8 +103,12 @@ async function captureWorkingState(
   disk: UndoDisk,
   { turnStartState }: BaselineOptions,
 ): Promise<WorkingState | null> {
+  const readStatus = () => readGitStatus(target, { untrackedMode: 'normal', withIgnored: turnStartState })
   const [status, refs] = await Promise.all([
-    readGitStatus(target, { untrackedMode: 'normal', withIgnored: turnStartState }).catch(() => null),
+    // Another program may just have changed what git was reading.
+    readStatus()
+      .catch(readStatus)
+      .catch((error) => console.warn('[undo] git 状态读取失败，本轮没有回合开始树', messageOf(error))),
     readRefs(target).catch(() => null),
   ])
   if (status && !status.isRepo) return null

@@ -118,6 +118,8 @@ export interface TurnUndoRecord {
   atWork?: { from: number; to: number }[]
   /** Where HEAD stood after its last command that uses git. Not stored. */
   headSeen?: string
+  /** Its commands in the background that end with a commit or the like. Not stored. */
+  gitJobs?: number
   /** Somebody else has committed or changed the branch. */
   hasForeignCommits?: boolean
   /** The rollbacks that have begun and not ended; but for the newest they were cut. What they set aside lies there. */

@@ -14,6 +14,7 @@ import {
   resolveRealPath,
 } from '../../foundation/workspace/path-policy.ts'
 import { type CallScope, isRemoteWorkspacePath, type WorkspaceTarget } from '../../foundation/workspace/target.ts'
+import { whenJobEnds } from '../commands/process-handles.ts'
 import { decodeWriteData, encodeExactly } from '../files/file-content.ts'
 import { fileKeyHere, fileKeyOnHost, inOrderOfFiles } from '../files/file-order.ts'
 import type { RemoteFs } from '../files/remote-fs.ts'
@@ -46,6 +47,8 @@ import {
 import { asideFolderOf } from './undo-store.ts'
 
 const CHECKPOINT_READS = 8
+const USES_GIT = /\bgit\b/i
+const ENDS_WITH_GIT = /\bgit\b(?!.*(;|&&|\|\||\n))/is
 /** A host's answer takes its time. */
 const HOST_CLOCK_SLACK_MS = 1000
 /** The system notes times a little late. */
@@ -169,30 +172,46 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
 
   /**
    * Runs what may change any file and any branch. The session's turn learns of it, also when no checkpoint is asked for.
-   * `usesGit`: only then can a commit that appears meanwhile be the turn's.
+   * Only where `command` names git can a commit that appears meanwhile be the turn's; null is what nobody can tell.
    */
-  async function runAsCommandOfTurn<T>(sessionId: string | null, usesGit: boolean, run: () => Promise<T>): Promise<T> {
+  async function runAsCommandOfTurn<T>(
+    sessionId: string | null,
+    command: string | null,
+    run: () => Promise<T>,
+  ): Promise<T> {
     const record = turnUndo.runningRecord(sessionId)
     if (!record) return run()
     await prepareUndoForCommand(record)
-    const target = usesGit && record.gitStart ? openGitTarget(record) : null
+    const target = USES_GIT.test(command ?? 'git') && record.gitStart ? openGitTarget(record) : null
     if (target) await noteForeignCommits(record, target)
     const span = { from: Date.now(), to: Number.POSITIVE_INFINITY }
     record.atWork = [...(record.atWork ?? []), span]
+    const noteHead = async () => {
+      if (target) record.headSeen = await readHeadAndBranch(target).catch(() => record.headSeen)
+    }
     let goesOn = false
     try {
       const answer = await run()
+      const { stillRunning, detached, handle } = fieldsOf(answer)
       // In the background, where it may write until the turn ends.
-      goesOn = fieldsOf(answer).stillRunning === true
+      goesOn = stillRunning === true
+      const end = goesOn || detached ? whenJobEnds(handle) : null
+      if (goesOn) void end?.then(() => (span.to = Date.now()))
+      // A commit at its end is its own; while a server runs on, anybody may commit.
+      if (end && target && ENDS_WITH_GIT.test(command ?? '')) {
+        record.gitJobs = (record.gitJobs ?? 0) + 1
+        void end.then(noteHead).then(() => record.gitJobs!--)
+      }
       return answer
     } finally {
       if (!goesOn) span.to = Date.now()
-      if (target) record.headSeen = await readHeadAndBranch(target).catch(() => record.headSeen)
+      await noteHead()
     }
   }
 
   /** HEAD has moved since the turn last had to do with git: that was somebody else. */
   async function noteForeignCommits(record: TurnUndoRecord, target: GitTarget) {
+    if (record.gitJobs) return
     const seen = record.headSeen ?? headAndBranchOf(record.gitStart!.refs)
     const now = await readHeadAndBranch(target).catch(() => seen)
     if (now !== seen) record.hasForeignCommits = true
@@ -218,6 +237,25 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     } catch {
       // the turn can't take this file back; the write itself is sound
     }
+  }
+
+  /** For a tool that saves a file beside the file methods. Nothing is noted of a file that is too large to keep. */
+  async function writeForTurn<T>(
+    sessionId: string | null,
+    { filePath, remote, written }: Pick<UndoWrite, 'filePath' | 'remote' | 'written'>,
+    write: () => Promise<T>,
+  ): Promise<T> {
+    const record = turnUndo.runningRecord(sessionId)
+    if (!record) return write()
+    const ids = { undoSessionId: record.sessionId, undoTurnId: record.turnId }
+    const place = await locateUndoWrite(ids, filePath, remote)
+    const found = await readUndoTrackedPathNow(place.filePath, { before: null, encoding: 'utf8', remote }).catch(
+      () => null,
+    )
+    const answer = await write()
+    if (found && !found.contentDropped)
+      captureUndoWrite({ ...ids, ...place, written, beforeText: found.before, encoding: found.encoding })
+    return answer
   }
 
   /** Undo keys are exact names: nothing is trimmed or unquoted as in what a model writes. */
@@ -451,6 +489,7 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     runAsCommandOfTurn,
     readWorkTimes,
     captureUndoWrite,
+    writeForTurn,
     captureUndoCheckpointSnapshot,
     listChangedUndoPaths,
     restoreUndoFilesConcurrent,

@@ -37,7 +37,7 @@ type StoredFiles = Record<string, StoredEntry>
 interface StoredBatch extends Omit<UndoBatch, 'files'> {
   files: StoredFiles
 }
-type NotStored = 'files' | 'batches' | 'batchSeq' | 'toolBatch' | 'atWork' | 'headSeen' | 'overwritten'
+type NotStored = 'files' | 'batches' | 'batchSeq' | 'toolBatch' | 'atWork' | 'headSeen' | 'gitJobs' | 'overwritten'
 interface StoredRecord extends Omit<TurnUndoRecord, NotStored> {
   files: StoredFiles
   overwritten?: (StoredEntry & { path: string })[]
@@ -288,7 +288,7 @@ function serializeSessionState({ activeTurnId, stack, records }: SessionUndoStat
 
   function storedRecord(record: TurnUndoRecord): StoredRecord {
     const { files, contentDropped, touchedPaths, batches, overwritten, ...others } = record
-    const { batchSeq: _, toolBatch: __, atWork: ___, headSeen: ____, ...fields } = others
+    const { batchSeq: _, toolBatch: __, atWork: ___, headSeen: ____, gitJobs: _____, ...fields } = others
     return {
       ...fields,
       files: storedFiles(files),

@@ -1,7 +1,7 @@
-import { readFileSync, statSync } from 'node:fs'
+import { existsSync, readFileSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, vi } from 'vitest'
-import { sshTargetKey } from '../../../src/foundation/workspace/target.ts'
+import { buildSshUri, sshTargetKey } from '../../../src/foundation/workspace/target.ts'
 import { createPortForwardManager } from '../../../src/services/ssh/port-forwards.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
@@ -56,6 +56,19 @@ testSsh("in an SSH workspace the browser opens the host's pages and writes the h
   await expect(invokeRpc('browser.har_export', outside)).rejects.toMatchObject({
     code: expect.stringMatching(/^SANDBOX/),
   })
+
+  for (const [sessionId, workspaceRoot] of [
+    ['here', here],
+    ['there', buildSshUri(target)],
+  ] as const) {
+    const turn = { sessionId, turnId: 't' }
+    await invokeRpc('undo.turn_begin', { ...turn, workspaceRoot, runWorkspaceRoot: workspaceRoot })
+    const { path } = await invokeRpc('browser.har_export', { sessionId, filePath: 'saved.har' })
+    expect(existsSync(path)).toBe(true)
+    await invokeRpc('undo.turn_finalize', turn)
+    expect(await invokeRpc('undo.rollback', turn)).toMatchObject({ ok: true, restored: 1, setAside: [] })
+    expect(existsSync(path)).toBe(false)
+  }
 
   const closed = await freePort()
   await forwards.addForward(pool.getConnectedManager(target)!, { remotePort: closed, hostKey: sshTargetKey(target) })

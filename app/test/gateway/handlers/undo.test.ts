@@ -515,6 +515,27 @@ test.each(repositories)('a command that takes long is still at work in the backg
   expect([get('kept.txt'), existsSync(join(root, 'made.txt'))]).toEqual(['start\n', false])
 })
 
+test.for([
+  { command: 'sleep 2; echo new > kept.txt; git commit -qam turn', isTurns: true },
+  { command: 'git status; sleep 2; echo new > kept.txt; sh save.sh', isTurns: false },
+])('a commit in the background is the turn’s own where the command ends with it: $command', async (one) => {
+  const { git, put, get, commit, start } = openWorkspace('a repository')
+  git('config', 'user.name', 't')
+  git('config', 'user.email', 't@localhost')
+  put('save.sh', 'git commit -qam other')
+  commit('kept.txt')
+  const { gateway, call, rollback } = start()
+  gateway.setPermissions({ shellExec: true })
+  const head = () => git('rev-parse', 'HEAD')
+  const before = head()
+  expect(await call('undo.turn_begin'), 'also in the default folder').toMatchObject({ strategy: 'git' })
+  expect(await call('host.exec', { command: one.command, waitMs: 1 })).toMatchObject({ stillRunning: true })
+  await waitUntil(() => head() !== before)
+  await call('undo.turn_finalize')
+  expect(await rollback()).toMatchObject({ ok: true })
+  expect([head() === before, get('kept.txt')]).toEqual([one.isTurns, one.isTurns ? 'start\n' : 'new\n'])
+})
+
 test('a command is told of although its checkpoint has failed', async () => {
   const { root, start } = openWorkspace('a folder')
   const { begin, checkpoint, write, call, rollback } = start()

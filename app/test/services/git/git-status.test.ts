@@ -63,4 +63,6 @@ test('reads a real repository from its top and from a folder in it, whatever the
   expect((await read('app', 'normal')).sort()).toEqual([' M b.txt', '?? fresh/', 'R   new'])
   expect(await read('app/fresh', 'normal'), 'the root itself is untracked').toEqual(['?? ./'])
   expect(await readGitStatus(createGitTarget({ root: tempDir() }))).toMatchObject({ isRepo: false, entries: [] })
+  write('.git/config', '[')
+  await expect(readGitStatus(createGitTarget({ root })), 'broken is not missing').rejects.toThrow('bad config')
 })

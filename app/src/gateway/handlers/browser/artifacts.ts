@@ -25,8 +25,13 @@ export function createBrowserArtifacts(deps: RpcHandlerDeps) {
   const { resolveFsTarget, assertSandboxWritable } = deps
 
   async function writeOnHost(remote: RemoteFs, name: string, { content, encoding }: Artifact) {
-    await assertSandboxWritable(remote.resolve(name), SANDBOX_LABEL, { remote: true })
-    return (await remote.writeFile(name, content, encoding)).path
+    const path = remote.resolve(name)
+    await assertSandboxWritable(path, SANDBOX_LABEL, { remote: true })
+    const write = { filePath: path, remote: true, written: Buffer.from(content, encoding) }
+    const { path: writtenPath } = await deps.writeForTurn(deps.getActiveCallSessionId(), write, () =>
+      remote.writeFile(name, content, encoding),
+    )
+    return writtenPath
   }
 
   async function writeHere(path: string, { content, encoding }: Artifact) {
@@ -40,7 +45,9 @@ export function createBrowserArtifacts(deps: RpcHandlerDeps) {
     if (remote) return writeOnHost(remote, ensureExtension(path, artifact.ext), artifact)
     const absPath = ensureExtension(normalizeFilePathInput(path, base), artifact.ext)
     await assertSandboxWritable(absPath, SANDBOX_LABEL) // first: a folder that the user approves becomes a root
-    return writeHere(assertAllowedPath(absPath, deps.writeRootsForCall()), artifact)
+    const allowed = assertAllowedPath(absPath, deps.writeRootsForCall())
+    const write = { filePath: allowed, remote: false, written: Buffer.from(artifact.content, artifact.encoding) }
+    return deps.writeForTurn(deps.getActiveCallSessionId(), write, () => writeHere(allowed, artifact))
   }
 
   /** On this machine the place is the program's own choice, so nobody is asked. */
