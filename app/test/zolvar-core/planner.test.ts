@@ -10,6 +10,7 @@ const PARAMS: PlannerStartParams = {
   ...{ model: 'm', sysContent: '', userText: 'do it', chatHistoryBlock: '', hasImages: false, hasExploreTools: false },
   ...{
     maxWorkerRetries: 1,
+    isOnHost: false,
     bestOfN: 0,
     maxOutputTokens: 100,
     temperature: 0,

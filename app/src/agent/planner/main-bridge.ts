@@ -31,7 +31,10 @@ export interface PlannerMainBridge {
   /** Archives each copy onto its branch before it removes it. */
   worktreeCleanupRun(runId: string): Promise<unknown>
   /** Merges the roles' work into the session's copy, where it has one. */
-  worktreeFinalizeRun(runId: string): Promise<{ merged: { roleId: string }[]; failed: onHost.UnmergedRole[] }>
+  worktreeFinalizeRun(
+    runId: string,
+    willGoOn: boolean,
+  ): Promise<{ merged: { roleId: string }[]; failed: onHost.UnmergedRole[] }>
   /** Of earlier runs, never of one that is held. Answers what kept it from finishing, or ''. */
   removeLeftovers(keep: number): Promise<string>
 }
@@ -66,13 +69,18 @@ function remoteCopies(host: WorktreeHost, sessionWtPath: string): PlannerMainBri
       runsOnHosts.add(runId)
       return () => void runsOnHosts.delete(runId)
     },
-    worktreeCreate: (runId, roleId) => onHost.ensureRunWorktree(host, { repoPath, runId, roleId }).catch(failure),
+    async worktreeCreate(runId, roleId) {
+      // What earlier plans have merged there may not be in the project yet.
+      const baseRef = await hostRepo(host, sessionWtPath).textOrEmpty(['rev-parse', 'HEAD'])
+      return onHost.ensureRunWorktree(host, { repoPath, runId, roleId, baseRef }).catch(failure)
+    },
     worktreeReset: (wtPath, baseSha) => onHost.resetRunWorktree(host, { wtPath, baseSha }),
     worktreePreviewRun: (runId) => onHost.previewRunWorktreeChanges(host, { repoPath, runId }),
     worktreePatch: (runId, roleId) => patchOf({ repo: hostRepo(host, repoPath), runId, roleId }),
     worktreeDrop: (runId, roleId) => dropCopy({ repo: hostRepo(host, repoPath), runId, roleId }),
     worktreeCleanupRun: (runId) => onHost.archiveRunWorktrees(host, { repoPath, runId }).catch(failure),
-    worktreeFinalizeRun: (runId) => onHost.mergeRunWorktrees(host, { repoPath, runId, sessionWtPath }),
+    worktreeFinalizeRun: (runId, willGoOn) =>
+      onHost.mergeRunWorktrees(host, { repoPath, runId, sessionWtPath, willGoOn }),
     async removeLeftovers(keep) {
       if (keep <= 0) return ''
       const pruned = await onHost

@@ -8,6 +8,7 @@ import {
 } from '../../foundation/core-client/planner-protocol.ts'
 import { raceAbortable, throwIfAborted } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { clampModelRuntimeValue } from '../../foundation/settings/model-runtime-schema.ts'
+import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { UnmergedRole } from '../../services/worktree/remote/remote-run-worktree.ts'
 import { stripToolCallMarkup } from '../catalog/tool-call-fallback.ts'
 import { buildExploreTools } from '../catalog/tool-sets.ts'
@@ -39,6 +40,7 @@ function startParamsOf({
   const hasReadTheCode = request.plannerRoutePhase?.trim() === PLANNER_HANDOFF_PHASE
   return {
     ...{ model, sysContent, userText, chatHistoryBlock, hasImages, bestOfN },
+    isOnHost: isRemoteWorkspacePath(request.workspacePath),
     hasExploreTools: !hasReadTheCode && buildExploreTools(request.tools).length > 0,
     maxWorkerRetries: 1,
     maxOutputTokens: clampModelRuntimeValue('maxOutputTokens', maxOutputTokens || maxTokens),
@@ -91,13 +93,16 @@ function describeMergeFailure({ roleId, conflict, paths, wtPath, branch }: Unmer
   return `- ${parts.filter(Boolean).join('；')}\n  自查：git -C ${wtPath} show --stat --oneline HEAD`
 }
 
-async function mergeBack({ copies, runId, trace, warn }: PlannerRun) {
-  const { merged, failed } = await copies.worktreeFinalizeRun(runId)
+/** Answers what the user must know of it beside the answer: the workers could not tell yet. */
+async function mergeBack({ copies, runId, trace, warn }: PlannerRun, willGoOn: boolean): Promise<string> {
+  const { merged, failed } = await copies.worktreeFinalizeRun(runId, willGoOn)
   for (const { roleId } of merged) trace.markCardsOf(roleId, { inWorkspace: true })
-  if (!failed.length) return
+  if (!failed.length) return ''
   const note = `执行器产出并回会话副本时有冲突（这些改动**没有被覆盖**，副本已保留）：\n${failed.map(describeMergeFailure).join('\n')}`
   warn(note)
   trace.appendHostRow('调度 · 并回副本', note)
+  const branches = failed.map(({ branch }) => branch).join('、')
+  return `\n\n（有执行器的改动与会话副本冲突，没有并入，仍保留在分支上，可以让我去合并：${branches}）`
 }
 
 async function start(run: PlannerRun, workers: Workers): Promise<PlannerState> {
@@ -136,11 +141,11 @@ async function stepToTheEnd(run: PlannerRun): Promise<PlannerRunResult | Planner
   }
 
   const { hitRoundLimit, plan = null, results, review } = state
-  await mergeBack(run)
+  const unmerged = await mergeBack(run, hitRoundLimit)
   checkpoint.close(hitRoundLimit)
   return {
     ...{ runId: run.runId, hitRoundLimit, plan, results, review, deferWorktreeCleanup: true },
-    content: stripToolCallMarkup(state.content) || EMPTY_RESPONSE_MARKER,
+    content: (stripToolCallMarkup(state.content) || EMPTY_RESPONSE_MARKER) + unmerged,
     trace: trace.list(),
     tokenUsage: run.getUsage(),
   }

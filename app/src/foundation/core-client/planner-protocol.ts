@@ -75,6 +75,8 @@ export interface PlannerStartParams {
   userText: string
   chatHistoryBlock: string
   hasImages: boolean
+  /** There the work is merged into the session's copy at the end; elsewhere the user reviews it first. */
+  isOnHost: boolean
   hasExploreTools: boolean
   maxWorkerRetries: number
   bestOfN: number

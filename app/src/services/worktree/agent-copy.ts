@@ -41,12 +41,14 @@ const ENSURE = `${FORGET}
     base=
     forget
     add "$wt" "$branch"
+    began=$(git merge-base "$base_ref" "$branch") || began=
   else
     base=$(commit_of "$base_ref")
     [ "$base" ] || answer WT_BAD_BASE
     add --force --force -b "$branch" "$wt" "$base"
-    printf %s "$base" > "$(git -C "$wt" rev-parse --absolute-git-dir)/zolvar-base"
+    began=$base
   fi
+  printf %s "$began" > "$(git -C "$wt" rev-parse --absolute-git-dir)/zolvar-base"
   if [ $# -gt 0 ] && [ ! -h "$wt/.zolvar" ] && [ ! -h "$wt/.zolvar/.gitignore" ] && [ ! -e "$wt/.zolvar/.gitignore" ]; then
     mkdir -p "$wt/.zolvar" && printf '%s\\n' "$@" > "$wt/.zolvar/.gitignore"
   fi

@@ -205,15 +205,22 @@ const SYNTHESIS_ROLE = `几个执行器已分头处理了用户的请求，现�
 用用户的语言，结论先行：做成了什么、改了哪些文件、怎样验证的。失败、没做完、没通过验收和互相冲突的地方都要明说。
 只写材料里有的事实，不要复述调度过程。`
 
+function nextStepOf({ worktreeCtx, params }: PlannerRun): string {
+  if (!worktreeCtx.changes?.length) return ''
+  return params.isOnHost
+    ? '这些改动会自动并入本会话在主机上的副本：请告诉用户可在「SSH 远程」面板把它们应用到主目录。'
+    : '这些改动还没有进入用户的工作区：请告诉用户到「变更」面板审阅并应用。'
+}
+
 export function synthesisMessages(run: PlannerRun): ChatMessage[] {
-  const { review, worktreeCtx, hitRoundLimit, partialContent } = run
+  const { review, hitRoundLimit, partialContent } = run
   return dialogue(
     paragraphs(run.params.sysContent, section('本轮角色：汇总', SYNTHESIS_ROLE)),
     paragraphs(
       requestOf(run),
       section('执行器的报告', reportsOf(run)),
       changesOf(run),
-      Boolean(worktreeCtx.changes?.length) && '这些改动还没有进入用户的工作区：请告诉用户到「变更」面板审阅并应用。',
+      nextStepOf(run),
       review ? section(review.accepted ? '验收通过' : '验收未通过', review.notes || '（没有说明）') : '',
       hitRoundLimit && '有执行器用完了本段预算，任务还没做完：请说明已完成的部分，并告诉用户可以点「继续」接着做。',
       section('它停下前的最后输出', shortened(partialContent, OUTPUT_MAX_CHARS)),

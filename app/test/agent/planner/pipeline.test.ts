@@ -193,7 +193,7 @@ test('a run is not resumed without the copy of a worker that had finished', asyn
   expect(listCheckpoints(host.zolvarHome)).toMatchObject([{ runId: 'r' }])
 })
 
-test('on an SSH host the work is merged into the copy of the session, and a conflict overwrites nothing', async () => {
+test('on an SSH host the work is merged into the copy of the session, a conflict overwrites nothing, and a later plan starts from there', async () => {
   await using server = await startSshServer()
   const repo = gitRepo({ 'shared.txt': 'old\n' }, join(server.home, 'repo'))
   const remotePath = join(repo.root, '.zolvar/worktrees/sess-12345678/main')
@@ -205,7 +205,7 @@ test('on an SSH host the work is merged into the copy of the session, and a conf
   })
   await using host = await startPlannerHost(buildSshUri(target), script)
   await connectTrusting((request) => host.sshConnectionPool.acquire(target, request), server.login)
-  const { runId, trace } = delivered(await host.run())
+  const { runId, trace, content } = delivered(await host.run())
 
   const read = (folder: string) => readFileSync(join(folder, 'shared.txt'), 'utf8')
   expect([repo.root, remotePath, join(repo.root, '.zolvar/worktrees', runId, 'B')].map(read)).toEqual([
@@ -214,6 +214,9 @@ test('on an SSH host the work is merged into the copy of the session, and a conf
     'B\n',
   ])
   expect(trace.find(({ phase }) => phase === '调度 · 并回副本')?.thought).toContain('- B（冲突）；冲突文件：shared.txt')
+  expect(content).toContain(`zolvar/agent-${runId}-B`)
+  expect(delivered(await host.run()).content).toBe(PLANNER_ANSWER)
+  expect(read(remotePath)).toBe('B\n')
 })
 
 // PLANNER_SEEDS=200 plays more of them.

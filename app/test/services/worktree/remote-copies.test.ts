@@ -96,6 +96,20 @@ testSsh(
   },
 )
 
+test('a run that will go on is merged twice, and is reviewed with all of its work in between', async () => {
+  const { host, repoPath, wtPath, role } = await repoOn(shellHost().session, tempDir())
+  const run = { repoPath, runId: 'r' }
+  const merge = (willGoOn: boolean) => mergeRunWorktrees(host, { ...run, sessionWtPath: wtPath, willGoOn })
+  const listed = async () => (await previewRunWorktreeChanges(host, run)).changes.map(({ changeId }) => changeId)
+  await role('r', 'A', 'echo half > a.txt')
+  await merge(true)
+  await archiveRunWorktrees(host, run)
+  await role('r', 'A', 'echo whole > a.txt')
+  expect(await listed()).toEqual(['A::a.txt'])
+  expect((await merge(false)).merged).toEqual([{ roleId: 'A', merged: true }])
+  expect([readFileSync(join(wtPath, 'a.txt'), 'utf8'), await listed()]).toEqual(['whole\n', []])
+})
+
 const HALF_RESOLVED_MERGE = `git checkout -qb side; echo side > b.txt; git commit -qam side; git checkout -q main
   echo main > b.txt; git commit -qam main; git merge side || true; echo resolved by hand > b.txt`
 const hook = (text: string) => `printf '#!/bin/sh\\n${text}' > .git/hooks/pre-merge-commit; chmod +x .git/hooks/*`

@@ -25,7 +25,7 @@ export interface RemoteRun {
 
 export type Outcome<Fields = object> = ({ ok: true } & Fields) | { ok: false; error: string }
 
-const FORK_POINT = 'say "$(git merge-base HEAD "refs/heads/$branch")"'
+const FORK_POINT = 'find_base; say "$base"'
 const COPY_MISSING = '副本目录不存在（可能已被回收）'
 
 const failure = (error: string) => ({ ok: false as const, error })
@@ -153,8 +153,14 @@ export interface UnmergedRole {
   error: string
 }
 
-/** At the end of a run. A role that is merged goes with its branch; any other stays for a person to look at. */
-export async function mergeRunWorktrees(host: WorktreeHost, run: RemoteRun & { sessionWtPath: string }) {
+/**
+ * At the end of a run. A role that is merged goes with its branch, unless the run will go on; any other stays for a
+ * person to look at.
+ */
+export async function mergeRunWorktrees(
+  host: WorktreeHost,
+  run: RemoteRun & { sessionWtPath: string; willGoOn?: boolean },
+) {
   const merged: { roleId: string; merged: boolean }[] = []
   const failed: UnmergedRole[] = []
   for (const copy of await listRunCopies(host, run)) {
@@ -164,7 +170,7 @@ export async function mergeRunWorktrees(host: WorktreeHost, run: RemoteRun & { s
     )
     if (outcome.ok) {
       merged.push({ roleId, merged: outcome.merged })
-      await removeRunWorktree(copy, { deleteBranch: true })
+      if (!run.willGoOn) await removeRunWorktree(copy, { deleteBranch: true })
     } else {
       const place = { wtPath: hostCopyPath(run.repoPath, copy), branch: branchOf(copy) }
       failed.push({
