@@ -26,6 +26,8 @@ export interface ToolCallContext {
   undoTurnId?: string
   /** Set on runs of a goal plan. */
   planId?: string
+  /** No page drives the turn. */
+  isWindowless?: boolean
   subagentDepth?: number
   userDataPath?: string
 

@@ -163,7 +163,7 @@ export async function playTurn(ctx: TurnContext, task: TurnTask): Promise<Played
     browserVision: resolveModelFacts(settings, route || model).modality === 'vision',
     startParams: { messages, tools: [...tools, ...(ctx.extraTools ?? [])] },
   })
-  const call: ToolCallContext = { ...toolContext, ...wake.limits, planId: ctx.planId }
+  const call: ToolCallContext = { ...toolContext, ...wake.limits, planId: ctx.planId, isWindowless: true }
   const endCommands = () => abortRun(call.runId)
   signal?.addEventListener('abort', endCommands)
 
