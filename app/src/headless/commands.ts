@@ -4,6 +4,7 @@ import type { LoopPhaseListener } from '../agent/run/loop-runner.ts'
 import type { MainTurnContext } from '../agent/turn/main-turn.ts'
 import { codedError } from '../foundation/base/coded-error.ts'
 import { onEndingSignal } from '../foundation/base/ending-signals.ts'
+import { fieldsOf } from '../foundation/base/unknown-value.ts'
 import { parseHttpStatus } from '../foundation/llm/llm-reconnect-retry.ts'
 import type { GatewayCaller } from '../gateway/methods.ts'
 import { type BootOptions, bootHeadless, type HeadlessBoot } from './boot.ts'
@@ -103,7 +104,7 @@ async function withServices(opts: CommandOptions, log: HeadlessLogger, body: Bod
   }
 }
 
-type TerminalTurn = Pick<MainTurnContext, 'sessionId' | 'signal' | 'sink' | 'onPhase' | 'abortedNote'> & {
+type TerminalTurn = Pick<MainTurnContext, 'sessionId' | 'signal' | 'sink' | 'onPhase' | 'postTool' | 'abortedNote'> & {
   text: string
 }
 
@@ -155,6 +156,14 @@ const writeEvent = (event: object) => void stdout.write(`${JSON.stringify(event)
 
 // ---- run -------------------------------------------------------------------------------------------------------------
 
+/** The program ends with its only turn, and with it what the turn has left running. */
+async function tellEndOfCommand(_name: string, _args: object, result: unknown) {
+  const { stillRunning, handle, ...fields } = fieldsOf(result)
+  if (stillRunning !== true) return null
+  const hint = `命令还在运行，但本轮一结束程序就退出，它也会被终止。需要它的结果，就用 host_proc action=output id=${handle} waitMs=120000 等它结束（可重复）再答复；要让它一直留着（例如开发服务器），先 kill，再用 detached=true 启动。`
+  return { ...fields, stillRunning, handle, hint }
+}
+
 function run(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
   const { text, json, sessionId: wanted } = opts
   return withServices(opts, log, async (boot, turns, signal) => {
@@ -169,6 +178,7 @@ function run(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
       text,
       signal,
       sink,
+      postTool: tellEndOfCommand,
       ...(json && {
         onPhase(phase, data) {
           if (!DELTA_PHASES.has(phase)) writeEvent({ type: 'phase', phase, data: leanPhaseData(data) })

@@ -223,6 +223,14 @@ test('the exit code tells what was wrong, in words that fit', async ({ expect })
   expect(existsSync(join(coreless.userData, 'workspace.json')), 'a workspace stored by a failed start').toBe(false)
 })
 
+test('a command that outlasts the turn ends with the program, and the model knows it', async ({ expect }) => {
+  const command = 'echo $$ > pid; sleep 1000'
+  const user = await startUser([{ toolCalls: [call('host_exec', { command, waitMs: 1000 })] }, { text: 'ok' }])
+  expect(await user.run(['run', 'build'])).toMatchObject({ out: 'ok\n', code: 0 })
+  expect(resultsIn(user.service.requests[1])[0]).toContain('本轮一结束程序就退出')
+  expect(isPidAlive(await pidIn(user.file('pid')))).toBe(false)
+})
+
 test('results that could not be written are no success', async ({ expect }) => {
   const { start } = await startUser()
   const { ended } = start([], {}, ['sh', '-c', `${PROGRAM} --version > /dev/full`])
