@@ -2,6 +2,7 @@
 import { hash } from 'node:crypto'
 import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { isSqliteDamage } from '../../foundation/base/file-lock.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
@@ -19,7 +20,7 @@ import {
   storedBuilds,
   withIndex,
 } from './database.ts'
-import { isHeldByAnother } from './lock.ts'
+import { BUILD_POLL_MS, isHeldByAnother } from './lock.ts'
 import type { LiveState } from './status.ts'
 
 const KINDS = ['codebase', 'graph'] as const
@@ -100,7 +101,8 @@ export function createIndexes({ getConfig, embed, log }: IndexDeps) {
     const run = async () => {
       const target = { file: fileOf(root), root: resolve(root), kind, dataDir: dataDir(), changedPaths }
       if (getConfig().index_db_path) hideFromGit(target.file)
-      await builder.call('build', target, { force, vectors, plan: plan() })
+      // The other core may have passed what has changed since.
+      while (!(await builder.call('build', target, { force, vectors, plan: plan() }))) await pause(BUILD_POLL_MS)
     }
     const fail = (error: unknown) => {
       if (!(isUnusable(error) && replace(root, error))) failures.set(key, messageOf(error))

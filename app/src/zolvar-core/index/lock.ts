@@ -5,6 +5,8 @@ import type { BuildLock } from './database.ts'
 
 export const HEARTBEAT_MS = 5000
 const ABANDONED_MS = 30_000
+/** How often somebody who waits for a build looks whether it has ended. */
+export const BUILD_POLL_MS = 250
 
 export const ownLock = (): BuildLock => ({ host: hostname(), pid: process.pid, beatAt: Date.now() })
 

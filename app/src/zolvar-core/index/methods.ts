@@ -11,9 +11,8 @@ import { invalidParams, requireList } from '../params.ts'
 import { createThread } from '../threads/thread.ts'
 import type { IndexKind } from './database.ts'
 import { createIndexes, type IndexDeps } from './indexes.ts'
+import { BUILD_POLL_MS } from './lock.ts'
 import { codebaseStatus, graphStatus } from './status.ts'
-
-const OTHER_CORE_POLL_MS = 250
 
 type IndexHandlers = { [M in IndexMethod]: (params: CoreParams<M>) => CoreResult<M> | Promise<CoreResult<M>> }
 
@@ -40,7 +39,7 @@ export function createIndexMethods(deps: IndexDeps) {
 
   async function buildToTheEnd(kind: IndexKind, { workspaceRoot, force }: BuildParams) {
     await build(workspaceRoot, kind, { force: !!force })
-    while (stateOf(workspaceRoot, kind).indexing) await pause(OTHER_CORE_POLL_MS)
+    while (stateOf(workspaceRoot, kind).indexing) await pause(BUILD_POLL_MS) // an unusable index is being replaced
   }
 
   /** Null where the search goes by words alone. */

@@ -1,6 +1,9 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { hostname } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { setTimeout as pause } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { readSourceText } from '../../../src/zolvar-core/index/source-text.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
@@ -129,6 +132,22 @@ test('a second core sees the build of the first, and finishes it when that one i
   await second.idle('graph.status')
   expect(await second.ask('graph.status')).toMatchObject({ indexed: false, phase: '' })
   expect(await second.ask('graph.index')).toMatchObject({ fileCount: 900, symbolCount: 36_000, edgeCount: 899 })
+})
+
+test('a build that meets that of another core comes after it', async () => {
+  const { root, ask, found, dataDir } = await indexFolder({ 'a.js': 'let alpha = 1\n' })
+  await ask('codebase.index')
+  using index = new DatabaseSync(join(dataDir, 'index', indexesIn(dataDir)[0]!))
+  const setLock = (lock: object | null) =>
+    index.prepare(`UPDATE builds SET state = json_set(state, '$.lock', json(?))`).run(JSON.stringify(lock))
+  setLock({ host: hostname(), pid: process.pid, beatAt: Date.now() })
+  writeFiles(root, { 'a.js': 'let omega = 1\n' })
+  const build = ask('codebase.index')
+  await pause(500) // it must have met the lock
+  expect(await found('omega')).toEqual([])
+  setLock(null)
+  await build
+  expect(await found('omega')).toEqual(['a.js'])
 })
 
 test.each([

@@ -42,8 +42,11 @@ export function createBuilder(callOwner: CallOf<BuilderOwner>) {
   }
 
   return {
-    /** Completes at the end of the build. Its failure is stored, if the database still takes one. */
-    async build(target: BuildTarget, { force, vectors, plan }: BuildWish): Promise<void> {
+    /**
+     * Completes at the end of the build, and with false at once where another core is building. A failure is stored, if
+     * the database still takes one.
+     */
+    async build(target: BuildTarget, { force, vectors, plan }: BuildWish): Promise<boolean> {
       const { file, root, kind } = target
       const db = openIndex(file)
       let heartbeat: NodeJS.Timeout | undefined
@@ -58,7 +61,7 @@ export function createBuilder(callOwner: CallOf<BuilderOwner>) {
           const isWhole = !force && builtAt > 0 && !phase && !lastError
           return { record: found, changedPaths: isWhole ? target.changedPaths : null }
         })
-        if (!begun) return
+        if (!begun) return false
         const { record, changedPaths } = begun
         heartbeat = setInterval(() => renewLock(record), HEARTBEAT_MS)
         if (kind === 'codebase') takeOverVectors(db, record, olderIndex(file))
@@ -67,6 +70,7 @@ export function createBuilder(callOwner: CallOf<BuilderOwner>) {
           (error) => describeFailure(error, root),
         )
         record.save({ lock: null, lastError, phase: '' })
+        return true
       } finally {
         clearInterval(heartbeat)
         db.close()
