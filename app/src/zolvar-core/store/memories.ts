@@ -43,8 +43,10 @@ export const DEFAULT_SCOPE = 'global'
 /** The text of private and secret memories may not leave the machine, so no service makes vectors of them. */
 export const hasVector = (kind: string) => kind !== 'private' && kind !== 'secret'
 
-/** So many of the best are weighed exactly, by words and by vectors each. */
-const CANDIDATES = 200
+/** So many of the best are weighed exactly. */
+const CANDIDATES = { byWords: 200, byVector: 500 }
+/** Weighing every memory that holds "the" would take long, and tell nothing. */
+const COMMON_FROM = 5000
 /** How much the words add to a memory that its vector has found. */
 const WORD_WEIGHT = 0.25
 /** Vectors of unrelated texts are still a little alike. */
@@ -99,7 +101,8 @@ export function createMemories(db: Database) {
   const byWords = prepare<{ id: number; content: string }>(`
     SELECT m.id, m.content FROM memoryTerms t CROSS JOIN memories m ON m.id = t.rowid
     WHERE t.memoryTerms MATCH :match AND m.scope = :scope AND ${ALIVE}
-    ORDER BY t.rank LIMIT ${CANDIDATES}`)
+    ORDER BY t.rank LIMIT ${CANDIDATES.byWords}`)
+  const isCommon = prepare<object>(`SELECT 1 FROM memoryTerms WHERE memoryTerms MATCH ? LIMIT 1 OFFSET ${COMMON_FROM}`)
   const blocks = createVectorBlocks(db, ALIVE)
   const vectors = prepare<{ id: number; vector: Uint8Array }>(`
     SELECT m.id, m.vector FROM memories m
@@ -130,9 +133,10 @@ export function createMemories(db: Database) {
   /** The share of the query's terms that each memory holds. */
   async function findByWords(query: string, scope: string, now: number): Promise<Map<number, number>> {
     const wanted = queryTerms(query)
-    const match = anyTermQuery(wanted)
-    if (!match) return new Map()
     await index.catchUp()
+    const telling = wanted.filter((term) => !isCommon.get(anyTermQuery([term])))
+    const match = anyTermQuery(telling.length ? telling : wanted)
+    if (!match) return new Map()
     return new Map(
       byWords.all({ match, scope, now }).map(({ id, content }) => {
         const held = new Set(terms(content).split(' '))
@@ -144,7 +148,7 @@ export function createMemories(db: Database) {
   /** How like the query are the memories that are most so, and those that its words have found. */
   async function findByVector({ model, vector }: VectorOf, scope: string, now: number, alsoIds: Iterable<number>) {
     const wanted = unitVector(vector)
-    const nearest = await blocks.nearest(wanted, { scope, model, now }, CANDIDATES)
+    const nearest = await blocks.nearest(wanted, { scope, model, now }, CANDIDATES.byVector)
     const ids = JSON.stringify([...nearest.map(({ id }) => id), ...alsoIds])
     const found = new Map<number, number>()
     for (const { id, vector: stored } of vectors.iterate({ ids, model, now })) {

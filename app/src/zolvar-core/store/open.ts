@@ -13,7 +13,7 @@ import { createRuns, RUNS_SCHEMA } from './runs.ts'
 import { createSessions, SESSIONS_SCHEMA } from './sessions.ts'
 import { createSnapshots, SNAPSHOT_TEXTS_SCHEMA, SNAPSHOTS_SCHEMA } from './snapshots.ts'
 import { TERM_INDEX_SCHEMA } from './term-index.ts'
-import { VECTOR_BLOCKS_SCHEMA } from './vector-blocks.ts'
+import { VECTOR_BLOCKS_SCHEMA, VECTOR_SIGNS_SCHEMA } from './vector-blocks.ts'
 
 export const MIGRATIONS = [
   [
@@ -29,6 +29,7 @@ export const MIGRATIONS = [
   SNAPSHOT_TEXTS_SCHEMA,
   MESSAGE_IDS_SCHEMA,
   MEMORY_TEXTS_SCHEMA + VECTOR_BLOCKS_SCHEMA,
+  VECTOR_SIGNS_SCHEMA,
 ]
 
 function openLedger(file: string) {
