@@ -8,6 +8,7 @@ import { BUILT_PACK_ROOT, resolveBundledMcpLaunch } from '../../../src/services/
 import { classifyMcpInstallError } from '../../../src/services/mcp/packages/install-failure.ts'
 import { getMcpNpmPackageMeta, replaceNpmPackageVersion } from '../../../src/services/mcp/packages/npx-launch.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { startNpmRegistry } from '../../fixtures/servers/npm-registry.ts'
 import { startMcp } from './mcp-steps.ts'
 
@@ -63,9 +64,11 @@ test('npm installs a package once, upgrades it, and a failure changes nothing', 
   await useRegistry({ tool: ['1.0.0', '1.1.0', '2.0.0'] })
   const mcp = startMcp()
   await mcp.add('t', npx('-y -p tool@1.0.0 served -y'))
+  const otherProgram = startMcp(mcp)
   const [, installed] = await Promise.all([
     mcp.runtime.listAgentTools(),
     mcp.manage({ action: 'install_package', id: 't' }),
+    otherProgram.about('t'),
   ])
   expect(installed).toMatchObject({ result: { packageVersion: '1.0.0' } })
   expect(await mcp.about('t')).toMatchObject({ version: '1.0.0', args: ['-y'] })
@@ -74,8 +77,10 @@ test('npm installs a package once, upgrades it, and a failure changes nothing', 
   })
 
   const upgrade = (version?: string) => mcp.manage({ action: 'upgrade_package', id: 't', version })
-  await upgrade('1.1.0')
-  expect(await mcp.about('t')).toMatchObject({ version: '1.1.0' })
+  const upgrading = upgrade('1.1.0')
+  await otherProgram.manage({ action: 'update', id: 't', args: ['tool@1.0.0', 'meanwhile'] })
+  await upgrading
+  expect(await mcp.about('t')).toMatchObject({ version: '1.1.0', args: ['meanwhile'] })
   await upgrade()
   expect(await upgrade('9.9.9')).toMatchObject({
     errorCode: 'MCP_PACKAGE_FAILED',
@@ -96,7 +101,13 @@ test('the stop ends an installation, and nothing of it passes for installed', as
   await expect.poll(() => existsSync(join(mcp.userData, 'mcp-packages', 't'))).toBe(true)
   await mcp.stop()
   expect(await installing).toMatchObject({ ok: false })
+  writeFiles(join(mcp.userData, 'mcp-packages', 't'), {
+    'node_modules/never/package.json': '{"name":"never","version":"1.0.0"}',
+  })
   expect(upkeep.getMcpServerConfigForUi('t').packageInstalled).toBe(false)
+
+  await useRegistry({ never: ['1.0.0'] })
+  expect(await startMcp(mcp).about('t')).toMatchObject({ version: '1.0.0' })
 })
 
 test('the offline pack fails closed', () => {

@@ -29,6 +29,7 @@ export async function execFileText(
     await endChild(child)
     throw Object.assign(new Error(messageOf(cause), { cause }), output, { killed: child.pid !== undefined })
   })
-  if (exitCode !== 0) throw Object.assign(new Error(`${line} 失败（退出码 ${exitCode}）`), output)
+  if (exitCode !== 0)
+    throw Object.assign(new Error(`${line} 失败（退出码 ${exitCode}）`), output, { killed: exitCode === null })
   return output.stdout.trim()
 }

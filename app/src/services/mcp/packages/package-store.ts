@@ -1,7 +1,10 @@
 // The packages of servers, installed once into a folder for each server, so that no start has to fetch anything.
 
-import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
+import { tryFileLock } from '../../../foundation/base/file-lock.ts'
 import { readJsonFile } from '../../../foundation/base/json-file.ts'
 import { fieldsOf, isRecord, textOf } from '../../../foundation/base/unknown-value.ts'
 import { MCP_PACKAGES_DIR } from '../../../foundation/home/user-data-dir.ts'
@@ -12,7 +15,10 @@ import { getMcpNpmPackageMeta, type McpPackageMeta } from './npx-launch.ts'
 
 const INSTALL_TIMEOUT_MS = 300_000
 const LOOKUP_TIMEOUT_MS = 25_000
+const LOCK_POLL_MS = 200
 const DIR_NAME_MAX = 60
+/** In a folder for as long as npm works on it. What an installation that was cut off leaves looks whole, and is not. */
+const UNFINISHED_MARK = '.unfinished'
 
 type Package = Pick<McpPackageMeta, 'name' | 'version'>
 
@@ -21,7 +27,7 @@ const safePackageDirName = (serverId: string) => serverId.replace(/[^\w-]/g, '_'
 const manifestPath = (root: string, name: string) => join(root, 'node_modules', name, 'package.json')
 
 function readInstalledPackage(root: string, name: string) {
-  const manifest = readJsonFile(manifestPath(root, name))
+  const manifest = existsSync(join(root, UNFINISHED_MARK)) ? null : readJsonFile(manifestPath(root, name))
   return isRecord(manifest)
     ? { version: textOf(manifest.version), programs: Object.keys(fieldsOf(manifest.bin)) }
     : null
@@ -40,27 +46,43 @@ function resolveBinPath(root: string, program: string): string {
 
 export function createMcpPackageStore(userDataPath: string) {
   const stopping = new AbortController()
-  /** The last work on each folder. A connection and the settings page may want the same one at once. */
-  const lastWork = new Map<string, Promise<unknown>>()
+  const running = new Set<Promise<unknown>>()
 
   const packageRoot = (serverId: string) => join(userDataPath, MCP_PACKAGES_DIR, safePackageDirName(serverId))
   const npm = (args: string[], timeout: number) =>
     execFileText(npmCommandName(), args, { timeout, signal: stopping.signal })
 
+  /** The folder is locked among all programs on this data: two installations at once leave neither whole. */
+  async function lock(root: string): Promise<() => void> {
+    for (;;) {
+      const unlock = tryFileLock(`${root}.lock`)
+      if (unlock) return unlock
+      await setTimeout(LOCK_POLL_MS, undefined, { signal: stopping.signal })
+    }
+  }
+
   function inTurn<T>(root: string, work: () => Promise<T>): Promise<T> {
-    const done = (lastWork.get(root) ?? Promise.resolve()).then(work, work)
-    lastWork.set(root, done)
+    const done = lock(root).then((unlock) => work().finally(unlock))
+    const forget = () => running.delete(done)
+    running.add(done)
+    done.then(forget, forget)
     return done
   }
 
   async function install(root: string, { name, version }: Package) {
+    const mark = join(root, UNFINISHED_MARK)
+    // npm would take each package that has begun to appear for a whole one.
+    if (existsSync(mark)) await rm(join(root, 'node_modules'), { recursive: true, force: true })
     mkdirSync(root, { recursive: true })
+    writeFileSync(mark, '')
     const spec = version ? `${name}@${version}` : name
-    await npm(['install', '--prefix', root, '--no-audit', '--no-fund', spec], INSTALL_TIMEOUT_MS).catch((error) => {
-      // Half an installation must not pass for a whole one.
-      if (fieldsOf(error).killed) rmSync(join(root, 'node_modules'), { recursive: true, force: true })
+    try {
+      await npm(['install', '--prefix', root, '--no-audit', '--no-fund', spec], INSTALL_TIMEOUT_MS)
+      rmSync(mark, { force: true })
+    } catch (error) {
+      if (!fieldsOf(error).killed) rmSync(mark, { force: true }) // npm has put back what was there
       throw decorateMcpInstallError(error)
-    })
+    }
     const installed = readInstalledPackage(root, name)
     if (!installed) throw new Error(`MCP 包安装后未找到 package.json：${name}`)
     return installed
@@ -76,10 +98,11 @@ export function createMcpPackageStore(userDataPath: string) {
     const meta = getMcpNpmPackageMeta(server)
     if (!meta) return server
     const root = packageRoot(server.id)
-    const { programs } = await inTurn(root, async () => {
+    const findInstalled = () => {
       const installed = readInstalledPackage(root, meta.name)
-      return installed && (!meta.version || meta.version === installed.version) ? installed : install(root, meta)
-    })
+      return installed && (!meta.version || meta.version === installed.version) ? installed : null
+    }
+    const { programs } = findInstalled() ?? (await inTurn(root, async () => findInstalled() ?? install(root, meta)))
     // A program that the package does not bring is one that npx must find.
     if (meta.program && !programs.includes(meta.program) && !existsSync(resolveBinPath(root, meta.program)))
       return server
@@ -101,7 +124,7 @@ export function createMcpPackageStore(userDataPath: string) {
   /** Ends the installations that still run. */
   async function stop() {
     stopping.abort()
-    await Promise.allSettled(lastWork.values())
+    await Promise.allSettled(running)
   }
 
   return { installMcpNpmPackage, ensureMcpNpmPackage, getMcpPackageStatus, fetchNpmLatestVersion, stop }

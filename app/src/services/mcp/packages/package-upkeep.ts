@@ -105,7 +105,7 @@ export function createMcpPackageUpkeep(userDataPath: string, store: McpStore) {
   }
 
   async function upgradeMcpServerPackage({ id, version }: { id: string; version?: string }) {
-    const { server, serverId, meta } = find(id)
+    const { serverId, meta } = find(id)
     if (!meta) throw new Error('该 MCP 不是 npx npm 包，暂不支持自动升级')
     const latestVersion = await packages.fetchNpmLatestVersion(meta.name)
     const targetVersion = trimmed(version) || latestVersion
@@ -115,9 +115,12 @@ export function createMcpPackageUpkeep(userDataPath: string, store: McpStore) {
     } catch (error) {
       return failureOf(serverId, error)
     }
+    // The user may have changed the server meanwhile.
+    const { server, meta: present } = find(id)
+    if (present?.name !== meta.name) throw new Error(`升级期间该 MCP 已改用其他启动方式，${meta.name} 未生效`)
     const list = store.amend(serverId, {
       command: 'npx',
-      args: replaceNpmPackageVersion(server.args ?? [], meta),
+      args: replaceNpmPackageVersion(server.args ?? [], present),
       packageName: meta.name,
       packageVersion: targetVersion,
       ...(server.builtin && { upgradedAt: new Date().toISOString() }),
