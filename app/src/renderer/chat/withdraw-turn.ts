@@ -5,7 +5,7 @@ import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { TraceTool } from '../../foundation/messages/run-events.ts'
 import type { GatewayResult } from '../../gateway/methods.ts'
-import { type ComposerContent, readComposerContent, setComposerContent } from '../composer/composer-text.ts'
+import { putBackComposerContent } from '../composer/composer-text.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
 import { invalidateWorkspaceArtifacts } from '../panes/files/lifecycle.ts'
 import { forgetTracedArtifacts } from '../panes/files/store/trace-artifacts.ts'
@@ -17,7 +17,6 @@ import {
   messages,
   withdrawingSessions,
 } from '../sessions/chat-state.ts'
-import { getSessionComposerDraft, setSessionComposerDraft } from '../sessions/composer-drafts.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
 import { refreshHistoryList } from '../sessions/list/session-list.ts'
 import { loadChatFromGateway } from '../sessions/load-session.ts'
@@ -84,10 +83,11 @@ export async function withdrawUserTurn(msgIndex: number) {
     await deleteFromLedger(sessionId, removed)
     forgetTracedArtifacts(sessionId)
     removeFromView(sessionId, removed)
-    putBackIntoComposer(sessionId, {
+    putBackComposerContent(sessionId, {
       text: inputText || question.displayContent || '',
       attachments: attachments.map((reference) => ({ originalName: '', path: '', size: 0, ...reference })),
     })
+    if (sessionId === currentSessionId) focusChatInput()
     void refreshHistoryList()
     void tryDetectResumeCheckpoint(sessionId)
   } catch (error) {
@@ -117,16 +117,6 @@ function removeFromView(sessionId: string, removed: readonly ViewMessage[]) {
   messages.splice(at, removed.length)
   updateSessionMessageCache(sessionId, messages)
   void renderChatFromMessagesYielding()
-}
-
-/** Before what the user has typed since. */
-function putBackIntoComposer(sessionId: string, { text, attachments }: ComposerContent) {
-  const join = (draft: string) => [text, draft].filter((part) => part.trim()).join('\n\n')
-  if (sessionId !== currentSessionId)
-    return setSessionComposerDraft(sessionId, join(getSessionComposerDraft(sessionId)))
-  const draft = readComposerContent()
-  setComposerContent({ text: join(draft.text), attachments: [...attachments, ...draft.attachments] })
-  focusChatInput()
 }
 
 /** What was never stored has no id, and nothing of the ledger goes in its place. */

@@ -4,7 +4,6 @@ import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { appendBubble } from '../chat/bubbles/bubbles.ts'
 import { finishSessionActiveRun } from '../chat/live-run.ts'
 import { chatForm, chatInput, composerSendBtn, currentSessionId, isSessionBusy } from '../sessions/chat-state.ts'
-import { getPendingAttachments, getSessionComposerDraft, setSessionComposerDraft } from '../sessions/composer-drafts.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
 import { isSessionSwitchInFlight } from '../sessions/switch-session.ts'
 import { isUserAbortError } from '../turn/loop/user-abort.ts'
@@ -13,11 +12,15 @@ import { sendMessage } from '../turn/send-message.ts'
 import { stopAgentRun } from '../turn/stop.ts'
 import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
-import { setPendingAttachments } from './attachments/attachment-chips.ts'
 import { ATTACHMENTS_ONLY_TEXT } from './attachments/outgoing-content.ts'
 import { cloneAttachmentSnapshot } from './attachments/pending-attachment.ts'
 import type { ComposerContent } from './composer-text.ts'
-import { clearComposerPendingAndRefresh, onComposerTextChanged, readComposerContent } from './composer-text.ts'
+import {
+  clearComposerPendingAndRefresh,
+  onComposerTextChanged,
+  putBackComposerContent,
+  readComposerContent,
+} from './composer-text.ts'
 import { commitEditComposerQueueItem, isEditingComposerQueueItem } from './queue/queue-edit.ts'
 import { initComposerQueueUI } from './queue/queue-strip.ts'
 import { enqueueComposerMessage } from './queue/send-queue.ts'
@@ -39,15 +42,6 @@ function tryCommitComposerQueueEdit(): boolean {
   return isEditing
 }
 
-/** What the user has put there since has the right of way. */
-function restoreRefusedContent(sessionId: string, { text, attachments }: ComposerContent) {
-  const isViewed = sessionId === currentSessionId
-  if (isViewed ? chatInput.value : getSessionComposerDraft(sessionId)) return
-  if (isViewed) chatInput.value = text
-  else setSessionComposerDraft(sessionId, text)
-  setPendingAttachments([...attachments, ...getPendingAttachments(sessionId)], sessionId)
-}
-
 async function send(text: string, content: ComposerContent) {
   const sessionId = currentSessionId
   let isTaken = false
@@ -55,12 +49,14 @@ async function send(text: string, content: ComposerContent) {
   try {
     const sent = await sendMessage(text, { attachments: cloneAttachmentSnapshot(content.attachments), onTaken })
     if (sent) return
-    if (!isTaken || sessionId !== currentSessionId) return restoreRefusedContent(sessionId, content)
+    if (sessionId !== currentSessionId)
+      showAgentToast(t('composer_not_sent'), t('composer_left_while_sending'), { variant: 'warn' })
+    if (!isTaken || sessionId !== currentSessionId) return putBackComposerContent(sessionId, content)
     enqueueComposerMessage(text, content.attachments)
     syncComposerForActiveSession()
   } catch (error) {
     handleComposerSendError(error)
-    restoreRefusedContent(sessionId, content)
+    putBackComposerContent(sessionId, content)
   }
 }
 

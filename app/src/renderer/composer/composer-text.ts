@@ -1,8 +1,13 @@
 // Putting text into the composer by other means than typing.
 
 import { refreshContextProgress } from '../panes/context/context-estimate.ts'
-import { chatInput } from '../sessions/chat-state.ts'
-import { clearSessionComposerDraft, getPendingAttachments } from '../sessions/composer-drafts.ts'
+import { chatInput, currentSessionId } from '../sessions/chat-state.ts'
+import {
+  clearSessionComposerDraft,
+  getPendingAttachments,
+  getSessionComposerDraft,
+  setSessionComposerDraft,
+} from '../sessions/composer-drafts.ts'
 import { loadMissingPreviews } from './attachments/add-attachments.ts'
 import { setPendingAttachments } from './attachments/attachment-chips.ts'
 import type { PendingAttachment } from './attachments/pending-attachment.ts'
@@ -30,6 +35,15 @@ export function setComposerContent({ text, attachments }: ComposerContent) {
   setPendingAttachments(cloneAttachmentSnapshot(attachments))
   updateComposerMentionMenu()
   void loadMissingPreviews()
+}
+
+/** What was not sent after all, or was taken back, comes before what the user has put there since. */
+export function putBackComposerContent(sessionId: string, { text, attachments }: ComposerContent) {
+  const join = (draft: string) => [text, draft].filter((part) => part.trim()).join('\n\n')
+  const all = [...attachments, ...getPendingAttachments(sessionId)]
+  if (sessionId === currentSessionId) return setComposerContent({ text: join(chatInput.value), attachments: all })
+  setSessionComposerDraft(sessionId, join(getSessionComposerDraft(sessionId)))
+  setPendingAttachments(all, sessionId)
 }
 
 /** The stored draft goes too, or a switch away and back would bring back what was sent. */

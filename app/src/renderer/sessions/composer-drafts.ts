@@ -3,11 +3,13 @@
 import { renderAttachmentChips } from '../composer/attachments/attachment-chips.ts'
 import type { PendingAttachment } from '../composer/attachments/pending-attachment.ts'
 import { revokeAttachmentPreview } from '../composer/attachments/pending-attachment.ts'
+import type { ComposerContent } from '../composer/composer-text.ts'
 import { cleanupSessionComposerModelPick } from '../composer/model-pick/model-pick.ts'
 import { getComposerQueueEditing } from '../composer/queue/queue-edit.ts'
+import { peerLinkForSession } from '../panes/bot/peer-state.ts'
 import { clearSessionCompactionSnapshot, refreshContextProgress } from '../panes/context/context-estimate.ts'
 import { cleanupSessionContinueState } from '../turn/continue-state.ts'
-import { chatInput, currentSessionId, LEGACY_SESSION } from './chat-state.ts'
+import { chatInput, currentSessionId, LEGACY_SESSION, messages, messagesBelongToSession } from './chat-state.ts'
 
 const sessionPendingAttachments = new Map<string, PendingAttachment[]>()
 const sessionComposerDrafts = new Map<string, string>()
@@ -15,6 +17,9 @@ const sessionComposerDrafts = new Map<string, string>()
 let composerDraftOwnerSessionId = ''
 /** Typed while no real session was viewed; the next session claims it. */
 let orphanComposerDraft = ''
+
+/** New chats that were left before their first message. They have no row in the list by which to come back. */
+const leftNewChats = new Set<string>()
 
 /** The list itself: callers change it in place. */
 export function getPendingAttachments(sessionId = currentSessionId): PendingAttachment[] {
@@ -43,6 +48,7 @@ function stashInput() {
   // While a queued item is edited the input holds that item, not the draft.
   const editing = getComposerQueueEditing()
   const text = editing?.sessionId === owner ? editing.composerDraftBefore.text : chatInput.value
+  if (messagesBelongToSession(owner) && !messages.length && !peerLinkForSession(owner)) leftNewChats.add(owner)
   if (!owner || owner === LEGACY_SESSION) orphanComposerDraft = text
   else setSessionComposerDraft(owner, text)
 }
@@ -63,6 +69,20 @@ export function bindComposerDraft(sessionId: string) {
   chatInput.value = getSessionComposerDraft(sessionId)
   renderAttachmentChips()
   refreshContextProgress()
+}
+
+/** For the next new chat: what was typed and attached in the last one that was left so. */
+export function takeUnsentContent(): ComposerContent | undefined {
+  for (const sessionId of [...leftNewChats].reverse()) {
+    leftNewChats.delete(sessionId)
+    const content = {
+      text: getSessionComposerDraft(sessionId),
+      attachments: getPendingAttachments(sessionId).splice(0),
+    }
+    clearSessionComposerDraft(sessionId)
+    if (content.text.trim() || content.attachments.length) return content
+  }
+  return undefined
 }
 
 /** Forgets what the composer holds for a deleted session. */

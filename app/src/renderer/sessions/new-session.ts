@@ -4,12 +4,14 @@ import { focusChatInput } from '../chat/focus-input.ts'
 import { stopTtsPlayback } from '../chat/read-aloud/read-aloud.ts'
 import { renderChatFromMessages } from '../chat/render-chat.ts'
 import { captureSessionScrollPosition } from '../chat/scroll/saved-positions.ts'
+import { setComposerContent } from '../composer/composer-text.ts'
 import { onComposerSessionActivated } from '../composer/init-composer.ts'
 import { loadComposerModelPickForSession, saveComposerModelPick } from '../composer/model-pick/model-pick.ts'
 import { bridge } from '../core/bridge.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
 import { isChatLoadingPlaceholder } from './chat-placeholder.ts'
-import { currentSessionId, replaceMessageWindow, setCurrentSessionId } from './chat-state.ts'
+import { chatInput, currentSessionId, replaceMessageWindow, setCurrentSessionId } from './chat-state.ts'
+import { takeUnsentContent } from './composer-drafts.ts'
 import { syncComposerForActiveSession } from './composer-sync.ts'
 import { fetchSessionsList, markHistoryActive, refreshHistoryList } from './list/session-list.ts'
 import {
@@ -45,7 +47,12 @@ export async function createNewSession(
   })
 }
 
-export const startUnboundNewChat = () => createNewSession(null)
+/** For the user. What waits in a new chat that was left before its first message comes along. */
+export async function startNewChat(workspacePath: string | null) {
+  if (!(await createNewSession(workspacePath))) return
+  const unsent = takeUnsentContent()
+  if (unsent && !chatInput.value) setComposerContent(unsent)
+}
 
 const inheritedWorkspacePath = () => activeViewSessionWorkspacePath ?? resolveSessionWorkspacePathSync(currentSessionId)
 

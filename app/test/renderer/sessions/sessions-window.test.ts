@@ -108,8 +108,13 @@ test('two sessions run at once, each with its own answer and draft', async () =>
   await streams('alpha says')
   await page.fill('#chat-input', 'draft of alpha')
 
-  const beta = await newChat(page)
+  // A chat without a message has no row to come back by, so the next new one brings what was typed there.
+  await newChat(page)
   expect(await page.inputValue('#chat-input')).toBe('')
+  await page.fill('#chat-input', 'a first thought')
+  await view(page, alpha)
+  const beta = await newChat(page)
+  await until(() => page.inputValue('#chat-input')).toBe('a first thought')
   await send(page, 'ask-beta')
   await streams('beta says')
   await until(() => page.locator('.history-row.thinking').count()).toBe(2)

@@ -6,7 +6,7 @@ import { setTextIfChanged } from '../../ui/dom.ts'
 import { labelButton } from '../../ui/i18n.ts'
 import { icon } from '../../ui/icons.ts'
 import { elementOf, html } from '../../ui/markup.ts'
-import { createNewSession } from '../new-session.ts'
+import { startNewChat } from '../new-session.ts'
 import { removeHistoryFolder } from '../remove-session.ts'
 import type { HistoryFolder } from './history-folders.ts'
 import { historyFolderLabel, PEER_HISTORY_GROUP_KEY, storeHistoryFolderChoice } from './history-folders.ts'
@@ -41,7 +41,7 @@ export function createFolderGroup(folder: HistoryFolder) {
   labelButton(part('history-folder-new'), 'new_chat_in_folder')
   part('history-folder-new').hidden = isOfPeers
   part('history-folder-remove').addEventListener('click', () => removeHistoryFolder(folder))
-  part('history-folder-new').addEventListener('click', () => createNewSession(folder.path))
+  part('history-folder-new').addEventListener('click', () => startNewChat(folder.path))
   toggle.addEventListener('click', toggleHistoryFolder)
 
   function showOpen(open: boolean) {

@@ -7,7 +7,7 @@ import { fmtRelShort } from '../../ui/format.ts'
 import { t } from '../../ui/i18n.ts'
 import { bindPickerMenu } from '../../ui/picker-menu.ts'
 import { continueFromHandoff, fetchLatestHandoff } from '../handoff.ts'
-import { startUnboundNewChat } from '../new-session.ts'
+import { startNewChat } from '../new-session.ts'
 
 let newChatMenuHandoff: HandoffRow | null = null
 let newChatMenuBusy = false
@@ -18,7 +18,7 @@ export function initNewChatMenu() {
 
 function chooseNewChat({ dataset }: HTMLElement) {
   if (dataset.historyNew === 'continue' && newChatMenuHandoff) void continueFromHandoff(newChatMenuHandoff)
-  else void startUnboundNewChat()
+  else void startNewChat(null)
 }
 
 /** Whether there is a choice to make; without one the new chat is made at once. */
@@ -27,7 +27,7 @@ async function offerHandoff() {
   newChatMenuBusy = true
   newChatMenuHandoff = await fetchLatestHandoff()
   if (newChatMenuHandoff) renderNewChatHandoffItem(newChatMenuHandoff)
-  else await startUnboundNewChat()
+  else await startNewChat(null)
   newChatMenuBusy = false
   return newChatMenuHandoff !== null
 }
