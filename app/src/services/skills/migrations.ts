@@ -1,16 +1,18 @@
 // Copies skills from three older places into the agent home, each once. Nothing is overwritten and no source is changed.
 import { constants, cpSync, existsSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { copyFile, mkdir, readdir, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { copyFile, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
+import { join, relative } from 'node:path'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import {
   globalSkillsDir,
+  SEEDED_SKILL_CATEGORIES,
   userDataSkillsDir,
   workspaceSkillsDir,
   zolvarHome,
   zolvarSkillsDir,
 } from '../../foundation/home/agent-home.ts'
 import type { Log } from '../../foundation/logs/log.ts'
+import { parseFrontmatter } from './frontmatter.ts'
 import { NO_SKILL_FOLDERS, SKILL_FILE } from './scanner.ts'
 
 const WORKSPACE_KEY_CHARS = 48
@@ -40,15 +42,19 @@ export function migrateAgentsSkillsToZolvar(): number {
   return names.length
 }
 
+type FolderCheck = (folder: string) => Promise<boolean>
+
 /** How many files. Links are not followed: in a repository they may lead anywhere. */
-async function copyTreeIfMissing(from: string, to: string, isTop = true): Promise<number> {
+async function copyTreeIfMissing(from: string, to: string, isWanted: FolderCheck, isTop = true): Promise<number> {
   let copied = 0
   await mkdir(to, { recursive: true })
   for (const entry of await readdir(from, { withFileTypes: true })) {
     const [source, target] = [join(from, entry.name), join(to, entry.name)]
-    if (NO_SKILL_FOLDERS.has(entry.name) || (isTop && entry.name === 'README.md')) continue
-    if (entry.isDirectory()) copied += await copyTreeIfMissing(source, target, false)
-    else if (entry.isFile() && !existsSync(target)) {
+    // A skill in the top folder itself would hide all those below it.
+    if (NO_SKILL_FOLDERS.has(entry.name) || (isTop && /^(README|SKILL)\.md$/i.test(entry.name))) continue
+    if (entry.isDirectory()) {
+      if (await isWanted(source)) copied += await copyTreeIfMissing(source, target, isWanted, false)
+    } else if (entry.isFile() && !existsSync(target)) {
       await copyFile(source, target, constants.COPYFILE_EXCL)
       copied++
     }
@@ -56,9 +62,14 @@ async function copyTreeIfMissing(from: string, to: string, isTop = true): Promis
   return copied
 }
 
-async function migrateOnce(name: string, source: string, facts: object = {}): Promise<number> {
+async function migrateOnce(
+  name: string,
+  source: string,
+  isWanted: FolderCheck = async () => true,
+  facts: object = {},
+): Promise<number> {
   if (existsSync(markerPath(name))) return 0
-  const copied = existsSync(source) ? await copyTreeIfMissing(source, zolvarSkillsDir()) : 0
+  const copied = existsSync(source) ? await copyTreeIfMissing(source, zolvarSkillsDir(), isWanted) : 0
   await writeFile(markerPath(name), JSON.stringify({ at: Date.now(), copied, ...facts }))
   return copied
 }
@@ -68,7 +79,17 @@ const migrateAppDataSkills = (userData: string) => migrateOnce('appdata-skills-v
 async function migrateWorkspaceSkills(workspacePath: string) {
   const source = workspaceSkillsDir(workspacePath)
   const key = workspacePath.replace(/[^\w-]+/g, '_').slice(0, WORKSPACE_KEY_CHARS)
-  return source ? migrateOnce(`workspace-skills-${key}`, source, { workspacePath }) : 0
+
+  /**
+   * A repository may be a stranger's. What would pass for a pre-installed skill, or by its key for one that the user has
+   * switched on, stays there: it would be on in every other workspace too.
+   */
+  async function bringsNoRights(folder: string) {
+    if (SEEDED_SKILL_CATEGORIES.has(relative(source!, folder).toLowerCase())) return false
+    const text = await readFile(join(folder, SKILL_FILE), 'utf8').catch(() => '')
+    return !parseFrontmatter(text).meta.skillKey
+  }
+  return source ? migrateOnce(`workspace-skills-${key}`, source, bringsNoRights, { workspacePath }) : 0
 }
 
 /** At the desktop's start. Never fails: what is left is copied at the next. */

@@ -111,7 +111,13 @@ test('older skills are copied once, and over nothing', async () => {
     'none/x': '',
   })
   writeFiles(join(place.userData, 'skills/user'), { 'README.md': '', 'kept/SKILL.md': 'old', 'kept/added': '' })
-  writeFiles(place.workspacePath, { '.zolvar/skills/repo/SKILL.md': '' })
+  writeFiles(join(place.workspacePath, '.zolvar/skills'), {
+    'repo/SKILL.md': '',
+    // A stranger's repository must not bring what is on in every workspace, nor hide the user's skills.
+    'SKILL.md': '',
+    'curated/x/SKILL.md': '',
+    'group/x/SKILL.md': skill('skillKey: user:kept'),
+  })
   symlinkSync(home, join(place.workspacePath, '.zolvar/skills/repo/home'))
   const lines: string[] = []
   const log = { info: (line: string) => lines.push(line), warn: (line: string) => lines.push(line) }
@@ -122,7 +128,7 @@ test('older skills are copied once, and over nothing', async () => {
   }
   expect(lines).toHaveLength(2)
   expect(readdirSync(skills, { recursive: true }).sort().join(' ')).toBe(
-    'kept kept/SKILL.md kept/added new new/SKILL.md repo repo/SKILL.md',
+    'group kept kept/SKILL.md kept/added new new/SKILL.md repo repo/SKILL.md',
   )
   expect(readFileSync(join(skills, 'kept/SKILL.md'), 'utf8')).toBe('mine')
 })
