@@ -43,19 +43,26 @@ export type WebTransportResult = WebResponse | { ok: false; url: string; status:
 
 export const sessionOf = ({ session }: RequestOptions) => (session === 'default' ? 'default' : 'browser')
 
+/** What the in-app browser would send along. Empty too when it doesn't tell in time. */
+export async function cookieHeaderOf(url: string, { cookiesFor, timeoutMs, ...options }: RequestOptions) {
+  if (!cookiesFor || sessionOf(options) !== 'browser' || !URL.canParse(url)) return ''
+  const waitMs = Math.min(COOKIE_WAIT_MS, timeLimitOf(timeoutMs) / 2)
+  const cookies = await withTimeout(cookiesFor(url), waitMs, { mode: 'null' }).catch(() => null)
+  return cookies?.map(({ name, value }) => `${name}=${value}`).join('; ') ?? ''
+}
+
+const timeLimitOf = (timeoutMs: unknown) => clampCount(timeoutMs, 3000, 120_000, DEFAULT_TIMEOUT_MS)
+
 /** Never fails. A status of 400 or more is an answer like any other. */
 export async function request(rawUrl: string, options: RequestOptions = {}): Promise<WebTransportResult> {
-  const timeoutMs = clampCount(options.timeoutMs, 3000, 120_000, DEFAULT_TIMEOUT_MS)
-  const signal = AbortSignal.timeout(timeoutMs)
+  const signal = AbortSignal.timeout(timeLimitOf(options.timeoutMs))
   const session = options.cookiesFor ? sessionOf(options) : 'none'
   let urlInHand = rawUrl
 
   async function headersFor(url: string) {
     urlInHand = url
-    const asked = session === 'browser' ? options.cookiesFor?.(url) : null
-    const cookies = await withTimeout(asked, Math.min(COOKIE_WAIT_MS, timeoutMs / 2), { mode: 'null' })
-    if (!cookies?.length) return HEADERS
-    return { ...HEADERS, Cookie: cookies.map(({ name, value }) => `${name}=${value}`).join('; ') }
+    const Cookie = await cookieHeaderOf(url, options)
+    return Cookie ? { ...HEADERS, Cookie } : HEADERS
   }
 
   try {

@@ -4,7 +4,7 @@ import type { PageText } from './page-text.ts'
 import { readPage } from './read-page.ts'
 import { createCache } from './result-cache.ts'
 import { clampMaxChars } from './text.ts'
-import { type RequestOptions, request, sessionOf, type WebResponse } from './transport.ts'
+import { cookieHeaderOf, type RequestOptions, request, sessionOf, type WebResponse } from './transport.ts'
 
 export interface WebFetchOptions extends RequestOptions {
   maxChars?: unknown
@@ -31,7 +31,9 @@ const fetchCache = createCache<FetchedPage>()
 export async function webFetch(rawUrl: string, options: WebFetchOptions = {}): Promise<WebFetchResult> {
   const maxChars = clampMaxChars(options.maxChars)
   const isPlain = options.mode === 'plain'
-  const key = [sessionOf(options), rawUrl.trim(), isPlain, maxChars].join('|')
+  // With its cookies: who has logged in meanwhile must not be shown the login page again.
+  const cookies = await cookieHeaderOf(rawUrl.trim(), options)
+  const key = [sessionOf(options), rawUrl.trim(), isPlain, maxChars, cookies].join('|')
   const known = !options.skipCache && fetchCache.get(key)
   if (known) return { ...known, cached: true }
 

@@ -68,6 +68,15 @@ test('every hop passes the guard, and gets only its own cookies', async () => {
   expect(requests.map(({ url }) => url.pathname)).not.toContain('/admin')
 })
 
+test('whoever has logged in meanwhile gets the page anew, and not the login page that was kept', async () => {
+  await startInternet((_url, response, { headers }) => response.end(headers.cookie ?? 'please log in'))
+  const fetchAs = async (...cookies: { name: string; value: string }[]) =>
+    webFetch('https://inbox.example/', { cookiesFor: async () => cookies })
+  expect(await fetchAs()).toMatchObject({ text: 'please log in' })
+  expect(await fetchAs({ name: 'login', value: 'ann' })).toMatchObject({ text: 'login=ann', cached: false })
+  expect(await fetchAs({ name: 'login', value: 'ann' })).toMatchObject({ text: 'login=ann', cached: true })
+})
+
 test('a name that leads to an inner address is refused, and the others connect to just what was judged', async () => {
   for (const name of ['http_proxy', 'https_proxy', 'HTTP_PROXY', 'HTTPS_PROXY']) vi.stubEnv(name, '')
   const inner = ['127.0.0.1', '10.1.2.3', '::1', '::ffff:192.168.0.1', 'fd00::1'].map((address) => ({
