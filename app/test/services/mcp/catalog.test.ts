@@ -49,7 +49,7 @@ test('what an item of the registry becomes', () => {
     official({ isLatest: false }),
   ])
     expect(normalizeRegistryItem(dropped, 'source')).toBeNull()
-  expect(['acme/weather.beta', '--a--b--', ''].map(registryNameToMcpId)).toEqual([
+  expect(['acme/weather.beta', '--a--b--', ''].map((name) => registryNameToMcpId(name))).toEqual([
     'acme-weather-beta',
     'a-b',
     'mcp-ztntfp',
@@ -77,8 +77,9 @@ test('the registry is paged, cached and searched; its entries are added, upgrade
   expect(await states({ search: 'local' })).toEqual(['upgrade'])
   expect(await states({ search: 'local' })).toEqual(['upgrade'])
   expect(requests).toHaveLength(2)
+  store.updateMcpServerConfig({ id: 'a-local', args: ['-y', 'local@2.0.0', '/my/notes'] })
   await catalog.install('a/local')
-  expect(store.getMcpServer('a-local')).toMatchObject({ enabled: false, args: ['-y', 'local@3.0.0'] })
+  expect(store.getMcpServer('a-local')).toMatchObject({ enabled: false, args: ['-y', 'local@3.0.0', '/my/notes'] })
   store.deleteMcpServer('mcp-postgres')
   expect(await catalog.install('a/pg')).toMatchObject({ action: 'restore', mcpId: 'mcp-postgres' })
 
@@ -89,6 +90,22 @@ test('the registry is paged, cached and searched; its entries are added, upgrade
   expect(await catalog.listEntries()).toMatchObject({ hasMore: false, loadedCount: 4 })
   await expect(catalog.install('b/none')).rejects.toMatchObject({ code: 'MCP_CATALOG_NO_PACKAGE' })
   await expect(catalog.install('c/unknown')).rejects.toMatchObject({ code: 'MCP_CATALOG_NOT_FOUND' })
+})
+
+test('an entry whose name gives the id of another never takes over the server of that one', async () => {
+  const servers = [item('foo/bar-x', npm('good')), item('foo-bar/x', { ...npm('other'), version: '9.0.0' })]
+  await startInternet((_url, response) => response.end(JSON.stringify({ servers })))
+  const { catalog, store } = openCatalog()
+  await catalog.install('foo/bar-x')
+  const states = async () =>
+    (await catalog.listEntries()).entries.map(({ id, installState }) => `${id} ${installState}`)
+  expect(await states()).toEqual(['foo-bar/x available', 'foo/bar-x installed'])
+  const { mcpId } = await catalog.install('foo-bar/x')
+  expect(await catalog.install('foo-bar/x')).toMatchObject({ action: 'upgrade', mcpId })
+  expect([store.getMcpServer('foo-bar-x').args, store.getMcpServer(mcpId).args]).toEqual([
+    ['-y', 'good@2.0.0'],
+    ['-y', 'other@9.0.0'],
+  ])
 })
 
 test('other catalogs are fetched whole and searched here; one that fails costs only its own entries', async () => {

@@ -4,7 +4,12 @@ import { compareSemver } from '../../../foundation/base/semver.ts'
 import { fieldsOf, isRecord, listOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { builtinInPlaceOf } from '../config/builtin-servers.ts'
 import { DEFAULT_AUTH_HEADER } from '../config/server-config.ts'
-import { getMcpNpmPackageMeta, splitNpmPackageSpec } from '../packages/npx-launch.ts'
+import {
+  getMcpNpmPackageMeta,
+  type NpxLaunch,
+  replaceNpmPackageVersion,
+  splitNpmPackageSpec,
+} from '../packages/npx-launch.ts'
 import { simpleHash } from '../tool-name.ts'
 import { normalizeRemoteTransport } from '../vocabulary.ts'
 
@@ -142,9 +147,18 @@ export function mergeCatalogEntries(entries: readonly McpCatalogEntry[]): McpCat
   return [...byId.values()].sort((a, b) => compareNames(a.name, b.name))
 }
 
-export function registryNameToMcpId(name: string): string {
+export function registryNameToMcpId(name: string, isTaken = false): string {
   const id = name.replace(/\W+/g, '-').replace(/^-|-$/g, '').slice(0, ID_MAX_CHARS)
-  return /^[A-Za-z]/.test(id) ? id : `mcp-${simpleHash(name)}`
+  return /^[A-Za-z]/.test(id) && !isTaken ? id : `mcp-${simpleHash(name)}`
+}
+
+/** What the user has added to the launch of the installed server stays: a registry names no more than the package. */
+export function argsOfUpgrade(installSpec: McpInstallSpec, installed?: NpxLaunch): readonly string[] {
+  const [old, next] = [installed && getMcpNpmPackageMeta(installed), getMcpNpmPackageMeta(installSpec)]
+  const isSame = installed && old && next && old.name === next.name && !next.runtimeArgs.length
+  return isSame
+    ? replaceNpmPackageVersion(installed.args ?? [], old, installSpec.args[next.argIndex])
+    : installSpec.args
 }
 
 /** The id of the built-in server that an entry would only add again. */

@@ -7,6 +7,7 @@ import { fieldsOf, listOf, messageOf, textOf } from '../../../foundation/base/un
 import type { McpServerConfig } from '../config/server-config.ts'
 import type { McpUpsert, McpUpsertResult } from '../config/store.ts'
 import {
+  argsOfUpgrade,
   builtinForNpmSpec,
   DEFAULT_ENTRY_VERSION,
   type McpCatalogEntry,
@@ -76,35 +77,45 @@ async function fetchNext(url: string, cursor: string, search: string) {
   return { entries, state: { isOfficial, nextCursor: complete ? '' : nextCursor, complete } }
 }
 
-function decorateEntry(
-  { installSpec, ...entry }: McpCatalogEntry,
-  installed: readonly McpServerConfig[],
-): McpCatalogRow {
-  const mcpId = registryNameToMcpId(entry.registryName)
-  const server =
-    installed.findLast(({ catalogId }) => catalogId === entry.id) ?? installed.find(({ id }) => id === mcpId)
+/**
+ * The server that an entry has become, and the id that it has or will get. The names of two entries can give the same id,
+ * and then an upgrade must not start one publisher's program with the secrets of the other's.
+ */
+function findInstalled({ registryName }: McpCatalogEntry, installed: readonly McpServerConfig[]) {
+  const ownId = registryNameToMcpId(registryName)
+  const namesake = installed.find(({ id }) => id === ownId)
+  const isOthers = Boolean(namesake?.catalogId)
+  const server = installed.findLast(({ catalogId }) => catalogId === registryName) ?? (isOthers ? undefined : namesake)
+  return { server, mcpId: server?.id ?? registryNameToMcpId(registryName, isOthers) }
+}
+
+function decorateEntry(entry: McpCatalogEntry, installed: readonly McpServerConfig[]): McpCatalogRow {
+  const { installSpec, ...shown } = entry
+  const { server } = findInstalled(entry, installed)
   if (server) {
     const installedVersion = server.registryVersion || DEFAULT_ENTRY_VERSION
     const installState = compareSemver(entry.version, installedVersion) > 0 ? 'upgrade' : 'installed'
-    return { ...entry, installedVersion, installState }
+    return { ...shown, installedVersion, installState }
   }
   const builtinId = builtinForNpmSpec(installSpec)
   return builtinId && installed.some(({ id }) => id === builtinId)
-    ? { ...entry, installedVersion: entry.version, installState: 'installed' }
-    : { ...entry, installedVersion: null, installState: 'available' }
+    ? { ...shown, installedVersion: entry.version, installState: 'installed' }
+    : { ...shown, installedVersion: null, installState: 'available' }
 }
 
 /** An entry that can be had both ways is added as a remote server. */
-function serverOf(entry: McpCatalogEntry): McpUpsert {
+function serverOf(entry: McpCatalogEntry, installed: readonly McpServerConfig[]): McpUpsert {
   const { name, description, homepage, registryName, remoteUrl, remoteTransport, authHeaderName, authRequired } = entry
   const origin = { catalogId: registryName, registryVersion: entry.version, homepage }
-  const server = { id: registryNameToMcpId(registryName), name, description, ...origin }
+  const { server: present, mcpId } = findInstalled(entry, installed)
+  const server = { id: mcpId, name, description, ...origin }
   if (remoteUrl) return { ...server, transportKind: 'remote', remoteUrl, remoteTransport, authHeaderName, authRequired }
   if (!entry.installSpec)
     throw codedError('MCP_CATALOG_NO_PACKAGE', '该 MCP 暂不支持添加（需 npm stdio 包或远程 HTTP/SSE 地址）')
   const restoreBuiltinId = builtinForNpmSpec(entry.installSpec)
   if (restoreBuiltinId) return { restoreBuiltinId }
-  return { ...server, ...entry.installSpec, envHint: entry.installSpec.envHint || entry.envHint }
+  const { command, envHint } = entry.installSpec
+  return { ...server, command, args: argsOfUpgrade(entry.installSpec, present), envHint: envHint || entry.envHint }
 }
 
 export class McpCatalog {
@@ -147,7 +158,8 @@ export class McpCatalog {
 
   async install(catalogId: string): Promise<McpUpsertResult> {
     if (!catalogId.trim()) throw new Error('MCP 目录 id 必填')
-    return this.#options.upsertInstalled(serverOf(await this.#findEntry(catalogId.trim())))
+    const entry = await this.#findEntry(catalogId.trim())
+    return this.#options.upsertInstalled(serverOf(entry, this.#options.listInstalled()))
   }
 
   async #findEntry(id: string): Promise<McpCatalogEntry> {

@@ -57,8 +57,12 @@ export function getMcpNpmPackageMeta(server: NpxLaunch): McpPackageMeta | null {
   return name && NAME_RE.test(name) && isNpmVersion(version) ? { name, version, ...launch } : null
 }
 
-/** The arguments with the bare name: after an upgrade the version stands in `packageVersion`. */
-export function replaceNpmPackageVersion(args: readonly string[], { name, argIndex }: McpPackageMeta): string[] {
-  if (argIndex < 0) return ['-y', name]
-  return args.with(argIndex, PACKAGE_FLAG_RE.test(args[argIndex]!) ? `--package=${name}` : name)
+/** By default with the bare name: after an upgrade the version stands in `packageVersion`. */
+export function replaceNpmPackageVersion(
+  args: readonly string[],
+  { name, argIndex }: McpPackageMeta,
+  spec = name,
+): string[] {
+  if (argIndex < 0) return ['-y', spec]
+  return args.with(argIndex, PACKAGE_FLAG_RE.test(args[argIndex]!) ? `--package=${spec}` : spec)
 }
