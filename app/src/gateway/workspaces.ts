@@ -13,6 +13,7 @@ import {
   parseWorkspaceInput,
   projectWorkspacePath,
   type SshTarget,
+  sshTargetKey,
   stripWorktreeSuffix,
   targetFromDisk,
   targetToDisk,
@@ -93,8 +94,11 @@ export function createWorkspaces(deps: WorkspacesDeps) {
 
   /** The only writer of the bindings. */
   function store(sessionId: string, target: WorkspaceTarget | null) {
+    const before = getSessionTarget(sessionId)
+    // What the user has allowed on one host says nothing of the next.
+    if (before?.kind === 'ssh' && sshTargetKey(before) !== sshTargetKey(target)) deps.approvals.clearSession(sessionId)
     if (!target) bindings.delete(sessionId)
-    else if (!isRepositoryOfWorktree(target, getSessionTarget(sessionId))) bindings.set(sessionId, { ...target })
+    else if (!isRepositoryOfWorktree(target, before)) bindings.set(sessionId, { ...target })
   }
 
   /** Binds a session to a workspace, or to none. */

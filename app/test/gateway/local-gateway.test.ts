@@ -178,6 +178,20 @@ test('the core gets one configuration at a time, and the last one is the current
   expect(sent).toHaveLength(2)
 })
 
+test('what was approved on a host does not hold on the next one', () => {
+  const { gateway } = createGateway()
+  const { approvals } = gateway.sandbox
+  gateway.setSessionWorkspaceContext('s1', 'ssh://ann@one/srv/app')
+  approvals.grant('s1', 'write')
+  for (const [workspace, holds] of [
+    ['ssh://ann@one/srv/other', true],
+    ['ssh://ann@two/srv/app', false],
+  ] as const) {
+    gateway.setSessionWorkspaceContext('s1', workspace)
+    expect(approvals.grantedFor('s1', 'write')).toBe(holds)
+  }
+})
+
 test('a stricter mode takes back what was approved', () => {
   const { gateway, log, userDataPath } = createGateway({ sandboxModeOverride: 'read-only' })
   const file = join(userDataPath, 'host-permissions.json')

@@ -1,10 +1,12 @@
 // Where one call may read and write, and whether one write may go ahead now.
 
-import { resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { plainTextOrEmpty } from '../../foundation/base/plain-file.ts'
 import { zolvarDefaultWorkspaceDir } from '../../foundation/home/agent-home.ts'
 import { isAllowedPath, remoteAllowedRoots, resolveRealPath } from '../../foundation/workspace/path-policy.ts'
 import { normalizeRemotePath, projectWorkspacePath } from '../../foundation/workspace/target.ts'
+import { findGitDir } from '../../services/git/remote-url.ts'
 import type { CallScopeFunctions } from '../call-scope.ts'
 import type { RpcHandlerContext } from '../handler-context.ts'
 import type { GatewaySandbox } from './gateway-roots.ts'
@@ -75,6 +77,16 @@ export function createCallWriteCheck(
     return target?.kind === 'local' ? [resolve(target.path)] : []
   }
 
+  function hookFolders(): Promise<string[]> {
+    const named = ownFolder().flatMap((folder) => {
+      const gitDir = findGitDir(folder)
+      const config = gitDir && plainTextOrEmpty(join(gitDir, 'config'))
+      const hooksPath = /^\s*hooksPath\s*=\s*"?(.+?)"?\s*$/im.exec(config)?.[1]
+      return hooksPath ? [resolve(folder, hooksPath)] : []
+    })
+    return Promise.all(named.map(resolveRealPath))
+  }
+
   const readRootsForCall = () => [...new Set([...getReadRoots(), ...getWritableRoots(), ...ownFolder()])]
 
   /** With what the user approved for the session, which the path test would refuse otherwise. */
@@ -106,7 +118,7 @@ export function createCallWriteCheck(
     }
 
     // A link in the workspace may lead out of it, and the workspace itself may be a link.
-    const context = sandbox.context()
+    const context = { ...sandbox.context(), hookFolders: await hookFolders() }
     if (context.mode === 'danger-full-access') return
     let place = await resolveRealPath(absPath)
     // A real path lies in a root as written only if no part of that root is a link: the roots are resolved for the

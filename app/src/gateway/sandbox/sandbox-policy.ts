@@ -60,6 +60,8 @@ export interface SandboxContext {
   internalRoots?: readonly string[]
   /** Files and folders in them that say what the agent may do and where its data goes: changing these takes consent. */
   settingsFiles?: readonly string[]
+  /** Where the workspace's git looks for hooks, if it was told a place. */
+  hookFolders?: readonly string[]
   cwd?: string | null
   /** The command or path is on the SSH host. */
   remote?: boolean
@@ -182,7 +184,10 @@ export function decideCommandEffects(text: string, effects: CommandEffects, cont
 }
 
 /** Whatever stands there, git runs it at a later command, the user's own too. */
-const isRunByGit = (path: string) => /[\\/]\.git[\\/](.+[\\/])?(hooks([\\/].*)?|config(\.worktree)?)$/i.test(path)
+const RUN_BY_GIT =
+  /[\\/]([^\\/]*\.git[\\/](.+[\\/])?(hooks([\\/].*)?|config(\.worktree)?|commondir)|\.(husky|githooks)([\\/].*)?)$/i
+/** It makes its folder a repository, whose configuration git then follows. */
+const MAKES_REPOSITORY = /[\\/](\.git|HEAD)$/
 
 function createIsOutside(context: SandboxContext) {
   const caseInsensitive = ignoresCase(context)
@@ -191,7 +196,7 @@ function createIsOutside(context: SandboxContext) {
   const folders = context.settingsFiles?.map((file) => comparablePath(pathRulesOf(file).dirname(file), caseInsensitive))
   const isGuarded = (place: string) =>
     isUnderAny(place, context.settingsFiles, caseInsensitive) ||
-    isRunByGit(place) ||
+    RUN_BY_GIT.test(place) ||
     !!folders?.includes(comparablePath(place, caseInsensitive))
   return ({ path }: WriteTarget) => {
     const { dir, base } = pathRulesOf(path).parse(path)
@@ -218,7 +223,9 @@ export function decideFsWrite(absPath: string, context: SandboxContext = {}): Sa
   const ask = (reason: string): SandboxDecision => ({ action: 'ask', category: 'write', reason, mode, detail: target })
 
   if (mode === 'danger-full-access') return allow(FULL_ACCESS_REASON)
-  if (isRunByGit(target)) return ask('git 以后会运行写在这里的命令，你自己用 git 时也会；需要你同意一次。')
+  const isRunByGit =
+    RUN_BY_GIT.test(target) || MAKES_REPOSITORY.test(target) || isUnderAny(target, context.hookFolders, caseInsensitive)
+  if (isRunByGit) return ask('git 以后会运行写在这里的命令，你自己用 git 时也会；需要你同意一次。')
   const isFree = !isUnderAny(target, context.settingsFiles, caseInsensitive)
   if (isFree && isUnderAny(target, context.internalRoots, caseInsensitive))
     return allow('本机内部目录（账本/日志/技能），直接放行。')

@@ -7,6 +7,7 @@ import { createCallWriteCheck } from '../../../src/gateway/sandbox/call-write-ch
 import { decideLocalCommand } from '../../../src/gateway/sandbox/command-check.ts'
 import { handlerContext } from '../../fixtures/agent/handler-context.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 
 /** `write` tells which places the user was asked about. */
 function createWriter({ mode = 'workspace-write', answer = async () => true } = {}) {
@@ -54,6 +55,10 @@ test('a write outside the workspace is asked about, wherever links lead', async 
     ['a/dangling', ['else/later'], 'a link whose destination is yet to be made'],
   ] as const)
     expect(await write(path), why).toEqual(asked)
+
+  writeFiles(join(dir, 'a'), { '.git/config': '[core]\n\thooksPath = tools/hooks\n' })
+  expect(await write('a/tools/hooks/pre-commit'), 'what git runs').toEqual(['a/tools/hooks/pre-commit'])
+  expect(await write('a/tools/other')).toEqual([])
 
   gateway.setSessionWorkspaceContext('a', join(dir, 'alias'))
   expect(await write('alias/file'), 'a workspace that is a link').toEqual([])

@@ -65,6 +65,7 @@ export const FILES_LABELS = {
     '文件过大，仅加载部分内容，预览可能不完整',
     'The file is too large and was loaded in part; the preview may be incomplete',
   ],
+  files_too_long: ['转换太久，已放弃；请用其他程序打开', 'It took too long to convert. Open it in another program'],
   files_damaged: ['文件已损坏或不是 %s 格式', 'the file is damaged or not in %s format'],
   files_empty_document: ['（空文档）', '(empty document)'],
   files_empty_workbook: ['（空工作簿）', '(empty workbook)'],

@@ -19,12 +19,16 @@ export interface ConvertedDocument {
 
 export type ConversionReply = ConvertedDocument | 'no-converter' | 'damaged'
 
+/** A small archive may unpack to gigabytes. */
+const TIMEOUT_MS = 30_000
+
 const FORMAT_NAMES = { docx: 'Word', xlsx: 'Excel' }
 
 export async function convertDocument(request: ConversionRequest, signal: AbortSignal): Promise<ConvertedDocument> {
   const worker = new Worker('./document-worker.js')
   const reply = await new Promise<ConversionReply>((resolve, reject) => {
     signal.addEventListener('abort', () => reject(signal.reason))
+    setTimeout(() => reject(new Error(t('files_too_long'))), TIMEOUT_MS)
     worker.onmessage = ({ data }) => resolve(data)
     worker.onerror = () => resolve('no-converter')
     worker.postMessage(request, [request.bytes.buffer])
