@@ -58,9 +58,13 @@ export function insertTextAtCursor(text: string) {
   onComposerTextChanged()
 }
 
-/** As a paragraph of its own, and otherwise unchanged. */
-export function insertComposerQuotedText(text: string) {
+/** As a paragraph of its own, and otherwise unchanged. In another session it ends the draft. */
+export function insertComposerQuotedText(text: string, sessionId = currentSessionId) {
   if (!text.trim()) return
+  if (sessionId !== currentSessionId) {
+    const draft = getSessionComposerDraft(sessionId)
+    return setSessionComposerDraft(sessionId, draft.trim() ? `${draft}\n\n${text}` : text)
+  }
   const before = chatInput.value.slice(0, chatInput.selectionStart)
   let separator = before.endsWith('\n') ? '\n' : '\n\n'
   if (!before || before.endsWith('\n\n')) separator = ''

@@ -30,7 +30,7 @@ async function watchMicrophones(page: Page) {
 
 test('dictation fills the composer, and lets go of the microphone however it ends', async () => {
   const speech = await startSpeechService()
-  const { page } = await startDesktop([], {
+  const { page } = await startDesktop([{ text: 'first answer' }], {
     prepare(user) {
       addSpeechModels(user, speech.baseUrl)
       const microphone = microphoneSaying('Please run all the tests of this project', user.home).join(' ')
@@ -58,6 +58,24 @@ test('dictation fills the composer, and lets go of the microphone however it end
   expect(loudnessOf(await (form.get('file') as File).bytes())).toBeGreaterThan(-50)
   expect([await panel.isVisible(), await microphones()]).toEqual([false, 'ended'])
 
+  // The user has left the conversation when the text comes.
+  await send(page, 'first')
+  await answered(page, 'first answer')
+  const first = await viewedSession(page)
+  const slow = Promise.withResolvers<SpeechReply>()
+  speech.transcribe = () => slow.promise
+  await page.fill('#chat-input', 'typed')
+  await page.click('#btn-composer-voice')
+  await recordFor(/^0:(?!00)/)
+  await page.click('#composer-voice-confirm')
+  await until(() => speech.heard.length).toBe(2)
+  await newChat(page)
+  slow.resolve({ body: { text: 'spoken' } })
+  await panel.waitFor({ state: 'hidden' })
+  expect(await page.inputValue('#chat-input')).toBe('')
+  await view(page, first)
+  expect(await page.inputValue('#chat-input')).toBe('typed\n\nspoken')
+
   // A second press and a cancel, both while the microphone is still being opened.
   await page.evaluate(`{
     const button = document.getElementById('btn-composer-voice')
@@ -65,7 +83,7 @@ test('dictation fills the composer, and lets go of the microphone however it end
     button.click()
     button.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
   }`)
-  await until(microphones).toBe('ended,ended')
+  await until(microphones).toBe('ended,ended,ended')
 
   // The text of a cancelled transcription arrives while the next recording runs.
   const late = Promise.withResolvers<SpeechReply>()
@@ -74,7 +92,7 @@ test('dictation fills the composer, and lets go of the microphone however it end
   await panel.waitFor()
   await recordFor(/^0:(?!00)/)
   await page.click('#btn-composer-voice')
-  await until(() => speech.heard.length).toBe(2)
+  await until(() => speech.heard.length).toBe(3)
   expect(await microphones()).not.toContain('live')
   await page.keyboard.press('Escape')
   await page.click('#btn-composer-voice')
@@ -86,8 +104,8 @@ test('dictation fills the composer, and lets go of the microphone however it end
   speech.transcribe = () => ({ status: 500, body: { message: 'out of order' } })
   await page.evaluate('{ const now = Date.now; Date.now = () => now() + 120000 }')
   await toast(page, 'Whisper 转写失败：out of order')
-  expect(await page.inputValue('#chat-input')).toBe('before\n\nrun the tests after')
-  expect([await panel.isVisible(), await microphones()]).toEqual([false, 'ended,ended,ended,ended'])
+  expect(await page.inputValue('#chat-input')).toBe('typed\n\nspoken')
+  expect([await panel.isVisible(), await microphones()]).toEqual([false, 'ended,ended,ended,ended,ended'])
 
   speech.transcribe = () => ({ body: { text: '' } })
   for (const [id, passed] of [

@@ -1,6 +1,6 @@
 // Dictation: a recording is transcribed as a whole and put into the composer. Nothing is sent to the agent.
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
-import { isCurrentSessionSending } from '../../sessions/chat-state.ts'
+import { currentSessionId, isCurrentSessionSending, messages } from '../../sessions/chat-state.ts'
 import { $ } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
@@ -38,6 +38,8 @@ function enterPhase(own: Dictation, phase: Dictation['phase']) {
 }
 
 async function dictate(own: Dictation) {
+  // What waits in a new chat moves on with the user.
+  const sessionId = messages.length ? currentSessionId : undefined
   const { stream, audio } = await recordMicrophone(own.end.signal)
   if (!enterPhase(own, 'recording')) return
   startTimer($('composer-voice-timer'), own.end)
@@ -48,7 +50,7 @@ async function dictate(own: Dictation) {
   if (!recording) throw new Error(t('voice_record_failed'))
   if (!enterPhase(own, 'transcribing')) return
   const text = await transcribeVoiceBlob(recording)
-  if (dictation === own) insertComposerQuotedText(text)
+  if (dictation === own) insertComposerQuotedText(text, sessionId)
 }
 
 async function startVoiceRecording() {
