@@ -9,6 +9,8 @@ import { type InboundMessage, startWecomChannelClient, type WecomClient, type We
 
 /** The whole group reads it, so it tells no paths or details. */
 const GENERAL_FAILURE = '处理失败，请稍后再试（原因已记入电脑端的日志）'
+/** To whoever waits for an answer that the end of the program has cut off. */
+const CUT_OFF_NOTE = '（电脑端的程序在回答途中退出了，上一条消息没有处理完；需要的话请再发一次。）'
 
 export interface ChannelStatusEntry {
   channelId: string
@@ -36,6 +38,8 @@ export function createChannelRuntime({ store, log, runTurn }: ChannelRuntimeDeps
   /** It outlives a restart of a channel, whose aborted turn may still be ending. */
   const inOrder = createKeyedQueue()
   const unfinished = new Set<Promise<void>>()
+  /** By channel: the conversations that wait for an answer. */
+  const unanswered = new Map<string, Set<string>>()
   let hasEnded = false
 
   async function answerOf(context: ChannelTurnContext) {
@@ -49,6 +53,26 @@ export function createChannelRuntime({ store, log, runTurn }: ChannelRuntimeDeps
     }
   }
 
+  /** It is stored, for the next start to tell them what has become of it. */
+  function noteUnanswered(id: string, change: (keys: Set<string>) => unknown) {
+    const keys = unanswered.getOrInsertComputed(id, () => new Set())
+    change(keys)
+    try {
+      store.setUnanswered(id, keys)
+    } catch (error) {
+      log(`[channels] ${id} 未能记下待回复的会话：${messageOf(error)}`)
+    }
+  }
+
+  async function tellCutOff({ id, client }: RunningChannel) {
+    const keys = unanswered.has(id) ? [] : store.getUnanswered(id) // else they are this program's own
+    if (!keys.length) return
+    await client.untilOnline()
+    if (client.getStatus().state === 'stopped') return
+    for (const key of keys) await client.sendProactiveText(key, CUT_OFF_NOTE)
+    noteUnanswered(id, () => {})
+  }
+
   async function answer(channel: RunningChannel, message: InboundMessage) {
     const { id: channelId, stop } = channel
     const reply = openReply(channel.client, message)
@@ -57,6 +81,7 @@ export function createChannelRuntime({ store, log, runTurn }: ChannelRuntimeDeps
     await inOrder(`${channelId} ${message.conversationKey}`, async () => {
       if (stop.signal.aborted) return
       channel.busyConversations++
+      noteUnanswered(channelId, (keys) => keys.add(message.conversationKey))
       try {
         const text = await answerOf({ ...message, channelId, sink: reply, signal: stop.signal })
         if (!(await reply.finish(text))) log(`[channels] ${channelId} 回复未能送达，全文在电脑端的会话里`)
@@ -66,6 +91,7 @@ export function createChannelRuntime({ store, log, runTurn }: ChannelRuntimeDeps
         reply.breakOff(GENERAL_FAILURE)
       } finally {
         channel.busyConversations--
+        noteUnanswered(channelId, (keys) => keys.delete(message.conversationKey))
         stop.signal.removeEventListener('abort', breakOff)
       }
     })
@@ -90,6 +116,7 @@ export function createChannelRuntime({ store, log, runTurn }: ChannelRuntimeDeps
     })
     const channel: RunningChannel = { id, client, stop: new AbortController(), busyConversations: 0 }
     running.set(id, channel)
+    tellCutOff(channel).catch((error) => log(`[channels] ${id} 未能告知中断：${messageOf(error)}`))
   }
 
   function stopChannel(id: string) {

@@ -40,7 +40,7 @@ async function startChannel(secret = BOT.secret) {
   runtime.startEnabled()
   const state = () => runtime.statusOf(id)?.state
   await until(() => state() === 'online' || state() === 'error')
-  return { service, runtime, id, turns, logged, state }
+  return { service, store, runtime, id, turns, logged, state }
 }
 
 test("the service's own client takes the test's service for the real one", async () => {
@@ -96,6 +96,23 @@ test('a conversation runs one turn at a time, and a repeated message none', asyn
     '（频道任务已中止）',
     3,
   ])
+})
+
+test('whoever waited when the program was killed is told at its next start, once', async () => {
+  const { service, store, id, turns } = await startChannel()
+  service.message('r1', textFrom('ann', 'done'))
+  service.message('r2', textFrom('bob', 'long'))
+  await until(() => turns.length === 2)
+  turns[0]!.resolve('yes')
+  await until(() => store.getUnanswered(id).length === 1)
+
+  const next = createChannelRuntime({ store, log() {}, runTurn: () => new Promise(() => {}) })
+  next.startEnabled()
+  await until(() => service.sent('aibot_send_msg').length)
+  const note = { userid: 'bob', text: { content: expect.stringContaining('在回答途中退出了') } }
+  expect(service.sent('aibot_send_msg').map(({ body }) => body)).toMatchObject([note])
+  await until(() => !store.getUnanswered(id).length)
+  await next.stopAll()
 })
 
 test('an answer outlasts a lost link, an expired stream and the size of a message', async () => {
