@@ -14,6 +14,7 @@ import { toolRow } from '../../test/fixtures/agent/trace-tool.ts'
 import type { BenchRow } from '../bench.ts'
 import { under } from '../bench-report.ts'
 import { median, medianTime } from '../measure.ts'
+import { copySources } from '../real-sources.ts'
 
 export const onlyWhenNamed = true
 
@@ -77,33 +78,44 @@ function writeProject(root: string, count: number): string[] {
   })
 }
 
-const projects = new Map<number, ReturnType<typeof indexProject>>()
+async function withIndexes<T>(
+  root: string,
+  measure: (core: Awaited<ReturnType<typeof startRealCore>>) => T,
+): Promise<Awaited<T>> {
+  await using core = await startRealCore()
+  const { configure, invoke } = core.bridge
+  await configure({ data_dir: core.dataDir })
+  await Promise.all([invoke('codebase.index', { workspaceRoot: root }), invoke('graph.index', { workspaceRoot: root })])
+  return await measure(core)
+}
 
-async function indexProject(scale: number) {
+/** Of both indexes, from the call to the end of the build. */
+async function refreshAfterOneLine(scale: number): Promise<number> {
   using scratch = scratchFolder()
   const root = scratch.folder
   const files = writeProject(root, scale * FILES)
-  await using core = await startRealCore()
-  await core.bridge.configure({ data_dir: core.dataDir })
-  const { invoke } = core.bridge
-  await Promise.all([invoke('codebase.index', { workspaceRoot: root }), invoke('graph.index', { workspaceRoot: root })])
-  const sizeOf = (paths: string[]) => paths.reduce((sum, file) => sum + statSync(file).size, 0)
-  const share = sizeOf(globSync(path.join(core.dataDir, 'index/*'))) / sizeOf(files)
   const file = files[files.length / 2]!
   const changedPaths = [path.relative(root, file)]
-  /** Of both indexes, from the call to the end of the build. */
-  const refresh = await medianTime(9, async () => {
-    appendFileSync(file, '// changed\n')
-    for (const kind of ['codebase', 'graph'] as const) {
-      await invoke(`${kind}.index.start`, { workspaceRoot: root, changedPaths })
-      while ((await invoke(`${kind}.status`, { workspaceRoot: root })).indexing);
-    }
-  })
-  return { share, refresh }
+  return await withIndexes(root, ({ bridge: { invoke } }) =>
+    medianTime(9, async () => {
+      appendFileSync(file, '// changed\n')
+      for (const kind of ['codebase', 'graph'] as const) {
+        await invoke(`${kind}.index.start`, { workspaceRoot: root, changedPaths })
+        while ((await invoke(`${kind}.status`, { workspaceRoot: root })).indexing);
+      }
+    }),
+  )
 }
 
-const ofProject = (figure: 'share' | 'refresh') => (scale: number) =>
-  projects.getOrInsertComputed(scale, indexProject).then((figures) => figures[figure])
+async function sizeBesideSources(scale: number): Promise<number> {
+  using scratch = scratchFolder()
+  const sizeOf = (paths: string[]) => paths.reduce((sum, file) => sum + statSync(file).size, 0)
+  const sources = copySources(scratch.folder, scale * 600)
+  const size = await withIndexes(scratch.folder, ({ dataDir }) =>
+    sizeOf(globSync(path.join(dataDir, 'index/*.sqlite'))),
+  )
+  return size / sizeOf(sources)
+}
 
 const CONVERSATIONS = 100
 const TEXT = 'The request handler asks the session store for the turn, and waits until it has ended. '.repeat(12)
@@ -211,8 +223,8 @@ async function endOfIdleTurn(scale: number): Promise<number> {
 }
 
 export const rows: BenchRow[] = [
-  { name: 'the indexes after one changed line', unit: 'ms', limit: 0.2, measure: ofProject('refresh') },
-  { name: 'the indexes beside their sources', unit: '×', limit: 0.1, measure: ofProject('share') },
+  { name: 'the indexes after one changed line', unit: 'ms', limit: 0.2, measure: refreshAfterOneLine },
+  { name: 'the indexes beside their sources', unit: '×', limit: 0.1, most: 0.33, measure: sizeBesideSources },
   {
     name: 'the ledger beside what 90 % deletions left',
     unit: '×',

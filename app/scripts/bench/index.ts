@@ -1,41 +1,23 @@
 // The code index over 10,000 real source files, taken from the installed packages.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { appendFileSync, cpSync, globSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { appendFileSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { CoreParams, IndexMethod } from '../../src/foundation/core-client/core-protocol.ts'
-import { languageOf, shouldSkipDir } from '../../src/foundation/workspace/source-files.ts'
+import { languageOf } from '../../src/foundation/workspace/source-files.ts'
 import { loadGrammar } from '../../src/zolvar-core/index/build/outline.ts'
 import { readSourceText } from '../../src/zolvar-core/index/source-text.ts'
 import { startRealCore } from '../../test/fixtures/agent/real-core.ts'
 import type { BenchRow } from '../bench.ts'
 import { timesFloor, under } from '../bench-report.ts'
 import { measureByTurns, medianTime } from '../measure.ts'
+import { copySources } from '../real-sources.ts'
 
 const FILES = 10_000
 /** The floor of a build is taken on every fifth file; on all of them it would be most of this bench. */
 const FLOOR_STEP = 5
-const LARGEST_BYTES = 100_000
-
-/** Evenly from all packages, in folders whose names the index does not pass over. */
-function copySources(root: string): string[] {
-  const packages = path.resolve(import.meta.dirname, '../../../node_modules')
-  const isSource = (file: string) => {
-    const facts = statSync(file)
-    return facts.isFile() && facts.size < LARGEST_BYTES && 'text' in readSourceText(file)
-  }
-  const all = globSync('**/*.{js,mjs,cjs,ts,py,c,h,cc}', { cwd: packages })
-    .sort()
-    .filter((file) => isSource(path.join(packages, file)))
-  return Array.from({ length: FILES }, (_, i) => {
-    const file = all[Math.floor((i * all.length) / FILES)]!
-    const copy = path.join(root, ...file.split(path.sep).map((name) => (shouldSkipDir(name) ? `_${name}` : name)))
-    cpSync(path.join(packages, file), copy)
-    return copy
-  })
-}
 
 async function timeOf(run: () => unknown): Promise<number> {
   const startedAt = performance.now()
@@ -61,7 +43,7 @@ async function parseOnOneCore(files: string[]): Promise<number> {
 async function measureAll() {
   const root = mkdtempSync(path.join(tmpdir(), 'zolvar-bench-'))
   using _folder = { [Symbol.dispose]: () => rmSync(root, { recursive: true }) }
-  const files = copySources(root)
+  const files = copySources(root, FILES)
   await using core = await startRealCore()
   await core.bridge.configure({ data_dir: core.dataDir })
   const ask = <M extends IndexMethod>(method: M, params?: Omit<CoreParams<M>, 'workspaceRoot'>) =>

@@ -14,26 +14,29 @@ export interface OutlineCall {
   receiver: string
 }
 
-const textOf = (packed: Uint8Array) => inflateRawSync(packed).toString()
+function rowsIn(packed: Uint8Array): string[] {
+  const text = inflateRawSync(packed).toString()
+  return text ? text.split('\n') : []
+}
 
 export const packRows = (rows: readonly (readonly (string | number)[])[]): Uint8Array =>
   deflateRawSync(rows.map((row) => row.map((cell) => String(cell).replace(/\s+/g, ' ')).join('\t')).join('\n'))
 
-export function unpackRows(packed: Uint8Array | undefined): string[][] {
-  const text = packed ? textOf(packed) : ''
-  return text ? text.split('\n').map((row) => row.split('\t')) : []
-}
+export const unpackRows = (packed: Uint8Array) => rowsIn(packed).map((row) => row.split('\t'))
 
 /** The calls must be in the order of their lines. */
 export function packCalls(calls: readonly OutlineCall[]): Uint8Array {
   return packRows(calls.map(({ name, line, receiver }, i) => [line - (calls[i - 1]?.line ?? 0), receiver, name]))
 }
 
-export function unpackCalls(packed: Uint8Array): OutlineCall[] {
+/** Only those of one name, if it is given. */
+export function unpackCalls(packed: Uint8Array, ofName?: string): OutlineCall[] {
   let line = 0
-  return unpackRows(packed).map(([lines, receiver, name]) => {
-    line += Number(lines)
-    return { name: name!, line, receiver: receiver! }
+  return rowsIn(packed).flatMap((row) => {
+    line += Number.parseInt(row, 10)
+    if (ofName !== undefined && !row.endsWith(`\t${ofName}`)) return []
+    const [, receiver, name] = row.split('\t') as [string, string, string]
+    return { name, line, receiver }
   })
 }
 
@@ -83,7 +86,7 @@ export function createSymbolReader({ prepare }: Database) {
 
   function read(fileId: number) {
     const file = stored.get(fileId)
-    return file ? { ...file, rows: textOf(file.symbols).split('\n').filter(Boolean) } : null
+    return file ? { ...file, rows: rowsIn(file.symbols) } : null
   }
 
   function inFile(fileId: number, fits = (_name: string) => true): CodeSymbol[] {

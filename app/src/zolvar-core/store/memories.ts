@@ -44,9 +44,9 @@ export const DEFAULT_SCOPE = 'global'
 export const hasVector = (kind: string) => kind !== 'private' && kind !== 'secret'
 
 /** So many of the best are weighed exactly. */
-const CANDIDATES = { byWords: 200, byVector: 500 }
-/** Weighing every memory that holds "the" would take long, and tell nothing. */
-const COMMON_FROM = 5000
+const CANDIDATES = { byWords: 200, byVector: 300 }
+/** So many that hold a word of a query are weighed: its rarest words decide which, and then the newest ones. */
+const WEIGHED = 2000
 /** How much the words add to a memory that its vector has found. */
 const WORD_WEIGHT = 0.25
 /** Vectors of unrelated texts are still a little alike. */
@@ -99,10 +99,13 @@ export function createMemories(db: Database) {
   const byIds = prepare<StoredMemory>(`
     SELECT ${COLUMNS} FROM memories m WHERE m.id IN (SELECT value FROM json_each(?))`)
   const byWords = prepare<{ id: number; content: string }>(`
-    SELECT m.id, m.content FROM memoryTerms t CROSS JOIN memories m ON m.id = t.rowid
-    WHERE t.memoryTerms MATCH :match AND m.scope = :scope AND ${ALIVE}
-    ORDER BY t.rank LIMIT ${CANDIDATES.byWords}`)
-  const isCommon = prepare<object>(`SELECT 1 FROM memoryTerms WHERE memoryTerms MATCH ? LIMIT 1 OFFSET ${COMMON_FROM}`)
+    SELECT id, content FROM (
+      SELECT m.id, m.content, t.rank AS weight FROM memoryTerms t CROSS JOIN memories m ON m.id = t.rowid
+      WHERE t.memoryTerms MATCH :match AND m.scope = :scope AND ${ALIVE}
+      ORDER BY t.rowid DESC LIMIT ${WEIGHED}
+    ) ORDER BY weight LIMIT ${CANDIDATES.byWords}`)
+  const counted = prepare<{ count: number }>(`
+    SELECT count(*) AS count FROM (SELECT 1 FROM memoryTerms WHERE memoryTerms MATCH ? LIMIT ${WEIGHED})`)
   const blocks = createVectorBlocks(db, ALIVE)
   const vectors = prepare<{ id: number; vector: Uint8Array }>(`
     SELECT m.id, m.vector FROM memories m
@@ -130,12 +133,20 @@ export function createMemories(db: Database) {
     UPDATE memories SET status = 'archived'
     WHERE status = 'active' AND importance <= ${ARCHIVED_IMPORTANCE_MAX} AND usedAt < :before`)
 
+  /** The rarest ones. Weighing every memory that holds "the" would take long, and tell nothing. */
+  function tellingTerms(wanted: readonly string[]): string[] {
+    const byCount = wanted
+      .map((term) => ({ term, count: counted.get(anyTermQuery([term]))!.count }))
+      .sort((a, b) => a.count - b.count)
+    let sum = 0
+    return byCount.filter(({ count }, i) => (sum += count) <= WEIGHED || i === 0).map(({ term }) => term)
+  }
+
   /** The share of the query's terms that each memory holds. */
   async function findByWords(query: string, scope: string, now: number): Promise<Map<number, number>> {
     const wanted = queryTerms(query)
     await index.catchUp()
-    const telling = wanted.filter((term) => !isCommon.get(anyTermQuery([term])))
-    const match = anyTermQuery(telling.length ? telling : wanted)
+    const match = anyTermQuery(tellingTerms(wanted))
     if (!match) return new Map()
     return new Map(
       byWords.all({ match, scope, now }).map(({ id, content }) => {

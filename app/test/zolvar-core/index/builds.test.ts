@@ -137,7 +137,7 @@ test('a second core sees the build of the first, and finishes it when that one i
 test('a build that meets that of another core comes after it', async () => {
   const { root, ask, found, dataDir } = await indexFolder({ 'a.js': 'let alpha = 1\n' })
   await ask('codebase.index')
-  using index = new DatabaseSync(join(dataDir, 'index', indexesIn(dataDir)[0]!))
+  using index = new DatabaseSync(join(dataDir, 'index', indexesIn(dataDir)[0]!), { timeout: 5000 })
   const setLock = (lock: object | null) =>
     index.prepare(`UPDATE builds SET state = json_set(state, '$.lock', json(?))`).run(JSON.stringify(lock))
   setLock({ host: hostname(), pid: process.pid, beatAt: Date.now() })

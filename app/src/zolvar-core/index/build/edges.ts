@@ -19,7 +19,8 @@ export function linkFiles(
   for (const path of changed ?? files.keys()) {
     const { id } = files.get(path)!
     if (changed) clear.run(id)
-    const specifiers = unpackRows(importsOf.get(id)?.imports).map(([specifier]) => specifier!)
+    const row = importsOf.get(id)
+    const specifiers = row ? unpackRows(row.imports).map(([specifier]) => specifier!) : []
     for (const target of targetsOf(path, specifiers)) add.run(id, files.get(target)!.id)
   }
   return prepare<{ count: number }>('SELECT count(*) AS count FROM edges').get()!.count

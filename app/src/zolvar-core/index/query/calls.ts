@@ -61,8 +61,7 @@ export function findCallers(db: Database, wanted: WantedSymbol): { sites: Caller
     const judge = judgeFor(file.fileId, file.path)
     const judged = new Map<string, CallTargets>()
     const weight = fileWeight(file.path)
-    return unpackCalls(file.calls).flatMap(({ name: called, line, receiver }) => {
-      if (called !== name) return []
+    return unpackCalls(file.calls, name).flatMap(({ line, receiver }) => {
       const { targets: meant, confidence } = judged.getOrInsertComputed(receiver, () => judge(name, receiver))
       const fits = !isNarrow || meant.some(({ id }) => targetIds.has(id))
       return fits ? { fileId: file.fileId, path: file.path, line, confidence, weight } : []
@@ -70,8 +69,11 @@ export function findCallers(db: Database, wanted: WantedSymbol): { sites: Caller
   })
   written.sort((a, b) => b.confidence * b.weight - a.confidence * a.weight || a.fileId - b.fileId || a.line - b.line)
 
+  const symbolsIn = new Map<number, CodeSymbol[]>()
   const enclosing = (fileId: number, line: number) =>
-    symbols.inFile(fileId).findLast(({ startLine, endLine }) => startLine <= line && endLine >= line)
+    symbolsIn
+      .getOrInsertComputed(fileId, symbols.inFile)
+      .findLast(({ startLine, endLine }) => startLine <= line && endLine >= line)
   const siteOf = ({ fileId, path, line }: SourceFile & { line: number }, confidence: number): CallerSite => ({
     callerPath: path,
     callerSymbol: enclosing(fileId, line)?.name ?? '',
