@@ -92,6 +92,7 @@ test('the preview counts from the base, marks rivals and the user’s own work, 
   await workIn(root, 'r', 'A10', 'echo ten > a.txt; rm b.txt; git commit -qam own; touch " 空"; echo x > out.log')
   await workIn(root, 'r', 'A2', 'echo two > a.txt; mkdir -p docs/new; echo n > docs/new/note.md')
   write('docs/new/other.md')
+  write(' 空', '')
   const { changes } = await previewRunWorktreeChanges(root, 'r')
   expect(changes.map((it) => [it.changeId, it.kind, it.mainDirty, it.conflictRoles])).toEqual([
     ['A10:: 空', 'added', false, undefined],

@@ -47,9 +47,8 @@ export async function runPlannerPipelineViaMain(
   function showProgress(report: PlannerProgressReport) {
     const trace = keepRows(report.trace)
     onProgress(trace, '')
-    if (sessionId !== currentSessionId) return
-    if (report.plan) syncPlanPreviewFromPlan(report.plan)
-    schedulePlanWorktreeChangesRefresh()
+    if (report.plan) syncPlanPreviewFromPlan(report.plan, sessionId)
+    if (sessionId === currentSessionId) schedulePlanWorktreeChangesRefresh()
   }
 
   function follow({ phase, data }: PlannerPhaseMessage) {

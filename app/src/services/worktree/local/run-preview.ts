@@ -8,6 +8,7 @@ import { foldersAbove } from '../../undo/undo-disk.ts'
 import { askRepo } from '../copy-script.ts'
 import { idProblem } from '../layout.ts'
 import { listRunChanges, previewOf, type RunPreview, refusedPreview, type WorktreeChange } from '../run-changes.ts'
+import { sha256Of } from './checkout-files.ts'
 import { isGitRepo, isRunRoot, readRunBases, repoAt, runRootOf } from './run-folders.ts'
 import { copyAt, NOT_A_REPOSITORY } from './run-worktrees.ts'
 
@@ -48,6 +49,10 @@ async function findOvertaken(repoPath: string, changes: WorktreeChange[]): Promi
   return overtaken
 }
 
+/** As after an apply in the middle of a plan: there is nothing of the user's to overwrite. */
+const isAppliedAlready = (root: string, { worktreePath, repoPath }: WorktreeChange) =>
+  sha256Of({ root, repoPath }) === sha256Of({ root: worktreePath, repoPath })
+
 export async function previewRunWorktreeChanges(repoPath: string, givenRunId?: string | null): Promise<RunPreview> {
   const runId = givenRunId?.trim() ?? ''
   const problem = runId ? idProblem(runId) : '缺少 runId'
@@ -61,7 +66,8 @@ export async function previewRunWorktreeChanges(repoPath: string, givenRunId?: s
   const overtaken = await findOvertaken(repoPath, changes)
   for (const change of changes) {
     change.worktreePath = join(runRootOf(repoPath, runId), change.roleId)
-    change.mainDirty = overtaken.has(change) || isMainDirtyPath(dirty, change.repoPath)
+    const isTouched = overtaken.has(change) || isMainDirtyPath(dirty, change.repoPath)
+    change.mainDirty = isTouched && !isAppliedAlready(repoPath, change)
   }
   return previewOf(runId, changes)
 }

@@ -90,11 +90,11 @@ export function schedulePlanWorktreeChangesRefresh() {
   }, LIVE_REFRESH_MS)
 }
 
-/** For the viewed session. The pane shows it until there are real changes. */
-export function syncPlanPreviewFromPlan(plan: Plan) {
-  const row = getPendingWorktreeApply()
+/** The pane shows it until there are real changes, and then still why an attempt was kept. */
+export function syncPlanPreviewFromPlan(plan: Plan, sessionId: string) {
+  const row = getPendingWorktreeApply(sessionId)
   const planPreview = buildPlanPreviewState(plan)
   if (!row || JSON.stringify(row.planPreview) === JSON.stringify(planPreview)) return
-  updatePendingRow(row.sessionId, { planPreview })
-  patchChangesPane()
+  updatePendingRow(sessionId, { planPreview })
+  if (sessionId === currentSessionId) patchChangesPane()
 }
