@@ -4,7 +4,7 @@
 import { resolve } from 'node:path'
 import { isRecord, listOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
-import { ensureRunAbortController } from '../../foundation/core-client/run-cancel.ts'
+import { ensureRunAbortController, runForCall } from '../../foundation/core-client/run-cancel.ts'
 import type { RequestingPage } from '../../foundation/llm/llm-ipc.ts'
 import { createAbortError } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { getAgentLimit, getAgentLimits } from '../../foundation/settings/agent-limits.ts'
@@ -84,10 +84,11 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
         rewriting('write-smell-hints', (done) => withWriteSmellHints(done, toolCtx)),
       ],
     })
+    const stop = AbortSignal.any(signals.filter((signal) => !!signal))
     return harness.execute(call, (toolName, toolArgs) =>
       inTurn(toolName, toolCtx, () => {
         throwIfStopped() // a retry, or a call that waited for its turn, must not act for a run that was stopped meanwhile
-        const invoke = (given: ToolArgs) => route(toolName, given, toolCtx)
+        const invoke = (given: ToolArgs) => runForCall(stop, () => route(toolName, given, toolCtx))
         return vision && isVisionImageReadRequest(toolName, toolArgs)
           ? invokeVisionImageRead(toolArgs, vision, invoke)
           : invoke(toolArgs)

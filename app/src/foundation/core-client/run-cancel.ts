@@ -1,4 +1,5 @@
 // Who may stop what: one abort controller for each agent run, and one owner for each chat session.
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { trimmed } from '../base/unknown-value.ts'
 
 // ---- Runs ----------------------------------------------------------------------------------------------------------
@@ -51,6 +52,11 @@ export function clearRunAbortController(runId: string | null | undefined) {
 export function hasActiveRuns(): boolean {
   return controllers.size > 0
 }
+
+/** Of the run whose tool call the code works for, however deep it is. */
+const stopOfCall = new AsyncLocalStorage<AbortSignal>()
+export const runForCall = <T>(stop: AbortSignal, task: () => Promise<T>) => stopOfCall.run(stop, task)
+export const getStopOfCall = () => stopOfCall.getStore()
 
 // ---- Sessions ------------------------------------------------------------------------------------------------------
 

@@ -3,6 +3,7 @@
 
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
+import { getStopOfCall } from '../../foundation/core-client/run-cancel.ts'
 import {
   systemTempDir,
   zolvarDefaultWorkspaceDir,
@@ -30,6 +31,7 @@ import {
   WORKSPACE_FILE,
 } from '../../foundation/home/user-data-dir.ts'
 import { zolvarMdPath } from '../../foundation/home/zolvar-md.ts'
+import { raceAbortable } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { REMOTE_SHARED_TMP_ROOT } from '../../foundation/workspace/path-policy.ts'
 import { fileState } from '../../services/files/file-replace.ts'
 import { KNOWN_HOSTS_FILE } from '../../services/ssh/host-keys.ts'
@@ -265,13 +267,15 @@ export function createGatewayRoots(
       log(`SANDBOX_DENY tool=${tool} mode=${mode} detail=${(decision.detail ?? '').slice(0, 160)}`)
       return sandboxErrorFor(decision)
     }
-    const { granted, reason, noChannel, expired } = await approvals.ask(decision, {
+    const asked = approvals.ask(decision, {
       sessionId: askedFor(sessionId),
       tool,
       path,
       remote: remote === true,
       act,
     })
+    // After a stop the answer is still remembered, but nothing is done for it.
+    const { granted, reason, noChannel, expired } = await raceAbortable(asked, getStopOfCall())
     if (granted) {
       log(`SANDBOX_APPROVED tool=${tool} mode=${mode} category=${category}`)
       return null
