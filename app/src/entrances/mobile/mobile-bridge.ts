@@ -6,9 +6,9 @@ import { isIPv6 } from 'node:net'
 import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import type { RawData, WebSocket } from 'ws'
-import { failureOf } from '../../foundation/base/coded-error.ts'
+import { codedError, failureOf } from '../../foundation/base/coded-error.ts'
 import { tokensMatch } from '../../foundation/base/same-secret.ts'
-import { fieldsOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
+import { codeOf, fieldsOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { MOBILE_TOKEN_FILE } from '../../foundation/home/user-data-dir.ts'
 import type { PhoneRequestOptions } from '../../services/cameras/phone-camera.ts'
 import { limitConnections } from '../../services/net/connection-limit.ts'
@@ -110,7 +110,9 @@ export class MobileBridge {
       await once(server.listen(this.port, listenAddress(this.host)), 'listening')
     } catch (error) {
       this.#server = null
-      throw error
+      if (codeOf(error) !== 'EADDRINUSE') throw error
+      const message = `端口 ${this.port} 正被另一个程序占用，例如 zolvar-headless serve --web；请先结束它`
+      throw codedError('EADDRINUSE', message, { cause: error })
     }
     const info = this.getInfo()
     this.#log(`mobile bridge listening :${this.port}`)

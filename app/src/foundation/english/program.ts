@@ -2,6 +2,8 @@
 import type { Phrases } from './translate.ts'
 
 export const PROGRAM_PHRASES: Phrases = {
+  '端口 {n} 正被另一个程序占用，例如 zolvar-headless serve --web；请先结束它':
+    'Another program has port {n}, perhaps zolvar-headless serve --web. End it first',
   打开ZolvarAgent: 'Open ZolvarAgent',
   隐藏窗口: 'Hide the window',
   '开机自启: 已开启': 'Launch at startup: on',
