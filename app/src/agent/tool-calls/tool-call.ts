@@ -65,6 +65,8 @@ export interface WakeBudget {
 
 export interface ToolFailure {
   retryable: boolean
+  /** Nobody has declared it retryable: its words look so. */
+  isGuess?: boolean
   errorCode: string
   error: string
   suggestedFix?: string

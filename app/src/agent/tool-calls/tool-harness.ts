@@ -7,8 +7,10 @@ import { MINUTE_MS } from '../../foundation/base/durations.ts'
 import { messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { parseHttpStatus, sleepMs } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
+import { isMcpServerToolName } from '../../services/mcp/tool-name.ts'
 import { factsOf } from '../catalog/tool-catalog.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
+import { isReadOnlyMcpToolName } from '../catalog/tool-sets.ts'
 import { subagentActivityAt } from './subagent-activity.ts'
 import {
   callContext,
@@ -69,6 +71,8 @@ export class ToolHarnessSession {
       } catch (error) {
         call.failure = classifyThrown(error)
       }
+      if (call.failure?.isGuess && mayHaveActed(call.name))
+        Object.assign(call.failure, { retryable: false, suggestedFix: UNKNOWN_OUTCOME_ADVICE })
       if (!call.failure?.retryable || attempt >= limits.transientMaxRetries) break
       await sleepMs(limits.retryBaseMs * (attempt + 1))
     }
@@ -76,6 +80,12 @@ export class ToolHarnessSession {
     return call.failure ? wrapStructuredError(call.failure, { attempts: call.attempt + 1 }) : call.result
   }
 }
+
+const UNKNOWN_OUTCOME_ADVICE = '结果未知，不代表没执行：先确认实际状态，再决定要不要重做。'
+
+/** Then a mail may have been sent whose answer got lost, and a second attempt would send another. */
+const mayHaveActed = (name: string) =>
+  isMcpServerToolName(name) ? !isReadOnlyMcpToolName(name) : factsOf(name).changes !== 'nothing'
 
 /** The tool has run: a check that fails afterwards must neither run it again nor hide what it did. */
 async function finish(call: ToolCall) {
@@ -249,7 +259,7 @@ export function classifyFailure(result?: unknown, thrown?: unknown): ToolFailure
   })
   if (fields.retryable === true) return failure(errorCode || 'TRANSIENT', true)
   if (errorCode) return failure(errorCode)
-  if (looksTransient(error, TRANSIENT_RESULT_RE)) return failure('TRANSIENT', true)
+  if (looksTransient(error, TRANSIENT_RESULT_RE)) return { ...failure('TRANSIENT', true), isGuess: true }
   return failure(POLICY_RESULT_RE.test(error) ? 'POLICY' : 'TOOL_ERROR')
 }
 
@@ -257,9 +267,11 @@ function classifyThrown(thrown: unknown): ToolFailure {
   const fields: FailureFields = typeof thrown === 'object' && thrown !== null ? thrown : {}
   const error = messageOf(thrown) || '工具失败'
   const code = fields.errorCode || fields.code
-  const retryable = typeof fields.retryable === 'boolean' ? fields.retryable : isTransientError(code, error, thrown)
+  const isDeclared = typeof fields.retryable === 'boolean'
+  const retryable = isDeclared ? fields.retryable === true : isTransientError(code, error, thrown)
   return {
     retryable,
+    isGuess: retryable && !isDeclared,
     errorCode: textOf(code) || (retryable ? 'TRANSIENT' : 'EXCEPTION'),
     error,
     ...detailsOf(fields),

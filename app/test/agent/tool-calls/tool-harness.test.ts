@@ -72,6 +72,22 @@ test('a passing failure is tried again after growing waits, and everything after
   expect(await failing).toEqual({ ok: false, error: '请求超时', errorCode: 'TRANSIENT', retryable: true, attempts: 4 })
 })
 
+test.each([
+  ['host_exec', 1],
+  ['mcp_mail__send', 1],
+  ['mcp_mcp-postgres__query', 4],
+  ['fs_read_file', 4],
+])('a call of %s whose answer got lost runs %i time(s)', async (name, attempts) => {
+  for (const lose of [() => ({ error: 'gateway timeout' }), () => Promise.reject(new Error('socket hang up'))]) {
+    const tool = vi.fn(lose)
+    const call = createToolCall({ name, args: { filePath: 'a', command: 'a' } })
+    const answer = new ToolHarnessSession().execute(call, tool)
+    await vi.runAllTimersAsync()
+    expect(await answer).toMatchObject({ ok: false, retryable: attempts > 1, attempts })
+    expect(tool).toHaveBeenCalledTimes(attempts)
+  }
+})
+
 test('a check that fails after the call neither repeats the call nor hides its result', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const fail = () => {
