@@ -93,7 +93,7 @@ export async function giveUpPausedTurn(sessionId: string): Promise<void> {
   const isOurs = await takeUpPausedTurn(turn)
   try {
     if (isOurs && reason === 'network' && canMutateViewMessages(sessionId))
-      await persistEndedTurn(turn, 'stopped', STOPPED_REPLY, trace)
+      await persistEndedTurn(turn, 'stopped', partialResult.content.trim() || STOPPED_REPLY, trace)
   } finally {
     releaseTurn(turn.agentRunId)
   }

@@ -9,7 +9,7 @@ import type { TurnAsker } from '../../../agent/turn/session-turns.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { bridge } from '../../core/bridge.ts'
 import { gatewayCall } from '../../core/gateway.ts'
-import { chatList, currentSessionId } from '../../sessions/chat-state.ts'
+import { chatList } from '../../sessions/chat-state.ts'
 import { sessionListTitle } from '../../sessions/list/session-title.ts'
 import { $ } from '../../ui/dom.ts'
 import { type LabelKey, shownReport, t } from '../../ui/i18n.ts'
@@ -106,15 +106,14 @@ function reportLateAnswer({ delivered, ok, granted, reason }: ApprovalDelivery) 
   else toast('approval_expired', reason || t('approval_expired_body'), 'warn')
 }
 
-/** Empty for the one in view, and for a question of none. */
-async function otherConversation({ sessionId, asker }: SandboxQuestion): Promise<string> {
-  if (!sessionId || (sessionId === currentSessionId && asker?.kind !== 'phone')) return ''
-  const row = await gatewayCall('memory.session_get', { sessionId }).catch(() => null)
+/** Also that of the one in view: the card stays when the user opens another. */
+async function conversationOf({ sessionId }: SandboxQuestion): Promise<string> {
+  const row = sessionId && (await gatewayCall('memory.session_get', { sessionId }).catch(() => null))
   return row ? sessionListTitle(row) : ''
 }
 
 async function showSandboxApproval(request: SandboxQuestion) {
-  const granted = await askSandboxApproval(request, await otherConversation(request))
+  const granted = await askSandboxApproval(request, await conversationOf(request))
   const decision: SandboxDecisionAnswer = granted ? { granted } : { granted, reason: '用户拒绝' }
   try {
     const delivery = await bridge.sandboxApprovalResult?.({ requestId: request.requestId, decision })

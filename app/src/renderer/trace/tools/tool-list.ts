@@ -16,7 +16,7 @@ interface ToolLine {
   previewed: boolean
 }
 
-const hasFailed = ({ failed, summary = '' }: TraceTool) => Boolean(failed) || /^(?:错误|失败)/.test(summary)
+const hasFailed = ({ failed, summary = '' }: TraceTool) => Boolean(failed) || /^(?:错误|失败|已停止$)/.test(summary)
 
 function lineText({ name, argsBrief, pending, summary = '' }: TraceTool): string {
   const label = argsBrief ? `${name}(${argsBrief})` : name
