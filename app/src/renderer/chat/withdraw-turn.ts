@@ -6,6 +6,7 @@ import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { TraceTool } from '../../foundation/messages/run-events.ts'
 import type { GatewayResult } from '../../gateway/methods.ts'
 import { putBackComposerContent } from '../composer/composer-text.ts'
+import { pauseComposerQueue } from '../composer/queue/send-queue.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
 import { invalidateWorkspaceArtifacts } from '../panes/files/lifecycle.ts'
 import { forgetTracedArtifacts } from '../panes/files/store/trace-artifacts.ts'
@@ -60,6 +61,7 @@ export async function withdrawUserTurn(msgIndex: number) {
     ? [{ role: 'assistant', content: '', transientTrace: paused?.partialResult.trace }]
     : []
 
+  pauseComposerQueue(sessionId, 'user_stop') // what waits there was meant to follow the turn
   withdrawingSessions.add(sessionId)
   syncComposerForActiveSession()
   let place: string | null = null

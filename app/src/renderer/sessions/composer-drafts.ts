@@ -5,7 +5,7 @@ import type { PendingAttachment } from '../composer/attachments/pending-attachme
 import { revokeAttachmentPreview } from '../composer/attachments/pending-attachment.ts'
 import type { ComposerContent } from '../composer/composer-text.ts'
 import { cleanupSessionComposerModelPick } from '../composer/model-pick/model-pick.ts'
-import { getComposerQueueEditing } from '../composer/queue/queue-edit.ts'
+import { getComposerQueueEditing, keepLeftQueueEdit } from '../composer/queue/queue-edit.ts'
 import { peerLinkForSession } from '../panes/bot/peer-state.ts'
 import { clearSessionCompactionSnapshot, refreshContextProgress } from '../panes/context/context-estimate.ts'
 import { cleanupSessionContinueState } from '../turn/continue-state.ts'
@@ -47,7 +47,9 @@ function stashInput() {
   const owner = composerDraftOwnerSessionId
   // While a queued item is edited the input holds that item, not the draft.
   const editing = getComposerQueueEditing()
-  const text = editing?.sessionId === owner ? editing.composerDraftBefore.text : chatInput.value
+  const isEditing = editing?.sessionId === owner
+  if (isEditing) keepLeftQueueEdit(chatInput.value)
+  const text = isEditing ? editing.composerDraftBefore.text : chatInput.value
   if (messagesBelongToSession(owner) && !messages.length && !peerLinkForSession(owner)) leftNewChats.add(owner)
   if (!owner || owner === LEGACY_SESSION) orphanComposerDraft = text
   else setSessionComposerDraft(owner, text)

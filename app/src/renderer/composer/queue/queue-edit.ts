@@ -2,14 +2,16 @@
 
 import { focusChatInput } from '../../chat/focus-input.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
+import { getPendingAttachments } from '../../sessions/composer-drafts.ts'
 import { syncComposerForActiveSession } from '../../sessions/composer-sync.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { setPendingAttachments } from '../attachments/attachment-chips.ts'
+import { cloneAttachmentSnapshot } from '../attachments/pending-attachment.ts'
 import type { ComposerContent } from '../composer-text.ts'
 import { readComposerContent, setComposerContent } from '../composer-text.ts'
 import { updateComposerQueueUi } from './queue-strip.ts'
-import { getComposerQueue, updateComposerQueueItem } from './send-queue.ts'
+import { getComposerQueue, pauseComposerQueue, updateComposerQueueItem } from './send-queue.ts'
 
 interface QueueEditSlot {
   sessionId: string
@@ -72,6 +74,16 @@ export function cancelEditComposerQueueItem({ silent = false } = {}) {
   if (slot?.sessionId !== currentSessionId) return leaveQueueEditOfOtherSession(currentSessionId)
   endEdit(slot.composerDraftBefore)
   if (!silent) showAgentToast(t('queue_edit_cancelled'), '', { variant: 'info', duration: 2000 })
+}
+
+/** The view leaves the session in mid-edit: what was typed there is kept, and not sent before the user is back. */
+export function keepLeftQueueEdit(text: string) {
+  if (!slot) return
+  const { sessionId, id, rev } = slot
+  const attachments = cloneAttachmentSnapshot(getPendingAttachments(sessionId))
+  const isUnchanged = getComposerQueue(sessionId).some((item) => item.id === id && item.rev === rev)
+  if (isUnchanged && (text.trim() || attachments.length)) updateComposerQueueItem(sessionId, id, { text, attachments })
+  pauseComposerQueue(sessionId, 'user_stop')
 }
 
 /** The session that was left has its text back already, as its draft. */
