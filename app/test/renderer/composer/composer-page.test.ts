@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import type { ReceivedRequest } from '../../fixtures/agent/model-service.ts'
 import { type Desktop, startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { pageReady } from '../../fixtures/desktop/desktop-program.ts'
+import { newChat, view, viewedSession } from '../sessions/session-steps.ts'
 
 const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
 
@@ -118,14 +119,22 @@ test('messages wait in the queue, can be edited, moved and sent at once, and a s
   await page.reload()
   await pageReady(page)
   await queue().toEqual(['third', 'last', 'urgent'])
+
+  // An edit that was left in the middle is kept, and is not sent before the user says so.
+  await rowButton('third', '编辑').click()
+  await page.fill('#chat-input', 'third, edited')
+  const sessionId = await viewedSession(page)
+  await newChat(page)
+  await view(page, sessionId)
+  await queue().toEqual(['third, edited', 'last', 'urgent'])
   await page.click('#composer-queue-send-next')
-  expect(lastMessage(await model.received(3))).toContain('third')
+  expect(lastMessage(await model.received(3))).toContain('third, edited')
 
   await rowButton('urgent', '立即发送').click()
   expect(lastMessage(await model.received(4))).toContain('urgent')
   expect(lastMessage(await model.received(5))).toContain('last')
   await page.getByText('fifth answer').first().waitFor()
-  await texts(page, '#chat-list .msg.user').toEqual(['first', 'second', 'third', 'urgent', 'last'])
+  await texts(page, '#chat-list .msg.user').toEqual(['first', 'second', 'third, edited', 'urgent', 'last'])
   expect(await page.isVisible('#composer-queue')).toBe(false)
 })
 
