@@ -47,6 +47,8 @@ export const WORKSPACE_PHRASES: Phrases = {
   请先选择工作空间: 'Choose a workspace first',
   设置工作空间失败: 'The workspace could not be set',
   '当前工作区不可用：未选择工作区，或 SSH 未连接': 'no workspace is set, or SSH is not connected',
+  '当前对话的计划正在执行，它的改动要在这个工作空间里审核：等它结束再切换':
+    'The plan of this conversation is running, and its changes are reviewed in this workspace: switch when it has ended',
   '当前对话有远程任务正在运行，等它结束再切本地目录':
     'A remote task is running in this conversation; switch to a local folder when it has ended',
   目录不存在或无法访问: 'The folder does not exist or can’t be read',

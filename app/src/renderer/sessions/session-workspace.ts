@@ -4,8 +4,9 @@
 import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
 import { bridge } from '../core/bridge.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
+import { moveUnsavedDocuments } from '../panes/files/editor/documents.ts'
 import { invalidateWorkspaceArtifacts } from '../panes/files/lifecycle.ts'
-import { restartProductsWindow } from '../panes/files/store/session-artifacts.ts'
+import { moveArtifactBucket } from '../panes/files/store/session-artifacts.ts'
 import type { LabelledWorkspace } from '../workspace/workspace-label.ts'
 import { updateWorkspaceLabel } from '../workspace/workspace-label.ts'
 import { currentSessionId, isActiveSessionSwitch, isCurrentSessionSending, sessionActiveRuns } from './chat-state.ts'
@@ -21,7 +22,9 @@ let activeViewSessionWorkspaceSessionId: string | null = null
 export function rememberSessionWorkspacePath(sessionId: string, workspacePath: string | null) {
   const known = sessionWorkspacePathCache.get(sessionId)
   sessionWorkspacePathCache.set(sessionId, workspacePath ?? '')
-  if (known && workspacePath && known !== workspacePath) restartProductsWindow(sessionId)
+  if (!known || !workspacePath || known === workspacePath) return
+  moveArtifactBucket(sessionId, known, workspacePath)
+  moveUnsavedDocuments(known, workspacePath)
 }
 
 export function rememberActiveViewSessionWorkspace(sessionId: string, workspacePath: string | null) {

@@ -3,6 +3,7 @@
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { WorkspaceView } from '../../gateway/workspaces.ts'
 import { bridge } from '../core/bridge.ts'
+import { rowUnderReview } from '../panes/changes/plan/pending-row.ts'
 import { invalidateWorkspaceArtifacts } from '../panes/files/lifecycle.ts'
 import { ensureDefaultWorkspaceEditor } from '../panes/files/open-file.ts'
 import { setSelectedArtifactPath } from '../panes/files/store/session-artifacts.ts'
@@ -22,10 +23,16 @@ async function showNewWorkspace(sessionId: string, workspacePath: string | null)
   if (workspacePath) void ensureDefaultWorkspaceEditor()
 }
 
+/** From another folder the work of a running plan could be neither reviewed nor applied. */
+export const planNeedsWorkspace = () =>
+  rowUnderReview()?.live ? '当前对话的计划正在执行，它的改动要在这个工作空间里审核：等它结束再切换' : ''
+
 /** Null stands for the default workspace. A folder that is not there changes nothing. */
 export async function applyLocalWorkspacePath(dir: string | null): Promise<WorkspaceSwitchResult> {
   if (currentSessionHasActiveRemoteRun())
     return { ok: false, error: '当前对话有远程任务正在运行，等它结束再切本地目录' }
+  const refusal = planNeedsWorkspace()
+  if (refusal) return { ok: false, error: refusal }
   const sessionId = currentSessionId
   const target = dir?.trim() || null
   let view: WorkspaceView

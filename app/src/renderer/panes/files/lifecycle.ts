@@ -5,7 +5,7 @@ import { currentSessionId } from '../../sessions/chat-state.ts'
 import { resolveSessionWorkspacePathSync } from '../../sessions/session-workspace.ts'
 import { resetProductsScan } from '../artifacts/products-scan.ts'
 import { resetArtifactsTabs } from './editor/tabs.ts'
-import { renderArtifactsList } from './list/file-list.ts'
+import { paintArtifactsFileList, renderArtifactsList } from './list/file-list.ts'
 import { scheduleArtifactsUiRefresh } from './refresh.ts'
 import { artifactsDirEntries, dropListingCache, setArtifactsDirEntries } from './store/listing-cache.ts'
 import {
@@ -26,6 +26,7 @@ function teardownArtifactsCodeEditor() {
 /** What was listed and opened no longer holds. The session's files stay, and its selected file is read again. */
 export function invalidateWorkspaceArtifacts() {
   dropListingCache()
+  paintArtifactsFileList() // a click on a row of the place before would open that one's file
   resetProductsScan()
   teardownArtifactsCodeEditor()
   scheduleArtifactsUiRefresh('full')

@@ -3,7 +3,7 @@
 import { withSlashes } from '../../../foundation/base/slashes.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { isLocalPathRef } from '../../../foundation/workspace/host-local.ts'
-import { isRemoteWorkspacePath } from '../../../foundation/workspace/target.ts'
+import { isRemoteWorkspacePath, projectWorkspacePath } from '../../../foundation/workspace/target.ts'
 import type { ResolvePathResult } from '../../../gateway/handlers/workspace.ts'
 import { bridge } from '../../core/bridge.ts'
 import { gatewayCall } from '../../core/gateway.ts'
@@ -19,6 +19,7 @@ import {
   joinPosixPath,
   monacoPathKey,
   normalizePosixRoot,
+  pathBelowRoot,
   resolveBrowseDirAbs,
   type WorkspaceKind,
 } from './paths.ts'
@@ -94,6 +95,13 @@ export const applyWorkspaceArtifactPath = (filePath: string, place?: WorkspacePl
 export function absolutePathIn(place: WorkspacePlace | null, path: string) {
   if (!place || !path || isAbsolutePath(path)) return path
   return resolveBrowseDirAbs(place.root, path.replace(/^(?:\.[\\/])+/, ''), place.kind)
+}
+
+/** Where a session that moves into its own copy of the project finds a file that it had open; null for any other move. */
+export function pathInOwnCopy(path: string | null, workspace: string, copy: string) {
+  const [before, after] = [workspacePlaceOf(workspace), workspacePlaceOf(copy)]
+  const rest = before && projectWorkspacePath(copy) === workspace ? pathBelowRoot(path ?? '', before.root) : null
+  return after && rest ? resolveBrowseDirAbs(after.root, rest, after.kind) : null
 }
 
 const viewedWorkspace = () => listedWorkspace() ?? workspacePlaceOf(resolveSessionWorkspacePathSync(currentSessionId))

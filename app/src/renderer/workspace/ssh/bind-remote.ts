@@ -11,6 +11,7 @@ import { currentSessionId } from '../../sessions/chat-state.ts'
 import { bindCurrentSessionWorkspace } from '../../sessions/session-workspace.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
+import { planNeedsWorkspace } from '../local-switch.ts'
 import { showSshProgress } from './deploy-progress.ts'
 import { followRemoteWorkspace } from './follow-remote.ts'
 
@@ -21,6 +22,8 @@ const FAILURE_SHOWN_MS = 12_000
 /** Completes when the agent has started, or is known not to. */
 export async function bindSshRemotePath(remotePath: string) {
   const sessionId = currentSessionId
+  const refusal = planNeedsWorkspace()
+  if (refusal) throw new Error(refusal)
   showSshProgress(40, t('ssh_step_bind'))
   const view = await bridge.setSshRemotePath?.(remotePath)
   const isBound = view?.sshConnected && (await bindCurrentSessionWorkspace(sessionId, view.workspacePath))

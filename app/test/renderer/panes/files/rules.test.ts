@@ -2,16 +2,29 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { TraceEntry, TraceTool } from '../../../../src/foundation/messages/run-events.ts'
 import { productDisplayPath, productsPanelItems } from '../../../../src/renderer/panes/artifacts/product-items.ts'
+import {
+  isMonacoPathDirty,
+  restoreDraft,
+  unsavedDocumentsOfWorkspace,
+} from '../../../../src/renderer/panes/files/editor/documents.ts'
 import { drawnRange } from '../../../../src/renderer/panes/files/list/virtual-rows.ts'
 import { getContextFilePathsForAgent } from '../../../../src/renderer/panes/files/store/change-rows.ts'
-import { getArtifactBucket, trackArtifact } from '../../../../src/renderer/panes/files/store/session-artifacts.ts'
+import {
+  getArtifactBucket,
+  getSelectedArtifactPath,
+  setSelectedArtifactPath,
+  trackArtifact,
+} from '../../../../src/renderer/panes/files/store/session-artifacts.ts'
 import { trackArtifactsFromTrace } from '../../../../src/renderer/panes/files/store/trace-artifacts.ts'
 import {
   artifactPathsMatch,
   resolveArtifactPathInWorkspace,
   workspacePlaceOf,
 } from '../../../../src/renderer/panes/files/workspace-mapping.ts'
+import { currentSessionId } from '../../../../src/renderer/sessions/chat-state.ts'
 import { rememberSessionWorkspacePath } from '../../../../src/renderer/sessions/session-workspace.ts'
+
+vi.hoisted(() => Object.assign(globalThis, { zolvia: {} }))
 
 const REMOTE = 'ssh://dev@box/home/dev/proj'
 
@@ -92,6 +105,23 @@ test('what was on disk when a session moved into its worktree is no product of t
   trackArtifact('/w/a.md', { sessionId: 'mover', ts: 1 })
   now.mockReturnValue(2000)
   expect([REMOTE, REMOTE, `${REMOTE}/.zolvar/worktrees/sess/main`].map(sinceAfterMove)).toEqual([1000, 1000, 2000])
+})
+
+test('a session that moves into its worktree finds there the file that it shows, and its unsaved text', () => {
+  const [worktree, file] = ['/.zolvar/worktrees/sess/main', '/docs/a.md']
+  rememberSessionWorkspacePath(currentSessionId, REMOTE)
+  setSelectedArtifactPath(`/home/dev/proj${file}`)
+  const texts = { fileText: 'a', text: 'ab' }
+  restoreDraft({ path: `/home/dev/proj${file}`, host: 'dev@box:22', workspace: REMOTE, ...texts })
+
+  rememberSessionWorkspacePath(currentSessionId, REMOTE + worktree)
+  const path = `/home/dev/proj${worktree}${file}`
+  expect(getSelectedArtifactPath()).toBe(path)
+  expect(unsavedDocumentsOfWorkspace()).toMatchObject([{ path, fileText: 'a', plainText: 'ab' }])
+  expect(isMonacoPathDirty(path)).toBe(true)
+
+  rememberSessionWorkspacePath(currentSessionId, 'ssh://dev@box/srv')
+  expect([getSelectedArtifactPath(), unsavedDocumentsOfWorkspace()]).toEqual([path, []])
 })
 
 test.each([

@@ -6,6 +6,7 @@ import { parseWorkspaceInput, sshTargetKey } from '../../../../foundation/worksp
 import { currentSessionId } from '../../../sessions/chat-state.ts'
 import { resolveSessionWorkspacePathSync } from '../../../sessions/session-workspace.ts'
 import { monacoPathKey } from '../paths.ts'
+import { pathInOwnCopy } from '../workspace-mapping.ts'
 import { type Draft, noteDraftChanged } from './drafts.ts'
 import { sharedLines, toEditorText } from './file-text.ts'
 import { guessMonacoLanguage } from './languages.ts'
@@ -17,7 +18,7 @@ const LINE_FEEDS: editor.EndOfLinePreference.LF = 1
 
 export interface EditorDocument {
   /** Where it was read and is saved. */
-  readonly path: string
+  path: string
   /** The SSH host of the path; empty for this machine. */
   readonly host: string
   /** Where it was last shown. */
@@ -109,6 +110,18 @@ export function restoreDraft({ path, host, workspace, fileText, text }: Draft) {
   if (doc.dirty) return
   showText(doc, text)
   documents.set(key, Object.assign(doc, { workspace, fileText, dirty: true, readOnly: false, truncated: false }))
+}
+
+/** A session that moves into its own copy of the project takes them along: no list would lead to the old place again. */
+export function moveUnsavedDocuments(workspace: string, copy: string) {
+  for (const [key, doc] of documents) {
+    const path = doc.dirty && doc.workspace === workspace ? pathInOwnCopy(doc.path, workspace, copy) : null
+    if (!path || documents.get(documentKey(path, doc.host))?.dirty) continue
+    documents.delete(key)
+    noteDraftChanged(key, () => null)
+    documents.set(documentKey(path, doc.host), Object.assign(doc, { path, workspace: copy }))
+    setDirty(doc, true)
+  }
 }
 
 export function typePlainText(doc: EditorDocument, text: string) {

@@ -77,7 +77,8 @@ function listNote() {
   return workspaceArtifactsError ? t('files_list_failed', workspaceArtifactsError) : t('files_empty_folder')
 }
 
-function paintArtifactsFileList() {
+export function paintArtifactsFileList() {
+  if (!isPaneVisible('files')) return
   const leading = [...wayUpRows(), ...beingWrittenRows()]
   const entries = artifactsDirEntries
   const touched = new Map(sessionArtifacts.map(({ path, diff }) => [artifactPathKey(path), diff]))
@@ -104,9 +105,8 @@ function paintArtifactsFileList() {
 
 /** Repaints from the cache, and keeps the file view in step with the selection. */
 export function renderArtifactsList() {
-  if (!isPaneVisible('files')) return
   paintArtifactsFileList()
-  syncSelectedArtifactEditorFromList()
+  if (isPaneVisible('files')) syncSelectedArtifactEditorFromList()
 }
 
 /** The rows on screen stay until the new ones are there. Open files stay open. */

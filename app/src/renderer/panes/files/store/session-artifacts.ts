@@ -6,7 +6,12 @@ import { currentSessionId } from '../../../sessions/chat-state.ts'
 import { resolveSessionWorkspacePathSync } from '../../../sessions/session-workspace.ts'
 import type { TraceFileChange } from '../../../trace/tools/file-changes.ts'
 import { hasDiffTexts } from '../../../trace/tools/trace-diff.ts'
-import { artifactPathsMatch, resolveArtifactPathInWorkspace, workspacePlaceOf } from '../workspace-mapping.ts'
+import {
+  artifactPathsMatch,
+  pathInOwnCopy,
+  resolveArtifactPathInWorkspace,
+  workspacePlaceOf,
+} from '../workspace-mapping.ts'
 
 const SESSION_ARTIFACTS_MAX = 200
 
@@ -69,8 +74,9 @@ export function applyArtifactBucketToGlobals() {
 }
 
 /** A session that moves into its worktree finds files there that are all new, and none of them is its own. */
-export function restartProductsWindow(sessionId: string) {
-  changeBucket(sessionId, { sinceTs: Date.now() })
+export function moveArtifactBucket(sessionId: string, from: string, to: string) {
+  const selected = getSelectedArtifactPath(sessionId)
+  changeBucket(sessionId, { sinceTs: Date.now(), selectedArtifactPath: pathInOwnCopy(selected, from, to) ?? selected })
 }
 
 export function cleanupSessionArtifacts(sessionId: string) {
