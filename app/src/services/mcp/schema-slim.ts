@@ -38,7 +38,10 @@ export const JSON_TYPES: ReadonlySet<unknown> = new Set([
   'null',
 ])
 
-/** Model services refuse a whole request for one word that is no type, or one required field that is not described. */
+/**
+ * Model services refuse a whole request for one word that is no type, a required field that is not described, or a list
+ * without `items`.
+ */
 function typeOf({ type }: Record<string, unknown>) {
   const known = (Array.isArray(type) ? type : [type]).filter((word) => JSON_TYPES.has(word)) as string[]
   return Array.isArray(type) && known.length ? known : known[0]
@@ -56,8 +59,8 @@ function slimProperty(raw: unknown, depth: number): JsonSchema {
   if (type) slim.type = type
   if (raw.description) slim.description = fold(raw.description).slice(0, PROPERTY_DESCRIPTION_MAX)
   if (isFilledList(raw.enum) && raw.enum.length <= ENUM_MAX) slim.enum = raw.enum
-  if (raw.type === 'array' && raw.items && depth < ITEMS_DEPTH_MAX) {
-    slim.items = slimProperty(raw.items, depth + 1)
+  if ([type].flat().includes('array')) {
+    slim.items = raw.items && depth < ITEMS_DEPTH_MAX ? slimProperty(raw.items, depth + 1) : {}
   } else if (raw.type === 'object' || isRecord(raw.properties)) {
     if (depth === 0) {
       slim.properties = slimProperties(raw.properties, depth + 1)

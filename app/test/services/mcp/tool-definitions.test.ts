@@ -66,14 +66,16 @@ test('the model sees a small schema, the same from the page and the main process
     },
   })
   expect(mcpCandidate(item)).toMatchObject({ id: item.agentName, description: mcpToolDescription(item), source: 'mcp' })
+  const list = (items: object) => ({ type: 'array', items })
+  const grid = list(list(list({})))
   const flawed = {
     type: 'string',
-    properties: { a: { type: 'int' }, b: { type: ['text', 'null'] } },
-    required: ['a', 'c'],
+    properties: { a: { type: 'int' }, b: { type: ['text', 'null'] }, c: { type: ['array', 'null'] }, d: grid },
+    required: ['a', 'x'],
   }
   expect(mcpAgentTool({ ...item, inputSchema: flawed })?.function.parameters, 'no service refuses it').toEqual({
     type: 'object',
-    properties: { a: {}, b: { type: ['null'] } },
+    properties: { a: {}, b: { type: ['null'] }, c: { type: ['array', 'null'], items: {} }, d: grid },
     required: ['a'],
   })
   expect(mcpAgentTool({ ...item, inputSchema: undefined })?.function.description).toContain(
