@@ -19,8 +19,11 @@ function rowsIn(packed: Uint8Array): string[] {
   return text ? text.split('\n') : []
 }
 
-export const packRows = (rows: readonly (readonly (string | number)[])[]): Uint8Array =>
-  deflateRawSync(rows.map((row) => row.map((cell) => String(cell).replace(/\s+/g, ' ')).join('\t')).join('\n'))
+type Cell = string | number
+const plain = (cell: Cell) => (typeof cell === 'string' && /\s/.test(cell) ? cell.replace(/\s+/g, ' ') : cell)
+
+export const packRows = (rows: readonly (readonly Cell[])[]): Uint8Array =>
+  deflateRawSync(rows.map((row) => row.map(plain).join('\t')).join('\n'))
 
 export const unpackRows = (packed: Uint8Array) => rowsIn(packed).map((row) => row.split('\t'))
 

@@ -35,8 +35,15 @@ function termsOfPiece(piece: string): string {
 /** The text for a full-text table whose tokenizer is "ascii". */
 export const terms = (text: string): string => (text.match(PIECE) ?? []).map(termsOfPiece).join(' ')
 
+/** Most words of a project come again and again. */
+const KNOWN_MAX = 50_000
+const known = new Map<string, string>()
+
 /** The same for a table that keeps only whether a row holds a term: each word of the text counts once. */
-export const distinctTerms = (text: string): string => Array.from(new Set(text.match(PIECE)), termsOfPiece).join(' ')
+export function distinctTerms(text: string): string {
+  if (known.size > KNOWN_MAX) known.clear()
+  return Array.from(new Set(text.match(PIECE)), (piece) => known.getOrInsertComputed(piece, termsOfPiece)).join(' ')
+}
 
 /** The distinct terms that a query is made of. */
 export function queryTerms(query: string): string[] {

@@ -5,7 +5,7 @@ import type { IndexKind } from '../database.ts'
 import type { FileContent, FileToRead } from './reader.ts'
 
 /** Half of the machine is left to the user. */
-const READERS = Math.max(1, Math.min(4, Math.floor(availableParallelism() / 2)))
+const READERS = Math.max(1, Math.min(6, Math.floor(availableParallelism() / 2)))
 /** A reader finds its next batch waiting while its last one is stored. */
 const BATCHES_PER_READER = 2
 const HELPER_REST_MS = 3000
