@@ -102,7 +102,7 @@ export function createLocalGateway(options: GatewayOptions) {
     onChange: onReachChanged,
   })
   const roots = createGatewayRoots(options, { workspaces, approvals, onChange: onReachChanged })
-  const { handlers, runWithCallContext, awaitHostOfCall, runAsCommandOfTurn } = createRpcHandlers({
+  const { handlers, runWithCallContext, awaitHostOfCall, runAsCommandOfTurn, expectCommand } = createRpcHandlers({
     userDataPath,
     sandbox: roots.sandbox,
     turnUndo,
@@ -240,6 +240,8 @@ export function createLocalGateway(options: GatewayOptions) {
     /** For a tool that is none of the gateway's and may change any file: taking the turn back then looks for its work. */
     runAsCommandOfTurn: <T>(sessionId: string | undefined, run: () => Promise<T>): Promise<T> =>
       runWithCallContext({ sessionId }, () => runAsCommandOfTurn(sessionId ?? null, null, run)),
+    /** The session's turn has begun to work. What its first command has to wait for can be done meanwhile. */
+    expectCommand: (sessionId: string) => runWithCallContext({ sessionId }, () => expectCommand(sessionId)),
     getInfo,
     start,
     stop,

@@ -54,6 +54,7 @@ export function createRpcHandlers(context: RpcHandlerContext) {
     runWithCallContext: scope.runWithCallContext,
     awaitHostOfCall: scope.awaitHostOfCall,
     runAsCommandOfTurn: deps.runAsCommandOfTurn,
+    expectCommand: deps.expectCommand,
   }
 }
 

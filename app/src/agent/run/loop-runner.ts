@@ -66,8 +66,8 @@ export interface AgentLoopOptions {
   onPhase?: LoopPhaseListener | null
   signal?: AbortSignal | null
   delegateTool?: ToolExecutor | null
-  /** Hears of a batch with a tool that changes something before any of its tools runs; turn undo wants to know. */
-  beginToolBatch?: (() => void) | null
+  /** Hears of each batch before any of its tools runs, and whether one of them changes something; turn undo wants to know. */
+  beginToolBatch?: ((hasChanges: boolean) => void) | null
   compactMessages?: LoopCompactionHandler | null
   /** True unless `false` is given. */
   useStream?: boolean
@@ -313,7 +313,7 @@ async function playRound(run: Run, ask: () => Promise<RunAnswer | null>): Promis
 
 async function runTools(run: Run, delegates: LoopDelegate[]): Promise<ToolResultInput[]> {
   const { runId, emit, options } = run
-  if (delegates.some(({ name }) => isMutatingAgentTool(normalizeAgentToolName(name).name))) options.beginToolBatch?.()
+  options.beginToolBatch?.(delegates.some(({ name }) => isMutatingAgentTool(normalizeAgentToolName(name).name)))
   const shown = delegates.map((call) => ({ ...call, arguments: withoutSecrets(call.name, call.arguments) }))
   emit('delegate_start', { runId, delegates: shown })
   run.watchdog.note('delegate')

@@ -142,8 +142,7 @@ export function createChatSegments(deps: ChatSegmentDeps, runs: SessionRuns) {
       turnEndSynthesis: request.turnEndSynthesis === true,
       useStream: request.useStream,
       onPhase: phases.onPhase,
-      // The page asks for its checkpoint without waiting, so the tools may be quicker.
-      beginToolBatch: undoTurnId ? () => gateway.turnUndo.beginToolBatch({ sessionId, turnId: undoTurnId }) : null,
+      beginToolBatch: undoTurnId && sessionId ? (hasChanges) => announceTools(hasChanges, sessionId, undoTurnId) : null,
       delegateTool: subagents.coordinate((name, args) => toolBridge.executeAgentTool(name, args, getCallContext())),
     }).finally(phases.flush)
 
@@ -159,6 +158,12 @@ export function createChatSegments(deps: ChatSegmentDeps, runs: SessionRuns) {
       )
     }
     return withoutTexts(reply)
+  }
+
+  function announceTools(hasChanges: boolean, sessionId: string, turnId: string) {
+    if (gateway.getPermissions().shellExec) void gateway.expectCommand(sessionId)
+    // The page asks for its checkpoint without waiting, so the tools may be quicker.
+    if (hasChanges) gateway.turnUndo.beginToolBatch({ sessionId, turnId })
   }
 
   async function run(request: ChatTurnRequest, owner: SegmentOwner): Promise<ChatTurnReply> {

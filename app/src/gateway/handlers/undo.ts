@@ -19,6 +19,7 @@ import {
   inferUndoWorkspaceKind,
   normalizeUndoWorkspaceRoot,
   type TurnBegin,
+  type TurnOutcome,
   type TurnUndoRecord,
 } from '../../services/undo/turn-undo.ts'
 import type { AsideFolders } from '../../services/undo/undo-capture.ts'
@@ -121,7 +122,17 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     })
   }
 
-  async function captureOutcome(record: TurnUndoRecord) {
+  /** Null when nobody saw how the turn ended. */
+  async function endTurn(record: TurnUndoRecord): Promise<TurnOutcome | null> {
+    const hasCommands = record.shellMutated
+    const outcome = hasCommands
+      ? await withTimeout(captureOutcome(record), TURN_END_TIMEOUT_MS, { mode: 'null' }).catch(() => null)
+      : { changedPaths: record.touchedPaths }
+    if (!hasCommands || outcome?.gitEnd) void deps.forgetTrackedFiles(record)
+    return outcome
+  }
+
+  async function captureOutcome(record: TurnUndoRecord): Promise<TurnOutcome> {
     const heldPaths = await deps.listChangedUndoPaths(record)
     const turn = gitTurnOf(record)
     const target = turn && deps.openGitTarget(record)
@@ -214,14 +225,9 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
       // After a crash, or once another turn has begun, the files no longer show how this one ended. And what tools have
       // written is known without a look at them.
       const isRunning = record && record === turnUndo.runningRecord(sessionId)
-      const outcome =
-        isRunning && !record.shellMutated
-          ? { changedPaths: record.touchedPaths }
-          : isRunning
-            ? await deps.runWithCallContext(deps.undoRestoreCallContext(record, sessionId), () =>
-                withTimeout(captureOutcome(record), TURN_END_TIMEOUT_MS, { mode: 'null' }).catch(() => null),
-              )
-            : null
+      const outcome = isRunning
+        ? await deps.runWithCallContext(deps.undoRestoreCallContext(record, sessionId), () => endTurn(record))
+        : null
       return turnUndo.finalizeTurn({ sessionId, turnId, ...outcome })
     },
 

@@ -194,8 +194,8 @@ export const CHAT_LABELS = {
   ],
   set_aside_title: ['已撤回，有内容移到了别处', 'Taken back, and some contents were moved'],
   set_aside_intro: [
-    '这些内容不能确认是本轮写的，所以没有删除：',
-    'It is not certain that this turn wrote these, so they were not deleted:',
+    '这些内容不能确认是本轮写的，所以没有删除，移到了下面的文件夹。程序从不清理它，不再需要时请自行删除。',
+    'It is not certain that this turn wrote these, so they were moved to a folder and not deleted. The program never clears it: delete it once you no longer need it.',
   ],
   set_aside_open: ['打开文件夹', 'Open the folder'],
   set_aside_on_host: ['在 SSH 主机上', 'On the SSH host'],

@@ -91,7 +91,7 @@ export async function readGitStatus(
 }
 
 /** Git's paths begin at the top of the repository; empty for one outside `prefix`. */
-function relativeTo(prefix: string, path = ''): string {
+export function relativeTo(prefix: string, path = ''): string {
   if (path.endsWith('/') && prefix.startsWith(path)) return ROOT_ITSELF
   return path.startsWith(prefix) ? exactGitRelPath(path.slice(prefix.length)) : ''
 }

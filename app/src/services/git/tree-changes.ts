@@ -1,6 +1,7 @@
 // How the working tree, the index or a commit differs from a tree.
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { runGitScript } from './git-script.ts'
+import { relativeTo } from './git-status.ts'
 import { batchPaths, exactGitRelPath, GIT_ROLLBACK_TIMEOUT_MS, type GitTarget, gitFailure } from './git-target.ts'
 
 export interface NameStatusEntry {
@@ -42,6 +43,52 @@ async function diff(target: GitTarget, tree: string, options: string[], other: s
 /** Tracked files under the target's root that differ from the tree now. A submodule has changes of its own. */
 export async function listChangedSinceTree(target: GitTarget, treeSha: string): Promise<NameStatusEntry[]> {
   return parseNameStatus(await diff(target, treeSha, ['--name-status', '--ignore-submodules=all']))
+}
+
+export interface TreeDifferences {
+  /** On disk. */
+  differing: NameStatusEntry[]
+  /** In the index. */
+  staged: GitEntry[]
+  /** An untracked or ignored folder is one path, which ends with a slash. */
+  untracked: string[]
+  ignored: string[]
+}
+
+/** All of it from one look at the files. Null where HEAD has moved on, or the status leaves a difference open. */
+export async function compareWithHead(
+  target: GitTarget,
+  head: string,
+  { withIgnored }: { withIgnored: boolean },
+): Promise<TreeDifferences | null> {
+  const options = ['--porcelain=v2', '--branch', '-z', '--no-renames', '-unormal']
+  const [result, place] = await Promise.all([
+    target.run(['status', ...options, ...(withIgnored ? ['--ignored=matching'] : []), '--', '.']),
+    target.run(['rev-parse', '--show-prefix']),
+  ])
+  const records = result.stdout.split('\0')
+  if (!result.ok || !place.ok || !records.includes(`# branch.oid ${head}`)) return null
+  const prefix = place.stdout.replace(/\r?\n$/, '')
+  const found: TreeDifferences = { differing: [], staged: [], untracked: [], ignored: [] }
+  for (const record of records) {
+    const words = record.split(' ')
+    const [kind, states = '', , formerMode = '', mode = '', , , id = ''] = words
+    if (!kind || kind === '#') continue
+    if (kind !== '1' && kind !== '?' && kind !== '!') return null // a conflict
+    const path = relativeTo(prefix, words.slice(kind === '1' ? 8 : 1).join(' '))
+    if (!path) continue
+    if (kind === '?') found.untracked.push(path)
+    else if (kind === '!') found.ignored.push(path)
+    else {
+      const [inIndex, onDisk] = states
+      const isSubmodule = formerMode === SUBMODULE_MODE || mode === SUBMODULE_MODE
+      // Changed twice, a file may be as in HEAD again.
+      if ((inIndex !== '.' && (onDisk !== '.' || isSubmodule)) || onDisk === 'A') return null
+      if (inIndex !== '.') found.staged.push({ path, mode, id })
+      if (!isSubmodule) found.differing.push({ status: inIndex === 'A' ? 'A' : 'M', path })
+    }
+  }
+  return found
 }
 
 const TIPS_SEARCHED = 30

@@ -3,7 +3,14 @@ import { AGENT_METADATA_DIR } from '../../foundation/workspace/own-folder.ts'
 import { foldersAbove, identify, listChangedSince, survey, type UndoDisk, withoutEndSlash } from '../undo/undo-disk.ts'
 import { ROOT_ITSELF, readGitStatus } from './git-status.ts'
 import type { GitTarget } from './git-target.ts'
-import { type GitEntry, listChangedSinceTree, listOtherEntries, SUBMODULE_MODE } from './tree-changes.ts'
+import {
+  compareWithHead,
+  type GitEntry,
+  listChangedSinceTree,
+  listOtherEntries,
+  SUBMODULE_MODE,
+  type TreeDifferences,
+} from './tree-changes.ts'
 import { type GitStart, listUntrackedPaths } from './turn-baseline.ts'
 import { type FileFacts, readChangedFacts, type TrackedFiles } from './turn-file-facts.ts'
 import { lookIntoGitFolder, type OperationUnderWay, readRefs, type TurnRefs } from './turn-refs.ts'
@@ -90,16 +97,14 @@ export async function captureTurnEnd(
   options: TurnEndOptions,
 ): Promise<TurnEnd> {
   const { gitStart, gitTracked, startedAt } = turn
-  const { workingTree, stagedTree } = await readTreesOf(target, turn)
-  const [refs, { underWay, stashChangedAt }, differing, staged, untracked, facts] = await Promise.all([
-    readRefs(target),
+  const refs = await readRefs(target)
+  const [{ underWay, stashChangedAt }, { differing, staged, ...others }, facts] = await Promise.all([
     lookIntoGitFolder(target, disk),
-    listChangedSinceTree(target, workingTree),
-    listOtherEntries(target, stagedTree),
-    listUntrackedAndIgnored(target, turn),
+    readDifferences(target, turn, refs.head),
     gitTracked ? readChangedFacts(target, gitTracked) : new Map<string, FileFacts>(),
   ])
 
+  const untracked = await listFiles(target, turn, others)
   const beside = pathsBesideTree(turn)
   const isOpen = (path: string) => !beside.covers(path)
   const added = differing.filter(({ status }) => status === 'A').map(({ path }) => path)
@@ -138,13 +143,30 @@ export async function captureTurnEnd(
   }
 }
 
-/** File by file, except for the folders that hold too many. Without a command, what is ignored is not the turn's. */
-async function listUntrackedAndIgnored(target: GitTarget, turn: GitTurn) {
-  const status = await readGitStatus(target, { untrackedMode: 'normal', withIgnored: turn.shellMutated })
+/** Against the turn's start. Without a command, what is ignored is not the turn's. */
+async function readDifferences(target: GitTarget, turn: GitTurn, head: string): Promise<TreeDifferences> {
+  const withIgnored = turn.shellMutated
+  const isTreeOfHead = head === turn.gitHead && head === turn.gitStashSha && !turn.gitStart?.staged.length
+  const known = isTreeOfHead && (await compareWithHead(target, head, { withIgnored }))
+  if (known) return known
+  const { workingTree, stagedTree } = await readTreesOf(target, turn)
+  const [differing, staged, status] = await Promise.all([
+    listChangedSinceTree(target, workingTree),
+    listOtherEntries(target, stagedTree),
+    readGitStatus(target, { untrackedMode: 'normal', withIgnored }),
+  ])
   if (status.truncated) throw new Error('git status 输出过长')
-  const { covers } = pathsBesideTree(turn)
   const untracked = status.entries.filter((entry) => entry.untracked).map(({ path }) => path)
-  const ignored = (status.ignored ?? []).filter((path) => !covers(path))
+  return { differing, staged, untracked, ignored: status.ignored ?? [] }
+}
+
+/** File by file, except for the folders that hold too many. */
+async function listFiles(
+  target: GitTarget,
+  turn: GitTurn,
+  { untracked, ignored }: Pick<TreeDifferences, 'untracked' | 'ignored'>,
+) {
+  const { covers } = pathsBesideTree(turn)
 
   async function open(paths: string[], list: (folders: string[]) => ReturnType<typeof listUntrackedPaths>) {
     const folders = paths.filter(isFolder)
@@ -153,7 +175,10 @@ async function listUntrackedAndIgnored(target: GitTarget, turn: GitTurn) {
   }
   const both = await Promise.all([
     open(untracked, () => listUntrackedPaths(target)),
-    open(ignored, (folders) => listUntrackedPaths(target, { allIn: folders })),
+    open(
+      ignored.filter((path) => !covers(path)),
+      (folders) => listUntrackedPaths(target, { allIn: folders }),
+    ),
   ])
   return { paths: both.flatMap(({ paths }) => paths), unopened: both.flatMap(({ unopened }) => unopened) }
 }

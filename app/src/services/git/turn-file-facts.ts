@@ -8,9 +8,9 @@ export interface FileFacts {
   size: number
 }
 
-/** Noted before the first command of a turn, so that only turns with commands pay for it. */
+/** Noted before the first command of a turn, so that only turns with tools pay for it. */
 export interface TrackedFiles {
-  /** The blob that lists the facts of every file; the list never has to travel. */
+  /** The file that lists the facts. It stays on the machine of the repository. */
   list: string
   /** Tracked, but git shows no change of them: submodules, and what is marked assume-unchanged or skip-worktree. */
   unwatched: string[]
@@ -20,25 +20,28 @@ export interface TrackedFiles {
 const TIMEOUT_MS = 30_000
 
 // A name with a line break is missed, and then treated as git knows it.
-const LIST_FACTS = `
-  if stat -c %s . > /dev/null 2>&1; then set -- -c '%f %s %n' "$@"; else set -- -f '%Xp %z %N' "$@"; fi
-  { echo; git ls-files -z | xargs -0 stat "$1" "$2" -- 2> /dev/null || true; } > "$folder/facts"
-  shift 2`
+const FACTS = `
+  facts() {
+    if stat -c %s . > /dev/null 2>&1; then set -- -c '%f %s %n'; else set -- -f '%Xp %z %N'; fi
+    xargs -0 stat "$@" -- 2> /dev/null || true
+  }`
 
-const NOTE = `${LIST_FACTS}
-  git hash-object -w --no-filters "$folder/facts"
-  git -c core.quotePath=false ls-files --stage -v | LC_ALL=C grep -E '^([hsS]|. 160000) ' | cut -f 2 |
-    while IFS= read -r path; do if [ -e "$path" ]; then printf '%s\\n' "$path"; fi; done`
+const NOTE = `${FACTS}
+  git -c core.quotePath=false ls-files --stage -v | LC_ALL=C grep -E '^([hsS]|. 160000) ' | cut -f 2 > "$folder/unwatched" &
+  umask 077
+  mkdir -p "\${1%/*}"
+  git ls-files -z | facts > "$1"
+  wait
+  while IFS= read -r path; do if [ -e "$path" ]; then printf '%s\\n' "$path"; fi; done < "$folder/unwatched"`
 
-const COMPARE = `${LIST_FACTS}
-  git cat-file blob "$1" > "$folder/before"
-  LC_ALL=C awk 'NR == FNR { now[$0]; next } !($0 in now)' "$folder/facts" "$folder/before"`
+const COMPARE = `${FACTS}
+  { echo; cut -d ' ' -f 3- "$1" | tr '\\n' '\\0' | facts; } > "$folder/facts"
+  LC_ALL=C awk 'NR == FNR { now[$0]; next } !($0 in now)' "$folder/facts" "$1"`
 
-export async function noteTrackedFiles(target: GitTarget): Promise<TrackedFiles> {
-  const [list = '', ...unwatched] = (await runGitScript(target, NOTE, [], { timeoutMs: TIMEOUT_MS }))
-    .split('\n')
-    .filter(Boolean)
-  return { list, unwatched }
+/** `list` is a full path outside the repository, with forward slashes. */
+export async function noteTrackedFiles(target: GitTarget, list: string): Promise<TrackedFiles> {
+  const output = await runGitScript(target, NOTE, [list], { timeoutMs: TIMEOUT_MS })
+  return { list, unwatched: output.split('\n').filter(Boolean) }
 }
 
 /** The former facts of the files whose facts are others now. */

@@ -113,7 +113,9 @@ async function rollbackWithoutEnd(
     readGitStatus(target, { untrackedMode: 'normal', withIgnored: plan.shellMutated }),
     readRefs(target),
   ])
-  const facts = turn.gitTracked ? await readChangedFacts(target, turn.gitTracked) : new Map()
+  const facts = turn.gitTracked
+    ? await readChangedFacts(target, turn.gitTracked).catch(() => new Map()) // their list may be gone by now
+    : new Map()
   const others = [
     ...status.entries.filter(({ untracked }) => untracked).map(({ path }) => path),
     ...(status.ignored ?? []),

@@ -15,7 +15,7 @@ import { createLocalDisk } from './local-disk.ts'
 import { createTurnRollback } from './turn-rollback.ts'
 import type { AsideFolders } from './undo-capture.ts'
 import { contentId, type Found, survey, undoRelativeKey } from './undo-disk.ts'
-import { asideFolderOf, createTurnUndoStore } from './undo-store.ts'
+import { createTurnUndoStore } from './undo-store.ts'
 
 const MAX_BATCHES_PER_TURN = 32
 const DEFAULT_MAX_STACK = AGENT_LIMITS_DEFAULTS.maxUndoSteps
@@ -494,8 +494,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     return { ok: true }
   }
 
-  /** Where a session's rollbacks keep what they set aside on this machine. It outlives the session. */
-  const asideFolder = (sessionId: string) => asideFolderOf(userDataPath ?? tmpdir(), sessionId.trim())
+  const dataFolder = userDataPath ?? tmpdir()
 
   /** Before anything changes, so that a rollback that is cut is told of. Answers those that were cut before. */
   async function beginRollback({ sessionId, turnId }: TurnIds, folders: AsideFolders): Promise<AsideFolders[]> {
@@ -534,7 +533,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     capturePlanApplyPaths,
     finalizeTurn,
     clearSession,
-    asideFolder,
+    dataFolder,
     beginRollback,
     endRollback,
     takeCutRollbacks: async () => (await store?.takeRollbackMarks()) ?? [],

@@ -19,7 +19,7 @@ import { decodeWriteData, encodeExactly } from '../files/file-content.ts'
 import { fileKeyHere, fileKeyOnHost, inOrderOfFiles } from '../files/file-order.ts'
 import type { RemoteFs } from '../files/remote-fs.ts'
 import { type GitTarget, WORKTREE_SNAPSHOT_MAX_BYTES } from '../git/git-target.ts'
-import { noteTrackedFiles } from '../git/turn-file-facts.ts'
+import { noteTrackedFiles, type TrackedFiles } from '../git/turn-file-facts.ts'
 import { headAndBranchOf, readHeadAndBranch } from '../git/turn-refs.ts'
 import { gitTargetForWorkspace } from '../git/turn-tree.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
@@ -44,7 +44,7 @@ import {
   type UndoDisk,
   undoRelativeKey,
 } from './undo-disk.ts'
-import { asideFolderOf } from './undo-store.ts'
+import { asideFolderOf, trackedListOf } from './undo-store.ts'
 
 const CHECKPOINT_READS = 8
 const USES_GIT = /\bgit\b/i
@@ -125,6 +125,7 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
   const { turnUndo, cwdForCall, writeRootsForCall, getRemoteFs } = deps
   /** The step before each turn's first command. */
   const firstCommands = new WeakMap<TurnUndoRecord, Promise<void>>()
+  const trackedFiles = new WeakMap<TurnUndoRecord, Promise<TrackedFiles | undefined>>()
 
   const openGitTarget = (workspace: Workspace) =>
     gitTargetForWorkspace(workspace, {
@@ -163,11 +164,29 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
   /** Every command of a turn waits for this. Never fails. */
   function prepareUndoForCommand(record: TurnUndoRecord): Promise<void> | undefined {
     if (record.shellMutated) return
-    const prepare = async () => {
-      const target = record.gitStashSha ? openGitTarget(record) : null
-      turnUndo.noteCommand(record, target ? await noteTrackedFiles(target).catch(() => undefined) : undefined)
-    }
+    const prepare = async () => turnUndo.noteCommand(record, await listTrackedFiles(record))
     return firstCommands.getOrInsertComputed(record, prepare)
+  }
+
+  /** In a large repository it takes a while, so it begins with the turn's first tool, whatever that does. */
+  function listTrackedFiles(record: TurnUndoRecord): Promise<TrackedFiles | undefined> {
+    const list = async () => {
+      const target = record.gitStashSha ? openGitTarget(record) : null
+      if (!target) return undefined
+      return noteTrackedFiles(target, trackedListOf(await dataFolderOf(record), record.sessionId, record.turnId))
+    }
+    return trackedFiles.getOrInsertComputed(record, () => list().catch(() => undefined))
+  }
+
+  async function expectCommand(sessionId: string | null) {
+    const record = turnUndo.runningRecord(sessionId)
+    if (record && !record.shellMutated) void listTrackedFiles(record)
+  }
+
+  /** Once the end of the turn is known, or where no command has run. Never fails. */
+  async function forgetTrackedFiles(record: TurnUndoRecord) {
+    const tracked = await trackedFiles.get(record)
+    if (tracked) await Promise.try(() => openUndoDisk(record).discard(tracked.list)).catch(() => {}) // the host is away
   }
 
   /**
@@ -433,18 +452,17 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     return inOrderOfFiles(keys, change)
   }
 
-  /** On the machine that has the files, so that they are moved and never travel. */
-  async function openAsideFolders({
-    sessionId,
-    workspaceKind,
-    workspaceRoot,
-  }: Pick<RestorePlan, 'sessionId' | 'workspaceKind' | 'workspaceRoot'>): Promise<AsideFolders> {
-    const name = fileStamp()
-    const here = `${turnUndo.asideFolder(sessionId)}/${name}`
-    if (workspaceKind !== 'ssh') return { here, onHost: '' }
+  async function openAsideFolders(plan: Workspace & { sessionId: string }): Promise<AsideFolders> {
+    const folderIn = (dataFolder: string) => `${asideFolderOf(dataFolder, plan.sessionId.trim())}/${fileStamp()}`
+    const onHost = plan.workspaceKind === 'ssh' ? folderIn(await dataFolderOf(plan)) : ''
+    return { here: folderIn(turnUndo.dataFolder), onHost }
+  }
+
+  /** On the machine that has the workspace, so that its files are moved and never travel. */
+  async function dataFolderOf({ workspaceKind, workspaceRoot }: Workspace): Promise<string> {
+    if (workspaceKind !== 'ssh') return turnUndo.dataFolder
     const ssh = deps.requireSshForCall()
-    const home = ssh.getHomeDir() || (await ssh.primeHomeDir?.()) || workspaceRoot || '/'
-    return { here, onHost: `${asideFolderOf(posix.join(home, HOST_DATA_FOLDER), sessionId)}/${name}` }
+    return posix.join(ssh.getHomeDir() || (await ssh.primeHomeDir?.()) || workspaceRoot || '/', HOST_DATA_FOLDER)
   }
 
   async function assertItemAllowed({ path: key, remote, workspaceRoot }: UndoRestoreItem) {
@@ -486,6 +504,8 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     openUndoDisk,
     locateUndoWrite,
     prepareUndoForCommand,
+    expectCommand,
+    forgetTrackedFiles,
     runAsCommandOfTurn,
     readWorkTimes,
     captureUndoWrite,

@@ -15,6 +15,7 @@ import { OWNER_ONLY } from './undo-disk.ts'
 const BLOB_DIR_SUFFIX = '.blobs'
 const ASIDE_DIR_SUFFIX = '.aside'
 const ROLLBACK_MARK_SUFFIX = '.rollback'
+const TRACKED_LIST_SUFFIX = '.tracked'
 const REF_HEX_LEN = 32
 const STORE_VERSION = 2
 /** What a tool has written in this time before a crash can't be taken back. */
@@ -181,6 +182,7 @@ export function createTurnUndoStore(userDataPath: string) {
       await enqueue(writes, async () => {
         await rm(metaFile(id), { force: true })
         await unmarkRollback(id)
+        await removeTrackedLists(id)
         writes.version = ''
         await rm(blobDir(id), { recursive: true, force: true }).catch(() => {}) // nothing refers to them any more
       })
@@ -188,6 +190,13 @@ export function createTurnUndoStore(userDataPath: string) {
       writes.deletions--
       if (!writes.queued && !writes.timer) sessions.delete(id)
     }
+  }
+
+  /** Those of turns that a crash has cut. */
+  async function removeTrackedLists(id: string) {
+    const names = await readdir(dir).catch(() => [])
+    const lists = names.filter((name) => name.startsWith(`${fileNameOf(id)}.`) && name.endsWith(TRACKED_LIST_SUFFIX))
+    for (const name of lists) await rm(join(dir, name), { force: true }).catch(() => {}) // nobody reads it again
   }
 
   /** A file for as long as a rollback of the session is under way. */
@@ -221,6 +230,10 @@ export function createTurnUndoStore(userDataPath: string) {
 /** With forward slashes, since an SSH host has such a folder too. */
 export const asideFolderOf = (dataFolder: string, id: string) =>
   `${dataFolder}/${UNDO_DIR}/${fileNameOf(id)}${ASIDE_DIR_SUFFIX}`
+
+/** Of one turn, on the machine that has its files, for as long as it runs. */
+export const trackedListOf = (dataFolder: string, sessionId: string, turnId: string) =>
+  `${dataFolder}/${UNDO_DIR}/${fileNameOf(`${sessionId}.${turnId}`)}${TRACKED_LIST_SUFFIX}`
 
 export function isAsideFolder(dataFolder: string, path: string): boolean {
   const [session = '', ...below] = relative(join(dataFolder, UNDO_DIR), resolve(path)).split(sep)

@@ -143,7 +143,7 @@ test('each call keeps its own outcome in the trace, beside a malformed one and u
   expect(edits.map(([tool]) => tool?.diff?.afterText)).toEqual([`a${big}`, `b${big}`])
 })
 
-test('turn undo hears of a batch before its first tool runs, and of none that only reads', async () => {
+test('turn undo hears of a batch before its first tool runs, and whether it only reads', async () => {
   const turn = await startTurn([
     { toolCalls: [call('grep')] },
     { toolCalls: [call('grep'), call('fs_edit'), call('host_exec')] },
@@ -151,10 +151,10 @@ test('turn undo hears of a batch before its first tool runs, and of none that on
   ])
   const heard: string[] = []
   await turn.run({
-    beginToolBatch: () => void heard.push('begin'),
+    beginToolBatch: (hasChanges) => void heard.push(hasChanges ? 'changes' : 'reads'),
     delegateTool: (name) => void heard.push(name),
   })
-  expect(heard).toEqual(['grep', 'begin', 'grep', 'fs_edit', 'host_exec'])
+  expect(heard).toEqual(['reads', 'grep', 'changes', 'grep', 'fs_edit', 'host_exec'])
 })
 
 test('runs side by side hear only their own text', async () => {

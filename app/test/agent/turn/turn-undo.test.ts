@@ -44,7 +44,7 @@ async function runTurn(gateway: LocalGateway, workspacePath: string, batches: Sc
     sessionId: 's',
     startParams: { model: 'm', messages: [{ role: 'user', content: 'go' }], maxToolCalls: 50, maxRounds: 20 },
     log: () => {},
-    beginToolBatch: () => gateway.turnUndo.beginToolBatch(ids),
+    beginToolBatch: (hasChanges) => void (hasChanges && gateway.turnUndo.beginToolBatch(ids)),
     onPhase(...[phase, data]) {
       if (phase !== 'delegate_start' || !data.delegates.some(({ name }) => isMutatingAgentTool(name))) return
       const fullSnapshot = data.delegates.some(({ name }) => name === 'host_exec')

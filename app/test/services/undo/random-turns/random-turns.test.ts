@@ -31,15 +31,16 @@ function linesOf({ step }: Act): LineAt[] {
   return [{ line, path }]
 }
 
-async function play(seed: number, startProgram: StartProgram) {
+/** With two programs the other conversation runs in the second, as from another machine on the same host. */
+async function play(seed: number, startProgram: StartProgram, programs: 1 | 2 = 1) {
   const story = makeUpStory(seed)
-  const userDataPath = join(tempHome(), 'data')
+  const home = tempHome()
   const root = join(tempDir(), 'ws')
   mkdirSync(root)
   runScript(root, story.setUp)
 
-  async function open() {
-    const { gateway, workspace } = await startProgram(userDataPath, root)
+  async function open(data = 'data') {
+    const { gateway, workspace } = await startProgram(join(home, data), root)
     gateway.setPermissions({ sandboxMode: 'danger-full-access' })
     for (const sessionId of ['turn', 'other']) gateway.setSessionWorkspaceContext(sessionId, workspace)
     const call = (method: string, params = {}, sessionId = 'turn') => {
@@ -49,17 +50,20 @@ async function play(seed: number, startProgram: StartProgram) {
     return { call, workspace, flush: () => gateway.turnUndo.flush() }
   }
   let program = await open()
+  const second = programs === 2 && story.company ? await open('second') : null
+  const callFor = (who: string) => (who === 'other' && second ? second : program).call
 
   const byCommands = new Set<string>()
   /** Like a model, the turn goes on after a step that has failed. Answers whether this one has. */
   async function take(step: Step, who = 'turn'): Promise<boolean> {
     if (who === 'user') return runAsUser('command' in step ? step.command : '')
-    const checkpoint = program.call('undo.capture_batch', { fullSnapshot: 'command' in step }, who).catch(() => {})
+    const call = callFor(who)
+    const checkpoint = call('undo.capture_batch', { fullSnapshot: 'command' in step }, who).catch(() => {})
     let isDone = true
     if ('command' in step) {
       const watch = (): Record<string, string> => (story.company ? {} : lookAtFolder(root))
       const before = watch()
-      const { code } = (await program.call('host.exec', { command: step.command, cwd: root }, who)) as { code: number }
+      const { code } = (await call('host.exec', { command: step.command, cwd: root }, who)) as { code: number }
       isDone = code === 0
       const after = watch()
       byCommands.add('')
@@ -70,7 +74,7 @@ async function play(seed: number, startProgram: StartProgram) {
       const content = bytes.includes(0)
         ? { data: bytes.toString('base64'), encoding: 'base64' }
         : { data: String(bytes) }
-      await program.call('fs.write_file', { filePath, ...content }, who).catch(() => {
+      await call('fs.write_file', { filePath, ...content }, who).catch(() => {
         isDone = false
       })
     }
@@ -89,7 +93,7 @@ async function play(seed: number, startProgram: StartProgram) {
 
   const start = takeMoment(root)
   const conversations = story.company ? ['turn', 'other'] : ['turn']
-  for (const who of conversations) await program.call('undo.turn_begin', { workspaceRoot: program.workspace }, who)
+  for (const who of conversations) await callFor(who)('undo.turn_begin', { workspaceRoot: program.workspace }, who)
   const lines = story.company && followLines(root)
   for (const [i, step] of story.turn.entries()) {
     const { acts = [], atOnce = false } = story.company?.[i] ?? {}
@@ -101,20 +105,20 @@ async function play(seed: number, startProgram: StartProgram) {
       lines?.goOn(writes, isDestructive, added)
     }
   }
-  if (!story.isKilled) for (const who of conversations) await program.call('undo.turn_finalize', {}, who)
+  if (!story.isKilled) for (const who of conversations) await callFor(who)('undo.turn_finalize', {}, who)
   const end = takeMoment(root)
   if (story.later) spawnSync('bash', ['-c', story.later], { cwd: root })
   const later = story.later ? takeMoment(root) : end
   if (story.isKilled || story.restarts) {
     await program.flush()
     program = await open()
-    for (const who of conversations) await program.call('undo.turn_finalize', {}, who)
+    for (const who of conversations) await callFor(who)('undo.turn_finalize', {}, who)
   }
   const { setUp: _, ...told } = story
   if (lines) {
     const takeBack = async (who: string) => ({
       who,
-      outcome: (await program.call('undo.rollback', {}, who)) as Outcome,
+      outcome: (await callFor(who)('undo.rollback', {}, who)) as Outcome,
     })
     const [outcome, added] = await Promise.all([takeBack('turn'), act(story.meanwhile)])
     const outcomes = story.undoesOther ? [outcome, await takeBack('other')] : [outcome]
@@ -147,8 +151,9 @@ test.for(seedsOf(process.env['UNDO_SEEDS'] ?? '1-10,405,442,806'))('a random tur
 for (const seed of seedsOf(process.env['UNDO_SSH_SEEDS'] ?? '13-14'))
   testSsh(`a random turn on an SSH host is taken back: seed ${seed}`, async () => {
     await using server = await startSshServer({ loginShell: LOGIN_SHELLS[seed % LOGIN_SHELLS.length] })
-    await play(seed, async (userDataPath, root) => {
+    const start: StartProgram = async (userDataPath, root) => {
       const { gateway, target } = await startSshGateway(server, userDataPath, root)
       return { gateway, workspace: buildSshUri(target) }
-    })
+    }
+    await play(seed, start, seed % 2 ? 1 : 2)
   })
