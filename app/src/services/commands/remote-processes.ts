@@ -34,6 +34,8 @@ interface RemoteProcessHandleEntry {
   pid: number
   /** Where it runs: numbers and paths of one host mean nothing on another. */
   host: string
+  /** Of the host, or of the container that it is: after the next start its numbers are other processes. */
+  boot: string
   command: string
   cwd: string
   sessionId: string
@@ -110,7 +112,7 @@ export async function startRemoteDetached(
   const name = `bg-${Date.now()}-${n}`
   const timeoutMs = Math.min(30_000, Number(job.timeoutMs) || 15_000)
   const { code, stdout, stderr } = await job.ssh.exec(buildStartScript(job.command, name), job.cwd || null, timeoutMs)
-  const [, number, dir = LOG_DIR] = STARTED.exec(stdout.trim()) ?? []
+  const [, number, boot = '', dir = LOG_DIR] = STARTED.exec(stdout.trim()) ?? []
   const pid = Number(number) || null
   const base = `${dir}/${name}`
   const files = { logPath: `${base}.out.log`, errLogPath: `${base}.err.log`, statusPath: `${base}.status` }
@@ -120,6 +122,7 @@ export async function startRemoteDetached(
       id,
       pid,
       host: hostOf(job.ssh),
+      boot,
       command: job.command.slice(0, COMMAND_MAX_CHARS),
       cwd: job.cwd ?? '',
       sessionId: trimmed(job.sessionId),
@@ -133,8 +136,11 @@ export async function startRemoteDetached(
   return { id, pid, ...files, code: code ?? 0, stderr }
 }
 
-/** The number of the job and the folder of its files. */
-const STARTED = /^(\d+) (\/.+)$/
+/** The number of the job, the start of its host, and the folder of its files. */
+const STARTED = /^(\d+) (\S*) (\/.+)$/
+export const BOOT_ID = '/proc/sys/kernel/random/boot_id'
+/** Prints nothing on systems without `/proc`. */
+const THIS_BOOT = `this_boot() { printf %s "$(cat ${BOOT_ID} 2>/dev/null)$(readlink /proc/self/ns/pid)"; }`
 
 /**
  * All users of the host share its `/tmp`. In a folder of somebody else, or behind a link, our files could be read,
@@ -155,20 +161,22 @@ function buildStartScript(command: string, name: string): string {
 zolvar_job=$zolvar_dir/${name}
 : >"$zolvar_job.out.log" && : >"$zolvar_job.err.log" || exit 1
 if command -v setsid >/dev/null 2>&1; then setsid ${run} else set -m; ${run} fi
-echo "$! $zolvar_dir"`
+${THIS_BOOT}
+echo "$! $(this_boot) $zolvar_dir"`
 }
 
 // ---- Liveness, logs and exit status -----------------------------------------------------------------------------
 
 /** A job lives while its process group does, which its descendants may hold open. */
-const isAliveTest = (pid: number) =>
-  `{ kill -0 -${pid} 2>/dev/null || kill -0 ${pid} 2>/dev/null; } && is_running ${pid}`
+const isAliveTest = ({ pid, boot }: RemoteProcessHandleEntry) =>
+  `[ "$(this_boot)" = ${shellQuoteSingle(boot)} ] && { kill -0 -${pid} 2>/dev/null || kill -0 ${pid} 2>/dev/null; } && is_running ${pid}`
 
 /**
  * In many containers nobody collects processes that have ended, and they keep their numbers for ever. This asks for a
  * member of the group that still runs, beginning with its leader. Systems without `/proc` don't have that trouble.
  */
-const IS_RUNNING = `is_running() {
+const IS_RUNNING = `${THIS_BOOT}
+is_running() {
   [ -r /proc/self/stat ] || return 0
   local group=$1 file stat
   for file in "/proc/$group/stat" /proc/[0-9]*/stat; do
@@ -182,16 +190,17 @@ const IS_RUNNING = `is_running() {
 `
 
 /** One script for all. A process without an answer is not in the map: a broken connection ends no job. */
-async function probeAlive(ssh: SshSession, entries: RemoteProcessHandleEntry[]): Promise<Map<number, boolean>> {
-  const alive = new Map<number, boolean>()
-  const pids = [...new Set(entries.map(({ pid }) => pid))]
-  if (pids.length === 0) return alive
-  const script = pids.map((pid) => `if ${isAliveTest(pid)}; then echo '${pid}:1'; else echo '${pid}:0'; fi`).join('; ')
+async function probeAlive(ssh: SshSession, entries: RemoteProcessHandleEntry[]) {
+  const alive = new Map<RemoteProcessHandleEntry | undefined, boolean>()
+  if (entries.length === 0) return alive
+  const script = entries
+    .map((entry, at) => `if ${isAliveTest(entry)}; then echo '${at}:1'; else echo '${at}:0'; fi`)
+    .join('; ')
   try {
     const { stdout } = await ssh.exec(IS_RUNNING + script, null, SCRIPT_TIMEOUT_MS)
     for (const line of stdout.split('\n')) {
       const answer = /^(\d+):([01])$/.exec(line.trim())
-      if (answer) alive.set(Number(answer[1]), answer[2] === '1')
+      if (answer) alive.set(entries[Number(answer[1])], answer[2] === '1')
     }
   } catch {
     // nothing is known
@@ -203,7 +212,7 @@ async function probeAlive(ssh: SshSession, entries: RemoteProcessHandleEntry[]):
 async function updateExited(ssh: SshSession, entries: RemoteProcessHandleEntry[]): Promise<void> {
   const running = entries.filter(({ exited }) => !exited)
   const alive = await probeAlive(ssh, running)
-  for (const entry of running) if (alive.get(entry.pid) === false) entry.exited = true
+  for (const entry of running) if (alive.get(entry) === false) entry.exited = true
 }
 
 async function isAlive(ssh: SshSession, entry: RemoteProcessHandleEntry): Promise<boolean> {
@@ -338,7 +347,7 @@ export async function waitRemoteProcess({
 
   if (!entry.exited) {
     const answer = await ssh
-      .exec(buildWaitScript(entry.pid, windowMs), null, windowMs + 15_000, { signal: query.signal })
+      .exec(buildWaitScript(entry, windowMs), null, windowMs + 15_000, { signal: query.signal })
       .then(
         ({ stdout }) => stdout.trim(),
         () => undefined,
@@ -360,12 +369,12 @@ export async function waitRemoteProcess({
   }
 }
 
-function buildWaitScript(pid: number, windowMs: number): string {
+function buildWaitScript(entry: RemoteProcessHandleEntry, windowMs: number): string {
   const seconds = Math.max(1, Math.ceil(windowMs / 1000))
   return [
     IS_RUNNING,
     `end=$(( $(date +%s) + ${seconds} ))`,
-    `while ${isAliveTest(pid)}; do`,
+    `while ${isAliveTest(entry)}; do`,
     '  if [ "$(date +%s)" -ge "$end" ]; then echo ALIVE; exit 0; fi',
     '  sleep 0.5',
     'done',
@@ -378,11 +387,11 @@ export async function killRemoteProcess({ ssh, ...query }: OnHost & HandleQuery)
   if ('ok' in entry) return entry
   const { id, pid } = entry
   // The host may have given the number of an ended job to another process.
-  if (!entry.exited) {
+  if (await isAlive(ssh, entry)) {
     const send = (name: string) => `kill -${name} -${pid} 2>/dev/null || kill -${name} ${pid} 2>/dev/null`
     const script =
       `${IS_RUNNING}${send('TERM')}; sleep 0.4; ${send('KILL')}; sleep 0.2; ` +
-      `if ${isAliveTest(pid)}; then echo ALIVE; else echo DEAD; fi`
+      `if ${isAliveTest(entry)}; then echo ALIVE; else echo DEAD; fi`
     try {
       const { stdout } = await ssh.exec(script, null, SCRIPT_TIMEOUT_MS)
       if (stdout.trim() === 'DEAD') entry.exited = true

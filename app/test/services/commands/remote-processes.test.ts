@@ -1,7 +1,8 @@
-import { readdirSync, rmSync, statSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { afterEach, expect, onTestFinished, test } from 'vitest'
 import {
+  BOOT_ID,
   killRemoteProcess,
   listRemoteProcesses,
   type RemoteStart,
@@ -91,6 +92,19 @@ test('sessions and hosts are kept apart', async () => {
   expect(await listRemoteProcesses({ ssh, sessionId: 'other' })).toMatchObject({ count: 0 })
   expect(await killRemoteProcess({ ssh: losableHost('elsewhere'), id })).toMatchObject({ errorCode: 'PROC_NOT_FOUND' })
   expect(await listRemoteProcesses({ ssh, sessionId: 'mine' })).toMatchObject({ processes: [{ id, pid, alive: true }] })
+})
+
+test('after a new start of the host a number means another process', async () => {
+  const bootId = join(tempDir(), 'boot')
+  writeFileSync(bootId, 'first')
+  const host = losableHost()
+  const ssh = { ...host, exec: (line: string, cwd?: string | null) => host.exec(line.replaceAll(BOOT_ID, bootId), cwd) }
+  const { id, pid } = await start('sleep 600', { sessionId: 'boot', ssh })
+  onTestFinished(() => void process.kill(-pid!))
+  expect(await listRemoteProcesses({ ssh, sessionId: 'boot' })).toMatchObject({ count: 1 })
+  writeFileSync(bootId, 'second')
+  expect(await killRemoteProcess({ ssh, id })).toMatchObject({ killed: [{ alive: false }] })
+  expect(isRunning(pid!)).toBe(true)
 })
 
 test('a lost connection ends no job, and unreadable logs are not empty ones', async () => {
