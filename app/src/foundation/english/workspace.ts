@@ -120,6 +120,33 @@ export const WORKSPACE_PHRASES: Phrases = {
     'These files were restored from git; their line endings may differ',
   '本轮新建、移动或删除的分支保持现状': 'Branches that this turn made, moved or deleted stay as they are',
   '撤回后仍与回合开始不一致（未能还原）': 'These could not be restored',
+  '本轮 HEAD 变过且退不回去（回合开始提交已不在当前历史里）：工作区已回到回合开始的样子，但提交里的改动没有被撤回，要彻底退回请在仓库里自行处理':
+    'The history was rewritten since this turn began. The files are as before, but commits still hold its changes: undo those in the repository yourself',
+  '该回合的部分「改前内容」已按体积预算丢弃：已跟踪文件按回合开始树还原了，但未跟踪文件的原文无法还原（已被修改的会保持现状）':
+    'Some earlier contents were dropped to save space: files that git tracks are restored, others stay as they are',
+  '命令执行前没能记下文件的权限和换行符：它们以及子模块里的改动可能没有还原':
+    'Permissions, line endings and submodules could not be noted in time, and may not be restored',
+  '本轮提交过 {n} 个提交，已从{}退回到 {}（原在 {}）':
+    '{n} commit(s) of this turn were taken off {}, which is back at {} (it was at {})',
+  '「{}」分支': '“{}”',
+  当前分支: 'the current branch',
+  '已在「{}」上用 {} revert 掉本轮提交': 'The turn’s commits on “{}” were reverted with {}',
+  '已在「{}」（{}）上用 {} revert 掉本轮提交': 'The turn’s commits on “{}” ({}) were reverted with {}',
+  '已构建/部署出去的产物不会一起回退：要让页面跟着变，需要重新构建并重启对应服务':
+    'What was built or deployed from them stays as it is: build it again and restart its services',
+  '本轮只有合并提交（没有可反做的普通提交）：分支已退回，但被合进别处的改动没法自动撤销，请自行确认':
+    'This turn only merged. Its branch is back, but what went into others can’t be reverted by itself: please check',
+  '本轮改动曾被提交，退回分支失败：{}': 'The turn’s commits could not be taken off their branch: {}',
+  '「{}」上还留着本轮改动（{}），撤回未完成': '“{}” still holds changes of this turn ({})',
+  不能撤回工作区目录本身: 'The workspace folder itself can’t be taken back',
+  文件属于另一个用户: 'The file belongs to another user',
+  '文件正被别的程序改写，没有覆盖它：{}。请重新读取后再试':
+    'Another program is writing this file, so it was left alone: {}. Read it again and retry',
+  'git 脚本失败': 'Git failed',
+  '拿不到该回合的工作区根，无法按回合开始树撤回': 'The turn’s workspace is unknown, so git can’t restore its files',
+  远程文件操作失败: 'The files on the host could not be changed',
+  远程文件移动失败: 'The files on the host could not be moved',
+  '远程主机上无法运行 stat': 'The host can’t run “stat”',
 
   '该 run 仍在执行，请先停止它': 'This run is still working; stop it first',
   'worktree 仍有 {n} 个未提交变更，已阻止删除以免丢失产出':
