@@ -187,4 +187,10 @@ export function beginPageTurn({ sessionId, turnId, taskId, purpose }: PageTurnRe
   return hasBegun
 }
 
-export const endPageTurn = ({ turnId, isPaused }: PageTurnEnd) => pageTurns.get(turnId)?.(isPaused)
+/** Answers whether the turn was paused until now, and no newer message from another page has ended it. */
+export function endPageTurn({ turnId, isPaused }: PageTurnEnd): boolean {
+  const paused = [...pausedTurns].find(([, paused]) => paused.turnId === turnId)
+  if (paused) pausedTurns.delete(paused[0])
+  pageTurns.get(turnId)?.(isPaused)
+  return paused !== undefined
+}

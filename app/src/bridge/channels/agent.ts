@@ -49,7 +49,7 @@ export const AGENT_CHANNELS = {
   onAgentSessionTitle: push<SessionTitleMessage>()('agent:session-title', { web: { event: 'session-title' } }),
   /** False when another turn has the session, and the message waits in the composer's queue. */
   agentBeginTurn: request<PageTurnRequest, boolean>()('agent:begin-turn', { web: { call: 'desktop.begin_turn' } }),
-  agentEndTurn: request<PageTurnEnd, void>()('agent:end-turn', { web: { call: 'desktop.end_turn' } }),
+  agentEndTurn: request<PageTurnEnd, boolean>()('agent:end-turn', { web: { call: 'desktop.end_turn' } }),
   /** A turn that no page drives, such as that of a chat channel. */
   onBackgroundTurn: push<AgentRunEvent>()('agent:background-turn', DESKTOP_ONLY),
   agentStopBackgroundTurn: request<{ sessionId: string }, boolean>()('agent:stop-background-turn', DESKTOP_ONLY),

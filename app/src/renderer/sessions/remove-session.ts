@@ -23,6 +23,9 @@ import { createNewSession } from './new-session.ts'
 import { switchSession } from './switch-session.ts'
 import { cleanupSessionViewState } from './view-state.ts'
 
+const TAKE_WAIT_MS = 2000
+const TAKE_POLL_MS = 100
+
 export async function archiveSession(sessionId: string, archived: boolean) {
   if (!gwState.authed) return
   try {
@@ -40,10 +43,23 @@ export async function archiveSession(sessionId: string, archived: boolean) {
 async function atRest(sessionId: string, act: () => Promise<unknown>) {
   if (!(await interruptTurn(sessionId))) throw new Error(t('queue_stop_timed_out'))
   pauseComposerQueue(sessionId, 'user_stop')
-  await giveUpPausedTurn(sessionId)
-  const place = await takeIdleSession(sessionId)
-  if (!place) throw new Error(t('chat_taken'))
-  await act().finally(() => releaseTurn(place))
+  const place = await takeSoon(sessionId)
+  try {
+    await giveUpPausedTurn(sessionId)
+    await act()
+  } finally {
+    releaseTurn(place)
+  }
+}
+
+/** A task that was just stopped lets its session go a moment later. */
+async function takeSoon(sessionId: string): Promise<string> {
+  for (const deadline = Date.now() + TAKE_WAIT_MS; Date.now() < deadline; ) {
+    const place = await takeIdleSession(sessionId)
+    if (place) return place
+    await new Promise((resolve) => setTimeout(resolve, TAKE_POLL_MS))
+  }
+  throw new Error(t('chat_taken'))
 }
 
 /** Only the session's agent could still reach them. On a host that is away they go on. */

@@ -4,6 +4,7 @@ import { isReasoningFallbackText, normalizeDeliverableText } from '../../agent/t
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { LLM_RECONNECT_EXHAUSTED } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { finalizeAssistantBubble } from '../chat/live-run.ts'
+import { bridge } from '../core/bridge.ts'
 import { canMutateViewMessages } from '../sessions/chat-state.ts'
 import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
@@ -19,7 +20,6 @@ import { setPendingResumeCheckpoint } from './planner/resume-checkpoint.ts'
 import { hasRealThinking } from './prepare/checklist.ts'
 import { normalizeStoppedTrace, persistEndedTurn, persistNetworkPausedTurn, withAccount } from './records/ended-turn.ts'
 import { closeTraceCheckpoints } from './records/trace-checkpoint.ts'
-import { releaseTurn, takeUpPausedTurn } from './reserve-turn.ts'
 import { liveRunOf, STOPPED_REPLY } from './turn-failure.ts'
 import type {
   AgentContinueState,
@@ -90,13 +90,9 @@ export async function giveUpPausedTurn(sessionId: string): Promise<void> {
   if (!paused) return
   const { turn, partialResult, reason } = paused
   const trace = normalizeStoppedTrace(partialResult.trace)
-  const isOurs = await takeUpPausedTurn(turn)
-  try {
-    if (isOurs && reason === 'network' && canMutateViewMessages(sessionId))
-      await persistEndedTurn(turn, 'stopped', partialResult.content.trim() || STOPPED_REPLY, trace)
-  } finally {
-    releaseTurn(turn.agentRunId)
-  }
+  const isOurs = (await bridge.agentEndTurn?.({ turnId: turn.agentRunId })) !== false
+  if (isOurs && reason === 'network' && canMutateViewMessages(sessionId))
+    await persistEndedTurn(turn, 'stopped', partialResult.content.trim() || STOPPED_REPLY, trace)
   await finalizeUndoForUserTurn(turn)
   completeUserTurnFooter(turn)
   turn.notifyAgentServiceDone({ status: 'stopped', summary: STOPPED_REPLY, trace })

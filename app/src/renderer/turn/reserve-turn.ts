@@ -27,7 +27,7 @@ export async function takeIdleSession(sessionId: string, purpose?: 'recovery'): 
 /** Harmless for a turn that has ended. */
 export const releaseTurn = (turnId: string, isPaused = false) => void bridge.agentEndTurn?.({ turnId, isPaused })
 
-/** For a turn that has paused, to go on with it or to close it. False when a newer message from elsewhere has ended it. */
+/** For a paused turn that goes on. False when a newer message from elsewhere has ended it. */
 export async function takeUpPausedTurn({ runSessionId: sessionId, agentRunId, agentServiceRequestId }: SendTurnState) {
   // A task that waited with its turn still has the session.
   const place = { sessionId, turnId: agentRunId, taskId: agentServiceRequestId }

@@ -56,11 +56,16 @@ test('a paused turn is not cut off, and belongs to its page until another one se
   await pause()
   for (const visitor of [page, tab]) expect(await begin(visitor, 'visit', 'recovery')).toBe(false)
   expect(await begin(page, 'newer')).toBe(true)
-  expect(await begin(page, 'long', 'resume'), 'to be closed by its own page').toBe(true)
-  for (const turnId of ['long', 'newer']) endPageTurn({ turnId })
+  expect(endPageTurn({ turnId: 'long' }), 'its own page closes it').toBe(true)
+  endPageTurn({ turnId: 'newer' })
+
+  await pause()
+  expect(await begin(page, 'long', 'resume')).toBe(true)
+  endPageTurn({ turnId: 'long' })
 
   await pause()
   expect(await begin(tab, 'other')).toBe(true)
+  expect(endPageTurn({ turnId: 'long' })).toBe(false)
   endPageTurn({ turnId: 'other' })
   expect(await begin(page, 'long', 'resume')).toBe(false)
   endPageTurn({ turnId: 'long' })

@@ -401,6 +401,14 @@ test('tasks of the agent service run in the window, each when its session is fre
   ])
   await send(page, 'after all')
   await answered(page, 'All is well.')
+
+  // A task ends the user's own paused turn, like any newer message.
+  script.push(...lost, { text: 'From afar.' })
+  await send(page, 'mine')
+  await page.waitForSelector('.msg-continue-row')
+  submit('from the phone after all')
+  await answered(page, 'From afar.')
+  expect((await stored(page)).texts.slice(-3)[0]).toContain('fs_write_file：a.txt')
 })
 
 test('messages go only once the files are back, also after a crash, and what others wrote is shown where it lies', async () => {
