@@ -1,11 +1,16 @@
 // JSON files that can be rebuilt: caches and configuration. What must not be lost goes through atomic-file.ts.
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { codedError } from './coded-error.ts'
 import { readPlainText } from './plain-file.ts'
 import { codeOf, isRecord, parseJsonOrUndefined } from './unknown-value.ts'
 
 /** The process or the system has no file handle left, which says nothing about the file. */
-export const isOutOfHandles = (error: unknown) => ['EMFILE', 'ENFILE'].includes(codeOf(error))
+export function throwIfOutOfHandles(cause: unknown) {
+  const code = codeOf(cause)
+  if (code === 'EMFILE' || code === 'ENFILE')
+    throw codedError(code, '打开的文件或连接太多，暂时读不到设置；关掉一些程序或连接后再试', { cause })
+}
 
 /** The parsed value, or `fallback` for a file that is missing, unreadable or damaged. Throws when nothing can be read now. */
 export function readJsonFile(
@@ -16,7 +21,7 @@ export function readJsonFile(
   try {
     return parse(readPlainText(filePath, Number.POSITIVE_INFINITY).replace(/^\uFEFF/, ''))
   } catch (error) {
-    if (isOutOfHandles(error)) throw error
+    throwIfOutOfHandles(error)
     return fallback
   }
 }

@@ -1,7 +1,7 @@
 // Files that people write by hand. A mistake costs no start, but its author is told of it: the file, the place, what belongs there.
 
 import { existsSync, readFileSync } from 'node:fs'
-import { isOutOfHandles } from '../base/json-file.ts'
+import { throwIfOutOfHandles } from '../base/json-file.ts'
 import { isRecord, messageOf } from '../base/unknown-value.ts'
 
 /** What a field may be, and what is said of one that is not. */
@@ -58,7 +58,7 @@ export function readHandWrittenFile(path: string, form: FileForm): Record<string
     checkForm(path, value, form)
     return value
   } catch (error) {
-    if (isOutOfHandles(error)) throw error
+    throwIfOutOfHandles(error)
     noteFileMistake(path, `没有生效：${messageOf(error)}`)
     return null
   }

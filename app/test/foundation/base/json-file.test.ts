@@ -14,4 +14,11 @@ test('reads what it wrote, and the fallback for everything that is no JSON', () 
   expect(readJsonFile(file)).toEqual({ a: 2 })
   writeFileSync(file, '{"a":2} trailing')
   expect(readJsonFile(file, 'nothing')).toBe('nothing')
+
+  const withoutHandles = () => {
+    throw Object.assign(new Error('too many open files'), { code: 'EMFILE' })
+  }
+  expect(() => readJsonFile(file, 'nothing', withoutHandles), 'that says nothing about the file').toThrow(
+    '关掉一些程序',
+  )
 })
