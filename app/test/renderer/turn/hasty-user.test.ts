@@ -68,7 +68,10 @@ async function letSessionComeToRest(page: Page) {
   await expect
     .poll(
       async () => {
-        await press(page, '.msg-continue-row button, #composer-queue-send-next:not([hidden])')
+        await press(
+          page,
+          '.msg-continue-row button, #composer-queue-send-next:not([hidden]), dialog[open] [data-answer=ok]',
+        )
         calmLooks = (await page.evaluate(isAtRest)) ? calmLooks + 1 : 0
         return calmLooks
       },

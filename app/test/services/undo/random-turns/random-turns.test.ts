@@ -83,7 +83,9 @@ async function play(seed: number, startProgram: StartProgram, programs: 1 | 2 = 
   }
   const runAsUser = (script: string) =>
     new Promise<boolean>((resolve) => {
-      spawn('bash', ['-c', script], { cwd: root, stdio: 'ignore' }).once('exit', (code) => resolve(code === 0))
+      spawn('bash', ['--norc', '-c', script], { cwd: root, stdio: 'ignore' }).once('exit', (code) =>
+        resolve(code === 0),
+      )
     })
   /** Answers the lines that were surely written. */
   async function act(acts: readonly Act[]): Promise<LineAt[]> {
@@ -107,7 +109,7 @@ async function play(seed: number, startProgram: StartProgram, programs: 1 | 2 = 
   }
   if (!story.isKilled) for (const who of conversations) await callFor(who)('undo.turn_finalize', {}, who)
   const end = takeMoment(root)
-  if (story.later) spawnSync('bash', ['-c', story.later], { cwd: root })
+  if (story.later) spawnSync('bash', ['--norc', '-c', story.later], { cwd: root })
   const later = story.later ? takeMoment(root) : end
   if (story.isKilled || story.restarts) {
     await program.flush()
