@@ -18,7 +18,7 @@ export interface PlannerMainBridgeDeps {
   sshConnectionPool: Pick<SshConnectionPool, 'getConnectedManager'>
 }
 
-/** The merge, the patch and the drop throw: the run must not go on as if its work lay where the user will look. */
+/** The merge and the drop throw: the run must not go on as if its work, and no other, lay where the user will look. */
 export interface PlannerMainBridge {
   /** Until its answer is called, no clean-up but the run's own removes the run's copies. */
   holdRun(runId: string): () => void

@@ -103,7 +103,6 @@ test('a run that will go on is merged twice, and is reviewed with all of its wor
   const listed = async () => (await previewRunWorktreeChanges(host, run)).changes.map(({ changeId }) => changeId)
   await role('r', 'A', 'echo half > a.txt')
   await merge(true)
-  await archiveRunWorktrees(host, run)
   await role('r', 'A', 'echo whole > a.txt')
   expect(await listed()).toEqual(['A::a.txt'])
   expect((await merge(false)).merged).toEqual([{ roleId: 'A', merged: true }])
