@@ -13,6 +13,7 @@ export interface CheckpointListItem {
   /** Of the file. */
   updatedAt: number
   sessionId: string | null
+  undoTurnId: string | null
   planSummary: string
   /** "running" for a run that can be resumed. */
   status: string
@@ -64,11 +65,12 @@ export function listCheckpoints(zolvarHome: string, limit?: number): CheckpointL
     .sort((a, b) => b.updatedAt - a.updatedAt)
     .slice(0, limit || DEFAULT_LIST_LIMIT)
     .map(({ name, updatedAt }) => {
-      const { sessionId, planSummary, status, lastSubagentId } = fieldsOf(readJsonFile(join(dir, name)))
+      const { sessionId, undoTurnId, planSummary, status, lastSubagentId } = fieldsOf(readJsonFile(join(dir, name)))
       return {
         runId: basename(name, '.json'),
         updatedAt,
         sessionId: textOf(sessionId) || null,
+        undoTurnId: textOf(undoTurnId) || null,
         planSummary: textOf(planSummary),
         status: textOf(status) || 'unknown',
         subagentId: textOf(lastSubagentId) || null,

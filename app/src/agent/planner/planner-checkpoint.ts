@@ -22,7 +22,7 @@ export function createPlannerCheckpoint(
   resumed: PlannerProgress | null,
   warn: (line: string) => void,
 ) {
-  const userText = resumed?.userText ?? request.userText
+  const { userText = request.userText, undoTurnId = request.undoTurnId } = resumed ?? {}
   const outputs = new Map(resumed?.completedOutputs.map((row) => [row.id, row]))
   let plan = resumed?.plan ?? null
   let exploreNotes = resumed?.exploreNotes ?? ''
@@ -38,7 +38,8 @@ export function createPlannerCheckpoint(
 
   function persistPlannerCheckpoint(extra?: object) {
     if (!plan) return
-    const head = { status: 'running', sessionId: request.sessionId ?? null, userText, planSummary: plan.planSummary }
+    const { planSummary } = plan
+    const head = { status: 'running', sessionId: request.sessionId ?? null, undoTurnId, userText, planSummary }
     const progress = { plan, completedOutputs: [...outputs.values()], exploreNotes }
     attempt(() => saveCheckpoint(zolvarHome, runId, { ...head, ...progress, resumable: true, ...extra }))
   }

@@ -64,6 +64,8 @@ export interface WorktreeContext {
 export interface PlannerProgress {
   /** The request with which the run began: the one that resumes it only says "go on". */
   userText?: string
+  /** That of the turn in which the run began. Taking that back ends the run. */
+  undoTurnId?: string
   plan: Plan
   completedOutputs: PlannerWorkerResult[]
   exploreNotes: string

@@ -8,6 +8,7 @@ import type { GatewayResult } from '../../gateway/methods.ts'
 import { putBackComposerContent } from '../composer/composer-text.ts'
 import { pauseComposerQueue } from '../composer/queue/send-queue.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
+import { takeBackPlans } from '../panes/changes/plan/review-actions.ts'
 import { invalidateWorkspaceArtifacts } from '../panes/files/lifecycle.ts'
 import { forgetTracedArtifacts } from '../panes/files/store/trace-artifacts.ts'
 import type { ViewMessage } from '../sessions/chat-state.ts'
@@ -91,7 +92,7 @@ export async function withdrawUserTurn(msgIndex: number) {
     })
     if (sessionId === currentSessionId) focusChatInput()
     void refreshHistoryList()
-    void tryDetectResumeCheckpoint(sessionId)
+    void takeBackPlans(sessionId, undoTurnIds).then(() => tryDetectResumeCheckpoint(sessionId))
   } catch (error) {
     console.error('withdraw failed', error)
     showAgentToast(t('withdraw_restore_failed'), messageOf(error), { variant: 'error' })

@@ -224,7 +224,7 @@ test('a plan of one worker hands the turn back to the loop, without the tool tha
   expect(await app.page.isVisible('#changes-review-toolbar')).toBe(false)
 })
 
-test('a planner run that a kill cut off says at the next start that it can go on', async () => {
+test('a planner run that a kill cut off says at the next start that it can go on, until its turn is taken back', async () => {
   const { app } = await startInRepository(
     plannerModel({
       tasks: { a: 'A', b: 'B' },
@@ -238,4 +238,9 @@ test('a planner run that a kill cut off says at the next start that it can go on
   await app.restart()
   await answered(app.page, '已在断点处保存')
   await app.page.waitForSelector('.msg-continue-row')
+  const unfinished = () => app.page.evaluate('zolvia.agentCheckpointList().then(({ items }) => items.length)')
+  expect(await unfinished()).toBe(1)
+  await app.page.hover('.msg-turn')
+  await app.page.click('[data-action=withdraw]')
+  await until(unfinished).toBe(0)
 })

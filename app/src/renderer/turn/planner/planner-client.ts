@@ -68,7 +68,11 @@ export async function runPlannerPipelineViaMain(
   beginPlanWorktreeTracking(null, sessionId)
   try {
     const reply = await bridge.agentPlannerRun({ ...request, sessionId, cancelToken })
-    if ('aborted' in reply) throw userAbortError()
+    if ('aborted' in reply) {
+      // Its copies are put away by now. A run that goes on already has the pane.
+      if (!getPendingWorktreeApply(sessionId)?.live) abandonPlanWorktreeTracking(sessionId, rowBefore)
+      throw userAbortError()
+    }
     progress.flushNow()
     if ('plannerFallback' in reply) abandonPlanWorktreeTracking(sessionId, rowBefore)
     return { ...reply, trace: keepRows(reply.trace) }

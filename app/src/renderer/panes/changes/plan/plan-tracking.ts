@@ -73,7 +73,7 @@ export function beginPlanWorktreeTracking(runId: string | null, sessionId: strin
   if (sessionId === currentSessionId) openWorktreeReviewPane()
 }
 
-/** The planner has handed the turn back without making a copy: the pane shows again what it showed before. */
+/** The planner has left nothing to review, as it gave the turn back or was stopped: the pane shows what it did before. */
 export function abandonPlanWorktreeTracking(sessionId: string, rowBefore: PendingWorktreeRow | null) {
   if (rowBefore) updatePendingRow(sessionId, rowBefore)
   else removePendingRow(sessionId)

@@ -154,6 +154,18 @@ export async function dismissWorktreeReview() {
   reloadChangesPane()
 }
 
+/** With its turn a plan goes too, whether it waits for review or could go on. Its work stays on its branches. */
+export async function takeBackPlans(sessionId: string, undoTurnIds: readonly string[]) {
+  const listed = await bridge.agentCheckpointList?.().catch(() => null)
+  const row = getPendingWorktreeApply(sessionId)
+  for (const { runId, undoTurnId } of [...(row ? [row] : []), ...(listed?.items ?? [])]) {
+    if (!runId || !undoTurnId || !undoTurnIds.includes(undoTurnId)) continue
+    await bridge.agentCheckpointDelete?.(runId)
+    await closeReview({ runId, sessionId, undoTurnId })
+  }
+  reloadChangesPane()
+}
+
 /** Puts the workspace back as it was before the newest apply, and offers the run's changes again. */
 export async function restoreLastApply() {
   const [sessionId, apply] = [currentSessionId, viewedLastApply()]
