@@ -50,10 +50,11 @@ export function filterTools(
 /** A worker would else take the code of the main checkout for that of its copy. */
 async function withFilesOfCopy({ copies, runId }: PlannerRun, worktreePath: string, answer: Promise<unknown>) {
   const result = await answer
+  if (!isRecord(result) || result.error) return result
   const { changes = [] } = await copies.worktreePreviewRun(runId)
   const role = locateCopy(worktreePath)?.roleId
   const changed = changes.flatMap(({ repoPath, roleId }) => (roleId === role ? repoPath : []))
-  if (!changed.length || !isRecord(result)) return result
+  if (!changed.length) return result
   const named = changed.slice(0, NAMED_FILES).join('、') + (changed.length > NAMED_FILES ? ' 等' : '')
   const copyNote = `以上来自主工作区的索引。你的副本里有 ${changed.length} 个文件与它不同，这些文件请用 grep / fs_read_file 读：${named}`
   return { ...result, copyNote }
