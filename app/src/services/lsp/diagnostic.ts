@@ -25,6 +25,10 @@ export const SEVERITIES = ['error', 'warning', 'info', 'hint'] as const
 /** A lower rank is more severe. */
 export const severityRank = (name: string) => (SEVERITIES as readonly string[]).indexOf(name) + 1 || 9
 
+/** It ends with an installation into a folder that nobody watches. */
+export const missesPackage = ({ code }: LspDiagnostic) =>
+  /^(?:reportMissing(?:Imports|ModuleSource)|(?:TS)?(?:2307|2580|2582|2591|2688|2792|7016))$/.test(code)
+
 export const isError = ({ severity }: LspDiagnostic) => severity === 'error'
 
 export function filterByMinSeverity<T extends LspDiagnostic>(items: readonly T[], minSeverity?: string): T[] {

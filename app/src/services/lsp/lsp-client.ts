@@ -5,7 +5,7 @@ import { basename } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fieldsOf, listOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { LONGEST_TIMER_MS } from '../../foundation/base/with-timeout.ts'
-import type { LspDiagnostic } from './diagnostic.ts'
+import { type LspDiagnostic, missesPackage } from './diagnostic.ts'
 import {
   buildInitializeOptions,
   type LspServerSpec,
@@ -26,7 +26,6 @@ const CONFIGURATION_QUIET_MS = 150
 const CONFIGURATION_POLL_MS = 50
 const CONFIGURATION_MAX_MS = 2000
 const MAX_CALL_HIERARCHY_ITEMS = 4
-const MISSING_IMPORT_RE = /^reportMissing(?:Imports|ModuleSource)$/
 const LOG_LINES_PER_MINUTE = 200
 
 /** "Created" makes a server look for imports anew, so it is also said of a file that it has not heard of. */
@@ -99,7 +98,7 @@ export class LspClient {
   private readonly openDocuments = new Map<string, OpenDocument>()
   /** Files that the server has heard of. */
   private readonly toldFiles = new Set<string>()
-  /** Files with an import that the Python server did not find. */
+  /** Files with an import that the server did not find. */
   private readonly unresolvedFiles = new Set<string>()
   private connection?: ServerConnection
   private initPromise?: Promise<ServerConnection>
@@ -299,8 +298,7 @@ export class LspClient {
       const timeoutMs = Math.min(request.timeoutMs, isBrief ? STILL_CLEAN_MS : LONGEST_TIMER_MS)
       const diagnostics = await this.waitForDiagnostics(server, document, timeoutMs)
       document.cleanText = diagnostics.length ? undefined : request.text
-      if (diagnostics.some(({ code }) => MISSING_IMPORT_RE.test(code)))
-        this.unresolvedFiles.add(fileKey(request.absPath))
+      if (diagnostics.some(missesPackage)) this.unresolvedFiles.add(fileKey(request.absPath))
       return diagnostics
     } finally {
       if (!document.isKept) this.closeDocument(request.absPath)

@@ -104,12 +104,21 @@ test('an error is listed once whoever finds it, and goes the moment it is mended
 })
 
 test('an import is found once its module is written, by a tool or by a command', async () => {
-  const { root, write, errorsIn } = openProject({ 'main.py': 'import helper, package.deep\n' })
+  const { root, write, errorsIn } = openProject({
+    'main.py': 'import helper, package.deep\n',
+    'tsconfig.json': TSCONFIG,
+  })
   const MISSING = 'main.py reportMissingImports'
   expect(await errorsIn('main.py')).toEqual([MISSING, MISSING])
   await write('helper.py', '')
   writeFiles(root, { 'package/deep.py': '' })
   await waitFor(async () => expect(await errorsIn('main.py')).toEqual([]))
+
+  // Into a folder that nobody watches, as an installation does.
+  await write('a.ts', "import { port } from 'settings'\nexport const next: number = port + 1\n")
+  expect(await errorsIn('a.ts')).toEqual(['a.ts 2307'])
+  writeFiles(join(root, 'node_modules/settings'), { 'index.d.ts': 'export declare const port: number\n' })
+  await waitFor(async () => expect(await errorsIn('a.ts')).toEqual([]))
 })
 
 test('checkers stand in for a missing server, and one that fails keeps what it found', async () => {

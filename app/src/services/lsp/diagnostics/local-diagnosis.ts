@@ -6,7 +6,7 @@ import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import { findingsOfFile } from '../checkers/findings.ts'
 import { FALLBACK_NAMES, type LocalCheckers } from '../checkers/local-checkers.ts'
 import type { ClientPool } from '../client-pool.ts'
-import { filterByMinSeverity, type LspDiagnostic, limitDiags } from '../diagnostic.ts'
+import { filterByMinSeverity, type LspDiagnostic, limitDiags, missesPackage } from '../diagnostic.ts'
 import { type Language, languageOfPath, resolveTsServerPath } from '../language-registry.ts'
 import type { LspSettings } from '../lsp-settings.ts'
 import { fileKey } from '../paths.ts'
@@ -139,6 +139,7 @@ export function createLocalDiagnosis({ store, clients, checkers, loadSettings, g
 
   /** A clean file stays clean while nothing changes. To check it again would hold up the start of every turn. */
   function stillHolds(entry: CachedDiagnosis, { isWatched }: SavedFileRequest) {
+    if (entry.done?.diagnosis.diagnostics.some(missesPackage)) return false
     if (!entry.done || Date.now() - entry.done.at <= loadSettings().cacheTtlMs) return true
     const { diagnosis } = entry.done
     return isWatched === true && entry.changeCount === changeCount && diagnosis.checked && !hasFindings(diagnosis)
