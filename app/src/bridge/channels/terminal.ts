@@ -16,6 +16,8 @@ export interface TerminalStartReply extends TerminalMeta {
   /** The shell echoes nothing, so the page must. */
   localEcho: boolean
   reattached?: true
+  /** There is no shell: it ended while the pane showed another session, and this is what that pane has missed. */
+  ended?: { output: string; code: number | null }
 }
 
 type TerminalWriteReply =

@@ -7,7 +7,7 @@ import type { WorkspaceTarget } from '../../foundation/workspace/target.ts'
 import { createOutputPacer } from '../../services/terminal/output-pacer.ts'
 import { createTerminalSession, type TerminalHandle } from '../../services/terminal/shell-session.ts'
 import { appendTerminalLog, resetTerminalLogTarget } from '../../services/terminal/terminal-log.ts'
-import { type TerminalEntry, workspaceMetaFromTarget } from '../../services/terminal/terminal-pool.ts'
+import { type TerminalEntry, type UnseenEnd, workspaceMetaFromTarget } from '../../services/terminal/terminal-pool.ts'
 import type { MainServices } from '../main-services.ts'
 
 export function createTerminalHandlers(services: MainServices) {
@@ -47,6 +47,7 @@ export function createTerminalHandlers(services: MainServices) {
     flushOutput()
     pool.detach(sessionId)
     pool.kill(sessionId)
+    pool.takeUnseenEnd(sessionId)
   }
 
   async function openShell(sessionId: string, target: WorkspaceTarget | null) {
@@ -72,6 +73,11 @@ export function createTerminalHandlers(services: MainServices) {
     return host
   }
 
+  function lastWordsOf({ entry, code }: UnseenEnd) {
+    appendTerminalLog(entry.pendingOutput, { workspacePath: entry.meta.path, userDataPath })
+    return { output: entry.pendingOutput, code }
+  }
+
   const startReply = ({ sessionId, meta }: TerminalEntry) =>
     ({ ok: true, sessionId, localEcho: !meta.remote, ...meta }) as const
 
@@ -79,10 +85,11 @@ export function createTerminalHandlers(services: MainServices) {
     async 'terminal:start'(_page, request) {
       const sessionId = terminalSessionId(request)
       const target = await resolveTerminalWorkspace(sessionId)
-      const running = pool.getEntry(sessionId)
-      if (running?.meta.workspaceKey === workspaceMetaFromTarget(target).workspaceKey && request?.force !== true) {
-        attach(running)
-        return { ...startReply(running), reattached: true }
+      const ended = pool.takeUnseenEnd(sessionId)
+      const known = pool.getEntry(sessionId) ?? ended?.entry
+      if (known?.meta.workspaceKey === workspaceMetaFromTarget(target).workspaceKey && request?.force !== true) {
+        if (!ended) attach(known)
+        return { ...startReply(known), reattached: true, ...(ended && { ended: lastWordsOf(ended) }) }
       }
       stop(sessionId)
       resetTerminalLogTarget()

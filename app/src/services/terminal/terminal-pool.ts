@@ -47,6 +47,12 @@ export interface TerminalPoolOptions {
 }
 export type TerminalPool = ReturnType<typeof createTerminalPool>
 
+/** A shell that has ended while no pane showed it. */
+export interface UnseenEnd {
+  entry: TerminalEntry
+  code: number | null
+}
+
 type SessionId = string | null | undefined
 
 export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolOptions = {}) {
@@ -55,6 +61,7 @@ export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolO
   /** Shells that were told to end, and may still be there. */
   const ending = new Set<Promise<unknown>>()
   let attachedId: string | null = null
+  const unseenEnds = new Map<string, UnseenEnd>()
 
   const getEntry = (sessionId: SessionId) => entries.get(trimmed(sessionId)) ?? null
   const getEntryOrAttached = (sessionId: SessionId) => getEntry(trimmed(sessionId) || attachedId)
@@ -75,6 +82,7 @@ export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolO
       exitListener: null,
     }
     entries.set(id, entry)
+    unseenEnds.delete(id)
     const others = [...entries.values()]
       .filter((other) => other.sessionId !== attachedId)
       .sort((a, b) => a.lastUsedAt - b.lastUsedAt)
@@ -178,9 +186,16 @@ export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolO
     const entry = entryOf(sessionId, from)
     if (!entry) return
     entries.delete(entry.sessionId)
-    if (entry.sessionId !== attachedId) return
+    if (entry.sessionId !== attachedId) return void unseenEnds.set(entry.sessionId, { entry, code: code ?? null })
     attachedId = null
     entry.exitListener?.(code ?? null)
+  }
+
+  /** Told once: the next shell of the session begins anew. */
+  function takeUnseenEnd(sessionId: SessionId): UnseenEnd | undefined {
+    const end = unseenEnds.get(trimmed(sessionId))
+    unseenEnds.delete(trimmed(sessionId))
+    return end
   }
 
   return {
@@ -195,6 +210,7 @@ export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolO
     stop,
     routeData,
     routeExit,
+    takeUnseenEnd,
     getEntry,
     getAttachedSessionId: () => attachedId,
     listSessionIds: () => [...entries.keys()],

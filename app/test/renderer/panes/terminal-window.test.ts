@@ -93,12 +93,21 @@ test('a shell for each session: typing, Chinese input, switching, ending, quitti
   expect(readFileSync(join(app.project, '.zolvar/terminals/integrated.log'), 'utf8')).toContain('<你好！>')
 })
 
-test('the shell of a deleted session ends, with what it has started', async () => {
+test('the end of a shell is told on return, and that of a session ends also what it has started', async () => {
   const app = await startDesktop(() => ({ text: 'hello' }))
   const { page } = app
   await send(page, 'first')
   await answered(page, 'hello')
+  const session = await viewedSession(page)
   await showPane(page, 'terminal')
+  await run(page, 'until [ -e ~/go ]; do sleep 0.1; done; echo bu""ilt; exit 4')
+  await newChat(page)
+  writeFileSync(join(app.home, 'go'), '')
+  await until(() => app.processes().filter(({ command }) => command.includes('bash'))).toEqual([])
+  await view(page, session)
+  await showPane(page, 'terminal')
+  await until(() => output(page)).toMatch(/until .*\nbuilt\n.*\[进程已退出 code=4\]/s)
+
   await run(page, 'sleep 600')
   const isSleeping = () => app.processes().some(({ command }) => command.startsWith('sleep 600'))
   await until(isSleeping).toBe(true)

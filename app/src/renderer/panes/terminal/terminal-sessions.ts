@@ -122,7 +122,9 @@ async function start(terminal: Terminal, force: boolean) {
     beginScreen(terminal, `${t('terminal_start_failed', messageOf(error))}\r\n`)
   }
   terminal.early = null
-  show(terminal, early.join(''))
+  const ended = terminal.shell?.ended
+  show(terminal, early.join('') + (ended?.output ?? ''))
+  if (ended) markTerminalDisconnected(terminal, t('terminal_exited', ended.code ?? '?'))
 }
 
 /** Reattaches the session's shell, or starts one where there is none for its present workspace. Never fails. */
