@@ -5,7 +5,7 @@ import { TURN_EMPTY_REPLY_TEXT } from '../../agent/turn/turn-delivery.ts'
 import { pinDeliverableMediaInAnswer } from '../chat/answer/deliverable-media.ts'
 import { finishSessionActiveRun, settleAssistantBubbleAfterLoop } from '../chat/live-run.ts'
 import { clearComposerQueuePause } from '../composer/queue/send-queue.ts'
-import { bridge } from '../core/bridge.ts'
+import { hasChangesToReview } from '../panes/changes/plan/review.ts'
 import { openWorktreeReviewAfterPlan } from '../panes/changes/plan/review-actions.ts'
 import { refreshContextProgress } from '../panes/context/context-estimate.ts'
 import { currentSessionId } from '../sessions/chat-state.ts'
@@ -21,7 +21,7 @@ import { storeViewMessage } from './records/run-records.ts'
 import { buildAgentStateSnapshot, compactPlainText } from './records/state-snapshot.ts'
 import { closeTraceCheckpoints } from './records/trace-checkpoint.ts'
 import { liveRunOf } from './turn-failure.ts'
-import type { PlanRun, SegmentResult, SendTurnState } from './turn-state.ts'
+import type { SegmentResult, SendTurnState } from './turn-state.ts'
 import { completeUserTurnFooter, finalizeUndoForUserTurn } from './user-turn.ts'
 
 const END_TITLES = {
@@ -46,7 +46,8 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
       settleAssistantBubbleAfterLoop(sessionId, turn.placeholder, { content: reply, trace })
     closeTraceCheckpoints(turn)
     await finalizeUndoForUserTurn(turn)
-    const awaitsReview = completionGatePassed && planRun !== undefined && (await hasChangesToReview(planRun, sessionId))
+    const awaitsReview =
+      completionGatePassed && planRun !== undefined && (await hasChangesToReview({ runId: planRun.runId, sessionId }))
 
     // The run lasts until its answer is stored: no next message gets in front of it, and no visit takes it for cut off.
     const userMessageId = await turn.ensureUserLocalMsgId()
@@ -89,11 +90,6 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     clearComposerQueuePause(sessionId)
     releaseComposerQueueFlush(sessionId)
   }
-}
-
-async function hasChangesToReview({ runId }: PlanRun, sessionId: string): Promise<boolean> {
-  const preview = await bridge.worktreePreviewRun?.(runId, sessionId).catch(() => null)
-  return preview?.ok === true && preview.changes.length > 0
 }
 
 /** Earlier notes go first: the model may repeat one from the history. */

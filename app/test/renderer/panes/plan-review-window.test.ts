@@ -1,5 +1,5 @@
 // The review of a plan's worktrees and their settings page, in the real window.
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { ModelScript } from '../../fixtures/agent/model-service.ts'
@@ -11,7 +11,7 @@ import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { workIn as workInCopy } from '../../services/worktree/worktree-steps.ts'
-import { answered, send } from '../sessions/session-steps.ts'
+import { answered, newChat, send, view, viewedSession } from '../sessions/session-steps.ts'
 import { workIn } from './pane-steps.ts'
 
 const FAN_OUT = { name: 'fan_out', args: { reason: '互不相干', subtasks: [{ title: '甲', instruction: '做甲' }] } }
@@ -26,7 +26,14 @@ test('a review follows the running plan, guards the user’s edits, and ends onl
       holdEnd: (turn.hasActed ? mayEnd : mayWrite).promise,
     }),
   })
-  const app = await startDesktop(model, { prepare: ({ userData }) => switchPlannerOn(userData) })
+  const programs = tempDir()
+  const broken = join(programs, 'broken')
+  const failing = `[ -e '${broken}' ] && case "$*" in *'status --porcelain'*) exit 128;; esac`
+  writeFileSync(join(programs, 'git'), `#!/bin/sh\n${failing}\nexec /usr/bin/git "$@"\n`, { mode: 0o755 })
+  const app = await startDesktop(model, {
+    env: { PATH: `${programs}:${process.env.PATH}` },
+    prepare: ({ userData }) => switchPlannerOn(userData),
+  })
   const { root, git } = gitRepo({ 'shared.txt': 'old\n', 'src/a.ts': 'old\n' }, tempDir())
   const { page } = app
   const textsOf = (selector: string) => until(() => page.locator(selector).allTextContents())
@@ -43,8 +50,17 @@ test('a review follows the running plan, guards the user’s edits, and ends onl
   await page.click('#composer-workspace-trigger')
   await page.getByRole('menuitem', { name: '默认' }).click()
   await toast('它的改动要在这个工作空间里审核')
+
+  // What can't be read at the end of the plan still waits.
+  writeFileSync(broken, '')
   mayEnd.resolve()
   await answered(page, PLANNER_ANSWER)
+  await toast('请在侧栏「变更」中逐文件审核并应用')
+  await textsOf('#changes-summary').toEqual(['无 worktree 待审文件'])
+  rmSync(broken)
+  const session = await viewedSession(page)
+  await newChat(page)
+  await view(page, session)
   await textsOf('#changes-review-meta').toEqual(['Worktree 待合并 · 已选 2 / 4'])
 
   await page.click('.changes-review-item button')

@@ -46,9 +46,13 @@ function viewedPlanRow() {
   return row && (row.live || row.runId) ? row : null
 }
 
+/** Whether its workers have worktrees on this machine. */
+export const hasLocalWorktrees = ({ traceFallbackReason, sessionId }: PendingWorktreeRow) =>
+  traceFallbackReason === '' && !worksOnHost(sessionId)
+
 export function shouldPlanUseTraceDiffFallback(): boolean {
   const row = viewedPlanRow()
-  return row !== null && (row.traceFallbackReason !== '' || worksOnHost(row.sessionId))
+  return row !== null && !hasLocalWorktrees(row)
 }
 
 /** The row whose worktrees the pane shows. */

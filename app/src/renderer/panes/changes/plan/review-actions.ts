@@ -17,7 +17,7 @@ import { getSessionChangeRows } from '../changes-pane.ts'
 import { forgetLastApply, rememberLastApply, viewedLastApply } from './last-apply.ts'
 import { getPendingWorktreeApply, removePendingRow, updatePendingRow } from './pending-row.ts'
 import { openWorktreeReviewPane, reloadChangesPane } from './plan-tracking.ts'
-import { readRunChanges } from './review.ts'
+import { hasChangesToReview, readRunChanges } from './review.ts'
 
 interface ReviewedRun {
   runId: string
@@ -47,19 +47,19 @@ function waitForReview({ sessionId, runId, undoTurnId }: ReviewedRun) {
 export async function openWorktreeReviewAfterPlan(runId: string, sessionId: string, undoTurnId?: string | null) {
   const run = { runId, sessionId, undoTurnId: undoTurnId ?? getPendingWorktreeApply(sessionId)?.undoTurnId ?? null }
   updatePendingRow(sessionId, { ...run, live: false })
-  const { changes, error } = await readRunChanges(run)
-  if (changes.length) {
+  if (await hasChangesToReview(run)) {
     waitForReview(run)
     if (sessionId === currentSessionId) openWorktreeReviewPane()
     showAgentToast(t('review_waiting'), t('review_waiting_body'), { variant: 'info' })
     return true
   }
+  const isNotGit = getPendingWorktreeApply(sessionId)?.traceFallbackReason === 'not_git'
   await closeReview(run)
   reportKnowledgePlanOutcome(sessionId, 'no_changes')
   reloadChangesPane()
   if (sessionId === currentSessionId && getSessionChangeRows().length) {
     openWorktreeReviewPane()
-    const body = t(error.includes('不是 git 仓库') ? 'plan_done_not_git' : 'plan_done_nothing')
+    const body = t(isNotGit ? 'plan_done_not_git' : 'plan_done_nothing')
     showAgentToast(t('plan_done'), body, { variant: 'info' })
   }
   return false

@@ -4,7 +4,7 @@ import type { WorktreeChange } from '../../../../services/worktree/run-changes.t
 import { bridge } from '../../../core/bridge.ts'
 import { shownReport, t } from '../../../ui/i18n.ts'
 import { artifactPathsMatch } from '../../files/workspace-mapping.ts'
-import { getPendingWorktreeApply, type PendingWorktreeRow } from './pending-row.ts'
+import { getPendingWorktreeApply, hasLocalWorktrees, type PendingWorktreeRow } from './pending-row.ts'
 
 /** The mark with which the main process ends a text that it has cut. */
 const CUT_MARK = '… (内容过长已截断)'
@@ -36,6 +36,13 @@ export async function readRunChanges({ runId, sessionId }: RunOfSession) {
   const preview = await bridge.worktreePreviewRun?.(runId, sessionId).catch(() => null)
   if (preview?.ok) return { changes: preview.changes, error: '' }
   return { changes: [], error: shownReport(preview?.error ?? t('review_load_failed')) }
+}
+
+/** Also when they can't be read just now: the worktrees are there, and the pane says what is wrong. */
+export async function hasChangesToReview(run: RunOfSession) {
+  const { changes, error } = await readRunChanges(run)
+  const row = getPendingWorktreeApply(run.sessionId)
+  return changes.length > 0 || (error !== '' && row !== null && hasLocalWorktrees(row))
 }
 
 /** All but the conflicts. What the user has changed outlasts a new reading, and once the plan has ended every tick does. */
