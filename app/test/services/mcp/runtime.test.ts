@@ -101,7 +101,9 @@ test('a remote server refuses, breaks off and overflows single calls, and the ot
 
 test('a token is sent under its header, and is in no message when the server throws it back', async () => {
   const seen: string[] = []
-  const server = createServer(({ headers }, response) => {
+  const server = createServer(({ headers, url }, response) => {
+    const elsewhere = { '/moved': '/mcp', '/away': `http://localhost:${headers.host?.split(':')[1]}/mcp` }[url ?? '']
+    if (elsewhere) return response.writeHead(307, { location: elsewhere }).end()
     const sent = `${headers.authorization ?? '-'} ${headers['x-key'] ?? '-'}`
     seen.push(sent)
     response.writeHead(500).end(`bad credentials: ${sent}`)
@@ -113,15 +115,22 @@ test('a token is sent under its header, and is in no message when the server thr
   await mcp.add('b', { remoteUrl, authHeaderName: 'X-Key', remoteTransport: 'sse' }, { token: 'secret-two' })
   await mcp.add('c', { remoteUrl }, { token: 'Basic secret-three' })
   await mcp.add('d', { remoteUrl })
+  for (const [id, path] of [
+    ['e', 'moved'],
+    ['f', 'away'],
+  ] as const)
+    await mcp.add(id, { remoteUrl: remoteUrl.replace('mcp', path), authHeaderName: 'X-Key' }, { token: `secret-${id}` })
 
   const { errors } = await mcp.runtime.listAgentTools({ catalogOnly: true })
-  expect(seen.toSorted()).toEqual(['- -', '- secret-two', 'Basic secret-three -', 'Bearer secret-one -'])
+  const sent = ['- -', '- secret-e', '- secret-two', 'Basic secret-three -', 'Bearer secret-one -']
+  expect(seen.toSorted(), 'another host gets no key').toEqual(sent)
+  expect(JSON.stringify(errors)).toContain('服务转到了另一个地址 http://localhost:')
   expect(errors[0]?.error).toMatch(/\/mcp 无法连接（.*bad credentials: Bearer \*\*\*/)
   const files = readdirSync(mcp.userData).map((name) => readFileSync(join(mcp.userData, name), 'utf8'))
   expect(JSON.stringify([errors, mcp.logged, files, mcp.store.listMcpServersForUi()])).not.toContain('secret-')
 
   expect((await mcp.runtime.listAgentTools({ catalogOnly: true })).errors).toEqual(errors)
-  expect(seen, 'they are left alone for a while').toHaveLength(4)
+  expect(seen, 'they are left alone for a while').toHaveLength(sent.length)
 })
 
 test('a local server: its arguments and values, its failures, its death, and changes of its configuration', async () => {

@@ -3,6 +3,8 @@
 import { fieldsOf, messageOf, parseJsonOrUndefined, textOf } from '../../../foundation/base/unknown-value.ts'
 import { MESSAGE_MAX_CHARS } from './process-transport.ts'
 
+const MAX_REDIRECTS = 5
+
 const isEventStream = ({ headers }: Response) => headers.get('content-type')?.includes('text/event-stream') === true
 
 /** How much of the last message a piece brings. In a stream of events, an empty line ends each. */
@@ -27,8 +29,28 @@ async function* readBounded(body: ReadableStream<Uint8Array>, isStream: boolean,
   }
 }
 
-export async function boundedFetch(url: string | URL, init?: RequestInit): Promise<Response> {
-  const response = await fetch(url, init)
+/** Redirected by itself, a request drops `Authorization` for another host, but no other header with a key. */
+async function fetchFromHost(url: string | URL, init?: RequestInit): Promise<Response> {
+  let from = new URL(url)
+  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+    const response = await fetch(from, { ...init, redirect: 'manual' })
+    const location = response.status >= 300 && response.status < 400 && response.headers.get('location')
+    if (!location) return response
+    await response.body?.cancel()
+    const to = new URL(location, from)
+    const isSecured = from.protocol === 'http:' && to.protocol === 'https:' && from.hostname === to.hostname
+    if (to.origin !== from.origin && !isSecured)
+      throw new Error(`服务转到了另一个地址 ${to.origin}，密钥没有发过去；确认可信后请在配置里改用它`)
+    from = to
+  }
+  throw new Error('服务重定向次数过多')
+}
+
+export const boundedFetch = (url: string | URL, init?: RequestInit) => bounded(fetch, url, init)
+export const boundedFetchFromHost = (url: string | URL, init?: RequestInit) => bounded(fetchFromHost, url, init)
+
+async function bounded(get: typeof fetchFromHost, url: string | URL, init?: RequestInit): Promise<Response> {
+  const response = await get(url, init)
   if (!response.body) return response
   const { id } = fieldsOf(parseJsonOrUndefined(textOf(init?.body)))
   return new Response(ReadableStream.from(readBounded(response.body, isEventStream(response), id)), response)

@@ -18,7 +18,7 @@ import {
 } from '../../../foundation/base/unknown-value.ts'
 import { LONGEST_TIMER_MS } from '../../../foundation/base/with-timeout.ts'
 import { DEFAULT_AUTH_HEADER, type McpServerConfig } from '../config/server-config.ts'
-import { boundedFetch } from './bounded-fetch.ts'
+import { boundedFetch, boundedFetchFromHost } from './bounded-fetch.ts'
 import type { McpAnswer } from './call-result.ts'
 import { createProcessTransport, type ProcessLaunch } from './process-transport.ts'
 
@@ -53,7 +53,7 @@ function createRemoteTransport({ remoteUrl, remoteTransport, authHeaderName }: M
   const url = new URL(trimmed(remoteUrl))
   const header = trimmed(authHeaderName) || DEFAULT_AUTH_HEADER
   const options = {
-    fetch: boundedFetch,
+    fetch: token && header.toLowerCase() !== 'authorization' ? boundedFetchFromHost : boundedFetch,
     ...(token && { requestInit: { headers: { [header]: buildAuthHeaderValue(header, token) } } }),
   }
   return trimmed(remoteTransport) === 'sse'
