@@ -423,13 +423,22 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
           checkOut: ofGit?.checkOut,
           inOrder: (paths, change) => inOrderOnDisk(disk, paths, change),
         })
-        const safe = new Set([...kept, ...report.safeIds, ...steps.map(({ wanted }) => wanted?.id)])
-        const lost = texts
-          .map(({ path, before, encoding }) => ({
+        // What has no place to go back to is only in the record, which ends with the rollback.
+        const isLeft = ({ path }: RestoreStep) => report.leftAlone.includes(path)
+        const safe = new Set([
+          ...kept,
+          ...report.safeIds,
+          ...steps.flatMap((step) => (isLeft(step) ? [] : (step.wanted?.id ?? []))),
+        ])
+        const lost = [
+          ...steps.flatMap((step) =>
+            isLeft(step) && step.wanted?.bytes ? { path: step.path, bytes: step.wanted.bytes } : [],
+          ),
+          ...texts.map(({ path, before, encoding }) => ({
             path: diskPathOf(path),
             bytes: decodeWriteData(before ?? '', encoding),
-          }))
-          .filter(({ bytes }) => !safe.has(contentId(bytes)))
+          })),
+        ].filter(({ bytes }) => !safe.has(contentId(bytes)))
         const setAside = [...report.setAside, ...(await setTextsAside(disk, lost, asideFolder))]
         result.restored += report.restored.length
         result.errors.push(...report.errors)

@@ -142,7 +142,7 @@ async function play(seed: number, startProgram: StartProgram, programs: 1 | 2 = 
   expect(faults, JSON.stringify({ ...told, outcome })).toEqual([])
 }
 
-test.for(seedsOf(process.env['UNDO_SEEDS'] ?? '1-10,405,442,806'))('a random turn is taken back: seed %i', (seed) =>
+test.for(seedsOf(process.env['UNDO_SEEDS'] ?? '1-9,405,442,806,7244'))('a random turn is taken back: seed %i', (seed) =>
   play(seed, async (userDataPath, root) => {
     const gateway = createLocalGateway({ userDataPath, readableDir: join(userDataPath, 'readable'), log: () => {} })
     onTestFinished(() => gateway.turnUndo.flush())
