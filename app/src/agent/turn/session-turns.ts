@@ -147,6 +147,8 @@ export interface PageTurnEnd {
   turnId: string
   /** The page can take the turn up again. */
   isPaused?: boolean
+  /** Also one that is paused, which outlasts any other end. */
+  forGood?: boolean
 }
 
 /** Each ends the turn, also one that still waits. */
@@ -187,9 +189,9 @@ export function beginPageTurn({ sessionId, turnId, taskId, purpose }: PageTurnRe
   return hasBegun
 }
 
-/** Answers whether the turn was paused until now, and no newer message from another page has ended it. */
-export function endPageTurn({ turnId, isPaused }: PageTurnEnd): boolean {
-  const paused = [...pausedTurns].find(([, paused]) => paused.turnId === turnId)
+/** Answers whether this has ended a paused turn. It has not when a newer message from another page did so before. */
+export function endPageTurn({ turnId, isPaused, forGood }: PageTurnEnd): boolean {
+  const paused = forGood ? [...pausedTurns].find(([, paused]) => paused.turnId === turnId) : undefined
   if (paused) pausedTurns.delete(paused[0])
   pageTurns.get(turnId)?.(isPaused)
   return paused !== undefined

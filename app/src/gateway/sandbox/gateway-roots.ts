@@ -41,6 +41,7 @@ import {
   type HostPermissions,
   loadPermissions,
   normalizePermissions,
+  readPermissions,
   savePermissions,
   stripDerivedPermissions,
   withSandboxMode,
@@ -165,9 +166,12 @@ export function createGatewayRoots(
     onChange()
   }
 
-  /** What the user has changed in another program on the same data holds here too, from the next call on. */
+  /** What the user has changed in another program on the same data holds here too. A file that is gone allows nothing new. */
   function currentPermissions() {
-    if (fileState(permissionsPath) !== storedState) adopt(loadPermissions(permissionsPath))
+    const state = fileState(permissionsPath)
+    const changed = state === storedState ? null : readPermissions(permissionsPath)
+    storedState = state
+    if (changed) adopt(changed)
     return permissions
   }
 

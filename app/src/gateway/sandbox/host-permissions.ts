@@ -44,9 +44,14 @@ export function normalizePermissions(raw: unknown): HostPermissions {
   return { ...DEFAULTS, ...given, sandboxMode, unrestrictedPaths: sandboxMode === 'danger-full-access' }
 }
 
-export function loadPermissions(filePath: string): HostPermissions {
-  return normalizePermissions(readJsonFile(filePath))
+/** Null when there is no file, or none that can be read. */
+export function readPermissions(filePath: string): HostPermissions | null {
+  const stored = readJsonFile(filePath)
+  return isRecord(stored) ? normalizePermissions(stored) : null
 }
+
+export const loadPermissions = (filePath: string): HostPermissions =>
+  readPermissions(filePath) ?? normalizePermissions(null)
 
 /** Returns what it wrote. */
 export function savePermissions(filePath: string, permissions: unknown): HostPermissions {

@@ -90,7 +90,7 @@ export async function giveUpPausedTurn(sessionId: string): Promise<void> {
   if (!paused) return
   const { turn, partialResult, reason } = paused
   const trace = normalizeStoppedTrace(partialResult.trace)
-  const isOurs = (await bridge.agentEndTurn?.({ turnId: turn.agentRunId })) !== false
+  const isOurs = (await bridge.agentEndTurn?.({ turnId: turn.agentRunId, forGood: true })) !== false
   if (isOurs && reason === 'network' && canMutateViewMessages(sessionId))
     await persistEndedTurn(turn, 'stopped', partialResult.content.trim() || STOPPED_REPLY, trace)
   await finalizeUndoForUserTurn(turn)

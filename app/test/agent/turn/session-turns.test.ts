@@ -56,7 +56,8 @@ test('a paused turn is not cut off, and belongs to its page until another one se
   await pause()
   for (const visitor of [page, tab]) expect(await begin(visitor, 'visit', 'recovery')).toBe(false)
   expect(await begin(page, 'newer')).toBe(true)
-  expect(endPageTurn({ turnId: 'long' }), 'its own page closes it').toBe(true)
+  expect(endPageTurn({ turnId: 'long' }), 'whoever began it lets go of it').toBe(false)
+  expect(endPageTurn({ turnId: 'long', forGood: true }), 'its own page closes it').toBe(true)
   endPageTurn({ turnId: 'newer' })
 
   await pause()
@@ -65,7 +66,7 @@ test('a paused turn is not cut off, and belongs to its page until another one se
 
   await pause()
   expect(await begin(tab, 'other')).toBe(true)
-  expect(endPageTurn({ turnId: 'long' })).toBe(false)
+  expect(endPageTurn({ turnId: 'long', forGood: true })).toBe(false)
   endPageTurn({ turnId: 'other' })
   expect(await begin(page, 'long', 'resume')).toBe(false)
   endPageTurn({ turnId: 'long' })
