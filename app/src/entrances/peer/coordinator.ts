@@ -46,7 +46,7 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
   const getTimeoutMs = () => limits().peerSendTimeoutMs
   const isTrusted = (peerId: string) => store.trustStatus(peerId) === 'allow'
   const client = createPeerClient({ introduce, isTrusted, getPort: () => server.port(), getTimeoutMs })
-  const outbound = createPeerOutbound(host, client, (peerId, claims) => leases.setPeerClaims(peerId, claims))
+  const outbound = createPeerOutbound(host, client, (program, claims) => leases.setPeerClaims(program, claims))
   const leases: PeerLeases = createPeerLeases(host, outbound.exchange, (path) => workspaceInfo(path || undefined).key)
   const sessions = createPeerSessions(host, deps.rpc)
   const rooms = createPeerRooms(host, { ...sessions, ...outbound, workspaceKey: () => workspaceInfo().key })

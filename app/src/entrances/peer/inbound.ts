@@ -48,9 +48,9 @@ export function createPeerInbound(host: PeerHost, { sessions, turns, leases, out
   async function dispatchEnvelope(peer: InboundPeer, env: PeerEnvelope): Promise<Verdict> {
     switch (env.type) {
       case 'claim':
-        return leases.handleClaim(env)
+        return leases.handleClaim(peer, env)
       case 'release':
-        return leases.handleRelease(env)
+        return leases.handleRelease(peer, env)
       case 'claim_reply':
         return { ok: true, data: { decision: env.decision } }
       case 'reply':

@@ -3,6 +3,7 @@ import { trimmed } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import { type Delivery, isStaticPeerId, type PeerTarget } from './client.ts'
 import type { PeerHost } from './events.ts'
+import type { InboundPeer } from './server.ts'
 import { decisionAbout } from './trust.ts'
 import {
   type EnvelopeInput,
@@ -37,6 +38,10 @@ const isSameThing = (one: PeerClaim, other: PeerClaim) =>
   one.key === other.key &&
   (one.workspaceKey === other.workspaceKey || !one.workspaceKey || !other.workspaceKey)
 
+/** Several programs of a peer may run, each with leases of its own: they differ by the port of their servers. */
+type PeerProgram = Pick<InboundPeer, 'peerId' | 'port'>
+const programKey = ({ peerId, port }: PeerProgram) => `${peerId}:${port}`
+
 const isLive = ({ expiresAt }: PeerClaim) => expiresAt > Date.now()
 
 export function createPeerLeases(
@@ -45,7 +50,7 @@ export function createPeerLeases(
   workspaceKeyOf: (workspacePath: string) => string,
 ) {
   const own = new Map<string, PeerClaim>()
-  const declared = new Map<string, { claims: PeerClaim[]; at: number }>()
+  const declared = new Map<string, { peerId: string; claims: PeerClaim[]; at: number }>()
   let pruneTimer: NodeJS.Timeout | undefined
 
   const leaseOf = (fields: object | null, { peerId, name }: { peerId: string; name: string }) =>
@@ -54,46 +59,51 @@ export function createPeerLeases(
   const mayHear = (peerId: string) => isStaticPeerId(peerId) || decisionAbout(store, peerId) === 'allow'
   const targets = () => (isStarted() ? peers().filter(({ port, peerId }) => port && mayHear(peerId)) : [])
   const ownClaimList = () => [...own.values()].filter(isLive)
-  const claimsOf = (peerId: string) => declared.get(peerId)?.claims.filter(isLive) ?? []
+  const eachOnce = (claims: PeerClaim[]) => [...Map.groupBy(claims, claimKey).values()].map(([first]) => first!)
+  const declaredLive = () => [...declared.values()].flatMap(({ claims }) => claims.filter(isLive))
+  const claimsOf = (peerId: string) => eachOnce(declaredLive().filter((claim) => claim.peerId === peerId))
   const announceChange = () => emit({ kind: 'claims-changed', claims: allClaims() })
 
   function pruneClaims() {
     for (const [key, claim] of own) if (!isLive(claim)) own.delete(key)
-    for (const [peerId, { at }] of declared) if (Date.now() - at > PEER_CLAIMS_KEEP_MS) declared.delete(peerId)
+    for (const [key, { at }] of declared) if (Date.now() - at > PEER_CLAIMS_KEEP_MS) declared.delete(key)
   }
 
   /** Each key once: this machine's lease goes before a peer's. */
   function allClaims() {
     pruneClaims()
-    const claims = [...own.values(), ...[...declared.keys()].flatMap(claimsOf)]
-    return [...Map.groupBy(claims, claimKey).values()].map(([first]) => first!)
+    return eachOnce([...own.values(), ...declaredLive()])
   }
 
   const conflictsFor = (wanted: PeerClaim) =>
     allClaims().filter((held) => isSameThing(held, wanted) && held.peerId !== wanted.peerId)
 
   /** A peer speaks for its own leases only. */
-  function setPeerClaims(peerId: string, claims: PeerClaim[]) {
+  function setPeerClaims(program: PeerProgram, claims: PeerClaim[]) {
+    const { peerId } = program
     const kept = claims.slice(-MAX_CLAIMS_PER_PEER).map((claim) => leaseOf(claim, { peerId, name: claim.peerName }))
-    declared.set(peerId, { claims: kept, at: Date.now() })
+    declared.set(programKey(program), { peerId, claims: kept, at: Date.now() })
   }
 
-  const othersOf = (lease: PeerClaim) => claimsOf(lease.peerId).filter((held) => claimKey(held) !== claimKey(lease))
+  function othersOf(program: PeerProgram, lease: PeerClaim) {
+    const held = declared.get(programKey(program))?.claims ?? []
+    return held.filter((claim) => isLive(claim) && claimKey(claim) !== claimKey(lease))
+  }
 
-  function handleClaim({ claim, from }: PeerEnvelope): Verdict {
+  function handleClaim(program: PeerProgram, { claim, from }: PeerEnvelope): Verdict {
     const lease = leaseOf(claim, from)
     if (!lease.key) return { ok: false, error: 'BAD_CLAIM' }
     const holders = conflictsFor(lease)
     if (holders.length) return { ok: false, error: 'CLAIM_CONFLICT', data: { holders } }
-    setPeerClaims(lease.peerId, [...othersOf(lease), lease])
+    setPeerClaims(program, [...othersOf(program, lease), lease])
     announceChange()
     return { ok: true, data: { granted: true } }
   }
 
-  function handleRelease({ claim, from }: PeerEnvelope): Verdict {
+  function handleRelease(program: PeerProgram, { claim, from }: PeerEnvelope): Verdict {
     const lease = leaseOf(claim, from)
-    if (lease.key && declared.has(lease.peerId)) {
-      setPeerClaims(lease.peerId, othersOf(lease))
+    if (lease.key && declared.has(programKey(program))) {
+      setPeerClaims(program, othersOf(program, lease))
       announceChange()
     }
     return { ok: true }

@@ -2,9 +2,10 @@
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import { type Delivery, isStaticPeerId, type PeerClient, type PeerTarget } from './client.ts'
 import type { PeerHost } from './events.ts'
+import type { PeerLeases } from './leases.ts'
 import { findPeerIn, type Sighting } from './peer-list.ts'
 import { decisionAbout } from './trust.ts'
-import { addressOf, type EnvelopeInput, newMessageId, type PeerClaim } from './wire.ts'
+import { addressOf, type EnvelopeInput, newMessageId } from './wire.ts'
 
 const SHORTEST_REPLY_WAIT_MS = 5000
 const UNREACHABLE = /ECONNREFUSED|ECONNRESET|EHOSTUNREACH|ENETUNREACH|ETIMEDOUT|EAI_AGAIN|TIMEOUT|socket hang up/i
@@ -60,7 +61,7 @@ function withoutWords({ ok, error, envId, peer }: Delivery): Delivery {
 export function createPeerOutbound(
   { store, limits, isStarted, peers, emit }: PeerHost,
   client: PeerClient,
-  setPeerClaims: (peerId: string, claims: PeerClaim[]) => void,
+  setPeerClaims: PeerLeases['setPeerClaims'],
 ) {
   /** Where broadcasts are blocked, this keeps a peer in the list that was reached once. */
   const learnedPeers = new Map<string, Sighting>()
@@ -73,7 +74,7 @@ export function createPeerOutbound(
       const { peerId, name, role, workspace, claims } = delivery.peer
       const { host, port } = target
       learnedPeers.set(peerId, { peerId, name, role, host, port, workspaceKey: workspace.key, at: Date.now() })
-      setPeerClaims(peerId, claims)
+      setPeerClaims({ peerId, port }, claims)
     }
     return delivery
   }

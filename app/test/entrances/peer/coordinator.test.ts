@@ -225,6 +225,13 @@ test('leases exclude until they are released or expire, whatever a silent peer d
   expect(await ann.claim(file)).toMatchObject({ ok: true })
   expect(await bob.claim(file)).toMatchObject({ ok: false, holders: [{ peerName: 'ann' }] })
 
+  // A second program on Ann's data speaks for its own leases, not for hers.
+  const second = await startAgent('ann', {}, ann.userDataPath)
+  const { claims } = bob.status()
+  await bob.sendToPeer({ ...second.address, text: 'hello' })
+  expect(bob.status().claims).toEqual(claims)
+  await second.stop()
+
   // Each project has a file of that name.
   const inProject = (workspacePath: string) => ({ ...file, key: 'package.json', workspacePath })
   expect(await ann.claim(inProject('/shop'))).toMatchObject({ ok: true })
