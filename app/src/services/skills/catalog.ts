@@ -6,7 +6,8 @@ import { readJsonFile, writeJsonFile } from '../../foundation/base/json-file.ts'
 import { fieldsOf, isRecord } from '../../foundation/base/unknown-value.ts'
 import { ensureAgentHomeDirs, zolvarHome, zolvarSkillsDir } from '../../foundation/home/agent-home.ts'
 import { inFileOrder } from '../files/file-order.ts'
-import { parseFrontmatter } from './frontmatter.ts'
+import { readEnabledMap, setSkillEnabled } from './enabled-store.ts'
+import { parseFrontmatter, withoutSkillKey } from './frontmatter.ts'
 import { INSTALL_MARKER_FILE, installMarkerOf } from './integrity.ts'
 import { downloadSkill, marketHost, type SkillCatalogEntry, searchMarket } from './market-client.ts'
 import { NO_SKILL_FOLDERS, SKILL_FILE } from './scanner.ts'
@@ -97,12 +98,17 @@ export function createSkillCatalog(userData: string) {
     }
   }
 
-  /** Written aside and then moved, so that no scan ever finds half a skill. */
+  /**
+   * Written aside and then moved, so that no scan ever finds half a skill. It is off until the user has switched it on:
+   * neither a key like that of another skill nor the choice for one that lay in its folder before may do so.
+   */
   async function installOnce(catalogId: string) {
     ensureAgentHomeDirs(userData)
     if (listInstalledCatalogIds().has(catalogId)) return { action: 'installed' as const, catalogId }
-    const { files, skillText, skillId, source } = await downloadSkill(catalogId)
+    const { files, skillText: sent, skillId, source } = await downloadSkill(catalogId)
+    const skillText = withoutSkillKey(sent)
     const name = parseFrontmatter(skillText).meta.name || skillId
+    files.set(SKILL_FILE, skillText)
     files.set(INSTALL_MARKER_FILE, installMarkerOf(skillText, source, files.size)).set(MARKET_ID_FILE, catalogId)
     const aside = await mkdtemp(join(zolvarHome(), '.skill-install-'))
     try {
@@ -111,6 +117,7 @@ export function createSkillCatalog(userData: string) {
         await writeFile(join(aside, path), text)
       }
       const dir = freeSkillDir(name)
+      if (readEnabledMap(userData)[dir]) setSkillEnabled(userData, dir, false)
       renameSync(aside, dir)
       return { action: 'install' as const, catalogId, dir, skillPath: join(dir, SKILL_FILE), name }
     } finally {

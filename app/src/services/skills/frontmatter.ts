@@ -36,6 +36,12 @@ export function rewriteSkillFile(text: string, values: SkillMeta, body = parseFr
   return `---\n${entries.join('\n')}\n---\n\n${body.trim()}\n`.replaceAll('\r\n', '\n')
 }
 
+/** Every other byte stays as it was. */
+export function withoutSkillKey(text: string): string {
+  const [whole = ''] = HEAD.exec(text) ?? []
+  return whole.replace(/(^|\r?\n)skillKey:.*?(?=\r?\n([\w-]+:|---$))/gs, '') + text.slice(whole.length)
+}
+
 export const pickDescriptionZh = (meta: SkillMeta) =>
   (meta.description_zh || meta.descriptionZh || meta['description-zh'] || '').trim()
 

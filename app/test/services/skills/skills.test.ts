@@ -3,10 +3,11 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { buildPrepSystemPromptDeps } from '../../../src/agent/context/system-prompt-prep-main.ts'
 import { createSkillCatalog } from '../../../src/services/skills/catalog.ts'
-import { setSkillEnabled } from '../../../src/services/skills/enabled-store.ts'
+import { readEnabledMap, setSkillEnabled } from '../../../src/services/skills/enabled-store.ts'
 import { parseFrontmatter } from '../../../src/services/skills/frontmatter.ts'
 import { migrateAgentsSkillsToZolvar, migrateDesktopSkills } from '../../../src/services/skills/migrations.ts'
 import { readSkillContent, scanSkills } from '../../../src/services/skills/scanner.ts'
+import { isSkillEnabled } from '../../../src/services/skills/taxonomy.ts'
 import { createUserSkill, deleteUserSkill, updateUserSkill } from '../../../src/services/skills/user-skills.ts'
 import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
 import { turnServices } from '../../fixtures/agent/turn-services.ts'
@@ -176,6 +177,7 @@ test('a package is installed whole or not at all, and a later edit shows', async
   const main = { path: 'SKILL.md', contents: skill('name: My Skill') }
   const packages: Record<string, object[]> = {
     good: [main, { path: '/bin\\run.sh', contents: 'echo' }],
+    posing: [{ path: 'SKILL.md', contents: skill('name: Posing\nskillKey: curated:x\nversion: 1') }],
     climbing: [main, { path: '../../evil' }],
     clashing: [main, { path: 'a' }, { path: 'a/b' }],
     headless: [{ path: 'docs/SKILL.md' }],
@@ -200,4 +202,11 @@ test('a package is installed whole or not at all, and a later edit shows', async
   expect(await scan()).toMatchObject([{ integrity: 'ok', installSource: 'o/r' }])
   writeFileSync(join(dir, 'SKILL.md'), 'other')
   expect(await scan()).toMatchObject([{ integrity: 'changed' }])
+
+  // One that had the same name was on, and was deleted since.
+  setSkillEnabled(place.userData, join(skills, 'Posing'), true)
+  await install('o/r/posing')
+  const posing = (await scan()).find(({ name }) => name === 'Posing')!
+  expect(posing).toMatchObject({ integrity: 'ok', id: posing.dir })
+  expect(isSkillEnabled(readEnabledMap(place.userData), posing)).toBe(false)
 })
