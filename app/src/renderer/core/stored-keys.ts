@@ -42,5 +42,12 @@ export function removeStored(name: StoredName) {
   if (readStored(name)) localStorage.removeItem(STORED_KEYS[name])
 }
 
+/** Another tab of the browser shares the storage. */
+export function onStoredByOtherTab(name: StoredName, listener: () => void) {
+  window.addEventListener('storage', ({ key }) => {
+    if (key === STORED_KEYS[name]) listener()
+  })
+}
+
 /** Undefined when nothing is stored or the text is damaged. */
 export const readStoredJson = (name: StoredName) => parseJsonOrUndefined(readStored(name))

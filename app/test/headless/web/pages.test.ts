@@ -15,7 +15,7 @@ import { ledger } from '../../fixtures/desktop/window-ledger.ts'
 import { listen } from '../../fixtures/network/listen.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { until } from '../../fixtures/waiting.ts'
-import { answered, send, textOfRequest, viewedSession } from '../../renderer/sessions/session-steps.ts'
+import { answered, newChat, send, textOfRequest, view, viewedSession } from '../../renderer/sessions/session-steps.ts'
 import { openSettings } from '../../renderer/settings/settings-steps.ts'
 
 const write = (filePath: string) => ({ toolCalls: [{ name: 'fs_write_file', args: { filePath, content: 'new' } }] })
@@ -152,4 +152,49 @@ test('from no model to a turn and its undo, in a folder of the server; no page o
   await page.waitForSelector('.history-list-stale-hint')
   await page.waitForSelector('.history-row.active:not(.thinking)')
   await expect(page.evaluate(() => zolvia.sharedMemoryStatus())).rejects.toThrow(/无法连接 \/ws|连接已断开/)
+})
+
+test("two tabs keep each other's queued messages, and send none twice", async () => {
+  skipWithoutBrowser()
+  const end = Promise.withResolvers<void>()
+  const answers = [
+    { text: 'one' },
+    { text: 'long', holdEnd: end.promise },
+    { text: 'other', holdEnd: new Promise(() => {}) },
+  ]
+  const server = await startWebServer([...answers, { text: 'last' }])
+  const browser = await chromium.launch({ executablePath: findBrowser() })
+  onTestFinished(() => browser.close())
+  const context = await browser.newContext()
+  context.setDefaultTimeout(WAIT_LIMIT_MS)
+  const open = async () => {
+    const page = await context.newPage()
+    await page.goto(server.pagesUrl)
+    await pageReady(page)
+    return page
+  }
+  const queue = async (page: Page, text: string) => {
+    await send(page, text)
+    await page.locator('.composer-queue-item', { hasText: text }).waitFor()
+  }
+  const first = await open()
+  await send(first, 'begin')
+  await answered(first, 'one')
+  const sessionId = await viewedSession(first)
+  const second = await open()
+  await newChat(second)
+
+  await send(first, 'go on')
+  await first.locator('.msg.assistant', { hasText: 'long' }).waitFor()
+  await queue(first, 'from the first tab')
+  await send(second, 'something else')
+  await second.locator('.msg.assistant', { hasText: 'other' }).waitFor()
+  await queue(second, 'from the second tab')
+  await view(second, sessionId)
+  expect(await second.innerText('.composer-queue-text')).toBe('from the first tab')
+  expect(await second.innerText('.composer-queue-title')).toBe('条待发送 · 已暂停')
+
+  end.resolve()
+  await answered(first, 'last')
+  await until(() => second.locator('.composer-queue-item').count()).toBe(0)
 })

@@ -1,8 +1,9 @@
-// What was submitted while a session ran, and whether it may go out by itself. Both outlast the window.
+// What was submitted while a session ran, and whether it may go out by itself. Both outlast the window. All tabs of a
+// browser have the same queues.
 
 import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
 import { fieldsOf, isRecord, listOf, trimmed } from '../../../foundation/base/unknown-value.ts'
-import { readStoredJson, writeStored } from '../../core/stored-keys.ts'
+import { onStoredByOtherTab, readStoredJson, writeStored } from '../../core/stored-keys.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { hasPausedRun } from '../../turn/continue-state.ts'
 import { t } from '../../ui/i18n.ts'
@@ -81,11 +82,27 @@ function storePauses() {
   writeStored('composerQueuePause', JSON.stringify(Object.fromEntries(pauses)))
 }
 
-export function loadComposerQueues() {
-  for (const [sessionId, stored] of Object.entries(fieldsOf(readStoredJson('composerQueue')))) {
-    const items = listOf(stored).filter(isRecord).map(normalizeItem)
-    if (items.length) queues.set(sessionId, items)
+function readStoredQueues() {
+  const stored = Object.entries(fieldsOf(readStoredJson('composerQueue')))
+  const read = stored.map(([id, items]) => [id, listOf(items).filter(isRecord).map(normalizeItem)] as const)
+  return new Map(read.filter(([, items]) => items.length))
+}
+
+/** What another tab has sent must not be sent again here, nor be lost with the next change of this one. */
+function followOtherTab() {
+  const stored = readStoredQueues()
+  for (const sessionId of queues.keys()) if (!stored.has(sessionId)) forgetQueue(sessionId)
+  for (const [sessionId, items] of stored) {
+    const known = getComposerQueue(sessionId)
+    if (!known.length) pauses.set(sessionId, { reason: 'user_stop', at: Date.now() }) // that tab sends it
+    const held = (item: ComposerQueueItem) => known.find(({ id, rev }) => id === item.id && rev === item.rev) ?? item
+    queues.set(sessionId, items.map(held))
   }
+  updateComposerQueueUi()
+}
+
+export function loadComposerQueues() {
+  for (const [sessionId, items] of readStoredQueues()) queues.set(sessionId, items)
   // Items of older versions have just got their ids.
   if (queues.size) storeQueues()
   // A queue waits for a turn, which has ended with its page. What follows on half-finished work is the user's to say.
@@ -94,14 +111,17 @@ export function loadComposerQueues() {
     const { reason, at } = fieldsOf(stored[sessionId])
     pauses.set(sessionId, { reason: reason === 'soft_fail' ? reason : 'user_stop', at: Number(at) || Date.now() })
   }
+  onStoredByOtherTab('composerQueue', followOtherTab)
+}
+
+function forgetQueue(sessionId: string) {
+  queues.delete(sessionId)
+  if (pauses.delete(sessionId)) storePauses()
 }
 
 function setQueue(sessionId: string, items: readonly ComposerQueueItem[]) {
   if (items.length) queues.set(sessionId, items)
-  else {
-    queues.delete(sessionId)
-    if (pauses.delete(sessionId)) storePauses()
-  }
+  else forgetQueue(sessionId)
   storeQueues()
   updateComposerQueueUi()
 }
