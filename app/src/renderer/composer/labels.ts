@@ -90,6 +90,7 @@ export const COMPOSER_LABELS = {
   voice_transcribe: ['转写', 'Transcribe'],
   voice_recording: ['正在录音… 完成后点击「转写」（Esc 取消）', 'Recording… (Esc cancels)'],
   voice_transcribing: ['正在转写…（Esc 取消）', 'Transcribing… (Esc cancels)'],
+  voice_kept: ['转写失败，录音已保留，可再次转写', 'Not transcribed. The recording is kept for another try.'],
   voice_busy: ['Agent 运行中，请稍后再试', 'The agent is working. Try again when it has finished.'],
   voice_unsupported: ['当前环境不支持麦克风', 'No microphone can be used here'],
   voice_no_access: ['无法访问麦克风', 'The microphone can’t be reached'],

@@ -105,7 +105,16 @@ test('dictation fills the composer, and lets go of the microphone however it end
   await page.evaluate('{ const now = Date.now; Date.now = () => now() + 120000 }')
   await toast(page, 'Whisper 转写失败：out of order')
   expect(await page.inputValue('#chat-input')).toBe('typed\n\nspoken')
-  expect([await panel.isVisible(), await microphones()]).toEqual([false, 'ended,ended,ended,ended,ended'])
+  expect(await microphones()).toBe('ended,ended,ended,ended,ended')
+
+  // What was said is kept, also while the user closes the settings, and goes out again.
+  await page.keyboard.press('Escape')
+  speech.transcribe = () => ({ body: { text: 'at last' } })
+  await page.click('#composer-voice-confirm')
+  await until(() => page.inputValue('#chat-input')).toBe('typed\n\nspoken\n\nat last')
+  expect(await panel.isVisible()).toBe(false)
+  const [failed, again] = speech.heard.slice(-2).map(({ form }) => (form.get('file') as File).size)
+  expect(again).toBe(failed)
 
   speech.transcribe = () => ({ body: { text: '' } })
   for (const [id, passed] of [

@@ -1,5 +1,5 @@
 // Dictation: a recording is transcribed as a whole and put into the composer. Nothing is sent to the agent.
-import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import { currentSessionId, isCurrentSessionSending, messages } from '../../sessions/chat-state.ts'
 import { $ } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
@@ -12,22 +12,27 @@ import { transcribeVoiceBlob } from './transcription.ts'
 const WAVE = { count: 12, lowestScale: 0.15 }
 
 interface Dictation {
-  phase: 'opening' | 'recording' | 'transcribing'
+  phase: 'opening' | 'recording' | 'transcribing' | 'failed'
   /** Ends the recording. */
   end: AbortController
+  /** Transcribes once more what has failed. */
+  retry?(): void
 }
 
 /** One that is no longer this one was cancelled, and may change nothing any more. */
 let dictation: Dictation | undefined
 
+const STATUS = { recording: 'voice_recording', transcribing: 'voice_transcribing', failed: 'voice_kept' } as const
+
 function renderVoicePanel() {
-  const isTranscribing = dictation?.phase === 'transcribing'
-  const isShown = isTranscribing || dictation?.phase === 'recording'
+  const phase = dictation?.phase ?? 'opening'
+  const isTranscribing = phase === 'transcribing'
+  const isShown = phase !== 'opening'
   $('composer-voice-panel').hidden = !isShown
   $('composer-box').classList.toggle('is-voice-recording', isShown)
   $('btn-composer-voice').classList.toggle('is-recording', isShown)
   for (const id of ['btn-composer-voice', 'composer-voice-confirm']) $<HTMLButtonElement>(id).disabled = isTranscribing
-  $('composer-voice-status').textContent = isShown ? t(isTranscribing ? 'voice_transcribing' : 'voice_recording') : ''
+  $('composer-voice-status').textContent = isShown ? t(STATUS[phase]) : ''
 }
 
 /** False when the dictation was cancelled meanwhile. */
@@ -48,9 +53,24 @@ async function dictate(own: Dictation) {
   const recording = await audio
   own.end.abort() // it has ended by itself when the device was unplugged
   if (!recording) throw new Error(t('voice_record_failed'))
-  if (!enterPhase(own, 'transcribing')) return
-  const text = await transcribeVoiceBlob(recording)
+  const text = await transcribe(own, recording)
   if (dictation === own) insertComposerQuotedText(text, sessionId)
+}
+
+/** What was said is not lost with a service that is out of reach: it waits for another try, or for the cancel. */
+async function transcribe(own: Dictation, recording: Blob): Promise<string> {
+  if (!enterPhase(own, 'transcribing')) return ''
+  try {
+    return await transcribeVoiceBlob(recording)
+  } catch (error) {
+    if (dictation !== own || !recording.size || codeOf(error) === 'EMPTY_TRANSCRIPT') throw error
+    showAgentToast(t('voice_transcribe_failed'), messageOf(error), { variant: 'error' })
+    const { promise, resolve } = Promise.withResolvers<void>()
+    own.retry = resolve
+    enterPhase(own, 'failed')
+    await promise
+    return transcribe(own, recording)
+  }
 }
 
 async function startVoiceRecording() {
@@ -77,10 +97,12 @@ function cancelVoiceRecording() {
 export function toggleVoiceRecording() {
   if (!dictation) void startVoiceRecording()
   else if (dictation.phase === 'recording') dictation.end.abort()
+  else if (dictation.phase === 'failed') dictation.retry?.()
 }
 
+/** Escape may also close the settings in which the user has just mended what made the transcription fail. */
 function cancelOnEscape(event: KeyboardEvent) {
-  if (event.key !== 'Escape' || event.repeat || !dictation) return
+  if (event.key !== 'Escape' || event.repeat || !dictation || dictation.phase === 'failed') return
   event.preventDefault()
   event.stopPropagation()
   cancelVoiceRecording()
