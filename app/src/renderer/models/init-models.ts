@@ -4,7 +4,7 @@ import { hydrateLimitsByTier } from '../../foundation/settings/agent-limits-by-t
 import { migrateGlobalSettingsToDefaultTier } from '../../foundation/settings/model-runtime-by-tier.ts'
 import { bridge } from '../core/bridge.ts'
 import { buildSettingsWithRuntimeTier, resolveContextTierId } from './runtime-settings.ts'
-import { loadSettings, replaceSettings, settings } from './settings-store.ts'
+import { followSettingsFile, loadSettings, replaceSettings, settings } from './settings-store.ts'
 import { hydrateRuntimeByTierFromMain } from './tier-values.ts'
 
 export async function initModels() {
@@ -13,6 +13,7 @@ export async function initModels() {
   await Promise.all([loadSettings(), hydrateRuntimeByTierFromMain(), hydrateAgentLimitsFromMain()])
   migrateGlobalSettingsToDefaultTier(settings)
   replaceSettings(buildSettingsWithRuntimeTier(settings, 'default'))
+  addEventListener('focus', followSettingsFile)
 }
 
 async function hydrateAgentLimitsFromMain() {

@@ -70,7 +70,7 @@ export function normalizeSupplierEntry(entry: unknown, position: number): PageSu
   const stored = fieldsOf(entry)
   const switches = Object.entries(fieldsOf(stored.enabledModels))
   return {
-    id: textOf(stored.id) || `supplier-${Date.now()}-${position}`,
+    id: textOf(stored.id) || `supplier-${position + 1}`,
     name: trimmed(stored.name),
     baseUrl: trimmed(stored.baseUrl),
     apiKey: trimmed(stored.apiKey),
@@ -94,7 +94,7 @@ function normalizeCustomModel(entry: unknown, position: number): PageCustomModel
   const format = kind === 'tts' ? trimmed(stored.format) : ''
   const thinkingSupport = normalizeThinkingSupport(stored.thinkingSupport)
   return {
-    id: textOf(stored.id) || `model-${Date.now()}-${position}`,
+    id: textOf(stored.id) || `model-${position + 1}`,
     name: trimmed(stored.name),
     baseUrl: trimmed(stored.baseUrl),
     apiKey: trimmed(stored.apiKey),

@@ -2,7 +2,7 @@
 // has the file.
 
 import { isRecord, messageOf } from '../../foundation/base/unknown-value.ts'
-import { differingFields } from '../../foundation/settings/model-settings-edits.ts'
+import { differingFields, mergeSettingsEdits } from '../../foundation/settings/model-settings-edits.ts'
 import { refreshComposerBuiltinModels } from '../composer/model-pick/supplier-models.ts'
 import { bridge } from '../core/bridge.ts'
 import { emitPageEvent } from '../core/page-events.ts'
@@ -55,12 +55,25 @@ export async function saveSettings(changed: object): Promise<boolean> {
   return !refusal
 }
 
-/** Another page may have saved something too. */
+/** What the file has got since, with the page's own edits laid over it. */
 function takeOver(stored: object) {
   const now = normalizeSettings(stored)
-  if (settings !== inStep || !differingFields(now, settings).length) return
-  replaceSettings(now)
-  inStep = settings
+  if (!differingFields(now, inStep).length) return
+  const before = inStep
+  inStep = now
+  replaceSettings(mergeSettingsEdits({ ...before }, { ...settings }, { ...now }))
+  refreshComposerBuiltinModels()
+  refreshContextProgress()
+}
+
+/** When the user returns: another page, the command line or an editor may have changed the file. */
+export function followSettingsFile() {
+  pushing = pushing.then(async () => {
+    const stored = await bridge.getModelSettingsFromMain().catch(() => undefined)
+    if (isRecord(stored) && loadFailure === undefined) takeOver(stored)
+    return ''
+  })
+  return pushing
 }
 
 /** The reason of a refusal, or nothing. */

@@ -248,4 +248,21 @@ test('a page stores what it has changed, and leaves alone what the file has got 
   expect(others).toMatchObject({ system: 'new', ttsAutoRead: true })
   expect(others).not.toHaveProperty('editedFrom')
   expect(customModels.map(({ name }) => name)).toEqual(['added', 'renamed', 'renamed since', 'added since'])
+
+  setModelSettingsEncryptor(encryptor('desktop'))
+  const supplier = { id: 's', baseUrl: 'http://a', apiKey: 'old', enabledModels: { m: true, n: true } }
+  for (const [since, change, expected] of [
+    [{ apiKey: 'new' }, { enabledModels: { n: false, m: true } }, { apiKey: 'new', enabledModels: { n: false } }],
+    [
+      { enabledModels: { m: true, n: false } },
+      { enabledModels: { m: false, n: true } },
+      { enabledModels: { m: false, n: false } },
+    ],
+    [{ baseUrl: 'http://b', apiKey: 'for b' }, { apiKey: 'for a' }, { baseUrl: 'http://a', apiKey: 'for a' }],
+  ]) {
+    write({ modelSuppliers: [{ ...supplier, ...since }] })
+    const sent = { modelSuppliers: [{ ...supplier, ...change }], editedFrom: { modelSuppliers: [supplier] } }
+    saveModelSettings(dir, sent)
+    expect(loadModelSettings(dir).modelSuppliers).toMatchObject([expected])
+  }
 })

@@ -21,11 +21,7 @@ test.each([
     { builtinBaseUrl: 'u', baseUrl: 'u', apiKey: 'k', modelSuppliers: [], customModels: [] },
     { modelSuppliers: [], customModels: [], builtinBaseUrl: '', baseUrl: '', apiKey: '' },
   ],
-  [
-    'a dropped row keeps its position',
-    { customModels: [{}, { name: 'b' }] },
-    { customModels: [{ id: expect.stringMatching(/^model-\d+-1$/) }] },
-  ],
+  ['a dropped row keeps its position', { customModels: [{}, { name: 'b' }] }, { customModels: [{ id: 'model-2' }] }],
   [
     'the reserve fits beside the output',
     { contextWindow: 16384, maxOutputTokens: 8192, contextReserveTokens: 12288 },

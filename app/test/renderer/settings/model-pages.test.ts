@@ -1,4 +1,4 @@
-import { globSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -169,6 +169,20 @@ test('a defined model and an embedding model: failures at their fields, late ans
   await page.click('#defined-model-list button')
   await textOf(page, '#defined-model-editor-thinking-status').toBe('思考：支持')
   expect(await runHeadless(app, 'hi')).toContain('hello from thinker')
+
+  // The key that was changed elsewhere holds, in an editor that is open and when the user returns to the list.
+  const changeKey = (apiKey: string) => {
+    const stored = JSON.parse(readFileSync(file, 'utf8'))
+    writeFileSync(file, JSON.stringify({ ...stored, customModels: [{ ...stored.customModels[0], apiKey }] }))
+    return page.evaluate(() => dispatchEvent(new Event('focus')))
+  }
+  await changeKey('sk-next-0123456789')
+  await fill('defined', { 'context-window': '100000' })
+  await page.click('#defined-model-editor-save')
+  await textOf(page, '#defined-model-list').toContain('sk-n...6789')
+  await changeKey('sk-last-0123456789')
+  await textOf(page, '#defined-model-list').toContain('sk-l...6789')
+
   await openSettings(page, 'embedding')
   await page.locator('#embedding-model-list button').last().click()
   await page.click('#embedding-model-editor-delete')

@@ -8,6 +8,7 @@ import { getSpeechLanguage } from '../../composer/voice/transcription.ts'
 import { gatewayCall } from '../../core/gateway.ts'
 import { DEFAULT_MODALITY } from '../../models/model-capabilities.ts'
 import { getCustomModelById } from '../../models/model-lookups.ts'
+import type { PageCustomModel } from '../../models/normalize-settings.ts'
 import { settings } from '../../models/settings-store.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { markChoice, onDataClick, setStatusLine } from '../../ui/controls.ts'
@@ -158,21 +159,22 @@ function testDefinedModelFromEditor() {
   return runEndpointTest(controls(), draft.closed, tests[normalizeModalitySetting(draft.model.kind)])
 }
 
-async function save(models: readonly object[]) {
-  if (!(await saveModelList('customModels', models, draft.closed)))
+async function save(edit: (models: readonly PageCustomModel[]) => readonly object[]) {
+  if (!(await saveModelList('customModels', edit, draft.closed)))
     setStatusLine(controls().status, t('model_not_saved'), false)
 }
 
 async function saveDefinedModelFromEditor() {
   const { name, baseUrl, headers, status } = controls()
   if (!checkFilled(name, baseUrl)) setStatusLine(status, t('model_required'), false)
-  else if (checkHeaders(headers, status))
-    await save(withEntry(settings.customModels, collectDefinedModelEditorConfig()))
+  else if (checkHeaders(headers, status)) await save((models) => withEntry(models, collectDefinedModelEditorConfig()))
 }
 
 export function initDefinedModelEditor() {
   onDataClick($('defined-model-editor-modality-tags'), 'modality', setDefinedModelEditorModality)
   $('defined-model-editor-test').addEventListener('click', testDefinedModelFromEditor)
   $('defined-model-editor-save').addEventListener('click', saveDefinedModelFromEditor)
-  $('defined-model-editor-delete').addEventListener('click', () => save(withoutEntry('customModels', draft.model.id)))
+  $('defined-model-editor-delete').addEventListener('click', () =>
+    save((models) => withoutEntry(models, draft.model.id)),
+  )
 }

@@ -64,8 +64,8 @@ async function testEmbedding() {
   setStatusLine(status, t(filled === length ? 'embedding_passed' : 'embedding_passed_clamped', length, filled), true)
 }
 
-async function save(entries: readonly object[]) {
-  if (!(await saveModelList('embeddingModels', entries, draft.closed)))
+async function save(edit: (entries: readonly EmbeddingEntry[]) => readonly object[]) {
+  if (!(await saveModelList('embeddingModels', edit, draft.closed)))
     setStatusLine(controls().status, t('model_not_saved'), false)
 }
 
@@ -73,8 +73,10 @@ async function saveEmbeddingModelFromEditor() {
   const { name, baseUrl, status } = controls()
   if (!checkFilled(name, baseUrl)) return setStatusLine(status, t('model_required'), false)
   const entry = collectEmbeddingEditorConfig()
-  const others = settings.embeddingModels.map((other) => ({ ...other, active: other.active && !entry.active }))
-  await save(withEntry(others, entry))
+  await save((entries) => {
+    const others = entries.map((other) => ({ ...other, active: other.active && !entry.active }))
+    return withEntry(others, entry)
+  })
 }
 
 export function initEmbeddingModelEditor() {
@@ -83,6 +85,6 @@ export function initEmbeddingModelEditor() {
   )
   $('embedding-model-editor-save').addEventListener('click', saveEmbeddingModelFromEditor)
   $('embedding-model-editor-delete').addEventListener('click', () =>
-    save(withoutEntry('embeddingModels', draft.entry.id)),
+    save((entries) => withoutEntry(entries, draft.entry.id)),
   )
 }

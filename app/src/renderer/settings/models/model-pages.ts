@@ -1,4 +1,5 @@
 // The lists of defined models, embedding models and suppliers, from which their editors open.
+import { onPageEvent } from '../../core/page-events.ts'
 import { describeCustomModelModality, supplierModalitySummary } from '../../models/model-capabilities.ts'
 import { countSupplierEnabledModels, supplierDisplayName } from '../../models/model-lookups.ts'
 import type { PageCustomModel, PageSupplier } from '../../models/normalize-settings.ts'
@@ -7,6 +8,7 @@ import { onDataClick } from '../../ui/controls.ts'
 import { $ } from '../../ui/dom.ts'
 import { type LabelKey, t } from '../../ui/i18n.ts'
 import { type HtmlValue, html, setHtml } from '../../ui/markup.ts'
+import { isSettingsPageOpen } from '../settings-shell.ts'
 import { initDefinedModelEditor, openDefinedModelEditor } from './defined-editor.ts'
 import { clearFieldError } from './editor-fields.ts'
 import { initEmbeddingModelEditor, openEmbeddingModelEditor } from './embedding-editor.ts'
@@ -68,6 +70,7 @@ function bindList(list: HTMLElement, addButton: HTMLElement, openEditor: (id?: s
 }
 
 export function initModelPages() {
+  onPageEvent('zolvar:model-settings-change', () => isSettingsPageOpen('settings') && renderModelLists())
   $('settings-form').addEventListener('submit', (event) => event.preventDefault())
   $('settings-form').addEventListener('input', ({ target }) => clearFieldError(target as Element))
   bindList($('defined-model-list'), $('defined-model-add'), openDefinedModelEditor)

@@ -3,7 +3,6 @@ import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { bridge } from '../../core/bridge.ts'
 import { getSupplierById } from '../../models/model-lookups.ts'
 import { normalizeSupplierEntry, type PageSupplier } from '../../models/normalize-settings.ts'
-import { settings } from '../../models/settings-store.ts'
 import { setStatusLine } from '../../ui/controls.ts'
 import { $ } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
@@ -130,8 +129,8 @@ async function detectSupplierModelsForEditor() {
   if (!closed.aborted) setSupplierEditorDetecting(false)
 }
 
-async function save(suppliers: readonly object[]) {
-  if (!(await saveModelList('modelSuppliers', suppliers, draft.closed)))
+async function save(edit: (suppliers: readonly PageSupplier[]) => readonly object[]) {
+  if (!(await saveModelList('modelSuppliers', edit, draft.closed)))
     setStatusLine(controls().status, t('model_not_saved'), false)
 }
 
@@ -146,11 +145,13 @@ async function saveSupplierFromEditor() {
     contextTier: tier.getValue(),
     ...supplierFieldsOf(draft.rows.map(({ choice }) => choice)),
   }
-  await save(withEntry(settings.modelSuppliers, supplier))
+  await save((suppliers) => withEntry(suppliers, supplier))
 }
 
 export function initSupplierEditor() {
   $('supplier-editor-detect').addEventListener('click', detectSupplierModelsForEditor)
   $('supplier-editor-save').addEventListener('click', saveSupplierFromEditor)
-  $('supplier-editor-delete').addEventListener('click', () => save(withoutEntry('modelSuppliers', draft.supplier.id)))
+  $('supplier-editor-delete').addEventListener('click', () =>
+    save((suppliers) => withoutEntry(suppliers, draft.supplier.id)),
+  )
 }
