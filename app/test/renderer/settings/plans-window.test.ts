@@ -68,12 +68,15 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
   await save()
   const [{ deliver, dtstart }] = storedPlans(app) as [PlanRecord]
   await tile('周报').locator('[data-open]').click()
+  await page.waitForSelector('#automation-editor-layer')
+  // Form and switch keep what the agent has changed while they were in view.
+  const changeElsewhere = (change: object) =>
+    page.evaluate(`zolvia.plansSave(${JSON.stringify({ ...storedPlans(app)[0], ...change })})`)
+  await changeElsewhere({ prompt: '写长报告' })
   await page.fill('#automation-name', '月报')
   await save()
-  expect(storedPlans(app)).toMatchObject([{ name: '月报', rrule: monthly, deliver, dtstart }])
-
-  // The switch keeps what the agent has changed while the list was in view.
-  await page.evaluate(`zolvia.plansSave({ ...${JSON.stringify(storedPlans(app)[0])}, prompt: '写月报' })`)
+  expect(storedPlans(app)).toMatchObject([{ name: '月报', prompt: '写长报告', rrule: monthly, deliver, dtstart }])
+  await changeElsewhere({ prompt: '写月报' })
   for (const enabled of [false, true]) {
     await tile('月报').getByRole('checkbox').click()
     await until(() => storedPlans(app)).toMatchObject([{ enabled, prompt: '写月报' }])

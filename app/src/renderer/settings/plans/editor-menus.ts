@@ -99,7 +99,7 @@ export function readEditorMenus(plan?: PlanRecord) {
   const skillId = skillMenu().getValue()
   const { route: modelRoute = '', model = '' } = modelMenu().getItem() ?? {}
   const skillIds = plan && plan.skillIds[0] === skillId ? plan.skillIds : [skillId] // the menu shows only the first
-  return { skillIds, modelRoute, model, workspace }
+  return [{ skillIds }, { modelRoute, model }, { workspace }]
 }
 
 export function closeEditorMenus() {

@@ -19,6 +19,8 @@ import {
 
 /** None for a new plan. */
 let editing: PlanRecord | undefined
+/** The parts of the form before the user has touched it. */
+let opened: string[] = []
 
 const checksTextOf = (plan?: PlanRecord) => plan?.goal.checks.map(({ command }) => command).join('\n') ?? ''
 
@@ -47,6 +49,7 @@ export function openAutomationEditor(plan?: PlanRecord) {
   input('max-minutes').value = String(Math.round((plan?.budget.maxWallMs ?? 0) / MINUTE_MS) || '')
   applyAutomationScheduleToForm(plan)
   populateEditorMenus(plan)
+  opened = partsOfForm().map((part) => JSON.stringify(part))
   setStatusLine($('automation-editor-hint'))
   setAutomationEditorLayer(true)
   $('automation-editor-title').scrollIntoView({ block: 'end' })
@@ -66,17 +69,25 @@ function readGoal() {
   }
 }
 
-function collectAutomationForm(): PlanPatch {
+/** In parts, each of which is taken as a whole. */
+function partsOfForm(): PlanPatch[] {
   const schedule = resolveScheduleFromForm()
-  return {
-    ...editing,
-    name: input('name').value,
-    prompt: input('prompt').value,
-    enabled: input('enabled').checked,
-    ...schedule,
-    ...(schedule.trigger === 'goal' ? readGoal() : { goal: undefined, budget: undefined }),
+  return [
+    { name: input('name').value },
+    { prompt: input('prompt').value },
+    { enabled: input('enabled').checked },
+    schedule,
+    schedule.trigger === 'goal' ? readGoal() : { goal: undefined, budget: undefined },
     ...readEditorMenus(editing),
-  }
+  ]
+}
+
+/** Whatever the user has not changed is as it is now: the agent or another window may have changed it meanwhile. */
+async function collectAutomationForm(): Promise<PlanPatch> {
+  const present = editing && (await bridge.plansList!()).find(({ id }) => id === editing?.id)
+  if (!present) return Object.assign({ ...editing }, ...partsOfForm())
+  const changed = partsOfForm().filter((part, at) => JSON.stringify(part) !== opened[at])
+  return Object.assign({ ...present }, ...changed)
 }
 
 export function initPlanEditor(onSaved: (neverRuns: boolean) => void) {
@@ -86,7 +97,7 @@ export function initPlanEditor(onSaved: (neverRuns: boolean) => void) {
     event.preventDefault()
     save.disabled = true // a second press would make a second plan
     try {
-      const { neverRuns } = await bridge.plansSave!(collectAutomationForm())
+      const { neverRuns } = await bridge.plansSave!(await collectAutomationForm())
       closeAutomationEditor()
       onSaved(neverRuns)
     } catch (error) {
