@@ -110,6 +110,8 @@ export const WORKSPACE_PHRASES: Phrases = {
     'These were not written by this turn (but by you, another conversation or a program in the background), and stay as they are',
   '「{}」占着这个文件的位置，还原会把它删掉：请先移走它':
     '“{}” stands where this file belongs, and restoring would delete it: move it away first',
+  '「{}」刚刚又有改动，没有丢弃：请先查看新的内容':
+    '“{}” has changed meanwhile, so it was not discarded: look at what it holds now',
   '「{}」现在是另一个文件：请先移走它': '“{}” is another file by now: move it away first',
   '本轮改过 stash 列表，它没有被还原': 'This turn changed the stash, which was not restored',
   '这些内容无法确认只是本轮的改动，没有删除，已移到 {}':

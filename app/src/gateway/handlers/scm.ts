@@ -7,6 +7,7 @@ import {
   type DiscardEntry,
   getScmFileDiff,
   getScmStatus,
+  readContentMark,
   scmCommit,
   scmDiscard,
   scmStage,
@@ -81,6 +82,11 @@ export function createScmHandlers({
     async 'scm.file_diff'({ path, group, status, origPath }: Parameters<typeof getScmFileDiff>[1]) {
       assertFsReadEnabled()
       return withGit((target) => getScmFileDiff(target, { path, group, status, origPath }))
+    },
+
+    async 'scm.content_mark'({ path }: { path?: string }) {
+      assertFsReadEnabled()
+      return withGit(async (target) => ({ ok: true as const, mark: await readContentMark(target, path) }))
     },
 
     async 'scm.stage'({ paths }: { paths?: string[] }) {

@@ -89,6 +89,8 @@ export interface DiscardEntry {
   origPath?: string
   /** A file with staged changes goes back to those, not to the last commit. */
   keepStaged?: boolean
+  /** What the user agreed to lose, from `readContentMark`. The file stays if it holds something else by now. */
+  contentMark?: string
 }
 
 export type DiscardOutcome =
@@ -293,6 +295,12 @@ async function requireOutput(target: GitTarget, args: string[]): Promise<string>
 const hasCommits = async (target: GitTarget) =>
   (await requireOutput(target, ['rev-list', '--no-walk', '--ignore-missing', 'HEAD', '--'])) !== ''
 
+/** Of the file in the working tree. A missing file has one too: git's complaint. */
+export async function readContentMark(target: GitTarget, given: unknown): Promise<string> {
+  const { stdout, stderr } = await target.run(['hash-object', '--no-filters', '--', exactGitRelPath(given)])
+  return stdout || stderr
+}
+
 export async function scmDiscard(
   target: GitTarget,
   { entries, deleteUntracked }: { entries?: DiscardEntry[]; deleteUntracked?: boolean },
@@ -303,7 +311,15 @@ export async function scmDiscard(
     const path = exactGitRelPath(entry?.path)
     if (!path) continue
     try {
-      if (entry.keepStaged && (await hasStagedChanges(target, path))) results.push(await restoreStaged(target, path))
+      if (entry.contentMark !== undefined && entry.contentMark !== (await readContentMark(target, path)))
+        results.push({
+          path,
+          ok: false,
+          action: 'skipped',
+          error: `「${path}」刚刚又有改动，没有丢弃：请先查看新的内容`,
+        })
+      else if (entry.keepStaged && (await hasStagedChanges(target, path)))
+        results.push(await restoreStaged(target, path))
       else results.push(await discardOneEntry(target, path, exactGitRelPath(entry.origPath), deleteUntracked !== false))
     } catch (error) {
       results.push({ path, ok: false, action: 'error', error: (error as Error).message })

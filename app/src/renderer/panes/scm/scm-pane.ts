@@ -63,10 +63,9 @@ function waitForGateway() {
   if (connectRetries++ < SCM_CONNECT_RETRY_LIMIT) retryTimer = window.setTimeout(renderScmPane, SCM_CONNECT_RETRY_MS)
 }
 
-async function renderScmPaneAsync() {
+async function renderScmPaneAsync(scmRpc = createScmRpc()) {
   if (!gwState.authed) return waitForGateway()
   connectRetries = 0
-  const scmRpc = createScmRpc()
   newestRpc = scmRpc
   showSummary(t('scm_reading'))
   const status = await scmRpc('scm.status', {}).catch(messageOf)
@@ -132,11 +131,18 @@ function discardQuestion({ path, group }: ScmRow): LabelKey {
   return keepsStaged ? 'scm_confirm_discard_unstaged' : 'scm_confirm_discard'
 }
 
-async function discard(row: ScmRow, scmRpc: ScmRpc) {
-  const { path, origPath, group } = row
-  if (!(await confirmDialog(t(discardQuestion(row), path)))) return
-  const entries = [{ path, origPath, keepStaged: group === 'unstaged' }]
-  await withScmBusy('scm_discard_failed', () => scmRpc('scm.discard', { entries, deleteUntracked: true }))
+/** The list may be old, and the file may change behind the question: only what the user was shown goes. */
+async function discard({ path, group }: ScmRow, scmRpc: ScmRpc) {
+  const seen = scmRpc('scm.content_mark', { path })
+  seen.catch(() => {}) // told below, if it matters
+  await renderScmPaneAsync(scmRpc)
+  const row = repository?.scmRpc === scmRpc && repository.status.groups[group].find((row) => row.path === path)
+  if (!row || !(await confirmDialog(t(discardQuestion(row), path)))) return
+  await withScmBusy('scm_discard_failed', async () => {
+    const { mark: contentMark } = await seen
+    const entries = [{ path, origPath: row.origPath, keepStaged: group === 'unstaged', contentMark }]
+    await scmRpc('scm.discard', { entries, deleteUntracked: true })
+  })
 }
 
 function runAction(action: ScmAction, rows: ScmRow[], scmRpc: ScmRpc) {

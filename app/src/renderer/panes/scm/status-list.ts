@@ -120,6 +120,7 @@ export function initStatusList(onAction: (action: ScmAction, rows: ScmRow[], scm
     const [action, index, group] = [dataOf('action') as ScmAction | undefined, dataOf('row'), dataOf('group')]
     if (!shown) return
     if (!action) return index && openScmDiff(Number(index))
+    if (action === 'discard') openScmDiff(Number(index))
     const rows = shown.rows.filter((row, at) => (index ? at === Number(index) : row.group === group))
     onAction(action, rows, shown.scmRpc)
   })
