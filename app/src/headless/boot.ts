@@ -38,6 +38,8 @@ export interface BootOptions {
   route?: string
   /** A core that was started before the program was loaded. */
   coreChild?: CoreChild | null
+  /** It ends with the user's own task. */
+  isBrief?: boolean
   /** False: without a core the boot goes on without one. */
   requireCore?: boolean
 }

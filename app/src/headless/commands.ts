@@ -92,7 +92,10 @@ type Body = (boot: HeadlessBoot, turns: Turns, signal: AbortSignal) => Promise<n
  */
 async function withServices(opts: CommandOptions, log: HeadlessLogger, body: Body): Promise<number> {
   // The boot comes first: it starts the core, which needs its time.
-  const [boot, turns] = await Promise.all([bootHeadless({ ...opts, log }), import('../agent/turn/main-turn.ts')])
+  const [boot, turns] = await Promise.all([
+    bootHeadless({ ...opts, log, isBrief: true }),
+    import('../agent/turn/main-turn.ts'),
+  ])
   const ending = new AbortController()
   const stopListening = onEndingSignal((signal) => ending.abort(signal))
   try {

@@ -67,7 +67,7 @@ export async function assembleServices(options: HeadlessServiceOptions) {
           '可能已有另一个Zolvar进程在使用同一数据目录（或桌面端正在运行）。headless 自身不受影响。',
       )
     gateway.start()
-    const peer = bootPeerRuntime(services, { agentService, unattended: true })
+    const peer = bootPeerRuntime(services, { agentService, unattended: true, isBrief: options.isBrief })
     const plans = options.plans ? (await import('../entrances/plans/runtime.ts')).bootPlansRuntime(services) : null
     if (plans) log.info('定时计划调度器已启动')
 

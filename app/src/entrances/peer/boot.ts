@@ -4,9 +4,9 @@ import type { Log } from '../../foundation/logs/log.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import type { AgentService } from '../agent-service.ts'
 import type { Services } from '../services.ts'
-import { createPeerCoordinator, type PeerCoordinator } from './coordinator.ts'
+import { createPeerCoordinator, type PeerCoordinator, type PeerCoordinatorDeps } from './coordinator.ts'
 
-export interface PeerBootOptions {
+export interface PeerBootOptions extends Pick<PeerCoordinatorDeps, 'isBrief'> {
   agentService: AgentService
   /** Nobody is at a screen to answer a request for trust. */
   unattended?: boolean
@@ -15,7 +15,7 @@ export interface PeerBootOptions {
 /** Call it before the first turn can start: it gives the tools their coordinator. */
 export function bootPeerRuntime(
   { userData, gateway, toolServices, log }: Services,
-  { agentService, unattended }: PeerBootOptions,
+  { agentService, unattended, isBrief }: PeerBootOptions,
 ): PeerCoordinator | null {
   try {
     const coordinator = createPeerCoordinator({
@@ -24,6 +24,7 @@ export function bootPeerRuntime(
       rpc: gateway.invokeRpc,
       agentService,
       limits: () => getAgentLimits(userData),
+      isBrief,
       log: log.info,
     })
     if (unattended) logTrustPosture(coordinator, log)

@@ -26,6 +26,8 @@ export interface PeerCoordinatorDeps {
   rpc: InvokeRpc
   agentService: TaskIntake
   limits(): AgentLimits
+  /** The program ends with the user's own task. */
+  isBrief?: boolean
   log(line: string): void
 }
 
@@ -52,7 +54,13 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
   const rooms = createPeerRooms(host, { ...sessions, ...outbound, workspaceKey: () => workspaceInfo().key })
   const replies = createOwedReplies(host, outbound.exchangeAnywhere)
   const turns = createAutomaticTurns(host, { ...deps, replies })
-  const { trust, onEnvelope } = createPeerInbound(host, { sessions, turns, leases, outbound })
+  const { trust, onEnvelope } = createPeerInbound(host, {
+    sessions,
+    turns,
+    leases,
+    outbound,
+    isGuest: () => deps.isBrief === true && replies.areKeptElsewhere(),
+  })
   const server: PeerServer = createPeerServer({
     introduce,
     isTrusted,

@@ -11,15 +11,19 @@ import type { AutomaticTurns } from './automatic-turns.ts'
 import type { PeerSessions } from './peer-sessions.ts'
 
 const INBOUND_SEEN_MAX = 512
+/** To the sender as if nobody were here: it goes on to the next program of this machine. */
+const NOT_HERE: Verdict = { ok: false, error: 'PEER_NOT_FOUND' }
 
 export interface PeerInboundDeps {
   sessions: PeerSessions
   turns: AutomaticTurns
   leases: PeerLeases
   outbound: PeerOutbound
+  /** This program soon ends, and another one on the same data stays: turns and questions for the user are for that one. */
+  isGuest(): boolean
 }
 
-export function createPeerInbound(host: PeerHost, { sessions, turns, leases, outbound }: PeerInboundDeps) {
+export function createPeerInbound(host: PeerHost, { sessions, turns, leases, outbound, isGuest }: PeerInboundDeps) {
   const { store, limits, emit } = host
   const trust = createPeerTrust(host, deliverOnce)
   /** The envelopes that were accepted or are being handled. One that was refused may be sent again. */
@@ -27,6 +31,7 @@ export function createPeerInbound(host: PeerHost, { sessions, turns, leases, out
 
   async function onEnvelope(peer: InboundPeer, env: PeerEnvelope): Promise<Verdict> {
     const decision = trust.trustDecision(peer)
+    if (isGuest() && (decision === 'ask' || env.type === 'message' || env.type === 'presence')) return NOT_HERE
     if (decision === 'allow') return deliverOnce(peer, env)
     const pending = decision === 'ask' && trust.bufferUntrusted(peer, env)
     return { ok: false, error: 'NOT_TRUSTED', data: { decision, pending } }

@@ -63,7 +63,7 @@ export function createPeerOutbound(
   client: PeerClient,
   setPeerClaims: PeerLeases['setPeerClaims'],
 ) {
-  /** Where broadcasts are blocked, this keeps a peer in the list that was reached once. */
+  /** Where broadcasts are blocked, this keeps a peer in the list that was reached once: each of its programs. */
   const learnedPeers = new Map<string, Sighting>()
   const awaitingReplies = new Map<string, { peerId: string; settle(text: string): void }>()
 
@@ -73,7 +73,8 @@ export function createPeerOutbound(
     if (delivery.peer?.peerId) {
       const { peerId, name, role, workspace, claims } = delivery.peer
       const { host, port } = target
-      learnedPeers.set(peerId, { peerId, name, role, host, port, workspaceKey: workspace.key, at: Date.now() })
+      const sighting = { peerId, name, role, host, port, workspaceKey: workspace.key, at: Date.now() }
+      learnedPeers.set(`${peerId}|${addressOf(target)}`, sighting)
       setPeerClaims({ peerId, port }, claims)
     }
     return delivery

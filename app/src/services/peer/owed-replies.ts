@@ -55,6 +55,8 @@ export function createOwedReplies(
   }
 
   return {
+    /** Whether another program on the same data was there first. */
+    areKeptElsewhere: () => !isKeeper,
     /** When the turn that will answer begins. */
     owe(reply: Omit<OwedReply, 'text' | 'since'>) {
       held.add(reply.id)

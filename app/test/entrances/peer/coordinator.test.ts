@@ -123,6 +123,13 @@ test('an answer waits for who asked, and a turn that the end of its program cut 
   bob.service.completeTask({ ...last, summary: 'still here' })
   await until(async () => (await ann.stored()).at(-1)).toContain('still here')
   expect((await ann.stored()).filter((text) => text.includes('回答途中退出了'))).toHaveLength(1)
+
+  // One that soon ends takes no question that would end with it, though it was the last to be met.
+  const brief = await startAgent('bob', {}, bob.userDataPath, true)
+  expect((await ann.sendToPeer({ ...brief.address, text: 'are you there?' })).error).toBe('PEER_NOT_FOUND')
+  await ask('and you?')
+  expect(brief.tasks).toEqual([])
+
   await second.trustPeer(ann.peerId, 'deny')
   expect((await ann.sendToPeer({ peer: 'bob', text: 'hello?' })).error).toBe('NOT_TRUSTED')
 })

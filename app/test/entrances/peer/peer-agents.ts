@@ -23,6 +23,7 @@ export async function startNetwork() {
     name: string,
     changedLimits: Partial<AgentLimits> = {},
     userDataPath: string = tempDir(),
+    isBrief = false,
   ) {
     const limits = { ...AGENT_LIMITS_DEFAULTS, peerDiscoveryPort: 0, peerPortBase: await freePort(), ...changedLimits }
     const service = new AgentService({ gateway, userDataPath })
@@ -35,6 +36,7 @@ export async function startNetwork() {
       rpc: gateway.invokeRpc,
       agentService: service,
       limits: () => limits,
+      isBrief,
       log() {},
     })
     peer.onEvent((event) => events.push(event))
