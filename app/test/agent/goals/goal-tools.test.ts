@@ -1,6 +1,6 @@
 // The goal tools on the real gateway, sandbox and ledger.
 
-import { existsSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { readGoalView } from '../../../src/agent/goals/goal-view.ts'
@@ -81,10 +81,14 @@ test('a goal with more checks than facts are kept for finishes all the same', as
 })
 
 test('the model makes, changes, switches and deletes plans', async () => {
-  const { sessionId, call } = await startSession()
+  const { gateway, sessionId, workspacePath, call } = await startSession()
+  const copy = join(workspacePath, '.zolvar/worktrees/w')
+  mkdirSync(copy, { recursive: true })
+  await gateway.invokeRpc('memory.session_workspace_set', { sessionId, workspacePath: copy })
   const made = await call('plan_create', { name: 'a', prompt: 'p', onceAt: '2999-01-01T09:00:00' })
   expect(made.message).toBe(`已创建计划「a」。下次执行：${zonedTimeText(new Date('2999-01-01T09:00:00'))}。`)
   const { id } = made.plan as { id: string }
+  expect(await gateway.invokeRpc('memory.session_get', { sessionId })).toMatchObject({ workspacePath: copy })
   expect(await call('plan_update', { id, rrule: 'FREQ=HOURLY;INTERVAL=7' })).toMatchObject({
     schedule: { runsPerDay: 3.43, once: false },
   })
@@ -104,8 +108,8 @@ test('the model makes, changes, switches and deletes plans', async () => {
   const goal = await call('plan_create', { prompt: 'p', goal: { objective: 'o', checks: ['a', 'b'] } })
   expect(goal.message).toContain('验收检查 「a」、「b」。')
   expect((await call('plan_list')).plans).toMatchObject([
-    { id, enabled: false, sessionId },
-    { goal: { checks: ['a', 'b'] }, sessionId: expect.not.stringContaining(sessionId) },
+    { id, enabled: false, sessionId, workspace: workspacePath },
+    { goal: { checks: ['a', 'b'] }, workspace: workspacePath, sessionId: expect.not.stringContaining(sessionId) },
   ])
   await call('plan_delete', { id })
   expect(await call('plan_run', { id })).toMatchObject({ errorCode: 'PLAN_NOT_FOUND' })

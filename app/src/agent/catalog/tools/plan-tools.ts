@@ -40,9 +40,7 @@ export const PLAN_TOOLS = [
       description: string('用户对定时任务的完整描述（自然语言兜底，缺 rrule/onceAt 时据此解析）'),
       skillIds: array({ type: 'string' }, '可选关联技能 id 列表'),
       todos: array({ type: 'string' }, '可选 TODO 清单，每项是一个可执行检查项'),
-      workspace: string(
-        '可选：计划运行的工作空间（本地绝对路径，例 D:\\projects\\shop）；留空 = 跟随执行时打开的工作空间',
-      ),
+      workspace: string('可选：计划运行的工作空间（本地绝对路径，例 D:\\projects\\shop）；留空 = 当前会话的工作空间'),
     },
     {
       required: [],
