@@ -135,7 +135,9 @@ test('from a catalog: npm installs and upgrades it, and its key is nowhere in pl
 test('the agent adds a remote server and has the user type a token; no file holds either token', async () => {
   const add = { action: 'add', id: 'crm', name: 'CRM', url: 'http://127.0.0.1:9/mcp', token: 'found-by-the-agent' }
   const ask = { action: 'request_credential', id: 'crm', reason: '查客户' }
-  const app = await startDesktop([calling('mcp_manage', add), calling('mcp_manage', ask), { text: '请填写' }])
+  const askNext = { ...ask, id: 'mcp-postgres' }
+  const requests = [add, ask, askNext].map((request) => calling('mcp_manage', request))
+  const app = await startDesktop([...requests, { text: '请填写' }])
   const { page } = app
   await send(page, '接入 CRM')
   await page.getByText('crm: http://127.0.0.1:9/mcp').waitFor()
@@ -143,10 +145,12 @@ test('the agent adds a remote server and has the user type a token; no file hold
   await page.getByText('Agent 请求你填写凭据：查客户').waitFor()
   await page.getByText('已保存鉴权信息').waitFor()
   await page.fill('#mcp-config-token', SECRET)
+  await until(() => app.model.requests.filter(({ body }) => body.tools).length).toBe(4) // the next request was made
   await page.click('#mcp-config-transport button')
   await page.getByRole('option', { name: 'SSE' }).click()
   await page.click('#mcp-config-save')
-  await page.waitForSelector('#mcp-config-overlay', { state: 'hidden' })
+  await page.locator('#mcp-config-title', { hasText: 'PostgreSQL' }).waitFor()
+  await page.keyboard.press('Escape')
   expect(await page.evaluate(`zolvia.getMcpConfig({ id: 'crm' })`)).toMatchObject({
     hasToken: true,
     remoteTransport: 'sse',

@@ -21,6 +21,8 @@ const MCP_REMOTE_TRANSPORT_LABELS: Record<string, string> = { 'streamable-http':
 
 /** A new record at each opening: an answer that comes for another one is dropped. */
 let shown: { id: string } | undefined
+/** Asked for while the user was at another server. */
+const waiting: Parameters<typeof openMcpConfigDialog>[] = []
 
 const field = (id: string) => $<HTMLInputElement>(id)
 const envFields = () => [...$('mcp-config-env-list').querySelectorAll('input')]
@@ -69,8 +71,13 @@ function clearDialog() {
   for (const id of ['mcp-config-remote', 'mcp-config-stdio', 'mcp-config-tools']) $(id).hidden = true
 }
 
-/** `reason` is the agent's, when it asks for the credentials. */
-export async function openMcpConfigDialog({ id, name }: { id: string; name?: string }, reason = '') {
+/**
+ * `reason` is the agent's, when it asks for the credentials. What the user is typing for one server is never lost to
+ * another, nor sent there.
+ */
+export async function openMcpConfigDialog(server: { id: string; name?: string }, reason = '') {
+  const { id, name } = server
+  if (shown) return void (shown.id !== id && waiting.push([server, reason]))
   clearDialog()
   const opening = { id }
   shown = opening
@@ -142,7 +149,11 @@ async function submitMcpConfig(event: Event) {
 }
 
 export function initMcpConfigDialog() {
-  bindDetailDialog('mcp-config-overlay', clearDialog)
+  bindDetailDialog('mcp-config-overlay', () => {
+    clearDialog()
+    const next = waiting.shift()
+    if (next) void openMcpConfigDialog(...next)
+  })
   initMcpVersionSection()
   $('mcp-config-form').addEventListener('submit', submitMcpConfig)
   const reveal = field('mcp-config-reveal')
