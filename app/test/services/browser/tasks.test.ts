@@ -48,6 +48,37 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     )
   },
 
+  async 'fields as a user can fill them'({ open, call, attempt, read }) {
+    await open('/checkout')
+    const formatted = { matched: false, value: '4242 4242' }
+    expect(await call('type', { selector: '[name=card]', text: '42424242' })).toMatchObject(formatted)
+    expect(await call('fill', { selector: '[name=zip]', text: '123456' })).toMatchObject({ value: '12345' })
+    for (const name of ['price', 'code', 'gift'])
+      expect(await attempt('fill', { selector: `[name=${name}]`, text: 'new' }), name).toMatchObject({ ok: false })
+    expect(await attempt('type', { selector: '#buy', text: 'new' })).toMatchObject({ ok: false })
+    expect(await attempt('select_option', { selector: 'select', value: 'air', timeoutMs: 500 })).toMatchObject({
+      ok: false,
+    })
+    await call('type', { selector: '[name=count]', text: '2' })
+    await call('click', { selector: '[name=gift]' }) // below the switch that its label draws
+    await call('click', { selector: '[name=news]' })
+    await call('type', { selector: '#mail', text: '\r\nthe plan\r\nBob' })
+    expect(await read('mail.innerHTML')).toMatch(/<b>Ann<\/b>.*<a href="\/">agreed<\/a>.*the plan<.*Bob</)
+    await call('type', { selector: '#chat', text: 'one\ntwo' })
+    expect(await read('[chat.value, said.textContent]')).toEqual(['one\ntwo', ''])
+    await call('click', { selector: '#buy' })
+    await call('wait_for', { kind: 'url', value: '/echo' })
+    expect(await read('Object.fromEntries(new URL(location).searchParams)')).toEqual({
+      card: '4242 4242',
+      zip: '12345',
+      count: '12',
+      price: '9',
+      ship: 'post',
+      gift: 'on',
+      news: 'on',
+    })
+  },
+
   async pointer({ open, call, attempt, said, read }) {
     await open('/pointer')
     await call('click', { selector: '#pad', clickCount: 2 })

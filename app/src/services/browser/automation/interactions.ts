@@ -16,6 +16,7 @@ import type {
 } from '../engine.ts'
 import type { Modifier } from '../in-page/interactions.ts'
 import {
+  buildClickCoordsScript,
   buildReadFieldScript,
   buildScrollPageScript,
   buildSelectFieldScript,
@@ -27,6 +28,7 @@ import {
 } from '../in-page/interactions.ts'
 import type { Attempt, Failure, Field } from '../in-page/reports.ts'
 import type { PageScript } from '../in-page/scripts.ts'
+import { hasTaken, isTextField, takenAs, textToType } from '../shared/typed-text.ts'
 import { readUploadFile, uploadPathOf } from '../shared/upload-file.ts'
 import { runIn } from './frames.ts'
 import type { PageCall } from './session.ts'
@@ -61,8 +63,10 @@ async function clickFailure(call: PageCall, args: ClickArgs, target: Located, re
 export async function click(call: PageCall, args: ClickArgs) {
   const target = await locateTarget(call, args)
   const how = { button: normalizeClickButton(args.button), clickCount: normalizeClickCount(args.clickCount) }
+  const point = await attemptIn(target, buildClickCoordsScript(target.inFrame))
+  const force = args.force === true || (point.ok && point.ownLabel === true) // which the driver takes for a cover
   try {
-    await target.locator.click({ ...how, force: args.force === true, timeout: call.timeout })
+    await target.locator.click({ ...how, force, timeout: call.timeout })
   } catch (error) {
     const reason = messageOf(error) || '点击失败'
     call.record('click', { ok: false, error: reason })
@@ -73,22 +77,26 @@ export async function click(call: PageCall, args: ClickArgs) {
 }
 
 /** Null for an element that has no value of a field, or is not there. */
-async function fieldOf(target: Located): Promise<Field | null> {
-  const read = await attemptIn(target, buildReadFieldScript(target.inFrame))
-  return read.ok && ['input', 'textarea'].includes(read.tag) ? read : null
-}
+const asField = (read: Attempt<Field>) => (read.ok && isTextField(read) ? read : null)
 
-/** The driver puts the caret at the start of a field that it has to focus. */
-async function append({ locator }: Located, text: string, isEmpty: boolean, timeout: number) {
+/**
+ * The driver puts the caret at the start of a field that it has to focus. It would press Enter for a line end, and so
+ * send what is still being written.
+ */
+async function append({ page, timeout }: PageCall, { locator }: Located, text: string, isEmpty: boolean) {
+  await locator.focus({ timeout })
   if (!isEmpty) await locator.press(process.platform === 'darwin' ? 'Meta+ArrowDown' : 'Control+End', { timeout })
-  await locator.pressSequentially(text, { timeout })
+  for (const [index, line] of text.split('\n').entries()) {
+    if (index > 0) await page.keyboard.insertText('\n')
+    await locator.pressSequentially(line, { timeout })
+  }
 }
 
-/** False for anything but an editor that draws its text itself. The driver can't fill one, and no script can write it. */
+/** False for what can't have the focus. The driver fills no editor that draws its text itself. */
 async function typeIntoEditor({ page }: PageCall, target: Located, text: string, clear: boolean): Promise<boolean> {
-  const found = await attemptIn(target, buildSelectFieldScript(target.inFrame, false))
-  if (!found.ok || found.focus !== 'editor') return false
-  if (clear) await page.keyboard.press('ControlOrMeta+a')
+  const found = await attemptIn(target, buildSelectFieldScript(target.inFrame, clear))
+  if (!found.ok || !['field', 'editor'].includes(found.focus)) return false
+  if (clear && found.focus === 'editor') await page.keyboard.press('ControlOrMeta+a')
   await page.keyboard.insertText(text)
   return true
 }
@@ -96,34 +104,37 @@ async function typeIntoEditor({ page }: PageCall, target: Located, text: string,
 export async function typeText(call: PageCall, args: TypeArgs) {
   requireTarget(args, 'browser_type 需要 snapshot 返回的 ref 或 selector')
   const target = await locateTarget(call, args)
-  const { timeout } = call
-  const text = textOf(args.text)
-  const before = await fieldOf(target)
+  const text = textToType(args)
+  const readField = () => attemptIn(target, buildReadFieldScript(target.inFrame))
+  const seen = await readField()
+  if (seen.ok && seen.refusal) throw codedError('TYPE_FAILED', seen.refusal)
+  const before = asField(seen)
   const clear = args.clear === true || (before !== null && !takesTypedText(before))
+  const expected = before && !clear ? before.value + text : text
   async function write() {
     if (!before && (await typeIntoEditor(call, target, text, clear))) return
-    await (clear ? target.locator.fill(text, { timeout }) : append(target, text, before?.value === '', timeout))
+    await (clear
+      ? target.locator.fill(text, { timeout: call.timeout })
+      : append(call, target, text, before?.value === ''))
   }
   const failure = await write().then(() => '', messageOf)
-  const after = await fieldOf(target)
-  const value = after?.value ?? ''
+  const after = asField(await readField())
   const isSecret = [before, after].some((field) => field?.type === 'password')
   const action = { ...actedOn(args, target), value: isSecret ? undefined : text }
 
-  // A field that empties itself, as one for tags does, has taken the text.
-  if (!failure && (!value || (clear ? value === text : value.endsWith(text)))) {
+  if (!failure && (!before || !after || hasTaken(before, after, expected))) {
     call.record('type', action)
-    return { ok: true, filledVia: 'locator', ...target.place, matched: true }
+    return { ok: true, filledVia: 'locator', ...target.place, ...takenAs(after, expected) }
   }
   // Some of the keys may have arrived, so a field gets its whole value anew.
-  const whole = before && !clear ? before.value + text : text
-  const written = await attemptIn(target, buildTypePrepareScript(target.inFrame, whole, clear || after !== null))
-  if (!written.ok) {
-    const diagnostics = await diagnoseTarget(call, args, target, written.error)
-    throw codedError('TYPE_FAILED', written.error || failure || '输入失败', { diagnostics })
+  const written = await attemptIn(target, buildTypePrepareScript(target.inFrame, expected, clear || after !== null))
+  if (!written.ok || (before && !hasTaken(before, written, expected))) {
+    const reason = written.ok ? '页面没有接受输入的内容' : written.error
+    const diagnostics = await diagnoseTarget(call, args, target, reason)
+    throw codedError('TYPE_FAILED', reason || failure || '输入失败', { diagnostics })
   }
   call.record('type', action)
-  return { filledVia: 'js', ...written, ...(isSecret && { value: undefined }) }
+  return { filledVia: 'js', ...written, ...(isSecret && { value: undefined }), ...takenAs(written, expected) }
 }
 
 export async function selectOption(call: PageCall, args: SelectArgs) {

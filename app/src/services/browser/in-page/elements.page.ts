@@ -83,7 +83,7 @@ function hitTestAt(root: DocumentOrShadowRoot, { x, y }: Point): Element | null 
 }
 
 /** As it is drawn: through slots and shadow roots. */
-function contains(outer: Element, inner: Element): boolean {
+export function contains(outer: Element, inner: Element): boolean {
   const drawnIn = (element: Element) =>
     element.assignedSlot ?? element.parentElement ?? (element.parentNode as ShadowRoot | null)?.host
   for (let at: Element | undefined = inner; at; at = drawnIn(at)) if (at === outer) return true
@@ -94,6 +94,7 @@ export interface Occlusion {
   coveredBy?: Element
   point?: Point
   crossOriginFrame?: true
+  ownLabel?: true
 }
 
 /** Tests the centre, and does not scroll: what lies outside the viewport is never covered. */
@@ -105,5 +106,7 @@ export function occlusionOf(element: Element): Occlusion {
   const hit = hitTestAt(document, centre)
   if (!hit) return { point }
   if (isFrameElement(hit)) return { crossOriginFrame: true }
-  return contains(element, hit) || contains(hit, element) ? {} : { coveredBy: hit, point }
+  if (contains(element, hit) || contains(hit, element)) return {}
+  // A label hands the click on to its control, over which it often draws a switch.
+  return hit.closest('label')?.control === element ? { ownLabel: true } : { coveredBy: hit, point }
 }

@@ -1,6 +1,6 @@
 // Reads and writes form fields from inside the page, with the events that a user's action would send.
-import { ofDocument } from './dom.page.ts'
-import { optionLabelOf, propertyOf, roundBox } from './elements.page.ts'
+import { matches, ofDocument } from './dom.page.ts'
+import { contains, optionLabelOf, propertyOf, roundBox } from './elements.page.ts'
 import { hasTag } from './frames.page.ts'
 import { scrollToCentre } from './pointer.page.ts'
 import type { Attempt, Field } from './reports.ts'
@@ -13,10 +13,17 @@ const TOOLS_OF_INPUTS = new Map([
   ['checkbox', 'browser_click'],
   ['radio', 'browser_click'],
   ['file', 'browser_upload_file'],
+  ['submit', 'browser_click'],
+  ['button', 'browser_click'],
+  ['reset', 'browser_click'],
+  ['image', 'browser_click'],
 ])
+const NOT_A_FIELD = '目标不可输入文本，请改用其中的 input、textarea 或可编辑区域'
+const NOT_TAKEN = '控件不接受这个值：数字不带分隔符，日期用 YYYY-MM-DD，时间用 HH:MM，颜色用 #RRGGBB'
 const BUBBLING = { bubbles: true, composed: true }
 
 const isTextField = (element: Element) => hasTag(element, 'input', 'textarea')
+const isDisabled = (element: Element) => matches(element, ':disabled')
 const isEditable = (element: Element) => 'isContentEditable' in element && element.isContentEditable === true
 
 const fieldOf = (element: Element): { ok: true } & Field => ({
@@ -42,27 +49,60 @@ function setNativeValue(field: TextField & { _valueTracker?: { setValue?(value: 
   Reflect.set(prototype, 'value', value, field)
 }
 
-function setFieldValue(element: Element, text: string, clear: boolean): Attempt<Field> {
-  if (hasTag(element, 'select')) return { ok: false, error: '目标是 select 下拉框，请用 browser_select_option' }
+/**
+ * Why it takes no text from a user. A script could write all the same, and the page would send what nobody can have
+ * entered, or nothing; and to click there first might press a button.
+ */
+function refusalToText(element: Element): string | undefined {
+  if (isEditable(element)) return undefined
+  if (hasTag(element, 'select')) return '目标是 select 下拉框，请用 browser_select_option'
   const tool = hasTag(element, 'input') && TOOLS_OF_INPUTS.get(element.type)
-  if (tool) return { ok: false, error: `目标是 ${propertyOf(element, 'type')} 控件，不接受文本，请用 ${tool}` }
+  if (tool) return `目标是 ${propertyOf(element, 'type')} 控件，不接受文本，请用 ${tool}`
+  if (hasTag(element, 'button', 'a', 'label', 'summary')) return NOT_A_FIELD
+  if (!isTextField(element)) return undefined
+  if (isDisabled(element)) return '目标已禁用，现在不能输入'
+  return element.readOnly ? '目标是只读控件，不能直接输入；若点击它会打开选择器，请用 browser_click 选择' : undefined
+}
+
+/** Line ends become breaks, and what was there before keeps its markup. */
+function writeInto(element: Element, text: string, clear: boolean) {
+  const lines = text.split('\n')
+  if (clear) element.replaceChildren()
+  element.append(...lines.flatMap((line, at) => (at ? [element.ownerDocument.createElement('br'), line] : line)))
+}
+
+/** A date, number or colour in another notation gives an empty or a default value. */
+function isKept({ value, maxLength }: TextField, written: string): boolean {
+  const bare = (text: string) => text.replace(/\s/g, '').toLowerCase()
+  return maxLength >= 0 || bare(value) === bare(written)
+}
+
+function setFieldValue(element: Element, text: string, clear: boolean): Attempt<Field> {
+  const error = refusalToText(element) ?? (isTextField(element) || isEditable(element) ? undefined : NOT_A_FIELD)
+  if (error) return { ok: false, error, errorCode: 'NOT_EDITABLE' }
   takeFocus(element)
-  const value = clear ? text : fieldOf(element).value + text
   const announce = (type: string) =>
     element.dispatchEvent(new InputEvent(type, { ...BUBBLING, cancelable: true, inputType: 'insertText', data: text }))
   if (isTextField(element)) {
-    setNativeValue(element, value)
+    const before = element.value
+    const value = clear ? text : before + text
+    setNativeValue(element, element.maxLength < 0 ? value : value.slice(0, element.maxLength))
+    if (!isKept(element, value)) {
+      setNativeValue(element, before)
+      return { ok: false, error: NOT_TAKEN, errorCode: 'NOT_EDITABLE' }
+    }
     announce('beforeinput')
     announce('input')
     element.dispatchEvent(new Event('change', BUBBLING))
   } else {
-    element.textContent = value
-    if (isEditable(element)) announce('input')
+    writeInto(element, text, clear)
+    announce('input')
   }
   return fieldOf(element)
 }
 
-export const readField: PageScripts['readField'] = (target) => withTarget(target, fieldOf)
+export const readField: PageScripts['readField'] = (target) =>
+  withTarget(target, (element) => ({ ...fieldOf(element), refusal: refusalToText(element) }))
 
 export const typePrepare: PageScripts['typePrepare'] = (target, text, clear) =>
   withTarget(target, (element) => setFieldValue(element, text, clear))
@@ -77,11 +117,14 @@ export const selectField: PageScripts['selectField'] = (target, clear) =>
     const focused = focusedIn(element.ownerDocument)
     if (!focused) return { ok: true, focus: 'none' }
     if (!isTextField(element) && !isEditable(element)) {
-      const takesText = isTextField(focused) || isEditable(focused) || Reflect.get(focused, 'editContext')
-      return { ok: true, focus: takesText ? 'editor' : 'none' }
+      const takesText =
+        (isTextField(focused) && !refusalToText(focused)) || isEditable(focused) || Reflect.get(focused, 'editContext')
+      return { ok: true, focus: !takesText ? 'none' : contains(element, focused) ? 'editor' : 'beside' }
     }
-    if (clear && isTextField(element)) element.select()
-    else if (clear) element.ownerDocument.getSelection()?.selectAllChildren(element)
+    const selection = element.ownerDocument.getSelection()
+    if (isTextField(element)) element.select()
+    else selection?.selectAllChildren(element)
+    if (!isTextField(element) && !clear) selection?.collapseToEnd()
     const hasFocus = focused === element || (isEditable(focused) && focused.contains(element))
     return { ok: true, focus: hasFocus ? 'field' : 'none' }
   })
@@ -97,13 +140,17 @@ export const focusField: PageScripts['focusField'] = () => {
 
 export const selectOption: PageScripts['selectOption'] = (target, value, label) =>
   withTarget(target, (element) => {
-    if (!hasTag(element, 'select')) return { ok: false, error: '目标不是 select 下拉框' }
+    if (!hasTag(element, 'select')) return { ok: false, error: '目标不是 select 下拉框', errorCode: 'NOT_EDITABLE' }
+    if (isDisabled(element)) return { ok: false, error: '下拉框已禁用，现在不能选择', errorCode: 'NOT_EDITABLE' }
     takeFocus(element)
     const options = [...element.options]
     const option =
       options.find((option) => value && option.value === value) ??
       options.find((option) => label && optionLabelOf(option).toLowerCase() === label.trim().toLowerCase())
-    if (!option) return { ok: false, error: '未找到匹配的 option（请传 value 或 label）' }
+    if (!option)
+      return { ok: false, error: '未找到匹配的 option（请传 value 或 label）', errorCode: 'OPTION_NOT_FOUND' }
+    if (isDisabled(option))
+      return { ok: false, error: `选项“${optionLabelOf(option)}”已禁用`, errorCode: 'NOT_EDITABLE' }
     element.selectedIndex = option.index
     announceChange(element)
     return { ok: true, value: option.value, label: option.text.trim() }

@@ -17,7 +17,7 @@ function clickPointOf(element: Element): Attempt<ClickPoint> {
   // An input that is not laid out at all has its box in the page's corner, where a click would hit something else.
   const isPlacedInput = hasTag(element, 'input') && element.getClientRects().length > 0
   if (isEmptyBox(box) && !isPlacedInput) return INVISIBLE
-  const { coveredBy, crossOriginFrame } = occlusionOf(element)
+  const { coveredBy, crossOriginFrame, ownLabel } = occlusionOf(element)
   return {
     ok: true,
     ...centreOf(box),
@@ -25,6 +25,7 @@ function clickPointOf(element: Element): Attempt<ClickPoint> {
     framePath: framePathOf(element),
     ...(coveredBy && { occludedBy: describeElement(coveredBy), errorCode: 'TARGET_OCCLUDED' }),
     crossOriginFrame,
+    ownLabel,
   }
 }
 

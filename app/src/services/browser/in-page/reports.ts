@@ -52,6 +52,8 @@ export interface ClickPoint extends Point {
   occludedBy?: ElementDescription
   errorCode?: 'TARGET_OCCLUDED'
   crossOriginFrame?: true
+  /** The control's label lies over it, and a click there counts for the control. */
+  ownLabel?: true
 }
 
 export interface DragPoints {
@@ -65,10 +67,15 @@ export interface Field {
   value: string
   tag: string
   type: string
+  /** Why nothing can be typed into it. */
+  refusal?: string
 }
 
-/** What would take typed text: the element itself, an editor that draws its own text and has the focus, or nothing. */
-export type FieldFocus = 'field' | 'editor' | 'none'
+/**
+ * What would take typed text: the element itself, an editor inside it that draws its own text, something beside it that
+ * has the focus (an editor's own, if a click on the element put it there), or nothing.
+ */
+export type FieldFocus = 'field' | 'editor' | 'beside' | 'none'
 
 /** In the top document, whatever its scroll position. */
 export interface ElementBounds extends Box {

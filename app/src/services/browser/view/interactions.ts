@@ -39,6 +39,7 @@ import {
   targetOf,
 } from '../in-page/interactions.ts'
 import type { Attempt, Failure, Field, Target } from '../in-page/reports.ts'
+import { hasTaken, isTextField, takenAs, textToType } from '../shared/typed-text.ts'
 import { readUploadFile, uploadPathOf } from '../shared/upload-file.ts'
 import { evaluateInTarget, resolveFrameTarget } from './frames.ts'
 import { diagnoseTarget, targetFailure } from './target-failure.ts'
@@ -98,10 +99,11 @@ async function typeTrusted(call: ViewCall, target: Target, field: Field, text: s
     await sleep(PAUSE_MS.focus)
   }
   const found = await call.evaluate(buildSelectFieldScript(target, clear))
-  const focus = found.ok && (found.focus === 'field' || isClicked) ? found.focus : 'none'
+  const seen = found.ok ? found.focus : 'none'
+  const focus = seen !== 'beside' ? seen : isClicked ? 'editor' : 'none'
   if (focus === 'editor' && clear) await sendKeyPress(call, 'a', ['control'])
   if (focus !== 'none') {
-    await call.send('Input.insertText', { text })
+    await call.send('Input.insertText', { text: isTextField(field) && !clear ? field.value + text : text })
     await sleep(PAUSE_MS.insert)
   }
   return { focus, framePath: point.ok ? point.framePath : 'main' }
@@ -110,32 +112,35 @@ async function typeTrusted(call: ViewCall, target: Target, field: Field, text: s
 export async function typeText(call: ViewCall, args: TypeArgs) {
   const target = requireTarget(args, 'browser_type 需要 snapshot 返回的 ref 或 selector')
   await call.panel.ensurePaintableSurface()
-  const text = textOf(args.text)
+  const text = textToType(args)
   const before = await call.evaluate(buildReadFieldScript(target))
   if (!before.ok) return { ...(await refuse(call, 'type', args, before)), tag: '' }
+  if (before.refusal) return refuse(call, 'type', args, { ok: false, error: before.refusal, errorCode: 'NOT_EDITABLE' })
   const clear = args.clear === true || !takesTypedText(before)
   const expected = clear ? text : before.value + text
   const { focus, framePath } = await typeTrusted(call, target, before, text, clear)
 
   let read: Attempt<Field> | null = await call.evaluate(buildReadFieldScript(target)).catch(orNull)
-  // An editor keeps its text elsewhere, and a field that went away on the input has taken it: neither is written again.
-  const isTrusted = read?.ok ? read.value === expected || focus === 'editor' : focus !== 'none'
-  if (!isTrusted) read = await call.evaluate(buildTypePrepareScript(target, expected, true))
+  // Only a field can be told to have missed the text; one that went away on the input has taken it.
+  const isTrusted = focus !== 'none' && !(read?.ok && isTextField(read) && !hasTaken(before, read, expected))
+  if (!isTrusted) read = await call.evaluate(buildTypePrepareScript(target, text, clear))
   if (!isTrusted && read && !read.ok) return { ...(await refuse(call, 'type', args, read)), tag: '' }
 
   const { tag, type } = before
-  const actual = read?.ok ? read.value : null
+  const after = read?.ok ? read : null
   const entry = { value: type === 'password' ? undefined : text, target: { selector: target.selector, tag } }
-  if (!isTrusted && actual !== expected && (tag === 'input' || tag === 'textarea')) {
-    const error = `输入未写入控件（期望 ${expected.length} 字，实际 ${actual?.length ?? 0} 字）`
+  if (!isTrusted && after && !hasTaken(before, after, expected)) {
+    const error = `输入未写入控件（期望 ${expected.length} 字，实际 ${after.value.length} 字）`
     call.recordTimeline('type', { ...entry, ok: false, error })
     const filledVia = focus === 'none' ? 'js' : 'trusted+js'
     const diagnostics = await diagnoseTarget(call, args, null)
-    return { ok: false, retryable: true, errorCode: 'TRANSIENT', error, tag, type, filledVia, diagnostics }
+    const { value } = takenAs(after, expected)
+    return { ok: false, retryable: true, errorCode: 'TRANSIENT', error, tag, type, value, filledVia, diagnostics }
   }
   call.recordTimeline('type', { ...entry, frame: framePath })
-  const matched = focus === 'editor' ? undefined : actual === expected // an editor's text can't be read back
-  return { ok: true, tag, type, matched, filledVia: isTrusted ? 'trusted' : 'js', framePath }
+  // An editor keeps its text elsewhere, where it can't be read back.
+  const taken = focus === 'editor' ? {} : takenAs(after, expected)
+  return { ok: true, tag, type, ...taken, filledVia: isTrusted ? 'trusted' : 'js', framePath }
 }
 
 export async function selectOption(call: ViewCall, args: SelectArgs) {

@@ -19,9 +19,9 @@ const KEY_SPELLINGS = new Map([
   ...Object.entries({ return: 'Enter', esc: 'Escape', ' ': 'Space' }),
 ])
 
+/** At the very point: a whole pixel beside it may lie outside a small element. */
 function mouse(call: ViewCall, type: MouseInput['type'], { x, y }: Point, details?: Partial<MouseInput>) {
-  const whole = (length: number) => Math.max(0, Math.round(length))
-  return call.send('Input.dispatchMouseEvent', { type, x: whole(x), y: whole(y), ...details })
+  return call.send('Input.dispatchMouseEvent', { type, x: Math.max(0, x), y: Math.max(0, y), ...details })
 }
 
 export const sendMouseMove = (call: ViewCall, to: Point) => mouse(call, 'mouseMoved', to)
