@@ -34,11 +34,16 @@ export function createFileRows({ prepare, prepareWrite }: Database, kind: IndexK
   const itemsOf = prepare<object>(`
     SELECT id AS fileId, lastItemId - itemCount + 1 AS firstItemId, lastItemId FROM files WHERE id = ?`)
   const lastItemIdOf = prepare<{ last: number }>('SELECT last FROM itemIds WHERE kind = ?')
-  const keepLastItemId = prepareWrite('INSERT OR REPLACE INTO itemIds VALUES (?, ?)')
+  const beginItemIds = prepareWrite('INSERT INTO itemIds VALUES (?, ?)')
+  const keepLastItemId = prepareWrite('UPDATE itemIds SET last = ? WHERE kind = ?')
   const totals = prepare<{ skipped: SkipReason | ''; files: number; items: number; calls: number }>(`
     SELECT skipped, count(*) AS files, sum(itemCount) AS items, sum(callCount) AS calls
     FROM files WHERE +kind = ? GROUP BY skipped`)
-  const putFile = prepareWrite('INSERT OR REPLACE INTO files VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)')
+  // Never "INSERT OR REPLACE": its savepoint makes the full-text tables write out what they have gathered, for each file.
+  const addFile = prepareWrite(`
+    INSERT INTO files (kind, path, stamp, hash, skipped, itemCount, callCount, lastItemId) VALUES (?, ?, ?, ?, ?, ?, ?, ?)`)
+  const changeFile = prepareWrite(`
+    UPDATE files SET stamp = ?, hash = ?, skipped = ?, itemCount = ?, callCount = ?, lastItemId = ? WHERE id = ?`)
   const setStamp = prepareWrite('UPDATE files SET stamp = ? WHERE id = ?')
   const forgetStamps = prepareWrite(`UPDATE files SET stamp = '', hash = '' WHERE kind = ?`)
   const deleteFile = prepareWrite('DELETE FROM files WHERE id = ?')
@@ -72,22 +77,23 @@ export function createFileRows({ prepare, prepareWrite }: Database, kind: IndexK
       }
       const importsBefore = id && importsOf.get(id)?.imports
       if (id) clear(id)
-      const addFile = (content: { stamp: string; hash: string; skipped?: string }, items = 0, calls = 0) => {
+      const keepFile = (content: { stamp: string; hash: string; skipped?: string }, items = 0, calls = 0) => {
         const lastItemId = items && (lastItemIdOf.get(kind)?.last ?? 0) + items
-        if (items) keepLastItemId.run(kind, lastItemId)
+        if (items && !keepLastItemId.run(lastItemId, kind).changes) beginItemIds.run(kind, lastItemId)
         const { stamp, hash, skipped = '' } = content
-        const values = [id ?? null, kind, path, stamp, hash, skipped, items, calls, lastItemId]
-        return { fileId: putFile.run(...values).lastInsertRowid, firstItemId: lastItemId - items + 1 }
+        const values = [stamp, hash, skipped, items, calls, lastItemId]
+        if (id) changeFile.run(...values, id)
+        return { fileId: id ?? addFile.run(kind, path, ...values).lastInsertRowid, firstItemId: lastItemId - items + 1 }
       }
       if (content.type === 'skipped') {
         // without a stamp it is tried again
-        addFile({ stamp: content.reason === 'unreadable' ? '' : stamp, hash: '', skipped: content.reason })
+        keepFile({ stamp: content.reason === 'unreadable' ? '' : stamp, hash: '', skipped: content.reason })
         return !!importsBefore
       }
       const { hash } = content
       if (content.type === 'snippets') {
         const { snippets } = content
-        const { firstItemId } = addFile({ stamp, hash }, snippets.length)
+        const { firstItemId } = keepFile({ stamp, hash }, snippets.length)
         for (const [i, { startLine, endLine, textHash, terms }] of snippets.entries()) {
           addSnippet.run(firstItemId + i, startLine, endLine, textHash)
           addTerms.run(firstItemId + i, terms)
@@ -95,7 +101,7 @@ export function createFileRows({ prepare, prepareWrite }: Database, kind: IndexK
         return false
       }
       const { symbolCount, callCount, symbols, calls, imports, definedNames, calledNames } = content.outline
-      const { fileId } = addFile({ stamp, hash }, symbolCount, callCount)
+      const { fileId } = keepFile({ stamp, hash }, symbolCount, callCount)
       addOutline.run(fileId, symbols, calls, imports)
       addDefinedNames.run(fileId, definedNames)
       addCalledNames.run(fileId, calledNames)
