@@ -1,23 +1,22 @@
 // Shares batches of files among reading threads. A small change starts only the first, which stays warm for the next.
-import { availableParallelism } from 'node:os'
-import { createThread } from '../../threads/thread.ts'
+import { createThread, LOW_PRIORITY_THREADS } from '../../threads/thread.ts'
 import type { IndexKind } from '../database.ts'
 import type { FileContent, FileToRead } from './reader.ts'
 
-/** Half of the machine is left to the user. */
-const READERS = Math.max(1, Math.min(6, Math.floor(availableParallelism() / 2)))
 /** A reader finds its next batch waiting while its last one is stored. */
 const BATCHES_PER_READER = 2
 const HELPER_REST_MS = 3000
 
-export const BATCHES_AT_ONCE = READERS * BATCHES_PER_READER
+export const BATCHES_AT_ONCE = LOW_PRIORITY_THREADS * BATCHES_PER_READER
 
 export interface ReaderPool {
   read(root: string, kind: IndexKind, files: FileToRead[]): Promise<FileContent[]>
 }
 
 export function createReaderPool(): ReaderPool {
-  const threads = Array.from({ length: READERS }, (_, i) => createThread('reader', i ? { restMs: HELPER_REST_MS } : {}))
+  const threads = Array.from({ length: LOW_PRIORITY_THREADS }, (_, i) =>
+    createThread('reader', { lowPriority: true, ...(i && { restMs: HELPER_REST_MS }) }),
+  )
 
   async function read(root: string, kind: IndexKind, files: FileToRead[]): Promise<FileContent[]> {
     const thread =
