@@ -57,13 +57,14 @@ test('what an item of the registry becomes', () => {
 })
 
 test('the registry is paged, cached and searched; its entries are added, upgraded and restored', async () => {
-  const pages: Record<string, object[]> = {
+  const both = { ...npm('both'), remotes: [{ url: 'https://r.test' }] }
+  const pages = (): Record<string, object[]> => ({
     first: [item('a/local', npm('local')), item('a/pg', npm('postgres-mcp-hardened'))],
-    second: [item('b/both', { ...npm('both'), remotes: [{ url: 'https://r.test' }] }), item('b/none', {})],
-  }
+    second: [item('b/both', both), item('b/none', {})],
+  })
   const { requests } = await startInternet(({ searchParams }, response) => {
     const found = searchParams.get('search') === 'local' ? [item('a/local', { ...npm('local'), version: '3.0.0' })] : []
-    const page = { servers: pages[searchParams.get('cursor') ?? 'first'], metadata: { nextCursor: 'second' } }
+    const page = { servers: pages()[searchParams.get('cursor') ?? 'first'], metadata: { nextCursor: 'second' } }
     response.end(JSON.stringify(searchParams.has('search') ? { servers: found } : page))
   })
   const { catalog, store } = openCatalog()
@@ -86,7 +87,14 @@ test('the registry is paged, cached and searched; its entries are added, upgrade
   store.addMcpServer({ id: 'b-both', name: 'Mine', remoteUrl: 'https://mine.test', authRequired: true })
   store.updateMcpServerConfig({ id: 'b-both', token: 'secret' })
   await catalog.install('b/both') // on a page that nobody has loaded
-  expect(store.getMcpServer('b-both')).toMatchObject({ remoteUrl: 'https://r.test', hasToken: false })
+  expect(store.getMcpServer('b-both')).toMatchObject({ remoteUrl: 'https://mine.test', hasToken: true })
+  store.deleteMcpServer('b-both')
+  await catalog.install('b/both')
+  store.updateMcpServerConfig({ id: 'b-both', token: 'secret' })
+  both.remotes = [{ url: 'https://moved.test' }]
+  await catalog.listEntries({ forceRemote: true })
+  await catalog.install('b/both')
+  expect(store.getMcpServer('b-both')).toMatchObject({ remoteUrl: 'https://moved.test', hasToken: false })
   expect(await catalog.listEntries()).toMatchObject({ hasMore: false, loadedCount: 4 })
   await expect(catalog.install('b/none')).rejects.toMatchObject({ code: 'MCP_CATALOG_NO_PACKAGE' })
   await expect(catalog.install('c/unknown')).rejects.toMatchObject({ code: 'MCP_CATALOG_NOT_FOUND' })

@@ -103,13 +103,22 @@ function decorateEntry(entry: McpCatalogEntry, installed: readonly McpServerConf
     : { ...shown, installedVersion: null, installState: 'available' }
 }
 
+/** An address that the user has given the server stays, with the token that goes there: it may be their own instance. */
+function remoteOf(entry: McpCatalogEntry, present?: McpServerConfig) {
+  const { remoteUrl } = entry
+  const isOwn = present?.remoteUrl && present.remoteUrl !== (present.catalogUrl ?? remoteUrl)
+  const { remoteTransport, authHeaderName, authRequired } = isOwn ? present : entry
+  const url = isOwn ? present.remoteUrl : remoteUrl
+  return { remoteUrl: url, remoteTransport, authHeaderName, authRequired, catalogUrl: remoteUrl }
+}
+
 /** An entry that can be had both ways is added as a remote server. */
 function serverOf(entry: McpCatalogEntry, installed: readonly McpServerConfig[]): McpUpsert {
-  const { name, description, homepage, registryName, remoteUrl, remoteTransport, authHeaderName, authRequired } = entry
+  const { name, description, homepage, registryName } = entry
   const origin = { catalogId: registryName, registryVersion: entry.version, homepage }
   const { server: present, mcpId } = findInstalled(entry, installed)
   const server = { id: mcpId, name, description, ...origin }
-  if (remoteUrl) return { ...server, transportKind: 'remote', remoteUrl, remoteTransport, authHeaderName, authRequired }
+  if (entry.remoteUrl) return { ...server, transportKind: 'remote', ...remoteOf(entry, present) }
   if (!entry.installSpec)
     throw codedError('MCP_CATALOG_NO_PACKAGE', '该 MCP 暂不支持添加（需 npm stdio 包或远程 HTTP/SSE 地址）')
   const restoreBuiltinId = builtinForNpmSpec(entry.installSpec)

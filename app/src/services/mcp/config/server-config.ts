@@ -33,6 +33,8 @@ export interface McpServerConfig extends EnvDeclarations {
   packageVersion?: string
 
   catalogId?: string
+  /** The address that the catalog gave, whatever the user has made of it. */
+  catalogUrl?: string
   registryVersion?: string
   homepage?: string
 }

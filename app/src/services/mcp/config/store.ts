@@ -28,7 +28,7 @@ export type McpServerInput = Pick<McpServerConfig, 'id'> &
   Pick<McpServerConfig, (typeof REMOTE_FIELDS)[number]>
 
 export type McpUpsert =
-  | (McpServerInput & Pick<McpServerConfig, 'catalogId' | 'registryVersion' | 'envHint' | 'homepage'>)
+  | (McpServerInput & Pick<McpServerConfig, 'catalogId' | 'catalogUrl' | 'registryVersion' | 'envHint' | 'homepage'>)
   | { restoreBuiltinId: string }
 
 /** What is left out stays as it is. An empty token or value is removed. */
@@ -189,7 +189,7 @@ function launchChanges(server: McpServerConfig, update: McpServerUpdate) {
 }
 
 function recordOf(input: Exclude<McpUpsert, { restoreBuiltinId: string }>): McpServerConfig {
-  const { catalogId, registryVersion, homepage, envHint } = input
+  const { catalogId, catalogUrl, registryVersion, homepage, envHint } = input
   const id = requireId(input.id)
   if (!ID_RE.test(id)) throw new Error('id 须以字母开头，仅允许字母、数字、下划线、连字符')
   const isRemote = isRemoteTransport(input.transportKind, input.remoteUrl)
@@ -202,7 +202,7 @@ function recordOf(input: Exclude<McpUpsert, { restoreBuiltinId: string }>): McpS
     description: trimmed(input.description),
     defaultEnabled: false,
     ...(isRemote ? remoteFields(input) : { ...stdioFields(input), ...filled({ envHint }) }),
-    ...filled({ catalogId, registryVersion, homepage }),
+    ...filled({ catalogId, catalogUrl, registryVersion, homepage }),
   }
 }
 
