@@ -1,5 +1,5 @@
 // One main process for a data directory: a second launch tells the first to show its window.
-import { openSync, rmSync } from 'node:fs'
+import { lstatSync, openSync, rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import { fieldsOf, messageOf } from '../foundation/base/unknown-value.ts'
@@ -25,9 +25,11 @@ export async function claimSingleInstance(deps: SingleInstanceDeps): Promise<'pr
   const { userData, log } = deps
   try {
     const address = addressOf(userData)
+    const probed = birthOf(address)
     const probe = await notifyRunningInstance(address, PROBE_IDLE_MS)
     if (probe === 'told') return 'duplicate'
-    if (probe === 'abandoned') rmSync(address, { force: true })
+    // Another launch may have put its own socket in that place meanwhile.
+    if (probe === 'abandoned' && birthOf(address) === probed) rmSync(address, { force: true })
     if (await listen(address, deps)) {
       log.info('单实例管道已就绪')
       return 'primary'
@@ -46,6 +48,9 @@ function addressOf(userData: string): string {
   if (Buffer.byteLength(path) <= LONGEST_SOCKET_PATH || process.platform !== 'linux') return path
   return `/proc/self/fd/${openSync(userData, 'r')}/${SOCKET_FILE}` // the same file by a shorter way
 }
+
+/** Tells a socket's file from one that has taken its place. */
+const birthOf = (address: string) => lstatSync(address, { bigint: true, throwIfNoEntry: false })?.ctimeNs
 
 /** A socket is abandoned when the process that listened on it was killed. */
 function notifyRunningInstance(address: string, idleMs: number): Promise<'told' | 'abandoned' | 'nobody'> {

@@ -25,11 +25,12 @@ test.for([
   expect(await launch(tempDir()).role).toBe('primary')
 })
 
-test('the socket of a killed instance keeps nobody out', async () => {
+test('the socket of a killed instance keeps nobody out, and lets only one in', async () => {
   const userData = tempDir()
   const socket = join(userData, 'instance.sock')
   const script = `net.createServer().listen(process.argv[1], () => process.kill(process.pid, 'SIGKILL'))`
   spawnSync(process.execPath, ['-e', script, socket])
   expect(existsSync(socket)).toBe(true)
-  expect([await launch(userData).role, await launch(userData).role]).toEqual(['primary', 'duplicate'])
+  const roles = await Promise.all([launch(userData).role, launch(userData).role])
+  expect(roles.sort()).toEqual(['duplicate', 'primary'])
 })
