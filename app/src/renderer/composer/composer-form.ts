@@ -5,6 +5,7 @@ import { appendBubble } from '../chat/bubbles/bubbles.ts'
 import { finishSessionActiveRun } from '../chat/live-run.ts'
 import { chatForm, chatInput, composerSendBtn, currentSessionId, isSessionBusy } from '../sessions/chat-state.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
+import { createNewSession } from '../sessions/new-session.ts'
 import { isSessionSwitchInFlight } from '../sessions/switch-session.ts'
 import { isUserAbortError } from '../turn/loop/user-abort.ts'
 import { requestResumeInterruptedTurn } from '../turn/resume.ts'
@@ -42,13 +43,23 @@ function tryCommitComposerQueueEdit(): boolean {
   return isEditing
 }
 
+/** What was typed for a conversation that is gone. */
+async function moveToNewChat(content: ComposerContent) {
+  await createNewSession()
+  putBackComposerContent(currentSessionId, content)
+  showAgentToast(t('composer_deleted'), t('composer_deleted_body'), { variant: 'warn' })
+}
+
 async function send(text: string, content: ComposerContent) {
   const sessionId = currentSessionId
   let isTaken = false
+  let isDeleted = false
   const onTaken = () => (isTaken = true)
+  const onDeleted = () => (isDeleted = true)
   try {
-    const sent = await sendMessage(text, { attachments: cloneAttachmentSnapshot(content.attachments), onTaken })
-    if (sent) return
+    const attachments = cloneAttachmentSnapshot(content.attachments)
+    if (await sendMessage(text, { attachments, onTaken, onDeleted })) return
+    if (isDeleted) return await moveToNewChat(content)
     if (sessionId !== currentSessionId)
       showAgentToast(t('composer_not_sent'), t('composer_left_while_sending'), { variant: 'warn' })
     if (!isTaken || sessionId !== currentSessionId) return putBackComposerContent(sessionId, content)

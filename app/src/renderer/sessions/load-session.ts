@@ -110,13 +110,23 @@ async function renderLoadedSessionMessages(switchGen: number | null, sessionId: 
   return true
 }
 
-/** Before a new turn: another program on the same data, or another page, may have had one here since. */
-export async function catchUpWithLedger(sessionId: string) {
+/**
+ * Before a new turn: another program on the same data, or another page, may have had one here since, or taken some back.
+ * False when it has deleted the session, where nothing would be stored any more.
+ */
+export async function catchUpWithLedger(sessionId: string): Promise<boolean> {
   await replyBeingStored(sessionId) // right after a stop the reply has no id yet
-  const [newest] = await gatewayCall('memory.messages_recent', { sessionId, limit: 1 }).catch(() => [])
-  if (!newest || newest.id === messages.findLast(({ id }) => id)?.id) return
+  const [session, recent] = await Promise.all([
+    gatewayCall('memory.session_get', { sessionId }).catch(() => undefined),
+    gatewayCall('memory.messages_recent', { sessionId, limit: 1 }).catch(() => null),
+  ])
+  if (session === null) return false
+  // The user writes on in it, and must find it in the list again.
+  if (session?.archived) await gatewayCall('memory.session_archive', { sessionId, archived: false }).catch(() => {})
+  if (!recent || recent[0]?.id === messages.findLast(({ id }) => id)?.id) return true
   invalidateSessionMessageCache(sessionId)
   await loadChatFromGateway(null, sessionId)
+  return true
 }
 
 /** After a turn that ran in the main process without the window. */

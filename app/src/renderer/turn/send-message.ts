@@ -55,6 +55,8 @@ export interface SendOptions {
   onOpened?(): void
   /** Refused, for a turn that this page does not know of yet has the session. */
   onTaken?(): void
+  /** Refused, for another window has deleted the session. */
+  onDeleted?(): void
 }
 
 /** False when nothing was started. True whatever became of the turn: completed, paused, stopped or failed. */
@@ -138,7 +140,10 @@ async function openTurn(text: string, sessionId: string, turnId: string, options
     return { refusal: SESSION_BUSY }
   }
   await giveUpPausedTurn(sessionId)
-  await catchUpWithLedger(sessionId)
+  if (!(await catchUpWithLedger(sessionId))) {
+    options.onDeleted?.()
+    return { refusal: '会话已被删除' }
+  }
   await closeTurnOfOtherWindow(sessionId)
   await closeStaleAgentRunForSession(sessionId)
   if (sessionId !== currentSessionId) return { refusal: SESSION_LEFT_WHILE_SENDING }

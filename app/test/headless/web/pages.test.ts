@@ -15,7 +15,15 @@ import { ledger } from '../../fixtures/desktop/window-ledger.ts'
 import { listen } from '../../fixtures/network/listen.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { until } from '../../fixtures/waiting.ts'
-import { answered, newChat, send, textOfRequest, view, viewedSession } from '../../renderer/sessions/session-steps.ts'
+import {
+  answered,
+  newChat,
+  rowOf,
+  send,
+  textOfRequest,
+  view,
+  viewedSession,
+} from '../../renderer/sessions/session-steps.ts'
 import { openSettings } from '../../renderer/settings/settings-steps.ts'
 
 const write = (filePath: string) => ({ toolCalls: [{ name: 'fs_write_file', args: { filePath, content: 'new' } }] })
@@ -154,7 +162,7 @@ test('from no model to a turn and its undo, in a folder of the server; no page o
   await expect(page.evaluate(() => zolvia.sharedMemoryStatus())).rejects.toThrow(/无法连接 \/ws|连接已断开/)
 })
 
-test("two tabs keep each other's queued messages, and send none twice", async () => {
+test("two tabs keep each other's queued messages, send none twice, and lose none with a deleted chat", async () => {
   skipWithoutBrowser()
   const end = Promise.withResolvers<void>()
   const answers = [
@@ -162,7 +170,7 @@ test("two tabs keep each other's queued messages, and send none twice", async ()
     { text: 'long', holdEnd: end.promise },
     { text: 'other', holdEnd: new Promise(() => {}) },
   ]
-  const server = await startWebServer([...answers, { text: 'last' }])
+  const server = await startWebServer([...answers, { text: 'last' }, { text: 'back' }, { text: 'anew' }])
   const browser = await chromium.launch({ executablePath: findBrowser() })
   onTestFinished(() => browser.close())
   const context = await browser.newContext()
@@ -197,4 +205,18 @@ test("two tabs keep each other's queued messages, and send none twice", async ()
   end.resolve()
   await answered(first, 'last')
   await until(() => second.locator('.composer-queue-item').count()).toBe(0)
+
+  await ledger(first, 'memory.session_archive', { sessionId, archived: true })
+  await send(second, 'not yet done')
+  await answered(second, 'back')
+  expect(await ledger(first, 'memory.session_get', { sessionId })).toMatchObject({ archived: 0 })
+  await rowOf(first, sessionId).hover()
+  await rowOf(first, sessionId).getByText('×').click()
+  await first.getByRole('button', { name: '确定' }).click()
+  await rowOf(first, sessionId).waitFor({ state: 'detached' })
+  await send(second, 'an afterthought')
+  await second.getByText('此对话已在别处删除').waitFor()
+  expect(await second.inputValue('#chat-input')).toBe('an afterthought')
+  await second.press('#chat-input', 'Enter')
+  await answered(second, 'anew')
 })
