@@ -22,6 +22,7 @@ import { isForeignPosixPath } from '../../foundation/workspace/target.ts'
 import { openExternalUrl } from '../../services/commands/open-url.ts'
 import { assertPrintable, printImage } from '../../services/commands/print-image.ts'
 import {
+  EARLIER_JOBS_ADVICE,
   type HandleFailure,
   killProcessHandle,
   listProcessHandles,
@@ -328,7 +329,8 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
   /** Failures of the tables are values; callers of the gateway get errors. */
   function unwrap<T extends { ok: true }>(answer: T | HandleFailure, code: string, message: string): T {
     if (answer.ok) return answer
-    throw codedError(answer.errorCode || code, answer.error || message, answer.hint ? { hint: answer.hint } : undefined)
+    const { hint } = answer
+    throw codedError(answer.errorCode || code, answer.error || message, hint ? { hint, suggestedFix: hint } : undefined)
   }
 
   async function settledReports({ sessionId, tailBytes, limit }: ReportQuery) {
@@ -385,9 +387,11 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
     'host.proc_list': async (params: { includeFinished?: unknown; sessionId?: string | null; local?: unknown }) => {
       assertShellEnabled()
       const query = { sessionId: sessionOf(params.sessionId), includeFinished: params.includeFinished }
-      return procScope(null, params.local) === 'remote'
-        ? listRemoteProcesses({ ssh: deps.requireSshForCall(), ...query })
-        : listProcessHandles(query)
+      const answer =
+        procScope(null, params.local) === 'remote'
+          ? await listRemoteProcesses({ ssh: deps.requireSshForCall(), ...query })
+          : listProcessHandles(query)
+      return answer.count ? answer : { ...answer, hint: EARLIER_JOBS_ADVICE }
     },
 
     'host.proc_settled': async (params: ReportQuery) => {

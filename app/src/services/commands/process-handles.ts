@@ -125,7 +125,13 @@ export interface TreeKillResult {
 }
 
 const processHandles = new Map<string, ProcessHandleEntry>()
-let processHandleSeq = 0
+/** In tenths of a second: a conversation goes on naming jobs of earlier runs, so no later run may give one's number away. */
+let lastHandleNumber = Math.floor(Date.now() / 100) % 100_000_000
+export const nextHandleNumber = () => ++lastHandleNumber
+/** Background jobs outlive the program, but only those of this run are in the tables. */
+export const EARLIER_JOBS_ADVICE =
+  '程序重启之前启动的后台任务不在列表里，但可能仍在运行：用 host_exec 按 PID 或命令行确认，不要当作已经结束。'
+export const UNKNOWN_HANDLE_ADVICE = `先用 host_proc action=list 查看可用句柄（includeFinished=true 可看已结束的）。${EARLIER_JOBS_ADVICE}`
 /** The shell commands that a stop of the agent ends. */
 export const activeShellChildren = new Set<ShellChild>()
 
@@ -154,7 +160,7 @@ export const trimOutput = (text: string) => text.trimEnd().replace(/^\s*\n/, '')
 export function registerProcessHandle(info: ProcessHandleInfo): ProcessHandleEntry {
   const { child } = info
   const entry: ProcessHandleEntry = {
-    id: `hostproc-${++processHandleSeq}`,
+    id: `hostproc-${nextHandleNumber()}`,
     pid: positivePid(info.pid) ?? positivePid(child?.pid),
     command: (info.command ?? '').slice(0, COMMAND_MAX_CHARS),
     cwd: info.cwd ?? '',
@@ -329,7 +335,7 @@ export async function readProcessOutput(query: OutputQuery = {}) {
     return failure(
       'PROC_NOT_FOUND',
       id ? `未找到进程句柄 ${id}` : '未找到该 PID 对应的 host_exec 进程',
-      '先用 host_proc action=list 查看可用句柄（includeFinished=true 可看已结束的）',
+      UNKNOWN_HANDLE_ADVICE,
     )
   if (isOfOtherSession(session, entry.sessionId))
     return failure('PROC_SESSION_MISMATCH', '该进程属于其它会话，拒绝读取')
@@ -466,7 +472,7 @@ export async function killProcessHandle(query: HandleQuery = {}) {
   let targets: ProcessHandleEntry[]
   if (id) {
     const entry = processHandles.get(id)
-    if (!entry) return failure('PROC_NOT_FOUND', `未找到进程句柄 ${id}`)
+    if (!entry) return failure('PROC_NOT_FOUND', `未找到进程句柄 ${id}`, UNKNOWN_HANDLE_ADVICE)
     if (isOfOtherSession(session, entry.sessionId))
       return failure('PROC_SESSION_MISMATCH', '该进程属于其它会话，拒绝结束')
     targets = [entry]
@@ -475,7 +481,11 @@ export async function killProcessHandle(query: HandleQuery = {}) {
       (entry) => entry.pid === pid && !isOfOtherSession(session, entry.sessionId),
     )
     if (targets.length === 0)
-      return failure('PROC_NOT_FOUND', '该 PID 不是由 host_exec 启动，拒绝结束（只能结束本会话登记的进程）')
+      return failure(
+        'PROC_NOT_FOUND',
+        '该 PID 不是由 host_exec 启动，拒绝结束（只能结束本会话登记的进程）',
+        UNKNOWN_HANDLE_ADVICE,
+      )
   } else return failure('PROC_ID_REQUIRED', '需提供 id 或 pid')
 
   const killed: ({ id: string; pid: number | null } & TreeKillResult)[] = []

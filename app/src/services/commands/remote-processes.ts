@@ -11,6 +11,7 @@ import {
   type HandleFailure,
   type HandleQuery,
   isOfOtherSession,
+  nextHandleNumber,
   OUTPUT_BUFFER_MAX,
   OUTPUT_POLL_MS,
   OUTPUT_TAIL_DEFAULT,
@@ -21,6 +22,7 @@ import {
   type SettledJobReport,
   showOutput,
   trimOutput,
+  UNKNOWN_HANDLE_ADVICE,
 } from './process-handles.ts'
 import { clampExecTimeoutMs } from './shell-runner.ts'
 
@@ -66,7 +68,6 @@ export interface RemoteStart {
 }
 
 const remoteHandles = new Map<string, RemoteProcessHandleEntry>()
-let remoteHandleSeq = 0
 
 /** Empty while the session is not connected. */
 function hostOf(ssh: SshSession): string {
@@ -86,12 +87,7 @@ function findHandle(ssh: SshSession, query: HandleQuery): RemoteProcessHandleEnt
   const session = trimmed(query.sessionId)
   if (id) {
     const entry = entriesOn(ssh).find((candidate) => candidate.id === id)
-    if (!entry)
-      return failure(
-        'PROC_NOT_FOUND',
-        `未找到远端进程句柄 ${id}`,
-        '先用 host_proc action=list 查看可用句柄（includeFinished=true 可看已结束的）',
-      )
+    if (!entry) return failure('PROC_NOT_FOUND', `未找到远端进程句柄 ${id}`, UNKNOWN_HANDLE_ADVICE)
     if (isOfOtherSession(session, entry.sessionId))
       return failure('PROC_SESSION_MISMATCH', '该进程属于其它会话，拒绝操作')
     return entry
@@ -99,7 +95,11 @@ function findHandle(ssh: SshSession, query: HandleQuery): RemoteProcessHandleEnt
   if (!(Number.isFinite(pid) && pid > 0)) return failure('PROC_ID_REQUIRED', '需提供 id 或 pid')
   return (
     entriesOn(ssh).find((entry) => entry.pid === pid && !isOfOtherSession(session, entry.sessionId)) ??
-    failure('PROC_NOT_FOUND', '该 PID 不是由 host_exec 启动，拒绝操作（只能操作本会话登记的远端进程）')
+    failure(
+      'PROC_NOT_FOUND',
+      '该 PID 不是由 host_exec 启动，拒绝操作（只能操作本会话登记的远端进程）',
+      UNKNOWN_HANDLE_ADVICE,
+    )
   )
 }
 
@@ -108,7 +108,7 @@ function findHandle(ssh: SshSession, query: HandleQuery): RemoteProcessHandleEnt
 export async function startRemoteDetached(
   job: OnHost & { command: string; cwd?: string | null; sessionId?: string | null; timeoutMs?: unknown },
 ): Promise<RemoteStart> {
-  const n = ++remoteHandleSeq
+  const n = nextHandleNumber()
   const name = `bg-${Date.now()}-${n}`
   const timeoutMs = Math.min(30_000, Number(job.timeoutMs) || 15_000)
   const { code, stdout, stderr } = await job.ssh.exec(buildStartScript(job.command, name), job.cwd || null, timeoutMs)

@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { appendFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { clampNumber } from '../../../src/foundation/base/clamp.ts'
 import {
   killProcessHandle,
@@ -132,6 +132,18 @@ test('the table keeps the newest 200', async () => {
   const first = registerProcessHandle({ pid: process.pid })
   for (let n = 0; n < 200; n++) registerProcessHandle({})
   expect(await readProcessOutput({ id: first.id })).toMatchObject({ errorCode: 'PROC_NOT_FOUND' })
+})
+
+test('a handle of an earlier run means no process of this one', async () => {
+  const earlier = registerProcessHandle({ command: 'serve' })
+  vi.resetModules()
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
+  const restarted = await import('../../../src/services/commands/process-handles.ts')
+  const later = restarted.registerProcessHandle({ command: 'ls' })
+  const numberOf = ({ id }: { id: string }) => Number(id.replace('hostproc-', ''))
+  expect(numberOf(later)).toBeGreaterThan(numberOf(earlier))
+  const unknown = { errorCode: 'PROC_NOT_FOUND', hint: expect.stringContaining('可能仍在运行') }
+  expect(await restarted.killProcessHandle({ id: earlier.id })).toMatchObject(unknown)
 })
 
 test('a working directory exists or is refused', () => {
