@@ -48,6 +48,7 @@ export async function replaceFileContent(path: string, bytes: Uint8Array, state?
     await swapIn(real, bytes, old, checkState)
   } catch (error) {
     if (!old || !CANNOT_BE_SWAPPED.includes(fieldsOf(error).code)) throw error
+    checkState()
     await writeInPlace(real, bytes, old)
   }
 }

@@ -356,7 +356,7 @@ function createMatchReader(root: string, isWithheld: IsWithheld) {
     records.push({
       isMatch: record.type === 'match',
       line: record.data.line_number || 1,
-      text: (record.data.lines?.text ?? '').replace(/\n$/, '').slice(0, LINE_MAX_CHARS),
+      text: textOfLines(record.data.lines).replace(/\n$/, '').slice(0, LINE_MAX_CHARS),
     })
   }
 
@@ -390,11 +390,15 @@ export function collectHits(
   return hits
 }
 
+/** `bytes` stands for what is no UTF-8, such as a GBK comment. */
+const textOfLines = ({ text, bytes = '' }: { text?: string; bytes?: string } = {}) =>
+  text ?? Buffer.from(bytes, 'base64').toString('utf8')
+
 function parseRgRecord(line: string) {
   try {
     return JSON.parse(line) as {
       type: string
-      data: { path?: { text?: string }; lines?: { text?: string }; line_number?: number }
+      data: { path?: { text?: string }; lines?: { text?: string; bytes?: string }; line_number?: number }
     }
   } catch {
     return null // cut off when ripgrep was killed

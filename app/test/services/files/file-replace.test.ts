@@ -58,13 +58,13 @@ testSsh.for([
 })
 
 /** A program that gives the files in its folder new content, and prints how each one went. */
-const writerOf = (names: string[], size: number, prelude = '') => [
+const writerOf = (names: string[], size: number, prelude = '', state = '') => [
   '--input-type=module',
   '-e',
   `import { replaceFileContent } from '${new URL('../../../src/services/files/file-replace.ts', import.meta.url)}'
   ${prelude}
   for (const name of ${JSON.stringify(names)})
-    console.log(await replaceFileContent(name, Buffer.alloc(${size}, 'n')).then(() => 'ok', (error) => error.code))`,
+    console.log(await replaceFileContent(name, Buffer.alloc(${size}, 'n')${state}).then(() => 'ok', (error) => error.code))`,
 ]
 
 test('a write that finds no room leaves the old content, and no new file', () => {
@@ -104,4 +104,9 @@ test.skipIf(!isRoot)('without the right to swap it a file is written in place, a
   expect(Object.keys(modes).map((name) => readFileSync(join(cwd, name), 'utf8'))).toEqual(['n', 'n', 'old'])
   expect(statSync(join(cwd, 'foreign')).uid).toBe(0)
   expect(readdirSync(cwd)).toHaveLength(3)
+
+  // What it is based on has been replaced meanwhile.
+  const late = writerOf(['closed/file'], 2, 'process.setgid(1234); process.setuid(1234)', ", 'another state'")
+  expect(spawnSync(process.execPath, late, { cwd, encoding: 'utf8' }).stdout).toBe('FILE_CHANGED_MEANWHILE\n')
+  expect(readFileSync(join(cwd, 'closed/file'), 'utf8')).toBe('n')
 })

@@ -92,6 +92,13 @@ test.each([
   })
 })
 
+test('a line in another encoding is found with what can be read of it', async () => {
+  const folder = tempDir()
+  writeFiles(folder, { 'gbk.c': Buffer.from('int alpha; // \xd6\xd0\n', 'latin1') })
+  for (const answer of await bothRoads(() => grepWorkspace(folder, { pattern: 'alpha' })))
+    expect(answer).toMatchObject({ matches: [{ path: 'gbk.c', line: 1, text: 'int alpha; // \ufffd\ufffd' }] })
+})
+
 test.each([
   [{ pattern: '*.ts' }, ['src/deep/a/a/x.ts', 'src/deep/three.ts', 'src/one.ts']],
   [{ pattern: 'src/*.ts' }, ['src/one.ts']],
