@@ -6,6 +6,7 @@ import { focusChatInput, isFocusFree } from '../chat/focus-input.ts'
 import { attachLiveRunBubble, finishSessionActiveRun } from '../chat/live-run.ts'
 import { stopTtsPlayback } from '../chat/read-aloud/read-aloud.ts'
 import { scheduleHistoryListRefresh } from '../chat/run-dispatch.ts'
+import { modelSupportsMultimodal, resolveComposerModelForSend } from '../composer/model-pick/resolve-model.ts'
 import { canFlushComposerQueueSession } from '../composer/queue/queue-flush.ts'
 import { peerLinkForSession } from '../panes/bot/peer-state.ts'
 import { autoCloseBrowserAfterAgentRun } from '../panes/browser/pane-opening.ts'
@@ -41,7 +42,7 @@ import { runAgentCompletion } from './segment.ts'
 import { sendMessage } from './send-message.ts'
 import { handleSendAgentError } from './turn-failure.ts'
 import type { AgentContinueState, AgentRunFrame, SendTurnState } from './turn-state.ts'
-import { completeUserTurnFooter, type SentUserTurn } from './user-turn.ts'
+import { completeUserTurnFooter, modelMeta, type SentUserTurn, updateTurnMeta } from './user-turn.ts'
 
 /** What a live run starts from. */
 interface RunStart {
@@ -87,7 +88,24 @@ export async function runNewTurn(turn: SendTurnState, sent: SentUserTurn, stop: 
   await runSegmentToItsEnd(turn, fc, { signal, ...firstSegment, planner })
 }
 
-export async function runPausedTurn({ turn, fc, partialResult, workspacePath }: AgentContinueState): Promise<void> {
+/** The pause may be what led the user to another model, or to mend the address or key of this one. */
+function withCurrentModel({ turn, fc, partialResult, ...paused }: AgentContinueState): AgentContinueState {
+  const { hasImages } = fc
+  const pick = resolveComposerModelForSend('', { hasImages, sessionId: turn.runSessionId })
+  const { model, route, apiConfig, thinkingEffort } = pick
+  if (!apiConfig.baseUrl || (hasImages && !modelSupportsMultimodal(model, route)))
+    return { turn, fc, partialResult, ...paused }
+  updateTurnMeta(turn, modelMeta(pick))
+  return {
+    ...paused,
+    turn,
+    fc: { ...fc, apiConfig, modelRoute: route, payload: { ...fc.payload, model, thinkingEffort } },
+    partialResult: { ...partialResult, body: { ...partialResult.body, model, thinkingEffort } },
+  }
+}
+
+export async function runPausedTurn(paused: AgentContinueState): Promise<void> {
+  const { turn, fc, partialResult, workspacePath } = withCurrentModel(paused)
   const { trace, content } = partialResult
   const start = { trace, streamContent: content, workspacePath }
   const { live, signal } = installSendRunShell(turn, start, new AbortController())

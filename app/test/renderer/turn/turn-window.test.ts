@@ -21,6 +21,7 @@ import {
   view,
   viewedSession,
 } from '../sessions/session-steps.ts'
+import { openSettings } from '../settings/settings-steps.ts'
 import { answers, call, NEVER, replies, stored, toasts, writes } from './turn-steps.ts'
 
 const RECOVERED = expect.stringMatching(
@@ -157,7 +158,7 @@ test('a turn pauses at its round limit, and goes on from there, also after a rel
   expect(textOfRequest(model.requests.at(-1)!), 'the model knows what it has done').toMatch(/fs_write_file：f\d+\.txt/)
 })
 
-test('a turn that loses the network waits, and goes on when the user says so', async () => {
+test('a turn that loses the network waits, and goes on when the user says so, with the settings as they are then', async () => {
   const { page, model } = await startDesktop([writes('a.txt'), { text: 'half', drop: true }, { text: 'Back again.' }])
   await send(page, 'write')
   await page.waitForSelector('.msg-continue-row')
@@ -165,8 +166,15 @@ test('a turn that loses the network waits, and goes on when the user says so', a
   expect(await answers(page)).toEqual(['half'])
   expect(await stored(page)).toMatchObject({ status: 'running', texts: ['write'], tools: [{ name: 'fs_write_file' }] })
 
+  await openSettings(page, 'defined')
+  await page.click('#defined-model-list button')
+  await page.fill('#defined-model-editor-api-key', 'sk-mended')
+  await page.click('#defined-model-editor-save')
+  await page.waitForSelector('#defined-model-list')
+  await page.keyboard.press('Escape')
   await send(page, '继续') // as the toast has it
   await answered(page, 'Back again.')
+  expect(model.requests[2]?.headers.authorization).toBe('Bearer sk-mended')
   expect(await answers(page)).toEqual(['Back again.'])
   expect(model.requests[2]?.body.messages.at(-1)?.role, 'the model knows what it has done').toBe('tool')
   expect(await stored(page)).toMatchObject({
