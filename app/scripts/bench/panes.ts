@@ -132,7 +132,7 @@ export const rows = [
       await clickAndAwait(
         page,
         '#terminal-pane',
-        `document.getElementById('terminal-lines').lastChild.textContent.endsWith('END\\n')`,
+        `document.getElementById('terminal-lines').lastChild?.textContent.endsWith('END\\n')`,
       )
     },
     bareText: `${FLOOD_LINE}\n`.repeat(4000),
