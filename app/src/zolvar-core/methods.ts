@@ -16,6 +16,7 @@ export const RUN_RECORD_METHODS = [
   'agent.trace_get',
   'agent.traces_get',
   'agent.state_get',
+  'agent.plans_in_review',
   'agent.plan_save',
   'agent.steps_save',
 ] as const

@@ -738,6 +738,8 @@ export interface CoreMethods {
   'agent.traces_get': (params: { runIds: string[] }) => { rows: Record<string, TraceRow> }
   /** The session's latest run. */
   'agent.state_get': (params: { sessionId: string }) => RunState | null
+  /** The plans whose changes wait for the user, newest first; of every session without an id. */
+  'agent.plans_in_review': (params: { sessionId?: string }) => { runIds: string[] }
   'agent.plan_save': (params: PlanSaveParams) => { id: string }
   'agent.steps_save': (params: {
     planId: string

@@ -55,6 +55,9 @@ export function createAgentHandlers({ requireCore, ctx }: Pick<RpcHandlerDeps, '
     'agent.state_get': async ({ sessionId }: { sessionId?: string }) =>
       requireCore('agent.state_get', { sessionId: String(sessionId ?? '') }),
 
+    'agent.plans_in_review': async ({ sessionId }: { sessionId?: string }) =>
+      requireCore('agent.plans_in_review', { sessionId }),
+
     'agent.trace_save': async (params: CoreParams<'agent.trace_save'>) =>
       requireCore(
         'agent.trace_save',

@@ -1,7 +1,7 @@
 // From a connected gateway to a conversation on screen, with the bar above the composer following along.
 
 import { tellOfCutRollbacks } from '../chat/withdraw-turn.ts'
-import { restorePendingWorktreeRowFromState } from '../panes/changes/plan/review-actions.ts'
+import { restorePendingReview } from '../panes/changes/plan/review-actions.ts'
 import { preloadMonacoEditor } from '../panes/files/editor/preload.ts'
 import { ensureDefaultWorkspaceEditor } from '../panes/files/open-file.ts'
 import { showChatLoadError } from '../sessions/chat-placeholder.ts'
@@ -34,7 +34,7 @@ async function loadFirstView() {
   if (!loaded) showChatLoadError(t('chat_load_failed_retry'))
   void ensureDefaultWorkspaceEditor()
   // In this order: the policy spares a run that waits for review.
-  void restorePendingWorktreeRowFromState(sessionId).then(maybeEnforceWorktreeCleanupPolicy)
+  void restorePendingReview(sessionId).then(maybeEnforceWorktreeCleanupPolicy)
 }
 
 /** Sends are refused meanwhile: the viewed session may not exist in the store, and its message would be lost. */

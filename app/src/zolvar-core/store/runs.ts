@@ -94,6 +94,12 @@ export function createRuns({ prepare, prepareWrite, transaction }: Database) {
   const latestRun = prepare<StoredState>(`
     SELECT id AS runId, sessionId, status, summary, stateSnapshot, userMessageId, assistantMessageId, updatedAt
     FROM runs WHERE sessionId = ? ORDER BY updatedAt DESC, rowid DESC LIMIT 1`)
+  // The status outlives the user's decision, but not the turn.
+  const inReview = prepare<{ runId: string }>(`
+    SELECT coalesce(stateSnapshot ->> 'planRunId', id) AS runId FROM runs
+    WHERE status = 'pending_apply' AND (:sessionId IS NULL OR sessionId = :sessionId)
+      AND (userMessageId IS NULL OR userMessageId IN (SELECT id FROM messages))
+    ORDER BY updatedAt DESC, rowid DESC`)
 
   const putTrace = prepare<{ id: number }>(`
     INSERT INTO traces (runId, sessionId, messageId, userMessageId, phase, status, updatedAt, summary, stateSnapshot)
@@ -184,6 +190,9 @@ export function createRuns({ prepare, prepareWrite, transaction }: Database) {
       const plan = newestPlan.get(run.runId) ?? null
       return { ...run, stateSnapshot: fromJson(run.stateSnapshot), plan, steps: plan ? stepsOf.all(plan.id) : [] }
     },
+
+    plansInReview: (sessionId?: string): string[] =>
+      inReview.all({ sessionId: sessionId ?? null }).map(({ runId }) => runId),
 
     /** Without an id it replaces the run's plan of the same version. */
     savePlan({ steps, version = 1, ...row }: CoreParams<'agent.plan_save'>): string {

@@ -12,7 +12,7 @@ import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { workIn as workInCopy } from '../../services/worktree/worktree-steps.ts'
 import { answered, newChat, send, view, viewedSession } from '../sessions/session-steps.ts'
-import { workIn } from './pane-steps.ts'
+import { showPane, workIn } from './pane-steps.ts'
 
 const FAN_OUT = { name: 'fan_out', args: { reason: '互不相干', subtasks: [{ title: '甲', instruction: '做甲' }] } }
 
@@ -103,6 +103,53 @@ test('a review follows the running plan, guards the user’s edits, and ends onl
   await toast('Worktree 变更已丢弃')
   expect([git('status', '--porcelain'), read('src/a.ts')]).toEqual([' M src/a.ts', 'mine\n'])
   expect(git('branch', '--format=%(refname:short)')).toBe('main\nzolvar/agent-older-A')
+})
+
+test('a plan waits for its review behind later messages and plans, a restart, and the clean-up of another conversation', async () => {
+  let round = 0
+  const model = plannerModel({
+    tasks: { a: 'A', b: 'B' },
+    other: ({ messages }) => {
+      const last = messages.at(-1)!
+      if (last.role === 'tool') return { text: '分头做。' }
+      if (!String(last.content).includes('都做了')) return { text: '在的' }
+      round++
+      return { toolCalls: [FAN_OUT] }
+    },
+    work: (turn) => acting(turn, writeCall(`${turn.taskId}${round}.txt`, 'new\n')),
+  })
+  const app = await startDesktop(model, { prepare: ({ userData }) => switchPlannerOn(userData) })
+  const { root } = gitRepo({ 'a.txt': 'old\n' }, tempDir())
+  const listed = (...names: string[]) =>
+    until(() => app.page.locator('.changes-review-item bdi').allTextContents()).toEqual(names)
+  await workIn(app.page, root)
+  await send(app.page, '都做了')
+  await answered(app.page, PLANNER_ANSWER)
+  await send(app.page, '还在吗')
+  await answered(app.page, '在的')
+  const session = await viewedSession(app.page)
+  await app.restart()
+  await showPane(app.page, 'changes')
+  await listed('a1.txt', 'b1.txt')
+
+  await newChat(app.page)
+  await workIn(app.page, root)
+  await workInCopy(root, 'newer', 'A', 'echo newer > a.txt')
+  await app.page.click('#menu-app-trigger')
+  await app.page.click('.settings-nav-item:text-is("Worktree")')
+  await app.page.waitForSelector('#worktrees-run-list .tag')
+  await app.page.fill('#worktrees-max-runs', '1')
+  await app.page.click('#worktrees-cleanup-save')
+  await app.page.getByText('已保存 · 自动清理 1 个旧 run').waitFor()
+  await app.page.click('#settings-close')
+
+  await view(app.page, session)
+  await listed('a1.txt', 'b1.txt')
+  await send(app.page, '再都做了')
+  await listed('a2.txt', 'b2.txt')
+  await app.page.click('#changes-review-apply:enabled')
+  await listed('a1.txt', 'b1.txt')
+  expect(existsSync(join(root, 'a2.txt'))).toBe(true)
 })
 
 test('in a folder without git the pane waits for the plan, shows what it expects, and then what the trace tells', async () => {

@@ -1,6 +1,7 @@
 // How many runs may keep their worktrees and how much room those may take. The main process does the removing.
 import { fieldsOf } from '../../../foundation/base/unknown-value.ts'
 import { bridge } from '../../core/bridge.ts'
+import { gatewayCall } from '../../core/gateway.ts'
 import { readStoredJson, writeStored } from '../../core/stored-keys.ts'
 import { getPendingWorktreeApply } from '../../panes/changes/plan/pending-row.ts'
 
@@ -26,10 +27,11 @@ export function saveWorktreeCleanupSettings(form: Record<keyof WorktreeCleanupPo
   writeStored('worktreeCleanup', JSON.stringify(normalizePolicy(form)))
 }
 
-/** The run that waits for review in the viewed session. */
-export function protectedWorktreeRunIds(): string[] {
-  const runId = getPendingWorktreeApply()?.runId
-  return runId ? [runId] : []
+/** The runs that wait for review, in whatever session. */
+export async function protectedWorktreeRunIds(): Promise<string[]> {
+  const viewed = getPendingWorktreeApply()?.runId
+  const { runIds } = await gatewayCall('agent.plans_in_review', {})
+  return viewed ? [viewed, ...runIds] : runIds
 }
 
 /** Never fails. Null when nothing was looked at. */
@@ -37,7 +39,8 @@ export async function maybeEnforceWorktreeCleanupPolicy() {
   const policy = loadWorktreeCleanupSettings()
   if (!policy.maxRuns && !policy.maxSizeGb) return null
   try {
-    const report = await bridge.worktreeEnforceCleanup?.({ ...policy, protectedRunIds: protectedWorktreeRunIds() })
+    const protectedRunIds = await protectedWorktreeRunIds()
+    const report = await bridge.worktreeEnforceCleanup?.({ ...policy, protectedRunIds })
     return report?.ok ? report : null
   } catch (error) {
     console.warn('worktree cleanup policy', error)

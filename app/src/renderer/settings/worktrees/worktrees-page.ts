@@ -45,14 +45,14 @@ function bindWorktreeStepper(field: HTMLInputElement) {
 const showListNote = (text: string) =>
   setHtml($('worktrees-run-list'), html`<div class="settings-empty">${shownReport(text)}</div>`)
 
-function runRowHtml({ runId, bytes, workers, mtimeMs }: ManagedWorktreeRun) {
+function runRowHtml({ runId, bytes, workers, mtimeMs }: ManagedWorktreeRun, inReview: readonly string[]) {
   return html`<div class="setting-row" data-run-id="${runId}">
-    <div><bdi>${runId}</bdi>${protectedWorktreeRunIds().includes(runId) && html`<span class="tag">${t('worktrees_in_review')}</span>`}
+    <div><bdi>${runId}</bdi>${inReview.includes(runId) && html`<span class="tag">${t('worktrees_in_review')}</span>`}
       <p class="settings-note">${t('worktrees_run_meta', fmtBytes(bytes), workers.length, fmtDateTime(mtimeMs) || '—')}</p></div>
     <button type="button" class="btn btn-small" data-remove="${runId}" title="${t('worktrees_remove_tip')}">${t('settings_delete')}</button></div>`
 }
 
-function renderWorktreeRunsList(listing: Listing) {
+function renderWorktreeRunsList(listing: Listing, inReview: readonly string[]) {
   const repoPath = ('repoPath' in listing && listing.repoPath) || ''
   Object.assign($('worktrees-repo-path'), { textContent: repoPath || t('plan_fallback_no_workspace'), title: repoPath })
   const summary = $('worktrees-run-summary')
@@ -65,7 +65,11 @@ function renderWorktreeRunsList(listing: Listing) {
   summary.textContent = runs.length
     ? t('worktrees_total', runs.length, fmtBytes(totalBytes))
     : t('worktrees_total_none')
-  if (runs.length) setHtml($('worktrees-run-list'), runs.map(runRowHtml))
+  if (runs.length)
+    setHtml(
+      $('worktrees-run-list'),
+      runs.map((run) => runRowHtml(run, inReview)),
+    )
   else showListNote(t('worktrees_list_empty'))
 }
 
@@ -88,7 +92,7 @@ async function refreshWorktreesSettingsPanel({ fromUser = false } = {}) {
   try {
     const listing = await bridge.worktreeListManaged?.()
     if (!listing) throw new Error(t('worktrees_unavailable'))
-    renderWorktreeRunsList(listing)
+    renderWorktreeRunsList(listing, await protectedWorktreeRunIds())
     setWorktreesSettingsHint(t('worktrees_refreshed'), true)
     if (fromUser) announceListing(listing)
   } catch (error) {
@@ -102,10 +106,10 @@ async function refreshWorktreesSettingsPanel({ fromUser = false } = {}) {
 
 /** Nothing is asked: the run's work is archived on its branches first. */
 async function removeWorktreeRun(runId: string) {
-  if (protectedWorktreeRunIds().includes(runId))
-    return showAgentToast(t('worktrees_cannot_remove'), t('worktrees_still_in_review'), { variant: 'warn' })
-  setWorktreesSettingsHint(t('worktrees_removing'))
   try {
+    if ((await protectedWorktreeRunIds()).includes(runId))
+      return showAgentToast(t('worktrees_cannot_remove'), t('worktrees_still_in_review'), { variant: 'warn' })
+    setWorktreesSettingsHint(t('worktrees_removing'))
     const cleanup = await bridge.worktreeCleanupRun!(runId)
     if (cleanup.ok) await maybeEnforceWorktreeCleanupPolicy()
     await refreshWorktreesSettingsPanel()

@@ -1,4 +1,5 @@
 // What a run on this machine would write back into the main checkout, and how one of its changes looks.
+import { existsSync } from 'node:fs'
 import { lstat, readFile, readlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
@@ -57,8 +58,11 @@ export async function previewRunWorktreeChanges(repoPath: string, givenRunId?: s
   const runId = givenRunId?.trim() ?? ''
   const problem = runId ? idProblem(runId) : '缺少 runId'
   if (problem) return refusedPreview(problem)
-  if (!(await isGitRepo(repoPath))) return refusedPreview(`工作空间${NOT_A_REPOSITORY}`)
-  if (!isRunRoot(repoPath, runId)) return previewOf(runId, [])
+  const hasCopies = isRunRoot(repoPath, runId)
+  // Git is not started for each of the many plans that have long been decided on.
+  const isRepo = (!hasCopies && existsSync(join(repoPath, '.git'))) || (await isGitRepo(repoPath))
+  if (!isRepo) return refusedPreview(`工作空间${NOT_A_REPOSITORY}`)
+  if (!hasCopies) return previewOf(runId, [])
   const [changes, dirty] = await Promise.all([
     listRunChanges(repoAt(repoPath), runId, readRunBases(repoPath, runId)),
     readDirtyPaths(repoPath),

@@ -1,6 +1,6 @@
 // What becomes of a plan's worktrees: offered for review, applied, put back from the backup, or given up.
 
-import { fieldsOf, messageOf, trimmedString } from '../../../../foundation/base/unknown-value.ts'
+import { messageOf } from '../../../../foundation/base/unknown-value.ts'
 import type { WorktreeChange } from '../../../../services/worktree/run-changes.ts'
 import { bridge } from '../../../core/bridge.ts'
 import { gatewayCall } from '../../../core/gateway.ts'
@@ -36,6 +36,7 @@ async function closeReview({ runId, sessionId }: ReviewedRun, options?: typeof D
     .catch((error) => ({ error: messageOf(error) }))
   void maybeEnforceWorktreeCleanupPolicy()
   if (getPendingWorktreeApply(sessionId)?.runId === runId) removePendingRow(sessionId)
+  await restorePendingReview(sessionId, runId)
   return cleanup?.error ?? ''
 }
 
@@ -65,17 +66,22 @@ export async function openWorktreeReviewAfterPlan(runId: string, sessionId: stri
   return false
 }
 
-/** Once the session's workspace is bound. The stored status outlives the user's decision, so the worktrees are asked too. */
-export async function restorePendingWorktreeRowFromState(sessionId: string) {
+/**
+ * Once the session's workspace is bound, and whenever a review has ended: a later plan or message may have come before
+ * another. The stored status outlives the user's decision, so the worktrees are asked too.
+ */
+export async function restorePendingReview(sessionId: string, decidedRunId = '') {
   if (getPendingWorktreeApply(sessionId)) return
   try {
-    const state = await gatewayCall('agent.state_get', { sessionId })
-    if (state?.status !== 'pending_apply') return
-    const runId = trimmedString(fieldsOf(state.stateSnapshot).planRunId) || state.runId
-    const run = { runId, sessionId, undoTurnId: null }
-    if (!(await readRunChanges(run)).changes.length || getPendingWorktreeApply(sessionId)) return
-    waitForReview(run)
-    reloadChangesPane()
+    const { runIds } = await gatewayCall('agent.plans_in_review', { sessionId })
+    for (const runId of runIds.filter((id) => id !== decidedRunId)) {
+      const run = { runId, sessionId, undoTurnId: null }
+      const { changes } = await readRunChanges(run)
+      if (getPendingWorktreeApply(sessionId)) return
+      if (!changes.length) continue
+      waitForReview(run)
+      return reloadChangesPane()
+    }
   } catch (error) {
     console.warn('恢复待应用变更失败:', error)
   }
@@ -83,7 +89,7 @@ export async function restorePendingWorktreeRowFromState(sessionId: string) {
 
 /** After a switch to the session. */
 export async function showPendingPlanReview(sessionId: string) {
-  await restorePendingWorktreeRowFromState(sessionId)
+  await restorePendingReview(sessionId)
   if (sessionId === currentSessionId && getPendingWorktreeApply()?.runId) openWorktreeReviewPane()
 }
 
