@@ -67,16 +67,20 @@ export function createSshActions(deps: SshActionsDeps) {
   async function connect(intent: SshConnectIntent) {
     const sshConfigBlocks = getSshConfigBlocks()
     const payload = resolveConnectPayload(intent, { credentialsStore, sshConfigBlocks, log: log.info })
+    const { host, hostname, port, username, authType, jumps, config, warnings } = payload
+    const target: SshTarget = { kind: 'ssh', host, port, username, remotePath: '/' }
+    const isNewLogin = Boolean(intent.password || intent.passphrase || intent.privateKeyPath)
     let session: SshStatus
     try {
+      // A host that is connected already would not look at the login, and a slip would replace the saved one.
+      if (payload.remember && isNewLogin && pool.isConnected(target)) await pool.checkLogin(target, payload)
       session = await ssh.connect(payload)
     } catch (error) {
       const question = hostKeyQuestion(error, payload.username)
       if (question) return question
       throw error
     }
-    const { host, hostname, port, username, authType, jumps, config, warnings } = payload
-    chosen = { target: { kind: 'ssh', host, port, username, remotePath: '/' }, shownKey: shownKey() }
+    chosen = { target, shownKey: shownKey() }
     gateway.broadcastEvent('ssh.connection_changed')
     const viaJump = jumps.map((hop) => hop.hostname)
     return {

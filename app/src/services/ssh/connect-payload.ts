@@ -79,16 +79,20 @@ export function resolveConnectPayload(
   let username = trimmed(wish.username) || config.user
   const identityFiles = [...config.identityFiles]
   const useSaved = Boolean(wish.remember) || wish.useSaved === true
-  const saved = useSaved && credentialsStore ? findSaved(credentialsStore, [alias, hostname], port, username) : null
+  const found = useSaved && credentialsStore ? findSaved(credentialsStore, [alias, hostname], port, username) : null
+  username ||= trimmed(found?.username)
+  const typedKeyPath = expandHome(trimmed(wish.privateKeyPath))
+  // A new key that is to be remembered must open the door itself, or a wrong one would take the place of what did.
+  const isReplaced = wish.remember && typedKeyPath && typedKeyPath !== trimmed(found?.privateKeyPath)
+  const saved = isReplaced ? null : found
   const savedKeyPath = trimmed(saved?.privateKeyPath)
-  username ||= trimmed(saved?.username)
   if (identityFiles.length === 0 && savedKeyPath) identityFiles.push(savedKeyPath)
   if (!username) throw invalid('用户名必填（也可以在 ~/.ssh/config 里为该主机配置 User）')
 
   const socket = trimmed(agentSocket ?? detectAgentSocket())
   const typedPassword = secretOf(wish.password)
   const password = typedPassword || secretOf(saved?.password)
-  const privateKeyPath = expandHome(trimmed(wish.privateKeyPath)) || savedKeyPath || trimmed(identityFiles[0])
+  const privateKeyPath = typedKeyPath || savedKeyPath || trimmed(identityFiles[0])
   const passphrase = secretOf(wish.passphrase) || secretOf(saved?.passphrase)
 
   const methods = chooseMethods(trimmed(wish.authType), {

@@ -137,6 +137,12 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
     return manager.status()
   }
 
+  /** Fails when the host refuses this login. The connection that stands is not touched. */
+  async function checkLogin(target: Target, payload: SshConnectRequest): Promise<void> {
+    const manager = createManager(sshTargetKey(target))
+    await manager.connect(payload).finally(() => manager.disconnect())
+  }
+
   function getConnectedManager(target: Target): SshSessionManager | null {
     const manager = findEntry(target)?.manager
     return manager && isConnectedManager(manager) ? manager : null
@@ -196,6 +202,7 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
     },
 
     connect,
+    checkLogin,
     /** A connection that no longer answers is dropped, and counts as lost. */
     probe: async (target: Target) => findEntry(target)?.manager.probe(),
     isExpectedBack: (target: Target) => findEntry(target)?.manager.isExpectedBack() ?? false,

@@ -14,7 +14,7 @@ import { toolServices, turnServices } from '../../fixtures/agent/turn-services.t
 import { gitRepo } from '../../fixtures/files/git-repo.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 import { makeLightPack, type RemoteHost, startRemoteHost } from '../../fixtures/ssh/remote-host.ts'
-import { testSsh } from '../../fixtures/ssh/ssh-server.ts'
+import { testSsh, writeKeyPair } from '../../fixtures/ssh/ssh-server.ts'
 import { until } from '../../fixtures/waiting.ts'
 
 async function bootDesktop(host: RemoteHost) {
@@ -57,7 +57,7 @@ async function bootDesktop(host: RemoteHost) {
 
 testSsh('the tool connects, looks around and moves its own session, and never accepts a changed key', async () => {
   await using host = await startRemoteHost()
-  const { gateway, ssh, trust } = await bootDesktop(host)
+  const { gateway, userData, ssh, trust } = await bootDesktop(host)
   const connect = { action: 'connect', profile: 'box' }
   const { home, port, username } = host
   for (const [args, answer] of [
@@ -100,7 +100,12 @@ testSsh('the tool connects, looks around and moves its own session, and never ac
   // With the shown workspace on one host, the folder is picked on the one that was just connected.
   await using second = await startRemoteHost()
   await ssh({ ...connect, remotePath: home })
-  await trust({ ...second.login, host: second.host })
+  const login = { ...second.login, host: second.host }
+  await trust(login)
+  const saved = readFileSync(join(userData, 'ssh-profiles.json'), 'utf8')
+  const slip = { action: 'connect', ...login, privateKeyPath: writeKeyPair(join(tempDir(), 'other')) }
+  expect(await ssh(slip)).toMatchObject({ ok: false, error: expect.stringContaining('登录被服务器拒绝') })
+  expect(readFileSync(join(userData, 'ssh-profiles.json'), 'utf8')).toBe(saved)
   expect(await ssh({ action: 'home' })).toMatchObject({ home: second.home })
   expect((await ssh({ action: 'use_workspace', remotePath: '/tmp' })).workspace.ssh.port).toBe(second.port)
 

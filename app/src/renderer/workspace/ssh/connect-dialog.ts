@@ -73,6 +73,8 @@ async function connect(request: SshConnectRequest) {
     if (!answer.connected) throw new Error(t('ssh_not_ready'))
     resetSshHostKeyConfirm()
     showSshResolvedHint(answer)
+    const { credentialsWarning } = answer
+    if (credentialsWarning) showAgentToast(t('ssh_login_not_kept'), credentialsWarning, { variant: 'warn' })
     showSshProgress(32, t('ssh_step_connected'))
     await finishSshConnectFlow(request)
   } catch (error) {

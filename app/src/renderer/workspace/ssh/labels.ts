@@ -66,6 +66,7 @@ export const SSH_DIALOG_LABELS = {
   ssh_trust_back: ['返回', 'Back'],
   ssh_trust_failed: ['主机指纹确认失败，请重试', 'The fingerprint could not be confirmed. Try again'],
 
+  ssh_login_not_kept: ['已连接，但登录信息没有保存', 'Connected, but the login was not saved'],
   ssh_resolved: ['已按 ~/.ssh/config 连接', 'Connected as ~/.ssh/config says'],
   ssh_via_jump: ['经跳板 %s', 'through %s'],
   ssh_via_agent: ['ssh-agent 认证', 'logged in with ssh-agent'],
