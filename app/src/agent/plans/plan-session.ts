@@ -20,7 +20,7 @@ export interface PlanSessionDeps {
 }
 
 /** Of a run that has gone as far as its turn. */
-export type PlanTurnFacts = Partial<Pick<TurnAnswer, 'text' | 'trace' | 'traceRunId' | 'userMessageId'>>
+export type PlanTurnFacts = Partial<Pick<TurnAnswer, 'text' | 'trace' | 'traceRunId' | 'userMessageId' | 'status'>>
 
 export type PlanSessions = ReturnType<typeof createPlanSessions>
 

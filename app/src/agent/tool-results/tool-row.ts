@@ -11,6 +11,8 @@ import { formatToolArgsBrief } from './tool-brief.ts'
 import { summarizeToolResult, unmetExpectation } from './tool-result-summary.ts'
 
 const MAX_IMAGE_PATHS = 8
+/** The summary of a call that was cut off. */
+export const STOPPED_TOOL = '已停止'
 
 /** As a tool answers; `error` is set when it threw. */
 export interface ToolOutcome {
@@ -71,5 +73,5 @@ export const withToolOutcome = (tools: readonly TraceTool[], { id, ...outcome }:
 /** Of a run that has ended: what was still running was cut off with it. */
 export function stoppedToolRow(tool: TraceTool): TraceTool {
   if (!tool.pending) return tool
-  return { ...tool, pending: false, summary: !tool.summary || tool.summary === '执行中…' ? '已停止' : tool.summary }
+  return { ...tool, pending: false, summary: !tool.summary || tool.summary === '执行中…' ? STOPPED_TOOL : tool.summary }
 }

@@ -22,10 +22,12 @@ import type { LoopPhaseListener } from '../run/loop-runner.ts'
 import { playTurn, type TurnContext } from './play-turn.ts'
 import { type TurnAsker, takeSessionTurn } from './session-turns.ts'
 import { storeAnswer } from './stored-answer.ts'
+import { countTraceTools } from './turn-delivery.ts'
 import { assertCoreReady, resolveTurnModel, userError } from './turn-model.ts'
 import { createTurnReport } from './turn-report.ts'
 
 const ABORTED_NOTE = '（任务已中止）'
+const FAILED_START = '调用失败：'
 const PHASE_LABEL = '执行任务'
 
 export interface MainTurnContext extends TurnContext {
@@ -172,15 +174,23 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
     report.onPhase(...event)
     ctx.onPhase?.(...event)
   }
+  /** The next turn of the session would else do again what this one has done. */
+  const storeCutShort = (status: 'stopped' | 'failed', text: string) =>
+    storeAnswer(gateway, { sessionId, userMessageId, text, trace: report.traceSoFar(), traceRunId, status }).catch(
+      // When the whole program ends, the core is gone before its turns are.
+      (error) => console.warn(`[turn] 中止留痕落库失败（这一轮仍按中止收尾）：${messageOf(error)}`),
+    )
   report.begin()
   try {
     const buildMessages = () => buildTurnMessages(ctx, userText, userMessageId)
-    const played = await playTurn({ ...ctx, signal, onPhase }, { turnModel, userText, buildMessages })
+    const played = await playTurn({ ...ctx, signal, onPhase }, { turnModel, userText, buildMessages }).catch(
+      async (error) => {
+        if (countTraceTools(report.traceSoFar())) await storeCutShort('failed', FAILED_START + messageOf(error))
+        throw error
+      },
+    )
     if (!played) {
-      // When the whole program ends, the core is gone before its turns are.
-      await storeAnswer(gateway, { sessionId, text: abortedText }).catch((error) =>
-        console.warn(`[turn] 中止留痕落库失败（这一轮仍按中止收尾）：${messageOf(error)}`),
-      )
+      await storeCutShort('stopped', abortedText)
       report.end('stopped', { streamContent: abortedText, stopped: true })
       return aborted
     }

@@ -7,8 +7,8 @@ import {
   createAgentRunEvent,
 } from '../../foundation/messages/run-events.ts'
 import { createPlanRunTrace, type RunProgress } from '../plans/plan-run-trace.ts'
-import type { LoopPhaseListener } from '../run/loop-runner.ts'
 import { createProgressFlush } from '../run/progress-flush.ts'
+import { stoppedToolRow } from '../tool-results/tool-row.ts'
 
 export interface TurnReportOptions {
   runId: string
@@ -27,11 +27,17 @@ export function createTurnReport({ runId, getSessionId, meta, phaseLabel, minInt
     onEvent(createAgentRunEvent(type, { runId, sessionId: getSessionId() || null, meta, ...fields }))
   }
   const progress = createProgressFlush<RunProgress>({ minIntervalMs, flush: (fields) => send('trace', fields) })
-  const onPhase: LoopPhaseListener = createPlanRunTrace({ phaseLabel, onUpdate: progress.push }).handlePhase
+  const live = createPlanRunTrace({ phaseLabel, onUpdate: progress.push })
 
   return {
-    onPhase,
+    onPhase: live.handlePhase,
     begin: () => send('run_start'),
+    /** For a turn that ends here without an answer. */
+    traceSoFar: () =>
+      live
+        .snapshot()
+        .filter(({ placeholder, tools }) => !placeholder || tools.length > 0)
+        .map((row) => ({ ...row, tools: row.tools.map(stoppedToolRow) })),
     /** Once the answer is stored, for the window then reads the session anew. */
     end(type: 'done' | 'error' | 'stopped', fields?: AgentRunEventInput) {
       progress.flushNow()

@@ -113,12 +113,19 @@ export function createPlanTurns(deps: PlanTurnDeps) {
   ) {
     const { sessionId, runId, place } = run
     const { result: ended, ...turn } = played
+    const cutShort: PlanTurnFacts = { trace: report.traceSoFar(), status: ended.aborted ? 'stopped' : 'failed' }
     const goal = plan.trigger === 'goal' ? (plansStore.get(plan.id) ?? plan) : null
     const result = { ...ended, ...(sessionId && { sessionId }), ...(goal && { outcome: goal.outcome }) }
     const facts = goal ? `\n\n${renderEvidenceBlock(goal, limits, { writes: result.mutatingToolCalls })}` : ''
     const text = assistantReplyText(result) + facts
     try {
-      if (sessionId) await sessions.writeAnswer(plan, sessionId, result, { ...turn, text, traceRunId: runId })
+      if (sessionId)
+        await sessions.writeAnswer(plan, sessionId, result, {
+          ...turn,
+          ...(!ended.ok && cutShort),
+          text,
+          traceRunId: runId,
+        })
     } catch (error) {
       log.warn(`计划会话落库失败: ${messageOf(error)}`)
     }

@@ -89,6 +89,7 @@ export const STEP_PHRASES: Phrases = {
   已替换: 'Replaced',
   已写入: 'Written',
   已停止: 'Stopped',
+  '执行中被停止，可能已经生效': 'stopped while it ran, and may have taken effect',
   '{n} 处': '{n} place(s)',
   '{n} 项': '{n} item(s)',
   '{n} 字': '{n} character(s)',

@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { setLoopRunnerLog } from '../../../src/agent/run/loop-runner.ts'
@@ -10,6 +10,7 @@ import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
 import type { GatewaySshPool } from '../../../src/gateway/ssh/workspace-ssh.ts'
 import { startSession } from '../../fixtures/agent/turn-session.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 
 setLoopRunnerLog(() => {})
 
@@ -80,6 +81,29 @@ test('a stopped turn leaves its note, and stays a stop when the core is gone fir
   expect(String(warn.mock.lastCall)).toMatch('[turn] 中止留痕落库失败')
 })
 
+test('the turn after one that failed or was stopped hears what that one has done', async () => {
+  const mail = (to: string, then = '') => ({ toolCalls: [call('host_exec', { command: `echo ${to} >> sent${then}` })] })
+  const looks = Array.from({ length: 6 }, (_, n) => call('glob', { pattern: `*.${n}` }))
+  const refused = { status: 400, body: { error: { message: 'bad' } } }
+  const { service, turn, workspacePath } = await startSession([
+    ...[mail('ann'), { toolCalls: looks }, refused],
+    mail('bob', '; sleep 99'),
+    { text: 'ok' },
+  ])
+  await expect(turn()).rejects.toThrow('bad')
+  const stop = new AbortController()
+  const stopped = turn({ signal: stop.signal })
+  await waitFor(() => expect(readFileSync(join(workspacePath, 'sent'), 'utf8')).toBe('ann\nbob\n'))
+  stop.abort()
+  await stopped
+  await turn()
+  const told = service.requests.at(-1)!.body.messages.filter(({ role }) => role === 'assistant')
+  expect(told.map(({ content }) => content)).toEqual([
+    expect.stringMatching(/^调用失败：.*bad\n.*- host_exec（echo ann >> sent）：exit 0\n/s),
+    expect.stringMatching(/- host_exec（echo bob >> sent; sleep 99）：执行中被停止，可能已经生效\n\n（任务已中止）$/),
+  ])
+})
+
 test('two turns at once in one session each answer their own question', async () => {
   const { turn } = await startSession(({ body }) => ({
     text: /question \w+/.exec(String(body.messages.at(-1)!.content))![0],
@@ -97,7 +121,7 @@ test('only a wake turn may end without words, and it has its own few tools', asy
     code: 'EMPTY_REPLY',
     userSafe: true,
   })
-  expect(await stored()).toHaveLength(1)
+  expect((await stored()).at(-1)!.content).toMatch(/调用失败：模型执行了 1 次.*- fs_list_dir：/s)
 
   const toolScope = { readOnly: true, senses: { eyes: true } }
   expect(await turn({ internal: true, toolScope })).toMatchObject({ content: '', aborted: false })

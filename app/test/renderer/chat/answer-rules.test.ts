@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { shortenToolSummaryForReply } from '../../../src/agent/turn/turn-account.ts'
 import type { TraceEntry, TraceTool } from '../../../src/foundation/messages/run-events.ts'
 import {
   collectDeliverableMediaPaths,
@@ -7,10 +8,7 @@ import {
 import { sanitizeMermaidCode } from '../../../src/renderer/chat/answer/diagram-repair.ts'
 import { answerMediaPathsForTrace, isRenderableAnswerMediaPath } from '../../../src/renderer/chat/answer/media-paths.ts'
 import { formatAgentContinueHint } from '../../../src/renderer/chat/bubbles/continue-row.ts'
-import {
-  buildToolTraceFallbackReply,
-  shortenToolSummaryForReply,
-} from '../../../src/renderer/chat/bubbles/tool-summary-reply.ts'
+import { buildToolTraceFallbackReply } from '../../../src/renderer/chat/bubbles/tool-summary-reply.ts'
 
 const traceOf = (...tools: TraceTool[]): TraceEntry[] => [{ round: 1, thought: '', fullThought: '', tools }]
 const shots = (count: number) => Array.from({ length: count }, (_, at) => `${at + 1}.png`)
