@@ -28,6 +28,7 @@ import type { LocalGateway } from '../gateway/local-gateway.ts'
 import { bindSessionWorkspace } from '../gateway/session-workspace-bind.ts'
 
 const PREVIEW_MAX_CHARS = 120
+const REMEMBERED_SUBMISSIONS = 200
 const NO_EXECUTOR = '任务执行器未连接'
 
 export interface AgentServiceDeps {
@@ -43,6 +44,14 @@ export interface AgentServiceTaskInput {
   source?: string
   /** The peer. */
   senderName?: string
+  /** The sender's own. A submission that comes again, because its answer was lost on the way, starts no second task. */
+  submissionId?: string
+}
+
+export interface SubmittedTask {
+  ok: true
+  requestId: string
+  sessionId: string
 }
 
 export interface AgentServiceRequest extends AgentServiceTask {
@@ -95,6 +104,7 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
   readonly #userDataPath: string
   /** In the order of their submission. */
   readonly #active = new Map<string, AgentServiceRequest>()
+  readonly #submissions = new Map<string, Promise<SubmittedTask>>()
   #executor: ((task: AgentServiceTask) => void) | null = null
   #canceller: ((cancel: AgentServiceTaskCancel) => void) | null = null
 
@@ -115,7 +125,18 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
 
   // ---- Tasks ---------------------------------------------------------------------------------------------------
 
-  async submitTask(input: AgentServiceTaskInput) {
+  async submitTask(input: AgentServiceTaskInput): Promise<SubmittedTask> {
+    const id = trimmed(input.submissionId)
+    const submissions = this.#submissions
+    const task = submissions.get(id) ?? this.#submitNew(input)
+    if (!id) return task
+    submissions.set(id, task)
+    if (submissions.size > REMEMBERED_SUBMISSIONS) submissions.delete(submissions.keys().next().value!)
+    task.catch(() => submissions.delete(id))
+    return task
+  }
+
+  async #submitNew(input: AgentServiceTaskInput): Promise<SubmittedTask> {
     const text = trimmed(input.text)
     if (!text) throw codedError('INVALID_TEXT', '任务内容不能为空')
     const execute = this.#executor
@@ -138,7 +159,7 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
       },
     })
     if (!this.#active.has(requestId)) request.place[Symbol.dispose]() // it was refused at once
-    return { ok: true as const, requestId, sessionId }
+    return { ok: true, requestId, sessionId }
   }
 
   /** The workspace is pinned now: a session does not follow the desktop when that shows another folder later. */

@@ -145,6 +145,7 @@ test('against a server: a first task, the drawers, the phone app, and pairings t
     { toolCalls: [{ name: 'camera_look', args: { focus: 'face' } }] },
     { text: 'A line\n'.repeat(100) },
     { text: 'In another session' },
+    { text: 'Sent once' },
   ])
   const { page, bubbles, shows, swipe, send, network, url } = await startPhone(
     `${server.origin}/#token=${server.token}`,
@@ -220,6 +221,19 @@ test('against a server: a first task, the drawers, the phone app, and pairings t
   await shows('.bubble', 'Look around')
   expect(await page.evaluate('messages.scrollTop')).toBe(0)
 
+  // It arrives, and the phone never hears that it did.
+  network.loseAnswers()
+  await send('Send the mail')
+  await until(() => server.model.requests.length).toBe(7)
+  network.lose()
+  await until(() => page.inputValue('#input')).toBe('Send the mail')
+  network.restore()
+  await shows('[data-message-id]', 'Sent once')
+  await page.tap('#send')
+  await until(() => page.inputValue('#input')).toBe('')
+  await until(async () => (await bubbles()).slice(-2)).toEqual(['Send the mail', 'Sent once'])
+  expect(server.model.requests).toHaveLength(7)
+
   network.lose()
   await shows('#voice-toast', /reconnecting|Connection failed/)
   await send('Not lost')
@@ -230,7 +244,14 @@ test('against a server: a first task, the drawers, the phone app, and pairings t
     await page.tap(button)
   }
   await shows('#voice-toast', 'Scan the computer QR code again')
-  expect(await page.evaluate('asked')).toEqual(['ready', 'ready', 'Task completed', 'Task completed', 'update'])
+  expect(await page.evaluate('asked')).toEqual([
+    'ready',
+    'ready',
+    'Task completed',
+    'Task completed',
+    'ready',
+    'update',
+  ])
 
   network.restore()
   await page.goto(`${url.origin}/#token=wrong`)

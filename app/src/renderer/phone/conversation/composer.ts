@@ -1,12 +1,16 @@
 // Sends a task to the computer, and stops it.
+import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
 import { $ } from '../../ui/dom.ts'
 import { showFailure } from '../frame/toast.ts'
 import { call } from '../link/connection.ts'
 import { appendOptimisticUserMessage } from './messages.ts'
-import { isTaskRunning, setStopping, taskToStop } from './run-state.ts'
-import { abandonLoad, shownSessionId, showSession } from './sessions.ts'
+import { isRunningIn, isTaskRunning, setStopping, taskToStop } from './run-state.ts'
+import { abandonLoad, refreshSessions, shownSessionId, showSession } from './sessions.ts'
 
 const field = () => $<HTMLTextAreaElement>('input')
+
+/** Back in the field, for no answer came. It may have arrived all the same: sent again unchanged, it is the same task. */
+let unanswered: { text: string; sessionId: string; submissionId: string } | null = null
 
 function updateComposerTextState() {
   const hasText = $('composer').classList.toggle('has-text', field().value.trim() !== '')
@@ -14,6 +18,8 @@ function updateComposerTextState() {
   field().style.height = ''
   if (field().value) field().style.height = `${field().scrollHeight}px`
 }
+
+export const hasDraft = () => field().value.trim() !== ''
 
 function setText(text: string) {
   field().value = text
@@ -31,15 +37,20 @@ async function sendTask() {
   const text = field().value.trim()
   if (!text) return field().focus()
   if (isTaskRunning()) return
+  const isAgain = unanswered?.text === text && ['', shownSessionId()].includes(unanswered.sessionId)
+  const submission = isAgain ? unanswered! : { text, sessionId: shownSessionId(), submissionId: randomSuffix(20) }
+  unanswered = null
   setText('')
   abandonLoad()
   const message = appendOptimisticUserMessage(text)
   try {
-    const { sessionId } = await call('task.submit', { text, sessionId: shownSessionId() })
+    const { sessionId } = await call('task.submit', submission)
     showSession(sessionId)
+    if (!isRunningIn(sessionId)) await refreshSessions().catch(() => {}) // it has ended meanwhile, and stored the message
   } catch (error) {
     message.remove()
     insertText(text)
+    unanswered = submission
     showFailure(error)
   }
 }
@@ -56,7 +67,10 @@ async function stopTask() {
 }
 
 export function initComposer() {
-  field().addEventListener('input', updateComposerTextState)
+  field().addEventListener('input', () => {
+    unanswered = null
+    updateComposerTextState()
+  })
   $('stop').addEventListener('click', stopTask)
   $('composer').addEventListener('submit', (event) => {
     event.preventDefault()

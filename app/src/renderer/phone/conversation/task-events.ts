@@ -6,6 +6,7 @@ import { notify, showFailure, showToast } from '../frame/toast.ts'
 import { t } from '../language.ts'
 import { call } from '../link/connection.ts'
 import { applySpeechSettings, autoRead } from '../voice/read-aloud.ts'
+import { hasDraft } from './composer.ts'
 import { cleanAssistantContent } from './message-text.ts'
 import { renderMessages } from './messages.ts'
 import { forgetProgress, forgetTasks, isRunningIn, liveRun, noteTask, showProgress } from './run-state.ts'
@@ -89,7 +90,7 @@ export function handleEvent(event: PhoneEvent) {
     case 'task.stopped':
     case 'task.failed':
       if (event.type === 'task.completed' && viewing) autoRead(liveRun().answer)
-      showSession(sessionId)
+      if (!hasDraft()) showSession(sessionId) // else what was written for one session would go to another
       return endRun(event, END_TEXTS[event.type])
   }
 }
