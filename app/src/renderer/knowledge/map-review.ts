@@ -10,15 +10,21 @@ import { setHtml } from '../ui/markup.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import { projectMapOf } from './map-upkeep.ts'
 
+interface Held {
+  map: ProjectMap
+  updates: unknown
+  source: string
+}
+
 /** Of the workspace that was looked at last. */
-let pending: { map: ProjectMap; updates: unknown; source: string } | null = null
+let pending: Held | null = null
 /** What the dialog shows, and so what the user's "yes" means. */
-let shown: { map: ProjectMap; proposal: AgentsMdProposal } | null = null
+let shown: { held: Held; proposal: AgentsMdProposal } | null = null
 
 const dialog = () => $<HTMLDialogElement>('agents-md-preview')
 const notUpdated = (reason: string) => showAgentToast(t('map_not_updated'), reason, { variant: 'warn' })
 
-function hold(proposal: typeof pending) {
+function hold(proposal: Held | null) {
   pending = proposal
   $('agents-md-review').hidden = !pending
 }
@@ -38,9 +44,9 @@ export async function showAgentsMdPreviewOverlay(held = pending) {
   const proposal = await map.prepare(updates, source)
   if ('skipped' in proposal) {
     notUpdated(proposal.message)
-    return dismiss(map)
+    return settle(held)
   }
-  shown = { map, proposal }
+  shown = { held, proposal }
   const { beforeHtml, afterHtml } = formatAgentsMdSideBySideDiffHtml(proposal.before, proposal.after)
   setHtml($('agents-md-before'), beforeHtml)
   setHtml($('agents-md-after'), afterHtml)
@@ -61,22 +67,23 @@ function metaLineOf({ source, updates, sizeMeta }: AgentsMdProposal): string {
   return parts.join(' · ')
 }
 
-async function dismiss(map: ProjectMap) {
-  await map.clearPending()
-  hold(null)
+/** Whatever was proposed while the user looked at these still waits. */
+async function settle({ map, updates }: Held) {
+  await map.settlePending(updates)
+  const rest = await map.loadPending()
+  hold(rest && { map, ...rest })
   dialog().close()
 }
 
-async function acceptPendingAgentsMdProposal({ map, proposal }: NonNullable<typeof shown>) {
+async function acceptPendingAgentsMdProposal({ held, proposal }: NonNullable<typeof shown>) {
   const onScreen = activeViewSessionWorkspacePath
   if (onScreen && onScreen !== proposal.workspacePath)
     throw new Error(t('map_workspace_mismatch', onScreen, proposal.workspacePath))
-  if (await map.commit(proposal)) {
-    hold(null)
-    dialog().close()
-    return announceCommit(proposal, t('map_written_to', AGENTS_MD_PATH))
+  if (await held.map.commit(proposal)) {
+    announceCommit(proposal, t('map_written_to', AGENTS_MD_PATH))
+    return settle(held)
   }
-  await showAgentsMdPreviewOverlay({ map, ...proposal })
+  await showAgentsMdPreviewOverlay(held)
   $('agents-md-preview-note').textContent = t('map_review_changed')
 }
 
@@ -109,7 +116,7 @@ export function initAgentsMdReview() {
   }
 
   $('agents-md-accept').addEventListener('click', () => answer(acceptPendingAgentsMdProposal))
-  $('agents-md-reject').addEventListener('click', () => answer(({ map }) => dismiss(map)))
+  $('agents-md-reject').addEventListener('click', () => answer(({ held }) => settle(held)))
   $('agents-md-review').addEventListener('click', () =>
     showAgentsMdPreviewOverlay().catch((error) => notUpdated(messageOf(error))),
   )

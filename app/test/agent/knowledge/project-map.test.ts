@@ -162,13 +162,17 @@ test('a proposal is refused, drafted, held or written, as the user has chosen', 
   expect(await propose({ mode: 'draft-only' })).toMatchObject({ draft: true, change: { effectiveFrom: 'user-accept' } })
   expect(read('agents-draft.md')).toContain('- make clean')
   expect(await propose({}, { reason: 'stale files' })).toMatchObject({ pending: true, ui: 'agents_md_preview' })
-  expect(JSON.parse(read('agents-pending.json')).after).toContain('- make clean（stale files）')
+  await propose({}, { section: 'gotchas', content: 'no spaces' }) // before the user has looked
+  const waiting = JSON.parse(read('agents-pending.json'))
+  expect(waiting.updates).toMatchObject([{ content: '- make clean（stale files）' }, { content: '- no spaces' }])
+  expect(waiting.after).toMatch(/make clean.*no spaces/s)
   expect(read('AGENTS.md')).toBe(loadBundledTemplate())
 
   await Promise.all(['make one', 'make two'].map((content) => propose(AT_ONCE, { content })))
   const before = read('AGENTS.md')
   expect(before).toContain('## 常用命令\n- make one\n- make two\n')
-  expect([read('agents-pending.json'), JSON.parse(read('agents-meta.json')).coldStartDone]).toEqual(['', true])
+  expect(JSON.parse(read('agents-pending.json'))).toEqual(waiting)
+  expect(JSON.parse(read('agents-meta.json')).coldStartDone).toBe(true)
 
   const replaced = await propose(AT_ONCE, { action: 'replace' })
   const [, backup = ''] =

@@ -105,10 +105,7 @@ export function createProjectMap({ files, workspacePath, injectBudget, loadTempl
       throw codedError('AGENTS_MD_WRITE_FAILED', messageOf(cause) || '写入 AGENTS.md 失败', { cause })
     })
     // The map is written; what fails now must not say otherwise.
-    await Promise.allSettled([
-      markColdStartDone({ contentHash: afterHash, lastMaintenanceAt: Date.now() }),
-      clearPending(),
-    ])
+    await markColdStartDone({ contentHash: afterHash, lastMaintenanceAt: Date.now() }).catch(() => {})
     return true
   }
 
@@ -125,7 +122,7 @@ export function createProjectMap({ files, workspacePath, injectBudget, loadTempl
       return { kind: 'draft', proposal }
     }
     if (preview) {
-      await writeJson(AGENTS_PENDING_REL, proposal)
+      await addPending(proposal)
       return { kind: 'pending', proposal }
     }
     return (await commit(proposal)) ? { kind: 'written', proposal } : propose(updates, source, { mode, preview })
@@ -137,9 +134,23 @@ export function createProjectMap({ files, workspacePath, injectBudget, loadTempl
     return listOf(updates).length ? { updates, source: trimmed(source) || 'agent' } : null
   }
 
-  const clearPending = () => files.write(AGENTS_PENDING_REL, '')
+  /** What waits already goes on waiting: the user may have put the answer off, or not have looked yet. */
+  async function addPending(proposal: AgentsMdProposal) {
+    const waiting = await loadPending()
+    const all = waiting && (await prepare([...listOf(waiting.updates), ...proposal.updates], proposal.source))
+    await writeJson(AGENTS_PENDING_REL, all && 'after' in all ? all : proposal)
+  }
 
-  return { ensure, prepare, commit, propose, loadPending, clearPending, loadMeta, markColdStartDone }
+  /** For updates that the user has accepted or rejected. Those that have come since are still unseen. */
+  async function settlePending(answered: unknown) {
+    const waiting = await loadPending()
+    const texts = new Set(listOf(answered).map((update) => JSON.stringify(update)))
+    const updates = listOf(waiting?.updates).filter((update) => !texts.has(JSON.stringify(update)))
+    if (updates.length) await writeJson(AGENTS_PENDING_REL, { ...waiting, updates })
+    else await files.write(AGENTS_PENDING_REL, '')
+  }
+
+  return { ensure, prepare, commit, propose, loadPending, settlePending, loadMeta, markColdStartDone }
 }
 
 export type ProposeOutcome =

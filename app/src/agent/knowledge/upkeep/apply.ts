@@ -70,7 +70,7 @@ export async function applyArchiveMemoryIds(ctx: KnowledgeContext, ids: string[]
   return (await Promise.allSettled(archiving)).filter(({ status }) => status === 'fulfilled').length
 }
 
-/** How many were applied. A draft or a pending change holds one proposal, so the first of those is the last. */
+/** How many were applied. A draft holds one proposal, so the first is the last. */
 export async function applyAgentsUpdates(ctx: KnowledgeContext, updates: readonly unknown[]): Promise<number> {
   if (!isAgentsMdEnabled(ctx) || !updates.length || (await isProjectReadOnly(ctx))) return 0
   let applied = 0
@@ -79,7 +79,7 @@ export async function applyAgentsUpdates(ctx: KnowledgeContext, updates: readonl
     const result = await proposing.catch(warnOf(ctx, 'agents.md update'))
     if (!result?.ok) continue
     applied += result.applied
-    if (result.pending || result.draft) break
+    if (result.draft) break
   }
   return applied
 }
