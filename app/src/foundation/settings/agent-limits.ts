@@ -141,7 +141,7 @@ function announce(limits: AgentLimits, contextTierId: ContextTierId) {
 }
 
 /** Not awaited: the page's store keeps a change that the main process could not take, and the next one carries it. */
-async function sendToMain() {
+export async function sendLimitsToMain() {
   try {
     await pageGlobals().zolvia?.syncAgentLimits?.(getAllLimitsByTier())
   } catch {
@@ -152,7 +152,7 @@ async function sendToMain() {
 function changeTier(opts: AgentLimitsReadOptions, change: (tierId: ContextTierId) => AgentLimits): AgentLimits {
   const tierId = normalizeContextTierId(resolveAgentLimitsTierId(opts))
   const limits = change(tierId)
-  void sendToMain()
+  void sendLimitsToMain()
   announce(limits, tierId)
   return limits
 }

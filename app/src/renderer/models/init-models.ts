@@ -1,6 +1,7 @@
 // Brings the main process's model settings, tier values and agent limits into the page, before anything reads them.
 
-import { hydrateLimitsByTier } from '../../foundation/settings/agent-limits-by-tier.ts'
+import { sendLimitsToMain } from '../../foundation/settings/agent-limits.ts'
+import { getAllLimitsByTier, hydrateLimitsByTier } from '../../foundation/settings/agent-limits-by-tier.ts'
 import { migrateGlobalSettingsToDefaultTier } from '../../foundation/settings/model-runtime-by-tier.ts'
 import { bridge } from '../core/bridge.ts'
 import { buildSettingsWithRuntimeTier, resolveContextTierId } from './runtime-settings.ts'
@@ -17,6 +18,7 @@ export async function initModels() {
 }
 
 async function hydrateAgentLimitsFromMain() {
-  // Without an answer the limits that the page has stored hold.
-  hydrateLimitsByTier(await bridge.getAgentLimitsFromMain?.().catch(() => undefined))
+  const stored = await bridge.getAgentLimitsFromMain?.().catch(() => undefined)
+  // Else those that the page has stored hold, and must not do so for the page alone.
+  if (!hydrateLimitsByTier(stored) && stored && Object.keys(getAllLimitsByTier()).length) void sendLimitsToMain()
 }

@@ -88,8 +88,10 @@ async function syncRuntimeByTierToMain() {
   }
 }
 
-/** An empty answer leaves the page's store alone: an older installation has its values only there. */
-export async function hydrateRuntimeByTierFromMain(): Promise<boolean> {
+/** With an empty answer the page's values hold: an older installation has them only there, or the file was damaged. */
+export async function hydrateRuntimeByTierFromMain() {
   const stored = await bridge.getRuntimeByTierFromMain?.().catch(() => undefined)
-  return isRecord(stored) && Object.keys(stored).length > 0 && hydrateRuntimeByTier(stored)
+  if (!isRecord(stored)) return
+  if (Object.keys(stored).length) hydrateRuntimeByTier(stored)
+  else if (Object.keys(getAllRuntimeByTier()).length) void syncRuntimeByTierToMain()
 }

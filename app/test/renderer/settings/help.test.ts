@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { APP_VERSION } from '../../../src/foundation/base/app-version.ts'
 import { startDesktop } from '../../fixtures/desktop/desktop.ts'
@@ -34,7 +36,11 @@ test('a tier’s round limit pauses a turn in the window and on the command line
   await page.waitForSelector('.msg-continue-row')
   expect(rounds()).toBe(16)
 
+  // What the window shows also holds for the agent when its own record was damaged.
+  const limitsFile = join(app.userData, 'agent-limits-by-tier.json')
+  for (const file of [limitsFile, join(app.userData, 'model-runtime-by-tier.json')]) writeFileSync(file, '{ "ctx-')
   await app.restart()
+  await until(() => readFileSync(limitsFile, 'utf8')).toContain('"maxUndoSteps": 3')
   ;({ page } = app)
   await openHelp(page, 'stats')
   await textOf(page, '#help-tool-success').toBe('100% (16/16)')
