@@ -110,6 +110,28 @@ test('nobody is asked about a write to a project that the user only looks at', a
   expect(asked).not.toHaveBeenCalled()
 })
 
+test('nothing is learned from a question that was taken back, also while the model still thinks about it', async () => {
+  const answer = Promise.withResolvers<void>()
+  const memories = [{ content: 'the password is tulip' }]
+  const { gateway, finish, runAfter, asked, sessionId } = await startUpkeep([
+    { ...json({ memories }), holdStart: answer.promise },
+  ])
+  const ask = () => gateway.invokeRpc('memory.message_append', { sessionId, role: 'user', content: 'oops' })
+  const takeBack = () => gateway.invokeRpc('memory.messages_delete_turn', { sessionId, removeCount: 1 })
+  await ask()
+  finish({})
+  await takeBack()
+  expect(await runAfter(15_000)).toMatchObject({ reason: 'empty' })
+
+  await ask()
+  finish({})
+  const run = runAfter(60_000)
+  while (!asked().length) await realSleep(5)
+  await takeBack()
+  answer.resolve()
+  expect(await run).toMatchObject({ ok: true, memorySaved: 0 })
+})
+
 test('only finished work is learned from, a plan only once the user has kept it, and one run at a time', async () => {
   const { maintainer, finish, runAfter, asked, sessionId } = await startUpkeep(() => json({}))
   const plan = { plan: { subtasks: [{ id: 'first' }] }, review: { accepted: true }, deferWorktreeCleanup: true }

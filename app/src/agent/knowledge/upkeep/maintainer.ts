@@ -6,6 +6,7 @@ import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import type { KnowledgeContext } from './context.ts'
 import { isUsersOwn } from './own-words.ts'
 import {
+  findQuestion,
   type KnowledgeRunFacts,
   type KnowledgeRunResult,
   runPeriodicMaintenance,
@@ -116,7 +117,8 @@ export function createKnowledgeMaintainer(deps: KnowledgeMaintainerDeps) {
     if (plan && !review?.accepted) return refused('plan_not_accepted')
 
     const source = plan ? 'plan-completed' : 'task-completed'
-    const facts: KnowledgeRunFacts = { source, runId, signals, sessionId, workspacePath, model, apiConfig }
+    const questionId = findQuestion(deps, sessionId)
+    const facts: KnowledgeRunFacts = { source, runId, signals, questionId, sessionId, workspacePath, model, apiConfig }
     if (!deferWorktreeCleanup) return schedule(facts)
     held.set(sessionId, facts)
     const unanswered = review?.accepted ? 'no_changes' : 'skipped'

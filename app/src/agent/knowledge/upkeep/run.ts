@@ -11,12 +11,18 @@ import type { KnowledgeSettings } from './settings.ts'
 import type { FinishedRun, KnowledgeSignals } from './signals.ts'
 
 const TEMPERATURE = 0.12
+/** Among so many of the newest messages stands the question of a run that has just ended. */
+const RUN_MESSAGES = 20
+const NOTHING_TO_LEARN = { ok: true, skipped: true, reason: 'empty' } as const
+const NO_ANSWER = { memories: [], agents_updates: [] }
 
 /** All that is kept of a run while it waits. */
 export interface KnowledgeRunFacts extends Omit<FinishedRun['opts'], 'userText'> {
   source: TaskSource
   runId?: string | null
   signals: KnowledgeSignals
+  /** The message that it has answered, once that is known. */
+  questionId: Promise<number | undefined>
 }
 
 export interface KnowledgeCounts {
@@ -33,7 +39,22 @@ export type KnowledgeRunResult =
   | { ok: false; reason: 'no_model' | 'llm_failed' }
   | { ok: false; error: string }
 
+/** For a run that has just ended. Undefined when nothing of it is stored. */
+export async function findQuestion({ gateway }: Pick<KnowledgeContext, 'gateway'>, sessionId: string) {
+  const messages = await gateway.invokeRpc('memory.messages_recent', { sessionId, limit: RUN_MESSAGES }).catch(() => [])
+  return messages.findLast(({ role }) => role === 'user')?.id
+}
+
+/** The user may have pasted what nobody should know, and has taken it back or deleted the whole conversation. */
+async function isTakenBack({ gateway, sessionId }: KnowledgeContext, { questionId }: KnowledgeRunFacts) {
+  const id = await questionId
+  if (id === undefined) return false
+  const [message] = await gateway.invokeRpc('memory.messages_older', { sessionId, beforeId: id + 1, limit: 1 })
+  return message?.id !== id
+}
+
 export async function runTaskMaintenance(ctx: KnowledgeContext, facts: KnowledgeRunFacts): Promise<KnowledgeRunResult> {
+  if (await isTakenBack(ctx, facts)) return NOTHING_TO_LEARN
   const llm = resolveLlmCall(ctx, facts)
   if (!llm) return { ok: false, reason: 'no_model' }
   const request = {
@@ -48,10 +69,13 @@ export async function runTaskMaintenance(ctx: KnowledgeContext, facts: Knowledge
     scope: ctx.workspacePath ? 'unified' : 'global',
     reason: 'task_completed',
     ask: () => callLlm(llm, request),
-    apply: async (answer) => ({
-      ...(await applyMemoryItems(ctx, answer.memories, origin)),
-      agentsApplied: await applyAgentsUpdates(ctx, answer.agents_updates),
-    }),
+    apply: async (answer) => {
+      const { memories, agents_updates } = (await isTakenBack(ctx, facts)) ? NO_ANSWER : answer
+      return {
+        ...(await applyMemoryItems(ctx, memories, origin)),
+        agentsApplied: await applyAgentsUpdates(ctx, agents_updates),
+      }
+    },
   })
 }
 
@@ -63,7 +87,7 @@ export async function runPeriodicMaintenance(
   const { gateway, limits } = ctx
   await materializeProjectMemoryFile(ctx).catch(() => {}) // the next run tries again
   const corpus = await gatherPeriodicCorpus(ctx, settings)
-  if (corpus.isEmpty) return { ok: true, skipped: true, reason: 'empty' }
+  if (corpus.isEmpty) return NOTHING_TO_LEARN
   const llm = resolveLlmCall(ctx)
   if (!llm) return { ok: false, reason: 'no_model' }
 
