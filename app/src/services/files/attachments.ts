@@ -1,6 +1,6 @@
 // The attachment library: one permanent folder for each machine, whose files stored messages name by path.
 
-import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, join, posix } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { randomSuffix } from '../../foundation/base/random-suffix.ts'
@@ -108,7 +108,12 @@ export async function stageAttachment(options: StageOptions): Promise<StagedAtta
   }
   const path = join(place.dir, name)
   await mkdir(place.dir, { recursive: true })
-  await writeFile(path, bytes)
+  try {
+    await writeFile(path, bytes)
+  } catch (error) {
+    await rm(path, { force: true }).catch(() => {}) // nobody would ever find the piece that a full disk took
+    throw error
+  }
   return record(path, (await stat(path)).size)
 }
 

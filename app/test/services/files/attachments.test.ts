@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -49,6 +50,16 @@ test('stages files and bytes on this machine', async () => {
     message: '找不到要收进附件库的文件：/no/such',
   })
   await expect(stageAttachmentFiles(scope, [write('empty', '')])).rejects.toThrow('无效的附件数据')
+})
+
+test('a copy that finds no room leaves no piece behind', () => {
+  const { library, userDataPath } = localScope()
+  const stage = `import { stageAttachment } from '${new URL('../../../src/services/files/attachments.ts', import.meta.url)}'
+    const file = { buffer: Buffer.alloc(100_000), originalName: 'film.mp4' }
+    console.log(await stageAttachment({ userDataPath: '${userDataPath}', ...file }).catch(({ code }) => code))`
+  const limited = ['-c', 'ulimit -f 8; exec "$@"', 'sh', process.execPath, '--input-type=module', '-e', stage]
+  expect(spawnSync('sh', limited, { encoding: 'utf8' }).stdout).toBe('EFBIG\n')
+  expect(readdirSync(library)).toEqual([])
 })
 
 test('an SSH session keeps its attachments on the host', async () => {
