@@ -26,17 +26,18 @@ const textOrNull = (value: unknown) => trimmed(value) || null
 
 /** No function here takes a session: each reads the call that it runs in, and calls of many sessions interleave. */
 export function createCallScope(context: RpcHandlerContext) {
-  const store = new AsyncLocalStorage<CallScope>()
+  const store = new AsyncLocalStorage<CallScope & { byUser: boolean }>()
 
   /** A scope inside another one replaces it whole. */
-  function runWithCallContext<T>(scope: Partial<CallScope>, fn: () => Promise<T>): Promise<T> {
+  function runWithCallContext<T>(scope: Partial<CallScope>, fn: () => Promise<T>, byUser = false): Promise<T> {
     return store.run(
-      { runWorkspaceRoot: textOrNull(scope.runWorkspaceRoot), sessionId: textOrNull(scope.sessionId) },
+      { runWorkspaceRoot: textOrNull(scope.runWorkspaceRoot), sessionId: textOrNull(scope.sessionId), byUser },
       fn,
     )
   }
 
   const getActiveCallSessionId = () => store.getStore()?.sessionId ?? null
+  const isCallByUser = () => store.getStore()?.byUser === true
   const getActiveRunWorkspaceRoot = () => store.getStore()?.runWorkspaceRoot ?? null
 
   /** What the window shows counts only for a call that names neither a session nor a workspace. */
@@ -136,6 +137,7 @@ export function createCallScope(context: RpcHandlerContext) {
   return {
     runWithCallContext,
     getActiveCallSessionId,
+    isCallByUser,
     getActiveRunWorkspaceRoot,
     resolveCallWorkspaceTarget,
     cwdForCall,

@@ -177,7 +177,7 @@ export function createLocalGateway(options: GatewayOptions) {
   async function invokeRpc<M extends GatewayMethod>(
     method: M,
     params: GatewayParams<M>,
-    { timeoutMs }: InvokeOptions = {},
+    { timeoutMs, byUser }: InvokeOptions = {},
   ): Promise<GatewayResult<M>> {
     const handler = handlers[method] as ((params: object) => Promise<GatewayResult<M>>) | undefined
     if (!handler) throw codedError('UNKNOWN_METHOD', `未知 RPC: ${method}`)
@@ -185,10 +185,11 @@ export function createLocalGateway(options: GatewayOptions) {
     const { sessionId, runWorkspaceRoot } = given as Partial<CallScope>
     const id = trimmed(sessionId)
     if (id && !workspaces.isBound(id)) await hydrateSessionWorkspaceContext(id)
-    const result = runWithCallContext({ sessionId, runWorkspaceRoot }, async () => {
+    const run = async () => {
       if (USES_HOST.test(method)) await awaitHostOfCall(given)
       return handler(given)
-    })
+    }
+    const result = runWithCallContext({ sessionId, runWorkspaceRoot }, run, byUser)
     return withTimeout(result, timeoutMs, {
       message: `RPC 超时: ${method} (>${timeoutMs}ms)`,
       code: 'RPC_TIMEOUT',

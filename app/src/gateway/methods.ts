@@ -14,6 +14,8 @@ export type GatewayResult<M extends GatewayMethod> = Awaited<ReturnType<GatewayM
 
 export interface InvokeOptions {
   timeoutMs?: number
+  /** The call is the user's own act in a page. No parameter can say so: those may come from a model. */
+  byUser?: boolean
 }
 
 export type InvokeRpc = <M extends GatewayMethod>(

@@ -3,7 +3,7 @@
 import { mkdir, readFile, stat } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import type { DirEntry } from '../../foundation/core-client/core-protocol.ts'
 import { listDir } from '../../foundation/core-client/fs.ts'
 import { resolveHostSidecarLocalPath } from '../../foundation/home/host-sidecar.ts'
@@ -27,6 +27,7 @@ import { recordSkillRead } from '../../services/skills/usage-ledger.ts'
 import type { UndoPlace } from '../../services/undo/undo-capture.ts'
 import type { FsTarget } from '../call-scope.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
+import { MUST_ASK_FIRST, type WriteQuestion } from '../sandbox/call-write-check.ts'
 import { assertNoCredentialFile, isCredentialFile } from '../sandbox/credential-files.ts'
 import { listSidecarDirAt, readSidecarFileAt } from '../sidecar-files.ts'
 
@@ -67,7 +68,7 @@ type InOrder = <T>(fileKey: () => string | Promise<string>, change: () => Promis
 const waitForTurn: InOrder = async (fileKey, change) => inFileOrder(await fileKey(), change)
 
 export function createFsHandlers(deps: RpcHandlerDeps) {
-  const { ctx, resolveFsTarget, cwdForCall, readRootsForCall, writeRootsForCall } = deps
+  const { ctx, resolveFsTarget, cwdForCall, isCallByUser, readRootsForCall, writeRootsForCall } = deps
   const { assertFsReadEnabled, assertFsWriteEnabled, assertSandboxWritable } = deps
   const { invokeCore, readAllowedTextFile, sidecarReadOpts } = deps
 
@@ -120,11 +121,16 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 
   // ---- Writing -------------------------------------------------------------------------------------------------
 
-  /** `act` is what the user is shown of the change, when asked. */
+  /** What the user saves in the editor is his: a question about the agent would have him open the folder to it. */
+  async function askAboutAgent(absPath: string, question: WriteQuestion) {
+    if (!isCallByUser()) await assertSandboxWritable(absPath, 'fs.write_file', question)
+  }
+
+  /** `act` of the question is what the user is shown of the change. */
   async function writeFileOfCall(
     params: WriteParams,
     inOrder: InOrder,
-    act = params.encoding === 'base64' ? undefined : params.data,
+    question: WriteQuestion = { act: params.encoding === 'base64' ? undefined : params.data },
   ): Promise<LocalWriteResult | RemoteWriteResult> {
     assertFsWriteEnabled()
     const { data, encoding } = params
@@ -134,16 +140,21 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     const write = { ...params, data: String(data) }
     const target = resolveFsTarget(params.filePath)
     return target.remote
-      ? writeOnHost(target.remote, target.path, write, inOrder, act)
-      : writeHere(target, write, inOrder, act)
+      ? writeOnHost(target.remote, target.path, write, inOrder, question)
+      : writeHere(target, write, inOrder, question)
   }
 
-  async function writeHere(target: FsTarget, params: WriteParams & { data: string }, inOrder: InOrder, act?: string) {
+  async function writeHere(
+    target: FsTarget,
+    params: WriteParams & { data: string },
+    inOrder: InOrder,
+    question: WriteQuestion,
+  ) {
     const { data, encoding } = params
     const absPath = normalizeFilePathInput(target.path, target.base)
     // First the sandbox: a folder that the user approves becomes one of the roots.
-    await assertSandboxWritable(absPath, 'fs.write_file', { act })
-    const path = assertAllowedPath(absPath, writeRootsForCall())
+    await askAboutAgent(absPath, question)
+    const path = assertAllowedPath(absPath, isCallByUser() ? readRootsForCall() : writeRootsForCall())
     const { before, place } = await inOrder(
       () => fileKeyHere(path),
       () => (params.undoBeforeText === undefined ? whileFileIsQuiet(readAndWrite) : readAndWrite()),
@@ -176,12 +187,12 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     filePath: string,
     params: WriteParams & { data: string },
     inOrder: InOrder,
-    act?: string,
+    question: WriteQuestion,
   ) {
     const { data, encoding } = params
     const isText = encoding !== 'base64'
     const absPath = remote.resolve(filePath)
-    await assertSandboxWritable(absPath, 'fs.write_file', { remote: true, act })
+    await askAboutAgent(absPath, { ...question, remote: true })
     const { before, place, written } = await inOrder(
       () => hostFileKey(absPath),
       async () => {
@@ -275,8 +286,9 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     async 'fs.edit_file'(params: EditParams) {
       assertFsWriteEnabled()
       const { undoSessionId, undoTurnId } = params
+      const act = describeEdits(params)
       let stateRead: string | undefined
-      const edit = () =>
+      const edit = (mayWait: boolean) =>
         runEditFile(params, {
           readUtf8: async (filePath, maxBytes) => {
             const { remote, path, base } = resolveFsTarget(filePath)
@@ -288,11 +300,21 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
             writeFileOfCall(
               { filePath, data, encoding: 'utf8', undoSessionId, undoTurnId, undoBeforeText, stateRead },
               (_fileKey, change) => change(), // its turn has come with the edit's
-              describeEdits(params),
+              { act, mayWait },
             ),
         })
       const key = await fileKey(normalizeEditArgs(params).filePath)
-      return key ? inFileOrder(key, () => whileFileIsQuiet(edit)) : edit()
+      if (!key) return edit(true)
+      const editInTurn = (mayWait: boolean) => inFileOrder(key, () => whileFileIsQuiet(() => edit(mayWait)))
+      try {
+        return await editInTurn(false)
+      } catch (error) {
+        if (codeOf(error) !== MUST_ASK_FIRST) throw error
+        // Nobody else's write of the file waits for the answer, the user's own least of all.
+        const { path, remote } = error as { path: string; remote: boolean }
+        await askAboutAgent(path, { act, remote })
+        return editInTurn(true)
+      }
     },
 
     async 'fs.mkdir'({ dirPath }: { dirPath?: string }) {

@@ -64,6 +64,16 @@ export function createSessionSandbox(
   }
 }
 
+/** What is thrown in place of a question, with its `path` and whether that is `remote`. */
+export const MUST_ASK_FIRST = 'SANDBOX_MUST_ASK_FIRST'
+
+export interface WriteQuestion {
+  remote?: boolean
+  act?: string
+  /** False for a caller that keeps others waiting: it asks again when it does not. */
+  mayWait?: boolean
+}
+
 export type CallWriteCheck = ReturnType<typeof createCallWriteCheck>
 
 export function createCallWriteCheck(
@@ -109,12 +119,15 @@ export function createCallWriteCheck(
   async function assertSandboxWritable(
     absPath: string,
     tool: string,
-    { remote, act }: { remote?: boolean; act?: string } = {},
+    { remote = false, act, mayWait = true }: WriteQuestion = {},
   ) {
-    if (remote === true) {
+    const mustAsk = () => codedError(MUST_ASK_FIRST, '写入前要先问用户', { path: absPath, remote })
+    if (remote) {
       const there = remoteSandboxScope()
       if (!there) throw refusal('SSH_NOT_CONNECTED', 'SSH 未连接，无法校验远端写入')
-      return enforce(sandbox, absPath, tool, sandbox.context({ remote: there, cwd: there.workspaceRoot }), act)
+      const context = sandbox.context({ remote: there, cwd: there.workspaceRoot })
+      if (!mayWait && decideFsWrite(absPath, context).action !== 'allow') throw mustAsk()
+      return enforce(sandbox, absPath, tool, context, act)
     }
 
     // A link in the workspace may lead out of it, and the workspace itself may be a link.
@@ -124,6 +137,7 @@ export function createCallWriteCheck(
     // A real path lies in a root as written only if no part of that root is a link: the roots are resolved for the
     // rest alone.
     while (decideFsWrite(place, context).action !== 'allow') {
+      if (!mayWait) throw mustAsk()
       await enforce(sandbox, place, tool, await withRealRoots(context), act)
       // The link may have been turned elsewhere while the user was asked.
       const now = await resolveRealPath(absPath)

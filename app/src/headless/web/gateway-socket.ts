@@ -16,9 +16,10 @@ export function bridgeGatewaySocket(client: WebSocket, gateway: BridgedGateway, 
   let greeted = false
 
   async function answerCall(id: unknown, { method = '', params, timeoutMs }: Record<string, unknown>) {
-    const limit = typeof timeoutMs === 'number' && timeoutMs > 0 ? { timeoutMs } : {}
+    const options = { byUser: true, ...(typeof timeoutMs === 'number' && timeoutMs > 0 && { timeoutMs }) }
     try {
-      send({ type: 'result', id, ok: true, data: await invokeByName(gateway, asSent(method), fieldsOf(params), limit) })
+      const data = await invokeByName(gateway, asSent(method), fieldsOf(params), options)
+      send({ type: 'result', id, ok: true, data })
     } catch (error) {
       send({ type: 'result', id, ok: false, error: failureOf(error) })
     }

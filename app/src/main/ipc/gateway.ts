@@ -16,7 +16,10 @@ export function createGatewayHandlers({ gateway, coreBridge, remoteGatewayRuntim
       if (!method) return { ok: false, error: { code: 'BAD_METHOD', message: 'method 不能为空' } }
       const limit = typeof timeoutMs === 'number' && timeoutMs > 0 ? { timeoutMs } : {}
       try {
-        return { ok: true, data: await invokeByName(gateway, textOf(method), fieldsOf(params), limit) }
+        return {
+          ok: true,
+          data: await invokeByName(gateway, textOf(method), fieldsOf(params), { ...limit, byUser: true }),
+        }
       } catch (error) {
         return { ok: false, error: failureOf(error) }
       }

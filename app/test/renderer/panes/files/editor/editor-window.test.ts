@@ -296,3 +296,27 @@ test('the editor is not loaded on the way to the first answer; the file is plain
   mayAnswer.resolve()
   await page.locator('.view-line', { hasText: 'hello' }).waitFor()
 })
+
+test("the user's own save asks nobody, also while the agent's edit of the file waits for an answer", async () => {
+  const edit = { name: 'fs_edit', args: { filePath: 'notes.txt', oldString: 'one', newString: 'ONE' } }
+  const { page, read, open } = await startWith({ 'README.md': 'hi', 'notes.txt': 'one\n' }, [
+    { toolCalls: [edit] },
+    { text: 'Edited.' },
+  ])
+  await page.evaluate(`zolvia.setPermissions({ sandboxMode: 'read-only' })`)
+  await open('notes.txt')
+  await typeAtEnd(page, 'two\n')
+  await saveButton(page).click()
+  await until(() => read('notes.txt')).toBe('one\ntwo\n')
+  expect(await page.isVisible('#sandbox-approval-host')).toBe(false)
+
+  await send(page, 'in capitals')
+  const allow = page.getByRole('button', { name: '允许（本会话）' })
+  await allow.waitFor()
+  await typeAtEnd(page, 'three\n')
+  await saveButton(page).click()
+  await until(() => read('notes.txt')).toBe('one\ntwo\nthree\n')
+  await allow.click()
+  await answered(page, 'Edited.')
+  expect(read('notes.txt')).toBe('ONE\ntwo\nthree\n')
+})
