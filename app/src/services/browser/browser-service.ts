@@ -153,6 +153,7 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
     }
     const swap = view.activateSession(next)
     const url = swap.swapped && next && sessions.getMeta(next)?.url
+    if (url && dispatch.ownerEngine(next) === ENGINE_BROWSERVIEW) sessions.loseWork(next)
     automation.activateSession(next)
     // Each engine has one viewport and one emulation, which would else pass on to this session's pages.
     const resets = [view, automation].flatMap((engine) => [engine.resetViewport(), engine.resetEmulation()])

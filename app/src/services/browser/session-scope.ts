@@ -19,6 +19,8 @@ interface SessionRecord {
   engine?: Engine
   snapshot?: SnapshotRecord
   navigation?: { url: string; at: number; seq: number }
+  /** The agent has acted on the page since it was loaded; lost once the program has loaded it again by itself. */
+  work?: 'done' | 'lost'
   /** Orders snapshots and navigations, which may fall in the same millisecond. */
   seq: number
 }
@@ -60,6 +62,7 @@ export function createBrowserSessionScope() {
     for (const record of records.values()) {
       delete record.engine
       delete record.snapshot
+      delete record.work
     }
   }
 
@@ -70,7 +73,12 @@ export function createBrowserSessionScope() {
     getActiveViewSessionId: () => viewSessionId,
     resolveEffectiveSessionId: (sessionId: unknown) => normalizeSessionId(sessionId) ?? viewSessionId,
     isBackgroundSession: (sessionId: string | null) => !!sessionId && !!viewSessionId && sessionId !== viewSessionId,
-    updateMeta(key: string, patch: Pick<SessionRecord, 'url' | 'title' | 'engine'>) {
+    /** The page is loaded again, or shown by another engine: what was filled in there is not in it. */
+    loseWork(key: string) {
+      const record = records.get(key)
+      if (record?.work) record.work = 'lost'
+    },
+    updateMeta(key: string, patch: Pick<SessionRecord, 'url' | 'title' | 'engine' | 'work'>) {
       Object.assign(recordOf(key), patch)
     },
     getMeta: (key: string): Readonly<SessionRecord> | undefined => records.get(key),

@@ -47,6 +47,29 @@ test('sessions never see each other’s cookies, and a page follows its session 
   await until(() => started.filter(({ pid }) => isRunning(pid))).toEqual([])
 })
 
+test('nothing is sent from a page that has lost what was filled in, before the agent has seen it', async () => {
+  const { app, shownSession, visitor } = await startBrowserDesk()
+  const { open, attempt, call, read } = visitor({ sessionId: shownSession })
+  const lost = { ok: false, errorCode: 'PAGE_RELOADED' }
+  await open('/form')
+  await call('fill', { selector: '[name=user]', text: 'bob' })
+  await app.page.evaluate(() => zolvia.browserSetActiveSession?.({ sessionId: 'another' }))
+  for (const selector of ['[name=agree]', 'button']) expect(await attempt('click', { selector })).toMatchObject(lost)
+  expect(await call('snapshot')).toMatchObject({ title: 'Form', note: expect.stringContaining('重新加载') })
+  await call('click', { selector: '[name=agree]' })
+
+  await app.page.evaluate((sessionId) => zolvia.browserSetActiveSession?.({ sessionId }), shownSession)
+  const shown = visitor({ sessionId: shownSession, engine: 'browserview' })
+  await shown.open('/frames')
+  await shown.call('fill', { selector: '#note', text: 'gift' })
+  await shown.call('snapshot')
+  const pay = { selector: '#pay', timeoutMs: 60_000 } // in a frame of another site, for which the engine changes
+  expect(await attempt('click', pay)).toMatchObject({ ...lost, engine: 'playwright' })
+  await call('observe')
+  await call('click', pay)
+  expect(await read('said.textContent', '1')).toBe('paid;')
+})
+
 test('a login moves in and out only when the user agrees', async () => {
   const { app, site, shownSession, visitor } = await startBrowserDesk()
   const { open, attempt, call, read } = visitor({ sessionId: shownSession })

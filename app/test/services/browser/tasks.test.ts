@@ -85,11 +85,14 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await call('click', { selector: '#pad', button: 'right' })
     await call('hover', { selector: '#tip' })
     await call('drag', { selector: '#knob', dx: 25 })
+    expect(await attempt('click', { selector: '#off', timeoutMs: 500 })).toMatchObject({ ok: false })
+    await call('evaluate', { script: 'setTimeout(() => { off.disabled = false }, 700)' })
+    await call('click', { selector: '#off' }) // waits for it
     expect(await attempt('click', { selector: '#under', timeoutMs: 4000 })).toMatchObject({
       errorCode: 'TARGET_OCCLUDED',
     })
     await call('click', { selector: '#under', force: true })
-    expect(await said()).toBe('double;right;hover;moved 25;veil;')
+    expect(await said()).toBe('double;right;hover;moved 25;on;veil;')
 
     await call('scroll', { selector: '#list', amount: 120 })
     await call('evaluate', { script: 'scrollTo(0, 0)' })
@@ -188,12 +191,14 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect(await said()).toBe('Ann;null;Bob;')
   },
 
-  async upload({ open, call, said }, { app }) {
+  async upload({ open, call, attempt, said }, { app }) {
     writeFileSync(join(app.workspace, 'notes.txt'), '内容')
     await open('/files')
     await call('upload_file', { selector: '#pick', filePath: 'notes.txt' })
     await until(said).toBe('内容;')
     await call('upload_file', { selector: '#zone', filePath: 'notes.txt' })
+    const onButton = { selector: '#choose', filePath: 'notes.txt', timeoutMs: 500 } // it would open a dialog
+    expect(await attempt('upload_file', onButton)).toMatchObject({ ok: false })
     expect(await said()).toBe('内容;notes.txt text/plain;')
   },
 

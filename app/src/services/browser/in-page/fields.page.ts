@@ -20,6 +20,8 @@ const TOOLS_OF_INPUTS = new Map([
 ])
 const NOT_A_FIELD = '目标不可输入文本，请改用其中的 input、textarea 或可编辑区域'
 const NOT_TAKEN = '控件不接受这个值：数字不带分隔符，日期用 YYYY-MM-DD，时间用 HH:MM，颜色用 #RRGGBB'
+const NO_DROP_ZONE =
+  '目标没有接受文件：它既不是文件控件，也不是拖放区；会弹出文件选择框的按钮，请改用页面里的 input[type=file]（可能是隐藏的）'
 const BUBBLING = { bubbles: true, composed: true }
 
 const isTextField = (element: Element) => hasTag(element, 'input', 'textarea')
@@ -156,20 +158,31 @@ export const selectOption: PageScripts['selectOption'] = (target, value, label) 
     return { ok: true, value: option.value, label: option.text.trim() }
   })
 
+/** The element itself, the one that its label stands for, or the first inside it. */
+function fileInputOf(element: Element): HTMLInputElement | null {
+  const named = hasTag(element, 'label') ? element.control : element
+  const isInput = named && hasTag(named, 'input') && named.type === 'file'
+  return isInput ? named : element.querySelector<HTMLInputElement>('input[type=file]')
+}
+
 export const uploadFile: PageScripts['uploadFile'] = (target, { fileName, mime, base64 }) =>
   withTarget(target, (element) => {
     const dataTransfer = new DataTransfer()
     dataTransfer.items.add(new File([Uint8Array.fromBase64(base64)], fileName, { type: mime }))
-    const isInput = hasTag(element, 'input') && element.type === 'file'
-    const input = isInput ? element : element.querySelector<HTMLInputElement>('input[type=file]')
+    const input = fileInputOf(element)
+    if (input && isDisabled(input))
+      return { ok: false, error: '文件控件已禁用，现在不能上传', errorCode: 'NOT_EDITABLE' }
     if (input) {
       input.files = dataTransfer.files
       const fileCount = input.files.length // a listener may empty the input
       announceChange(input)
-      return { ok: true, mode: isInput ? 'input' : 'nested-input', fileName, fileCount }
+      return { ok: true, mode: input === element ? 'input' : 'nested-input', fileName, fileCount }
     }
-    for (const type of ['dragenter', 'dragover', 'drop'])
-      element.dispatchEvent(new DragEvent(type, { ...BUBBLING, cancelable: true, dataTransfer }))
+    // A page takes what is dropped only by keeping the browser from opening it.
+    const isTaken = ['dragenter', 'dragover', 'drop'].map(
+      (type) => !element.dispatchEvent(new DragEvent(type, { ...BUBBLING, cancelable: true, dataTransfer })),
+    )
+    if (!isTaken.includes(true)) return { ok: false, error: NO_DROP_ZONE, errorCode: 'NOT_EDITABLE' }
     const { width, height } = roundBox(element.getBoundingClientRect())
     return { ok: true, mode: 'dropzone', fileName, width, height }
   })

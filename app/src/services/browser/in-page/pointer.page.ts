@@ -7,6 +7,9 @@ import { resolveTarget, withTarget } from './targets.page.ts'
 
 const INVISIBLE: Failure = { ok: false, error: '元素不可见', errorCode: 'TARGET_INVISIBLE' }
 
+/** Also for what lies inside one. A disabled group of fields may hold links, which work. */
+const DISABLED_CONTROL = ['button', 'input', 'select', 'textarea', 'option'].map((tag) => `${tag}:disabled`).join()
+
 /** At once, whatever the page's style says: it is measured next. */
 export const scrollToCentre = (element: Element) =>
   element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
@@ -26,6 +29,7 @@ function clickPointOf(element: Element): Attempt<ClickPoint> {
     ...(coveredBy && { occludedBy: describeElement(coveredBy), errorCode: 'TARGET_OCCLUDED' }),
     crossOriginFrame,
     ownLabel,
+    ...(element.closest(DISABLED_CONTROL) && { isDisabled: true }),
   }
 }
 

@@ -54,6 +54,8 @@ export interface ClickPoint extends Point {
   crossOriginFrame?: true
   /** The control's label lies over it, and a click there counts for the control. */
   ownLabel?: true
+  /** The page would not be told of a click. */
+  isDisabled?: true
 }
 
 export interface DragPoints {

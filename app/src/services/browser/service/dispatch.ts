@@ -27,6 +27,31 @@ import type { ViewEngine } from '../view/controller.ts'
 const HAND_OVER_TIMEOUT_MS = 30_000
 const NOT_FOUND_CODES: readonly unknown[] = ['TARGET_NOT_FOUND', 'FRAME_NOT_FOUND']
 
+/** What a page keeps only while it stays loaded, such as a form half filled in. */
+const ACTS: ReadonlySet<PageOperation> = new Set([
+  'click',
+  'typeText',
+  'selectOption',
+  'pressKey',
+  'drag',
+  'uploadFile',
+])
+const LOOKS: ReadonlySet<PageOperation> = new Set([
+  'snapshot',
+  'observe',
+  'screenshot',
+  'a11ySnapshot',
+  'evaluateScript',
+])
+const WORK_LOST = '页面已重新加载（会话被切换，或换了引擎）：此前填写的内容和操作不在其中'
+const LOOK_FIRST = {
+  ok: false,
+  errorCode: 'PAGE_RELOADED',
+  error: `${WORK_LOST}；本次操作未执行`,
+  retryable: false,
+  suggestedFix: '先 browser_snapshot 查看页面现状，补上缺失的内容再继续',
+}
+
 export type BrowserResult = EngineResult & TargetFields
 
 export interface DispatchDeps {
@@ -55,15 +80,26 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
     })
   }
 
-  /** The call keeps its session, should the window turn to another one meanwhile. */
-  function run<Name extends PageOperation>(
+  /**
+   * The call keeps its session, should the window turn to another one meanwhile. Nothing is sent from a page that has
+   * lost what the agent did there, before the agent has seen it.
+   */
+  async function run<Name extends PageOperation>(
     engine: Engine,
     name: Name,
     args: PageOperationArgs[Name],
     { sessionId }: BrowserTarget,
-  ) {
+  ): Promise<EngineResult> {
     const operations: PageOperations = engines[engine]
-    return operations[name]({ ...args, sessionId })
+    const key = journals.keyOf(sessionId)
+    const isLost = () => sessions.getMeta(key)?.work === 'lost'
+    if (ACTS.has(name) && isLost()) return LOOK_FIRST
+    const result = await operations[name]({ ...args, sessionId })
+    if (!result.ok) return result
+    if (ACTS.has(name) && !isLost()) sessions.updateMeta(key, { work: 'done' })
+    if (!LOOKS.has(name) || !isLost()) return result
+    sessions.updateMeta(key, { work: undefined })
+    return { ...result, note: joinNotes(WORK_LOST, result.note) }
   }
 
   function setOwner({ sessionId }: BrowserTarget, engine: Engine, { url, title }: Partial<EngineResult>) {
@@ -111,6 +147,7 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
     const isAway = engine === ENGINE_PLAYWRIGHT ? automation.hasLost(target) : engine && target.backgroundSession
     if (!isAway || !url || isPlaceholderPageUrl(url)) return
     setOwner(target, ENGINE_PLAYWRIGHT, {})
+    sessions.loseWork(journals.keyOf(target.sessionId))
     await loadOnAutomation(url, target, args).catch((error) => log(`browser hand-over: ${messageOf(error)}`))
   }
 
@@ -175,9 +212,12 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
           sessionId: target.sessionId,
           timeoutMs: HAND_OVER_TIMEOUT_MS,
         })
-      const result = await run(ENGINE_PLAYWRIGHT, name, args, target)
-      if (!result.ok) return null
-      setOwner(target, ENGINE_PLAYWRIGHT, result)
+      const isWorkLost = recordOf(target.sessionId)?.work !== undefined
+      const found = await run(ENGINE_PLAYWRIGHT, isWorkLost ? 'hover' : name, args, target)
+      if (!found.ok) return null
+      setOwner(target, ENGINE_PLAYWRIGHT, found)
+      sessions.loseWork(journals.keyOf(target.sessionId))
+      const result = isWorkLost ? LOOK_FIRST : found
       const note = '元素在主 frame 未找到且页面存在跨域 iframe，已自动改用 Playwright（支持跨 frame 定位）。'
       return rerouted(result, target, REASON.CROSS_FRAME, { fallbackReason: REASON.CROSS_FRAME, note })
     } catch (error) {
@@ -226,6 +266,7 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
     const sessionSync = await copyCookies(target.sessionId)
     await loadOnAutomation(url, target, args)
     setOwner(target, ENGINE_PLAYWRIGHT, { url })
+    sessions.loseWork(journals.keyOf(target.sessionId))
     const result = await run(ENGINE_PLAYWRIGHT, name, args, target)
     const note = joinNotes(
       result.note,
@@ -239,7 +280,10 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
   /** After a failed step the old refs may still hold, so it is not recorded. */
   function recordMove(target: BrowserTarget, engine: Engine, result: EngineResult) {
     setOwner(target, engine, result)
-    if (result.ok) sessions.recordNavigation(journals.keyOf(target.sessionId), result.url ?? '')
+    if (!result.ok) return
+    const key = journals.keyOf(target.sessionId)
+    sessions.recordNavigation(key, result.url ?? '')
+    sessions.updateMeta(key, { work: undefined })
   }
 
   /** The user sees the page on which the automation engine works for the foreground session. */

@@ -47,7 +47,8 @@ import { sendKeyPress, sendMouseClickAt, sendMouseDragAt, sendMouseMove } from '
 import { orNull, type ViewCall } from './view-call.ts'
 
 const CLICK_RETRY_MS = 200
-const PAUSE_MS = { click: 300, doubleClick: 350, focus: 60, insert: 50, hover: 120, drag: 200 }
+const SETTLE_LIMIT_MS = 2000
+const PAUSE_MS = { settle: 40, click: 300, doubleClick: 350, focus: 60, insert: 50, hover: 120, drag: 200 }
 
 function requireTarget(args: ElementArgs, message: string): Target {
   const target = targetOf(args)
@@ -60,12 +61,26 @@ function refuse(call: ViewCall, type: string, args: ElementArgs, failure: Failur
   return targetFailure(call, args, failure)
 }
 
-/** Until the element is there and free, or the time is over. A stale ref never becomes good. */
+/** Once it lies still: a click on a page that moves, as while a menu opens, would hit what comes after the element. */
+async function settledPointOf(call: ViewCall, target: Target) {
+  const deadline = performance.now() + SETTLE_LIMIT_MS
+  for (let last = await call.evaluate(buildClickCoordsScript(target)); ; ) {
+    await sleep(PAUSE_MS.settle)
+    const point = await call.evaluate(buildClickCoordsScript(target))
+    const isStill = !point.ok || (last.ok && Math.hypot(point.x - last.x, point.y - last.y) < 1)
+    if (isStill || performance.now() >= deadline) return point
+    last = point
+  }
+}
+
+/** Until the element is there, free and enabled, or the time is over. A stale ref never becomes good. */
 async function awaitClickPoint(call: ViewCall, target: Target, args: ClickArgs) {
   const deadline = performance.now() + numberWithin(args.timeoutMs, 500, 30_000, 8000)
   for (; ; await sleep(CLICK_RETRY_MS)) {
-    const point = await call.evaluate(buildClickCoordsScript(target))
-    const isFinal = point.ok ? !point.occludedBy || args.force === true : isRefFailureError(point)
+    const point = await settledPointOf(call, target)
+    const isFinal = point.ok
+      ? (!point.occludedBy && !point.isDisabled) || args.force === true
+      : isRefFailureError(point)
     if (isFinal || performance.now() >= deadline) return point
   }
 }
@@ -75,8 +90,10 @@ export async function click(call: ViewCall, args: ClickArgs) {
   await call.panel.ensurePaintableSurface()
   const point = await awaitClickPoint(call, target, args)
   if (!point.ok) return refuse(call, 'click', args, point)
-  const { tag, framePath, occludedBy } = point
+  const { tag, framePath, occludedBy, isDisabled } = point
   const forced = args.force === true || undefined
+  if (isDisabled && !forced)
+    return refuse(call, 'click', args, { ok: false, error: '目标已禁用，点击不会生效', errorCode: 'TARGET_DISABLED' })
   const acted = { selector: target.selector || `[ref=${target.ref}]`, tag }
   if (occludedBy && !forced) {
     call.recordTimeline('click', { ok: false, error: '目标被遮挡', target: acted })
@@ -91,7 +108,7 @@ export async function click(call: ViewCall, args: ClickArgs) {
 
 /** Only where it reaches the element: else the text would land in whatever has the focus, or had it before. */
 async function typeTrusted(call: ViewCall, target: Target, field: Field, text: string, clear: boolean) {
-  const point = await call.evaluate(buildClickCoordsScript(target))
+  const point = await settledPointOf(call, target)
   if (!takesTypedText(field)) return { focus: 'none', framePath: point.ok ? point.framePath : 'main' }
   const isClicked = point.ok && !point.occludedBy
   if (isClicked) {
