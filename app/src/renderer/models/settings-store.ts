@@ -55,9 +55,12 @@ export async function saveSettings(changed: object): Promise<boolean> {
   return !refusal
 }
 
+/** A file that is missing, damaged or just being written reads as the defaults, which have no model. */
+export const hasModels = ({ modelSuppliers, customModels } = settings) =>
+  modelSuppliers.length + customModels.length > 0
+
 /** What the file has got since, with the page's own edits laid over it. */
-function takeOver(stored: object) {
-  const now = normalizeSettings(stored)
+function takeOver(now: PageSettings) {
   if (!differingFields(now, inStep).length) return
   const before = inStep
   inStep = now
@@ -69,8 +72,8 @@ function takeOver(stored: object) {
 /** When the user returns: another page, the command line or an editor may have changed the file. */
 export function followSettingsFile() {
   pushing = pushing.then(async () => {
-    const stored = await bridge.getModelSettingsFromMain().catch(() => undefined)
-    if (isRecord(stored) && loadFailure === undefined) takeOver(stored)
+    const stored = normalizeSettings(await bridge.getModelSettingsFromMain().catch(() => undefined))
+    if (hasModels(stored) && loadFailure === undefined) takeOver(stored)
     return ''
   })
   return pushing
@@ -84,7 +87,7 @@ async function syncModelSettingsToMain(): Promise<string> {
     const reply = await bridge.syncModelSettings({ ...sent, editedFrom: inStep })
     if (!reply.ok) return reply.error || t('model_settings_no_answer')
     inStep = sent
-    if (reply.saved) takeOver(reply.settings)
+    if (reply.saved) takeOver(normalizeSettings(reply.settings))
     return ''
   } catch (error) {
     return messageOf(error)

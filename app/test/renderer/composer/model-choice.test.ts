@@ -18,7 +18,7 @@ import {
 import { initModels } from '../../../src/renderer/models/init-models.ts'
 import { listSelectableModelRoutes } from '../../../src/renderer/models/model-lookups.ts'
 import { getActiveRuntimeSettings, getEffectiveInputBudget } from '../../../src/renderer/models/runtime-settings.ts'
-import { saveSettings, settings } from '../../../src/renderer/models/settings-store.ts'
+import { followSettingsFile, saveSettings, settings } from '../../../src/renderer/models/settings-store.ts'
 import { resetModelRuntimeValues, setModelRuntimeValues } from '../../../src/renderer/models/tier-values.ts'
 import { currentSessionId, initChatState } from '../../../src/renderer/sessions/chat-state.ts'
 import { until } from '../../fixtures/waiting.ts'
@@ -85,6 +85,16 @@ test('a pick follows the settings: an old form is completed, and a removed model
   expect(listSelectableModelRoutes().map(({ label }) => label)).toEqual(['S · eyes', 'S · plain:free', '自定义 · mine'])
   await saveSettings({ ...settings, modelSuppliers: [] })
   expect(loadComposerModelPickForSession()).toEqual({ ...AUTO_CHOICE, thinking: 'high' })
+})
+
+test('while the settings file is damaged the page keeps its models, and a page that starts then keeps the pick', async () => {
+  choose('builtin:s:eyes')
+  main.getModelSettingsFromMain.mockResolvedValue({})
+  await followSettingsFile()
+  expect(send().model).toBe('eyes')
+  await initModels()
+  refreshComposerBuiltinModels()
+  expect(loadComposerModelPickForSession().selection).toBe('builtin:s:eyes')
 })
 
 test("an older version's model list serves until its switches have moved into the first supplier", async () => {

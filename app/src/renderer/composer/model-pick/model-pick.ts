@@ -10,6 +10,7 @@ import {
   resolveActiveSessionId,
   resolveContextTierId,
 } from '../../models/runtime-settings.ts'
+import { hasModels } from '../../models/settings-store.ts'
 import { refreshContextProgress } from '../../panes/context/context-estimate.ts'
 import { renderComposerPickers } from './pickers.ts'
 import { findBuiltinModel } from './supplier-models.ts'
@@ -91,9 +92,12 @@ export function cleanupSessionComposerModelPick(sessionId: string) {
   forgetResolvedModelRoute(sessionId)
 }
 
-/** A supplier model that is gone gives way to Auto. One that is only switched off stays picked. */
+/**
+ * A supplier model that is gone gives way to Auto. One that is only switched off stays picked, and so do all while there
+ * is no model whatever: the settings file may be damaged, and be mended.
+ */
 export function ensureComposerModelPickValid() {
-  if (isAutoPick(shownPick) || !parseBuiltinRoute(shownPick.selection)) return
+  if (isAutoPick(shownPick) || !parseBuiltinRoute(shownPick.selection) || !hasModels()) return
   const listed = findBuiltinModel(shownPick.selection)
   if (!listed) saveComposerModelPick(AUTO_CHOICE)
   else if (listed.routeKey !== shownPick.selection) saveComposerModelPick({ selection: listed.routeKey })
