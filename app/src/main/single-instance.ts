@@ -2,6 +2,7 @@
 import { lstatSync, openSync, rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { fieldsOf, messageOf } from '../foundation/base/unknown-value.ts'
 import type { Log } from '../foundation/logs/log.ts'
 import { yieldForeground } from '../services/shell/windows/user32.ts'
@@ -12,6 +13,7 @@ const LONGEST_SOCKET_PATH = 100
 const MESSAGE = 'show'
 const PROBE_IDLE_MS = 600
 const NOTIFY_IDLE_MS = 1500
+const SECOND_LOOK_MS = 100
 
 export interface SingleInstanceDeps {
   userData: string
@@ -26,7 +28,12 @@ export async function claimSingleInstance(deps: SingleInstanceDeps): Promise<'pr
   try {
     const address = addressOf(userData)
     const probed = birthOf(address)
-    const probe = await notifyRunningInstance(address, PROBE_IDLE_MS)
+    let probe = await notifyRunningInstance(address, PROBE_IDLE_MS)
+    if (probe === 'abandoned') {
+      // So is one that is just being opened. The wait differs, so that of several launches one is first to look again.
+      await sleep(SECOND_LOOK_MS * (1 + Math.random()))
+      probe = await notifyRunningInstance(address, PROBE_IDLE_MS)
+    }
     if (probe === 'told') return 'duplicate'
     // Another launch may have put its own socket in that place meanwhile.
     if (probe === 'abandoned' && birthOf(address) === probed) rmSync(address, { force: true })
