@@ -6,6 +6,7 @@ import {
   clearSessionComposerDraft,
   getPendingAttachments,
   getSessionComposerDraft,
+  noteUnsentChanged,
   setSessionComposerDraft,
 } from '../sessions/composer-drafts.ts'
 import { loadMissingPreviews } from './attachments/add-attachments.ts'
@@ -23,6 +24,7 @@ export interface ComposerContent {
 export function onComposerTextChanged() {
   refreshContextProgress()
   updateComposerMentionMenu()
+  noteUnsentChanged()
 }
 
 export const readComposerContent = (): ComposerContent => ({

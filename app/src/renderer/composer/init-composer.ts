@@ -30,6 +30,7 @@ export function initComposer() {
   initComposerToolbar()
   initComposerFormUI()
   initSelectionToComposerDrag()
+  renderAttachmentChips()
 }
 
 export function onComposerSessionActivated(sessionId: string) {

@@ -1,6 +1,7 @@
 // From a connected gateway to a conversation on screen, with the bar above the composer following along.
 
 import { tellOfCutRollbacks } from '../chat/withdraw-turn.ts'
+import { loadMissingPreviews } from '../composer/attachments/add-attachments.ts'
 import { restorePendingReview } from '../panes/changes/plan/review-actions.ts'
 import { preloadMonacoEditor } from '../panes/files/editor/preload.ts'
 import { ensureDefaultWorkspaceEditor } from '../panes/files/open-file.ts'
@@ -27,6 +28,7 @@ async function loadFirstView() {
   const sessionId = await healActiveSessionFromHistory()
   setComposerPrepProgress(56)
   await applySessionWorkspace(sessionId)
+  void loadMissingPreviews()
   setComposerPrepProgress(72)
   const loaded = await loadChatFromGateway(null, sessionId)
   setComposerPrepProgress(88)

@@ -11,6 +11,7 @@ const STORED_KEYS = {
   colorTemperature: 'zolvia.ui.colorTemp.v1',
   composerBuiltinCache: 'zolvia.composer.builtin.cache.v2',
   composerBuiltinEnabled: 'zolvia.composer.builtin.enabled.v1',
+  composerDrafts: 'zolvar.composer-drafts.v1',
   composerModel: 'zolvia.composer.model.v1',
   composerModelBySession: 'zolvar.composer.modelBySession.v1',
   composerQueue: 'zolvar.composer-queue.v1',

@@ -5,7 +5,7 @@ import type { AgentRunEvent, LiveRunState, TraceEntry } from '../../foundation/m
 import { readStored, writeStored } from '../core/stored-keys.ts'
 import { switchSessionArtifacts } from '../panes/files/lifecycle.ts'
 import { $ } from '../ui/dom.ts'
-import { bindComposerDraft, initComposerDraftOwner } from './composer-drafts.ts'
+import { bindComposerDraft, restoreComposerDrafts } from './composer-drafts.ts'
 
 // ---- Elements ----------------------------------------------------------------------------------------------------
 
@@ -26,7 +26,7 @@ export function initChatState() {
   composerBox = $('composer-box')
   currentSessionId = readStored('activeSession') || LEGACY_SESSION
   messagesOwnerSessionId = currentSessionId
-  initComposerDraftOwner(currentSessionId)
+  restoreComposerDrafts(currentSessionId)
 }
 
 // ---- The viewed session ------------------------------------------------------------------------------------------

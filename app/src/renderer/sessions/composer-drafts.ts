@@ -1,15 +1,25 @@
-// The unsent text and the staged attachments of every session. They live in the page and are gone after a reload.
+// The unsent text and the staged attachments of every session. They are stored a moment after each change, and so outlast
+// a reload, a crash and the end of the program.
 
+import { fieldsOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { renderAttachmentChips } from '../composer/attachments/attachment-chips.ts'
 import type { PendingAttachment } from '../composer/attachments/pending-attachment.ts'
-import { revokeAttachmentPreview } from '../composer/attachments/pending-attachment.ts'
+import {
+  readAttachments,
+  revokeAttachmentPreview,
+  storedAttachment,
+} from '../composer/attachments/pending-attachment.ts'
 import type { ComposerContent } from '../composer/composer-text.ts'
 import { cleanupSessionComposerModelPick } from '../composer/model-pick/model-pick.ts'
 import { getComposerQueueEditing, keepLeftQueueEdit } from '../composer/queue/queue-edit.ts'
+import { gatewayCall } from '../core/gateway.ts'
+import { readStoredJson, writeStored } from '../core/stored-keys.ts'
 import { peerLinkForSession } from '../panes/bot/peer-state.ts'
 import { clearSessionCompactionSnapshot, refreshContextProgress } from '../panes/context/context-estimate.ts'
 import { cleanupSessionContinueState } from '../turn/continue-state.ts'
 import { chatInput, currentSessionId, LEGACY_SESSION, messages, messagesBelongToSession } from './chat-state.ts'
+
+const STORE_PAUSE_MS = 300
 
 const sessionPendingAttachments = new Map<string, PendingAttachment[]>()
 const sessionComposerDrafts = new Map<string, string>()
@@ -34,30 +44,90 @@ function clearSessionPendingAttachments(sessionId = currentSessionId) {
 
 export const getSessionComposerDraft = (sessionId = currentSessionId) => sessionComposerDrafts.get(sessionId) ?? ''
 
-export function clearSessionComposerDraft(sessionId = currentSessionId) {
-  sessionComposerDrafts.delete(sessionId)
-}
+export const clearSessionComposerDraft = (sessionId = currentSessionId) => setSessionComposerDraft(sessionId, '')
 
 export function setSessionComposerDraft(sessionId: string, text: string) {
   if (text) sessionComposerDrafts.set(sessionId, text)
   else sessionComposerDrafts.delete(sessionId)
+  noteUnsentChanged()
+}
+
+/** While a queued item is edited the composer holds that item, not the draft. */
+function unsentContentOf(sessionId: string): ComposerContent {
+  const editing = getComposerQueueEditing()
+  if (editing?.sessionId === sessionId) return editing.composerDraftBefore
+  const text = sessionId === composerDraftOwnerSessionId ? chatInput.value : getSessionComposerDraft(sessionId)
+  return { text, attachments: sessionPendingAttachments.get(sessionId) ?? [] }
+}
+
+export function hasUnsentContent(sessionId: string) {
+  const { text, attachments } = unsentContentOf(sessionId)
+  return text.trim() !== '' || attachments.length > 0
 }
 
 function stashInput() {
   const owner = composerDraftOwnerSessionId
-  // While a queued item is edited the input holds that item, not the draft.
-  const editing = getComposerQueueEditing()
-  const isEditing = editing?.sessionId === owner
-  if (isEditing) keepLeftQueueEdit(chatInput.value)
-  const text = isEditing ? editing.composerDraftBefore.text : chatInput.value
+  const { text } = unsentContentOf(owner)
+  if (getComposerQueueEditing()?.sessionId === owner) keepLeftQueueEdit(chatInput.value)
   if (messagesBelongToSession(owner) && !messages.length && !peerLinkForSession(owner)) leftNewChats.add(owner)
   if (!owner || owner === LEGACY_SESSION) orphanComposerDraft = text
   else setSessionComposerDraft(owner, text)
 }
 
-export function initComposerDraftOwner(sessionId: string) {
-  composerDraftOwnerSessionId = sessionId
+// ---- Storage -----------------------------------------------------------------------------------------------------
+
+/** As this page has last read or written them: it leaves alone what another tab has stored for other sessions. */
+const storedDrafts = new Map<string, string>()
+let storeTimer: number | undefined
+
+/** The first change is stored at once, and those that follow it at this pace. */
+export function noteUnsentChanged() {
+  if (storeTimer) return
+  queueMicrotask(storeDrafts)
+  storeTimer = setTimeout(() => {
+    storeTimer = undefined
+    storeDrafts()
+  }, STORE_PAUSE_MS)
 }
+
+function storedFormOf(sessionId: string): string {
+  if (!hasUnsentContent(sessionId)) return ''
+  const { text, attachments } = unsentContentOf(sessionId)
+  return JSON.stringify({ text, attachments: attachments.filter(({ path }) => path).map(storedAttachment) })
+}
+
+function storeDrafts() {
+  const sessionIds = [storedDrafts, sessionComposerDrafts, sessionPendingAttachments].flatMap((map) => [...map.keys()])
+  const forms = new Map([...sessionIds, composerDraftOwnerSessionId].map((id) => [id, storedFormOf(id)]))
+  const changed = [...forms].filter(([id, form]) => id && form !== (storedDrafts.get(id) ?? ''))
+  if (!changed.length) return
+  const all = fieldsOf(readStoredJson('composerDrafts'))
+  for (const [id, form] of changed) {
+    storedDrafts.set(id, form)
+    all[id] = form ? JSON.parse(form) : undefined
+  }
+  writeStored('composerDrafts', JSON.stringify(all))
+}
+
+function readDrafts() {
+  for (const [sessionId, stored] of Object.entries(fieldsOf(readStoredJson('composerDrafts')))) {
+    const { text, attachments } = fieldsOf(stored)
+    storedDrafts.set(sessionId, JSON.stringify(stored))
+    sessionComposerDrafts.set(sessionId, textOf(text))
+    sessionPendingAttachments.set(sessionId, readAttachments(attachments))
+    leftNewChats.add(sessionId) // perhaps: the ledger knows
+  }
+}
+
+/** At the start of the page. The session may turn out to be gone. */
+export function restoreComposerDrafts(sessionId: string) {
+  readDrafts()
+  composerDraftOwnerSessionId = sessionId
+  chatInput.value = getSessionComposerDraft(sessionId)
+  addEventListener('pagehide', storeDrafts)
+}
+
+// ---- The viewed session ------------------------------------------------------------------------------------------
 
 /** Puts the input's text aside for its owner and shows the draft of the given session. */
 export function bindComposerDraft(sessionId: string) {
@@ -73,16 +143,23 @@ export function bindComposerDraft(sessionId: string) {
   refreshContextProgress()
 }
 
+/** A phone or another tab may have written there since. */
+const hasMessages = async (sessionId: string) =>
+  (await gatewayCall('memory.messages_recent', { sessionId, limit: 1 }).catch(() => [])).length > 0
+
 /** For the next new chat: what was typed and attached in the last one that was left so. */
-export function takeUnsentContent(): ComposerContent | undefined {
+export async function takeUnsentContent(): Promise<ComposerContent | undefined> {
   for (const sessionId of [...leftNewChats].reverse()) {
+    if (sessionId === currentSessionId) continue
+    const isInReach = hasUnsentContent(sessionId) && (await hasMessages(sessionId))
     leftNewChats.delete(sessionId)
+    if (isInReach || !hasUnsentContent(sessionId)) continue
     const content = {
       text: getSessionComposerDraft(sessionId),
       attachments: getPendingAttachments(sessionId).splice(0),
     }
     clearSessionComposerDraft(sessionId)
-    if (content.text.trim() || content.attachments.length) return content
+    return content
   }
   return undefined
 }

@@ -1,17 +1,19 @@
 // The one way in which the window creates a session, and the choice of the session that it starts with.
 
+import type { SessionRow } from '../../foundation/core-client/core-protocol.ts'
 import { focusChatInput } from '../chat/focus-input.ts'
 import { stopTtsPlayback } from '../chat/read-aloud/read-aloud.ts'
 import { renderChatFromMessages } from '../chat/render-chat.ts'
 import { captureSessionScrollPosition } from '../chat/scroll/saved-positions.ts'
-import { setComposerContent } from '../composer/composer-text.ts'
+import { putBackComposerContent } from '../composer/composer-text.ts'
 import { onComposerSessionActivated } from '../composer/init-composer.ts'
 import { loadComposerModelPickForSession, saveComposerModelPick } from '../composer/model-pick/model-pick.ts'
 import { bridge } from '../core/bridge.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
+import { readDrafts } from '../panes/files/editor/drafts.ts'
 import { isChatLoadingPlaceholder } from './chat-placeholder.ts'
-import { chatInput, currentSessionId, replaceMessageWindow, setCurrentSessionId } from './chat-state.ts'
-import { takeUnsentContent } from './composer-drafts.ts'
+import { currentSessionId, replaceMessageWindow, setCurrentSessionId } from './chat-state.ts'
+import { hasUnsentContent, takeUnsentContent } from './composer-drafts.ts'
 import { syncComposerForActiveSession } from './composer-sync.ts'
 import { fetchSessionsList, markHistoryActive, refreshHistoryList } from './list/session-list.ts'
 import {
@@ -50,8 +52,8 @@ export async function createNewSession(
 /** For the user. What waits in a new chat that was left before its first message comes along. */
 export async function startNewChat(workspacePath: string | null) {
   if (!(await createNewSession(workspacePath))) return
-  const unsent = takeUnsentContent()
-  if (unsent && !chatInput.value) setComposerContent(unsent)
+  const unsent = await takeUnsentContent()
+  if (unsent) putBackComposerContent(currentSessionId, unsent)
 }
 
 const inheritedWorkspacePath = () => activeViewSessionWorkspacePath ?? resolveSessionWorkspacePathSync(currentSessionId)
@@ -81,20 +83,27 @@ async function showNewSession(sessionId: string, workspacePath: string | null) {
   void refreshHistoryList()
 }
 
-/** At start-up: the stored session when it is still listed, else the newest one, else a new one. */
+/** A new chat has no row by which to come back to what was typed in it, or in the editor of a folder of its own. */
+async function holdsUnsavedWork({ id, workspacePath }: SessionRow, listed: readonly SessionRow[]) {
+  if (hasUnsentContent(id)) return true
+  if (!workspacePath || listed.some((row) => row.workspacePath === workspacePath)) return false
+  return (await readDrafts()).some(({ workspace }) => workspace === workspacePath)
+}
+
+/** At start-up: the stored session when it is still listed or holds work, else the newest one, else a new one. */
 export async function healActiveSessionFromHistory(): Promise<string> {
   if (!gwState.authed) return currentSessionId
   try {
     const rows = await fetchSessionsList()
     if (rows.some(({ id }) => id === currentSessionId)) return currentSessionId
+    const stored = await gatewayCall('memory.session_get', { sessionId: currentSessionId })
+    // Messages are stored only under a session that the ledger knows, and listed only under one that is not archived.
+    const isUsable = stored && !stored.archived
+    if (isUsable && (await holdsUnsavedWork(stored, rows))) return currentSessionId
     if (rows[0]) {
       setCurrentSessionId(rows[0].id)
       onComposerSessionActivated(rows[0].id)
-    } else {
-      const stored = await gatewayCall('memory.session_get', { sessionId: currentSessionId })
-      // Messages are stored only under a session that the ledger knows, and listed only under one that is not archived.
-      if (!stored || stored.archived) await createNewSession()
-    }
+    } else if (!isUsable) await createNewSession()
   } catch (error) {
     console.error('启动会话校正失败:', error)
   }

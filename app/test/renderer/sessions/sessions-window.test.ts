@@ -27,10 +27,23 @@ test('the first chat is stored, named, and found again after a restart', async (
   await answered(app.page, '你好呀')
   await until(() => app.page.innerText('.history-row.active .history-item-title')).toBe(SESSION_TITLE)
   expect(await app.page.innerText('#titlebar-session')).toBe(SESSION_TITLE)
+  await app.page.fill('#chat-input', 'half a thought')
 
   await app.restart()
   await answered(app.page, '你好呀')
   expect(await questions(app.page)).toEqual(['第一句话'])
+  expect(await app.page.inputValue('#chat-input')).toBe('half a thought')
+
+  // A chat without a message has no row, but it may hold what was typed in it.
+  await newChat(app.page)
+  await app.page.fill('#chat-input', 'another thought')
+  await reload(app.page)
+  expect(await app.page.inputValue('#chat-input')).toBe('another thought')
+  await app.page.click('.history-item-main')
+  await until(() => app.page.inputValue('#chat-input')).toBe('half a thought')
+  await reload(app.page)
+  await newChat(app.page)
+  await until(() => app.page.inputValue('#chat-input')).toBe('another thought')
 })
 
 test('the list groups by project, and hands off, archives and deletes', async () => {

@@ -3,7 +3,7 @@
 import { focusChatInput } from '../../chat/focus-input.ts'
 import { refreshContextProgress } from '../../panes/context/context-estimate.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
-import { getPendingAttachments } from '../../sessions/composer-drafts.ts'
+import { getPendingAttachments, noteUnsentChanged } from '../../sessions/composer-drafts.ts'
 import { $ } from '../../ui/dom.ts'
 import { labelButton } from '../../ui/i18n.ts'
 import { icon } from '../../ui/icons.ts'
@@ -49,6 +49,7 @@ export function renderAttachmentChips() {
   row.hidden = !attachments.length
   row.replaceChildren(...attachments.map(chipOf))
   refreshContextProgress()
+  noteUnsentChanged()
   if (hadFocus) focusChatInput()
 }
 

@@ -1,5 +1,6 @@
 // An attachment that waits in the composer: its record, whether it is a picture, and its bytes.
 
+import { isRecord, listOf } from '../../../foundation/base/unknown-value.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import { guessImageArtifactMime, MEBIBYTE } from '../../chat/image-reads.ts'
 import { gatewayCall, gwState } from '../../core/gateway.ts'
@@ -52,6 +53,14 @@ export function cloneAttachmentSnapshot(list: readonly PendingAttachment[] = [])
     }),
   )
 }
+
+/** One photo would fill the storage, and nothing could be kept any more. The library has its bytes. */
+export function storedAttachment({ previewUrl: _preview, _base64, _pasteBase64, ...reference }: PendingAttachment) {
+  return reference.path ? reference : { ...reference, _pasteBase64 }
+}
+
+export const readAttachments = (stored: unknown) =>
+  cloneAttachmentSnapshot(listOf(stored).filter((entry): entry is PendingAttachment => isRecord(entry)))
 
 /** Previews are data URLs: letting go of the text is all there is to release. */
 export function revokeAttachmentPreview(attachment: PendingAttachment) {

@@ -10,7 +10,7 @@ import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { ATTACHMENTS_ONLY_TEXT } from '../attachments/outgoing-content.ts'
 import type { PendingAttachment } from '../attachments/pending-attachment.ts'
-import { cloneAttachmentSnapshot } from '../attachments/pending-attachment.ts'
+import { readAttachments, storedAttachment } from '../attachments/pending-attachment.ts'
 import type { ComposerContent } from '../composer-text.ts'
 import {
   cancelEditComposerQueueItem,
@@ -53,11 +53,10 @@ const newItemId = () => `cq-${Date.now().toString(36)}-${randomSuffix()}`
 
 function normalizeItem(fields: Record<string, unknown>): ComposerQueueItem {
   const enqueuedAt = Number(fields.enqueuedAt) || Date.now()
-  const attachments = listOf(fields.attachments).filter((entry): entry is PendingAttachment => isRecord(entry))
   return {
     id: trimmed(fields.id) || newItemId(),
     text: trimmed(fields.text) || ATTACHMENTS_ONLY_TEXT,
-    attachments: cloneAttachmentSnapshot(attachments),
+    attachments: readAttachments(fields.attachments),
     enqueuedAt,
     updatedAt: Number(fields.updatedAt) || enqueuedAt,
     rev: Math.max(0, Number(fields.rev) || 0),
@@ -65,15 +64,10 @@ function normalizeItem(fields: Record<string, unknown>): ComposerQueueItem {
   }
 }
 
-/** One photo would fill the storage, and no queue could be kept any more. The library has its bytes. */
-function withoutBytes({ previewUrl: _preview, _base64, _pasteBase64, ...reference }: PendingAttachment) {
-  return reference.path ? reference : { ...reference, _pasteBase64 }
-}
-
 function storeQueues() {
   const stored = [...queues].map(([sessionId, items]) => [
     sessionId,
-    items.map((item) => ({ ...item, attachments: item.attachments.map(withoutBytes) })),
+    items.map((item) => ({ ...item, attachments: item.attachments.map(storedAttachment) })),
   ])
   writeStored('composerQueue', JSON.stringify(Object.fromEntries(stored)))
 }
