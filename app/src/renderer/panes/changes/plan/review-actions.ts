@@ -36,7 +36,8 @@ async function closeReview({ runId, sessionId }: ReviewedRun, options?: typeof D
     .catch((error) => ({ error: messageOf(error) }))
   void maybeEnforceWorktreeCleanupPolicy()
   if (getPendingWorktreeApply(sessionId)?.runId === runId) removePendingRow(sessionId)
-  await restorePendingReview(sessionId, runId)
+  // An impatient second click must not throw away what has just come into the place of the first.
+  if (options !== DISCARD) await restorePendingReview(sessionId, runId)
   return cleanup?.error ?? ''
 }
 
