@@ -39,11 +39,17 @@ export function setModelSettingsEncryptor(encryptor: SecretEncryptor | null) {
   secrets = secretsOf(encryptor)
 }
 
-/** Replaces every key of a settings object; `place` is the same for the same key in another version of the file. */
+const hostOf = (address: unknown) => URL.parse(String(address))?.host ?? address
+
+/**
+ * Replaces every key of a settings object; `place` is the same for the same key in another version of the file. It names
+ * the host, so that what another process can read there never goes to one that it was not given for.
+ */
 function mapKeys(settings: StoredSettings, change: (key: string, place: string) => string): StoredSettings {
   const changed = { ...settings }
   const replace = (row: StoredSettings, field: string, place: string) => {
-    const key = change(String(row[field] ?? ''), place)
+    const address = row[field.replace('apiKey', 'baseUrl').replace('ApiKey', 'BaseUrl')]
+    const key = change(String(row[field] ?? ''), `${place} ${hostOf(address ?? '')}`)
     if (key || row[field] !== undefined) row[field] = key
   }
   for (const field of KEY_FIELDS) replace(changed, field, field)

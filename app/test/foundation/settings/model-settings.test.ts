@@ -159,6 +159,20 @@ test('two processes with different encryption keep their keys side by side', () 
   saveModelSettings(dir, { apiKey: '' })
   setModelSettingsEncryptor(encryptor('headless'))
   expect(loadModelSettings(dir).apiKey).toBe('')
+
+  // But the key that only the other one can read stays behind when the address becomes another service's.
+  const rowAt = (baseUrl: string, apiKey = '') => ({ customModels: [{ id: 'c', baseUrl, apiKey }] })
+  for (const [baseUrl, apiKey] of [
+    ['http://a/v2', 'sk-a'],
+    ['http://b', ''],
+  ] as const) {
+    setModelSettingsEncryptor(encryptor('desktop'))
+    saveModelSettings(dir, rowAt('http://a', 'sk-a'))
+    setModelSettingsEncryptor(encryptor('headless'))
+    saveModelSettings(dir, rowAt(baseUrl, 'sk-typed'))
+    setModelSettingsEncryptor(encryptor('desktop'))
+    expect(loadModelSettings(dir)).toMatchObject(rowAt(baseUrl, apiKey))
+  }
 })
 
 test('a damaged file is set aside before it is replaced', () => {
