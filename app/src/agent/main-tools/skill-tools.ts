@@ -35,9 +35,9 @@ export function createSkillsHandlers({ userDataPath: userData, onSkillsChanged }
     async skill_update(args, ctx) {
       try {
         const { before, after, ...skill } = await updateUserSkill(placeOf(ctx), args)
-        onSkillsChanged?.({ updated: skill.dir })
+        onSkillsChanged?.({ updated: skill.dir, kept: skill.kept })
         const change = receiptOfWrite(skill, before, after)
-        return { ok: true, ...skill, message: '技能正文已更新（目录与启用状态都没变）', change }
+        return { ok: true, ...skill, message: `技能正文已更新（目录与启用状态都没变），原文保留在 ${skill.kept}`, change }
       } catch (error) {
         return refusal('SKILL_UPDATE_FAILED', messageOf(error))
       }
@@ -46,10 +46,10 @@ export function createSkillsHandlers({ userDataPath: userData, onSkillsChanged }
     async skill_delete(args, ctx) {
       if (!trimmed(args.dir)) return refusal('MISSING_ARG', 'skill_delete 需要 dir')
       try {
-        const { dir } = await deleteUserSkill(placeOf(ctx), trimmed(args.dir))
-        onSkillsChanged?.({ deleted: dir })
+        const { dir, kept } = await deleteUserSkill(placeOf(ctx), trimmed(args.dir), { keepsCopy: true })
+        onSkillsChanged?.({ deleted: dir, kept })
         const change = changeReceipt(userData, { target: `skill:${dir}`, verifyWith: 'skill 列表（设置 → 技能）' })
-        return { ok: true, dir, message: '技能目录已删除', change }
+        return { ok: true, dir, message: `技能目录已删除，原来的内容保留在 ${kept}`, change }
       } catch (error) {
         return refusal('SKILL_DELETE_FAILED', messageOf(error))
       }

@@ -1,13 +1,15 @@
 // Makes, changes and removes the skills that are the user's own, for the settings page and the agent's tools alike.
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
-import { readFile, realpath, rm } from 'node:fs/promises'
+import { cp, readFile, realpath, rm } from 'node:fs/promises'
 import { basename, join, relative, resolve } from 'node:path'
+import { fileStamp } from '../../foundation/base/file-stamp.ts'
 import { oneLine, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import {
   ensureAgentHomeDirs,
   evaluateSkillDeletable,
   SEEDED_SKILL_CATEGORIES,
   type SkillDeletableVerdict,
+  zolvarHome,
   zolvarSkillsDir,
 } from '../../foundation/home/agent-home.ts'
 import { replaceFileContent } from '../files/file-replace.ts'
@@ -41,7 +43,7 @@ export interface SkillFields {
 
 export type CreatedSkill = ReturnType<typeof createUserSkill>
 /** What a window is told when its skills have changed. */
-export type SkillChange = CreatedSkill | { updated: string } | { deleted: string }
+export type SkillChange = CreatedSkill | (({ updated: string } | { deleted: string }) & { kept: string })
 
 const sanitizeSkillFolderName = (name: string) =>
   name
@@ -91,6 +93,13 @@ async function assertOwnSkill(dir: string, place: SkillPlace, refusals: Refusals
   refuse(evaluateSkillDeletable(resolve(verdict.root, withinRoot), [verdict.root]))
 }
 
+/** Of what the agent changes or removes: to take its turn back does not bring back a skill. */
+async function keepCopy(dir: string, file = ''): Promise<string> {
+  const kept = join(zolvarHome(), 'backup/skills', `${basename(dir)}-${fileStamp()}`, file)
+  await cp(join(dir, file), kept, { recursive: true, verbatimSymlinks: true })
+  return kept
+}
+
 /** The folder keeps its name, and so the skill its id and its switch. */
 export async function updateUserSkill(place: SkillPlace, fields: SkillFields & { dir?: unknown }) {
   if (!trimmed(fields.dir)) throw new Error('dir 必填（先列出技能目录，别猜路径）')
@@ -103,14 +112,16 @@ export async function updateUserSkill(place: SkillPlace, fields: SkillFields & {
   const values = { name: given(fields.name), description: given(fields.description) }
   const after = rewriteSkillFile(before, values, given(fields.content))
   if (!parseFrontmatter(after).meta.name) throw new Error('技能名称不能为空')
+  const kept = await keepCopy(dir, SKILL_FILE)
   await replaceFileContent(skillPath, Buffer.from(after))
-  return { dir, skillPath, before, after }
+  return { dir, skillPath, before, after, kept }
 }
 
-export async function deleteUserSkill(place: SkillPlace, folder: string) {
+export async function deleteUserSkill(place: SkillPlace, folder: string, { keepsCopy = false } = {}) {
   if (!folder) throw new Error('dir 必填')
   const dir = resolve(folder)
   await assertOwnSkill(dir, place, DELETE_REFUSALS)
+  const kept = keepsCopy ? await keepCopy(dir) : ''
   await rm(dir, { recursive: true, force: true })
-  return { ok: true as const, dir }
+  return { ok: true as const, dir, kept }
 }

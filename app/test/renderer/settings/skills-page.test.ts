@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { ScriptedAnswer } from '../../fixtures/agent/model-service.ts'
@@ -55,6 +55,9 @@ test('skills are made, installed, read, changed and deleted, in the page and by 
   await send(page, 'Tidy my skills')
   await answered(page, 'Done.')
   expect(skillsInPrompt()).toEqual(['Coffee', 'Tea'])
+  const kept = join(app.home, '.zolvar/backup/skills')
+  const textsKept = readdirSync(kept).map((name) => readFileSync(join(kept, name, 'SKILL.md'), 'utf8'))
+  expect(textsKept).toEqual([expect.stringContaining('name: Coffee'), expect.stringContaining('<b>Boil</b> water')])
   await runHeadless(app, 'Hello')
   expect(skillsInPrompt()).toEqual(['Juice', 'Tea'])
 

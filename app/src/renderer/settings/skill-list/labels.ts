@@ -64,6 +64,7 @@ export const SKILL_LIST_LABELS = {
   skill_created_unlisted: ['请打开「技能 → 技能列表 → 用户添加」查看', 'See Settings → Skills → Mine'],
   skill_updated: ['技能已更新', 'Skill updated'],
   skill_deleted: ['技能已删除', 'Skill deleted'],
+  skill_kept: ['%s\n原来的内容保留在 %s', '%s\nWhat it was is kept in %s'],
 
   market_back: ['返回技能', 'Back to skills'],
   market_intro: [

@@ -103,8 +103,10 @@ async function deleteSkillItem(skill: ListedSkill) {
 async function registerCreatedSkillInUi(change: SkillChange) {
   if ('dir' in change) grid.category = 'user'
   await refreshSkillsCatalog()
-  if ('updated' in change) showAgentToast(t('skill_updated'), change.updated, { variant: 'info' })
-  else if ('deleted' in change) showAgentToast(t('skill_deleted'), change.deleted, { variant: 'info' })
+  if ('updated' in change)
+    showAgentToast(t('skill_updated'), t('skill_kept', change.updated, change.kept), { variant: 'info' })
+  else if ('deleted' in change)
+    showAgentToast(t('skill_deleted'), t('skill_kept', change.deleted, change.kept), { variant: 'info' })
   else if (skillAt(change.dir)) showAgentToast(t('skill_created'), t('skill_created_listed', change.name))
   else showAgentToast(t('skill_created'), t('skill_created_unlisted'))
 }
