@@ -37,7 +37,12 @@ export function createSkillsHandlers({ userDataPath: userData, onSkillsChanged }
         const { before, after, ...skill } = await updateUserSkill(placeOf(ctx), args)
         onSkillsChanged?.({ updated: skill.dir, kept: skill.kept })
         const change = receiptOfWrite(skill, before, after)
-        return { ok: true, ...skill, message: `技能正文已更新（目录与启用状态都没变），原文保留在 ${skill.kept}`, change }
+        return {
+          ok: true,
+          ...skill,
+          message: `技能正文已更新（目录与启用状态都没变），原文保留在 ${skill.kept}`,
+          change,
+        }
       } catch (error) {
         return refusal('SKILL_UPDATE_FAILED', messageOf(error))
       }

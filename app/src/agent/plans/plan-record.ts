@@ -46,7 +46,8 @@ export interface PlanRecord extends GoalHolder {
   skillIds: string[]
   model: string
   modelRoute: string
-  deliver: { type: 'session'; sessionId: string }
+  /** `isChat`: a conversation of the user's, which keeps the workspace that it has. */
+  deliver: { type: 'session'; sessionId: string; isChat?: true }
   /** Empty: the one that is open when it runs. */
   workspace: string
   runState: PlanRunState | null
@@ -78,6 +79,13 @@ export interface PlanRunResult {
 
 const textsOf = (raw: unknown, max: number) => listOf(raw).map(trimmed).filter(Boolean).slice(0, max)
 
+/** With `sessionId` alone, a chat has asked for the plan. */
+function normalizeDeliver({ deliver, sessionId }: Record<string, unknown>): PlanRecord['deliver'] {
+  const { sessionId: stored, isChat } = fieldsOf(deliver)
+  const id = trimmed(stored || sessionId)
+  return { type: 'session', sessionId: id, ...(id && (isChat || !stored) ? { isChat: true } : {}) }
+}
+
 function normalizeRunState(raw: unknown): PlanRunState | null {
   const { runId, sessionId, startedAt } = fieldsOf(raw)
   if (!trimmed(runId) && !trimmed(sessionId)) return null
@@ -101,7 +109,7 @@ export function normalizePlan(raw: unknown): PlanRecord {
     skillIds: textsOf(plan.skillIds, SKILLS_MAX),
     model: trimmed(plan.model),
     modelRoute: trimmed(plan.modelRoute),
-    deliver: { type: 'session', sessionId: trimmed(fieldsOf(plan.deliver).sessionId || plan.sessionId) },
+    deliver: normalizeDeliver(plan),
     workspace: trimmed(plan.workspace),
     goal: normalizeGoal(plan.goal),
     budget: normalizeBudget(plan.budget),

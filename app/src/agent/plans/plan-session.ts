@@ -1,7 +1,6 @@
 // A plan's chat session, in which every run is one turn: a user turn when it begins, an answer when it has ended.
 import { packMessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
-import { projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
 import { bindSessionWorkspace, isReusableSessionRow } from '../../gateway/session-workspace-bind.ts'
 import { renderEvidenceBlock } from '../goals/goal-blocks.ts'
@@ -55,8 +54,7 @@ export function createPlanSessions({ gateway, plansStore, warn }: PlanSessionDep
     const boundId = plan.deliver.sessionId
     const row = boundId ? await gateway.invokeRpc('memory.session_get', { sessionId: boundId }) : null
     if (isReusableSessionRow(row)) {
-      // One that works in its own copy of the project stays there.
-      if (workspace && projectWorkspacePath(row?.workspacePath) !== workspace)
+      if (workspace && !plan.deliver.isChat && row?.workspacePath !== workspace)
         await bindSessionWorkspace(gateway, boundId, workspace)
       return plan
     }
