@@ -16,6 +16,12 @@ export function refuseUpgrade(stream: Duplex, status: string) {
   stream.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`, () => stream.destroy())
 }
 
+/** Some proxies cut a connection that has been quiet for a minute, as it is while a long command runs. */
+export function keepBusy(connection: WebSocket) {
+  const timer = setInterval(() => connection.ping(), 25_000).unref()
+  connection.once('close', () => clearInterval(timer))
+}
+
 /** Dropped on a closed connection. One that has stopped reading is ended, before it fills this process's memory. */
 export function sendFrame(connection: WebSocket, frame: object) {
   if (connection.readyState !== connection.OPEN) return

@@ -1,6 +1,7 @@
 // The bridge object in a browser: the rows of the table that have a road there. The others are absent, never stand-ins,
 // so that the page leaves out what only a desktop can do.
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { randomSuffix } from '../../foundation/base/random-suffix.ts'
 import { fieldsOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import type { WorkspaceView } from '../../gateway/workspaces.ts'
 import type { PackageCheck } from '../../services/update/apt-check.ts'
@@ -38,6 +39,7 @@ function connectToServer(token: string) {
     path: '/ws',
     idPrefix: 'c',
     token,
+    page: randomSuffix(20),
     closed: { code: 'SOCKET_CLOSED', message: '与后端的连接已断开' },
     onEvent({ event }) {
       const marked = fieldsOf(event)

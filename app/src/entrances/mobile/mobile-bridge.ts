@@ -15,7 +15,7 @@ import { limitConnections } from '../../services/net/connection-limit.ts'
 import { lanHosts } from '../../services/net/lan-addresses.ts'
 import { awaitLogin, keptToken } from '../../services/net/socket-login.ts'
 import type { AgentService } from '../agent-service.ts'
-import { isOwnOrigin, refuseUpgrade } from '../web-guards.ts'
+import { isOwnOrigin, keepBusy, refuseUpgrade } from '../web-guards.ts'
 import { createPairedPhones, sendToPhone } from './paired-phones.ts'
 import { createPhoneCalls } from './phone-calls.ts'
 import { answerPhoneSite, pathOf } from './phone-site.ts'
@@ -23,6 +23,7 @@ import { answerPhoneSite, pathOf } from './phone-site.ts'
 const DEFAULT_MOBILE_PORT = 17331
 /** After this long in silence the system asks whether a phone is still there. */
 const KEEP_ALIVE_MS = 30_000
+const LOST_CONNECTION = 1006
 
 export interface MobileBridgeOptions {
   agentService: AgentService
@@ -40,8 +41,11 @@ export interface MobileBridgeInfo {
 
 /** Answers the calls of the window's pages where a browser shows them. */
 export interface DesktopTurn {
-  handleCall(method: string, params: object, emit: (event: object) => void, connection: object): Promise<unknown>
-  cancelForSocket(connection: object): void
+  /** At its login. Answers whether it takes the place of one that this page has lost. */
+  connect(connection: object, page: string, emit: (event: object) => void): boolean
+  /** Lost: nobody has closed it. */
+  disconnect(connection: object, isLost: boolean): void
+  handleCall(connection: object, id: unknown, method: string, params: object): Promise<unknown>
 }
 
 /** A name may resolve to either family, and the pairing address must name the one that listens. */
@@ -165,13 +169,14 @@ export class MobileBridge {
   #serve(connection: WebSocket, stream: Duplex) {
     const loggedIn = awaitLogin(connection, stream)
     this.#connections.add(connection)
+    keepBusy(connection)
     connection.on('error', (error) => this.#log(`mobile client ws error: ${error.message}`))
-    connection.on('close', () => {
+    connection.on('close', (code) => {
       this.#connections.delete(connection)
       const wasPaired = this.#phones.isPaired(connection)
       this.#phones.remove(connection, '手机端连接已断开')
       if (wasPaired) this.onPresence?.(this.hasClient(''))
-      this.desktopTurn?.cancelForSocket(connection)
+      this.desktopTurn?.disconnect(connection, code === LOST_CONNECTION)
     })
     connection.on('message', (data) => {
       // One that was sent away may go on talking, and guessing.
@@ -190,7 +195,9 @@ export class MobileBridge {
       }
       loggedIn()
       this.#phones.add(connection, frame.capabilities)
-      sendToPhone(connection, { type: 'auth_ok', id, data: this.#agentService.info() })
+      const emit = (event: object) => sendToPhone(connection, { type: 'event', event })
+      const returned = this.desktopTurn?.connect(connection, textOf(frame.page), emit)
+      sendToPhone(connection, { type: 'auth_ok', id, returned, data: this.#agentService.info() })
       return this.onPresence?.(true)
     }
     if (!this.#phones.isPaired(connection)) return sendToPhone(connection, { type: 'error', id, error: 'NOT_AUTHED' })
@@ -201,17 +208,16 @@ export class MobileBridge {
 
   async #answer(connection: WebSocket, id: unknown, method: string, params: object) {
     try {
-      sendToPhone(connection, { type: 'result', id, ok: true, data: await this.#run(connection, method, params) })
+      sendToPhone(connection, { type: 'result', id, ok: true, data: await this.#run(connection, id, method, params) })
     } catch (error) {
       sendToPhone(connection, { type: 'result', id, ok: false, error: failureOf(error) })
     }
   }
 
-  #run(connection: WebSocket, method: string, params: object): unknown {
+  #run(connection: WebSocket, id: unknown, method: string, params: object): unknown {
     const call = this.#calls.get(method)
     if (call) return call(params)
     if (!this.desktopTurn || !/^(desktop|peer)\./.test(method)) throw new Error(`未知方法: ${method}`)
-    const emit = (event: object) => sendToPhone(connection, { type: 'event', event })
-    return this.desktopTurn.handleCall(method, params, emit, connection)
+    return this.desktopTurn.handleCall(connection, id, method, params)
   }
 }

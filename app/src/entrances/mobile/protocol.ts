@@ -16,7 +16,7 @@ export type FrameToBridge =
 
 /** An answer's `id` is that of the frame it answers, whatever that was. */
 export type FrameToPhone<Event = PhoneEvent> =
-  | { type: 'auth_ok'; id: unknown; data: ServiceInfo }
+  | { type: 'auth_ok'; id: unknown; data: ServiceInfo; returned?: boolean }
   | ({ type: 'result'; id: unknown } & Outcome)
   | { type: 'event'; event: Event }
   | { type: 'request'; id: string; method: string; params: object }

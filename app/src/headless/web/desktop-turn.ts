@@ -18,6 +18,7 @@ import { ensureAgentHomeDirs } from '../../foundation/home/agent-home.ts'
 import { detectModelsFromPayload, withoutKey } from '../../foundation/settings/model-list.ts'
 import { applyModelSettings, loadModelSettings } from '../../foundation/settings/model-settings.ts'
 import { checkUpdateFromBrowser } from '../../services/update/apt-check.ts'
+import { type Caller, createConnectedPages } from './connected-pages.ts'
 import { assertUsableDir, listServerDirs, resolveDirInput } from './server-dirs.ts'
 
 const PEER_CALL = 'peer.'
@@ -28,12 +29,6 @@ export interface DesktopTurnDeps extends Services {
   agentService: AgentService
   peer: PeerCoordinator | null
   mobileBridge: { broadcast(event: object): void }
-}
-
-/** The page that made a call. */
-interface Caller {
-  emit(event: object): void
-  gone: AbortSignal
 }
 
 type Calls = WebHandlers<typeof CHANNELS, Caller>
@@ -140,17 +135,20 @@ export function createDesktopTurn(deps: DesktopTurnDeps) {
   // The parameters come from our own page, which the same table types.
   const handlers = new Map(Object.entries(calls) as [string, (params: object, caller: Caller) => unknown][])
   const peerActions = createPeerActions(deps.peer)
-  const sockets = new WeakMap<object, AbortController>()
-  const lifeOf = (socket: object) => sockets.getOrInsertComputed(socket, () => new AbortController())
+  /** Only the page that began a turn would store its answer, so a page that is closed leaves none running. */
+  const { connect, disconnect, answer } = createConnectedPages()
+
+  function carryOut(method: string, params: object, caller: Caller) {
+    if (method.startsWith(PEER_CALL)) return peerActions.handle(method.slice(PEER_CALL.length), params)
+    const handler = handlers.get(method)
+    if (!handler) throw new Error(`未知方法: ${method}`)
+    return handler(params, caller)
+  }
 
   return {
-    async handleCall(method: string, params: object, emit: Caller['emit'], socket: object): Promise<unknown> {
-      if (method.startsWith(PEER_CALL)) return peerActions.handle(method.slice(PEER_CALL.length), params)
-      const handler = handlers.get(method)
-      if (!handler) throw new Error(`未知方法: ${method}`)
-      return handler(params, { emit, gone: lifeOf(socket).signal })
-    },
-    /** Only the page that began a turn would store its answer, so a page that is closed leaves none running. */
-    cancelForSocket: (socket: object) => lifeOf(socket).abort(),
+    connect,
+    disconnect,
+    handleCall: (connection: object, id: unknown, method: string, params: object) =>
+      answer(connection, id, (caller) => carryOut(method, params, caller)),
   }
 }

@@ -1,6 +1,6 @@
 // Serves a browser's gateway calls and events over one socket, in the frames of the gateway's own listener.
 import type { WebSocket } from 'ws'
-import { sendFrame } from '../../entrances/web-guards.ts'
+import { keepBusy, sendFrame } from '../../entrances/web-guards.ts'
 import { failureOf } from '../../foundation/base/coded-error.ts'
 import { fieldsOf } from '../../foundation/base/unknown-value.ts'
 import type { LocalGateway } from '../../gateway/local-gateway.ts'
@@ -14,6 +14,7 @@ export function bridgeGatewaySocket(client: WebSocket, gateway: BridgedGateway, 
   const send = (frame: object) => sendFrame(client, { v: 1, ...frame })
   const refuse = (id: unknown, code: string, message: string) => send({ type: 'error', id, error: { code, message } })
   let greeted = false
+  keepBusy(client)
 
   async function answerCall(id: unknown, { method = '', params, timeoutMs }: Record<string, unknown>) {
     const options = { byUser: true, ...(typeof timeoutMs === 'number' && timeoutMs > 0 && { timeoutMs }) }

@@ -12,6 +12,7 @@ import { MODEL_NAME, pageReady } from '../../fixtures/desktop/desktop-program.ts
 import { skipWithoutBrowser } from '../../fixtures/desktop/needs-browser.ts'
 import { startWebServer } from '../../fixtures/desktop/web-server.ts'
 import { ledger } from '../../fixtures/desktop/window-ledger.ts'
+import { startNetwork } from '../../fixtures/network/failing-network.ts'
 import { listen } from '../../fixtures/network/listen.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { until } from '../../fixtures/waiting.ts'
@@ -162,7 +163,7 @@ test('from no model to a turn and its undo, in a folder of the server; no page o
   await expect(page.evaluate(() => zolvia.sharedMemoryStatus())).rejects.toThrow(/无法连接 \/ws|连接已断开/)
 })
 
-test("two tabs keep each other's queued messages, send none twice, and lose none with a deleted chat", async () => {
+test("two tabs keep their turns over a lost connection, and each other's queued messages", async () => {
   skipWithoutBrowser()
   const end = Promise.withResolvers<void>()
   const answers = [
@@ -175,9 +176,12 @@ test("two tabs keep each other's queued messages, send none twice, and lose none
   onTestFinished(() => browser.close())
   const context = await browser.newContext()
   context.setDefaultTimeout(WAIT_LIMIT_MS)
+  const address = new URL(server.pagesUrl)
+  const network = await startNetwork(address)
+  address.host = network.host
   const open = async () => {
     const page = await context.newPage()
-    await page.goto(server.pagesUrl)
+    await page.goto(address.href)
     await pageReady(page)
     return page
   }
@@ -197,6 +201,9 @@ test("two tabs keep each other's queued messages, send none twice, and lose none
   await queue(first, 'from the first tab')
   await send(second, 'something else')
   await second.locator('.msg.assistant', { hasText: 'other' }).waitFor()
+  network.lose()
+  await new Promise((resolve) => setTimeout(resolve, 1500))
+  network.restore()
   await queue(second, 'from the second tab')
   await view(second, sessionId)
   expect(await second.innerText('.composer-queue-text')).toBe('from the first tab')
