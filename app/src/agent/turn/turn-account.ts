@@ -2,10 +2,10 @@
 // of it than its text, and would do the work again.
 
 import { oneLine } from '../../foundation/base/unknown-value.ts'
-import type { TraceTool } from '../../foundation/messages/run-events.ts'
+import { isIsolatedCardEntry, type TraceEntry, type TraceTool } from '../../foundation/messages/run-events.ts'
 import { factsOf, isMcpServerToolName } from '../catalog/tool-catalog.ts'
 import { STOPPED_TOOL } from '../tool-results/tool-row.ts'
-import { type Trace, traceToolsOf } from './turn-delivery.ts'
+import { type Trace, traceRoundsOf } from './turn-delivery.ts'
 
 const LAST_STEPS = 5
 /** Of the calls that changed something, which count however long ago they were. */
@@ -32,25 +32,33 @@ export function shortenToolSummaryForReply(name: string, summary = '') {
 }
 
 /** A call that changes something is told with what it was asked: its outcome alone would not say what is done. */
-function stepOf({ name: called, summary, argsBrief }: TraceTool) {
+function stepOf({ name: called, summary, argsBrief }: TraceTool, place: string) {
   const name = called.trim()
   const { changes, writes } = factsOf(name)
   const isChange = changes !== 'nothing' || isMcpServerToolName(name) // what a server's tools do, nobody knows
   const asked = isChange && !writes ? oneLine(argsBrief ?? '') : ''
   const outcome =
     isChange && summary === STOPPED_TOOL ? '执行中被停止，可能已经生效' : shortenToolSummaryForReply(name, summary)
-  const title = (name || '工具') + (asked && `（${asked}）`)
+  const title = place + (name || '工具') + (asked && `（${asked}）`)
   return { isChange, line: `- ${title}：${outcome}`, key: `${title}\0${outcome.slice(0, SAME_LINE_CHARS)}` }
+}
+
+/** What a planner's worker has written is not in the workspace before the user has reviewed it. */
+function placeOf(row: TraceEntry) {
+  if (!isIsolatedCardEntry(row) || row.inWorkspace || !/^(?:build|shell)$/.test(row.subagentKind)) return ''
+  return row.discarded ? `[执行器 ${row.worker} 已作废的副本] ` : `[执行器 ${row.worker} 的副本] `
 }
 
 /** '' for a turn without tools. */
 export function describeToolSteps(trace?: Trace): string {
-  const tools = traceToolsOf(trace)
-  if (!tools.length) return ''
-  const steps = [...Map.groupBy(tools.map(stepOf), ({ key }) => key).values()].map(([first]) => first!)
+  const calls = (trace ?? []).flatMap((row) =>
+    traceRoundsOf([row]).flatMap(({ tools }) => (tools ?? []).map((tool) => stepOf(tool, placeOf(row)))),
+  )
+  if (!calls.length) return ''
+  const steps = [...Map.groupBy(calls, ({ key }) => key).values()].map(([first]) => first!)
   const told = new Set([...steps.filter(({ isChange }) => isChange).slice(-CHANGES_MAX), ...steps.slice(-LAST_STEPS)])
   return [
-    `本轮 Agent 已执行 ${tools.length} 次工具，但未能生成最终文字总结。`,
+    `本轮 Agent 已执行 ${calls.length} 次工具，但未能生成最终文字总结。`,
     '详细过程见上方「思考」折叠区；最近几步摘要：',
     ...steps.filter((step) => told.has(step)).map(({ line }) => line),
   ].join('\n')

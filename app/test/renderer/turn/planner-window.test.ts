@@ -13,7 +13,7 @@ import { gitRepo } from '../../fixtures/files/git-repo.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { showPane, workIn } from '../panes/pane-steps.ts'
 import { answered, reload, send } from '../sessions/session-steps.ts'
-import { NEVER } from './turn-steps.ts'
+import { NEVER, stored } from './turn-steps.ts'
 
 const hasActed = ({ messages }: ChatBody) => messages.at(-1)?.role === 'tool'
 const textsOf = (page: Page, selector: string) => until(() => page.locator(selector).allTextContents())
@@ -204,6 +204,31 @@ test('a planner run goes on from its checkpoint: at its limit, after a kill and 
   expect(await app.page.locator('.msg-continue-row').count()).toBe(0)
   await app.page.click('#changes-review-apply')
   await filesAre({ 'a.txt': 'new\n', 'b.txt': 'new\n' })
+})
+
+test('a planner run that fails is no finished turn, and goes on from where it failed', async () => {
+  let isRefused = true
+  const model = plannerModel({
+    tasks: { a: 'A', b: 'B' },
+    other: fanningOut,
+    work: (turn) => acting(turn, writeCall(`${turn.taskId}.txt`, 'new\n')),
+  })
+  const { app } = await startInRepository((request) =>
+    isRefused && roleOf(request.body) === '汇总'
+      ? { status: 402, body: { error: { message: 'no quota' } } }
+      : model(request),
+  )
+  await send(app.page, '把甲和乙都做了')
+  await app.page.waitForSelector('.msg-continue-row')
+  await until(() => stored(app.page)).toMatchObject({ status: 'failed' })
+  expect((await stored(app.page)).texts.at(-1)).toMatch(
+    /^调用失败：.*no quota.*- \[执行器 A 的副本\] fs_write_file：a\.txt/s,
+  )
+
+  isRefused = false
+  await app.page.click('.msg-continue-row button')
+  await answered(app.page, PLANNER_ANSWER)
+  await changeIds(app.page).toEqual(['A::a.txt', 'B::b.txt'])
 })
 
 test('a plan of one worker hands the turn back to the loop, without the tool that led there', async () => {

@@ -1,8 +1,7 @@
 // Hands a turn over to the planner when its model has called `fan_out`: the only way in which a new task gets there.
-import { findFanOutRequest, PLANNER_HANDOFF_PHASE, phaseRow } from '../../../agent/turn/turn-delivery.ts'
-import { fieldsOf, messageOf, trimmed } from '../../../foundation/base/unknown-value.ts'
+import { findFanOutRequest, PLANNER_HANDOFF_PHASE } from '../../../agent/turn/turn-delivery.ts'
+import { fieldsOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { unsettleAssistantBubble } from '../../chat/live-run.ts'
-import { isUserAbortError } from '../loop/user-abort.ts'
 import { type RunOptions, runAgentCompletion } from '../segment.ts'
 import type { AgentRunFrame, SegmentOutcome, SendTurnState } from '../turn-state.ts'
 
@@ -41,13 +40,6 @@ export async function followFanOut(
     plannerRoutePhase: PLANNER_HANDOFF_PHASE,
     plannerRouteReason: `模型执行途中要求改道：${request.reason}`,
   }
-  try {
-    return await runAgentCompletion(turn, fc, { ...options, planner, baseTrace })
-  } catch (error) {
-    // A failure of the loop that took over again has its own trace, and ends the turn like any other.
-    if (isUserAbortError(error) || 'trace' in fieldsOf(error)) throw error
-    console.warn('[zolvar:planner]', error)
-    const row = phaseRow('调度 · 中途改道失败', `没能起 planner（${messageOf(error)}），已按当前进度交付`)
-    return { done: true, result: { ...first.result, trace: [row, ...baseTrace] } }
-  }
+  // Its failure is the turn's: the first loop has only said that others would do the work.
+  return runAgentCompletion(turn, fc, { ...options, planner, baseTrace })
 }
