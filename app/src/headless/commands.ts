@@ -176,7 +176,7 @@ function run(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
     const sink = json
       ? createTerminalSink(null, (delta) => writeEvent({ type: 'delta', text: delta }))
       : createTerminalSink(replyStream)
-    const { runId, aborted, content } = await playTurn(turns, boot, opts, {
+    const { runId, aborted, content, stopReason } = await playTurn(turns, boot, opts, {
       sessionId,
       text,
       signal,
@@ -193,7 +193,7 @@ function run(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
       if (!aborted) sink.complete(content)
       replyStream.write('\n')
     }
-    return aborted ? EXIT_FAILED : EXIT_OK
+    return aborted || stopReason ? EXIT_FAILED : EXIT_OK
   })
 }
 

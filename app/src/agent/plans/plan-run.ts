@@ -28,6 +28,8 @@ export interface PlanRunContext extends TurnContext {
 export interface PlayedPlan {
   result: PlanRunResult
   trace?: readonly TraceEntry[]
+  /** It ended before the model had finished. */
+  status?: 'stopped'
 }
 
 /** A model that the plan is bound to is never replaced by another supplier's. */
@@ -84,7 +86,11 @@ export async function runPlanAgentLoop(ctx: PlanRunContext, plan: PlanRecord): P
   }
   const played = await playTurn(turn, { turnModel, userText, buildMessages: () => buildPlanMessages(ctx, plan) })
   if (!played) return { result: { ok: false, aborted: true, error: '已停止', summary: '已停止', ...facts } }
-  const { reply: content, trace } = played
+  const { reply: content, trace, stopReason } = played
   appendPlanLog(userData, plan, content)
-  return { result: { ok: true, content, summary: summaryOf(content, trace), ...facts }, trace }
+  return {
+    result: { ok: true, content, summary: summaryOf(content, trace), ...facts },
+    trace,
+    ...(stopReason && { status: 'stopped' }),
+  }
 }

@@ -19,7 +19,7 @@ import {
 } from '../context/session-transcript.ts'
 import { buildPrepSystemPromptDeps } from '../context/system-prompt-prep-main.ts'
 import type { LoopPhaseListener } from '../run/loop-runner.ts'
-import { playTurn, type TurnContext } from './play-turn.ts'
+import { playTurn, type TurnContext, type TurnStopReason } from './play-turn.ts'
 import { type TurnAsker, takeSessionTurn } from './session-turns.ts'
 import { storeAnswer } from './stored-answer.ts'
 import { countTraceTools } from './turn-delivery.ts'
@@ -61,7 +61,7 @@ export interface MainTurnResult {
   trace: TraceEntry[]
   runId: string | null
   aborted: boolean
-  stopReason?: 'context_overflow' | null
+  stopReason?: TurnStopReason | null
 }
 
 // ---- The prompt ----------------------------------------------------------------------------------------------------
@@ -195,7 +195,8 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
       return aborted
     }
     const { reply, ...facts } = played
-    await storeAnswer(gateway, { sessionId, userMessageId, text: reply, trace: played.trace, traceRunId })
+    const status = facts.stopReason ? 'stopped' : undefined
+    await storeAnswer(gateway, { sessionId, userMessageId, text: reply, trace: played.trace, traceRunId, status })
     const title = ctx.sessionTitle?.trim()
     await gateway.invokeRpc('memory.touch_session', { sessionId, ...(title && { title }) })
     report.end('done', { streamContent: reply })

@@ -29,6 +29,13 @@ import { assertCoreReady, type TurnCore, type TurnModel, userError } from './tur
 const OVERFLOW_WITHOUT_REPLY =
   '上下文超出了模型的长度上限，模型没有给出正文。请新开一个会话、缩短输入，或换用上下文更长的模型'
 
+/** Under an answer that was cut off: its last words may read like those of a finished task. */
+const STOP_NOTES = {
+  round_limit: '——（本轮的轮次或工具次数已用完，任务可能还没有做完。发送「继续」可以接着做）',
+  context_overflow: '——（上下文已满，任务可能还没有做完，回答也可能不完整）',
+}
+export type TurnStopReason = keyof typeof STOP_NOTES
+
 export type TurnGateway = Pick<LocalGateway, 'invokeRpc' | 'getPermissions' | 'getWorkspace'>
 
 /** What a wake turn of the heartbeat may do. */
@@ -90,7 +97,8 @@ export interface PlayedTurn {
   reply: string
   trace: TraceEntry[]
   runId: string | null
-  stopReason: 'context_overflow' | null
+  /** It ended before the model had finished. */
+  stopReason: TurnStopReason | null
 }
 
 /** The part of a tool call's context that limits it, and the complete list of tools when the scope has one. */
@@ -186,16 +194,19 @@ export async function playTurn(ctx: TurnContext, task: TurnTask): Promise<Played
     clearToolHarnessSessionsForSession(sessionId)
   }
 
-  const { stopReason = null, trace = [], runId = null } = done
+  const { trace = [], runId = null } = done
+  const stopReason = done.stopReason ?? (done.hitRoundLimit ? 'round_limit' : null)
   if (stopReason === 'context_overflow')
     console.warn('[agent.run] 上下文溢出停机：本轮正文可能不完整（已交付到最后一轮）')
-  const reply = textOf(done.content).trim()
-  if (!reply && !ctx.internal)
+  const text = textOf(done.content).trim()
+  if (!text && !ctx.internal && stopReason !== 'round_limit')
     throw userError(
       stopReason ? OVERFLOW_WITHOUT_REPLY : emptyTurnFailureMessage(countTraceTools(trace)),
       'EMPTY_REPLY',
     )
 
+  const note = stopReason && !ctx.internal && STOP_NOTES[stopReason]
+  const reply = [text, note].filter(Boolean).join('\n\n')
   const finished: FinishedRun = {
     result: { content: reply, trace, runId },
     opts: { sessionId, workspacePath, model, apiConfig, userText: task.userText },

@@ -79,6 +79,10 @@ export const MODEL_PHRASES: Phrases = {
 
   '已停止生成。': 'Stopped.',
   '（已停止）': '(Stopped)',
+  '（本轮的轮次或工具次数已用完，任务可能还没有做完。发送「继续」可以接着做）':
+    '(The rounds or tool calls of this turn are used up, and the task may not be finished. Send “go on” to continue)',
+  '（上下文已满，任务可能还没有做完，回答也可能不完整）':
+    '(The context is full: the task may not be finished, nor the answer complete)',
   '（任务已中止）': '(The task was stopped)',
   本轮已停止: 'This turn has stopped',
   上游未返回错误详情: 'The service gave no details',

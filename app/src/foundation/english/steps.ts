@@ -42,7 +42,6 @@ export const STEP_PHRASES: Phrases = {
   续跑: 'going on',
   预算用完: 'out of rounds',
   中途改道: 'splitting the work',
-  中途改道失败: 'the work could not be split',
   放弃并行: 'not in parallel',
   并回副本: 'merging the copies',
   实际并发: 'workers at once',

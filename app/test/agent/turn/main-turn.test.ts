@@ -104,6 +104,18 @@ test('the turn after one that failed or was stopped hears what that one has done
   ])
 })
 
+test('a turn at its limit does not pass for a finished one', async () => {
+  const step = { text: '接着改第三处', toolCalls: [call('host_exec', { command: 'echo x >> sent' })] }
+  const { core, turn, stored } = await startSession(() => step)
+  const file = join(core.dataDir, 'model-settings.json')
+  writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), agentMaxRounds: 15 }))
+  expect(await turn()).toMatchObject({
+    content: expect.stringMatching(/^接着改第三处\n\n——（.*可能还没有做完/),
+    stopReason: 'round_limit',
+  })
+  expect((await stored()).at(-1)!.content).toMatch(/- host_exec（echo x >> sent）：exit 0\n.*接着改第三处/s)
+})
+
 test('two turns at once in one session each answer their own question', async () => {
   const { turn } = await startSession(({ body }) => ({
     text: /question \w+/.exec(String(body.messages.at(-1)!.content))![0],
