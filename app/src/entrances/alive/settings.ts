@@ -2,8 +2,8 @@
 
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
-import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { fieldsOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { readOwnRecord } from '../../foundation/home/damaged-file.ts'
 import { ALIVE_DIR_NAME, ALIVE_SETTINGS_FILE } from '../../foundation/home/user-data-dir.ts'
 import { AGENT_LIMITS_DEFAULTS, getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 
@@ -53,7 +53,7 @@ function normalizeSettings(userData: string, raw: Record<string, unknown>) {
 }
 
 export const readSettings = (userData: string) =>
-  normalizeSettings(userData, fieldsOf(readJsonFile(settingsFile(userData))))
+  normalizeSettings(userData, readOwnRecord(settingsFile(userData)) ?? {})
 
 /** Answers what was stored. */
 export function writeSettings(userData: string, patch: { [Field in keyof AliveSettings]?: unknown }): AliveSettings {

@@ -10,7 +10,7 @@ import { type InboundMessage, startWecomChannelClient, type WecomClient, type We
 /** The whole group reads it, so it tells no paths or details. */
 const GENERAL_FAILURE = '处理失败，请稍后再试（原因已记入电脑端的日志）'
 /** To whoever waits for an answer that the end of the program has cut off. */
-const CUT_OFF_NOTE = '（电脑端的程序在回答途中退出了，上一条消息没有处理完；需要的话请再发一次。）'
+const CUT_OFF_NOTE = '（电脑端的程序在回答途中退出了，还没有得到回答的消息都没有处理完；需要的话请再发一次。）'
 
 export interface ChannelStatusEntry {
   channelId: string

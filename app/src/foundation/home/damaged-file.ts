@@ -3,6 +3,9 @@ import { readdirSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { atomicCopyFileSync } from '../base/atomic-file.ts'
 import { fileStamp } from '../base/file-stamp.ts'
+import { isDamagedRecord, readJsonFile } from '../base/json-file.ts'
+import { isRecord } from '../base/unknown-value.ts'
+import { noteFileMistake } from './hand-written-file.ts'
 
 const MARK = '.corrupt-'
 
@@ -18,4 +21,16 @@ export function keepDamagedCopy(file: string): string {
   const copy = damagedCopyPath(file)
   atomicCopyFileSync(copy, file)
   return copy
+}
+
+/** Null for a file that is missing or damaged. Of a damaged one a copy outlives the next write, and the user is told. */
+export function readOwnRecord(file: string): Record<string, unknown> | null {
+  const stored = readJsonFile(file)
+  if (isRecord(stored)) return stored
+  try {
+    if (isDamagedRecord(file)) noteFileMistake(file, `没有生效，不是有效的 JSON；副本在 ${keepDamagedCopy(file)}`)
+  } catch {
+    // what can't be read can't be copied either
+  }
+  return null
 }

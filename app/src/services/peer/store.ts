@@ -1,11 +1,12 @@
 // What is kept about peers in the folder `peer` of the data directory. It gives defaults and shapes, and decides nothing.
 
 import { randomBytes } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
 import { tryFileLock } from '../../foundation/base/file-lock.ts'
-import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { fieldsOf, isGiven, listOf, messageOf, oneLine, trimmed } from '../../foundation/base/unknown-value.ts'
+import { readOwnRecord } from '../../foundation/home/damaged-file.ts'
 import { PEER_DIR } from '../../foundation/home/user-data-dir.ts'
 import { fileState } from '../files/file-replace.ts'
 import { MAX_NAME_LEN, MAX_ROLE_LEN, type PeerIdentityFrame, portOf } from './wire.ts'
@@ -129,7 +130,7 @@ function staticPeersFrom(list: unknown): StaticPeer[] {
 /** Other programs on the same data directory have a store of their own: what one has changed holds for all. */
 export function createPeerStore(userDataPath: string, log: (line: string) => void) {
   const fileOf = (role: keyof typeof FILE_NAMES) => join(userDataPath, PEER_DIR, FILE_NAMES[role])
-  const read = (role: keyof typeof FILE_NAMES) => fieldsOf(readJsonFile(fileOf(role)))
+  const read = (role: keyof typeof FILE_NAMES) => readOwnRecord(fileOf(role)) ?? {}
   const write = (role: keyof typeof FILE_NAMES, content: object) =>
     atomicWriteFileSync(fileOf(role), JSON.stringify(content, null, 2))
 
@@ -150,8 +151,8 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
       get() {
         const before = state
         state = fileState(fileOf(role))
-        const stored = state !== before && readJsonFile(fileOf(role))
-        if (stored) value = parse(fieldsOf(stored))
+        const stored = state !== before && readOwnRecord(fileOf(role))
+        if (stored) value = parse(stored)
         return value
       },
       set(next: Value, content: object) {
@@ -231,8 +232,11 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
     return room
   }
 
+  /** Off while the file is damaged: a slip of the pen must not announce a machine that its user wants silent. */
   function settings(): PeerSettings {
-    const { enabled, autoTurn, autoTrust } = read('settings')
+    const file = fileOf('settings')
+    const stored = readOwnRecord(file) ?? { enabled: !existsSync(file) }
+    const { enabled, autoTurn, autoTrust } = stored
     return { enabled: enabled !== false, autoTurn: autoTurn !== false, autoTrust: autoTrust === true }
   }
 

@@ -1,6 +1,7 @@
 // Addresses, project keys, stored files and the discovery's table.
 import { createHash } from 'node:crypto'
 import { createSocket, Socket } from 'node:dgram'
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { readJsonFile } from '../../../src/foundation/base/json-file.ts'
@@ -69,6 +70,8 @@ test('damaged files give defaults, and what is changed is there at the next star
       { host: 'h', port: 80.5 },
     ]),
   ).toEqual([{ host: 'h', port: 80, name: '' }])
+  writeFiles(join(dir, 'peer'), { 'settings.json': '{"enabled":false,}' })
+  expect(store.settings().enabled).toBe(false)
   store.setTrust('b', 'allow', 'Bob')
   store.linkSession('s', 'b')
   store.markChatSession('s')
@@ -80,6 +83,8 @@ test('damaged files give defaults, and what is changed is there at the next star
   expect(['a', 'b', '__proto__', 'toString'].map(next.trustStatus)).toEqual(['', 'allow', 'deny', ''])
   expect(next.bindings()).toEqual({ links: { s: 'b' }, chatSessions: ['s'] })
   expect(next.rooms().map(({ roomId }) => roomId)).toEqual(['e', 'c', 'a'])
+  const copies = readdirSync(join(dir, 'peer')).filter((name) => name.startsWith('session-links.json.corrupt-'))
+  expect(copies).toHaveLength(1)
 })
 
 test('discovery answers announcements once, and forgets who falls silent', async () => {
