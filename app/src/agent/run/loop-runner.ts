@@ -330,7 +330,7 @@ function writeMissingAnswer({ options, transport, model, emit }: Run, done: Loop
   const onPhase = emit as (phase: string, data: object) => void
   return applyTurnEndSynthesis({
     done,
-    llm: transport.llm,
+    llm: transport().llm,
     signal,
     onPhase,
     userData,

@@ -17,7 +17,7 @@ import type { RunSetup } from './run-setup.ts'
 
 export function createRunRequests({ coreBridge, signal }: AgentLoopOptions, setup: RunSetup, output: RunOutput) {
   const { runId, startParams, messages, loopSpec, watchdog, emit, log } = setup
-  const transport = () => ({ ...setup.transport, includeRaw: llmRawTapEnabled() })
+  const transport = () => ({ ...setup.transport(), includeRaw: llmRawTapEnabled() })
 
   function sendStart(): Promise<RunAnswer> {
     watchdog.note('agent.run.start')

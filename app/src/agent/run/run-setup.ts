@@ -7,6 +7,12 @@ import { buildLlmHeadersFromConfig, resolveLlmEndpoint } from '../../foundation/
 import { type AgentLoopSpec, getAgentLimits, resolveAgentLoopSpec } from '../../foundation/settings/agent-limits.ts'
 import { type FoldSpec, resolveFoldSpec } from '../../foundation/settings/input-budget.ts'
 import {
+  isUsableApiConfig,
+  parseModelRoute,
+  resolveApiConfigForRoute,
+} from '../../foundation/settings/model-api-config.ts'
+import { loadModelSettings } from '../../foundation/settings/model-settings.ts'
+import {
   isThinkingSupported,
   normalizeThinkingLevel,
   thinkingEffortValue,
@@ -20,6 +26,15 @@ export function resolveChatUrl(baseUrl: string | null | undefined): string {
   const url = resolveLlmEndpoint(baseUrl, 'chat')
   if (!url) throw new Error('LLM baseUrl 未配置')
   return url
+}
+
+/** An address or key that the user mends while the run waits for the service holds from its next request on. */
+function currentEndpoint({ llm, modelRoute, userData }: AgentLoopOptions, model: string): AgentLoopOptions['llm'] {
+  if (!userData || parseModelRoute(modelRoute).kind === 'default') return llm
+  const now = resolveApiConfigForRoute(loadModelSettings(userData), modelRoute, { strict: true })
+  if (!isUsableApiConfig(now) || now.model !== model) return llm
+  const { headers: _headers, authMode: _authMode, userAgent: _userAgent, ...rest } = llm
+  return { ...rest, ...now }
 }
 
 function applyResolvedLoopSpec(
@@ -67,19 +82,22 @@ export function setUpRun(options: AgentLoopOptions, log: (line: string) => void)
   const policy = getChannelPolicy(model)
   const contentChannel: ContentChannel = policy.singleChannel ? 'reasoning' : 'answer'
   const thinks = isThinkingSupported(thinkingSupportFromSettings(settings, model, options.modelRoute))
-  const transport: RunTransport = {
-    runId,
-    url: resolveChatUrl(llm.baseUrl),
-    stream: options.useStream !== false,
-    llm: {
-      baseUrl: llm.baseUrl,
-      apiKey: llm.apiKey ?? '',
-      headers: buildLlmHeadersFromConfig(llm, { runId }),
-      authMode: llm.authMode ?? '',
-    },
-    contentChannel,
-    echoReasoning: policy.echoReasoning,
-    reasoningEffort: thinks ? thinkingEffortValue(normalizeThinkingLevel(startParams.reasoningEffort)) : '',
+  const reasoningEffort = thinks ? thinkingEffortValue(normalizeThinkingLevel(startParams.reasoningEffort)) : ''
+  resolveChatUrl(options.llm.baseUrl)
+
+  /** Of one request. */
+  function transport(): RunTransport {
+    const llm = currentEndpoint(options, model)
+    const { baseUrl, apiKey = '', authMode = '' } = llm
+    return {
+      runId,
+      url: resolveChatUrl(baseUrl),
+      stream: options.useStream !== false,
+      llm: { baseUrl, apiKey, headers: buildLlmHeadersFromConfig(llm, { runId }), authMode },
+      contentChannel,
+      echoReasoning: policy.echoReasoning,
+      reasoningEffort,
+    }
   }
 
   return {

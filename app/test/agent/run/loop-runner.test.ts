@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import {
   type AgentLoopOptions,
@@ -9,6 +11,7 @@ import {
 import type { ChatMessage, FoldFact, RequestSnapshotRow } from '../../../src/foundation/core-client/core-protocol.ts'
 import { type ModelScript, type ScriptedAnswer, startModelService } from '../../fixtures/agent/model-service.ts'
 import { startRealCore } from '../../fixtures/agent/real-core.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { waitFor } from '../../fixtures/waiting.ts'
 
 let core: Awaited<ReturnType<typeof startRealCore>>
@@ -250,6 +253,32 @@ test('a first request that nobody answered is sent again', async () => {
   expect(turn.dataOf('llm_reconnect_wait')).toMatchObject([{ round: 0, attempt: 1, waitMs: 200, maxRetries: 1 }])
   const messages = [user('go'), { role: 'assistant' }, { role: 'tool' }]
   expect(turn.dataOf('loop_failed')).toMatchObject([{ checkpoint: { model: 'm', messages, tools: [] } }])
+})
+
+test('an address and a key that are mended while a run waits, or between its rounds, hold from the next request on', async () => {
+  const userData = tempDir()
+  const configure = (baseUrl: string, apiKey: string) => {
+    const customModels = [{ id: 'c', name: 'm', baseUrl, apiKey }]
+    writeFileSync(join(userData, 'model-settings.json'), JSON.stringify({ customModels }))
+  }
+  const turn = await startTurn([{ toolCalls: [call('glob')] }, { text: 'there' }])
+  const { baseUrl } = turn.service
+  const deadEnd = 'http://127.0.0.1:1/v1'
+  configure(deadEnd, 'old')
+  const running = turn.run({
+    userData,
+    modelRoute: 'auto-custom:c',
+    llm: { baseUrl: deadEnd, apiKey: 'old' },
+    loopSpec: ONE_RETRY,
+    onPhase(...[phase]) {
+      if (phase === 'llm_reconnect_wait') configure(baseUrl, 'new')
+    },
+    async delegateTool() {
+      configure(baseUrl, 'newer')
+    },
+  })
+  expect(await running).toMatchObject({ content: 'there' })
+  expect(turn.service.requests.map(({ headers }) => headers.authorization)).toEqual(['Bearer new', 'Bearer newer'])
 })
 
 test('a network that stays lost ends the run with the number of attempts', async () => {
