@@ -2,7 +2,6 @@
 
 import { codeOf, fieldsOf, listOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { type ChangeFields, changeReceipt, fingerprintJson } from '../../foundation/home/change-receipt.ts'
-import { projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { type PlanRecord, zonedTimeText } from '../plans/plan-record.ts'
 import { assertRuns, nextRun, scheduleFacts } from '../plans/recurrence.ts'
@@ -100,11 +99,11 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
       return refused || handler(args, ctx)
     }
 
-  /** What was asked for in one project is never done to another that happens to be open when the time comes. */
+  /** A goal gets a conversation of its own, and must not pursue it in whatever project is open when a round begins. */
   const createPlan: MainToolHandler = async (args, { sessionId, modelRoute, model, workspacePath }) => {
     if (!plansCreateFromText) return { error: NO_STORE }
     const { name, rrule, onceAt, prompt, todos, skillIds, goal } = args
-    const workspace = trimmed(args.workspace) || projectWorkspacePath(workspacePath)
+    const workspace = trimmed(args.workspace) || (goal && workspacePath)
     const structured = { name, rrule, onceAt, prompt, todos, skillIds, goal, workspace }
     try {
       const request = { text: descriptionOf(args), skillIds: listOf(skillIds).map(textOf), structured }

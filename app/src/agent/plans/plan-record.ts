@@ -46,9 +46,9 @@ export interface PlanRecord extends GoalHolder {
   skillIds: string[]
   model: string
   modelRoute: string
-  /** `isChat`: a conversation of the user's, which keeps the workspace that it has. */
+  /** `isChat`: a conversation of the user's. It keeps its workspace, and the plan works there. */
   deliver: { type: 'session'; sessionId: string; isChat?: true }
-  /** Empty: the one that is open when it runs. */
+  /** Empty: that of its chat, or the one that is open when it runs. */
   workspace: string
   runState: PlanRunState | null
   /** The earliest time of a goal's next round; null: at once. */

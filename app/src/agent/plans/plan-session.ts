@@ -66,6 +66,15 @@ export function createPlanSessions({ gateway, plansStore, warn }: PlanSessionDep
     return plansStore.update(plan.id, () => ({ deliver })) ?? { ...plan, deliver }
   }
 
+  /**
+   * Null: the one that is open. What was asked for in one project is never done to another that happens to be open when
+   * the time comes.
+   */
+  async function workspaceOfRun({ workspace, deliver: { sessionId, isChat } }: PlanRecord): Promise<string | null> {
+    if (workspace || !isChat) return workspace || null
+    return (await gateway.invokeRpc('memory.session_get', { sessionId }))?.workspacePath ?? ''
+  }
+
   const touch = (plan: PlanRecord, sessionId: string) =>
     gateway.invokeRpc('memory.touch_session', { sessionId, title: planSessionTitle(plan) })
 
@@ -89,5 +98,5 @@ export function createPlanSessions({ gateway, plansStore, warn }: PlanSessionDep
     await touch(plan, sessionId)
   }
 
-  return { ensurePlanSession, writeUserTurn, writeAnswer }
+  return { ensurePlanSession, workspaceOfRun, writeUserTurn, writeAnswer }
 }

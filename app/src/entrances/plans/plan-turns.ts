@@ -48,9 +48,10 @@ export function createPlanTurns(deps: PlanTurnDeps) {
         signal: run.controller.signal,
         stop: () => run.controller.abort(),
       })
+      const workspacePath = (await sessions.workspaceOfRun(plan)) ?? gateway.getWorkspace().workspacePath ?? ''
       const turn = await sessions.writeUserTurn(plan, limits)
       plansStore.beginRun(plan.id, { runId: run.runId, sessionId: run.sessionId })
-      return turn
+      return { ...turn, workspacePath }
     } catch (error) {
       log.warn(`计划会话准备失败: ${messageOf(error)}`)
       return null
@@ -78,7 +79,6 @@ export function createPlanTurns(deps: PlanTurnDeps) {
         ...deps.turnContext(),
         ...turn,
         sessionId: run.sessionId,
-        workspacePath: plan.workspace || gateway.getWorkspace().workspacePath || '',
         signal: run.controller.signal,
         onPhase: report.onPhase,
       }

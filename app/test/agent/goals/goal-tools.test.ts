@@ -6,7 +6,8 @@ import { expect, onTestFinished, test } from 'vitest'
 import { readGoalView } from '../../../src/agent/goals/goal-view.ts'
 import { loadGoal, pauseGoal } from '../../../src/agent/goals/session-goal.ts'
 import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.ts'
-import { zonedTimeText } from '../../../src/agent/plans/plan-record.ts'
+import { type PlanRecord, zonedTimeText } from '../../../src/agent/plans/plan-record.ts'
+import { createPlanSessions } from '../../../src/agent/plans/plan-session.ts'
 import { AGENT_LIMITS_DEFAULTS, saveAgentLimitsToDisk } from '../../../src/foundation/settings/agent-limits.ts'
 import { bootHeadless } from '../../../src/headless/boot.ts'
 import { createLogger } from '../../../src/headless/log.ts'
@@ -27,7 +28,8 @@ async function startSession() {
   const tools = createMainToolHandlers({ ...boot.toolServices, plansCreateFromText, gateway, userDataPath: userData })
   const call = async (name: string, args = {}) =>
     (await tools[name]!(args, { sessionId, workspacePath, userDataPath: userData })) as Record<string, unknown>
-  return { gateway, sessionId, workspacePath, call }
+  const sessions = createPlanSessions({ gateway, plansStore: boot.plans!.plansStore, warn: log.warn })
+  return { gateway, sessions, sessionId, workspacePath, call }
 }
 
 test('a goal finishes only on passed runs of the commands that it now declares', async () => {
@@ -81,7 +83,7 @@ test('a goal with more checks than facts are kept for finishes all the same', as
 })
 
 test('the model makes, changes, switches and deletes plans', async () => {
-  const { gateway, sessionId, workspacePath, call } = await startSession()
+  const { gateway, sessions, sessionId, workspacePath, call } = await startSession()
   const copy = join(workspacePath, '.zolvar/worktrees/w')
   mkdirSync(copy, { recursive: true })
   await gateway.invokeRpc('memory.session_workspace_set', { sessionId, workspacePath: copy })
@@ -89,6 +91,7 @@ test('the model makes, changes, switches and deletes plans', async () => {
   expect(made.message).toBe(`已创建计划「a」。下次执行：${zonedTimeText(new Date('2999-01-01T09:00:00'))}。`)
   const { id } = made.plan as { id: string }
   expect(await gateway.invokeRpc('memory.session_get', { sessionId })).toMatchObject({ workspacePath: copy })
+  expect(await sessions.workspaceOfRun(made.plan as PlanRecord), 'where its conversation works').toBe(copy)
   expect(await call('plan_update', { id, rrule: 'FREQ=HOURLY;INTERVAL=7' })).toMatchObject({
     schedule: { runsPerDay: 3.43, once: false },
   })
@@ -108,7 +111,7 @@ test('the model makes, changes, switches and deletes plans', async () => {
   const goal = await call('plan_create', { prompt: 'p', goal: { objective: 'o', checks: ['a', 'b'] } })
   expect(goal.message).toContain('验收检查 「a」、「b」。')
   expect((await call('plan_list')).plans).toMatchObject([
-    { id, enabled: false, sessionId, workspace: workspacePath },
+    { id, enabled: false, sessionId, workspace: '' },
     { goal: { checks: ['a', 'b'] }, workspace: workspacePath, sessionId: expect.not.stringContaining(sessionId) },
   ])
   await call('plan_delete', { id })

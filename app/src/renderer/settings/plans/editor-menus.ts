@@ -25,9 +25,10 @@ interface ModelOption extends SelectMenuOption {
   model: string
 }
 
-/** Empty: the one that is open when the plan runs. The menu's own value may be its action. */
+/** Empty: that of the plan's chat, or the one that is open when it runs. The menu's own value may be its action. */
 let workspace = ''
 let pastWorkspaces: string[] = []
+let isOfChat = false
 
 const skillMenu = () => ensureSelectMenu('automation-skill', { placeholder: t('automation_no_skill') })!
 const modelMenu = () => ensureSelectMenu<ModelOption>('automation-model')!
@@ -64,7 +65,7 @@ function showWorkspaces() {
     return { key: path, title: path, label: name === path ? path : `${name} · ${path}` }
   }
   workspaceMenu().setOptions([
-    { key: '', label: t('automation_follow_workspace') },
+    { key: '', label: t(isOfChat ? 'automation_follow_chat' : 'automation_follow_workspace') },
     ...paths.values().map(optionOf),
     { key: WORKSPACE_PICK_KEY, label: t('automation_pick_folder') },
   ])
@@ -80,8 +81,9 @@ async function pickWorkspace(key: string) {
   showWorkspaces()
 }
 
-async function populateWorkspaceMenu(path: string) {
-  workspace = path
+async function populateWorkspaceMenu(plan?: PlanRecord) {
+  workspace = plan?.workspace ?? ''
+  isOfChat = plan?.deliver.isChat === true
   showWorkspaces()
   const sessions = await gatewayCall('memory.sessions_list', { limit: PAST_CHATS, archived: false })
   pastWorkspaces = groupSessionsByWorkspace(sessions).map((folder) => folder.path)
@@ -92,7 +94,7 @@ export function populateEditorMenus(plan?: PlanRecord) {
   populateModelMenu(plan?.modelRoute ?? '', plan?.model ?? '')
   // Without its list a menu still holds what the plan has.
   populateSkillMenu(plan?.skillIds[0] ?? '').catch(console.warn)
-  populateWorkspaceMenu(plan?.workspace ?? '').catch(console.warn)
+  populateWorkspaceMenu(plan).catch(console.warn)
 }
 
 export function readEditorMenus(plan?: PlanRecord) {
