@@ -2,6 +2,7 @@
 // approval lie before it, in the gateway.
 import { setTimeout as sleep } from 'node:timers/promises'
 import { clampNumber } from '../../foundation/base/clamp.ts'
+import { createKeyedQueue } from '../../foundation/base/keyed-queue.ts'
 import { codeOf, isFilled, messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS as limits } from '../../foundation/settings/agent-limits-schema.ts'
 import { encodeWithinBudget } from '../files/image-codec.ts'
@@ -97,6 +98,8 @@ export function createComputerService({
   capture = { listDisplays, grabDisplay },
   getUser32 = systemUser32,
 }: ComputerServiceDeps) {
+  /** There is one mouse and one keyboard: between a move and its click, another session would take them elsewhere. */
+  const inTurn = createKeyedQueue()
   /** The one written longest ago comes first. */
   const memory = new Map<string, RememberedView>()
 
@@ -171,7 +174,8 @@ export function createComputerService({
   /** What was carried out is reported so even without a picture, or the model would do it again. */
   async function act(scene: Scene) {
     const { call, hands, display, view } = scene
-    const done = { ...(await perform(hands, call, view)), applied: true }
+    const performing = () => perform(hands, call, view)
+    const done = { ...(await (call.action === 'wait' ? performing() : inTurn('hands', performing))), applied: true }
     const logged = `COMPUTER_ACTION ${call.action} display=${display.index}`
     try {
       const shot = await settledShot(scene)

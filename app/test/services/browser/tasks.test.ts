@@ -115,6 +115,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await call('type', { ref: inside[0]?.ref, text: 'it' })
     await call('click', { selector: '#go', frame: 'own' })
     expect(await said('0')).toBe('got it;')
+    await call('wait_for', { kind: 'text', value: 'got it', frame: 'own' })
     expect(await attempt('snapshot', { frame: '0.1' })).toMatchObject({ errorCode: 'FRAME_NOT_FOUND' })
   },
 
@@ -157,7 +158,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     })
   },
 
-  async 'scripts and assertions'({ open, call, attempt }) {
+  async 'scripts and assertions'({ open, call, attempt, read }) {
     await open('/form')
     expect(await attempt('evaluate', { script: 'throw new TypeError("no")' })).toMatchObject({
       errorCode: 'SCRIPT_ERROR',
@@ -168,6 +169,9 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect(await attempt('wait_for', { kind: 'expression', value: 'false', timeoutMs: 500 })).toMatchObject({
       errorCode: 'WAIT_TIMEOUT',
     })
+    await call('evaluate', { script: 'setTimeout(() => rich.remove(), 400)' })
+    await call('wait_for', { selector: '#rich', state: 'hidden' })
+    expect(await read('!document.querySelector("#rich")')).toBe(true)
     const assertions = [
       { kind: 'value', selector: '[name=user]', expected: 'an' },
       { kind: 'count', selector: 'option', expected: 3 },
@@ -182,7 +186,8 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await open('/dialogs')
     for (const policy of ['auto', 'dismiss', 'manual']) {
       await call('dialog', { action: 'policy', policy })
-      await call('click', { selector: '#ask' })
+      const { note } = await call('click', { selector: '#ask' })
+      expect(note).toMatch({ auto: /Name\?.*确定/, dismiss: /Name\?.*取消/ }[policy] ?? /等待应答/)
     }
     expect(await call('dialog')).toMatchObject({ count: 3, pending: { type: 'prompt', message: 'Name?' } })
     expect(await attempt('snapshot')).toMatchObject({ errorCode: 'DIALOG_PENDING' })
@@ -214,7 +219,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect(await open('/report')).toMatchObject({ title: 'Files', note: expect.stringContaining('browser_downloads') })
   },
 
-  async tabs({ open, call, read }, { site }) {
+  async tabs({ open, call, attempt, read }, { site }) {
     await open('/')
     const [first, second] = rowsOf((await call('tabs', { action: 'new', url: `${site.origin}/form` })).tabs)
     expect([first, second]).toMatchObject([
@@ -225,6 +230,11 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect(await read('document.title')).toBe('Home')
     const { tabs } = await call('tabs', { action: 'close', tabId: second?.id })
     expect(tabs).toMatchObject([{ title: 'Home', active: true }])
+    expect(await attempt('tabs', { action: 'switch', tabId: second?.id })).toMatchObject({ ok: false })
+    await call('evaluate', { script: 'next.target = "_blank"' })
+    const { note } = await call('click', { selector: '#next' })
+    await until(async () => `${note} ${(await call('snapshot')).note}`).toMatch(/标签.*\/form/)
+    await call('tabs', { action: 'close' })
   },
 
   async routes({ open, call, read }) {

@@ -90,6 +90,16 @@ test('a click lands on the pixel that was named: scaled, in a region, and on a s
   await expect(act('click', { display: 5 })).rejects.toThrow('display=5 不存在；当前共 1 块屏幕（0..0，0=主屏）')
 })
 
+test('two sessions at once don’t get between each other’s move and click, or a held key and its release', async () => {
+  const { act, sent } = simulate()
+  await Promise.all([
+    act('drag', { sessionId: 'a', coordinate: [0, 0], to: [12, 0], modifiers: ['ctrl'] }),
+    act('click', { sessionId: 'b', coordinate: [50, 60] }),
+    act('type', { sessionId: 'c', text: 'x' }),
+  ])
+  expect(sent.slice(-7)).toEqual(['button 4', '11↑', '@50,60', 'button 2', 'button 4', 'x↓', 'x↑'])
+})
+
 test('changed and stable are told only as they were seen', async () => {
   const machine = simulate()
   const { act } = machine

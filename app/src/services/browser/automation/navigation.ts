@@ -77,6 +77,8 @@ export async function tabs({ session, page, timeout }: PageCall, args: TabsArgs,
   } else if (action === 'switch' && named) {
     session.page = named
     await named.bringToFront().catch(() => {}) // it is the current one all the same
+  } else if (action === 'switch') {
+    return { ok: false, action, error: `未找到标签 ${textOf(args.tabId)}` }
   } else if (action === 'close') {
     if (args.tabId && !named) return { ok: false, action, error: `未找到标签 ${textOf(args.tabId)}` }
     await (named ?? page).close()

@@ -59,7 +59,7 @@ function watchNetwork({ context, journalKey }: Session, journals: JournalScope) 
   })
 }
 
-function watchDialogs({ context }: Session, { dialogs, guard }: PageEventDeps) {
+function watchDialogs({ context, news }: Session, { dialogs, guard }: PageEventDeps) {
   const open = new Map<Dialog, () => void>()
 
   function forget(dialog: Dialog) {
@@ -71,10 +71,11 @@ function watchDialogs({ context }: Session, { dialogs, guard }: PageEventDeps) {
     const page = dialog.page()
     const release = page && dialogs.waitsForAgent() ? guard.holdByDialog(page) : null
     const row = { type: dialog.type(), message: dialog.message(), defaultPrompt: dialog.defaultValue() }
-    const gone = dialogs.opened(row, async (accept, promptText) => {
+    const answer = async (accept: boolean, promptText?: string) => {
       await (accept ? dialog.accept(promptText) : dialog.dismiss())
       forget(dialog)
-    })
+    }
+    const gone = dialogs.opened(row, answer, news.add)
     open.set(dialog, () => {
       gone()
       release?.()

@@ -8,6 +8,7 @@ import type { CallArgs } from '../call-args.ts'
 import type { EngineDeps } from '../engine.ts'
 import { VIEW_OWNER_KEY } from '../journals/journal-scope.ts'
 import { normalizeSessionId } from '../session-scope.ts'
+import { createPageNews } from '../shared/page-news.ts'
 import { type Channel, launchBrowser } from './launch.ts'
 import { DEFAULT_SESSION, type Session } from './session.ts'
 
@@ -73,7 +74,8 @@ export function createSessionTable({ log, journals, contextOptions, equip }: Ses
     const context = await inTime((await connectedBrowser()).newContext(contextOptions()))
     const sessionId = key === DEFAULT_SESSION ? null : key
     const journalKey = sessionId ?? VIEW_OWNER_KEY
-    const session: Session = { sessionId, journalKey, context, page: null, snapshot: null, lastUsedAt: Date.now() }
+    const facts = { sessionId, journalKey, context, news: createPageNews(), lastUsedAt: Date.now() }
+    const session: Session = { ...facts, page: null, snapshot: null }
     try {
       await inTime(equip(session))
       if (!session.page) throw new Error(NOT_OPENED)

@@ -4,6 +4,7 @@ import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import { ENGINE_PLAYWRIGHT } from '../engine-target.ts'
 import type { JournalScope } from '../journals/journal-scope.ts'
 import type { AgentAction } from '../journals/timeline.ts'
+import type { PageNews } from '../shared/page-news.ts'
 import type { FrameEntry } from './frames.ts'
 
 /** The key of the calls that name no session while none is active. */
@@ -20,6 +21,9 @@ export interface Session {
   page: Page | null
   /** The last snapshot taken here, and the frame of each of its refs. */
   snapshot: { id: string; refFrames: Map<string, FrameEntry> } | null
+  readonly news: PageNews
+  /** The tab on which the agent believes it works. */
+  knownPage?: Page | null
   lastUsedAt: number
 }
 

@@ -61,12 +61,14 @@ export const expect: PageScripts['expect'] = (assertions, frame) => {
 
 function selectorCondition({ value: selector, state, frame }: WaitCondition): WaitReport {
   const found = resolveTarget({ ref: '', selector, frame })
+  const isToGo = state === 'hidden' || state === 'detached'
+  if (isToGo && !found.ok && found.errorCode === 'TARGET_NOT_FOUND') return { ok: true, selector, attached: false }
   if (!found.ok)
     return state === 'attached' ? { ok: false, pending: true, selector, frames: found.frames } : { ...found, selector }
   const { element } = found
   const { width, height } = element.getBoundingClientRect()
   const visible = !isStyledAway(element) && width > 0 && height > 0
-  const ok = visible || state === 'attached'
+  const ok = isToGo ? state === 'hidden' && !visible : visible || state === 'attached'
   const text = (propertyOf(element, 'innerText') || shownValueOf(element)).slice(0, MAX_ACTUAL_CHARS)
   return { ok, pending: !ok, selector, framePath: framePathOf(element), attached: true, visible, text }
 }

@@ -73,11 +73,9 @@ function writeInto(element: Element, text: string, clear: boolean) {
   element.append(...lines.flatMap((line, at) => (at ? [element.ownerDocument.createElement('br'), line] : line)))
 }
 
-/** A date, number or colour in another notation gives an empty or a default value. */
-function isKept({ value, maxLength }: TextField, written: string): boolean {
-  const bare = (text: string) => text.replace(/\s/g, '').toLowerCase()
-  return maxLength >= 0 || bare(value) === bare(written)
-}
+/** A date, number or colour in a notation that the browser can't read gives an empty or a black one. */
+const isKept = ({ type, value }: TextField, written: string) =>
+  type === 'color' ? value === written.toLowerCase() : value !== '' || !written.trim()
 
 function setFieldValue(element: Element, text: string, clear: boolean): Attempt<Field> {
   const error = refusalToText(element) ?? (isTextField(element) || isEditable(element) ? undefined : NOT_A_FIELD)

@@ -21,6 +21,11 @@ export interface DialogRow {
   handleError?: string
 }
 
+/** For the agent's next answer from that page: an alert may say that what it has just done has failed. */
+const NEWS_CHARS = 300
+const newsOf = ({ type, message }: DialogRow, accept: boolean) =>
+  `页面弹出了 ${type} 对话框「${message.slice(0, NEWS_CHARS)}」，已自动${accept ? '确定' : '取消'}`
+
 type AnswerDialog = (accept: boolean, promptText?: string) => Promise<unknown>
 export type PageDialogs = ReturnType<typeof createPageDialogs>
 
@@ -39,14 +44,21 @@ export function createPageDialogs() {
   }
 
   /** Answers the function to call when the dialog, or its page, goes away by itself. */
-  function opened(dialog: Pick<DialogRow, 'type' | 'message' | 'defaultPrompt' | 'url'>, answerIt: AnswerDialog) {
+  function opened(
+    dialog: Pick<DialogRow, 'type' | 'message' | 'defaultPrompt' | 'url'>,
+    answerIt: AnswerDialog,
+    tell: (news: string) => void,
+  ) {
     const row: DialogRow = { ...dialog, ts: Date.now() }
     log = [...log, row].slice(-LOG_LENGTH)
     open.set(row, answerIt)
-    if (policy !== 'manual')
-      answer(row, policy !== 'dismiss', row.type === 'prompt' ? row.defaultPrompt : undefined).catch((error) => {
+    if (policy !== 'manual') {
+      const accept = policy !== 'dismiss'
+      if (row.type !== 'beforeunload') tell(newsOf(row, accept))
+      answer(row, accept, row.type === 'prompt' ? row.defaultPrompt : undefined).catch((error) => {
         row.handleError = messageOf(error)
       })
+    }
     return () => void open.delete(row)
   }
 

@@ -38,7 +38,7 @@ export function createPageOperations(
         return onDialog
       })
       const isReplaced = before && before !== page && !page.state.url
-      return isReplaced ? { ...result, note: joinNotes(result.note, REPLACED_NOTE) } : result
+      return page.news.tell(isReplaced ? { ...result, note: joinNotes(result.note, REPLACED_NOTE) } : result)
     }
   }
   const reads = <Args extends CallArgs>(work: Work<Args>) => onPage(work, DIALOG_PENDING)

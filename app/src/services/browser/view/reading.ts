@@ -6,7 +6,7 @@ import { messageOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { delayOf, joinNotes, numberWithin } from '../call-args.ts'
 import type { A11yArgs, EvaluateArgs, SnapshotArgs, WaitArgs } from '../engine.ts'
 import { buildEvaluateScript, buildExpressionProbeScript, normalizeEvaluateResult } from '../in-page/evaluation.ts'
-import { chosenFrameOf, FRAME_FIX, normalizeFrameSpec } from '../in-page/frame-spec.ts'
+import { chosenFrameOf, FRAME_FIX, MAIN_FRAME, normalizeFrameSpec } from '../in-page/frame-spec.ts'
 import { buildWaitConditionScript, waitKindOf } from '../in-page/interactions.ts'
 import { buildA11yDomScanScript } from '../in-page/observation.ts'
 import type { WaitReport } from '../in-page/reports.ts'
@@ -94,6 +94,9 @@ export async function evaluateScript(call: ViewCall, args: EvaluateArgs) {
 function probeOf(call: ViewCall, args: WaitArgs, kind: string): () => Promise<WaitReport> {
   const spec = normalizeFrameSpec(args.frame)
   if (kind === 'networkidle') return async () => ({ ok: !call.page.state.loading, kind })
+  if (kind === 'text')
+    return async () =>
+      evaluateInTarget(call, buildWaitConditionScript(args, MAIN_FRAME), await resolveFrameTarget(call, spec))
   if (kind !== 'expression') return () => call.evaluate(buildWaitConditionScript(args, spec))
   const expression = trimmed(args.value || args.expression || args.script)
   if (!expression) throw codedError('MISSING_ARG', 'browser_wait_for kind=expression 需要 value（表达式）')

@@ -51,9 +51,10 @@ export function createTabTable({ openPage, onChange }: TabTableDeps) {
     onChange()
   }
 
-  function addPopup(url: string) {
+  function addPopup(opener: ViewPage, url: string) {
     if (!/^https?:/i.test(url)) return
-    addTab(url)
+    const { id } = addTab(url)
+    opener.news.add(`页面要在新标签打开 ${url}：用 browser_tabs（action=switch，tabId=${id}）前往`)
     trimTabsToLimit()
   }
 
@@ -66,7 +67,7 @@ export function createTabTable({ openPage, onChange }: TabTableDeps) {
   }
 
   async function openIn(tab: TabRecord) {
-    const page = await openPage({ onChange, onPopup: addPopup })
+    const page = await openPage({ onChange, onPopup: (url) => addPopup(page, url) })
     if (!tabEntries.has(tab.id)) {
       page.view.close()
       throw codedError('BROWSER_GONE', '浏览器视图不可用')

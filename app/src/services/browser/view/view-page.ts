@@ -7,6 +7,7 @@ import type { Session } from '../../shell/browser/link.ts'
 import type { Partition } from '../../shell/views/partition.ts'
 import type { View } from '../../shell/views/view.ts'
 import { DIALOG_NOTE, type PageDialogs } from '../shared/page-dialogs.ts'
+import { createPageNews } from '../shared/page-news.ts'
 import { isPlaceholderPageUrl } from '../url-policy.ts'
 
 const PING_WAIT_MS = 4000
@@ -64,6 +65,7 @@ function followLoading({ id, session }: View, state: PageState, update: (change:
 export async function openViewPage({ partition, dialogs, equipper, onChange, onPopup }: ViewPageDeps) {
   const state: PageState = { url: '', title: '', loading: false, loadError: null }
   const changes = new EventEmitter<{ change: [] }>().setMaxListeners(0)
+  const news = createPageNews()
   let dialog: { forget(): void; held: boolean } | null = null
   /** The document in which a script had to be ended. */
   let hungDocument = -1
@@ -92,7 +94,8 @@ export async function openViewPage({ partition, dialogs, equipper, onChange, onP
   session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt = '', url }) => {
     const answer = (accept: boolean, promptText?: string) =>
       session.send('Page.handleJavaScriptDialog', { accept, promptText })
-    dialog = { forget: dialogs.opened({ type, message, defaultPrompt, url }, answer), held: dialogs.waitsForAgent() }
+    const forget = dialogs.opened({ type, message, defaultPrompt, url }, answer, news.add)
+    dialog = { forget, held: dialogs.waitsForAgent() }
     update({})
   })
   gone.addEventListener('abort', () => {
@@ -159,6 +162,7 @@ export async function openViewPage({ partition, dialogs, equipper, onChange, onP
   return {
     view,
     state: state as Readonly<PageState>,
+    news,
     progress,
     update,
     wait,
