@@ -1,6 +1,7 @@
 // Drives one agent run from the host's side: the core makes the model calls, this loop prepares them, carries out their
 // tool calls, and turns every way in which a run can end into one result or one error. All runs of the program come here.
 
+import { openFenceOf } from '../../foundation/base/fenced-text.ts'
 import { codeOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { CoreBridge } from '../../foundation/core-client/core-bridge.ts'
@@ -46,6 +47,7 @@ import { executeDelegateBatch, type ToolExecutor } from './tool-batch.ts'
 const STALL_CHECK_MS = 30_000
 /** A core that works answers a cancellation at once. */
 const CANCEL_WAIT_MS = 2000
+const CUT_OFF_NOTE = '——（模型的回答到了输出上限，没有写完。发送「继续」可以接着写）'
 const OVERFLOW_NOTE = '上下文已满：本轮到最后一轮为止的内容已交付，可能不完整。'
 
 // ---- What a run takes and gives ------------------------------------------------------------------------------------
@@ -285,9 +287,16 @@ async function playRounds(run: Run): Promise<LoopResult> {
     const { phase, message } = (answer ?? {}) as { phase?: string; message?: string }
     throw new Error(message || `agent.run 未知阶段: ${phase || 'null'}`)
   }
-  const result = { ...answer, runId: answer.runId || run.runId, trace: run.trace.rowsOf(answer.trace) }
+  const content = answer.cutOff ? withCutOffNote(answer.content) : answer.content
+  const result = { ...answer, content, runId: answer.runId || run.runId, trace: run.trace.rowsOf(answer.trace) }
   run.emit('done', result)
   return result
+}
+
+/** Half an answer reads like a whole one. */
+function withCutOffNote(text: string) {
+  const fence = openFenceOf(text)
+  return text.trim() && `${text}${fence && `\n${fence}`}\n\n${CUT_OFF_NOTE}`
 }
 
 const delegatesOf = (answer: RunAnswer | null) =>

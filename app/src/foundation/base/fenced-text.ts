@@ -23,3 +23,13 @@ export function changeOutsideCode(text: string, change: (prose: string) => strin
   const prose = text.replace(CODE_RE, (code) => `${MARK}${kept.push(code) - 1}${MARK}`)
   return change(prose).replace(/\ue000(\d+)\ue000/g, (_mark, at: string) => kept[Number(at)] ?? '')
 }
+
+/** The fence that would end the block in which a text breaks off; '' when it breaks off in none. */
+export function openFenceOf(text: string): string {
+  let open = ''
+  for (const [, fence = '', rest = ''] of text.matchAll(/^[ \t>]*(`{3,}|~{3,})([^\n]*)$/gm)) {
+    if (!open) open = fence
+    else if (fence.startsWith(open) && !rest.trim()) open = ''
+  }
+  return open
+}

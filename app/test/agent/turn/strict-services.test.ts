@@ -4,8 +4,7 @@ import { type LoopPhases, setLoopRunnerLog } from '../../../src/agent/run/loop-r
 import { type ChatBody, type ScriptedAnswer, strictly } from '../../fixtures/agent/model-service.ts'
 import { startSession } from '../../fixtures/agent/turn-session.ts'
 
-const logged: string[] = []
-setLoopRunnerLog((line) => logged.push(line))
+setLoopRunnerLog(() => {})
 
 const count = { name: 'host_exec', args: { command: 'echo x >> runs; wc -l < runs' } }
 const toolRound: ScriptedAnswer = { reasoning: 'hm', toolCalls: [count] }
@@ -133,14 +132,14 @@ test('a stop ends the wait for a busy service', async () => {
 })
 
 test('two turns begin with the same bytes, an answer that was cut off is told, and a failing listener does no harm', async () => {
-  const { turn, service } = await startSession([answer, { ...answer, finishReason: 'length' }])
+  const half = { text: '```js\nconst a =', finishReason: 'length' }
+  const { turn, service } = await startSession([answer, half])
   await turn({ afterAgentRun: () => Promise.reject(new Error('busy')) })
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
-  await turn()
+  expect((await turn()).content).toMatch(/const a =\n```\n\n——（模型的回答到了输出上限/)
   const [first, second] = service.requests.map(({ body }) => body.messages)
   expect(second![0]).toEqual(first![0])
   expect(JSON.stringify(second).match(/【系统时间/g)).toHaveLength(1)
-  expect(logged).toContain('模型的回答到了输出上限，可能不完整')
 })
 
 test('an alias of the shell waits for the write before it', async () => {
