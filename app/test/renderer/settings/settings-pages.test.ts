@@ -45,6 +45,13 @@ test('the sandbox mode and the permissions hold for the next turn, and after a r
   expect(existsSync(join(app.workspace, 'free.txt'))).toBe(true)
   await page.click('#btn-composer-path-perm')
   await page.waitForSelector('#btn-composer-path-perm[aria-pressed="false"]')
+
+  // What another page or program has opened meanwhile shows when the user returns.
+  for (const sandboxMode of ['danger-full-access', 'read-only']) {
+    await page.evaluate(`zolvia.setPermissions({ sandboxMode: '${sandboxMode}' })`)
+    await page.evaluate(() => dispatchEvent(new Event('focus')))
+    await page.waitForSelector(`#btn-composer-path-perm[aria-pressed="${sandboxMode === 'danger-full-access'}"]`)
+  }
   await openSettings(page, 'sandbox')
   await chosenMode(page).toBe('read-only')
 

@@ -74,6 +74,7 @@ export function initPermissionsPage() {
   initDiagnosticsSwitch()
   initMonitorSwitch()
   initCapabilityRequests()
+  addEventListener('focus', loadPermissionsUI) // another page or program may have opened everything
   void loadPermissionsUI()
 }
 
