@@ -1,8 +1,9 @@
 // The workplace monitor's switch, and what it switches: the counting of input, and the reports to a configured server.
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
-import { readJsonFile } from '../../foundation/base/json-file.ts'
-import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { readOwnRecord } from '../../foundation/home/damaged-file.ts'
 import { WORKPLACE_MONITOR_FILE } from '../../foundation/home/user-data-dir.ts'
 import type { ActivityStatsStore } from '../activity-stats.ts'
 import { createInputHook } from './input-hook.ts'
@@ -25,7 +26,8 @@ export function createWorkplaceMonitor(deps: WorkplaceMonitorDeps) {
     activityStats.resetDailyStats()
     activityStats.bumpActivityStats(counts)
   })
-  let enabled = fieldsOf(readJsonFile(file)).enabled !== false
+  const stored = readOwnRecord(file) ?? { enabled: !existsSync(file) } // a damaged choice may have been a no
+  let enabled = stored.enabled !== false
   let disposed = false
   let reporter: Reporter | undefined
   let pushTimer: NodeJS.Timeout | undefined

@@ -58,6 +58,7 @@ export const PHONE_TEXTS = {
   voice_title: ['语音输入', 'Voice input'],
   voice_recording_hint: ['正在录音… 点「转写」结束', 'Recording… tap Transcribe when done'],
   voice_transcribing: ['正在转写…', 'Transcribing…'],
+  voice_kept: ['录音已保留，可再次转写', 'The recording is kept: try again'],
   voice_cancel: ['取消', 'Cancel'],
   voice_transcribe: ['转写', 'Transcribe'],
   voice_task_busy: ['任务执行中，请稍后再试', 'Task running, try again later'],

@@ -1,6 +1,7 @@
 // The socket to the computer: pairing, calls, and the way back after it was lost.
 import type { PhoneCalls } from '../../../entrances/mobile/phone-calls.ts'
 import type { FrameToBridge, FrameToPhone, PhoneEvent, ServiceInfo } from '../../../entrances/mobile/protocol.ts'
+import { codedError } from '../../../foundation/base/coded-error.ts'
 import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
 import { hideToast, showToast } from '../frame/toast.ts'
 import { t } from '../language.ts'
@@ -85,7 +86,7 @@ function receive(frame: FrameToPhone) {
       )
     case 'result':
       if (frame.ok) return pending.get(frame.id)?.resolve(frame.data)
-      return pending.get(frame.id)?.reject(new Error(frame.error.message || t('request_failed')))
+      return pending.get(frame.id)?.reject(codedError(frame.error.code, frame.error.message || t('request_failed')))
   }
 }
 

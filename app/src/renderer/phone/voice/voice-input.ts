@@ -1,5 +1,6 @@
 // Dictation: the computer transcribes a recording, and its text goes into the field. Nothing is sent as a task.
-import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { codedError } from '../../../foundation/base/coded-error.ts'
+import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import { $ } from '../../ui/dom.ts'
 import { startTimer, startWaveform } from '../../ui/voice/level-display.ts'
 import { hasMicrophoneCapture, recordingFileName, recordMicrophone } from '../../ui/voice/microphone.ts'
@@ -11,9 +12,13 @@ import { call } from '../link/connection.ts'
 import { stored } from '../stored.ts'
 
 const WAVE = { count: 10, lowestScale: 0.17 }
-const STATUS_TEXTS = { recording: 'voice_recording_hint', transcribing: 'voice_transcribing' } as const
+const STATUS_TEXTS = {
+  recording: 'voice_recording_hint',
+  transcribing: 'voice_transcribing',
+  failed: 'voice_kept',
+} as const
 
-type Phase = 'idle' | 'opening' | 'recording' | 'transcribing'
+type Phase = 'idle' | 'opening' | 'recording' | 'transcribing' | 'failed'
 
 let phase: Phase = 'idle'
 /** Aborted with the reason "cancelled" when the recording is not wanted. */
@@ -21,8 +26,9 @@ let end = new AbortController()
 
 function enterPhase(next: Phase) {
   phase = next
+  const shown = phase === 'failed' ? 'recording' : phase
   for (const form of ['recording', 'transcribing'])
-    $(`composer-${form}`).hidden = !$('composer').classList.toggle(`is-${form}`, phase === form)
+    $(`composer-${form}`).hidden = !$('composer').classList.toggle(`is-${form}`, shown === form)
   for (const id of ['voice-toggle', 'composer-voice-cancel', 'composer-voice-confirm'])
     $<HTMLButtonElement>(id).disabled = phase === 'transcribing'
   $('composer-voice-status').textContent = next === 'idle' || next === 'opening' ? '' : t(STATUS_TEXTS[next])
@@ -47,8 +53,23 @@ async function transcribeVoiceBlob(audio: Blob) {
     model: stored('whisperModel').trim() || 'whisper-1',
     language: stored('speechLanguage').trim() || 'zh',
   })
-  if (!text.trim()) throw new Error(t('voice_no_text'))
+  if (!text.trim()) throw codedError('EMPTY_TRANSCRIPT', t('voice_no_text'))
   return text.trim()
+}
+
+/** What was said is not lost with the network: it waits for another try, or for the cancel. */
+async function transcribeInTheEnd(audio: Blob): Promise<string> {
+  enterPhase('transcribing')
+  try {
+    return await transcribeVoiceBlob(audio)
+  } catch (error) {
+    if (!audio.size || codeOf(error) === 'EMPTY_TRANSCRIPT') throw error
+    showToast(messageOf(error))
+    end = new AbortController()
+    enterPhase('failed')
+    await new Promise((resolve) => end.signal.addEventListener('abort', resolve))
+    return end.signal.reason === 'cancelled' ? '' : transcribeInTheEnd(audio)
+  }
 }
 
 async function dictate() {
@@ -61,10 +82,9 @@ async function dictate() {
   end.abort() // it has ended by itself when the device was taken away
   if (end.signal.reason === 'cancelled') return
   if (!recording) throw new Error(t('voice_record_failed'))
-  enterPhase('transcribing')
-  const text = await transcribeVoiceBlob(recording)
+  const text = await transcribeInTheEnd(recording)
   enterPhase('idle')
-  insertText(text)
+  if (text) insertText(text)
 }
 
 async function startVoiceRecording() {
@@ -80,7 +100,7 @@ async function startVoiceRecording() {
 
 function toggleVoiceRecording() {
   if (phase === 'idle') void startVoiceRecording()
-  else if (phase === 'recording') end.abort()
+  else if (phase === 'recording' || phase === 'failed') end.abort()
 }
 
 export function initMobileVoice() {
