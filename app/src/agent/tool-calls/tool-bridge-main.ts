@@ -118,8 +118,12 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
     await prepareIndexesFor?.(name, ctx)
     const handler = mainTools[name]
     if (handler) return handler(args, ctx)
-    if (isMcpServerToolName(name))
-      return gateway.runAsCommandOfTurn(ctx.sessionId, () => services.mcpRuntime.callAgentTool(name, args, ctx.signal))
+    if (isMcpServerToolName(name)) {
+      const folder = ctx.worktreePath || ctx.workspacePath || ''
+      return gateway.runAsCommandOfTurn(ctx.sessionId, () =>
+        services.mcpRuntime.callAgentTool(name, args, ctx.signal, folder),
+      )
+    }
     return delegateAgentToolViaGateway(gateway, name, args, ctx)
   }
 

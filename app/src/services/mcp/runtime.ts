@@ -3,7 +3,7 @@ import { rmSync } from 'node:fs'
 import { readJsonFile, writeJsonFile } from '../../foundation/base/json-file.ts'
 import { fieldsOf, isRecord, listOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
-import { McpSession, type McpSessionOptions, serverSignature } from './client/session.ts'
+import { McpSession, type McpSessionOptions, namesWorkspace, serverSignature } from './client/session.ts'
 import type { McpSecrets } from './config/credentials-store.ts'
 import type { McpServerConfig } from './config/server-config.ts'
 import type { McpToolEntry } from './schema-slim.ts'
@@ -12,6 +12,8 @@ import { couldBeToolOf, encodeMcpToolNames } from './tool-name.ts'
 const TOOLS_CACHE_MS = 60_000
 /** From the start of a server, however many turns begin meanwhile. A slower one joins a later turn. */
 const TURN_PATIENCE_MS = 5000
+/** Beside those that list the tools. The one that was used longest ago ends first. */
+const FOLDER_SESSIONS_MAX = 8
 
 export interface McpRuntimeDeps extends Omit<McpSessionOptions, 'onToolsChanged'> {
   /** Those that are switched on and configured. */
@@ -85,6 +87,8 @@ export type McpRuntime = ReturnType<typeof createMcpRuntimeManager>
 export function createMcpRuntimeManager(deps: McpRuntimeDeps) {
   const { catalogPath } = deps
   let sessions = new Map<string, McpSession>()
+  /** Of servers that serve one folder alone, for the conversations that work in another one than is on screen. */
+  const ofFolders = new Map<string, McpSession>()
   const leaving = new Set<Promise<unknown>>()
   let known: (DatedListing & { routes: Map<string, McpToolEntry> }) | undefined
   /** A listing that a change of the configuration has overtaken is not kept. */
@@ -96,12 +100,36 @@ export function createMcpRuntimeManager(deps: McpRuntimeDeps) {
     const before = sessions
     const servers = isShutDown ? [] : deps.getEnabledServers()
     sessions = new Map(servers.map((server) => [server.id, sessionFor(server, before.get(server.id))]))
-    for (const [id, session] of before) {
-      if (sessions.get(id) === session) continue
-      const gone: Promise<unknown> = session.disconnect().then(() => leaving.delete(gone))
-      leaving.add(gone)
-    }
+    for (const [id, session] of before) if (sessions.get(id) !== session) end(session)
+    for (const [key, session] of ofFolders)
+      if (sessions.get(session.server.id)?.signature !== session.signature) {
+        ofFolders.delete(key)
+        end(session)
+      }
     await Promise.all(leaving)
+  }
+
+  function end(session: McpSession) {
+    const gone: Promise<unknown> = session.disconnect().then(() => leaving.delete(gone))
+    leaving.add(gone)
+  }
+
+  /** What a conversation does to its own project must not happen to the one that the server was first started in. */
+  function sessionIn(workspacePath: string, serverId: string) {
+    const listed = sessions.get(serverId)
+    if (!listed || !namesWorkspace(listed.server)) return listed
+    if (listed.tools.length && listed.workspacePath === workspacePath) return listed
+    const key = `${serverId}\n${workspacePath}`
+    const options = { ...deps, getWorkspacePath: () => workspacePath, onToolsChanged: invalidateToolsCache }
+    const session = ofFolders.get(key) ?? new McpSession(listed.server, deps.getServerSecrets(serverId), options)
+    ofFolders.delete(key)
+    ofFolders.set(key, session)
+    const [[oldest, unused] = []] = ofFolders
+    if (oldest && unused && ofFolders.size > FOLDER_SESSIONS_MAX) {
+      ofFolders.delete(oldest)
+      end(unused)
+    }
+    return session
   }
 
   function sessionFor(server: McpServerConfig, present: McpSession | undefined) {
@@ -176,12 +204,18 @@ export function createMcpRuntimeManager(deps: McpRuntimeDeps) {
     return byAgentName(listing.tools).get(agentName)
   }
 
-  async function callAgentTool(agentName: string, args: Record<string, unknown>, signal?: AbortSignal | null) {
+  /** `workspacePath` is where the caller works. Without one it is the folder on screen. */
+  async function callAgentTool(
+    agentName: string,
+    args: Record<string, unknown>,
+    signal?: AbortSignal | null,
+    workspacePath = '',
+  ) {
     const tool = await findTool(agentName)
     if (!tool) throw new Error(`未知 MCP 工具：${agentName}`)
     const verdict = deps.validateArgs(agentName, args, tool.inputSchema)
     if (!verdict.ok) return verdict
-    const session = sessions.get(tool.serverId)
+    const session = sessionIn(workspacePath || deps.getWorkspacePath(), tool.serverId)
     if (!session) throw new Error(`MCP 服务未连接：${tool.serverId}`)
     return session.callTool(tool.toolName, args, signal)
   }

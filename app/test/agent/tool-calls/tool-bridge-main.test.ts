@@ -108,7 +108,7 @@ test('each tool goes to whoever runs it', async () => {
     mcpRuntime: { callAgentTool, listAgentTools: vi.fn(), lookupToolSchema: vi.fn() },
   })
   expect(await executeAgentTool('mcp_files__read', { path: 'x' })).toEqual({ ok: true, content: 'from the server' })
-  expect(callAgentTool).toHaveBeenCalledWith('mcp_files__read', { path: 'x' }, undefined)
+  expect(callAgentTool).toHaveBeenCalledWith('mcp_files__read', { path: 'x' }, undefined, '')
   expect(await executeAgentTool('fan_out', { reason: 'many files' })).toMatchObject({ handoff: 'planner' })
   expect(await executeAgentTool('agent_clarify', { question: '?', options: ['a', 'b'] })).toMatchObject({
     errorCode: 'RENDERER_UNAVAILABLE',

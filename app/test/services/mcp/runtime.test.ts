@@ -139,6 +139,13 @@ test('a local server: its arguments and values, its failures, its death, and cha
   await mcp.add('t', { ...launch, envHint: 'API_KEY' }, { envValues: { API_KEY: 'very-secret' } })
   const first = await mcp.about('t')
   expect(first.args).toEqual(['/a $& folder:/a $& folder'])
+  const elsewhere = async () => {
+    const answer = await mcp.runtime.callAgentTool('mcp_t__about', {}, null, '/b')
+    return JSON.parse(String(Object(answer).content))
+  }
+  const second = await elsewhere()
+  expect(second.args, 'for a conversation in another project').toEqual(['/b:/b'])
+  expect([await elsewhere(), await mcp.about('t')]).toEqual([second, first])
   expect(await mcp.call('mcp_t__leak')).toEqual({ ok: true, content: 'key=*** of 11' })
   expect(await mcp.call('mcp_t__refuse')).toEqual({ error: 'no such row' })
   await expect(mcp.call('mcp_t__ignore', {}, AbortSignal.timeout(20))).rejects.toThrow()
@@ -150,7 +157,7 @@ test('a local server: its arguments and values, its failures, its death, and cha
   expect(await mcp.runtime.callAgentTool('mcp_t__refuse', {})).toEqual({ error: 'no such row' })
   expect(await mcp.about('t')).toEqual(first)
   await mcp.manage({ action: 'update', id: 't', env: { API_KEY: 'another-secret' } })
-  expect(isRunning(first.pid)).toBe(false)
+  expect([first, second].map(({ pid }) => isRunning(pid))).toEqual([false, false])
   expect(await mcp.call('mcp_t__leak')).toMatchObject({ content: 'key=*** of 14' })
 
   await expect(mcp.call('mcp_t__die')).rejects.toThrow()

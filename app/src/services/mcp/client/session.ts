@@ -19,6 +19,9 @@ const LAST_WORDS_MAX = 400
 const TOOLS_MAX = 5000
 const WORKSPACE_MARK_RE = /\{\{workspace\}\}|\$\{workspace\}|\$WORKSPACE/g
 
+/** Then it serves one folder alone. */
+export const namesWorkspace = ({ args = [] }: McpServerConfig) => args.some((arg) => arg.search(WORKSPACE_MARK_RE) >= 0)
+
 export interface McpSessionOptions {
   getWorkspacePath(): string
   /** The server as it is to be started. */
@@ -60,6 +63,8 @@ export class McpSession {
   readonly signature: string
   /** Empty while there is no connection. */
   tools: ServerTool[] = []
+  /** In which it was started last. */
+  workspacePath = ''
 
   readonly #secrets: McpSecrets
   readonly #options: McpSessionOptions
@@ -198,7 +203,8 @@ export class McpSession {
   async #endpoint(): Promise<Endpoint> {
     if (this.#isRemote) return { server: this.server, token: this.#secrets.token }
     const { command, args = [], launchEnv } = await this.#options.ensureLocalPackage(this.server)
-    const workspace = this.#options.getWorkspacePath() || process.cwd()
+    this.workspacePath = this.#options.getWorkspacePath()
+    const workspace = this.workspacePath || process.cwd()
     const launch = {
       command: trimmed(command),
       args: args.map((arg) => arg.replace(WORKSPACE_MARK_RE, () => workspace)),
