@@ -28,8 +28,10 @@ const textOrNull = (value: unknown) => trimmed(value) || null
 export function createCallScope(context: RpcHandlerContext) {
   const store = new AsyncLocalStorage<CallScope & { byUser: boolean }>()
 
-  /** A scope inside another one replaces it whole. */
-  function runWithCallContext<T>(scope: Partial<CallScope>, fn: () => Promise<T>, byUser = false): Promise<T> {
+  const isCallByUser = () => store.getStore()?.byUser === true
+
+  /** A scope inside another one replaces its places whole. */
+  function runWithCallContext<T>(scope: Partial<CallScope>, fn: () => Promise<T>, byUser = isCallByUser()): Promise<T> {
     return store.run(
       { runWorkspaceRoot: textOrNull(scope.runWorkspaceRoot), sessionId: textOrNull(scope.sessionId), byUser },
       fn,
@@ -37,7 +39,6 @@ export function createCallScope(context: RpcHandlerContext) {
   }
 
   const getActiveCallSessionId = () => store.getStore()?.sessionId ?? null
-  const isCallByUser = () => store.getStore()?.byUser === true
   const getActiveRunWorkspaceRoot = () => store.getStore()?.runWorkspaceRoot ?? null
 
   /** What the window shows counts only for a call that names neither a session nor a workspace. */

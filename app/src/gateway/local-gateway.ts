@@ -177,7 +177,7 @@ export function createLocalGateway(options: GatewayOptions) {
   async function invokeRpc<M extends GatewayMethod>(
     method: M,
     params: GatewayParams<M>,
-    { timeoutMs, byUser }: InvokeOptions = {},
+    { timeoutMs, byUser = false }: InvokeOptions = {},
   ): Promise<GatewayResult<M>> {
     const handler = handlers[method] as ((params: object) => Promise<GatewayResult<M>>) | undefined
     if (!handler) throw codedError('UNKNOWN_METHOD', `未知 RPC: ${method}`)

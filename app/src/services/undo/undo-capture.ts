@@ -65,6 +65,7 @@ export interface UndoCaptureDeps {
   cwdForCall(): string | null
   writeRootsForCall(): string[]
   assertSandboxWritable(absPath: string, tool: string, options?: { remote?: boolean }): Promise<void>
+  isCallByUser(): boolean
   getRemoteFs(): RemoteFs | null
   requireSshForCall(): SshSession
   resolveCallWorkspaceTarget(): WorkspaceTarget | null
@@ -486,7 +487,10 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     await assertRestorable(path, join(await resolveRealPath(dirname(path)), basename(path)))
   }
 
-  /** A restore in the call's own folders goes ahead in every sandbox mode; elsewhere it is a write like any other. */
+  /**
+   * A restore in the call's own folders goes ahead in every sandbox mode. Elsewhere it is a write like any other, unless
+   * the user himself takes the turn back and no link leads to another file.
+   */
   async function assertRestorable(path: string, place: string) {
     const roots = writeRootsForCall()
     if (roots.includes(path)) throw codedError('PATH_NOT_ALLOWED', '不能撤回工作区目录本身')
@@ -495,6 +499,7 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
       const realRoots = await Promise.all(roots.map((root) => resolveRealPath(root).catch(() => root)))
       if (isAllowedPath(place, realRoots)) return
     }
+    if (deps.isCallByUser() && place === path) return
     await deps.assertSandboxWritable(path, 'undo.rollback')
   }
 

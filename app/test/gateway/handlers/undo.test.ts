@@ -644,6 +644,21 @@ test('a checkpoint that can not be complete is none, and a file too large to kee
   })
 })
 
+test('the user takes back what he once allowed elsewhere, without allowing it again', async () => {
+  const { dir, start } = openWorkspace('a folder')
+  const { gateway, begin, call, rollback } = start()
+  const elsewhere = join(dir, 'elsewhere.txt')
+  gateway.setPermissions({ sandboxMode: 'danger-full-access' })
+  await begin()
+  await call('fs.write_file', { filePath: elsewhere, data: 'new', undoSessionId: 's', undoTurnId: 't' })
+  await call('undo.turn_finalize')
+  gateway.setPermissions({ sandboxMode: 'read-only' })
+  expect(await rollback()).toMatchObject({ ok: false, errors: [{ path: elsewhere }] })
+  const byUser = gateway.invokeRpc('undo.rollback', { sessionId: 's', turnId: 't' }, { byUser: true })
+  expect(await byUser).toMatchObject({ ok: true, restored: 1 })
+  expect(existsSync(elsewhere)).toBe(false)
+})
+
 test('a path that can not be restored is named, and the rollback can be repeated', async () => {
   const { dir, root, put, get, start } = openWorkspace('a folder')
   for (const name of ['a.txt', 'b.txt', 'sub/c.txt']) put(name, 'start')
