@@ -235,6 +235,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     before: ExactContent | null | undefined,
     place: UndoPlace,
   ) {
+    if (isCallByUser()) deps.turnUndo.noteUserWrite(place.filePath, place.remote, decodeWriteData(data, encoding))
     if (before === undefined) return
     deps.captureUndoWrite({
       undoSessionId,

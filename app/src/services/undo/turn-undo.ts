@@ -201,6 +201,8 @@ const NO_CONTENTS = { batches: [], writes: [], overwritten: undefined }
 export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOptions = {}) {
   const store = userDataPath ? createTurnUndoStore(userDataPath) : null
   const states = new Map<string, SessionUndoState>()
+  /** What the user has saved last in each file, by its full path on its kind of machine. */
+  const savedByUser = new Map<string, { kind: WorkspaceKind; path: string; id: string }>()
 
   /** Null for an empty session id. */
   function stateOf(sessionId: unknown): SessionUndoState | null {
@@ -337,14 +339,22 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     if (open) nextToolBatch(open.record)
   }
 
-  /** By path, what the tools of other conversations wrote last in the same workspace. */
+  /** A command of the agent may be at work meanwhile, to which the change would be put down. */
+  function noteUserWrite(path: string, remote: boolean, written: Buffer) {
+    const kind = remote ? 'ssh' : 'local'
+    savedByUser.set(`${kind}:${path}`, { kind, path, id: contentId(written) })
+  }
+
+  /** By path, what the user and the tools of other conversations wrote last in the same workspace. */
   function writesOfOthers({ sessionId, workspaceKind, workspaceRoot }: TurnUndoRecord): Map<string, string> {
     const isThere = (record: TurnUndoRecord) =>
       record.workspaceKind === workspaceKind && record.workspaceRoot === workspaceRoot
     const records = [...states].flatMap(([id, state]) => (id === sessionId ? [] : [...state.records.values()]))
-    return new Map(
-      records.filter(isThere).flatMap(({ writes = [] }) => writes.map(({ path, id }) => [path, id] as const)),
-    )
+    const ofTools = records.filter(isThere).flatMap(({ writes = [] }) => writes)
+    const ofUser = [...savedByUser.values()]
+      .filter(({ kind }) => kind === workspaceKind)
+      .map(({ path, id }) => ({ path: undoRelativeKey(path, workspaceRoot), id }))
+    return new Map([...ofTools, ...ofUser].map(({ path, id }) => [path, id]))
   }
 
   /** The turn that the session is in, as far as this process has run it. */
@@ -524,6 +534,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     beginTurn,
     captureWrite,
     beginToolBatch,
+    noteUserWrite,
     writesOfOthers,
     runningRecord,
     noteCommand,

@@ -644,6 +644,21 @@ test('a checkpoint that can not be complete is none, and a file too large to kee
   })
 })
 
+test('what the user saves while a command is at work stays when the turn is taken back', async () => {
+  const { root, commit, put, get, start } = openWorkspace('a repository')
+  commit('a.txt', 'b.txt')
+  const { gateway, begin, call, rollback } = start()
+  await begin()
+  await gateway.runAsCommandOfTurn('s', async () => {
+    put('a.txt', 'by the command')
+    const save = { sessionId: 's', filePath: join(root, 'b.txt'), data: 'by the user' }
+    await gateway.invokeRpc('fs.write_file', save, { byUser: true })
+  })
+  await call('undo.turn_finalize')
+  expect(await rollback()).toMatchObject({ ok: true })
+  expect([get('a.txt'), get('b.txt')]).toEqual(['start\n', 'by the user'])
+})
+
 test('the user takes back what he once allowed elsewhere, without allowing it again', async () => {
   const { dir, start } = openWorkspace('a folder')
   const { gateway, begin, call, rollback } = start()
