@@ -13,6 +13,7 @@ import { sendMessage } from '../turn/send-message.ts'
 import { stopAgentRun } from '../turn/stop.ts'
 import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
+import { attachmentsBeingAdded } from './attachments/add-attachments.ts'
 import { ATTACHMENTS_ONLY_TEXT } from './attachments/outgoing-content.ts'
 import { cloneAttachmentSnapshot } from './attachments/pending-attachment.ts'
 import type { ComposerContent } from './composer-text.ts'
@@ -28,6 +29,7 @@ import { enqueueComposerMessage } from './queue/send-queue.ts'
 
 /** Safari ends the composition before it reports the Enter that confirmed it, and marks that key with this code. */
 const INPUT_METHOD_KEY_CODE = 229
+const WAIT_NOTE_MS = 700
 
 function handleComposerSendError(error: unknown) {
   if (isUserAbortError(error)) return
@@ -75,8 +77,27 @@ async function send(text: string, content: ComposerContent) {
 const isContinueWord = ({ text, attachments }: ComposerContent) =>
   !attachments.length && /^(?:继续|continue)[。.!！]?$/i.test(text.trim())
 
+const awaitingAttachments = new Set<string>()
+
+/** A picture that was pasted just before the Enter goes with its message. After a failure the user decides. */
+async function submitOnceAdded(sessionId: string, added: Promise<boolean>) {
+  if (awaitingAttachments.has(sessionId)) return
+  awaitingAttachments.add(sessionId)
+  const note = setTimeout(showAgentToast, WAIT_NOTE_MS, t('composer_adding'), t('composer_adding_body'), {
+    variant: 'info',
+  })
+  const isComplete = await added
+  clearTimeout(note)
+  awaitingAttachments.delete(sessionId)
+  if (!isComplete) return
+  if (sessionId === currentSessionId) chatForm.requestSubmit()
+  else showAgentToast(t('composer_not_sent'), t('composer_left_while_sending'), { variant: 'warn' })
+}
+
 function onSubmit(event: SubmitEvent) {
   event.preventDefault()
+  const added = attachmentsBeingAdded(currentSessionId)
+  if (added !== undefined) return void submitOnceAdded(currentSessionId, added)
   if (tryCommitComposerQueueEdit()) return
   if (isSessionSwitchInFlight()) {
     showAgentToast(t('composer_cannot_send_now'), t('composer_switching'), { variant: 'warn' })

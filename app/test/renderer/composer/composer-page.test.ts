@@ -216,6 +216,15 @@ test('pictures and files come in by picker, paste and drop, and reach the model'
   await expect.poll(() => page.inputValue('#chat-input')).toBe('img/a.png/gone/b.png')
   await paste('text/plain', ' ')
   await page.getByText('剪贴板中未检测到图片').waitFor()
+
+  // Sent in the same instant.
+  await page.evaluate((item) => navigator.clipboard.write([new ClipboardItem(item)]), {
+    'text/html': `<img src="data:image/png;base64,${PNG}">`,
+  })
+  await page.fill('#chat-input', 'and this?')
+  for (const key of ['Control+V', 'Enter']) await page.keyboard.press(key)
+  expect(JSON.stringify(lastMessage(await model.received(2))).match(/data:image/g)).toHaveLength(3)
+  await chips().toEqual([])
 })
 
 test('an input method keeps its Enter, a mention goes by keyboard, and a refused send keeps everything', async () => {

@@ -25,6 +25,23 @@ export function showAttachmentFailure(title: string, error: unknown) {
   showAgentToast(title, messageOf(error).slice(0, FAILURE_CHARS) || t('attach_unknown_reason'), { variant: 'error' })
 }
 
+/** By session: what is being read and copied. A message that is sent meanwhile waits for it. */
+const additions = new Map<string, Promise<boolean>>()
+
+/** Undefined when nothing is being added; else whether all of it has come in. */
+export const attachmentsBeingAdded = (sessionId: string) => additions.get(sessionId)
+
+export async function whileAdding<T>(sessionId: string, work: Promise<T>): Promise<T> {
+  const isIn = work.then(
+    () => true,
+    () => false,
+  )
+  const all = Promise.all([additions.get(sessionId), isIn]).then((results) => !results.includes(false))
+  additions.set(sessionId, all)
+  void all.then(() => additions.get(sessionId) === all && additions.delete(sessionId))
+  return work
+}
+
 /** Gives a picture from the library its thumbnail. */
 async function loadAttachmentPreview(attachment: PendingAttachment) {
   if (!isImageAttachment(attachment) || attachment.size > attachmentImageMaxBytes()) return
@@ -73,7 +90,8 @@ export function initAttachButton() {
   button.addEventListener('click', async () => {
     const sessionId = currentSessionId
     try {
-      await addAttachmentsFromPaths(await pickFiles(), sessionId)
+      const paths = await pickFiles()
+      await whileAdding(sessionId, addAttachmentsFromPaths(paths, sessionId))
     } catch (error) {
       showAttachmentFailure(t('attach_failed'), error)
     }

@@ -7,7 +7,12 @@ import { composerBox, currentSessionId } from '../../sessions/chat-state.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { insertComposerQuotedText, insertTextAtCursor } from '../composer-text.ts'
-import { addAttachmentFromBase64, addAttachmentsFromPaths, showAttachmentFailure } from './add-attachments.ts'
+import {
+  addAttachmentFromBase64,
+  addAttachmentsFromPaths,
+  showAttachmentFailure,
+  whileAdding,
+} from './add-attachments.ts'
 import { guessImageMime, IMAGE_ATTACH_RE, isImageAttachment } from './pending-attachment.ts'
 
 const TOAST_NAME_CHARS = 48
@@ -98,7 +103,7 @@ async function handleComposerPaste(event: ClipboardEvent) {
   event.preventDefault()
   event.stopImmediatePropagation()
   try {
-    const name = await take(currentSessionId)
+    const name = await whileAdding(currentSessionId, take(currentSessionId))
     if (name !== null) showAgentToast(t('paste_added'), name.slice(0, TOAST_NAME_CHARS) || t('paste_image'))
   } catch (error) {
     showAttachmentFailure(t('paste_failed'), error)
@@ -113,19 +118,22 @@ async function addDroppedBytes(file: File, sessionId: string) {
   await addAttachmentFromBase64(name, await readAsDataUrl(file), mime, sessionId)
 }
 
+async function addDroppedFiles(files: readonly File[], sessionId: string) {
+  const paths: string[] = []
+  for (const file of files) {
+    const path = bridge.getPathForFile(file)
+    if (path) paths.push(path)
+    else await addDroppedBytes(file, sessionId)
+  }
+  await addAttachmentsFromPaths(paths, sessionId)
+}
+
 async function handleComposerDrop(event: DragEvent) {
   event.preventDefault()
   const files = [...(event.dataTransfer?.files ?? [])]
   if (!files.length) return insertComposerQuotedText(event.dataTransfer?.getData('text/plain').trim() ?? '')
-  const sessionId = currentSessionId
   try {
-    const paths: string[] = []
-    for (const file of files) {
-      const path = bridge.getPathForFile(file)
-      if (path) paths.push(path)
-      else await addDroppedBytes(file, sessionId)
-    }
-    await addAttachmentsFromPaths(paths, sessionId)
+    await whileAdding(currentSessionId, addDroppedFiles(files, currentSessionId))
   } catch (error) {
     appendBubble('assistant', t('drop_failed', messageOf(error)), { error: true })
   }
