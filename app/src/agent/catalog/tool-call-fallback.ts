@@ -315,7 +315,9 @@ export function hasIncompleteToolCallMarkup(content: unknown): boolean {
 
 // ---- Display -----------------------------------------------------------------------------------------------------
 
-const FIRST_CALL_RE = /<tool_calls?>|<invoke\s+name="[^"]*"[^>]*>/i
+/** A sentence may speak of such a tag: then words or a stop follow it, which no call begins with. */
+const FIRST_CALL_RE =
+  /<tool_calls?>(?![ \t]*(?:[,.;:)，。、；：）]|\p{Script=Han}|\p{L}+[ ,.]))|<invoke\s+name="[^"]*"[^>]*>/iu
 const STRAY_END_RE = /<\/(?:tool_calls?|invoke)>/gi
 const FUNCTION_TAGS_RE = /<function=[^>/\r\n]+>\s*/gi
 const PAIRED_KEYED_PARAMETER_RE = /<parameter=[^>/\r\n]+(?:\s*\/)?>.*?<\/parameter>/gis

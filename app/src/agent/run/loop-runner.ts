@@ -1,7 +1,7 @@
 // Drives one agent run from the host's side: the core makes the model calls, this loop prepares them, carries out their
 // tool calls, and turns every way in which a run can end into one result or one error. All runs of the program come here.
 
-import { openFenceOf } from '../../foundation/base/fenced-text.ts'
+import { openFenceOf, withoutCode } from '../../foundation/base/fenced-text.ts'
 import { codeOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { CoreBridge } from '../../foundation/core-client/core-bridge.ts'
@@ -29,6 +29,7 @@ import { withoutSecrets } from '../../foundation/messages/secret-arguments.ts'
 import { type AgentLoopSpec, getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import type { FoldSpec } from '../../foundation/settings/input-budget.ts'
 import type { ModelSettingsInput } from '../../foundation/settings/model-api-config.ts'
+import { extractToolCallsFromContent, stripToolCallMarkup } from '../catalog/tool-call-fallback.ts'
 import { isMutatingAgentTool, normalizeAgentToolName } from '../catalog/tool-names.ts'
 import type { LoopCompactionHandler } from '../context/compaction-loop.ts'
 import type { ContextAudit } from '../context/completion-fold.ts'
@@ -48,6 +49,8 @@ const STALL_CHECK_MS = 30_000
 /** A core that works answers a cancellation at once. */
 const CANCEL_WAIT_MS = 2000
 const CUT_OFF_NOTE = '——（模型的回答到了输出上限，没有写完。发送「继续」可以接着写）'
+const lostCallNote = (name: string) =>
+  `——（模型把工具调用写成了文字，${name} 没有执行。请重发一次，或换一个模型或接口）`
 const OVERFLOW_NOTE = '上下文已满：本轮到最后一轮为止的内容已交付，可能不完整。'
 
 // ---- What a run takes and gives ------------------------------------------------------------------------------------
@@ -287,7 +290,7 @@ async function playRounds(run: Run): Promise<LoopResult> {
     const { phase, message } = (answer ?? {}) as { phase?: string; message?: string }
     throw new Error(message || `agent.run 未知阶段: ${phase || 'null'}`)
   }
-  const content = answer.cutOff ? withCutOffNote(answer.content) : answer.content
+  const content = answer.cutOff ? withCutOffNote(answer.content) : withLostCallNote(run, answer.content)
   const result = { ...answer, content, runId: answer.runId || run.runId, trace: run.trace.rowsOf(answer.trace) }
   run.emit('done', result)
   return result
@@ -297,6 +300,14 @@ async function playRounds(run: Run): Promise<LoopResult> {
 function withCutOffNote(text: string) {
   const fence = openFenceOf(text)
   return text.trim() && `${text}${fence && `\n${fence}`}\n\n${CUT_OFF_NOTE}`
+}
+
+/** "I write the file", with the call as mere text after it, reads like a file that was written. */
+function withLostCallNote({ tools, progress }: Run, text: string) {
+  if (progress.tools) return text // a new answer will be written from what the tools did
+  const calls = extractToolCallsFromContent(withoutCode(text))
+  const lost = calls.find(({ name }) => tools.some((tool) => tool.function.name === name))
+  return lost ? `${stripToolCallMarkup(text)}\n\n${lostCallNote(lost.name)}`.trim() : text
 }
 
 const delegatesOf = (answer: RunAnswer | null) =>

@@ -81,6 +81,8 @@ export const MODEL_PHRASES: Phrases = {
   '（已停止）': '(Stopped)',
   '（模型的回答到了输出上限，没有写完。发送「继续」可以接着写）':
     '(The answer reached the output limit and is not complete. Send “go on” to continue)',
+  '（模型把工具调用写成了文字，{} 没有执行。请重发一次，或换一个模型或接口）':
+    '(The model wrote its tool call as text, and {} was not run. Send your message again, or pick another model or service)',
   '（本轮的轮次或工具次数已用完，任务可能还没有做完。发送「继续」可以接着做）':
     '(The rounds or tool calls of this turn are used up, and the task may not be finished. Send “go on” to continue)',
   '（上下文已满，任务可能还没有做完，回答也可能不完整）':

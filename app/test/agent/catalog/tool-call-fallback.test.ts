@@ -91,6 +91,11 @@ test.each([
     'Write `<tool_call>`:\n\n```xml\n<invoke name="a">\n\n\n\n</invoke>\n```\nor',
   ],
   ['nothing in a block that still streams', 'So:\n~~~\n<tool_call>\n\n\n\n{', 'So:\n~~~\n<tool_call>\n\n\n\n{'],
+  [
+    'no sentence about a tag',
+    'Begin with <tool_call> as the tag. Then go on.',
+    'Begin with <tool_call> as the tag. Then go on.',
+  ],
   ['nothing of ordinary tags', '1 < 2 and <b>bold</b>', '1 < 2 and <b>bold</b>'],
 ])('strips %s', (_why, text, expected) => {
   expect(stripToolCallMarkup(text)).toBe(expected)

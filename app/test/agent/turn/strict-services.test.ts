@@ -131,15 +131,17 @@ test('a stop ends the wait for a busy service', async () => {
   expect(service.requests).toHaveLength(2)
 })
 
-test('two turns begin with the same bytes, an answer that was cut off is told, and a failing listener does no harm', async () => {
+test('two turns begin with the same bytes, a cut answer and a call written as text are told, and a failing listener does no harm', async () => {
   const half = { text: '```js\nconst a =', finishReason: 'length' }
-  const { turn, service } = await startSession([answer, half])
+  const call = '<tool_call>{"name":"fs_write_file","arguments":{"filePath":"a","content":"b"}}</tool_call>'
+  const { turn, service } = await startSession([answer, half, { text: `It is written.\n${call}` }])
   await turn({ afterAgentRun: () => Promise.reject(new Error('busy')) })
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
   expect((await turn()).content).toMatch(/const a =\n```\n\n——（模型的回答到了输出上限/)
   const [first, second] = service.requests.map(({ body }) => body.messages)
   expect(second![0]).toEqual(first![0])
   expect(JSON.stringify(second).match(/【系统时间/g)).toHaveLength(1)
+  expect((await turn()).content).toMatch(/^It is written\.\n\n——（模型把工具调用写成了文字，fs_write_file 没有执行/)
 })
 
 test('an alias of the shell waits for the write before it', async () => {
