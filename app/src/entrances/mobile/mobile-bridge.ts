@@ -24,6 +24,7 @@ const DEFAULT_MOBILE_PORT = 17331
 /** After this long in silence the system asks whether a phone is still there. */
 const KEEP_ALIVE_MS = 30_000
 const LOST_CONNECTION = 1006
+const RETRY_MS = 10_000
 
 export interface MobileBridgeOptions {
   agentService: AgentService
@@ -85,6 +86,7 @@ export class MobileBridge {
   /** Paired or not. */
   readonly #connections = new Set<WebSocket>()
   #server: Server | null = null
+  #nextTry?: NodeJS.Timeout
   #token = ''
 
   constructor({ agentService, userDataPath, log = () => {} }: MobileBridgeOptions) {
@@ -108,7 +110,6 @@ export class MobileBridge {
       if (!this.extraHttp?.(request, response)) void answerPhoneSite(request, response, this.port)
     })
     server.on('upgrade', (request, stream, head) => void this.#upgrade(request, stream, head))
-    server.on('error', (error) => this.#log(`mobile bridge error: ${error.message}`))
     this.#server = server
     try {
       await once(server.listen(this.port, listenAddress(this.host)), 'listening')
@@ -118,10 +119,21 @@ export class MobileBridge {
       const message = `端口 ${this.port} 正被另一个程序占用，例如 zolvar-headless serve --web；请先结束它`
       throw codedError('EADDRINUSE', message, { cause: error })
     }
+    server.on('error', (error) => this.#log(`mobile bridge error: ${error.message}`))
     const info = this.getInfo()
     this.#log(`mobile bridge listening :${this.port}`)
     if (info.urls[0]) this.#log(`mobile bridge url: ${info.urls[0].split('#')[0]}`)
     return info
+  }
+
+  /** Another program may have the port for now, and phones know only this one. */
+  async startOnceFree(onFailure: (error: unknown) => void) {
+    try {
+      await this.start()
+    } catch (error) {
+      onFailure(error)
+      this.#nextTry = setTimeout(() => void this.startOnceFree(() => {}), RETRY_MS).unref()
+    }
   }
 
   getInfo(): MobileBridgeInfo {
@@ -145,6 +157,7 @@ export class MobileBridge {
   }
 
   stop() {
+    clearTimeout(this.#nextTry)
     for (const connection of this.#connections) {
       this.#phones.remove(connection, '手机桥已停止')
       connection.close(1001, 'server stop')

@@ -11,7 +11,7 @@ import type { MainServices } from '../main-services.ts'
 export function startMobileBridge(agentService: AgentService, userDataPath: string, log: Log): MobileBridge {
   const bridge = new MobileBridge({ agentService, userDataPath, log: log.info })
   agentService.on('event', (event) => bridge.broadcast(event))
-  bridge.start().catch((error) => log.error(`手机端桥接启动失败: ${messageOf(error)}`))
+  void bridge.startOnceFree((error) => log.error(`手机端桥接启动失败: ${messageOf(error)}`))
   return bridge
 }
 

@@ -12,6 +12,7 @@ import { ownLoopbackAddress } from '../../fixtures/desktop/desktop-program.ts'
 import { type Frame, openSocket } from '../../fixtures/desktop/web-server.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { freePort } from '../../fixtures/network/listen.ts'
+import { until } from '../../fixtures/waiting.ts'
 
 afterEach(() => {
   vi.unstubAllEnvs()
@@ -52,9 +53,13 @@ test('keeps one private token, and names only addresses on which it listens', as
 
   const second = createBridge({ host, userDataPath }).bridge
   await expect(second.start()).rejects.toMatchObject({ code: 'EADDRINUSE' })
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  await second.startOnceFree(() => {})
   expect(second.getInfo().urls).toEqual([])
   bridge.stop()
-  expect((await second.start()).urls).toEqual(urls)
+  vi.runOnlyPendingTimers()
+  vi.useRealTimers()
+  await until(() => second.getInfo().urls).toEqual(urls)
 
   const local = await createBridge({
     host: 'localhost',
