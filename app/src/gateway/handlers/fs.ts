@@ -22,6 +22,7 @@ import {
 } from '../../services/files/fs-edit.ts'
 import { summarizeLineDiff, type WriteDiffSummary } from '../../services/files/line-diff.ts'
 import type { FileStat, ReadWindow, RemoteFs, RemoteWriteResult } from '../../services/files/remote-fs.ts'
+import { assertUserTextSeen, noteSeenByAgent, noteUserSave } from '../../services/files/user-saves.ts'
 import { isRemoteAgentUsable } from '../../services/remote/remote-agent-client.ts'
 import { recordSkillRead } from '../../services/skills/usage-ledger.ts'
 import type { UndoPlace } from '../../services/undo/undo-capture.ts'
@@ -93,16 +94,24 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       const kept = resolveHostSidecarLocalPath(filePath, sidecarReadOpts())
       if (kept) return await readSidecarFileAt(kept, encoding, window)
       const target = resolveFsTarget(filePath)
-      if (target.remote)
-        return await onHost(filePath, target.remote, (remote) => remote.readFile(target.path, encoding, window))
+      if (target.remote) {
+        const read = await onHost(filePath, target.remote, (remote) => remote.readFile(target.path, encoding, window))
+        await noteSeen(() => hostFileKey(read.path))
+        return read
+      }
       const path = readablePath(target)
       assertNoCredentialFile(path, ctx.userDataPath)
       const read = await readLocalFile(path, encoding, window)
+      await noteSeen(() => fileKeyHere(path))
       recordSkillRead({ userData: ctx.userDataPath, skillPath: path, sessionId })
       return read
     } catch (error) {
       throw isPathMissingError(error) ? asFileNotFound(error) : error
     }
+  }
+
+  async function noteSeen(fileKey: () => string | Promise<string>) {
+    if (!isCallByUser()) await noteSeenByAgent(deps.getActiveCallSessionId() ?? '', fileKey)
   }
 
   /** Never an empty list for want of a folder: the agent would take it that nothing was made and make it again. */
@@ -160,11 +169,14 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       () => (params.undoBeforeText === undefined ? whileFileIsQuiet(readAndWrite) : readAndWrite()),
     )
     async function readAndWrite() {
+      const key = await fileKeyHere(path)
+      assertUserTextKept(key, path, params)
       const state = fileState(path)
       const before = await contentBefore(params, () => readHere(path))
       if (!before) await mkdir(dirname(path), { recursive: true })
       const place = await deps.locateUndoWrite(params, path, false)
       await replaceFileContent(path, decodeWriteData(data, encoding), params.stateRead ?? state)
+      if (isCallByUser()) noteUserSave(key)
       return { before, place }
     }
 
@@ -196,10 +208,13 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     const { before, place, written } = await inOrder(
       () => hostFileKey(absPath),
       async () => {
+        const key = hostFileKey(absPath)
+        assertUserTextKept(key, absPath, params)
         const before = await contentBefore(params, () => readOnHost(remote, filePath))
         const known = isText ? textOf(before) : before?.text
         const place = await deps.locateUndoWrite(params, absPath, true)
         const written = await onHost(filePath, remote, () => remote.writeFile(filePath, data, encoding, known))
+        if (isCallByUser()) noteUserSave(key)
         return { before, place, written }
       },
     )
@@ -213,6 +228,12 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     if (isText) refreshDiagnosticsOnHost(path)
     captureUndo(params, before, place)
     return written
+  }
+
+  /** What the user has saved since the agent's turn began is not replaced unseen. */
+  function assertUserTextKept(key: string, path: string, { undoSessionId, undoTurnId }: WriteParams) {
+    const since = deps.turnUndo.getRecord(undoSessionId, undoTurnId)?.createdAt
+    if (since !== undefined) assertUserTextSeen(key, path, { sessionId: deps.getActiveCallSessionId() ?? '', since })
   }
 
   /**

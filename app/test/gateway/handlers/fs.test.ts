@@ -40,6 +40,7 @@ function openWorkspace(place: Place, more: HandlerContextFacts = {}, ssh: Partia
   const deps = {
     ...scope,
     ctx: context,
+    turnUndo: context.turnUndo,
     readRootsForCall,
     writeRootsForCall: readRootsForCall,
     ...createPermissionGates(context),

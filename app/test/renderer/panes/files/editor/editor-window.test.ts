@@ -297,6 +297,29 @@ test('the editor is not loaded on the way to the first answer; the file is plain
   await page.locator('.view-line', { hasText: 'hello' }).waitFor()
 })
 
+test('the agent replaces no text that the user has saved since it last saw the file', async () => {
+  const saved = Promise.withResolvers<void>()
+  const call = (name: string, args: object) => ({ toolCalls: [{ name, args: { filePath: 'notes.txt', ...args } }] })
+  const write = (content: string) => call('fs_write_file', { content })
+  const { app, page, read, open } = await startWith({ 'README.md': 'hi', 'notes.txt': 'one\n' }, [
+    call('fs_read_file', {}),
+    { ...write('ONE\n'), holdStart: saved.promise },
+    call('fs_read_file', {}),
+    write('ONE\ntwo\n'),
+    { text: 'Written.' },
+  ])
+  await open('notes.txt')
+  await send(page, 'in capitals')
+  await app.model.received(2)
+  await typeAtEnd(page, 'two\n')
+  await saveButton(page).click()
+  await until(() => read('notes.txt')).toBe('one\ntwo\n')
+  saved.resolve()
+  expect(textOfRequest(await app.model.received(3))).toContain('FILE_SAVED_BY_USER')
+  await answered(page, 'Written.')
+  expect(read('notes.txt')).toBe('ONE\ntwo\n')
+})
+
 test("the user's own save asks nobody, also while the agent's edit of the file waits for an answer", async () => {
   const edit = { name: 'fs_edit', args: { filePath: 'notes.txt', oldString: 'one', newString: 'ONE' } }
   const { page, read, open } = await startWith({ 'README.md': 'hi', 'notes.txt': 'one\n' }, [
