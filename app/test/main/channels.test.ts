@@ -198,7 +198,7 @@ test("the sandbox's question reaches the window, and its answer decides the call
           off?.()
           void zolvia.sandboxApprovalResult?.({ requestId, decision: { granted } })
         })
-        return zolvia.gatewayRpc({ method: 'fs.write_file', params: { filePath, data: 'x' } })
+        return zolvia.gatewayRpc({ method: 'host.exec', params: { command: `touch ${filePath}` } })
       },
       { filePath: join(elsewhere, name), granted },
     )
