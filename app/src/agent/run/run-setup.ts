@@ -28,6 +28,10 @@ export function resolveChatUrl(baseUrl: string | null | undefined): string {
   return url
 }
 
+/** Two models may share a name, each with a window of its own. */
+const modelKey = ({ modelRoute }: AgentLoopOptions, model: string) =>
+  ['custom', 'builtin'].includes(parseModelRoute(modelRoute).kind) ? modelRoute : model
+
 /** An address or key that the user mends while the run waits for the service holds from its next request on. */
 function currentEndpoint({ llm, modelRoute, userData }: AgentLoopOptions, model: string): AgentLoopOptions['llm'] {
   if (!userData || parseModelRoute(modelRoute).kind === 'default') return llm
@@ -75,7 +79,8 @@ export function setUpRun(options: AgentLoopOptions, log: (line: string) => void)
   const tools = options.startParams?.tools ?? []
   const toolsChars = JSON.stringify(tools).length
   const model = textOf(options.startParams?.model)
-  const foldSpec = options.foldSpec ?? resolveFoldSpec({ userData, model, contextTierId, toolsChars })
+  const foldSpec =
+    options.foldSpec ?? resolveFoldSpec({ userData, model: modelKey(options, model), contextTierId, toolsChars })
   const startParams = applyResolvedLoopSpec(options.startParams, loopSpec, foldSpec)
   const messages = Array.isArray(startParams.messages) ? startParams.messages : []
 

@@ -361,6 +361,19 @@ test('a fold of the core is shown and archived', async () => {
   expect(turn.steps().slice(-4)).toEqual(['compacted', 'llm_response', 'done', 'run.end'])
 })
 
+test('of two models with one name, each has its own window', async () => {
+  const userData = tempDir()
+  const modelOf = (id: string, contextWindow: number) => ({ id, name: 'm', baseUrl: 'http://m', contextWindow })
+  const customModels = [modelOf('large', 200_000), modelOf('small', 8192)]
+  writeFileSync(join(userData, 'model-settings.json'), JSON.stringify({ customModels }))
+  const messages: ChatMessage[] = [user('before'), { role: 'assistant', content: 'long '.repeat(12_000) }, user('now')]
+  for (const { id } of customModels) {
+    const turn = await startTurn([{ text: 'ok' }])
+    await turn.run({ userData, modelRoute: `custom:${id}`, startParams: { messages } })
+    expect(turn.dataOf('compacted')).toHaveLength(id === 'small' ? 1 : 0)
+  }
+})
+
 test('a model that only thinks still answers, and after tools its answer is written from what they did', async () => {
   const model = 'mimo-v2.5-pro'
   const plain = await startTurn([{ text: '四' }])
