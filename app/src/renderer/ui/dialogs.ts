@@ -18,7 +18,9 @@ function openDialog(label: string, content: Html, { cancellable }: { cancellable
       </div>
     </dialog>`)
   for (const button of dialog.querySelectorAll<HTMLButtonElement>('[data-answer]'))
-    button.addEventListener('click', () => dialog.close(button.dataset.answer))
+    button.addEventListener('click', ({ detail: clicks }) => {
+      if (clicks < 2) dialog.close(button.dataset.answer) // a double click must not answer the next question too
+    })
   // Escape closes this question only, not the dialog that asked it.
   dialog.addEventListener('keydown', (event) => event.stopPropagation())
   document.body.append(dialog)

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { ScriptedAnswer } from '../../fixtures/agent/model-service.ts'
 import { startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { until } from '../../fixtures/waiting.ts'
 import { answered, newChat, send, started, view, viewedSession } from '../sessions/session-steps.ts'
 
 const call = (name: string, args: object): ScriptedAnswer => ({ toolCalls: [{ name, args }] })
@@ -76,6 +77,28 @@ test('the sandbox asks on a card that names the place, and does as it is told', 
   await card.getByRole('button', { name: '允许（本会话）' }).click()
   await page.evaluate('zolvia.getWorkspace()')
   expect(existsSync(later)).toBe(false)
+})
+
+test('a second card leaves the first in its place, and a double click allows one of them', async () => {
+  const { page, workspace } = await startDesktop(({ body }) => {
+    if (body.messages.at(-1)?.role === 'tool') return { text: '写好了' }
+    const filePath = join(workspace, JSON.stringify(body.messages).includes('甲') ? 'first.txt' : 'second.txt')
+    return call('fs_write_file', { filePath, content: 'x' })
+  })
+  const cards = page.locator('.sandbox-approval-card')
+  await started(page)
+  await page.evaluate(`zolvia.setPermissions({ sandboxMode: 'read-only' })`)
+  await send(page, '甲')
+  const allow = cards.last().getByRole('button', { name: '允许' })
+  const before = await allow.boundingBox()
+  await newChat(page)
+  await send(page, '乙')
+  await cards.nth(1).waitFor()
+  const after = await allow.boundingBox()
+  expect(after).toEqual(before)
+  await page.mouse.dblclick(after!.x + after!.width / 2, after!.y + after!.height / 2)
+  await until(() => existsSync(join(workspace, 'first.txt'))).toBe(true)
+  expect([await cards.count(), existsSync(join(workspace, 'second.txt'))]).toEqual([1, false])
 })
 
 test('without a model a chat leads to the settings, also after a refused send, which Enter then repeats', async () => {

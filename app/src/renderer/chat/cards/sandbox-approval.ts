@@ -86,11 +86,13 @@ function buildSandboxApprovalCard(request: Partial<SandboxQuestion>, conversatio
 /** Shows one card until a button of it is pressed. It does not take the focus: the user may be typing. */
 function askSandboxApproval(request: Partial<SandboxQuestion>, conversation: string) {
   const host = sandboxApprovalHost()
-  const card = host.appendChild(buildSandboxApprovalCard(request, conversation))
+  const card = buildSandboxApprovalCard(request, conversation)
+  host.prepend(card) // the host grows upwards: no card moves away from under the pointer, with a new one in its place
   host.hidden = false
   return new Promise<boolean>((resolve) => {
     for (const button of card.querySelectorAll('button'))
-      button.addEventListener('click', () => {
+      button.addEventListener('click', ({ detail: clicks }) => {
+        if (clicks > 1) return // a double click decides about one card, not about the one that takes its place
         card.remove()
         host.hidden = !host.childElementCount
         resolve(button.dataset.decision === 'allow')
