@@ -73,15 +73,19 @@ export function followLines(root: string) {
   const look = (): LineAt[] =>
     Object.entries(lookAtFolder(root)).flatMap(([path, text]) => linesIn(text).map((line) => ({ line, path })))
   const owed = new Map<string, Set<string>>()
+  /** A command has deleted them just before a tool wrote them again: from then on they are that tool's own text. */
+  const revived = new Set<string>()
   let present = look()
 
   return {
-    /** `writes` are those of the tools; `added` are the lines that were surely written. */
-    goOn(writes: { who: string; path: string }[], isDestructive: boolean, added: LineAt[]) {
+    /** `writes` are those of the tools, `commands` those that may destroy; `added` are the lines that were surely written. */
+    goOn(writes: { who: string; path: string }[], commands: string[], added: LineAt[]) {
       const now = look()
       const isThere = new Set(now.map(({ line }) => line))
-      const gone = isDestructive ? [] : [...present, ...added].filter(({ line }) => !isThere.has(line))
+      const gone = commands.length ? [] : [...present, ...added].filter(({ line }) => !isThere.has(line))
       for (const { who, path } of writes) {
+        if (commands.some((command) => command.includes(`rm -rf ${path.split('/')[0]};`)))
+          for (const one of now) if (one.path === path) revived.add(one.line)
         const lines = gone.filter((one) => one.path === path).map(({ line }) => line)
         owed.set(who, (owed.get(who) ?? new Set()).union(new Set(lines)))
       }
@@ -102,7 +106,7 @@ export function followLines(root: string) {
         ...outcomes.filter(({ outcome }) => !outcome.ok).map(({ who }) => `the rollback of ${who} failed`),
         ...told.flatMap(({ faults }) => faults),
         ...[...expected]
-          .filter((line) => !there.has(line) && !forgiven.includes(line) && !isTakenBack(line))
+          .filter((line) => !there.has(line) && !forgiven.includes(line) && !revived.has(line) && !isTakenBack(line))
           .map((line) => `${line} is lost`),
       ]
     },

@@ -102,9 +102,9 @@ async function play(seed: number, startProgram: StartProgram, programs: 1 | 2 = 
     const ofTurn: Act = { who: 'turn', step, isHarmless: false }
     for (const some of atOnce ? [[ofTurn, ...acts]] : [[ofTurn], ...acts.map((one) => [one])]) {
       const added = await act(some)
-      const isDestructive = some.some(({ step, isHarmless }) => 'command' in step && !isHarmless)
+      const commands = some.flatMap(({ step, isHarmless }) => ('command' in step && !isHarmless ? [step.command] : []))
       const writes = some.flatMap(({ who, step }) => ('write' in step ? [{ who, path: step.write }] : []))
-      lines?.goOn(writes, isDestructive, added)
+      lines?.goOn(writes, commands, added)
     }
   }
   if (!story.isKilled) for (const who of conversations) await callFor(who)('undo.turn_finalize', {}, who)
