@@ -7,6 +7,7 @@ import { randomSuffix } from '../../foundation/base/random-suffix.ts'
 const RETURN_LIMIT_MS = 30_000
 const RETRY_MS = 1000
 const LOST_CONNECTION = 1006
+const LOGIN_LIMIT_MS = 10_000
 
 interface CallRequest {
   method: string
@@ -83,7 +84,8 @@ function openSocket(
     ready.reject(new Error(`无法连接 ${path}`))
     onClosed([...pending.values()], code)
   }
-  ready.promise.catch(() => {}) // whoever waits for it hears of it
+  const limit = setTimeout(() => socket.close(), LOGIN_LIMIT_MS) // something may take the connection and never answer
+  ready.promise.catch(() => {}).finally(() => clearTimeout(limit)) // whoever waits for it hears of it
 
   function call({ settle, ...request }: PendingCall) {
     pending.set(request.id, { settle, ...request })

@@ -13,6 +13,7 @@ const RECONNECT_MS = 3000
 const RECONNECT_TOAST_EVERY_MS = 8000
 const PROBE_EVERY_MS = 20_000
 const PROBE_LIMIT_MS = 6000
+const LOGIN_LIMIT_MS = 10_000
 
 export interface ConnectionListeners {
   onPaired(info: ServiceInfo): void
@@ -102,6 +103,7 @@ function connect() {
   ws.onmessage = ({ data }) => receive(JSON.parse(data))
   ws.onerror = () => showToast(t('connection_failed'))
   ws.onclose = reconnectLater
+  probeTimer = setTimeout(reconnectLater, LOGIN_LIMIT_MS) // something may take the connection and never answer
 }
 
 /** A socket that died while the phone slept, or with its network, looks open. Any frame shows that it is. */
