@@ -151,7 +151,7 @@ export function createMemoryHandlers({ gateway, userDataPath }: { gateway: Gatew
     const archived: number[] = []
     for (const memoryId of ids) {
       try {
-        await gateway.invokeRpc('memory.long_status_set', { memoryId, status: 'archived' })
+        await gateway.invokeRpc('memory.long_status_set', { memoryId, status: 'forgotten' })
         archived.push(memoryId)
       } catch {
         // left out of the answer's list

@@ -680,6 +680,9 @@ export interface CoreMethods {
   }
   'memory.long_by_session': (params: { sessionId: string; limit?: number }) => { results: MemoryRow[] }
   'memory.long_forget_session': (params: { sessionId: string }) => { archived: number }
+  /** The texts that the user wanted forgotten. */
+  'memory.long_forgotten': (params: { scope?: string }) => string[]
+  /** `active`, `archived`, or `forgotten`: archived because the user wanted it. */
   'memory.long_status_set': (params: { memoryId: number; status: string }) => Ok
   'memory.long_decay': (params: { staleDays?: number; archiveDays?: number }) => unknown
   'memory.long_reindex': (params: { limit?: number }) => unknown

@@ -262,6 +262,9 @@ export function createMemoryHandlers({ requireCore, ctx }: Pick<RpcHandlerDeps, 
 
     'memory.long_vector_status': async () => requireCore('memory.long_vector_status', {}),
 
+    'memory.long_forgotten': async ({ scope }: Params<'memory.long_forgotten'>) =>
+      requireCore('memory.long_forgotten', { scope: textOrLeftOut(scope) }),
+
     'memory.long_status_set': async ({ memoryId, status }: Params<'memory.long_status_set'>) =>
       requireCore('memory.long_status_set', { memoryId, status }),
 

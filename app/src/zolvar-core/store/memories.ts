@@ -55,6 +55,7 @@ const VECTOR_MIN = 0.2
 const USED_MIN = 0.5
 /** Memories above it are aged, never archived. */
 const ARCHIVED_IMPORTANCE_MAX = 2
+const FORGOTTEN_MAX = 500
 
 const COLUMNS = 'm.id, m.content, m.kind, m.importance, m.scope, m.source, m.sessionId, m.metadata, m.createdAt'
 const ALIVE = `m.status = 'active' AND (m.expiresAt IS NULL OR m.expiresAt > :now)`
@@ -123,9 +124,12 @@ export function createMemories(db: Database) {
     SELECT count(*) AS total, count(m.vector) AS indexed FROM memories m WHERE ${ALIVE}`)
 
   const setStatus = prepareWrite('UPDATE memories SET status = ? WHERE id = ?')
-  const forgetSession = prepareWrite(
-    `UPDATE memories SET status = 'archived' WHERE sessionId = ? AND status = 'active'`,
-  )
+  const FORGET = `UPDATE memories SET status = 'archived', metadata = json_set(coalesce(metadata, '{}'), '$.forgotten', 1)`
+  const forget = prepareWrite(`${FORGET} WHERE id = ?`)
+  const forgetSession = prepareWrite(`${FORGET} WHERE sessionId = ? AND status = 'active'`)
+  const forgotten = prepare<{ content: string }>(`
+    SELECT content FROM memories WHERE scope = ? AND status = 'archived' AND json_extract(metadata, '$.forgotten') = 1
+    ORDER BY id DESC LIMIT ${FORGOTTEN_MAX}`)
   const age = prepareWrite(`
     UPDATE memories SET importance = importance - 1, agedAt = :now
     WHERE status = 'active' AND importance > 1 AND max(usedAt, agedAt) < :before`)
@@ -219,8 +223,11 @@ export function createMemories(db: Database) {
     vectorCounts: () => counts.get({ now: Date.now() })!,
 
     setStatus({ memoryId, status }: CoreParams<'memory.long_status_set'>): void {
-      if (!setStatus.run(status, memoryId).changes) throw codedError('MEMORY_NOT_FOUND', `找不到记忆 ${memoryId}`)
+      const { changes } = status === 'forgotten' ? forget.run(memoryId) : setStatus.run(status, memoryId)
+      if (!changes) throw codedError('MEMORY_NOT_FOUND', `找不到记忆 ${memoryId}`)
     },
+    /** What the user wanted forgotten, the newest first. What was only archived for its age is not among it. */
+    forgotten: (scope: string): string[] => forgotten.all(scope).map(({ content }) => content),
     forgetSession: (sessionId: string): number => forgetSession.run(sessionId).changes,
 
     /** Memories that no search has used for so many days lose importance, and at last leave recall. */

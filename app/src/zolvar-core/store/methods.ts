@@ -182,6 +182,7 @@ export function createStoreMethods({ getStore, embed, embeddingModel, log }: Sto
       results: getStore().memories.bySession(sessionId, countOf(limit)),
     }),
     'memory.long_forget_session': ({ sessionId }) => ({ archived: getStore().memories.forgetSession(sessionId) }),
+    'memory.long_forgotten': ({ scope }) => getStore().memories.forgotten(scope || DEFAULT_SCOPE),
     'memory.long_status_set': (params) => done(() => getStore().memories.setStatus(params)),
     'memory.long_decay': (params) => getStore().memories.decay(params),
     async 'memory.long_reindex'({ limit }) {

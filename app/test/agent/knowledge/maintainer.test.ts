@@ -136,6 +136,7 @@ test('only finished work is learned from, a plan only once the user has kept it,
   const { maintainer, finish, runAfter, asked, sessionId } = await startUpkeep(() => json({}))
   const plan = { plan: { subtasks: [{ id: 'first' }] }, review: { accepted: true }, deferWorktreeCleanup: true }
   expect(finish({ trace: [] })).toMatchObject({ reason: 'skip' })
+  expect(finish({ trace: traceOf({ name: 'memory_forget' }) })).toMatchObject({ reason: 'skip' })
   expect(finish({ readiness: { ok: false } })).toMatchObject({ reason: 'not_completed' })
   expect(finish({ ...plan, review: { accepted: false } })).toMatchObject({ reason: 'plan_not_accepted' })
   expect(finish(plan)).toMatchObject({ deferred: true })
@@ -157,9 +158,9 @@ test('only finished work is learned from, a plan only once the user has kept it,
   expect([vi.getTimerCount(), maintainer.getSettings().intervalHours]).toEqual([0, 6])
 })
 
-test('a periodic run waits for an idle agent, sees no secret, and archives only what it was shown', async () => {
+test('a periodic run waits for an idle agent, sees no secret, archives only what it was shown, and brings back nothing forgotten', async () => {
   const { gateway, maintainer, agent, finish, runAfter, asked, sessionId } = await startUpkeep([
-    json({ archive_memory_ids: [1, '2', 77] }),
+    json({ archive_memory_ids: [1, '2', 77], memories: [{ content: 'The cat of the user is called Tom.' }] }),
     { status: 400, body: {} },
   ])
   agent.isBusy = false
@@ -168,6 +169,8 @@ test('a periodic run waits for an idle agent, sees no secret, and archives only 
 
   await gateway.invokeRpc('memory.long_add', { content: 'an outdated fact' })
   await gateway.invokeRpc('memory.long_add', { content: 'the key is tulip', kind: 'secret' })
+  const { localMemoryId } = await gateway.invokeRpc('memory.long_add', { content: 'the cat of the user is called Tom' })
+  await gateway.invokeRpc('memory.long_status_set', { memoryId: localMemoryId, status: 'forgotten' })
   const say = (role: 'user' | 'assistant', content: string, meta?: object, id = sessionId) =>
     gateway.invokeRpc('memory.message_append', {
       sessionId: id,

@@ -62,6 +62,7 @@ test('memories are found by meaning, and by their words when vectors fail', asyn
 
   expect(await call('memory.long_forget_session', { sessionId: session.id })).toEqual({ archived: 3 })
   expect(await recall('水果')).toEqual(['semantic', '断网时记下的梨 1.00'])
+  expect(await call('memory.long_forgotten', {})).toHaveLength(3)
 })
 
 test('unused memories lose importance and leave recall; used, expired and foreign ones are kept apart', async () => {
@@ -79,6 +80,7 @@ test('unused memories lose importance and leave recall; used, expired and foreig
   }
   expect(await call('memory.long_recent', {})).toMatchObject([{ content: '常用的约定', importance: 3 }])
   expect(await call('memory.long_decay', {})).toEqual({ aged: 0, archived: 0 })
+  expect(await call('memory.long_forgotten', {}), 'archived for their age').toEqual([])
 })
 
 test('a project keeps its memories when its repository moves', async () => {

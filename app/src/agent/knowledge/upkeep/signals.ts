@@ -60,6 +60,7 @@ export function collectKnowledgeSignals({ result, opts }: FinishedRun, limits: A
     ),
     reviewNotes: compactPlainText(result.review?.notes, 600),
     appliedPaths: '',
+    hasForgotten: succeeded.some(({ name }) => name === 'memory_forget'),
   }
 }
 
@@ -74,8 +75,12 @@ const listed = <Item>(items: readonly Item[], most: number, lineOf: (item: Item,
 /** Never guessed from a summary: a file may be missing from the list, but none is invented. */
 const toolPathOf = ({ toolArgs }: TraceTool) => trimmed(toolArgs?.filePath || toolArgs?.path)
 
-/** Any work counts; a mere conversation only when both sides said something. */
+/**
+ * Any work counts; a mere conversation only when both sides said something. Who asks for a fact to be forgotten names it,
+ * and it must not be learned from that.
+ */
 export function shouldRunKnowledgeMaintenance(signals: KnowledgeSignals, limits: AgentLimits): boolean {
+  if (signals.hasForgotten) return false
   if (signals.toolTrace || signals.planSummary) return true
   return (
     signals.userText.length >= limits.knowledgeMinUserChars &&
