@@ -157,8 +157,10 @@ test('pictures and files come in by picker, paste and drop, and reach the model'
 
   const chooser = page.waitForEvent('filechooser')
   await page.click('#btn-upload-file')
-  await (await chooser).setFiles([fileOf('picked.png', picture), fileOf(hostile, 'picked text')])
+  const picked = [fileOf('empty.txt', ''), fileOf('picked.png', picture), fileOf(hostile, 'picked text')]
+  await (await chooser).setFiles(picked)
   await chips().toEqual(['picked.png', hostile])
+  await page.locator('.agent-toast', { hasText: 'empty.txt' }).waitFor()
 
   await page.focus('#chat-input')
   await page.evaluate(async (base64) => {

@@ -3,6 +3,7 @@
 
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { imageDataUrl } from '../../../foundation/llm/outbound-images.ts'
+import { baseNameOf } from '../../../foundation/workspace/workspace-candidates.ts'
 import { bridge } from '../../core/bridge.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { getPendingAttachments } from '../../sessions/composer-drafts.ts'
@@ -59,10 +60,16 @@ export async function loadMissingPreviews() {
   if (missing.some(({ previewUrl }) => previewUrl)) renderAttachmentChips()
 }
 
-/** The session is the one that was in view when the user chose them: copying takes its time. */
-export async function addAttachmentsFromPaths(paths: string[], sessionId: string) {
-  if (!paths.length || !bridge.stageFiles) return
-  for (const staged of await bridge.stageFiles(paths, { sessionId })) {
+/** One that fails, such as an empty file, keeps none of the others away. The error names those that did. */
+export async function addEach<T>(items: readonly T[], nameOf: (item: T) => string, add: (item: T) => Promise<void>) {
+  const failures: string[] = []
+  for (const item of items) await add(item).catch((error) => failures.push(`${nameOf(item)}: ${messageOf(error)}`))
+  if (failures.length) throw new Error(failures.join('\n'))
+}
+
+/** The session is the one that was in view when the user chose it: copying takes its time. */
+export async function addAttachmentFromPath(path: string, sessionId: string) {
+  for (const staged of (await bridge.stageFiles?.([path], { sessionId })) ?? []) {
     await loadAttachmentPreview(staged)
     getPendingAttachments(sessionId).push(staged)
   }
@@ -91,7 +98,8 @@ export function initAttachButton() {
     const sessionId = currentSessionId
     try {
       const paths = await pickFiles()
-      await whileAdding(sessionId, addAttachmentsFromPaths(paths, sessionId))
+      const addPath = (path: string) => addAttachmentFromPath(path, sessionId)
+      await whileAdding(sessionId, addEach(paths, baseNameOf, addPath))
     } catch (error) {
       showAttachmentFailure(t('attach_failed'), error)
     }

@@ -9,7 +9,8 @@ import { showAgentToast } from '../../ui/toast.ts'
 import { insertComposerQuotedText, insertTextAtCursor } from '../composer-text.ts'
 import {
   addAttachmentFromBase64,
-  addAttachmentsFromPaths,
+  addAttachmentFromPath,
+  addEach,
   showAttachmentFailure,
   whileAdding,
 } from './add-attachments.ts'
@@ -55,7 +56,7 @@ async function takeEncodedImage(name: string, data: string, mime: string, sessio
 
 async function takeImagePath(path: string, sessionId: string) {
   try {
-    await addAttachmentsFromPaths([path], sessionId)
+    await addAttachmentFromPath(path, sessionId)
     return path
   } catch (error) {
     // A path of another machine, say: the user still gets what they pasted.
@@ -118,22 +119,22 @@ async function addDroppedBytes(file: File, sessionId: string) {
   await addAttachmentFromBase64(name, await readAsDataUrl(file), mime, sessionId)
 }
 
-async function addDroppedFiles(files: readonly File[], sessionId: string) {
-  const paths: string[] = []
-  for (const file of files) {
-    const path = bridge.getPathForFile(file)
-    if (path) paths.push(path)
-    else await addDroppedBytes(file, sessionId)
-  }
-  await addAttachmentsFromPaths(paths, sessionId)
+function addDroppedFile(file: File, sessionId: string) {
+  const path = bridge.getPathForFile(file)
+  return path ? addAttachmentFromPath(path, sessionId) : addDroppedBytes(file, sessionId)
 }
 
 async function handleComposerDrop(event: DragEvent) {
   event.preventDefault()
   const files = [...(event.dataTransfer?.files ?? [])]
   if (!files.length) return insertComposerQuotedText(event.dataTransfer?.getData('text/plain').trim() ?? '')
+  const sessionId = currentSessionId
+  const nameOf = ({ name }: File) => name
   try {
-    await whileAdding(currentSessionId, addDroppedFiles(files, currentSessionId))
+    await whileAdding(
+      sessionId,
+      addEach(files, nameOf, (file) => addDroppedFile(file, sessionId)),
+    )
   } catch (error) {
     appendBubble('assistant', t('drop_failed', messageOf(error)), { error: true })
   }
