@@ -3,6 +3,7 @@
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { WorktreeContext } from '../../foundation/core-client/planner-protocol.ts'
 import { normalizeRemotePath, parseWorkspaceInput } from '../../foundation/workspace/target.ts'
+import type { LocalGateway } from '../../gateway/local-gateway.ts'
 import type { SshConnectionPool } from '../../services/ssh/ssh-connection-pool.ts'
 import { dropCopy } from '../../services/worktree/agent-copy.ts'
 import { sweepRunArtifacts } from '../../services/worktree/local/retention.ts'
@@ -15,6 +16,7 @@ import * as onHost from '../../services/worktree/remote/remote-run-worktree.ts'
 import { patchOf } from '../../services/worktree/run-changes.ts'
 
 export interface PlannerMainBridgeDeps {
+  gateway: LocalGateway
   sshConnectionPool: Pick<SshConnectionPool, 'getConnectedManager'>
 }
 
@@ -62,7 +64,11 @@ function localCopies(root: string): PlannerMainBridge {
 }
 
 /** The changes pane of an SSH session shows the session's own copy, so that is where the workers' work must arrive. */
-function remoteCopies(host: WorktreeHost, sessionWtPath: string): PlannerMainBridge {
+function remoteCopies(
+  host: WorktreeHost,
+  sessionWtPath: string,
+  asCommandOfTurn: <T>(run: () => Promise<T>) => Promise<T>,
+): PlannerMainBridge {
   const repoPath = repoRemotePathOf(sessionWtPath)
   return {
     holdRun(runId) {
@@ -79,8 +85,9 @@ function remoteCopies(host: WorktreeHost, sessionWtPath: string): PlannerMainBri
     worktreePatch: (runId, roleId) => patchOf({ repo: hostRepo(host, repoPath), runId, roleId }),
     worktreeDrop: (runId, roleId) => dropCopy({ repo: hostRepo(host, repoPath), runId, roleId }),
     worktreeCleanupRun: (runId) => onHost.archiveRunWorktrees(host, { repoPath, runId }).catch(failure),
+    // Its merges go with the turn when that is taken back.
     worktreeFinalizeRun: (runId, willGoOn) =>
-      onHost.mergeRunWorktrees(host, { repoPath, runId, sessionWtPath, willGoOn }),
+      asCommandOfTurn(() => onHost.mergeRunWorktrees(host, { repoPath, runId, sessionWtPath, willGoOn })),
     async removeLeftovers(keep) {
       if (keep <= 0) return ''
       const pruned = await onHost
@@ -93,10 +100,13 @@ function remoteCopies(host: WorktreeHost, sessionWtPath: string): PlannerMainBri
 
 /** Bound to the workspace of the run, never to the one that the window shows. */
 export function createPlannerMainBridge(
-  { sshConnectionPool }: PlannerMainBridgeDeps,
+  { gateway, sshConnectionPool }: PlannerMainBridgeDeps,
   workspacePath: string,
+  sessionId: string | null | undefined,
 ): PlannerMainBridge {
   const target = parseWorkspaceInput(workspacePath)
   const host = target?.kind === 'ssh' && sshConnectionPool.getConnectedManager(target)
-  return host ? remoteCopies(host, normalizeRemotePath(target.remotePath)) : localCopies(workspacePath)
+  if (!host) return localCopies(workspacePath)
+  const asCommandOfTurn = <T>(run: () => Promise<T>) => gateway.runAsCommandOfTurn(sessionId ?? undefined, run)
+  return remoteCopies(host, normalizeRemotePath(target.remotePath), asCommandOfTurn)
 }

@@ -61,7 +61,7 @@ export function createPlannerSegments(deps: PlannerSegmentDeps, runs: SessionRun
       toolBridge: owner.toolBridge,
       compactionAgent: deps.compactionAgent,
     }
-    const copies = createPlannerMainBridge(deps, workspacePath)
+    const copies = createPlannerMainBridge(deps, workspacePath, request.sessionId)
     const result = await runPlannerPipeline({ ...deps, ...own, copies }, { ...request, workspacePath }).finally(flush)
     if ('plannerFallback' in result) return result // the facts belong to the loop that takes over
 

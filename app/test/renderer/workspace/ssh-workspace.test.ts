@@ -155,7 +155,13 @@ testSsh('a folder on a server is worked in as one of this machine', async () => 
   await answered(page, PLANNER_ANSWER)
   const written = () => page.innerText('#changes-file-list').then((text) => text.match(/[ab]\d\.txt/g)?.sort())
   await until(written).toEqual(['a2.txt', 'b1.txt'])
-  expect(readdirSync(worktree).filter((name) => /^[ab]\d/.test(name))).toEqual(['a2.txt', 'b1.txt'])
+  const ofWorkers = () => readdirSync(worktree).filter((name) => /^[ab]\d/.test(name))
+  expect(ofWorkers()).toEqual(['a2.txt', 'b1.txt'])
+  await page.locator('.msg-turn').last().hover()
+  await page.locator('[data-action=withdraw]').last().click()
+  await until(ofWorkers).toEqual([])
+  await until(() => page.locator('.question-report').innerText()).toContain('b1.txt') // set aside as above
+  await page.keyboard.press('Escape')
   await page.click('#side-tab-ssh')
 
   // A stop ends the command on the host, and the next turn begins at once.
