@@ -432,6 +432,13 @@ export interface RunState {
   steps: { step_key: string; step_number: number; title: string; status: string }[]
 }
 
+export interface PlanInReview {
+  /** That of the planner, which names the plan's copies. */
+  runId: string
+  /** The turn with which an apply is taken back. */
+  undoTurnId: string | null
+}
+
 export interface TraceSaveParams {
   runId: string
   sessionId: string
@@ -742,7 +749,7 @@ export interface CoreMethods {
   /** The session's latest run. */
   'agent.state_get': (params: { sessionId: string }) => RunState | null
   /** The plans whose changes wait for the user, newest first; of every session without an id. */
-  'agent.plans_in_review': (params: { sessionId?: string }) => { runIds: string[] }
+  'agent.plans_in_review': (params: { sessionId?: string }) => { plans: PlanInReview[] }
   'agent.plan_save': (params: PlanSaveParams) => { id: string }
   'agent.steps_save': (params: {
     planId: string

@@ -224,7 +224,7 @@ export function createStoreMethods({ getStore, embed, embeddingModel, log }: Sto
     'agent.trace_get': (params) => getStore().runs.trace(params),
     'agent.traces_get': ({ runIds }) => ({ rows: getStore().runs.traces(requireList(runIds, 'runIds')) }),
     'agent.state_get': ({ sessionId }) => getStore().runs.state(sessionId),
-    'agent.plans_in_review': ({ sessionId }) => ({ runIds: getStore().runs.plansInReview(sessionId) }),
+    'agent.plans_in_review': ({ sessionId }) => ({ plans: getStore().runs.plansInReview(sessionId) }),
     'agent.plan_save': (params) => ({ id: getStore().runs.savePlan(params) }),
     'agent.steps_save': (params) => ({ ok: getStore().runs.saveSteps(params) }),
   }

@@ -4,10 +4,12 @@ import { randomUUID } from 'node:crypto'
 import type {
   CoreParams,
   CoreResult,
+  PlanInReview,
   PlanStepInput,
   RunState,
   TraceRow,
 } from '../../foundation/core-client/core-protocol.ts'
+import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { Database } from './database.ts'
 
 export const RUNS_SCHEMA = `
@@ -95,11 +97,12 @@ export function createRuns({ prepare, prepareWrite, transaction }: Database) {
     SELECT id AS runId, sessionId, status, summary, stateSnapshot, userMessageId, assistantMessageId, updatedAt
     FROM runs WHERE sessionId = ? ORDER BY updatedAt DESC, rowid DESC LIMIT 1`)
   // The status outlives the user's decision, but not the turn.
-  const inReview = prepare<{ runId: string }>(`
-    SELECT coalesce(stateSnapshot ->> 'planRunId', id) AS runId FROM runs
-    WHERE status = 'pending_apply' AND (:sessionId IS NULL OR sessionId = :sessionId)
-      AND (userMessageId IS NULL OR userMessageId IN (SELECT id FROM messages))
-    ORDER BY updatedAt DESC, rowid DESC`)
+  const inReview = prepare<{ runId: string; answer: string | null }>(`
+    SELECT coalesce(runs.stateSnapshot ->> 'planRunId', runs.id) AS runId, answers.content AS answer
+    FROM runs LEFT JOIN messages answers ON answers.id = runs.assistantMessageId
+    WHERE runs.status = 'pending_apply' AND (:sessionId IS NULL OR runs.sessionId = :sessionId)
+      AND (runs.userMessageId IS NULL OR runs.userMessageId IN (SELECT id FROM messages))
+    ORDER BY runs.updatedAt DESC, runs.rowid DESC`)
 
   const putTrace = prepare<{ id: number }>(`
     INSERT INTO traces (runId, sessionId, messageId, userMessageId, phase, status, updatedAt, summary, stateSnapshot)
@@ -191,8 +194,10 @@ export function createRuns({ prepare, prepareWrite, transaction }: Database) {
       return { ...run, stateSnapshot: fromJson(run.stateSnapshot), plan, steps: plan ? stepsOf.all(plan.id) : [] }
     },
 
-    plansInReview: (sessionId?: string): string[] =>
-      inReview.all({ sessionId: sessionId ?? null }).map(({ runId }) => runId),
+    plansInReview: (sessionId?: string): PlanInReview[] =>
+      inReview
+        .all({ sessionId: sessionId ?? null })
+        .map(({ runId, answer }) => ({ runId, undoTurnId: unpackMessageMeta(answer).meta?.undoTurnId ?? null })),
 
     /** Without an id it replaces the run's plan of the same version. */
     savePlan({ steps, version = 1, ...row }: CoreParams<'agent.plan_save'>): string {

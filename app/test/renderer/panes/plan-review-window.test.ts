@@ -147,9 +147,16 @@ test('a plan waits for its review behind later messages and plans, a restart, an
   await listed('a1.txt', 'b1.txt')
   await send(app.page, '再都做了')
   await listed('a2.txt', 'b2.txt')
+  await app.page.waitForSelector('#changes-review-apply:enabled')
+  await app.restart()
+  await showPane(app.page, 'changes')
+  await listed('a2.txt', 'b2.txt')
   await app.page.click('#changes-review-apply:enabled')
   await listed('a1.txt', 'b1.txt')
   expect(existsSync(join(root, 'a2.txt'))).toBe(true)
+  await app.page.locator('.msg-turn').last().hover()
+  await app.page.locator('[data-action=withdraw]').last().click()
+  await until(() => existsSync(join(root, 'a2.txt'))).toBe(false)
 })
 
 test('in a folder without git the pane waits for the plan, shows what it expects, and then what the trace tells', async () => {

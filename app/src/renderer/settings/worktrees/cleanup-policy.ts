@@ -30,8 +30,8 @@ export function saveWorktreeCleanupSettings(form: Record<keyof WorktreeCleanupPo
 /** The runs that wait for review, in whatever session. */
 export async function protectedWorktreeRunIds(): Promise<string[]> {
   const viewed = getPendingWorktreeApply()?.runId
-  const { runIds } = await gatewayCall('agent.plans_in_review', {})
-  return viewed ? [viewed, ...runIds] : runIds
+  const { plans } = await gatewayCall('agent.plans_in_review', {})
+  return [...(viewed ? [viewed] : []), ...plans.map(({ runId }) => runId)]
 }
 
 /** Never fails. Null when nothing was looked at. */

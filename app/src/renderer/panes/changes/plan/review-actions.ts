@@ -74,9 +74,9 @@ export async function openWorktreeReviewAfterPlan(runId: string, sessionId: stri
 export async function restorePendingReview(sessionId: string, decidedRunId = '') {
   if (getPendingWorktreeApply(sessionId)) return
   try {
-    const { runIds } = await gatewayCall('agent.plans_in_review', { sessionId })
-    for (const runId of runIds.filter((id) => id !== decidedRunId)) {
-      const run = { runId, sessionId, undoTurnId: null }
+    const { plans } = await gatewayCall('agent.plans_in_review', { sessionId })
+    for (const plan of plans.filter(({ runId }) => runId !== decidedRunId)) {
+      const run = { ...plan, sessionId }
       const { changes } = await readRunChanges(run)
       if (getPendingWorktreeApply(sessionId)) return
       if (!changes.length) continue
