@@ -1,7 +1,9 @@
 // What the user lets the agent do on this machine: the flags, their defaults and their file.
+import { existsSync } from 'node:fs'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
 import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { isRecord } from '../../foundation/base/unknown-value.ts'
+import { readOwnRecord } from '../../foundation/home/damaged-file.ts'
 import { normalizeSandboxMode, type SandboxMode } from './sandbox-policy.ts'
 
 /** Flags are kept as they were stored; fields of other versions too. */
@@ -50,8 +52,11 @@ export function readPermissions(filePath: string): HostPermissions | null {
   return isRecord(stored) ? normalizePermissions(stored) : null
 }
 
+/** A damaged file may have said no to everything that has a switch. */
+const UNREADABLE = { hostControl: false, osControl: false, sandboxMode: 'read-only' }
+
 export const loadPermissions = (filePath: string): HostPermissions =>
-  readPermissions(filePath) ?? normalizePermissions(null)
+  normalizePermissions(readOwnRecord(filePath) ?? (existsSync(filePath) ? UNREADABLE : null))
 
 /** Returns what it wrote. */
 export function savePermissions(filePath: string, permissions: unknown): HostPermissions {

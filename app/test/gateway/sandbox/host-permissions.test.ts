@@ -24,7 +24,7 @@ test.each([
   })
 })
 
-test('the file keeps fields it does not know, and a damaged or missing one gives the defaults', () => {
+test('the file keeps fields it does not know, a missing one gives the defaults, and a damaged one allows nothing', () => {
   const file = join(tempDir(), 'host-permissions.json')
   expect(loadPermissions(file)).toEqual(DEFAULTS)
   const saved = savePermissions(file, { unrestrictedPaths: true, shellExec: 0, later: 'x' })
@@ -34,6 +34,8 @@ test('the file keeps fields it does not know, and a damaged or missing one gives
     sandboxMode: 'workspace-write',
     unrestrictedPaths: false,
   })
-  writeFileSync(file, '[1')
-  expect(loadPermissions(file)).toEqual(DEFAULTS)
+  for (const text of ['[1', '']) {
+    writeFileSync(file, text)
+    expect(loadPermissions(file)).toMatchObject({ hostControl: false, osControl: false, sandboxMode: 'read-only' })
+  }
 })
