@@ -1,10 +1,27 @@
 // Gives the focus back to the composer.
 import { chatInput } from '../sessions/chat-state.ts'
 
+let isHeldBack = false
+
+/** For a conversation that comes into view by itself: what the user types goes there only once they have turned to it. */
+export function holdFocusBack() {
+  isHeldBack = true
+  chatInput.blur()
+  const turnedTo = new AbortController()
+  const release = () => {
+    isHeldBack = false
+    turnedTo.abort()
+  }
+  const options = { capture: true, signal: turnedTo.signal }
+  document.addEventListener('pointerdown', release, options)
+  chatInput.addEventListener('focus', release, options)
+  document.addEventListener('keydown', ({ ctrlKey, metaKey }) => (ctrlKey || metaKey) && release(), options)
+}
+
 /** An input that has the focus is left alone: focusing it again breaks the word of an input method. */
 export function focusChatInput() {
   requestAnimationFrame(() => {
-    if (document.activeElement === chatInput) return
+    if (isHeldBack || document.activeElement === chatInput) return
     chatInput.focus({ preventScroll: true })
     chatInput.setSelectionRange(chatInput.value.length, chatInput.value.length)
   })

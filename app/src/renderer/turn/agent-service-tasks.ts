@@ -19,6 +19,7 @@ import { giveUpPausedTurn } from './pauses.ts'
 import { sendMessage } from './send-message.ts'
 import { stopAgentRun } from './stop.ts'
 import type { TurnEndReport } from './turn-state.ts'
+import { showUnasked, watchTyping } from './unasked-view.ts'
 
 const SESSION_BUSY = '该会话已有任务在执行'
 const IDLE_WAIT_MS = 30_000
@@ -31,6 +32,7 @@ const inHand = new Set<string>()
 const inOrder = createKeyedQueue()
 
 export function initAgentLoopUI(): void {
+  watchTyping()
   initTaskMirror()
   initBackgroundRuns()
   bridge.onAgentServiceSubmitTask?.((task) => {
@@ -80,11 +82,11 @@ async function handleAgentServiceSubmitTask(task: AgentServiceTask, onOpened: ()
 /** Answers the task's session also when the switch to it failed: the send is then refused, not run in another one. */
 async function openAgentServiceSession(sessionId: string): Promise<string> {
   if (!sessionId) {
-    await createNewSession()
+    await showUnasked(createNewSession)
     return currentSessionId
   }
   await resolveSessionWorkspacePath(sessionId) // the main process may just have bound another workspace
-  if (sessionId !== currentSessionId) await switchSession(sessionId)
+  if (sessionId !== currentSessionId) await showUnasked(() => switchSession(sessionId))
   else {
     await applySessionWorkspace(sessionId)
     await loadChatFromGateway(null, sessionId)

@@ -372,8 +372,29 @@ test('tasks of the agent service run in the window, each when its session is fre
   ])
   expect((await stored(page)).texts).toEqual(['from the phone', '已停止生成。', 'a little early', 'Task done.'])
 
+  // The user is in the middle of a sentence, which must not go to the task's conversation.
+  await newChat(page)
+  await page.focus('#chat-input')
+  for (const word of ['meant', ' for', ' me']) {
+    await page.keyboard.type(word)
+    if (word === 'meant') ask({ submit: { text: 'in between', sessionId } })
+  }
+  await until(() => viewedSession(page)).toBe(sessionId)
+  await answered(page, 'Done.')
+  await page.keyboard.type('lost')
+  expect(await page.inputValue('#chat-input')).toBe('')
+  await newChat(page)
+  await until(() => page.inputValue('#chat-input')).toBe('meant for me')
+  await page.fill('#chat-input', '')
+
   for (const text of ['one', 'and another at once']) ask({ submit: { text } })
-  await until(() => ends().map(({ summary }) => summary)).toEqual(['已停止生成。', 'Task done.', 'Done.', 'Done.'])
+  await until(() => ends().map(({ summary }) => summary)).toEqual([
+    '已停止生成。',
+    'Task done.',
+    'Done.',
+    'Done.',
+    'Done.',
+  ])
 
   // Through all doors of one session at once: each is answered before the next is asked.
   const shared = await newChat(page)

@@ -7,6 +7,7 @@ import { createNewSession } from '../../sessions/new-session.ts'
 import { bindCurrentSessionWorkspace, resolveSessionWorkspacePath } from '../../sessions/session-workspace.ts'
 import { applyLocalWorkspacePath } from '../../workspace/local-switch.ts'
 import { sendMessage } from '../send-message.ts'
+import { showUnasked } from '../unasked-view.ts'
 
 /** A send that has not failed by then counts as dispatched: its turn may run for minutes. */
 const SESSION_NEW_DISPATCH_PROBE_MS = 800
@@ -25,7 +26,7 @@ function dispatchPrompt(prompt: string, sessionId: string): Promise<string | und
 export async function createSessionFromTool(args: ToolArgs) {
   const asked = isGiven(args.workspacePath) ? trimmed(args.workspacePath) : undefined
   if (asked === '') return { error: 'workspacePath 不能是空字符串；想沿用当前工作空间就省略该参数' }
-  const sessionId = await createNewSession(asked, { title: trimmed(args.title) })
+  const sessionId = await showUnasked(() => createNewSession(asked, { title: trimmed(args.title) }))
   if (!sessionId)
     return {
       error:
