@@ -3,10 +3,10 @@ import { chatInput } from '../sessions/chat-state.ts'
 
 let isHeldBack = false
 
-/** For a conversation that comes into view by itself: what the user types goes there only once they have turned to it. */
+/** For a conversation that comes into view by itself: neither its composer nor its terminal gets what the user types. */
 export function holdFocusBack() {
   isHeldBack = true
-  chatInput.blur()
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
   const turnedTo = new AbortController()
   const release = () => {
     isHeldBack = false
