@@ -5,6 +5,7 @@ import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { MemoryRow, RunState } from '../../foundation/core-client/core-protocol.ts'
 import { isShareableKind } from '../../foundation/messages/memory-kind.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
+import { withoutForgotten } from '../knowledge/forgotten.ts'
 import { formatProjectMemoryBlock, parseProjectMemoryEntries, readProjectMemory } from '../knowledge/project-memory.ts'
 import type { PrepLimits, SystemPromptPrepSnapshot } from './prep-snapshot.ts'
 import { blockOrNothing, callScopeOf, compactPlainText, workspaceRootOf } from './recall.ts'
@@ -140,7 +141,7 @@ export function fetchGlobalMemoryBlock(
 
 export function fetchSharedMemoryBlock(
   snapshot: SystemPromptPrepSnapshot,
-  { sharedMemory }: { sharedMemory?: SharedMemoryRecall | null },
+  { invokeRpc, sharedMemory }: { invokeRpc: InvokeRpc; sharedMemory?: SharedMemoryRecall | null },
   lim: PrepLimits,
   audit?: MemoryInjectionAudit,
 ): Promise<string> {
@@ -156,7 +157,10 @@ export function fetchSharedMemoryBlock(
       const min = row.mode === 'semantic' ? lim.SHARED_MEMORY_MIN_SEMANTIC : lim.SHARED_MEMORY_MIN_KEYWORD
       return !(min > 0) || (Number(row.injectScore) || 0) >= min
     }
-    const usable = recalled.filter((row) => isRelevant(row) && isInjectableMemoryRow(row))
+    const usable = await withoutForgotten(
+      invokeRpc,
+      recalled.filter((row) => isRelevant(row) && isInjectableMemoryRow(row)),
+    )
 
     const lines: string[] = []
     let chars = 0

@@ -97,6 +97,7 @@ function answering(answers: Record<string, unknown>) {
 }
 
 const fullAnswers = {
+  'memory.long_forgotten': ['the cat is called Tom'],
   'memory.session_goal_get': { goalJson: '{"goal":{"objective":"x"}}' },
   'host.proc_settled': {
     jobs: [
@@ -143,6 +144,7 @@ test('blocks stand in one order, whatever order their recalls end in', async () 
           { id: 1, content: 'far', mode: 'semantic', injectScore: 0.3 },
           { id: 2, content: 'near', mode: 'keyword', injectScore: 0.2 },
           { id: 3, content: 'hidden', kind: 'Private', injectScore: 1 },
+          { id: 4, content: 'The cat is called Tom', mode: 'semantic', injectScore: 1 },
         ],
       }),
     },
@@ -170,7 +172,7 @@ test('blocks stand in one order, whatever order their recalls end in', async () 
   )
   expect(stable).toContain('- db (db)：\n  启动命令：未配置\n  目前没有工具：连不上\n  环境变量：DB_URL\n')
   expect(memoryAudit).toEqual({
-    shared: { mode: 'semantic', ids: [2], excluded: 2 },
+    shared: { mode: 'semantic', ids: [2], excluded: 3 },
     project: { mode: 'file', ids: [], entries: undefined },
   })
   expect(indexAudit).toEqual({ allow: true, code: 'explicit', repoMap: true })

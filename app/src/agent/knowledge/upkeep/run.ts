@@ -1,7 +1,7 @@
 // The two kinds of consolidation: of one finished run, and of everything recent. Each reads, asks the model once and
 // applies its answer.
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
-import { keywordScore, tokenize } from '../../../services/index/vector-index.ts'
+import { withoutForgotten } from '../forgotten.ts'
 import type { KnowledgeAnswer } from './answer.ts'
 import { applyAgentsUpdates, applyArchiveMemoryIds, applyMemoryItems, materializeProjectMemoryFile } from './apply.ts'
 import type { KnowledgeContext } from './context.ts'
@@ -14,8 +14,6 @@ import type { FinishedRun, KnowledgeSignals } from './signals.ts'
 const TEMPERATURE = 0.12
 /** Among so many of the newest messages stands the question of a run that has just ended. */
 const RUN_MESSAGES = 20
-/** How alike the words of two sentences are that say the same. */
-const SAME_FACT_MIN = 0.8
 const NOTHING_TO_LEARN = { ok: true, skipped: true, reason: 'empty' } as const
 const NO_ANSWER = { memories: [], agents_updates: [] }
 
@@ -82,14 +80,6 @@ export async function runTaskMaintenance(ctx: KnowledgeContext, facts: Knowledge
   })
 }
 
-/** The old conversations still say what the user has had forgotten since. */
-async function withoutForgotten({ gateway }: KnowledgeContext, memories: KnowledgeAnswer['memories']) {
-  const forgotten = (await gateway.invokeRpc('memory.long_forgotten', {})).map(tokenize)
-  const isForgotten = (tokens: ReadonlySet<string>) =>
-    forgotten.some((known) => keywordScore(tokens, known) >= SAME_FACT_MIN)
-  return memories.filter(({ content }) => !isForgotten(tokenize(content)))
-}
-
 export async function runPeriodicMaintenance(
   ctx: KnowledgeContext,
   settings: KnowledgeSettings,
@@ -117,7 +107,7 @@ export async function runPeriodicMaintenance(
     reason,
     ask: () => callLlm(llm, request),
     apply: async (answer, consolidationJobId) => ({
-      ...(await applyMemoryItems(ctx, await withoutForgotten(ctx, answer.memories), {
+      ...(await applyMemoryItems(ctx, await withoutForgotten(gateway.invokeRpc, answer.memories), {
         source: 'periodic_consolidation',
         metadata: { consolidationJobId },
       })),
