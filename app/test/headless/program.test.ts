@@ -158,20 +158,26 @@ test('events for scripts, and a session that goes on', async ({ expect }) => {
   for (const words of ['答案是什么？', '四十二', '确定吗？']) expect(asked).toContain(words)
 })
 
-test('two programs take turns in one session, and a killed one leaves it free', async ({ expect }) => {
-  const user = await startUser([{ text: 'one' }, { text: 'begun', holdEnd: new Promise(() => {}) }, { text: 'three' }])
+test('two programs take turns in one session, and a killed one leaves it free, with word of what it did', async ({
+  expect,
+}) => {
+  const mail = { toolCalls: [call('host_exec', { command: 'echo mail sent' })] }
+  const stuck = { text: 'begun', holdEnd: new Promise(() => {}) }
+  const user = await startUser([{ text: 'one' }, mail, stuck, { text: 'three' }])
   const { out } = await user.run(['run', '--json', 'first'])
   const { sessionId } = JSON.parse(out.trimEnd().split('\n').at(-1)!)
   const killed = user.start(['run', 'second', '--session', sessionId])
-  await user.service.received(2)
+  await user.service.received(3)
   const waiting = user.start(['run', 'third', '--session', sessionId])
   await new Promise<void>((said) => {
     waiting.child.stderr.on('data', (text) => String(text).includes('会话正由另一个程序运行') && said())
   })
-  expect(user.service.requests).toHaveLength(2)
+  expect(user.service.requests).toHaveLength(3)
   killed.child.kill('SIGKILL')
   expect(await waiting.ended).toMatchObject({ out: 'three\n', code: 0 })
-  expect(JSON.stringify(user.service.requests[2]!.body.messages)).toContain('second')
+  expect(JSON.stringify(user.service.requests[3]!.body.messages)).toMatch(
+    /second.*host_exec（echo mail sent）：mail sent/,
+  )
 })
 
 test('the exit code tells what was wrong, in words that fit', async ({ expect }) => {

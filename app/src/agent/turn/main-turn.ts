@@ -20,8 +20,8 @@ import {
 import { buildPrepSystemPromptDeps } from '../context/system-prompt-prep-main.ts'
 import type { LoopPhaseListener } from '../run/loop-runner.ts'
 import { playTurn, type TurnContext, type TurnStopReason } from './play-turn.ts'
-import { type TurnAsker, takeSessionTurn } from './session-turns.ts'
-import { storeAnswer } from './stored-answer.ts'
+import { hasPausedTurn, type TurnAsker, takeSessionTurn } from './session-turns.ts'
+import { closeCutOffTurn, saveTurnProgress, storeAnswer } from './stored-answer.ts'
 import { countTraceTools } from './turn-delivery.ts'
 import { assertCoreReady, resolveTurnModel, userError } from './turn-model.ts'
 import { createTurnReport } from './turn-report.ts'
@@ -157,6 +157,7 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
   const aborted = { sessionId, content: abortedText, trace: [], runId: null, aborted: true }
   if (!place) return aborted // nothing of it has begun
 
+  if (!hasPausedTurn(sessionId)) await closeCutOffTurn(gateway, sessionId)
   const asked = { trigger: ctx.triggerMeta, attachments: ctx.ledgerAttachments }
   const content = packMessageMeta(userText, asked, { role: 'user' })
   const stored = await gateway.invokeRpc('memory.message_append', { sessionId, role: 'user', content })
@@ -170,8 +171,17 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
     minIntervalMs: getAgentLimits(userData).agentProgressFlushMs,
     onEvent: (event) => ctx.onTurnEvent?.(event),
   })
+  let savedRows = 0
+  function saveProgress() {
+    const trace = report.traceSoFar()
+    if (!countTraceTools(trace)) return
+    const run = { runId: traceRunId, sessionId, userMessageId }
+    saveTurnProgress(gateway, { ...run, trace, savedRows }).catch(() => {}) // the turn matters more
+    savedRows = trace.length
+  }
   const onPhase: LoopPhaseListener = (...event) => {
     report.onPhase(...event)
+    if (event[0] === 'delegate_start' || event[0] === 'llm_request') saveProgress()
     ctx.onPhase?.(...event)
   }
   /** The next turn of the session would else do again what this one has done. */

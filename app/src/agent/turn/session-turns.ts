@@ -143,6 +143,9 @@ export interface PageTurnRequest {
   purpose?: 'queued' | 'resume' | 'recovery'
 }
 
+/** Its page may still take it up again. */
+export const hasPausedTurn = (sessionId: string) => pausedTurns.get(sessionId)?.page.aborted === false
+
 export interface PageTurnEnd {
   turnId: string
   /** The page can take the turn up again. */
@@ -162,7 +165,7 @@ const pausedTurns = new Map<string, { turnId: string; page: AbortSignal }>()
  * it goes away.
  */
 export function beginPageTurn({ sessionId, turnId, taskId, purpose }: PageTurnRequest, gone: AbortSignal) {
-  if (purpose === 'recovery' && pausedTurns.get(sessionId)?.page.aborted === false) return false
+  if (purpose === 'recovery' && hasPausedTurn(sessionId)) return false
   const { promise: hasBegun, resolve } = Promise.withResolvers<boolean>()
   let isRunning = false
   const turn = claimSessionTurn(sessionId, {

@@ -7,6 +7,8 @@ import type { GatewayCaller } from '../../gateway/methods.ts'
 import { describeToolSteps } from './turn-account.ts'
 import { persistableTurnText, reasoningTextFromTrace, stripTraceUiOnlyFields } from './turn-delivery.ts'
 
+export const RECOVERY_REPLY = '上一轮没有收尾（程序重启 / 连接断开 / 运行被中断），以下为已保存的思考过程。'
+
 export interface TurnAnswer {
   sessionId: string
   userMessageId?: number
@@ -16,7 +18,7 @@ export interface TurnAnswer {
   /** The name under which the trace is kept, where others know the run by it. */
   traceRunId?: string
   /** Of a turn that was cut short: its text then goes with what the tools have done. */
-  status?: 'stopped' | 'failed'
+  status?: 'stopped' | 'failed' | 'interrupted'
 }
 
 export async function storeAnswer(gateway: GatewayCaller, answer: TurnAnswer): Promise<void> {
@@ -38,4 +40,32 @@ export async function storeAnswer(gateway: GatewayCaller, answer: TurnAnswer): P
   } catch (error) {
     console.warn(`[turn] trace 落库失败（思考区会缺一段）：${messageOf(error)}`)
   }
+}
+
+/** While a turn runs, so that a crash leaves what it has done. `savedRows` of it are stored already, the last one unfinished. */
+export async function saveTurnProgress(
+  gateway: GatewayCaller,
+  {
+    trace,
+    savedRows,
+    ...run
+  }: { runId: string; sessionId: string; userMessageId?: number } & {
+    trace: readonly TraceEntry[]
+    savedRows: number
+  },
+): Promise<void> {
+  const traceFrom = Math.max(0, savedRows - 1)
+  await gateway.invokeRpc('agent.trace_save', { ...run, trace: trace.slice(traceFrom), traceFrom, status: 'running' })
+}
+
+/** For whoever has the session: a turn that is still listed as running there has ended with its process. */
+export async function closeCutOffTurn(gateway: GatewayCaller, sessionId: string): Promise<void> {
+  const run = await gateway.invokeRpc('agent.state_get', { sessionId })
+  if (run?.status !== 'running') return
+  const [last] = await gateway.invokeRpc('memory.messages_recent', { sessionId, limit: 1 })
+  const { runId, userMessageId } = run
+  if (last?.id !== userMessageId) return
+  const trace = (await gateway.invokeRpc('agent.trace_get', { runId }))?.trace as TraceEntry[] | undefined
+  const answer = { sessionId, userMessageId, text: RECOVERY_REPLY, trace, traceRunId: runId }
+  if (trace?.length) await storeAnswer(gateway, { ...answer, status: 'interrupted' })
 }

@@ -1,5 +1,6 @@
 // Closes, when its session is opened, a turn that a crash, a reload or a lost connection left running in the ledger.
 
+import { RECOVERY_REPLY } from '../../../agent/turn/stored-answer.ts'
 import { fieldsOf } from '../../../foundation/base/unknown-value.ts'
 import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
 import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
@@ -12,7 +13,6 @@ import { releaseTurn, takeIdleSession } from '../reserve-turn.ts'
 import { normalizeStoppedTrace, persistInterruptedAssistant, replyBeingStored } from './ended-turn.ts'
 import { openUndoTurnId } from './turn-undo.ts'
 
-const RECOVERY_REPLY = '上一轮没有收尾（程序重启 / 连接断开 / 运行被中断），以下为已保存的思考过程。'
 const RESUMABLE_REPLY =
   '上一轮没有跑完（撞轮次/工具上限或被中断），已在断点处保存；点「继续」或直接回车可接着跑。以下为已保存的思考过程。'
 
