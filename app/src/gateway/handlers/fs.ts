@@ -10,6 +10,7 @@ import { resolveHostSidecarLocalPath } from '../../foundation/home/host-sidecar.
 import { ABSOLUTE_READ_MAX_BYTES } from '../../foundation/settings/read-limits.ts'
 import { annotateLocalPathMiss, normalizeFilePathInput } from '../../foundation/workspace/host-local.ts'
 import { assertAllowedPath, isPathMissingError } from '../../foundation/workspace/path-policy.ts'
+import { assertNoAttachment } from '../../services/files/attachments.ts'
 import { decodeWriteData, type ExactContent, encodeExactly } from '../../services/files/file-content.ts'
 import { fileKeyHere, fileKeyOnHost, inFileOrder } from '../../services/files/file-order.ts'
 import { fileState, replaceFileContent, whileFileIsQuiet } from '../../services/files/file-replace.ts'
@@ -132,7 +133,10 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 
   /** What the user saves in the editor is his: a question about the agent would have him open the folder to it. */
   async function askAboutAgent(absPath: string, question: WriteQuestion) {
-    if (!isCallByUser()) await assertSandboxWritable(absPath, 'fs.write_file', question)
+    if (isCallByUser()) return
+    const host = question.remote && { target: deps.resolveCallWorkspaceTarget(), ssh: deps.requireSshForCall() }
+    assertNoAttachment(absPath, { userDataPath: ctx.userDataPath, ...host })
+    await assertSandboxWritable(absPath, 'fs.write_file', question)
   }
 
   /** `act` of the question is what the user is shown of the change. */

@@ -189,6 +189,16 @@ function libraryName(originalName: string) {
   return `${Date.now()}-${randomSuffix()}-${safe}`
 }
 
+/** An agent that was given a file takes its copy for the file itself, and would report a change that nobody finds. */
+export function assertNoAttachment(path: string, scope: AttachmentScope) {
+  const place = resolveAttachmentsDir(scope)
+  if (!place || !isInside(place.dir, path)) return
+  throw codedError('ATTACHMENT_IS_A_COPY', `这是用户附件的只读副本，改它不会改到用户自己的文件：${path}`, {
+    retryable: false,
+    suggestedFix: '把结果写成工作区里的文件，并告诉用户它在哪里；用户要改的是原文件时，先问清它的路径',
+  })
+}
+
 function isInside(dir: string, path: string) {
   const root = dir.replace(/[\\/]+$/, '')
   return path === root || path.startsWith(root + '/') || path.startsWith(root + '\\')

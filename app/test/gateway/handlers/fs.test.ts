@@ -180,7 +180,8 @@ test.each(places)('edits of one file at the same time all arrive, %s', async (pl
 })
 
 test.each(places)('a write that must not be leaves the file alone, %s', async (place) => {
-  const { fs, put, get, captured, asked } = openWorkspace(place)
+  const { dir, fs, put, get, captured, asked } = openWorkspace(place)
+  const library = join(dir, place === 'here' ? 'data/gateway-readable/attachments' : 'home/.zolvar/attachments')
   put('secret.txt', 'old')
   put('folder/a.txt', 'old')
   for (const [params, code] of [
@@ -189,6 +190,7 @@ test.each(places)('a write that must not be leaves the file alone, %s', async (p
     [{ filePath: 'folder/a.txt' }, 'FS_WRITE_INVALID_DATA'],
     [{ filePath: 'folder/a.txt', encoding: 'base64' }, 'FS_WRITE_INVALID_DATA'],
     [{ filePath: '/etc/zolvar-test', data: 'x' }, 'PATH_NOT_ALLOWED'],
+    [{ filePath: join(library, '1-report.md'), data: 'x' }, 'ATTACHMENT_IS_A_COPY'],
   ] as const)
     await expect(fs['fs.write_file']({ ...params, ...turn }), params.filePath).rejects.toMatchObject({ code })
   expect([get('secret.txt'), get('folder/a.txt')].join()).toBe('old,old')
