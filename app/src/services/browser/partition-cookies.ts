@@ -113,18 +113,21 @@ function newCookieOf(row: Record<string, unknown>, url: URL): NewCookie {
   }
 }
 
-/** Each row removes the cookies of its name that its address has, secure or not. */
+/** Each row removes the cookies of its name that its address has, secure or not. One that has none counts as neither. */
 export async function removeCookiesFromView(store: CookieStore, rows: readonly unknown[]) {
   const counts = { removed: 0, failed: 0, total: rows.length }
   for (const row of rows.map(fieldsOf)) {
     const url = cookieSetUrl(row)
-    const isRemoved = row.name && url && (await succeeds(removeCookie(store, textOf(row.name), url)))
-    counts[isRemoved ? 'removed' : 'failed']++
+    const found = row.name && url && (await removeCookie(store, textOf(row.name), url).catch(() => null))
+    if (found) counts.removed++
+    else if (found !== 0) counts.failed++
   }
   return counts
 }
 
-async function removeCookie(store: CookieStore, name: string, url: URL) {
-  for (const cookie of await store.list())
-    if (cookie.name === name && isSentTo({ ...cookie, secure: false }, url)) await store.remove(cookie)
+async function removeCookie(store: CookieStore, name: string, url: URL): Promise<number> {
+  const all = await store.list()
+  const meant = all.filter((cookie) => cookie.name === name && isSentTo({ ...cookie, secure: false }, url))
+  for (const cookie of meant) await store.remove(cookie)
+  return meant.length
 }

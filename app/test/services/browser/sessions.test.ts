@@ -35,6 +35,8 @@ test('sessions never see each other’s cookies, and a page follows its session 
 
   await ann.call('cookies', { action: 'set', url: site.origin, name: 'mood', value: 'good' })
   await ann.call('cookies', { action: 'delete', domain: '127.0.0.1', name: 'who' })
+  const elsewhere = { action: 'delete', domain: 'example.org', name: 'mood' }
+  expect(await ann.call('cookies', elsewhere)).toMatchObject({ removed: 0, failed: 0 })
   await ann.call('reload')
   expect(await ann.text()).toBe('mood=good')
   expect(await visitor({ sessionId: bobId }).call('cookies')).toMatchObject({ count: 0 })
@@ -68,6 +70,23 @@ test('nothing is sent from a page that has lost what was filled in, before the a
   await call('observe')
   await call('click', pay)
   expect(await read('said.textContent', '1')).toBe('paid;')
+})
+
+test('a click that still waits for its button when the user stops the run is never made', async () => {
+  const script = (_: ReceivedRequest, index: number) => ({
+    toolCalls: [{ name: 'browser_click', args: { selector: '#off', engine: ENGINES[index] } }],
+  })
+  const { app, shownSession, visitor } = await startBrowserDesk(script)
+  for (const engine of ENGINES) {
+    const { open, read } = visitor({ sessionId: shownSession, engine })
+    await open('/pointer')
+    await send(app.page, `click with ${engine}`)
+    await app.page.locator('.msg.loading', { hasText: 'browser_click' }).waitFor()
+    await app.page.click('#composer-send-btn.stopping')
+    await app.page.waitForSelector('.history-row.active:not(.thinking)')
+    const later = '(off.disabled = false, new Promise((tell) => setTimeout(() => tell(said.textContent), 1500)))'
+    expect(await read(later)).toBe('')
+  }
 })
 
 test('a login moves in and out only when the user agrees', async () => {

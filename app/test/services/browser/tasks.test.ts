@@ -39,6 +39,8 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     const seen = [await call('snapshot'), await call('a11y_snapshot'), await call('timeline', { includeInput: true })]
     expect(JSON.stringify(seen)).not.toContain('hunter2')
 
+    const fill = (name: string, text: string) => call('fill', { selector: `[name=${name}]`, text })
+    await Promise.all([fill('user', 'anna 你好'), fill('secret', 'hunter2'), fill('bio', 'new')]) // each in its own field
     await call('click', { selector: '[name=user]' })
     await call('press_key', { key: 'Enter' })
     await call('wait_for', { kind: 'url', value: '/echo' })
@@ -85,14 +87,16 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await call('click', { selector: '#pad', button: 'right' })
     await call('hover', { selector: '#tip' })
     await call('drag', { selector: '#knob', dx: 25 })
-    expect(await attempt('click', { selector: '#off', timeoutMs: 500 })).toMatchObject({ ok: false })
+    await call('click', { selector: '#wrapped' }) // between its two lines lies other text
+    for (const selector of ['#off', '#folded'])
+      expect(await attempt('click', { selector, timeoutMs: 500 })).toMatchObject({ ok: false })
     await call('evaluate', { script: 'setTimeout(() => { off.disabled = false }, 700)' })
     await call('click', { selector: '#off' }) // waits for it
     expect(await attempt('click', { selector: '#under', timeoutMs: 4000 })).toMatchObject({
       errorCode: 'TARGET_OCCLUDED',
     })
     await call('click', { selector: '#under', force: true })
-    expect(await said()).toBe('double;right;hover;moved 25;on;veil;')
+    expect(await said()).toBe('double;right;hover;moved 25;link;on;veil;')
 
     await call('scroll', { selector: '#list', amount: 120 })
     await call('evaluate', { script: 'scrollTo(0, 0)' })

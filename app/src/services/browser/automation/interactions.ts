@@ -42,6 +42,15 @@ const actedOn = (args: ElementArgs, { entry }: Located, tag = '') => ({
   frame: entry.path,
 })
 
+const limitsOf = ({ timeout, signal }: PageCall) => ({ timeout, signal })
+
+/** Why the driver could not do it, '' when it could. After a stop nothing else is tried. */
+async function failureOf({ signal }: PageCall, work: Promise<unknown>): Promise<string> {
+  const failure = await work.then(() => '', messageOf)
+  signal?.throwIfAborted()
+  return failure
+}
+
 /** A script that throws has failed like one that says so. */
 const attemptIn = <Facts>({ entry }: Located, script: PageScript<Attempt<Facts>>) =>
   runIn(entry.frame, script).catch((error): Failure => ({ ok: false, error: messageOf(error) }))
@@ -64,10 +73,12 @@ export async function click(call: PageCall, args: ClickArgs) {
   const target = await locateTarget(call, args)
   const how = { button: normalizeClickButton(args.button), clickCount: normalizeClickCount(args.clickCount) }
   const point = await attemptIn(target, buildClickCoordsScript(target.inFrame))
-  const force = args.force === true || (point.ok && point.ownLabel === true) // which the driver takes for a cover
   try {
-    await target.locator.click({ ...how, force, timeout: call.timeout })
+    // The driver takes the control's own label for a cover, and a control that is only drawn by its label for hidden.
+    if (point.ok && point.ownLabel && target.entry.main) await call.page.mouse.click(point.x, point.y, how)
+    else await target.locator.click({ ...how, force: args.force === true, ...limitsOf(call) })
   } catch (error) {
+    call.signal?.throwIfAborted()
     const reason = messageOf(error) || '点击失败'
     call.record('click', { ok: false, error: reason })
     throw await clickFailure(call, args, target, reason)
@@ -83,12 +94,13 @@ const asField = (read: Attempt<Field>) => (read.ok && isTextField(read) ? read :
  * The driver puts the caret at the start of a field that it has to focus. It would press Enter for a line end, and so
  * send what is still being written.
  */
-async function append({ page, timeout }: PageCall, { locator }: Located, text: string, isEmpty: boolean) {
-  await locator.focus({ timeout })
-  if (!isEmpty) await locator.press(process.platform === 'darwin' ? 'Meta+ArrowDown' : 'Control+End', { timeout })
+async function append(call: PageCall, { locator }: Located, text: string, isEmpty: boolean) {
+  const limits = limitsOf(call)
+  await locator.focus(limits)
+  if (!isEmpty) await locator.press(process.platform === 'darwin' ? 'Meta+ArrowDown' : 'Control+End', limits)
   for (const [index, line] of text.split('\n').entries()) {
-    if (index > 0) await page.keyboard.insertText('\n')
-    await locator.pressSequentially(line, { timeout })
+    if (index > 0) await call.page.keyboard.insertText('\n')
+    await locator.pressSequentially(line, limits)
   }
 }
 
@@ -113,11 +125,9 @@ export async function typeText(call: PageCall, args: TypeArgs) {
   const expected = before && !clear ? before.value + text : text
   async function write() {
     if (!before && (await typeIntoEditor(call, target, text, clear))) return
-    await (clear
-      ? target.locator.fill(text, { timeout: call.timeout })
-      : append(call, target, text, before?.value === ''))
+    await (clear ? target.locator.fill(text, limitsOf(call)) : append(call, target, text, before?.value === ''))
   }
-  const failure = await write().then(() => '', messageOf)
+  const failure = await failureOf(call, write())
   const after = asField(await readField())
   const isSecret = [before, after].some((field) => field?.type === 'password')
   const action = { ...actedOn(args, target), value: isSecret ? undefined : text }
@@ -142,8 +152,7 @@ export async function selectOption(call: PageCall, args: SelectArgs) {
   if (!value && !label) throw codedError('TARGET_REQUIRED', 'browser_select_option 需要 value 或 label')
   const target = await locateTarget(call, args)
   const action = { ...actedOn(args, target, 'select'), value: value || label }
-  const choosing = target.locator.selectOption(value ? { value } : { label }, { timeout: call.timeout })
-  const failure = await choosing.then(() => '', messageOf)
+  const failure = await failureOf(call, target.locator.selectOption(value ? { value } : { label }, limitsOf(call)))
   if (!failure) {
     call.record('change', action)
     return { ok: true, value: value || undefined, label: label || undefined, framePath: target.entry.path }
@@ -175,21 +184,22 @@ export async function pressKey({ page }: PageCall, args: KeyArgs) {
 
 export async function hover(call: PageCall, args: ElementArgs) {
   const target = await locateTarget(call, args)
-  await target.locator.hover({ timeout: call.timeout })
+  await target.locator.hover(limitsOf(call))
   call.record('hover', actedOn(args, target))
   return { ok: true, selector: target.selector, ...target.place }
 }
 
 export async function drag(call: PageCall, args: DragArgs) {
-  const { page, timeout } = call
+  const { page } = call
+  const limits = limitsOf(call)
   const { locator } = await locateTarget(call, args)
   const destination = { ref: args.toRef, selector: args.toSelector, frame: args.frame }
   if (hasTarget(destination)) {
-    await locator.dragTo((await locateTarget(call, destination)).locator, { timeout })
+    await locator.dragTo((await locateTarget(call, destination)).locator, limits)
     return { ok: true }
   }
-  await locator.evaluate((element) => element.scrollIntoViewIfNeeded(), null, { timeout })
-  const box = await locator.boundingBox({ timeout })
+  await locator.evaluate((element) => element.scrollIntoViewIfNeeded(), null, limits)
+  const box = await locator.boundingBox(limits)
   if (!box) throw codedError('DRAG_FAILED', '拖拽起始元素不可见')
   const [x, y] = [box.x + box.width / 2, box.y + box.height / 2]
   await page.mouse.move(x, y)
@@ -203,7 +213,7 @@ export async function uploadFile(call: PageCall, args: UploadArgs) {
   const filePath = uploadPathOf(args)
   const target = await locateTarget(call, args)
   const uploaded = { ok: true, filePath, selector: target.selector, ...target.place }
-  const failure = await target.locator.setInputFiles(filePath, { timeout: call.timeout }).then(() => '', messageOf)
+  const failure = await failureOf(call, target.locator.setInputFiles(filePath, limitsOf(call)))
   if (!failure) {
     call.record('upload', { value: basename(filePath), frame: target.entry.path })
     return { ...uploaded, via: 'input' }

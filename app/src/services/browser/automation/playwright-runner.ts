@@ -3,6 +3,7 @@
 
 import { stripVTControlCharacters } from 'node:util'
 import { codedError } from '../../../foundation/base/coded-error.ts'
+import { getStopOfCall } from '../../../foundation/core-client/run-cancel.ts'
 import { type CallArgs, delayOf, joinNotes, numberOr, scriptTimeoutOf } from '../call-args.ts'
 import type { BrowserEngine, EngineDeps, EngineResult, TabsArgs, ViewportArgs } from '../engine.ts'
 import { REPLACED_NOTE } from '../engine.ts'
@@ -102,7 +103,8 @@ export function createPlaywrightRunner(deps: EngineDeps & CookieSyncDeps) {
         const timeout = Math.max(1, numberOr(args.timeoutMs, defaultTimeout))
         const record = (type: string, action: AgentAction) =>
           recordAction(journals, session, type, { url: page.url(), ...action })
-        const working = work({ session, page, timeout, record }, args).catch(answerOrThrow)
+        const signal = getStopOfCall()
+        const working = work({ session, page, timeout, signal, record }, args).catch(answerOrThrow)
         const outcome = await guard.watch(page, { since, limit: timeout + delayOf(args) }, working)
         if (outcome === HELD_BY_DIALOG)
           return signed(rule === 'reads' ? DIALOG_PENDING : { ok: true, url: page.url(), note: DIALOG_NOTE })

@@ -33,6 +33,8 @@ export interface PageCall {
   page: Page
   /** The call's own, or the operation's default. */
   timeout: number
+  /** Aborted when the user stops the run: the driver must not go on waiting for something to click. */
+  signal?: AbortSignal
   /** Puts what the agent did on the session's timeline. */
   record(type: string, action: AgentAction): void
 }

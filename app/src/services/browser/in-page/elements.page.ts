@@ -5,6 +5,8 @@ import { absoluteRect, framePlace, hasTag, isFrameElement } from './frames.page.
 import type { Box, ElementDescription, Point } from './reports.ts'
 
 const HINT_STEPS = 4
+const MAX_AIMS = 5
+const CONTROLS = 'a, button, input, select, textarea, [role=button], [role=link]'
 
 /** '' where the element has no such property, or where a form's field of that name hides it. */
 export function propertyOf(element: Element, name: 'type' | 'value' | 'href' | 'innerText'): string {
@@ -94,7 +96,6 @@ export interface Occlusion {
   coveredBy?: Element
   point?: Point
   crossOriginFrame?: true
-  ownLabel?: true
 }
 
 /** Tests the centre, and does not scroll: what lies outside the viewport is never covered. */
@@ -106,7 +107,32 @@ export function occlusionOf(element: Element): Occlusion {
   const hit = hitTestAt(document, centre)
   if (!hit) return { point }
   if (isFrameElement(hit)) return { crossOriginFrame: true }
-  if (contains(element, hit) || contains(hit, element)) return {}
-  // A label hands the click on to its control, over which it often draws a switch.
-  return hit.closest('label')?.control === element ? { ownLabel: true } : { coveredBy: hit, point }
+  return contains(element, hit) || contains(hit, element) || isLabelOf(element, hit) ? {} : { coveredBy: hit, point }
+}
+
+/** A label hands the click on to its control, over which it often draws a switch. */
+const isLabelOf = (element: Element, hit: Element) => hit.closest('label')?.control === element
+
+export interface Aim extends Point {
+  coveredBy?: Element
+  crossOriginFrame?: true
+  ownLabel?: true
+}
+
+/** Where a click reaches the element: of a link that wraps, the middle of its box may lie beside both of its lines. */
+export function aimAt(element: Element): Aim {
+  const parts = [undefined, ...[...element.getClientRects()].slice(0, MAX_AIMS)]
+  const aims = parts.map((part) => tryAim(element, centreOf(absoluteRect(element, part))))
+  return aims.find(({ coveredBy }) => !coveredBy) ?? aims[0]!
+}
+
+function tryAim(element: Element, at: Point): Aim {
+  const hit = hitTestAt(document, at)
+  if (!hit) return at
+  if (isFrameElement(hit)) return { ...at, crossOriginFrame: true }
+  if (isLabelOf(element, hit)) return { ...at, ownLabel: true }
+  // What lies around a control is not the control; what lies around a picture or a text may well be meant.
+  const control = element.closest(CONTROLS)
+  const isReached = contains(control ?? element, hit) || (!control && contains(hit, element))
+  return isReached ? at : { ...at, coveredBy: hit }
 }

@@ -33,6 +33,7 @@ const fieldOf = (element: Element): { ok: true } & Field => ({
   value: isTextField(element) ? element.value : element.textContent,
   tag: element.localName,
   type: propertyOf(element, 'type'),
+  hasFocus: focusedIn(element.ownerDocument) === element,
 })
 
 function takeFocus(element: Element) {

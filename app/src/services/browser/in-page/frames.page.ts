@@ -89,9 +89,9 @@ export function framePlace(frame: HTMLElement) {
   }
 }
 
-/** The element's box in the viewport of the script's window. */
-export function absoluteRect(element: Element): Box {
-  let { x, y, width, height } = element.getBoundingClientRect()
+/** The element's box, or one of its parts, in the viewport of the script's window. */
+export function absoluteRect(element: Element, part: Box = element.getBoundingClientRect()): Box {
+  let { x, y, width, height } = part
   for (const { scaleX, scaleY, ...origin } of framesAround(element).map(framePlace).toReversed()) {
     x = origin.x + x * scaleX
     y = origin.y + y * scaleY

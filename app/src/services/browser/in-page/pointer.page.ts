@@ -1,5 +1,5 @@
 // Brings an element into view and tells where it then lies, for the engine's own mouse.
-import { centreOf, describeElement, isEmptyBox, occlusionOf } from './elements.page.ts'
+import { aimAt, centreOf, describeElement, isEmptyBox } from './elements.page.ts'
 import { absoluteRect, framePathOf, hasTag } from './frames.page.ts'
 import type { Attempt, ClickPoint, Failure, Target } from './reports.ts'
 import type { PageScripts } from './scripts.ts'
@@ -20,10 +20,10 @@ function clickPointOf(element: Element): Attempt<ClickPoint> {
   // An input that is not laid out at all has its box in the page's corner, where a click would hit something else.
   const isPlacedInput = hasTag(element, 'input') && element.getClientRects().length > 0
   if (isEmptyBox(box) && !isPlacedInput) return INVISIBLE
-  const { coveredBy, crossOriginFrame, ownLabel } = occlusionOf(element)
+  const { x, y, coveredBy, crossOriginFrame, ownLabel } = aimAt(element)
   return {
     ok: true,
-    ...centreOf(box),
+    ...{ x, y },
     tag: element.localName,
     framePath: framePathOf(element),
     ...(coveredBy && { occludedBy: describeElement(coveredBy), errorCode: 'TARGET_OCCLUDED' }),

@@ -69,6 +69,7 @@ export interface Field {
   value: string
   tag: string
   type: string
+  hasFocus: boolean
   /** Why nothing can be typed into it. */
   refusal?: string
 }

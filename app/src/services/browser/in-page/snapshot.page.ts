@@ -34,7 +34,7 @@ const TEXT_PREVIEW_LENGTH = 6000
 
 const INTERACTIVE_SEL =
   'a, button, input, textarea, select, label, [role=button], [role=link], [role=textbox], [role=combobox], ' +
-  '[onclick], [tabindex]:not([tabindex="-1"])'
+  '[onclick], [tabindex]:not([tabindex="-1"]), [contenteditable]:not([contenteditable=false])'
 const HEADING_SEL = 'h1, h2, h3, h4, h5, h6, [role=heading]'
 const SEMANTIC_SEL =
   '[role]:not([role=""]), [tabindex], :is([role=menu], [role=menubar], [role=tablist], [role=listbox]) > *'

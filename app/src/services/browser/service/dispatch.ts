@@ -1,6 +1,8 @@
 // The way of a call to an engine: which one runs it, when the other takes over, and what the session remembers of it.
 
+import { createKeyedQueue } from '../../../foundation/base/keyed-queue.ts'
 import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
+import { getStopOfCall } from '../../../foundation/core-client/run-cancel.ts'
 import type { AutomationEngine } from '../automation/playwright-runner.ts'
 import { type CallArgs, joinNotes, numberOr } from '../call-args.ts'
 import { enrichRefFailure } from '../element-refs.ts'
@@ -65,6 +67,7 @@ export interface DispatchDeps {
 export type Dispatch = ReturnType<typeof createDispatch>
 
 export function createDispatch({ view, automation, sessions, journals, log }: DispatchDeps) {
+  const inTurn = createKeyedQueue()
   const engines = { [ENGINE_BROWSERVIEW]: view, [ENGINE_PLAYWRIGHT]: automation }
 
   const recordOf = (sessionId: unknown) => sessions.getMeta(journals.keyOf(sessionId))
@@ -82,19 +85,31 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
 
   /**
    * The call keeps its session, should the window turn to another one meanwhile. Nothing is sent from a page that has
-   * lost what the agent did there, before the agent has seen it.
+   * lost what the agent did there, before the agent has seen it. Two workers of one session take turns: a page has one
+   * focus, and what one types would land in the other's field.
    */
-  async function run<Name extends PageOperation>(
+  function run<Name extends PageOperation>(
     engine: Engine,
     name: Name,
     args: PageOperationArgs[Name],
     { sessionId }: BrowserTarget,
   ): Promise<EngineResult> {
-    const operations: PageOperations = engines[engine]
     const key = journals.keyOf(sessionId)
+    const work = () => runAlone(engine, name, { ...args, sessionId }, key)
+    return ACTS.has(name) ? inTurn(key, work) : work()
+  }
+
+  async function runAlone<Name extends PageOperation>(
+    engine: Engine,
+    name: Name,
+    args: PageOperationArgs[Name],
+    key: string,
+  ): Promise<EngineResult> {
+    const operations: PageOperations = engines[engine]
+    getStopOfCall()?.throwIfAborted() // it may have waited, for its turn or for a page
     const isLost = () => sessions.getMeta(key)?.work === 'lost'
     if (ACTS.has(name) && isLost()) return LOOK_FIRST
-    const result = await operations[name]({ ...args, sessionId })
+    const result = await operations[name](args)
     if (!result.ok) return result
     if (ACTS.has(name) && !isLost()) sessions.updateMeta(key, { work: 'done' })
     if (!LOOKS.has(name) || !isLost()) return result

@@ -14,9 +14,9 @@ export const textToType = ({ text }: TypeArgs) => textOf(text).replace(/\r\n?/g,
 const isSame = (field: Field, expected: string) =>
   isTextField(field) ? field.value === expected : field.value.replace(/\s/g, '') === expected.replace(/\s/g, '')
 
-/** One that empties itself, as a field for tags does, has taken the text too. */
+/** One that empties itself, as a field for tags does, has taken the text too, if it could: below a dialog none can. */
 export function hasTaken(before: Field, after: Field, expected: string): boolean {
-  const emptiesItself = after.value === '' && after.type !== 'number' && takesTypedText(after)
+  const emptiesItself = after.value === '' && after.hasFocus && after.type !== 'number' && takesTypedText(after)
   return isSame(after, expected) || after.value !== before.value || emptiesItself
 }
 

@@ -79,7 +79,8 @@ export async function screenshot(call: ViewCall, args: ScreenshotArgs) {
   const labels = { absolute: true, labelInside: Boolean(element) }
   const overlay = args.annotate ? await call.evaluate(buildAnnotateScript(args.annotate, labels)).catch(orNull) : null
   const picture = capturePageImage(call, element, fullPage).finally(
-    () => overlay && call.evaluate(buildClearAnnotationScript()).catch(() => {}), // it has gone with its document
+    // Also after a stop. It may have gone with its document.
+    () => overlay && call.send('Runtime.evaluate', { expression: buildClearAnnotationScript() }).catch(() => {}),
   )
   const [base64, renderHealth] = await Promise.all([picture, call.probe.judge(call.page, picture, 'screenshot')])
   return {

@@ -1,5 +1,6 @@
 // One call of the agent on the shown page: everything that it asks of the page ends with the call's time-out.
 import { codeOf } from '../../../foundation/base/unknown-value.ts'
+import { getStopOfCall } from '../../../foundation/core-client/run-cancel.ts'
 import type { Session } from '../../shell/browser/link.ts'
 import type { Commands, Evaluation } from '../../shell/browser/protocol.ts'
 import type { FrameContext } from '../../shell/views/view.ts'
@@ -29,6 +30,7 @@ export const exceptionTextOf = ({ exception, text }: NonNullable<Evaluation['exc
   exception?.description ?? text
 
 export function createViewCall(page: ViewPage, args: CallArgs, surroundings: ViewSurroundings) {
+  const stop = getStopOfCall()
   const patience = Math.max(LEAST_PATIENCE_MS, scriptTimeoutOf(args))
 
   const ask = <T>(answer: Promise<T>, session?: Session) => page.ask(answer, patience, session)
@@ -36,12 +38,15 @@ export function createViewCall(page: ViewPage, args: CallArgs, surroundings: Vie
   const send = <M extends keyof Commands>(method: M, params?: Commands[M][0], session: Session = page.view.session) =>
     ask(session.send(method, params), session)
 
-  const run = (expression: string, frame?: FrameContext) =>
-    send(
+  /** Each look at the page comes before a step: after a stop there is none, however long the call had to wait. */
+  const run = async (expression: string, frame?: FrameContext) => {
+    stop?.throwIfAborted()
+    return send(
       'Runtime.evaluate',
       { expression, contextId: frame?.contextId, awaitPromise: true, returnByValue: true, userGesture: true },
       frame?.session,
     )
+  }
 
   /** In the top document, unless a frame is given. */
   async function evaluate<Answer>(script: PageScript<Answer>, frame?: FrameContext): Promise<Answer> {
