@@ -162,6 +162,13 @@ export const CHAT_LABELS = {
   ],
   withdraw_files_kept: ['文件未撤回', 'The files were not restored'],
   withdraw_files_kept_body: ['消息已经撤回，文件改动仍保留。', 'The messages are gone; the changes to files remain.'],
+  withdraw_lasting: ['有改动没有撤回', 'Some changes remain'],
+  withdraw_lasting_body: [
+    '这一轮还改动了%s，仍然有效：请在「设置」里查看。',
+    'This turn also changed %s. See the settings.',
+  ],
+  withdraw_plans: ['定时计划', 'scheduled plans'],
+  withdraw_skills: ['技能', 'skills'],
   withdraw_messages_only: [
     '没能撤回文件：%s\n\n只撤回消息，让文件保持现状吗？',
     'The files could not be taken back: %s\n\nTake back only the messages, and leave the files as they are?',

@@ -83,7 +83,12 @@ export async function withdrawUserTurn(msgIndex: number) {
       pausedTurn?.notifyAgentServiceDone({ status: 'stopped', trace: [] })
       await closeStaleAgentRunForSession(sessionId) // or the next visit would take what is gone for cut off
     }
+    const lasting = await findLastingChanges(removed)
     await deleteFromLedger(sessionId, removed)
+    if (lasting.length) {
+      const text = t('withdraw_lasting_body', lasting.map((label) => t(label)).join(t('list_separator')))
+      showAgentToast(t('withdraw_lasting'), text, { variant: 'warn', duration: LONG_TOAST_MS })
+    }
     forgetTracedArtifacts(sessionId)
     removeFromView(sessionId, removed)
     putBackComposerContent(sessionId, {
@@ -154,10 +159,28 @@ async function mayLeaveFiles(removed: readonly ViewMessage[], obstacle: string):
   return true
 }
 
-/** So it may when its trace is gone, or it called what the program does not know. */
-async function mayHaveChangedFiles({ transientTrace, content }: ViewMessage): Promise<boolean> {
+/** Null when it is gone. */
+async function traceOf({ transientTrace, content }: ViewMessage) {
   const runId = unpackMessageMeta(content).meta?.traceRunId
-  const stored = !transientTrace?.length && runId ? await readAgentTraceRecord(runId) : { trace: transientTrace ?? [] }
+  return !transientTrace?.length && runId ? readAgentTraceRecord(runId) : { trace: transientTrace ?? [] }
+}
+
+/** What no rollback of files reaches: a plan that was made goes on firing. */
+async function findLastingChanges(removed: readonly ViewMessage[]): Promise<LabelKey[]> {
+  const traces = await Promise.all(removed.map(traceOf))
+  const tools = traces.flatMap((stored) => stored?.trace ?? []).flatMap((row) => row.tools)
+  const changed = tools.flatMap(({ name, failed }) => getToolByName(failed ? '' : name)?.facts ?? [])
+  const isChanged = (section: string) =>
+    changed.some(({ offered, changes }) => offered === section && changes === 'computer')
+  return [
+    ...(isChanged('plans') ? ['withdraw_plans' as const] : []),
+    ...(isChanged('skills') ? ['withdraw_skills' as const] : []),
+  ]
+}
+
+/** So it may when its trace is gone, or it called what the program does not know. */
+async function mayHaveChangedFiles(message: ViewMessage): Promise<boolean> {
+  const stored = await traceOf(message)
   const onlyReads = ({ name }: TraceTool) => getToolByName(name)?.facts.changes === 'nothing'
   return !stored?.trace.every(({ isolated, tools }) => !isolated && tools.every(onlyReads))
 }

@@ -71,4 +71,9 @@ test('skills are made, installed, read, changed and deleted, in the page and by 
   await page.click('.question [data-answer=ok]')
   await tile('Tea').waitFor({ state: 'detached' })
   expect(existsSync(folder('Tea'))).toBe(false)
+
+  await page.keyboard.press('Escape')
+  await page.hover('.msg-turn')
+  await page.click('[data-action=withdraw]')
+  await page.getByText('这一轮还改动了技能').waitFor()
 })
