@@ -10,7 +10,7 @@ import { resolveHostSidecarLocalPath } from '../../foundation/home/host-sidecar.
 import { ABSOLUTE_READ_MAX_BYTES } from '../../foundation/settings/read-limits.ts'
 import { annotateLocalPathMiss, normalizeFilePathInput } from '../../foundation/workspace/host-local.ts'
 import { assertAllowedPath, isPathMissingError } from '../../foundation/workspace/path-policy.ts'
-import { assertNoAttachment } from '../../services/files/attachments.ts'
+import { assertNoAttachment, noteOnAttachment } from '../../services/files/attachments.ts'
 import { decodeWriteData, type ExactContent, encodeExactly } from '../../services/files/file-content.ts'
 import { fileKeyHere, fileKeyOnHost, inFileOrder } from '../../services/files/file-order.ts'
 import { fileState, replaceFileContent, whileFileIsQuiet } from '../../services/files/file-replace.ts'
@@ -97,22 +97,32 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       const target = resolveFsTarget(filePath)
       if (target.remote) {
         const read = await onHost(filePath, target.remote, (remote) => remote.readFile(target.path, encoding, window))
-        await noteSeen(() => hostFileKey(read.path))
-        return read
+        return seenByAgent(read, () => hostFileKey(read.path), true)
       }
       const path = readablePath(target)
       assertNoCredentialFile(path, ctx.userDataPath)
       const read = await readLocalFile(path, encoding, window)
-      await noteSeen(() => fileKeyHere(path))
       recordSkillRead({ userData: ctx.userDataPath, skillPath: path, sessionId })
-      return read
+      return await seenByAgent(read, () => fileKeyHere(path))
     } catch (error) {
       throw isPathMissingError(error) ? asFileNotFound(error) : error
     }
   }
 
-  async function noteSeen(fileKey: () => string | Promise<string>) {
-    if (!isCallByUser()) await noteSeenByAgent(deps.getActiveCallSessionId() ?? '', fileKey)
+  const attachmentScope = (isOnHost = false) => ({
+    userDataPath: ctx.userDataPath,
+    ...(isOnHost && { target: deps.resolveCallWorkspaceTarget(), ssh: deps.requireSshForCall() }),
+  })
+
+  async function seenByAgent<Read extends { path: string }>(
+    read: Read,
+    fileKey: () => string | Promise<string>,
+    isOnHost = false,
+  ): Promise<Read & { about?: string }> {
+    if (isCallByUser()) return read
+    await noteSeenByAgent(deps.getActiveCallSessionId() ?? '', fileKey)
+    const about = noteOnAttachment(read.path, attachmentScope(isOnHost))
+    return about ? { ...read, about } : read
   }
 
   /** Never an empty list for want of a folder: the agent would take it that nothing was made and make it again. */
@@ -134,8 +144,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
   /** What the user saves in the editor is his: a question about the agent would have him open the folder to it. */
   async function askAboutAgent(absPath: string, question: WriteQuestion) {
     if (isCallByUser()) return
-    const host = question.remote && { target: deps.resolveCallWorkspaceTarget(), ssh: deps.requireSshForCall() }
-    assertNoAttachment(absPath, { userDataPath: ctx.userDataPath, ...host })
+    assertNoAttachment(absPath, attachmentScope(question.remote))
     await assertSandboxWritable(absPath, 'fs.write_file', question)
   }
 

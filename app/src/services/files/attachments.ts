@@ -189,10 +189,19 @@ function libraryName(originalName: string) {
   return `${Date.now()}-${randomSuffix()}-${safe}`
 }
 
-/** An agent that was given a file takes its copy for the file itself, and would report a change that nobody finds. */
-export function assertNoAttachment(path: string, scope: AttachmentScope) {
+// An agent that was given a file takes its copy for the file itself.
+
+/** What it must know of a text that it reads there; null elsewhere. */
+export function noteOnAttachment(path: string, scope: AttachmentScope): string | null {
   const place = resolveAttachmentsDir(scope)
-  if (!place || !isInside(place.dir, path)) return
+  return place && isInside(place.dir, path)
+    ? '这是用户附加那一刻的副本，不含他之后对原文件的修改。要看最新内容，请他重新附加，或给出原文件的路径。'
+    : null
+}
+
+/** It would report a change that nobody finds. */
+export function assertNoAttachment(path: string, scope: AttachmentScope) {
+  if (!noteOnAttachment(path, scope)) return
   throw codedError('ATTACHMENT_IS_A_COPY', `这是用户附件的只读副本，改它不会改到用户自己的文件：${path}`, {
     retryable: false,
     suggestedFix: '把结果写成工作区里的文件，并告诉用户它在哪里；用户要改的是原文件时，先问清它的路径',

@@ -36,7 +36,7 @@ function openWorkspace(place: Place, more: HandlerContextFacts = {}, ssh: Partia
     ...more,
   })
   const scope = createCallScope(context)
-  const readRootsForCall = () => [root, join(dir, 'own')]
+  const readRootsForCall = () => [root, join(dir, 'own'), join(dir, 'data')]
   const deps = {
     ...scope,
     ctx: context,
@@ -184,6 +184,7 @@ test.each(places)('a write that must not be leaves the file alone, %s', async (p
   const library = join(dir, place === 'here' ? 'data/gateway-readable/attachments' : 'home/.zolvar/attachments')
   put('secret.txt', 'old')
   put('folder/a.txt', 'old')
+  writeFiles(library, { '1-report.md': 'old' })
   for (const [params, code] of [
     [{ filePath: 'secret.txt', data: 'x' }, 'SANDBOX_DECLINED'],
     [{ filePath: 'folder', data: 'x' }, 'UNDO_SNAPSHOT_UNAVAILABLE'],
@@ -195,6 +196,8 @@ test.each(places)('a write that must not be leaves the file alone, %s', async (p
     await expect(fs['fs.write_file']({ ...params, ...turn }), params.filePath).rejects.toMatchObject({ code })
   expect([get('secret.txt'), get('folder/a.txt')].join()).toBe('old,old')
   expect(captured).toEqual([])
+  const attachment = await fs['fs.read_file']({ filePath: join(library, '1-report.md') })
+  expect(attachment).toMatchObject({ data: 'old', about: expect.stringContaining('副本') })
   // A folder of this machine can still become a root; on a host the roots stand.
   expect(asked.includes('/etc/zolvar-test')).toBe(place === 'here')
 })
