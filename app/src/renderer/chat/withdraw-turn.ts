@@ -11,6 +11,7 @@ import { gatewayCall, gwState } from '../core/gateway.ts'
 import { takeBackPlans } from '../panes/changes/plan/review-actions.ts'
 import { invalidateWorkspaceArtifacts } from '../panes/files/lifecycle.ts'
 import { forgetTracedArtifacts } from '../panes/files/store/trace-artifacts.ts'
+import { takeBackSessionGoal } from '../panes/goal/goal-pane.ts'
 import type { ViewMessage } from '../sessions/chat-state.ts'
 import {
   canMutateViewMessages,
@@ -84,6 +85,7 @@ export async function withdrawUserTurn(msgIndex: number) {
       await closeStaleAgentRunForSession(sessionId) // or the next visit would take what is gone for cut off
     }
     const lasting = await findLastingChanges(removed)
+    await takeBackSessionGoal(sessionId, question.created_at ?? Date.now())
     await deleteFromLedger(sessionId, removed)
     if (lasting.length) {
       const text = t('withdraw_lasting_body', lasting.map((label) => t(label)).join(t('list_separator')))

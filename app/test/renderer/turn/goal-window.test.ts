@@ -50,7 +50,7 @@ test('a waiting message goes before the next turn of a goal, and a lost one is n
   expect(await questions(page)).toEqual(['tidy up', 'the attic first', 'thanks', 'good night'])
 })
 
-test('a withdrawal takes back the files of every turn that the goal added to the question', async () => {
+test('a withdrawal takes back the goal, and the files of every turn that it added to the question', async () => {
   const { page, workspace } = await startDesktop([
     { toolCalls: [{ name: 'goal_start', args: { objective: 'all is written' } }] },
     writes('a.txt'),
@@ -69,6 +69,8 @@ test('a withdrawal takes back the files of every turn that the goal added to the
   await page.getByText('已恢复 3 个文件').waitFor()
   expect(written()).toEqual([])
   await until(async () => [await questions(page), await answers(page)]).toEqual([[], []])
+  await page.click('[data-side-tab=goal]')
+  await page.getByText('本会话暂无目标').first().waitFor()
 })
 
 test('a turn of a goal that a reload cut off is closed with its thinking', async () => {

@@ -28,6 +28,12 @@ export const sessionGoalPanelView = async (sessionId: string) => (await askGoal(
 
 export const pauseSessionGoal = (sessionId: string) => askGoal(sessionId, 'pause')
 
+/** For a question that is taken back: the next turn would go on with the goal that came of it. */
+export async function takeBackSessionGoal(sessionId: string, askedAt: number) {
+  const goal = await sessionGoalPanelView(sessionId)
+  if (goal && Date.parse(goal.startedAt) >= askedAt) await askGoal(sessionId, 'clear')
+}
+
 function renderGoalPanel(view: GoalPanelView | null, emptyText: LabelKey) {
   const isRunning = isSessionSending(currentSessionId)
   $('goal-continue').hidden = !view || isRunning || view.outcome !== null
