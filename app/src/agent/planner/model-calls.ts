@@ -6,7 +6,7 @@ import { type LlmReconnectWait, runWithLlmReconnectRetry } from '../../foundatio
 import { buildLlmHeadersFromConfig } from '../../foundation/llm/llm-request.ts'
 import { estimateLlmRoundUsage } from '../../foundation/llm/llm-usage-stats.ts'
 import { stripToolCallMarkup } from '../catalog/tool-call-fallback.ts'
-import { resolveChatUrl } from '../run/run-setup.ts'
+import { currentEndpoint, resolveChatUrl } from '../run/run-setup.ts'
 import { replyHasToolCallMarkup } from '../turn/turn-delivery.ts'
 import type { PlannerRun } from './planner-run.ts'
 
@@ -21,9 +21,13 @@ function announceWait(run: PlannerRun, { attempt, waitMs, error }: LlmReconnectW
 
 export async function fetchChatCompletion(run: PlannerRun, body: PlannerLlmBody) {
   const { signal, loopSpec } = run
-  const { llm, coreBridge } = run.loopOptions
-  const request = { url: resolveChatUrl(llm.baseUrl), llm: { ...llm, headers: buildLlmHeadersFromConfig(llm) } }
-  const answer = await runWithLlmReconnectRetry(() => completeOnce({ ...request, body, signal, coreBridge }), {
+  const { coreBridge } = run.loopOptions
+  function ask() {
+    const llm = currentEndpoint(run.loopOptions, body.model)
+    const request = { url: resolveChatUrl(llm.baseUrl), llm: { ...llm, headers: buildLlmHeadersFromConfig(llm) } }
+    return completeOnce({ ...request, body, signal, coreBridge })
+  }
+  const answer = await runWithLlmReconnectRetry(ask, {
     signal,
     baseDelayMs: loopSpec.llmRetryBaseMs,
     maxDelayMs: loopSpec.llmMaxRetryDelayMs,

@@ -43,10 +43,10 @@ export type PlannerRun = ReturnType<typeof openPlannerRun>
 /** A resumed run keeps its id, and with it its copies and their branches. */
 export function openPlannerRun(deps: PlannerRunDeps, request: PlacedPlannerRequest) {
   const { userData, coordinator, emit } = deps
-  const { workspacePath, contextTierId } = request
+  const { workspacePath, contextTierId, modelRoute } = request
   const settings = loadModelSettings(userData)
   const apiConfig = apiConfigOf(request, settings)
-  const place = { sessionId: request.sessionId || undefined, workspacePath, contextTierId }
+  const place = { sessionId: request.sessionId || undefined, workspacePath, contextTierId, modelRoute }
   const { loopOptions, toolContext } = buildTurnLoopOptions({ ...deps, ...place, settings, apiConfig })
   const limits = getAgentLimits(userData, contextTierId)
   const warn = (line: string) => deps.log.warn(`[zolvar:planner] ${line}`)

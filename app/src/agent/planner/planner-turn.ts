@@ -11,7 +11,7 @@ import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import type { ChatTurnReply, ChatTurnRequest } from '../turn/chat-turn.ts'
 
 type SharedWithChat =
-  'cancelToken' | 'sessionId' | 'workspacePath' | 'apiConfig' | 'model' | 'contextTierId' | 'taskTier'
+  'cancelToken' | 'sessionId' | 'workspacePath' | 'apiConfig' | 'model' | 'modelRoute' | 'contextTierId' | 'taskTier'
 
 export interface PlannerRunRequest extends Pick<ChatTurnRequest, SharedWithChat> {
   userText: string

@@ -33,7 +33,10 @@ const modelKey = ({ modelRoute }: AgentLoopOptions, model: string) =>
   ['custom', 'builtin'].includes(parseModelRoute(modelRoute).kind) ? modelRoute : model
 
 /** An address or key that the user mends while the run waits for the service holds from its next request on. */
-function currentEndpoint({ llm, modelRoute, userData }: AgentLoopOptions, model: string): AgentLoopOptions['llm'] {
+export function currentEndpoint(
+  { llm, modelRoute, userData }: Pick<AgentLoopOptions, 'llm' | 'modelRoute' | 'userData'>,
+  model: string,
+): AgentLoopOptions['llm'] {
   if (!userData || parseModelRoute(modelRoute).kind === 'default') return llm
   const now = resolveApiConfigForRoute(loadModelSettings(userData), modelRoute, { strict: true })
   if (!isUsableApiConfig(now) || now.model !== model) return llm

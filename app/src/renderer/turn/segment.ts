@@ -84,9 +84,10 @@ async function runPlannerSegment(
   baseTrace: TraceEntry[],
   options: SegmentOptions,
 ): Promise<SegmentResult> {
-  const { sessionId, apiConfig, undoTurnId, runWorkspaceRoot: workspacePath } = options
+  const { sessionId, apiConfig, modelRoute, undoTurnId, runWorkspaceRoot: workspacePath } = options
   const { sysContent, chatHistoryBlock, hasImages, agentTools: tools, payload } = fc
-  const request = { ...planner, sysContent, chatHistoryBlock, hasImages, tools, apiConfig, undoTurnId, workspacePath }
+  const place = { apiConfig, modelRoute, undoTurnId, workspacePath }
+  const request = { ...planner, sysContent, chatHistoryBlock, hasImages, tools, ...place }
   const mergeTraceSegments = createTraceJoiner(baseTrace)
   const onProgress: SegmentProgress = (trace, text) => options.onProgress(mergeTraceSegments(trace), text)
   fc.plannerHasRun = true

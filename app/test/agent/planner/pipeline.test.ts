@@ -1,5 +1,5 @@
 // Whole planner runs: the real core, gateway and git, and a scripted model.
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { listCheckpoints, saveCheckpoint } from '../../../src/agent/planner/checkpoint-store.ts'
@@ -165,8 +165,13 @@ test('without git the workers take turns in the workspace, and a failed one is r
       turn.worker === 'B' ? { status: 400, body: { error: { message: 'no' } } } : acting(turn, writeCall('a.txt', 'A')),
   })
   await using host = await startPlannerHost(folder, script)
-  const { results, review, trace } = delivered(await host.run())
+  // The address and key that the run was given have been mended since.
+  const mended = { id: 'c', name: 'm', baseUrl: host.model.baseUrl, apiKey: 'mended' }
+  writeFileSync(join(host.userData, 'model-settings.json'), JSON.stringify({ customModels: [mended] }))
+  const given = { modelRoute: 'custom:c', apiConfig: { baseUrl: 'http://127.0.0.1:1/v1', apiKey: 'old' } }
+  const { results, review, trace } = delivered(await host.run(given))
 
+  expect([...new Set(host.model.requests.map(({ headers }) => headers.authorization))]).toEqual(['Bearer mended'])
   expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('A')
   expect(host.phases.find(({ phase }) => phase === 'workers_serial_fallback')?.data).toMatchObject({
     jobs: 2,
