@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { clampNumber } from '../../foundation/base/clamp.ts'
 import { createKeyedQueue } from '../../foundation/base/keyed-queue.ts'
 import { codeOf, isFilled, messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { getStopOfCall } from '../../foundation/core-client/run-cancel.ts'
 import { AGENT_LIMITS_DEFAULTS as limits } from '../../foundation/settings/agent-limits-schema.ts'
 import { encodeWithinBudget } from '../files/image-codec.ts'
 import type { Rect } from '../shell/shell.ts'
@@ -174,7 +175,10 @@ export function createComputerService({
   /** What was carried out is reported so even without a picture, or the model would do it again. */
   async function act(scene: Scene) {
     const { call, hands, display, view } = scene
-    const performing = () => perform(hands, call, view)
+    const performing = async () => {
+      getStopOfCall()?.throwIfAborted() // it may have waited for its turn
+      return perform(hands, call, view)
+    }
     const done = { ...(await (call.action === 'wait' ? performing() : inTurn('hands', performing))), applied: true }
     const logged = `COMPUTER_ACTION ${call.action} display=${display.index}`
     try {

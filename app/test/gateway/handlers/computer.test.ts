@@ -3,7 +3,7 @@ import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { abortRun, ensureRunAbortController } from '../../../src/foundation/core-client/run-cancel.ts'
+import { abortRun, ensureRunAbortController, runForCall } from '../../../src/foundation/core-client/run-cancel.ts'
 import { workspacePathForSession } from '../../../src/foundation/workspace/target.ts'
 import type { ComputerActionParams } from '../../../src/gateway/handlers/computer.ts'
 import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
@@ -84,6 +84,12 @@ test.skipIf(!sshAvailable || !xvfbAvailable)('an X program on a host is seen and
   const typed = () => [...events().matchAll(/XmbLookupString gives \d+ bytes: \(.*?\) "(.*)"/g)].map(([, one]) => one)
   await until(() => typed().join('')).toBe(text)
   expect(await act('type', { text: '好' })).toMatchObject({ applied: true }) // although the login's locale is C
+  const stop = new AbortController()
+  const typing = runForCall(stop.signal, () => act('type', { text: 'q'.repeat(1500) }))
+  await until(() => typed().join('')).toContain('qq')
+  stop.abort()
+  await expect(typing).rejects.toMatchObject({ name: 'AbortError' })
+  expect(typed().join('')).not.toContain('q'.repeat(1000))
   await act('key', { key: 'f5' })
   await until(events).toContain('F5')
   for (const key of ["a'; touch owned; '", 'exec']) await expect(act('key', { key })).rejects.toThrow(/^远端/)

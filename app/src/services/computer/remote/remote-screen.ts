@@ -2,6 +2,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { clampCount } from '../../../foundation/base/clamp.ts'
 import { codeOf, messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
+import { getStopOfCall } from '../../../foundation/core-client/run-cancel.ts'
 import { AGENT_LIMITS_DEFAULTS as limits } from '../../../foundation/settings/agent-limits-schema.ts'
 import type { Rect } from '../../shell/shell.ts'
 import { type ComputerCall, computerError } from '../call.ts'
@@ -24,6 +25,7 @@ import {
 import { buildInputCommand, TYPING_DELAY_MS } from './input-command.ts'
 import { describeProbe, type RemoteScreenCaps } from './probe.ts'
 
+const PIECE_OF_TEXT = /.{1,200}/gsu
 const WAIT = { minMs: 50, usualMs: 1000 }
 const WAIT_UNTIL = { minMs: 500, usualMs: 8000, pollMs: 250 }
 /** xdotool says this and still ends with 0. */
@@ -127,8 +129,8 @@ export function createRemoteScreen() {
     return { x: inPoints(x), y: inPoints(y) }
   }
 
-  async function act(visit: Visit) {
-    const { call, host, caps } = visit
+  async function send({ host, caps }: Visit, call: ComputerCall) {
+    getStopOfCall()?.throwIfAborted()
     const result = await host.exec(
       buildInputCommand(caps, call, toHost),
       textOf(call.text).length * TYPING_DELAY_MS * 2,
@@ -139,6 +141,22 @@ export function createRemoteScreen() {
         `远端注入失败：${outputOf(result)}`,
         '确认远端有活动图形会话且注入工具可用（xdotool / ydotool / cliclick）；不要原样重复同一动作。',
       )
+  }
+
+  /** In pieces, between which a stop holds: a command that is ended while it types could leave a key down. */
+  async function type(visit: Visit) {
+    const pieces = textOf(visit.call.text).match(PIECE_OF_TEXT) ?? ['']
+    for (const [index, text] of pieces.entries())
+      await send(visit, { ...visit.call, text }).catch((error) => {
+        if (!index || codeOf(error) !== 'REMOTE_SCREEN_INPUT_FAILED') throw error
+        const typed = pieces.slice(0, index).join('').length
+        throw computerError(codeOf(error), `${messageOf(error)}（前 ${typed} 个字符已经输入）`, '不要整段重输。')
+      })
+  }
+
+  async function act(visit: Visit) {
+    const { call } = visit
+    await (call.action === 'type' ? type(visit) : send(visit, call))
     try {
       return { ...(await look(visit, seen?.region)), applied: true }
     } catch (error) {
