@@ -8,6 +8,7 @@ import { planOf } from '../fixtures/agent/planner-model.ts'
 
 const PARAMS: PlannerStartParams = {
   ...{ model: 'm', sysContent: '', userText: 'do it', chatHistoryBlock: '', hasImages: false, hasExploreTools: false },
+  uncommitted: [],
   ...{
     maxWorkerRetries: 1,
     isOnHost: false,

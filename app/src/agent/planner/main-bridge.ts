@@ -2,8 +2,11 @@
 
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { WorktreeContext } from '../../foundation/core-client/planner-protocol.ts'
+import { AGENT_METADATA_DIR } from '../../foundation/workspace/own-folder.ts'
 import { normalizeRemotePath, parseWorkspaceInput } from '../../foundation/workspace/target.ts'
 import type { LocalGateway } from '../../gateway/local-gateway.ts'
+import { readGitStatus } from '../../services/git/git-status.ts'
+import type { GitTarget } from '../../services/git/git-target.ts'
 import type { SshConnectionPool } from '../../services/ssh/ssh-connection-pool.ts'
 import { dropCopy } from '../../services/worktree/agent-copy.ts'
 import { sweepRunArtifacts } from '../../services/worktree/local/retention.ts'
@@ -24,6 +27,8 @@ export interface PlannerMainBridgeDeps {
 export interface PlannerMainBridge {
   /** Until its answer is called, no clean-up but the run's own removes the run's copies. */
   holdRun(runId: string): () => void
+  /** What a copy that is made now lacks. Empty where there is no repository, for then there are no copies. */
+  uncommittedPaths(): Promise<string[]>
   worktreeCreate(runId: string, roleId: string): Promise<onHost.Outcome<{ path: string; baseSha: string }>>
   worktreeReset(path: string, baseSha: string): Promise<onHost.Outcome>
   worktreePreviewRun(runId: string): Promise<WorktreeContext>
@@ -44,6 +49,11 @@ export interface PlannerMainBridge {
 /** Two sessions may plan in one repository at once. */
 const runsOnHosts = new Set<string>()
 
+async function uncommittedIn(repo: GitTarget): Promise<string[]> {
+  const { entries } = await readGitStatus(repo, { untrackedMode: 'normal' })
+  return entries.map(({ path }) => path).filter((path) => !path.startsWith(`${AGENT_METADATA_DIR}/`))
+}
+
 const failure = (error: unknown) => ({ ok: false as const, error: messageOf(error) })
 
 /** Local copies stay until the user has reviewed them in the changes pane. */
@@ -52,6 +62,7 @@ function localCopies(root: string): PlannerMainBridge {
     (root ? act() : Promise.reject(new Error('未设置工作空间'))).catch(failure)
   return {
     holdRun: (runId) => holdRun(root, runId),
+    uncommittedPaths: () => uncommittedIn(repoAt(root)),
     worktreeCreate: (runId, roleId) => inRepo(() => createAgentWorktree(root, { runId, roleId })),
     worktreeReset: (path, baseSha) => inRepo(() => resetAgentWorktree(root, path, baseSha)),
     worktreePreviewRun: (runId) => inRepo(() => previewRunWorktreeChanges(root, runId)),
@@ -75,6 +86,7 @@ function remoteCopies(
       runsOnHosts.add(runId)
       return () => void runsOnHosts.delete(runId)
     },
+    uncommittedPaths: () => uncommittedIn(hostRepo(host, sessionWtPath)),
     async worktreeCreate(runId, roleId) {
       // What earlier plans have merged there may not be in the project yet.
       const baseRef = await hostRepo(host, sessionWtPath).textOrEmpty(['rev-parse', 'HEAD'])

@@ -34,7 +34,7 @@ function startParamsOf({
   bestOfN,
   loopSpec,
   loopOptions,
-}: PlannerRun): Omit<PlannerStartParams, 'resumeCheckpoint'> {
+}: PlannerRun): Omit<PlannerStartParams, 'resumeCheckpoint' | 'uncommitted'> {
   const { userText, sysContent, chatHistoryBlock = '', hasImages = false } = request
   const { maxOutputTokens, maxTokens, temperature } = loopOptions.settings
   const hasReadTheCode = request.plannerRoutePhase?.trim() === PLANNER_HANDOFF_PHASE
@@ -106,11 +106,12 @@ async function mergeBack({ copies, runId, trace, warn }: PlannerRun, willGoOn: b
 }
 
 async function start(run: PlannerRun, workers: Workers): Promise<PlannerState> {
-  const { resumed, coreBridge } = run
+  const { resumed, coreBridge, copies } = run
+  const uncommitted = resumed ? [] : await copies.uncommittedPaths().catch(() => []) // the plan is made without it
   const resumeCheckpoint = resumed && { ...resumed, worktreeCtx: await workers.restoreCopies(resumed) }
   const state = await coreBridge.invoke(
     'planner.run.start',
-    { ...startParamsOf(run), resumeCheckpoint },
+    { ...startParamsOf(run), uncommitted, resumeCheckpoint },
     START_TIMEOUT_MS,
   )
   run.coreRunId = state.runId

@@ -80,6 +80,8 @@ export interface PlannerStartParams {
   /** There the work is merged into the session's copy at the end; elsewhere the user reviews it first. */
   isOnHost: boolean
   hasExploreTools: boolean
+  /** Files of the workspace that the workers' copies begin without, or with an older text. */
+  uncommitted: string[]
   maxWorkerRetries: number
   bestOfN: number
   maxOutputTokens: number

@@ -63,6 +63,18 @@ const PLAN_ROLE = `你把用户的请求拆成子任务，分给同时开工的�
 只输出一个 JSON 对象，文字用用户的语言：
 {"planSummary": "一句话的方案", "todos": ["给用户看的待办"], "subtasks": [{"id": "t1", "worker": "A", "agentType": "build", "title": "短标题", "instruction": "…", "expectedOutput": "…"}]}`
 
+/** A plan of one worker is carried out in the workspace itself, which has everything. */
+function missingInCopies({ uncommitted }: PlannerRun['params']): string {
+  if (!uncommitted.length) return ''
+  const rest = uncommitted.length - LISTED_CHANGES
+  return section(
+    '副本里没有的改动',
+    `执行器的副本从最近一次提交开始，工作区里这些文件尚未提交的内容不在其中：
+${uncommitted.slice(0, LISTED_CHANGES).join('\n')}${rest > 0 ? `\n…还有 ${rest} 个` : ''}
+只要有一个子任务要读、要改这些文件，或建立在这些改动之上，就把全部子任务交给 A：那样会直接在工作区里做。`,
+  )
+}
+
 export function planMessages(run: PlannerRun): ChatMessage[] {
   const { sysContent, chatHistoryBlock, hasImages } = run.params
   return dialogue(
@@ -72,6 +84,7 @@ export function planMessages(run: PlannerRun): ChatMessage[] {
       requestOf(run),
       hasImages && '用户还附了图片，但你和执行器都看不到它们。',
       notesOf(run),
+      missingInCopies(run.params),
       run.isAskedAgain && '上一次的回复里读不出计划。这次只输出那个 JSON 对象，不要别的文字，指令写短一些。',
     ),
   )

@@ -135,6 +135,7 @@ test('a worker searches its copy, and finds no way to the main checkout', async 
 
 test('neither the survey nor its researcher can write, and a plan of one worker goes back to the loop', async () => {
   const repo = gitRepo()
+  writeFileSync(join(repo.root, 'draft.txt'), 'not committed')
   const tryWriting = ({ messages }: ChatBody, ...more: { name: string; args: object }[]) =>
     messages.at(-1)?.role === 'tool'
       ? { text: '笔记：只有一处要改' }
@@ -153,8 +154,11 @@ test('neither the survey nor its researcher can write, and a plan of one worker 
     ['调度 · 拆解', '调度 · 放弃并行', '勘察子 Agent #1', '调研子 Agent #2'].sort(),
   )
   expect(toolResults(askedAs(host.model, '').at(-1))).toEqual([expect.stringContaining('SUBAGENT_TOOL_SCOPE')])
-  expect(JSON.stringify(askedAs(host.model, '规划'))).toContain('笔记：只有一处要改')
-  expect([repo.git('status', '--porcelain', '--ignored'), listCheckpoints(host.zolvarHome)]).toEqual(['', []])
+  expect(JSON.stringify(askedAs(host.model, '规划')), 'the copies lack it').toMatch(/笔记：只有一处要改.*draft\.txt/)
+  expect([repo.git('status', '--porcelain', '--ignored'), listCheckpoints(host.zolvarHome)]).toEqual([
+    '?? draft.txt',
+    [],
+  ])
 })
 
 test('without git the workers take turns in the workspace, and a failed one is reported', async () => {
