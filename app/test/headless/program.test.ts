@@ -494,6 +494,7 @@ test('two programs pursue one goal plan in turn, and a round that is killed is c
   expect(stored()).toMatchObject({ outcome: 'complete', attempt: 2, runState: null })
   const handover = JSON.stringify(requests[3]!.body.messages)
   expect(handover.match(/本次运行被中断/g)).toHaveLength(1)
+  expect(handover).toMatch(/本次运行被中断.*- goal_check/)
   expect(handover).toMatch(/目标第 2\/36 轮.*exit 1（fail）/)
   expect(readFileSync(user.file('fixed'), 'utf8')).toBe('yes')
   for (const { child } of others) child.kill('SIGTERM')

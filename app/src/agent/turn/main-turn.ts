@@ -21,7 +21,7 @@ import { buildPrepSystemPromptDeps } from '../context/system-prompt-prep-main.ts
 import type { LoopPhaseListener } from '../run/loop-runner.ts'
 import { playTurn, type TurnContext, type TurnStopReason } from './play-turn.ts'
 import { hasPausedTurn, type TurnAsker, takeSessionTurn } from './session-turns.ts'
-import { closeCutOffTurn, saveTurnProgress, storeAnswer } from './stored-answer.ts'
+import { closeCutOffTurn, keepTurnProgress, storeAnswer } from './stored-answer.ts'
 import { countTraceTools } from './turn-delivery.ts'
 import { assertCoreReady, resolveTurnModel, userError } from './turn-model.ts'
 import { createTurnReport } from './turn-report.ts'
@@ -171,17 +171,10 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
     minIntervalMs: getAgentLimits(userData).agentProgressFlushMs,
     onEvent: (event) => ctx.onTurnEvent?.(event),
   })
-  let savedRows = 0
-  function saveProgress() {
-    const trace = report.traceSoFar()
-    if (!countTraceTools(trace)) return
-    const run = { runId: traceRunId, sessionId, userMessageId }
-    saveTurnProgress(gateway, { ...run, trace, savedRows }).catch(() => {}) // the turn matters more
-    savedRows = trace.length
-  }
+  const keepProgress = keepTurnProgress(gateway, { runId: traceRunId, sessionId, userMessageId }, report.traceSoFar)
   const onPhase: LoopPhaseListener = (...event) => {
     report.onPhase(...event)
-    if (event[0] === 'delegate_start' || event[0] === 'llm_request') saveProgress()
+    keepProgress(...event)
     ctx.onPhase?.(...event)
   }
   /** The next turn of the session would else do again what this one has done. */

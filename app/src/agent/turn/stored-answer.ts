@@ -4,8 +4,14 @@ import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { type MessageMeta, packMessageMeta } from '../../foundation/messages/message-meta.ts'
 import { createTraceRunId, type TraceEntry } from '../../foundation/messages/run-events.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
+import type { LoopPhaseListener } from '../run/loop-runner.ts'
 import { describeToolSteps } from './turn-account.ts'
-import { persistableTurnText, reasoningTextFromTrace, stripTraceUiOnlyFields } from './turn-delivery.ts'
+import {
+  countTraceTools,
+  persistableTurnText,
+  reasoningTextFromTrace,
+  stripTraceUiOnlyFields,
+} from './turn-delivery.ts'
 
 export const RECOVERY_REPLY = '上一轮没有收尾（程序重启 / 连接断开 / 运行被中断），以下为已保存的思考过程。'
 
@@ -42,20 +48,21 @@ export async function storeAnswer(gateway: GatewayCaller, answer: TurnAnswer): P
   }
 }
 
-/** While a turn runs, so that a crash leaves what it has done. `savedRows` of it are stored already, the last one unfinished. */
-export async function saveTurnProgress(
+/** Listens to a running turn, so that a crash leaves what it has done. */
+export function keepTurnProgress(
   gateway: GatewayCaller,
-  {
-    trace,
-    savedRows,
-    ...run
-  }: { runId: string; sessionId: string; userMessageId?: number } & {
-    trace: readonly TraceEntry[]
-    savedRows: number
-  },
-): Promise<void> {
-  const traceFrom = Math.max(0, savedRows - 1)
-  await gateway.invokeRpc('agent.trace_save', { ...run, trace: trace.slice(traceFrom), traceFrom, status: 'running' })
+  run: { runId: string; sessionId: string; userMessageId?: number },
+  traceSoFar: () => readonly TraceEntry[],
+): LoopPhaseListener {
+  let savedRows = 0
+  return (...[phase]) => {
+    const trace = phase === 'delegate_start' || phase === 'llm_request' ? traceSoFar() : []
+    if (!countTraceTools(trace)) return
+    const traceFrom = Math.max(0, savedRows - 1) // the last one was unfinished
+    const rows = { trace: trace.slice(traceFrom), traceFrom }
+    gateway.invokeRpc('agent.trace_save', { ...run, ...rows, status: 'running' }).catch(() => {}) // the turn matters more
+    savedRows = trace.length
+  }
 }
 
 /** For whoever has the session: a turn that is still listed as running there has ended with its process. */

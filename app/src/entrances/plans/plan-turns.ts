@@ -5,11 +5,13 @@ import type { PlanRecord, PlanRunResult } from '../../agent/plans/plan-record.ts
 import { type PlayedPlan, runPlanAgentLoop } from '../../agent/plans/plan-run.ts'
 import { assistantReplyText, type PlanSessions, type PlanTurnFacts } from '../../agent/plans/plan-session.ts'
 import type { PlansStore } from '../../agent/plans/plans-store.ts'
+import type { LoopPhaseListener } from '../../agent/run/loop-runner.ts'
 import { takeSessionTurn } from '../../agent/turn/session-turns.ts'
+import { keepTurnProgress } from '../../agent/turn/stored-answer.ts'
 import { createTurnReport, type TurnReport } from '../../agent/turn/turn-report.ts'
 import type { RunningPlan } from '../../bridge/channels/plans.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
-import type { AgentRunEvent } from '../../foundation/messages/run-events.ts'
+import type { AgentRunEvent, TraceEntry } from '../../foundation/messages/run-events.ts'
 import { type AgentLimits, getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import type { Services } from '../services.ts'
 
@@ -75,13 +77,14 @@ export function createPlanTurns(deps: PlanTurnDeps) {
       if (plan.trigger === 'goal') plansStore.beginAttempt(plan.id)
       // Without its user turn the model would take the session's last question for its task.
       if (!turn) throw new Error('计划会话未就绪：Main 未能在运行前准备计划专用会话')
-      const context = {
-        ...deps.turnContext(),
-        ...turn,
-        sessionId: run.sessionId,
-        signal: run.controller.signal,
-        onPhase: report.onPhase,
+      const { runId, sessionId } = run
+      const asked = { runId, sessionId, userMessageId: turn.userMessageId }
+      const keepProgress = keepTurnProgress(gateway, asked, report.traceSoFar)
+      const onPhase: LoopPhaseListener = (...event) => {
+        report.onPhase(...event)
+        keepProgress(...event)
       }
+      const context = { ...deps.turnContext(), ...turn, sessionId, signal: run.controller.signal, onPhase }
       const played = await runPlanAgentLoop(context, plan)
       if (played.result.ok) log.info(`计划 Agent 完成: ${plan.name} · session ${run.sessionId}`)
       return { ...played, userMessageId: turn.userMessageId }
@@ -193,8 +196,15 @@ export function createPlanTurns(deps: PlanTurnDeps) {
     const sessionId = plan.runState?.sessionId || plan.deliver.sessionId
     const error = `应用在计划执行期间退出或重启（${plan.runState?.startedAt}）`
     const result = { ok: false, interrupted: true, error, sessionId }
+    const { runId = '' } = plan.runState ?? {}
+    const record = runId ? await gateway.invokeRpc('agent.trace_get', { runId }) : null
+    const done = record?.status === 'running' && {
+      trace: record.trace as TraceEntry[],
+      traceRunId: runId,
+      status: 'failed' as const,
+    }
     if (await gateway.invokeRpc('memory.session_get', { sessionId }))
-      await sessions.writeAnswer(plan, sessionId, result)
+      await sessions.writeAnswer(plan, sessionId, result, { ...done })
     plansStore.endRun(plan.id)
     return result
   }
