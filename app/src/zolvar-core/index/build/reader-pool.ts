@@ -1,4 +1,5 @@
-// Shares batches of files among reading threads. A small change starts only the first, which stays warm for the next.
+// Shares batches of files among reading threads. A small change starts only the first, which stays warm for the next and,
+// as somebody may wait for it, yields to nobody.
 import { createThread, LOW_PRIORITY_THREADS } from '../../threads/thread.ts'
 import type { IndexKind } from '../database.ts'
 import type { FileContent, FileToRead } from './reader.ts'
@@ -15,7 +16,7 @@ export interface ReaderPool {
 
 export function createReaderPool(): ReaderPool {
   const threads = Array.from({ length: LOW_PRIORITY_THREADS }, (_, i) =>
-    createThread('reader', { lowPriority: true, ...(i && { restMs: HELPER_REST_MS }) }),
+    createThread('reader', i ? { lowPriority: true, restMs: HELPER_REST_MS } : {}),
   )
 
   async function read(root: string, kind: IndexKind, files: FileToRead[]): Promise<FileContent[]> {
