@@ -1,6 +1,7 @@
 // The card that stands for one whole inner loop in a trace: its name, its rows, and how its live and final forms join.
 
 import { clipped } from '../../foundation/base/clipped.ts'
+import type { ChatMessage } from '../../foundation/core-client/core-protocol.ts'
 import type { CardIdentity, CardRound, IsolatedCard } from '../../foundation/messages/run-events.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
 import type { LoopResult } from '../run/loop-runner.ts'
@@ -15,9 +16,16 @@ export interface CardMeta extends CardIdentity {
 
 export type SubagentNamer = ReturnType<typeof createSubagentNamer>
 
-/** One for each run, so that the number in a card's title and the id under which it is kept always agree. */
-export function createSubagentNamer() {
-  let count = 0
+const GIVEN_ID_RE = /"subagentId":"sa-[a-z]+-(\d{1,6})"/g
+const numbersIn = ({ role, content }: ChatMessage) =>
+  role === 'tool' && typeof content === 'string' ? [...content.matchAll(GIVEN_ID_RE)].map(([, n]) => Number(n)) : []
+
+/**
+ * One for each run, so that the number in a card's title and the id under which it is kept always agree. A run that goes
+ * on from `messages` counts on: its model knows the ids in them, and would ask another sub-agent by the same one.
+ */
+export function createSubagentNamer(messages: readonly ChatMessage[] = []) {
+  let count = messages.flatMap(numbersIn).reduce((most, n) => Math.max(most, n), 0)
   return {
     next: (kind: SubagentKind) => ({ subagentId: `sa-${kind}-${++count}`, subagentIndex: count, subagentKind: kind }),
   }

@@ -15,6 +15,7 @@ import type { KnowledgeMaintainer } from '../knowledge/upkeep/maintainer.ts'
 import { type LoopPhaseListener, runAgentLoop } from '../run/loop-runner.ts'
 import { createProgressFlush } from '../run/progress-flush.ts'
 import { maybeGenerateSessionTitle } from '../sessions/session-title.ts'
+import { createSubagentNamer } from '../subagents/isolated-card.ts'
 import { createSubagentRelay, type SubagentReport } from '../subagents/subagent-relay.ts'
 import { createSubagentRunner } from '../subagents/subagent-runner.ts'
 import type { MainToolBridge } from '../tool-calls/tool-bridge-main.ts'
@@ -132,6 +133,7 @@ export function createChatSegments(deps: ChatSegmentDeps, runs: SessionRuns) {
       allTools: request.startParams?.tools ?? [],
       limits: getAgentLimits(userData, loopOptions.contextTierId),
       signal,
+      namer: createSubagentNamer(request.startParams?.messages),
     })
     const phases = createPhaseRelay(run, owner)
     const turnStartedAt = Date.now()

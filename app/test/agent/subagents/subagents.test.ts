@@ -69,6 +69,12 @@ test('sub-agents queue, count against the budget, and can be asked again while t
   expect(await openRunner({ subagentMaxDepth: 0 }).send('any')).toMatchObject({ errorCode: 'SUBAGENT_DEPTH_EXCEEDED' })
 })
 
+test('a run that goes on gives no sub-agent the id of an earlier one', () => {
+  const content = JSON.stringify({ ok: true, subagentId: 'sa-explore-2' })
+  const namer = createSubagentNamer([{ role: 'tool', tool_call_id: 'a', content }])
+  expect(namer.next('explore')).toMatchObject({ subagentId: 'sa-explore-3', subagentIndex: 3 })
+})
+
 test('a stop starts none of those that wait', async () => {
   const { loops, send, stop } = openRunner({ subagentMaxConcurrent: 1 })
   const [, waiting] = [send('one'), send('two')]

@@ -1,7 +1,7 @@
 // Joins the traces of the runs that make up one turn.
 import { isIsolatedCardEntry, sealTraceRow, type TraceEntry } from '../../../foundation/messages/run-events.ts'
 
-/** Every run counts its sub-agents from 1, and the window knows a card by its id. */
+/** Several runs may count their sub-agents from 1, and the window knows a card by its id. */
 export function withOwnCardId(earlier: readonly TraceEntry[], row: TraceEntry): TraceEntry {
   if (!isIsolatedCardEntry(row)) return row
   const isTaken = earlier.some((other) => isIsolatedCardEntry(other) && other.subagentId === row.subagentId)
