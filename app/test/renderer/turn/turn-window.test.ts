@@ -1,8 +1,9 @@
 import { once } from 'node:events'
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, globSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { DatabaseSync } from 'node:sqlite'
 import { expect, onTestFinished, test } from 'vitest'
 import type { AgentServiceEvent } from '../../../src/entrances/agent-service.ts'
 import { unpackMessageMeta } from '../../../src/foundation/messages/message-meta.ts'
@@ -10,6 +11,7 @@ import { RUNTIME_BY_TIER_FILE } from '../../../src/foundation/settings/model-run
 import type { ScriptedAnswer } from '../../fixtures/agent/model-service.ts'
 import { type DesktopOptions, startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { listen } from '../../fixtures/network/listen.ts'
+import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { until } from '../../fixtures/waiting.ts'
 import {
   answered,
@@ -232,8 +234,11 @@ test('a paused turn offers to go on until it is taken back or a newer message en
 })
 
 test('a question and an answer that could not be stored are shown, and the user is told', async () => {
-  const { page } = await startDesktop([{ text: 'Kept nowhere.' }])
-  await call(page, 'memory.session_delete', { sessionId: await viewedSession(page) })
+  const { page, userData } = await startDesktop([{ text: 'Kept nowhere.' }])
+  using store = new DatabaseSync(join(userData, globSync('**/ledger.sqlite', { cwd: userData })[0]!), {
+    timeout: WAIT_LIMIT_MS,
+  })
+  store.exec(`CREATE TRIGGER full BEFORE INSERT ON messages BEGIN SELECT RAISE(FAIL, 'disk full'); END`)
   await send(page, 'hello')
   await until(() => toasts(page)).toEqual(['消息未能保存', '回答未能保存'])
   await until(() => answers(page)).toEqual(['Kept nowhere.'])
