@@ -165,6 +165,19 @@ testSsh('old runs are archived and removed; protected runs and sessions stay', a
   expect([git('show', 'zolvar/agent-old-A:a.txt'), existsSync(wtPath)]).toEqual(['old', true])
 })
 
+test('callers that need the copy of a session at once get one whole copy', async () => {
+  const { host, repoPath } = await repoOn(shellHost().session, tempDir())
+  for (const sessionId of ['one', 'two', 'three']) {
+    const ensure = () => ensureRemoteWorktree(host, { repoPath, sessionId })
+    const copies = await Promise.all([ensure(), ensure(), ensure()])
+    expect(copies.map((copy) => copy.ok && copy.reused)).toEqual([false, true, true])
+    expect(await previewRemoteWorktree(host, { wtPath: remoteWorktreePath(repoPath, sessionId) })).toMatchObject({
+      ok: true,
+      files: [],
+    })
+  }
+})
+
 testSsh('a session moves into its copy, and a new copy makes room among those of idle sessions', async () => {
   await using server = await startSshServer()
   const { host, repoPath, git } = await repoOnHost(server)

@@ -1,6 +1,7 @@
 // A repository on an SSH host, as the operations on its copies reach it.
 
 import { posix } from 'node:path'
+import { createKeyedQueue } from '../../../foundation/base/keyed-queue.ts'
 import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { normalizeRemotePath, stripWorktreeSuffix } from '../../../foundation/workspace/target.ts'
 import { createGitTarget } from '../../git/git-target.ts'
@@ -38,8 +39,14 @@ export function withDetail(text: string, detail: string): string {
   return tail ? `${text}：${tail}` : text
 }
 
+const inOrder = createKeyedQueue()
+
+/** In turn: a second caller would take a copy that is just being made for one that was cut off, and remove it. */
+export const ensureHostCopy = (copy: Copy, baseRef = 'HEAD'): Promise<EnsureOutcome> =>
+  inOrder(hostCopyPath(copy.repo.root, copy), () => ensureNow(copy, baseRef))
+
 /** A folder that is not there is no repository; a host that does not answer is a failure. */
-export async function ensureHostCopy(copy: Copy, baseRef = 'HEAD'): Promise<EnsureOutcome> {
+async function ensureNow(copy: Copy, baseRef: string): Promise<EnsureOutcome> {
   try {
     return await ensureCopy(copy, baseRef)
   } catch (error) {
