@@ -12,6 +12,7 @@ import { takeBackPlans } from '../panes/changes/plan/review-actions.ts'
 import { invalidateWorkspaceArtifacts } from '../panes/files/lifecycle.ts'
 import { forgetTracedArtifacts } from '../panes/files/store/trace-artifacts.ts'
 import { takeBackSessionGoal } from '../panes/goal/goal-pane.ts'
+import { refreshWorkspaceMenuItems } from '../panes/ssh/ssh-pane.ts'
 import type { ViewMessage } from '../sessions/chat-state.ts'
 import {
   canMutateViewMessages,
@@ -206,7 +207,10 @@ async function restoreFiles(sessionId: string, undoTurnIds: readonly string[]): 
     }
     if (obstacle) break
   }
-  if (sessionId === currentSessionId) invalidateWorkspaceArtifacts()
+  if (sessionId === currentSessionId) {
+    invalidateWorkspaceArtifacts()
+    void refreshWorkspaceMenuItems() // what was applied to the project before is still there
+  }
   const isRead = reportRollbacks(rollbacks)
   if (obstacle) await isRead // the question that follows would hide it
   return obstacle
