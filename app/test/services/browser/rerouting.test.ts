@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { codedError } from '../../../src/foundation/base/coded-error.ts'
 import { buildA11yDomScanScript } from '../../../src/services/browser/in-page/observation.ts'
 import { takeA11ySnapshot } from '../../../src/services/browser/shared/a11y-snapshot.ts'
 import { killIfThere } from '../../fixtures/desktop/desktop.ts'
@@ -53,6 +54,19 @@ test('the automation engine takes over from a view that fails, unless the view w
     engine: 'browserview',
     downgradeReason: 'playwright_pdf_headless_only',
   })
+})
+
+test('when a page goes away under a call, nothing is done on the next one before it was seen', async () => {
+  const done = async () => ({ ok: true })
+  const { browser } = await startBesideBrokenView({
+    typeText: () => Promise.reject(codedError('BROWSER_GONE', 'another session is shown')),
+    click: done,
+    screenshot: done,
+  })
+  await expect(browser.fill({ selector: '#name', text: 'Ann' })).rejects.toThrow('another session')
+  expect(await browser.click({ selector: '#buy' })).toMatchObject({ ok: false, errorCode: 'PAGE_RELOADED' })
+  await browser.screenshot({})
+  expect(await browser.click({ selector: '#buy' })).toMatchObject({ ok: true })
 })
 
 test('a login made in the automation engine outlasts the copy of older cookies, and a pop-up that closes', async () => {

@@ -109,7 +109,11 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
     getStopOfCall()?.throwIfAborted() // it may have waited, for its turn or for a page
     const isLost = () => sessions.getMeta(key)?.work === 'lost'
     if (ACTS.has(name) && isLost()) return LOOK_FIRST
-    const result = await operations[name](args)
+    const result = await operations[name](args).catch((error) => {
+      // Nobody knows how far it came, and of a page that went away meanwhile nothing is left.
+      if (ACTS.has(name)) sessions.updateMeta(key, { work: codeOf(error) === 'BROWSER_GONE' ? 'lost' : 'done' })
+      throw error
+    })
     if (!result.ok) return result
     if (ACTS.has(name) && !isLost()) sessions.updateMeta(key, { work: 'done' })
     if (!LOOKS.has(name) || !isLost()) return result
