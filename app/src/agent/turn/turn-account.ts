@@ -36,9 +36,9 @@ function stepOf({ name: called, summary, argsBrief }: TraceTool, place: string) 
   const name = called.trim()
   const { changes, writes } = factsOf(name)
   const isChange = changes !== 'nothing' || isMcpServerToolName(name) // what a server's tools do, nobody knows
-  const asked = isChange && !writes ? oneLine(argsBrief ?? '') : ''
-  const outcome =
-    isChange && summary === STOPPED_TOOL ? '执行中被停止，可能已经生效' : shortenToolSummaryForReply(name, summary)
+  const isCutOff = isChange && summary === STOPPED_TOOL
+  const asked = isChange && (!writes || isCutOff) ? oneLine(argsBrief ?? '') : '' // a write's outcome names its file
+  const outcome = isCutOff ? '执行中被停止，可能已经生效' : shortenToolSummaryForReply(name, summary)
   const title = place + (name || '工具') + (asked && `（${asked}）`)
   return { isChange, line: `- ${title}：${outcome}`, key: `${title}\0${outcome.slice(0, SAME_LINE_CHARS)}` }
 }

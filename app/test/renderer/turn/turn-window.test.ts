@@ -278,7 +278,7 @@ test('a turn that a reload or a crash cut off is closed at the next visit, and n
   await until(() => questions(app.page)).toEqual(['first'])
   await send(app.page, 'third')
   await answered(app.page, 'Committed.')
-  expect(textOfRequest(app.model.requests[4]!), 'the model knows what it has done').toContain('fs_write_file：a.txt')
+  expect(textOfRequest(app.model.requests[4]!), 'the model knows what it has done').toMatch(/fs_write_file[：（]a\.txt/)
   const later = ['third', 'Still here.', 'now commit', 'Committed.']
   expect((await stored(app.page)).texts).toEqual(['first', RECOVERED, ...later])
 })
