@@ -144,7 +144,7 @@ export function bindComposerDraft(sessionId: string) {
 }
 
 /** A phone or another tab may have written there since. */
-const hasMessages = async (sessionId: string) =>
+export const hasMessages = async (sessionId: string) =>
   (await gatewayCall('memory.messages_recent', { sessionId, limit: 1 }).catch(() => [])).length > 0
 
 /** For the next new chat: what was typed and attached in the last one that was left so. */

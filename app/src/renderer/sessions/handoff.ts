@@ -11,6 +11,7 @@ import { alertDialog } from '../ui/dialogs.ts'
 import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import { currentSessionId } from './chat-state.ts'
+import { hasMessages } from './composer-drafts.ts'
 import { createNewSession } from './new-session.ts'
 
 const DONE_SHOWN_MS = 2000
@@ -42,18 +43,39 @@ export async function generateHandoffForSession(sessionId: string, button: HTMLB
   }
 }
 
+export interface OfferedHandoff extends HandoffRow {
+  /** The new chat that has taken it and was left before its first message: no row of the list leads back there. */
+  leftIn?: string
+}
+
+async function fetchLeftHandoff(): Promise<OfferedHandoff | null> {
+  for (const [leftIn, from] of Object.entries(pendingHandoffs()).reverse()) {
+    if (leftIn === currentSessionId || (await hasMessages(leftIn))) continue
+    const handoff = await gatewayCall('memory.handoff_get', { sessionId: textOf(from) })
+    if (handoff) return { ...handoff, leftIn }
+  }
+  return null
+}
+
 /** The newest handoff of another session. A failure counts as none, so that it never blocks a new chat. */
-export async function fetchLatestHandoff(): Promise<HandoffRow | null> {
+export async function fetchLatestHandoff(): Promise<OfferedHandoff | null> {
   try {
     const latest = await gatewayCall('memory.handoff_latest', { excludeSessionId: currentSessionId })
-    return latest?.payload ? latest : null
+    const left = await fetchLeftHandoff()
+    return left && left.createdAt > (latest?.createdAt ?? 0) ? left : latest
   } catch (error) {
     console.error('读取会话交接失败:', error)
     return null
   }
 }
 
-async function takeSessionHandoff(sessionId: string) {
+async function takeSessionHandoff({ leftIn, ...handoff }: OfferedHandoff): Promise<HandoffRow | null> {
+  const { sessionId } = handoff
+  if (leftIn) {
+    const isThere = pendingSessionHandoff(leftIn) === sessionId
+    settleSessionHandoff(leftIn)
+    return isThere ? handoff : null
+  }
   try {
     return await gatewayCall('memory.handoff_take', { sessionId })
   } catch (error) {
@@ -70,9 +92,9 @@ async function restoreSessionHandoff({ sessionId, title, payload }: HandoffRow) 
   }
 }
 
-export async function continueFromHandoff(latest: HandoffRow) {
+export async function continueFromHandoff(latest: OfferedHandoff) {
   // Taken first, so that a double click or a second window does not make two sessions of it.
-  const taken = await takeSessionHandoff(latest.sessionId)
+  const taken = await takeSessionHandoff(latest)
   if (!taken) {
     return showAgentToast(t('handoff_gone'), t('handoff_gone_body'), { variant: 'warn' })
   }

@@ -15,6 +15,7 @@ import { isChatLoadingPlaceholder } from './chat-placeholder.ts'
 import { currentSessionId, replaceMessageWindow, setCurrentSessionId } from './chat-state.ts'
 import { hasUnsentContent, takeUnsentContent } from './composer-drafts.ts'
 import { syncComposerForActiveSession } from './composer-sync.ts'
+import { pendingSessionHandoff } from './handoff.ts'
 import { fetchSessionsList, markHistoryActive, refreshHistoryList } from './list/session-list.ts'
 import {
   activeViewSessionWorkspacePath,
@@ -85,7 +86,7 @@ async function showNewSession(sessionId: string, workspacePath: string | null) {
 
 /** A new chat has no row by which to come back to what was typed in it, or in the editor of a folder of its own. */
 async function holdsUnsavedWork({ id, workspacePath }: SessionRow, listed: readonly SessionRow[]) {
-  if (hasUnsentContent(id)) return true
+  if (hasUnsentContent(id) || pendingSessionHandoff(id)) return true
   if (!workspacePath || listed.some((row) => row.workspacePath === workspacePath)) return false
   return (await readDrafts()).some(({ workspace }) => workspace === workspacePath)
 }

@@ -44,8 +44,6 @@ export const SESSIONS_SCHEMA = `
 const SESSION_GOAL_MAX_CHARS = 64_000
 const TITLE_MAX = 48
 const PREVIEW_BODY_MAX = 400
-/** The session that took a handoff reads it again when its first prompt is made. */
-const TAKEN_HANDOFF_KEPT_MS = 24 * 60 * 60 * 1000
 
 const SESSION_COLUMNS = `id, title, titleSource, workspacePath, archived, createdAt, updatedAt, preview, triggerKind`
 const HAS_MESSAGES = `EXISTS (SELECT 1 FROM messages WHERE sessionId = sessions.id)`
@@ -98,12 +96,10 @@ export function createSessions({ prepare, prepareWrite, transaction, giveBackSpa
     FROM handoffs h JOIN sessions s ON s.id = h.sessionId`
   const putHandoff = prepareWrite(`
     INSERT OR REPLACE INTO handoffs (sessionId, title, payload, createdAt) VALUES (?, ?, ?, ?)`)
-  const readableHandoff = prepare<HandoffRow>(`
-    ${handoffs} WHERE h.sessionId = ? AND (h.takenAt IS NULL OR h.takenAt > ?)`)
+  const handoff = prepare<HandoffRow>(`${handoffs} WHERE h.sessionId = ?`)
   const latestHandoff = prepare<HandoffRow>(`
     ${handoffs} WHERE h.takenAt IS NULL AND h.sessionId IS NOT ? ORDER BY h.createdAt DESC LIMIT 1`)
   const takeHandoff = prepareWrite('UPDATE handoffs SET takenAt = ? WHERE sessionId = ? AND takenAt IS NULL')
-  const dropTakenHandoffs = prepareWrite('DELETE FROM handoffs WHERE takenAt <= ?')
 
   function mustExist({ changes }: { changes: number }): void {
     if (!changes) throw codedError('SESSION_NOT_FOUND', '会话不存在')
@@ -177,16 +173,11 @@ export function createSessions({ prepare, prepareWrite, transaction, giveBackSpa
       putHandoff.run(sessionId, title ?? '', payload, Date.now())
     },
 
-    handoff: (sessionId: string): HandoffRow | null =>
-      readableHandoff.get(sessionId, Date.now() - TAKEN_HANDOFF_KEPT_MS) ?? null,
+    /** Also a taken one: the session that took it reads it when its first prompt is made, be it days later. */
+    handoff: (sessionId: string): HandoffRow | null => handoff.get(sessionId) ?? null,
     latestHandoff: (excludeSessionId: string | null): HandoffRow | null => latestHandoff.get(excludeSessionId) ?? null,
 
-    takeHandoff(sessionId: string): HandoffRow | null {
-      const now = Date.now()
-      return transaction(() => {
-        dropTakenHandoffs.run(now - TAKEN_HANDOFF_KEPT_MS)
-        return takeHandoff.run(now, sessionId).changes ? (readableHandoff.get(sessionId, 0) ?? null) : null
-      })
-    },
+    takeHandoff: (sessionId: string): HandoffRow | null =>
+      takeHandoff.run(Date.now(), sessionId).changes ? (handoff.get(sessionId) ?? null) : null,
   }
 }

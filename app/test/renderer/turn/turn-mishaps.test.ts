@@ -6,7 +6,16 @@ import { startModelService } from '../../fixtures/agent/model-service.ts'
 import { shownTexts, startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { ledger, seedSession } from '../../fixtures/desktop/window-ledger.ts'
 import { until } from '../../fixtures/waiting.ts'
-import { answered, questions, send, started, textOfRequest, viewedSession } from '../sessions/session-steps.ts'
+import {
+  answered,
+  questions,
+  reload,
+  send,
+  started,
+  textOfRequest,
+  view,
+  viewedSession,
+} from '../sessions/session-steps.ts'
 import { answers, NEVER, replies, stored, toasts, writes } from './turn-steps.ts'
 
 test('a turn that the reviewer refuses is stored as blocked, and a stop during the review leaves the answer', async () => {
@@ -91,6 +100,12 @@ test('a handoff and the end of a background job are told until a model has answe
   await app.page.click('#chat-new')
   await app.page.click('[data-history-new=continue]')
   await until(() => toasts(app.page)).toContain('已接手「lamp」')
+  // No row leads back to a new chat that was left before its first message.
+  await view(app.page, from)
+  await app.page.click('#chat-new')
+  await app.page.click('[data-history-new=continue]')
+  await until(() => viewedSession(app.page)).not.toBe(from)
+  await reload(app.page)
   await send(app.page, 'go on')
   await answered(app.page, '调用失败')
 

@@ -81,9 +81,8 @@ test('a handoff is taken once and stays readable for the session that took it', 
   expect(await call('memory.handoff_take', { sessionId })).toMatchObject(row)
   expect(await call('memory.handoff_take', { sessionId })).toBeNull()
   expect(await call('memory.handoff_latest', { excludeSessionId: null })).toBeNull()
+  vi.advanceTimersByTime(25 * 3_600_000) // its first message may wait for the next working day
   expect(await call('memory.handoff_get', { sessionId })).toMatchObject(row)
-  vi.advanceTimersByTime(25 * 3_600_000)
-  expect(await call('memory.handoff_get', { sessionId })).toBeNull()
   await call('memory.handoff_save', { sessionId, title: '新', payload: '新' })
   expect(await call('memory.handoff_latest', { excludeSessionId: null })).toMatchObject({ title: '新' })
 })

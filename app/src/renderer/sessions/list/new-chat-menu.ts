@@ -1,15 +1,14 @@
 // The sidebar's "+": a new chat at once, or a menu when there is a handoff to continue from.
 
-import type { HandoffRow } from '../../../foundation/core-client/core-protocol.ts'
 import { gwState } from '../../core/gateway.ts'
 import { $ } from '../../ui/dom.ts'
 import { fmtRelShort } from '../../ui/format.ts'
 import { t } from '../../ui/i18n.ts'
 import { bindPickerMenu } from '../../ui/picker-menu.ts'
-import { continueFromHandoff, fetchLatestHandoff } from '../handoff.ts'
+import { continueFromHandoff, fetchLatestHandoff, type OfferedHandoff } from '../handoff.ts'
 import { startNewChat } from '../new-session.ts'
 
-let newChatMenuHandoff: HandoffRow | null = null
+let newChatMenuHandoff: OfferedHandoff | null = null
 let newChatMenuBusy = false
 
 export function initNewChatMenu() {
@@ -32,7 +31,7 @@ async function offerHandoff() {
   return newChatMenuHandoff !== null
 }
 
-function renderNewChatHandoffItem({ title, createdAt }: HandoffRow) {
+function renderNewChatHandoffItem({ title, createdAt }: OfferedHandoff) {
   const item = $('history-continue-item')
   const from = title.trim() && t('continue_last_from', title.trim())
   item.querySelector('.history-continue-sub')!.textContent = [from, fmtRelShort(createdAt)].filter(Boolean).join(' · ')
