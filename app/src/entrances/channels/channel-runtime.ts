@@ -1,7 +1,7 @@
 // Keeps the connection of every enabled channel, and runs the turns of each conversation one after another.
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { createKeyedQueue } from '../../foundation/base/keyed-queue.ts'
-import { codeOf, fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
+import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import type { ChannelStore } from './channel-store.ts'
 import { CHANNEL_ABORTED_NOTE, type ChannelTurnContext } from './channel-turn.ts'
 import { openReply } from './reply.ts'
@@ -9,8 +9,8 @@ import { type InboundMessage, startWecomChannelClient, type WecomClient, type We
 
 /** The whole group reads it, so it tells no paths or details. */
 const GENERAL_FAILURE = '处理失败，请稍后再试（原因已记入电脑端的日志）'
-/** To whoever waits for an answer that the end of the program has cut off. */
-const CUT_OFF_NOTE = '（电脑端的程序在回答途中退出了，还没有得到回答的消息都没有处理完；需要的话请再发一次。）'
+/** To whoever still waits for an answer that was cut off. The work itself may be done: only the word of it was lost. */
+const CUT_OFF_NOTE = '（电脑端的回答中断了，还没有得到回答的消息可能没有处理完；需要的话请再发一次。）'
 
 export interface ChannelStatusEntry {
   channelId: string
@@ -26,6 +26,13 @@ export interface ChannelRuntimeDeps {
   runTurn(context: ChannelTurnContext): Promise<string>
 }
 
+/** The conversations of one channel. */
+interface Unanswered {
+  waiting: Set<string>
+  /** By an end of the program or of the channel, of which they have not been told yet. */
+  cutOff: Set<string>
+}
+
 interface RunningChannel {
   id: string
   client: WecomClient
@@ -38,61 +45,76 @@ export function createChannelRuntime({ store, log, runTurn }: ChannelRuntimeDeps
   /** It outlives a restart of a channel, whose aborted turn may still be ending. */
   const inOrder = createKeyedQueue()
   const unfinished = new Set<Promise<void>>()
-  /** By channel: the conversations that wait for an answer. */
-  const unanswered = new Map<string, Set<string>>()
+  const unanswered = new Map<string, Unanswered>()
   let hasEnded = false
 
   async function answerOf(context: ChannelTurnContext) {
-    const { channelId, conversationKey } = context
     try {
       return await runTurn(context)
     } catch (error) {
-      log(`[channels] ${channelId} 处理消息失败：${messageOf(error)}`)
-      if (codeOf(error) === 'SESSION_NOT_FOUND') store.clearConversationSession(channelId, conversationKey)
+      log(`[channels] ${context.channelId} 处理消息失败：${messageOf(error)}`)
       return fieldsOf(error).userSafe ? messageOf(error) : GENERAL_FAILURE
     }
   }
 
+  const unansweredOf = (id: string) =>
+    unanswered.getOrInsertComputed(id, () => ({ waiting: new Set(), cutOff: new Set(store.getUnanswered(id)) }))
+
   /** It is stored, for the next start to tell them what has become of it. */
-  function noteUnanswered(id: string, change: (keys: Set<string>) => unknown) {
-    const keys = unanswered.getOrInsertComputed(id, () => new Set())
-    change(keys)
+  function noteUnanswered(id: string, change: (conversations: Unanswered) => unknown) {
     try {
-      store.setUnanswered(id, keys)
+      const conversations = unansweredOf(id)
+      change(conversations)
+      store.setUnanswered(id, conversations.waiting.union(conversations.cutOff))
     } catch (error) {
       log(`[channels] ${id} 未能记下待回复的会话：${messageOf(error)}`)
     }
   }
 
   async function tellCutOff({ id, client }: RunningChannel) {
-    const keys = unanswered.has(id) ? [] : store.getUnanswered(id) // else they are this program's own
-    if (!keys.length) return
-    await client.untilOnline()
-    if (client.getStatus().state === 'stopped') return
-    for (const key of keys) await client.sendProactiveText(key, CUT_OFF_NOTE)
-    noteUnanswered(id, () => {})
+    try {
+      const { cutOff } = unansweredOf(id)
+      if (!cutOff.size) return
+      await client.untilOnline()
+      if (client.getStatus().state === 'stopped') return
+      const keys = [...cutOff]
+      cutOff.clear()
+      for (const key of keys) await client.sendProactiveText(key, CUT_OFF_NOTE)
+      noteUnanswered(id, () => {})
+    } catch (error) {
+      log(`[channels] ${id} 未能告知中断：${messageOf(error)}`)
+    }
   }
 
   async function answer(channel: RunningChannel, message: InboundMessage) {
     const { id: channelId, stop } = channel
+    const { conversationKey } = message
     const reply = openReply(channel.client, message)
     const breakOff = () => reply.breakOff(CHANNEL_ABORTED_NOTE)
     stop.signal.addEventListener('abort', breakOff)
-    await inOrder(`${channelId} ${message.conversationKey}`, async () => {
+    await inOrder(`${channelId} ${conversationKey}`, async () => {
       if (stop.signal.aborted) return
       channel.busyConversations++
-      noteUnanswered(channelId, (keys) => keys.add(message.conversationKey))
+      noteUnanswered(channelId, ({ waiting }) => waiting.add(conversationKey))
+      let isCutOff = false
       try {
         const text = await answerOf({ ...message, channelId, sink: reply, signal: stop.signal })
-        if (!(await reply.finish(text))) log(`[channels] ${channelId} 回复未能送达，全文在电脑端的会话里`)
-        store.touchConversation(channelId, message.conversationKey)
+        const isDelivered = await reply.finish(text)
+        if (!isDelivered) log(`[channels] ${channelId} 回复未能送达，全文在电脑端的会话里`)
+        isCutOff = !isDelivered && stop.signal.aborted
+        store.touchConversation(channelId, conversationKey)
       } catch (error) {
         log(`[channels] ${channelId} 记录会话失败：${messageOf(error)}`)
         reply.breakOff(GENERAL_FAILURE)
       } finally {
         channel.busyConversations--
-        noteUnanswered(channelId, (keys) => keys.delete(message.conversationKey))
+        noteUnanswered(channelId, ({ waiting, cutOff }) => {
+          waiting.delete(conversationKey)
+          if (isCutOff) cutOff.add(conversationKey)
+        })
         stop.signal.removeEventListener('abort', breakOff)
+        const successor = running.get(channelId)
+        if (isCutOff && successor) void tellCutOff(successor)
       }
     })
   }
@@ -116,7 +138,7 @@ export function createChannelRuntime({ store, log, runTurn }: ChannelRuntimeDeps
     })
     const channel: RunningChannel = { id, client, stop: new AbortController(), busyConversations: 0 }
     running.set(id, channel)
-    tellCutOff(channel).catch((error) => log(`[channels] ${id} 未能告知中断：${messageOf(error)}`))
+    void tellCutOff(channel)
   }
 
   function stopChannel(id: string) {

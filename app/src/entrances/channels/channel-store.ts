@@ -149,9 +149,8 @@ export function createChannelStore({ userData, secretStorage, log }: ChannelStor
     const records = read()
     const conversations = find(id, records)?.conversations
     const entry = { sessionId: '', workspacePath: '', ...conversations?.get(key), ...change, updatedAt: Date.now() }
-    if (!conversations || !(entry.sessionId || conversations.has(key))) return
-    if (entry.sessionId) conversations.set(key, entry)
-    else conversations.delete(key)
+    if (!conversations || !entry.sessionId) return
+    conversations.set(key, entry)
     write(records)
   }
 
@@ -203,7 +202,6 @@ export function createChannelStore({ userData, secretStorage, log }: ChannelStor
 
     getConversation: (id: string, key: string) => find(id)?.conversations.get(key) ?? null,
     setConversationSession: (id: string, key: string, sessionId: string) => changeConversation(id, key, { sessionId }),
-    clearConversationSession: (id: string, key: string) => changeConversation(id, key, { sessionId: '' }),
     touchConversation: (id: string, key: string) => changeConversation(id, key, {}),
     setConversationWorkspace: (id: string, key: string, workspacePath: string) =>
       changeConversation(id, key, { workspacePath }),

@@ -17,6 +17,7 @@ export function openReply(client: WecomClient, { reply, conversationKey }: Inbou
   let latest = ''
   let timer: NodeJS.Timeout | undefined
   let isClosed = false
+  let hasBrokenOff: Promise<boolean> | undefined
   reply.stream('已收到，正在处理…')
 
   function flush() {
@@ -38,14 +39,15 @@ export function openReply(client: WecomClient, { reply, conversationKey }: Inbou
       if (!isClosed) timer ??= setTimeout(flush, STREAM_INTERVAL_MS).unref()
     },
 
-    /** At once, for a link that is about to be closed. */
+    /** At once, for a link that is about to be closed: nobody waits for its receipt. */
     breakOff(note: string) {
-      if (markClosed()) void reply.final(note)
+      if (markClosed())
+        hasBrokenOff = reply.final(note).then((sent) => !('error' in sent && sent.error === 'SEND_FAILED'))
     },
 
-    /** A stream expires, and is lost with its link. What it does not take is pushed. False when some of it was refused. */
+    /** A stream expires, and is lost with its link. What it does not take is pushed. False when some of it was refused or lost. */
     async finish(text: string) {
-      if (!markClosed()) return true
+      if (!markClosed()) return hasBrokenOff ?? true
       const pieces = splitIntoMessages(text)
       await client.untilOnline()
       if ((await reply.final(pieces[0] ?? '')).ok) pieces.shift()

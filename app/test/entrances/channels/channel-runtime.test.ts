@@ -8,6 +8,7 @@ import { createChannelRuntime } from '../../../src/entrances/channels/channel-ru
 import { createChannelStore } from '../../../src/entrances/channels/channel-store.ts'
 import type { ChannelTurnContext } from '../../../src/entrances/channels/channel-turn.ts'
 import { conversationKeyOf, normalizeInboundBody } from '../../../src/entrances/channels/wecom/frames.ts'
+import { codedError } from '../../../src/foundation/base/coded-error.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { BOT, startWecomService, textFrom } from '../../fixtures/servers/wecom-service.ts'
 
@@ -109,10 +110,39 @@ test('whoever waited when the program was killed is told at its next start, once
   const next = createChannelRuntime({ store, log() {}, runTurn: () => new Promise(() => {}) })
   next.startEnabled()
   await until(() => service.sent('aibot_send_msg').length)
-  const note = { userid: 'bob', text: { content: expect.stringContaining('在回答途中退出了') } }
+  const note = { userid: 'bob', text: { content: expect.stringContaining('回答中断了') } }
   expect(service.sent('aibot_send_msg').map(({ body }) => body)).toMatchObject([note])
   await until(() => !store.getUnanswered(id).length)
   await next.stopAll()
+})
+
+test('whoever could not be told of a stop, because the link was lost, is told once there is one again', async () => {
+  const { service, store, runtime, id, turns, state } = await startChannel()
+  service.message('r1', textFrom('ann', 'still works'))
+  service.message('r2', textFrom('bob', 'done, but not sent'))
+  await until(() => turns.length === 2)
+  service.dropLink()
+  await until(() => state() === 'disconnected')
+  turns[1]!.resolve('yes')
+  await nextTick()
+  runtime.stopChannel(id)
+  runtime.startChannel(id)
+  await until(() => service.sent('aibot_send_msg').length === 2)
+  expect(service.sent('aibot_send_msg').map(({ body }) => body)).toMatchObject(
+    ['ann', 'bob'].map((userid) => ({ userid, text: { content: expect.stringContaining('回答中断了') } })),
+  )
+  await until(() => !store.getUnanswered(id).length)
+})
+
+test('a conversation stays in its project when its session is deleted under a turn', async () => {
+  const { service, store, id, turns } = await startChannel()
+  store.setConversationSession(id, 'single:ann', 's1')
+  store.setConversationWorkspace(id, 'single:ann', '/other')
+  service.message('r1', textFrom('ann', 'hi'))
+  await until(() => turns.length)
+  turns[0]!.reject(codedError('SESSION_NOT_FOUND', 'gone'))
+  await until(() => service.answerTo('r1'))
+  expect(store.getConversation(id, 'single:ann')?.workspacePath).toBe('/other')
 })
 
 test('an answer outlasts a lost link, an expired stream and the size of a message', async () => {
