@@ -40,6 +40,7 @@ import { type LabelKey, t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import { canWithdrawUserTurn, resolveUserFooterMeta, undoTurnIdOf } from './bubbles/turn-facts.ts'
 import { focusChatInput } from './focus-input.ts'
+import { stopReadingOfRemovedReply } from './read-aloud/read-aloud.ts'
 import { renderChatFromMessagesYielding } from './render-chat.ts'
 import { showSetAside } from './set-aside-notice.ts'
 
@@ -127,7 +128,7 @@ function removeFromView(sessionId: string, removed: readonly ViewMessage[]) {
   if (at < 0) return void loadChatFromGateway(null, sessionId, { forceRefresh: true })
   messages.splice(at, removed.length)
   updateSessionMessageCache(sessionId, messages)
-  void renderChatFromMessagesYielding()
+  void renderChatFromMessagesYielding().then(stopReadingOfRemovedReply)
 }
 
 /** What was never stored has no id, and nothing of the ledger goes in its place. */

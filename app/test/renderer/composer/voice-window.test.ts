@@ -183,4 +183,12 @@ test('a reply is read aloud with its sentence marked, and nothing sounds after a
   expect(await sounds()).toBe('over,over,over,over,over')
   await view(page, session)
   await until(labels).toEqual(['朗读', '朗读'])
+
+  // A reply that is taken back takes the button away by which its reading could be stopped.
+  speech.speak = () => spokenAs(buildSilentWav(60_000))
+  await page.locator('.msg-tts-btn').last().click()
+  await until(sounds).toMatch(/playing$/)
+  await page.locator('[data-action=withdraw]').last().click()
+  await until(labels).toEqual(['朗读'])
+  await until(sounds).not.toContain('playing')
 })

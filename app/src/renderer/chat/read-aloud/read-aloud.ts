@@ -65,6 +65,11 @@ export function stopTtsPlayback() {
   reading = undefined
 }
 
+/** Its bar, and with it the way to stop it, is gone too. */
+export function stopReadingOfRemovedReply() {
+  if (reading && !reading.bubble.isConnected) stopTtsPlayback()
+}
+
 const showFailure = (body: string, title = t('tts_fail_title')) =>
   void showAgentToast(title, body, { variant: 'error' })
 
