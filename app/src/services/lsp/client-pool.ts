@@ -1,10 +1,20 @@
 // The language servers in use: one for each root and server key, until nobody has asked for it for five minutes.
+import { extname } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { getServerSpec, type ServerKey } from './language-registry.ts'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { watchTree } from '../files/tree-watch.ts'
+import { getServerSpec, languageOfPath, type ServerKey } from './language-registry.ts'
 import { LspClient } from './lsp-client.ts'
 import { isUnderRoot } from './paths.ts'
 
 const IDLE_SHUTDOWN_MS = 300_000
+
+/** They leave it to their client to watch the folder. */
+const UNWATCHING_SERVERS: readonly ServerKey[] = ['python', 'go']
+
+export const WATCH_IGNORE_DIRS: ReadonlySet<string> = new Set(
+  '.git node_modules dist build .next coverage .venv venv __pycache__ .zolvar'.split(' '),
+)
 
 export interface ClientPoolDeps {
   /** The folder that may hold `lsp.json` and `lsp-stubs`. */
@@ -15,13 +25,14 @@ export interface ClientPoolDeps {
 export type ClientPool = ReturnType<typeof createClientPool>
 
 export function createClientPool({ userDataPath, mayRunPrograms = () => true, log }: ClientPoolDeps) {
-  const clients = new Map<string, { client: LspClient; idleTimer: NodeJS.Timeout }>()
+  const clients = new Map<string, { client: LspClient; idleTimer: NodeJS.Timeout; stopWatching(): void }>()
   const keyOf = (root: string, serverKey: ServerKey) => `${root}::${serverKey}`
 
   async function shutdownClientKey(key: string) {
     const entry = clients.get(key)
     clients.delete(key)
     clearTimeout(entry?.idleTimer)
+    entry?.stopWatching()
     await entry?.client.shutdown()
   }
 
@@ -34,13 +45,35 @@ export function createClientPool({ userDataPath, mayRunPrograms = () => true, lo
   function getClient(workspaceRoot: string, serverKey: ServerKey): LspClient {
     if (!mayRunPrograms()) throw codedError('SHELL_DISABLED', 'Shell 执行未授权，不启动语言服务')
     const key = keyOf(workspaceRoot, serverKey)
-    const spec = () => getServerSpec(serverKey, userDataPath, workspaceRoot)
-    const client =
-      findClient(workspaceRoot, serverKey) ??
-      new LspClient({ spec: spec(), workspaceRoot, serverKey, userDataPath, log })
-    clearTimeout(clients.get(key)?.idleTimer)
-    clients.set(key, { client, idleTimer: setTimeout(() => shutdownClientKey(key), IDLE_SHUTDOWN_MS).unref() })
+    const known = clients.get(key)
+    clearTimeout(known?.idleTimer)
+    const idleTimer = setTimeout(() => shutdownClientKey(key), IDLE_SHUTDOWN_MS).unref()
+    if (known && !known.client.closed) {
+      known.idleTimer = idleTimer
+      return known.client
+    }
+    known?.stopWatching()
+    const spec = getServerSpec(serverKey, userDataPath, workspaceRoot)
+    const client = new LspClient({ spec, workspaceRoot, serverKey, userDataPath, log })
+    clients.set(key, { client, idleTimer, stopWatching: watchFor(client) })
     return client
+  }
+
+  function watchFor(client: LspClient): () => void {
+    const { workspaceRoot, serverKey } = client
+    if (!UNWATCHING_SERVERS.includes(serverKey)) return () => {}
+    const onFile = (path: string) => {
+      if (languageOfPath(path)?.serverKey === serverKey) client.noteFileChange(path)
+    }
+    // A folder went with all that was in it.
+    const onRemoved = (path: string) => (extname(path) ? onFile(path) : client.noteFileChange(path))
+    const onError = (error: unknown) => log(`[lsp] watch error ${workspaceRoot}: ${messageOf(error)}`)
+    try {
+      return watchTree(workspaceRoot, { ignoredDirs: WATCH_IGNORE_DIRS, onFile, onRemoved, onError }).close
+    } catch (error) {
+      onError(error)
+      return () => {}
+    }
   }
 
   function noteFileChange(path: string) {

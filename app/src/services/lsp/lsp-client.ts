@@ -1,8 +1,9 @@
 // The client of one language server for one root: the handshake, open documents, the wait for their diagnostics, and
 // navigation requests. It starts its server at the first request, and once that has ended it stays closed.
-import { existsSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { basename } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { plainTextOrEmpty } from '../../foundation/base/plain-file.ts'
 import { fieldsOf, listOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { LONGEST_TIMER_MS } from '../../foundation/base/with-timeout.ts'
 import { type LspDiagnostic, missesPackage } from './diagnostic.ts'
@@ -58,6 +59,8 @@ export interface DocumentRequest {
   absPath: string
   languageId: string
   text: string
+  /** The editor's text, which is not in the file. */
+  isUnsaved?: boolean
   timeoutMs: number
 }
 
@@ -75,8 +78,12 @@ interface DiagnosticsWait {
 
 interface OpenDocument {
   uri: string
+  absPath: string
   version: number
   text: string
+  isUnsaved: boolean
+  /** Of the file when its text was last compared. */
+  stamp?: string
   /** A text in which the server has found nothing. */
   cleanText?: string
   /** The last that the server published. */
@@ -159,6 +166,7 @@ export class LspClient {
 
   async getWorkspaceSymbols(query: string, timeoutMs: number) {
     const server = await this.ensureInitialized()
+    this.followFiles(server)
     return server.request('workspace/symbol', { query }, timeoutMs, 'workspaceSymbol timeout')
   }
 
@@ -268,18 +276,41 @@ export class LspClient {
     this.openDocuments.clear()
   }
 
-  private sendDocument(server: ServerConnection, { absPath, languageId, text }: DocumentRequest, keep: boolean) {
+  /** A server knows an open document only as it was sent, whatever became of the file. */
+  private followFiles(server: ServerConnection) {
+    for (const document of this.openDocuments.values()) {
+      if (document.isUnsaved) continue
+      const stats = statSync(document.absPath, { throwIfNoEntry: false })
+      const stamp = `${stats?.mtimeMs} ${stats?.ctimeMs} ${stats?.size}`
+      if (!stats) this.closeDocument(document.absPath)
+      else if (stamp !== document.stamp) {
+        const text = plainTextOrEmpty(document.absPath)
+        if (text !== document.text) this.changeDocument(server, document, text)
+        document.stamp = stamp
+      }
+    }
+  }
+
+  private changeDocument(server: ServerConnection, document: OpenDocument, text: string) {
+    document.text = text
+    const textDocument = { uri: document.uri, version: ++document.version }
+    server.notify('textDocument/didChange', { textDocument, contentChanges: [{ text }] })
+  }
+
+  private sendDocument(server: ServerConnection, request: DocumentRequest, keep: boolean) {
+    const { absPath, languageId, text, isUnsaved = false } = request
+    this.followFiles(server)
     const open = this.openDocuments.get(fileKey(absPath))
     if (open) {
       open.isKept ||= keep
-      open.text = text
-      const textDocument = { uri: open.uri, version: ++open.version }
-      server.notify('textDocument/didChange', { textDocument, contentChanges: [{ text }] })
+      Object.assign(open, { isUnsaved, stamp: undefined })
+      this.changeDocument(server, open, text)
       return open
     }
     // A late publication for an earlier check must not pass for this one's. Versions are 32-bit numbers.
     const version = keep ? 1 : Date.now() % 2 ** 30
-    const document: OpenDocument = { uri: fileUriFromAbs(absPath), version, text, waits: new Set(), isKept: keep }
+    const uri = fileUriFromAbs(absPath)
+    const document: OpenDocument = { uri, absPath, version, text, isUnsaved, waits: new Set(), isKept: keep }
     server.notify('textDocument/didOpen', { textDocument: { uri: document.uri, languageId, version, text } })
     this.openDocuments.set(fileKey(absPath), document)
     return document

@@ -6,6 +6,7 @@ import { shellQuoteSingle } from '../../../foundation/workspace/remote-path.ts'
 import { workspaceStoreKey } from '../../../foundation/workspace/target.ts'
 import { watchTree } from '../../files/tree-watch.ts'
 import type { SshExec } from '../checkers/remote-checkers.ts'
+import { WATCH_IGNORE_DIRS } from '../client-pool.ts'
 import { languageOfPath } from '../language-registry.ts'
 import type { LspSettings } from '../lsp-settings.ts'
 import { absolutePath, relativeTo } from '../paths.ts'
@@ -29,9 +30,6 @@ printf '\\0'`
 /** As many as fit into one command. */
 const SSH_FILES_MAX = 300
 
-const WATCH_IGNORE_DIRS: ReadonlySet<string> = new Set(
-  '.git node_modules dist build .next coverage .venv venv __pycache__ .zolvar'.split(' '),
-)
 /** Changed files that are checked by themselves, before anybody asks. */
 const WATCH_EXT_RE = /\.(?:[jt]sx?|[cm]js|vue|py|json|md|s?css|less|html|ya?ml)$/i
 /** What a change of may alter the findings in other files. */

@@ -82,14 +82,14 @@ export function createLocalDiagnosis({ store, clients, checkers, loadSettings, g
   const storedStarts = new Map<string, number>()
   let changeCount = 0
 
-  async function askServer(document: Document, projectRoot: string) {
+  async function askServer(document: Document, projectRoot: string, isUnsaved: boolean) {
     const { file: absPath, serverKey, languageId, text, timeoutMs } = document
     const client = clients.getClient(projectRoot, serverKey)
     const server = client.spec.id
     try {
       if (serverKey === 'typescript' && !resolveTsServerPath(projectRoot))
         throw new Error('language server unavailable: no tsserver')
-      const request = { absPath, languageId, text, timeoutMs }
+      const request = { absPath, languageId, text, isUnsaved, timeoutMs }
       const diagnostics = await (document.isLive ? client.syncDocument(request) : client.getDiagnosticsForFile(request))
       return { server, diagnostics, error: null, checked: true }
     } catch (error) {
@@ -102,7 +102,7 @@ export function createLocalDiagnosis({ store, clients, checkers, loadSettings, g
     const { file, root, serverKey, languageId, timeoutMs } = document
     const signal = getSignal()
     const projectRoot = findProjectRoot(file, root, serverKey)
-    const answer = { file, language: languageId, projectRoot, ...(await askServer(document, projectRoot)) }
+    const answer = { file, language: languageId, projectRoot, ...(await askServer(document, projectRoot, !saved)) }
     if (hasFindings(answer) || !saved || serverKey === 'clangd') return answer
 
     const target = { absPath: file, mtimeMs: saved.mtimeMs }
