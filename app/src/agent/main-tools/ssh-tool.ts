@@ -10,13 +10,13 @@ import { refusal } from './refusal.ts'
 type Action = (ssh: SshActions, args: ToolArgs, ctx: ToolCallContext) => object | Promise<object>
 
 const ACTIONS = new Map<string, Action>([
-  ['list', (ssh) => ssh.listTargets()],
-  ['status', (ssh) => ({ status: ssh.status() })],
-  ['home', (ssh) => ssh.home()],
+  ['list', (ssh, _args, { sessionId }) => ssh.listTargets(sessionId)],
+  ['status', (ssh, _args, { sessionId }) => ({ status: ssh.status(sessionId) })],
+  ['home', (ssh, _args, { sessionId }) => ssh.home(sessionId)],
   ['browse', browse],
   ['use_workspace', useWorkspace],
   ['connect', connect],
-  ['disconnect', (ssh, { force }) => ssh.disconnect({ force: force === true })],
+  ['disconnect', (ssh, { force }, { sessionId }) => ssh.disconnect({ force: force === true }, sessionId)],
   ['port_forward', portForward],
 ])
 
@@ -36,9 +36,9 @@ export function createSshToolHandlers({ sshActions }: ToolServices): MainToolHan
   }
 }
 
-async function browse(ssh: SshActions, args: ToolArgs) {
+async function browse(ssh: SshActions, args: ToolArgs, { sessionId }: ToolCallContext) {
   const path = trimmed(args.path) || '/'
-  return { path, listing: await ssh.browse(path) }
+  return { path, listing: await ssh.browse(path, sessionId) }
 }
 
 async function useWorkspace(ssh: SshActions, args: ToolArgs, ctx: ToolCallContext) {
@@ -59,7 +59,7 @@ async function switchWorkspace(ssh: SshActions, remotePath: string, ctx: ToolCal
 
 async function connect(ssh: SshActions, args: ToolArgs, ctx: ToolCallContext) {
   const [profile, host] = [trimmed(args.profile), trimmed(args.host)]
-  const answer = await ssh.connect({
+  const intent = {
     host: profile || host,
     hostname: profile ? '' : host,
     port: trimmed(args.port),
@@ -70,7 +70,8 @@ async function connect(ssh: SshActions, args: ToolArgs, ctx: ToolCallContext) {
     useSaved: true,
     acceptNewHostKey: args.acceptNewHostKey === true,
     keepSavedHostKey: true,
-  })
+  }
+  const answer = await ssh.connect(intent, ctx.sessionId)
   if ('needHostKeyTrust' in answer) return untrustedHost(answer)
   const connected = { connected: true, resolved: answer.resolved, credentialsWarning: answer.credentialsWarning }
   const remotePath = trimmed(args.remotePath)
@@ -102,7 +103,7 @@ function untrustedHost({ host, username, hostKeyMismatch, ...keys }: HostKeyQues
   }
 }
 
-async function portForward(ssh: SshActions, args: ToolArgs) {
+async function portForward(ssh: SshActions, args: ToolArgs, { sessionId }: ToolCallContext) {
   const forwardAction = trimmed(args.forwardAction)
   if (forwardAction === 'remove') return { forwardAction, ...(await ssh.portForwardRemove({ id: trimmed(args.id) })) }
   if (forwardAction !== 'add') return { forwardAction: 'list', ...ssh.portForwardList() }
@@ -111,5 +112,5 @@ async function portForward(ssh: SshActions, args: ToolArgs) {
     remoteHost: trimmed(args.remoteHost) || '127.0.0.1',
     remotePort: Number(args.remotePort),
   }
-  return { forwardAction, ...(await ssh.portForwardAdd(forward)) }
+  return { forwardAction, ...(await ssh.portForwardAdd(forward, sessionId)) }
 }

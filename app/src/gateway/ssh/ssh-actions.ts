@@ -3,7 +3,13 @@
 import { fieldsOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import type { Log } from '../../foundation/logs/log.ts'
 import type { SshTarget } from '../../foundation/workspace/target.ts'
-import { buildSshUri, normalizeRemotePath, sshGatewayKey, sshTargetKey } from '../../foundation/workspace/target.ts'
+import {
+  buildSshUri,
+  normalizeRemotePath,
+  sshGatewayKey,
+  sshTargetKey,
+  workspacePathForSession,
+} from '../../foundation/workspace/target.ts'
 import { invalidateRemoteAgentsForEndpoint } from '../../services/remote/remote-agent-client.ts'
 import type { RemoteGatewayPool } from '../../services/remote/remote-gateway-pool.ts'
 import {
@@ -47,24 +53,32 @@ export interface HostKeyQuestion {
   username: string
 }
 
+/** Whose turn asks; none for the window. The session need not be the one that the window shows. */
+type Asker = string | undefined
+
 export type SshActions = ReturnType<typeof createSshActions>
 
 export function createSshActions(deps: SshActionsDeps) {
   const { gateway, transport, credentialsStore, log } = deps
   const { sshPool: pool, sshSessionManager: ssh, portForwardManager: forwards } = deps
 
-  /** The host that was just connected by hand, and what the window showed then. */
-  let chosen: { target: SshTarget; shownKey: string } | null = null
-  const shownKey = () => sshGatewayKey(gateway.getEffectiveWorkspaceTarget())
+  const workspaceOf = (asker: Asker) =>
+    asker ? gateway.getSessionWorkspaceTarget(asker) : gateway.getEffectiveWorkspaceTarget()
+  const keyOf = (asker: Asker) => sshGatewayKey(workspaceOf(asker))
+  const sshOf = (asker: Asker) => (asker ? pool.createFacade(() => workspaceOf(asker)) : ssh)
+
+  /** The host that each asker has just connected, and where it worked then. */
+  const chosen = new Map<Asker, { target: SshTarget; workspaceKey: string }>()
 
   /** A folder is picked on the host that was just connected, also while the workspace still lies on another one. */
-  function chosenTarget(): SshTarget | null {
-    return chosen?.shownKey === shownKey() && pool.isConnected(chosen.target) ? chosen.target : null
+  function chosenTarget(asker: Asker): SshTarget | null {
+    const choice = chosen.get(asker)
+    return choice?.workspaceKey === keyOf(asker) && pool.isConnected(choice.target) ? choice.target : null
   }
 
-  const browsedHost = () => pool.getConnectedManager(chosenTarget()) ?? ssh.assertConnected()
+  const hostOf = (asker: Asker) => pool.getConnectedManager(chosenTarget(asker)) ?? sshOf(asker).assertConnected()
 
-  async function connect(intent: SshConnectIntent) {
+  async function connect(intent: SshConnectIntent, asker?: Asker) {
     const sshConfigBlocks = getSshConfigBlocks()
     const payload = resolveConnectPayload(intent, { credentialsStore, sshConfigBlocks, log: log.info })
     const { host, hostname, port, username, authType, jumps, config, warnings } = payload
@@ -80,7 +94,7 @@ export function createSshActions(deps: SshActionsDeps) {
       if (question) return question
       throw error
     }
-    chosen = { target, shownKey: shownKey() }
+    chosen.set(asker, { target, workspaceKey: keyOf(asker) })
     gateway.broadcastEvent('ssh.connection_changed')
     const viaJump = jumps.map((hop) => hop.hostname)
     return {
@@ -104,11 +118,12 @@ export function createSshActions(deps: SshActionsDeps) {
   }
 
   /** The workspace stays on its host, and shows as not connected. */
-  async function disconnect({ force }: { force?: boolean } = {}) {
+  async function disconnect({ force }: { force?: boolean } = {}, asker?: Asker) {
     deps.sshReconnect.suppressSshReconnect()
-    const shown = gateway.getEffectiveWorkspaceTarget()
+    const workspace = workspaceOf(asker)
     const newest = pool.findConnectedEndpoint()
-    const target = shown?.kind === 'ssh' ? shown : newest && { kind: 'ssh' as const, ...newest, remotePath: '/' }
+    const target =
+      workspace?.kind === 'ssh' ? workspace : newest && { kind: 'ssh' as const, ...newest, remotePath: '/' }
     if (target) {
       const leasedSessions = transport.listLeaseSessionIdsForTarget(target)
       const leaseCount = leasedSessions.length
@@ -126,24 +141,26 @@ export function createSshActions(deps: SshActionsDeps) {
   }
 
   /** Connected while any endpoint is, even when the workspace's own is not. */
-  function status(): SshStatus {
-    const own = ssh.status()
+  function status(asker?: Asker): SshStatus {
+    const own = sshOf(asker).status()
     if (own.connected) return own
     const other = pool.findConnectedEndpoint()
     return other ? { ...other, connected: true } : { connected: false }
   }
 
-  async function portForwardAdd({ localPort, remoteHost, remotePort }: ForwardSpec) {
+  /** On the host itself: a forward must not follow the window to the next one. */
+  async function portForwardAdd({ localPort, remoteHost, remotePort }: ForwardSpec, asker?: Asker) {
     try {
-      return { ok: true as const, forward: await forwards.addForward(ssh, { localPort, remoteHost, remotePort }) }
+      const forward = await forwards.addForward(hostOf(asker), { localPort, remoteHost, remotePort })
+      return { ok: true as const, forward }
     } catch (error) {
       const errorCode = textOf(fieldsOf(error).code) || 'SSH_PORT_FORWARD_FAILED'
       return { ok: false as const, error: messageOf(error), errorCode }
     }
   }
 
-  function folderOnBrowsedHost(remotePath: string): SshTarget {
-    const { host, port, username } = browsedHost().status()
+  function folderOnHost(remotePath: string, asker?: Asker): SshTarget {
+    const { host, port, username } = hostOf(asker).status()
     return {
       kind: 'ssh',
       host: host ?? '',
@@ -154,17 +171,18 @@ export function createSshActions(deps: SshActionsDeps) {
   }
 
   function useWorkspace(remotePath = '/') {
-    const view = chosenTarget()
-      ? gateway.setWorkspace(folderOnBrowsedHost(remotePath))
+    const view = chosenTarget(undefined)
+      ? gateway.setWorkspace(folderOnHost(remotePath))
       : gateway.setSshWorkspace(remotePath)
-    chosen = null
+    chosen.delete(undefined)
     return view
   }
 
   /** For the agent, whose session need not be the shown one, and has no page that would store the binding. */
-  async function useWorkspaceInSession(remotePath: string, sessionId: string | undefined) {
+  async function useWorkspaceInSession(remotePath: string, sessionId: Asker) {
     if (!sessionId) return useWorkspace(remotePath)
-    const workspacePath = buildSshUri(folderOnBrowsedHost(remotePath))
+    const workspacePath = buildSshUri(folderOnHost(remotePath, sessionId))
+    chosen.delete(sessionId)
     if (sessionId === gateway.activeSessionId) gateway.setWorkspace(workspacePath)
     await bindSessionWorkspace(gateway, sessionId, workspacePath)
     gateway.broadcastEvent('session.workspace_changed', { sessionId })
@@ -172,7 +190,7 @@ export function createSshActions(deps: SshActionsDeps) {
   }
 
   /** The names of the user's SSH configuration that one can connect to. It holds no secret. */
-  function listTargets() {
+  function listTargets(asker?: Asker) {
     const blocks = getSshConfigBlocks()
     const names = new Set(blocks.flatMap(({ patterns }) => patterns.map(({ text }) => text.trim())))
     const configAliases = [...names]
@@ -181,8 +199,9 @@ export function createSshActions(deps: SshActionsDeps) {
         const { hostName, user, port, proxyJump } = resolveHostConfig(blocks, alias)
         return { alias, hostName: hostName || alias, user, port: port || 22, viaJump: proxyJump }
       })
-    const { connected, host, hostname, username } = status()
-    const { kind: workspaceKind, workspacePath } = gateway.getWorkspace()
+    const { connected, host, hostname, username } = status(asker)
+    const workspace = workspaceOf(asker)
+    const [workspaceKind, workspacePath] = [workspace?.kind ?? 'local', workspacePathForSession(workspace)]
     const note = configAliases.length
       ? '连接用 action=connect + profile=<别名>（走 ~/.ssh/config 里的 IdentityFile / ProxyJump）'
       : '~/.ssh/config 里没有可用别名：用 action=connect + host/username，并确保该主机密码或私钥已在本机保存'
@@ -195,8 +214,8 @@ export function createSshActions(deps: SshActionsDeps) {
     connect,
     disconnect,
     status,
-    browse: async (remotePath?: string) => browsedHost().browse(remotePath || '/'),
-    home: async () => ({ ok: true as const, home: await browsedHost().resolveHomeDir() }),
+    browse: async (remotePath?: string, asker?: Asker) => hostOf(asker).browse(remotePath || '/'),
+    home: async (asker?: Asker) => ({ ok: true as const, home: await hostOf(asker).resolveHomeDir() }),
     portForwardAdd,
     portForwardRemove: ({ id }: { id: string }) => forwards.removeForward(id),
     portForwardList: () => ({ ok: true as const, forwards: forwards.listForwards() }),

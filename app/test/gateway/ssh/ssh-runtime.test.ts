@@ -114,6 +114,28 @@ testSsh('the tool connects, looks around and moves its own session, and never ac
   expect(await trust({ ...second.login, host: second.host })).toMatchObject({ errorCode: 'SSH_HOST_KEY_MISMATCH' })
 })
 
+testSsh('the tool serves the host of its own session, whichever host the window shows', async () => {
+  await using shown = await startRemoteHost()
+  await using own = await startRemoteHost()
+  const { gateway, sshConnectionPool: pool, ssh, trust } = await bootDesktop(shown)
+  await trust({ ...own.login, host: own.host })
+  await trust({ ...shown.login, host: shown.host })
+  const workspacePath = buildSshUri(own.targetOf(''))
+  const { id: sessionId } = await gateway.invokeRpc('memory.session_create', { workspacePath })
+  gateway.setSessionWorkspaceContext(sessionId, workspacePath)
+  gateway.setSessionWorkspaceContext('shown', buildSshUri(shown.targetOf('')))
+  gateway.setActiveSession('shown')
+
+  const inSession = (args: Record<string, unknown>) => ssh(args, { sessionId })
+  expect(await inSession({ action: 'status' })).toMatchObject({ status: { port: own.port } })
+  expect(await inSession({ action: 'list' })).toMatchObject({ workspacePath })
+  expect(await inSession({ action: 'home' })).toMatchObject({ home: own.home })
+  expect(await inSession({ action: 'disconnect' })).toMatchObject({ ok: true })
+  expect([own, shown].map((host) => pool.isConnected(host.targetOf('')))).toEqual([false, true])
+  const forward = { action: 'port_forward', forwardAction: 'add', remotePort: shown.port }
+  expect(await inSession(forward)).toMatchObject({ errorCode: 'SSH_NOT_CONNECTED' })
+})
+
 testSsh('a lease keeps its host through a disconnect and a long restart, until it is dropped by force', async () => {
   await using host = await startRemoteHost()
   const {
