@@ -1,5 +1,6 @@
 // The copies of unsaved texts that outlast the page: a reload, a crash, the end of the program.
 // They lie in the browser's database. Its local storage is too small for them, and reaches the disk seconds later.
+import { randomSuffix } from '../../../../foundation/base/random-suffix.ts'
 import { bridge } from '../../../core/bridge.ts'
 
 const DATABASE = 'zolvar.editor.v1'
@@ -22,6 +23,8 @@ type DraftSource = () => Draft | null
 let database: IDBDatabase | undefined
 const unwritten = new Map<string, DraftSource>()
 let isWriting = false
+/** Where the draft of each file lies that this tab has stored or found. */
+const places = new Map<string, string>()
 
 function resultOf<T>(request: IDBRequest<T>) {
   return new Promise<T>((resolve, reject) => {
@@ -36,10 +39,23 @@ function openDatabase() {
   return resultOf(opening)
 }
 
+/** Two tabs may hold different texts of one file. A tab is still the same after a reload. */
+const ownPlace = (key: string) => `${key}\n${(sessionStorage['zolvar.editor.tab'] ??= randomSuffix(8))}`
+
+/** Of several drafts of a file, this tab's own comes first. */
 export async function readDrafts(): Promise<Draft[]> {
   try {
     database = await openDatabase()
-    return await resultOf(database.transaction(STORE).objectStore(STORE).getAll())
+    const store = database.transaction(STORE).objectStore(STORE)
+    const [drafts, found] = await Promise.all([resultOf<Draft[]>(store.getAll()), resultOf(store.getAllKeys())])
+    const stored = drafts.map((draft, at) => {
+      const place = String(found[at])
+      const key = place.split('\n', 1)[0]!
+      return { draft, place, key, isOwn: place === ownPlace(key) }
+    })
+    stored.sort((a, b) => Number(b.isOwn) - Number(a.isOwn))
+    for (const { key, place } of stored) if (!places.has(key)) places.set(key, place)
+    return stored.map(({ draft }) => draft)
   } catch (error) {
     console.warn('[editor] 读取未保存的修改失败:', error)
     return []
@@ -57,7 +73,9 @@ export async function writeDrafts() {
     const store = transaction.objectStore(STORE)
     for (const [key, source] of batch) {
       const draft = source()
-      draft ? store.put(draft, key) : store.delete(key)
+      const place = places.get(key) ?? ownPlace(key)
+      draft ? store.put(draft, place) : store.delete(place)
+      draft ? places.set(key, place) : places.delete(key)
     }
     transaction.commit()
     await new Promise((oncomplete, onabort) => Object.assign(transaction, { oncomplete, onabort }))

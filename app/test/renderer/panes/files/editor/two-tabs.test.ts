@@ -1,0 +1,36 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { chromium } from 'playwright-core'
+import { onTestFinished, test } from 'vitest'
+import { findBrowser } from '../../../../../src/services/shell/browser/find-browser.ts'
+import { pageReady } from '../../../../fixtures/desktop/desktop-program.ts'
+import { skipWithoutBrowser } from '../../../../fixtures/desktop/needs-browser.ts'
+import { startWebServer } from '../../../../fixtures/desktop/web-server.ts'
+import { until } from '../../../../fixtures/waiting.ts'
+import { startInFolder } from '../files-steps.ts'
+import { editorText, saveButton, storedDraftTexts, typeAtEnd } from './editor-steps.ts'
+
+test('a tab keeps its unsaved text over a reload while another one edits and saves the same file', async () => {
+  skipWithoutBrowser()
+  const server = await startWebServer()
+  const file = join(server.project, 'README.md')
+  writeFileSync(file, 'one\n')
+  const browser = await chromium.launch({ executablePath: findBrowser() })
+  onTestFinished(() => browser.close())
+  const context = await browser.newContext()
+  const [first, second] = [await context.newPage(), await context.newPage()]
+  await first.goto(server.pagesUrl)
+  await pageReady(first)
+  await startInFolder(first, server.project)
+  await second.goto(`${server.origin}/app/`)
+  for (const page of [first, second]) await until(() => editorText(page)).toBe('one\n')
+
+  await typeAtEnd(first, 'long work')
+  await typeAtEnd(second, 'a word')
+  await until(async () => (await storedDraftTexts(first)).sort()).toEqual(['one\na word', 'one\nlong work'])
+  await saveButton(second).click()
+  await until(() => readFileSync(file, 'utf8')).toBe('one\na word')
+  await until(() => storedDraftTexts(first)).toEqual(['one\nlong work'])
+  await first.reload()
+  await until(() => editorText(first)).toBe('one\nlong work')
+})
