@@ -20,6 +20,8 @@ export interface GitEntry {
 }
 
 export const SUBMODULE_MODE = '160000'
+/** The id that git gives for a side without the file. */
+export const isNothing = (id: string) => /^0+$/.test(id)
 
 export function parseNameStatus(output: string): NameStatusEntry[] {
   return pairsOf(output).flatMap(([head, path]) => (head ? [{ status: head.charAt(0).toUpperCase(), path }] : []))

@@ -6,8 +6,10 @@ import type { GitTarget } from './git-target.ts'
 import {
   compareWithHead,
   type GitEntry,
+  isNothing,
   listChangedSinceTree,
   listOtherEntries,
+  lookUpInTree,
   SUBMODULE_MODE,
   type TreeDifferences,
 } from './tree-changes.ts'
@@ -109,7 +111,8 @@ export async function captureTurnEnd(
   const isOpen = (path: string) => !beside.covers(path)
   const added = differing.filter(({ status }) => status === 'A').map(({ path }) => path)
   const ofTree = new Set(differing.filter(({ status }) => status !== 'A').map(({ path }) => path))
-  const differs = [...new Set([...ofTree, ...facts.keys()])].filter(isOpen)
+  const untouched = await listOnlyForgotten(target, disk, turn, staged)
+  const differs = [...new Set([...ofTree].filter((path) => !untouched.has(path))).union(facts)].filter(isOpen)
   const repositories = staged.filter(({ mode }) => mode === SUBMODULE_MODE).map(({ path }) => `${path}/`)
   const appeared = [...new Set([...added, ...untracked.paths, ...repositories])].filter(
     (path) => isOpen(path) && !ofTree.has(path),
@@ -141,6 +144,16 @@ export async function captureTurnEnd(
     foreign: [...foreign],
     staged,
   }
+}
+
+/** Out of the index, as after `git rm --cached`, while the file is still as it was: git calls it deleted. */
+async function listOnlyForgotten(target: GitTarget, disk: UndoDisk, turn: GitTurn, staged: readonly GitEntry[]) {
+  const forgotten = staged.filter(({ id }) => isNothing(id)).map(({ path }) => path)
+  const { found } = await survey(disk, forgotten)
+  if (!found.size) return new Set<string>()
+  const { workingTree } = await readTreesOf(target, turn)
+  const [inTree, now] = await Promise.all([lookUpInTree(target, workingTree, [...found.keys()]), identify(disk, found)])
+  return new Set(forgotten.filter((path) => now.has(path) && now.get(path)!.id === inTree.get(path)?.id))
 }
 
 /** Against the turn's start. Without a command, what is ignored is not the turn's. */

@@ -7,7 +7,9 @@ import {
   differInPermissions,
   type Found,
   type Identified,
+  identify,
   kindOf,
+  survey,
   type UndoDisk,
   withoutEndSlash,
 } from '../undo/undo-disk.ts'
@@ -21,6 +23,7 @@ import {
 } from './git-target.ts'
 import {
   type GitEntry,
+  isNothing,
   listChangedSinceTree,
   listKeptContents,
   listOtherEntries,
@@ -52,8 +55,8 @@ export interface TreeRollbackOptions<Files> {
   /** Of what the turn's tools have written. */
   ownIds: readonly string[]
   restore(offer: TreeOffer): Promise<Files>
-  /** Takes files of which the index has the only copy. */
-  setStagedAside(folder: string, paths: readonly string[]): Promise<void>
+  /** Takes files of which the index, or a commit that the turn has lost, has the only copy. */
+  setAside(from: 'staged' | 'committed', folder: string, paths: readonly string[]): Promise<void>
 }
 
 export interface TreeRollbackResult extends RefsRollback {
@@ -83,7 +86,7 @@ export function gitTargetForWorkspace(
 export async function rollbackToTree<Files extends { safeIds: readonly string[] }>(
   target: GitTarget,
   disk: UndoDisk,
-  { turn, end, commitRevertMessage: message, askedPaths, ownIds, restore, setStagedAside }: TreeRollbackOptions<Files>,
+  { turn, end, commitRevertMessage: message, askedPaths, ownIds, restore, setAside }: TreeRollbackOptions<Files>,
 ): Promise<TreeRollbackResult & { files: Files }> {
   const { gitStart, startedAt } = turn
   const { workingTree, stagedTree } = await readTreesOf(target, turn)
@@ -135,9 +138,15 @@ export async function rollbackToTree<Files extends { safeIds: readonly string[] 
   for (const folder of places) await disk.discard(folder)
 
   try {
+    const safe = new Set([...kept, ...files.safeIds, ...ownIds])
+    if (refs.committed?.reset) {
+      const { headNow } = refs.committed
+      const onlyThere = await listOnlyInCommits(target, disk, refs.committed, workingTree, safe)
+      await setCopiesAside(target, disk, headNow, onlyThere, (from, some) => setAside('committed', from, some))
+    }
     const ofUser = await restoreIndex(target, disk, {
       ...{ stagedTree, gitStart, end, kept, headMoved: refs.headMoved },
-      ...{ unstaged: new Set(unstaged), safe: new Set([...kept, ...files.safeIds, ...ownIds]), setStagedAside },
+      ...{ unstaged: new Set(unstaged), safe, setAside },
     })
     const still = await listDiffering()
     // Git compares only what its index names.
@@ -228,6 +237,46 @@ async function turnLineEnds(disk: UndoDisk, path: string, now: Found, size: numb
   return size <= unix.length || size >= dos.length
 }
 
+// ---- What git alone has --------------------------------------------------------------------------------------------
+
+/** Without a tree it is the index. */
+async function setCopiesAside(
+  target: GitTarget,
+  disk: UndoDisk,
+  tree: string,
+  paths: readonly string[],
+  keep: (folder: string, some: string[]) => Promise<void>,
+) {
+  for (const some of batchPaths(paths)) {
+    const folder = await checkOutBeside(target, tree, some)
+    await keep(folder, some)
+    await disk.discard(folder)
+  }
+}
+
+/** A command may have committed a file that git did not know, and then removed it with a change of the branch. */
+async function listOnlyInCommits(
+  target: GitTarget,
+  disk: UndoDisk,
+  { headAtStart, headNow }: { headAtStart: string; headNow: string },
+  workingTree: string,
+  safe: ReadonlySet<string>,
+): Promise<string[]> {
+  const entries = (await listOtherEntries(target, headAtStart, headNow)).filter(
+    ({ id, mode }) => !isNothing(id) && !safe.has(id) && mode !== SUBMODULE_MODE,
+  )
+  if (!entries.length) return []
+  const paths = entries.map(({ path }) => path)
+  const [inTree, { found }, kept] = await Promise.all([
+    lookUpInTree(target, workingTree, paths),
+    survey(disk, paths),
+    listKeptContents(target, paths),
+  ])
+  const onDisk = await identify(disk, found)
+  const isElsewhere = ({ path, id }: GitEntry) => [inTree.get(path)?.id, onDisk.get(path)?.id, ...kept].includes(id)
+  return entries.filter((entry) => !isElsewhere(entry)).map(({ path }) => path)
+}
+
 // ---- The index ---------------------------------------------------------------------------------------------------
 
 interface IndexRollback {
@@ -240,14 +289,14 @@ interface IndexRollback {
   unstaged: ReadonlySet<string>
   /** The ids of contents that are also somewhere else. */
   safe: ReadonlySet<string>
-  setStagedAside: TreeRollbackOptions<never>['setStagedAside']
+  setAside: TreeRollbackOptions<never>['setAside']
 }
 
 /** Answers the paths that stay as they are, since the index may hold the only copy of what the user has staged since. */
 async function restoreIndex(
   target: GitTarget,
   disk: UndoDisk,
-  { stagedTree, gitStart, end, kept, headMoved, unstaged, safe, setStagedAside }: IndexRollback,
+  { stagedTree, gitStart, end, kept, headMoved, unstaged, safe, setAside }: IndexRollback,
 ) {
   const ofTurn = new Set([...end.changed.map(({ path }) => path), ...end.created.map(withoutEndSlash)])
   // With commits that stay, the whole index of the start would stage the reverse of what they hold of the user's.
@@ -259,16 +308,11 @@ async function restoreIndex(
   const onlyStaged = toReset.filter(
     ({ path, id, mode }) => unstaged.has(path) && !isNothing(id) && !safe.has(id) && mode !== SUBMODULE_MODE,
   )
-  for (const some of batchPaths(onlyStaged.map(({ path }) => path))) {
-    const folder = await checkOutBeside(target, '', some)
-    await setStagedAside(folder, some)
-    await disk.discard(folder)
-  }
+  const staged = onlyStaged.map(({ path }) => path)
+  await setCopiesAside(target, disk, '', staged, (from, some) => setAside('staged', from, some))
   for (const some of batchPaths(toReset.map(({ path }) => path)))
     await target.textOrThrow(['reset', '-q', stagedTree, '--', ...some], { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
   const intents = [...(await disk.look(gitStart.intents)).keys()]
   for (const some of batchPaths(intents)) await target.run(['add', '--intent-to-add', '--force', '--', ...some])
   return new Set(entries.map(({ path }) => path)).difference(new Set(toReset.map(({ path }) => path)))
 }
-
-const isNothing = (id: string) => /^0+$/.test(id)

@@ -53,7 +53,7 @@ export async function rollbackWithGit(
   const lost = plan.shellMutated || plan.snapshotDropped ? await listChangedSince(disk, notHeld, turn.startedAt) : []
   if (!end || !gitStart) return rollbackWithoutEnd(plan, turn, deps, lost)
 
-  const stagedAside: FilesRestored['setAside'] = []
+  const copies: FilesRestored['setAside'] = []
   const { files, ...git } = await rollbackToTree(target, disk, {
     turn: { ...turn, gitStart },
     end,
@@ -65,13 +65,13 @@ export async function rollbackWithGit(
       lost.push(...unknown)
       return restoreFiles(items, { ...offer, steps })
     },
-    async setStagedAside(from, paths) {
-      const folder = `${deps.asideFolder}/staged`
+    async setAside(kind, from, paths) {
+      const folder = `${deps.asideFolder}/${kind}`
       await disk.copyInto(folder, paths, from)
-      stagedAside.push({ folder, paths: [...paths], remote: disk.isRemote })
+      copies.push({ folder, paths: [...paths], remote: disk.isRemote })
     },
   })
-  files.setAside.push(...stagedAside)
+  files.setAside.push(...copies)
   return { files, lost, unsure: end.unlisted, foreign: end.foreign, git }
 }
 
