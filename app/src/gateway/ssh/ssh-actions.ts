@@ -100,16 +100,17 @@ export function createSshActions(deps: SshActionsDeps) {
     return {
       ...session,
       session,
-      credentialsWarning: rememberOrForget(payload),
+      credentialsWarning: rememberOrForget(payload, isNewLogin),
       resolved: { host, hostname, port, username, authType, viaJump, fromSshConfig: config.matched, warnings },
     }
   }
 
   /** Answers a warning, if any: the connection stands whatever happens to the saved login. */
-  function rememberOrForget(login: SshConnectPayload): string {
+  function rememberOrForget(login: SshConnectPayload, isNewLogin: boolean): string {
     try {
       if (!login.remember) credentialsStore.clearProfile(login.host, login.port, login.username)
-      else if (login.password || login.authType === 'key') credentialsStore.saveProfile(login)
+      // Without one, a key that was merely tried first would take the place of the saved password.
+      else if (isNewLogin && (login.password || login.authType === 'key')) credentialsStore.saveProfile(login)
       return ''
     } catch (error) {
       log.warn(`[ssh] 保存登录信息失败（连接本身已成功）: ${messageOf(error)}`)

@@ -60,6 +60,9 @@ testSsh('the tool connects, looks around and moves its own session, and never ac
   const { gateway, userData, ssh, trust } = await bootDesktop(host)
   const connect = { action: 'connect', profile: 'box' }
   const { home, port, username } = host
+  const savedLogins = join(userData, 'ssh-profiles.json')
+  const savedPassword = { host: 'box', port, username, authType: 'password', remember: true, secretEnc: 'c2VjcmV0' }
+  writeFileSync(savedLogins, JSON.stringify({ [`box:${port}:${username}`]: savedPassword }))
   for (const [args, answer] of [
     [{}, { ok: true, action: 'status', status: { connected: false } }],
     [{ action: 'fly' }, { ok: false, errorCode: 'INVALID_ARG' }],
@@ -88,6 +91,7 @@ testSsh('the tool connects, looks around and moves its own session, and never ac
     ],
   ] as const)
     expect(await ssh(args), JSON.stringify(args)).toMatchObject(answer)
+  expect(Object.values(JSON.parse(readFileSync(savedLogins, 'utf8')))).toEqual([savedPassword])
 
   gateway.setActiveSession('shown')
   const { id: sessionId } = await gateway.invokeRpc('memory.session_create', {})
@@ -102,10 +106,10 @@ testSsh('the tool connects, looks around and moves its own session, and never ac
   await ssh({ ...connect, remotePath: home })
   const login = { ...second.login, host: second.host }
   await trust(login)
-  const saved = readFileSync(join(userData, 'ssh-profiles.json'), 'utf8')
+  const saved = readFileSync(savedLogins, 'utf8')
   const slip = { action: 'connect', ...login, privateKeyPath: writeKeyPair(join(tempDir(), 'other')) }
   expect(await ssh(slip)).toMatchObject({ ok: false, error: expect.stringContaining('登录被服务器拒绝') })
-  expect(readFileSync(join(userData, 'ssh-profiles.json'), 'utf8')).toBe(saved)
+  expect(readFileSync(savedLogins, 'utf8')).toBe(saved)
   expect(await ssh({ action: 'home' })).toMatchObject({ home: second.home })
   expect((await ssh({ action: 'use_workspace', remotePath: '/tmp' })).workspace.ssh.port).toBe(second.port)
 
