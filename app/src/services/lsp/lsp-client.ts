@@ -5,7 +5,7 @@ import { basename } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { plainTextOrEmpty } from '../../foundation/base/plain-file.ts'
 import { fieldsOf, listOf, textOf } from '../../foundation/base/unknown-value.ts'
-import { LONGEST_TIMER_MS } from '../../foundation/base/with-timeout.ts'
+import { LONGEST_TIMER_MS, withTimeout } from '../../foundation/base/with-timeout.ts'
 import { type LspDiagnostic, missesPackage } from './diagnostic.ts'
 import {
   buildInitializeOptions,
@@ -27,6 +27,8 @@ const CONFIGURATION_QUIET_MS = 150
 const CONFIGURATION_POLL_MS = 50
 const CONFIGURATION_MAX_MS = 2000
 const MAX_CALL_HIERARCHY_ITEMS = 4
+/** These need all files of the project. */
+const ACROSS_FILES = ['references', 'implementation', 'prepareCallHierarchy']
 const LOG_LINES_PER_MINUTE = 200
 
 /** "Created" makes a server look for imports anew, so it is also said of a file that it has not heard of. */
@@ -111,6 +113,8 @@ export class LspClient {
   private initPromise?: Promise<ServerConnection>
   private lastConfigurationAt = -Infinity
   private tellsVersions = false
+  /** A server that answers before it has found the project's files would say that nobody uses a symbol. */
+  private fileSearch?: PromiseWithResolvers<void>
 
   constructor({ spec, workspaceRoot, serverKey, userDataPath, log }: LspClientOptions) {
     this.spec = spec
@@ -167,6 +171,7 @@ export class LspClient {
   async getWorkspaceSymbols(query: string, timeoutMs: number) {
     const server = await this.ensureInitialized()
     this.followFiles(server)
+    await this.waitForFileSearch(timeoutMs, 'workspaceSymbol timeout')
     return server.request('workspace/symbol', { query }, timeoutMs, 'workspaceSymbol timeout')
   }
 
@@ -256,7 +261,7 @@ export class LspClient {
   }
 
   private onNotification(method: string, { message, uri, version, diagnostics }: Record<string, unknown>) {
-    if (method === 'window/logMessage' && message) this.log(`[lsp log] ${textOf(message).slice(0, 200)}`)
+    if (method === 'window/logMessage' && message) this.onLogMessage(textOf(message))
     const path = method === 'textDocument/publishDiagnostics' && pathOfUri(uri)
     const document = path && this.openDocuments.get(fileKey(path))
     if (!document) return
@@ -269,7 +274,19 @@ export class LspClient {
     for (const wait of document.waits) wait.onPublished()
   }
 
+  /** Nothing but its log tells when Python's server has found the files. */
+  private onLogMessage(message: string) {
+    this.log(`[lsp log] ${message.slice(0, 200)}`)
+    if (/^\w*pyright language server .*starting/i.test(message)) this.fileSearch ??= Promise.withResolvers()
+    if (/^(?:Found \d+|No) source files? ?/.test(message)) this.fileSearch?.resolve()
+  }
+
+  private async waitForFileSearch(timeoutMs: number, message: string) {
+    if (this.fileSearch) await withTimeout(this.fileSearch.promise, timeoutMs, { message })
+  }
+
   private onClosed(reason: Error) {
+    this.fileSearch?.resolve()
     this.closed = true
     this.initialized = false
     for (const { waits } of this.openDocuments.values()) for (const wait of waits) wait.end(reason)
@@ -391,6 +408,7 @@ export class LspClient {
   private async ask(name: string, request: DocumentRequest, params?: object) {
     const server = await this.ensureInitialized()
     const textDocument = { uri: this.sendDocument(server, request, true).uri }
+    if (ACROSS_FILES.includes(name)) await this.waitForFileSearch(request.timeoutMs, `${name} timeout`)
     return server.request(`textDocument/${name}`, { textDocument, ...params }, request.timeoutMs, `${name} timeout`)
   }
 

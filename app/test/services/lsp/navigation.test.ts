@@ -21,6 +21,7 @@ test.for([
     onTestFinished(clients.shutdown)
     writeFiles(root, { [`lib.${ext}`]: lib, [`seen.${ext}`]: use, [`unseen.${ext}`]: use, [`gone.${ext}`]: use })
     if (ext === 'ts') writeFiles(root, { 'tsconfig.json': '{}' })
+    else for (let i = 0; i < 1500; i++) writeFiles(root, { [`more${i % 150}/${i}.py`]: '' }) // it takes a while to find them
 
     async function findReferences(file: string, line: number) {
       const query = { operation: 'findReferences', workspaceRoot: root, absPath: join(root, `${file}.${ext}`), line }
@@ -29,7 +30,7 @@ test.for([
       return answer.locations.map(({ path, line }) => `${path.split('.')[0]}:${line}`).sort()
     }
     const before = ['gone:1', 'gone:2', 'lib:1', 'seen:1', 'seen:2', 'unseen:1', 'unseen:2']
-    await waitFor(async () => expect(await findReferences('gone', 2)).toEqual(before))
+    expect(await findReferences('gone', 2)).toEqual(before) // although the server has only just started
     expect(await findReferences('seen', 2)).toEqual(before)
 
     writeFiles(root, { [`seen.${ext}`]: line + use })
