@@ -35,7 +35,7 @@ import type { LoopCompactionHandler } from '../context/compaction-loop.ts'
 import type { ContextAudit } from '../context/completion-fold.ts'
 import { capDelegateResults } from '../tool-results/tool-result-cap.ts'
 import { applyTurnEndSynthesis, type TurnSynthesisOptions } from '../turn/turn-synthesis.ts'
-import { clearPendingVisionImages } from '../vision/vision-buffer.ts'
+import { clearPendingVisionImages, takePendingVisionImages, withLostImages } from '../vision/vision-buffer.ts'
 import { createRequestSnapshotWriter, resolveSnapshotLimits } from './request-snapshot.ts'
 import { attachRoundPrepare, createRoundPreparation, handleFoldFact } from './round-prepare.ts'
 import type { RunOutput } from './run-output.ts'
@@ -207,13 +207,13 @@ interface Run extends RunSetup {
   options: AgentLoopOptions
   output: RunOutput
   /** How far it has come. */
-  progress: { rounds: number; tools: number; transcript: ChatMessage[] }
+  progress: { rounds: number; tools: number; transcript: ChatMessage[]; unansweredImages: number }
 }
 
 /** Fails with the cancellation error when the run is stopped, else with what went wrong. */
 export async function runAgentLoop(options: AgentLoopOptions): Promise<LoopResult> {
   const setup = setUpRun(options, options.log ?? installedLog ?? console.warn)
-  const progress = { rounds: 0, tools: 0, transcript: setup.messages }
+  const progress = { rounds: 0, tools: 0, transcript: setup.messages, unansweredImages: 0 }
   const run: Run = { ...setup, options, progress, output: createRunOutput(setup, () => progress.rounds) }
   const startedAt = Date.now()
   let endReason: EndReason = 'error'
@@ -251,8 +251,9 @@ function open(run: Run): () => void {
     snapshots: createRequestSnapshotWriter({ invoke: coreBridge.invoke, sessionId, source, limits }),
     onPhase: run.emit,
     currentRound: () => run.progress.rounds,
-    onTranscript(messages) {
+    onTranscript(messages, images) {
       run.progress.transcript = messages
+      run.progress.unansweredImages = images
     },
   })
 
@@ -292,6 +293,7 @@ async function playRounds(run: Run): Promise<LoopResult> {
   }
   const content = answer.cutOff ? withCutOffNote(answer.content) : withLostCallNote(run, answer.content)
   const result = { ...answer, content, runId: answer.runId || run.runId, trace: run.trace.rowsOf(answer.trace) }
+  if (answer.messages) result.messages = withLostImages(answer.messages, takePendingVisionImages(run.runId).length)
   run.emit('done', result)
   return result
 }
@@ -321,6 +323,7 @@ async function playRound(run: Run, ask: () => Promise<RunAnswer | null>): Promis
   output.beginRound()
   emit('llm_request', { runId, model, round })
   const answer = await ask()
+  run.progress.unansweredImages = 0
   run.watchdog.note(`agent_run_${answer?.phase || 'unknown'}`)
   await handleFoldFact({ fact: answer?.compacted, compactMessages, runId, round, onPhase: emit, userData, sessionId })
   if (answer?.cutOff) run.log('模型的回答到了输出上限，可能不完整')
@@ -369,8 +372,9 @@ function endReasonOf(error: unknown, signal: AbortSignal | null | undefined): En
 async function settleFailure(run: Run, reason: EndReason, error: unknown): Promise<LoopResult> {
   const { runId, model, tools, emit } = run
   if (reason === 'error') {
+    const { transcript, unansweredImages } = run.progress
     emit('loop_failed', {
-      checkpoint: { runId, model, messages: run.progress.transcript, tools },
+      checkpoint: { runId, model, messages: withLostImages(transcript, unansweredImages), tools },
       error: messageOf(error),
     })
     throw error
