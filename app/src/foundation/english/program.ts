@@ -49,6 +49,8 @@ export const PROGRAM_PHRASES: Phrases = {
   更新安装失败: 'The update could not be installed',
   自动安装失败: 'It could not be installed automatically',
   可手动安装: 'to install it yourself',
+  '更新已安装，等正在运行的任务结束后重启':
+    'The update is installed. The program restarts when the running task has ended',
   '安装已完成，但自动重启失败；可手动启动：{}': 'It is installed, but could not restart. Start it yourself: {}',
   '未配置更新源（UPDATE_URL 或 deploy.json → updates）': 'No update feed is set (UPDATE_URL, or deploy.json → updates)',
   '开发模式，跳过更新检查': 'A run from the sources does not check for updates',

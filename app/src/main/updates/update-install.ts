@@ -1,10 +1,12 @@
 // Turns a downloaded update into an installed one, as each system needs it, and ends the program for that.
 
 import { existsSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { APP_VERSION } from '../../foundation/base/app-version.ts'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
+import { hasActiveRuns } from '../../foundation/core-client/run-cancel.ts'
 import type { Log } from '../../foundation/logs/log.ts'
 import type { AppWindow } from '../../services/shell/shell.ts'
 import type { DownloadedUpdate } from '../../services/update/auto-updater.ts'
@@ -24,10 +26,12 @@ import { launchUpdateBootstrap, startInstaller } from '../../services/update/upd
 import type { UpdateStates } from './update-state.ts'
 
 const QUIT_DELAY_MS = 800
+const IDLE_CHECK_MS = 1000
 const UI_THEME_READ_TIMEOUT_MS = 1500
 const THEME_KEY = 'zolvia.theme.v1'
 
 const STARTING = '正在启动安装程序…'
+const WAITING = '更新已安装，等正在运行的任务结束后重启'
 const MISSING = '找不到已下载的安装包'
 const CHANGED = '安装包在下载之后被改动，已拒绝安装；请重新检查更新'
 const OLDER = '安装包的版本低于已安装的版本，已拒绝安装'
@@ -68,6 +72,9 @@ export function createUpdateInstall(deps: UpdateInstallDeps) {
     if (exitCode === EXIT_OLDER) throw codedError(UNUSABLE, OLDER)
     if (exitCode !== 0) throw codedError(FAILED, `自动安装失败（${reason}）`)
 
+    // The password may have taken minutes, and the user, a plan or a phone may have started a task meanwhile.
+    if (hasActiveRuns()) sendUpdateUiState('installing', WAITING)
+    while (hasActiveRuns()) await sleep(IDLE_CHECK_MS)
     log.info(systemdRun ? 'deb 安装完成，正在用独立进程树重启应用' : 'deb 安装完成，正在重启应用')
     const { ok, command } = await (systemdRun ? relaunchInCleanTree(systemdRun, exePath) : relaunchInOwnTree(exePath))
     if (!ok) throw codedError(FAILED, `安装已完成，但自动重启失败；可手动启动：${command}`)
