@@ -228,6 +228,7 @@ test('watches follow the workspaces in use', async () => {
   const scheduler = (name: string) => () => ({
     notifyFileSaved: call(`${name} saved`),
     notifyWorkspaceOpened: call(`${name} opened`),
+    beginPending: async () => false,
     getRefreshState: () => null,
   })
   let change = (_path: string, _root: string) => {}

@@ -6,6 +6,7 @@ import type { CodeSymbol, CoreParams, GraphStatus } from '../../foundation/core-
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import { type EnrichOptions, REPO_MAP_TIMEOUT_MS } from '../index/caller-enrichment.ts'
 import type { CodebaseContext } from '../index/index-context.ts'
+import { waitForIndexIdle } from '../index/wait-for-idle.ts'
 import { type IndexParams, type IndexStartParams, requireQuery } from './codebase.ts'
 
 const REPO_MAP_LIMIT = 32
@@ -46,13 +47,19 @@ export function createGraphHandlers(deps: RpcHandlerDeps) {
     assertGraphIndexReady(status, need)
   }
 
+  /** Who asks right after an edit would be told the lines from before it. */
+  async function freshStatus(context: CodebaseContext): Promise<GraphStatus> {
+    const read = () => fetchIndexStatus(context, 'graph')
+    return (await deps.ctx.graphIncremental?.beginPending(context.rootKey)) ? waitForIndexIdle(read) : read()
+  }
+
   async function query<M extends GraphQuery>(
     method: M,
     { workspaceRoot, autoIndex }: GraphQueryParams,
     params: Omit<CoreParams<M>, 'workspaceRoot'>,
   ) {
     const context = resolveCodebaseContext(workspaceRoot)
-    const status = await fetchIndexStatus(context, 'graph')
+    const status = await freshStatus(context)
     if (autoIndex !== false) await requireBuilt(context, status, NEEDS[method])
     return { ...(await invokeIndexCore(context, method, params)), ...caveatOf(status) }
   }
@@ -128,7 +135,7 @@ export function createGraphHandlers(deps: RpcHandlerDeps) {
       const name = trimmed(params.name)
       if (!name && !params.symbolId) throw codedError('INVALID_PARAMS', 'name 或 symbolId 必填')
       const context = resolveCodebaseContext(params.workspaceRoot)
-      await requireBuilt(context, await fetchIndexStatus(context, 'graph'), 'calls')
+      await requireBuilt(context, await freshStatus(context), 'calls')
       const search = { query: name || 'symbol', limit: RESOLVE_CANDIDATES }
       const { results } = await invokeIndexCore(context, 'graph.symbol_search', search)
       const symbol = pickSymbol(results, { ...params, name })

@@ -45,6 +45,7 @@ export type IncrementalScheduler = ReturnType<typeof createIncrementalScheduler>
 
 export function createIncrementalScheduler(policy: IncrementalPolicy, deps: SchedulerDeps) {
   const timers = new Map<string, NodeJS.Timeout>()
+  const starting = new Map<string, Promise<void>>()
   const savedAt = new Map<string, number>()
   const skipLoggedAt = new Map<string, number>()
   /** What a watch has reported since the last refresh began. */
@@ -60,11 +61,18 @@ export function createIncrementalScheduler(policy: IncrementalPolicy, deps: Sche
 
   function schedule(root: string, delayMs: number, reason: string) {
     clearTimeout(timers.get(root))
-    const fire = () => {
-      timers.delete(root)
-      refresh(root, reason).catch((error) => log(`skipped: ${messageOf(error)}`))
-    }
-    timers.set(root, setTimeout(fire, delayMs).unref())
+    timers.set(root, setTimeout(() => void begin(root, reason), delayMs).unref())
+  }
+
+  /** Never fails. */
+  function begin(root: string, reason: string): Promise<void> {
+    clearTimeout(timers.get(root))
+    timers.delete(root)
+    const started = refresh(root, reason)
+      .catch((error) => log(`skipped: ${messageOf(error)}`))
+      .finally(() => starting.get(root) === started && starting.delete(root))
+    starting.set(root, started)
+    return started
   }
 
   function logNowAndThen(root: string, text: string) {
@@ -107,6 +115,14 @@ export function createIncrementalScheduler(policy: IncrementalPolicy, deps: Sche
     notifyWorkspaceOpened(workspaceRoot?: string) {
       const root = rootOf(workspaceRoot)
       if (root) schedule(root, WORKSPACE_OPEN_DEBOUNCE_MS, 'workspace')
+    },
+
+    /** Somebody asks now: a refresh that is due begins at once. Answers whether there was one. */
+    async beginPending(workspaceRoot: string): Promise<boolean> {
+      const root = rootOf(workspaceRoot)
+      const started = root && (timers.has(root) ? begin(root, 'query') : starting.get(root))
+      await started
+      return !!started
     },
 
     /** A turn waits for a refresh that is pending, so one that is switched off is not. */

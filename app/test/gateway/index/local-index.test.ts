@@ -115,6 +115,11 @@ test('the graph follows changes from outside, and a language server confirms its
   )
   expect(await call('fs.read_symbol', { filePath: 'src/cart.ts', name: 'total' })).toMatchObject({ source: 'lsp' })
 
+  // At once: the refresh would begin only seconds later.
+  await call('fs.write_file', { filePath: 'src/shop.ts', data: `\n\n${FILES['src/shop.ts']}` })
+  const answers = await Promise.all([1, 2].map(() => call('graph.callers', { name: 'price', autoIndex: false })))
+  for (const { sites } of answers) expect(sites).toMatchObject([{ callerSymbol: 'buy', line: 6 }])
+
   const pathsOf = async (query: string) =>
     (await call('graph.symbol_search', { query, autoIndex: false })).results.map(({ path }) => path)
   appendFileSync(join(root, 'long.js'), 'function added() {}\n')
