@@ -170,7 +170,7 @@ test('a reply is read aloud with its sentence marked, and nothing sounds after a
   await answered(page, '另一条。')
   await until(labels).toEqual(['朗读', '停止'])
   await page.locator('.msg-tts-btn').first().click()
-  late.resolve(spokenAs(buildSilentWav()))
+  late.resolve(spokenAs(buildSilentWav(60_000)))
   await until(sounds).toBe('over,over,over,over,playing')
   expect(await labels()).toEqual(['停止', '朗读'])
 
@@ -185,7 +185,6 @@ test('a reply is read aloud with its sentence marked, and nothing sounds after a
   await until(labels).toEqual(['朗读', '朗读'])
 
   // A reply that is taken back takes the button away by which its reading could be stopped.
-  speech.speak = () => spokenAs(buildSilentWav(60_000))
   await page.locator('.msg-tts-btn').last().click()
   await until(sounds).toMatch(/playing$/)
   await page.locator('[data-action=withdraw]').last().click()
