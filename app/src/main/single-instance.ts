@@ -56,8 +56,9 @@ function addressOf(userData: string): string {
   return `/proc/self/fd/${openSync(userData, 'r')}/${SOCKET_FILE}` // the same file by a shorter way
 }
 
-/** Tells a socket's file from one that has taken its place. */
-const birthOf = (address: string) => lstatSync(address, { bigint: true, throwIfNoEntry: false })?.ctimeNs
+/** Tells a socket's file from one that has taken its place. A pipe has none, and ends with its process. */
+const birthOf = (address: string) =>
+  process.platform === 'win32' ? undefined : lstatSync(address, { bigint: true, throwIfNoEntry: false })?.ctimeNs
 
 /** A socket is abandoned when the process that listened on it was killed. */
 function notifyRunningInstance(address: string, idleMs: number): Promise<'told' | 'abandoned' | 'nobody'> {
