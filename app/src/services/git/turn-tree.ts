@@ -273,7 +273,9 @@ async function listOnlyInCommits(
     listKeptContents(target, paths),
   ])
   const onDisk = await identify(disk, found)
-  const isElsewhere = ({ path, id }: GitEntry) => [inTree.get(path)?.id, onDisk.get(path)?.id, ...kept].includes(id)
+  const committed = new Set(kept)
+  const isElsewhere = ({ path, id }: GitEntry) =>
+    committed.has(id) || inTree.get(path)?.id === id || onDisk.get(path)?.id === id
   return entries.filter((entry) => !isElsewhere(entry)).map(({ path }) => path)
 }
 
