@@ -39,7 +39,10 @@ test('dictation fills the composer, and lets go of the microphone however it end
   })
   const microphones = await watchMicrophones(page)
   const panel = page.locator('#composer-voice-panel')
-  const recordFor = (time: RegExp) => textOf(page, '#composer-voice-timer').toMatch(time)
+  const recordFor = async (time: RegExp) => {
+    await panel.waitFor() // until then the timer shows the last recording's end
+    await textOf(page, '#composer-voice-timer').toMatch(time)
+  }
   expect(await page.getAttribute('#btn-composer-voice', 'title')).toBe('语音输入（Whisper 批量转写，Ctrl+M）')
 
   speech.transcribe = () => ({ body: { text: 'run the tests' } })
@@ -89,7 +92,6 @@ test('dictation fills the composer, and lets go of the microphone however it end
   const late = Promise.withResolvers<SpeechReply>()
   speech.transcribe = () => late.promise
   await page.click('#btn-composer-voice')
-  await panel.waitFor()
   await recordFor(/^0:(?!00)/)
   await page.click('#btn-composer-voice')
   await until(() => speech.heard.length).toBe(3)
