@@ -4,10 +4,10 @@
 import { setImmediate } from 'node:timers/promises'
 import { mapWithConcurrency } from '../../../foundation/base/map-with-concurrency.ts'
 import type { Database } from '../../store/database.ts'
-import type { IndexKind } from '../database.ts'
+import { type IndexKind, NEVER_BUILT } from '../database.ts'
 import type { BuildRecord } from './build-record.ts'
 import { linkFiles } from './edges.ts'
-import { createFileRows } from './file-rows.ts'
+import { createFileRows, withFiles } from './file-rows.ts'
 import type { FileToRead } from './reader.ts'
 import { BATCHES_AT_ONCE, type ReaderPool } from './reader-pool.ts'
 import { countVectors } from './vectors.ts'
@@ -70,17 +70,14 @@ export async function updateFiles(db: Database, record: BuildRecord, target: Bui
 
   record.save({ phase: 'finishing' })
   db.transaction(() => {
-    const { skipped, ...counts } = rows.count()
-    const { vectors, edgeCount, skipped: before } = record.state()
-    // Only a whole walk meets what it can't enter, and its own limit.
-    const unreadable = only ? before.unreadable : (skipped.unreadable ?? 0) + unreadableFolders
-    const beyond = only ? before.beyondLimit : beyondLimit
-    if (unreadable) skipped.unreadable = unreadable
-    if (beyond) skipped.beyondLimit = beyond
+    const { vectors, edgeCount } = record.state()
+    const { skipped, ...counts } = only
+      ? withFiles(withFiles(record.state(), known.values(), -1), rows.at(only).values())
+      : withFiles({ ...NEVER_BUILT, skipped: { unreadable: unreadableFolders, beyondLimit } }, rows.all().values())
     const mustLink = kind === 'graph' && (linksAll || relinked.length > 0)
     record.save({
       ...counts,
-      skipped,
+      skipped: Object.fromEntries(Object.entries(skipped).filter(([, count]) => count)),
       builtAt: Date.now(),
       edgeCount: mustLink ? linkFiles(db, root, rows.all(), linksAll ? null : relinked) : edgeCount,
       edgesStale: false,

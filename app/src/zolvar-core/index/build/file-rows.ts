@@ -1,7 +1,7 @@
 // Writes and removes the rows of single files. The caller holds a transaction, so a file is in the index whole or not.
-import type { SkippedFiles, SkipReason } from '../../../foundation/core-client/core-protocol.ts'
+import type { SkipReason } from '../../../foundation/core-client/core-protocol.ts'
 import type { Database } from '../../store/database.ts'
-import type { IndexKind } from '../database.ts'
+import type { BuildState, IndexKind } from '../database.ts'
 import type { FileContent, FileToRead } from './reader.ts'
 
 export interface StoredFile {
@@ -9,7 +9,27 @@ export interface StoredFile {
   path: string
   stamp: string
   hash: string
+  skipped: SkipReason | ''
+  itemCount: number
+  callCount: number
 }
+
+export type FileCounts = Pick<BuildState, 'fileCount' | 'skipped' | 'itemCount' | 'callCount'>
+
+/** What is there with the files, or without them. */
+export function withFiles(before: FileCounts, files: Iterable<StoredFile>, sign: 1 | -1 = 1): FileCounts {
+  let { fileCount, itemCount, callCount } = before
+  const skipped = { ...before.skipped }
+  for (const file of files) {
+    if (file.skipped) skipped[file.skipped] = (skipped[file.skipped] ?? 0) + sign
+    else fileCount += sign
+    itemCount += sign * file.itemCount
+    callCount += sign * file.callCount
+  }
+  return { fileCount, itemCount, callCount, skipped }
+}
+
+const COLUMNS = 'id, path, stamp, hash, skipped, itemCount, callCount'
 
 const CLEARING: Record<IndexKind, string[]> = {
   codebase: [
@@ -25,20 +45,17 @@ const CLEARING: Record<IndexKind, string[]> = {
 }
 
 export function createFileRows({ prepare, prepareWrite }: Database, kind: IndexKind) {
-  const stored = prepare<StoredFile>('SELECT id, path, stamp, hash FROM files WHERE +kind = ?')
+  const stored = prepare<StoredFile>(`SELECT ${COLUMNS} FROM files WHERE +kind = ?`)
   // A folder's files have its path, a slash and more, and "0" follows on the slash.
   const storedAt = prepare<StoredFile>(`
-    SELECT id, path, stamp, hash FROM files WHERE kind = :kind AND path = :path
-    UNION ALL SELECT id, path, stamp, hash FROM files WHERE kind = :kind AND path > :path || '/' AND path < :path || '0'`)
+    SELECT ${COLUMNS} FROM files WHERE kind = :kind AND path = :path
+    UNION ALL SELECT ${COLUMNS} FROM files WHERE kind = :kind AND path > :path || '/' AND path < :path || '0'`)
   const importsOf = prepare<{ imports: Uint8Array }>('SELECT imports FROM outlines WHERE fileId = ?')
   const itemsOf = prepare<object>(`
     SELECT id AS fileId, lastItemId - itemCount + 1 AS firstItemId, lastItemId FROM files WHERE id = ?`)
   const lastItemIdOf = prepare<{ last: number }>('SELECT last FROM itemIds WHERE kind = ?')
   const beginItemIds = prepareWrite('INSERT INTO itemIds VALUES (?, ?)')
   const keepLastItemId = prepareWrite('UPDATE itemIds SET last = ? WHERE kind = ?')
-  const totals = prepare<{ skipped: SkipReason | ''; files: number; items: number; calls: number }>(`
-    SELECT skipped, count(*) AS files, sum(itemCount) AS items, sum(callCount) AS calls
-    FROM files WHERE +kind = ? GROUP BY skipped`)
   // Never "INSERT OR REPLACE": its savepoint makes the full-text tables write out what they have gathered, for each file.
   const addFile = prepareWrite(`
     INSERT INTO files (kind, path, stamp, hash, skipped, itemCount, callCount, lastItemId) VALUES (?, ?, ?, ?, ?, ?, ?, ?)`)
@@ -111,16 +128,6 @@ export function createFileRows({ prepare, prepareWrite }: Database, kind: IndexK
     remove(id: number) {
       clear(id)
       deleteFile.run(id)
-    },
-
-    count() {
-      const counts = { fileCount: 0, itemCount: 0, callCount: 0 }
-      const skipped: SkippedFiles = {}
-      for (const { skipped: reason, files, items, calls } of totals.all(kind)) {
-        if (reason) skipped[reason] = files
-        else Object.assign(counts, { fileCount: files, itemCount: items, callCount: calls })
-      }
-      return { ...counts, skipped }
     },
   }
 }
