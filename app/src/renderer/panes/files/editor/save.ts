@@ -2,6 +2,7 @@
 
 import { messageOf } from '../../../../foundation/base/unknown-value.ts'
 import { gatewayCall } from '../../../core/gateway.ts'
+import { currentSessionId } from '../../../sessions/chat-state.ts'
 import { alertDialog, confirmDialog } from '../../../ui/dialogs.ts'
 import { t } from '../../../ui/i18n.ts'
 import { cancelArtifactContentLoads } from '../store/content-loads.ts'
@@ -49,13 +50,15 @@ async function mayOverwrite(file: { filePath: string }, known: string | null, da
 }
 
 /** False when the user has decided against it. */
-async function writeDocument(doc: EditorDocument) {
+async function writeDocument(doc: EditorDocument, sessionId = currentSessionId): Promise<boolean> {
   // Taken before the first wait: by the time of the write the view may show another text, session or host.
-  const known = doc.fileText
+  const { path, fileText: known } = doc
   const data = toFileText(documentText(doc), known)
-  const file = await artifactRpcParams({ filePath: doc.path })
-  if (!(await confirmTranslatedPathSave(doc.path)) || !(await mayOverwrite(file, known, data))) return false
-  await gatewayCall('fs.write_file', { ...file, data, encoding: 'utf8' })
+  const file = await artifactRpcParams({ filePath: path }, sessionId)
+  if (!(await confirmTranslatedPathSave(path)) || !(await mayOverwrite(file, known, data))) return false
+  if (doc.path === path) await gatewayCall('fs.write_file', { ...file, data, encoding: 'utf8' })
+  // The session has moved into its own copy of the project, and the text with it.
+  if (doc.path !== path) return writeDocument(doc, sessionId)
 
   doc.sourceNote = ''
   noteSaved(doc, data)

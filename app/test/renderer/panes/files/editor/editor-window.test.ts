@@ -3,8 +3,9 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { ModelScript } from '../../../../fixtures/agent/model-service.ts'
 import { killIfThere, shownTexts, startDesktop } from '../../../../fixtures/desktop/desktop.ts'
+import { ledger } from '../../../../fixtures/desktop/window-ledger.ts'
 import { until } from '../../../../fixtures/waiting.ts'
-import { answered, send, textOfRequest } from '../../../sessions/session-steps.ts'
+import { answered, send, textOfRequest, viewedSession } from '../../../sessions/session-steps.ts'
 import { fileRow, startInFolder } from '../files-steps.ts'
 import {
   answer,
@@ -342,4 +343,21 @@ test("the user's own save asks nobody, also while the agent's edit of the file w
   await allow.click()
   await answered(page, 'Edited.')
   expect(read('notes.txt')).toBe('ONE\ntwo\nthree\n')
+})
+
+test('a save that is under way goes along with a session that moves into its own copy of the project', async () => {
+  const { app, page, pathOf, read, write } = await startWith({ 'README.md': 'one\n' })
+  const copy = '.zolvar/worktrees/sess-12345678/main'
+  mkdirSync(pathOf(copy), { recursive: true })
+  write(`${copy}/README.md`, 'one\n')
+  await typeAtEnd(page, 'two\n')
+  write('README.md', 'theirs\n')
+  await saveButton(page).click()
+  await page.waitForSelector('dialog[open]')
+  const params = { sessionId: await viewedSession(page), workspacePath: join(app.project, copy) }
+  await ledger(page, 'memory.session_workspace_set', params)
+  await page.evaluate('ZolvarChat.refreshHistoryList()')
+  await answer(page, '「README.md」在打开后已被修改', 'ok')
+  await until(() => read(`${copy}/README.md`)).toBe('one\ntwo\n')
+  expect(read('README.md')).toBe('theirs\n')
 })
