@@ -100,7 +100,7 @@ export function createPeerInbound(host: PeerHost, { sessions, turns, leases, out
   /** A reply starts no turn. */
   async function handleReply(env: PeerEnvelope): Promise<Verdict> {
     const { peerId } = env.from
-    const sessionId = await sessions.ensureSessionForPeer(env.from, env.to.sessionId)
+    const sessionId = await sessions.sessionForReply(env.from, env.to.sessionId.trim())
     await sessions.appendUserMessage(sessionId, replyText(env))
     outbound.resolveReply(peerId, env.inReplyTo, env.text)
     emit({ kind: 'reply-stored', peerId, sessionId, text: env.text })

@@ -30,10 +30,8 @@ export function createPeerSessions({ store, emit }: PeerHost, rpc: InvokeRpc) {
   async function findSession(peerId: string, preferredId: string) {
     for (const sessionId of new Set([preferredId, ...store.sessionsForPeer(peerId)].filter(Boolean))) {
       const exists = (await rpc('memory.session_get', { sessionId })) !== null
-      const boundTo = store.peerForSession(sessionId)
-      if (!exists && boundTo) unlinkSession(sessionId)
-      if (exists && !boundTo) linkSession(sessionId, peerId)
-      if (store.peerForSession(sessionId) === peerId) return sessionId
+      if (!exists && store.peerForSession(sessionId)) unlinkSession(sessionId)
+      if (exists && store.peerForSession(sessionId) === peerId) return sessionId
     }
   }
 
@@ -50,6 +48,16 @@ export function createPeerSessions({ store, emit }: PeerHost, rpc: InvokeRpc) {
     return inOrder(peer.peerId, async () => (await findSession(peer.peerId, preferredId.trim())) ?? createSession(peer))
   }
 
+  /**
+   * Where the question was asked, also when the user has unbound that session meanwhile. No peer's words bind one:
+   * what the user types there next would go to that machine.
+   */
+  async function sessionForReply(peer: SessionOwner, askedIn: string) {
+    const isUnbound = askedIn !== '' && !store.peerForSession(askedIn)
+    if (isUnbound && (await rpc('memory.session_get', { sessionId: askedIn }))) return askedIn
+    return ensureSessionForPeer(peer, askedIn)
+  }
+
   async function openSessionForPeer(peer: SessionOwner) {
     const sessionId = await ensureSessionForPeer(peer)
     store.markChatSession(sessionId)
@@ -61,6 +69,7 @@ export function createPeerSessions({ store, emit }: PeerHost, rpc: InvokeRpc) {
     linkSession,
     unlinkSession,
     ensureSessionForPeer,
+    sessionForReply,
     openSessionForPeer,
     appendUserMessage: (sessionId: string, content: string) =>
       rpc('memory.message_append', { sessionId, role: 'user', content }),

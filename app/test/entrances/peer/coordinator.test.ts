@@ -109,6 +109,16 @@ test('an answer waits for who asked, and a turn that the end of its program cut 
   await ann.setEnabled(true)
   await until(ann.stored).toContain('【bob 的回复】\n\nat last')
 
+  // From a session that the user has unbound meanwhile, his next words stay on his machine.
+  const { id: sessionId } = (await ann.rpc('memory.session_create', { title: 'ann' }))!
+  ann.linkSession(sessionId, bob.peerId)
+  await ann.sendFromSession(sessionId, 'a quick one')
+  await until(() => bob.tasks).toHaveLength(1)
+  ann.unlinkSession(sessionId)
+  bob.service.completeTask({ ...bob.tasks.pop()!, summary: 'late' })
+  await until(() => ann.seen('reply-stored').at(-1)).toMatchObject({ sessionId, text: 'late' })
+  expect(ann.status().links).not.toHaveProperty(sessionId)
+
   const cutOff = await ask('and this?')
   await bob.setEnabled(false)
   await bob.setEnabled(true)
